@@ -188,6 +188,20 @@ test("the service's default skill is installed, survives being offline, and goes
   expect(existsSync(installedSkillDir("notes"))).toBe(false);
 });
 
+test("a withdrawn skill goes whoever asked the service first, and an uninstalled one stays away", async () => {
+  await publish({ "SKILL.md": "x" }, { defaultEligible: true });
+  await start().syncServiceSkillPackages();
+  await publish({}, { id: "other" });
+  await start().installFromRegistry("unknown");
+  expect(await start().checkRegistryUpdates()).toMatchObject({ pruned: ["notes"] });
+
+  await publish({ "SKILL.md": "x" }, { defaultEligible: true });
+  await start().syncServiceSkillPackages();
+  expect(start().uninstallRemoteSkill("notes")).toMatchObject({ ok: true });
+  expect(await start().syncServiceSkillPackages()).toMatchObject({ installed: [] });
+  expect(await start().installFromRegistry("notes")).toMatchObject({ ok: true });
+});
+
 test("a workspace's skill stays its own, replaces no other, and brings no file from outside", async () => {
   const skills = start();
   const source = path.join(folder, "source");

@@ -86,8 +86,6 @@ export class SkillManager {
   readonly #registries: Registries;
   readonly #guides: AgentGuides;
   readonly #neighbours: SkillNeighbours;
-  /** What the service has dropped, until a check finds no turn running. */
-  readonly #droppedIds = new Set<string>();
   #isBootstrapped = false;
 
   constructor(neighbours: SkillNeighbours) {
@@ -167,6 +165,7 @@ export class SkillManager {
     const source = this.#installed.entry(id)?.source;
     if (!isSkillId(id) || (source !== "remote" && source !== "learned")) return NOT_FOUND;
     this.#remove(id);
+    this.#noteUninstalled(id, true);
     this.#report("uninstall", id, null);
     return this.#changed();
   }
@@ -182,7 +181,6 @@ export class SkillManager {
     const fetched = await this.#registries.fetchServiceRegistry();
     const registry = this.#registries.inForce();
     if (!registry) return { ...NOT_FOUND, detail: "Built-in skill directory not available" };
-    if (fetched.ok) for (const id of fetched.droppedIds) this.#droppedIds.add(id);
     const pruned = fetched.ok && !isTurnRunning() ? this.#pruneDropped(registry) : [];
     const installed = pruned.length ? this.#changed().skills : this.listSkillsPublic();
     const updates = installed.filter(({ updateAvailable, canRestore }) => updateAvailable && !canRestore);
@@ -210,10 +208,16 @@ export class SkillManager {
     };
   }
 
-  /** Installs the service's default skills and keeps its skills current. For the scheduler of updates. */
+  /**
+   * Installs the service's default skills, keeps its skills current, and removes what it has withdrawn. For the scheduler
+   * of updates, which calls it while no turn runs.
+   */
   async syncServiceSkillPackages() {
     const fetched = await this.#registries.fetchServiceRegistry();
     if (!fetched.ok) return { ok: true, skipped: true, reason: fetched.error } as const;
+    const registry = this.#registries.inForce();
+    if (registry) this.#pruneDropped(registry);
+    const uninstalled = this.#installed.state.loadSkillsState().uninstalledIds ?? [];
     const done = { installed: [] as string[], updated: [] as string[], failed: [] as SkillFailure[] };
     for (const entry of fetched.registry.skills.filter(isInstallable)) {
       const present = this.#installed.readInstalledManifest(entry.id);
@@ -222,7 +226,7 @@ export class SkillManager {
         (entry.defaultEligible && [null, "tovix", "bundled-vendor"].includes(entry.sourceKind));
       const isDue = present
         ? isManaged && compareSemver(entry.latestVersion, present.version) > 0
-        : entry.defaultEligible;
+        : entry.defaultEligible && !uninstalled.includes(entry.id);
       if (!isDue) continue;
       const answer = await this.#install(entry, { reason: "auto-sync" });
       if (answer.ok) done[present ? "updated" : "installed"].push(entry.id);
@@ -273,11 +277,11 @@ export class SkillManager {
   }
 
   #pruneDropped(registry: SkillRegistry): string[] {
-    const pruned = [...this.#droppedIds].filter(
-      (id) => this.#installed.entry(id)?.source === "remote" && !findRegistryEntry(registry, id),
-    );
+    const pruned = this.#registries
+      .droppedIds()
+      .filter((id) => this.#installed.entry(id)?.source === "remote" && !findRegistryEntry(registry, id));
     for (const id of pruned) this.#remove(id);
-    this.#droppedIds.clear();
+    this.#registries.forgetDropped();
     return pruned;
   }
 
@@ -289,7 +293,9 @@ export class SkillManager {
   async #install(entry: SkillRegistryEntry, metadata: LooseRecord) {
     const isUpdate = this.#installed.readInstalledManifest(entry.id) !== null;
     const answer = await installFromRegistryEntry(this.#installed, entry, this.#neighbours.proxyAwareFetch);
-    if (answer.ok) this.#report(isUpdate ? "update" : "install", answer.id, answer.version, metadata);
+    if (!answer.ok) return answer;
+    this.#noteUninstalled(entry.id, false);
+    this.#report(isUpdate ? "update" : "install", answer.id, answer.version, metadata);
     return answer;
   }
 
@@ -303,6 +309,15 @@ export class SkillManager {
   #remove(id: string): void {
     this.#installed.state.update(({ skills }) => void delete skills[id]);
     discardFolder(installedSkillDir(id));
+  }
+
+  /** A default skill that the user has removed does not come back by itself. */
+  #noteUninstalled(id: string, isGone: boolean): void {
+    const known = this.#installed.state.loadSkillsState().uninstalledIds ?? [];
+    if (known.includes(id) === isGone) return;
+    this.#installed.state.update((state) => {
+      state.uninstalledIds = isGone ? [...known, id] : known.filter((other) => other !== id);
+    });
   }
 
   #note(meta: Record<string, string>): void {

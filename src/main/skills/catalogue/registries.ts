@@ -1,4 +1,4 @@
-import { fieldsOf, textOf } from "../../../shared/values/index.ts";
+import { fieldsOf, listOf, textOf } from "../../../shared/values/index.ts";
 import { errorMessage, getLogger, readJsonFile, writeJsonFileAtomic } from "../../base/index.ts";
 import type { Service } from "../../service/index.ts";
 import { skillsCachePath } from "../manifest/index.ts";
@@ -16,13 +16,7 @@ export type RegistryService = Pick<
 >;
 
 export type FetchedRegistry =
-  | {
-      readonly ok: true;
-      readonly registry: SkillRegistry;
-      /** What the same address listed before, and lists no longer. */
-      readonly droppedIds: readonly string[];
-    }
-  | { readonly ok: false; readonly error: string };
+  { readonly ok: true; readonly registry: SkillRegistry } | { readonly ok: false; readonly error: string };
 
 const REGISTRY_FETCH_TIMEOUT_MS = 30_000;
 const log = getLogger("skills");
@@ -32,6 +26,7 @@ export class Registries {
   readonly #service: RegistryService;
   #bundled: SkillRegistry | null | undefined;
   #cached: SkillRegistry | null | undefined;
+  #dropped: readonly string[] = [];
 
   constructor(service: RegistryService) {
     this.#service = service;
@@ -71,16 +66,34 @@ export class Registries {
       });
       if (!registry) return { ok: false, error: "INVALID_REGISTRY" };
       // A service that lists nothing is out of order: it has not dropped everything.
-      if (registry.skills.length === 0) return { ok: true, registry, droppedIds: [] };
+      if (registry.skills.length === 0) return { ok: true, registry };
       const listed = new Set(registry.skills.map(({ id }) => id));
       const former = this.#loadCachedRegistry()?.skills.map(({ id }) => id) ?? [];
-      this.#cached = registry;
-      writeJsonFileAtomic(skillsCachePath("registry.json"), registry);
-      return { ok: true, registry, droppedIds: former.filter((id) => !listed.has(id)) };
+      this.#keep(
+        registry,
+        [...this.droppedIds(), ...former].filter((id) => !listed.has(id)),
+      );
+      return { ok: true, registry };
     } catch (error) {
       log.warn("the service's skill registry was not fetched: %s", errorMessage(error));
       return { ok: false, error: "SERVICE_REQUEST_FAILED" };
     }
+  }
+
+  /** What the service listed once and has withdrawn, until `forgetDropped`. Kept with its answer, also over a restart. */
+  droppedIds(): readonly string[] {
+    return this.#loadCachedRegistry() ? this.#dropped : [];
+  }
+
+  forgetDropped(): void {
+    const registry = this.#loadCachedRegistry();
+    if (registry && this.#dropped.length > 0) this.#keep(registry, []);
+  }
+
+  #keep(registry: SkillRegistry, dropped: readonly string[]): void {
+    this.#cached = registry;
+    this.#dropped = [...new Set(dropped)];
+    writeJsonFileAtomic(skillsCachePath("registry.json"), { ...registry, droppedIds: this.#dropped });
   }
 
   /** Null also for one that came from another address. */
@@ -90,6 +103,7 @@ export class Registries {
       const stored = fieldsOf(read.state === "ok" && read.value);
       const origin = { sourceUrl: textOf(stored.sourceUrl), fetchedAt: textOf(stored.fetchedAt) || null };
       this.#cached = parseRegistryJson(stored, origin);
+      this.#dropped = listOf(stored.droppedIds).map(textOf).filter(Boolean);
     }
     return this.#cached?.sourceUrl === this.getServiceRegistryUrl() ? this.#cached : null;
   }

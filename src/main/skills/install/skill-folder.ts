@@ -21,6 +21,7 @@ import {
   installedSkillDir,
   installedSkillsDir,
   MANIFEST_FILE,
+  restorePlaceholders,
   SKILL_MD_FILE,
   type SkillManifest,
   skillsCachePath,
@@ -71,6 +72,14 @@ export function copyDirRecursiveShipSafe(source: string, target: string): void {
 export function installedSkillMd(source: string, manifest: SkillManifest): string {
   const replacements = buildReplacements(installedSkillDir(manifest.id), manifest);
   return applyPlaceholders(readFileSync(path.join(source, SKILL_MD_FILE), "utf8"), replacements);
+}
+
+/** The `SKILL.md` of an installed skill as another computer can install it. */
+export function portableSkillMd(folder: string, manifest: SkillManifest): string {
+  return restorePlaceholders(
+    readFileSync(path.join(folder, SKILL_MD_FILE), "utf8"),
+    buildReplacements(folder, manifest),
+  );
 }
 
 /**

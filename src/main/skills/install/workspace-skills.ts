@@ -16,7 +16,7 @@ import {
 } from "../manifest/index.ts";
 import { openPackage, validateManifest } from "./package-checks.ts";
 import { answering, invalidPackage, SkillRefused } from "./refusal.ts";
-import { installedSkillMd, inWorkFolder, placeSkill, shippedFiles } from "./skill-folder.ts";
+import { installedSkillMd, inWorkFolder, placeSkill, portableSkillMd, shippedFiles } from "./skill-folder.ts";
 import { refuseArchive, unpackSkillPackage } from "./unpack.ts";
 
 export interface WorkspaceSkillExport {
@@ -24,6 +24,8 @@ export interface WorkspaceSkillExport {
   readonly dir: string;
   readonly manifest: SkillManifest;
   readonly enabled: boolean;
+  /** Its `SKILL.md`, without the paths of this computer. */
+  readGuide(): string;
 }
 
 /** Unpacks the skills of a workspace pack below `folder` and answers their folders; none for any other zip file. */
@@ -119,7 +121,8 @@ export class WorkspaceSkills {
         isSkillEnabledForProject(entry, projectId) || (isOn && !entry?.enabledProjectIds?.length);
       const isOwn = !PROTECTED_BUNDLED_IDS.has(id) && (includeInstalled || installed.isWorkspaceSkill(id));
       if (!isOwn || (projectId && !belongs) || !existsSync(path.join(dir, SKILL_MD_FILE))) return [];
-      return [{ id, dir, manifest, enabled: Boolean(projectId) || isOn }];
+      const readGuide = () => portableSkillMd(dir, manifest);
+      return [{ id, dir, manifest, enabled: Boolean(projectId) || isOn, readGuide }];
     });
     return exports.sort((one, other) => one.id.localeCompare(other.id, "en"));
   }

@@ -33,6 +33,8 @@ const stateSchema = z.looseObject({
     z.string(),
     entrySchema.catch(() => ({})),
   ),
+  /** What the user has removed, though the service installs it by default. */
+  uninstalledIds: ids,
   serviceRegistryUrl: text,
   registryCachedAt: text,
   meta: lenient(

@@ -22,6 +22,15 @@ export function buildReplacements(
   return replacements;
 }
 
+/** The text as it was before its skill was installed here, for another computer. */
+export function restorePlaceholders(text: string, replacements: ReadonlyMap<string, string>): string {
+  // The longest first: a file of the skill also begins with the skill's folder.
+  const paths = [...replacements].filter(([, value]) => path.isAbsolute(value));
+  return paths
+    .sort(([, one], [, other]) => other.length - one.length)
+    .reduce((rest, [token, value]) => rest.replaceAll(value, token), text);
+}
+
 /** Replaces literally, in the map's order. Throws a `RangeError` when the text would grow beyond all reason. */
 export function applyPlaceholders(text: string, replacements: ReadonlyMap<string, string>): string {
   let result = text;

@@ -87,9 +87,10 @@ export function entriesOf(contents: PackContents): WrittenEntry[] {
 
 /** What the root layout holds once more in its hidden folder. */
 function twinnedEntries({ conventions, workspaceSkills }: PackContents): WrittenEntry[] {
-  const skillEntries = workspaceSkills.filter(isWhole).flatMap(({ id, manifest, files }) =>
+  const skillEntries = workspaceSkills.filter(isWhole).flatMap(({ id, manifest, files, readGuide }) =>
     files.map((file) => {
       const name = `${SKILLS_PREFIX}${id}/${file.relPath}`;
+      if (file.relPath === SKILL_GUIDE_FILE && readGuide) return textEntry(name, readGuide());
       return file.relPath === SKILL_MANIFEST_FILE
         ? textEntry(name, `${JSON.stringify(manifest, null, 2)}\n`)
         : fileEntry(name, file);

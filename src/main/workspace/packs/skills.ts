@@ -12,6 +12,8 @@ export interface SkillFolder {
   readonly id: string;
   readonly dir: string;
   readonly enabled: boolean;
+  /** Its guide as another computer can install it. */
+  readGuide?(): string;
 }
 
 /** A skill that belongs to a workspace, on its way into a pack or out of one. */
@@ -20,11 +22,22 @@ export interface PackSkill extends SkillFolder {
 }
 
 /** Null unless the folder holds a whole skill of that id. */
-export function normalizeWorkspaceSkillExport({ id, dir, enabled }: SkillFolder): PackSkill | null {
+export function normalizeWorkspaceSkillExport({
+  id,
+  dir,
+  enabled,
+  readGuide,
+}: SkillFolder): PackSkill | null {
   const given = isSkillId(id) ? readSmallRecord(path.join(dir, SKILL_MANIFEST_FILE)) : null;
   if (given?.id !== id || !existsSync(path.join(dir, SKILL_GUIDE_FILE))) return null;
   const [origin, publisher] = [given.origin || "workspace", given.publisher || "Workspace"];
-  return { id, dir, enabled, manifest: { ...given, origin, workspaceOnly: true, publisher } };
+  return {
+    id,
+    dir,
+    enabled,
+    ...(readGuide && { readGuide }),
+    manifest: { ...given, origin, workspaceOnly: true, publisher },
+  };
 }
 
 /** What the pack's manifest says of a skill. */

@@ -4,7 +4,15 @@ import type {
   PackImportRequest,
   Refusal,
 } from "../../../shared/channels/index.ts";
-import { client, loadLateTexts, type ProjectSummary, sentenceFor, showToast, t } from "../../base/index.ts";
+import {
+  client,
+  confirmDialog,
+  loadLateTexts,
+  type ProjectSummary,
+  sentenceFor,
+  showToast,
+  t,
+} from "../../base/index.ts";
 import { attempt, type TreeContext, tellFailure } from "../context.ts";
 import { type DropRouteDeps, routeDroppedFiles } from "./dropped-files.ts";
 
@@ -56,10 +64,27 @@ async function importReviewed(context: TreeContext, request: PackImportRequest):
   );
   if (!imported.ok) return tellUnlessCanceled("toast.importPackFailed", imported);
   await showWorkspace(context, imported.projectId);
-  if (imported.missingSkills.length > 0)
-    showToast(t("toast.importPackMissingSkills", { skills: imported.missingSkills.join(", ") }), "warning");
-  else showToast(t("toast.importPackDone", { name: imported.projectName }), "success");
+  showToast(t("toast.importPackDone", { name: imported.projectName }), "success");
+  if (imported.missingSkills.length > 0) await offerSkills(imported.missingSkills);
   if (imported.characterWorlds) tellOfCharacters(imported.characterWorlds);
+}
+
+async function offerSkills(ids: readonly string[]): Promise<void> {
+  const isWanted = await confirmDialog({
+    title: t("pack.missingSkillsTitle", { count: ids.length }),
+    message: t("pack.missingSkillsMessage"),
+    confirmText: t("pack.installSkills"),
+    cancelText: t("pack.withoutSkills"),
+  });
+  if (!isWanted) return;
+  const failed: string[] = [];
+  for (const id of ids) {
+    const answer = await client.installSkill(id).catch(() => ({ ok: false }));
+    if (!answer.ok) failed.push(id);
+  }
+  if (failed.length > 0)
+    showToast(t("toast.importPackMissingSkills", { skills: failed.join(", ") }), "warning");
+  else showToast(t("pack.skillsInstalled"), "success");
 }
 
 function tellOfCharacters(outcome: PackCharactersOutcome): void {
