@@ -1,4 +1,5 @@
 import { type ChildProcessByStdio, spawn, spawnSync } from "node:child_process";
+import { statSync } from "node:fs";
 import { createInterface } from "node:readline";
 import type { Readable } from "node:stream";
 import { fileURLToPath } from "node:url";
@@ -22,6 +23,9 @@ export function createChildProcessTransport(options: SdkOptions = {}): BuiltInTr
 
   async function* run(given: SdkRunInput): AsyncGenerator<SdkRuntimeEvent, void> {
     const input = checkRunInput(given);
+    // A program that cannot be started there would be reported as missing itself.
+    if (!statSync(input.workspace, { throwIfNoEntry: false })?.isDirectory())
+      throw new SdkError("INVALID_WORKDIR", `no folder ${input.workspace}`);
     const script = options.cliPath || fileURLToPath(new URL(RUNNER_FROM_HERE, import.meta.url));
     const mode = input.permissionMode && { [PERMISSION_MODE_VARIABLE]: input.permissionMode };
     const env = { ...process.env, ...options.env, ...input.env, ...mode };

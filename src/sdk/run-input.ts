@@ -2,7 +2,11 @@ import path from "node:path";
 import { SdkError } from "./errors.ts";
 import type { SdkRunInput, SdkRuntimeEvent } from "./types.ts";
 
-export type CheckedInput = SdkRunInput & { readonly prompt: string; readonly workspace: string };
+export type CheckedInput = SdkRunInput & {
+  readonly prompt: string;
+  readonly workspace: string;
+  readonly workspaceIsDefault?: true;
+};
 
 /** Eleven days, and all that the runner takes. A timer for `Infinity` would fire at once. */
 const MAX_TIMEOUT_MS = 999_999_999;
@@ -17,6 +21,8 @@ export function checkRunInput(input: SdkRunInput = {}): CheckedInput {
     prompt,
     // The desktop would take a relative folder to lie in its own.
     workspace: path.resolve(String(input.workspace || "")),
+    // A service is started in "/", which nobody has chosen to work in.
+    ...(!input.workspace && { workspaceIsDefault: true }),
     // Callers without types give one name as it is.
     ...(allowedTools && { allowedTools: [allowedTools].flat() }),
     ...(deniedTools && { deniedTools: [deniedTools].flat() }),

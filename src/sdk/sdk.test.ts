@@ -77,8 +77,10 @@ describe("a child run", () => {
     ["console.log('hello')", { code: "TOVIX_SDK_EVENT_INVALID" }],
   ])("fails for %s", (script, failure) => expect(runWith(script)).rejects.toMatchObject(failure));
 
-  it("fails when it cannot start", () =>
-    expect(runWith("", { workspace: path.join(folder, "gone") })).rejects.toMatchObject({ code: "ENOENT" }));
+  it("names a workspace that is not there", () =>
+    expect(runWith("", { workspace: path.join(folder, "gone") })).rejects.toMatchObject({
+      code: "INVALID_WORKDIR",
+    }));
 
   it("says what to do with a prompt that is too long for an argument", () =>
     expect(runWith("", { prompt: "long ".repeat(1_000_000) })).rejects.toMatchObject({

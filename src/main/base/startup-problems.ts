@@ -4,6 +4,7 @@ import { getLogger } from "./logger.ts";
 /** What is wrong with stored data. The page has a sentence for each. */
 export type StartupProblemCode =
   | "FILE_DAMAGED"
+  | "HOOK_NOT_VALID"
   | "FILE_UNREADABLE"
   | "FILE_RESTORED"
   | "FILE_NOT_MIGRATED"

@@ -38,15 +38,21 @@ export function behindThePage<Result>(context: ControlContext, create: () => Res
   }
 }
 
-function workspaceOf({ projects }: ControlContext, body: LooseRecord): ProjectRecord {
-  const named = textOf(body.workspace);
-  const folder = path.resolve(named);
-  const known = projects.projects.find((project) => path.resolve(project.path) === folder);
-  if (known) return known;
-  // An installed application is started in such a folder, and all of it would be versioned and indexed.
+/** The folder that a request names, or where its caller runs. */
+export function workspaceFolderOf({ projects }: ControlContext, body: LooseRecord): string {
+  const folder = path.resolve(textOf(body.workspace));
+  const isChosen = Boolean(body.workspace) && body.workspaceIsDefault !== true;
+  const isKnown = projects.projects.some((project) => path.resolve(project.path) === folder);
+  // Services and an installed application are started in such a folder, and all of it would be versioned and indexed.
   const isTooWide = folder === path.parse(folder).root || folder === path.resolve(userHome());
-  if (named || !isTooWide) return projects.add(folder);
+  if (isChosen || isKnown || !isTooWide) return folder;
   const active = projects.getActive();
-  if (!active) throw new Error("INVALID_WORKDIR");
-  return active;
+  if (!active) throw new ControlRefusal(400, "INVALID_WORKDIR");
+  return path.resolve(active.path);
+}
+
+function workspaceOf(context: ControlContext, body: LooseRecord): ProjectRecord {
+  const folder = workspaceFolderOf(context, body);
+  const { projects } = context;
+  return projects.projects.find((project) => path.resolve(project.path) === folder) ?? projects.add(folder);
 }

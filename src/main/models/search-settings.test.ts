@@ -14,9 +14,9 @@ test("searches go to a provider that needs no key until the chosen one has its k
 
 test("a save keeps the key that was put there by hand, and each key goes only to its own address", () => {
   modelsFixture().write("search-settings.json", { providerId: "gone", iqsApiKey: "own" });
-  expect(setSearxngUrl("https://u:p@s.example:8/x?q")).toMatchObject({
+  expect(setSearxngUrl("https://u:p@s.example:8/x/?q")).toMatchObject({
     providerId: "iqs",
-    searxngUrl: "https://s.example:8",
+    searxngUrl: "https://s.example:8/x",
   });
   for (const wrong of ["ftp://s.example", "s.example"])
     expect(setSearxngUrl(wrong)).toMatchObject({ error: "INVALID_URL" });
@@ -24,7 +24,7 @@ test("a save keeps the key that was put there by hand, and each key goes only to
   setSearchProvider("searxng");
   expect(getSearchSpawnEnv()).toMatchObject({
     WEBSEARCH_PROVIDER: "searxng",
-    WEBSEARCH_SEARXNG_URL: "https://s.example:8",
+    WEBSEARCH_SEARXNG_URL: "https://s.example:8/x",
   });
 
   const access = (IQS_API_KEY: string, WEBSEARCH_IQS_API_URL: string) => {

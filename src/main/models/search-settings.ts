@@ -35,12 +35,13 @@ type Choice = Pick<SearchSettings, "providerId" | "searxngUrl">;
 /** It may hold an `iqsApiKey` that the user put there by hand. */
 const document = recordDocument(() => userDataPath("search-settings.json"), { mode: OWNER_ONLY });
 
-/** Scheme, host and port. Empty for a blank text, null for one that is no web address. */
+/** Without query and fragment; an instance may lie below a path. Empty for a blank text, null for one that is no web address. */
 function normalizeSearxngUrl(value: unknown): string | null {
   const text = textOf(value).trim();
   if (!text) return "";
   const url = URL.canParse(text) ? new URL(text) : null;
-  return url?.protocol === "http:" || url?.protocol === "https:" ? url.origin : null;
+  if (url?.protocol !== "http:" && url?.protocol !== "https:") return null;
+  return url.origin + url.pathname.replace(/\/+$/, "");
 }
 
 function choiceOf(stored: LooseRecord): Choice {

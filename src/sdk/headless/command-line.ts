@@ -42,7 +42,7 @@ export function argumentsOf(input: CheckedInput): string[] {
     value ? [`--${name}`, String(value)] : [];
   return [
     "--stream-json",
-    ...option("cwd", input.workspace),
+    ...option("cwd", input.workspaceIsDefault ? undefined : input.workspace),
     ...option("session", input.sessionId),
     ...option("resume", input.resume),
     ...(input.fork ? ["--fork"] : []),
@@ -73,6 +73,7 @@ export function readCommandLine(args: string[], env: NodeJS.ProcessEnv): Command
   };
   const run: UnattendedRun = {
     workspace: path.resolve(values.cwd ?? ""),
+    ...(!values.cwd && { workspaceIsDefault: true }),
     prompt: positionals.join(" ").trim(),
     sessionId: values.session || values.resume,
     fork: values.fork,

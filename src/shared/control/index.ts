@@ -42,6 +42,8 @@ export const UNATTENDED_RUN_ROUTE = "/v1/unattended-run";
 /** A run that nobody watches, with limits that give it an engine of its own. It ends when its caller hangs up. */
 export interface UnattendedRun {
   readonly workspace: string;
+  /** The caller named none, and this is where it runs. */
+  readonly workspaceIsDefault?: true | undefined;
   readonly prompt: string;
   readonly sessionId?: string | undefined;
   readonly fork?: boolean | undefined;

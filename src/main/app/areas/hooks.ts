@@ -1,5 +1,5 @@
-import { fieldsOf } from "../../../shared/values/index.ts";
-import { errorMessage, getLogger } from "../../base/index.ts";
+import { fieldsOf, textOf } from "../../../shared/values/index.ts";
+import { errorMessage, reportStartupProblem } from "../../base/index.ts";
 import { userDataPath } from "../../config/index.ts";
 import {
   areHooksOff,
@@ -29,8 +29,6 @@ export interface HooksArea {
   connectHooks(eventBus: RuntimeEventBus): void;
 }
 
-const log = getLogger("public-hooks");
-
 export function wireHooks({ lifeCycle, sessions }: Application & SessionsArea): HooksArea {
   const publicHookAuditStore = new PublicHookAuditStore(sessions.stores().db);
   let bus: RuntimeEventBus | undefined;
@@ -55,7 +53,13 @@ export function wireHooks({ lifeCycle, sessions }: Application & SessionsArea): 
     try {
       runtime.register(fieldsOf(declaration));
     } catch (error) {
-      log.warn("a stored hook is left out: %s", errorMessage(error));
+      const { id } = fieldsOf(declaration);
+      reportStartupProblem({
+        code: "HOOK_NOT_VALID",
+        params: { hook: textOf(id) || "?", reason: errorMessage(error) },
+        file: `${config.filePath}#${textOf(id)}`,
+        reason: errorMessage(error),
+      });
     }
   }
   const hooks = createHookServices(runtime);

@@ -3,7 +3,12 @@ import { DEFAULT_MODE } from "../../preferences/index.ts";
 import { expandCommand, loadCommands } from "../../runtime/index.ts";
 import type { SessionRecord } from "../../sessions/index.ts";
 import type { SendOptions } from "../../turn/index.ts";
-import { behindThePage, findConversation, findOrCreateConversation } from "../conversations.ts";
+import {
+  behindThePage,
+  findConversation,
+  findOrCreateConversation,
+  workspaceFolderOf,
+} from "../conversations.ts";
 import { permissionModeOf, toolNamesOf } from "../limits.ts";
 import { type ControlContext, ControlRefusal } from "../types.ts";
 
@@ -17,7 +22,7 @@ interface PreparedRun {
 /** Whatever can be refused is looked at before a conversation is made for it. */
 export function prepareRun(context: ControlContext, run: UnattendedRun): PreparedRun {
   const named = run.sessionId ? findConversation(context, { sessionId: run.sessionId }) : null;
-  const workspace = context.projects.find(named?.projectId)?.path ?? run.workspace;
+  const workspace = context.projects.find(named?.projectId)?.path ?? workspaceFolderOf(context, { ...run });
   const text = textOfRun(run, workspace);
   if (!named && (!text || run.fork))
     throw new ControlRefusal(400, text ? "SESSION_REQUIRED" : "PROMPT_REQUIRED");

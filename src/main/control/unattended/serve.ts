@@ -17,6 +17,7 @@ const HEARTBEAT_MS = 2_000;
 const names = z.array(z.string()).optional();
 const runRequest: z.ZodType<UnattendedRun> = z.object({
   workspace: z.string(),
+  workspaceIsDefault: z.literal(true).optional(),
   prompt: z.string(),
   sessionId: z.string().optional(),
   fork: z.boolean().optional(),
