@@ -12,6 +12,13 @@ import { checkShellOutput } from "./shell-output.ts";
 import { checkDeepStructure, checkStructure } from "./structure.ts";
 import { checkSyntax } from "./syntax.ts";
 
+interface Call {
+  readonly sessionID: string;
+  readonly startedAt: number;
+}
+
+const CLOCK_SLACK_MS = 1000;
+
 /** Checks what a tool has just produced, and tells the model in the result, so that it mends it in the same turn. */
 export const VerifyEditPlugin: Plugin = async ({ directory }) => {
   const skipsLint = process.env.TOVIX_SKIP_LINT_VERIFY === "1";
@@ -27,21 +34,30 @@ export const VerifyEditPlugin: Plugin = async ({ directory }) => {
     ]);
   }
 
-  async function check(tool: string, args: unknown, output: string, sessionID: string): Promise<string[]> {
-    if (tool === "bash")
-      return checkShellOutput(
-        output,
-        path.resolve(directory, textOf(fieldsOf(args).workdir)),
-        PLUGIN_WORDING,
-      );
+  /** When each running command began, by its call. */
+  const startedAt = new Map<string, number>();
+
+  async function check(tool: string, args: unknown, output: string, call: Call): Promise<string[]> {
+    if (tool === "bash") {
+      const folder = path.resolve(directory, textOf(fieldsOf(args).workdir));
+      return checkShellOutput(output, folder, PLUGIN_WORDING, call.startedAt);
+    }
     if (!isFileWritingTool(tool)) return [];
-    return (await Promise.all(targetPaths(args, directory).map((file) => checkFile(file, sessionID)))).flat();
+    return (
+      await Promise.all(targetPaths(args, directory).map((file) => checkFile(file, call.sessionID)))
+    ).flat();
   }
 
   return {
-    "tool.execute.after": failOpen(async ({ tool, args, sessionID }, result) => {
+    "tool.execute.before": failOpen(async ({ tool, callID }) => {
+      // A file's time may be coarser than the clock.
+      if (tool.toLowerCase() === "bash") startedAt.set(callID, Date.now() - CLOCK_SLACK_MS);
+    }),
+    "tool.execute.after": failOpen(async ({ tool, args, sessionID, callID }, result) => {
       const output = textOf(result.output);
-      const findings = (await check(tool.toLowerCase(), args, output, sessionID)).filter(Boolean);
+      const call = { sessionID, startedAt: startedAt.get(callID) ?? Number.POSITIVE_INFINITY };
+      startedAt.delete(callID);
+      const findings = (await check(tool.toLowerCase(), args, output, call)).filter(Boolean);
       if (findings.length > 0)
         result.output = `${output}\n\n[verify] ${findings.join("\n")}\nFix this before continuing.`;
     }),

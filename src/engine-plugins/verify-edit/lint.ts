@@ -9,9 +9,7 @@ const FOUND_PROBLEMS = 1;
 export async function checkLint(file: string, workspace: string): Promise<string> {
   if (/\.[cm]?[jt]sx?$/i.test(file)) {
     const eslint = findLocalBin("eslint", file, workspace);
-    const result = eslint
-      ? await runChecker(eslint, ["--quiet", "--format", "compact", file], workspace)
-      : null;
+    const result = eslint ? await runChecker(eslint, ["--quiet", file], workspace) : null;
     return result?.exitCode === FOUND_PROBLEMS && result.stdout
       ? `Lint errors in ${file}:\n${result.stdout}`
       : "";

@@ -1,4 +1,4 @@
-import { existsSync } from "node:fs";
+import { existsSync, statSync } from "node:fs";
 import path from "node:path";
 import { generatedMediaPaths } from "../../shared/generated-media/index.ts";
 import { elementsOf } from "./elements.ts";
@@ -15,10 +15,15 @@ const SVG_MENTION =
 const isVideoHead = (head: string) =>
   startsWithAny(head, [...MAGIC.webm, "RIFF"]) || head.startsWith("ftyp", 4);
 
-/** Checks the files that a command says it has made. Relative paths count from `folder`. */
-export async function checkShellOutput(output: string, folder: string, wording: Wording): Promise<string[]> {
+/** Checks the files that a command has made since `startedAt`. Relative paths count from `folder`. */
+export async function checkShellOutput(
+  output: string,
+  folder: string,
+  wording: Wording,
+  startedAt: number,
+): Promise<string[]> {
   const findings = await checkGeneratedMedia(output, folder, wording);
-  if (/\.svg\b/i.test(output)) findings.push(...(await checkGeneratedSvgMentions(output, folder)));
+  if (/\.svg\b/i.test(output)) findings.push(...(await checkWrittenSvgs(output, folder, startedAt)));
   return [...new Set(findings)].filter(Boolean);
 }
 
@@ -44,14 +49,11 @@ async function checkMediaFile(file: string, type: string, wording: Wording): Pro
   return type === "video" && !isVideoHead(head) ? wording.notVideo(file) : "";
 }
 
-async function checkGeneratedSvgMentions(output: string, folder: string): Promise<string[]> {
-  const findings: string[] = [];
-  for (const file of new Set(output.match(SVG_MENTION)?.map((mention) => path.resolve(folder, mention)))) {
-    findings.push(
-      existsSync(file)
-        ? await checkSvgStructure(file)
-        : `Bash output mentions generated SVG ${file} but the file does not exist. Generate it before declaring it.`,
-    );
-  }
-  return findings;
+/** A drawing that the output merely names, as `cat` and `find` do, is none of this command's work. */
+async function checkWrittenSvgs(output: string, folder: string, startedAt: number): Promise<string[]> {
+  const mentioned = new Set(output.match(SVG_MENTION)?.map((mention) => path.resolve(folder, mention)));
+  const written = [...mentioned].filter(
+    (file) => (statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0) >= startedAt,
+  );
+  return Promise.all(written.map(checkSvgStructure));
 }

@@ -25,7 +25,7 @@ export async function checkSvgStructure(file: string): Promise<string> {
   if (svg === null) return "";
   if (!/<svg\b/i.test(svg))
     return `SVG check failed: ${file} does not contain an <svg> root. Regenerate it as a valid SVG document.`;
-  const pair = findSvgTextOverlap(collectSvgTextBoxes(svg));
+  const pair = findSvgTextOverlap(collectSvgTextBoxes(svg) ?? []);
   if (!pair) return "";
   return `SVG layout check failed: ${file} has overlapping text labels ("${pair[0].label}" and "${pair[1].label}"). Re-layout the SVG with larger boxes, separate y coordinates, wrapped <tspan> lines, or smaller text before declaring it done.`;
 }
@@ -39,12 +39,53 @@ function findSvgTextOverlap(boxes: readonly TextBox[]): [TextBox, TextBox] | nul
   return null;
 }
 
-function collectSvgTextBoxes(svg: string): TextBox[] {
-  return elementsOf(svg, "text").flatMap((text) => {
-    const own = attributesOf(text.attributes);
-    const spans = elementsOf(text.body, "tspan");
-    if (spans.length === 0) return boxForText(text.body, own) ?? [];
-    return spans.flatMap((span) => boxForText(span.body, { ...own, ...attributesOf(span.attributes) }) ?? []);
+type Shift = readonly [x: number, y: number];
+
+const TRANSLATION = /^\s*(?:translate\s*\(([^()]*)\)\s*)?$/i;
+
+/** Null for a transform that turns or scales: where the text then stands is beyond this check. */
+function shiftOf({ transform = "" }: Attributes): Shift | null {
+  const found = TRANSLATION.exec(transform);
+  const [x = 0, y = 0] = numbersIn(found?.[1]);
+  return found && [x, y];
+}
+
+/** Null for a drawing whose texts cannot be placed. */
+function collectSvgTextBoxes(svg: string): TextBox[] | null {
+  const boxes: TextBox[] = [];
+  const shifts: Shift[] = [[0, 0]];
+  let text: { attributes: Attributes; shift: Shift; start: number } | null = null;
+  for (const tag of svg.matchAll(/<(\/?)(g|svg|text)\b([^<>]*)>/gi)) {
+    const [whole, slash, name = "", written = ""] = tag;
+    const isText = name.toLowerCase() === "text";
+    if (slash && isText && text) {
+      boxes.push(...boxesOfText(svg.slice(text.start, tag.index), text.attributes, text.shift));
+      text = null;
+    } else if (slash && !isText && shifts.length > 1) shifts.pop();
+    if (slash || written.endsWith("/")) continue;
+    const attributes = attributesOf(written);
+    const own = shiftOf(attributes);
+    const [x, y] = shifts.at(-1) ?? [0, 0];
+    if (!own) return null;
+    const shift: Shift = [x + own[0], y + own[1]];
+    if (isText) text ??= { attributes, shift, start: tag.index + whole.length };
+    else shifts.push(shift);
+  }
+  return boxes;
+}
+
+/** A span without a place of its own goes on where the one before ended, and covers nothing. */
+function boxesOfText(body: string, own: Attributes, shift: Shift): TextBox[] {
+  const spans = elementsOf(body, "tspan");
+  if (spans.length === 0) return [boxForText(body, own, shift) ?? []].flat();
+  let [y = 0] = numbersIn(own.y);
+  return spans.flatMap((span, index) => {
+    const given = attributesOf(span.attributes);
+    const attributes = { ...own, ...given };
+    const [dy = 0] = numbersIn(given.dy);
+    y = (numbersIn(given.y)[0] ?? y) + dy * (/em\s*$/.test(given.dy ?? "") ? fontSizeOf(attributes) : 1);
+    const isPlaced = index === 0 || given.x !== undefined || given.y !== undefined;
+    return (isPlaced && boxForText(span.body, { ...attributes, y: String(y) }, shift)) || [];
   });
 }
 
@@ -65,15 +106,15 @@ function labelOf(body: string): string {
     .trim();
 }
 
-function boxForText(body: string, attributes: Attributes): TextBox | null {
+const fontSizeOf = (attributes: Attributes): number =>
+  numbersIn(attributes["font-size"])[0] ?? DEFAULT_FONT_SIZE;
+
+function boxForText(body: string, attributes: Attributes, [shiftX, shiftY]: Shift): TextBox | null {
   const label = labelOf(body);
   const [x] = numbersIn(attributes.x);
   const [y] = numbersIn(attributes.y);
   if (label.length < 2 || x === undefined || y === undefined) return null;
-  const [fontSize = DEFAULT_FONT_SIZE] = numbersIn(attributes["font-size"]);
-  const [shiftX = 0, shiftY = 0] = numbersIn(
-    /translate\s*\(([^()]*)\)/i.exec(attributes.transform ?? "")?.[1],
-  );
+  const fontSize = fontSizeOf(attributes);
   const width = estimatedTextWidth(label, fontSize);
   const anchor = attributes["text-anchor"];
   const beforeX = anchor === "end" ? width : anchor === "middle" ? width / 2 : 0;

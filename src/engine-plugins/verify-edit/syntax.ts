@@ -4,10 +4,10 @@ import { errorMessage } from "../../shared/values/index.ts";
 import type { Wording } from "./findings.ts";
 import { runChecker } from "./run-checker.ts";
 
-const ALLOWS_COMMENTS = /[\\/](?:[tj]sconfig[^\\/]*\.json$|\.eslintrc\.json$|\.vscode[\\/])/i;
-/** What Node says of JSX, and of a module in a `.js` file: both are correct for a bundler. */
-const OTHER_DIALECT =
-  /Unexpected token '(?:<|export)'|Cannot use (?:import statement|'import\.meta') outside/;
+/** What Node says of a text that is broken in every dialect. The rest may be JSX, types, or a module for a bundler. */
+const BROKEN =
+  /SyntaxError: (?:Unexpected end of input|missing \) after|Unexpected token '[)}\]]'|Invalid or unexpected token|Unterminated|Invalid regular expression)/;
+const DECORATOR = /^\s*(?:export\s+)?@\w/m;
 /** Unlike the module `py_compile`, this leaves no `__pycache__` in the user's folder. */
 const COMPILE_PYTHON =
   "import sys; sys.tracebacklimit = 0; compile(open(sys.argv[1], 'rb').read(), sys.argv[1], 'exec')";
@@ -22,8 +22,8 @@ export async function checkSyntax(file: string, wording: Wording, node = "node")
 
 async function checkJson(file: string, wording: Wording): Promise<string> {
   try {
-    const text = (await readFile(file, "utf8")).replace(/^\ufeff/, "");
-    JSON.parse(ALLOWS_COMMENTS.test(file) ? asPlainJson(text) : text);
+    // Many programs read their settings with comments and trailing commas.
+    JSON.parse(asPlainJson((await readFile(file, "utf8")).replace(/^\ufeff/, "")));
     return "";
   } catch (error) {
     return wording.json(file, errorMessage(error));
@@ -44,9 +44,7 @@ const run = (program: string, args: readonly string[]) =>
 
 async function checkJavaScript(file: string, wording: Wording, node: string): Promise<string> {
   const output = (await run(node, ["--check", file]))?.stderr ?? "";
-  return output.includes("SyntaxError") && !OTHER_DIALECT.test(output)
-    ? wording.javaScript(file, output)
-    : "";
+  return BROKEN.test(output) && !DECORATOR.test(output) ? wording.javaScript(file, output) : "";
 }
 
 async function checkPython(file: string, wording: Wording): Promise<string> {

@@ -17,6 +17,9 @@ const MAX_MESSAGE_CHARS = 2000;
 const notValid = (file: string, declared: string, kind: string) =>
   `generated_media declares ${file} as ${declared} but it is not a valid ${kind} file. Regenerate it.`;
 
+/** The event does not say when its command began. */
+const RECENT_MS = 60_000;
+
 const WORDING: Wording = {
   json: (file, message) => `JSON syntax error in ${file}: ${message}`,
   javaScript: (file, output) => `Syntax check failed for ${file}:\n${output}`,
@@ -40,7 +43,11 @@ function toolResponseText(response: unknown): string {
 async function firstFinding(event: unknown): Promise<string> {
   const { tool_name: tool, tool_input: input, tool_response: response } = fieldsOf(event);
   if (tool === "Bash")
-    return (await checkShellOutput(toolResponseText(response), process.cwd(), WORDING))[0] ?? "";
+    return (
+      (
+        await checkShellOutput(toolResponseText(response), process.cwd(), WORDING, Date.now() - RECENT_MS)
+      )[0] ?? ""
+    );
   const given = textOf(fieldsOf(input).file_path);
   if (!["Edit", "Write", "MultiEdit"].includes(textOf(tool)) || !existsSync(given)) return "";
   const file = path.resolve(given);
