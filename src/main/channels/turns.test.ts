@@ -48,8 +48,7 @@ test("a message goes to the turn of its conversation, and the answer names both"
 });
 
 test("only a character that the user chose to make must be saved, also as a steer or with a time in its text", async () => {
-  const parseDraft = vi.fn(async () => ({ ok: false, error: "EMPTY" }) as const);
-  const { session, say, lastOptions } = open(parseDraft);
+  const { session, say, lastOptions } = open();
   const chosen: SendOptions = { characterAuthoringKind: "character" };
   const steer = (text: string, options: SendOptions = {}) =>
     bench.ask(members.steerMessage, text, undefined, session.id, undefined, options);
@@ -58,9 +57,8 @@ test("only a character that the user chose to make must be saved, also as a stee
   await steer("A sailor", chosen);
   expect(lastOptions()).toMatchObject({ requiredSuccessfulTools: DRAFT_TOOL });
   expect(lastOptions()).not.toHaveProperty("mode");
-  await say("She greets me every morning at 8", chosen);
-  expect(lastOptions()).toMatchObject({ requiredSuccessfulTools: DRAFT_TOOL });
-  expect(parseDraft).not.toHaveBeenCalled();
+  await say("Remind me every morning at 8, as she would", chosen);
+  expect(lastOptions()).toMatchObject({ requiredSuccessfulTools: DRAFT_TOOL, mayAskForSchedule: false });
   for (const text of ["Make a character that moves with the arrow keys", "创建一个角色，可以查看所有订单"]) {
     await say(text);
     expect(lastOptions(), text).toMatchObject({ engineText: null, requiredSuccessfulTools: [] });
