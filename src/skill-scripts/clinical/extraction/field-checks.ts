@@ -1,6 +1,6 @@
 /* Finds what a model probably misread: values that cannot be, and values that contradict each other. */
 import type { EmrCase, LabEntry } from "../record/emr-case.ts";
-import { annotateLabs, hasOtherUnit, measurementsOf } from "../record/labs.ts";
+import { annotateLabs, canonicalName, hasOtherUnit, measurementsOf, possibleLab } from "../record/labs.ts";
 import { exactNumber, inOrderOfDates, numberIn, timeOf } from "../record/readings.ts";
 
 export interface Issue {
@@ -82,9 +82,11 @@ function checkLab(lab: LabEntry, field: string): Issue[] {
   const { name, value, unit } = lab;
   const number = numberIn(value);
   if (number === null) return error(field, `化验值非数值：${name} = ${value}`);
-  const bounds = !hasOtherUnit(lab) && LAB_PLAUSIBLE.get(name);
+  const bounds = !hasOtherUnit(lab) && LAB_PLAUSIBLE.get(canonicalName(name));
   const isImplausible = bounds && (number < bounds[0] || number > bounds[1]);
+  const possible = possibleLab(lab);
   return [
+    ...warnIf(possible, field, `${name} 可能是${possible}，但名称未能识别，未判读，请人工核对`),
     ...(isImplausible ? error(field, `${name} ${value} 超出生理范围(疑似识别错误)`) : []),
     ...warnIf(!unit, field, `${name} 缺少单位`),
   ];
