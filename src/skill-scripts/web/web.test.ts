@@ -134,6 +134,11 @@ describe("fetch", () => {
     expect(pageAsMarkdown("Only <b>this</b>", "https://a.org/")).toBe("Only **this**");
   });
 
+  test("a page of thousands of nested elements is converted without the search for its article", () => {
+    const page = `${"<div>".repeat(3000)}<p>Deep down</p>${"</div>".repeat(3000)}`;
+    expect(pageAsMarkdown(page, "https://a.org/")).toBe("Deep down");
+  });
+
   test("wrong settings are told and passed over, wrong input fails", async () => {
     const HOME = scratchFolder();
     mkdirSync(path.join(HOME, ".config", "websearch"), { recursive: true });

@@ -3,9 +3,15 @@ import { parseHTML } from "linkedom";
 import TurndownService from "turndown";
 import { gfm } from "turndown-plugin-gfm";
 
+/** The search for the article walks up from each element, so its time grows with the square of the depth. */
+const MAX_SEARCHED_DEPTH = 300;
+
 /** The page's article, or all of it when it has none. Links are absolute, so that they can be cited and followed. */
 export function pageAsMarkdown(html: string, url: string): string {
-  const article = new Readability(parsePage(html, url), { keepClasses: true }).parse();
+  const page = parsePage(html, url);
+  const article = isNestedBeyond(MAX_SEARCHED_DEPTH, page.documentElement)
+    ? null
+    : new Readability(page, { keepClasses: true }).parse();
   const converter = new TurndownService({
     headingStyle: "atx",
     codeBlockStyle: "fenced",
@@ -16,6 +22,13 @@ export function pageAsMarkdown(html: string, url: string): string {
   const body = converter.turndown(article?.content || parsePage(html, url).documentElement.outerHTML);
   // The extraction takes the heading out of the article, and a citation needs it.
   return article?.title && body && !body.startsWith("# ") ? `# ${article.title}\n\n${body}` : body;
+}
+
+function isNestedBeyond(depth: number, root: Element): boolean {
+  let level = [root];
+  for (let reached = 0; reached < depth && level.length; reached += 1)
+    level = level.flatMap(({ children }) => [...children]);
+  return level.length > 0;
 }
 
 function parsePage(html: string, url: string) {
