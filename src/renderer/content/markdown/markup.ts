@@ -1,4 +1,5 @@
 import { Parser, Renderer, type Token, type Tokens } from "marked";
+import type { Formula } from "../../../shared/formulas/index.ts";
 import {
   linkAddress,
   localFilePathFromUrl,
@@ -9,7 +10,6 @@ import {
 import { renderCode } from "./code-blocks.ts";
 import { escapeAttribute, escapeHtml } from "./escape.ts";
 import { type MathRenderer, renderMath } from "./math.ts";
-import type { Formula } from "./syntax/formulas.ts";
 import { linkToFile } from "./syntax/inline-rules.ts";
 import type { AnswerLexer } from "./syntax/lexer.ts";
 import { endsLinesOnPurpose } from "./syntax/lines.ts";

@@ -1,5 +1,5 @@
+import type { Formula } from "../../../shared/formulas/index.ts";
 import { escapeHtml } from "./escape.ts";
-import type { Formula } from "./syntax/formulas.ts";
 
 export interface MathRenderer {
   renderToString(formula: string, options: Record<string, unknown>): string;

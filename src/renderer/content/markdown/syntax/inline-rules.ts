@@ -1,6 +1,6 @@
 import type { Lexer, Token, Tokens } from "marked";
+import { FORMULA_MARK, formulasIn, readFormula } from "../../../../shared/formulas/index.ts";
 import { decodePercents } from "../../../../shared/values/index.ts";
-import { FORMULA_MARK, formulasIn, readFormula } from "./formulas.ts";
 import { isNeverClosed } from "./tags.ts";
 
 /** The text of one paragraph, cell or emphasis, while the parser reads it. */

@@ -1,5 +1,5 @@
 import { Hooks, Lexer, type Token, Tokenizer, type Tokens } from "marked";
-import { formulaBlockStart, readFormulaBlock } from "./formulas.ts";
+import { formulaBlockStart, readFormulaBlock } from "../../../../shared/formulas/index.ts";
 import { INLINE_RULES, type InlineRule, type InlineRun } from "./inline-rules.ts";
 import { beginsMarkupBlock } from "./tags.ts";
 

@@ -1,5 +1,5 @@
 import type { Token } from "marked";
-import { LONGEST_FORMULA } from "./formulas.ts";
+import { LONGEST_FORMULA } from "../../../../shared/formulas/index.ts";
 import { countOpened } from "./tags.ts";
 
 /** Blocks that follow each other, and the length of their source. */

@@ -1,6 +1,6 @@
 import type { MarkedToken, Token, Tokens } from "marked";
+import { formulasIn } from "../../../../shared/formulas/index.ts";
 import { CODE_SPAN } from "../../../base/index.ts";
-import { formulasIn } from "./formulas.ts";
 import type { AnswerLexer } from "./lexer.ts";
 
 const PIPE = /(?<!\\)\|/g;
