@@ -34,10 +34,17 @@ function findProgram(env: Environment): string {
   );
 }
 
+interface Formats {
+  readonly from: string;
+  readonly to: string;
+  /** Of a workbook that becomes a PDF, only these. Each page takes time. */
+  readonly sheetPages?: readonly number[] | undefined;
+}
+
 /** Extensions come with their dot. Each run has a profile of its own: an open LibreOffice would swallow it otherwise. */
 export async function convertWithLibreOffice(
   content: Uint8Array,
-  { from, to }: { from: string; to: string },
+  { from, to, sheetPages }: Formats,
   env: Environment,
 ): Promise<Buffer> {
   const program = findProgram(env);
@@ -46,7 +53,9 @@ export async function convertWithLibreOffice(
     const [source, results] = [path.join(folder, `document${from}`), path.join(folder, "results")];
     await writeFile(source, content);
     const profile = `-env:UserInstallation=${await makeProfile(path.join(folder, "profile"))}`;
-    const args = ["--headless", profile, "--convert-to", to.slice(1), "--outdir", results, source];
+    const range = JSON.stringify({ PageRange: { type: "string", value: sheetPages?.join() } });
+    const filter = to.slice(1) + (sheetPages ? `:calc_pdf_Export:${range}` : "");
+    const args = ["--headless", profile, "--convert-to", filter, "--outdir", results, source];
     const said = await promisify(execFile)(program, args, { env, timeout: TIME_LIMIT_MS }).then(
       ({ stderr }) => stderr,
       errorText,

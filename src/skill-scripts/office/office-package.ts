@@ -27,6 +27,31 @@ export class OfficePackage {
     throw refusal("DAMAGED", `${name} is no Office file, or it is damaged or locked with a password.`);
   }
 
+  /** The library's own way from bytes to text takes many times as long. */
+  async text(name: string): Promise<string> {
+    return new TextDecoder().decode(await this.bytes(name));
+  }
+
+  async bytes(name: string): Promise<Uint8Array> {
+    const content = await this.#zip.file(name)?.async("uint8array");
+    if (!content) throw refusal("DAMAGED", `The part ${name} is missing.`);
+    return content;
+  }
+
+  write(name: string, content: string | Uint8Array): void {
+    this.#parts.delete(name);
+    this.#zip.file(name, Buffer.from(content), { createFolders: false });
+  }
+
+  drop(name: string): void {
+    this.#parts.delete(name);
+    this.#zip.remove(name);
+  }
+
+  has(name: string): boolean {
+    return this.#zip.file(name) !== null;
+  }
+
   names(pattern: RegExp): string[] {
     return this.#zip.file(pattern).map(({ name }) => name);
   }
@@ -35,9 +60,7 @@ export class OfficePackage {
   async part(name: string): Promise<Document> {
     const known = this.#parts.get(name);
     if (known) return known;
-    const xml = await this.#zip.file(name)?.async("string");
-    if (!xml) throw refusal("DAMAGED", `The part ${name} is missing.`);
-    const part = new DOMParser().parseFromString(xml.replace(/^\ufeff/, ""), "text/xml");
+    const part = new DOMParser().parseFromString(await this.text(name), "text/xml");
     this.#parts.set(name, part);
     return part;
   }
@@ -64,4 +87,8 @@ export function elementLike(sibling: Element, name: string, text = ""): Element 
 
 export function remove(...elements: Element[]): void {
   for (const element of elements) element.parentNode?.removeChild(element);
+}
+
+export function clear(element: Element): void {
+  while (element.firstChild) element.removeChild(element.firstChild);
 }

@@ -12,6 +12,7 @@ const PIXELS_PER_POINT = 1.5;
 const MAX_EDGE_PIXELS = 2400;
 /** Of a longer document, so many pages are drawn: the first, the last, and others evenly between them. */
 const MAX_PAGES = 12;
+const MAX_SHEET_PAGES = 10_000;
 
 interface CanvasFactory {
   create(width: number, height: number): { canvas: { encode(format: "png"): Promise<Buffer> } };
@@ -21,20 +22,30 @@ interface CanvasFactory {
 export const renderDocument = officeCommand(["FILE [--pages 1,4-6]"], async (call) => {
   const source = call.input();
   const [from, content] = [extensionOf(source), await readDocument(source)];
+  const wanted = call.options.pages;
+  // A long sheet has hundreds of pages. How many is then unknown.
+  const sheetPages =
+    wanted && from.startsWith(".xls")
+      ? [...new Set(pageNumbers(wanted, MAX_SHEET_PAGES))].sort((one, other) => one - other)
+      : undefined;
   const pdf =
-    from === ".pdf" ? content : await convertWithLibreOffice(content, { from, to: ".pdf" }, call.env);
+    from === ".pdf"
+      ? content
+      : await convertWithLibreOffice(content, { from, to: ".pdf", sheetPages }, call.env);
   const document = await openPdf(pdf);
   try {
     const { numPages: pages } = document;
     // Named by the content, so that a picture of an earlier version is never taken for the present one.
     const version = createHash("sha256").update(content).digest("hex").slice(0, 8);
     const images: string[] = [];
-    for (const number of call.options.pages ? pageNumbers(call.options.pages, pages) : spreadOver(pages)) {
-      const image = path.join(call.cwd, ".tovix-work", "render", version, `page-${number}.png`);
+    const numbers = !sheetPages && wanted ? pageNumbers(wanted, pages) : spreadOver(pages);
+    for (const number of numbers) {
+      const name = `page-${sheetPages?.[number - 1] ?? number}.png`;
+      const image = path.join(call.cwd, ".tovix-work", "render", version, name);
       await writeOutput(image, await drawPage(document, number));
       images.push(image);
     }
-    return { source, pages, images };
+    return { source, ...(!sheetPages && { pages }), images };
   } finally {
     await document.destroy();
   }

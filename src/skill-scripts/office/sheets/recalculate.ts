@@ -1,8 +1,19 @@
 import { readFile } from "node:fs/promises";
 import { convertWithLibreOffice } from "../libre-office.ts";
 import { officeCommand, refusal, writeOutput } from "../office-call.ts";
-import { elementLike, elementsIn, OfficePackage } from "../office-package.ts";
-import { cellsBySheet, forgetResults, hasFormula } from "./formula-cells.ts";
+import { OfficePackage } from "../office-package.ts";
+import {
+  attributeOf,
+  cellName,
+  cellText,
+  type Edit,
+  edited,
+  type SheetCell,
+  scanSheet,
+  sheetParts,
+  valueText,
+  withoutResults,
+} from "./sheet-text.ts";
 
 const MAX_LISTED_ERRORS = 50;
 
@@ -13,30 +24,55 @@ const MAX_LISTED_ERRORS = 50;
 export const recalculate = officeCommand(["FILE.xlsx"], async (call) => {
   const file = call.input(".xlsx");
   const workbook = await OfficePackage.open(await readFile(file), file);
-  const sheets = await cellsBySheet(workbook);
-  const cells = [...sheets.values()].flat();
-  const formulas = cells.filter(hasFormula).length;
+  const parts = await sheetParts(workbook);
+  const sheets = new Map<string, { part: string; xml: string; cells: SheetCell[] }>();
+  for (const [name, part] of parts) {
+    const xml = withoutResults(await workbook.text(part));
+    sheets.set(name, { part, xml, cells: formulaCells(xml) });
+    workbook.write(part, xml);
+  }
+  const formulas = [...sheets.values()].reduce((sum, { cells }) => sum + cells.length, 0);
   if (!formulas) return { output: file, formulas, errors: [] };
 
-  forgetResults(cells);
   const copy = await convertWithLibreOffice(await workbook.save(), { from: ".xlsx", to: ".xlsx" }, call.env);
-  const computed = await cellsBySheet(await OfficePackage.open(copy, file));
+  const computed = await OfficePackage.open(copy, file);
+  const computedParts = await sheetParts(computed);
   const errors: { cell: string; value: string }[] = [];
-  for (const [sheet, own] of sheets) {
-    const results = new Map(computed.get(sheet)?.map((cell) => [cell.getAttribute("r"), cell]));
-    for (const cell of own.filter(hasFormula)) {
-      const result = results.get(cell.getAttribute("r"));
-      const type = result?.getAttribute("t") ?? "n";
-      const value = (result && elementsIn(result, "v")[0]?.textContent) ?? "";
-      if (!result || type === "e") errors.push({ cell: `${sheet}!${cell.getAttribute("r")}`, value });
+  for (const [name, { part, xml, cells }] of sheets) {
+    if (!cells.length) continue;
+    const computedPart = computedParts.get(name);
+    const results = new Map(
+      computedPart
+        ? formulaCells(await computed.text(computedPart)).map((cell) => [placeOf(cell), cell])
+        : [],
+    );
+    const edits: Edit[] = [];
+    for (const cell of cells) {
+      const result = results.get(placeOf(cell));
+      const type = (result && attributeOf(result, "t")) ?? "n";
+      if (!result || type === "e")
+        errors.push({ cell: `${name}!${placeOf(cell)}`, value: result?.value ?? "" });
       // A shared text is a number in the copy's own list. The cell is computed when the workbook is opened.
       if (!result || type === "s") continue;
-      cell.setAttribute("t", type);
-      cell.appendChild(elementLike(cell, "v", value));
+      const text = cellText(cell, type, cell.formula + valueText(cell, result.value));
+      edits.push({ start: cell.start, end: cell.end, text });
     }
+    workbook.write(part, edited(xml, edits));
   }
   await writeOutput(file, await workbook.save());
   if (!errors.length) return { output: file, formulas, errors };
   const message = `${errors.length} of ${formulas} formulas in ${file} give an error.`;
   throw refusal("FORMULA_ERRORS", message, { errors: errors.slice(0, MAX_LISTED_ERRORS) });
 });
+
+const placeOf = ({ column, row }: SheetCell) => cellName(column, row);
+
+function formulaCells(xml: string): SheetCell[] {
+  const cells: SheetCell[] = [];
+  scanSheet(xml, {
+    cell: (cell) => {
+      if (cell.formula) cells.push(cell);
+    },
+  });
+  return cells;
+}

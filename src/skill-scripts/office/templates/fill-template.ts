@@ -4,7 +4,7 @@ import * as z from "zod";
 import { listOf } from "../../../shared/values/index.ts";
 import { extensionOf, officeCommand, readJson, refusal, writeOutput } from "../office-call.ts";
 import { elementLike, elementsIn, OfficePackage, PACKAGE_EXTENSIONS, remove } from "../office-package.ts";
-import { cellsBySheet, forgetResults } from "../sheets/formula-cells.ts";
+import { cellsOfWorkbook, forgetResults } from "../sheets/formula-cells.ts";
 import { nearest, paragraphsIn, replaceInParagraph, textOfParagraph, textPartsOf } from "./paragraphs.ts";
 
 const PLACE = /\{\{\s*([^{}]+?)\s*\}\}/g;
@@ -76,7 +76,7 @@ function repeatForLists(part: Document, data: unknown): void {
 async function fillNumberCells(workbook: OfficePackage, data: unknown): Promise<void> {
   const [sharedName] = workbook.names(/^xl\/sharedStrings\.xml$/);
   const shared = sharedName ? elementsIn(await workbook.part(sharedName), "si") : [];
-  const cells = [...(await cellsBySheet(workbook)).values()].flat();
+  const cells = await cellsOfWorkbook(workbook);
   forgetResults(cells);
   for (const cell of cells) {
     const [[index], [inline]] = [elementsIn(cell, "v"), elementsIn(cell, "is")];

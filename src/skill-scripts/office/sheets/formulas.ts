@@ -1,0 +1,74 @@
+/* Formulas as a sheet stores them. */
+import { decodeXml } from "../../../shared/xml-text/index.ts";
+import { attributeOf, cellName, columnNumber, type SheetCell } from "./sheet-text.ts";
+
+/** Quoted texts and sheet names, the names of functions and others, and references. Only the last are in groups. */
+const TOKENS =
+  /"(?:[^"]|"")*"|'(?:[^']|'')*'|(?<![\w.\\])(\$?)([a-z]{1,3})(\$?)(\d{1,7})(?![\w.(\\])|[\w.\\]+/gi;
+
+/** What a formula becomes when its cell is copied so many columns and rows away. */
+export function shiftedFormula(formula: string, columns: number, rows: number): string {
+  return formula.replace(TOKENS, (token, fixedColumn, letters, fixedRow, digits) => {
+    if (!letters) return token;
+    const column = columnNumber(letters) + (fixedColumn ? 0 : columns);
+    const row = Number(digits) + (fixedRow ? 0 : rows);
+    if (column < 1 || row < 1) return "#REF!";
+    const [, columnName, rowName] = /^([A-Z]+)(\d+)$/.exec(cellName(column, row)) ?? [];
+    return `${fixedColumn}${columnName}${fixedRow}${rowName}`;
+  });
+}
+
+/** Of several cells, only the first has its formula written out. */
+export const isShared = ({ formula }: SheetCell) => /\bt=["']shared/.test(formula);
+
+interface Formula {
+  readonly text: string;
+  /** Cells of one number share the formula of the first, each shifted to its place. */
+  readonly shared: string;
+  readonly isArray: boolean;
+}
+
+function readFormula({ formula }: SheetCell): Formula {
+  const [, head = "", text = ""] =
+    /^<[^\s/>]+((?:[^>"']|"[^"]*"|'[^']*')*)>(.*?)(?:<\/[^<]*>)?$/s.exec(formula) ?? [];
+  const type = attributeOf({ head }, "t");
+  return {
+    text: decodeXml(text),
+    shared: (type === "shared" && attributeOf({ head }, "si")) || "",
+    isArray: type === "array" || type === "dataTable",
+  };
+}
+
+/** The formulas of one sheet, each written out. */
+export class SheetFormulas {
+  readonly #ofCells = new Map<string, Formula>();
+  readonly #cells: readonly SheetCell[];
+  readonly #first = new Map<string, { cell: SheetCell; text: string }>();
+
+  constructor(cells: readonly SheetCell[]) {
+    this.#cells = cells;
+    for (const cell of cells) {
+      const formula = readFormula(cell);
+      this.#ofCells.set(cellName(cell.column, cell.row), formula);
+      if (formula.shared && formula.text) this.#first.set(formula.shared, { cell, text: formula.text });
+    }
+  }
+
+  /** Null for a cell without one, or with one that fills several cells. */
+  textOf({ column, row }: { readonly column: number; readonly row: number }): string | null {
+    const formula = this.#ofCells.get(cellName(column, row));
+    if (!formula || formula.isArray) return null;
+    const first = this.#first.get(formula.shared);
+    if (formula.text || !first) return formula.text || null;
+    return shiftedFormula(first.text, column - first.cell.column, row - first.cell.row);
+  }
+
+  /** Those that would lose their formula with this one. */
+  dependingOn({ column, row }: { readonly column: number; readonly row: number }): SheetCell[] {
+    const formula = this.#ofCells.get(cellName(column, row));
+    if (!formula?.shared || !formula.text) return [];
+    return this.#cells.filter(
+      (cell) => this.#ofCells.get(cellName(cell.column, cell.row))?.shared === formula.shared,
+    );
+  }
+}

@@ -1,0 +1,237 @@
+import { escapeXml } from "../../../shared/xml-text/index.ts";
+import { refusal } from "../office-call.ts";
+import { isShared, SheetFormulas, shiftedFormula } from "./formulas.ts";
+import {
+  attributeOf,
+  cellName,
+  cellText,
+  columnNumber,
+  type Edit,
+  edited,
+  type SheetCell,
+  type SheetElement,
+  scanSheet,
+  valueText,
+} from "./sheet-text.ts";
+
+export type CellValue = string | number | boolean | null;
+
+export interface Change {
+  readonly column: number;
+  readonly row: number;
+  /** A text that begins with "=" is a formula. Null empties the cell. */
+  readonly value: CellValue;
+}
+
+/** The number that stands for a date such as 2026-11-30 in a cell of that style. Null for another text or style. */
+export type DateNumber = (text: string, style: string | undefined) => number | null;
+
+const nameOf = ({ column, row }: { readonly column: number; readonly row: number }) => cellName(column, row);
+
+const isFormula = (value: CellValue): value is string => typeof value === "string" && /^=./.test(value);
+
+/** A sheet's text, with what is needed to put values into it. */
+export class Sheet {
+  readonly #xml: string;
+  readonly #name: string;
+  readonly #dateNumber: DateNumber;
+  readonly #rows: SheetElement[] = [];
+  readonly #cells = new Map<number, Map<number, SheetCell>>();
+  readonly #merged: string[] = [];
+  readonly #formulas: SheetFormulas;
+  readonly #changes: readonly Change[];
+  #data: SheetElement | undefined;
+  #size: SheetElement | undefined;
+
+  constructor(xml: string, name: string, dateNumber: DateNumber, changes: readonly Change[]) {
+    this.#xml = xml;
+    this.#name = name;
+    this.#dateNumber = dateNumber;
+    this.#changes = changes;
+    // A large sheet's cells would fill the memory: only those are kept that are changed or say how a column goes on.
+    const nearby = new Set(changes.flatMap(({ row }) => [row, row - 1, row - 2]));
+    const withFormula: SheetCell[] = [];
+    let cells = new Map<number, SheetCell>();
+    scanSheet(xml, {
+      cell: (cell) => {
+        if (nearby.has(cell.row)) cells.set(cell.column, cell);
+        if (cell.formula && (nearby.has(cell.row) || isShared(cell))) withFormula.push(cell);
+      },
+      row: (row) => {
+        this.#rows.push(row);
+        if (!nearby.has(row.row)) return;
+        this.#cells.set(row.row, cells);
+        cells = new Map();
+      },
+      other: (kind, element) => {
+        if (kind === "sheetData") this.#data = element;
+        else if (kind === "dimension") this.#size = element;
+        else if (kind === "mergeCell") this.#merged.push(attributeOf(element, "ref") ?? "");
+      },
+    });
+    this.#formulas = new SheetFormulas(withFormula);
+  }
+
+  /** The sheet with these values, and what else became of them. */
+  changed() {
+    const changes = this.#changes;
+    for (const change of changes) this.#refuseHidden(change);
+    const continued = this.#continuedRows(changes);
+    const filledDown = continued.filter(({ value }) => value !== null);
+    const newValues = changes.filter(
+      ({ column, row, value }) => value !== null && (this.#cell(column, row)?.isBlank ?? true),
+    );
+    const replaced = changes.filter(
+      ({ column, row, value }) => this.#cell(column, row)?.formula && !isFormula(value),
+    );
+    return {
+      xml: edited(this.#xml, this.#edits([...changes, ...continued])),
+      newValues: [...newValues, ...filledDown].map(nameOf),
+      filledDown: filledDown.map(nameOf),
+      formulasReplaced: replaced.map(nameOf),
+    };
+  }
+
+  #cell = (column: number, row: number) => this.#cells.get(row)?.get(column);
+
+  /** Of merged cells only the first is shown. */
+  #refuseHidden(change: Change): void {
+    for (const range of this.#merged) {
+      const [first = "", last = first] = range.split(":");
+      const [[left, top], [right, bottom]] = [first, last].map(placeOf) as [
+        [number, number],
+        [number, number],
+      ];
+      const { column, row } = change;
+      if (column < left || column > right || row < top || row > bottom || nameOf(change) === first) continue;
+      const place = `${this.#name}!${nameOf(change)}`;
+      throw refusal("MERGED_CELL", `${place} is hidden in the merged cells ${range}. Use ${first}.`);
+    }
+  }
+
+  /**
+   * A new row below a table gets the look of the row above it, and its columns of formulas go on. A row of totals is
+   * no such column: its formula is not that of the row before it.
+   */
+  #continuedRows(changes: readonly Change[]): Change[] {
+    const given = new Set(changes.map(nameOf));
+    const isNewRow = (row: number) =>
+      [...(this.#cells.get(row)?.values() ?? [])].every(({ isBlank }) => isBlank);
+    return [...new Set(changes.map(({ row }) => row))].filter(isNewRow).flatMap((row) =>
+      [...(this.#cells.get(row - 1)?.keys() ?? [])].flatMap((column): Change[] => {
+        if (given.has(cellName(column, row)) || !this.#isContinued(column, row)) return [];
+        const [above, before] = [row - 1, row - 2].map((one) => this.#formulas.textOf({ column, row: one }));
+        const goesOn = above && before && shiftedFormula(before, 0, 1) === above;
+        return [{ column, row, value: goesOn ? `=${shiftedFormula(above, 0, 1)}` : null }];
+      }),
+    );
+  }
+
+  /** Whether a cell belongs to the column above it. A header or a row of totals differs from the row next to it. */
+  #isContinued(column: number, row: number): boolean {
+    const [above, before] = [this.#cell(column, row - 1), this.#cell(column, row - 2)];
+    if (!above) return false;
+    if (isFigure(above) && !(before && isFigure(before))) return true;
+    return before !== undefined && attributeOf(before, "s") === attributeOf(above, "s");
+  }
+
+  #styleAbove(column: number, row: number): string | undefined {
+    const above = this.#isContinued(column, row) ? this.#cell(column, row - 1) : undefined;
+    return above && attributeOf(above, "s");
+  }
+
+  #edits(changes: readonly Change[]): Edit[] {
+    const edits: Edit[] = [];
+    // A formula that others share goes to them before it is lost.
+    const freed = new Set<string>();
+    const changed = new Set(changes.map(nameOf));
+    for (const cell of changes.flatMap((change) => this.#formulas.dependingOn(change))) {
+      if (changed.has(nameOf(cell)) || freed.has(nameOf(cell))) continue;
+      freed.add(nameOf(cell));
+      const text = cellText(cell, "", formulaText(cell, this.#formulas.textOf(cell) ?? ""));
+      edits.push({ start: cell.start, end: cell.end, text });
+    }
+    const byRow = new Map<number, Change[]>();
+    for (const change of changes) byRow.set(change.row, [...(byRow.get(change.row) ?? []), change]);
+    const rows = [...byRow].sort(([one], [other]) => one - other);
+    const data = this.#data;
+    if (this.#rows.length) edits.push(...rows.flatMap(([number, ofRow]) => this.#rowEdits(number, ofRow)));
+    else if (data) {
+      const texts = rows.map(([number, ofRow]) => this.#rowText(number, ofRow, undefined));
+      const text = `<${data.tag}>${texts.join("")}</${data.tag}>`;
+      edits.push({ start: data.start, end: data.end, text });
+    }
+    // It names the corner of what is filled, and need not be there.
+    if (this.#size) edits.push({ start: this.#size.start, end: this.#size.end, text: "" });
+    return edits;
+  }
+
+  #rowEdits(number: number, changes: readonly Change[]): Edit[] {
+    const inOrder = [...changes].sort((one, other) => one.column - other.column);
+    const row = this.#rows.find((one) => one.row === number);
+    const cells = [...(this.#cells.get(number)?.values() ?? [])];
+    if (row && cells.length)
+      return inOrder.map((change) => {
+        const text = this.#textOf(change, cells[0]?.tag ?? "c");
+        const present = this.#cell(change.column, number);
+        if (present) return { start: present.start, end: present.end, text };
+        const next = cells.find(({ column }) => column > change.column)?.start;
+        const at = next ?? cells.at(-1)?.end ?? 0;
+        return { start: at, end: at, text };
+      });
+
+    const text = this.#rowText(number, inOrder, row);
+    if (row) return [{ start: row.start, end: row.end, text }];
+    const at = this.#rows.find((one) => one.row > number)?.start ?? this.#rows.at(-1)?.end ?? 0;
+    return [{ start: at, end: at, text }];
+  }
+
+  /** A row that had no cells. A new one is as high as the one above it. */
+  #rowText(number: number, changes: readonly Change[], present: SheetElement | undefined): string {
+    const tag = this.#rows[0]?.tag ?? (this.#data?.tag ?? "").replace(/sheetData$/, "row");
+    const shape = present ?? this.#rows.find((one) => one.row === number - 1);
+    const kept = ["ht", "customHeight", ...(present ? ["s", "customFormat"] : [])].flatMap((name) => {
+      const value = shape && attributeOf(shape, name);
+      return value === undefined ? [] : ` ${name}="${escapeXml(value)}"`;
+    });
+    const cells = [...changes]
+      .sort((one, other) => one.column - other.column)
+      .map((change) => this.#textOf(change, tag.replace(/row$/, "c")));
+    return `<${tag} r="${number}"${kept.join("")}>${cells.join("")}</${tag}>`;
+  }
+
+  #textOf({ column, row, value }: Change, tag: string): string {
+    const present = this.#cell(column, row);
+    const own = present && attributeOf(present, "s");
+    const style = Number(own ?? 0) > 0 ? own : (this.#styleAbove(column, row) ?? own);
+    const cell = { column, row, tag, head: style === undefined ? "" : `s="${style}"` };
+    if (value === null) return cellText(cell, "", "");
+    if (isFormula(value)) return cellText(cell, "", formulaText(cell, value.slice(1)));
+    const number = typeof value === "string" ? this.#dateNumber(value, style) : null;
+    if (typeof value === "number" || number !== null)
+      return cellText(cell, "", valueText(cell, String(number ?? value)));
+    if (typeof value === "boolean") return cellText(cell, "b", valueText(cell, value ? "1" : "0"));
+    const [is, t] = ["is", "t"].map((name) => tag.replace(/c$/, name));
+    return cellText(
+      cell,
+      "inlineStr",
+      `<${is}><${t} xml:space="preserve">${escapeXml(withoutControls(value))}</${t}></${is}>`,
+    );
+  }
+}
+
+const isFigure = (cell: SheetCell) =>
+  cell.formula !== "" || (cell.value !== "" && (attributeOf(cell, "t") ?? "n") === "n");
+
+function formulaText({ tag }: Pick<SheetCell, "tag">, formula: string): string {
+  const name = tag.replace(/c$/, "f");
+  return `<${name}>${escapeXml(withoutControls(formula))}</${name}>`;
+}
+
+/** XML cannot hold them, and Excel refuses a file with one. */
+const withoutControls = (text: string) => text.replace(/(?![\t\n])\p{Cc}/gu, "");
+
+function placeOf(name: string): [column: number, row: number] {
+  const [, letters = "", digits] = /^([A-Z]+)(\d+)$/.exec(name) ?? [];
+  return [columnNumber(letters), Number(digits)];
+}

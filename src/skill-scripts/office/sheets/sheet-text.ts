@@ -1,0 +1,167 @@
+/* A sheet of many rows fills the memory as a document tree, so its cells are found and replaced in the text. */
+import path from "node:path";
+import { decodeXml, escapeXml } from "../../../shared/xml-text/index.ts";
+import { elementsIn, type OfficePackage } from "../office-package.ts";
+
+/** Where it stands in the text. */
+export interface SheetElement {
+  /** The last one begun. */
+  readonly row: number;
+  /** With the prefix that some programs write. */
+  readonly tag: string;
+  /** Its attributes as written. */
+  readonly head: string;
+  readonly start: number;
+  readonly contentStart: number;
+  readonly end: number;
+}
+
+export interface SheetCell extends SheetElement {
+  /** From 1. */
+  readonly column: number;
+  /** Its element as written. Empty without one. */
+  readonly formula: string;
+  readonly value: string;
+  /** It has a format at most. */
+  readonly isBlank: boolean;
+}
+
+/** Replaces a part of a text. One with equal ends inserts. */
+export interface Edit {
+  readonly start: number;
+  readonly end: number;
+  readonly text: string;
+}
+
+/** Each sheet's part, by the sheet's name and in the workbook's order. */
+export async function sheetParts(workbook: OfficePackage): Promise<Map<string, string>> {
+  const links = elementsIn(await workbook.part("xl/_rels/workbook.xml.rels"), "Relationship");
+  const sheets = elementsIn(await workbook.part("xl/workbook.xml"), "sheet").flatMap((sheet) => {
+    const link = links.find((one) => one.getAttribute("Id") === sheet.getAttribute("r:id"));
+    // A sheet that is one chart has no cells.
+    if (!link?.getAttribute("Type")?.endsWith("/worksheet")) return [];
+    const part = path.posix.resolve("/xl", link.getAttribute("Target") ?? "").slice(1);
+    return [[sheet.getAttribute("name") ?? "", part] as const];
+  });
+  return new Map(sheets);
+}
+
+const A = "A".charCodeAt(0);
+export const columnNumber = (letters: string) =>
+  [...letters.toUpperCase()].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - A + 1, 0);
+
+function columnLetters(number: number): string {
+  const rest = (number - 1) % 26;
+  return (number > 26 ? columnLetters((number - 1 - rest) / 26) : "") + String.fromCharCode(A + rest);
+}
+
+export const cellName = (column: number, row: number) => `${columnLetters(column)}${row}`;
+
+interface SheetReader {
+  readonly cell?: (cell: SheetCell) => void;
+  /** After its cells. */
+  readonly row?: (row: SheetElement) => void;
+  /** Outside the rows, such as a merged range. */
+  readonly other?: (name: string, element: SheetElement) => void;
+}
+
+/** Comments and quoted sections may hold what looks like a tag, and attributes may hold a bracket. */
+const MARKUP = /<!--.*?-->|<!\[CDATA\[.*?\]\]>|<(\/?)([\w.-]+:)?([\w.-]+)((?:[^>"']|"[^"]*"|'[^']*')*)>/gs;
+
+/**
+ * Rows and cells may leave out their place, which then follows the last one's. A general parser builds a record of
+ * each of a million elements, which takes several times as long.
+ */
+export function scanSheet(xml: string, reader: SheetReader): void {
+  const open: SheetElement[] = [];
+  let [row, column, formula, value, isInRow] = [0, 0, "", "", false];
+  const close = (element: SheetElement, kind: string, contentEnd: number, end: number) => {
+    if (kind === "v") value = decodeXml(xml.slice(element.contentStart, contentEnd));
+    else if (kind === "f") formula = xml.slice(element.start, end);
+    else if (kind === "c") {
+      const isBlank = contentEnd === element.contentStart;
+      reader.cell?.({ ...element, column, formula, value, isBlank, end });
+    } else if (kind === "row") {
+      isInRow = false;
+      reader.row?.({ ...element, end });
+    } else if (!isInRow) reader.other?.(kind, { ...element, end });
+  };
+  for (const { index: start, 0: text, 1: slash, 2: prefix = "", 3: kind, 4: head = "" } of xml.matchAll(
+    MARKUP,
+  )) {
+    if (kind === undefined) continue;
+    const end = start + text.length;
+    if (slash) {
+      const element = open.pop();
+      if (element) close(element, kind, start, end);
+      continue;
+    }
+    const element = { row, tag: prefix + kind, head, start, contentStart: end, end };
+    if (kind === "row") {
+      row = Number(attributeOf(element, "r") ?? row + 1);
+      element.row = row;
+      column = 0;
+      isInRow = true;
+    } else if (kind === "c") {
+      const letters = /^[a-z]+/i.exec(attributeOf(element, "r") ?? "")?.[0];
+      column = letters ? columnNumber(letters) : column + 1;
+      [formula, value] = ["", ""];
+    }
+    if (head.endsWith("/")) close(element, kind, end, end);
+    else open.push(element);
+  }
+}
+
+const ATTRIBUTES = /([\w:.-]+)\s*=\s*(?:"([^"]*)"|'([^']*)')/g;
+
+export function attributeOf({ head }: Pick<SheetElement, "head">, name: string): string | undefined {
+  for (const [, written, text, other] of head.matchAll(ATTRIBUTES))
+    if (written === name) return decodeXml(text ?? other ?? "");
+  return undefined;
+}
+
+const COPIED_ATTRIBUTES = ["s", "cm", "vm", "ph"];
+
+/** A cell with another content. Its format stays. */
+export function cellText(
+  cell: Pick<SheetCell, "row" | "column" | "tag" | "head">,
+  type: string,
+  content: string,
+): string {
+  const kept = COPIED_ATTRIBUTES.flatMap((name) => {
+    const value = attributeOf(cell, name);
+    return value === undefined ? [] : ` ${name}="${escapeXml(value)}"`;
+  }).join("");
+  const place = ` r="${cellName(cell.column, cell.row)}"`;
+  return `<${cell.tag}${place}${kept}${type && type !== "n" ? ` t="${type}"` : ""}>${content}</${cell.tag}>`;
+}
+
+/** An element of the same vocabulary as the cell. */
+export function valueText({ tag }: Pick<SheetCell, "tag">, value: string): string {
+  const name = `${tag.slice(0, tag.indexOf(":") + 1)}v`;
+  return `<${name}>${escapeXml(value)}</${name}>`;
+}
+
+/** A program that opens the workbook shows a stored result as it is, also when the inputs have changed since. */
+export function withoutResults(xml: string): string {
+  const edits: Edit[] = [];
+  scanSheet(xml, {
+    cell: (cell) => {
+      if (cell.formula && cell.value)
+        edits.push({ start: cell.start, end: cell.end, text: cellText(cell, "", cell.formula) });
+    },
+  });
+  return edited(xml, edits);
+}
+
+/** The edits must not overlap. */
+export function edited(text: string, edits: readonly Edit[]): string {
+  let at = 0;
+  const pieces: string[] = [];
+  const inOrder = [...edits].sort((one, other) => one.start - other.start || one.end - other.end);
+  for (const { start, end, text: replacement } of inOrder) {
+    pieces.push(text.slice(at, start), replacement);
+    at = end;
+  }
+  return pieces.join("") + text.slice(at);
+}
