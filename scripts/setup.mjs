@@ -37,7 +37,7 @@ const TEST_NEEDS = [
   {
     what: "an office suite, media tools and a Chinese font for its tests",
     packages: [
-      ...["libreoffice-writer", "libreoffice-calc", "libreoffice-impress"],
+      ...["libreoffice-writer", "libreoffice-calc", "libreoffice-impress", "libreoffice-math"],
       ...["poppler-utils", "ffmpeg", "fonts-noto-cjk"],
     ],
     has: () =>

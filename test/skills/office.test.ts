@@ -3,7 +3,7 @@ import path from "node:path";
 import ExcelJS from "exceljs";
 import { expect, test } from "vitest";
 import { PNG } from "../../src/skill-scripts/base/testing/index.ts";
-import { sampleForm, sampleTemplate } from "../../src/skill-scripts/office/testing/samples.ts";
+import { sampleForm, sampleLetter, sampleTemplate } from "../../src/skill-scripts/office/testing/samples.ts";
 import { lacksPrograms } from "../bench/programs.ts";
 import { examplesOf, startScriptBench } from "./script-bench.ts";
 
@@ -20,7 +20,9 @@ test.skipIf(lacksPrograms("soffice"))(
     const at = (name: string) => path.join(workspace, name);
     mkdirSync(at(".tovix-work"), { recursive: true });
     const lanes = LANES.map((names) => names.flatMap((name) => examplesOf(guideOf(`tovix-${name}`))));
-    for (const { file, text } of lanes.flat()) if (file) writeFileSync(at(file), text);
+    const shown = examplesOf(guideOf("tovix-excel-data-analysis"));
+    for (const { file, text } of [...lanes.flat(), ...shown]) if (file) writeFileSync(at(file), text);
+    writeFileSync(at("letterhead.docx"), await sampleLetter());
     writeFileSync(at("template.docx"), await sampleTemplate());
     writeFileSync(at("form.pdf"), await sampleForm());
     writeFileSync(at("dot.png"), PNG);
@@ -35,10 +37,11 @@ test.skipIf(lacksPrograms("soffice"))(
     ].map((lines) => [...lines, "echo ALL RAN"].join(" && "));
     const failing = `node "${skillFile("tovix-xlsx", "scripts", "recalc.cjs")}" broken.xlsx`;
     const results = await runInTurn(
-      [[...commands, failing]],
+      [[...commands, ...shown.flatMap(({ file, text }) => (file ? [] : text)), failing]],
       () => `They are ready:\n\n${MADE.map((name) => `- \`${at(name)}\``).join("\n")}`,
     );
     expect(results.pop()).toMatch(/FORMULA_ERRORS.*"Sums!B1",\s+"value": "#DIV\/0!"/s);
+    expect(results.pop()).toMatch(/"blocks"/);
     for (const result of results) expect(result).toMatch(/^(?!.*"ok": ?false).*"ok": ?true.*ALL RAN/s);
 
     const rendered = results
@@ -53,8 +56,9 @@ test.skipIf(lacksPrograms("soffice"))(
     const quote = await new ExcelJS.Workbook().xlsx.load(
       new Uint8Array(readFileSync(at("quote.xlsx"))).buffer,
     );
-    expect(quote.worksheets[0]?.getCell("F5").value).toEqual({ formula: "SUM(F2:F4)", result: 96142 });
+    expect(quote.worksheets[0]?.getCell("F5").value).toEqual({ formula: "SUM(F2:F4)", result: 102078 });
 
+    await expect.poll(() => app.page.locator(".assistant-renderer-chart:visible").count()).toBe(1);
     const cards = app.page.locator(".assistant-generated-file-path:visible");
     await expect
       .poll(async () => (await cards.allTextContents()).map((name) => path.basename(name)))

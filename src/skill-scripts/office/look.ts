@@ -43,32 +43,31 @@ export function isFigureColumn(cells: readonly string[]): boolean {
   );
 }
 
-/** About so many digits fit across an upright page. */
-const PAGE_WIDTH_CHARS = 72;
+/** About so many digits of one point fit across an upright page. */
+const PAGE_WIDTH_CHARS = 756;
+/** A short cell, such as 元/斤, is not to break either. */
+const SHORT_CELL_WIDTH = 8;
 
 /** Each column's part of a table's width. Long texts wrap, so that they do not squeeze the short ones. */
-export function columnShares(rows: readonly (readonly string[])[]): number[] {
+export function columnShares(rows: readonly (readonly string[])[], points = 10.5): number[] {
   const needs = (rows[0] ?? []).map((_, column) => {
     const widest = rows.reduce((most, row) => Math.max(most, textWidth(row[column] ?? "")), 0);
     return 4 + (widest <= 16 ? widest : 16 + Math.min(20, (widest - 16) / 2));
   });
   // Wordy columns give way first: a figure that is broken in two reads as two figures.
   const least = needs.map((_, column) => {
-    const words = rows.flatMap((row) => row[column]?.match(/[!-\u2e7f]+/g) ?? []);
-    return (
-      (4 +
-        Math.min(
-          16,
-          words.reduce((most, word) => Math.max(most, word.length), 0),
-        )) /
-      PAGE_WIDTH_CHARS
-    );
+    const words = rows.flatMap((row) => unbrokenWidths(row[column] ?? ""));
+    const longest = words.reduce((most, width) => Math.max(most, width), 0);
+    return ((4 + Math.min(16, longest)) * points) / PAGE_WIDTH_CHARS;
   });
   const spare = 1 - sumOf(least);
   if (spare <= 0) return sharesOf(least);
   const wishes = sharesOf(sharesOf(needs).map((share, column) => Math.max(0, share - (least[column] ?? 0))));
   return least.map((share, column) => share + spare * (wishes[column] ?? 0));
 }
+
+const unbrokenWidths = (text: string) =>
+  textWidth(text) <= SHORT_CELL_WIDTH ? [textWidth(text)] : (text.match(/[!-\u2e7f]+/g) ?? []).map(textWidth);
 
 const sumOf = (values: readonly number[]) => values.reduce((sum, value) => sum + value, 0);
 const sharesOf = (values: readonly number[]) => values.map((value) => value / sumOf(values));

@@ -26,13 +26,17 @@ export const extensionOf = (file: string) => path.extname(file).toLowerCase();
 export class OfficeCall {
   readonly env: Environment;
   readonly cwd: string;
-  readonly options: { readonly pages?: string; readonly flatten?: boolean };
+  readonly options: { readonly pages?: string; readonly flatten?: boolean; readonly template?: string };
   readonly #words: string[];
   readonly #inputs: string[] = [];
   readonly #usage: string;
 
   constructor({ env, cwd, args, script }: Terminal, forms: readonly string[]) {
-    const options = { pages: { type: "string" }, flatten: { type: "boolean" } } as const;
+    const options = {
+      pages: { type: "string" },
+      flatten: { type: "boolean" },
+      template: { type: "string" },
+    } as const;
     const { values, positionals } = parseArgs({ args: [...args], options, allowPositionals: true });
     this.env = env;
     this.cwd = cwd;
@@ -60,6 +64,13 @@ export class OfficeCall {
     if (!existsSync(file)) throw refusal("NOT_FOUND", `There is no file ${file}.`);
     this.#inputs.push(file);
     return file;
+  }
+
+  /** The user's own file that gives a new one its look. */
+  template(...extensions: string[]): string | null {
+    if (this.options.template === undefined) return null;
+    this.#words.unshift(this.options.template);
+    return this.input(...extensions);
   }
 
   /** Never one of the inputs, nor what somebody else has written: the user's work stays as it is. */

@@ -5,18 +5,21 @@ import JSZip from "jszip";
 import { getDocument } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { describe, expect, test } from "vitest";
 import type { Command } from "../base/index.ts";
-import { runCommand, scratchFolder } from "../base/testing/index.ts";
+import { PNG, runCommand, scratchFolder } from "../base/testing/index.ts";
 import { columnShares } from "./look.ts";
+import { OfficePackage } from "./office-package.ts";
 import { editPdf } from "./pdf/edit-pdf.ts";
 import { makePdf } from "./pdf/make-pdf.ts";
 import { fillPdfForm } from "./pdf/pdf-form.ts";
 import { renderDocument } from "./render-document.ts";
+import { joinPieces } from "./sheets/join-pieces.ts";
 import { makeWorkbook } from "./sheets/make-workbook.ts";
 import { recalculate } from "./sheets/recalculate.ts";
+import { setCells } from "./sheets/set-cells.ts";
 import { makePresentation } from "./slides/make-presentation.ts";
 import { fillTemplate } from "./templates/fill-template.ts";
 import { replaceText } from "./templates/replace-text.ts";
-import { sampleForm, sampleTemplate } from "./testing/samples.ts";
+import { sampleForm, sampleLetter, sampleTemplate } from "./testing/samples.ts";
 import { makeWordDocument } from "./word/make-document.ts";
 
 /** A folder with these files, on a machine without LibreOffice and without a Chinese font. */
@@ -67,6 +70,72 @@ test("a Word file has real headings, lists that count for themselves, and Chines
   expect(xml).toMatch(/"Title".*"Heading1".*<w:b\/>.{0,80}重点.*<w:tblHeader\/>/);
   expect(xml.match(/<w:b\/>/g)).toHaveLength(2);
   expect(new Set(xml.match(/<w:numId [^>]+>/g)).size).toBe(2);
+});
+
+test("a Word file has real equations, and no formula where a price is meant", async () => {
+  const { run, part } = desk({
+    "a.md": "读作 $\\frac{3}{5}$，梨 $3 一个\n\n$$\\sum_{i=1}^n i$$",
+    "wrong.md": "It is $\\frac{3$",
+  });
+  await run(makeWordDocument, "a.md a.docx");
+  const xml = await part("a.docx", "word/document.xml");
+  expect(xml).toMatch(/<m:num>.*3.*<m:den>.*5.*梨 \$3 一个.*<m:oMathPara>.*<m:nary>.*<m:e><m:r>/s);
+  expect(await run(makeWordDocument, "wrong.md b.docx")).toMatchObject({
+    error: "INVALID_FORMULA",
+    message: expect.stringContaining("\\$"),
+  });
+});
+
+test("a 公文 has the typefaces, indents and signature of its standard", async () => {
+  const { run, part } = desk({
+    "a.md": "---\nstyle: 公文\ntitle: 通知\nauthor: 办公室\n---\n各部门：\n\n请遵照执行。",
+  });
+  await run(makeWordDocument, "a.md a.docx");
+  const xml = await part("a.docx", "word/document.xml");
+  expect(xml).toMatch(
+    /"Title".*通知.*"Normal".*各部门：.*"BodyTextFirstIndent".*请遵照执行。.*"right".*办公室/s,
+  );
+  expect(await part("a.docx", "word/styles.xml")).toMatch(/仿宋.*方正小标宋简体.*黑体/s);
+});
+
+test("a new text takes the user's document as its form, and leaves nothing of the old text in it", async () => {
+  const [{ run, part, at }, picture] = [
+    desk({
+      "t.docx": await sampleLetter(),
+      "a.md": "# One\n\nNew **text**\n\n1. first\n\n![Dot](dot.png)",
+      "dot.png": PNG,
+    }),
+    /<a:blip r:embed="(\w+)"/,
+  ];
+  const before = readFileSync(at("t.docx"));
+  const answer = await run(makeWordDocument, "a.md o.docx --template t.docx");
+  expect(answer.leftOut).toEqual(["Old heading", "Dear Mr Secret"]);
+  const xml = await part("o.docx", "word/document.xml");
+  expect(wordsOf(xml)).toMatch(/^\s*One\|.*New text\|first\|/);
+  expect(xml).toMatch(/<w:pStyle w:val="berschrift1"\/>|<w:pStyle w:val="Title"\/>/);
+  expect(xml).toMatch(/<w:headerReference /);
+  expect(await part("o.docx", "word/_rels/document.xml.rels")).toContain(`Id="${picture.exec(xml)?.[1]}"`);
+  expect(wordsOf(await part("o.docx", "word/header1.xml"))).toContain("Brandt & Co".replace("&", "&amp;"));
+  const zip = await JSZip.loadAsync(readFileSync(at("o.docx")));
+  const texts = await Promise.all(Object.values(zip.files).map((file) => file.async("string")));
+  expect(texts.join()).not.toContain("Secret");
+  expect(readFileSync(at("t.docx"))).toEqual(before);
+});
+
+test("slides take the user's presentation as their form", async () => {
+  const deck = (title: string) => ({
+    accent: "AA0000",
+    slides: [{ title, bullets: ["point"], notes: "Say it" }],
+  });
+  const { run, part, at } = desk({ "old.json": deck("Secret"), "new.json": deck("New") });
+  await run(makePresentation, "old.json t.pptx");
+  await run(makePresentation, "new.json o.pptx --template t.pptx");
+  const zip = await JSZip.loadAsync(readFileSync(at("o.pptx")));
+  const slides = zip.file(/^ppt\/slides\/[^/]+$/);
+  expect(slides).toHaveLength(1);
+  expect(await slides[0]?.async("string")).toMatch(/type="title".*New.*point/s);
+  expect((await part("o.pptx", "ppt/presentation.xml")).match(/<p:sldId /g)).toHaveLength(1);
+  expect(Object.keys(zip.files).filter((name) => name.includes("notesSlides/new"))).not.toEqual([]);
 });
 
 test("a PDF repeats its table's header, loses no row, and can be stamped, merged and cut", async () => {
@@ -135,6 +204,67 @@ test("a workbook stores dates and formulas as such, and no outside text as a for
     ["Total", { formula: "SUM(C2:C3)" }],
   ]);
   expect(await run(recalculate, "a.xlsx")).toMatchObject({ error: "LIBREOFFICE_MISSING" });
+});
+
+test("values go into a workbook that keeps its formats, formulas and charts", async () => {
+  const workbook = new ExcelJS.Workbook();
+  const rows = [1, 2, 3].map((day) => [
+    new Date(Date.UTC(2026, 0, day)),
+    day,
+    { formula: `B${day + 1}*2`, result: 0 },
+  ]);
+  const kpi = workbook.addWorksheet("KPI & more");
+  kpi.addRows([["Day", "Sum", "Twice"], ...rows]);
+  kpi.getColumn(1).numFmt = "yyyy-mm-dd";
+  kpi.getCell("E1").value = "Merged";
+  kpi.mergeCells("E1:F1");
+  // Two formulas that Excel stores as one.
+  kpi.fillFormula("D2:D4", 'IF(B2>1,"Q1",$B$2)', [0, 0, 0]);
+  const zip = await JSZip.loadAsync(await workbook.xlsx.writeBuffer());
+  const series = ["A", "B"].map(
+    (column) => `<c:cat><c:f>'KPI &amp; more'!$${column}$2:$${column}$4</c:f></c:cat>`,
+  );
+  const chart = `<c:chart xmlns:c="urn:c"><c:ser>${series.join("")}</c:ser></c:chart>`;
+  zip.file("xl/charts/chart1.xml", chart);
+  const { run, sheet, part } = desk({
+    "a.xlsx": await zip.generateAsync({ type: "uint8array" }),
+    "c.json": { "'KPI & more'!A5": [["2026-01-04", 4]], "KPI & more!D2": "=1<2", "KPI & more!H9": "<b>" },
+    "hidden.json": { "KPI & more!F1": 1 },
+    "nowhere.json": { "Other!A1": 1 },
+  });
+  expect(await run(setCells, "a.xlsx hidden.json b.xlsx")).toMatchObject({ error: "MERGED_CELL" });
+  expect(await run(setCells, "a.xlsx nowhere.json b.xlsx")).toMatchObject({ sheets: ["KPI & more"] });
+  expect(await run(setCells, "a.xlsx c.json b.xlsx")).toMatchObject({
+    formulasFilledDown: ["KPI & more!C5", "KPI & more!D5"],
+    chartsGrown: 1,
+  });
+  const made = await sheet("b.xlsx");
+  expect(["A5", "B5", "C5", "D2", "D3", "D5", "H9"].map((cell) => made?.getCell(cell).value)).toEqual([
+    new Date("2026-01-04"),
+    4,
+    { formula: "B5*2" },
+    { formula: "1<2" },
+    { formula: 'IF(B3>1,"Q1",$B$2)' },
+    { formula: 'IF(B5>1,"Q1",$B$2)' },
+    "<b>",
+  ]);
+  expect(await part("b.xlsx", "xl/charts/chart1.xml")).toContain("$B$2:$B$5");
+});
+
+test("pieces of a text that differ in their typeface only become one text", async () => {
+  const workbook = new ExcelJS.Workbook();
+  const pieces = (bold: boolean) => ({
+    richText: [
+      { font: { name: "Arial" }, text: "4" },
+      { font: { name: "SimSun", ...(bold && { bold }) }, text: "个" },
+    ],
+  });
+  workbook.addWorksheet("S").addRow([pieces(false), pieces(true)]);
+  const file = await OfficePackage.open(new Uint8Array(await workbook.xlsx.writeBuffer()), "a.xlsx");
+  await joinPieces(file);
+  const { sheet } = desk({ "a.xlsx": await file.save() });
+  const { values } = (await sheet("a.xlsx"))?.getRow(1) ?? {};
+  expect(values).toEqual([undefined, "4个", { richText: [expect.anything(), expect.anything()] }]);
 });
 
 test("a slide that is too full is named", async () => {

@@ -1,8 +1,9 @@
 import { COLOURS, hasChinese } from "../look.ts";
-import { officeCommand, writeOutput } from "../office-call.ts";
+import { officeCommand, refusal, writeOutput } from "../office-call.ts";
 import { fitInto, type Picture } from "../picture.ts";
 import {
   type Block,
+  hasFormulas,
   type Manuscript,
   plainText,
   readManuscript,
@@ -20,6 +21,11 @@ import { type Drawing, type FontName, finishDrawing, startDrawing } from "./draw
 
 export const makePdf = officeCommand(["TEXT.md OUTPUT.pdf"], async (call) => {
   const manuscript = await readManuscript(call.input(), call.cwd);
+  if (hasFormulas(manuscript) || manuscript.style === "公文")
+    throw refusal(
+      "NEEDS_WORD",
+      "Formulas and 公文 are set by make_docx. Convert its file with convert_document.",
+    );
   const output = call.output(".pdf");
   const { title, author, page, text } = manuscript;
   const drawing = startDrawing(text, call.env, {

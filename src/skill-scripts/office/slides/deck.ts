@@ -1,12 +1,12 @@
 import * as z from "zod";
 import { accentSchema } from "../look.ts";
 
-const words = z.union([z.string(), z.number()]).transform(String);
+export const words = z.union([z.string(), z.number()]).transform(String);
 
 /** A list inside the list is the next level. */
 const bulletsSchema = z.array(z.union([words, z.array(words)])).min(1);
 
-const chartSchema = z
+export const chartSchema = z
   .strictObject({
     type: z.enum(["column", "bar", "line", "pie"]),
     title: z.string().optional(),
@@ -78,4 +78,10 @@ export interface Box {
   readonly y: number;
   readonly w: number;
   readonly h: number;
+}
+
+export interface Frame {
+  readonly title: Box;
+  readonly body: Box;
+  readonly source: Box;
 }

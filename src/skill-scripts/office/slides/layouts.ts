@@ -1,12 +1,17 @@
 import type PptxGenJS from "pptxgenjs";
 import { COLOURS } from "../look.ts";
-import type { Box, DeckLook } from "./deck.ts";
+import type { Box, DeckLook, Frame } from "./deck.ts";
 
 const [MARGIN, WIDTH] = [0.7, 11.93];
 
-export const TITLE: Box = { x: MARGIN, y: 0.45, w: WIDTH, h: 1 };
-export const BODY: Box = { x: MARGIN, y: 1.7, w: WIDTH, h: 4.85 };
-export const SOURCE: Box = { x: MARGIN, y: 6.6, w: WIDTH, h: 0.3 };
+const TITLE: Box = { x: MARGIN, y: 0.45, w: WIDTH, h: 1 };
+
+/** Where things stand on a slide. */
+export const USUAL_FRAME: Frame = {
+  title: TITLE,
+  body: { x: MARGIN, y: 1.7, w: WIDTH, h: 4.85 },
+  source: { x: MARGIN, y: 6.6, w: WIDTH, h: 0.3 },
+};
 export const TITLE_POINTS = 28;
 
 /** Titles are placeholders of real layouts, so that the outline view has them and the user can restyle all at once. */

@@ -1,6 +1,8 @@
+import { readFile } from "node:fs/promises";
 import PptxGenJS from "pptxgenjs";
 import { CJK_FONT, COLOURS, hasChinese, isRightToLeft, LATIN_FONT } from "../look.ts";
 import { officeCommand, readJson, writeOutput } from "../office-call.ts";
+import { OfficePackage } from "../office-package.ts";
 import { loadPicture, type Picture } from "../picture.ts";
 import {
   addBullets,
@@ -13,47 +15,76 @@ import {
   heightOf,
   typeOf,
 } from "./contents.ts";
-import { type Box, type DeckLook, deckSchema, type SlidePlan } from "./deck.ts";
-import { BODY, defineLayouts, SOURCE, TITLE, TITLE_POINTS } from "./layouts.ts";
+import { type Box, type DeckLook, deckSchema, type Frame, type SlidePlan } from "./deck.ts";
+import { readDeckForm } from "./form.ts";
+import { defineLayouts, TITLE_POINTS, USUAL_FRAME } from "./layouts.ts";
 
 const FIGURES_HEIGHT = 1.7;
 /** Of the width, beside a table, chart or picture. */
 const BULLETS_SHARE = 0.34;
 
-export const makePresentation = officeCommand(["DECK.json OUTPUT.pptx"], async (call) => {
-  const source = call.input();
-  const {
-    slides,
-    accent,
-    author,
-    font,
-    title = slides[0]?.title ?? "",
-    footer = title,
-  } = await readJson(source, deckSchema);
-  const output = call.output(".pptx");
-  const [isChinese, rtlMode] = [hasChinese(JSON.stringify(slides)), isRightToLeft(title)];
-  const fontFace = font ?? (isChinese ? CJK_FONT : LATIN_FONT);
-  const look = {
-    accent,
-    type: { fontFace, rtlMode, lang: (isChinese && "zh-CN") || (rtlMode && "ar-SA") || "en-US" },
-  };
+export const makePresentation = officeCommand(
+  ["DECK.json OUTPUT.pptx [--template FILE.pptx]"],
+  async (call) => {
+    const source = call.input();
+    const {
+      slides,
+      accent: givenAccent,
+      author,
+      font,
+      title = slides[0]?.title ?? "",
+      footer,
+    } = await readJson(source, deckSchema);
+    const template = call.template(".pptx", ".potx");
+    const form = template
+      ? await readDeckForm(await OfficePackage.open(await readFile(template), template))
+      : null;
+    const output = call.output(".pptx");
+    const accent = form?.accent ?? givenAccent;
+    const frame = form?.frame ?? USUAL_FRAME;
+    const [isChinese, rtlMode] = [hasChinese(JSON.stringify(slides)), isRightToLeft(title)];
+    const fontFace = font ?? (isChinese ? CJK_FONT : LATIN_FONT);
+    const look = {
+      accent,
+      type: { fontFace, rtlMode, lang: (isChinese && "zh-CN") || (rtlMode && "ar-SA") || "en-US" },
+    };
 
-  const deck = new PptxGenJS();
-  const theme = { headFontFace: fontFace, bodyFontFace: fontFace };
-  Object.assign(deck, { layout: "LAYOUT_WIDE", title, subject: title, author, company: "", theme, rtlMode });
-  defineLayouts(deck, look, footer);
-  const warnings: string[] = [];
-  for (const [index, plan] of slides.entries()) {
-    const picture = plan.image ? await loadPicture(plan.image, source, call.cwd) : null;
-    if (!addSlide(deck, plan, picture, look))
-      warnings.push(`Slide ${index + 1} is too full: shorten its text, or split it.`);
-  }
-  const content = (await deck.write({ outputType: "nodebuffer", compression: true })) as Buffer;
-  return { ...(await writeOutput(output, content)), slides: slides.length, warnings };
-});
+    const deck = new PptxGenJS();
+    const theme = { headFontFace: fontFace, bodyFontFace: fontFace };
+    Object.assign(deck, {
+      layout: "LAYOUT_WIDE",
+      title,
+      subject: title,
+      author,
+      company: "",
+      theme,
+      rtlMode,
+    });
+    if (form) {
+      deck.defineLayout({ name: "template", ...form.size });
+      deck.layout = "template";
+    }
+    defineLayouts(deck, look, footer ?? title);
+    const warnings: string[] = [];
+    for (const [index, plan] of slides.entries()) {
+      const picture = plan.image ? await loadPicture(plan.image, source, call.cwd) : null;
+      if (!addSlide(deck, plan, picture, look, frame))
+        warnings.push(`Slide ${index + 1} is too full: shorten its text, or split it.`);
+    }
+    const made = (await deck.write({ outputType: "nodebuffer", compression: true })) as Buffer;
+    const content = form ? await form.take(await OfficePackage.open(made, output), slides, footer) : made;
+    return { ...(await writeOutput(output, content)), slides: slides.length, warnings };
+  },
+);
 
 /** False when something on it will not fit. */
-function addSlide(deck: PptxGenJS, plan: SlidePlan, picture: Picture | null, look: DeckLook): boolean {
+function addSlide(
+  deck: PptxGenJS,
+  plan: SlidePlan,
+  picture: Picture | null,
+  look: DeckLook,
+  frame: Frame,
+): boolean {
   const { layout, title, subtitle = " ", source, notes } = plan;
   const slide = deck.addSlide({ masterName: layout });
   slide.addText(title, { placeholder: "title", ...typeOf(look, title) });
@@ -64,13 +95,16 @@ function addSlide(deck: PptxGenJS, plan: SlidePlan, picture: Picture | null, loo
   }
   if (source)
     slide.addText(source, {
-      ...SOURCE,
+      ...frame.source,
       ...typeOf(look, source),
       fontSize: 11,
       color: COLOURS.quiet,
       margin: 0,
     });
-  return addContents(slide, plan, picture, look) && heightOf(title, TITLE_POINTS, TITLE.w) <= TITLE.h;
+  return (
+    addContents(slide, plan, picture, look, frame.body) &&
+    heightOf(title, TITLE_POINTS, frame.title.w) <= frame.title.h
+  );
 }
 
 /** Figures stand on top. Below them, bullets stand beside a table, chart or picture. */
@@ -79,18 +113,19 @@ function addContents(
   plan: SlidePlan,
   picture: Picture | null,
   look: DeckLook,
+  body: Box,
 ): boolean {
   const { figures, bullets, columns, table, chart, title } = plan;
   const hasExhibit = Boolean(table ?? chart ?? picture);
   const fitting: boolean[] = [];
-  let room: Box = BODY;
+  let room = body;
   if (figures) {
     const isAlone = !hasExhibit && !bullets && !columns;
     fitting.push(
       addFigures(
         slide,
         figures,
-        { ...room, ...(isAlone ? { y: 2.5, h: 2.6 } : { h: FIGURES_HEIGHT }) },
+        { ...room, ...(isAlone ? { y: body.y + 0.8, h: 2.6 } : { h: FIGURES_HEIGHT }) },
         look,
       ),
     );

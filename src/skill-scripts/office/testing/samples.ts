@@ -1,4 +1,14 @@
-import { Document, Header, Packer, Paragraph, Table, TableCell, TableRow, TextRun } from "docx";
+import {
+  CommentReference,
+  Document,
+  Header,
+  Packer,
+  Paragraph,
+  Table,
+  TableCell,
+  TableRow,
+  TextRun,
+} from "docx";
 import { PDFDocument } from "pdf-lib";
 
 /** Its places are cut into runs, as Word leaves them after an edit. */
@@ -14,6 +24,22 @@ export function sampleTemplate(): Promise<Buffer> {
   const headers = { default: new Header({ children: [line("For {{customer.name}}")] }) };
   const children = [line("Dear {{cus", "tomer.", "name}}, you owe {{ total }}."), table];
   return Packer.toBuffer(new Document({ sections: [{ headers, children }] }));
+}
+
+/** A letterhead with an old letter in it, and a comment on that. */
+export function sampleLetter(): Promise<Buffer> {
+  const line = (text: string, heading?: "Heading1") =>
+    new Paragraph({ heading, children: [new TextRun(text)] });
+  const comment = { id: 0, author: "Ann", date: new Date(0), children: [line("Secret remark")] };
+  const letter = new Paragraph({ children: [new TextRun("Dear Mr Secret"), new CommentReference(0)] });
+  const headers = { default: new Header({ children: [line("Brandt & Co")] }) };
+  return Packer.toBuffer(
+    new Document({
+      title: "To Mr Secret",
+      comments: { children: [comment] },
+      sections: [{ headers, children: [line("Old heading", "Heading1"), letter] }],
+    }),
+  );
 }
 
 export async function sampleForm(): Promise<Uint8Array> {

@@ -1,6 +1,7 @@
 /* A Markdown file with a head of settings, read into the blocks that the Word and the PDF writer both lay out. */
 import { Marked, type MarkedToken, type Token, type Tokens } from "marked";
 import * as z from "zod";
+import { formulaBlockStart, readFormula, readFormulaBlock } from "../../../shared/formulas/index.ts";
 import { decodeXml } from "../../../shared/xml-text/index.ts";
 import { accentSchema, CJK_FONT, columnShares, isFigureColumn, LATIN_FONT } from "../look.ts";
 import { checked, readText } from "../office-call.ts";
@@ -13,6 +14,8 @@ export interface Span {
   readonly strike?: boolean;
   readonly code?: boolean;
   readonly link?: string;
+  /** TeX. The text is then its source. */
+  readonly formula?: { readonly tex: string; readonly isDisplayed: boolean };
 }
 
 export interface TableBlock {
@@ -53,13 +56,20 @@ const settingsSchema = z.strictObject({
   paper: z.enum(["A4", "Letter"]).default("A4"),
   orientation: z.enum(["portrait", "landscape"]).default("portrait"),
   margin: z.coerce.number().min(1).max(5).default(2.4),
-  size: z.coerce.number().min(8).max(18).default(10.5),
+  size: z.coerce.number().min(8).max(72).optional(),
+  /** 公文 is the form in which Chinese offices write to each other. */
+  style: z.enum(["plain", "公文"]).default("plain"),
+  redHead: z.string().default(""),
+  number: z.string().default(""),
+  after: z.string().default(""),
+  before: z.string().default(""),
   accent: accentSchema,
   font: z.string().default(LATIN_FONT),
   cjkFont: z.string().default(CJK_FONT),
 });
 
 export interface Manuscript extends z.infer<typeof settingsSchema> {
+  readonly size: number;
   readonly blocks: readonly Block[];
   /** All its words as they are shown, to tell their script. */
   readonly text: string;
@@ -71,6 +81,23 @@ export interface Manuscript extends z.infer<typeof settingsSchema> {
 
 /** Two rules that misread Chinese are changed. A tokenizer that answers false leaves the text to the usual rule. */
 const markdown = new Marked({
+  extensions: [
+    {
+      name: "formulaBlock",
+      level: "block",
+      start: formulaBlockStart,
+      tokenizer: (source) => formulaToken("formulaBlock", readFormulaBlock(source)),
+    },
+    {
+      name: "formula",
+      level: "inline",
+      start: (source) => source.search(/\$|\\[([]/),
+      tokenizer(source, tokens) {
+        const before = tokens.at(-1)?.raw.at(-1) ?? "";
+        return formulaToken("formula", readFormula(source, before));
+      },
+    },
+  ],
   tokenizer: {
     // "**重点：**说明" is no emphasis by the usual rule, since no blank follows the punctuation.
     emStrong(source) {
@@ -82,6 +109,16 @@ const markdown = new Marked({
   },
 });
 
+function formulaToken(type: string, formula: ReturnType<typeof readFormula>) {
+  return formula && { type, raw: formula.raw, text: formula.text, isDisplayed: formula.isDisplayed };
+}
+
+function formulaOf(token: Token): Span | null {
+  if (!/^formula/.test(token.type)) return null;
+  const { raw, text, isDisplayed } = token as Tokens.Generic;
+  return { text: raw, formula: { tex: text, isDisplayed } };
+}
+
 export const plainText = (spans: readonly Span[]) => spans.map(({ text }) => text).join("");
 
 export async function readManuscript(file: string, cwd: string): Promise<Manuscript> {
@@ -92,8 +129,12 @@ export async function readManuscript(file: string, cwd: string): Promise<Manuscr
     value,
   ]);
   const settings = checked(Object.fromEntries(pairs), settingsSchema, file);
-  const blocks = await blocksOf(markdown.lexer(text.slice(head.length)), (name) =>
+  const { size = settings.style === "公文" ? 16 : 10.5 } = settings;
+  const read = await blocksOf(markdown.lexer(text.slice(head.length)), (name) =>
     loadPicture(name, file, cwd),
+  );
+  const blocks = read.map((block) =>
+    block.kind === "table" ? { ...block, columns: columnsOf(block, size) } : block,
   );
 
   // A document that begins with its only first-level heading has its title there.
@@ -110,6 +151,7 @@ export async function readManuscript(file: string, cwd: string): Promise<Manuscr
   const [width, height] = settings.orientation === "portrait" ? [short, long] : [long, short];
   return {
     ...settings,
+    size,
     blocks: blocks.map((block) =>
       block.kind === "heading" ? { ...block, level: block.level - raise } : block,
     ),
@@ -119,16 +161,23 @@ export async function readManuscript(file: string, cwd: string): Promise<Manuscr
   };
 }
 
-function wordsOf(block: Block): string {
-  if (block.kind === "table") return plainText(block.rows.flat(2));
-  if (block.kind === "picture") return block.caption;
-  return "spans" in block ? plainText(block.spans) : "";
+function spansIn(block: Block): readonly Span[] {
+  if (block.kind === "table") return block.rows.flat(2);
+  if (block.kind === "picture") return [{ text: block.caption }];
+  return "spans" in block ? block.spans : [];
 }
+
+const wordsOf = (block: Block) => plainText(spansIn(block));
+
+export const hasFormulas = ({ blocks }: Manuscript) =>
+  blocks.some((block) => spansIn(block).some(({ formula }) => formula));
 
 type LoadPicture = (name: string) => Promise<Picture>;
 
 async function blocksOf(tokens: readonly Token[], load: LoadPicture, listLevel = 0): Promise<Block[]> {
   const lists = (tokens as readonly MarkedToken[]).map(async (token): Promise<Block[]> => {
+    const formula = formulaOf(token);
+    if (formula) return [{ kind: "paragraph", spans: [formula] }];
     switch (token.type) {
       case "heading":
         return [{ kind: "heading", level: token.depth, spans: spansOf(token.tokens) }];
@@ -192,15 +241,26 @@ async function itemsOf(list: Tokens.List, load: LoadPicture, level: number): Pro
 function tableOf({ header, rows: body, align }: Tokens.Table): TableBlock {
   const rows = [header, ...body].map((row) => row.map((cell) => spansOf(cell.tokens)));
   const texts = rows.map((row) => row.map(plainText));
-  const columns = columnShares(texts).map((share, index) => {
+  const columns = align.map((given, index) => {
     const isFigures = isFigureColumn(texts.slice(1).map((row) => row[index] ?? ""));
-    return { share, align: align[index] ?? (isFigures && index > 0 ? "right" : "left") };
+    return { share: 0, align: given ?? (isFigures && index > 0 ? "right" : "left") };
   });
   return { kind: "table", rows, columns };
 }
 
+/** With their parts of the width, which depend on how many letters fit across the page. */
+function columnsOf({ rows, columns }: TableBlock, size: number): TableBlock["columns"] {
+  const shares = columnShares(
+    rows.map((row) => row.map(plainText)),
+    size,
+  );
+  return columns.map((column, index) => ({ ...column, share: shares[index] ?? 0 }));
+}
+
 function spansOf(tokens: readonly Token[], marks: Omit<Span, "text"> = {}): Span[] {
   return (tokens as readonly MarkedToken[]).flatMap((token): Span[] => {
+    const formula = formulaOf(token);
+    if (formula) return [formula];
     switch (token.type) {
       case "strong":
         return spansOf(token.tokens, { ...marks, bold: true });

@@ -1,3 +1,4 @@
+import { readFile } from "node:fs/promises";
 import {
   BorderStyle,
   Document,
@@ -9,6 +10,7 @@ import {
   Packer,
   PageNumber,
   Paragraph,
+  type ParagraphChild,
   Tab,
   Table,
   TableCell,
@@ -17,6 +19,7 @@ import {
 } from "docx";
 import { COLOURS, isRightToLeft } from "../look.ts";
 import { officeCommand, writeOutput } from "../office-call.ts";
+import { OfficePackage } from "../office-package.ts";
 import { fitInto } from "../picture.ts";
 import {
   type Block,
@@ -28,39 +31,66 @@ import {
   type TableBlock,
 } from "../text/manuscript.ts";
 import { CELL_PADDING_POINTS, MAX_PICTURE_SHARE } from "../text/type-scale.ts";
-import { CODE_FONT, lineOf, listLevels, quoteBar, stylesOf, twips } from "./styles.ts";
+import { equation } from "./equations.ts";
+import { fittedTo, putInto } from "./form.ts";
+import { OFFICIAL_MARGINS, officialStyles, redHeadOf, signatureOf } from "./official.ts";
+import { CODE_FONT, INDENTED, lineOf, listLevels, quoteBar, stylesOf, twips } from "./styles.ts";
 
 const PIXELS_PER_POINT = 96 / 72;
 
-export const makeWordDocument = officeCommand(["TEXT.md OUTPUT.docx"], async (call) => {
-  const manuscript = await readManuscript(call.input(), call.cwd);
-  const output = call.output(".docx");
-  return writeOutput(output, await Packer.toBuffer(documentOf(manuscript)));
-});
+export const makeWordDocument = officeCommand(
+  ["TEXT.md OUTPUT.docx [--template FILE.docx]"],
+  async (call) => {
+    const manuscript = await readManuscript(call.input(), call.cwd);
+    const template = call.template(".docx", ".dotx");
+    const output = call.output(".docx");
+    if (!template) return writeOutput(output, await Packer.toBuffer(documentOf(manuscript)));
+    const form = await OfficePackage.open(await readFile(template), template);
+    const fitted = await fittedTo(form, manuscript);
+    const made = await OfficePackage.open(await Packer.toBuffer(documentOf(fitted)), output);
+    const leftOut = await putInto(form, made, fitted);
+    return { ...(await writeOutput(output, await form.save())), leftOut };
+  },
+);
 
 function documentOf(manuscript: Manuscript): Document {
   const { title, author, page, orientation, blocks } = manuscript;
   const lists = new Lists();
   const body = blocks.flatMap((block, index) => partsOf(block, blocks[index - 1], manuscript, lists));
+  const isOfficial = manuscript.style === "公文";
   const margin = twips(page.margin);
+  const margins = isOfficial
+    ? Object.fromEntries(Object.entries(OFFICIAL_MARGINS).map(([side, points]) => [side, twips(points)]))
+    : { top: margin, bottom: margin, left: margin, right: margin };
+  const styles = stylesOf(manuscript);
   // The library turns the sheet itself.
   const [width, height] = [page.width, page.height].sort((one, other) => one - other).map(twips);
   return new Document({
     title,
     creator: author || " ",
     lastModifiedBy: author || " ",
-    styles: stylesOf(manuscript),
+    styles: isOfficial ? officialStyles(styles, manuscript) : styles,
+    evenAndOddHeaderAndFooters: isOfficial,
     numbering: { config: lists.definitions },
     sections: [
       {
         properties: {
           page: {
             size: { width, height, orientation },
-            margin: { top: margin, bottom: margin, left: margin, right: margin },
+            margin: margins,
           },
         },
-        footers: { default: footerOf(manuscript) },
-        children: [...titleOf(manuscript), ...body],
+        footers: isOfficial
+          ? { default: officialFooter("right"), even: officialFooter("left") }
+          : { default: footerOf(manuscript) },
+        children: isOfficial
+          ? [
+              ...redHeadOf(manuscript),
+              ...titleOf({ ...manuscript, byline: "" }),
+              ...body,
+              ...signatureOf(manuscript),
+            ]
+          : [...titleOf(manuscript), ...body],
       },
     ],
   });
@@ -83,8 +113,9 @@ class Lists {
 
 const textWidthOf = ({ page }: Manuscript) => page.width - 2 * page.margin;
 
-function titleOf({ title, subtitle, byline }: Manuscript): Paragraph[] {
+function titleOf({ title, subtitle, byline, style }: Manuscript): Paragraph[] {
   if (!title) return [];
+  if (style === "公文") return [paragraph([{ text: title }], { style: "Title" })];
   return [
     paragraph([{ text: title }], { style: "Title" }),
     ...(subtitle ? [paragraph([{ text: subtitle }], { style: "Subtitle" })] : []),
@@ -125,8 +156,12 @@ function partsOf(
   switch (block.kind) {
     case "heading":
       return [paragraph(block.spans, { ...placing, style: `Heading${block.level}` })];
-    case "paragraph":
-      return [paragraph(block.spans, { ...placing, style: "Normal" })];
+    case "paragraph": {
+      const text = plainText(block.spans);
+      // Whom a letter addresses stands at the margin.
+      const isIndented = isChineseText(text) && !/[：:]$/.test(before ? "" : text);
+      return [paragraph(block.spans, { ...placing, style: isIndented ? INDENTED : "Normal" })];
+    }
     case "quote":
       return [paragraph(block.spans, { ...placing, style: "Quote", ...quoteBarOf(block.spans, manuscript) })];
     case "code":
@@ -165,6 +200,14 @@ function partsOf(
   }
 }
 
+const isChineseText = (text: string) => /\p{Script=Han}/u.test(text) && !isRightToLeft(text);
+
+/** On the outer side of the sheet, between dashes. */
+function officialFooter(alignment: "left" | "right"): Footer {
+  const children = [new TextRun({ children: ["— ", PageNumber.CURRENT, " —"], size: 28, font: "宋体" })];
+  return new Footer({ children: [new Paragraph({ alignment, children })] });
+}
+
 /** A border stays on its side of the page, whichever way the text runs. */
 function quoteBarOf(spans: readonly Span[], { accent }: Manuscript): IParagraphOptions {
   if (!isRightToLeft(plainText(spans))) return {};
@@ -173,24 +216,22 @@ function quoteBarOf(spans: readonly Span[], { accent }: Manuscript): IParagraphO
 
 function paragraph(spans: readonly Span[], options: IParagraphOptions): Paragraph {
   const isReversed = isRightToLeft(plainText(spans)) || undefined;
-  const children = spans.flatMap(
-    ({ text, bold, italic, strike, code, link }): (TextRun | ExternalHyperlink)[] => {
-      const marks = {
-        bold,
-        italics: italic,
-        strike,
-        font: code ? CODE_FONT : undefined,
-        style: link && "Hyperlink",
-      };
-      const runs = text
-        .split("\n")
-        .map(
-          (line, index) =>
-            new TextRun({ ...marks, text: line, break: index ? 1 : 0, rightToLeft: isReversed }),
-        );
-      return link ? [new ExternalHyperlink({ link, children: runs })] : runs;
-    },
-  );
+  const children = spans.flatMap(({ text, bold, italic, strike, code, link, formula }): ParagraphChild[] => {
+    if (formula) return [equation(formula.tex, formula.isDisplayed)];
+    const marks = {
+      bold,
+      italics: italic,
+      strike,
+      font: code ? CODE_FONT : undefined,
+      style: link && "Hyperlink",
+    };
+    const runs = text
+      .split("\n")
+      .map(
+        (line, index) => new TextRun({ ...marks, text: line, break: index ? 1 : 0, rightToLeft: isReversed }),
+      );
+    return link ? [new ExternalHyperlink({ link, children: runs })] : runs;
+  });
   // Office programs disagree on what left and right mean in a reversed paragraph.
   const alignment = isReversed && options.alignment !== "center" ? undefined : options.alignment;
   return new Paragraph({ ...options, alignment, children, widowControl: true, bidirectional: isReversed });

@@ -17,8 +17,12 @@ export const quoteBar = (accent: string) => lineOf(accent, 18, 10);
 
 export const CODE_FONT = "Courier New";
 
+/** The style of a Chinese paragraph, which begins two characters in. */
+export const INDENTED = "BodyTextFirstIndent";
+
 /** All formatting stands in styles, so that the user can change the document's look in one place. */
-export function stylesOf({ font, cjkFont, size, accent, text }: Manuscript): IStylesOptions {
+export function stylesOf(manuscript: Manuscript): IStylesOptions {
+  const { font, cjkFont, size, accent, text } = manuscript;
   const halfPoints = (scale: number) => Math.round(size * scale * 2);
   const spacing = (before: number, after: number) => ({ before: twips(before), after: twips(after) });
   const lines = (multiple: number) => ({ line: 240 * multiple, lineRule: "auto" }) as const;
@@ -50,6 +54,10 @@ export function stylesOf({ font, cjkFont, size, accent, text }: Manuscript): ISt
     },
     paragraphStyles: [
       { id: "Normal", name: "Normal", quickFormat: true },
+      {
+        ...style(INDENTED, "Body Text First Indent"),
+        paragraph: { indent: { firstLineChars: 200, firstLine: twips(2 * size) } },
+      },
       {
         ...style("Subtitle", "Subtitle"),
         run: { size: halfPoints(TYPE_SCALE.subtitle), color: COLOURS.quiet },

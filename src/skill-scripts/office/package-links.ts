@@ -1,0 +1,71 @@
+/* A part of an Office file names its pictures and addresses by ids, which a list beside the part resolves. */
+import path from "node:path";
+import type { Document, Element } from "@xmldom/xmldom";
+import { elementLike, elementsIn, type OfficePackage, remove } from "./office-package.ts";
+
+const EMPTY =
+  '<?xml version="1.0" encoding="UTF-8" standalone="yes"?><Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"/>';
+
+const linksPartOf = (part: string) =>
+  path.posix.join(path.posix.dirname(part), "_rels", `${path.posix.basename(part)}.rels`);
+
+export async function linksOf(file: OfficePackage, part: string): Promise<Document> {
+  const name = linksPartOf(part);
+  if (!file.has(name)) file.write(name, EMPTY);
+  return file.part(name);
+}
+
+/** The part that a link of `part` leads to. */
+export const targetOf = (part: string, link: Element) =>
+  path.posix.resolve("/", path.posix.dirname(part), link.getAttribute("Target") ?? "").slice(1);
+
+export async function addLink(
+  file: OfficePackage,
+  part: string,
+  { type, target, isOutside = false }: { type: string; target: string; isOutside?: boolean },
+): Promise<string> {
+  const [root] = elementsIn(await linksOf(file, part), "Relationships");
+  if (!root) return "";
+  const ids = new Set(elementsIn(root, "Relationship").map((link) => link.getAttribute("Id")));
+  let number = ids.size + 1;
+  while (ids.has(`rId${number}`)) number += 1;
+  const link = elementLike(root, "Relationship");
+  link.setAttribute("Id", `rId${number}`);
+  link.setAttribute("Type", type);
+  link.setAttribute("Target", target);
+  if (isOutside) link.setAttribute("TargetMode", "External");
+  root.appendChild(link);
+  return `rId${number}`;
+}
+
+export async function declareType(file: OfficePackage, name: string, type: string): Promise<void> {
+  const [types] = elementsIn(await file.part("[Content_Types].xml"), "Types");
+  if (!types || elementsIn(types, "Override").some((one) => one.getAttribute("PartName") === `/${name}`))
+    return;
+  const entry = elementLike(types, "Override");
+  entry.setAttribute("PartName", `/${name}`);
+  entry.setAttribute("ContentType", type);
+  types.appendChild(entry);
+}
+
+export async function dropPart(file: OfficePackage, name: string): Promise<void> {
+  file.drop(name);
+  const types = elementsIn(await file.part("[Content_Types].xml"), "Override");
+  remove(...types.filter((one) => one.getAttribute("PartName") === `/${name}`));
+}
+
+/** Title and author of the new document in place of the old one's. */
+export async function copyProperties(file: OfficePackage, from: OfficePackage): Promise<void> {
+  const name = "docProps/core.xml";
+  if (file.has(name) && from.has(name)) file.write(name, await from.text(name));
+}
+
+export async function typeOf(file: OfficePackage, name: string): Promise<string> {
+  const types = await file.part("[Content_Types].xml");
+  const own = elementsIn(types, "Override").find((one) => one.getAttribute("PartName") === `/${name}`);
+  const extension = path.posix.extname(name).slice(1).toLowerCase();
+  const usual = elementsIn(types, "Default").find(
+    (one) => one.getAttribute("Extension")?.toLowerCase() === extension,
+  );
+  return (own ?? usual)?.getAttribute("ContentType") ?? "application/octet-stream";
+}

@@ -1,0 +1,331 @@
+/* New slides in the user's own presentation: its master, layouts, typefaces and colours stay, its slides go. */
+import path from "node:path";
+import type { Document, Element, Node } from "@xmldom/xmldom";
+import { COLOURS } from "../look.ts";
+import { refusal } from "../office-call.ts";
+import { clear, elementLike, elementsIn, type OfficePackage, remove } from "../office-package.ts";
+import {
+  addLink,
+  copyProperties,
+  declareType,
+  dropPart,
+  linksOf,
+  targetOf,
+  typeOf,
+} from "../package-links.ts";
+import type { Box, Frame, SlidePlan } from "./deck.ts";
+
+const DECK = "ppt/presentation.xml";
+const DECK_TYPE = "application/vnd.openxmlformats-officedocument.presentationml.presentation.main+xml";
+const RELATIONSHIPS = "http://schemas.openxmlformats.org/officeDocument/2006/relationships";
+const EMU = 914_400;
+
+interface Layout {
+  readonly name: string;
+  readonly type: string;
+  readonly part: Document;
+}
+
+interface DeckForm {
+  readonly size: { readonly width: number; readonly height: number };
+  readonly frame: Frame;
+  readonly accent: string | undefined;
+  /** The presentation with these slides in place of its own. */
+  take(made: OfficePackage, plans: readonly SlidePlan[], footer: string | undefined): Promise<Buffer>;
+}
+
+const placeholdersOf = (part: Document | Element) =>
+  elementsIn(part, "sp").flatMap((shape) => {
+    const [place] = elementsIn(shape, "ph");
+    return place
+      ? [{ shape, type: place.getAttribute("type") || "obj", index: place.getAttribute("idx") }]
+      : [];
+  });
+const isTitle = ({ type }: { type: string }) => type === "title" || type === "ctrTitle";
+const isText = ({ type }: { type: string }) => ["obj", "body", "subTitle"].includes(type);
+
+function boxOf(shape: Element | undefined): Box | null {
+  const [place] = shape ? elementsIn(shape, "xfrm") : [];
+  const [[from], [size]] = place ? [elementsIn(place, "off"), elementsIn(place, "ext")] : [[], []];
+  const inches = (element: Element | undefined, name: string) => Number(element?.getAttribute(name)) / EMU;
+  return size
+    ? { x: inches(from, "x"), y: inches(from, "y"), w: inches(size, "cx"), h: inches(size, "cy") }
+    : null;
+}
+
+export async function readDeckForm(form: OfficePackage): Promise<DeckForm> {
+  const deck = await form.part(DECK);
+  const [size] = elementsIn(deck, "sldSz");
+  const [width, height] = ["cx", "cy"].map((name) => Number(size?.getAttribute(name)) / EMU) as [
+    number,
+    number,
+  ];
+  const layouts: Layout[] = [];
+  for (const name of await layoutNames(form)) {
+    const part = await form.part(name);
+    layouts.push({ name, part, type: part.documentElement?.getAttribute("type") ?? "" });
+  }
+  const withTitle = layouts.filter(({ part }) => placeholdersOf(part).some(isTitle));
+  const find = (...types: string[]) =>
+    types.flatMap((type) => withTitle.filter((one) => one.type === type))[0] ?? withTitle[0];
+  const [cover, section, text, bare] = [
+    find("title"),
+    find("secHead", "title"),
+    find("obj", "tx"),
+    find("titleOnly", "obj", "tx"),
+  ];
+  if (!cover || !section || !text || !bare)
+    throw refusal("NO_LAYOUT", "The template has no layout with a title. Make the slides without it.");
+
+  const master = await masterOf(form, text.name);
+  const boxFor = (layout: Layout, isWanted: (one: { type: string }) => boolean) =>
+    boxOf(placeholdersOf(layout.part).find(isWanted)?.shape) ??
+    boxOf(placeholdersOf(master.part).find(isWanted)?.shape);
+  const title = boxFor(bare, isTitle) ?? { x: 0.5, y: 0.4, w: width - 1, h: 1 };
+  const top = title.y + title.h + 0.15;
+  const body = boxFor(text, isText) ?? { x: title.x, y: top, w: title.w, h: height - top - 0.7 };
+  const frame = {
+    title,
+    body: { ...body, h: body.h - 0.3 },
+    source: { x: body.x, y: body.y + body.h - 0.28, w: body.w, h: 0.28 },
+  };
+  // What every new text of the template is written in.
+  const [textStyle] = elementsIn(master.part, "bodyStyle").flatMap((one) => elementsIn(one, "lvl1pPr"));
+  const [textColour] = textStyle ? elementsIn(textStyle, "solidFill") : [];
+  const accent = elementsIn(await themeOf(form, master.name), "accent1").flatMap((one) =>
+    elementsIn(one, "srgbClr"),
+  )[0];
+  return {
+    size: { width, height },
+    frame,
+    accent: accent?.getAttribute("val")?.toUpperCase(),
+    async take(made, plans, footer) {
+      await dropSlides(form);
+      const copier = new PartCopier(form, made);
+      for (const [index, plan] of plans.entries()) {
+        const isList = plan.layout === "content" && Boolean(plan.bullets) && !hasExhibit(plan);
+        const layout = { cover, section, content: isList ? text : bare }[plan.layout];
+        const name = await copier.copySlide(`ppt/slides/slide${index + 1}.xml`, layout.name);
+        dress(await form.part(name), layout, { isList, footer });
+        for (const colour of elementsIn(await form.part(name), "srgbClr"))
+          useThemeColour(colour, accent?.getAttribute("val") ?? "", textColour);
+        await listSlide(form, name, index);
+      }
+      await copier.registerNotes();
+      await copyProperties(form, made);
+      await declareType(form, DECK, DECK_TYPE);
+      for (const entry of elementsIn(await form.part("[Content_Types].xml"), "Override"))
+        if (entry.getAttribute("PartName") === `/${DECK}`) entry.setAttribute("ContentType", DECK_TYPE);
+      return form.save();
+    },
+  };
+}
+
+const hasExhibit = ({ figures, columns, table, chart, image }: SlidePlan) =>
+  Boolean(figures ?? columns ?? table ?? chart ?? image);
+
+const linksTo = async (form: OfficePackage, part: string, kind: string) =>
+  elementsIn(await linksOf(form, part), "Relationship")
+    .filter((link) => link.getAttribute("Type")?.endsWith(`/${kind}`))
+    .map((link) => targetOf(part, link));
+
+/** Those of the first master, in its order. */
+async function layoutNames(form: OfficePackage): Promise<string[]> {
+  const [master = ""] = await linksTo(form, DECK, "slideMaster");
+  return linksTo(form, master, "slideLayout");
+}
+
+async function masterOf(form: OfficePackage, layout: string) {
+  const [name = ""] = await linksTo(form, layout, "slideMaster");
+  return { name, part: await form.part(name) };
+}
+
+async function themeOf(form: OfficePackage, master: string): Promise<Document> {
+  const [name = ""] = await linksTo(form, master, "theme");
+  return form.part(name);
+}
+
+async function dropSlides(form: OfficePackage): Promise<void> {
+  const deck = await form.part(DECK);
+  const isSlide = (link: Element) => /\/slide$/.test(link.getAttribute("Type") ?? "");
+  remove(...elementsIn(await linksOf(form, DECK), "Relationship").filter(isSlide));
+  // Named sections and shows list the slides too.
+  remove(...["sldId", "sectionLst", "custShowLst"].flatMap((name) => elementsIn(deck, name)));
+  remove(...elementsIn(deck, "ext").filter((one) => !one.hasChildNodes()));
+  remove(...elementsIn(deck, "extLst").filter((one) => !one.hasChildNodes()));
+  const gone = form.names(/^ppt\/(?:slides|notesSlides|comments)\//);
+  for (const name of gone) await dropPart(form, name);
+}
+
+async function listSlide(form: OfficePackage, name: string, index: number): Promise<void> {
+  const deck = await form.part(DECK);
+  const [root] = elementsIn(deck, "presentation");
+  if (!root) return;
+  let [list] = elementsIn(deck, "sldIdLst");
+  if (!list) {
+    list = elementLike(root, "sldIdLst");
+    const masters = ["handoutMasterIdLst", "notesMasterIdLst", "sldMasterIdLst"].flatMap((one) =>
+      elementsIn(deck, one),
+    );
+    root.insertBefore(list, masters[0]?.nextSibling ?? root.firstChild);
+  }
+  const entry = elementLike(list, "sldId");
+  entry.setAttribute("id", String(256 + index));
+  const id = await addLink(form, DECK, { type: `${RELATIONSHIPS}/slide`, target: `/${name}` });
+  entry.setAttributeNS(RELATIONSHIPS, "r:id", id);
+  list.appendChild(entry);
+}
+
+/** Copies a part with all that it needs. */
+class PartCopier {
+  readonly #copies = new Map<string, string>();
+  readonly #form: OfficePackage;
+  readonly #made: OfficePackage;
+  #hasNewNotesMaster = false;
+
+  constructor(form: OfficePackage, made: OfficePackage) {
+    this.#form = form;
+    this.#made = made;
+  }
+
+  async copySlide(name: string, layout: string): Promise<string> {
+    for (const own of await linksTo(this.#made, name, "slideLayout")) this.#copies.set(own, layout);
+    const [notes] = await linksTo(this.#form, DECK, "notesMaster");
+    this.#hasNewNotesMaster ||= !notes;
+    for (const own of await linksTo(this.#made, DECK, "notesMaster")) if (notes) this.#copies.set(own, notes);
+    return this.#copy(name);
+  }
+
+  async #copy(name: string): Promise<string> {
+    const known = this.#copies.get(name);
+    if (known) return known;
+    const { dir, base } = path.posix.parse(name);
+    const copy = `${dir}/new-${base}`;
+    this.#copies.set(name, copy);
+    this.#form.write(copy, await this.#made.bytes(name));
+    await declareType(this.#form, copy, await typeOf(this.#made, name));
+    if (!this.#made.has(`${dir}/_rels/${base}.rels`)) return copy;
+    const links = elementsIn(await linksOf(this.#made, name), "Relationship");
+    const [root] = elementsIn(await linksOf(this.#form, copy), "Relationships");
+    for (const link of links) {
+      const own = root?.ownerDocument?.importNode(link as Node, true) as Element | undefined;
+      if (!root || !own) continue;
+      if (link.getAttribute("TargetMode") !== "External")
+        own.setAttribute("Target", `/${await this.#copy(targetOf(name, link))}`);
+      root.appendChild(own);
+    }
+    return copy;
+  }
+
+  /** A presentation without notes has no master for them. */
+  async registerNotes(): Promise<void> {
+    const [own] = await linksTo(this.#made, DECK, "notesMaster");
+    const copy = own && this.#copies.get(own);
+    const deck = await this.#form.part(DECK);
+    const [masters] = elementsIn(deck, "sldMasterIdLst");
+    if (!this.#hasNewNotesMaster || !copy || !masters) return;
+    const list = elementLike(masters, "notesMasterIdLst");
+    const entry = elementLike(masters, "notesMasterId");
+    const id = await addLink(this.#form, DECK, { type: `${RELATIONSHIPS}/notesMaster`, target: `/${copy}` });
+    entry.setAttributeNS(RELATIONSHIPS, "r:id", id);
+    list.appendChild(entry);
+    masters.parentNode?.insertBefore(list, masters.nextSibling);
+  }
+}
+
+/** Takes away what the slide says of its looks, so that the layout says it. */
+function dress(
+  slide: Document,
+  layout: Layout,
+  { isList, footer }: { isList: boolean; footer: string | undefined },
+): void {
+  const places = placeholdersOf(layout.part);
+  const [title, text] = [places.find(isTitle), places.find(isText)];
+  for (const { shape, type } of placeholdersOf(slide)) fillPlace(shape, type === "title" ? title : text);
+  const [list] = isList ? elementsIn(slide, "sp").filter((shape) => !elementsIn(shape, "ph").length) : [];
+  if (list && text) fillPlace(list, text);
+  remove(...["latin", "ea", "cs", "sym"].flatMap((name) => elementsIn(slide, name)));
+  for (const place of places) {
+    const isWanted = layout.type !== "title" && (place.type === "sldNum" || (place.type === "ftr" && footer));
+    if (!isWanted) continue;
+    const copy = slide.importNode(place.shape as Node, true) as Element;
+    for (const shape of elementsIn(copy, "spPr")) clear(shape);
+    if (place.type === "ftr") setWords(copy, footer ?? "");
+    elementsIn(slide, "spTree")[0]?.appendChild(copy);
+  }
+}
+
+function setWords(shape: Element, text: string): void {
+  const [paragraph, ...others] = elementsIn(shape, "p");
+  remove(...others);
+  if (!paragraph) return;
+  clear(paragraph);
+  const run = elementLike(paragraph, "r");
+  run.appendChild(elementLike(paragraph, "t", text));
+  paragraph.appendChild(run);
+}
+
+const OF_THE_LIST = [
+  "buFont",
+  "buChar",
+  "buSzPct",
+  "buSzPts",
+  "buClr",
+  "buNone",
+  "buAutoNum",
+  "spcAft",
+  "spcBef",
+  "lnSpc",
+];
+
+/** `place` is the layout's. Without one, the text keeps the place that it has. */
+function fillPlace(shape: Element, place: { type: string; index: string | null } | undefined): void {
+  const [properties] = elementsIn(shape, "nvPr");
+  remove(...elementsIn(shape, "ph"));
+  if (!place || !properties) return;
+  const own = elementLike(properties, "ph");
+  if (place.type !== "obj") own.setAttribute("type", place.type);
+  if (place.index) own.setAttribute("idx", place.index);
+  properties.insertBefore(own, properties.firstChild);
+  for (const look of elementsIn(shape, "spPr")) clear(look);
+  for (const body of elementsIn(shape, "bodyPr")) {
+    for (const { name } of [...body.attributes]) body.removeAttribute(name);
+    clear(body);
+  }
+  for (const paragraph of elementsIn(shape, "pPr")) {
+    for (const name of ["marL", "indent", "algn"]) paragraph.removeAttribute(name);
+    remove(...OF_THE_LIST.flatMap((name) => elementsIn(paragraph, name)));
+  }
+  for (const run of ["rPr", "endParaRPr"].flatMap((name) => elementsIn(shape, name))) {
+    for (const name of ["sz", "b"]) run.removeAttribute(name);
+    remove(...elementsIn(run, "solidFill"));
+  }
+}
+
+/** Text and background of the theme, which may be light on dark. */
+function useThemeColour(colour: Element, accent: string, textColour: Element | undefined): void {
+  const value = colour.getAttribute("val")?.toUpperCase();
+  const fill = colour.parentNode;
+  if (textColour && fill?.parentNode && (value === COLOURS.text || value === COLOURS.quiet)) {
+    const own = colour.ownerDocument?.importNode(textColour as Node, true);
+    if (own) fill.parentNode.replaceChild(own, fill);
+    return;
+  }
+  const names: Readonly<Record<string, [name: string, brightness?: string]>> = {
+    [COLOURS.text]: ["tx1"],
+    [COLOURS.quiet]: ["tx1"],
+    [COLOURS.line]: ["bg1", "85000"],
+    [COLOURS.shade]: ["bg1", "95000"],
+    [accent.toUpperCase()]: ["accent1"],
+  };
+  const [name, brightness] = names[value ?? ""] ?? [];
+  if (!name) return;
+  const own = elementLike(colour, "schemeClr");
+  own.setAttribute("val", name);
+  if (brightness) {
+    const mode = elementLike(colour, "lumMod");
+    mode.setAttribute("val", brightness);
+    own.appendChild(mode);
+  }
+  colour.parentNode?.replaceChild(own, colour);
+}

@@ -1,0 +1,200 @@
+/* Word has a language of its own for equations. TeX reaches it by way of MathML, which KaTeX writes. */
+import { DOMParser, type Element } from "@xmldom/xmldom";
+import { ImportedXmlComponent, type ParagraphChild } from "docx";
+import katex from "katex";
+import { errorText } from "../../base/index.ts";
+import { refusal } from "../office-call.ts";
+
+type Part = ImportedXmlComponent;
+
+function part(name: string, ...children: readonly (Part | string)[]): Part {
+  const element = new ImportedXmlComponent(`m:${name}`);
+  for (const child of children) element.push(child);
+  return element;
+}
+
+/** A property of an equation's part. */
+const setting = (name: string, value: string) => new ImportedXmlComponent(`m:${name}`, { "m:val": value });
+
+export function equation(tex: string, isDisplayed: boolean): ParagraphChild {
+  const parts = partsOf([rootOf(tex, isDisplayed)]);
+  const math = part("oMath", ...parts);
+  return (isDisplayed ? part("oMathPara", math) : math) as unknown as ParagraphChild;
+}
+
+function rootOf(tex: string, displayMode: boolean): Element {
+  try {
+    const markup = katex.renderToString(tex, { output: "mathml", displayMode, strict: false });
+    const [, math = ""] = /(<math.*<\/math>)/s.exec(markup) ?? [];
+    return new DOMParser().parseFromString(math, "text/xml").documentElement as Element;
+  } catch (error) {
+    throw refusal(
+      "INVALID_FORMULA",
+      `$${tex}$ is no formula that can be set: ${errorText(error)}. Write \\$ for a dollar sign.`,
+    );
+  }
+}
+
+const childrenOf = (element: Element | undefined) =>
+  [...(element?.childNodes ?? [])].filter((node): node is Element => node.nodeType === 1);
+
+const textOf = (element: Element | undefined) => element?.textContent ?? "";
+
+/** They take what follows them as their operand. */
+const isLargeOperator = (element: Element | undefined) => /^[∑∏∐∫∬∭∮⋃⋂⋁⋀⨁⨂]$/.test(textOf(element).trim());
+
+const isFence = (element: Element | undefined) =>
+  element?.localName === "mo" && element.getAttribute("fence") === "true";
+
+function partsOf(elements: readonly Element[]): Part[] {
+  const parts: Part[] = [];
+  for (let index = 0; index < elements.length; index += 1) {
+    const element = elements[index];
+    if (!element) continue;
+    const limits = largeOperator(element);
+    if (!limits) {
+      parts.push(...partOf(element));
+      continue;
+    }
+    // Without an operand, Word shows an empty box.
+    index += 1;
+    parts.push(part("nary", ...limits, part("e", ...partsOf(elements.slice(index, index + 1)))));
+  }
+  return parts;
+}
+
+function largeOperator(element: Element): Part[] | null {
+  const [base, first, second] = childrenOf(element);
+  const name = element.localName ?? "";
+  const isAlone = name === "mo" && isLargeOperator(element);
+  if (!isAlone && !(/^m(?:sub|sup|subsup|under|over|underover)$/.test(name) && isLargeOperator(base)))
+    return null;
+  const [low, high] = /^m(?:sup|over)$/.test(name) ? [undefined, first] : [first, second];
+  return [
+    part(
+      "naryPr",
+      setting("chr", textOf(isAlone ? element : base).trim()),
+      setting("limLoc", /under|over/.test(name) ? "undOvr" : "subSup"),
+      ...(low ? [] : [setting("subHide", "1")]),
+      ...(high ? [] : [setting("supHide", "1")]),
+    ),
+    part("sub", ...(low ? partsOf([low]) : [])),
+    part("sup", ...(high ? partsOf([high]) : [])),
+  ];
+}
+
+function partOf(element: Element): Part[] {
+  const children = childrenOf(element);
+  const [first, second, third] = children;
+  const inside = (name: string, child: Element | undefined) => part(name, ...(child ? partsOf([child]) : []));
+  switch (element.localName) {
+    case "annotation":
+    case "mphantom":
+      return [];
+    case "mi":
+    case "mn":
+    case "mo":
+    case "mtext":
+    case "ms":
+      return run(element);
+    case "mspace": {
+      const width = Number.parseFloat(element.getAttribute("width") ?? "");
+      return width >= 0.5 ? [words("\u2003".repeat(Math.round(width)))] : [];
+    }
+    case "mfrac": {
+      const isBare = /^0/.test(element.getAttribute("linethickness") ?? "");
+      const settings = isBare ? [part("fPr", setting("type", "noBar"))] : [];
+      return [part("f", ...settings, inside("num", first), inside("den", second))];
+    }
+    case "msqrt":
+      return [
+        part("rad", part("radPr", setting("degHide", "1")), part("deg"), part("e", ...partsOf(children))),
+      ];
+    case "mroot":
+      return [part("rad", inside("deg", second), inside("e", first))];
+    case "msub":
+      return [part("sSub", inside("e", first), inside("sub", second))];
+    case "msup":
+      return [part("sSup", inside("e", first), inside("sup", second))];
+    case "msubsup":
+      return [part("sSubSup", inside("e", first), inside("sub", second), inside("sup", third))];
+    case "munder":
+      return [part("limLow", inside("e", first), inside("lim", second))];
+    case "mover":
+      if (element.getAttribute("accent") !== "true")
+        return [part("limUpp", inside("e", first), inside("lim", second))];
+      return [accent(textOf(second).trim(), inside("e", first))];
+    case "munderover":
+      return [
+        part(
+          "limUpp",
+          part("e", part("limLow", inside("e", first), inside("lim", second))),
+          inside("lim", third),
+        ),
+      ];
+    case "mtable":
+      return [
+        part(
+          "m",
+          ...children.map((row) =>
+            part("mr", ...childrenOf(row).map((cell) => part("e", ...partsOf(childrenOf(cell))))),
+          ),
+        ),
+      ];
+    default:
+      if (isFence(first) && (isFence(children.at(-1)) || second?.localName === "mtable"))
+        return [between(children)];
+      return partsOf(children);
+  }
+}
+
+/** Brackets that grow with what stands between them. The second one may be left out. */
+function between([first, ...others]: readonly Element[]): Part {
+  const last = isFence(others.at(-1)) ? others.pop() : undefined;
+  const brackets = part(
+    "dPr",
+    setting("begChr", textOf(first).trim()),
+    setting("endChr", textOf(last).trim()),
+  );
+  return part("d", brackets, part("e", ...partsOf(others)));
+}
+
+/** Lines above, and the marks that Word writes as combining characters. */
+function accent(mark: string, base: Part): Part {
+  if (/^[ˉ¯‾―_]$/.test(mark)) return part("bar", part("barPr", setting("pos", "top")), base);
+  const combining: Readonly<Record<string, string>> = {
+    "^": "\u0302",
+    ˆ: "\u0302",
+    "~": "\u0303",
+    "˜": "\u0303",
+    "→": "\u20d7",
+    "⃗": "\u20d7",
+    "˙": "\u0307",
+    "¨": "\u0308",
+    ˇ: "\u030c",
+  };
+  return part("acc", part("accPr", setting("chr", combining[mark] ?? mark)), base);
+}
+
+function run(element: Element): Part[] {
+  // KaTeX puts invisible signs between a function and its argument.
+  const text = textOf(element).replace(/[\u2061-\u2064]/g, "");
+  if (!text) return [];
+  if (element.localName === "mtext" || isHalfOperation(element)) return [words(text)];
+  const isPlain =
+    element.getAttribute("mathvariant") === "normal" || (element.localName === "mi" && text.length > 1);
+  return [part("r", ...(isPlain ? [part("rPr", setting("sty", "p"))] : []), textPart(text))];
+}
+
+/** "1 + 2 =" leaves the result to the reader. LibreOffice would draw a mark for it. */
+const isHalfOperation = (element: Element) =>
+  element.localName === "mo" && !element.nextSibling && /^[=+−×÷<>≤≥≈]$/.test(textOf(element).trim());
+
+/** They are not read as mathematics. */
+const words = (text: string) => part("r", part("rPr", setting("nor", "1")), textPart(text));
+
+function textPart(text: string): Part {
+  const content = new ImportedXmlComponent("m:t", { "xml:space": "preserve" });
+  content.push(text);
+  return content;
+}

@@ -1,0 +1,407 @@
+/*
+ * A new text in the user's own document: its styles, header, footer, page and floating pictures stay, and the text
+ * between them is replaced.
+ */
+import type { Document, Element, Node } from "@xmldom/xmldom";
+import { refusal } from "../office-call.ts";
+import { elementLike, elementsIn, type OfficePackage, remove } from "../office-package.ts";
+import {
+  addLink,
+  copyProperties,
+  declareType,
+  dropPart,
+  linksOf,
+  targetOf,
+  typeOf,
+} from "../package-links.ts";
+import { nearest } from "../templates/paragraphs.ts";
+import type { Manuscript } from "../text/manuscript.ts";
+
+const MAIN = "word/document.xml";
+const MAIN_TYPE = "application/vnd.openxmlformats-officedocument.wordprocessingml.document.main+xml";
+const TWIPS = 20;
+const MAX_SHOWN = 80;
+/** Less is an address or a date, which says nothing of how a text looks. */
+const MIN_TEXT_TO_FOLLOW = 150;
+
+const childrenOf = (element: Element): Element[] =>
+  [...element.childNodes].filter((node): node is Element => node.nodeType === 1);
+const childOf = (element: Element | undefined, name: string) =>
+  element && childrenOf(element).find(({ localName }) => localName === name);
+const valOf = (element: Element | undefined) => element?.getAttribute("w:val") ?? "";
+/** Without that of a box that floats beside it. */
+const textOf = (element: Element) =>
+  elementsIn(element, "t")
+    .filter((text) => !nearest(text, ["txbxContent"]))
+    .map(({ textContent }) => textContent)
+    .join("");
+
+const bodyOf = (document: Document) => {
+  const [body] = elementsIn(document, "body");
+  if (body?.namespaceURI?.startsWith("http://schemas.openxmlformats.org/")) return body;
+  throw refusal(
+    "WRONG_FORMAT",
+    "The template is in another edition of the format. Convert it to .docx first.",
+  );
+};
+
+/** The section that holds most of the text. A title page or an annex may have a page of its own. */
+function mainSection(body: Element): Element | undefined {
+  let [most, length, best]: [number, number, Element | undefined] = [-1, 0, undefined];
+  for (const block of childrenOf(body)) {
+    length += textOf(block).length;
+    const section = block.localName === "sectPr" ? block : elementsIn(block, "sectPr")[0];
+    if (!section) continue;
+    if (length >= most) [most, best] = [length, section];
+    length = 0;
+  }
+  return best;
+}
+
+/** The manuscript with the template's page, text size and colour, from which tables and pictures take their measures. */
+export async function fittedTo(form: OfficePackage, manuscript: Manuscript): Promise<Manuscript> {
+  const section = mainSection(bodyOf(await form.part(MAIN)));
+  const [size, margin] = [childOf(section, "pgSz"), childOf(section, "pgMar")];
+  const points = (element: Element | undefined, name: string, usual: number) =>
+    Number(element?.getAttribute(`w:${name}`) || usual * TWIPS) / TWIPS;
+  const page = {
+    width: points(size, "w", manuscript.page.width),
+    height: points(size, "h", manuscript.page.height),
+    margin: (points(margin, "left", 72) + points(margin, "right", 72)) / 2,
+  };
+  const styles = await form.part("word/styles.xml");
+  const normal = elementsIn(styles, "style").find(
+    (one) => one.getAttribute("w:default") && one.getAttribute("w:type") === "paragraph",
+  );
+  const sizes = [normal, elementsIn(styles, "rPrDefault")[0]].flatMap((one) =>
+    one ? elementsIn(one, "sz") : [],
+  );
+  return {
+    ...manuscript,
+    page,
+    size: Number(valOf(sizes[0])) / 2 || 10,
+    accent: (await themeColour(form)) ?? manuscript.accent,
+  };
+}
+
+/** The first of the theme's colours on which white letters can be read. */
+async function themeColour(form: OfficePackage): Promise<string | undefined> {
+  const [name] = form.names(/^word\/theme\/theme\d*\.xml$/);
+  if (!name) return undefined;
+  const theme = await form.part(name);
+  return ["accent1", "dk2", "accent2"]
+    .flatMap((colour) => elementsIn(theme, colour).flatMap((one) => elementsIn(one, "srgbClr")))
+    .map((one) => (one.getAttribute("val") ?? "").toUpperCase())
+    .find(isDark);
+}
+
+function isDark(colour: string): boolean {
+  const [red = 255, green = 255, blue = 255] = (colour.match(/../g) ?? []).map((pair) =>
+    Number.parseInt(pair, 16),
+  );
+  return 0.299 * red + 0.587 * green + 0.114 * blue < 140;
+}
+
+/** Answers what it left out of the template's text, for the agent to see. */
+export async function putInto(
+  form: OfficePackage,
+  made: OfficePackage,
+  manuscript: Manuscript,
+): Promise<string[]> {
+  const [document, source] = [await form.part(MAIN), await made.part(MAIN)];
+  const body = bodyOf(document);
+  const section = mainSection(body);
+  const sections = elementsIn(body, "sectPr");
+  const { place, replaced } = placeIn(body, manuscript);
+  const styles = await mapStyles(form, made);
+  const numbers = await copyNumbering(form, made);
+  const links = await copyLinks(form, made);
+  const look = commonLook(replaced, styles);
+  const textStyle = await bodyTextStyle(form, replaced);
+  if (textStyle) styles.set("Normal", textStyle);
+
+  const blocks = childrenOf(bodyOf(source)).filter(({ localName }) => localName !== "sectPr");
+  const copies = blocks.map((block) => document.importNode(block as Node, true) as Element);
+  for (const copy of copies) {
+    for (const [name, ids] of [
+      ["pStyle", styles],
+      ["rStyle", styles],
+      ["tblStyle", styles],
+      ["numId", numbers],
+    ] as const)
+      for (const one of elementsIn(copy, name)) one.setAttribute("w:val", ids.get(valOf(one)) ?? valOf(one));
+    for (const [element, attribute] of [
+      ["hyperlink", "r:id"],
+      ["blip", "r:embed"],
+    ] as const)
+      for (const one of elementsIn(copy, element))
+        one.setAttribute(attribute, links.get(one.getAttribute(attribute) ?? "") ?? "");
+    body.insertBefore(copy, place);
+  }
+  if (look) for (const copy of copies) applyLook(copy, look, styles);
+
+  keepFloating(replaced, copies[0]);
+  const leftOut = replaced.map(textOf).filter((text) => text.trim());
+  remove(...replaced);
+  if (section) keepSection(body, section, sections);
+  await forgetOldText(form, document);
+  await copyProperties(form, made);
+  await declareType(form, MAIN, MAIN_TYPE);
+  for (const entry of elementsIn(await form.part("[Content_Types].xml"), "Override"))
+    if (entry.getAttribute("PartName") === `/${MAIN}`) entry.setAttribute("ContentType", MAIN_TYPE);
+  return leftOut
+    .map((text) => (text.length > MAX_SHOWN ? `${text.slice(0, MAX_SHOWN)}…` : text))
+    .slice(0, 40);
+}
+
+/** Comments, notes and pictures of the replaced text lie in parts of their own, and are nobody else's business. */
+async function forgetOldText(form: OfficePackage, document: Document): Promise<void> {
+  const used = String(document);
+  const isUsed = (link: Element) => used.includes(`"${link.getAttribute("Id")}"`);
+  const gone = elementsIn(await linksOf(form, MAIN), "Relationship").filter((link) => {
+    const [kind = ""] = /\w+$/.exec(link.getAttribute("Type") ?? "") ?? [];
+    return /^comments/.test(kind)
+      ? !used.includes("commentReference")
+      : /^(?:image|hyperlink|chart|oleObject|package)$/.test(kind) && !isUsed(link);
+  });
+  remove(...gone);
+  const parts = gone
+    .filter((link) => link.getAttribute("TargetMode") !== "External")
+    .map((link) => targetOf(MAIN, link));
+  const lists = await Promise.all(form.names(/^word\/_rels\//).map((name) => form.part(name)));
+  const linked = lists.flatMap((list) =>
+    elementsIn(list, "Relationship").map((link) => targetOf(MAIN, link)),
+  );
+  for (const part of parts.filter((one) => !linked.includes(one))) await dropPart(form, part);
+  for (const [name, kind] of [
+    ["word/footnotes.xml", "footnote"],
+    ["word/endnotes.xml", "endnote"],
+  ] as const) {
+    if (!form.has(name)) continue;
+    const kept = new Set(elementsIn(document, `${kind}Reference`).map((one) => one.getAttribute("w:id")));
+    const notes = elementsIn(await form.part(name), kind);
+    // Those with a type are the lines above all notes.
+    remove(...notes.filter((one) => !one.getAttribute("w:type") && !kept.has(one.getAttribute("w:id"))));
+  }
+}
+
+/** Logos and empty lines above the first words stay: they keep the room that a letterhead needs. */
+function placeIn(
+  body: Element,
+  { after, before }: Manuscript,
+): { place: Element | null; replaced: Element[] } {
+  const blocks = childrenOf(body).filter(({ localName }) => localName !== "sectPr");
+  const indexOf = (phrase: string) => {
+    const index = blocks.findIndex((block) => textOf(block).includes(phrase));
+    if (index >= 0) return index;
+    throw refusal("TEXT_NOT_FOUND", `The template has no paragraph with "${phrase}".`);
+  };
+  const firstText = blocks.findIndex((block) => textOf(block).trim());
+  const lastLogo = blocks.findLastIndex((block) => elementsIn(block, "inline").length > 0);
+  const start = firstText < 0 ? lastLogo + 1 : firstText;
+  const from = after ? indexOf(after) + 1 : start;
+  const to = before ? indexOf(before) : blocks.length;
+  const last = childrenOf(body).find(({ localName }) => localName === "sectPr") ?? null;
+  return { place: blocks[to] ?? last, replaced: blocks.slice(from, Math.max(from, to)) };
+}
+
+/** Sender, logo and fold marks often float beside the first paragraph. */
+function keepFloating(replaced: readonly Element[], first: Element | undefined): void {
+  const home = first && (first.localName === "p" ? first : elementsIn(first, "p")[0]);
+  if (!home) return;
+  const runs = replaced
+    .flatMap((block) => elementsIn(block, "anchor"))
+    .flatMap((anchor) => runAround(anchor) ?? []);
+  for (const run of new Set(runs)) {
+    remove(...elementsIn(run, "t").filter((text) => text.parentNode === run));
+    home.appendChild(run);
+  }
+}
+
+function runAround(element: Element): Element | null {
+  let found: Element | null = null;
+  for (let parent = element.parentNode; parent; parent = parent.parentNode)
+    if (parent.localName === "r") found = parent as Element;
+  return found;
+}
+
+/** One section is left. It gets the headers that it had from those before it. */
+function keepSection(body: Element, section: Element, sections: readonly Element[]): void {
+  const last = childOf(body, "sectPr");
+  if (last !== section) {
+    if (last) body.replaceChild(section, last);
+    else body.appendChild(section);
+  }
+  const kindOf = (one: Element) => `${one.localName} ${one.getAttribute("w:type")}`;
+  const isReference = ({ localName }: Element) => /^(?:header|footer)Reference$/.test(localName ?? "");
+  for (const before of sections.slice(0, sections.indexOf(section)).reverse())
+    for (const reference of childrenOf(before).filter(isReference))
+      if (!childrenOf(section).some((own) => kindOf(own) === kindOf(reference)))
+        section.insertBefore(reference.cloneNode(true), section.firstChild);
+  // It would go on where the section before it ended.
+  if (sections[0] !== section) remove(...childrenOf(section).filter(({ localName }) => localName === "type"));
+}
+
+/** Styles are the same when their names are: their ids differ with the language of the program. */
+async function mapStyles(form: OfficePackage, made: OfficePackage): Promise<Map<string, string>> {
+  const [own, ours] = [await form.part("word/styles.xml"), await made.part("word/styles.xml")];
+  const nameOf = (style: Element) => valOf(childOf(style, "name")).toLowerCase();
+  const present = new Map(elementsIn(own, "style").map((style) => [nameOf(style), style]));
+  const normal = elementsIn(own, "style").find(
+    (style) => style.getAttribute("w:default") && style.getAttribute("w:type") === "paragraph",
+  );
+  const ids = new Map<string, string>();
+  const missing: Element[] = [];
+  for (const style of elementsIn(ours, "style")) {
+    const id = style.getAttribute("w:styleId") ?? "";
+    const same = id === "Normal" ? normal : present.get(nameOf(style));
+    if (same) ids.set(id, same.getAttribute("w:styleId") ?? id);
+    else missing.push(style);
+  }
+  for (const style of missing) {
+    const copy = own.importNode(style as Node, true) as Element;
+    for (const name of ["basedOn", "next", "link"])
+      for (const one of elementsIn(copy, name)) one.setAttribute("w:val", ids.get(valOf(one)) ?? valOf(one));
+    // Typefaces come from the template. White letters stand on a colour.
+    remove(
+      ...elementsIn(copy, "rFonts"),
+      ...elementsIn(copy, "color").filter((one) => valOf(one) !== "FFFFFF"),
+    );
+    elementsIn(own, "styles")[0]?.appendChild(copy);
+  }
+  return ids;
+}
+
+/** Many templates keep the plain style for addresses, and have one with spaces between its paragraphs for text. */
+async function bodyTextStyle(form: OfficePackage, replaced: readonly Element[]): Promise<string | null> {
+  const style = elementsIn(await form.part("word/styles.xml"), "style").find(
+    (one) => valOf(childOf(one, "name")).toLowerCase() === "body text",
+  );
+  const id = style?.getAttribute("w:styleId");
+  const isUsed = replaced.some((block) => elementsIn(block, "pStyle").some((one) => valOf(one) === id));
+  return id && isUsed ? id : null;
+}
+
+async function copyNumbering(form: OfficePackage, made: OfficePackage): Promise<Map<string, string>> {
+  const numbers = new Map<string, string>();
+  const name = "word/numbering.xml";
+  if (!made.has(name)) return numbers;
+  const ours = await made.part(name);
+  if (!form.has(name)) {
+    form.write(name, await made.text(name));
+    await declareType(form, name, await typeOf(made, name));
+    await addLink(form, MAIN, {
+      type: "http://schemas.openxmlformats.org/officeDocument/2006/relationships/numbering",
+      target: "numbering.xml",
+    });
+    return numbers;
+  }
+  const own = await form.part(name);
+  const [root] = elementsIn(own, "numbering");
+  const highest = (element: string, attribute: string) =>
+    Math.max(0, ...elementsIn(own, element).map((one) => Number(one.getAttribute(attribute)) || 0));
+  const [levelsFrom, numbersFrom] = [
+    highest("abstractNum", "w:abstractNumId") + 1,
+    highest("num", "w:numId") + 1,
+  ];
+  const shifted = (value: string | null, by: number) => String(Number(value) + by);
+  for (const levels of elementsIn(ours, "abstractNum")) {
+    const copy = own.importNode(levels as Node, true) as Element;
+    copy.setAttribute("w:abstractNumId", shifted(copy.getAttribute("w:abstractNumId"), levelsFrom));
+    // All definitions of levels stand before the first number.
+    root?.insertBefore(copy, elementsIn(own, "num")[0] ?? null);
+  }
+  for (const number of elementsIn(ours, "num")) {
+    const copy = own.importNode(number as Node, true) as Element;
+    const id = copy.getAttribute("w:numId") ?? "";
+    numbers.set(id, shifted(id, numbersFrom));
+    copy.setAttribute("w:numId", shifted(id, numbersFrom));
+    for (const one of elementsIn(copy, "abstractNumId"))
+      one.setAttribute("w:val", shifted(valOf(one), levelsFrom));
+    root?.insertBefore(copy, elementsIn(own, "numIdMacAtCleanup")[0] ?? null);
+  }
+  return numbers;
+}
+
+/** The pictures and addresses that the text names. */
+async function copyLinks(form: OfficePackage, made: OfficePackage): Promise<Map<string, string>> {
+  const ids = new Map<string, string>();
+  for (const link of elementsIn(await linksOf(made, MAIN), "Relationship")) {
+    const type = link.getAttribute("Type") ?? "";
+    const isOutside = link.getAttribute("TargetMode") === "External";
+    if (!/\/(?:image|hyperlink)$/.test(type)) continue;
+    let target = link.getAttribute("Target") ?? "";
+    if (!isOutside) {
+      const from = targetOf(MAIN, link);
+      target = `media/text-${from.split("/").at(-1)}`;
+      form.write(`word/${target}`, await made.bytes(from));
+      await declareType(form, `word/${target}`, await typeOf(made, from));
+    }
+    ids.set(link.getAttribute("Id") ?? "", await addLink(form, MAIN, { type, target, isOutside }));
+  }
+  return ids;
+}
+
+interface Look {
+  readonly paragraph: Element | undefined;
+  readonly run: Element | undefined;
+}
+
+/** Many people format by hand and leave the style as it is, so the text goes by how most of the old one looked. */
+function commonLook(replaced: readonly Element[], styles: ReadonlyMap<string, string>): Look | null {
+  const headings = new Set([...styles].flatMap(([id, own]) => (/^(?:Heading|Title)/.test(id) ? own : [])));
+  const looks = new Map<string, { look: Look; length: number }>();
+  for (const paragraph of replaced.filter(({ localName }) => localName === "p")) {
+    const format = childOf(paragraph, "pPr");
+    if (format && (headings.has(valOf(childOf(format, "pStyle"))) || childOf(format, "numPr"))) continue;
+    const runs = childrenOf(paragraph).filter(({ localName }) => localName === "r");
+    const longest = runs.reduce<Element | undefined>(
+      (best, run) => (best && textOf(best).length >= textOf(run).length ? best : run),
+      undefined,
+    );
+    const look = { paragraph: format, run: childOf(longest, "rPr") };
+    const key = `${format ?? ""}${look.run ?? ""}`;
+    const length = (looks.get(key)?.length ?? 0) + textOf(paragraph).length;
+    looks.set(key, { look, length });
+  }
+  const [most] = [...looks.values()].sort((one, other) => other.length - one.length);
+  return most && most.length >= MIN_TEXT_TO_FOLLOW ? most.look : null;
+}
+
+const OF_ONE_PLACE = ["sectPr", "pageBreakBefore", "keepNext", "rPr", "framePr"];
+/** Word wants the settings of a paragraph in their order. */
+const BEFORE_BREAK = ["pStyle", "keepNext", "keepLines"];
+const OF_ONE_WORD = ["b", "bCs", "i", "iCs", "u", "strike", "highlight", "rStyle", "lang"];
+
+function applyLook(
+  paragraph: Element,
+  { paragraph: format, run }: Look,
+  styles: ReadonlyMap<string, string>,
+): void {
+  const old = childOf(paragraph, "pPr");
+  const style = valOf(childOf(old, "pStyle"));
+  const isText = [
+    styles.get("Normal") ?? "Normal",
+    styles.get("BodyTextFirstIndent") ?? "BodyTextFirstIndent",
+  ].includes(style);
+  if (paragraph.localName !== "p" || !isText || childOf(old, "numPr")) return;
+  if (format && old) {
+    const copy = format.cloneNode(true) as Element;
+    remove(...childrenOf(copy).filter(({ localName }) => OF_ONE_PLACE.includes(localName ?? "")));
+    const breaks = childOf(old, "pageBreakBefore");
+    if (breaks)
+      copy.insertBefore(
+        breaks,
+        childrenOf(copy).find(({ localName }) => !BEFORE_BREAK.includes(localName ?? "")) ?? null,
+      );
+    paragraph.replaceChild(copy, old);
+  }
+  if (!run) return;
+  for (const text of elementsIn(paragraph, "r").filter(({ prefix }) => prefix === "w")) {
+    const own = childOf(text, "rPr") ?? text.insertBefore(elementLike(text, "rPr"), text.firstChild);
+    const has = new Set(childrenOf(own as Element).map(({ localName }) => localName));
+    for (const one of childrenOf(run))
+      if (!has.has(one.localName) && !OF_ONE_WORD.includes(one.localName ?? ""))
+        own.appendChild(one.cloneNode(true));
+  }
+}
