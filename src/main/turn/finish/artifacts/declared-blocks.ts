@@ -1,13 +1,26 @@
+import path from "node:path";
 import type { ToolRecord } from "../../../../shared/records/index.ts";
+import { readToolInput, runsSkillScript } from "../../../../shared/turn/index.ts";
 import { isPlainRecord } from "../../../base/index.ts";
-import { isToolOfOwnServer } from "../../../tools/index.ts";
+import { isToolOfOwnServer, parseShellCommand } from "../../../tools/index.ts";
 
 /**
- * The blocks that a tool declared in its result. The engine hands results on as text; of our own servers that text
- * is read. Anyone else's may be a web page or a mail that poses as a result of ours.
+ * The blocks that a tool declared in its result. The engine hands results on as text; of our own servers and the
+ * script that shows a block, that text is read. Anyone else's may be a web page or a mail that poses as a result of
+ * ours.
  */
-export function declaredBlocks({ name = "", result }: ToolRecord): readonly unknown[] {
-  return blocksOf(result) ?? (isToolOfOwnServer(name) ? blocksOf(parsed(textOf(result))) : null) ?? [];
+export function declaredBlocks({ name = "", input, result }: ToolRecord): readonly unknown[] {
+  const isOurs =
+    isToolOfOwnServer(name) || (name === "bash" && onlyShowsBlock(readToolInput(input, "command")));
+  return blocksOf(result) ?? (isOurs ? blocksOf(parsed(textOf(result))) : null) ?? [];
+}
+
+/** Whether the script wrote all of the output. Another command beside it could print a stranger's text. */
+function onlyShowsBlock(command: string): boolean {
+  const { pipelines } = parseShellCommand(command);
+  const [words] =
+    pipelines.length === 1 && pipelines[0]?.length === 1 ? [pipelines[0][0]?.words ?? []] : [[]];
+  return runsSkillScript(command) && path.basename(words[1] ?? "") === "show_data.cjs";
 }
 
 function blocksOf(value: unknown): readonly unknown[] | null {

@@ -1,0 +1,52 @@
+import * as z from "zod";
+import { officeCommand, readJson } from "./office-call.ts";
+import { type Chart, chartSchema, words } from "./slides/deck.ts";
+
+const tableSchema = z.strictObject({
+  title: z.string().default(""),
+  table: z
+    .array(z.array(z.union([words, z.null()])).min(1))
+    .min(2)
+    .max(501),
+});
+const dataSchema = z
+  .array(z.union([z.strictObject({ chart: chartSchema }), tableSchema]))
+  .min(1)
+  .max(6);
+
+/** Shows charts and tables in the conversation. The application reads them from the answer. */
+export const showData = officeCommand(["DATA.json"], async (call) => {
+  const shown = await readJson(call.input(), dataSchema);
+  return { blocks: shown.map((one) => ("chart" in one ? chartBlock(one.chart) : tableBlock(one))) };
+});
+
+const tableBlock = ({ title, table: [columns, ...rows] }: z.infer<typeof tableSchema>) => ({
+  type: "table",
+  title,
+  columns,
+  rows,
+});
+
+function chartBlock({ type, title = "", labels, series }: Chart): object {
+  const block = { type: "chart", chartType: type, title };
+  if (type === "pie")
+    return { ...block, rows: labels.map((label, index) => [label, series[0]?.values[index] ?? 0]) };
+  const [categories, values] = [{ type: "category", data: labels }, { type: "value" }];
+  const isLying = type === "bar";
+  return {
+    ...block,
+    option: {
+      tooltip: { trigger: "axis" },
+      ...(series.length > 1 && { legend: { bottom: 0 } }),
+      grid: { left: 16, right: 24, top: 28, bottom: series.length > 1 ? 40 : 16, containLabel: true },
+      xAxis: isLying ? values : categories,
+      // Else the first label would stand at the bottom.
+      yAxis: isLying ? { ...categories, inverse: true } : values,
+      series: series.map(({ name, values: data }) => ({
+        name,
+        data,
+        type: type === "line" ? "line" : "bar",
+      })),
+    },
+  };
+}

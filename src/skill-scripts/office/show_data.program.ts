@@ -1,0 +1,4 @@
+import { runAsProgram } from "../base/index.ts";
+import { showData } from "./show-data.ts";
+
+runAsProgram(showData);
