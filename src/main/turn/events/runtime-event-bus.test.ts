@@ -138,6 +138,8 @@ it("closes a turn whose dispatch ended in doubt, but for its explanation and its
   expect(bus.emit("s", of("assistant.final"))).toHaveLength(1);
   bus.flush();
   expect(bus.emit("s", of("assistant.final"))).toEqual([]);
+  // The answer of a repetition takes its place.
+  expect(bus.emit("s", of("assistant.supersedes"))).toHaveLength(1);
   expect(bus.emit("s", of("turn.failed"))).toHaveLength(1);
   expect(bus.emit("s", of("turn.completed"))).toEqual([]);
   const together = [of("turn.dispatch_outcome_unknown", "u"), of("assistant.final", "u")];

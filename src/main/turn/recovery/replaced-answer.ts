@@ -25,7 +25,7 @@ export function replaceAnswer(
   core: AnswerCore,
   sessionId: string,
   answer: MessageEnvelope,
-  successor: SendResult,
+  successor: Pick<SendResult, "turnId">,
 ): void {
   const { transcriptStore, services } = core;
   const turnId = turnIdOf(answer);

@@ -90,9 +90,10 @@ function createBench() {
     clearTurnState(state);
   };
   const shown = () => manager.getConversation(sessionId).filter(({ meta }) => !meta?.superseded);
-  const refuseSends = (error: string) => {
-    answerNext = { ok: false, error };
+  const answerSends = (result: SendResult) => {
+    answerNext = result;
   };
+  const refuseSends = (error: string) => answerSends({ ok: false, error });
   return {
     core,
     sessionId,
@@ -101,6 +102,7 @@ function createBench() {
     runner,
     play,
     refuseSends,
+    answerSends,
     shown: () => shown().map((m) => m.content),
   };
 }
@@ -228,6 +230,17 @@ it("keeps the old answer when a retry is refused, and replaces it when one is ac
   next.play({ turnId: "t2", text: "b", answer: "good" });
   expect(await next.core.retryLastMessage(next.sessionId, { engineText: "B" })).toMatchObject({ ok: true });
   expect([next.shown(), next.sends[0]?.options.engineText, sends.length]).toEqual([["b"], "B", 1]);
+});
+
+it("keeps the old answer for as long as a retry waits", async () => {
+  const { core, sessionId, play, answerSends, shown } = createBench();
+  play({ turnId: "t1", text: "a", answer: "good" });
+  answerSends({ ok: true, queued: true, queueLength: 1, itemId: "i", turnId: "t2" });
+  await core.retryLastMessage(sessionId);
+  core._replaceRetriedAnswers(sessionId, "another");
+  expect(shown()).toEqual(["a", "good"]);
+  core._replaceRetriedAnswers(sessionId, "t2");
+  expect(shown()).toEqual(["a"]);
 });
 
 it("replaces an answer together with what a further look at it has added", async () => {

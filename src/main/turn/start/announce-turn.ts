@@ -13,7 +13,10 @@ export function tellGoneModel(turn: StartingTurn): void {
 }
 
 /** Tells everyone that the turn runs, and what shaped it. */
-export function announceTurn({ core, session, state, options }: StartingTurn, payload: EnginePayload): void {
+export function announceTurn(
+  { core, session, state, options, turnId }: StartingTurn,
+  payload: EnginePayload,
+): void {
   const { trace, turnPolicy, rawText } = payload;
   const memory = trace.contextMemory;
   const speaker = speakerOf(state);
@@ -51,6 +54,7 @@ export function announceTurn({ core, session, state, options }: StartingTurn, pa
     taskContract: state.taskContract && taskContractEventPayload(state.taskContract),
     turnPolicy: { taskType, rigor, requiresFreshness, requiresSourceCoverage },
   });
+  core._replaceRetriedAnswers(session.id, turnId);
 }
 
 const DENIED = "A configured security hook denied this turn.";
@@ -73,7 +77,7 @@ export async function askDispatchHooks(turn: StartingTurn, payload: EnginePayloa
     const error = outcome.reason || DENIED;
     await failTurn(
       turn,
-      { assistant: "", code, errorCode: code, error },
+      { assistant: "", code, errorCode: code, error, errorParams: { detail: outcome.reason ?? "" } },
       { error: code, hookDecision: outcome },
     );
   }

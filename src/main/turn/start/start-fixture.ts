@@ -84,6 +84,7 @@ export function startFixture(
       _afterTurnFinalized: (id: string) => void core._dispatchNext(id),
       _completeQueuedScheduledRun: () => undefined,
       _maybeSelfHealAndRetry: async () => undefined,
+      _replaceRetriedAnswers: () => undefined,
       _finalize: finalizer(core),
     },
     members,
