@@ -83,9 +83,9 @@ test("a call waits, is refused or fails in so many words, also in the stored con
   await textOf(".assistant-turn-narrative").toContain("I left it.");
   await ended();
   for (const _time of ["live", "stored"]) {
-    await textOf('[data-status="refused"] > summary').toMatch(/Run rm -rf .*Refused, not run$/);
+    await textOf('[data-status="refused"] > summary').toMatch(/Remove.*Refused, not run$/);
     const failed = page.locator('.session-messages.is-active [data-status="failed"] > summary');
-    const commands = [/ls no-such-file/, /tail -f log/].map((command) => expect.stringMatching(command));
+    const commands = [/List/, /Never ends/].map((words) => expect.stringMatching(words));
     await expect.poll(() => failed.allTextContents(), WAIT).toEqual(commands);
     await reload(page);
   }
@@ -98,7 +98,7 @@ test("a call whose turn is stopped while its card asks has not run", async () =>
   await shown(".assistant-prompt-card").waitFor(WAIT);
   await textOf(".assistant-turn-status").toMatch(/^Waiting/);
   await app.page.locator("#interruptBtn").click();
-  await textOf(".assistant-tool-summary").toContain("Run rm -rf draftsRefused, not run");
+  await textOf(".assistant-tool-summary").toContain("RemoveRefused, not run");
 });
 
 test("a failure is told in the page's language, and stored as it always was", async () => {

@@ -30,11 +30,11 @@ function withoutSecrets(progress: WorkProgress): WorkProgress {
 }
 
 /** What the last line that speaks of progress says. Progress bars are redrawn with a lone carriage return. */
-export function latestWorkProgress(output: string): WorkProgress | null {
+export function latestWorkProgress(output: string, { infers = true } = {}): WorkProgress | null {
   const lines = output.split(/\r\n|\n|\r/);
   for (let index = lines.length - 1; index >= 0; index -= 1) {
     const line = lines[index] ?? "";
-    const progress = parseWorkProgressLine(line) ?? inferWorkProgressLine(line);
+    const progress = parseWorkProgressLine(line) ?? (infers ? inferWorkProgressLine(line) : null);
     if (progress) return progress;
   }
   return null;

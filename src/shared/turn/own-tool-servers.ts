@@ -9,8 +9,8 @@ interface OwnToolServer {
   readonly addingTools?: readonly string[];
   /** The argument in which its tools name a file, and what they do with it. */
   readonly fileArgument?: { readonly name: string; readonly access: "read" | "write" };
-  /** What the page calls a call: by words for each tool, by one label for all, or by what stands in its input. */
-  readonly wording: "each tool" | "browser" | "largeFile" | "input";
+  /** What the page calls a call: by words for each tool, for each kind of step in the browser, or by one label for all. */
+  readonly wording: "each tool" | "browser" | "largeFile";
 }
 
 /** The workbench's own tool servers, by their key in the engine's settings. Those of learned web systems are made. */
@@ -51,7 +51,7 @@ export const OWN_TOOL_SERVERS = {
       "tovix_capability_status",
       "runtime_pack_list",
     ],
-    wording: "input",
+    wording: "each tool",
   },
   tovix_file_intelligence: {
     script: "file-intelligence",

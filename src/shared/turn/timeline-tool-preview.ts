@@ -16,6 +16,14 @@ import { writtenFiles } from "./written-files.ts";
 
 type MailTool = "list_mail_accounts" | "search_mail" | "read_mail" | "save_attachment" | "send_mail";
 type AskingTool = "tovix_schedule_card" | "tovix_schedule_list" | "tovix_remember";
+type BrokerTool =
+  | "tovix_intent_contract_commit"
+  | "tovix_legal_search"
+  | "tovix_capability_list"
+  | "tovix_capability_status"
+  | "runtime_pack_list"
+  | "runtime_pack_install";
+type BrowserStep = "browserOpen" | "browserPress" | "browserFill" | "browserLook";
 
 /** How a call is called, in one language, that makes an image, a video, speech or a character, or that a tool server of ours takes. */
 export type MediaPreviewLabels = Readonly<
@@ -24,12 +32,13 @@ export type MediaPreviewLabels = Readonly<
     | "video"
     | "speech"
     | "character"
-    | "browser"
     | "largeFile"
     | "files"
+    | BrowserStep
     | MailTool
     | JobTool
-    | AskingTool,
+    | AskingTool
+    | BrokerTool,
     string
   >
 >;
@@ -40,7 +49,16 @@ export const MEDIA_PREVIEW_LABELS = {
     video: "生成视频",
     speech: "生成语音",
     character: "保存角色草稿",
-    browser: "浏览器",
+    browserOpen: "在浏览器中打开",
+    browserPress: "在网页上点击",
+    browserFill: "填写网页",
+    browserLook: "查看网页",
+    tovix_intent_contract_commit: "记下任务要点：",
+    tovix_legal_search: "查找法律条文：",
+    tovix_capability_list: "查看可用的能力",
+    tovix_capability_status: "查看一项能力是否可用",
+    runtime_pack_list: "查看可选组件",
+    runtime_pack_install: "安装可选组件",
     largeFile: "查看文件",
     files: "{count} 个文件",
     list_mail_accounts: "列出邮箱账户",
@@ -62,7 +80,16 @@ export const MEDIA_PREVIEW_LABELS = {
     video: "Generate video",
     speech: "Generate speech",
     character: "Save character draft",
-    browser: "Browser",
+    browserOpen: "Open in the browser:",
+    browserPress: "Click on the page:",
+    browserFill: "Fill in on the page:",
+    browserLook: "Look at the page",
+    tovix_intent_contract_commit: "Note what is to be done:",
+    tovix_legal_search: "Search the law:",
+    tovix_capability_list: "Look up what can be done here",
+    tovix_capability_status: "Check whether something can be done here",
+    runtime_pack_list: "Look up optional components",
+    runtime_pack_install: "Install an optional component",
     largeFile: "Look into file",
     files: "{count} files",
     list_mail_accounts: "List mail accounts",
@@ -84,7 +111,16 @@ export const MEDIA_PREVIEW_LABELS = {
     video: "إنشاء فيديو",
     speech: "إنشاء صوت",
     character: "حفظ مسودة شخصية",
-    browser: "المتصفح",
+    browserOpen: "فتح في المتصفح:",
+    browserPress: "النقر في الصفحة:",
+    browserFill: "التعبئة في الصفحة:",
+    browserLook: "الاطلاع على الصفحة",
+    tovix_intent_contract_commit: "تدوين المطلوب:",
+    tovix_legal_search: "البحث في القوانين:",
+    tovix_capability_list: "الاطلاع على ما يمكن فعله هنا",
+    tovix_capability_status: "التحقق من إمكان فعل شيء هنا",
+    runtime_pack_list: "الاطلاع على المكوّنات الاختيارية",
+    runtime_pack_install: "تثبيت مكوّن اختياري",
     largeFile: "فحص الملف",
     files: "الملفات: {count}",
     list_mail_accounts: "عرض حسابات البريد",
@@ -193,7 +229,14 @@ export const hasKeys = (value: LooseRecord | null | undefined): boolean =>
 function knownToolLabel(tool: string, input: LooseRecord, mediaLabels: MediaPreviewLabels): string {
   const lower = tool.toLowerCase();
   if (lower === "bash")
-    return cut(textOf(input.description)) || commandLabel(readToolInput(input, "command"), mediaLabels);
+    return (
+      webScriptLabel(readToolInput(input, "command")) ||
+      cut(textOf(input.description)) ||
+      commandLabel(readToolInput(input, "command"), mediaLabels)
+    );
+  if (lower === "websearch") return withSubject("WebSearch", textOf(input.query));
+  if (lower === "webfetch") return withSubject("WebFetch", shortAddress(textOf(input.url)));
+  if (lower === "skill") return withSubject("Skill", textOf(input.name).replace(/^tovix-/, ""));
   if (isCharacterDraftTool(lower))
     return cut(`${mediaLabels.character} ${textOf(fieldsOf(input.canonical).name)}`);
   const own = ownToolOf(lower);
@@ -219,21 +262,47 @@ function ownToolLabel(
 ): string {
   if (server.wording === "largeFile")
     return withSubject(mediaLabels.largeFile, readToolInput(input, "filePath"));
-  if (server.wording === "browser") {
-    const action = tool.replace(/^browser_/, "").replaceAll("_", " ");
-    return cut(`${mediaLabels.browser}: ${action} ${firstText(input, ["url", "element"])}`, SUBJECT_MAX);
-  }
-  if (!Object.hasOwn(mediaLabels, tool)) return "";
-  const subject =
-    jobSubject(input) || firstText(input, ["subject", "from", "text", "filename", "title", "rule"]);
-  return cut(`${mediaLabels[tool as keyof MediaPreviewLabels]} ${subject}`, SUBJECT_MAX);
+  const words = server.wording === "browser" ? browserStep(tool) : tool;
+  if (!Object.hasOwn(mediaLabels, words)) return "";
+  const label = mediaLabels[words as keyof MediaPreviewLabels];
+  const subject = jobSubject(input) || shortAddress(firstText(input, OWN_SUBJECT_KEYS));
+  return cut(subject ? `${label} ${subject}` : label.replace(/[:：]$/, ""), SUBJECT_MAX);
 }
+
+/** What a call of ours is about, in the words of its input. */
+const OWN_SUBJECT_KEYS = [
+  ...["subject", "from", "text", "filename", "title", "rule"],
+  ...["url", "element", "query", "objective"],
+];
+
+const BROWSER_STEPS: readonly (readonly [BrowserStep, RegExp])[] = [
+  ["browserOpen", /navigate|tab/],
+  ["browserFill", /type|fill|select|upload/],
+  ["browserPress", /click|press|drag|drop|hover|dialog|mouse/],
+];
+
+const browserStep = (tool: string): BrowserStep =>
+  BROWSER_STEPS.find(([, pattern]) => pattern.test(tool))?.[0] ?? "browserLook";
+
+const shortAddress = (text: string): string => text.replace(/^https?:\/\/(?=\S+$)/, "").replace(/\/$/, "");
 
 const jobSubject = ({ command, args, jobId }: LooseRecord): string =>
   command ? [command, ...listOf(args)].map(textOf).join(" ") : textOf(jobId);
 
 const withSubject = (verb: string, subject: string): string =>
   subject.trim() && cut(`${verb} ${subject}`, SUBJECT_MAX);
+
+/** The skills for the web get their request as JSON, and a reader wants to know the request. */
+const WEB_SCRIPT = /\bweb(?:search|fetch)\.[cm]?js\b/;
+const WEB_REQUEST = /"(query|url)"\s*:\s*("(?:[^"\\]|\\.)*")/;
+
+function webScriptLabel(command: string): string {
+  const [, member, value = ""] = (WEB_SCRIPT.test(command) && WEB_REQUEST.exec(command)) || [];
+  const subject = textOf(parseJson(value));
+  return member === "url"
+    ? withSubject("WebFetch", shortAddress(subject))
+    : withSubject("WebSearch", subject);
+}
 
 const commandLabel = (command: string, mediaLabels: MediaPreviewLabels): string =>
   mediaGenerationPreview(command, mediaLabels) ||

@@ -9,27 +9,46 @@ import {
 import { draft } from "./reduction.ts";
 import type { OpencodeRuntimeState, RuntimeDraft } from "./types.ts";
 
-/** The progress that a tool prints (a download's percentage, for instance), when it is new. */
+interface PrintingCall {
+  readonly id: string;
+  readonly name: string;
+}
+
+/**
+ * The progress that a tool prints (a download's percentage, for instance), when it is new. Only a shell command has a
+ * transfer's meter: in a mail or a search result the same signs are somebody's words.
+ */
 export function progressFromOutput(
-  callId: string,
+  { id, name }: PrintingCall,
   output: string,
   state: OpencodeRuntimeState,
 ): RuntimeDraft[] {
-  return output ? progressNotice(callId, latestWorkProgress(output), state) : [];
+  const progress = output ? latestWorkProgress(output, { infers: name === "bash" }) : null;
+  return progressNotice(id, progress, state);
+}
+
+/** The last word of a call that was seen at work. What the output of any other looks like is no progress any more. */
+export function progressAtEnd(
+  call: PrintingCall,
+  output: string,
+  state: OpencodeRuntimeState,
+): RuntimeDraft[] {
+  const wasTold = [...state.toolProgressNotices.keys()].some((key) => key.startsWith(`progress:${call.id}:`));
+  return wasTold ? progressFromOutput(call, output, state) : [];
 }
 
 /** A running tool repeats its whole output at every change; what stands further up was read when it was new. */
 const RUNNING_TAIL_CHARS = 8_000;
 
 export function progressFromRunningOutput(
-  callId: string,
+  call: PrintingCall,
   output: string,
   state: OpencodeRuntimeState,
 ): RuntimeDraft[] {
-  if (output.length <= RUNNING_TAIL_CHARS) return progressFromOutput(callId, output, state);
+  if (output.length <= RUNNING_TAIL_CHARS) return progressFromOutput(call, output, state);
   const tail = output.slice(-RUNNING_TAIL_CHARS);
   const wholeLines = tail.slice(tail.search(/[\r\n]/) + 1);
-  return progressFromOutput(callId, wholeLines, state);
+  return progressFromOutput(call, wholeLines, state);
 }
 
 /** For a shell command that will download or upload: it has started, though it has printed nothing yet. */

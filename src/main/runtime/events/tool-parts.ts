@@ -1,6 +1,11 @@
 import { isRefusalText } from "../../../shared/engine-plugins/index.ts";
 import { fieldsOf, firstText } from "../../../shared/values/index.ts";
-import { progressFromInput, progressFromOutput, progressFromRunningOutput } from "./progress-notices.ts";
+import {
+  progressAtEnd,
+  progressFromInput,
+  progressFromOutput,
+  progressFromRunningOutput,
+} from "./progress-notices.ts";
 import { draft, NOTHING, type Reduction } from "./reduction.ts";
 import { fallbackDrafts, fallbackText, findMistakenGuide, type GuideCatalogue } from "./skill-fallback.ts";
 import { contentText, stringifyToolOutput } from "./texts.ts";
@@ -41,9 +46,9 @@ export function reduceToolPart(
   };
   const output = stringifyToolOutput(progressed);
   if (progressed.status === "completed" || progressed.status === "error") {
-    const drafts = mark ? [] : announcePart(call, output, state);
+    const drafts = mark ? [] : [announce(call, state)];
     const closing = close(call, output, progressed.status === "error", state, findGuide);
-    drafts.push(...progressFromOutput(id, closing.output, state), ...closing.drafts);
+    drafts.push(...progressAtEnd(call, closing.output, state), ...closing.drafts);
     if (closing.output) state.toolOutputs.set(id, closing.output);
     return { drafts, progress: true };
   }
@@ -55,7 +60,7 @@ export function reduceToolPart(
   }
   if (!output || output === state.toolOutputs.get(id)) return NOTHING;
   state.toolOutputs.set(id, output);
-  return { drafts: progressFromRunningOutput(id, output, state), progress: true };
+  return { drafts: progressFromRunningOutput(call, output, state), progress: true };
 }
 
 /** Events of their own for tool calls, which newer engines send in place of parts. */
@@ -94,7 +99,7 @@ function announce(call: ToolCall, state: OpencodeRuntimeState): RuntimeDraft {
 function announcePart(call: ToolCall, output: string, state: OpencodeRuntimeState): RuntimeDraft[] {
   if (output) state.toolOutputs.set(call.id, output);
   const started = announce(call, state);
-  const told = progressFromOutput(call.id, output, state);
+  const told = progressFromOutput(call, output, state);
   return [started, ...(told.length ? told : progressFromInput(call.id, call.input, state))];
 }
 

@@ -29,6 +29,7 @@ const ENGINE_PLUGINS = [
   "live-file-history-guard",
   "completion-tokens",
   "turn-guide",
+  "command-description",
   "prompt-cache",
   "answer-end",
   "key-redirects",

@@ -4,6 +4,7 @@ import {
   MEDIA_PREVIEW_LABELS,
   type MediaPreviewLabels,
   normalizeTodoStatus,
+  ownToolOf,
   toolPreview as sharedToolPreview,
   type TodoStatus,
 } from "../../../shared/turn/index.ts";
@@ -79,5 +80,16 @@ export function toolEntryToRenderTool(
   };
 }
 
-export const toolRowPreview = (entry: Parameters<typeof toolEntryToRenderTool>[0]): string =>
-  toolPreview(toolEntryToRenderTool(entry));
+export function toolRowPreview(entry: Parameters<typeof toolEntryToRenderTool>[0]): string {
+  const { name, input, result, ...tool } = toolEntryToRenderTool(entry);
+  return toolPreview({ ...tool, name, input: { ...subjectOfMail(name, result), ...input } });
+}
+
+/** A mail is asked for by its number, and known by its subject once it was read. */
+function subjectOfMail(name: string, result: unknown): LooseRecord | null {
+  if (ownToolOf(name)?.tool !== "read_mail") return null;
+  const answer = recordOf(result);
+  const read = recordOf(parseJson(textOf(answer?.fullText) || textOf(answer?.content)));
+  const subject = textOf(recordOf(read?.message)?.subject) || textOf(read?.subject);
+  return subject ? { subject } : null;
+}

@@ -75,7 +75,7 @@ function markOf(status: string): Element[] {
 function commandPieces({ name, preview, status }: ToolLine): (Element | string)[] {
   const end = preview.indexOf(" ");
   const verb = preview.slice(0, end);
-  if (end < 0 || workOf(verb) !== workOf(name)) {
+  if (end < 0 || !isVerbOf(verb, name)) {
     const textContent = preview === name ? nameInWords(name) : preview;
     return [el("span", "assistant-tool-words", { dir: "auto", textContent })];
   }
@@ -89,6 +89,10 @@ function commandPieces({ name, preview, status }: ToolLine): (Element | string)[
   const words = wordFor(verb, tenseOf(status), status === "failed");
   return [el("span", "assistant-tool-verb", { textContent: words }), " ", code];
 }
+
+/** Commands that run the skills for the web search and read as the engine's own tools do. */
+const isVerbOf = (verb: string, name: string): boolean =>
+  workOf(verb) === workOf(name) || (workOf(name) === "bash" && /^Web(?:Search|Fetch)$/.test(verb));
 
 /** Whatever edits, edits. */
 const SAME_WORK: Readonly<Record<string, string>> = {
@@ -104,7 +108,7 @@ const workOf = (name: string): string => SAME_WORK[name.toLowerCase()] ?? name.t
 function nameInWords(name: string): string {
   const keys = [`tool.name.${name.toLowerCase()}`, `tool.kind.${classifyToolCategory(name)}`];
   const key = keys.find(hasText);
-  return key ? t(key) : name;
+  return key ? t(key) : inWords(name);
 }
 
 function tenseOf(status: string): string {
@@ -117,5 +121,8 @@ function wordFor(name: string, group: string, hasFailed = false): string {
   // A command that failed did run; a file that could not be changed was not.
   const key = hasFailed && hasText(`tool.failed.${tool}`) ? `tool.failed.${tool}` : `${group}.${tool}`;
   const word = t(key);
-  return word === key ? name : word;
+  return word === key ? inWords(name) : word;
 }
+
+/** A tool of a stranger's server has no words here, but its name mostly consists of some. */
+const inWords = (name: string): string => name.replace(/_+/g, " ");
