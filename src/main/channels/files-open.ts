@@ -20,7 +20,12 @@ export function registerOpenChannels(context: FileChannelContext): void {
     }),
   );
   serve(channels, assistantMembers.openLocalFile, [named]).with(({ filePath }) =>
-    withExistingPath(context, filePath, (path) => system.openPath(path)),
+    withExistingPath(context, filePath, (path) =>
+      system.openPath(path).catch((error) => {
+        log.warn("file not opened: %s", errorMessage(error));
+        throw new Error("NO_PROGRAM");
+      }),
+    ),
   );
 }
 

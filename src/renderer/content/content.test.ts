@@ -140,7 +140,7 @@ test("code is copied as it was written", async () => {
   expect((await seen.jsonValue()).copies).toEqual(sources);
 });
 
-test("opened code stays open while it grows and wherever it is shown again", async () => {
+test("code is open while it grows, and afterwards as its reader left it, wherever it is shown", async () => {
   const grow = (lines: number) =>
     bench.page.evaluate(
       (text) => globalThis.content.renderStreamingMarkdown(document.getElementById("host"), text),
@@ -151,10 +151,10 @@ test("opened code stays open while it grows and wherever it is shown again", asy
       .locator("details")
       .evaluate((block) => (block as HTMLDetailsElement).open);
   await grow(17);
-  expect(await isOpen()).toBe(false);
+  expect(await isOpen()).toBe(true);
   await host().locator("summary").click();
   await grow(19);
-  expect(await isOpen()).toBe(true);
+  expect(await isOpen()).toBe(false);
   await render(`\`\`\`ts\n${code}\n\`\`\``);
   await host().locator("summary").click();
   await expect.poll(isOpen).toBe(true);

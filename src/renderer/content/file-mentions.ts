@@ -19,10 +19,11 @@ export interface NamedFile {
 }
 
 const PREVIEWABLE = new Set(
-  "svg png jpg jpeg gif webp bmp pdf html htm md txt csv json mp4 webm mp3 wav docx xlsx pptx doc xls ppt".split(
+  "svg png jpg jpeg gif webp bmp pdf html htm md txt csv json mp4 webm mp3 wav docx xlsx pptx doc xls ppt ics vcf odt ods odp rtf epub tsv eml".split(
     " ",
   ),
 );
+const ARCHIVES = ["zip", "gz", "tar", "tgz", "7z", "rar"];
 const REVEALED = new Set("zip gz tar tgz 7z rar db sqlite exe dmg bin iso".split(" "));
 
 const NOT_IN_A_PATH = /[<>|*?"\r\n]/;
@@ -59,6 +60,13 @@ function pathsByName(files: readonly NamedFile[]): Map<string, string> {
 /** What will be opened decides what is done with it, not the name that an answer gives it. */
 const canOpen = (path: string): boolean => PREVIEWABLE.has(extensionOf(path.trim()));
 
+/** Whether it is a file that a person reads or unpacks. Any other is shown in its folder: opening might run it. */
+export const isOpenable = (path: string): boolean => canOpen(path) || ARCHIVES.includes(extensionOf(path));
+
+export function showFile(path: string): void {
+  void (isOpenable(path) ? openLocalFile : revealLocalFileInFolder)(path);
+}
+
 function createMentionButton(path: string, name: string, sessionId: string): HTMLButtonElement {
   const label = t(canOpen(path) ? "file.preview" : "file.reveal");
   const button = el("button", "file-mention-action", {
@@ -92,7 +100,7 @@ export function enhanceFileMentions(
     const name = code.textContent.trim();
     const known = named.get(name);
     // Only a name that the turn knows may have spaces: in other code they part words.
-    if (!fileMentionInfo(name) && !(known && fileMentionInfo(known))) continue;
+    if (!known && !fileMentionInfo(name)) continue;
     const path = known ?? localFilePathFromUrl(name);
     if (!path) continue;
     code.dataset.fileAction = "1";

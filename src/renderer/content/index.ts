@@ -6,10 +6,11 @@ import "./styles/media.css";
 import "./texts/index.ts";
 
 export * from "./attachments/index.ts";
+export { copyFormatted } from "./copy-formatted.ts";
 export { copyText } from "./copy-text.ts";
 export * from "./data/index.ts";
 export { disposeRendererTree } from "./disposal.ts";
-export { enhanceFileMentions, fileMentionInfo } from "./file-mentions.ts";
+export { enhanceFileMentions, isOpenable, showFile } from "./file-mentions.ts";
 export { openLocalFile, revealLocalFileInFolder } from "./local-files.ts";
 
 export { localFilePathFromUrl } from "./markdown/addresses.ts";

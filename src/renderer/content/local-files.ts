@@ -6,6 +6,7 @@ type Shown = IpcResult<{ path: string }>;
 const FAILURES: Record<string, string> = {
   NOT_FOUND: "file.revealNotFound",
   INVALID_PATH: "file.revealInvalidPath",
+  NO_PROGRAM: "file.noProgram",
 };
 
 async function show(path: string, ask: () => Promise<Shown>): Promise<Shown> {

@@ -50,8 +50,9 @@ const NOTATIONS: Notation[] = [
   {
     pattern: BRACKETS,
     isDisplayed: true,
-    // Or escaped brackets, as around the number of a source.
-    isMeant: (text, { isAlone }) => MATH_SIGN.test(text) || (isAlone && /^\s/.test(text) && !isProse(text)),
+    // Or escaped brackets, as around the number of a source, or a link.
+    isMeant: (text, { isAlone }) =>
+      !text.includes("](") && (MATH_SIGN.test(text) || (isAlone && /^\s/.test(text) && !isProse(text))),
   },
   { pattern: PARENTHESES, isDisplayed: false, isMeant: (text) => !isProse(text) },
   {

@@ -6,13 +6,13 @@ const CODE_COLLAPSE_MIN_LINES = 16;
 const SNIPPET_LENGTH = 80;
 
 /** The markup of a code block, of a diff, or of a diagram's source that is still to be drawn. */
-export function renderCode(text: string, info: string | undefined): string {
+export function renderCode(text: string, info: string | undefined, isGrowing: boolean): string {
   const language = normalizeCodeLanguage(info);
   if (isMermaidCode(text, language))
     return `<pre class="markdown-mermaid-source"><code class="language-mermaid">${escapeHtml(text)}</code></pre>\n`;
   const isDiff = language === "diff" || language === "patch";
   const block = isDiff ? renderDiffBlock(text) : renderPlainCode(text, language);
-  return `${wrapCollapsibleCodeBlock(block, text, language)}\n`;
+  return `${wrapCollapsibleCodeBlock(block, text, { language, isGrowing })}\n`;
 }
 
 function renderPlainCode(text: string, language: string): string {
@@ -37,17 +37,24 @@ function renderDiffBlock(text: string): string {
   return `<pre class="markdown-diff"><code>${lines.join("")}</code></pre>`;
 }
 
-/** Long code is put away behind its first line. */
-function wrapCollapsibleCodeBlock(markup: string, text: string, language: string): string {
+/** A letter or a mail is fenced so that it can be copied, and meant to be read. */
+const PLAIN_TEXT = ["", "text", "txt", "plain", "plaintext", "markdown", "md"];
+
+/** Long code is put away behind its first line, but not while it comes: whoever reads it then keeps it open. */
+function wrapCollapsibleCodeBlock(
+  markup: string,
+  text: string,
+  { language, isGrowing }: { readonly language: string; readonly isGrowing: boolean },
+): string {
   const lines = text.replace(/\n$/, "").split("\n");
-  if (lines.length < CODE_COLLAPSE_MIN_LINES) return markup;
+  if (lines.length < CODE_COLLAPSE_MIN_LINES || PLAIN_TEXT.includes(language.toLowerCase())) return markup;
   const snippet = (lines.find((line) => line.trim()) ?? "").trim().slice(0, SNIPPET_LENGTH);
   const part = (name: string, content: string) =>
     `<span class="markdown-code-collapse-${name}">${escapeHtml(content)}</span>`;
   const expand = escapeAttribute(t("markdown.codeExpand"));
   const collapse = escapeAttribute(t("markdown.codeCollapseAction"));
   return [
-    `<details class="markdown-code-collapse" data-code-key="${hashContent(`collapse:${language}:${text}`)}">`,
+    `<details class="markdown-code-collapse" data-code-key="${hashContent(`collapse:${language}:${text}`)}"${isGrowing ? " open" : ""}>`,
     '<summary class="markdown-code-collapse-summary">',
     part("lang", language || "code"),
     part("lines", t("markdown.codeCollapseLines", { count: String(lines.length) })),

@@ -97,6 +97,7 @@ const ANSWERS: [written: string, shown?: string][] = [
   ["[The plan](/tmp/my files/plan (2).pdf) is there.", "p(a(The plan) is there.)"],
   ["[张三]: 同意\n[Note]: Important"],
   ["[1]: https://a.org", "p([1]: a(https://a.org))"],
+  ["\\[[more](https://a.org/b_c)\\]", "p([a(more)])"],
   ["见（https://a.org/b），或 www.a.org، ثم", "p(见（a(https://a.org/b)），或 a(www.a.org)، ثم)"],
   [
     "Yes / no in a.pdf, /help on b.txt, or /tmp/my plan.pdf.",
@@ -156,3 +157,13 @@ test.each(ANSWERS.map(([written, shown = `p(${written.replaceAll("\n", "⏎")})`
     expect(await bench.page.evaluate(readings, written)).toEqual([shown, shown, shown]);
   },
 );
+
+test("a source that nothing refers to leaves the links after it", async () => {
+  const sources = ["a", "b", "c"].map((name, index) => `[${index + 1}]: https://${name}.org`);
+  const [whole, , completed] = await bench.page.evaluate(
+    readings,
+    `See [R][1], [F][3].\n\n${sources.join("\n")}`,
+  );
+  const shown = "p(See a(R), a(F).)p([2]: a(https://b.org))";
+  expect([whole, completed]).toEqual([shown, shown]);
+});

@@ -10,6 +10,11 @@ const LOCAL_FILE_PATH = new RegExp(
   `(?<=^|[\\s([{:：,，])(?:/(?=[^\\s/]+(?:/|\\.\\w))|[a-z]:[\\\\/])[^<>\\n"'\`]{0,${LONGEST_PATH}}?\\.(?:${EXTENSIONS})(?![\\w-]|\\.\\w)`,
   "gi",
 );
+const FILE_END = new RegExp(`\\.(?:${EXTENSIONS})$`, "i");
+
+/** Tells the relative address of a file from that of a page without its scheme. */
+export const endsLikeFile = (address: string): boolean => FILE_END.test(address);
+
 const NO_PATHS = "a, code, pre, button, textarea, script, style, .katex";
 
 /** Makes links of the local files that the text names. */

@@ -1,5 +1,6 @@
 import { Parser, Renderer, type Token, type Tokens } from "marked";
 import type { Formula } from "../../../shared/formulas/index.ts";
+import { decodePercents } from "../../../shared/values/index.ts";
 import {
   linkAddress,
   localFilePathFromUrl,
@@ -9,6 +10,7 @@ import {
 } from "./addresses.ts";
 import { renderCode } from "./code-blocks.ts";
 import { escapeAttribute, escapeHtml } from "./escape.ts";
+import { endsLikeFile } from "./local-paths.ts";
 import { type MathRenderer, renderMath } from "./math.ts";
 import { linkToFile } from "./syntax/inline-rules.ts";
 import type { AnswerLexer } from "./syntax/lexer.ts";
@@ -17,6 +19,7 @@ import { createTagFilter } from "./syntax/tags.ts";
 
 export interface MarkupTools {
   basePath: string;
+  folder: string;
   /** The text does not grow any more. */
   isComplete: boolean;
   /** Is asked for each formula. */
@@ -58,7 +61,7 @@ class AnswerRenderer extends Renderer {
   }
 
   override code({ text, lang }: Tokens.Code): string {
-    return renderCode(text, lang);
+    return renderCode(text, lang, !this.#tools.isComplete);
   }
 
   override list(token: Tokens.List): string {
@@ -97,7 +100,8 @@ class AnswerRenderer extends Renderer {
 
   override link({ href, title, tokens }: Tokens.Link): string {
     const content = this.parser.parseInline(tokens);
-    const address = sanitizeUrl(readAddress(href), "link");
+    const written = readAddress(href);
+    const address = (endsLikeFile(written) && this.#inFolder(written)) || sanitizeUrl(written, "link");
     if (!address) return content;
     const path = localFilePathFromUrl(address);
     const described = attributes({
@@ -109,9 +113,14 @@ class AnswerRenderer extends Renderer {
     return `<a${described}>${content}</a>`;
   }
 
+  #inFolder(written: string): string | null {
+    const { folder } = this.#tools;
+    return folder ? resolveRelativeLocalPath(decodePercents(written), `${folder}/`) : null;
+  }
+
   override image({ href, title, text }: Tokens.Image): string {
     const written = readAddress(href);
-    const resolved = resolveRelativeLocalPath(written, this.#tools.basePath);
+    const resolved = resolveRelativeLocalPath(written, this.#tools.basePath) ?? this.#inFolder(written);
     const source = resolved ?? sanitizeUrl(written, "image");
     if (!source) return escapeHtml(text);
     if (NO_PICTURE.test(source)) {

@@ -11,6 +11,8 @@ import { repairTables } from "./syntax/tables.ts";
 export interface MarkdownOptions {
   /** The markdown document being shown: relative images are looked for beside it. */
   basePath?: string;
+  /** Where an answer's relative pictures and links lead. */
+  folder?: string;
 }
 
 export interface FinalOptions extends MarkdownOptions {
@@ -42,7 +44,7 @@ export class Render {
     text: string,
     options: FinalOptions & { isComplete: boolean; from?: number },
   ) {
-    const { basePath = "", isComplete, finish, from = 0 } = options;
+    const { basePath = "", folder = "", isComplete, finish, from = 0 } = options;
     const renderer = mathRenderer.loaded;
     const math = () => {
       if (!renderer) {
@@ -52,9 +54,9 @@ export class Render {
       return renderer;
     };
     this.#host = host;
-    this.#tools = { basePath, isComplete, math };
+    this.#tools = { basePath, folder, isComplete, math };
     this.#finish = finish;
-    this.#manner = isComplete ? Symbol("complete") : `${renderer !== null} ${basePath}`;
+    this.#manner = isComplete ? Symbol("complete") : `${renderer !== null} ${basePath} ${folder}`;
     this.#lexer = new AnswerLexer(text);
     this.blocks = this.#lexer.readBlocks(text.slice(from));
   }

@@ -68,7 +68,7 @@ function* fill(...lists: Iterator<void>[][]): Generator<void> {
 export function renderStreamingMarkdown(
   host: HTMLElement | null,
   written: string,
-  { basePath = "" }: MarkdownOptions = {},
+  { basePath = "", folder = "" }: MarkdownOptions = {},
 ): void {
   if (!host || !written) return;
   const isCurrent = beginRender(host);
@@ -77,7 +77,7 @@ export function renderStreamingMarkdown(
   const isRendered = renderOrShowPlain(host, text, () => {
     const shown = settledPart(host, text, basePath);
     const rest = text.slice(shown.text.length);
-    const render = new Render(host, text, { basePath, isComplete: false, from: shown.text.length });
+    const render = new Render(host, text, { basePath, folder, isComplete: false, from: shown.text.length });
     const settle = ({ blocks }: Section): ChildNode[] => {
       const { nodes, fills } = render.draw(blocks, shown.long);
       shown.long += fills.length;

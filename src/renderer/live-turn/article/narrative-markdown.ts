@@ -24,6 +24,7 @@ interface Drawing {
   waiting: string;
   /** The next step comes by itself. */
   isPlanned: boolean;
+  folder: string;
   readonly pace: Pace;
 }
 
@@ -32,7 +33,7 @@ const drawings = new WeakMap<HTMLElement, Drawing>();
 function drawingOf(element: HTMLElement): Drawing {
   const known = drawings.get(element);
   if (known) return known;
-  const drawing = { text: "", isWhole: false, waiting: "", isPlanned: false, pace: createPace() };
+  const drawing = { text: "", isWhole: false, waiting: "", isPlanned: false, folder: "", pace: createPace() };
   drawings.set(element, drawing);
   return drawing;
 }
@@ -41,23 +42,25 @@ export interface NarrativeMarkdownOptions {
   /** The text is complete. */
   sealed: boolean;
   finish?: (tree: DocumentFragment) => void;
+  /** The workspace, in which the answer's relative pictures and links lead. */
+  folder: string;
 }
 
 /** Shows the newest text of an answer: at an even pace while it grows, whole and at once when it is complete. */
 export function scheduleNarrativeMarkdown(
   element: HTMLElement,
   text: string,
-  { sealed, finish }: NarrativeMarkdownOptions,
+  { sealed, finish, folder }: NarrativeMarkdownOptions,
 ): void {
   const drawing = drawingOf(element);
   if (!sealed) {
-    Object.assign(drawing, { waiting: text, isWhole: false });
+    Object.assign(drawing, { waiting: text, isWhole: false, folder });
     if (!drawing.isPlanned) drawGrowing(element, drawing);
     return;
   }
   if (drawing.isWhole && drawing.text === text) return;
   Object.assign(drawing, { text, isWhole: true });
-  void renderMarkdownFinal(element, text, { finish });
+  void renderMarkdownFinal(element, text, { finish, folder });
 }
 
 const isBehind = ({ text, waiting, isWhole }: Drawing): boolean =>
@@ -67,7 +70,7 @@ function drawGrowing(element: HTMLElement, drawing: Drawing): void {
   drawing.isPlanned = isBehind(drawing);
   if (!drawing.isPlanned) return;
   drawing.text = nextText(drawing.text, drawing.waiting);
-  drawing.pace.draw(() => renderStreamingMarkdown(element, drawing.text));
+  drawing.pace.draw(() => renderStreamingMarkdown(element, drawing.text, { folder: drawing.folder }));
   planNext(element, drawing);
 }
 

@@ -52,7 +52,9 @@ test("each kind of block has its own look, and all texts stay texts", async () =
   expect(await host().locator("b").count()).toBe(0);
   const looks = await host()
     .locator(":scope > *")
-    .evaluateAll((nodes) => nodes.map((node) => node.className.replaceAll("assistant-renderer-", "")));
+    .evaluateAll((nodes) =>
+      nodes.map((node) => node.className.replaceAll(/assistant-renderer-| is-clickable/g, "")),
+    );
   expect(looks).toEqual([
     "block chart json-fallback",
     "block artifact is-file is-compact",

@@ -13,8 +13,8 @@ const NAMED_MODES: ReadonlyMap<string, DisplayMode> = new Map([
   ["expanded", "primary"],
 ]);
 
-/** Where a file comes from that the turn wrote itself. */
-const OWN_SOURCES = new Set(["content_block", "file_change", "tool_write"]);
+/** Where a file comes from that the turn wrote itself, or hands over by name: older files are never listed. */
+const OWN_SOURCES = new Set(["content_block", "file_change", "tool_write", "assistant_text"]);
 
 const sourceList = ({ source }: ResultBlock): string[] =>
   textOf(source)
@@ -22,7 +22,7 @@ const sourceList = ({ source }: ResultBlock): string[] =>
     .map((name) => name.trim())
     .filter(Boolean);
 
-/** A file that the turn made is shown in full, one that it only mentions as a small chip. */
+/** A file that the turn made is shown in full, one that only its tools mention as a small chip. */
 export function artifactDisplayMode(block: ResultBlock): DisplayMode {
   const named = NAMED_MODES.get((textOf(block.display) || textOf(block.preview)).toLowerCase());
   if (named) return named;

@@ -4,8 +4,9 @@ import { el, t } from "../../base/index.ts";
 import {
   createMediaElement,
   createRevealButton,
-  fileMentionInfo,
+  isOpenable,
   openLocalFile,
+  showFile,
 } from "../../content/index.ts";
 import {
   artifactDisplayName,
@@ -30,12 +31,24 @@ export function fileNameNodes(block: ResultBlock): HTMLElement[] {
 
 /** The file's own ending decides whether it is opened: a name that an answer gives it may say anything. */
 export function createOpenButton(path: string): HTMLElement | null {
-  if (!fileMentionInfo(path)?.previewable) return null;
+  if (!path || !isOpenable(path)) return null;
   return el("button", "btn btn-edged", {
     type: "button",
     textContent: t("file.open"),
     onClick: () => void openLocalFile(path),
   });
+}
+
+/** Wherever a card is pressed, its file opens. The buttons in it do that by keyboard, and whatever else they say. */
+export function openOnClick(card: HTMLElement, path: string): HTMLElement {
+  if (!path) return card;
+  card.classList.add("is-clickable");
+  card.addEventListener("click", ({ target }) => {
+    const isOwn = target instanceof Element && target.closest("button, a, video, audio, img");
+    // Somebody who marks the name wants to copy it.
+    if (!isOwn && getSelection()?.isCollapsed !== false) showFile(path);
+  });
+  return card;
 }
 
 /** A file that the turn made: a picture, film or recording to look at, any other as a card. */
@@ -53,14 +66,15 @@ export function renderArtifactBlock(block: ResultBlock): HTMLElement {
   const open = media ? null : createOpenButton(path);
   caption.append(...fileNameNodes(block), createRevealButton(path), ...(open ? [open] : []));
   figure.append(media ?? fileIcon(block), caption);
-  return figure;
+  return openOnClick(figure, path);
 }
 
-/** A file that the turn only mentions. */
+/** A file that only a tool of the turn mentions. */
 export function renderCompactArtifactBlock(block: ResultBlock): HTMLElement {
   const figure = el("figure", "assistant-renderer-block assistant-renderer-artifact is-file is-compact");
   const caption = el("figcaption");
-  caption.append(...fileNameNodes(block), createRevealButton(textOf(block.path)));
+  const path = textOf(block.path);
+  caption.append(...fileNameNodes(block), createRevealButton(path));
   figure.append(fileIcon(block), caption);
-  return figure;
+  return openOnClick(figure, path);
 }

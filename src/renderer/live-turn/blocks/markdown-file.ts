@@ -2,7 +2,7 @@ import type { ResultBlock } from "../../../shared/records/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
 import { client, el, t } from "../../base/index.ts";
 import { createRevealButton, renderMarkdownContent } from "../../content/index.ts";
-import { createOpenButton, fileNameNodes } from "./file-blocks.ts";
+import { createOpenButton, fileNameNodes, openOnClick } from "./file-blocks.ts";
 import { fileIcon } from "./file-icons.ts";
 
 const PREVIEW_BYTES = 1024 * 1024;
@@ -24,7 +24,7 @@ export function renderMarkdownArtifactBlock(block: ResultBlock): HTMLElement {
   // The text keeps within its own bounds, so what scrolls is the place around it.
   const scroller = el("div", "assistant-renderer-markdown-scroller");
   scroller.append(preview);
-  section.append(header, scroller);
+  section.append(openOnClick(header, path), scroller);
   void fillPreview(preview, path);
   return section;
 }

@@ -8,14 +8,6 @@ import type { GeneratedFile, GeneratedMediaBlock } from "../view/types.ts";
  * Outputs are long and anybody's, so tags are looked for one after the other and no pattern runs over a whole text.
  */
 
-const MEDIA_EXT_TYPE: Readonly<Record<string, string>> = {
-  ...Object.fromEntries(["mp4", "webm", "mov", "m4v", "mkv"].map((extension) => [extension, "video"])),
-  ...Object.fromEntries(
-    ["png", "jpg", "jpeg", "webp", "gif", "svg"].map((extension) => [extension, "image"]),
-  ),
-  ...Object.fromEntries(["mp3", "wav", "m4a", "aac", "ogg", "flac"].map((extension) => [extension, "audio"])),
-};
-
 const ATTRIBUTE = /(?<![\w:.-])([a-z_:-][\w:.-]*)\s*=\s*"([^"]*)"/gi;
 
 /** Paths of this kind stand in guides and examples, and no file is behind them. */
@@ -80,23 +72,4 @@ export function parseGeneratedMedia(text: string): GeneratedMediaBlock[] {
     if (files.length) blocks.push({ type, taskId: readTaskId(body), files });
   }
   return blocks;
-}
-
-/** Earlier media scripts print only a sentence with the path. Nothing else writes to their folder. */
-function generatedAssetsMediaFromText(text: string): GeneratedMediaBlock[] {
-  if (!text.includes("generated-assets")) return [];
-  const paths = new Set(
-    text.split(/[\s"'<>()]+/).filter((piece) => /[\\/]generated-assets[\\/]/.test(piece)),
-  );
-  return [...paths].flatMap((path) => {
-    const extension = path.slice(path.lastIndexOf(".") + 1).toLowerCase();
-    const type = Object.hasOwn(MEDIA_EXT_TYPE, extension) ? MEDIA_EXT_TYPE[extension] : undefined;
-    if (!type || isPlaceholderGeneratedPath(path)) return [];
-    return [{ type, taskId: "", files: [{ path, bytes: 0, mimeType: "" }] }];
-  });
-}
-
-export function collectGeneratedMedia(text: string): GeneratedMediaBlock[] {
-  const declared = parseGeneratedMedia(text);
-  return declared.length ? declared : generatedAssetsMediaFromText(text);
 }

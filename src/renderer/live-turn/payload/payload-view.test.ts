@@ -89,7 +89,13 @@ test("files are listed once and shown in their folder, for the conversation that
 });
 
 test("a picture that has moved is found again", async () => {
-  await show({ result: "Saved to /w/generated-assets/image-1.png" }, { role: "result" });
+  await show(
+    {
+      result:
+        '<generated_media type="image"><file path="/w/generated-assets/image-1.png"/></generated_media>',
+    },
+    { role: "result" },
+  );
   await expect.poll(() => host().locator("img").getAttribute("data-local-file-path")).toBe("/w/moved.png");
   expect(await bench.calls("localMediaStatus")).toEqual([["/w/generated-assets/image-1.png"]]);
 });

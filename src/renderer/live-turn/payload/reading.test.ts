@@ -53,16 +53,9 @@ test("declared media come back with the exact paths that were saved", () => {
   expect(paths('<generated_media><file path="D:/Your-Path/a.png"/></generated_media>')).toEqual([]);
 });
 
-test("without markup only what lies in the folder of generated media counts", () => {
-  const found = (stdout: string) =>
-    generatedMediaFromPayload({ stdout }).map(({ type, files }) => `${type} ${files[0]?.path}`);
-  expect(found("Saved to /w/generated-assets/image-1-x.PNG and (/w/generated-assets/a.mp3)")).toEqual([
-    "image /w/generated-assets/image-1-x.PNG",
-    "audio /w/generated-assets/a.mp3",
-  ]);
-  expect(found("See /w/generated-assets/image-1-x.png. And /w/assets/y.png")).toEqual([]);
-  const both = '<generated_media><file path="/w/b.png"/></generated_media> /w/generated-assets/c.png';
-  expect(found(both)).toEqual(["file /w/b.png"]);
+test("a listing that names generated pictures declares none", () => {
+  const stdout = "/w/My Workbench/generated-assets/image-1.png";
+  expect(generatedMediaFromPayload({ stdout })).toEqual([]);
 });
 
 test("files of a script's result are listed once, and never those of a failed run", () => {

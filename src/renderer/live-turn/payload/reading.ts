@@ -8,7 +8,7 @@ import {
   textOf,
 } from "../../../shared/values/index.ts";
 import type { GeneratedMediaBlock } from "../view/types.ts";
-import { collectGeneratedMedia, isPlaceholderGeneratedPath, parseGeneratedMedia } from "./generated-media.ts";
+import { isPlaceholderGeneratedPath, parseGeneratedMedia } from "./generated-media.ts";
 
 export { parseGeneratedMedia };
 
@@ -90,9 +90,9 @@ export function normalizeToolResult(result: unknown): PlainToolResult | null {
 
 /** The media that a call declared in its output. One file may be declared twice. */
 export function generatedMediaFromPayload(payload: unknown): GeneratedMediaBlock[] {
-  if (typeof payload === "string") return collectGeneratedMedia(payload);
+  if (typeof payload === "string") return parseGeneratedMedia(payload);
   if (!isPlainRecord(payload)) return [];
-  return GENERATED_MEDIA_TEXT_KEYS.flatMap((key) => collectGeneratedMedia(textOf(payload[key])));
+  return GENERATED_MEDIA_TEXT_KEYS.flatMap((key) => parseGeneratedMedia(textOf(payload[key])));
 }
 
 function looksLikeGeneratedFilePath(path: string): boolean {

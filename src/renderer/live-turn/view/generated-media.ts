@@ -21,18 +21,23 @@ export function mediaEchoedInAnswer(text: string): GeneratedMediaBlock[] {
   return hasGeneratedMediaMarkup(text) ? parseGeneratedMedia(outsideCode(text)) : [];
 }
 
-/** Leaves out the pictures that the answer shows itself. */
-export function withoutPicturesOf(
-  answer: string,
+/** The addresses of the pictures that the answer shows itself, as they stand there. */
+export function picturesOf(answer: string): ReadonlySet<string> {
+  if (!answer.includes("![")) return new Set();
+  const pictures = [...outsideCode(answer).matchAll(PICTURE)];
+  return new Set(
+    pictures.map(([, bracketed, bare = ""]) => (bracketed ?? decodePercents(bare)).replace(/^\.\//, "")),
+  );
+}
+
+export const withoutPictures = (
+  shown: ReadonlySet<string>,
   blocks: readonly GeneratedMediaBlock[],
-): GeneratedMediaBlock[] {
-  const pictures = blocks.length > 0 ? [...outsideCode(answer).matchAll(PICTURE)] : [];
-  const shown = new Set(pictures.map(([, bracketed, bare = ""]) => bracketed ?? decodePercents(bare)));
-  return blocks.map((block) => ({
+): GeneratedMediaBlock[] =>
+  blocks.map((block) => ({
     ...block,
     files: block.files.filter(({ path }) => block.type !== "image" || !shown.has(path)),
   }));
-}
 
 function outsideCode(text: string): string {
   const spoken: string[] = [];

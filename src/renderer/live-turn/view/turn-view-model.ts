@@ -1,5 +1,7 @@
+import type { ResultBlock } from "../../../shared/records/index.ts";
+import { textOf } from "../../../shared/values/index.ts";
 import type { LiveTurn } from "../model/index.ts";
-import { mergeTurnResultBlocks, shouldHideImageResultBlock } from "./artifact-blocks.ts";
+import { isImageResultBlock, mergeTurnResultBlocks, shouldHideImageResultBlock } from "./artifact-blocks.ts";
 import { endingOf } from "./ending.ts";
 import {
   addMedia,
@@ -8,8 +10,9 @@ import {
   groupHoistableMediaBlocks,
   hasGeneratedMediaMarkup,
   mediaEchoedInAnswer,
+  picturesOf,
   stripGeneratedMediaMarkers,
-  withoutPicturesOf,
+  withoutPictures,
 } from "./generated-media.ts";
 import { inlineImageKeyForContentBlocks, inlineImagesForNarrative } from "./inline-images.ts";
 import { resolveAssistantStreamText, shouldShowNarrative } from "./narrative-policy.ts";
@@ -46,13 +49,16 @@ function artifactsView(
   const resultBlocks = mergeTurnResultBlocks(turn.resultBlocks, turn.artifacts);
   const hoistedMedia = collectHoistableMedia(turn);
   addMedia(hoistedMedia, mediaEchoedInAnswer(raw));
+  const shown = picturesOf(showText ? raw : "");
+  const isInAnswer = (block: ResultBlock) =>
+    isImageResultBlock(block) && [block.path, block.relativePath].some((name) => shown.has(textOf(name)));
   return {
     resultBlocks,
     visibleResultBlocks: resultBlocks.filter(
-      (block) => !shouldHideImageResultBlock(block, { hasInlineImages }),
+      (block) => !shouldHideImageResultBlock(block, { hasInlineImages }) && !isInAnswer(block),
     ),
     hoistedMedia,
-    hoistedMediaGroups: groupHoistableMediaBlocks(withoutPicturesOf(showText ? raw : "", hoistedMedia)),
+    hoistedMediaGroups: groupHoistableMediaBlocks(withoutPictures(shown, hoistedMedia)),
   };
 }
 

@@ -83,6 +83,31 @@ describe("the files of a turn", () => {
     expect(found({ assistantText: answer(write(name)) })).toEqual([`${name} assistant_text`]);
   });
 
+  it.each([
+    ["bees.pptx", "Your presentation is ready: **bees.pptx**."],
+    ["cv.docx", "I have saved it as cv.docx"],
+    ["支出.xlsx", "表格已生成支出.xlsx，请查看。"],
+    ["Q1 sales.zip", "All in **Q1 sales.zip**"],
+    ["my_trip.ics", "- my\\_trip.ics: open it in your calendar"],
+    ["notes.txt", "[Notes](./notes.txt)"],
+    ["out/plan.odt", "Here is out/plan.odt"],
+  ])("include %j as it is named in a sentence", (name, assistantText) => {
+    write(name);
+    const script = { fileChanges: [{ filePath: path.join(folder, name) }] };
+    for (const turn of name.includes("/") ? [script] : [script, {}])
+      expect(found({ ...turn, assistantText })).toEqual([
+        expect.stringMatching(`^${name} .*assistant_text$`),
+      ]);
+  });
+
+  it("are not those that merely have a similar name, another folder, or an earlier date", () => {
+    for (const name of ["plan.txt", "report.doc", "out/notes.txt"]) write(name);
+    write("old.txt", HOUR);
+    const assistantText = "See floorplan.txt, report.docx, plans/notes.txt and old.txt.";
+    const fileChanges = [{ filePath: "out/notes.txt" }];
+    expect(found({ assistantText, fileChanges })).toEqual([]);
+  });
+
   it("include what the answer names, although it is too old for a later command that mentions it", () => {
     const file = write("a.csv");
     const later = { name: "bash", input: { command: "wc ./a.csv" }, startedAt: startedAt + HOUR };

@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { type Stats, statSync } from "node:fs";
+import { readdirSync, type Stats, statSync } from "node:fs";
 import path from "node:path";
 import type { TurnArtifact } from "../../../../shared/records/index.ts";
 import { isFileWritingTool, writtenPaths } from "../../../../shared/turn/index.ts";
@@ -7,7 +7,8 @@ import { isFolderOrInside, isPlainRecord, WORK_FOLDER, withoutPercentCodes } fro
 import { extensionOf } from "../../../files/index.ts";
 import { resolveToolSemantics } from "../../../tools/index.ts";
 import type { WorkspaceServices } from "../../model/index.ts";
-import { type ArtifactKind, fileKindOf } from "./file-kinds.ts";
+import { type ArtifactKind, fileKindOf, plainFileKindOf } from "./file-kinds.ts";
+import { namesFileIn } from "./named-files.ts";
 import { collectPathLikeStrings, resolveCandidatePath } from "./path-scan.ts";
 
 /** Records come from stored turns of earlier versions, too, so nothing of them is taken on trust. */
@@ -28,6 +29,8 @@ interface CandidateRules {
   readonly since?: number;
   readonly insideWorkspace?: boolean;
   readonly allowSupportFiles?: boolean;
+  /** Also a file that is mostly a means to an end. */
+  readonly anyKind?: boolean;
 }
 
 /** File systems keep times less exactly than clocks. */
@@ -80,6 +83,8 @@ class ArtifactSearch {
     for (const mentioned of collectPathLikeStrings(assistantText, this.#workspacePath))
       for (const reading of [mentioned, withoutPercentCodes(mentioned) ?? ""])
         this.#add("assistant_text", reading, { since, insideWorkspace: true });
+    for (const named of this.#namedIn(assistantText, since))
+      this.#add("assistant_text", named, { since, insideWorkspace: true, anyKind: true });
     return [...this.#artifacts.values()]
       .filter((artifact) => this.#isResult(artifact))
       .sort(
@@ -87,6 +92,19 @@ class ArtifactSearch {
           KIND_ORDER[left.kind] - KIND_ORDER[right.kind] ||
           left.relativePath.localeCompare(right.relativePath),
       );
+  }
+
+  /** The files that the answer names in whatever way: those that changed, and those that lie open in the workspace. */
+  #namedIn(answer: string, since: number): string[] {
+    // Without a beginning of the turn, every file that was ever spoken of would be one of its results.
+    if (!since || !/\.\w/.test(answer)) return [];
+    const changed = (this.#turn.fileChanges ?? []).flatMap((change) =>
+      isPlainRecord(change) && typeof change.filePath === "string"
+        ? [resolveCandidatePath(change.filePath, this.#workspacePath)]
+        : [],
+    );
+    const isNamed = namesFileIn(answer);
+    return [...new Set([...changed, ...filesOf(this.#workspacePath)])].filter(isNamed);
   }
 
   #isResult({ path: filePath, fileName, relativePath, source }: TurnArtifact): boolean {
@@ -123,12 +141,12 @@ class ArtifactSearch {
   #add(source: Source, candidate: string, rules: CandidateRules): void {
     const filePath = resolveCandidatePath(candidate, this.#workspacePath);
     if (!filePath) return;
-    if (rules.insideWorkspace && this.#workspacePath && !isFolderOrInside(this.#workspacePath, filePath))
-      return;
-    if (!rules.allowSupportFiles && SUPPORT_FILES.test(filePath.replaceAll("\\", "/"))) return;
     const known = this.#artifacts.get(filePath);
+    const isOutside = this.#workspacePath && !isFolderOrInside(this.#workspacePath, filePath);
+    if (rules.insideWorkspace && isOutside && !known) return;
+    if (!rules.allowSupportFiles && SUPPORT_FILES.test(filePath.replaceAll("\\", "/"))) return;
     if (!known) {
-      const artifact = this.#read(filePath, source, rules.since ?? 0);
+      const artifact = this.#read(filePath, source, rules);
       if (artifact) this.#artifacts.set(filePath, artifact);
       return;
     }
@@ -136,9 +154,9 @@ class ArtifactSearch {
     if (!sources.includes(source)) known.source = [...sources, source].join(",");
   }
 
-  #read(filePath: string, source: Source, since: number): TurnArtifact | null {
+  #read(filePath: string, source: Source, { since = 0, anyKind }: CandidateRules): TurnArtifact | null {
     const ext = extensionOf(filePath);
-    const fileKind = fileKindOf(ext);
+    const fileKind = fileKindOf(ext) ?? (anyKind ? plainFileKindOf(ext) : undefined);
     if (fileKind && !this.#stats.has(filePath)) this.#stats.set(filePath, fileStats(filePath));
     const stats = this.#stats.get(filePath);
     if (!fileKind || !stats || stats.mtimeMs < since) return null;
@@ -175,6 +193,18 @@ function fileStats(filePath: string): Stats | null {
   } catch {
     // What looked like a path names nothing.
     return null;
+  }
+}
+
+function filesOf(folder: string): string[] {
+  if (!folder) return [];
+  try {
+    return readdirSync(folder, { withFileTypes: true }).flatMap((entry) =>
+      entry.isFile() ? [path.join(folder, entry.name)] : [],
+    );
+  } catch {
+    // The workspace may be gone by now, and its files with it.
+    return [];
   }
 }
 

@@ -20,6 +20,8 @@ class AnswerTokenizer extends Tokenizer {
   /** The whole answer, of which the lexer may be given only the end. */
   readonly #answer: string;
   #labels: Set<string> | undefined;
+  /** Definitions that are shown. */
+  readonly readable = new WeakSet<Token>();
 
   constructor(answer: string) {
     super();
@@ -46,9 +48,16 @@ class AnswerTokenizer extends Tokenizer {
     return beginsMarkupBlock(source) ? super.html(source) : undefined;
   }
 
+  /**
+   * One that is meant to be read is a paragraph, which would swallow the definitions below it. Where it can be drawn
+   * as the line that it is, it stays a definition.
+   */
   override def(source: string): Tokens.Def | undefined {
     const definition = super.def(source);
-    return definition && !this.#isMeantToBeRead(definition) ? definition : undefined;
+    if (!definition || !this.#isMeantToBeRead(definition)) return definition;
+    if (!this.lexer.state.top || !ADDRESS.test(definition.href)) return undefined;
+    this.readable.add(definition);
+    return definition;
   }
 
   /** A line of a formula may be a lone "=" or "-". */
@@ -69,8 +78,12 @@ export class AnswerLexer extends Lexer {
   #run: InlineRun & { rules: InlineRule[] } = { lexer: this, source: "", masked: "", rules: [] };
   readonly #hooks = Object.assign(new Hooks(), { emStrongMask: (masked: string) => this.#mask(masked) });
 
+  readonly #answerTokenizer: AnswerTokenizer;
+
   constructor(answer: string) {
-    super({ gfm: true, breaks: false, tokenizer: new AnswerTokenizer(answer) });
+    const tokenizer = new AnswerTokenizer(answer);
+    super({ gfm: true, breaks: false, tokenizer });
+    this.#answerTokenizer = tokenizer;
   }
 
   readBlocks(text: string): Token[] {
@@ -80,9 +93,18 @@ export class AnswerLexer extends Lexer {
       childTokens: {},
       ...(hasFormulas && { block: [readFormulaBlock], startBlock: [formulaBlockStart] }),
     };
-    const blocks = this.blockTokens(text, []);
+    const blocks = this.blockTokens(text, []).map((block) => this.#asLine(block));
     for (const { src, tokens } of this.inlineQueue.splice(0)) this.#unread.set(tokens, src);
     return blocks;
+  }
+
+  #asLine(block: Token): Token {
+    if (!this.#answerTokenizer.readable.has(block)) return block;
+    const text = block.raw.trim();
+    const tokens: Token[] = [];
+    // Its label is not a reference to itself.
+    this.#unread.set(tokens, `\\${text}`);
+    return { type: "paragraph", raw: block.raw, text, tokens };
   }
 
   /** Fills the token list of a paragraph, heading or cell. */
