@@ -158,7 +158,8 @@ function withThoughts(steps: Step[], { body }: ModelRequest, { thinksFor = 0 }: 
 /** A model gateway that answers as it is told and remembers what it was asked. */
 export async function startGateway(options: GatewayOptions = {}): Promise<ScriptedGateway> {
   const scripts: Script[] = [];
-  let aside: Script = "A title";
+  // Conversations keep the title under which tests look for them.
+  let aside: Script = "New conversation";
   const requests: ModelRequest[] = [];
   const arrivals: ModelRequest[] = [];
   const waiting: ((request: ModelRequest) => void)[] = [];

@@ -13,22 +13,20 @@ function open() {
   return { ...opened, hooks };
 }
 
-test("a refused deletion leaves the running turn alone, a granted one ends it", async () => {
+test("a deletion ends the running turn, also that of the workspace's only conversation", async () => {
   const { sessions, pool, turns, run } = open();
   const first = sessions.create("p");
-  for (const { id } of sessions.iterateSessions()) if (id !== first.id) sessions.deleteById(id);
-  run(first.id, true);
-  for (const member of [members.mayDeleteSession, members.deleteSession])
-    expect(await bench.ask(member, first.id)).toEqual({ ok: false, error: "LAST_SESSION" });
-  expect(pool.terminateSession).not.toHaveBeenCalled();
-
   const second = sessions.create("p");
+  run(first.id, true);
   expect(await bench.ask(members.deleteSession, first.id)).toEqual({ ok: true });
   expect([pool.terminateSession.mock.calls, turns.forgetConversation.mock.calls]).toEqual([
     [[first.id]],
     [[first.id]],
   ]);
   expect(sessions.activeSessionId).toBe(second.id);
+  for (const { id } of [...sessions.iterateSessions()])
+    expect(await bench.ask(members.deleteSession, id)).toEqual({ ok: true });
+  expect(await bench.ask(members.listSessions)).toEqual({ sessions: [], activeSessionId: null });
   expect(await bench.ask(members.deleteSession, "unknown")).toEqual({ ok: false, error: "NOT_FOUND" });
 });
 

@@ -68,12 +68,16 @@ export function registerConversationChannels(context: ConversationChannelContext
     if (!title.trim()) return { ok: false, error: "INVALID" };
     return sessions.rename(sessionId, title.trim()) ? { ok: true } : NOT_FOUND;
   });
-  serve(channels, members.mayDeleteSession, [text]).with((sessionId) => {
-    const result = sessions.mayDeleteById(sessionId);
-    return result === "OK" ? { ok: true } : { ok: false, error: result };
-  });
   serve(channels, members.deleteSession, [text]).with((sessionId) => deleteSession(context, sessionId));
   serve(channels, members.archiveSession, [text]).with((sessionId) => archiveSession(context, sessionId));
+
+  let searches = 0;
+  serve(channels, members.searchSaid, [text, text]).with(async (query, sessionId) => {
+    searches += 1;
+    const mine = searches;
+    const isWanted = () => mine === searches;
+    return { hits: await sessions.stores().messages.findSaid(query, { sessionId, isWanted }) };
+  });
 
   const rewind = fields({ sessionId: text, turnId: text, engineMessageId: unread });
   serve(channels, members.rewindSession, [rewind]).with(async ({ sessionId, turnId }) => {

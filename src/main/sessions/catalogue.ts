@@ -53,11 +53,6 @@ export class SessionCatalogue {
     return list;
   }
 
-  /** The list that holds the conversation, itself included. */
-  siblingsOf(session: SessionRecord): readonly SessionRecord[] {
-    return [...this.lists.values()].find((list) => list.includes(session)) ?? [];
-  }
-
   visibleIn(projectId: string): SessionRecord[] {
     return this.listOf(projectId).filter(isVisible);
   }

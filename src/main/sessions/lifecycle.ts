@@ -8,7 +8,7 @@ import type { SessionContext } from "./session-context.ts";
 import { createSession, cutTitle, type SessionRecord, touch } from "./session-record.ts";
 import { markDeletedSessions } from "./tombstones.ts";
 
-export type DeleteResult = "OK" | "NOT_FOUND" | "LAST_SESSION";
+export type DeleteResult = "OK" | "NOT_FOUND";
 
 /** How conversations come, change and go. Unknown ids are answered; a change that cannot be stored throws. */
 export class ConversationLifecycle {
@@ -98,20 +98,11 @@ export class ConversationLifecycle {
     });
   }
 
-  /** What `delete` would answer now. A workspace keeps its last conversation. */
-  mayDelete(sessionId: string): DeleteResult {
-    const { catalogue } = this.#context;
-    const session = catalogue.find(sessionId);
-    if (!session) return "NOT_FOUND";
-    return catalogue.siblingsOf(session).length <= 1 ? "LAST_SESSION" : "OK";
-  }
-
   /** The caller ends the conversation's runner next. */
   delete(sessionId: string): DeleteResult {
     const { catalogue } = this.#context;
     const session = catalogue.find(sessionId);
-    const answer = this.mayDelete(sessionId);
-    if (!session || answer !== "OK") return answer;
+    if (!session) return "NOT_FOUND";
     // The tombstone comes first: whatever a crash leaves behind, the next load finishes the deletion by it.
     markDeletedSessions(deletedSessionsPath(), [session]);
     discardEngineSessions(this.#context, [session]);

@@ -230,10 +230,23 @@ describe("data of earlier versions", () => {
 });
 
 describe("conversations", () => {
-  it("stay deleted, and a workspace keeps its last one", () => {
+  it("take the title that the model wrote, unless the user has named them", () => {
+    const manager = fixture.start();
+    const titled: string[] = [];
+    manager.onTitled(({ title }) => titled.push(title));
+    const [unnamed, named] = [manager.create("p", ""), manager.create("p", "Taxes")];
+    for (const { id } of [unnamed, named]) manager.nameUnnamed(id, "Plan for the garden");
+    manager.nameUnnamed(unnamed.id, "Another title");
+    expect([unnamed.title, named.title, titled]).toEqual([
+      "Plan for the garden",
+      "Taxes",
+      ["Plan for the garden"],
+    ]);
+  });
+
+  it("stay deleted", () => {
     const manager = fixture.start();
     const [only] = manager.iterateSessions();
-    expect(manager.deleteById(only?.id ?? "")).toBe("LAST_SESSION");
     const [a, hidden, b] = [
       talk(manager, "a"),
       manager.createAutomationSession("p", "", "task"),

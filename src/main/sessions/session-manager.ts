@@ -1,6 +1,7 @@
 import type { MigrationProgress, SessionSummary } from "../../shared/channels/index.ts";
 import type { Attachment } from "../../shared/records/index.ts";
 import type { RuntimeEventType } from "../../shared/runtime-events/index.ts";
+import { errorMessage, getLogger } from "../base/index.ts";
 import {
   deletedSessionsPath,
   legacySessionsBackupPath,
@@ -27,6 +28,7 @@ import {
   type PageRequest,
   pageNotFound,
 } from "./conversation-messages.ts";
+import { isDefaultTitle } from "./default-title.ts";
 import { removeOrphanEngineFolders } from "./engine-cache.ts";
 import { forkAtTurn } from "./fork.ts";
 import { importHistory } from "./history-import.ts";
@@ -79,6 +81,7 @@ export class SessionManager {
   #stores: SessionStores | null = null;
   #loaded = false;
   #notify: (progress: MigrationProgress) => void = () => undefined;
+  #tellTitle: (titled: { sessionId: string; title: string }) => void = () => undefined;
 
   constructor(options: SessionManagerOptions) {
     this.#options = options;
@@ -204,6 +207,21 @@ export class SessionManager {
     return this.#lifecycle.rename(sessionId, title);
   }
 
+  /** Gives a conversation that the user has not named a title, and tells the page. */
+  nameUnnamed(sessionId: string, title: string): void {
+    const session = this.findById(sessionId);
+    if (!session || !isDefaultTitle(session.title) || isDefaultTitle(title)) return;
+    try {
+      if (this.rename(sessionId, title)) this.#tellTitle({ sessionId, title: session.title });
+    } catch (error) {
+      getLogger("sessions").warn("title not stored: %s", errorMessage(error));
+    }
+  }
+
+  onTitled(tell: (titled: { sessionId: string; title: string }) => void): void {
+    this.#tellTitle = tell;
+  }
+
   /** When it is the conversation on show, `successorId` takes its place. */
   archive(sessionId: string, successorId?: string | null): boolean {
     return this.#lifecycle.archive(sessionId, successorId);
@@ -223,10 +241,6 @@ export class SessionManager {
 
   setPermissionGrants(sessionId: string, grants: object): boolean {
     return this.#lifecycle.setPermissionGrants(sessionId, grants);
-  }
-
-  mayDeleteById(sessionId: string): DeleteResult {
-    return this.#lifecycle.mayDelete(sessionId);
   }
 
   /** The caller ends the conversation's runner next. */

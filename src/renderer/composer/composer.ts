@@ -1,4 +1,4 @@
-import type { QueuedMessage } from "../../shared/records/index.ts";
+import type { Attachment, QueuedMessage } from "../../shared/records/index.ts";
 import { initSetupNotice } from "./setup-notice.ts";
 import "./styles/composer.css";
 import "./texts/index.ts";
@@ -33,6 +33,11 @@ export interface Composer {
   /** What is typed for the conversation on screen. Attached files are no part of it. */
   readText(): string;
   clearText(): void;
+  /** Puts what was said in an earlier message before what is written now. */
+  writeAgain(
+    sessionId: string,
+    message: { readonly text: string; readonly files: readonly Attachment[] },
+  ): void;
   /** For every change of whether the conversation on screen is busy. */
   refreshSendEnabled(): void;
   renderMessageQueue(sessionId: string | null, queue: readonly QueuedMessage[]): void;
@@ -98,6 +103,11 @@ export function initComposer(page: ComposerPage): Composer {
     clearText() {
       input.value = "";
       input.dispatchEvent(new Event("input", { bubbles: true }));
+    },
+    writeAgain(sessionId, { text, files }) {
+      drafts.giveBack(sessionId, { text, files: [] });
+      void intake.hold(() => intake.attachAgain(sessionId, files));
+      input.focus();
     },
     refreshModels: () => parts.modelPicker?.refreshModels(),
     refreshSkills: initSessionSkills(),

@@ -10,6 +10,9 @@ export {
   updateTopbarTitles,
 } from "./chrome/index.ts";
 export { connectPageParts, NO_PAGE_PARTS, type PageParts } from "./page-parts.ts";
+export { rangesOf } from "./said-words.ts";
+export { scrollPanelToElement } from "./scroll-to-element.ts";
+export { showTurn } from "./show-place.ts";
 export { type ConversationArticles, initConversation } from "./start.ts";
 export {
   formatScheduledTime,

@@ -1,4 +1,4 @@
-import type { ConversationMessage, QueuedMessage } from "../../shared/records/index.ts";
+import type { Attachment, ConversationMessage, QueuedMessage } from "../../shared/records/index.ts";
 import type { LiveTurn } from "../live-turn/index.ts";
 
 /**
@@ -8,11 +8,17 @@ export interface PageParts {
   /** The composer. */
   refreshSendEnabled(): void;
   renderMessageQueue(sessionId: string, queue: readonly QueuedMessage[]): void;
+  /** Puts an earlier message, with its files, before what is written now. */
+  writeAgain(
+    sessionId: string,
+    message: { readonly text: string; readonly files: readonly Attachment[] },
+  ): void;
   /** Reads the permission mode of the conversation on screen anew. */
   refreshSessionPermissionSelect(): unknown;
   /** Shows or removes what an empty conversation offers. */
   syncWorkbenchEmptyState(list: HTMLElement): void;
   /** The tree of workspaces. */
+  renderProjectTree(): void;
   updateSessionRunningIndicators(): void;
   touchSessionUsage(sessionId: string, time: number): void;
   /** The selection, the status dots and the message counts. */
@@ -36,8 +42,10 @@ const nothing = () => undefined;
 export const NO_PAGE_PARTS: PageParts = {
   refreshSendEnabled: nothing,
   renderMessageQueue: nothing,
+  writeAgain: nothing,
   refreshSessionPermissionSelect: nothing,
   syncWorkbenchEmptyState: nothing,
+  renderProjectTree: nothing,
   updateSessionRunningIndicators: nothing,
   touchSessionUsage: nothing,
   updateProjectTreeChrome: nothing,

@@ -7,8 +7,11 @@ const GESTURES = ["wheel", "touchstart", "pointerdown", "keydown"];
 
 const scrolls = createLatest();
 
+/** An element, or the range of some words. */
+type Place = Pick<Element, "getBoundingClientRect">;
+
 /** Moves a panel to one of its messages on the reader's behalf: new content does not pull it away again. */
-export function scrollPanelToElement(panel: HTMLElement, element: Element): void {
+export function scrollPanelToElement(panel: HTMLElement, element: Place): void {
   const isLatest = scrolls.begin();
   const gestures = new AbortController();
   const { signal } = gestures;
@@ -32,7 +35,7 @@ export function scrollPanelToElement(panel: HTMLElement, element: Element): void
   step();
 }
 
-function targetTop(panel: HTMLElement, element: Element): number {
+function targetTop(panel: HTMLElement, element: Place): number {
   const { scrollTop, scrollHeight, clientHeight } = panel;
   return elementScrollTargetTop({
     panelTop: panel.getBoundingClientRect().top,

@@ -2,10 +2,13 @@ import down from "lucide-static/icons/chevron-down.svg?raw";
 import up from "lucide-static/icons/chevron-up.svg?raw";
 import search from "lucide-static/icons/search.svg?raw";
 import close from "lucide-static/icons/x.svg?raw";
+import type { SaidHit } from "../../shared/channels/index.ts";
 import {
   $,
   addShortcut,
-  detachAutoFollowForUserNavigation,
+  client,
+  createLatest,
+  cssEscape,
   el,
   getActiveMessagesEl,
   icon,
@@ -14,25 +17,28 @@ import {
   store,
   t,
 } from "../base/index.ts";
+import { rangesOf, scrollPanelToElement, showTurn } from "../conversation/index.ts";
 
 const SEARCH_DELAY_MS = 150;
-const MARK = "find-match-current";
+const ALL = "find-match";
+const CURRENT = "find-match-current";
+/** The found words are not to stand right below the bar. */
+const ROOM_ABOVE = 96;
 
-/** Ctrl+F or Cmd+F finds whole messages of the conversation on screen and steps through them. */
-export function initFindBar(): void {
-  let bar: FindBar | null = null;
-  addShortcut({
-    key: "f",
-    command: true,
-    run: () => {
-      bar ??= createFindBar();
-      bar.open();
-    },
-  });
+export interface FindBar {
+  /** Looks for the words of the last time, or for these, and begins in a turn that holds them. */
+  open(wanted?: { readonly words: string; readonly turnId: string }): void;
 }
 
-interface FindBar {
-  open(): void;
+/** Ctrl+F or Cmd+F finds what was said in the conversation on screen, and steps from place to place. */
+export function initFindBar(): FindBar {
+  let bar: FindBar | null = null;
+  const open: FindBar["open"] = (wanted) => {
+    bar ??= createFindBar();
+    bar.open(wanted);
+  };
+  addShortcut({ key: "f", command: true, run: () => open() });
+  return { open };
 }
 
 function activePanel(): HTMLElement | null {
@@ -41,50 +47,89 @@ function activePanel(): HTMLElement | null {
 
 function createFindBar(): FindBar {
   const { bar, field, counter, buttons } = buildBar();
+  const searches = createLatest();
   let panel: HTMLElement | null = null;
-  let matches: HTMLElement[] = [];
+  let matches: Range[] = [];
+  /** Turns that hold the words and are not on the page, the latest first. */
+  let earlier: string[] = [];
   let current = -1;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   const forget = () => {
-    matches[current]?.classList.remove(MARK);
+    for (const name of [ALL, CURRENT]) CSS.highlights.delete(name);
     matches = [];
     current = -1;
   };
-  const jump = (to: number) => {
-    const index = (to + matches.length) % matches.length;
-    const match = matches[index];
-    if (!match) return;
-    matches[current]?.classList.remove(MARK);
-    match.classList.add(MARK);
-    current = index;
-    detachAutoFollowForUserNavigation(panel);
-    match.scrollIntoView({ block: "center" });
-    counter.textContent = t("find.counter", { current: index + 1, total: matches.length });
+  const count = () => {
+    const total = matches.length + earlier.length;
+    counter.textContent =
+      total > 0 ? t("find.counter", { current: earlier.length + current + 1, total }) : t("find.none");
   };
-  const find = () => {
-    clearTimeout(timer);
+  const jump = (to: number) => {
+    const match = matches[to];
+    if (!match || !panel) return;
+    current = to;
+    CSS.highlights.set(CURRENT, new Highlight(match));
+    const folded = match.startContainer.parentElement?.closest("details:not([open])");
+    if (folded instanceof HTMLDetailsElement) folded.open = true;
+    scrollPanelToElement(panel, {
+      getBoundingClientRect() {
+        const { x, y, width, height } = match.getBoundingClientRect();
+        return new DOMRect(x, y - ROOM_ABOVE, width, height);
+      },
+    });
+    count();
+  };
+  const look = () => {
     forget();
-    counter.textContent = "";
-    const query = field.value.trim().toLowerCase();
     panel = activePanel();
-    if (!panel || !query) return;
-    const messages = panel.querySelector(".runtime-messages")?.children ?? [];
-    matches = [...messages].filter(
-      (message): message is HTMLElement =>
-        message instanceof HTMLElement && Boolean(message.textContent?.toLowerCase().includes(query)),
-    );
-    if (matches.length) jump(0);
-    else counter.textContent = t("find.none");
+    matches = rangesOf(panel?.querySelector(".runtime-messages") ?? null, field.value);
+    CSS.highlights.set(ALL, new Highlight(...matches));
+  };
+  /** Loads up to the latest place that is not on the page, and goes there. */
+  const goBack = async (): Promise<boolean> => {
+    const sessionId = store.get("activeSessionId");
+    const [turnId] = earlier;
+    if (!sessionId || !turnId) return false;
+    const isLatest = searches.begin();
+    await showTurn(sessionId, turnId);
+    if (!isLatest()) return true;
+    const before = matches.length;
+    look();
+    earlier = earlier.filter((id) => !isOnPage(panel, id));
+    if (earlier[0] === turnId) earlier.shift();
+    jump(Math.max(0, matches.length - before - 1));
+    count();
+    return true;
+  };
+  const find = async (turnId = "") => {
+    clearTimeout(timer);
+    const isLatest = searches.begin();
+    look();
+    earlier = [];
+    counter.textContent = "";
+    const sessionId = store.get("activeSessionId");
+    if (!panel || !sessionId || !field.value.trim()) return;
+    const isThere = ({ startContainer }: Range) =>
+      Boolean(turnId && startContainer.parentElement?.closest(`[data-turn-id="${cssEscape(turnId)}"]`));
+    if (matches.length > 0) jump(Math.max(0, matches.findIndex(isThere)));
+    const hits = await storedPlaces(field.value, sessionId);
+    if (!isLatest()) return;
+    earlier = [...new Set(hits.map(({ turnId }) => turnId))].filter((id) => id && !isOnPage(panel, id));
+    count();
+    if (matches.length === 0) await goBack();
   };
   /** Steps on, unless the messages were drawn anew or another conversation is shown: then it searches again. */
-  const step = (by: number) => {
-    if (panel !== activePanel() || matches.length === 0 || matches.some((match) => !match.isConnected))
-      find();
-    else jump(current + by);
+  const step = async (by: number) => {
+    const isOld =
+      panel !== activePanel() || matches.some(({ startContainer }) => !startContainer.isConnected);
+    if (isOld || matches.length === 0) return find();
+    if (current + by < 0 && (await goBack())) return;
+    jump((current + by + matches.length) % matches.length);
   };
   const hide = () => {
     clearTimeout(timer);
+    searches.begin();
     forget();
     bar.hidden = true;
     document.body.classList.remove("is-finding");
@@ -93,27 +138,42 @@ function createFindBar(): FindBar {
 
   field.addEventListener("input", () => {
     clearTimeout(timer);
-    timer = setTimeout(find, SEARCH_DELAY_MS);
+    timer = setTimeout(() => void find(), SEARCH_DELAY_MS);
   });
   field.addEventListener("keydown", (event) => {
     if (isComposing(event) || (event.key !== "Enter" && event.key !== "Escape")) return;
     event.preventDefault();
     if (event.key === "Escape") hide();
-    else step(event.shiftKey ? -1 : 1);
+    else void step(event.shiftKey ? -1 : 1);
   });
-  buttons.prev.addEventListener("click", () => step(-1));
-  buttons.next.addEventListener("click", () => step(1));
+  buttons.prev.addEventListener("click", () => void step(-1));
+  buttons.next.addEventListener("click", () => void step(1));
   buttons.close.addEventListener("click", hide);
   return {
-    open() {
+    open(wanted) {
+      if (wanted) field.value = wanted.words;
       bar.hidden = false;
       document.body.classList.add("is-finding");
       field.focus();
       field.select();
-      if (field.value) find();
+      if (field.value) void find(wanted?.turnId);
     },
   };
 }
+
+/** Without an answer there is still what the page shows. */
+async function storedPlaces(words: string, sessionId: string): Promise<readonly SaidHit[]> {
+  try {
+    const answer = await client.searchSaid(words, sessionId);
+    return "hits" in answer ? answer.hits : [];
+  } catch (error) {
+    console.warn("[find] what is stored could not be searched:", error);
+    return [];
+  }
+}
+
+const isOnPage = (panel: HTMLElement | null, turnId: string): boolean =>
+  Boolean(panel?.querySelector(`.runtime-messages > [data-turn-id="${cssEscape(turnId)}"]`));
 
 function buildBar() {
   const bar = el("search", "conversation-find-bar");

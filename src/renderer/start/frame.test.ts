@@ -121,7 +121,7 @@ test("the search shows a workspace with all it holds, or single conversations", 
   expect(await page.locator(".session-item:visible").count()).toBe(3);
 });
 
-test("the find bar steps through whole messages and gives the focus back", async () => {
+test("the find bar marks and steps through the words that were said, and gives the focus back", async () => {
   const { page } = bench;
   const counter = page.locator(".conversation-find-counter");
   await page.keyboard.press("Control+f");
@@ -135,12 +135,21 @@ test("the find bar steps through whole messages and gives the focus back", async
     await page.keyboard.press(key);
     expect(await counter.innerText()).toBe(expected);
   }
-  const match = page.locator(".find-match-current");
-  expect(await match.innerText()).toContain("Question 5, about the plan");
-  await bench.settle();
-  expect((await match.boundingBox())?.y).toBeGreaterThan(100);
+  const match = () =>
+    page.evaluate(() => {
+      const [range] = CSS.highlights.get("find-match-current") ?? [];
+      if (!(range instanceof Range)) return null;
+      const { top } = range.getBoundingClientRect();
+      return {
+        words: `${range}`,
+        message: range.startContainer.textContent,
+        isInSight: top > 100 && top < 500,
+      };
+    });
+  const message = expect.stringContaining("Question 5");
+  await expect.poll(match).toEqual({ words: "about the plan", message, isInSight: true });
   await page.keyboard.press("Escape");
-  expect(await match.count()).toBe(0);
+  expect(await match()).toBe(null);
   expect(await page.evaluate(() => document.activeElement?.id)).toBe("promptInput");
 });
 

@@ -38,6 +38,7 @@ const page: Page = {
   characters: null,
   settings: null,
   tasks: null,
+  findBar: null,
   afterLanguageChange: [{ name: "page texts", run: applyDomI18n }],
 };
 
@@ -72,7 +73,12 @@ const start: Step[] = [
     run: () => initRuntimePackProgress(() => page.settings?.openSettingsPage("runtime")),
   },
   { name: "file changes", run: initDiffPanel },
-  { name: "find bar", run: initFindBar },
+  {
+    name: "find bar",
+    run: () => {
+      page.findBar = initFindBar();
+    },
+  },
   { name: "first state", run: showFirstState },
   { name: "workspaces on screen", run: () => page.tree?.renderProjectTree() },
   { name: "focus", run: () => $("promptInput")?.focus() },

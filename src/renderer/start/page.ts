@@ -5,6 +5,7 @@ import { connectPageParts, type PageParts, refreshState } from "../conversation/
 import type { Settings } from "../settings/index.ts";
 import type { CompletionAlerts } from "../tasks/index.ts";
 import type { ProjectTree } from "../workspaces/index.ts";
+import type { FindBar } from "./find-bar.ts";
 import type { Step } from "./steps.ts";
 
 /** What the wiring files in `areas/` share. An area whose start failed stays null, and the others go on. */
@@ -13,6 +14,7 @@ export interface Page {
   composer: Composer | null;
   characters: CharacterControl | null;
   settings: Settings | null;
+  findBar: FindBar | null;
   tasks: { readonly alerts: CompletionAlerts; renderLiveTaskStrip: PageParts["renderLiveTaskStrip"] } | null;
   /** What holds texts that no marked element shows is drawn again, in this order. */
   readonly afterLanguageChange: Step[];
@@ -24,8 +26,10 @@ export function joinPageParts(page: Page): void {
     appendSwitchNoticeArticle,
     updateSessionRunningIndicators: () => page.tree?.updateSessionRunningIndicators(),
     touchSessionUsage: (...usage) => page.tree?.touchSessionUsage(...usage),
+    renderProjectTree: () => page.tree?.renderProjectTree(),
     updateProjectTreeChrome: () => page.tree?.updateProjectTreeChrome(),
     refreshSendEnabled: () => page.composer?.refreshSendEnabled(),
+    writeAgain: (...message) => page.composer?.writeAgain(...message),
     renderMessageQueue: (...queue) => page.composer?.renderMessageQueue(...queue),
     refreshSessionPermissionSelect: () => page.composer?.refreshSessionPermissionSelect(),
     renderLiveTaskStrip: (turn) => page.tasks?.renderLiveTaskStrip(turn),

@@ -112,6 +112,20 @@ test("a drag outlives a redraw and ends anywhere; Escape and a press without a m
   expect(await page.locator(".workspace-ordering, .is-dragging, .workspace-order-marker").count()).toBe(0);
 });
 
+test("the switcher leads to what was said", async () => {
+  const { page } = bench;
+  await inPage(({ main }) => {
+    const hit = { sessionId: "slides", turnId: "t1", createdAt: 1, line: "…the Northharbour tariff rises" };
+    main.answers.searchSaid = () => ({ hits: [hit, { ...hit, sessionId: "archived" }] });
+  });
+  await page.keyboard.press("Control+k");
+  await page.keyboard.type("northharbour");
+  await expect.poll(() => texts(".workspace-switcher-said")).toEqual(["…the Northharbour tariff rises"]);
+  await page.locator(".workspace-switcher-said").click();
+  const shown = () => inPage(({ main }) => main.calls.filter(([name]) => name === "showSaid").length);
+  await expect.poll(shown).toBe(1);
+});
+
 test("the version dialog tells what is unsaved, asks before a restore, and says why something is refused", async () => {
   const { page } = bench;
   await inPage(({ main: { answers } }) => {

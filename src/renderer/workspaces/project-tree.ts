@@ -8,11 +8,13 @@ import { initWorkspaceOrder } from "./order/index.ts";
 import { routeDrop, showWorkspace } from "./packs/actions.ts";
 import { renameProject } from "./project-actions.ts";
 import { nameControl } from "./project-header.ts";
+import { initSaidList } from "./said-list.ts";
 import { createSession, createSessionOpener, renameSessionById } from "./session-actions.ts";
 import { withSessionUsed } from "./session-usage.ts";
 import type { TreePage } from "./surroundings.ts";
 import { initWorkspaceSwitcher } from "./switcher/index.ts";
 import { createTreeView } from "./tree-view.ts";
+import { initTypingAhead } from "./type-ahead.ts";
 import { showWorkspaceVersionDialog } from "./versions/index.ts";
 
 /** The workspaces and conversations in the side panel. */
@@ -76,6 +78,8 @@ export function initProjectTree(page: TreePage): ProjectTree {
     if (typeof projectId === "string") view.versionsChanged(projectId);
   });
   initAddProject(context);
+  initSaidList(context, container);
+  initTypingAhead();
   store.on("readFailure", view.render);
   initNothingOpen({
     readAgain: () => void page.refreshState(),

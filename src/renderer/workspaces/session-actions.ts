@@ -1,7 +1,8 @@
 import type { SessionSummary } from "../../shared/channels/index.ts";
-import { client, confirmDialog, type ProjectSummary, showToast, store, t } from "../base/index.ts";
+import { client, confirmDialog, type ProjectSummary, store, t } from "../base/index.ts";
 import { attempt, goOnWriting, showChange, type TreeContext, tellFailure } from "./context.ts";
-import { promptSessionName } from "./name-prompt.ts";
+import { promptNewSession, promptSessionName } from "./name-prompt.ts";
+import { typeAhead } from "./type-ahead.ts";
 
 /** The conversation whose messages are on the screen. */
 const shownSessionId = (): string | undefined =>
@@ -26,22 +27,27 @@ export function createSessionOpener(context: TreeContext) {
 
 export function createSession(context: TreeContext, project: ProjectSummary): Promise<void> {
   return attempt("toast.createSessionFailed", async () => {
-    const title = await promptSessionName(t("prompt.newSession"));
-    if (!title) return;
+    const title = await promptNewSession();
+    if (title === null) return;
     const isCurrent = context.switches.begin();
-    const created = await client.createSession(title, project.id);
-    if (!created.ok) {
-      tellFailure("toast.createSessionFailed", created);
-      return;
+    const endTypingAhead = typeAhead();
+    try {
+      const created = await client.createSession(title, project.id);
+      if (!created.ok) {
+        tellFailure("toast.createSessionFailed", created);
+        return;
+      }
+      const { id } = created.session;
+      const switched = isCurrent() ? await client.switchSession(id) : null;
+      await context.page.refreshState();
+      context.expandProjectGroup(project.id);
+      context.render();
+      if (!switched || !isCurrent()) return;
+      await context.page.applySessionSwitch(switched, id, project.id);
+      goOnWriting();
+    } finally {
+      endTypingAhead();
     }
-    const { id } = created.session;
-    const switched = isCurrent() ? await client.switchSession(id) : null;
-    await context.page.refreshState();
-    context.expandProjectGroup(project.id);
-    context.render();
-    if (!switched || !isCurrent()) return;
-    await context.page.applySessionSwitch(switched, id, project.id);
-    goOnWriting();
   });
 }
 
@@ -70,15 +76,9 @@ export function archiveSession(context: TreeContext, session: SessionSummary): P
 
 export function deleteSession(context: TreeContext, session: SessionSummary): Promise<void> {
   return attempt("toast.deleteSessionFailed", async () => {
-    const possible = await client.mayDeleteSession(session.id);
-    const isWanted =
-      !possible.ok ||
-      (await isEmpty(context, session.id)) ||
-      (await confirmDeletion("session", session.title));
-    if (!isWanted) return;
-    const answer = possible.ok ? await client.deleteSession(session.id) : possible;
+    if (!(await isEmpty(context, session.id)) && !(await confirmDeletion("session", session.title))) return;
+    const answer = await client.deleteSession(session.id);
     if (answer.ok) context.page.removeSessionMessages(session.id);
-    else if (answer.error === "LAST_SESSION") showToast(t("toast.lastSession"), "info");
     else tellFailure("toast.deleteSessionFailed", answer);
     await showChange(context);
   });

@@ -1,3 +1,5 @@
+import type { SaidHit } from "../../shared/channels/index.ts";
+
 /** How a conversation's turn stands, and what ended unseen. */
 export interface SessionStatus {
   running: boolean;
@@ -26,6 +28,8 @@ export interface TreePage {
   peekSessionRuntimeStatus(sessionId: string): SessionStatus;
   /** Calls the listener whenever a status may have changed. Answers a function that removes it. */
   subscribeRuntime(listener: () => void): () => void;
+  /** Leads to the place of the conversation on screen where the words were said, and marks them. */
+  showSaid(place: SaidHit, words: string): void;
   /** Applies the search field's query to rows that were drawn after it was typed. */
   searchAgain(): void;
   /** Offers a dropped file as a character card. True when its preview has opened. */

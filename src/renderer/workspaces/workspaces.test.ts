@@ -161,17 +161,33 @@ test("names: a double click, the top bar, blanks and an unchanged name", async (
   expect(await called("renameSession")).toEqual([["slides", "Slides"]]);
 });
 
-test("a new conversation is opened in its workspace, unfolded; a cancelled one is not made", async () => {
+test("a new conversation is opened in its workspace, with what was typed meanwhile; a cancelled one is not made", async () => {
   const { page } = bench;
   const add = group("house").getByRole("button", { name: "New conversation" });
   await group("house").locator(".project-header-main").click();
   await add.click();
   await page.keyboard.press("Escape");
   expect(await called("createSession")).toEqual([]);
+  await inPage(({ main, el }) => {
+    document.body.append(el("textarea", "", { id: "promptInput", value: "A draft" }));
+    main.answers.createSession = () =>
+      new Promise((resolve) => {
+        addEventListener("made", () => {
+          delete main.answers.createSession;
+          resolve(globalThis.assistantClient.createSession("Heating bill", "house"));
+        });
+      });
+  });
   await add.click();
   await page.keyboard.type("Heating bill");
   await page.keyboard.press("Enter");
+  const field = page.locator("#promptInput");
+  await expect.poll(() => field.evaluate((input) => document.activeElement === input)).toBe(true);
+  await page.keyboard.type("What is due?");
+  await page.keyboard.press("Enter");
+  await page.evaluate(() => dispatchEvent(new Event("made")));
   await expect.poll(shown).toBe("new");
+  expect(await field.inputValue()).toBe("What is due?");
   expect(await row("new").isVisible()).toBe(true);
   await inPage(({ main }) => {
     main.answers.createSession = () => ({ ok: false, error: "NO_PROJECT", detail: "It is gone." });
@@ -197,12 +213,6 @@ test("what holds work is deleted only after a yes; a refusal is told", async () 
   await expect.poll(() => row("slides").count()).toBe(0);
   await remove("empty");
   await expect.poll(() => row("empty").count()).toBe(0);
-  await inPage(({ main }) => {
-    main.answers.mayDeleteSession = () => ({ ok: false, error: "LAST_SESSION" });
-  });
-  // Without the question, whose yes would come to nothing.
-  await remove("pumps");
-  await expect.poll(() => page.locator(".toast").innerText()).toContain("only conversation");
 
   await group("thesis").getByRole("button", { name: "More actions" }).click();
   await menuItem("Delete").click();

@@ -127,6 +127,8 @@ export const applicationMembers = {
 
   /** The user clicked the notification of a finished task. */
   onFocusSession: push<{ sessionId: string }>("assistant:focus-session"),
+  /** A conversation that nobody had named has got a title. */
+  onSessionTitled: push<{ sessionId: string; title: string }>("assistant:session-titled"),
   onMigrationProgress: push<MigrationProgress>("sessions:migration-progress"),
   onStartupHealth: push<StartupHealth>("app:startup-health"),
 };

@@ -46,6 +46,15 @@ export interface ConversationPage {
 
 export type ConversationAnswer = IpcResult<ConversationPage, "SESSION_ID_REQUIRED" | "NOT_FOUND">;
 
+/** A place where something was said. */
+export interface SaidHit {
+  sessionId: string;
+  turnId: string;
+  createdAt: number;
+  /** The words around it. */
+  line: string;
+}
+
 /** A conversation's permission mode, and whether it is its own or the global one. */
 export interface SessionPermission extends Pick<PermissionOverview, "modes"> {
   sessionId: string;
@@ -74,19 +83,16 @@ export const conversationMembers = {
     [sessionId: string, options?: ConversationPageOptions & { sessionId?: string }],
     ConversationAnswer
   >("session:get-conversation").as((sessionId, options) => [{ sessionId, ...options }]),
+  /**
+   * Finds what was said, the latest first: one place of each conversation, or all of the one that is named. A later
+   * search ends an earlier one.
+   */
+  searchSaid: call<[text: string, sessionId?: string], { hits: SaidHit[] }>("session:search-said", inOrder),
   renameSession: call<[sessionId: string, title: string], IpcResult<object, "INVALID" | "NOT_FOUND">>(
     "session:rename",
     inOrder,
   ),
-  /** Whether `deleteSession` would delete it, so that nobody is asked about what will be refused. */
-  mayDeleteSession: call<[sessionId: string], IpcResult<object, "NOT_FOUND" | "LAST_SESSION">>(
-    "session:may-delete",
-    plain,
-  ),
-  deleteSession: call<[sessionId: string], IpcResult<object, "NOT_FOUND" | "LAST_SESSION">>(
-    "session:delete",
-    plain,
-  ),
+  deleteSession: call<[sessionId: string], IpcResult<object, "NOT_FOUND">>("session:delete", plain),
   archiveSession: call<[sessionId: string], IpcResult<object, "NOT_FOUND">>("session:archive", plain),
   /** Removes a turn and all that came after it, in the engine and in what is stored. */
   rewindSession: callPacked<

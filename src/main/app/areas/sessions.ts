@@ -50,6 +50,8 @@ export function wireSessions(app: Application & ProjectsArea & ServiceArea): Ses
     publish(shell.channels, assistantMembers.onMigrationProgress, progress),
   );
 
+  sessions.onTitled((titled) => publish(shell.channels, assistantMembers.onSessionTitled, titled));
+
   const emptyStaging = () => emptyStagingFolder(fileStagingDir(), sessions);
   lifeCycle.when("wired", "staged files", emptyStaging);
   lifeCycle.onStop("message database", () => sessions.close());

@@ -88,6 +88,22 @@ describe("rows", () => {
     expect(store.getById(id)).toEqual(rewritten);
   });
 
+  it("finds what was said anywhere in a message, in any script, once for each conversation", async () => {
+    const isWanted = () => true;
+    store.append("a", say(`${"Filler. ".repeat(200)}The Northharbour tariff rises.`));
+    store.append("a", say("Northharbour again"));
+    store.append("b", say("请把季度报告发给我"));
+    const found = async (text: string, sessionId?: string) =>
+      (await store.findSaid(text, { sessionId, isWanted })).map((hit) => [hit.sessionId, hit.line]);
+    expect(await found("northharb")).toEqual([["a", "Northharbour again"]]);
+    expect(await found("rises tariff")).toEqual([
+      ["a", expect.stringMatching(/^….*Northharbour tariff rises\.$/)],
+    ]);
+    expect(await found("报告")).toEqual([["b", "请把季度报告发给我"]]);
+    expect(await found("northharbour", "a")).toHaveLength(2);
+    expect([await found("northharbour", "b"), await found(" ")]).toEqual([[], []]);
+  });
+
   it("finds typed words, whatever signs they hold", () => {
     store.append("s", say('How do C++ "templates" work? NOT easily'));
     store.append("s", say("templates elsewhere"));

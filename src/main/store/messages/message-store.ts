@@ -1,3 +1,4 @@
+import type { SaidHit } from "../../../shared/channels/index.ts";
 import { type BlobStore, collectBlobRefs, externalize } from "../blobs/index.ts";
 import type { Db } from "../db/index.ts";
 import { BlobLinks } from "./blob-links.ts";
@@ -30,7 +31,7 @@ import {
   type SessionSummary,
 } from "./pages.ts";
 import { MessageRemoval } from "./removal.ts";
-import { forgetRemovedWords, type SearchHit, searchPreviews } from "./search.ts";
+import { findSaid, forgetRemovedWords, type SaidOptions, type SearchHit, searchPreviews } from "./search.ts";
 import { SharedEnvelopes } from "./shared-envelopes.ts";
 
 /**
@@ -180,6 +181,11 @@ export class MessageStore {
 
   search(text: string, limit?: number): SearchHit[] {
     return searchPreviews(this.#db, text, limit);
+  }
+
+  /** What was said, with a line of text: the latest place of each conversation, or all places of one. */
+  findSaid(text: string, options: SaidOptions): Promise<SaidHit[]> {
+    return findSaid(this.#db, text, options);
   }
 
   /** One short step. True as long as the search index may still hold words of removed messages. */

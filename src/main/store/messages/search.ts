@@ -1,4 +1,7 @@
+import { setImmediate as nextRound } from "node:timers/promises";
+import type { SaidHit } from "../../../shared/channels/index.ts";
 import type { Db } from "../db/index.ts";
+import { ENVELOPE_COLUMNS, type EnvelopeRow, messageText, unpackEnvelope } from "./envelope.ts";
 import { readFlag, removeFlag, writeFlag } from "./flags.ts";
 import { clampLimit } from "./pages.ts";
 
@@ -21,6 +24,107 @@ export function searchPreviews(db: Db, text: string, limit: number | undefined):
     query,
     clampLimit(limit),
   );
+}
+
+interface SaidRow extends EnvelopeRow {
+  readonly place: number;
+  readonly sessionId: string;
+  readonly turnId: string | null;
+  readonly createdAt: number;
+}
+
+const SAID_COLUMNS = `messages.rowid AS place, session_id AS sessionId, turn_id AS turnId, created_at AS createdAt, ${ENVELOPE_COLUMNS.replace("preview", "messages.preview")}`;
+const MOST_HITS = 30;
+/** Opened together: a long turn's record has megabytes, and the main process has more to do. */
+const ROWS_A_ROUND = 8;
+const LONGEST_SEARCH_MS = 5000;
+const LINE_BEFORE = 40;
+const LINE_LENGTH = 160;
+
+export interface SaidOptions {
+  /** Of this conversation all places are found, not only the latest. */
+  readonly sessionId?: string;
+  isWanted(): boolean;
+}
+
+/**
+ * Finds what was said, the latest place of each conversation. The index knows whole words of each message's beginning
+ * and answers for all of them at once; further down, and within Chinese sentences, the messages themselves are read,
+ * newest first, for as long as somebody waits for it.
+ */
+export async function findSaid(
+  db: Db,
+  text: string,
+  { sessionId: only = "", isWanted }: SaidOptions,
+): Promise<SaidHit[]> {
+  const words = text
+    .toLowerCase()
+    .split(/[\s\0]+/)
+    .filter(Boolean);
+  const hits = new Map<string, SaidHit>();
+  const take = (row: SaidRow) => {
+    const place = only ? row.id : row.sessionId;
+    const known = hits.get(place);
+    if (known && known.createdAt >= row.createdAt) return;
+    const said = textIfReadable(row);
+    const lower = said.toLowerCase();
+    if (!words.every((word) => lower.includes(word))) return;
+    const { sessionId, turnId, createdAt } = row;
+    hits.set(place, { sessionId, turnId: turnId ?? "", createdAt, line: lineAround(said, words[0] ?? "") });
+  };
+  if (words.length === 0) return [];
+  if (!only) for (const row of indexed(db, text)) take(row);
+  const endsAt = performance.now() + LONGEST_SEARCH_MS;
+  let before = Number.MAX_SAFE_INTEGER;
+  while (isWanted() && (only || hits.size < MOST_HITS) && performance.now() < endsAt) {
+    const rows = db.all<SaidRow>(
+      `SELECT ${SAID_COLUMNS} FROM messages WHERE rowid < ? AND superseded = 0 ${only && "AND +session_id = ?"}
+       ORDER BY rowid DESC LIMIT ?`,
+      before,
+      ...(only ? [only] : []),
+      ROWS_A_ROUND,
+    );
+    for (const row of rows) take(row);
+    const last = rows.at(-1);
+    if (!last) break;
+    before = last.place;
+    await nextRound();
+  }
+  return [...hits.values()].sort((one, other) => other.createdAt - one.createdAt);
+}
+
+function indexed(db: Db, text: string): SaidRow[] {
+  const query = quoteWords(text);
+  if (!query) return [];
+  return db.all<SaidRow>(
+    `SELECT ${SAID_COLUMNS} FROM messages_fts JOIN messages ON messages.rowid = messages_fts.rowid
+     WHERE messages_fts MATCH ? AND superseded = 0 ORDER BY created_at DESC LIMIT ?`,
+    `${query}*`,
+    MOST_HITS,
+  );
+}
+
+/** A search passes over a damaged message; whoever opens its conversation is told. */
+function textIfReadable(row: SaidRow): string {
+  try {
+    return messageText(unpackEnvelope(row));
+  } catch {
+    return row.preview ?? "";
+  }
+}
+
+/** Of markdown, which the page shows as what it means: links, emphasis, code, headings and the lines of tables. */
+const MARKS = /\]\([^()\s]*\)|!?\[|[*`|]+|:?-{3,}:?|^#+ /gm;
+
+function lineAround(said: string, word: string): string {
+  const at = said.toLowerCase().indexOf(word);
+  const start = Math.max(0, at - LINE_BEFORE);
+  const line = said
+    .slice(start, start + LINE_LENGTH)
+    .replace(MARKS, " ")
+    .replace(/\s+/g, " ")
+    .trim();
+  return `${start > 0 ? "…" : ""}${line}${start + LINE_LENGTH < said.length ? "…" : ""}`;
 }
 
 const NOTHING_TO_FORGET = "search:forgotten";

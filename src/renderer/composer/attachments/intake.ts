@@ -1,4 +1,5 @@
 import type { StagedFile, StagedFiles } from "../../../shared/channels/index.ts";
+import type { Attachment } from "../../../shared/records/index.ts";
 import { errorMessage } from "../../../shared/values/index.ts";
 import { client, fileErrorMessage, showToast, store, t } from "../../base/index.ts";
 import type { PendingAttachment } from "../../content/index.ts";
@@ -27,6 +28,8 @@ export interface FileIntake {
   attachFiles(sessionId: string | null, files: readonly File[]): Promise<void>;
   /** The files that the latest paste carried or named. Answers how many were taken. */
   attachClipboardFiles(sessionId: string | null): Promise<number>;
+  /** Files that went with an earlier message, as they are now. */
+  attachAgain(sessionId: string, files: readonly Attachment[]): Promise<void>;
   /** False when it could not be taken; the person was told why. */
   attachBytes(sessionId: string | null, bytes: Uint8Array, name: string): Promise<boolean>;
 }
@@ -113,6 +116,12 @@ export function createFileIntake(drafts: Pick<ComposerDrafts, "addFiles">, onCha
       const count = await addAll(sessionId, answer);
       if (count > 0) showToast(t("toast.clipboardFilesAttached", { count }), "info");
       return count;
+    },
+    async attachAgain(sessionId, files) {
+      for (const { name, path, sourcePath } of files) {
+        const place = sourcePath || path;
+        if (place) await attach(sessionId, name || place, () => client.stageFile(place, name));
+      }
     },
     attachBytes: (sessionId, bytes, name) => attach(sessionId, name, () => client.pasteFile(bytes, name)),
   };

@@ -5,6 +5,7 @@ import { addDiffEntry, onDiffEntriesChange, runtimeStore } from "../../live-turn
 import { recountMessages } from "../chrome/conversation-pages.ts";
 import { applySessionSwitch } from "../chrome/session-switch.ts";
 import { refreshState, refreshStateLight } from "../chrome/state-refresh.ts";
+import { updateTopbarTitles } from "../chrome/top-bar.ts";
 import { pageParts } from "../page-parts.ts";
 import { hasSessionView, renderRuntimeForSession, renderRuntimeSession } from "../view/index.ts";
 import { syncComposerForActiveSession } from "./composer-sync.ts";
@@ -15,6 +16,7 @@ import { handleSelfHealRetryEvents } from "./self-heal-toasts.ts";
 /** Connects conversations to what the main process pushes. */
 export function wireMessageIpc(): void {
   client.onRuntimeEvents(receiveBatch);
+  client.onSessionTitled(showTitle);
   client.onFocusSession(({ sessionId }) => void focusSession(sessionId));
   client.onFileDiff((diff) => addDiffEntry(diff.sessionId, diff));
   // What was pushed while the main process was out of reach is gone.
@@ -48,6 +50,16 @@ function receiveBatch(batch: RuntimeEventBatch): void {
 
 const isListed = (sessionId: string) =>
   store.get("projects").some(({ sessions }) => sessions.some(({ id }) => id === sessionId));
+
+function showTitle({ sessionId, title }: { sessionId: string; title: string }): void {
+  const projects = store.get("projects").map((project) => ({
+    ...project,
+    sessions: project.sessions.map((session) => (session.id === sessionId ? { ...session, title } : session)),
+  }));
+  store.set("projects", projects);
+  pageParts.renderProjectTree();
+  updateTopbarTitles();
+}
 
 let shownQueue: unknown;
 

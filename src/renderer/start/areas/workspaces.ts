@@ -4,6 +4,7 @@ import {
   hideAllSessionMessages,
   refreshState,
   removeSessionMessages,
+  showTurn,
   updateTopbarTitles,
 } from "../../conversation/index.ts";
 import { clearDiffEntries, runtimeStore } from "../../live-turn/index.ts";
@@ -24,6 +25,11 @@ export function wireWorkspaces(page: Page): void {
     peekSessionRuntimeStatus: runtimeStore.peekSessionRuntimeStatus,
     subscribeRuntime: runtimeStore.subscribeRuntime,
     searchAgain: initGlobalSearch(),
+    showSaid: async ({ sessionId, turnId, line }, words) => {
+      await showTurn(sessionId, turnId);
+      const isPhrase = line.toLowerCase().includes(words.toLowerCase());
+      page.findBar?.open({ words: isPhrase ? words : (words.split(/\s+/)[0] ?? ""), turnId });
+    },
     previewCharacterSource: async (path) => page.characters?.openCharacterImportPreview(path) ?? false,
   });
   client.onRuntimeEvents(({ sessionId, events }) => {

@@ -6,6 +6,7 @@ import {
   $,
   addShortcut,
   client,
+  createLatest,
   el,
   icon,
   isComposing,
@@ -17,7 +18,8 @@ import {
   t,
 } from "../../base/index.ts";
 import { attempt, goOnWriting, showChange, type TreeContext, tellFailure } from "../context.ts";
-import { type Offer, offerFor, type Target } from "./targets.ts";
+import { searchSaid } from "../search-said.ts";
+import { type Offer, offerFor, saidTargets, type Target } from "./targets.ts";
 import { ADD_KEY, switcherContent, targetId } from "./view.ts";
 
 const SHORTCUT = { key: "k", command: true };
@@ -59,7 +61,7 @@ export function initWorkspaceSwitcher(context: TreeContext, button: HTMLElement)
 const currentOffer = (query: string): Offer =>
   offerFor(store.get("projects"), store.get("activeProjectId"), query.trim());
 
-const targetsOf = ({ workspaces, sessions }: Offer): Target[] => [...workspaces, ...sessions];
+const targetsOf = ({ workspaces, sessions, said }: Offer): Target[] => [...workspaces, ...sessions, ...said];
 
 class WorkspaceSwitcher {
   readonly #context: TreeContext;
@@ -67,6 +69,7 @@ class WorkspaceSwitcher {
   #opening: Opening | null = null;
   /** A switch is under way. It outlives the opening in which it began. */
   #isPending = false;
+  readonly #searches = createLatest();
 
   constructor(context: TreeContext, button: HTMLElement) {
     this.#context = context;
@@ -138,6 +141,16 @@ class WorkspaceSwitcher {
     Object.assign(this.#opening, { query, offer: currentOffer(query), activeKey: null });
     this.#draw();
     this.#opening.card.querySelector(".workspace-switcher-results")?.scrollTo(0, 0);
+    void this.#searchSaid(this.#opening, query.trim());
+  }
+
+  /** What was said is read from the disk, and comes below the names when it is found. */
+  async #searchSaid(opening: Opening, query: string): Promise<void> {
+    const isLatest = this.#searches.begin();
+    const hits = await searchSaid(query, isLatest);
+    if (!isLatest() || this.#opening !== opening || hits.length === 0) return;
+    opening.offer = { ...opening.offer, said: saidTargets(store.get("projects"), hits) };
+    this.#draw();
   }
 
   /** Stops at the first and the last target. */
@@ -176,7 +189,7 @@ class WorkspaceSwitcher {
     this.#draw();
   }
 
-  async #switchTo({ project, session }: Target, opening: Opening, failure: string): Promise<void> {
+  async #switchTo({ project, session, said }: Target, opening: Opening, failure: string): Promise<void> {
     const context = this.#context;
     const isCurrent = context.switches.begin();
     const answer = await (session ? client.switchSession(session.id) : client.switchProject(project.id));
@@ -190,7 +203,8 @@ class WorkspaceSwitcher {
     $("projectTree")?.querySelector(shown)?.scrollIntoView({ block: "nearest" });
     if (this.#opening !== opening) return;
     opening.close();
-    goOnWriting();
+    if (said) context.page.showSaid(said, opening.query.trim());
+    else goOnWriting();
   }
 
   async #refreshUnavailable(): Promise<void> {

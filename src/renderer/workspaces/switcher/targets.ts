@@ -1,4 +1,4 @@
-import type { SessionSummary } from "../../../shared/channels/index.ts";
+import type { SaidHit, SessionSummary } from "../../../shared/channels/index.ts";
 import type { ProjectSummary } from "../../base/index.ts";
 import { latestSession, recentSessions, searchWorkspaceTargets } from "../search-model.ts";
 
@@ -12,6 +12,8 @@ export interface Target {
   readonly key: string;
   readonly project: ProjectSummary;
   readonly session: SessionSummary | null;
+  /** Where in the conversation the words were said. */
+  readonly said?: SaidHit;
 }
 
 /** What the switcher offers, in the order of the arrow keys: the workspaces, then the conversations. */
@@ -19,6 +21,8 @@ export interface Offer {
   readonly isSearch: boolean;
   readonly workspaces: readonly Target[];
   readonly sessions: readonly Target[];
+  /** Conversations in which the words were said. They are found a little later. */
+  readonly said: readonly Target[];
   /** Conversations that fit the query too. */
   readonly leftOut: number;
   /** Whose recent conversations are shown while there is no query. */
@@ -44,6 +48,15 @@ export function offerFor(projects: readonly ProjectSummary[], activeId: string |
       project,
       session,
     })),
+    said: [],
     leftOut: Math.max(0, found.sessions.length - MOST_FOUND_SESSIONS),
   };
 }
+
+/** A conversation that is not in the tree is not offered. */
+export const saidTargets = (projects: readonly ProjectSummary[], hits: readonly SaidHit[]): Target[] =>
+  hits.flatMap((said): Target[] => {
+    const project = projects.find(({ sessions }) => sessions.some(({ id }) => id === said.sessionId));
+    const session = project?.sessions.find(({ id }) => id === said.sessionId);
+    return project && session ? [{ type: "session", key: `said:${session.id}`, project, session, said }] : [];
+  });

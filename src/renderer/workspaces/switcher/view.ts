@@ -42,8 +42,8 @@ export function switcherContent(scene: SwitcherScene) {
 }
 
 function searchResults(scene: SwitcherScene) {
-  const { workspaces, sessions, leftOut } = scene.offer;
-  if (workspaces.length + sessions.length === 0)
+  const { workspaces, sessions, said, leftOut } = scene.offer;
+  if (workspaces.length + sessions.length + said.length === 0)
     return html`<p class="workspace-switcher-no-results" role="status">${t("workspaceCenter.noResults")}</p>`;
   const group = (heading: string, rows: readonly unknown[]) =>
     rows.length
@@ -59,6 +59,10 @@ function searchResults(scene: SwitcherScene) {
     ${group(
       "workspaceCenter.sessions",
       sessions.map((target) => sessionRow(scene, target)),
+    )}
+    ${group(
+      "workspaceCenter.said",
+      said.map((target) => saidRow(scene, target)),
     )}
     ${leftOut ? html`<p class="workspace-switcher-no-sessions">${t("workspaceCenter.more", { count: leftOut })}</p>` : nothing}
   </div>`;
@@ -82,6 +86,12 @@ function sessionRow(scene: SwitcherScene, target: Target) {
   const content = html`${line("workspace-switcher-session-title", titleOf(target))}
     ${scene.offer.isSearch ? line("workspace-switcher-result-workspace", nameOf(target.project)) : nothing}
     ${meta(scene, target)}`;
+  return button(scene, target.key, "workspace-switcher-session-row", titleOf(target), content);
+}
+
+function saidRow(scene: SwitcherScene, target: Target) {
+  const content = html`${line("workspace-switcher-session-title", titleOf(target))}
+    ${line("workspace-switcher-said", target.said?.line ?? "")}`;
   return button(scene, target.key, "workspace-switcher-session-row", titleOf(target), content);
 }
 

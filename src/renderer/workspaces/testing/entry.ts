@@ -42,6 +42,7 @@ export async function startTree(more: Partial<TreePage> = {}): Promise<ProjectTr
       return () => runtimeListeners.delete(listener);
     },
     searchAgain: () => undefined,
+    showSaid: (...place) => main.calls.push(["showSaid", place]),
     ...more,
   });
   await refreshState();

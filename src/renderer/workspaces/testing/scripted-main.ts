@@ -78,7 +78,6 @@ const answers: Answers = {
     main.state.projects.find(({ id }) => id === projectId)?.sessions.unshift(created);
     return { ok: true, session: { id: "new", title, projectId } };
   },
-  mayDeleteSession: () => ({ ok: true }),
   deleteSession(id) {
     for (const project of main.state.projects)
       project.sessions = project.sessions.filter((one) => one.id !== id);

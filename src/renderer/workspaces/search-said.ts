@@ -1,0 +1,20 @@
+import type { SaidHit } from "../../shared/channels/index.ts";
+import { client } from "../base/index.ts";
+
+const TYPING_PAUSE_MS = 200;
+/** A single letter was said everywhere. A single Chinese character is a word. */
+const IS_TELLING = /..|\p{Script=Han}/u;
+
+/** The conversations in which the words were said; none when another search has begun meanwhile. */
+export async function searchSaid(words: string, isWanted: () => boolean): Promise<readonly SaidHit[]> {
+  if (!IS_TELLING.test(words)) return [];
+  await new Promise((resolve) => setTimeout(resolve, TYPING_PAUSE_MS));
+  if (!isWanted()) return [];
+  try {
+    const answer = await client.searchSaid(words);
+    return "hits" in answer ? answer.hits : [];
+  } catch (error) {
+    console.warn("[workspaces] what was said could not be searched:", error);
+    return [];
+  }
+}

@@ -1,0 +1,54 @@
+import { $, store, typeText } from "../base/index.ts";
+
+const field = (): HTMLTextAreaElement | null => {
+  const input = $("promptInput");
+  return input instanceof HTMLTextAreaElement ? input : null;
+};
+
+/** What stood in the message field when the making of a conversation began, and what was typed since. */
+let ahead: { readonly from: string | null; readonly before: string; typed: string } | null = null;
+
+/**
+ * The message field belongs to the conversation on screen until the new one takes its place. The composer then puts the
+ * text away with the old one, and this comes first: it must be called before the composer is made.
+ */
+export function initTypingAhead(): void {
+  store.on("activeSessionId", (sessionId) => {
+    const input = field();
+    if (!ahead || sessionId === ahead.from || !input?.value.startsWith(ahead.before)) return;
+    ahead.typed += input.value.slice(ahead.before.length);
+    input.value = ahead.before;
+  });
+}
+
+/**
+ * Lets the person go on typing while a new conversation is being made: the words go along into it. Answers a function
+ * that ends this. When no conversation came, they stay where they are.
+ */
+export function typeAhead(): () => void {
+  const input = field();
+  if (!input) return () => undefined;
+  const from = store.get("activeSessionId");
+  ahead = { from, before: input.value, typed: "" };
+  input.focus();
+  input.setSelectionRange(input.value.length, input.value.length);
+  const hold = new AbortController();
+  // It would send the words to the conversation that is being left.
+  const keepFromSending = (event: KeyboardEvent) => {
+    if (event.key !== "Enter") return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  addEventListener("keydown", keepFromSending, { capture: true, signal: hold.signal });
+  const stopListening = store.on("activeSessionId", (sessionId) => {
+    if (sessionId === from) return;
+    const typed = ahead?.typed;
+    ahead = null;
+    if (typed) typeText(input, typed, { start: 0, end: input.value.length });
+  });
+  return () => {
+    hold.abort();
+    stopListening();
+    ahead = null;
+  };
+}
