@@ -13,6 +13,12 @@ export function shouldShowRetryAction({ meta, record, failed }: ConversationMess
   return Boolean(failed || wasClosed) || record?.terminal === "turn.stalled";
 }
 
+/** Whether another answer may be asked for, where nothing went wrong. */
+export const mayAskAgain = (message: ConversationMessage): boolean =>
+  !shouldShowRetryAction(message) &&
+  !(message.meta?.outcomeUnknown || message.record?.meta?.outcomeUnknown) &&
+  ["turn.completed", "turn.interrupted"].includes(message.record?.terminal ?? "");
+
 /** A retry repeats the latest message, so only the latest answer may offer it. */
 export function isCurrentRetryTarget(
   messages: readonly ConversationMessage[] | null | undefined,

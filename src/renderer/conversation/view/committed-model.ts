@@ -19,7 +19,7 @@ interface TurnGroup {
 }
 
 /** Milliseconds; null for a message that does not say when it was. */
-function messageTimestampMs(message: ConversationMessage): number | null {
+export function messageTimestampMs(message: ConversationMessage): number | null {
   return numberOf(message.timestamp ? Date.parse(message.timestamp) : message.record?.startedAt);
 }
 

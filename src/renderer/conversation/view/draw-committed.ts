@@ -4,11 +4,13 @@ import {
   committedMessagesForRender,
   isCommittedRenderCurrent,
   mergeSwitchNotices,
+  messageTimestampMs,
   orderCommittedMessages,
 } from "./committed-model.ts";
 import { drawMessage, removeArticle } from "./draw-message.ts";
 import { changeList } from "./keep-place.ts";
 import { liveInsertAnchorTurnId, shouldSkipCommittedAssistantForLiveTurn, turnIdOf } from "./live-model.ts";
+import { dayInWords } from "./message-times.ts";
 import { messageKey } from "./render-keys.ts";
 import { looksSame } from "./same-message.ts";
 import { peekSessionView, type SessionView } from "./session-panels.ts";
@@ -166,7 +168,30 @@ function placeArticles(view: SessionView, session: RuntimeSession, entries: read
     if (article.parentElement !== list || following(article) !== next) list.insertBefore(article, next);
     next = article;
   }
+  markDays(view, entries);
+  // What is sent again is the latest message.
+  const latest = drawn.get(entries.at(-1)?.key ?? "")?.article;
+  for (const button of list.getElementsByClassName("assistant-again-btn"))
+    if (button instanceof HTMLElement) button.hidden = !latest?.contains(button);
 }
+
+/** A question of another day than what stands before it says so. The first one does, unless it is of today. */
+function markDays({ drawn }: SessionView, entries: readonly Entry[]): void {
+  let before = dayOf(new Date());
+  for (const { key, message } of entries) {
+    const time = messageTimestampMs(message);
+    const article = drawn.get(key)?.article;
+    if (time === null) continue;
+    const day = dayOf(new Date(time));
+    if (article?.matches(".runtime-user-message")) {
+      if (day === before) delete article.dataset.day;
+      else article.dataset.day ||= dayInWords(new Date(time));
+    }
+    before = day;
+  }
+}
+
+const dayOf = (date: Date): string => `${date.getFullYear()}-${date.getMonth()}-${date.getDate()}`;
 
 /** Whether the page shows exactly the messages that it should. */
 export function isConversationRenderCurrent(sessionId: string): boolean {

@@ -6,9 +6,11 @@ import {
   readTaskPrompt,
   type ScheduledRequest,
 } from "../../../shared/conversation/index.ts";
-import type { ConversationMessage } from "../../../shared/records/index.ts";
-import { $, el, icon, t, typeInstead } from "../../base/index.ts";
+import type { Attachment, ConversationMessage } from "../../../shared/records/index.ts";
+import { $, el, icon, store, t, typeInstead } from "../../base/index.ts";
 import { directedLines, renderAttachmentPreviews } from "../../content/index.ts";
+import { pageParts } from "../page-parts.ts";
+import { timeInWords } from "./message-times.ts";
 import { formatScheduledTime } from "./schedule-words.ts";
 
 /** A run may have waited behind another turn, or until Tovix was opened again. */
@@ -23,8 +25,9 @@ export function drawUserMessage(sessionId: string, message: ConversationMessage)
   });
   if (isSteer)
     article.append(el("span", "runtime-user-steer-badge", { textContent: t("message.steerBadge") }));
-  if (scheduled) article.append(scheduleBadge(scheduled, message.timestamp));
-  const body = el("div", "runtime-user-body");
+  const time = timeInWords(message.timestamp);
+  if (scheduled) article.append(scheduleBadge(scheduled, message.timestamp, time));
+  const body = el("div", "runtime-user-body", { title: time || undefined });
   if (text) {
     const words = el("div", "runtime-user-text", { dir: "auto" });
     words.append(...directedLines(text));
@@ -34,12 +37,17 @@ export function drawUserMessage(sessionId: string, message: ConversationMessage)
   if (!scheduled)
     article.append(el("span", "runtime-user-label", { textContent: t("message.userTaskLabel") }));
   article.append(body);
-  if (text.trim()) article.append(reEditButton(text));
+  const files = message.files ?? [];
+  if (text.trim() || files.length > 0) article.append(reEditButton(() => writeAgain(sessionId, text, files)));
   return article;
 }
 
 /** A task without a title of its own is named after the start of its instruction, which is not said twice. */
-function scheduleBadge({ title, prompt, dueAt = "" }: ScheduledRequest, startedAt = ""): HTMLElement {
+function scheduleBadge(
+  { title, prompt, dueAt = "" }: ScheduledRequest,
+  startedAt = "",
+  time = "",
+): HTMLElement {
   const badge = el("span", "runtime-user-schedule-badge");
   badge.append(icon(clock), t("message.scheduledTask"));
   // "2026-12-25T15:00:00+01:00, Friday"
@@ -51,20 +59,27 @@ function scheduleBadge({ title, prompt, dueAt = "" }: ScheduledRequest, startedA
       }),
     );
   if (!prompt.startsWith(title)) badge.append(el("bdi", "", { textContent: title, title }));
+  if (time) badge.append(el("time", "", { textContent: time }));
   return badge;
 }
 
-function reEditButton(text: string): HTMLElement {
+function reEditButton(writeAgain: () => void): HTMLElement {
   const button = el("button", "runtime-user-edit", {
     type: "button",
     title: t("message.reEditHint"),
-    onClick: () => putIntoPrompt(text),
+    onClick: writeAgain,
   });
   button.append(icon(again, { hasDirection: true }), t("message.reEdit"));
   return button;
 }
 
-function putIntoPrompt(text: string): void {
+/** The text takes the place of what is written, which undo brings back. Files are added to those that are there. */
+function writeAgain(sessionId: string, text: string, files: readonly Attachment[]): void {
   const input = $("promptInput");
   if (input instanceof HTMLTextAreaElement) typeInstead(input, text);
+  const attached = store.get("pendingFiles").map(({ name }) => name);
+  pageParts.writeAgain(sessionId, {
+    text: "",
+    files: files.filter(({ name }) => !attached.includes(name ?? "")),
+  });
 }

@@ -1,15 +1,18 @@
 import check from "lucide-static/icons/check.svg?raw";
 import copy from "lucide-static/icons/copy.svg?raw";
-import rewind from "lucide-static/icons/rotate-ccw.svg?raw";
+import again from "lucide-static/icons/rotate-ccw.svg?raw";
+import rewind from "lucide-static/icons/undo-2.svg?raw";
+import { isSteering, ownText, readTaskPrompt } from "../../../shared/conversation/index.ts";
 import type { ConversationMessage } from "../../../shared/records/index.ts";
 import { client, confirmDialog, el, icon, refusalSentence, showToast, t } from "../../base/index.ts";
-import { copyText } from "../../content/index.ts";
+import { copyFormatted } from "../../content/index.ts";
 import { endingAsText, liveTurnFromMessage, runtimeStore } from "../../live-turn/index.ts";
 import { replaceConversation } from "../chrome/conversation-pages.ts";
 import { pageParts } from "../page-parts.ts";
 import {
   copyActionText,
   isCurrentRetryTarget,
+  mayAskAgain,
   type RewindTarget,
   renderConversation,
   rewindActionTarget,
@@ -32,6 +35,7 @@ export function appendArticleActions(
   const text = endingAsText(liveTurnFromMessage(message)) || copyActionText(message);
   if (text) row.append(buildCopyAction(text));
   const target = rewindActionTarget(message);
+  if (mayAskAgain(message)) row.append(buildAgainAction(sessionId, message));
   if (target) row.append(buildRewindAction(sessionId, target));
   if (row.hasChildNodes()) article.append(row);
 }
@@ -52,11 +56,21 @@ function iconButton(className: string, drawing: string, key: string): HTMLButton
   return button;
 }
 
-function buildRetryAction(sessionId: string, message: ConversationMessage): HTMLButtonElement {
-  const button = textButton("assistant-retry-btn", "turn.retry");
+const buildRetryAction = (sessionId: string, message: ConversationMessage) =>
+  retryOnClick(textButton("assistant-retry-btn", "turn.retry"), sessionId, message);
+
+/** An answer that did not fail has it too, but only the latest one shows it. */
+const buildAgainAction = (sessionId: string, message: ConversationMessage) =>
+  retryOnClick(iconButton("assistant-again-btn", again, "turn.again"), sessionId, message);
+
+function retryOnClick(
+  button: HTMLButtonElement,
+  sessionId: string,
+  message: ConversationMessage,
+): HTMLButtonElement {
   button.addEventListener("click", async () => {
     // What is sent again is always the latest message.
-    if (!isCurrentRetryTarget(runtimeStore.getRuntimeSession(sessionId).committedMessages, message)) {
+    if (!isCurrentRetryTarget(messagesOf(sessionId), message)) {
       showToast(t("turn.retryStale"), "warning");
       button.remove();
       return;
@@ -92,7 +106,7 @@ function buildCopyAction(text: string): HTMLButtonElement {
     button.classList.toggle("is-done", isDone);
   };
   button.addEventListener("click", async () => {
-    if (!(await copyText(text))) {
+    if (!(await copyFormatted(text))) {
       showToast(t("common.copyFailed"), "warning");
       return;
     }
@@ -134,6 +148,21 @@ async function rewindTo(sessionId: string, { turnId, engineMessageId }: RewindTa
     showToast(reason, "warning");
     return;
   }
+  const question = questionOf(turnId, messagesOf(sessionId));
   await replaceConversation(sessionId, answer.conversation);
   renderConversation(sessionId, { force: true, forceScrollBottom: true });
+  pageParts.writeAgain(sessionId, question);
+}
+
+const messagesOf = (sessionId: string) => runtimeStore.getRuntimeSession(sessionId).committedMessages;
+
+/** What the turn answered, with the words that joined it meanwhile. A repeated turn answers the first one's question. */
+function questionOf(turnId: string, messages: readonly ConversationMessage[]) {
+  const turn = messages.findIndex((message) => message.turnId === turnId);
+  const asked = messages
+    .slice(0, turn + 1)
+    .findLast((message) => message.role === "user" && !isSteering(message));
+  const said = asked ? messages.filter(({ role, turnId: id }) => role === "user" && id === asked.turnId) : [];
+  const texts = said.map((message) => readTaskPrompt(ownText(message))?.prompt ?? ownText(message));
+  return { text: texts.filter(Boolean).join("\n\n"), files: said.flatMap(({ files }) => files ?? []) };
 }
