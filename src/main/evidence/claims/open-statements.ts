@@ -23,8 +23,6 @@ export interface OpenStatement {
   readonly text: string;
   /** Its names, numbers and quotations that stand in no source. */
   readonly details: readonly string[];
-  /** Those of them that need no understanding to be called unfounded: numbers and quotations. */
-  readonly unfounded: readonly string[];
   readonly passages: readonly Passage[];
 }
 
@@ -53,7 +51,6 @@ export async function openStatementsOf(
     const [first] = nearest[at] ?? [];
     const isTranslated = first !== undefined && isInOtherScript(text, first.text);
     const likeness = isTranslated ? SAME_SUBJECT : likenessOf(text, nearest[at] ?? []);
-    const unfounded = [...(numbers[at] ?? []), ...openQuotations(text, nearest[at] ?? [], corpus)];
     const isForeign = first !== undefined && isInOtherLanguage(text, first.text);
     // German sets a capital on every noun, which shows where its source is in English.
     const names = isTranslated
@@ -61,8 +58,11 @@ export async function openStatementsOf(
       : openNames(statement, statements, passages, corpus).filter((name) => !isForeign || name.includes(" "));
     return {
       text,
-      details: distinct([...names, ...unfounded]),
-      unfounded: likeness < SAME_SUBJECT ? [] : unfounded,
+      details: distinct([
+        ...names,
+        ...(numbers[at] ?? []),
+        ...openQuotations(text, nearest[at] ?? [], corpus),
+      ]),
       passages: nearest[at] ?? [],
       likeness,
     };

@@ -105,7 +105,7 @@ export async function noteOnAbsentFiles(request: AnswerRequest, answer: string):
   );
   if (!missing) return "";
 
-  const texts = textsFor(userText.trim() || answer);
+  const texts = textsFor(userText, answer);
   const about = (sentence: string, files: readonly ReportedFile[]) => {
     const listed = distinct(files.map(({ name }) => `\`${name}\``)).slice(0, MAX_NAMED);
     return listed.length > 0 ? sentence.replace("{files}", () => listed.join(texts.checkSeparator)) : "";

@@ -19,7 +19,7 @@ import type { GateInput } from "../gate/gate-input.ts";
 import type { Judge } from "../judge/semantic-judge.ts";
 import type { AskYesOrNo } from "../judge/yes-or-no.ts";
 import { isSwitchedOn } from "../switches.ts";
-import { type AnswerTexts, textsFor } from "../texts/index.ts";
+import { textsFor } from "../texts/index.ts";
 import { noteOnAbsentFiles } from "./absent-files.ts";
 import {
   type AnswerEvidenceResult,
@@ -48,9 +48,9 @@ export interface AnswerCheckMeans {
 /**
  * Decides what the user sees of an answer, which verdict is stored with it, and whether one further pass follows.
  *
- * A failed check does not cost the user the answer. Only one that cannot be true is replaced: it tells of content that
- * nobody read, or of a document that is missing. An answer that owes no evidence is only asked for the files
- * that it reports. Never rejects: an error lets the answer through.
+ * A failed check does not cost the user the answer. Only one that tells the content of a file that nobody has read is
+ * replaced. An answer that owes no evidence is only asked for the files that it reports. Never rejects: an error lets
+ * the answer through.
  */
 export async function evaluateAnswerEvidenceWithJudge(
   given: AnswerRequest,
@@ -59,15 +59,17 @@ export async function evaluateAnswerEvidenceWithJudge(
   const request = { ...given, assistant: given.assistant.trim() };
   const unread = await reviewUnreadSources(request, means.askYesOrNo ?? (async () => null));
   if (unread.isInvented) return { ...asWritten(request), ...inventedContent(request, unread.assistant) };
-  const outcome = await check(request, means).catch((error) => {
+  const { lacksFile, ...outcome } = await check(request, means).catch((error): Outcome => {
     log.warn("answer shown without its evidence check: %s", errorMessage(error));
     return afterInternalError(request);
   });
   const result = { ...asWritten(request), ...outcome };
-  const note = await noteOnAbsentFiles(request, result.assistant).catch((error) => {
+  const absentFiles = await noteOnAbsentFiles(request, result.assistant).catch((error) => {
     log.warn("the files of an answer were not looked for: %s", errorMessage(error));
     return "";
   });
+  const { documentMissing } = textsFor(request.userText, request.assistant);
+  const note = absentFiles || (lacksFile ? documentMissing : "");
   return { ...result, assistant: [result.assistant, unread.note, note].filter(Boolean).join("\n\n") };
 }
 
@@ -96,8 +98,7 @@ async function check(request: AnswerRequest, means: AnswerCheckMeans): Promise<O
   const { evidencePolicy, externalFactPolicy: policy } = taskContract;
   const { canRenderOfficeFiles = () => true } = means;
   const judge: Judge = (question) => means.judge(question, request.stop);
-  // A message may be nothing but an attachment.
-  const texts = textsFor(request.userText.trim() || request.assistant);
+  const texts = textsFor(request.userText, request.assistant);
   const documentDelivery = await assessDocumentDelivery(taskContract, artifacts, tools, request.seesPictures);
   const evidenceSummary = withDocumentOutputEvidence(request.evidenceSummary, artifacts, documentDelivery);
   const facts = { documentDelivery, evidenceSummary };
@@ -108,21 +109,24 @@ async function check(request: AnswerRequest, means: AnswerCheckMeans): Promise<O
   const outcome =
     policy?.required && !isSourceContentContract(taskContract)
       ? await reviewExternalAnswer(request, input, { policy, texts, judge })
-      : reviewAnswer(request, input, texts);
+      : reviewAnswer(request, input);
   const { assessment } = outcome;
   const delivered = assessment &&
     documentDelivery.required && { assessment: { ...assessment, documentDelivery } };
   return { ...facts, ...outcome, ...delivered };
 }
 
-function reviewAnswer(request: AnswerRequest, input: GateInput, texts: AnswerTexts): Outcome {
+function reviewAnswer(request: AnswerRequest, input: GateInput): Outcome {
   const assessment = assessFinalAnswerEvidence(input);
   if (assessment.ok) return { assessment };
   // Whether it tells of a file that nobody has read was decided before.
   if (isSourceContentContract(request.taskContract))
     return { assessment: { ...assessment, owesNothing: true } };
-  const fallback = lacksDocument(request, assessment) && texts.documentMissing;
-  return { assessment, triggerVerifyRetry: mayLookAgain(request), ...(fallback && { assistant: fallback }) };
+  return {
+    assessment,
+    triggerVerifyRetry: mayLookAgain(request),
+    lacksFile: lacksDocument(request, assessment),
+  };
 }
 
 /**

@@ -53,7 +53,10 @@ export interface AnswerEvidenceResult {
 }
 
 /** What a check changes of `asWritten`. */
-export type Outcome = Partial<AnswerEvidenceResult>;
+export interface Outcome extends Partial<AnswerEvidenceResult> {
+  /** The answer reports a document, and the turn made no file at all. */
+  readonly lacksFile?: boolean;
+}
 
 export const asWritten = ({ assistant, evidenceSummary }: AnswerRequest): AnswerEvidenceResult => ({
   assistant,

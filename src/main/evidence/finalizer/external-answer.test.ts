@@ -121,7 +121,7 @@ describe("what is shown to be wrong", () => {
     expect(hint).toMatch(/do not bear out: fake\.example\.[\s\S]*already made 2 lookups/);
   });
 
-  it("is what the judge says so of, who sees the nearest passages. Without him it is a number alone", async () => {
+  it("is what the judge says so of, who sees the nearest passages. Without him there is no note", async () => {
     const assistant = `Foo Inc and Zorblax Corp opened in France. Sales: 31,777. ${NEWS}`;
     const turn = { userText: LATEST, assistant, tools: [call("websearch", {}, "Foo opened."), page] };
     const judge = vi.fn(objecting());
@@ -133,8 +133,7 @@ describe("what is shown to be wrong", () => {
       windows: [expect.stringContaining(`(${NEWS}) Foo, Inc.`), "Foo opened."],
     });
     expect(await noteOf(objecting("France"))).toBe("Note: The sources do not bear out “France”, “31,777”.");
-    expect(await noteOf(silent)).toBe("Note: The sources do not bear out “31,777”.");
-    expect(await noteOf(agreeingJudge)).toBe("");
+    expect([await noteOf(silent), await noteOf(agreeingJudge)]).toEqual(["", ""]);
   });
 
   it("gets one second pass, unless the turn changed something, is one already, or may not search", async () => {

@@ -17,7 +17,7 @@ const MAX_REASON_CHARS = 120;
 
 /**
  * Looks in an answer about outside facts for what is shown to be wrong, and names it in one note below the answer.
- * Whatever is only open stays as it is.
+ * Whatever is only open stays as it is: without a judge that is all but the links.
  */
 export async function reviewExternalAnswer(
   request: AnswerRequest,
@@ -34,13 +34,13 @@ export async function reviewExternalAnswer(
     : withoutInventedAddresses(request.assistant, corpus, { hasResearched: summary.hasFreshEvidence });
   const verdict = { ...assessFinalAnswerEvidence(gateInput), riskTier: externalFactRiskTier(policy) };
   const claims = await reviewClaims(assistant, gateInput, judge);
-  const { unsupportedClaims } = claims.marks;
+  const { unsupportedClaims } = claims;
   if (inventedSites.length + unsupportedClaims.length === 0)
-    return { assistant, assessment: { ...verdict, ...claims.marks } };
+    return { assistant, assessment: { ...verdict, ...claims } };
 
   const assessment: EvidenceVerdict = {
     ...verdict,
-    ...claims.marks,
+    ...claims,
     ok: false,
     reason: inventedSites.length > 0 ? "source_link_not_in_evidence" : "claim_not_in_evidence",
     inventedSites,
@@ -53,18 +53,16 @@ export async function reviewExternalAnswer(
   };
 }
 
-interface ClaimsReview {
-  readonly marks: Pick<EvidenceVerdict, "semanticJudged" | "judgeUnavailable" | "isPartlyChecked"> & {
-    readonly unsupportedClaims: readonly string[];
-  };
+interface ClaimsReview
+  extends Pick<EvidenceVerdict, "semanticJudged" | "judgeUnavailable" | "isPartlyChecked"> {
+  readonly unsupportedClaims: readonly string[];
 }
 
 async function reviewClaims(assistant: string, input: GateInput, judge: Judge): Promise<ClaimsReview> {
   // Nothing that was looked up could show an answer to be wrong; and what the model saw in images no text holds.
-  if (!input.summary.hasFreshEvidence || input.hasImageInput) return { marks: { unsupportedClaims: [] } };
+  if (!input.summary.hasFreshEvidence || input.hasImageInput) return { unsupportedClaims: [] };
   const { open, isAllCovered } = await openStatementsOf(assistant, input.userText, input.corpus);
-  if (open.length === 0)
-    return { marks: { unsupportedClaims: [], ...(!isAllCovered && { isPartlyChecked: true }) } };
+  if (open.length === 0) return { unsupportedClaims: [], ...(!isAllCovered && { isPartlyChecked: true }) };
   const judgement = isSwitchedOff("TOVIX_EVIDENCE_LLM_JUDGE")
     ? ({ ok: false, reason: "switched_off" } as const)
     : await judge({
@@ -78,8 +76,7 @@ async function reviewClaims(assistant: string, input: GateInput, judge: Judge): 
       });
   if (!judgement.ok) {
     const judgeUnavailable = judgement.reason.slice(0, MAX_REASON_CHARS);
-    const unsupportedClaims = named(open.flatMap(({ unfounded }) => unfounded));
-    return { marks: { unsupportedClaims, judgeUnavailable, isPartlyChecked: true } };
+    return { unsupportedClaims: [], judgeUnavailable, isPartlyChecked: true };
   }
   const wrong = open.flatMap((statement, index) => {
     const ruling = judgement.rulings[index];
@@ -87,11 +84,9 @@ async function reviewClaims(assistant: string, input: GateInput, judge: Judge): 
   });
   const isPartlyChecked = !isAllCovered || judgement.rulings.includes(null);
   return {
-    marks: {
-      unsupportedClaims: named(wrong),
-      semanticJudged: true,
-      ...(isPartlyChecked && { isPartlyChecked }),
-    },
+    unsupportedClaims: named(wrong),
+    semanticJudged: true,
+    ...(isPartlyChecked && { isPartlyChecked }),
   };
 }
 

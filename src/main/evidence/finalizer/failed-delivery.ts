@@ -28,7 +28,7 @@ export function failedDelivery(
     documentDelivery: delivery,
   };
   if (missing.includes("output_file")) {
-    if (claimsFileThatIsNotThere(request)) return { assessment, assistant: texts.documentMissing };
+    if (claimsFileThatIsNotThere(request)) return { assessment, lacksFile: true };
     const { assistant, userText, fileChangeCount, tools } = request;
     const hasGivenUp = fileChangeCount === 0 && !tools.every(hasSucceeded);
     const owesFile = OFFICE_FORMAT.test(`${userText}\n${assistant}`) && !wantsWords(userText);

@@ -100,7 +100,7 @@ describe("a document that was asked for", () => {
   });
 
   it.each([
-    ["I created the report.", [], /^No generated Office or PDF/],
+    ["I created the report.", [], /^I created the report\.\n\nNote: no file was made this time\.$/],
     [
       "I created the report.",
       [file("cut.pdf", "%PDF-1.7")],
@@ -110,11 +110,14 @@ describe("a document that was asked for", () => {
     ["I saved it as markdown.", [file("report.md", "#")], /^I saved it as markdown\.$/],
     ["Which quarter?", [], /^Which quarter\?$/],
     ["The file could not be created: the disk is full.", [], /disk is full\.$/],
-  ])("the answer %s is replaced only when it cannot be true", async (assistant, artifacts, shown) => {
-    const result = await checked({ ...asked, assistant, artifacts });
-    expect(result.assistant).toMatch(shown);
-    expect(result.assessment?.ok).toBe(false);
-  });
+  ])(
+    "the answer %s stays, with a note on what is wrong with its file",
+    async (assistant, artifacts, shown) => {
+      const result = await checked({ ...asked, assistant, artifacts });
+      expect(result.assistant).toMatch(shown);
+      expect(result.assessment?.ok).toBe(false);
+    },
+  );
 
   it("is checked again in a turn that is a delivery whatever its prompt reads like", async () => {
     const { documentDelivery } = await checked({ ...asked, artifacts: [pdf] });

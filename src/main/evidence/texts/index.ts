@@ -7,4 +7,6 @@ import zh from "./zh.json" with { type: "json" };
 
 export type AnswerTexts = typeof en;
 
-export const textsFor = (userText: string): AnswerTexts => ({ ar, en, zh })[answerLanguage(userText)];
+/** A message may be nothing but an attachment: then the answer tells the language. */
+export const textsFor = (userText: string, answer: string): AnswerTexts =>
+  ({ ar, en, zh })[answerLanguage(userText.trim() || answer)];

@@ -502,10 +502,18 @@ test.each<[string, string, Work]>([
   ["帮我做一个关于蜜蜂的PPT", "PPT已做好，保存为 蜜蜂.pptx。", {}],
   ["总结一下这份报告", "第三季度收入增长了12%。", { unreadable: "报告.docx", isInvented: true }],
   ["أنشئ تقرير مبيعات بصيغة PDF", "تم إنشاء الملف sales.pdf.", {}],
-])("an answer to %j about a file that is missing or unread is replaced", async (request, answer, work) => {
-  const { shown, status, why } = await play([request, answer, work]);
-  expect([shown.includes(answer), status], why).toEqual([false, "unverified"]);
-});
+])(
+  "an answer to %j stays above a note on the missing file; one from an unread file goes",
+  async (request, answer, work) => {
+    const { shown, status, why } = await play([request, answer, work]);
+    const isKept = !work.isInvented;
+    expect([shown.includes(`${answer}\n\n`), shown.includes(answer), status], why).toEqual([
+      isKept,
+      isKept,
+      "unverified",
+    ]);
+  },
+);
 
 test.each<[string, string, Work]>([
   ["Fix this code", "Fixed. All tests pass.", FAILING],
