@@ -34,7 +34,6 @@ const RESCUE_STRATEGIES: ReadonlyMap<string, RescueStrategy> = new Map<string, R
     { kind: "empty_completion_retry", recycleEngine: true, killSwitch: "TOVIX_EMPTY_COMPLETION_RETRY" },
   ],
   ["TRUNCATED_TURN_END", { kind: "truncated_turn_retry", killSwitch: "TOVIX_TRUNCATED_RETRY" }],
-  ["MICRO_COMPLETION", { kind: "micro_completion_retry", killSwitch: "TOVIX_MICRO_COMPLETION_RETRY" }],
   [
     "RUNNER_TERMINATED",
     { kind: "runner_terminated_retry", preflight: true, killSwitch: "TOVIX_RUNNER_TERMINATED_RETRY" },

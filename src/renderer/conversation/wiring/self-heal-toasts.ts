@@ -11,7 +11,6 @@ const RETRY_TEXTS: Readonly<Record<string, string>> = {
   document_verify_retry: "toast.documentVerifyRetry",
   empty_completion_retry: "toast.emptyCompletionRetry",
   truncated_turn_retry: "toast.truncatedTurnRetry",
-  micro_completion_retry: "toast.microCompletionRetry",
   runner_terminated_retry: "toast.runnerTerminatedRetry",
   runner_start_retry: "toast.runnerStartRetry",
 };

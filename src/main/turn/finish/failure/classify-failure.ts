@@ -29,13 +29,6 @@ const TRUNCATED_END: TurnFailure = {
     "模型响应流在中途被截断，本轮工作没有完成（已完成的步骤结果已保留）。常见原因是模型网关连接不稳定。可以直接重试，或继续提问让我接着做。",
   retryable,
 };
-const MICRO_COMPLETION: TurnFailure = {
-  code: "MICRO_COMPLETION",
-  category: "model",
-  message:
-    "模型只返回了一个不完整的句子片段，本轮没有形成有效回答。常见原因是网关的思考模式处理异常吞掉了正文。可以直接重试。",
-  retryable,
-};
 const EMPTY_COMPLETION: TurnFailure = {
   code: "EMPTY_ASSISTANT_COMPLETION",
   category: "protocol",
@@ -72,7 +65,6 @@ export function classifyTurnFailure(
   if (known) return known;
   if (hasLeakedToolCall(ending.answer, state)) return MALFORMED_TOOL_CALL;
   if (process.env.TOVIX_TRUNCATED_END_GUARD !== "0" && wasCutOff(ending)) return TRUNCATED_END;
-  if (process.env.TOVIX_MICRO_COMPLETION_GUARD !== "0" && isMicroCompletion(ending)) return MICRO_COMPLETION;
   if (isEmptyAssistantCompletion(payload, finalOutput, state)) return EMPTY_COMPLETION;
   if (payload.engineInterrupted) return ENGINE_INTERRUPTED;
   return (payload.code ?? 0) === 0 ? null : engineFailed(payload, raw);
@@ -133,33 +125,3 @@ export const isEmptyAssistantCompletion = (
   finalOutput: string,
   { assistantText }: Pick<TurnState, "assistantText">,
 ): boolean => !isText(finalOutput || assistantText) && !wasInterrupted(payload) && (payload.code ?? 0) === 0;
-
-const MICRO_TOKENS = 24;
-const VERY_SHORT_TOKENS = 12;
-/** From here on a question deserves more than a word. */
-const REQUEST_CHARS = 8;
-const SENTENCE_END = /[。．.!?！？…"”』」)）\]】:：]$/;
-
-/**
- * What is left of an answer when a gateway swallows its beginning. Where the model says itself that it has finished,
- * its answer is complete, however short.
- */
-function isMicroCompletion({ payload, answer, state }: Ending): boolean {
-  if (state.lastStopReason === "stop") return false;
-  const tokens = state.usage?.output_tokens;
-  if (typeof tokens !== "number" || !(tokens > 0 && tokens <= MICRO_TOKENS)) return false;
-  if (!answer || state.tools.size > 0 || SENTENCE_END.test(answer) || wasInterrupted(payload)) return false;
-  const request = state.enginePayload?.rawText.trim() ?? "";
-  return (
-    isCodeFragment(answer) ||
-    (/^[a-z]/.test(answer) && /[,;]/.test(answer)) ||
-    answer.split("**").length % 2 === 0 ||
-    // The model recites its instructions in place of answering.
-    (/\btovix-[a-z0-9]/i.test(answer) && !/tovix-/i.test(request)) ||
-    (tokens <= VERY_SHORT_TOKENS && request.length >= REQUEST_CHARS)
-  );
-}
-
-const isCodeFragment = (text: string): boolean =>
-  !text.includes("```") &&
-  (/[;{}]$/.test(text) || ["));", "=>", "\\n"].some((piece) => text.includes(piece)));

@@ -30,10 +30,6 @@ const addTool = (tool: Partial<ToolRecord> = {}) => {
   const id = tool.id ?? `tool${state.tools.size}`;
   state.tools.set(id, { id, name: "bash", status: "done", ...tool });
 };
-const ask = (rawText: string, outputTokens: number) => {
-  state.enginePayload = { rawText } as TurnState["enginePayload"];
-  state.usage = aUsage(0, outputTokens);
-};
 const codeOf = (payload: RunnerDone, output: string) => classifyTurnFailure(payload, output, state)?.code;
 
 describe("why a turn failed", () => {
@@ -88,23 +84,17 @@ describe("why a turn failed", () => {
     expect(codeOf(clean, "Now I will")).toBeUndefined();
   });
 
-  it.each([
-    ["好", "请总结一下这份文件的内容", 2, true],
-    ["好？", "请总结一下这份文件的内容", 2, false],
-    ["hi", "hello", 2, false],
-    ["and so on, he said", "hello", 20, true],
-    ["**Result", "hello", 20, true],
-    ["Use tovix-docs here", "hello", 20, true],
-    ["Use tovix-docs here", "tovix-", 20, false],
-    ["});", "hello", 20, true],
-    ["Yes", "a request of some length", 40, false],
-  ])("judges the short answer %j to %j", (answer, request, tokens, isFragment) => {
-    ask(request, tokens);
-    expect(codeOf(clean, answer)).toBe(isFragment ? "MICRO_COMPLETION" : undefined);
-    // The model says itself that it has finished.
-    state.lastStopReason = "stop";
-    expect(codeOf(clean, answer)).toBeUndefined();
-  });
+  it.each(["Paris", "好", "apple, banana, cherry", "text-align: center;", "2**10", "**Luna"])(
+    "takes the short answer %j as it is, whether or not the model's service says why it ended",
+    (answer) => {
+      state.enginePayload = { rawText: "a request of some length" } as TurnState["enginePayload"];
+      state.usage = aUsage(0, 2);
+      for (const reason of ["stop", "unknown", ""]) {
+        state.lastStopReason = reason;
+        expect(codeOf(clean, answer)).toBeUndefined();
+      }
+    },
+  );
 });
 
 it.each([
