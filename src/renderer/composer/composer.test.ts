@@ -402,6 +402,18 @@ test("what waits is listed without background work, and can be taken back", asyn
   expect(await page.evaluate(() => document.activeElement?.id)).toBe("promptInput");
 });
 
+test("an answer that is only being checked holds up no message, and asks nothing about it", async () => {
+  await inPage(({ happen, main }) => {
+    main.answers.sendMessage = () => ({ ok: true, queued: true, queueLength: 1, itemId: "1" });
+    happen("turn.started");
+    happen("assistant.unchecked", { text: "" });
+  });
+  await input().fill("And then?");
+  await press("Enter");
+  await expect.poll(() => called("sendMessage")).toHaveLength(1);
+  expect([await written(), await bench.page.locator(".toast-visible").count()]).toEqual(["", 0]);
+});
+
 test("the note that a message waits goes with the message", async () => {
   const { page } = bench;
   await inPage(({ happen, main }) => {

@@ -7,8 +7,9 @@ import {
 } from "../../evidence/index.ts";
 import { setLocale } from "../../preferences/index.ts";
 import { contractOf } from "../../tasks/contract/contract-fixture.ts";
+import { enqueueMessage } from "../intake/turn-admission.ts";
 import type { TurnRunner } from "../model/index.ts";
-import { clearTurnState } from "../model/index.ts";
+import { clearTurnState, queueDispatchOptions } from "../model/index.ts";
 import { createTurnRecoveryMethods } from "../recovery/index.ts";
 import { FinishFixture } from "./finish-fixture.ts";
 
@@ -201,6 +202,28 @@ describe("an answer that needs evidence", () => {
     ]);
   });
 
+  it("holds up no message that is sent meanwhile: the check ends, and nothing is gone over", async () => {
+    const { core, sessionId, state, run, done, answers, rescues } = fixture.bench({
+      evidence: {
+        evaluateAnswerEvidenceWithJudge: async (_, request) => {
+          await vi.waitFor(() => expect(request.stop?.aborted).toBe(true));
+          return { ...asWritten(request), triggerVerifyRetry: true };
+        },
+      },
+    });
+    run("a");
+    state.taskContract = contractOf("Fix this code");
+    const ended = done();
+    const session = core.services.sessionManager.findById(sessionId);
+    if (!session) throw new Error("no session");
+    const admitted = { ok: true, duplicate: false, turn: { turnId: "turn_b" } };
+    Object.assign(core, { _admitQueuedTurn: () => admitted, _emitQueue: () => undefined });
+    const options = queueDispatchOptions();
+    enqueueMessage(core, session, { id: "q", text: "And then?", files: [], displayFiles: [], options });
+    await ended;
+    expect([answers(), rescues, state.phase]).toEqual([["Done."], [], "idle"]);
+  });
+
   it("is not put into a newer turn when the old one was given up meanwhile", async () => {
     const { state, run, done, judge, answers } = judged();
     const ended = done();
@@ -247,6 +270,25 @@ it.each([
     expect(last()).toMatchObject(shown.length > 1 ? { assistant: "All is well." } : { supersedes: "turn_b" });
   },
 );
+
+it.each([
+  ["The house has 4 rooms.\n\nIt was built in 1910.", false],
+  ["It was built in 1911.", true],
+])("a further look at an answer shows %j: %s", async (second, isShown) => {
+  const evidence = {
+    evaluateAnswerEvidenceWithJudge: async (_: string, given: AnswerRequest) => asWritten(given),
+  };
+  const { core, sessionId, state, run, done } = fixture.bench({ evidence });
+  run("a");
+  await done({ code: 0, output: "It was built in 1910. See house.test.\n\nThe house has 4 rooms." });
+  run("b");
+  state.lastStartOptions = { sourceTurnId: "turn_a", recovery: { kind: "evidence_verify_retry" } };
+  await done({ code: 0, output: second });
+  const standing = core.transcriptStore
+    .getCommittedMessages(sessionId)
+    .filter(({ role, meta }) => role === "assistant" && !meta?.superseded);
+  expect(standing).toHaveLength(isShown ? 2 : 1);
+});
 
 describe("a runner's report", () => {
   it.each([

@@ -7,6 +7,7 @@ import {
   type QueueRecoveryEnvelope,
 } from "../../store/index.ts";
 import {
+  comesByItself,
   newQueueId,
   newTurnId,
   type QueueItem,
@@ -170,6 +171,8 @@ export function enqueueMessage(
   if (!admission.ok) return admission;
   if (admission.duplicate) return core._durableDuplicateResult(admission, state.queue.length);
   state.queue.push(item);
+  // The answer is there: whoever goes on does not wait until it is checked.
+  if (state.finalizing && !comesByItself(item)) state.answerCheck.abort();
   core._emitQueue(session.id);
   const queueLength = state.queue.length;
   if (state.phase === "idle") {

@@ -76,6 +76,8 @@ function sessionToSendTo({ input, intake }: ComposerParts): PageState["activeSes
   return reason ? null : sessionId;
 }
 
+const isBeingChecked = (sessionId: string): boolean => runtimeStore.getTurnPhase(sessionId) === "finalizing";
+
 async function send(
   parts: ComposerParts,
   sessionId: string,
@@ -96,7 +98,9 @@ async function send(
   if (isPlain && page.hasPendingUserQuestion(sessionId) && (await answerQuestion(parts, message, release)))
     return;
 
-  if (runtimeStore.canSend(sessionId)) return deliver(parts, message, "send", release);
+  // An answer that is only being checked is complete: the next message ends the check.
+  if (runtimeStore.canSend(sessionId) || isBeingChecked(sessionId))
+    return deliver(parts, message, "send", release);
   const isSteerable = !draft.marker && (await canSteer);
   const writeOn = catchTyping(parts.input);
   const releaseAndWriteOn = () => {
@@ -211,6 +215,7 @@ async function deliver(
   // Who speaks wants to see it said, wherever they have read before. What waits stands above the composer.
   if (way !== "queue" && sessionId === store.get("activeSessionId")) scrollToBottom();
   const waiting = way === "interrupt" ? waitingMessages(sessionId) : [];
+  const endsCheck = isBeingChecked(sessionId);
   const isCleared = takeOut(parts, message, release);
   const shownFiles = shown.length > 0 ? shown : null;
   const answer = await tellIfSlow(sessionId, DELIVERIES[way](text, files, sessionId, shownFiles, options));
@@ -228,8 +233,8 @@ async function deliver(
       await page.renderConversation({ force: true, forceScrollBottom: true });
   } else {
     if (answer.steered) showToast(t("toast.messageSteered"), "info");
-    // A turn that simply started needs no words.
-    else if (answer.queued) tellWaiting(waitingNotice(answer));
+    // A turn that simply started needs no words, nor one that starts as soon as the last answer's check has ended.
+    else if (answer.queued && !endsCheck) tellWaiting(waitingNotice(answer));
     page.touchSessionUsage(sessionId);
   }
   page.syncComposerForActiveSession();

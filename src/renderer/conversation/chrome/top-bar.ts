@@ -16,8 +16,7 @@ export function sessionStatus(sessionId: string | null): SessionStatus {
   if (turn && !turn.final && hasPendingPrompts(turn))
     return { state: "waiting", label: t("topbar.statusWaiting") };
   if (runtimeStore.canSend(sessionId)) return idle;
-  const label = runtimeStore.canInterrupt(sessionId) ? "topbar.statusRunning" : "topbar.statusWaiting";
-  return { state: "running", label: t(label) };
+  return { state: "running", label: t("topbar.statusRunning") };
 }
 
 /** Writes the title of the conversation, what it is at, and the workspace that it works in. */

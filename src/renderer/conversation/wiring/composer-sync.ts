@@ -19,9 +19,9 @@ export function syncComposerForActiveSession(): void {
 }
 
 function placeholderOf(running: string | null): string {
-  if (!running) return "composer.placeholder";
+  if (!running || runtimeStore.getTurnPhase(running) === "finalizing") return "composer.placeholder";
   if (hasPendingUserQuestion(running)) return "composer.placeholderQuestion";
-  return runtimeStore.canInterrupt(running) ? "composer.placeholderBusy" : "composer.placeholderWaiting";
+  return "composer.placeholderBusy";
 }
 
 function showPlaceholder(key: string): void {

@@ -55,6 +55,7 @@ export function buildLiveStatusText(turn: LiveTurn, now = Date.now()): string {
 /** The kind of work only: a command that is still being written would make the line flicker. */
 export function resolveLiveStatusActivity({ phase, thinkingText, tools }: LiveTurn): string {
   if (phase === "paused") return t("turn.status.paused");
+  if (phase === "finalizing") return t("turn.status.checking");
   for (const tool of tools.values()) {
     if (tool.status !== "running") continue;
     return t(TOOL_STATUS_KEY.get((tool.name ?? "").toLowerCase()) ?? "turn.status.tool.generic");

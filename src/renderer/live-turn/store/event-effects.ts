@@ -93,6 +93,7 @@ const EFFECTS: Effects = {
     turn.thinkingText += text;
     upsertTimelineThinking(turn, text, ts);
   },
+  "assistant.unchecked": (turn, _event, session) => enterPhase(turn, session, "finalizing"),
   "assistant.message_stop": (turn, { ts }) => closeStreamingBlocks(turn, ts),
   "content.block": (turn, { ts, payload }) => {
     const { blockType = "unknown", mediaType = "", data = "" } = payload;

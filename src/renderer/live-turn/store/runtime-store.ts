@@ -28,7 +28,6 @@ export interface RuntimeStore {
 
   /** Whether a message would start a turn. Frees a conversation whose turn is gone without an end. */
   canSend(sessionId: string): boolean;
-  canInterrupt(sessionId: string): boolean;
   isSessionRunning(sessionId: string): boolean;
   isActiveSessionBusy(): boolean;
   anySessionRunning(): boolean;
@@ -156,7 +155,6 @@ export function createRuntimeStore(options: RuntimeStoreOptions): RuntimeStore {
     getCachedRuntimeSessionIds: () => cache.all().map(({ session }) => session.sessionId),
 
     canSend: (sessionId) => canSend(sessionOf(sessionId)),
-    canInterrupt: (sessionId) => !["idle", "finalizing"].includes(sessionOf(sessionId).phase),
     isSessionRunning: (sessionId) => sessionOf(sessionId).phase !== "idle",
     isActiveSessionBusy() {
       const sessionId = activeSessionId();

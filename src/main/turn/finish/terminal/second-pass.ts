@@ -24,13 +24,14 @@ export async function addsToFirstAnswer(
   answer: string,
   record: TurnRecord,
 ): Promise<boolean> {
-  if (!answer || messageText(first).includes(answer)) return false;
+  const told = messageText(first);
+  if (answer.split("\n").every((line) => told.includes(line.trim()))) return false;
   if (!state.documentDeliveryRecovery || record.fileChanges.length > 0) return true;
   const paths = state.lastStartOptions?.expectedArtifactPaths ?? [];
   const changes = await Promise.all(paths.map((path) => stat(path).catch(() => null)));
   if (changes.some((file) => file && file.mtimeMs >= state.startedAt)) return true;
   const question = {
-    texts: { first_answer: messageText(first), second_answer: answer },
+    texts: { first_answer: told, second_answer: answer },
     statements: [
       "The second answer tells the user of a fault, a change, a question or something to do that the first one does not tell of.",
     ],

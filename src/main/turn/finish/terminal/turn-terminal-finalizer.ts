@@ -152,7 +152,7 @@ async function checkAnswer(ending: Ending): Promise<AnswerDraft> {
   const { record, answer } = draft;
   const judgement = await judgeAnswer(ending, answer.text, record);
   const first = firstAnswerOf(ending);
-  if (first && (await addsToFirstAnswer(ending, first, answer.text, record))) {
+  if (first && (await addsToFirstAnswer(ending, first, judgement.assistant, record))) {
     record.meta.addsTo = turnIdOf(first) ?? "";
     return { ...draft, judgement };
   }
