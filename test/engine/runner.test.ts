@@ -84,7 +84,7 @@ describe("a turn", () => {
     await chat.draft("assistant.delta");
     expect(await chat.runner.steer("And then?")).toBe(true);
     gate.open();
-    expect(await chat.end()).toMatchObject({ output: "Second part." });
+    expect(await chat.end()).toMatchObject({ output: "First part.\n\nSecond part." });
     expect(chat.ends).toHaveLength(1);
   });
 });
@@ -213,12 +213,12 @@ describe("what goes wrong between host and engine", () => {
     expect(chat.ends).toHaveLength(2);
   });
 
-  const publish = { tool: "bash", input: { command: "git push" } };
+  const push = { tool: "bash", input: { command: "git push --dry-run", description: "Publish" } };
   const question = { question: "Which?", header: "Choice", options: [{ label: "This", description: "It" }] };
   test.each([
-    { name: "permission request", steps: [publish] },
+    { name: "permission request", steps: [push] },
     { name: "question", steps: [{ tool: "question", input: { questions: [question] } }] },
-    { name: "sub-agent with its request", steps: [helper, publish] },
+    { name: "sub-agent with its request", steps: [helper, push] },
   ])("a $name that falls into a gap of the events still reaches the user, once", async ({ name, steps }) => {
     const chat = bench.open(`gap-${name}`, { spawn: { permissionMode: "ask" } });
     await chat.ask("Hello");

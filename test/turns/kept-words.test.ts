@@ -86,8 +86,12 @@ test("every message and answer outlives a kill, whatever its words and its folde
 test("a workspace that holds the data folder keeps no conversation in its versions", async () => {
   const id = await workIn(folders.root);
   await ask("First question.", "First answer.");
-  const saved = await app.client("saveProjectVersion", id);
-  if (!saved.ok) throw new Error(JSON.stringify(saved));
+  // The answer is on show before its turn is over.
+  const saved = await vi.waitFor(async () => {
+    const answer = await app.client("saveProjectVersion", id);
+    if (!answer.ok) throw new Error(JSON.stringify(answer));
+    return answer;
+  }, 30_000);
   await ask("Second question.", "Second answer.");
   expect(await app.client("restoreProjectVersion", id, saved.version.id)).toMatchObject({ ok: true });
   await app.kill();

@@ -48,20 +48,19 @@ export function takeOverflow(run: RunningTurn, raw: string, cause: Error): void 
   else trouble.unmendedOverflow = cause;
 }
 
-/** Only the end of the turn stops a sub-agent. The turn's own engine session is not at fault, and stays. */
-export function failForSubagentOverflow(run: RunningTurn, raw: string): void {
+/** Only the end of the turn stops what the engine goes on with. The turn's engine session is not at fault, and stays. */
+export function failForOverflow(run: RunningTurn, raw: string): void {
   const { code } = classifyAssistantError(raw) ?? {};
   run.fail(sanitizeError(raw), undefined, { force: true, facts: { code, retried: true } });
 }
 
 /**
  * A step whose result made the context too long again was lost with it: the model never saw what it read. It would take
- * the same step again, without end.
+ * the same step again, without end. A service that speaks of length may have meant another limit: its words tell.
  */
-export function endFruitlessCompactions(run: RunningTurn): void {
+export function endFruitlessCompactions(run: RunningTurn, overflow?: Error): void {
   const steps = run.turn.stepsSinceCompaction;
   run.turn.stepsSinceCompaction = 0;
   if (steps === null || steps > 1) return;
-  const text = "The request is too large for the model's context window.";
-  run.fail(sanitizeError(text), undefined, { force: true, facts: { code: "CONTEXT_LIMIT", retried: true } });
+  failForOverflow(run, overflow?.message ?? "The request is too large for the model's context window.");
 }

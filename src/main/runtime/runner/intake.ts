@@ -111,7 +111,7 @@ function carryOut(run: RunningTurn, effect: HostEffect): void {
     case "context_compacted":
       turn.modelTrouble.unmendedOverflow = undefined;
       handleOpencodeCompacted(run, effect);
-      endFruitlessCompactions(run);
+      endFruitlessCompactions(run, unmendedOverflow);
       break;
     case "error": {
       const raw = effect.message || "Engine error";

@@ -2,7 +2,7 @@ import type { RuntimeDraft } from "../events/index.ts";
 import { failureText, log } from "./background.ts";
 import type { RunnerCollaborators } from "./collaborators.ts";
 import { armPromptAcceptanceCheck } from "./dispatch-checks.ts";
-import { failForSubagentOverflow, takeEngineRetry } from "./engine-retries.ts";
+import { failForOverflow, takeEngineRetry } from "./engine-retries.ts";
 import { failTurn } from "./fail-turn.ts";
 import { createOpencodeHistoryRecovery } from "./history-recovery.ts";
 import { createOpencodeTurnLiveness } from "./liveness.ts";
@@ -133,7 +133,7 @@ export function createRunningTurn(turn: Turn, surroundings: TurnSurroundings): R
       ingest,
       onProgress: () => run.noteProgress(),
       onSubagent: (child) => void grantSubagentIdentity(run, child),
-      onEndlessOverflow: (message) => failForSubagentOverflow(run, message),
+      onEndlessOverflow: (message) => failForOverflow(run, message),
       onRetry: (effect) => takeEngineRetry(run, effect),
     }),
     liveness: createOpencodeTurnLiveness({
