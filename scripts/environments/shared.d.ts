@@ -23,3 +23,7 @@ declare class TextDecoder {
   readonly encoding: string;
   decode(bytes: Uint8Array): string;
 }
+declare class TextEncoder {
+  encode(text: string): Uint8Array;
+}
+declare function btoa(bytes: string): string;

@@ -24,8 +24,12 @@ export function pageAsMarkdown(html: string, url: string): string {
   return article?.title && body && !body.startsWith("# ") ? `# ${article.title}\n\n${body}` : body;
 }
 
-function isNestedBeyond(depth: number, root: Element): boolean {
-  let level = [root];
+interface Nested {
+  readonly children: Iterable<Nested>;
+}
+
+function isNestedBeyond(depth: number, root: Nested): boolean {
+  let level: Nested[] = [root];
   for (let reached = 0; reached < depth && level.length; reached += 1)
     level = level.flatMap(({ children }) => [...children]);
   return level.length > 0;
