@@ -1,5 +1,6 @@
 export * from "./client-adapter.ts";
 export { DiscardedEngineSessions } from "./discarded-sessions.ts";
+export { canCopySessionsIn } from "./engine-client.ts";
 export { endLeftoverServers } from "./leftovers.ts";
 
 export * from "./registry.ts";

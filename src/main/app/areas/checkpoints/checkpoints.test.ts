@@ -8,7 +8,7 @@ import { type CheckpointContext, createCheckpointService } from "./service.ts";
 const fixture = new SessionsFixture();
 
 /** A conversation of three turns, and an engine that tells its history in pages of one turn. */
-function open() {
+function open(folder = fixture.folder) {
   const sessions = fixture.start();
   const { id: sessionId } = sessions.create("p", "Report");
   const turns = ["1", "2", "3"];
@@ -35,7 +35,7 @@ function open() {
   const { db } = sessions.stores();
   const context = {
     sessions,
-    projects: { find: () => ({ path: fixture.folder }) },
+    projects: { find: () => ({ path: folder }) },
     engine: { pool: { get: () => runner }, ensureSessionRunner: async () => ({ runner }) },
     turns: {
       facts: () => ({ turnId: null, tools: new Map() }),
@@ -95,4 +95,13 @@ test("a fork goes on after the checkpoint's turn; one that fails leaves the user
   runner.fork.mockResolvedValueOnce(null);
   await expect(service.fork({ checkpointId, sessionId })).rejects.toThrow("OPENCODE_FORK_FAILED");
   expect([sessions.activeSessionId, sessions.listForProject("p").length]).toEqual([sessionId, before]);
+});
+
+test("where the engine would lose a copy's folder, a fork has the transcript and a session of its own to come", async () => {
+  const { sessions, sessionId, runner, service, create, said } = open(`${fixture.folder}/My%20Project`);
+  const { id: checkpointId } = await create("t1");
+  const { session } = await service.fork({ checkpointId, sessionId });
+  expect(said(session.id)).toEqual(["Question 1", "Answer 1"]);
+  expect(sessions.findById(session.id)?.agentResumeId).toBeUndefined();
+  expect(runner.fork).not.toHaveBeenCalled();
 });

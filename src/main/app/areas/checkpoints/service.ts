@@ -7,7 +7,12 @@ import {
 } from "../../../checkpoints/index.ts";
 import { forgetSummarizedTurns } from "../../../context/index.ts";
 import type { HookServices } from "../../../hooks/index.ts";
-import type { EngineHost, HistoryConversationPage, OpencodeAgentSession } from "../../../runtime/index.ts";
+import {
+  canCopySessionsIn,
+  type EngineHost,
+  type HistoryConversationPage,
+  type OpencodeAgentSession,
+} from "../../../runtime/index.ts";
 import {
   type AgentTaskGraph,
   type AgentTaskGraphStore,
@@ -102,17 +107,22 @@ async function nextUserMessage(
   return next;
 }
 
-/** A conversation of its own that goes on after the checkpoint's turn, in the engine and in the transcript. */
+/**
+ * A conversation of its own that goes on after the checkpoint's turn, in the engine and in the transcript. Where the
+ * engine cannot copy its session, the first message starts one, which is told the transcript.
+ */
 async function createForkSession(
-  { sessions, engine, turns }: CheckpointContext,
+  { sessions, projects, engine, turns }: CheckpointContext,
   sourceSessionId: string,
   { turnId, engineMessageId }: StoredCheckpoint,
   title: string | undefined,
 ): Promise<ForkedSession> {
-  if (!sessions.findById(sourceSessionId)) throw new Error("SESSION_NOT_FOUND");
+  const source = sessions.findById(sourceSessionId);
+  if (!source) throw new Error("SESSION_NOT_FOUND");
   if (!turnId || !engineMessageId) throw new Error("CHECKPOINT_FORK_BOUNDARY_REQUIRED");
   const formerActiveId = sessions.activeSessionId;
   const fork = sessions.forkAtTurn(sourceSessionId, title, turnId);
+  if (!canCopySessionsIn(projects.find(source.projectId)?.path ?? "")) return fork;
   try {
     const runner = await startRunner(engine, sourceSessionId);
     const next = runner && (await nextUserMessage(runner, { turnId, engineMessageId }));
