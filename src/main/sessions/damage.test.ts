@@ -171,12 +171,22 @@ describe("damage", () => {
     const said = Array.from({ length: 6 }, (_, index) => `question ${index}`);
     const [deleted = ""] = said.map((text) => talk(first, "p", text));
     first.deleteById(deleted);
+    fixture.projectIds = ["p", "q"];
+    const [elsewhere, orphaned] = ["q", "gone"].map((projectId) => {
+      const id = talk(first, projectId, `from ${projectId}`);
+      const turn = { turnId: `turn of ${id}`, ownerScope: "owner" };
+      const { turnInputs } = first.stores();
+      turnInputs.admitTurnInput(id, { turnId: turn.turnId, userText: "" }, turn);
+      turnInputs.persistTurnTaskCore({ ...turn, sessionId: id, taskCore: { projectId, fingerprint: "f" } });
+      return id;
+    });
     first.saveImmediate();
     for (const name of fixture.files(INDEX)) rmSync(fixture.path(name));
     const next = fixture.start();
     const listed = next.listForProject("p").map(({ title }) => title);
-    expect(listed.sort()).toEqual(said.slice(1));
-    expect(problems()).toMatchObject([{ code: "CONVERSATIONS_FOUND_AGAIN", params: { count: 5 } }]);
+    expect(listed.sort()).toEqual(["from gone", ...said.slice(1)]);
+    expect([elsewhere, orphaned].map((id) => next.findById(id ?? "")?.projectId)).toEqual(["q", "p"]);
+    expect(problems()).toMatchObject([{ code: "CONVERSATIONS_FOUND_AGAIN", params: { count: 7 } }]);
   });
 
   it.each([

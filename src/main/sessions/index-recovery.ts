@@ -21,6 +21,8 @@ export interface IndexRecoveryInput {
   sessions: SessionLists;
   /** The most recently active first. */
   histories: readonly StoredHistory[];
+  /** Null when nobody knows it any more. */
+  workspaceOf(sessionId: string): string | null;
   /** What the user said first, in one line. */
   firstWordsOf(sessionId: string): string;
   /** For a conversation without any. */
@@ -28,16 +30,19 @@ export interface IndexRecoveryInput {
 }
 
 /**
- * Lists conversations again whose messages are stored, but which the index has lost. Only the index knew their
- * workspaces, so they come into the active one.
+ * Lists conversations again whose messages are stored, but which the index has lost: in their workspaces, and
+ * where these are not known, in the active one.
  */
 export function recoverIndexedMessageSessions(input: IndexRecoveryInput): number {
   const { activeProject, sessions, knownIds } = input;
   if (!activeProject) return 0;
   const lost = input.histories.filter(({ sessionId }) => !knownIds.has(sessionId));
   if (lost.length === 0) return 0;
-  const found = lost.map((history) => restoredEntry(history, activeProject.id, input));
-  sessions.set(activeProject.id, [...(sessions.get(activeProject.id) ?? []), ...found]);
+  for (const history of lost) {
+    const projectId = input.workspaceOf(history.sessionId) ?? activeProject.id;
+    const found = restoredEntry(history, projectId, input);
+    sessions.set(projectId, [...(sessions.get(projectId) ?? []), found]);
+  }
   getLogger("sessions").info(
     "[sessions] recovered %d orphaned SQLite session history record(s)",
     lost.length,

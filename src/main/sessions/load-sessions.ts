@@ -56,7 +56,7 @@ export function loadSessions(input: LoadInput): boolean {
   const histories = storedHistories(context);
   finishDeletions(context, histories);
   catchUpCounts(catalogue, histories);
-  recoverLostEntries(context, histories, projects.getActive());
+  recoverLostEntries(context, histories, projects);
   // Before the reconciliation, which may hide their records: the older store is retired only after their import.
   importInlineMessages(context);
   reconcileWithProjects(catalogue, projects);
@@ -123,17 +123,22 @@ function finishDeletions(context: SessionContext, histories: readonly StoredHist
 function recoverLostEntries(
   context: SessionContext,
   histories: readonly StoredHistory[],
-  activeProject: { readonly id: string } | null,
+  projects: SessionProjects,
 ): void {
   const { catalogue } = context;
+  const known = new Set(projects.projects.map(({ id }) => id));
   recoverIndexedMessageSessions({
-    activeProject,
+    activeProject: projects.getActive(),
     knownIds: new Set([
       ...catalogue.allStored().map(({ id }) => id),
       ...deletedSessionIds(deletedSessionsPath()),
     ]),
     sessions: catalogue.lists,
     histories,
+    workspaceOf: (sessionId) => {
+      const id = context.stores().turnInputs.workspaceOf(sessionId);
+      return id && known.has(id) ? id : null;
+    },
     firstWordsOf: (sessionId) => {
       const first = context.stores().messages.firstOfRole(sessionId, "user");
       return first ? oneLine(ownText(first)) : "";

@@ -46,6 +46,15 @@ export function writeTaskCore(db: Db, { taskCore, ...key }: TurnKey & { taskCore
   })();
 }
 
+export function workspaceOf(db: Db, sessionId: string): string | null {
+  const latest = db.get<{ project: string | null }>(
+    `SELECT json_extract(task_core_json, '$.projectId') AS project FROM turn_inputs
+     WHERE session_id = ? AND json_valid(task_core_json) ORDER BY admitted_seq DESC LIMIT 1`,
+    sessionId,
+  );
+  return latest?.project ?? null;
+}
+
 function taskCoreJson(taskCore: unknown): string | null {
   if (!isPlainRecord(taskCore)) return null;
   try {

@@ -27,7 +27,7 @@ import {
   undispatchedTurns,
 } from "./dispatch.ts";
 import { firstAttemptOf, hydrateTurnInput, ownedRow, type TurnKey } from "./rows.ts";
-import { type TaskCoreResult, writeTaskCore } from "./task-core.ts";
+import { type TaskCoreResult, workspaceOf, writeTaskCore } from "./task-core.ts";
 import { endTurn, type TerminalPatch, type TerminalResult, type TurnTerminalClaim } from "./terminal.ts";
 import type { TurnInput } from "./turn-input.ts";
 
@@ -128,6 +128,11 @@ export class TurnInputStore {
 
   firstAttemptOf(turnId: string): string {
     return firstAttemptOf(this.#db, turnId);
+  }
+
+  /** The workspace of the conversation's latest turn. Null when no turn tells. */
+  workspaceOf(sessionId: string): string | null {
+    return workspaceOf(this.#db, sessionId);
   }
 
   sessionsWithOpenTurns(): string[] {
