@@ -1,5 +1,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
+import { readFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, describe, expect, it, onTestFinished } from "vitest";
 import { folderForTest } from "../../../shared/testing/folders.ts";
@@ -36,6 +37,13 @@ it("opens with a write-ahead log and enforced keys, and closes more than once", 
   db.close();
   expect(() => db.close()).not.toThrow();
   expect(() => names()).toThrow();
+});
+
+it("leaves nothing of a deleted row in the file", () => {
+  for (const name of ["zebra", "zebra ".repeat(2000)]) add(name);
+  db.run("DELETE FROM entries");
+  db.pragma("wal_checkpoint(TRUNCATE)");
+  expect(readFileSync(filePath).includes("zebra")).toBe(false);
 });
 
 describe("transactions", () => {

@@ -258,6 +258,8 @@ function connect(filePath: string): Database.Database {
     connection.exec("PRAGMA foreign_keys = ON;");
     connection.exec(`PRAGMA busy_timeout = ${BUSY_TIMEOUT_MS};`);
     connection.exec("PRAGMA temp_store = MEMORY;");
+    // Deleted words would stay readable in the file until something else is written over them.
+    connection.exec("PRAGMA secure_delete = ON;");
     return connection;
   } catch (error) {
     connection.close();
