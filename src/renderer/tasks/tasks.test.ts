@@ -65,7 +65,7 @@ test("the task centre lists the eight most urgent conversations, and opens the o
     asking.permissions.set("r", {} as never);
     // The sentence of a failure is stored in one language.
     const stored = "模型只返回了一个片段。";
-    const failure = { errorCode: "MICRO_COMPLETION" };
+    const failure = { errorCode: "ENGINE_INTERRUPTED" };
     const record = { terminal: "turn.failed", assistantText: stored, meta: { failure } };
     const inDoubt = { status: "outcome_unknown", turnId: "old" };
     const given: Record<string, object> = {
@@ -101,7 +101,7 @@ test("the task centre lists the eight most urgent conversations, and opens the o
   expect(ids).toEqual(["broke", "asks", "run4", "run3", "run2", "run1", "again", "here"]);
   const texts = (await rows.allInnerTexts()).map((text) => text.replace(/\n/g, " | "));
   expect([texts[0], texts[2], texts[7]]).toEqual([
-    "About broke | report | Failed | The model sent only a fragment of a sentence. Try again.",
+    "About broke | report | Failed | The answer was interrupted. Try again.",
     "Untitled conversation | Unknown workspace | Running",
     "About here | report | Queued | Queued: 2",
   ]);
