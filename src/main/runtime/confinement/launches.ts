@@ -25,8 +25,11 @@ const log = getLogger("confinement");
 const run = promisify(execFile);
 const TRIAL_TIMEOUT_MS = 10_000;
 
+const VERSIONS = [".tovix-work/version-vault.git", ".tovix-work/version-snapshots"];
 /** What of a workspace no command may change unasked: the saved versions, and what git runs by itself, later and free. */
-const KEPT = [".tovix-work/version-vault.git", ".git/hooks", ".git/config"];
+const KEPT = [...VERSIONS, ".git/hooks", ".git/config"];
+
+export const versionsIn = (workspace: string): string[] => VERSIONS.map((name) => path.join(workspace, name));
 
 const NOTE =
   "[Tovix: this command ran without network access and could change files only in the workspace and the temp folder. " +

@@ -227,6 +227,19 @@ it.each([
   expect(inAllModes("bash", { command })).toMatch(/allow$/);
 });
 
+it.each([
+  ["rm -r .tovix-work", "deny"],
+  ["cd .tovix-work; rm -rf version-vault.git", "deny"],
+  ["find /folder/app/.tovix-work -delete", "deny"],
+  ["rm -r .tovix-work/tool-output", "allow"],
+])("keeps the saved versions from %j in every mode", (command, inFullMode) => {
+  const context = { cwd: "/folder/app", home: "/users/me" };
+  const judgement = judgeRequest("full", "bash", { command }, context);
+  expect(judgement.verdict).toBe(inFullMode);
+  expect(judgement.message ?? "").toContain(inFullMode === "deny" ? "saved versions" : "");
+  if (inFullMode === "deny") expect(judgeRequest("ask", "bash", { command }, context)).toEqual(judgement);
+});
+
 describe("where commands can be confined", () => {
   const context = { cwd: "/folder/app", home: "/users/me", canConfine: true };
 
@@ -247,7 +260,21 @@ describe("where commands can be confined", () => {
     ["rm -rf ~", "ask", "wipes_disk_or_home"],
   ])("%j: %s, %s", (command, verdict, reachOrReason) => {
     const { reach, reason, ...judgement } = judgeRequest("ask", "bash", { command }, context);
-    expect([judgement.verdict, reach ?? reason]).toEqual([verdict, reachOrReason]);
+    expect([judgement.verdict, reason ?? reach]).toEqual([verdict, reachOrReason]);
+  });
+
+  it("gives a removal that the user allows no more reach than it needs", () => {
+    const reachOf = (command: string) => judgeRequest("ask", "bash", { command }, context).reach;
+    expect(["cd data && rm -r .", "find . -delete", "git clean -fdx"].map(reachOf)).toEqual(
+      Array(3).fill("confined"),
+    );
+    const others = ["rm -r data; npm install", "rm -r ~/old", "TOVIX_ASK=1 rm -r data", "git push"];
+    expect(others.map(reachOf)).toEqual(Array(4).fill(undefined));
+    expect(judgeRequest("full", "bash", { command: "rm -r * .*" }, context)).toEqual({
+      verdict: "ask",
+      reason: "wipes_workspace",
+      reach: "confined",
+    });
   });
 
   it("lets the engine read everywhere, and still asks before it writes", () => {

@@ -4,6 +4,7 @@ import { MORE_REACH } from "../../../shared/engine-plugins/index.ts";
 import { isLearnedSystemTool, readToolInput, writtenPaths } from "../../../shared/turn/index.ts";
 import { listOf, textOf } from "../../../shared/values/index.ts";
 import { addsToWorkspace, isChangingServerTool } from "../../tools/index.ts";
+import { versionsIn } from "../confinement/index.ts";
 import { commandLineOf } from "./command-line.ts";
 import { changesOutside, placesClosedTo, readCall } from "./command-places.ts";
 import { COMMAND_TOOLS, SENDING_TOOLS } from "./confirmed-actions.ts";
@@ -124,7 +125,17 @@ function judgeCommand(
   if (claimsConfirmation(command, line)) return ask("acts_in_users_name");
   const isHeld = canConfine && mode !== "full";
   if (!isHeld && mayWipeHome(command, home)) return ask("may_wipe_home");
-  if (wipesFolder(command, cwd)) return ask("wipes_workspace");
+  const isConfinable =
+    canConfine &&
+    !line.includes(MORE_REACH) &&
+    placesClosedTo(command, context).length === 0 &&
+    !needsNetwork(command);
+  // To remove files is all that the user allows then: what is kept from commands stays.
+  const askToRemove = (reason: RiskReason): Judgement =>
+    isConfinable ? { ...ask(reason), reach: "confined" } : ask(reason);
+  if (wipesFolder(command, cwd)) return askToRemove("wipes_workspace");
+  if (cwd && versionsIn(cwd).some((folder) => wipesFolder(command, folder)))
+    return { verdict: "deny", message: KEEPS_VERSIONS };
   if (mode === "full") return { verdict: "allow", reach: "no_disks" };
 
   const grounding = assessGrounding("bash", input, context);
@@ -132,13 +143,17 @@ function judgeCommand(
   const risk = riskOf(command);
   if (!isHeld) return risk || changesOutside(command, context) ? ask(risk ?? "changes_outside") : ALLOWED;
 
-  if (risk && !removesOnlyRefilled(command)) return ask(risk);
+  if (risk && !removesOnlyRefilled(command)) return risk === "deletes" ? askToRemove(risk) : ask(risk);
   if (placesClosedTo(command, context).length > 0) return ask("changes_outside");
   if (line.includes(MORE_REACH)) return ask("wants_more_reach");
   if (runsOwnProgramOnly(line, cwd))
     return goesElsewhere(input, context) ? ask("opens_unnamed_address") : { verdict: "allow", reach: "free" };
   return needsNetwork(command) ? ask("needs_network") : CONFINED;
 }
+
+const KEEPS_VERSIONS =
+  "The command was not run, because it would also remove the user's saved versions: they lie in `.tovix-work/`. " +
+  "Remove the scratch files in that folder by their names, and leave all that begins with `version-` there.";
 
 const CONFINED: Judgement = { verdict: "allow", reach: "confined" };
 

@@ -25,8 +25,10 @@ export type RiskReason =
 export interface Judgement {
   readonly verdict: PermissionVerdict;
   readonly reason?: RiskReason;
-  /** Of a command that runs unasked. */
+  /** Of a command that runs unasked, or that needs no more once it is allowed. */
   readonly reach?: CommandReach;
+  /** For the model: why a call is refused, and what to do in its place. */
+  readonly message?: string;
 }
 
 /** Whether a write fits the workspace that the turn is bound to. Never fails. */

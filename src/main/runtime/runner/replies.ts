@@ -4,7 +4,14 @@ import type { PermissionReply } from "../server/index.ts";
 import { haveFilesChanged } from "./file-stamps.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import type { PendingPermission, PermissionDecision, QuestionResponse } from "./types.ts";
-import { answerForTurn, automaticAnswer, decideForTurn, deliver } from "./user-requests.ts";
+import {
+  allowedReach,
+  answerForTurn,
+  automaticAnswer,
+  decideForTurn,
+  deliver,
+  judge,
+} from "./user-requests.ts";
 
 /** What the user has saved while the card was open goes before what they have allowed. */
 const CHANGED_SINCE: PermissionDecision = {
@@ -20,8 +27,11 @@ export function respondPermission(run: RunningTurn, requestId: string, given: Pe
   const { subject, always } = pending;
   if (decision.allow && SENDING_TOOLS.includes(subject.toolName))
     run.collaborators.approveSending?.(subject.input, pending.shownAt);
-  const reply = decision.allow ? "once" : "reject";
-  settleRequest(run, requestId, pending, { reply, ...(decision.message && { message: decision.message }) });
+  settleRequest(run, requestId, pending, {
+    reply: decision.allow ? "once" : "reject",
+    ...(decision.message && { message: decision.message }),
+    ...(decision.allow && allowedReach(run, judge(run, subject))),
+  });
   // Whoever lets a page be opened has agreed to its host: the addresses there are too many to be asked one by one.
   if (decision.allow && always && (decision.remember || always.kind === "site")) {
     run.grants.remember(always);

@@ -2,9 +2,12 @@ import { writeFileSync } from "node:fs";
 import path from "node:path";
 import { describe, expect, it, onTestFinished, vi } from "vitest";
 import { folderForTest } from "../../../shared/testing/folders.ts";
+import * as confinement from "../confinement/index.ts";
 import { markPromptParts } from "../events/index.ts";
 import { foreignEngineFilesRefusal } from "../policy/index.ts";
 import { makeRunner, ScriptedView, WORKSPACE } from "./runner-fixture.ts";
+
+vi.mock(import("../confinement/index.ts"), { spy: true });
 
 const permission = (view: ScriptedView, id: string, command: string) =>
   view.engineSays("permission.asked", { id, permission: "bash", patterns: [command], metadata: { command } });
@@ -213,6 +216,21 @@ describe("requests of the engine", () => {
     expect(runner.respondPermission("per_1", { allow: true, remember: true })).toBe(true);
     // Kept here and not in the engine, which would let other conversations of the folder have it too.
     expect(view.respondPermission).toHaveBeenLastCalledWith("per_1", { reply: "once" }, expect.anything());
+  });
+
+  it("let a removal that the user allows reach no further than other commands", async () => {
+    vi.spyOn(confinement, "canConfine").mockReturnValue(true);
+    const { runner, begin, later } = makeRunner();
+    const view = await begin("Tidy up");
+    for (const [id, command, answer] of [
+      ["per_1", "rm -r old", { reply: "once", reach: "confined", openFolders: [] }],
+      ["per_2", "rm -r old", { reply: "once", reach: "confined", openFolders: [] }],
+      ["per_3", "git push", { reply: "once" }],
+    ] as const) {
+      permission(view, id, command);
+      runner.respondPermission(id, { allow: true, remember: true });
+      await later(() => expect(view.respondPermission).toHaveBeenCalledWith(id, answer, expect.anything()));
+    }
   });
 
   it("give way to what the user has saved while the card was open", async () => {

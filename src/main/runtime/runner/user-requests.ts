@@ -45,7 +45,7 @@ function contextOf(run: RunningTurn) {
 
 const modeOf = (run: RunningTurn) => run.engine.spawnOptions?.permissionMode ?? "ask";
 
-const judge = (run: RunningTurn, { toolName, input }: PermissionSubject, nonInteractive = false) =>
+export const judge = (run: RunningTurn, { toolName, input }: PermissionSubject, nonInteractive = false) =>
   judgeRequest(modeOf(run), toolName, input, { ...contextOf(run), nonInteractive });
 
 /** A code for the card: what is at stake, or why a write is asked about that the mode would let through elsewhere. */
@@ -55,6 +55,10 @@ function reasonToAsk(run: RunningTurn, subject: PermissionSubject): string {
   const grounding = assessGrounding(subject.toolName, subject.input, contextOf(run));
   return grounding?.verdict === "ask" ? (grounding.reason ?? "") : "";
 }
+
+/** How far a command reaches once the user has allowed it. Without one it runs as it would outside. */
+export const allowedReach = (run: RunningTurn, { reach }: Judgement) =>
+  reach ? { reach, openFolders: run.grants.namesOf("folder") } : {};
 
 /** An earlier "always" answers for the user, but never for what no mode runs unasked. */
 function alwaysScopeOf(run: RunningTurn, subject: PermissionSubject): GrantScope | undefined {
@@ -90,7 +94,7 @@ export function decideForTurn(run: RunningTurn, subject: PermissionSubject): Jud
   const isOrdered = isCharacterDraftTool(subject.toolName) && run.requiredTools.required.size > 0;
   if (isOrdered && modeOf(run) !== "plan") return { verdict: "allow" };
   const always = modeOf(run) === "plan" ? undefined : alwaysScopeOf(run, subject);
-  if (always && run.grants.covers(always)) return { verdict: "allow" };
+  if (always && run.grants.covers(always)) return { ...judgement, verdict: "allow" };
   return judge(run, subject, run.turn.nonInteractiveTurn);
 }
 
@@ -101,10 +105,10 @@ const UNATTENDED_REFUSAL =
   "This needs the user's confirmation, and nobody can give it now. Go on without it, and say what was left out.";
 
 /** An answer that the host gives by itself. A refusal says why, or the model would try one way after another. */
-export function automaticAnswer(run: RunningTurn, { verdict, reach }: Judgement): PermissionReply {
-  if (verdict === "allow")
-    return { reply: "once", ...(reach && { reach, openFolders: run.grants.namesOf("folder") }) };
-  return { reply: "reject", message: modeOf(run) === "plan" ? PLAN_MODE_REFUSAL : UNATTENDED_REFUSAL };
+export function automaticAnswer(run: RunningTurn, judgement: Judgement): PermissionReply {
+  if (judgement.verdict === "allow") return { reply: "once", ...allowedReach(run, judgement) };
+  const message = modeOf(run) === "plan" ? PLAN_MODE_REFUSAL : UNATTENDED_REFUSAL;
+  return { reply: "reject", message: judgement.message ?? message };
 }
 
 export function takePermissionRequest(run: RunningTurn, effect: HostEffectOf<"permission">): void {
