@@ -140,7 +140,10 @@ test("the version dialog tells what is unsaved, asks before a restore, and says 
       leftOut: ["film.mp4"],
     });
     answers.getProjectVersionHistory = () => ({ ok: true, versions: [latest] });
-    const files = [{ path: "plan.md", kind: "modified" }];
+    const files = [
+      { path: "plan.md", kind: "modified" },
+      { path: "later.md", kind: "deleted" },
+    ];
     const counts = { added: 1, modified: 2, deleted: 3 };
     answers.getProjectVersionPreview = () => ({ ok: true, counts, files, total: 6 });
     answers.compareProjectVersionFile = () => ({ ok: true, diff: [{ type: "add", content: "then" }] });
@@ -154,6 +157,9 @@ test("the version dialog tells what is unsaved, asks before a restore, and says 
   await page.locator(".workspace-version-compare").click();
   await page.getByRole("button", { name: "plan.md", exact: true }).click();
   await page.getByText("+ then").waitFor();
+  await page.getByRole("button", { name: "Remove: later.md" }).click();
+  await page.getByRole("alertdialog").getByText("“later.md” was not there on").waitFor();
+  await page.keyboard.press("Escape");
   await page.locator(".workspace-version-save").click();
   await toast("100000");
   await inPage(({ main: { answers } }) => {

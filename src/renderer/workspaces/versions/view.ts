@@ -175,17 +175,18 @@ function comparison(
   const { files, total } = preview;
   if (total === 0) return html`<p class="workspace-version-note">${t("workspaceVersion.sameAsNow")}</p>`;
   return html`<ul class="workspace-version-files">
-    ${files.map(
-      ({ path, kind }) => html`<li>
+    ${files.map(({ path, kind }) => {
+      const action = t(kind === "deleted" ? "workspaceVersion.removeFile" : "workspaceVersion.restoreFile");
+      return html`<li>
         <button type="button" class="workspace-version-file" aria-expanded=${path === file}
           @click=${() => scene.showFile(path)}><bdi>${path}</bdi></button>
         <span class="workspace-version-row-meta">${t(`workspaceVersion.file.${kind}`)}</span>
-        <button type="button" class="dialog-btn" aria-label=${`${t("workspaceVersion.restoreFile")}: ${path}`}
+        <button type="button" class="dialog-btn" aria-label=${`${action}: ${path}`}
           aria-disabled=${scene.working !== null} @click=${() => scene.restore(version, path)}
-          >${t("workspaceVersion.restoreFile")}</button>
+          >${action}</button>
         ${path === file && diff ? lines(diff) : nothing}
-      </li>`,
-    )}
+      </li>`;
+    })}
     ${total > files.length ? html`<li>${t("workspaceVersion.moreFiles", { count: total - files.length })}</li>` : nothing}
   </ul>`;
 }
