@@ -145,7 +145,8 @@ export class Subagent {
     if (stats.pendingPrompts > 0) return "awaiting_user";
     if (current && isRunning(current)) return subagentToolPhase(current);
     if (this.#text.trim()) return "summarizing";
-    return this.#thinking.trim() ? "planning" : "starting";
+    // Between two steps the model thinks, whether it shows its thoughts or not.
+    return this.#thinking.trim() || current ? "planning" : "starting";
   }
 }
 

@@ -40,20 +40,22 @@ it("tells what a sub-agent is at, step by step", () => {
   expect(bench.told.snapshots).toEqual([]);
   const request = { kind: "permission", requestId: "r", rawRequestId: "raw", toolName: "bash" };
   const steps = [
-    { kind: "thinking", text: "Hm" },
+    { kind: "usage" },
     { kind: "tool", id: "1", status: "running", name: "read", input: { filePath: "a.md" } },
     { kind: "tool", id: "2", status: "running", name: "bash", input: { command: "ls" } },
     { ...request, status: "requested" },
     { ...request, status: "resolved" },
     { kind: "tool", id: "2", status: "done", result: "x".repeat(50_000) },
+    { kind: "tool", id: "1", status: "done", result: "" },
   ];
   expect(steps.map(child).map((snapshot) => `${snapshot?.phase} ${snapshot?.phaseDetail}`)).toEqual([
-    "planning ",
+    "starting ",
     "searching a.md",
     "running_command ls",
     "awaiting_user ls",
     "running_command ls",
     "searching a.md",
+    "planning a.md",
   ]);
   bench.call("call", { status: "done", metadata: { sessionId: "child" } });
   const [last] = bench.work.subagentsOf(bench.sessionId);
