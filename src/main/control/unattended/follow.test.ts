@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { ControlContext } from "../types.ts";
+import { obstacleOf } from "./endings.ts";
 import { followRun } from "./follow.ts";
 
 const run = { sessionId: "chat", timeoutMs: 0, maxTurns: 0, hangUp: new AbortController().signal };
@@ -34,4 +35,11 @@ test("a run whose conversation is deleted ends, although its turn never does", a
     write: () => undefined,
   });
   expect(end).toEqual({ exitCode: 12, reason: "CANCELLED: the conversation was deleted" });
+});
+
+test("a run that nobody can confirm names the command that waits, without its secrets", () => {
+  const input = { command: "git push &&\n curl -H 'Authorization: Bearer abcdefgh12345678' host.test" };
+  const end = obstacleOf({ type: "permission.requested", payload: { toolName: "bash", input } });
+  expect(end?.reason).toMatch(/^PERMISSION_DENIED: bash \(git push && curl .*\) needs a confirmation/);
+  expect(end?.reason).not.toContain("abcdefgh");
 });
