@@ -20,6 +20,8 @@ export function diffLines(before: string, after: string): DiffLine[] {
   const changes = diffArrays(oldLines, newLines, { maxEditLength: MAX_EDIT_LENGTH });
   if (!changes) return replacedMiddle(oldLines, newLines);
   return changes.flatMap(({ added, removed, value }) => {
+    // An empty text has no line that could come or go.
+    if ((added && after === "") || (removed && before === "")) return [];
     if (added) return linesOf("add", value);
     return linesOf(removed ? "del" : "ctx", value);
   });

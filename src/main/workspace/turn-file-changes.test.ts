@@ -47,6 +47,7 @@ describe("recording", () => {
     write("t1", "new.txt", "x\n");
     write("t1", "new.txt", "x\ny\n");
     write(null, "other.txt", "z");
+    expect(changes.findDiffEntry("s1", at("other.txt"))?.stats).toEqual({ adds: 1, dels: 0 });
 
     expect(changes.getDiffsForTurn("s1", "t1")).toMatchObject([
       {
