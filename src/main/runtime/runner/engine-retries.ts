@@ -56,11 +56,13 @@ export function failForOverflow(run: RunningTurn, raw: string): void {
 
 /**
  * A step whose result made the context too long again was lost with it: the model never saw what it read. It would take
- * the same step again, without end. A service that speaks of length may have meant another limit: its words tell.
+ * the same step again, without end. The engine session is given up with it, and the next one gets the conversation's
+ * earlier messages. A service that speaks of length may have meant another limit: its words tell.
  */
 export function endFruitlessCompactions(run: RunningTurn, overflow?: Error): void {
   const steps = run.turn.stepsSinceCompaction;
   run.turn.stepsSinceCompaction = 0;
   if (steps === null || steps > 1) return;
-  failForOverflow(run, overflow?.message ?? "The request is too large for the model's context window.");
+  const cause = overflow ?? new Error("The request is too large for the model's context window.");
+  run.fail(sanitizeError(cause.message), cause, { force: true });
 }
