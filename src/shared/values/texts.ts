@@ -38,3 +38,14 @@ export function decodePercents(text: string): string {
     return text;
   }
 }
+
+/**
+ * What was typed for a machine, such as a number or an address. An Arabic keyboard and a Chinese input method give digits
+ * of their own, and text copied from a page may bring invisible marks along.
+ */
+export const withPlainDigits = (text: string): string =>
+  text
+    .normalize("NFKC")
+    .replace(/\p{Cf}/gu, "")
+    .replace(/[\u0660-\u0669\u06f0-\u06f9]/g, (digit) => String(digit.charCodeAt(0) % 16))
+    .trim();

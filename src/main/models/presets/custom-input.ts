@@ -1,4 +1,5 @@
 import type { CustomModelInput, IpcResult } from "../../../shared/channels/index.ts";
+import { withPlainDigits } from "../../../shared/values/index.ts";
 import { protocolOf } from "../protocols.ts";
 import type { CustomPresetEntry } from "./user-choice.ts";
 import { refused, validateApiKey, validateBaseUrl } from "./validation.ts";
@@ -23,7 +24,7 @@ export type PresetFields = Omit<
 
 /** Also "32,768" and "32k". Undefined for what is no number. */
 function readTokenCount(typed: string): number | undefined {
-  const [, digits, thousands] = /^(\d+)(k?)$/i.exec(typed.normalize("NFKC").replace(/[\s.,_']/g, "")) ?? [];
+  const [, digits, thousands] = /^(\d+)(k?)$/i.exec(typed.replace(/[\s.,_']/g, "")) ?? [];
   return digits ? Number(digits) * (thousands ? 1000 : 1) || undefined : undefined;
 }
 
@@ -32,20 +33,20 @@ export function validateCustomInput(
   input: CustomModelInput,
   hasStoredKey: boolean,
 ): IpcResult<{ fields: PresetFields; newKey: string }> {
-  const trimmed = (text = "") => text.trim();
+  const plain = (text = "") => withPlainDigits(text);
   const baseUrl = validateBaseUrl(input.baseUrl);
   if (!baseUrl) return refused("INVALID_BASE_URL");
-  const newKey = trimmed(input.apiKey);
+  const newKey = plain(input.apiKey);
   if (!validateApiKey(newKey, baseUrl, hasStoredKey)) return refused("INVALID_API_KEY");
-  const contextWindow = trimmed(input.contextWindow);
+  const contextWindow = plain(input.contextWindow);
   const fields = {
-    label: trimmed(input.label),
-    model: trimmed(input.model),
-    modelHaiku: trimmed(input.modelHaiku),
-    modelSonnet: trimmed(input.modelSonnet),
-    modelOpus: trimmed(input.modelOpus),
-    modelSubagent: trimmed(input.modelSubagent),
-    description: trimmed(input.description).slice(0, MAX_DESCRIPTION_CHARS),
+    label: (input.label ?? "").trim(),
+    model: plain(input.model),
+    modelHaiku: plain(input.modelHaiku),
+    modelSonnet: plain(input.modelSonnet),
+    modelOpus: plain(input.modelOpus),
+    modelSubagent: plain(input.modelSubagent),
+    description: (input.description ?? "").trim().slice(0, MAX_DESCRIPTION_CHARS),
     contextWindowTokens: readTokenCount(contextWindow),
     baseUrl,
     tlsSkipVerify: Boolean(input.tlsSkipVerify),

@@ -1,5 +1,5 @@
 import type { IpcResult, ModelOverview, RestoredDefaultModel } from "../../../shared/channels/index.ts";
-import { listOf, textOf } from "../../../shared/values/index.ts";
+import { listOf, textOf, withPlainDigits } from "../../../shared/values/index.ts";
 import { agentSettingsFile, loadSettingsEnv, type ProductEnvironment } from "../../config/index.ts";
 import type { OpenedSecrets } from "../../secrets/index.ts";
 import {
@@ -161,7 +161,7 @@ export class ModelPresets {
     }
     const baseUrl = validateBaseUrl(input.baseUrl);
     if (!baseUrl) return refused("INVALID_BASE_URL");
-    const apiKey = (input.apiKey ?? "").trim();
+    const apiKey = withPlainDigits(input.apiKey ?? "");
     const stored = this.#store.read().choice.apiGateway;
     if (!validateApiKey(apiKey, baseUrl, stored.key !== null)) return refused("INVALID_API_KEY");
     if (wouldMoveKey(stored, baseUrl, apiKey)) return refused("API_KEY_OF_OTHER_HOST");

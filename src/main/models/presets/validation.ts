@@ -1,4 +1,5 @@
 import type { Refusal } from "../../../shared/channels/index.ts";
+import { withPlainDigits } from "../../../shared/values/index.ts";
 
 const MAX_URL_CHARS = 512;
 const API_KEY_RE = /^[ -~]{8,512}$/;
@@ -9,19 +10,24 @@ export const refused = <Code extends string>(error: Code): Refusal<Code> => ({ o
 /** A host without a scheme that lies on this machine or in its own network, where nobody has certificates. */
 const LOCAL_HOST = /^(?:localhost|[\w-]+(?=:\d)|[\w.-]+\.local|[\d.]+|\[[\da-f:]+\])(?:[:/]|$)/i;
 
+/** Typed twice, or without its colon or a slash, a scheme would be taken for the host. */
+const SCHEMES = /^(?:(https?)(?::[/\\]*|[/\\]+))+/i;
+
 /**
- * The root of an interface in its normal form. What people type is put right: colons of an input method for Chinese, a
- * missing scheme, and the operation behind the root. Null for an address with a login in it.
+ * The root of an interface in its normal form. What people type or copy is put right: digits and colons of another
+ * keyboard, quotes or a full stop around it, a missing scheme, and the operation behind the root. Null for an address
+ * with a login in it.
  */
 export function validateBaseUrl(value: string | undefined): string | null {
-  const typed = (value ?? "").normalize("NFKC").trim();
-  const hasScheme = /^[a-z][a-z\d+.-]*:\/\//i.test(typed);
-  const text = hasScheme ? typed : `${LOCAL_HOST.test(typed) ? "http" : "https"}://${typed}`;
-  if (text.length > MAX_URL_CHARS || !/^https?:\/\/./i.test(text) || !URL.canParse(text)) return null;
+  const typed = withPlainDigits(value ?? "").replace(/^[^\p{L}\d[]+|[^\p{L}\d\]/]+$/gu, "");
+  const [schemes = "", scheme] = SCHEMES.exec(typed) ?? [];
+  const address = typed.slice(schemes.length);
+  const text = `${scheme ?? (LOCAL_HOST.test(address) ? "http" : "https")}://${address}`;
+  if (text.length > MAX_URL_CHARS || /^[^/?]*:\/\//.test(address) || !URL.canParse(text)) return null;
   const { username, password, hostname, href } = new URL(text);
   // A single word is no address that anybody meant.
-  if (username || password || !(hasScheme || /[.:]/.test(typed) || hostname === "localhost")) return null;
-  return href.replace(/\/+$/, "").replace(/\/(?:chat\/completions|messages)$/i, "");
+  if (username || password || !(scheme || /[.:]/.test(address) || hostname === "localhost")) return null;
+  return href.replace(/\/+$/, "").replace(/\/(?:chat\/completions|messages)(?:[?#].*)?$/i, "");
 }
 
 export function isLoopbackBaseUrl(baseUrl: string): boolean {

@@ -1,8 +1,7 @@
 import { html, type TemplateResult } from "lit-html";
 import type { Refusal } from "../../../../shared/channels/index.ts";
-import { fieldsOf } from "../../../../shared/values/index.ts";
+import { fieldsOf, withPlainDigits } from "../../../../shared/values/index.ts";
 import { client, hasText, sentenceFor, t } from "../../../base/index.ts";
-import { withPlainDigits } from "../../plain-digits.ts";
 import { button, form, type Status, textField } from "../../sheet/controls.ts";
 import type { PageContext } from "../../sheet/page.ts";
 

@@ -1,8 +1,8 @@
 import { html, nothing } from "lit-html";
 import { live } from "lit-html/directives/live.js";
 import type { MailAutoconfig, MailEndpoint, PublicMailAccount } from "../../../../shared/channels/index.ts";
+import { withPlainDigits } from "../../../../shared/values/index.ts";
 import { client, t } from "../../../base/index.ts";
-import { withPlainDigits } from "../../plain-digits.ts";
 import { button, inputOf, note, textField } from "../../sheet/controls.ts";
 
 type Protocol = "imap" | "smtp";
