@@ -53,8 +53,7 @@ test.each<[string, NonNullable<GatewayOptions["probe"]>, Record<string, string>]
   ],
   [
     "refuses a long guide",
-    (request) =>
-      when(isGuide(request) && systemOf(request).length > 16_000, refuse(400, "context_length_exceeded")),
+    (request) => when(isGuide(request) && systemOf(request).length > 16_000, refuse(400, "系统提示词过长")),
     { TOVIX_OPENCODE_SYSTEM_PROMPT_MAX_CHARS: "16000" },
   ],
   [

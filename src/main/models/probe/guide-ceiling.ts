@@ -8,30 +8,21 @@ const CUT_NOTICE = "\n\n[System guide truncated by Tovix for this model's input 
 
 const QUOTA =
   /\b(?:rate|quota|per\s+(?:minute|second|hour)|(?:tokens?|requests?)\s*\/\s*(?:min|sec)|tpm|rpm|qps)\b/;
-const TOO_LARGE = [
-  /\bcontext\s+length\s+exceed(?:ed|s|ing)?\b/,
-  /\b(?:context|input|prompt)\b.{0,60}\btoo\s+(?:long|large)\b/,
-  /\btoo\s+many\s+(?:input|prompt)\s+tokens?\b/,
-];
-const SUBJECT_SIZE_AND_OVERFLOW = [
-  /\b(?:context|input|prompt)\b/,
-  /\b(?:length|tokens?|characters?|bytes?|size|window)\b/,
-  /\b(?:(?:exceed|limit)(?:ed|s|ing)?|max|maximum)\b/,
-];
 
-function isExplicitSystemPromptSizeRejection(reply: ProbeReply): boolean {
+/**
+ * Services refuse a long system text in words of their own. That a shorter one is taken tells whether its size was at
+ * fault; only with a used-up quota it would tell nothing.
+ */
+function mayBeForSize(reply: ProbeReply): boolean {
   if (!SYSTEM_PROMPT_SIZE_REJECTION_STATUSES.includes(reply.status ?? 0)) return false;
-  const text = refusalText(reply).replace(/[_-]+/g, " ");
-  const says = (words: RegExp) => words.test(text);
-  // A used-up quota speaks of input, tokens and limits too.
-  return !says(QUOTA) && (TOO_LARGE.some(says) || SUBJECT_SIZE_AND_OVERFLOW.every(says));
+  return !QUOTA.test(refusalText(reply).replace(/[_-]+/g, " "));
 }
 
 function promptProbeSlice(guide: string, size: number): string {
   return guide.length <= size ? guide : guide.slice(0, size - CUT_NOTICE.length).trimEnd() + CUT_NOTICE;
 }
 
-/** The largest guide that the endpoint takes. Null unless it refused the whole one for its size and took a smaller. */
+/** The largest guide that the endpoint takes. Null unless it refused the whole one and took a smaller. */
 export async function probeSystemPromptProfile(post: PostChat, sample: string): Promise<number | null> {
   const guide = sample.trim();
   if (!guide) return null;
@@ -41,7 +32,7 @@ export async function probeSystemPromptProfile(post: PostChat, sample: string): 
   ]) {
     const reply = await post({ system: promptProbeSlice(guide, size) });
     if (reply.ok && reply.shape.hasContent) return size < guide.length ? size : null;
-    if (!isExplicitSystemPromptSizeRejection(reply)) return null;
+    if (!mayBeForSize(reply)) return null;
   }
   return null;
 }
