@@ -22,6 +22,10 @@ interface EnvironmentOptions {
   readonly basePrompt: string;
 }
 
+/** The engine's own note on folder, system and date. It and the base prompt stand before the guide in one text. */
+const ENGINE_NOTE_CHARS = 1200;
+const LEAST_GUIDE_CHARS = 1000;
+
 /** The complete environment of the engine and its children, with what the engine's plug-ins read. */
 export function buildEngineEnvironment(
   { tovixEnv, grade, runtimeIdentity, basePrompt }: EnvironmentOptions,
@@ -30,8 +34,9 @@ export function buildEngineEnvironment(
   const { TOVIX_MODEL_CAPABILITY_GRADE: _ungraded, ...env } = spawnEnvironment(tovixEnv, services);
   const registry = env.npm_config_registry || packageRegistry(process.env);
   const smallWindow = smallWindowOf(tovixEnv);
+  const probed = Number(tovixEnv.TOVIX_OPENCODE_SYSTEM_PROMPT_MAX_CHARS);
   const guideLimits = [
-    Number(tovixEnv.TOVIX_OPENCODE_SYSTEM_PROMPT_MAX_CHARS),
+    probed > 0 ? Math.max(LEAST_GUIDE_CHARS, probed - basePrompt.length - ENGINE_NOTE_CHARS) : 0,
     grade === "lite" ? LITE_GUIDE_CHARS : 0,
     smallWindow?.guideChars(basePrompt) ?? 0,
   ].filter((limit) => limit > 0);

@@ -82,7 +82,8 @@ describe("the engine's environment", () => {
 
   test.each([
     ["", "8000"],
-    ["3000", "3000"],
+    // The engine's own words take the rest.
+    ["3000", "1791"],
     ["20000", "8000"],
   ])("spares a weak model a guide over its limit (probed: %j)", (probed, limit) => {
     const { env, config } = optionsFor({ TOVIX_MODEL_CAPABILITY_GRADE: "lite", [GUIDE_LIMIT]: probed });
