@@ -21,7 +21,7 @@ const conversation = [
   result("bash", "http://echoed.test/secret"),
   result("bash", "https://found.test/a"),
   result("read", "https://saved.test/a", { filePath: "../data/pages/1.yml" }),
-  result("read", "http://noted.test/secret", { filePath: "/work/pages/1.yml" }),
+  result("read", "http://noted.test/secret", { filePath: "/project/pages/1.yml" }),
   result("playwright_browser_find", "No http://sought.test/secret here", {
     text: "http://sought.test/secret",
   }),

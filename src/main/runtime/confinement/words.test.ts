@@ -7,9 +7,9 @@ import { sandboxExecWords } from "./macos.ts";
 
 it("keeps a saved version where the workspace around it can be changed", () => {
   const places = {
-    workspace: "/home/me/work",
+    workspace: "/home/me/project",
     openFolders: ["/home/me/letters"],
-    kept: ["/home/me/work/.tovix-work/version-vault.git", "/tmp/other's"],
+    kept: ["/home/me/project/.tovix-work/version-vault.git", "/tmp/other's"],
     tempFolders: ["/tmp"],
     crowdedFolders: [],
     sockets: ["/run/bus", "/home/me/agent"],
@@ -21,8 +21,8 @@ it("keeps a saved version where the workspace around it can be changed", () => {
     "--bind /tmp /tmp",
     "--ro-bind-try /tmp/other's",
     "--bind /home/me/letters /home/me/letters",
-    "--bind /home/me/work /home/me/work",
-    "--ro-bind-try /home/me/work/.tovix-work/version-vault.git",
+    "--bind /home/me/project /home/me/project",
+    "--ro-bind-try /home/me/project/.tovix-work/version-vault.git",
     "--ro-bind /dev/null /home/me/agent",
   ].map((part) => words.indexOf(part));
   expect(order).toEqual(order.toSorted((one, other) => one - other));
