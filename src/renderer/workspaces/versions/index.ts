@@ -150,15 +150,17 @@ export function showWorkspaceVersionDialog({
       const time = formatTime(version.timestamp);
       const files = preview.files.map(({ path }) => path);
       const isRemoved = preview.files.some(({ path, kind }) => path === file && kind === "deleted");
-      const fileAction = isRemoved ? "workspaceVersion.removeFile" : "workspaceVersion.restoreFile";
+      const fileAction = isRemoved ? "removeFile" : "restoreFile";
       const lines = [
-        file ? t(`${fileAction}Message`, { time, file }) : t("workspaceVersion.restoreMessage", { time }),
+        file
+          ? t(`workspaceVersion.${fileAction}Message`, { time, file })
+          : t("workspaceVersion.restoreMessage", { time }),
         ...(file ? [] : ["", t("workspaceVersion.restoreImpact", preview.counts)]),
         ...(file || files.length === 0 ? [] : [namesOf(files, preview.total, ASKED_FILES)]),
         ...(preview.truncated ? [t("workspaceVersion.restoreImpactTruncated")] : []),
       ];
-      const title = t(file ? `${fileAction}Title` : "workspaceVersion.restoreTitle");
-      const confirmText = t(isRemoved ? fileAction : "workspaceVersion.restore");
+      const title = t(file ? `workspaceVersion.${fileAction}Title` : "workspaceVersion.restoreTitle");
+      const confirmText = t(`workspaceVersion.${isRemoved ? fileAction : "restore"}`);
       if (!(await confirmDialog({ title, message: lines.join("\n"), danger: true, confirmText }))) return;
       const request = () => client.restoreProjectVersion(projectId, version.id, file);
       const done = file ? "workspaceVersion.fileRestored" : "workspaceVersion.restored";
