@@ -85,8 +85,10 @@ function serveHistories(context: CharacterChannelContext): void {
 function serveRevisions(context: CharacterChannelContext): void {
   serveGuarded(context, members.getCharacterRevision).with(async ({ revisionId }) => {
     const { repository, ownerScope } = await ownedAreaOf(context);
-    const revision = repository.characters.getRevision(ownerScope, idOf(revisionId));
-    return { ok: true, revision: revision ?? refuse("CHARACTER_REVISION_NOT_FOUND") };
+    const revision =
+      repository.characters.getRevision(ownerScope, idOf(revisionId)) ??
+      refuse("CHARACTER_REVISION_NOT_FOUND");
+    return { ok: true, revision, portrait: repository.portraitOf(revision) };
   });
   for (const [member, store, notFound] of [
     [members.getPersonaRevision, "personas", "PERSONA_REVISION_NOT_FOUND"],

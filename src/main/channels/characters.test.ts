@@ -1,3 +1,4 @@
+import { hash } from "node:crypto";
 import { readdirSync, readFileSync, rmSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
 import { gzipSync } from "node:zlib";
 import { describe, expect, it, onTestFinished, vi } from "vitest";
@@ -6,6 +7,7 @@ import type { ShellDialogs } from "../../shell/index.ts";
 import { openCharacterWorlds } from "../character-worlds/index.ts";
 import { cardJson, cardPng, communityEntry } from "../character-worlds/testing/cards.ts";
 import { builtScripts, testFolder, testStores } from "../character-worlds/testing/library.ts";
+import { registerCharacterAuthoringChannels } from "./character-authoring.ts";
 import { registerCharacterConversationChannels } from "./character-conversations.ts";
 import { registerCharacterLibraryChannels } from "./character-library.ts";
 
@@ -52,6 +54,7 @@ function setUp() {
       ? ({ ok: true, error: null, ownerScope: "ann" } as const)
       : ({ ok: false, error: "NO_SESSION", ownerScope: null } as const);
   registerCharacterLibraryChannels(context);
+  registerCharacterAuthoringChannels(context);
   registerCharacterConversationChannels({
     ...context,
     sessions: { turns: { resolveTurnOwnerScope, hasNeverHadCharacter: () => false } },
@@ -162,7 +165,7 @@ describe("exporting", () => {
     );
   });
 
-  it("gives a copy, and a revision that was restored after an edit, as the very file that came in", async () => {
+  it("gives a copy or a restored revision as the very file that came in, whose picture every version shows", async () => {
     const { at, area, ask, importCard } = setUp();
     const file = cardPng({ card: LORE_CARD });
     const { entityId, revisionId } = await importCard(file);
@@ -186,6 +189,12 @@ describe("exporting", () => {
       expect(readFileSync(written)).toEqual(file);
       rmSync(written);
     }
+    const drawn = await importCard(cardJson({ name: "Cy" }));
+    const portraits = [revisionId, edited.revision.id, restored.id, copy.id, drawn.revisionId].map(
+      async (id) => (await ask("character:get-revision", { revisionId: id })).portrait,
+    );
+    const picture = `app-blob://${hash("sha256", file)}?t=image/png`;
+    expect(await Promise.all(portraits)).toEqual([picture, picture, picture, picture, null]);
   });
 
   it("proposes JSON for a picture whose stored file is gone", async () => {

@@ -11,7 +11,9 @@ export function monogram(name: string): string {
   return /[^\p{C}\s]/u.exec(shortName(name))?.[0] ?? "?";
 }
 
-/** Its size is the custom property `--avatar-size`. */
-export function characterAvatar(name: string): TemplateResult {
+/** The character's picture, or its letter. Its size is the custom property `--avatar-size`. */
+export function characterAvatar(name: string, portrait = ""): TemplateResult {
+  if (portrait)
+    return html`<img class="character-avatar" src=${portrait} alt="" loading="lazy" decoding="async" />`;
   return html`<span class="character-avatar" aria-hidden="true">${monogram(name)}</span>`;
 }

@@ -2,6 +2,7 @@ import { textOf } from "../../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import type { BlobStore, Db } from "../../store/index.ts";
 import { SessionBindings } from "../binding/index.ts";
+import { originalAssetOf } from "../plain-data/index.ts";
 import { CharacterSceneMemoryService, GroupScenes } from "../scene/index.ts";
 import { CharacterAssetLifecycle } from "./asset-lifecycle.ts";
 import { WorldBookCheckpointStore } from "./checkpoint-store.ts";
@@ -67,6 +68,13 @@ export class CharacterWorldsRepository {
     const taken = textOf(source.restoredFromRevisionId ?? source.duplicatedFromRevisionId);
     const before = this.#beforeEdits(ownerScope, taken || parentRevisionId);
     return before && this.importedRevisionOf(before);
+  }
+
+  /** Where the page gets the picture that the character's card came in. */
+  portraitOf(revision: CharacterRevision): string | null {
+    const { source, cardAssets } = this.importedRevisionOf(revision) ?? revision;
+    const file = originalAssetOf(source, cardAssets);
+    return file?.mime?.startsWith("image/") ? `app-blob://${file.hash}?t=${file.mime}` : null;
   }
 
   /** The edits may be megabytes each, so they are passed over without being unpacked. */

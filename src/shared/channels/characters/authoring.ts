@@ -91,6 +91,8 @@ interface Edit extends NewEntry {
 /** Only character cards are edited; the channels of the other kinds refuse. */
 type SwitchedOff = Refusal<"FEATURE_DISABLED" | "INVALID_INPUT">;
 type Revision = { revision: StoredCharacterRevision; droppedExecutableKeys?: string[] };
+/** The address of the picture that the card came in. */
+type Portrait = { portrait: string | null };
 type RevisionAnswer = IpcResult<{ revision: StoredRevision }>;
 type HistoryAnswer = IpcResult<{ revisions: RevisionSummary[] }>;
 type HistoryOptions = { limit?: number };
@@ -118,9 +120,9 @@ export const characterAuthoringMembers = {
   archiveCharacter: callPacked<[characterId: string], IpcResult<{ entity: CharacterEntity }>>(
     "character:archive",
   ).as(packCharacterId),
-  getCharacterRevision: callPacked<[revisionId: string], IpcResult<Revision>>("character:get-revision").as(
-    packRevisionId,
-  ),
+  getCharacterRevision: callPacked<[revisionId: string], IpcResult<Revision & Portrait>>(
+    "character:get-revision",
+  ).as(packRevisionId),
   getCharacterHistory: callPacked<[characterId: string, options?: HistoryOptions], HistoryAnswer>(
     "character:history",
   ).as((characterId, options) => [{ characterId, limit: options?.limit }]),

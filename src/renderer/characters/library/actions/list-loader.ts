@@ -12,7 +12,7 @@ import { answerOf, type LibraryActionsContext } from "./context.ts";
 /** A card may hold 8 MiB. */
 const READS_AT_ONCE = 6;
 
-type RevisionFacts = Pick<LibraryRow, "summary" | "tags" | "sourceKind" | "officialId">;
+type RevisionFacts = Pick<LibraryRow, "summary" | "tags" | "sourceKind" | "officialId" | "portrait">;
 
 /** Answers the function that loads the list. Only the latest load of an open dialog counts. */
 export function createListLoader({ getState, dispatch }: LibraryActionsContext): () => Promise<void> {
@@ -23,7 +23,7 @@ export function createListLoader({ getState, dispatch }: LibraryActionsContext):
   async function readRevisions(unread: string[], isWanted: () => boolean): Promise<void> {
     for (let id = unread.shift(); id && isWanted(); id = unread.shift()) {
       const answer = await answerOf(client.characterWorlds.getCharacterRevision(id));
-      if (answer.ok) known.set(id, factsOf(answer.revision));
+      if (answer.ok) known.set(id, { ...factsOf(answer.revision), portrait: answer.portrait ?? "" });
     }
   }
 

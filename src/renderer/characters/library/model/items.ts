@@ -37,6 +37,8 @@ export interface LibraryItem extends Searchable {
   readonly updateAvailable: boolean;
   /** Why it cannot answer here; empty for one that can. */
   readonly unavailable: string;
+  /** The address of the picture that its card came in, or empty. */
+  readonly portrait: string;
 }
 
 export type LibraryRow = Pick<LibraryItem, "id" | "name"> &
@@ -92,6 +94,7 @@ export function normalizeLibraryItem(row: LibraryRow): LibraryItem {
     active: row.active ?? false,
     updateAvailable: row.updateAvailable ?? false,
     unavailable: row.unavailable ?? "",
+    portrait: row.portrait ?? "",
     ...search,
   };
 }

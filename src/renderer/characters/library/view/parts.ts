@@ -24,9 +24,9 @@ export const labelOf = (keyStart: string, id: string): string =>
 
 export const categoryLabel = (id: string): string => labelOf("character.library.category.", id);
 
-export const drawMarker = ({ name, source, officialId, categoryId }: LibraryItem) =>
+export const drawMarker = ({ name, source, officialId, categoryId, portrait }: LibraryItem) =>
   source === "local"
-    ? characterAvatar(name)
+    ? characterAvatar(name, portrait)
     : html`<span class="library-marker">${drawIcon(ROLE_ICONS.get(officialId) ?? groupIcon(categoryId))}</span>`;
 
 export const drawBadge = (key: string, tone: "plain" | "active" | "asks" = "plain") =>
