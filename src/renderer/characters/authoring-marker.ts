@@ -60,7 +60,8 @@ export function startCharacterAuthoring(): boolean {
   const input = markPromptInput({ kind: "character", starter });
   if (!input) return false;
   const written = input.value.trim();
-  typeInstead(input, written.startsWith(starter) ? written : [starter, written].filter(Boolean).join("\n"));
+  const wish = written.startsWith(starter) ? written.slice(starter.length).trim() : written;
+  typeInstead(input, `${starter}\n${wish}`);
   return true;
 }
 

@@ -60,6 +60,15 @@ describe("browsing", () => {
     expect(await firstArguments("getCharacterRevision")).toEqual(["ada2", "bo1"]);
   });
 
+  test("a character shows the picture of its card, on the list and beside it", async () => {
+    const canonical = { name: "Ada", description: "", personality: "", scenario: "", tags: [] };
+    const revision = { canonical, source: { kind: "imported" } };
+    await answer("getCharacterRevision", { ok: true, revision, portrait: "data:image/png,ada" });
+    await open({ entityId: "ada" });
+    for (const place of [card("ada"), ".library-hero"])
+      await expect.poll(() => find(`${place} img`).getAttribute("src")).toBe("data:image/png,ada");
+  });
+
   test("a long list is drawn to its end, and a card far down in it is found", async () => {
     await inPage(({ main }) => {
       for (let number = 100; number < 250; number++) main.store(`n${number}-`, { name: `No. ${number}` });
@@ -283,7 +292,7 @@ describe("using a character", () => {
     await open();
     await click("#characterLibraryCreateBtn");
     expect([await isOpen(), await hasFocus("#promptInput")]).toEqual([false, true]);
-    expect(await find("#promptInput").inputValue()).toContain("Create a character");
+    expect(await find("#promptInput").inputValue()).toMatch(/^Create a character.*\n$/);
   });
 });
 
