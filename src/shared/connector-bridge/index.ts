@@ -40,5 +40,5 @@ export const unconfirmedSend = (cause: string) =>
   ({
     ok: false,
     error: "SEND_UNCONFIRMED",
-    message: `The message may have been sent: no confirmation came (${cause}). Tell the user so, and do not send it again unless they ask for that.`,
+    message: `The message may have been sent: no confirmation came (${cause}). Tell the user so, and do not send it again unless they ask for that. It may have gone out even if the folder for sent mail has no copy.`,
   }) as const;
