@@ -55,10 +55,14 @@ describe.skipIf(lacksMailServer())("with Dovecot (package dovecot-imapd)", () =>
       [{ limit: -3 }, [3]],
       [{ unread: true }, [3, 2]],
       [{ subject: "报价" }, [2]],
-      [{ from: "nobody" }, []],
+      [{ from: "Li Wei <li@example.test>" }, [2]],
     ];
     for (const [query, uids] of searches)
       expect(await run("search", { query })).toMatchObject({ messages: uids.map((uid) => ({ uid })) });
+    expect(await run("search", { query: { from: "nobody" } })).toMatchObject({
+      messages: [],
+      folders: ["INBOX", "Gesendet"],
+    });
   });
 
   test("says why it failed, and never repeats the password", async () => {
@@ -154,7 +158,7 @@ describe.skipIf(lacksMailServer())("with Dovecot (package dovecot-imapd)", () =>
     expect(await sendTo("spam")).toMatchObject({ error: "SEND_FAILED" });
     expect(await sendTo("cut")).toMatchObject({
       error: "SEND_UNCONFIRMED",
-      message: expect.stringContaining("do not send it again"),
+      message: expect.stringMatching(/do not send it again.*even if the folder for sent mail has no copy/),
     });
     expect(server.received.slice(before)).toHaveLength(1);
   });

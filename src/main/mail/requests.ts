@@ -20,7 +20,7 @@ export function readQuery(value: unknown): MailQuery {
     mailbox: plainText(query.mailbox) || "INBOX",
     unread: query.unread === true,
     since,
-    from: plainText(query.from).slice(0, 160),
+    from: searchedSender(plainText(query.from)).slice(0, 160),
     subject: plainText(query.subject).slice(0, 160),
     text: plainText(query.text).slice(0, 240),
     uid: plainText(query.uid).trim(),
@@ -28,6 +28,9 @@ export function readQuery(value: unknown): MailQuery {
     filename: plainText(query.filename),
   };
 }
+
+/** Found messages spell a sender as `Li Wei <li@example.test>`, which providers do not find as a whole. */
+const searchedSender = (text: string): string => /<([^<>]+)>/.exec(text)?.[1] ?? text;
 
 const clampLimit = (limit: unknown): number =>
   Math.max(1, Math.min(SEARCH_MAX, Math.trunc(Number(limit) || SEARCH_DEFAULT)));

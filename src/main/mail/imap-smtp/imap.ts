@@ -24,7 +24,10 @@ export function searchImapMessages(login: Login, query: MailQuery, options: Conn
     const fetched = uids.length
       ? await client.fetchAll(uids, { envelope: true, size: true }, { uid: true })
       : [];
-    return { mailbox, messages: fetched.sort((one, other) => other.uid - one.uid).map(envelopeOf) };
+    const messages = fetched.sort((one, other) => other.uid - one.uid).map(envelopeOf);
+    if (messages.length > 0) return { mailbox, messages };
+    // A search covers one folder, and many people file their mail.
+    return { mailbox, messages, folders: (await listFolders(client)).map(({ path }) => path) };
   });
 }
 
@@ -143,12 +146,15 @@ const connected = <Result>(
   });
 
 /** Servers call their folders by names of their own, in many languages. Only from here can the agent learn them. */
-async function nameFolders(client: ImapFlow, error: unknown): Promise<never> {
+async function listFolders(client: ImapFlow) {
   const folders = await client.list().catch(() => []);
+  return folders.slice(0, MAX_NAMED_FOLDERS);
+}
+
+async function nameFolders(client: ImapFlow, error: unknown): Promise<never> {
+  const folders = await listFolders(client);
   if (folders.length === 0) throw error;
-  const names = folders.slice(0, MAX_NAMED_FOLDERS).map(({ path, specialUse }) => {
-    return specialUse ? `${path} (${specialUse})` : path;
-  });
+  const names = folders.map(({ path, specialUse }) => (specialUse ? `${path} (${specialUse})` : path));
   throw new Error(`${whyRefused(error)} The folders are: ${names.join(", ")}`);
 }
 
