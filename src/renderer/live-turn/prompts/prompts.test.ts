@@ -50,6 +50,27 @@ test("a permission card shows the whole command as text, and nothing hides in it
   expect(height).toBeLessThan(whole ?? 0);
 });
 
+test("the Arabic words of a mail run from the right, and a command never does", async () => {
+  await change((base) => {
+    base.askPermission("p1", "mail_send_mail", { to: "amal@a.test", subject: "Re", text: "مرحبا\nموافق." });
+    base.askPermission("p2", "bash", { command: "ملف.sh && ls" });
+  });
+  const endsLeftOfStart = (subject: Element, line: string) => {
+    const text = subject.firstChild as Text;
+    const leftOf = (at: number) => {
+      const range = document.createRange();
+      range.setStart(text, at);
+      range.setEnd(text, at + 1);
+      return range.getBoundingClientRect().left;
+    };
+    const start = text.data.indexOf(line);
+    return leftOf(start + line.length - 1) < leftOf(start);
+  };
+  const subject = (words: string) => bench.page.locator("pre").filter({ hasText: words });
+  expect(await subject("موافق.").evaluate(endsLeftOfStart, "موافق.")).toBe(true);
+  expect(await subject("ملف.sh").evaluate(endsLeftOfStart, "ملف.sh && ls")).toBe(false);
+});
+
 test("a card says what is at stake and why, and warns of what nothing brings back", async () => {
   await change((base) => {
     const facts = { decisionReason: "wipes_disk_or_home" };

@@ -61,10 +61,10 @@ export function permissionCard(sessionId: string, request: PermissionRequest): H
   // In a web system's record a description is a field like any other.
   const reason = webWrite ? "" : description || textOf(input?.description);
   if (reason) card.append(note(t("permission.reason", { reason })));
+  // In words each line runs in the direction of its own script. A command or a path never runs from the right.
+  const dir = keptSkill || request.toolName === "mail_send_mail" ? "auto" : "ltr";
   for (const text of subjectOf(request))
-    card.append(
-      el("pre", "assistant-prompt-subject", { textContent: text, dir: keptSkill ? "auto" : "ltr" }),
-    );
+    card.append(el("pre", "assistant-prompt-subject", { textContent: text, dir }));
   const answer = (allow: boolean, options?: { remember: boolean }) => () =>
     client.respondPermission(sessionId, requestId, allow, options);
   const names = always?.names ?? [];
