@@ -46,6 +46,24 @@ test("the password goes to the servers of its own address, or to those that were
   await expect.poll(() => at("#connectorSmtpHost").inputValue()).toBe("smtp.other.test");
 });
 
+test("typing replaces a server that was found while its field had the focus", async () => {
+  await answer("listMailAccounts", { ok: true, accounts: [] });
+  await inPage((base) => {
+    base.main.answers.autodiscoverMailAccount = async () => {
+      while (document.activeElement?.id !== "connectorImapHost") await new Promise(requestAnimationFrame);
+      const server = { host: "imap.firm.test", port: 993, secure: true };
+      return { ok: true, config: { imap: server, smtp: server, source: "guess" } };
+    };
+  });
+  await open("connectors");
+  await at("#connectorManualServerBtn").click();
+  await at("#connectorAccountEmail").fill("ann@firm.test");
+  await at("#connectorImapHost").focus();
+  await expect.poll(() => at("#connectorImapHost").inputValue()).toBe("imap.firm.test");
+  await at("#connectorImapHost").pressSequentially("mail.firm.test");
+  expect(await at("#connectorImapHost").inputValue()).toBe("mail.firm.test");
+});
+
 test("an address that is saved again keeps its account, with its servers and its client", async () => {
   const server = { host: "mail.firm.test", port: 993, secure: true };
   const common = { label: "Work", account: "ann@firm.test", status: "connected" };

@@ -41,7 +41,11 @@ export function createServerFields(
     const answer = await client.autodiscoverMailAccount(address);
     if (answer.ok) found.set(address, answer.config);
     else lookUps.delete(address);
+    const entered = document.activeElement;
+    const former = entered instanceof HTMLInputElement ? entered.value : "";
     redraw();
+    // Who was about to type into the empty field would add to the name that has just appeared there.
+    if (entered instanceof HTMLInputElement && entered.value !== former) entered.select();
   }
 
   function drawServer(protocol: Protocol) {
