@@ -4,13 +4,6 @@ import type { RunnerDone, TurnFailure, TurnState } from "../../model/index.ts";
 import { collectFailureTextFromState, compactFailureDetail } from "./failure-text.ts";
 import { isText, joinLines } from "./values.ts";
 
-/** A report of the runner, with the answer that the user would get and the state of the turn. */
-interface Ending {
-  readonly payload: RunnerDone;
-  readonly answer: string;
-  readonly state: TurnState;
-}
-
 const retryable = true;
 
 const CHARACTER_NOT_SAVED = "CHARACTER_DRAFT_PERSISTENCE_FAILED";
@@ -54,17 +47,17 @@ export function classifyTurnFailure(
   finalOutput: string,
   state: TurnState,
 ): TurnFailure | null {
-  const ending = { payload, answer: (finalOutput || state.assistantText).trim(), state };
+  const answer = (finalOutput || state.assistantText).trim();
   const reported = joinLines(payload.error, payload.errorText, payload.message);
   // An engine that recovered from a warning and went on to answer has not failed.
-  const endedWell = payload.code === 0 && !reported && ending.answer !== "";
+  const endedWell = payload.code === 0 && !reported && answer !== "";
   const raw = joinLines(reported, payload.resultSubtype, !endedWell && collectFailureTextFromState(state));
 
   if (payload.failureCode === CHARACTER_NOT_SAVED) return characterNotSaved(payload, finalOutput);
   const known = classifyAssistantError(raw);
   if (known) return known;
-  if (hasLeakedToolCall(ending.answer, state)) return MALFORMED_TOOL_CALL;
-  if (process.env.TOVIX_TRUNCATED_END_GUARD !== "0" && wasCutOff(ending)) return TRUNCATED_END;
+  if (hasLeakedToolCall(answer, state)) return MALFORMED_TOOL_CALL;
+  if (hasUnknownEnd(state) && !hasAnsweredSteps(state) && !wasInterrupted(payload)) return TRUNCATED_END;
   if (isEmptyAssistantCompletion(payload, finalOutput, state)) return EMPTY_COMPLETION;
   if (payload.engineInterrupted) return ENGINE_INTERRUPTED;
   return (payload.code ?? 0) === 0 ? null : engineFailed(payload, raw);
@@ -113,12 +106,17 @@ const wasInterrupted = (payload: RunnerDone): boolean =>
     payload.interruptedByUser || payload.userInterrupted || payload.stalled || payload.engineInterrupted,
   );
 
-/** The model's stream broke off between two steps: it had given its reasons to stop until then. */
-const wasCutOff = ({ payload, state }: Ending): boolean =>
+/** The model's service gave a reason for the end of each step until the last one, which may have broken off. */
+export const hasUnknownEnd = (state: TurnState): boolean =>
+  process.env.TOVIX_TRUNCATED_END_GUARD !== "0" &&
   state.lastStopReason === "unknown" &&
   state.sawRecognizedStopReason &&
-  state.tools.size > 0 &&
-  !wasInterrupted(payload);
+  state.tools.size > 0;
+
+/** Words that came after the last step are an answer, even if its end should be missing. */
+const hasAnsweredSteps = ({ timeline }: TurnState): boolean =>
+  timeline.findLast((entry) => entry.kind === "tool" || (entry.kind === "text" && isText(entry.text)))
+    ?.kind === "text";
 
 export const isEmptyAssistantCompletion = (
   payload: RunnerDone,

@@ -1,6 +1,7 @@
 import { recordsOf, type TurnNote } from "../../../../shared/values/index.ts";
 import { redactSecrets } from "../../../base/index.ts";
 import type { TurnState } from "../../model/index.ts";
+import { hasUnknownEnd } from "./classify-failure.ts";
 import { collectFailureTextFromState, compactFailureDetail } from "./failure-text.ts";
 import { collectToolCompletionSnapshot } from "./incomplete-summary.ts";
 
@@ -30,9 +31,11 @@ export function failureNotes(state: TurnState, retries: number): TurnNote[] {
   ];
 }
 
-/** The model had more to say than one answer may hold. */
-export const cutOffNotes = ({ lastStopReason }: TurnState): TurnNote[] =>
-  lastStopReason === "length" ? [{ code: "ANSWER_CUT_OFF" }] : [];
+/** The model had more to say than one answer may hold, or nobody knows whether it had. */
+export function cutOffNotes(state: TurnState): TurnNote[] {
+  if (state.lastStopReason === "length") return [{ code: "ANSWER_CUT_OFF" }];
+  return hasUnknownEnd(state) ? [{ code: "ANSWER_END_UNKNOWN" }] : [];
+}
 
 /** `text` is what was appended to the answer. */
 export function stallNotes(state: TurnState, text: string): TurnNote[] {

@@ -1,11 +1,17 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import type { ToolRecord } from "../../../../shared/records/index.ts";
 import { aUsage } from "../../../../shared/records/records-fixture.ts";
+import {
+  appendTimelineText,
+  MEDIA_PREVIEW_LABELS,
+  upsertTimelineTool,
+} from "../../../../shared/turn/index.ts";
 import { dataFolderForTest } from "../../../config/data-folder-fixture.ts";
 import { looksLikeLeakedToolCallText } from "../../../engine-text/index.ts";
 import { setLocale } from "../../../preferences/index.ts";
 import { beginTurnState, createTurnState, type RunnerDone, type TurnState } from "../../model/index.ts";
 import { classifyTurnFailure } from "./classify-failure.ts";
+import { cutOffNotes } from "./ending-notes.ts";
 import { compactDiagnosticValue } from "./failure-diagnostics.ts";
 import { appendIncompleteTurnSummary, compactToolResultPreview } from "./incomplete-summary.ts";
 
@@ -74,14 +80,20 @@ describe("why a turn failed", () => {
     expect(codeOf(clean, "All is well.")).toBeUndefined();
   });
 
-  it("knows a stream that broke off between two steps", () => {
+  it("knows a stream that broke off after a step, but keeps what was said after it", () => {
     state.lastStopReason = "unknown";
     state.sawRecognizedStopReason = true;
-    expect(codeOf(clean, "Now I will")).toBeUndefined();
+    expect(codeOf(clean, "Let me count.")).toBeUndefined();
+    appendTimelineText(state, "Let me count.");
     addTool();
-    expect(codeOf(clean, "Now I will")).toBe("TRUNCATED_TURN_END");
+    upsertTimelineTool(state, { id: "tool0", name: "bash", status: "done" }, MEDIA_PREVIEW_LABELS.en);
+    expect(codeOf(clean, "Let me count.")).toBe("TRUNCATED_TURN_END");
     vi.stubEnv("TOVIX_TRUNCATED_END_GUARD", "0");
-    expect(codeOf(clean, "Now I will")).toBeUndefined();
+    expect(codeOf(clean, "Let me count.")).toBeUndefined();
+    vi.unstubAllEnvs();
+    appendTimelineText(state, "There are 42 rows.");
+    expect(codeOf(clean, "There are 42 rows.")).toBeUndefined();
+    expect(cutOffNotes(state)).toEqual([{ code: "ANSWER_END_UNKNOWN" }]);
   });
 
   it.each(["Paris", "好", "apple, banana, cherry", "text-align: center;", "2**10", "**Luna"])(
