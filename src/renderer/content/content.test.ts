@@ -163,10 +163,19 @@ test("code is open while it grows, and afterwards as its reader left it, whereve
   expect(await isOpen()).toBe(true);
 });
 
+test("an image tag that leads to no picture stays a part of its sentence", async () => {
+  const text = 'Put <img src="/images/logo.png"> into the header.';
+  await render(text);
+  await expect.poll(() => host().innerText()).toBe(text);
+  expect(await host().locator(".markdown-image-error").count()).toBe(0);
+});
+
 test("a local image that is refused is looked for once, and a local link shows its file", async () => {
   const text = "![Chart](/tmp/my charts/1 (2).png) ![Share](//host/share/x.png)\n\nSee /tmp/a.pdf, please.";
   await render(text);
-  await expect.poll(() => host().locator(".markdown-image-error").innerText()).toBe("Chart (NOT_AUTHORIZED)");
+  await expect
+    .poll(() => host().locator(".markdown-image-error").innerText())
+    .toBe("Chart (outside the workspaces)");
   await render(`${text} More.`);
   expect(await host().locator(".markdown-image-error").count()).toBe(1);
   expect(await bench.calls("localMediaStatus")).toEqual([["/tmp/my charts/1 (2).png"]]);

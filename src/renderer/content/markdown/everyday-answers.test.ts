@@ -54,6 +54,7 @@ const ANSWERS: [written: string, shown?: string][] = [
     "p(<style> goes into the head.)p(Then strong(reload).)",
   ],
   ["Run cd <path> with <your-key>, as List<String>, in a <table> or <details> or <textarea>."],
+  ['Give the <img> tag an address: <img src="logo.png" width="40">.'],
   ["<div>Add a <script> tag, <b>now</b>.</div>", "Add a <script> tag, b(now)."],
   ["Press <kbd>Ctrl</kbd> for H<sub>2</sub>O", "p(Press kbd(Ctrl) for Hsub(2)O)"],
   ["在页面中加入<script>标签，然后刷新。"],

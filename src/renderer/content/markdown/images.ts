@@ -24,11 +24,17 @@ function showFound(image: HTMLImageElement, found: FoundMedia): void {
     image.title = found.path;
     return;
   }
+  // A tag that leads to no picture was spoken of: it is a part of the sentence.
+  if (image.alt.startsWith("<")) {
+    image.replaceWith(image.alt);
+    return;
+  }
+  const reason = t(found.error === "NOT_AUTHORIZED" ? "markdown.imageOutside" : "markdown.imageMissing");
   const box = el("span", "markdown-image-error", {
     "data-local-file-path": found.path,
     "data-error": found.error,
     title: found.path,
-    textContent: `${image.alt || t("markdown.image")} (${found.error})`,
+    textContent: `${image.alt || t("markdown.image")} (${reason})`,
   });
   image.replaceWith(box);
 }

@@ -15,7 +15,7 @@ import { type MathRenderer, renderMath } from "./math.ts";
 import { linkToFile } from "./syntax/inline-rules.ts";
 import type { AnswerLexer } from "./syntax/lexer.ts";
 import { endsLinesOnPurpose } from "./syntax/lines.ts";
-import { createTagFilter } from "./syntax/tags.ts";
+import { createTagFilter, WRITTEN_MARK } from "./syntax/tags.ts";
 
 export interface MarkupTools {
   basePath: string;
@@ -37,6 +37,8 @@ function readAddress(written: string): string {
 /** Models write films, recordings and documents as images too, which would look like a picture that is lost. */
 const NO_PICTURE =
   /^[^?#]*\.(?:mp4|webm|mov|m4v|mkv|mp3|wav|m4a|aac|ogg|flac|pdf|docx|xlsx|pptx|html?)(?:[?#]|$)/i;
+
+const WRITTEN_IMAGE = new RegExp(`<img ${WRITTEN_MARK}="" *([^<>]*)>`, "gi");
 
 const attributes = (values: Record<string, string | null | undefined>): string =>
   Object.entries(values)
@@ -73,7 +75,20 @@ class AnswerRenderer extends Renderer {
   }
 
   override html({ text }: Tokens.HTML | Tokens.Tag): string {
-    return this.#filterTags(text);
+    return this.#filterTags(text).replace(WRITTEN_IMAGE, (tag, written: string) =>
+      this.#writtenImage(tag, `${`<img ${written}`.trim()}>`),
+    );
+  }
+
+  /** A file's picture is shown as elsewhere. Where there is none, the tag is spoken of, and its words stay. */
+  #writtenImage(tag: string, words: string): string {
+    const reader = document.createElement("template");
+    reader.innerHTML = words;
+    const read = (name: string) => reader.content.firstElementChild?.getAttribute(name)?.trim() ?? "";
+    const href = read("src");
+    if (/^(?:https?|data|blob|app-file):/i.test(href)) return tag;
+    const text = read("alt") || words;
+    return this.image({ type: "image", raw: words, href, title: read("title"), text, tokens: [] });
   }
 
   override paragraph(token: Tokens.Paragraph): string {
