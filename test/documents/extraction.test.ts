@@ -298,6 +298,24 @@ test("a mail gives its head, its words and its attachments, also of one inside a
   );
 });
 
+test("a screenshot that was pasted into a mail is read once, and a logo only named", async () => {
+  const pictures = [
+    pictureOf(["The invoice total is 4821 dollars"]),
+    pictureOf([]),
+    pictureOf(["The invoice total is 4821 dollars"]),
+  ];
+  const parts = (await Promise.all(pictures)).map(
+    (picture, index) =>
+      `Content-Type: image/png; name="image${index}.png"\nContent-ID: <p${index}>\nContent-Disposition: inline\nContent-Transfer-Encoding: base64\n\n${Buffer.from(picture).toString("base64")}\n`,
+  );
+  const mail = `From: ben@example.test\n${boundary(["Content-Type: text/html\n\nSee <img src=cid:p0>", ...parts])}`;
+  const text = await extract("pasted.eml", mail.replace("multipart/mixed", "multipart/related"));
+  expect(text.match(/The invoice total is 4821 dollars|\[Picture.*\]|unread/g)).toEqual([
+    "The invoice total is 4821 dollars",
+    "[Picture, not read: image1.png]",
+  ]);
+});
+
 /** The container of Outlook's messages and of encrypted files. */
 function compoundFile(streams: Readonly<Record<string, Buffer>>): Uint8Array {
   const names = Object.keys(streams);

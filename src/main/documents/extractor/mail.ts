@@ -12,6 +12,8 @@ const MAX_DEPTH = 3;
 interface Attached {
   readonly name: string;
   readonly content: Uint8Array;
+  /** Stands between the words: a pasted screenshot, or a logo. */
+  readonly isShown?: boolean;
 }
 
 interface Mail {
@@ -48,12 +50,10 @@ export async function readOutlookMessage(filePath: string, depth: number, read: 
     Subject: found.subject,
   };
   const body = found.body?.trim() || (await textOfHtml(html));
-  const attachments = (found.attachments ?? [])
-    .filter(({ attachmentHidden }) => !attachmentHidden)
-    .map((attachment) => {
-      const { fileName, content } = reader.getAttachment(attachment);
-      return { name: fileName, content };
-    });
+  const attachments = (found.attachments ?? []).map((attachment) => {
+    const { fileName, content } = reader.getAttachment(attachment);
+    return { name: fileName, content, isShown: attachment.attachmentHidden };
+  });
   return await mailText({ fields, body, attachments }, depth, read);
 }
 
@@ -92,27 +92,38 @@ async function parseMail(source: Buffer): Promise<Mail> {
       Subject: mail.subject,
     },
     body: mail.text?.trim() || (await textOfHtml(mail.html || "")),
-    // Pictures that the text shows, as logos, belong to its look.
-    attachments: mail.attachments
-      .filter(({ related }) => !related)
-      .map(({ filename, contentType, content }) => ({ name: filename ?? contentType, content })),
+    attachments: mail.attachments.map(({ filename, contentType, content, related }) => ({
+      name: filename ?? contentType,
+      content,
+      isShown: related,
+    })),
   };
 }
 
 async function mailText(
-  { fields, body, attachments }: Mail,
+  { fields, body, attachments: all }: Mail,
   depth: number,
   read: ReadFile,
 ): Promise<Reading> {
   const head = Object.entries(fields).flatMap(([name, value]) => (value?.trim() ? `${name}: ${value}` : []));
+  const words = body.trim();
+  // Each answer brings the sender's logo once more.
+  const attachments = all.filter(
+    ({ content, isShown }, position) =>
+      !isShown || position === all.findIndex((other) => Buffer.compare(other.content, content) === 0),
+  );
   const unread: string[] = [];
   const sections: string[] = [];
   const folder = await mkdtemp(path.join(tmpdir(), "tovix-mail-"));
   try {
-    for (const [position, { name, content }] of attachments.slice(0, MAX_ATTACHMENTS).entries()) {
+    for (const [position, { name, content, isShown }] of attachments.slice(0, MAX_ATTACHMENTS).entries()) {
       const file = path.join(folder, `${position + 1}`);
       await writeFile(file, content);
       const reading = await readAttachment(file, depth, read);
+      if (isShown && words && !reading.text) {
+        sections.push(`[Picture, not read: ${name}]`);
+        continue;
+      }
       if (reading.unread) unread.push(`attachment ${name}: ${reading.unread}`);
       const text = reading.text || `[Not read: ${reading.unread || "it holds no text"}]`;
       sections.push(`## Attachment: ${name} (${content.length} bytes)\n\n${text}`);
@@ -122,7 +133,7 @@ async function mailText(
   }
   const left = attachments.length - MAX_ATTACHMENTS;
   if (left > 0) unread.push(`${left} more attachments`);
-  return { text: joinParts([head.join("\n"), body.trim(), ...sections]), unread: unread.join("; ") };
+  return { text: joinParts([head.join("\n"), words, ...sections]), unread: unread.join("; ") };
 }
 
 async function readAttachment(file: string, depth: number, read: ReadFile): Promise<Reading> {
