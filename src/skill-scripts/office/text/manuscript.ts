@@ -55,7 +55,7 @@ const settingsSchema = z.strictObject({
   footer: z.string().optional(),
   paper: z.enum(["A4", "Letter"]).default("A4"),
   orientation: z.enum(["portrait", "landscape"]).default("portrait"),
-  margin: z.coerce.number().min(1).max(5).default(2.4),
+  margin: z.coerce.number().min(1).max(5).optional(),
   size: z.coerce.number().min(8).max(72).optional(),
   /** 公文 is the form in which Chinese offices write to each other. */
   style: z.enum(["plain", "公文"]).default("plain"),
@@ -129,7 +129,8 @@ export async function readManuscript(file: string, cwd: string): Promise<Manuscr
     value,
   ]);
   const settings = checked(Object.fromEntries(pairs), settingsSchema, file);
-  const { size = settings.style === "公文" ? 16 : 10.5 } = settings;
+  const isOfficial = settings.style === "公文";
+  const { size = isOfficial ? 16 : 10.5, margin = isOfficial ? 2.7 : 2.4 } = settings;
   const read = await blocksOf(markdown.lexer(text.slice(head.length)), (name) =>
     loadPicture(name, file, cwd),
   );
@@ -157,7 +158,7 @@ export async function readManuscript(file: string, cwd: string): Promise<Manuscr
     ),
     text: [settings.title, settings.subtitle, byline, settings.footer, ...blocks.map(wordsOf)].join("\n"),
     byline,
-    page: { width, height, margin: settings.margin * POINTS_PER_CM },
+    page: { width, height, margin: margin * POINTS_PER_CM },
   };
 }
 

@@ -59,9 +59,9 @@ function documentOf(manuscript: Manuscript): Document {
   const body = blocks.flatMap((block, index) => partsOf(block, blocks[index - 1], manuscript, lists));
   const isOfficial = manuscript.style === "公文";
   const margin = twips(page.margin);
-  const margins = isOfficial
-    ? Object.fromEntries(Object.entries(OFFICIAL_MARGINS).map(([side, points]) => [side, twips(points)]))
-    : { top: margin, bottom: margin, left: margin, right: margin };
+  const [top, bottom] = isOfficial
+    ? [twips(OFFICIAL_MARGINS.top), twips(OFFICIAL_MARGINS.bottom)]
+    : [margin, margin];
   const styles = stylesOf(manuscript);
   // The library turns the sheet itself.
   const [width, height] = [page.width, page.height].sort((one, other) => one - other).map(twips);
@@ -77,7 +77,7 @@ function documentOf(manuscript: Manuscript): Document {
         properties: {
           page: {
             size: { width, height, orientation },
-            margin: margins,
+            margin: { top, bottom, left: margin, right: margin },
           },
         },
         footers: isOfficial
@@ -241,7 +241,9 @@ function tableOf({ rows, columns }: TableBlock, manuscript: Manuscript): Table {
   const width = twips(textWidthOf(manuscript));
   const widths = columns.map(({ share }) => Math.floor(share * width));
   const [across, down] = [twips(CELL_PADDING_POINTS.across), twips(CELL_PADDING_POINTS.down)];
-  const [line, none] = [lineOf(COLOURS.line), { style: BorderStyle.NONE, size: 0 }];
+  const isOfficial = manuscript.style === "公文";
+  const line = lineOf(isOfficial ? "000000" : COLOURS.line);
+  const side = isOfficial ? line : { style: BorderStyle.NONE, size: 0 };
   const rowOf = (cells: readonly (readonly Span[])[], row: number) => {
     const isHeader = row === 0;
     const style = isHeader ? "TableHeader" : "TableText";
@@ -252,7 +254,7 @@ function tableOf({ rows, columns }: TableBlock, manuscript: Manuscript): Table {
         new TableCell({
           width: { size: widths[column] ?? 0, type: "dxa" },
           verticalAlign: "center",
-          ...(isHeader && { shading: { fill: manuscript.accent } }),
+          ...(isHeader && !isOfficial && { shading: { fill: manuscript.accent } }),
           children: [paragraph(spans, { style, keepNext, alignment: columns[column]?.align })],
         }),
     );
@@ -267,9 +269,9 @@ function tableOf({ rows, columns }: TableBlock, manuscript: Manuscript): Table {
       top: line,
       bottom: line,
       insideHorizontal: line,
-      left: none,
-      right: none,
-      insideVertical: none,
+      left: side,
+      right: side,
+      insideVertical: side,
     },
     visuallyRightToLeft: isRightToLeft(plainText(rows.flat(2))),
     rows: rows.map(rowOf),

@@ -10,7 +10,8 @@ const LINE_POINTS = 28;
 
 const faceOf = (eastAsia: string) => ({ ascii: "Times New Roman", hAnsi: "Times New Roman", eastAsia });
 
-export const OFFICIAL_MARGINS = { top: 105, bottom: 99, left: 79.4, right: 73.7 } as const;
+/** Above and below the text. */
+export const OFFICIAL_MARGINS = { top: 105, bottom: 99 } as const;
 
 /** Over the usual styles. */
 export function officialStyles(usual: IStylesOptions, { size }: Manuscript): IStylesOptions {
@@ -22,8 +23,12 @@ export function officialStyles(usual: IStylesOptions, { size }: Manuscript): ISt
     const paragraph = { spacing: line, indent, keepNext: true, outlineLevel: level - 1 };
     return [`heading${level}`, { run: { ...black, font, bold: level > 2 }, paragraph }];
   });
+  const tableHeader = { run: { bold: true, color: "000000" } };
   return {
     ...usual,
+    paragraphStyles: usual.paragraphStyles?.map((style) =>
+      style.id === "TableHeader" ? { ...style, ...tableHeader } : style,
+    ),
     default: {
       ...usual.default,
       document: {
