@@ -6,6 +6,7 @@ import { getDocument } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { describe, expect, test } from "vitest";
 import type { Command } from "../base/index.ts";
 import { PNG, runCommand, scratchFolder } from "../base/testing/index.ts";
+import { convertWithLibreOffice } from "./libre-office.ts";
 import { columnShares } from "./look.ts";
 import { OfficePackage } from "./office-package.ts";
 import { editPdf } from "./pdf/edit-pdf.ts";
@@ -86,15 +87,24 @@ test("a Word file has real equations, and no formula where a price is meant", as
   });
 });
 
-test("a 公文 has the typefaces, indents and signature of its standard", async () => {
+test("a 公文 has the typefaces, indents, ruled tables and signature of its standard", async () => {
   const { run, part } = desk({
-    "a.md": "---\nstyle: 公文\ntitle: 通知\nauthor: 办公室\n---\n各部门：\n\n请遵照执行。",
+    "a.md":
+      "---\nstyle: 公文\ntitle: 通知\nauthor: 办公室\n---\n各部门：\n\n请遵照执行。\n\n|项目|\n|-|\n|消防|",
   });
   await run(makeWordDocument, "a.md a.docx");
   const xml = await part("a.docx", "word/document.xml");
   expect(xml).toMatch(
     /"Title".*通知.*"Normal".*各部门：.*"BodyTextFirstIndent".*请遵照执行。.*"right".*办公室/s,
   );
+  const [table, page, left, right] = [
+    /<w:tblW [^>]*w:w="(\d+)/,
+    /<w:pgSz w:w="(\d+)/,
+    /w:left="(\d+)" [^>]*w:header/,
+    /<w:pgMar [^>]*w:right="(\d+)/,
+  ].map((measure) => Number(measure.exec(xml)?.[1]));
+  expect(table).toBeCloseTo(Number(page) - Number(left) - Number(right), -1);
+  expect(xml).not.toContain("w:fill=");
   expect(await part("a.docx", "word/styles.xml")).toMatch(/仿宋.*方正小标宋简体.*黑体/s);
 });
 
@@ -137,6 +147,35 @@ test("slides take the user's presentation as their form", async () => {
   expect((await part("o.pptx", "ppt/presentation.xml")).match(/<p:sldId /g)).toHaveLength(1);
   expect(Object.keys(zip.files).filter((name) => name.includes("notesSlides/new"))).not.toEqual([]);
 });
+
+test("a title that is too long for the template's size is set smaller, and one that stays so is told", async () => {
+  const deck = (title: string) => ({ slides: [{ title, bullets: ["point"] }] });
+  const { run, part } = desk({
+    "t.json": deck("Old"),
+    "long.json": deck("Sales grew by a fifth, and renewals are the weak spot ".repeat(2)),
+    "endless.json": deck("Sales grew by a fifth ".repeat(20)),
+  });
+  await run(makePresentation, "t.json t.pptx");
+  expect(await run(makePresentation, "long.json o.pptx --template t.pptx")).toMatchObject({ warnings: [] });
+  const [slide] = (await part("o.pptx", "ppt/_rels/presentation.xml.rels")).match(/slides\/[^"]+/) ?? [];
+  expect(await part("o.pptx", `ppt/${slide}`)).toMatch(/sz="\d+"\/><a:t>Sales grew/);
+  expect(await run(makePresentation, "endless.json e.pptx --template t.pptx")).toMatchObject({
+    warnings: [expect.stringContaining("Slide 1 is too full")],
+  });
+});
+
+test.skipIf(process.platform === "win32")(
+  "LibreOffice gets a second start when the first leaves no file",
+  async () => {
+    const folder = scratchFolder();
+    const program =
+      '#!/bin/sh\n[ -e "$0.ran" ] || { touch "$0.ran"; exit 0; }\nmkdir -p "$6" && cp "$7" "$6/document.pdf"';
+    writeFileSync(path.join(folder, "soffice"), program, { mode: 0o755 });
+    const env = { ...process.env, TOVIX_LIBREOFFICE_PROGRAM: folder };
+    const made = await convertWithLibreOffice(Buffer.from("text"), { from: ".docx", to: ".pdf" }, env);
+    expect(`${made}`).toBe("text");
+  },
+);
 
 test("a PDF repeats its table's header, loses no row, and can be stamped, merged and cut", async () => {
   const { run, pages } = desk({

@@ -82,6 +82,8 @@ export interface Box {
 
 export interface Frame {
   readonly title: Box;
+  /** Long titles are set smaller, down to the least. */
+  readonly titlePoints: { readonly usual: number; readonly least: number };
   readonly body: Box;
   readonly source: Box;
 }

@@ -13,12 +13,16 @@ import {
   targetOf,
   typeOf,
 } from "../package-links.ts";
+import { heightOf } from "./contents.ts";
 import type { Box, Frame, SlidePlan } from "./deck.ts";
 
 const DECK = "ppt/presentation.xml";
 const DECK_TYPE = "application/vnd.openxmlformats-officedocument.presentationml.presentation.main+xml";
 const RELATIONSHIPS = "http://schemas.openxmlformats.org/officeDocument/2006/relationships";
 const EMU = 914_400;
+/** Of a title whose template names no size. */
+const USUAL_TITLE_POINTS = 44;
+const LEAST_TITLE_POINTS = 24;
 
 interface Layout {
   readonly name: string;
@@ -84,8 +88,19 @@ export async function readDeckForm(form: OfficePackage): Promise<DeckForm> {
   const title = boxFor(bare, isTitle) ?? { x: 0.5, y: 0.4, w: width - 1, h: 1 };
   const top = title.y + title.h + 0.15;
   const body = boxFor(text, isText) ?? { x: title.x, y: top, w: title.w, h: height - top - 0.7 };
+  const titleStyles = [bare.part, master.part].flatMap((part) =>
+    placeholdersOf(part)
+      .filter(isTitle)
+      .map(({ shape }) => shape),
+  );
+  const [titleSize] = [...titleStyles, ...elementsIn(master.part, "titleStyle")]
+    .flatMap((style) => elementsIn(style, "lvl1pPr"))
+    .flatMap((level) => elementsIn(level, "defRPr"))
+    .flatMap((run) => Number(run.getAttribute("sz")) / 100 || []);
+  const usual = titleSize ?? USUAL_TITLE_POINTS;
   const frame = {
     title,
+    titlePoints: { usual, least: Math.min(usual, LEAST_TITLE_POINTS) },
     body: { ...body, h: body.h - 0.3 },
     source: { x: body.x, y: body.y + body.h - 0.28, w: body.w, h: 0.28 },
   };
@@ -102,11 +117,14 @@ export async function readDeckForm(form: OfficePackage): Promise<DeckForm> {
     async take(made, plans, footer) {
       await dropSlides(form);
       const copier = new PartCopier(form, made);
+      const titlePoints = titlePointsFor(plans, frame);
       for (const [index, plan] of plans.entries()) {
         const isList = plan.layout === "content" && Boolean(plan.bullets) && !hasExhibit(plan);
         const layout = { cover, section, content: isList ? text : bare }[plan.layout];
         const name = await copier.copySlide(`ppt/slides/slide${index + 1}.xml`, layout.name);
         dress(await form.part(name), layout, { isList, footer });
+        if (plan.layout === "content" && titlePoints < usual)
+          setTitleSize(await form.part(name), titlePoints);
         for (const colour of elementsIn(await form.part(name), "srgbClr"))
           useThemeColour(colour, accent?.getAttribute("val") ?? "", textColour);
         await listSlide(form, name, index);
@@ -119,6 +137,22 @@ export async function readDeckForm(form: OfficePackage): Promise<DeckForm> {
       return form.save();
     },
   };
+}
+
+/** One size for all, so that titles do not jump from slide to slide. */
+function titlePointsFor(plans: readonly SlidePlan[], { title: box, titlePoints }: Frame): number {
+  const titles = plans.filter(({ layout }) => layout === "content").map(({ title }) => title);
+  let points = titlePoints.usual;
+  while (points > titlePoints.least && titles.some((title) => heightOf(title, points, box.w) > box.h))
+    points--;
+  return Math.max(points, titlePoints.least);
+}
+
+function setTitleSize(slide: Document, points: number): void {
+  const runs = placeholdersOf(slide)
+    .filter(isTitle)
+    .flatMap(({ shape }) => elementsIn(shape, "rPr"));
+  for (const run of runs) run.setAttribute("sz", `${Math.round(points * 100)}`);
 }
 
 const hasExhibit = ({ figures, columns, table, chart, image }: SlidePlan) =>

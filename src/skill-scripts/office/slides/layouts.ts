@@ -6,13 +6,15 @@ const [MARGIN, WIDTH] = [0.7, 11.93];
 
 const TITLE: Box = { x: MARGIN, y: 0.45, w: WIDTH, h: 1 };
 
+const TITLE_POINTS = 28;
+
 /** Where things stand on a slide. */
 export const USUAL_FRAME: Frame = {
   title: TITLE,
+  titlePoints: { usual: TITLE_POINTS, least: TITLE_POINTS },
   body: { x: MARGIN, y: 1.7, w: WIDTH, h: 4.85 },
   source: { x: MARGIN, y: 6.6, w: WIDTH, h: 0.3 },
 };
-export const TITLE_POINTS = 28;
 
 /** Titles are placeholders of real layouts, so that the outline view has them and the user can restyle all at once. */
 export function defineLayouts(deck: PptxGenJS, { accent, type }: DeckLook, footer: string): void {

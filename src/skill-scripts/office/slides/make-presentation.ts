@@ -17,7 +17,7 @@ import {
 } from "./contents.ts";
 import { type Box, type DeckLook, deckSchema, type Frame, type SlidePlan } from "./deck.ts";
 import { readDeckForm } from "./form.ts";
-import { defineLayouts, TITLE_POINTS, USUAL_FRAME } from "./layouts.ts";
+import { defineLayouts, USUAL_FRAME } from "./layouts.ts";
 
 const FIGURES_HEIGHT = 1.7;
 /** Of the width, beside a table, chart or picture. */
@@ -103,7 +103,7 @@ function addSlide(
     });
   return (
     addContents(slide, plan, picture, look, frame.body) &&
-    heightOf(title, TITLE_POINTS, frame.title.w) <= frame.title.h
+    heightOf(title, frame.titlePoints.least, frame.title.w) <= frame.title.h
   );
 }
 
