@@ -56,12 +56,17 @@ export async function convertWithLibreOffice(
     const range = JSON.stringify({ PageRange: { type: "string", value: sheetPages?.join() } });
     const filter = to.slice(1) + (sheetPages ? `:calc_pdf_Export:${range}` : "");
     const args = ["--headless", profile, "--convert-to", filter, "--outdir", results, source];
-    const said = await promisify(execFile)(program, args, { env, timeout: TIME_LIMIT_MS }).then(
-      ({ stderr }) => stderr,
-      errorText,
-    );
+    const endsAt = Date.now() + TIME_LIMIT_MS;
+    const convert = () =>
+      promisify(execFile)(program, args, { env, timeout: endsAt - Date.now() }).then(
+        ({ stderr }) => stderr,
+        errorText,
+      );
     // It ends with status 0 also when it could not read the file.
     const result = path.join(results, `document${to}`);
+    let said = await convert();
+    // Now and then its first start with a new profile ends without a word.
+    if (!existsSync(result) && endsAt - Date.now() > TIME_LIMIT_MS / 2) said = await convert();
     if (existsSync(result)) return await readFile(result);
     throw refusal("CONVERSION_FAILED", `LibreOffice made no ${to} file of it. ${said.trim().slice(-400)}`);
   } finally {
