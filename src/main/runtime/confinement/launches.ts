@@ -25,7 +25,9 @@ const log = getLogger("confinement");
 const run = promisify(execFile);
 const TRIAL_TIMEOUT_MS = 10_000;
 
-const VERSIONS = [".tovix-work/version-vault.git", ".tovix-work/version-snapshots"];
+const VERSIONS = ["version-vault.git", "version-snapshots", "version-repositories"].map(
+  (name) => `.tovix-work/${name}`,
+);
 /** What of a workspace no command may change unasked: the saved versions, and what git runs by itself, later and free. */
 const KEPT = [...VERSIONS, ".git/hooks", ".git/config"];
 

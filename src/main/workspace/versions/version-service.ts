@@ -16,12 +16,13 @@ import type {
   WorkspaceVersionBaseline,
 } from "../../../shared/records/index.ts";
 import { clamp, shorten } from "../../../shared/values/index.ts";
-import { errorCode, foldersOverlap, redactSecrets } from "../../base/index.ts";
+import { errorCode, errorMessage, foldersOverlap, getLogger, redactSecrets } from "../../base/index.ts";
 import { compareContents, type DiffLine } from "../line-diff.ts";
 import { contentOf, mapFew } from "./disk.ts";
 import { VersionFailure } from "./failure.ts";
 import { GitFinder, type GitSources } from "./find-git.ts";
 import { HISTORY_LIMIT, LISTED_VERSIONS, MAX_FILES } from "./policy.ts";
+import { RepositoryCopies } from "./repository.ts";
 import { forgetUnfinishedRestore, hasUnfinishedRestore, refuseLinks, restoreFiles } from "./restore-files.ts";
 import type { SaveReason, Standing, VersionStore } from "./store.ts";
 import { StoreChoice } from "./store-choice.ts";
@@ -69,6 +70,10 @@ interface Mutation {
   ended: Promise<unknown>;
 }
 
+const log = getLogger("workspace-version");
+
+/** Stands for the whole history that the user's own git keeps. */
+const REPOSITORY = ".git";
 /** So many paths go to the page. */
 const LISTED_PATHS = 100;
 /** So many go into the record of every turn. */
@@ -113,6 +118,9 @@ export class WorkspaceVersionService {
   /** Before a turn changes anything: saves what no version holds yet, so that whatever happens can be taken back. */
   captureBaseline(folder: string): Promise<WorkspaceVersionBaseline> {
     return this.#mutate(folder, "automatic", async (workspace) => {
+      await this.#repositoryOf(workspace.root)
+        .then((repository) => repository?.keep())
+        .catch((error) => log.warn("the repository was not copied: %s", errorMessage(error)));
       const { store, latest, unsaved } = await this.#keep(workspace, "before");
       const paths = unsaved.slice(0, BASELINE_PATHS);
       return { mode: store.mode, clean: true, paths, revisionId: latest.id, capturedAt: Date.now() };
@@ -200,8 +208,10 @@ export class WorkspaceVersionService {
       const version = await findVersion(store, revision);
       if (!version) return VERSION_NOT_FOUND;
       const { id } = version;
-      const { entries, truncated } = await store.compare(id);
-      await refuseLinks(root, entries);
+      const { entries: changes, truncated } = await store.compare(id);
+      await refuseLinks(root, changes);
+      const lost = await (await this.#repositoryOf(root))?.lostSince(version.timestamp);
+      const entries = lost == null ? changes : [{ path: REPOSITORY, kind: "added" } as const, ...changes];
       const counts = { added: 0, modified: 0, deleted: 0 };
       for (const { kind } of entries) counts[kind] += 1;
       const files = entries.slice(0, LISTED_PATHS);
@@ -236,8 +246,11 @@ export class WorkspaceVersionService {
       if (!version) return VERSION_NOT_FOUND;
       const { id } = version;
       const restorePoint = (await store.save("restore", { restoring: id })).id;
+      const repository = file && file !== REPOSITORY ? null : await this.#repositoryOf(root);
       return restoreFiles(root, store, { id, restorePoint, file }, async ({ entries, stored }) => {
         const made = (await store.save("restored", { restoring: id })).id;
+        const lost = await repository?.lostSince(version.timestamp);
+        if (lost != null) await repository?.bringBack(lost);
         const removed = entries.filter(({ kind }) => kind === "deleted").length;
         const fileCount = file ? entries.length : stored.size + removed;
         const restored = {
@@ -251,6 +264,12 @@ export class WorkspaceVersionService {
         return { ...restored, restoredRevision: id, version: made === restorePoint ? null : made };
       });
     });
+  }
+
+  /** Null without git. */
+  async #repositoryOf(root: string): Promise<RepositoryCopies | null> {
+    const git = await this.#finder.present();
+    return git && new RepositoryCopies(git, root);
   }
 
   /** The newest version, made anew unless it holds the workspace as it is. */

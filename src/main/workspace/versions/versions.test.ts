@@ -403,3 +403,39 @@ test("git is found behind an entry of the search path that cannot be looked at",
   const finder = new GitFinder({ packFolder: () => "", installPack: async () => undefined });
   expect(await finder.present()).not.toBeNull();
 });
+
+test("a script that deletes the user's repository, or begins it anew, loses no history", async () => {
+  const { root, at, service } = setUp("git", { "a.md": "one" });
+  const git = (...words: string[]) =>
+    execFileSync("git", ["-c", "user.name=A", "-c", "user.email=a@b.test", ...words], {
+      cwd: root,
+      encoding: "utf8",
+    }).trim();
+  const subjects = () => git("log", "--format=%s").split("\n");
+  const commit = (name: string) => git("commit", "-q", "--allow-empty", "-m", name);
+  const lost = async (revision: string) =>
+    fields(await service.previewRestore(root, revision)).files.map((file) => file.path);
+  const begin = async () => (await service.captureBaseline(root)).revisionId ?? "";
+  git("init", "-q");
+  commit("first");
+  await begin();
+  commit("second");
+  git("gc", "-q");
+  const revision = await begin();
+  expect(await lost(revision)).toEqual([]);
+
+  rmSync(at(".git"), { recursive: true });
+  await begin();
+  expect(await lost(revision)).toEqual([".git"]);
+  fields(await service.restore(root, revision));
+  expect(subjects()).toEqual(["second", "first"]);
+  expect(git("fsck", "--full")).toBe("");
+
+  rmSync(at(".git"), { recursive: true });
+  git("init", "-q");
+  commit("anew");
+  await begin();
+  fields(await service.restore(root, revision, ".git"));
+  expect(subjects()).toEqual(["second", "first"]);
+  expect(await lost(revision)).toEqual([]);
+});
