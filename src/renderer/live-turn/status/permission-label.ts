@@ -30,7 +30,8 @@ export function permissionLabelForView({
   const kind = PERMISSION_KIND_KEYS.get(toolName.trim());
   const own = ownToolOf(toolName);
   if (own?.server.wording === "browser")
-    return `${prefix}${t("permission.kind.browser", { action: own.tool.replace(/^browser_/, "") })}`;
+    return `${prefix}${t(own.tool === "browser_navigate" ? "permission.kind.webfetch" : "permission.kind.browser")}`;
+  if (own?.tool === "job_start") return `${prefix}${t("permission.kind.job")}`;
   if (isCharacterDraftTool(toolName)) return `${prefix}${t("permission.kind.characterDraft")}`;
   if (kind) return `${prefix}${t(kind)}${title && `（${title}）`}`;
   return `${prefix}${title || toolName.trim() || t("turn.permission.toolFallback")}`;

@@ -137,10 +137,22 @@ test("permissions are named by their kind, else by what the engine says", () => 
   expect(permissionLabelForView({ toolName: "bash", title: "npm test", subagent })).toBe(
     "Helper · Run a command（npm test）",
   );
-  expect([{ toolName: "Bash" }, { toolName: "Bash", title: "ls" }, {}].map(permissionLabelForView)).toEqual([
+  const job = "tovix_process_jobs_job_start";
+  const asked = [
+    { toolName: "Bash" },
+    { toolName: "Bash", title: "ls" },
+    {},
+    { toolName: job, title: job },
+    { toolName: "playwright_browser_navigate" },
+    { toolName: "playwright_browser_press_key" },
+  ];
+  expect(asked.map(permissionLabelForView)).toEqual([
     "Bash",
     "ls",
     "Use a tool",
+    "Run a command in the background",
+    "Open a web page",
+    "Act on a web page",
   ]);
 });
 
