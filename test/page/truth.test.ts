@@ -117,14 +117,14 @@ test("a failure is told in the page's language, and stored as it always was", as
   expect(stored.ok && stored.conversation.at(-1)?.content).toContain("Authentication failed.");
 });
 
-test("an unfinished plan is told below the agent's own words", async () => {
+test("an unfinished plan takes nothing from what the agent said", async () => {
   await beginConversation(app.page, "Plan");
   gateway.reply([plan("pending")], "Later.", "Not now.", "Still not.", "I give up.");
   await app.say("Find the date.");
-  await textOf(".assistant-turn-ending").toContain("The plan is not finished (steps still open: 1)");
+  await textOf("article").toContain("I give up.");
   await ended();
   await reload(app.page);
-  await textOf(".assistant-turn-narrative").toMatch(/I give up\.\s*The plan is not finished/);
+  for (const words of ["Later.", "I give up."]) await textOf("article").toContain(words);
   await textOf("article").not.toMatch(CHINESE);
 });
 
