@@ -120,7 +120,7 @@ test("a run that nobody watches waits for no card", async () => {
   expect(told).toContain("Nobody can answer now");
   await expect.poll(async () => (await tasks()).at(-1)?.lastRun?.status).toBe("succeeded");
   const request = await app.page.locator(".runtime-user-message").last().innerText();
-  expect(request).toMatch(/^Scheduled task\s[^]*Tidy up\n/);
+  expect(request).toMatch(/^Scheduled task\s.*Tidy up\n/s);
 });
 
 test("a run that the application died over is not repeated, and its task is free again", async () => {
