@@ -52,7 +52,7 @@ test("what is remembered reaches the workspace's next conversation, until the Me
   await openMemoryPage();
   await expect
     .poll(() => learned.locator(".memory-text").allInnerTexts())
-    .toEqual([RULE, "that our year begins in April"]);
+    .toEqual([RULE, "our year begins in April"]);
   await learned.first().getByRole("button", { name: "Remove" }).click();
   await page.getByRole("alertdialog").getByRole("button", { name: "Remove" }).click();
   await expect.poll(() => learned.count()).toBe(1);

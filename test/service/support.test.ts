@@ -24,7 +24,7 @@ test("without a service, a failed turn leads to diagnostics that run, and nothin
   // The applications of other tests may run beside this one.
   const found = at("#supportDiagnosticsList li:not(.is-ok)").filter({ hasNotText: "Other copies of Tovix" });
   expect(await found.allInnerTexts()).toEqual([]);
-  expect(await at(".settings-body").innerText()).toContain("needs a service");
+  expect(await at(".settings-body").innerText()).toContain("not connected to an online service");
 
   await at("[data-settings-link=feedback]").click();
   expect(await at(".settings-body").innerText()).toBe(

@@ -59,7 +59,8 @@ test.skipIf(lacksPrograms("soffice"))(
     expect(quote.worksheets[0]?.getCell("F5").value).toEqual({ formula: "SUM(F2:F4)", result: 102078 });
 
     await expect.poll(() => app.page.locator(".assistant-renderer-chart:visible").count()).toBe(1);
-    const cards = app.page.locator(".assistant-generated-file-path:visible");
+    // A PDF stands open among the cards of the others.
+    const cards = app.page.locator(".assistant-generated-file-path:visible, .renderer-title:visible");
     await expect
       .poll(async () => (await cards.allTextContents()).map((name) => path.basename(name)))
       .toEqual(expect.arrayContaining(MADE));

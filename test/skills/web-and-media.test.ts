@@ -16,6 +16,11 @@ import { lacksPrograms } from "../bench/programs.ts";
 import { channelMessages } from "../bench/story.ts";
 import { examplesOf, startScriptBench } from "./script-bench.ts";
 
+/** Those that a turn has among its results. */
+const generatedPictures = (message: unknown) => [
+  ...new Set(JSON.stringify(message).match(/generated-assets\/[\w-]+\.png/g)),
+];
+
 /** A real searx, whose only source is the address given. */
 async function startSearx(source: string): Promise<string> {
   const port = await freePort();
@@ -83,7 +88,7 @@ test.skipIf(lacksPrograms("searx-run", "openssl"))(
       pictures.evaluateAll((all) => all.map((one) => (one as HTMLImageElement).naturalWidth));
     await expect.poll(widths).toEqual([1]);
 
-    // This turn never sees its picture, and the user has gone on to another conversation.
+    // The model never sees this picture, and the user has gone on to another conversation.
     await runInTurn([`${generate} > /dev/null`]);
     const other = await app.client("createSession");
     const results = path.join(workspace, "generated-assets", ".tovix-results");
@@ -92,7 +97,10 @@ test.skipIf(lacksPrograms("searx-run", "openssl"))(
     await expect.poll(() => readdirSync(results), { timeout: 60_000 }).toEqual([]);
     const postsIn = async (id: string) =>
       (await channelMessages(app, id)).filter(({ content }) => String(content).includes("Image generated"));
-    await expect.poll(() => postsIn(sessionId)).toHaveLength(1);
-    expect(await postsIn(other.ok ? other.session.id : sessionId)).toEqual([]);
+    // The turn shows what it has changed in the folder, so no message of its own is needed.
+    const last = (await channelMessages(app, sessionId)).at(-1);
+    expect(generatedPictures(last)).toHaveLength(1);
+    for (const id of [sessionId, other.ok ? other.session.id : sessionId])
+      expect(await postsIn(id)).toEqual([]);
   },
 );

@@ -87,6 +87,7 @@ class AnswerRenderer extends Renderer {
     const read = (name: string) => reader.content.firstElementChild?.getAttribute(name)?.trim() ?? "";
     const href = read("src");
     if (/^(?:https?|data|blob|app-file):/i.test(href)) return tag;
+    if (!endsLikeFile(href)) return escapeHtml(words);
     const text = read("alt") || words;
     return this.image({ type: "image", raw: words, href, title: read("title"), text, tokens: [] });
   }
