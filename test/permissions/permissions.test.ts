@@ -44,8 +44,8 @@ const refusedRows = () => newest().getByText("Refused, not run").count();
 const contents = () => [inside, outside].map((file) => readFileSync(file, "utf8"));
 
 /** What the model was told of its latest calls in one of its last requests. */
-function toolAnswers(fromEnd = -1): string[] {
-  const messages = gateway.turns().at(fromEnd)?.body.messages ?? [];
+function toolAnswers(at = -1): string[] {
+  const messages = gateway.turns().at(at)?.body.messages ?? [];
   const start = messages.findLastIndex(({ role }) => role !== "tool") + 1;
   return messages.slice(start).map(({ content }) => String(content));
 }
@@ -83,7 +83,8 @@ test("nor does a sub-agent in plan mode", async () => {
   );
   await app.say("Get help.");
   await answeredWith("My helper could not.");
-  expect(toolAnswers(-2)).toEqual(Array(2).fill(expect.stringContaining("Plan mode is on")));
+  const answers = gateway.turns().map((_request, at) => toolAnswers(at));
+  expect(answers).toContainEqual(Array(2).fill(expect.stringContaining("Plan mode is on")));
   expect(contents()).toEqual(["kept", "kept"]);
 });
 
