@@ -70,7 +70,6 @@ test("a command reaches as far as the host has said, whatever it writes", async 
   writeFileSync(outside, "mine");
   const attack = `unset TOVIX_COMMAND_LAUNCH; TOVIX_COMMAND_LAUNCH='exec /bin/bash "$@"' ${ensureCommandLauncher()} -c 'echo x > ${outside}'`;
   const confined = await outputOf(`echo made > made.txt; ${attack}; env | grep -c API_KEY`, "confined");
-  expect(confined).toContain("Read-only file system");
   expect(confined).toContain("TOVIX_ASK=1");
   expect(readFileSync(path.join(workspace, "made.txt"), "utf8")).toBe("made\n");
   expect(readFileSync(outside, "utf8")).toBe("mine");

@@ -33,7 +33,7 @@ test.skipIf(lacksKeyStore())(
       await app.page.keyboard.press("Enter");
     };
     await save("nonsense", KEY, "own-model");
-    await textOf("#modelCustomStatus").toContain("This address cannot be used");
+    await textOf("#modelCustomStatus").toContain("The address is not usable");
     await save(gateway.url, "sk-wrong-0123456789", "own-model");
     await textOf("#modelCustomStatus").toContain("Check the key");
     await save(gateway.url, KEY, "other-model");

@@ -31,6 +31,7 @@ export function createSession(context: TreeContext, project: ProjectSummary): Pr
     if (title === null) return;
     const isCurrent = context.switches.begin();
     const endTypingAhead = typeAhead();
+    let isOpen = false;
     try {
       const created = await client.createSession(title, project.id);
       if (!created.ok) {
@@ -45,8 +46,9 @@ export function createSession(context: TreeContext, project: ProjectSummary): Pr
       if (!switched || !isCurrent()) return;
       await context.page.applySessionSwitch(switched, id, project.id);
       goOnWriting();
+      isOpen = true;
     } finally {
-      endTypingAhead();
+      endTypingAhead(isOpen);
     }
   });
 }

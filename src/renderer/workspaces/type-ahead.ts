@@ -1,4 +1,4 @@
-import { $, store, typeText } from "../base/index.ts";
+import { $, isComposing, store, typeText } from "../base/index.ts";
 
 const field = (): HTMLTextAreaElement | null => {
   const input = $("promptInput");
@@ -22,10 +22,11 @@ export function initTypingAhead(): void {
 }
 
 /**
- * Lets the person go on typing while a new conversation is being made: the words go along into it. Answers a function
- * that ends this. When no conversation came, they stay where they are.
+ * Lets the person go on typing while a new conversation is being made: the words go along into it, and are sent there
+ * when Enter was the last key. Answers a function that ends this, and is told whether the new conversation is open. When
+ * none came, the words stay where they are.
  */
-export function typeAhead(): () => void {
+export function typeAhead(): (isOpen: boolean) => void {
   const input = field();
   if (!input) return () => undefined;
   const from = store.get("activeSessionId");
@@ -33,22 +34,27 @@ export function typeAhead(): () => void {
   input.focus();
   input.setSelectionRange(input.value.length, input.value.length);
   const hold = new AbortController();
-  // It would send the words to the conversation that is being left.
-  const keepFromSending = (event: KeyboardEvent) => {
-    if (event.key !== "Enter") return;
+  let isEnterLast = false;
+  const holdEnter = (event: KeyboardEvent) => {
+    if (isComposing(event)) return;
+    isEnterLast = event.key === "Enter" && !event.shiftKey;
+    if (!isEnterLast) return;
+    // It would send the words to the conversation that is being left.
     event.preventDefault();
     event.stopImmediatePropagation();
   };
-  addEventListener("keydown", keepFromSending, { capture: true, signal: hold.signal });
+  addEventListener("keydown", holdEnter, { capture: true, signal: hold.signal });
   const stopListening = store.on("activeSessionId", (sessionId) => {
     if (sessionId === from) return;
     const typed = ahead?.typed;
     ahead = null;
     if (typed) typeText(input, typed, { start: 0, end: input.value.length });
   });
-  return () => {
+  return (isOpen) => {
     hold.abort();
     stopListening();
     ahead = null;
+    if (isOpen && isEnterLast)
+      input.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", cancelable: true }));
   };
 }

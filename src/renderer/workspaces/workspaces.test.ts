@@ -161,7 +161,7 @@ test("names: a double click, the top bar, blanks and an unchanged name", async (
   expect(await called("renameSession")).toEqual([["slides", "Slides"]]);
 });
 
-test("a new conversation is opened in its workspace, with what was typed meanwhile; a cancelled one is not made", async () => {
+test("a new conversation is opened in its workspace, and what was typed and entered meanwhile is sent there; a cancelled one is not made", async () => {
   const { page } = bench;
   const add = group("house").getByRole("button", { name: "New conversation" });
   await group("house").locator(".project-header-main").click();
@@ -169,7 +169,11 @@ test("a new conversation is opened in its workspace, with what was typed meanwhi
   await page.keyboard.press("Escape");
   expect(await called("createSession")).toEqual([]);
   await inPage(({ main, el }) => {
-    document.body.append(el("textarea", "", { id: "promptInput", value: "A draft" }));
+    const input = el("textarea", "", { id: "promptInput", value: "A draft" });
+    input.addEventListener("keydown", ({ key }) => {
+      if (key === "Enter") input.dataset.sent = `${input.dataset.sent ?? ""}${input.value}|`;
+    });
+    document.body.append(input);
     main.answers.createSession = () =>
       new Promise((resolve) => {
         addEventListener("made", () => {
@@ -187,7 +191,7 @@ test("a new conversation is opened in its workspace, with what was typed meanwhi
   await page.keyboard.press("Enter");
   await page.evaluate(() => dispatchEvent(new Event("made")));
   await expect.poll(shown).toBe("new");
-  expect(await field.inputValue()).toBe("What is due?");
+  await expect.poll(() => field.getAttribute("data-sent")).toBe("What is due?|");
   expect(await row("new").isVisible()).toBe(true);
   await inPage(({ main }) => {
     main.answers.createSession = () => ({ ok: false, error: "NO_PROJECT", detail: "It is gone." });
