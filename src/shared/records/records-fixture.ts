@@ -1,3 +1,4 @@
+import type { SessionSummary } from "../channels/index.ts";
 import type {
   FileChange,
   ScheduledDraftCard,
@@ -8,6 +9,18 @@ import type {
 } from "./index.ts";
 
 /* Whole records for tests, which name only the fields that they are about. */
+
+export const aSessionSummary = (given: Partial<SessionSummary> & { id: string }): SessionSummary => ({
+  title: given.id,
+  createdAt: "2026-01-01T00:00:00Z",
+  updatedAt: "2026-01-01T00:00:00Z",
+  messageCount: 0,
+  status: "idle",
+  skillCustomized: false,
+  permissionModeId: null,
+  permissionCustomized: false,
+  ...given,
+});
 
 export const anArtifact = (given: Partial<TurnArtifact> = {}): TurnArtifact => ({
   id: "",

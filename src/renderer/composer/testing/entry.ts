@@ -6,6 +6,7 @@ export { runtimeStore } from "../../live-turn/index.ts";
 export * from "../index.ts";
 export { main, staged };
 
+import { aSessionSummary } from "../../../shared/records/records-fixture.ts";
 import type { RuntimeEvent, RuntimeEventType } from "../../../shared/runtime-events/index.ts";
 import { initI18n, store } from "../../base/index.ts";
 import {
@@ -17,18 +18,6 @@ import {
 } from "../../conversation/index.ts";
 import { runtimeStore } from "../../live-turn/index.ts";
 import { type CharacterAuthoring, type ComposerPage, initComposer } from "../index.ts";
-
-const session = (id: string) => ({
-  id,
-  title: id,
-  messageCount: 1,
-  updatedAt: "",
-  createdAt: "",
-  status: "idle",
-  skillCustomized: false,
-  permissionModeId: null,
-  permissionCustomized: false,
-});
 
 let seq = 0;
 
@@ -75,7 +64,14 @@ export async function startComposer(more: Partial<ComposerPage> = {}): Promise<v
     ...more,
   });
   connectPageParts({ ...NO_PAGE_PARTS, ...composer });
-  store.set("projects", [{ id: "p", name: "p", path: "/work", sessions: [session("a"), session("b")] }]);
+  store.set("projects", [
+    {
+      id: "p",
+      name: "p",
+      path: "/work",
+      sessions: ["a", "b"].map((id) => aSessionSummary({ id, messageCount: 1 })),
+    },
+  ]);
   store.set("activeProjectId", "p");
   show("a");
   await composer.refreshSessionPermissionSelect();

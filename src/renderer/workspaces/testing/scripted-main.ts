@@ -1,24 +1,11 @@
-import type { AssistantClient, FullState, SessionSummary } from "../../../shared/channels/index.ts";
+import type { AssistantClient, FullState } from "../../../shared/channels/index.ts";
+import { aSessionSummary } from "../../../shared/records/records-fixture.ts";
 
 type State = Pick<FullState, "activeProjectId" | "activeSessionId" | "projects">;
 type Answers = Partial<Record<keyof AssistantClient, (...values: string[]) => unknown>>;
 
-const session = (
-  id: string,
-  title: string,
-  messageCount: number,
-  updatedAt = "2026-01-01T00:00:00Z",
-): SessionSummary => ({
-  id,
-  title,
-  messageCount,
-  updatedAt,
-  createdAt: updatedAt,
-  status: "idle",
-  skillCustomized: false,
-  permissionModeId: null,
-  permissionCustomized: false,
-});
+const session = (id: string, title: string, messageCount: number, updatedAt = "2026-01-01T00:00:00Z") =>
+  aSessionSummary({ id, title, messageCount, updatedAt, createdAt: updatedAt });
 
 /** What the main process of a tree's test holds. A test may change it, and add answers. */
 export const main: { state: State; answers: Answers; calls: unknown[][] } = {

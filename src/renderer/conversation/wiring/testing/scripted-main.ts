@@ -2,27 +2,15 @@ import type {
   AssistantClient,
   ConversationPageOptions,
   FullState,
-  SessionSummary,
 } from "../../../../shared/channels/index.ts";
 import type { ConversationMessage, TimelineEntry } from "../../../../shared/records/index.ts";
+import { aSessionSummary } from "../../../../shared/records/records-fixture.ts";
 import type { RuntimeEvent, RuntimeEventType } from "../../../../shared/runtime-events/index.ts";
 import type { LooseRecord } from "../../../../shared/values/index.ts";
 
 type Answers = Partial<Record<string, (...values: never[]) => unknown>>;
 
 const START = Date.parse("2026-01-05T09:00:00Z");
-
-const session = (id: string, title: string): SessionSummary => ({
-  id,
-  title,
-  messageCount: 0,
-  updatedAt: "2026-01-05T00:00:00Z",
-  createdAt: "2026-01-05T00:00:00Z",
-  status: "idle",
-  skillCustomized: false,
-  permissionModeId: null,
-  permissionCustomized: false,
-});
 
 /** A conversation of so many turns, a minute each. */
 export function turns(count: number, name = "t"): ConversationMessage[] {
@@ -51,9 +39,17 @@ export const main = {
         id: "review",
         name: "Quarterly review",
         path: "/home/ana/review",
-        sessions: [session("a", "Revenue by region, Q3"), session("b", "供应商合同风险对比")],
+        sessions: [
+          aSessionSummary({ id: "a", title: "Revenue by region, Q3" }),
+          aSessionSummary({ id: "b", title: "供应商合同风险对比" }),
+        ],
       },
-      { id: "thesis", name: "Thesis", path: "/home/ana/thesis", sessions: [session("c", "Chapter 3")] },
+      {
+        id: "thesis",
+        name: "Thesis",
+        path: "/home/ana/thesis",
+        sessions: [aSessionSummary({ id: "c", title: "Chapter 3" })],
+      },
     ],
     conversation: [],
     runtime: { sessions: {} },
