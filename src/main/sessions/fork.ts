@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { BindingRows } from "../store/index.ts";
 import type { SessionContext } from "./session-context.ts";
-import { createSession, type SessionRecord } from "./session-record.ts";
+import { createSession, ownChoicesOf, type SessionRecord } from "./session-record.ts";
 
 /**
  * A new conversation in the same workspace with the history up to and including one turn, and with the character that
@@ -26,10 +26,11 @@ export function forkAtTurn(
   if (boundary < 0) throw new Error("CHECKPOINT_TURN_NOT_FOUND");
   const copies = history.slice(0, boundary + 1).map((message) => ({ ...message, id: `msg_${randomUUID()}` }));
 
-  const fork = createSession(source.projectId, title || `${source.title || "Session"} (fork)`);
-  if (source.enabledSkillIds) fork.enabledSkillIds = [...source.enabledSkillIds];
-  if (source.permissionModeId) fork.permissionModeId = source.permissionModeId;
-
+  const fork = createSession(
+    source.projectId,
+    title || `${source.title || "Session"} (fork)`,
+    ownChoicesOf(source),
+  );
   const ownerScope = context.ownerScopeOf(source) ?? "";
   db.transaction(() => {
     messages.bulkInsert(fork.id, copies);

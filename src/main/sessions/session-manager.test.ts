@@ -281,6 +281,7 @@ describe("conversations", () => {
     const source = talk(manager, "source");
     manager.pushMessageTo(source.id, "user", "later", null, { turnId: "t2" });
     manager.setEnabledSkillIds(source.id, ["x", "y", "x"]);
+    manager.setPermissionMode(source.id, "plan");
     manager.claimAgentResumeId(source.id, "engine-1");
     const { db } = manager.stores();
     db.run(
@@ -291,7 +292,8 @@ describe("conversations", () => {
 
     const fork = manager.forkAtTurn(source.id, "", " t1 ");
     expect(new BindingRows(db).read(fork.id)?.binding_version).toBe(7);
-    expect(fork).toMatchObject({ title: "source (fork)", enabledSkillIds: ["x", "y"], messageCount: 2 });
+    const choices = { enabledSkillIds: ["x", "y"], permissionModeId: "plan" };
+    expect(fork).toMatchObject({ title: "source (fork)", ...choices, messageCount: 2 });
     expect(fork).not.toHaveProperty("agentResumeId");
     expect([texts(manager, fork.id), manager.activeSessionId]).toEqual([
       ["ask source", "answer source"],

@@ -46,6 +46,12 @@ export type SessionLists = Map<string, SessionRecord[]>;
 
 const TITLE_MAX = 80;
 
+/** What the user chose for one conversation only. A copy of the conversation takes it along. */
+const OWN_CHOICES = ["enabledSkillIds", "permissionModeId"] as const;
+
+export const ownChoicesOf = (session: SessionRecord): Partial<SessionRecord> =>
+  structuredClone(Object.fromEntries(OWN_CHOICES.map((field) => [field, session[field]])));
+
 export function createSession(
   projectId: string,
   title: string,
