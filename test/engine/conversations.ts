@@ -146,7 +146,7 @@ function openConversation(id: string, cwd: string, timing: RunnerTiming): Conver
       views.push(view);
       return view;
     },
-    sessionSummary: {
+    compactionMemory: {
       markSessionCompacted: () => undefined,
       markSessionCompactionFailed: () => undefined,
       writeCompactionMemoryFile: () => "",

@@ -89,7 +89,7 @@ export function wireEngine(
       ...app.models,
       resolveContextBudget,
       assembleCharacterWorldsBrokerBlock: () => app.characterDrafts.assembleCharacterWorldsBrokerBlock(),
-      sessionSummary: { markSessionCompacted, markSessionCompactionFailed, writeCompactionMemoryFile },
+      compactionMemory: { markSessionCompacted, markSessionCompactionFailed, writeCompactionMemoryFile },
       hooks: app.hooks,
       usage: app.usage,
       getPublicHookEnv: app.getPublicHookEnv,

@@ -21,7 +21,7 @@ export function createRunner(
       }),
     refuseWorkspace: (cwd, turn) =>
       turn?.isUnattended ? workspaces.refuseUnasked(cwd) : workspaces.refuse(cwd),
-    sessionSummary: services.sessionSummary,
+    compactionMemory: services.compactionMemory,
     runtimeIdentity: services,
     assessWorkspaceWrite: services.assessWorkspaceWrite,
     approveSending: services.approveSending,

@@ -13,7 +13,7 @@ export const engineNeighbours: EngineNeighbours = {
   issueTurnScopeToken: ({ scope }) => scope.turnId,
   buildProcessJobTurnGuidance: (token) => `The pass of ${token}.`,
   resolveContextBudget: () => ({ usableInputTokens: 0 }),
-  sessionSummary: {
+  compactionMemory: {
     markSessionCompacted: () => undefined,
     markSessionCompactionFailed: () => undefined,
     writeCompactionMemoryFile: () => "",

@@ -12,7 +12,7 @@ import type { RunnerTiming } from "./timing.ts";
 import type { PreparedTurn, RefreshManagedModelConfig } from "./types.ts";
 
 /** The conversation's session summary, as far as compactions concern it. Each member may throw. */
-export interface SessionSummaryMemory {
+export interface CompactionMemory {
   readonly markSessionCompacted: typeof markSessionCompacted;
   readonly markSessionCompactionFailed: typeof markSessionCompactionFailed;
   readonly writeCompactionMemoryFile: typeof writeCompactionMemoryFile;
@@ -43,7 +43,7 @@ export interface RunnerCollaborators {
   ): WorkspaceRefusal | null | Promise<WorkspaceRefusal | null>;
   /** For options that bring no refresher of their own. */
   readonly refreshManagedModelConfig?: RefreshManagedModelConfig;
-  readonly sessionSummary: SessionSummaryMemory;
+  readonly compactionMemory: CompactionMemory;
   readonly runtimeIdentity: RuntimeIdentity;
   readonly hooks: Pick<HookServices, "observe">;
   /** Without it, writes are judged by the permission mode alone. */

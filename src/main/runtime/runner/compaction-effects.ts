@@ -13,7 +13,7 @@ export function handleOpencodeCompacted(
   const reason = effect.reason || "runtime_event";
   const ids = { engineSessionId: effect.sessionID, summaryMessageId: effect.messageID };
   try {
-    collaborators.sessionSummary.markSessionCompacted(sessionId, {
+    collaborators.compactionMemory.markSessionCompacted(sessionId, {
       runtime: "opencode",
       mode: "native",
       reason,

@@ -65,7 +65,7 @@ export async function compactEngineSession(
     );
     const code = error instanceof Error ? error.name : "Error";
     record("session compaction failure memory update failed", () =>
-      collaborators.sessionSummary.markSessionCompactionFailed(sessionId, {
+      collaborators.compactionMemory.markSessionCompactionFailed(sessionId, {
         ...marks,
         providerID,
         modelID,
@@ -76,19 +76,19 @@ export async function compactEngineSession(
     return false;
   }
   record("session compaction memory update failed", () =>
-    collaborators.sessionSummary.markSessionCompacted(sessionId, { ...marks, engineSessionId }),
+    collaborators.compactionMemory.markSessionCompacted(sessionId, { ...marks, engineSessionId }),
   );
   return true;
 }
 
 /** Gives the engine's next compaction the latest summary of the conversation. */
 export function refreshCompactionMemory(
-  { sessionSummary }: RunnerCollaborators,
+  { compactionMemory }: RunnerCollaborators,
   sessionId: string,
   view: EngineSessionView,
 ): void {
   record("compaction memory refresh failed", () =>
-    sessionSummary.writeCompactionMemoryFile(sessionId, view.sessionID ?? ""),
+    compactionMemory.writeCompactionMemoryFile(sessionId, view.sessionID ?? ""),
   );
 }
 

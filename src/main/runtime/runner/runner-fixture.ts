@@ -109,7 +109,7 @@ export function makeRunner(spawn: Partial<RunnerSpawnOptions> = {}, grantStore?:
   const drafts: RuntimeDraft[] = [];
   const ends: (RunnerDonePayload | string)[] = [];
   const given: object[] = [];
-  const sessionSummary = {
+  const compactionMemory = {
     markSessionCompacted: vi.fn(),
     markSessionCompactionFailed: vi.fn(),
     writeCompactionMemoryFile: vi.fn(),
@@ -131,7 +131,7 @@ export function makeRunner(spawn: Partial<RunnerSpawnOptions> = {}, grantStore?:
     },
     refuseWorkspace,
     workspaceAccessCheck,
-    sessionSummary,
+    compactionMemory,
     runtimeIdentity,
     hooks: { observe: vi.fn() },
     timing: TIMING,
@@ -150,7 +150,7 @@ export function makeRunner(spawn: Partial<RunnerSpawnOptions> = {}, grantStore?:
 
   const later = <Result>(read: () => Result) => vi.waitFor(read, { timeout: 60_000, interval: 2 });
   return {
-    ...{ runner, views, drafts, ends, given, options, sessionSummary, runtimeIdentity, refuseWorkspace },
+    ...{ runner, views, drafts, ends, given, options, compactionMemory, runtimeIdentity, refuseWorkspace },
     ...{ workspaceAccessCheck, notifyRunnerError },
     /** Starts a turn; the view then holds its prompt. */
     async begin(text: string): Promise<ScriptedView> {

@@ -422,7 +422,7 @@ describe("recovery", () => {
 
 describe("between turns", () => {
   it("shortens the engine's context, and takes no turn meanwhile", async () => {
-    const { runner, begin, nextEnd, sessionSummary } = makeRunner();
+    const { runner, begin, nextEnd, compactionMemory } = makeRunner();
     const view = await begin("Hello");
     expect(await runner.compactContext({ auto: true, reason: "budget" })).toBe(false);
     view.answer("Hi");
@@ -430,12 +430,12 @@ describe("between turns", () => {
     const compaction = runner.compactContext({ auto: true, reason: "budget" });
     expect(runner.sendUserMessage("Too early")).toBe(false);
     expect(await compaction).toBe(true);
-    expect(sessionSummary.markSessionCompacted.mock.lastCall?.[1]).toMatchObject({ reason: "budget" });
+    expect(compactionMemory.markSessionCompacted.mock.lastCall?.[1]).toMatchObject({ reason: "budget" });
 
     view.summarize.mockRejectedValue(new Error("summarize failed: OPENCODE_HTTP_TIMEOUT after 90000ms"));
     expect(await runner.compactContext({ auto: true })).toBe(false);
     expect(view.abort).toHaveBeenCalled();
-    expect(sessionSummary.markSessionCompactionFailed.mock.lastCall?.[1].error).toBe("COMPACTION_TIMEOUT");
+    expect(compactionMemory.markSessionCompactionFailed.mock.lastCall?.[1].error).toBe("COMPACTION_TIMEOUT");
 
     // An empty engine session stays empty, so that the next prompt brings it the history.
     view.summarize.mockClear();

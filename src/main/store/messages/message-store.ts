@@ -27,8 +27,8 @@ import {
   readAll,
   readPage,
   readRecent,
-  readSummaries,
-  type SessionSummary,
+  readStoredConversations,
+  type StoredConversation,
 } from "./pages.ts";
 import { MessageRemoval } from "./removal.ts";
 import { findSaid, forgetRemovedWords, type SaidOptions, type SearchHit, searchPreviews } from "./search.ts";
@@ -89,8 +89,8 @@ export class MessageStore {
   }
 
   /** Every conversation with messages, the last changed first. */
-  listSessionSummaries(): SessionSummary[] {
-    return readSummaries(this.#db);
+  listSessionSummaries(): StoredConversation[] {
+    return readStoredConversations(this.#db);
   }
 
   /** Reads the page's messages only, whatever the length of the conversation. */

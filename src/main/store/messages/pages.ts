@@ -35,7 +35,7 @@ export interface RecentMessage {
   text: string;
 }
 
-export interface SessionSummary {
+export interface StoredConversation {
   sessionId: string;
   messageCount: number;
   createdAt: number;
@@ -114,7 +114,7 @@ export function readAll(db: Db, sessionId: string): MessageEnvelope[] {
   return db.all<EnvelopeRow>(sql, sessionId).map((row) => readEnvelope(db, row));
 }
 
-/** Every start reads the summaries. Without this index it would read all stored messages for their times. */
+/** Every start lists the stored conversations. Without this index it would read all stored messages for their times. */
 export function indexMessagesByTime(db: Db): void {
   try {
     db.run("CREATE INDEX IF NOT EXISTS idx_messages_session_time ON messages (session_id, created_at)");
@@ -124,8 +124,8 @@ export function indexMessagesByTime(db: Db): void {
   }
 }
 
-export function readSummaries(db: Db): SessionSummary[] {
-  return db.all<SessionSummary>(
+export function readStoredConversations(db: Db): StoredConversation[] {
+  return db.all<StoredConversation>(
     `SELECT session_id AS sessionId, COUNT(*) - (${COUNT_SUPERSEDED} = stored.session_id) AS messageCount,
        MIN(created_at) AS createdAt, MAX(created_at) AS updatedAt
      FROM messages AS stored WHERE session_id <> '' GROUP BY session_id ORDER BY updatedAt DESC`,
