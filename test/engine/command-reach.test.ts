@@ -5,7 +5,7 @@ import { bindRuntimePaths, resolveOpencodeCommand } from "../../src/main/config/
 import { buildSharedBaseConfig, prepareEngineHome } from "../../src/main/runtime/config/index.ts";
 import { engineConfigServices } from "../../src/main/runtime/config/services-fixture.ts";
 import { ensureCommandLauncher } from "../../src/main/runtime/confinement/index.ts";
-import { enginePluginPath } from "../../src/main/runtime/pool/tool-servers.ts";
+import { enginePluginPath } from "../../src/main/runtime/pool/engine-plugins.ts";
 import {
   createOpencodeSdkSession,
   getSharedServer,

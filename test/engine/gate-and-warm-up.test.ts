@@ -4,7 +4,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { resolveOpencodeCommand } from "../../src/main/config/index.ts";
 import { buildSharedBaseConfig, prepareEngineHome } from "../../src/main/runtime/config/index.ts";
 import { engineConfigServices } from "../../src/main/runtime/config/services-fixture.ts";
-import { enginePluginPath } from "../../src/main/runtime/pool/tool-servers.ts";
+import { enginePluginPath } from "../../src/main/runtime/pool/engine-plugins.ts";
 import {
   createOpencodeSdkSession,
   type EngineEvent,

@@ -12,7 +12,7 @@ import {
   startRuntimePackInstall,
 } from "../../runtime-packs/index.ts";
 import { findInstalledGuide, loadBundledRegistry } from "../../skills/index.ts";
-import { serveOverStdio } from "../tool-server.ts";
+import { serveOverStdio } from "../serve-tools.ts";
 import { readStartUpContext } from "./context.ts";
 import { createLazyDraftAuthoring } from "./lazy-drafts.ts";
 import { createToolBrokerMcpServer, type ToolBrokerOptions } from "./server.ts";

@@ -6,7 +6,7 @@ import {
   TOOL_BROKER_AUDIENCE,
   verifyRuntimeIdentity,
 } from "../../runtime-identity/index.ts";
-import { createToolServer } from "../tool-server.ts";
+import { createToolServer } from "../serve-tools.ts";
 import { contextOfClaims, type ToolBrokerContext } from "./context.ts";
 import { type BrokerToolDefinition, toolAllowed } from "./definition.ts";
 import { allToolDefinitions, type BrokerDependencies } from "./registry.ts";

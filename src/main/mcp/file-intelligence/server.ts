@@ -8,7 +8,7 @@ import {
   readArchiveEntry,
   samplePath,
 } from "../../workspace/index.ts";
-import { createToolServer, type ServedTool } from "../tool-server.ts";
+import { createToolServer, type ServedTool } from "../serve-tools.ts";
 
 const MAX_ENTRY_BYTES = 16 * 1024 * 1024;
 

@@ -9,7 +9,7 @@ import {
 import { fieldsOf, textOf } from "../../../shared/values/index.ts";
 import { errorMessage } from "../../base/index.ts";
 import { MAIL_TOOL_FORMS } from "../mail-tools.ts";
-import { createToolServer } from "../tool-server.ts";
+import { createToolServer } from "../serve-tools.ts";
 import { saveInWorkspace } from "./save-in-workspace.ts";
 
 const ROUTES = { ...MAIL_ROUTES, attachment: ATTACHMENT_ROUTE };

@@ -3,7 +3,7 @@ import path from "node:path";
 import type { McpServer } from "@modelcontextprotocol/sdk/server/mcp.js";
 import { longTaskDbPath } from "../../config/index.ts";
 import { jobsDirBeside } from "../../process-jobs/index.ts";
-import { createToolServer } from "../tool-server.ts";
+import { createToolServer } from "../serve-tools.ts";
 import { DurableProcessJobRuntime, type DurableSettings } from "./durable/runtime.ts";
 import {
   LIST_FIELDS,

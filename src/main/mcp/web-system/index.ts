@@ -9,7 +9,7 @@ import {
   readLearnedContracts,
   readLearnedSystem,
 } from "../../config/index.ts";
-import { serveOverStdio } from "../tool-server.ts";
+import { serveOverStdio } from "../serve-tools.ts";
 import { runViaExecutor } from "./executor.ts";
 import { bridgeRelogin } from "./relogin.ts";
 import { createWebSystemMcpServer } from "./server.ts";

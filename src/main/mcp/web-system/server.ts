@@ -7,7 +7,7 @@ import {
 } from "../../../shared/web-systems/index.ts";
 import type { LearnedSystem } from "../../config/index.ts";
 import { buildSystemTools } from "../learned-tool-forms.ts";
-import { createToolServer } from "../tool-server.ts";
+import { createToolServer } from "../serve-tools.ts";
 import { bounded, withFailedRelogin, withTrueOutcome } from "./answer.ts";
 import type { ExecutorRun } from "./executor.ts";
 

@@ -15,9 +15,10 @@ import {
 import { ensureCommandLauncher } from "../confinement/index.ts";
 import type { RunnerSpawnOptions } from "../runner/index.ts";
 import { buildEngineEnvironment } from "./engine-environment.ts";
+import { enginePluginPath, enginePluginPaths } from "./engine-plugins.ts";
+import { buildToolServers } from "./engine-tools.ts";
 import { buildGuidance, buildSubagentPrompt, hasShortToolNames, withToolNames } from "./guidance.ts";
 import { smallWindowOf } from "./small-window.ts";
-import { buildToolServers, enginePluginPath, enginePluginPaths } from "./tool-servers.ts";
 import type { ProvisionServices, RunnerExtraOptions } from "./types.ts";
 
 const log = getLogger("runner-pool");

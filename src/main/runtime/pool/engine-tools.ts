@@ -1,7 +1,5 @@
-import { existsSync } from "node:fs";
-import path from "node:path";
 import { errorMessage, getLogger, isPlainRecord, readJsonFile } from "../../base/index.ts";
-import { bundleRuntimeDir, PROJECT_ROOT } from "../../config/index.ts";
+import { bundleRuntimeDir } from "../../config/index.ts";
 import { registerToolDefinitions, shortServerKey } from "../../tools/index.ts";
 import {
   activeMcpConfigPath,
@@ -13,28 +11,6 @@ import type { SmallWindow } from "./small-window.ts";
 import type { ProvisionServices } from "./types.ts";
 
 const log = getLogger("runner-pool");
-
-/** In load order: the first ones refuse or allow a call, the last ones shape what the model reads. */
-const ENGINE_PLUGINS = [
-  "runtime-identity",
-  "public-hooks-bridge",
-  "verify-edit",
-  "compaction-memory",
-  "loop-detector",
-  "subtask-guard",
-  "large-output-guard",
-  "filepart-text-coercion",
-  "empty-assistant-history-guard",
-  "context-window-guard",
-  "live-file-history-guard",
-  "completion-tokens",
-  "turn-guide",
-  "command-description",
-  "prompt-cache",
-  "answer-end",
-  "key-redirects",
-  "tool-server-restart",
-];
 
 interface ToolServerOptions {
   readonly activeSkillIds: readonly string[];
@@ -81,14 +57,4 @@ function readServers(file: string): McpServerMap {
   const stored = readJsonFile(file);
   const servers = stored.state === "ok" && isPlainRecord(stored.value) ? stored.value.mcpServers : null;
   return isPlainRecord(servers) ? (servers as McpServerMap) : {};
-}
-
-/** Plug-ins lie in a folder of their own, since the engine would load the `main` of a `package.json` beside them. */
-export function enginePluginPath(name: string): string {
-  return path.join(PROJECT_ROOT, "dist", "engine-plugins", `${name}.js`);
-}
-
-/** The engine plug-ins that the build holds. */
-export function enginePluginPaths(): string[] {
-  return ENGINE_PLUGINS.map(enginePluginPath).filter((file) => existsSync(file));
 }

@@ -1,0 +1,35 @@
+import { existsSync } from "node:fs";
+import path from "node:path";
+import { PROJECT_ROOT } from "../../config/index.ts";
+
+/** In load order: the first ones refuse or allow a call, the last ones shape what the model reads. */
+const ENGINE_PLUGINS = [
+  "runtime-identity",
+  "public-hooks-bridge",
+  "verify-edit",
+  "compaction-memory",
+  "loop-detector",
+  "subtask-guard",
+  "large-output-guard",
+  "filepart-text-coercion",
+  "empty-assistant-history-guard",
+  "context-window-guard",
+  "live-file-history-guard",
+  "completion-tokens",
+  "turn-guide",
+  "command-description",
+  "prompt-cache",
+  "answer-end",
+  "key-redirects",
+  "tool-server-restart",
+];
+
+/** Plug-ins lie in a folder of their own, since the engine would load the `main` of a `package.json` beside them. */
+export function enginePluginPath(name: string): string {
+  return path.join(PROJECT_ROOT, "dist", "engine-plugins", `${name}.js`);
+}
+
+/** The engine plug-ins that the build holds. */
+export function enginePluginPaths(): string[] {
+  return ENGINE_PLUGINS.map(enginePluginPath).filter((file) => existsSync(file));
+}
