@@ -196,7 +196,7 @@ test("a question counts only while its turn runs", async () => {
   expect(await inPage((base) => base.hasPendingUserQuestion("a"))).toBe(true);
   await inPage((base) => base.respondPendingUserQuestionFromComposer("a", "The first"));
   expect(await bench.calls("respondUserQuestion")).toEqual([
-    ["a", "q1", { answer: "The first" }, "The first"],
+    ["a", "q1", { "Which?": "The first" }, "The first"],
   ]);
 
   await inPage((base) => base.pushEvents("a", "t1", ["turn.interrupted", { assistant: "" }]));

@@ -10,7 +10,7 @@ export {
 } from "./changes/index.ts";
 export * from "./model/index.ts";
 export { patchLiveToolClocks, renderTodoItems } from "./process/index.ts";
-export { onUnsentAnswer } from "./prompts/index.ts";
+export { answerQuestionInWords, onUnsentAnswer } from "./prompts/index.ts";
 export { runtimeStore } from "./runtime.ts";
 export { formatTokenCount } from "./status/index.ts";
 export * from "./store/index.ts";

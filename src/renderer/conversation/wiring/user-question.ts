@@ -1,13 +1,12 @@
 import type { QuestionRequest } from "../../../shared/records/index.ts";
-import { client } from "../../base/index.ts";
-import { runtimeStore } from "../../live-turn/index.ts";
+import { answerQuestionInWords, runtimeStore } from "../../live-turn/index.ts";
 
 /** The oldest question that the running turn waits for. One that ended left its questions unanswered for good. */
-function pendingQuestion(sessionId: string): QuestionRequest | null {
+function pendingQuestion(sessionId: string): (QuestionRequest & { readonly turnId: string }) | null {
   const turn = runtimeStore.peekRuntimeSession(sessionId)?.liveTurn;
   if (!turn || turn.final) return null;
   const [request] = turn.questions.values();
-  return request ?? null;
+  return request ? { ...request, turnId: turn.turnId } : null;
 }
 
 /** Whether what is written in the composer answers the agent instead of starting a turn. */
@@ -16,5 +15,6 @@ export const hasPendingUserQuestion = (sessionId: string): boolean => pendingQue
 export async function respondPendingUserQuestionFromComposer(sessionId: string, text: string) {
   const request = pendingQuestion(sessionId);
   if (!request) return { ok: false, error: "NO_PENDING_QUESTION" } as const;
-  return client.respondUserQuestion(sessionId, request.requestId, { answer: text }, text);
+  const { turnId, requestId, questions } = request;
+  return answerQuestionInWords({ sessionId, turnId, requestId }, questions, text);
 }

@@ -39,3 +39,21 @@ test.each([
 ])("%s", (_name, questions, drafts, answers, summary) => {
   expect(collectQuestionAnswers(questions, drafts)).toEqual({ answers, summary });
 });
+
+test.each([
+  [
+    "answer what the card leaves open",
+    [choice("Hue?"), choice("Day?")],
+    [draft("", "A"), draft("")],
+    { "Hue?": "A", "Day?": "W" },
+  ],
+  [
+    "join a card that is complete",
+    [choice("Hue?"), choice("Day?")],
+    [draft("", "A"), draft("", "B")],
+    { "Hue?": "A", "Day?": ["B", "W"] },
+  ],
+  ["answer a card that is blank", [choice("Hue?", true)], [draft("")], { "Hue?": "W" }],
+])("words from outside the card %s", (_name, questions, drafts, answers) => {
+  expect(collectQuestionAnswers(questions, drafts, "W").answers).toEqual(answers);
+});

@@ -26,16 +26,24 @@ export function chooseOption(chosen: readonly string[], label: string, multiSele
 
 /**
  * The answers as they are sent. A question left blank gets an empty list: the summary stands in for every question
- * that has no answer of its own.
+ * that has no answer of its own. Words from outside the card answer what it leaves blank, else they join its last answer.
  */
 export function collectQuestionAnswers(
   questions: readonly UserQuestion[],
   drafts: readonly QuestionDraft[],
+  words = "",
 ): { answers: QuestionAnswers; summary: string } {
-  const list = questions.map((question, index) => {
+  const onCard = questions.map((question, index) => {
     const { chosen = [], text = "" } = drafts[index] ?? {};
     if (questionOptions(question).length === 0) return text.trim() ? text : [];
     return question.multiSelect ? chosen : (chosen[0] ?? []);
+  });
+  const isComplete = onCard.every((answer) => answer.length > 0);
+  const takesWords = (index: number) =>
+    words !== "" && (isComplete ? index === onCard.length - 1 : onCard[index]?.length === 0);
+  const list = onCard.map((answer, index) => {
+    if (!takesWords(index)) return answer;
+    return isComplete ? [answer, words].flat() : words;
   });
   const byName = questions.map(({ question }, index) => [question || "answer", list[index] ?? []] as const);
   return {

@@ -13,6 +13,7 @@ import {
   getQuestionDrafts,
   keepQuestionDrafts,
   type QuestionDraft,
+  type QuestionPlace,
   returnUnsentAnswer,
 } from "./question-drafts.ts";
 
@@ -52,6 +53,29 @@ export function questionCard(sessionId: string, turnId: string, request: Questio
     card.append(actionRow(actionButton(t("question.submit"), send, { look: "btn-main" })));
   }
   return card;
+}
+
+/**
+ * Answers in words that were written outside the card. What stands on it goes along, and is a draft again when nobody
+ * took it.
+ */
+export async function answerQuestionInWords(
+  place: QuestionPlace,
+  questions: readonly UserQuestion[],
+  words: string,
+): ReturnType<typeof client.respondUserQuestion> {
+  const { sessionId, requestId } = place;
+  const drafts = getQuestionDrafts(place, questions.length);
+  const { answers } = collectQuestionAnswers(questions, drafts, words);
+  keepQuestionDrafts(place, []);
+  let isTaken = false;
+  try {
+    const answer = await client.respondUserQuestion(sessionId, requestId, answers, words);
+    isTaken = answer.ok;
+    return answer;
+  } finally {
+    if (!isTaken) keepQuestionDrafts(place, drafts);
+  }
 }
 
 const labelOf = ({ question }: UserQuestion): string => question || t("question.freeAnswerPrompt");
