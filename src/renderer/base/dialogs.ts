@@ -124,12 +124,15 @@ export function chooseDialog<Value extends string>(dialog: {
   title?: string;
   message?: string;
   options: readonly Choice<Value>[];
+  /** Answers in the person's place when the question is no longer one. */
+  needless?: Promise<Value>;
 }): Promise<Value | null> {
   return openDialog<Value | null>({
     className: "choose-dialog-panel",
     cardClass: "choose-dialog-card",
     dismissed: null,
     fill(card, answer) {
+      void dialog.needless?.then(answer);
       const actions = el("div", "choose-dialog-actions");
       for (const { value, label, danger } of dialog.options) {
         actions.append(

@@ -228,15 +228,14 @@ test("who writes on while the choice comes up loses no word", async () => {
   expect(await written()).toBe("");
 });
 
-test("once the turn has ended there is nothing to choose any more", async () => {
+test("a message that waits for a choice goes out when the turn ends, once", async () => {
   await inPage(({ happen }) => happen("turn.started"));
   await type("More");
   await press("Enter");
   expect(await choices()).toHaveLength(3);
   await inPage(({ happen }) => happen("turn.completed"));
-  await expect.poll(choices).toEqual(["Send now"]);
-  await press("Enter");
   await expect.poll(() => sent()).toEqual([["More", "a"]]);
+  expect([await choices(), await written()]).toEqual([[], ""]);
 });
 
 test("words answer the question that waits, and start a turn once nobody waits for them", async () => {
@@ -248,7 +247,7 @@ test("words answer the question that waits, and start a turn once nobody waits f
   await press("Enter");
   await expect
     .poll(() => called("respondUserQuestion"))
-    .toEqual([["a", "r", { answer: "The first" }, "The first"]]);
+    .toEqual([["a", "r", { "Which?": "The first" }, "The first"]]);
   await inPage(({ main }) => {
     main.answers.respondUserQuestion = () => ({ ok: false, error: "INVALID_PAYLOAD" });
   });
@@ -291,6 +290,13 @@ test("an empty composer stops the running turn, and what waited behind it comes 
   await inPage(({ happen }) => happen("turn.interrupted", { interrupted: true }));
   await press("Escape");
   await start("t2");
+  // Whoever has clicked into the conversation to read is heard as well, but not who gives up a search.
+  await page.evaluate(() =>
+    document.body.append(Object.assign(document.createElement("input"), { id: "search" })),
+  );
+  await page.locator("#search").press("Escape");
+  expect(await called("interrupt")).toHaveLength(1);
+  await page.evaluate(() => (document.activeElement as HTMLElement).blur());
   await press("Escape");
   await expect.poll(() => called("interrupt")).toHaveLength(2);
 });
@@ -321,6 +327,18 @@ test("commands and files are offered while one writes, by keyboard and pointer",
   expect(await page.locator(".composer-mention-popover").isVisible()).toBe(false);
   await press("Control+Z");
   expect(await written()).not.toContain("docx @");
+});
+
+test("a file whose name has blanks is taken by Enter, however fast, and the words behind it are sent", async () => {
+  await type("Sum up @sales q3");
+  await press("Enter");
+  await expect.poll(written).toBe("Sum up @sales q3.xlsx ");
+  await type("for Anna");
+  await press("Enter");
+  await expect.poll(() => sent()).toEqual([["Sum up @sales q3.xlsx for Anna", "a"]]);
+  await type("@nobody here");
+  await press("Enter");
+  await expect.poll(() => sent()).toHaveLength(2);
 });
 
 test("in an Arabic page a text runs from the right although it begins with a name in Latin letters", async () => {
@@ -471,6 +489,8 @@ test("the permission menu stores the mode of the conversation on screen, full ac
   await press("ArrowDown", "Escape");
   expect(await page.evaluate(() => document.activeElement?.id)).toBe("sessionPermissionModeButton");
   await button.click();
+  // The state is read anew, with the same conversation on screen.
+  await inPage(({ show }) => show("a"));
   await page.getByRole("option", { name: "Plan only" }).click();
   await expect.poll(() => button.innerText()).toBe("Plan only");
   expect(await called("setSessionPermission")).toEqual([["a", "plan"]]);

@@ -126,11 +126,16 @@ function initFileChips(input: HTMLElement, intake: ComposerParts["intake"]): () 
   return draw;
 }
 
+/** Escape has a use in them: it takes back what is being typed or chosen there. */
+const FIELDS = "input, select, textarea, [contenteditable]";
+
 function bindKeys({ form, input, drafts }: ComposerParts, sendPrompt: () => Promise<void>): void {
   const menu = createCompletionMenu(form, input);
-  const offers = [createCommandCompletion(input, menu), createMentionCompletion(input, menu)];
+  const offerCommands = createCommandCompletion(input, menu);
+  const mentions = createMentionCompletion(input, menu);
   const offer = () => {
-    for (const update of offers) update();
+    void offerCommands();
+    mentions.update();
   };
   // What an input method is still composing is no text yet.
   input.addEventListener("input", (event) => !(event as InputEvent).isComposing && offer());
@@ -138,19 +143,30 @@ function bindKeys({ form, input, drafts }: ComposerParts, sendPrompt: () => Prom
 
   input.addEventListener("keydown", (event) => {
     if (isComposing(event)) return;
-    const sessionId = store.get("activeSessionId");
     if (menu.takeKey(event)) event.preventDefault();
     else if (event.key === "Enter" && !event.shiftKey) {
       event.preventDefault();
       // A key that is held down means one message.
-      if (!event.repeat) void sendPrompt();
-    } else if (
-      event.key === "Escape" &&
-      !event.repeat &&
-      sessionId &&
-      runtimeStore.isSessionRunning(sessionId)
-    )
-      void stopTurn(drafts, sessionId);
+      if (event.repeat) return;
+      const sessionId = store.get("activeSessionId");
+      const settled = mentions.settle();
+      if (!settled) return void sendPrompt();
+      // Whoever types the name of a file and Enter without a pause means the file.
+      void settled.then(() => {
+        if (store.get("activeSessionId") === sessionId && !menu.takeKey(event)) void sendPrompt();
+      });
+    }
+  });
+
+  // Wherever the reader has clicked. Layers take their Escape before it gets here, and so may any other control.
+  document.addEventListener("keydown", (event) => {
+    const { key, target, repeat, defaultPrevented } = event;
+    if (key !== "Escape" || repeat || defaultPrevented || isComposing(event)) return;
+    const isOtherField = target !== input && target instanceof Element && target.matches(FIELDS);
+    const sessionId = store.get("activeSessionId");
+    if (isOtherField || !sessionId || !runtimeStore.isSessionRunning(sessionId)) return;
+    void stopTurn(drafts, sessionId);
+    input.focus();
   });
 }
 

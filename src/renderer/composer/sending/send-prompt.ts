@@ -78,6 +78,10 @@ function sessionToSendTo({ input, intake }: ComposerParts): PageState["activeSes
 
 const isBeingChecked = (sessionId: string): boolean => runtimeStore.getTurnPhase(sessionId) === "finalizing";
 
+/** An answer that is only being checked is complete: the next message ends the check. */
+const takesMessage = (sessionId: string): boolean =>
+  runtimeStore.canSend(sessionId) || isBeingChecked(sessionId);
+
 async function send(
   parts: ComposerParts,
   sessionId: string,
@@ -98,9 +102,7 @@ async function send(
   if (isPlain && page.hasPendingUserQuestion(sessionId) && (await answerQuestion(parts, message, release)))
     return;
 
-  // An answer that is only being checked is complete: the next message ends the check.
-  if (runtimeStore.canSend(sessionId) || isBeingChecked(sessionId))
-    return deliver(parts, message, "send", release);
+  if (takesMessage(sessionId)) return deliver(parts, message, "send", release);
   const isSteerable = !draft.marker && (await canSteer);
   const writeOn = catchTyping(parts.input);
   const releaseAndWriteOn = () => {
@@ -173,16 +175,13 @@ async function answerQuestion(
   return true;
 }
 
-/** A turn that ends while the question is open leaves nothing to choose: then the message only has to be sent. */
+/** Null keeps the message in the composer. Once the turn has ended there is nothing to choose: the message goes next. */
 async function chooseWay(sessionId: string, canSteer: boolean): Promise<Way | null> {
-  let free: Promise<Way | null> | null = null;
-  const stopWatching = runtimeStore.subscribeRuntime(() => {
-    if (free || !runtimeStore.canSend(sessionId)) return;
-    // It takes the place of the other dialog, which is dismissed.
-    free = chooseDialog<Way>({
-      title: t("composer.freeAgainTitle"),
-      options: [{ value: "send", label: t("composer.freeAgainSend") }],
-    });
+  if (takesMessage(sessionId)) return "send";
+  const ended = new AbortController();
+  const needless = new Promise<Way>((resolve) => {
+    const stopWatching = runtimeStore.subscribeRuntime(() => takesMessage(sessionId) && resolve("send"));
+    ended.signal.addEventListener("abort", stopWatching);
   });
   const way = await chooseDialog<Way>({
     title: t("composer.busyChoiceTitle"),
@@ -192,9 +191,10 @@ async function chooseWay(sessionId: string, canSteer: boolean): Promise<Way | nu
       ...(canSteer ? [{ value: "steer" as const, label: t("composer.busyChoiceSteer") }] : []),
       { value: "interrupt", label: t("composer.busyChoiceInterrupt"), danger: true },
     ],
+    needless,
   });
-  stopWatching();
-  return free ?? way;
+  ended.abort();
+  return way;
 }
 
 async function deliver(

@@ -10,11 +10,11 @@ export interface MentionToken {
 }
 
 /**
- * The "@" word that ends at the caret. One inside a word, an address for instance, is none; but between Chinese words
- * there are no blanks.
+ * What stands between the last "@" and the caret: names of files have blanks in them, so only a search can tell where
+ * one ends. An "@" inside a word, an address for instance, begins none; but between Chinese words there are no blanks.
  */
 export function mentionToken(text: string, caret: number): MentionToken | null {
-  const query = /(?:^|[\s\p{sc=Han}，。、：；（“])@([\p{L}\p{M}\p{N}_\-./\\]*)$/u.exec(
+  const query = /(?:^|[\s\p{sc=Han}，。、：；（“])@((?:[^\s@][^\n@]{0,99})?)$/u.exec(
     text.slice(0, caret),
   )?.[1];
   return query === undefined ? null : { start: caret - query.length - 1, end: caret, query };
@@ -23,31 +23,73 @@ export function mentionToken(text: string, caret: number): MentionToken | null {
 const PAUSE_MS = 120;
 const MOST_ROWS = 12;
 
-/** Offers files of the workspace. Answers what to call after each change of the text. */
-export function createMentionCompletion(input: HTMLTextAreaElement, menu: CompletionMenu): () => void {
+export interface MentionCompletion {
+  /** To be called after each change of the text. */
+  update(): void;
+  /** Looks at once for what was typed just now. Null when all of it was looked for. */
+  settle(): Promise<void> | null;
+}
+
+/** Offers files of the workspace. */
+export function createMentionCompletion(input: HTMLTextAreaElement, menu: CompletionMenu): MentionCompletion {
   const lookups = createLatest();
   let timer: ReturnType<typeof setTimeout> | undefined;
+  /** The search for what was typed last: not begun before the pause is over. */
+  let search: { begin(): Promise<void> } | null = null;
+  /** What the latest search has found. */
+  let known = { folder: "", start: -1, query: "", paths: [] as readonly string[] };
+  let shown: readonly string[] = [];
   const currentToken = () => mentionToken(input.value, input.selectionEnd);
 
-  // The text may have grown since the lookup, so what is replaced is read anew.
+  // The text may have grown since the search, so what is replaced is read anew.
   const choose = (relPath: string) => {
     const token = currentToken();
-    if (token) typeText(input, `@${relPath} `, token);
+    if (!token) return;
+    // Words that follow a chosen name are no part of one.
+    known = { ...known, start: token.start, query: relPath, paths: [] };
+    typeText(input, `@${relPath} `, token);
   };
-  const lookUp = async (isCurrent: () => boolean, folder: string, query: string) => {
-    const answer = await client.searchFiles(folder, query, MOST_ROWS);
-    if (!isCurrent()) return;
-    const files = answer.ok ? answer.files.slice(0, MOST_ROWS) : [];
-    const rows = files.map(({ relPath }) => ({ label: relPath, choose: () => choose(relPath) }));
+  const show = (paths: readonly string[]) => {
+    // The row that the person has gone to stays theirs.
+    if (menu.isOpen && paths.join("\n") === shown.join("\n")) return;
+    shown = paths;
+    const rows = paths.map((relPath) => ({ label: relPath, choose: () => choose(relPath) }));
     if (rows.length > 0) menu.show("file", t("composer.files"), rows);
     else menu.close("file");
   };
-  return () => {
-    clearTimeout(timer);
-    const isCurrent = lookups.begin();
-    const token = currentToken();
-    const folder = store.get("projects").find(({ id }) => id === store.get("activeProjectId"))?.path;
-    if (token && folder) timer = setTimeout(() => void lookUp(isCurrent, folder, token.query), PAUSE_MS);
-    else menu.close("file");
+  const lookUp = async (isCurrent: () => boolean, folder: string, { start, query }: MentionToken) => {
+    const answer = await client.searchFiles(folder, query, MOST_ROWS).catch(() => null);
+    if (!isCurrent()) return;
+    search = null;
+    const paths = answer?.ok ? answer.files.slice(0, MOST_ROWS).map(({ relPath }) => relPath) : [];
+    known = { folder, start, query, paths };
+    show(paths);
+  };
+
+  return {
+    update() {
+      clearTimeout(timer);
+      search = null;
+      const isCurrent = lookups.begin();
+      const token = currentToken();
+      const folder = store.get("projects").find(({ id }) => id === store.get("activeProjectId"))?.path;
+      if (!token || !folder) return menu.close("file");
+      const { start, query } = token;
+      const isLonger = query.length > known.query.length && query.startsWith(known.query);
+      if (isLonger && start === known.start && folder === known.folder) {
+        const typed = query.toLowerCase();
+        show(known.paths.filter((relPath) => relPath.toLowerCase().includes(typed)));
+        // Where nothing was found, a longer name finds nothing either.
+        if (known.paths.length === 0) return;
+      }
+      let begun: Promise<void> | null = null;
+      const begin = () => {
+        begun ??= lookUp(isCurrent, folder, token);
+        return begun;
+      };
+      search = { begin };
+      timer = setTimeout(begin, PAUSE_MS);
+    },
+    settle: () => search?.begin() ?? null,
   };
 }
