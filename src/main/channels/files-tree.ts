@@ -1,4 +1,4 @@
-import { opendir, readdir, stat } from "node:fs/promises";
+import { readdir, stat } from "node:fs/promises";
 import path from "node:path";
 import { z } from "zod";
 import {
@@ -13,7 +13,8 @@ import type { ChannelContext } from "./context.ts";
 import { fields, serve, text } from "./serve.ts";
 
 const SEARCH_MAX_DEPTH = 6;
-const SEARCH_SCAN_CAP = 5000;
+/** A folder of photos must not keep the documents beside it from being found. */
+const SEARCH_SCAN_CAP = 50_000;
 const SEARCH_SKIP_DIRS: ReadonlySet<string> = new Set([
   "node_modules",
   "dist",
@@ -66,8 +67,9 @@ async function inFolder<Answer extends object>(
 }
 
 /**
- * The first files whose path below `root` holds the query, in the order in which the folders list them. Bounded in
- * depth and in the entries that it looks at, so that a huge tree answers as fast as a small one.
+ * Files whose path below `root` holds the query: first those that begin with it, then those with it elsewhere in their
+ * name, then those in a folder of that name. Bounded in depth and in the entries that it looks at, the nearest ones
+ * first, so that a huge tree answers in time.
  */
 export async function searchWorkspaceFiles(
   root: string,
@@ -75,31 +77,44 @@ export async function searchWorkspaceFiles(
   limit?: number | null,
 ): Promise<FoundFile[]> {
   const wanted = limit && limit > 0 ? Math.min(limit, MAX_HITS) : DEFAULT_HITS;
-  const needle = query.toLowerCase();
-  const hits: FoundFile[] = [];
+  const needle = comparable(query);
+  const hits = { beginning: [] as FoundFile[], inName: [] as FoundFile[], inPath: [] as FoundFile[] };
   let examined = 0;
-  const isDone = () => hits.length >= wanted || examined > SEARCH_SCAN_CAP;
+  const isDone = () => hits.beginning.length >= wanted || examined > SEARCH_SCAN_CAP;
 
-  const walk = async (folder: string, depth: number): Promise<void> => {
-    if (depth > SEARCH_MAX_DEPTH || isDone()) return;
-    const entries = await opendir(folder).catch(() => []);
-    for await (const entry of entries) {
-      if (isDone()) return;
-      examined += 1;
-      const { name } = entry;
-      if (name.startsWith(".")) continue;
-      const absPath = path.join(folder, name);
-      const relPath = path.relative(root, absPath);
-      if (entry.isDirectory()) {
-        if (!SEARCH_SKIP_DIRS.has(name)) await walk(absPath, depth + 1);
-      } else if (relPath.toLowerCase().includes(needle)) {
-        hits.push({ relPath, absPath, name });
+  /** Paths below the root. */
+  let level = [""];
+  for (let depth = 0; depth <= SEARCH_MAX_DEPTH && level.length > 0; depth += 1) {
+    const below: string[] = [];
+    for (const folder of level) {
+      if (isDone()) break;
+      const entries = await readdir(path.join(root, folder), { withFileTypes: true }).catch(() => []);
+      const prefix = folder && `${folder}${path.sep}`;
+      const comparablePrefix = comparable(prefix);
+      for (const entry of entries) {
+        if (isDone()) break;
+        examined += 1;
+        const { name } = entry;
+        if (name.startsWith(".")) continue;
+        const relPath = prefix + name;
+        if (entry.isDirectory()) {
+          if (!SEARCH_SKIP_DIRS.has(name)) below.push(relPath);
+          continue;
+        }
+        const comparableName = comparable(name);
+        const place = comparableName.indexOf(needle);
+        if (place < 0 && !(comparablePrefix + comparableName).includes(needle)) continue;
+        const rank = place === 0 ? "beginning" : place > 0 ? "inName" : "inPath";
+        hits[rank].push({ relPath, absPath: path.join(root, relPath), name });
       }
     }
-  };
-  await walk(root, 0);
-  return hits;
+    level = below;
+  }
+  return [...hits.beginning, ...hits.inName, ...hits.inPath].slice(0, wanted);
 }
+
+/** A Mac may store "é" as two signs, where a keyboard writes one. */
+const comparable = (text: string): string => text.normalize("NFC").toLowerCase();
 
 /** One level, folders first. */
 async function listFolder(folder: string): Promise<DirectoryEntry[]> {

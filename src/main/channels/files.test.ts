@@ -94,11 +94,17 @@ describe("looking into folders", () => {
       path.join("src/Main.ts"),
     ]);
     for (let number = 0; number < 60; number += 1) file(`many/${number}.txt`);
+    for (const name of ["one/old many.txt", "two/Many days.txt"]) file(name);
     const count = async (limit?: number) => {
       const answer = await bench.ask(members.searchFiles, workspace, "many", limit);
       return answer.ok && answer.files.length;
     };
     expect([await count(), await count(0), await count(500)]).toEqual([20, 20, 50]);
+    const best = await bench.ask(members.searchFiles, workspace, "many", 3);
+    expect(best.ok && best.files.map(({ name }) => name).slice(0, 2)).toEqual([
+      "Many days.txt",
+      "old many.txt",
+    ]);
     expect(await bench.ask(members.searchFiles, file("a.txt"), "")).toEqual({
       ok: false,
       error: "NOT_A_DIRECTORY",
