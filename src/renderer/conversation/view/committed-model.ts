@@ -14,8 +14,9 @@ export const COMMITTED_MAX_WINDOW = 240;
 type Messages = readonly ConversationMessage[];
 
 interface TurnGroup {
+  /** The earliest that one of its messages tells. */
   time: number | null;
-  position: number;
+  readonly messages: ConversationMessage[];
 }
 
 /** Milliseconds; null for a message that does not say when it was. */
@@ -26,38 +27,39 @@ export function messageTimestampMs(message: ConversationMessage): number | null 
 /** Lists of messages are replaced, never changed, and one is drawn many times while an answer streams. */
 const ordered = new WeakMap<Messages, Messages>();
 
-/** Turns by their earliest time, and within a turn the prompt before its answer, however they arrived. */
+/**
+ * Turns in the order in which they are stored, since a clock may be set back, and within a turn the prompt before its
+ * answer, however they arrived. Only a line that says who speaks has no other place than its time.
+ */
 export function orderCommittedMessages(messages: Messages): Messages {
   const known = ordered.get(messages);
   if (known) return known;
-  const groups = new Map<string, TurnGroup>();
-  const placed = messages.map((message, position) => {
+  const turns = new Map<string, TurnGroup>();
+  const groups: TurnGroup[] = [];
+  for (const message of messages) {
     const time = messageTimestampMs(message);
-    const group = (message.turnId && groups.get(message.turnId)) || { time, position };
-    if (message.turnId) groups.set(message.turnId, group);
+    const group = (message.turnId && turns.get(message.turnId)) || { time, messages: [] };
+    if (group.messages.length === 0) groups.splice(placeOf(message, time, groups), 0, group);
+    if (message.turnId) turns.set(message.turnId, group);
     if (time !== null && (group.time === null || time < group.time)) group.time = time;
-    return { message, group, position, rank: roleRank(message.role) };
-  });
-  const result = placed
-    .sort(
-      (one, other) =>
-        compareGroups(one.group, other.group) || one.rank - other.rank || one.position - other.position,
-    )
-    .map(({ message }) => message);
+    group.messages.push(message);
+  }
+  const result = groups.flatMap((group) =>
+    group.messages.sort((one, other) => roleRank(one.role) - roleRank(other.role)),
+  );
   ordered.set(messages, result);
   ordered.set(result, result);
   return result;
 }
 
-function compareGroups(one: TurnGroup, other: TurnGroup): number {
-  if (one.time !== null && other.time !== null && one.time !== other.time) return one.time - other.time;
-  if ((one.time === null) !== (other.time === null)) return one.time === null ? 1 : -1;
-  return one.position - other.position;
+function placeOf({ role }: ConversationMessage, time: number | null, groups: readonly TurnGroup[]): number {
+  if (role !== "notice" || time === null) return groups.length;
+  return groups.findLastIndex((group) => group.time !== null && group.time <= time) + 1;
 }
 
 const roleRank = (role: string | undefined): number => (role === "user" ? 0 : role === "assistant" ? 1 : 2);
 
-/** Lets the lines that say who speaks take their place among the messages. */
+/** Adds the lines that say who speaks. They take their place when the messages are put in order. */
 export function mergeSwitchNotices(
   messages: Messages,
   notices: readonly SwitchNotice[] | undefined,

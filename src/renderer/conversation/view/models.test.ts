@@ -50,25 +50,35 @@ const session = (parts: Partial<RuntimeSession>) =>
     ...parts,
   }) as unknown as RuntimeSession;
 
-test("messages stand in the order of their turns, each prompt above its answer", () => {
+test("messages stand as they are stored, whatever the clock said, each prompt above its answer", () => {
   const messages = [
+    said("assistant", "1", 8),
+    said("user", "1", 7),
+    said("user", "2", 9),
+    said("user", "3", 1),
+    said("assistant", "2", 3),
     said("assistant", "none"),
-    said("assistant", "2", 4),
-    said("user", "3", 6),
-    said("user", "2", 5),
-    said("user", "1", 1),
-    said("assistant", "1", 9, { timestamp: undefined, record: { startedAt: Date.parse(at(2)) } }),
+    said("user", "4", 5),
   ];
-  const notices = [
-    { bindingVersion: 3, mode: "character", characterName: "Ada", ts: Date.parse(at(3)) } as const,
-  ];
+  const notices = [2, 6].map(
+    (minute) =>
+      ({
+        bindingVersion: minute,
+        mode: "character",
+        characterName: "Ada",
+        ts: Date.parse(at(minute)),
+      }) as const,
+  );
   const ids = orderCommittedMessages(mergeSwitchNotices(messages, notices)).map(({ id }) => id);
-  const expected = ["user-1", "assistant-1", "character-binding-notice:3", "user-2", "assistant-2", "user-3"];
-  expect(ids).toEqual([...expected, "assistant-none"]);
+  expect(ids).toEqual([
+    ...["user-1", "assistant-1", "user-2", "assistant-2", "user-3"],
+    ...["character-binding-notice:2", "assistant-none", "user-4", "character-binding-notice:6"],
+  ]);
   expect(buildMinimapItems({ committedMessages: messages }).map(({ turnId }) => turnId)).toEqual([
     "1",
     "2",
     "3",
+    "4",
   ]);
 });
 

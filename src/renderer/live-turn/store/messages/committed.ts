@@ -16,14 +16,14 @@ export function committedMessageKey(message: ConversationMessage): string {
 /** Adds a message, or brings the copy that is there up to date. */
 export function upsertCommittedMessage(session: Committed, message: ConversationMessage): void {
   const list = createMessageList(COMMITTED, session.committedMessages);
-  if (!list.absorb(message)) list.push(message);
+  if (list.absorb(message) === null) list.push(message);
   session.committedMessages = list.messages;
 }
 
 /** Each message once, where its first copy stands. */
 export function dedupeCommittedMessages(messages: readonly ConversationMessage[]): ConversationMessage[] {
   const once = createMessageList(COMMITTED);
-  for (const message of messages) if (message.role && !once.absorb(message)) once.push(message);
+  for (const message of messages) if (message.role && once.absorb(message) === null) once.push(message);
   return once.messages;
 }
 

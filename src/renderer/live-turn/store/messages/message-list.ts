@@ -15,8 +15,8 @@ export interface MessageList {
   readonly messages: ConversationMessage[];
   /** The message that this one is a copy of, merged with it. */
   merged(message: ConversationMessage): ConversationMessage | undefined;
-  /** Brings the copy that is there up to date. False when there is none. */
-  absorb(message: ConversationMessage): boolean;
+  /** Brings the copy that is there up to date, and answers its place. Null when there is none. */
+  absorb(message: ConversationMessage): number | null;
   push(message: ConversationMessage): void;
 }
 
@@ -93,9 +93,9 @@ export function createMessageList(rule: CopyRule, initial: readonly Conversation
     absorb(message) {
       const index = find(message);
       const existing = index === undefined ? undefined : messages[index];
-      if (index === undefined || !existing) return false;
+      if (index === undefined || !existing) return null;
       note(rule.merge(existing, message), index);
-      return true;
+      return index;
     },
     push: (message) => note(message, messages.length),
   };

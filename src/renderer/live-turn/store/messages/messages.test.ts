@@ -123,13 +123,25 @@ test("the richer record of a turn is kept, and its end clears the doubt about it
 });
 
 test("pages are put together oldest first", () => {
-  const newest = [agent("b", 5, { turnId: "t" }), user("a", 5, { turnId: "t" })];
+  const newest = [user("a", 5, { turnId: "t" }), agent("b", 5, { turnId: "t" })];
   expect(contents(mergeLatestConversationPage([user("c", 6)], newest))).toEqual(["a", "b", "c"]);
+  const afterClockChange = [...newest, user("c", 1), user("d", 2, { turnId: "u" })];
+  for (const loaded of [
+    [user("0", 4), ...newest],
+    [user("0", 4), user("d", 2, { turnId: "u" })],
+  ])
+    expect(contents(mergeLatestConversationPage(loaded, afterClockChange))).toEqual([
+      "0",
+      "a",
+      "b",
+      "c",
+      "d",
+    ]);
   const older = [user("x", 1, { id: "1" }), user("y", 2, { id: "2" })];
   expect(contents(mergeOlderConversationPage(older, [user("y", 2, { id: "2" }), ...newest]))).toEqual([
     "x",
     "y",
-    "b",
     "a",
+    "b",
   ]);
 });

@@ -3,13 +3,36 @@ import { PAGED } from "./copy-rules.ts";
 import { messageTime } from "./message.ts";
 import { createMessageList } from "./message-list.ts";
 
-/** The loaded messages with the newest page, oldest first. */
+/**
+ * The loaded messages with the newest page, oldest first. What the page adds stands there as it does on the page, next
+ * to what both have: times say nothing about the order when a clock was set back.
+ */
 export function mergeLatestConversationPage(
   local: readonly ConversationMessage[],
   page: readonly ConversationMessage[],
 ): ConversationMessage[] {
-  const { merged, added } = mergePage(local, page);
-  return [...merged, ...added].sort(byTime);
+  const { messages, absorb } = createMessageList(PAGED, local);
+  const behind = new Map<number, ConversationMessage[]>();
+  /** The loaded message after which the page goes on. */
+  let place = isBefore(page, local) ? -1 : local.length - 1;
+  const places = page.map((message) => (message.role ? absorb(message) : null));
+  const first = places.find((known) => known !== null);
+  if (first != null) place = first - 1;
+  page.forEach((message, index) => {
+    const known = places[index] ?? null;
+    if (known !== null) place = known;
+    else if (message.role) behind.set(place, [...(behind.get(place) ?? []), message]);
+  });
+  return [
+    ...(behind.get(-1) ?? []),
+    ...messages.flatMap((message, at) => [message, ...(behind.get(at) ?? [])]),
+  ];
+}
+
+/** For messages of which none are the same. */
+function isBefore(page: readonly ConversationMessage[], local: readonly ConversationMessage[]): boolean {
+  const [last, first] = [page.at(-1), local[0]].map((message) => message && messageTime(message));
+  return (last ?? 0) < (first ?? 0);
 }
 
 /** The loaded messages with the page before them; its new ones come first, in their order. */
@@ -17,19 +40,8 @@ export function mergeOlderConversationPage(
   older: readonly ConversationMessage[],
   loaded: readonly ConversationMessage[],
 ): ConversationMessage[] {
-  const { merged, added } = mergePage(loaded, older);
-  return [...added, ...merged];
-}
-
-function mergePage(loaded: readonly ConversationMessage[], page: readonly ConversationMessage[]) {
-  const list = createMessageList(PAGED, loaded);
+  const { messages, absorb } = createMessageList(PAGED, loaded);
   // A page holds each message once: its own are not compared with each other.
-  const added = page.filter((message) => message.role && !list.absorb(message));
-  return { merged: list.messages, added };
-}
-
-function byTime(one: ConversationMessage, other: ConversationMessage): number {
-  const distance = (messageTime(one) ?? 0) - (messageTime(other) ?? 0);
-  if (distance !== 0 || !one.turnId || one.turnId !== other.turnId) return distance;
-  return Number(one.role === "assistant") - Number(other.role === "assistant");
+  const added = older.filter((message) => message.role && absorb(message) === null);
+  return [...added, ...messages];
 }
