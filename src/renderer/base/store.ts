@@ -75,3 +75,13 @@ export function createStore(): PageStore {
 }
 
 export const store: PageStore = createStore();
+
+/** Tells when another conversation is shown. The one on screen is set again whenever the state is read anew. */
+export function onConversationChange(listener: () => void): void {
+  let shownId = store.get("activeSessionId");
+  store.on("activeSessionId", (sessionId) => {
+    if (sessionId === shownId) return;
+    shownId = sessionId;
+    listener();
+  });
+}

@@ -1,6 +1,6 @@
 import microphone from "lucide-static/icons/mic.svg?raw";
 import type { VoiceDictationEvent } from "../../../shared/channels/index.ts";
-import { client, el, icon, pageElement, showToast, store, t } from "../../base/index.ts";
+import { client, el, icon, onConversationChange, pageElement, showToast, t } from "../../base/index.ts";
 import { nameControl } from "../name-control.ts";
 import "./dictation.css";
 import { openMicrophone } from "./microphone.ts";
@@ -133,6 +133,6 @@ export function initVoiceDictation(input: HTMLTextAreaElement): () => void {
   };
   window.addEventListener("keydown", onKey, { capture: true });
   // The field then holds the draft of another conversation.
-  store.on("activeSessionId", discard);
+  onConversationChange(discard);
   return discard;
 }

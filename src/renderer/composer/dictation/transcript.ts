@@ -1,3 +1,9 @@
+/** No blank follows a blank, an opening bracket, or a script that does without blanks. */
+const STANDS_CLOSE_BEHIND =
+  /(?:^|[\s\p{Ps}\p{Pi}\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Thai}\u3000-\u303f\uff00-\uffef])$/u;
+const STANDS_CLOSE_BEFORE =
+  /^(?:$|[\s\p{Pe}\p{Pf}.,;:!?،؛؟\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Thai}\u3000-\u303f\uff00-\uffef])/u;
+
 /** What is spoken, written behind what the field holds. The field stays the user's: what is typed is kept. */
 export class Transcript {
   readonly #input: HTMLTextAreaElement;
@@ -17,12 +23,12 @@ export class Transcript {
   showInterim(text: string): void {
     this.#takeEdits();
     this.#interim = text;
-    this.#write(this.#settled + this.#untaken(text));
+    this.#write(this.#continuedWith(text));
   }
 
   commit(utterance: string): void {
     this.#takeEdits();
-    this.#settled += this.#untaken(utterance);
+    this.#settled = this.#continuedWith(utterance);
     this.#taken = "";
     this.#interim = "";
     this.#write(this.#settled);
@@ -34,8 +40,12 @@ export class Transcript {
     this.#taken = this.#interim;
   }
 
-  #untaken(utterance: string): string {
-    return utterance.startsWith(this.#taken) ? utterance.slice(this.#taken.length) : utterance;
+  #continuedWith(utterance: string): string {
+    const isBegun = this.#taken !== "";
+    const rest =
+      isBegun && utterance.startsWith(this.#taken) ? utterance.slice(this.#taken.length) : utterance;
+    const isJoined = isBegun || STANDS_CLOSE_BEHIND.test(this.#settled) || STANDS_CLOSE_BEFORE.test(rest);
+    return `${this.#settled}${isJoined ? "" : " "}${rest}`;
   }
 
   #write(text: string): void {

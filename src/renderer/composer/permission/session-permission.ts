@@ -5,6 +5,7 @@ import {
   createLatest,
   el,
   icon,
+  onConversationChange,
   onLocaleChange,
   openPopover,
   type Popover,
@@ -43,7 +44,7 @@ export function initSessionPermission(refreshStateLight: () => Promise<unknown>)
     await refresh();
   });
   // What an open menu offers belongs to the conversation that was left.
-  store.on("activeSessionId", control.close);
+  onConversationChange(control.close);
   onLocaleChange(() => void refresh());
   control.sync();
   return refresh;
