@@ -55,6 +55,7 @@ const OPTION_KEYS = [
   "documentDeliveryRecovery",
   "externalCommand",
   "sourceTurnId",
+  "replacedMessageIds",
   "requiredSuccessfulTools",
   "turnId",
   "durableQueueKey",

@@ -112,10 +112,10 @@ function queueMessage(core: TurnCore, sessionId: string, text: string, options: 
   const { queue } = core._state(sessionId);
   const dispatch = queueDispatchOptions(options);
   const item: QueueItem = { id: newQueueId(), text, files: [], displayFiles: [], options: dispatch };
-  const { sourceTaskCore: _, ...stored } = dispatch;
+  const { sourceTaskCore: _, repeatedTurnId, ...stored } = dispatch;
   const admission = core.services.sessionManager.turns.admitQueuedTurnInput(
     sessionId,
-    { turnId: newTurnId(), delivery: "queue", userText: text },
+    { turnId: newTurnId(), delivery: "queue", userText: text, repeatedTurnId },
     createQueueRecoveryEnvelope({ item, options: JSON.parse(JSON.stringify(stored)) }),
   );
   if (!admission?.ok) throw new Error(admission?.error);

@@ -126,12 +126,14 @@ function recoveredItem(
   const sourceTaskCore = options.sourceTurnId
     ? turns.getTurnInputByTurnId(sessionId, options.sourceTurnId)?.taskCore
     : null;
+  const firstTurnId = turns.firstAttemptOf(turn.turnId);
+  const repeatedTurnId = firstTurnId === turn.turnId ? null : firstTurnId;
   return {
     id: envelope.queueItemId,
     text: turn.userText,
     files: turn.files as Attachment[],
     displayFiles: envelope.fileRefs,
-    options: queueDispatchOptions({ ...options, ...(sourceTaskCore && { sourceTaskCore }) }),
+    options: queueDispatchOptions({ ...options, repeatedTurnId, ...(sourceTaskCore && { sourceTaskCore }) }),
     admittedTurnInput: turn,
   };
 }

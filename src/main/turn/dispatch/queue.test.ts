@@ -64,6 +64,15 @@ it("after a hard kill runs what waited, and reports what ran without sending it 
   expect(core.restorePendingTurns(sessionId)).toBe(0);
 });
 
+it("after a hard kill a retry that waited still knows its first attempt, and whose place it takes", async () => {
+  const { sessionId, queue } = fixture.launch();
+  const retry = { repeatedTurnId: "t1", replacedMessageIds: ["answer"] };
+  queue("again", { recordUser: false, ...retry });
+  const { core } = fixture.launch();
+  core.restorePendingTurns(sessionId);
+  expect(core._state(sessionId).queue).toMatchObject([{ text: "again", options: retry }]);
+});
+
 it.each([
   [{}, "DISPATCH_OUTCOME_UNKNOWN"],
   [{ recordUser: false, queueOrigin: "long_task" }, "UNASKED_OUTCOME_UNKNOWN"],

@@ -92,6 +92,7 @@ export function queueDispatchOptions(options: SendOptions = {}): QueueDispatchOp
     ...(Object.hasOwn(options, "sourceTurnId") && { sourceTurnId: options.sourceTurnId }),
     ...(options.takesPresentCharacter && { takesPresentCharacter: true }),
     ...(options.repeatedTurnId && { repeatedTurnId: options.repeatedTurnId }),
+    ...(options.replacedMessageIds?.length && { replacedMessageIds: [...options.replacedMessageIds] }),
     ...(sourceTaskCore && { sourceTaskCore }),
   };
 }

@@ -49,6 +49,8 @@ export interface TurnStartOptions {
   readonly takesPresentCharacter?: boolean;
   /** The turn whose request this one makes again. All attempts at one request are rewound together. */
   readonly repeatedTurnId?: string | null;
+  /** The answers whose place this turn takes. One that waits leaves them standing until it starts. */
+  readonly replacedMessageIds?: readonly string[];
   readonly sourceTaskCore?: Stored<TaskCore> | null;
   readonly modelSelection?: LooseRecord | null;
   readonly displayFiles?: readonly Attachment[] | null;

@@ -4,6 +4,7 @@ import { SessionsFixture } from "../../sessions/sessions-fixture.ts";
 import {
   beginTurnState,
   clearTurnState,
+  queueDispatchOptions,
   type SendOptions,
   type SendResult,
   type TurnCore,
@@ -232,14 +233,14 @@ it("keeps the old answer when a retry is refused, and replaces it when one is ac
   expect([next.shown(), next.sends[0]?.options.engineText, sends.length]).toEqual([["b"], "B", 1]);
 });
 
-it("keeps the old answer for as long as a retry waits", async () => {
-  const { core, sessionId, play, answerSends, shown } = createBench();
+it("keeps the old answer for as long as a retry waits, also over a restart", async () => {
+  const { core, sessionId, play, answerSends, shown, sends } = createBench();
   play({ turnId: "t1", text: "a", answer: "good" });
   answerSends({ ok: true, queued: true, queueLength: 1, itemId: "i", turnId: "t2" });
   await core.retryLastMessage(sessionId);
-  core._replaceRetriedAnswers(sessionId, "another");
+  core._replaceRetriedAnswers(sessionId, "another", {});
   expect(shown()).toEqual(["a", "good"]);
-  core._replaceRetriedAnswers(sessionId, "t2");
+  core._replaceRetriedAnswers(sessionId, "t2", queueDispatchOptions(sends[0]?.options));
   expect(shown()).toEqual(["a"]);
 });
 

@@ -2,7 +2,6 @@ import { fieldsOf } from "../../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import { isHealableFailureCode } from "../../models/index.ts";
 import { inUserLanguage } from "../../preferences/index.ts";
-import type { MessageEnvelope } from "../../store/index.ts";
 import type { RescueRequest, TurnCore, TurnRecoveryMethods } from "../model/index.ts";
 import { isReplaySafe, isStillLast, isStillWanted, lastTurnOf } from "./failed-turn.ts";
 import { lastRequest } from "./repeated-request.ts";
@@ -16,8 +15,6 @@ const log = getLogger("turn-recovery");
 /** Sends a request again: for the user, or silently after a failure that a second attempt plausibly mends. */
 export function createTurnRecoveryMethods(core: TurnCore): TurnRecoveryMethods {
   const attempts = new RescueAttempts();
-  /** What retries that wait are to replace, by their turns. One that is withdrawn leaves its answer standing. */
-  const replacedLater = new Map<string, readonly MessageEnvelope[]>();
   return {
     async retryLastMessage(sessionId, options = {}) {
       if (!core.services.sessionManager.findById(sessionId)) return { ok: false, error: "NO_SESSION" };
@@ -29,18 +26,19 @@ export function createTurnRecoveryMethods(core: TurnCore): TurnRecoveryMethods {
       const { text, files } = request;
       // Another model or character may have been chosen since.
       const present = { modelSelection: null, takesPresentCharacter: true };
-      const again = { ...request.options, ...present, ...options };
+      const replacedMessageIds = answers.map(({ id }) => id);
+      const again = { ...request.options, ...present, replacedMessageIds, ...options };
       const result = await core.sendUserMessage(sessionId, text, files, again);
       const isWaiting = "queued" in result && result.queued;
-      if (result.ok && isWaiting && result.turnId) replacedLater.set(result.turnId, answers);
-      else if (result.ok) for (const answer of answers) replaceAnswer(core, sessionId, answer, result);
+      if (result.ok && !isWaiting)
+        for (const answer of answers) replaceAnswer(core, sessionId, answer, result);
       return result;
     },
 
-    _replaceRetriedAnswers(sessionId, turnId) {
-      for (const answer of replacedLater.get(turnId) ?? [])
-        replaceAnswer(core, sessionId, answer, { turnId });
-      replacedLater.delete(turnId);
+    _replaceRetriedAnswers(sessionId, turnId, { replacedMessageIds = [] }) {
+      if (replacedMessageIds.length === 0) return;
+      for (const message of core.services.sessionManager.getConversation(sessionId))
+        if (replacedMessageIds.includes(message.id)) replaceAnswer(core, sessionId, message, { turnId });
     },
 
     async _maybeSelfHealAndRetry(sessionId, failure) {

@@ -54,7 +54,7 @@ export function announceTurn(
     taskContract: state.taskContract && taskContractEventPayload(state.taskContract),
     turnPolicy: { taskType, rigor, requiresFreshness, requiresSourceCoverage },
   });
-  core._replaceRetriedAnswers(session.id, turnId);
+  if (options.fromQueue) core._replaceRetriedAnswers(session.id, turnId, options);
 }
 
 const DENIED = "A configured security hook denied this turn.";
