@@ -86,6 +86,18 @@ test("several files are chosen as a range, and a typed path counts without Enter
   expect(await typed).toEqual([inFolder(".hidden")]);
 });
 
+test("whoever was writing goes on, also after a press on a button", async () => {
+  await bench.load('<textarea id="letter">Dear </textarea>');
+  const letter = bench.page.locator("#letter");
+  await letter.press("End");
+  const chosen = bench.services.dialogs.open({ files: true, folders: false, defaultPath: folder });
+  await row("a.txt").click();
+  await button("Open").last().click();
+  await chosen;
+  await press("A", "n", "n");
+  await expect.poll(() => letter.inputValue()).toBe("Dear Ann");
+});
+
 test("saving adds the ending and keeps an existing file unless the user says otherwise", async () => {
   const filters = [{ name: "Text", extensions: ["txt"] }];
   const saved = bench.services.dialogs.save({ defaultPath: inFolder("a"), filters });

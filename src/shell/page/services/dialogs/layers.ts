@@ -62,6 +62,8 @@ export class DialogLayers {
         this.#stack.splice(this.#stack.indexOf(options), 1);
         element.close();
         host.remove();
+        // The browser has given the focus back already, but a text field then has no caret, and keys get lost.
+        returnFocusTo?.blur();
         returnFocusTo?.focus({ preventScroll: true });
       },
     };
