@@ -21,8 +21,8 @@ process.once("exit", () => {
 });
 
 export interface ApplicationOptions {
-  /** Lets the dialog of a first start come, which offers a set of skills and covers the page. */
-  offersSkills?: boolean;
+  /** Leaves a new user the skills for office work, which make the prompts longer. */
+  hasStarterSkills?: boolean;
   /** The model gateway's address; without one the workbench has no model. */
   gatewayUrl?: string;
   /** What else the settings file says of that model. */
@@ -105,7 +105,7 @@ function writeModelSettings(folders: ApplicationFolders, gatewayUrl: string, mor
   writeFileSync(settings, JSON.stringify({ env }, null, 2));
 }
 
-function declineSkillOffer({ userData }: ApplicationFolders): void {
+function declineStarterSkills({ userData }: ApplicationFolders): void {
   const file = path.join(userData, "skills-state.json");
   const state = { schemaVersion: 1, skills: {}, meta: { skillPresetGuide: "dismissed" } };
   mkdirSync(userData, { recursive: true });
@@ -203,7 +203,7 @@ export async function attach(
 export async function startApplication(options: ApplicationOptions = {}): Promise<RunningApplication> {
   const folders = options.folders ?? makeFolders();
   if (options.gatewayUrl) writeModelSettings(folders, options.gatewayUrl, options.modelSettings);
-  if (!options.offersSkills) declineSkillOffer(folders);
+  if (!options.hasStarterSkills) declineStarterSkills(folders);
   rmSync(debugPortFile(folders), { force: true });
   const keyStore = options.keyStore ? await startKeyStore() : null;
   const child = spawnApplication(

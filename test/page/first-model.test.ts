@@ -12,7 +12,7 @@ test.skipIf(lacksKeyStore())(
     const gateway = await startGateway({ key: KEY, model: "own-model" });
     const keyStore = await startKeyStore();
     const folders = makeFolders();
-    let app = await startApplication({ folders, env: keyStore.env, offersSkills: true });
+    let app = await startApplication({ folders, env: keyStore.env });
     onTestFinished(() => endRun(app, gateway, keyStore));
     const at = (selector: string) => app.page.locator(selector);
     const textOf = (selector: string) => expect.poll(() => at(selector).innerText(), WAIT);
@@ -42,8 +42,6 @@ test.skipIf(lacksKeyStore())(
     await textOf("#modelCustomList").toContain("In use");
     await at(".setup-notice").waitFor({ state: "hidden" });
     await app.page.keyboard.press("Escape");
-    await app.page.getByRole("button", { name: "Add skills" }).click();
-    await at(".skill-preset-guide-card").waitFor({ state: "hidden" });
 
     await at("#modelSelectionBtn").click();
     await at("#modelSelectionModeManual").click();

@@ -3,9 +3,9 @@ import { expect, onTestFinished, test } from "vitest";
 import { endRun, startApplication } from "../bench/application.ts";
 import { startGateway } from "../bench/gateway.ts";
 
-test("the first-run offer installs its skills, the model is told of them, and reads one without a card", async () => {
+test("a first start has the office skills, the model is told of them, and reads one without a card", async () => {
   const gateway = await startGateway();
-  const app = await startApplication({ gatewayUrl: gateway.url, offersSkills: true });
+  const app = await startApplication({ gatewayUrl: gateway.url, hasStarterSkills: true });
   onTestFinished(() => endRun(app, gateway));
   const { page } = app;
   const lastRequest = () => JSON.stringify(gateway.turns().at(-1)?.body.messages);
@@ -16,8 +16,6 @@ test("the first-run offer installs its skills, the model is told of them, and re
     await page.locator("#interruptBtn").waitFor({ state: "hidden" });
   };
 
-  await page.getByRole("button", { name: "Add skills" }).click();
-  await page.getByText("15 skills are ready.").waitFor();
   const sessionId = await app.activeSessionId();
   await app.client("setSessionPermission", sessionId, "plan");
   const filePath = path.join(app.folders.userData, "tovix-config", "skills", "tovix-xlsx", "SKILL.md");

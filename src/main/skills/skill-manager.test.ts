@@ -101,6 +101,30 @@ test("a fresh start has the built-in skills, and every skill of the catalogue in
   expect(skills.uninstallRemoteSkill("websearch")).toEqual({ ok: false, error: "BUNDLED_PROTECTED" });
 });
 
+test("a new user has the office skills, and whoever has decided about them keeps what they have", async () => {
+  const skills = start();
+  await skills.addStarterSkills();
+  expect(idsOf(skills)).toContain("tovix-docx");
+  expect(skills.getSkillPresetGuideState()).toMatchObject({ shouldShow: false, status: "applied" });
+  skills.uninstallRemoteSkill("tovix-docx");
+  await start().addStarterSkills();
+  expect(idsOf(skills)).not.toContain("tovix-docx");
+
+  for (const decide of [
+    (other: SkillManager) => other.setSkillPresetGuideStatus("dismissed"),
+    async (other: SkillManager) => {
+      await other.installFromRegistry("tovix-pdf");
+      other.uninstallRemoteSkill("tovix-pdf");
+    },
+  ]) {
+    vi.stubEnv("TOVIX_USER_DATA_DIR", folderForTest());
+    const other = start();
+    await decide(other);
+    await other.addStarterSkills();
+    expect(idsOf(other)).toEqual(BUNDLED_SKILL_IDS);
+  }
+});
+
 test("the next start mends built-in skills, keeps their switches, and finds a skill whose update was cut off", async () => {
   const skills = start();
   await skills.installFromRegistry("tovix-docx");

@@ -238,12 +238,26 @@ export class SkillManager {
     return { ok: done.failed.length === 0, registryUrl, ...done };
   }
 
+  /**
+   * Gives a new user the skills for office work, without a question that they could not judge yet. Whoever has decided
+   * about them, or about one of them, keeps what they have. What fails is offered by the page.
+   */
+  async addStarterSkills(): Promise<void> {
+    const { status, guidePreset } = this.getSkillPresetGuideState();
+    const uninstalled = this.#installed.state.loadSkillsState().uninstalledIds ?? [];
+    const isKnown =
+      guidePreset?.installedCount || guidePreset?.skillIds.some((id) => uninstalled.includes(id));
+    if (status === "applied" || status === "dismissed" || isKnown) return;
+    const answer = await this.applySkillPreset(GUIDE_PRESET_ID);
+    if (answer.ok && answer.failed.length === 0) this.setSkillPresetGuideStatus("applied");
+  }
+
   getSkillPresetGuideState(): PresetGuide {
     const stored = this.#installed.state.loadSkillsState().meta?.skillPresetGuide;
     const status = GUIDE_STATUSES.find((known) => known === stored) ?? null;
     const guidePreset = this.#listSkillPresetsPublic().find(({ id }) => id === GUIDE_PRESET_ID) ?? null;
     const guidePresetComplete = guidePreset?.complete ?? false;
-    const shouldShow = !guidePresetComplete && status !== "applied" && status !== "dismissed";
+    const shouldShow = !guidePresetComplete && status === null;
     return { shouldShow, status, guidePresetId: GUIDE_PRESET_ID, guidePresetComplete, guidePreset };
   }
 

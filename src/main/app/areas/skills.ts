@@ -23,6 +23,7 @@ export function wireSkills({
     getMediaProviderContracts: () => media.getMediaProviderContracts(),
   });
   lifeCycle.when("working", "built-in skills", () => skills.bootstrapSkills());
+  lifeCycle.when("working", "starter skills", () => skills.addStarterSkills());
   return { skills };
 }
 

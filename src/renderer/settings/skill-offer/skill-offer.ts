@@ -12,7 +12,7 @@ export type OfferSurroundings = Pick<SettingsSurroundings, "anySessionRunning" |
   isWelcome(): boolean;
 };
 
-/** Offers a starter set of skills. Unless all of it was installed, or the user went to choose, it comes again. */
+/** Offers the starter set of skills when it could not be added by itself. Whatever the answer, that is asked once. */
 export async function showSkillPresetGuide(presetId: string, page: OfferSurroundings): Promise<void> {
   await loadLateTexts();
   if (!page.isWelcome()) return;
