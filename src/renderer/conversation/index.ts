@@ -15,12 +15,12 @@ export { scrollPanelToElement } from "./scroll-to-element.ts";
 export { showTurn } from "./show-place.ts";
 export { type ConversationArticles, initConversation } from "./start.ts";
 export {
-  formatScheduledTime,
   hideAllSessionMessages,
   refreshWorkbenchEmptyForActiveSession,
   removeSessionMessages,
   renderConversation,
   scheduleInWords,
+  timeInWords,
 } from "./view/index.ts";
 export {
   focusSession,

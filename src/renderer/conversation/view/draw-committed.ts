@@ -10,10 +10,10 @@ import {
 import { drawMessage, removeArticle } from "./draw-message.ts";
 import { changeList } from "./keep-place.ts";
 import { liveInsertAnchorTurnId, shouldSkipCommittedAssistantForLiveTurn, turnIdOf } from "./live-model.ts";
-import { dayInWords } from "./message-times.ts";
 import { messageKey } from "./render-keys.ts";
 import { looksSame } from "./same-message.ts";
 import { peekSessionView, type SessionView } from "./session-panels.ts";
+import { dayInWords } from "./times.ts";
 
 /*
  * Makes a panel's list what the conversation's messages are. The newest are drawn first, at once; what lies above

@@ -27,7 +27,7 @@ export {
   renderRuntimeSession,
   resumeLiveSessionUi,
 } from "./render-session.ts";
-export { formatScheduledTime, scheduleInWords } from "./schedule-words.ts";
+export { scheduleInWords } from "./schedule-words.ts";
 export {
   hasSessionView,
   hideAllSessionMessages,
@@ -38,3 +38,4 @@ export {
   shouldPreserveSessionView,
   showSessionMessages,
 } from "./session-panels.ts";
+export { timeInWords } from "./times.ts";

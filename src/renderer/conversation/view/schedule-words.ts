@@ -1,5 +1,6 @@
 import type { ScheduleSpec, TimeOfDay } from "../../../shared/records/index.ts";
 import { getLocale, t } from "../../base/index.ts";
+import { timeInWords } from "./times.ts";
 
 /** 7 January 2024 was a Sunday. */
 const A_SUNDAY = 7;
@@ -25,21 +26,6 @@ const amount = (count: number, unit: "minute" | "hour" | "day" | "week") => {
   return getLocale() === "ar" && count === 2 ? words.replace(/ان$/, "ين") : words;
 };
 
-/** With its weekday, so that a wrong day is seen before the task is made. "" for a value that is no date. */
-export function formatScheduledTime(iso: string | null | undefined): string {
-  const date = new Date(iso ?? "");
-  if (Number.isNaN(date.getTime())) return "";
-  const day = { weekday: "short", month: "short", day: "numeric" } as const;
-  const year = date.getFullYear() !== new Date().getFullYear() && ({ year: "numeric" } as const);
-  return date.toLocaleString(getLocale(), {
-    ...day,
-    ...year,
-    hour: "2-digit",
-    minute: "2-digit",
-    hourCycle: "h23",
-  });
-}
-
 /** In the page's language. The stored line is English, and stands in for a schedule of a kind that is not known. */
 export function scheduleInWords({
   schedule,
@@ -50,7 +36,7 @@ export function scheduleInWords({
 }): string {
   switch (schedule?.type) {
     case "once":
-      return t("scheduled.words.once", { time: formatScheduledTime(schedule.at) });
+      return t("scheduled.words.once", { time: timeInWords(schedule.at) });
     case "daily":
       return t("scheduled.words.daily", { times: clock(schedule) });
     case "daily_times":
@@ -71,7 +57,7 @@ export function scheduleInWords({
       const weeks = schedule.unit === "day" ? schedule.every / 7 : 0;
       const span =
         weeks >= 1 && weeks % 1 === 0 ? amount(weeks, "week") : amount(schedule.every, schedule.unit);
-      const time = formatScheduledTime(schedule.start);
+      const time = timeInWords(schedule.start);
       return time
         ? t("scheduled.words.intervalFrom", { span, time })
         : t("scheduled.words.interval", { span });

@@ -10,8 +10,7 @@ import type { Attachment, ConversationMessage } from "../../../shared/records/in
 import { $, el, icon, store, t, typeInstead } from "../../base/index.ts";
 import { directedLines, renderAttachmentPreviews } from "../../content/index.ts";
 import { pageParts } from "../page-parts.ts";
-import { timeInWords } from "./message-times.ts";
-import { formatScheduledTime } from "./schedule-words.ts";
+import { timeInWords } from "./times.ts";
 
 /** A run may have waited behind another turn, or until Tovix was opened again. */
 const LATE_MS = 5 * 60_000;
@@ -55,7 +54,7 @@ function scheduleBadge(
   if (Date.parse(startedAt) - due > LATE_MS)
     badge.append(
       el("span", "", {
-        textContent: t("message.scheduledLate", { time: formatScheduledTime(new Date(due).toISOString()) }),
+        textContent: t("message.scheduledLate", { time: timeInWords(new Date(due).toISOString()) }),
       }),
     );
   if (!prompt.startsWith(title)) badge.append(el("bdi", "", { textContent: title, title }));

@@ -1,10 +1,10 @@
 import type { ConversationMessage } from "../../../shared/records/index.ts";
 import { el, t } from "../../base/index.ts";
 import {
-  formatScheduledTime,
   messageListOf,
   type ScheduledDraftPreview,
   scheduledDraftPreviewModel,
+  timeInWords,
 } from "../view/index.ts";
 import { createScheduledDraftFromMessage, rejectScheduledDraftFromMessage } from "./draft-actions.ts";
 import { refreshTaskCards } from "./task-cards.ts";
@@ -77,7 +77,7 @@ function buildRows({ action, title, prompt, scheduleText, nextRunAt }: Scheduled
   const when = own(scheduleText);
   when.dataset.when = "";
   add("scheduled.previewSchedule", when);
-  const next = own(formatScheduledTime(nextRunAt));
+  const next = own(timeInWords(nextRunAt));
   next.dataset.nextRun = "";
   if (action !== "remove") add("scheduled.previewNextRun", next);
   add("scheduled.previewScope", labelled("strong", "", "scheduled.previewScopeValue"));

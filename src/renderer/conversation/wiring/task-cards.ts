@@ -1,7 +1,7 @@
 import type { ListedTask } from "../../../shared/channels/index.ts";
 import { client, t } from "../../base/index.ts";
 import { runtimeStore } from "../../live-turn/index.ts";
-import { formatScheduledTime, scheduleInWords } from "../view/index.ts";
+import { scheduleInWords, timeInWords } from "../view/index.ts";
 
 let isAsked = false;
 let followsTurns = false;
@@ -39,6 +39,6 @@ function showStanding(card: HTMLElement, task: ListedTask | undefined): void {
   if (pill instanceof HTMLElement) pill.hidden = rests;
   const when = card.querySelector<HTMLElement>("[data-when]");
   if (when && task) when.textContent = scheduleInWords(task);
-  if (next) next.textContent = formatScheduledTime(task?.nextRunAt);
+  if (next) next.textContent = timeInWords(task?.nextRunAt);
   if (next?.parentElement) next.parentElement.hidden = rests;
 }

@@ -3,7 +3,7 @@ import { live } from "lit-html/directives/live.js";
 import type { ListedTask, Refusal } from "../../../shared/channels/index.ts";
 import type { ScheduledTaskDraft } from "../../../shared/records/index.ts";
 import { $, client, createLatest, refusalSentence, showToast, store, t } from "../../base/index.ts";
-import { formatScheduledTime, scheduleInWords } from "../../conversation/index.ts";
+import { scheduleInWords, timeInWords } from "../../conversation/index.ts";
 
 const EXAMPLES = {
   daily: "scheduled.exampleDaily",
@@ -149,7 +149,7 @@ function previewOf(draft: ScheduledTaskDraft): TemplateResult {
     ["scheduled.previewTitle", draft.title],
     ["scheduled.previewPrompt", draft.prompt === draft.title ? "" : draft.prompt],
     ["scheduled.previewSchedule", scheduleInWords(draft)],
-    ["scheduled.previewNextRun", formatScheduledTime(draft.nextRunAt)],
+    ["scheduled.previewNextRun", timeInWords(draft.nextRunAt)],
     ["scheduled.previewScope", t("scheduled.previewScopeValue")],
   ] as const;
   return html`<dl id="scheduledTaskPreview">

@@ -12,7 +12,7 @@ import {
   store,
   t,
 } from "../../base/index.ts";
-import { formatScheduledTime, refreshTaskCards, scheduleInWords } from "../../conversation/index.ts";
+import { refreshTaskCards, scheduleInWords, timeInWords } from "../../conversation/index.ts";
 import { runtimeStore } from "../../live-turn/index.ts";
 import { findConversation } from "../find-conversation.ts";
 import { asRefusal } from "./draft-form.ts";
@@ -158,7 +158,7 @@ function standingOf(task: ListedTask): string[] {
   if (isSpent(task)) return [t("scheduled.spent")];
   if (!task.hasConversation) return [t("scheduled.conversationGone")];
   if (!task.enabled) return [t("scheduled.paused")];
-  return [t("scheduled.enabled"), `${t("scheduled.nextRun")} ${formatScheduledTime(task.nextRunAt)}`];
+  return [t("scheduled.enabled"), `${t("scheduled.nextRun")} ${timeInWords(task.nextRunAt)}`];
 }
 
 /** Why its run cannot start, as when the workspace's folder is missing. It may wait for days. */
@@ -184,5 +184,5 @@ function lastRunOf({ lastRun }: ListedTask): TemplateResult | typeof nothing {
   if (!lastRun || !key) return nothing;
   const reason = hasText(`code.${lastRun.error}`) ? t(`code.${lastRun.error}`) : "";
   const look = lastRun.status === "succeeded" ? "scheduled-note" : "scheduled-problem";
-  return html`<p class=${look}>${t(key, { time: formatScheduledTime(lastRun.finishedAt) })} ${reason}</p>`;
+  return html`<p class=${look}>${t(key, { time: timeInWords(lastRun.finishedAt) })} ${reason}</p>`;
 }
