@@ -40,12 +40,21 @@ export async function addLink(
 
 export async function declareType(file: OfficePackage, name: string, type: string): Promise<void> {
   const [types] = elementsIn(await file.part("[Content_Types].xml"), "Types");
-  if (!types || elementsIn(types, "Override").some((one) => one.getAttribute("PartName") === `/${name}`))
-    return;
-  const entry = elementLike(types, "Override");
+  if (!types) return;
+  const own = elementsIn(types, "Override").find((one) => one.getAttribute("PartName") === `/${name}`);
+  const entry = own ?? elementLike(types, "Override");
   entry.setAttribute("PartName", `/${name}`);
   entry.setAttribute("ContentType", type);
-  types.appendChild(entry);
+  if (!own) types.appendChild(entry);
+}
+
+export async function copyPart(
+  file: OfficePackage,
+  name: string,
+  { from, part = name }: { from: OfficePackage; part?: string },
+): Promise<void> {
+  file.write(name, await from.bytes(part));
+  await declareType(file, name, await typeOf(from, part));
 }
 
 export async function dropPart(file: OfficePackage, name: string): Promise<void> {
@@ -60,7 +69,7 @@ export async function copyProperties(file: OfficePackage, from: OfficePackage): 
   if (file.has(name) && from.has(name)) file.write(name, await from.text(name));
 }
 
-export async function typeOf(file: OfficePackage, name: string): Promise<string> {
+async function typeOf(file: OfficePackage, name: string): Promise<string> {
   const types = await file.part("[Content_Types].xml");
   const own = elementsIn(types, "Override").find((one) => one.getAttribute("PartName") === `/${name}`);
   const extension = path.posix.extname(name).slice(1).toLowerCase();

@@ -6,12 +6,12 @@ import { refusal } from "../office-call.ts";
 import { clear, elementLike, elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import {
   addLink,
+  copyPart,
   copyProperties,
   declareType,
   dropPart,
   linksOf,
   targetOf,
-  typeOf,
 } from "../package-links.ts";
 import { heightOf } from "./contents.ts";
 import type { Box, Frame, SlidePlan } from "./deck.ts";
@@ -132,8 +132,6 @@ export async function readDeckForm(form: OfficePackage): Promise<DeckForm> {
       await copier.registerNotes();
       await copyProperties(form, made);
       await declareType(form, DECK, DECK_TYPE);
-      for (const entry of elementsIn(await form.part("[Content_Types].xml"), "Override"))
-        if (entry.getAttribute("PartName") === `/${DECK}`) entry.setAttribute("ContentType", DECK_TYPE);
       return form.save();
     },
   };
@@ -236,8 +234,7 @@ class PartCopier {
     const { dir, base } = path.posix.parse(name);
     const copy = `${dir}/new-${base}`;
     this.#copies.set(name, copy);
-    this.#form.write(copy, await this.#made.bytes(name));
-    await declareType(this.#form, copy, await typeOf(this.#made, name));
+    await copyPart(this.#form, copy, { from: this.#made, part: name });
     if (!this.#made.has(`${dir}/_rels/${base}.rels`)) return copy;
     const links = elementsIn(await linksOf(this.#made, name), "Relationship");
     const [root] = elementsIn(await linksOf(this.#form, copy), "Relationships");

@@ -7,12 +7,12 @@ import { refusal } from "../office-call.ts";
 import { elementLike, elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import {
   addLink,
+  copyPart,
   copyProperties,
   declareType,
   dropPart,
   linksOf,
   targetOf,
-  typeOf,
 } from "../package-links.ts";
 import { nearest } from "../templates/paragraphs.ts";
 import type { Manuscript } from "../text/manuscript.ts";
@@ -147,8 +147,6 @@ export async function putInto(
   await forgetOldText(form, document);
   await copyProperties(form, made);
   await declareType(form, MAIN, MAIN_TYPE);
-  for (const entry of elementsIn(await form.part("[Content_Types].xml"), "Override"))
-    if (entry.getAttribute("PartName") === `/${MAIN}`) entry.setAttribute("ContentType", MAIN_TYPE);
   return leftOut
     .map((text) => (text.length > MAX_SHOWN ? `${text.slice(0, MAX_SHOWN)}…` : text))
     .slice(0, 40);
@@ -288,8 +286,7 @@ async function copyNumbering(form: OfficePackage, made: OfficePackage): Promise<
   if (!made.has(name)) return numbers;
   const ours = await made.part(name);
   if (!form.has(name)) {
-    form.write(name, await made.text(name));
-    await declareType(form, name, await typeOf(made, name));
+    await copyPart(form, name, { from: made });
     await addLink(form, MAIN, {
       type: "http://schemas.openxmlformats.org/officeDocument/2006/relationships/numbering",
       target: "numbering.xml",
@@ -332,10 +329,9 @@ async function copyLinks(form: OfficePackage, made: OfficePackage): Promise<Map<
     if (!/\/(?:image|hyperlink)$/.test(type)) continue;
     let target = link.getAttribute("Target") ?? "";
     if (!isOutside) {
-      const from = targetOf(MAIN, link);
-      target = `media/text-${from.split("/").at(-1)}`;
-      form.write(`word/${target}`, await made.bytes(from));
-      await declareType(form, `word/${target}`, await typeOf(made, from));
+      const part = targetOf(MAIN, link);
+      target = `media/text-${part.split("/").at(-1)}`;
+      await copyPart(form, `word/${target}`, { from: made, part });
     }
     ids.set(link.getAttribute("Id") ?? "", await addLink(form, MAIN, { type, target, isOutside }));
   }
