@@ -1,5 +1,6 @@
 import { execFile } from "node:child_process";
-import { copyFile, link, mkdir, readdir, rm } from "node:fs/promises";
+import type { Stats } from "node:fs";
+import { copyFile, link, mkdir, readdir, rm, utimes } from "node:fs/promises";
 import path from "node:path";
 import { ensureWorkFolder, renameWithRetry, WORK_FOLDER } from "../../base/index.ts";
 import { examine, mapFew, unlessMissing } from "./disk.ts";
@@ -9,9 +10,17 @@ const COPIES = "version-repositories";
 const TIMEOUT_MS = 60_000;
 const MAX_OUTPUT_BYTES = 64 * 1024 * 1024;
 
-/** Git writes an object once and never changes it, so a second name for the file keeps it without taking space. */
-const OBJECT = /(?:^|[\\/])objects[\\/]/;
-const UNFINISHED = /\.lock$|(?:^|[\\/])tmp_[^\\/]*$/;
+const LOCK = ".lock";
+/** A branch may be called "objects/new". */
+const OF_BRANCHES = /(?:^|[\\/])(?:refs|logs)[\\/]/;
+/**
+ * Git writes an object once and never changes it, so a second name for the file keeps it without taking space. There
+ * may be a hundred thousand: a folder whose copy has the same time is not looked into. It gets that time when it
+ * holds no other folder and has been at rest for longer than the disk's clock takes for a step.
+ */
+const REST_SECONDS = 3;
+
+type Kind = "file" | "folder";
 
 /**
  * Copies of the user's own repository. Commands must be free to change `.git`, and versions leave it out, so a script
@@ -37,7 +46,11 @@ export class RepositoryCopies {
     if (!(await examine(this.#live))?.isDirectory() || !(await this.#tipsOf(this.#live))) return;
     const newest = (await this.#begun()).at(-1);
     const isFollowed = newest !== undefined && !(await this.#isLost(newest));
-    await mirror(this.#live, this.#copy(isFollowed ? newest : Math.floor(Date.now() / 1000)));
+    const copy = isFollowed ? newest : Math.floor(Date.now() / 1000);
+    const gone = await mirror(this.#live, this.#copy(copy));
+    // A command that runs on from an earlier turn may be deleting the repository right now.
+    if (gone.length > 0 && !(await this.#isLost(copy)))
+      await mapFew(gone, (one) => rm(one, { recursive: true, force: true }));
   }
 
   /** The copy of that time, when the repository lacks commits that it has. */
@@ -105,44 +118,60 @@ export class RepositoryCopies {
   }
 }
 
-/** Makes one repository the other. Objects come last, so that they are there for every branch that was copied. */
-async function mirror(from: string, to: string): Promise<void> {
-  for (const folder of ["objects", "refs"]) await mkdir(path.join(to, folder), { recursive: true });
-  const former = await filesIn(to);
-  const others = (await filesIn(from)).filter((name) => !OBJECT.test(name));
-  await copyAll(others, from, to, copyFile);
-  const objects = (await filesIn(from)).filter((name) => OBJECT.test(name));
-  const known = new Set(former);
-  await copyAll(
-    objects.filter((name) => !known.has(name)),
-    from,
-    to,
-    // Some disks know only one name for a file.
-    (source, target) => link(source, target).catch(() => copyFile(source, target)),
-  );
-  const wanted = new Set([...others, ...objects]);
-  await mapFew(
-    former.filter((name) => !wanted.has(name)),
-    (name) => rm(path.join(to, name), { force: true }),
-  );
+/**
+ * Brings a copy up to date, and answers what it holds beyond the original. Objects come last, so that they are there for
+ * every branch that was copied.
+ */
+async function mirror(from: string, to: string): Promise<string[]> {
+  const stores: string[] = [];
+  const gone: string[] = [];
+
+  async function follow(folder: string, isStore: boolean): Promise<void> {
+    const [source, target] = [path.join(from, folder), path.join(to, folder)];
+    const [original, copy] = [await examine(source), await examine(target)];
+    if (!original || (isStore && copy && changedAt(copy) === changedAt(original))) return;
+    const isAtRest = Date.now() / 1000 - changedAt(original) > REST_SECONDS;
+    const entries = await entriesOf(source);
+    const copies = await entriesOf(target);
+    if (!copy) await mkdir(target);
+    for (const [name, kind] of copies) {
+      if (!entries.has(name)) gone.push(path.join(target, name));
+      // A branch may have the name of a former folder of branches.
+      else if (entries.get(name) !== kind) await rm(path.join(target, name), { recursive: true });
+    }
+    const named = (wanted: Kind) => [...entries].flatMap(([name, kind]) => (kind === wanted ? name : []));
+    // What git tidies away meanwhile is not missed.
+    await mapFew(named("file"), async (name) => {
+      const [one, other] = [path.join(source, name), path.join(target, name)];
+      if (!isStore) await unlessMissing(copyFile(one, other));
+      else if (!copies.has(name)) await unlessMissing(linkOrCopy(one, other));
+    });
+    await mapFew(named("folder"), async (name) => {
+      const inner = path.join(folder, name);
+      if (name === "objects" && !OF_BRANCHES.test(inner)) stores.push(inner);
+      else await follow(inner, isStore);
+    });
+    if (!isStore) return;
+    const isWhole = isAtRest && named("folder").length === 0;
+    await utimes(target, original.atime, changedAt(original) - (isWhole ? 0 : REST_SECONDS));
+  }
+
+  await follow("", false);
+  for (const folder of stores) await follow(folder, true);
+  return gone;
 }
 
-async function copyAll(
-  names: readonly string[],
-  from: string,
-  to: string,
-  copy: (source: string, target: string) => Promise<void>,
-): Promise<void> {
-  for (const folder of new Set(names.map((name) => path.dirname(name))))
-    await mkdir(path.join(to, folder), { recursive: true });
-  // What git tidies away meanwhile is not missed.
-  await mapFew(names, (name) => unlessMissing(copy(path.join(from, name), path.join(to, name))));
-}
+/** Some disks know only one name for a file. */
+const linkOrCopy = (source: string, target: string) =>
+  link(source, target).catch(() => copyFile(source, target));
 
-async function filesIn(folder: string): Promise<string[]> {
-  const entries = await readdir(folder, { recursive: true, withFileTypes: true });
-  return entries
-    .filter((entry) => entry.isFile())
-    .map((entry) => path.relative(folder, path.join(entry.parentPath, entry.name)))
-    .filter((name) => !UNFINISHED.test(name));
+const changedAt = ({ mtimeMs }: Stats): number => Math.floor(mtimeMs / 1000);
+
+async function entriesOf(folder: string): Promise<Map<string, Kind>> {
+  const entries = (await unlessMissing(readdir(folder, { withFileTypes: true }))) ?? [];
+  return new Map(
+    entries
+      .filter((entry) => (entry.isFile() || entry.isDirectory()) && !entry.name.endsWith(LOCK))
+      .map((entry) => [entry.name, entry.isFile() ? "file" : "folder"]),
+  );
 }

@@ -16,9 +16,9 @@ const RESTORE_FOLDER = "version-restore";
 const log = getLogger("workspace-version");
 
 /**
- * Makes the workspace what the version is, or with `file` only that one, then runs `conclude`. Whatever can be checked is checked, and every new
- * file is whole, before the first change. What is replaced is only moved aside, so that a failure up to the end of
- * `conclude` is taken back by moves alone, also on a full disk.
+ * Makes the workspace what the version is, or with `file` only that one, then runs `conclude`. Whatever can be checked
+ * is checked, and every new file is whole, before the first change. What is replaced is only moved aside, so that a
+ * failure up to the end of `conclude` is taken back by moves alone, also on a full disk.
  */
 export async function restoreFiles<Result>(
   root: string,

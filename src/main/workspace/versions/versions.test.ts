@@ -9,6 +9,7 @@ import {
   rmSync,
   symlinkSync,
   truncateSync,
+  utimesSync,
 } from "node:fs";
 import path from "node:path";
 import { describe, expect, test, vi } from "vitest";
@@ -19,6 +20,7 @@ import { aWorkspace } from "../folder-fixture.ts";
 import { GitFinder } from "./find-git.ts";
 import { WorkspaceGit } from "./git-store.ts";
 import { isSafeRelativePath } from "./policy.ts";
+import { RepositoryCopies } from "./repository.ts";
 import { WorkspaceSnapshotStore } from "./snapshot-store.ts";
 import { Vault } from "./vault.ts";
 import { WorkspaceVersionService } from "./version-service.ts";
@@ -404,32 +406,45 @@ test("git is found behind an entry of the search path that cannot be looked at",
   expect(await finder.present()).not.toBeNull();
 });
 
-test("a script that deletes the user's repository, or begins it anew, loses no history", async () => {
-  const { root, at, service } = setUp("git", { "a.md": "one" });
-  const git = (...words: string[]) =>
+const gitIn =
+  (root: string) =>
+  (...words: string[]) =>
     execFileSync("git", ["-c", "user.name=A", "-c", "user.email=a@b.test", ...words], {
       cwd: root,
       encoding: "utf8",
     }).trim();
+
+test("a script that deletes the user's repository, or begins it anew, loses no history", async () => {
+  const { root, at, service } = setUp("git", { "a.md": "one" });
+  const git = gitIn(root);
   const subjects = () => git("log", "--format=%s").split("\n");
   const commit = (name: string) => git("commit", "-q", "--allow-empty", "-m", name);
   const lost = async (revision: string) =>
     fields(await service.previewRestore(root, revision)).files.map((file) => file.path);
   const begin = async () => (await service.captureBaseline(root)).revisionId ?? "";
+  const branches = () => git("for-each-ref");
   git("init", "-q");
   commit("first");
+  for (const name of ["topic", "objects/new", "tmp_notes"]) git("branch", name);
+  for (const folder of readdirSync(at(".git/objects"))) utimesSync(at(`.git/objects/${folder}`), 1000, 1000);
   await begin();
+  git("branch", "-D", "topic");
   commit("second");
-  git("gc", "-q");
+  for (const name of ["topic/one", "objects/new"]) git("branch", "-f", name);
   const revision = await begin();
   expect(await lost(revision)).toEqual([]);
 
-  rmSync(at(".git"), { recursive: true });
-  await begin();
-  expect(await lost(revision)).toEqual([".git"]);
-  fields(await service.restore(root, revision));
-  expect(subjects()).toEqual(["second", "first"]);
-  expect(git("fsck", "--full")).toBe("");
+  for (const tidyUp of [() => undefined, () => git("gc", "-q")]) {
+    tidyUp();
+    await begin();
+    const before = branches();
+    rmSync(at(".git"), { recursive: true });
+    await begin();
+    expect(await lost(revision)).toEqual([".git"]);
+    fields(await service.restore(root, revision));
+    expect([subjects(), branches()]).toEqual([["second", "first"], before]);
+    expect(git("fsck", "--full")).toBe("");
+  }
 
   rmSync(at(".git"), { recursive: true });
   git("init", "-q");
@@ -438,4 +453,20 @@ test("a script that deletes the user's repository, or begins it anew, loses no h
   fields(await service.restore(root, revision, ".git"));
   expect(subjects()).toEqual(["second", "first"]);
   expect(await lost(revision)).toEqual([]);
+});
+
+test("a repository that is deleted while it is copied takes nothing from its copy", async () => {
+  const deleting =
+    '#!/bin/sh\ngit "$@"\ncode=$?\n[ "$1" = cat-file ] && rm -rf "$GIT_DIR/objects"\nexit $code\n';
+  const { root, at } = aWorkspace({ "git.sh": deleting });
+  chmodSync(at("git.sh"), 0o755);
+  const git = gitIn(root);
+  git("init", "-q");
+  git("commit", "-q", "--allow-empty", "-m", "first");
+  const copies = new RepositoryCopies({ executable: at("git.sh"), env: process.env }, root);
+  await copies.keep();
+  await copies.keep();
+  expect(existsSync(at(".git/objects"))).toBe(false);
+  await copies.bringBack((await copies.lostSince(Date.now())) ?? 0);
+  expect(git("log", "--format=%s")).toBe("first");
 });
