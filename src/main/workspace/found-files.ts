@@ -4,7 +4,7 @@ import type { WorkspaceVersionBaseline } from "../../shared/records/index.ts";
 import { errorMessage, getLogger } from "../base/index.ts";
 import { type ChangingCall, callThatChanged } from "./changing-call.ts";
 import { type EarlierFile, type FileContent, isSameContent, readFileAsItIs } from "./file-content.ts";
-import type { WorkspaceVersionService } from "./versions/index.ts";
+import type { TouchedFile, WorkspaceVersionService } from "./versions/index.ts";
 
 export type VersionFiles = Pick<WorkspaceVersionService, "whenUnchanging" | "touchedSince" | "readFiles">;
 
@@ -31,40 +31,55 @@ export interface FoundFile {
   readonly revision: string | undefined;
 }
 
+/** Unpacking an archive makes thousands of files, and each stands in the stored record of the turn. */
+const NAMED_FILES = 1000;
 /** The lines of so many files, with so many bytes in all, are compared. */
 const COMPARED_FILES = 100;
 const COMPARED_BYTES = 2 * 2 ** 20;
 
-/** What differs in the folder since the turn began and changed while one of its calls ran. */
+const LOOKED_AT_IN_A_ROUND = 100;
+
+interface Search extends EndedWork {
+  isUnknown(location: string): boolean;
+  /** Gets one file after the other: a film's pictures together are larger than the memory. */
+  take(file: FoundFile): void;
+}
+
+/**
+ * Finds what differs in the folder since the turn began and changed while one of its calls ran. Answers how many files
+ * there are beyond those that were taken.
+ */
 export async function findChangedFiles(
   versions: VersionFiles,
   folder: string,
-  { baseline, calls }: EndedWork,
-  isUnknown: (location: string) => boolean,
-): Promise<FoundFile[]> {
+  { baseline, calls, isUnknown, take }: Search,
+): Promise<number> {
   await versions.whenUnchanging(folder);
   const revision = baseline()?.revisionId;
-  if (!revision) return [];
-  const touched = (await versions.touchedSince(folder, revision)).flatMap((file) => {
+  if (!revision) return 0;
+  const touched: (TouchedFile & Pick<FoundFile, "location" | "toolId">)[] = [];
+  for (const [index, file] of (await versions.touchedSince(folder, revision)).entries()) {
+    if (index % LOOKED_AT_IN_A_ROUND === 0) await nextRound();
     const location = path.join(folder, file.path);
     const call = isUnknown(location) && callThatChanged(location, calls);
-    return call ? [{ ...file, location, toolId: call.id }] : [];
-  });
+    if (call) touched.push({ ...file, location, toolId: call.id });
+  }
   const compared = touched.slice(0, COMPARED_FILES).flatMap((file) => (file.isKept ? [file.path] : []));
   const earlier = await versions.readFiles(folder, revision, compared).catch((error) => {
     getLogger("file-changes").warn("no earlier contents of %s: %s", folder, errorMessage(error));
     return new Map<string, EarlierFile>();
   });
-  const found: FoundFile[] = [];
-  let bytes = 0;
-  for (const { path: relative, location, toolId, wasThere, isKept } of touched) {
+  let [taken, bytes] = [0, 0];
+  for (const [index, { path: relative, location, toolId, wasThere, isKept }] of touched.entries()) {
+    if (taken === NAMED_FILES) return touched.length - index;
     // Each file is read and compared in the main process, which has more to do.
     await nextRound();
     const before = wasThere ? earlier.get(relative)?.content : null;
     const after = contentIfReadable(location);
     if (before !== undefined && after !== undefined && isSameContent(before, after)) continue;
     bytes += (before?.length ?? 0) + (after?.length ?? 0);
-    found.push({
+    taken += 1;
+    take({
       location,
       toolId,
       wasThere,
@@ -73,7 +88,7 @@ export async function findChangedFiles(
       revision: isKept ? revision : undefined,
     });
   }
-  return found;
+  return 0;
 }
 
 function contentIfReadable(location: string): FileContent | undefined {

@@ -1,6 +1,8 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
 import { beforeEach, describe, expect, it } from "vitest";
 import type { FileDiff } from "../../shared/channels/index.ts";
 import { folderForTest } from "../../shared/testing/folders.ts";
@@ -307,3 +309,24 @@ it("finds what commands have changed, not what the user has, and takes it back a
   ]);
   expect(readFileSync(at("picture.png"))).toEqual(picture);
 }, 60_000);
+
+it("keeps no copy in memory of the large files that a command has made", async () => {
+  setFlagsFromString("--expose-gc");
+  const held = () => {
+    runInNewContext("gc")();
+    return process.memoryUsage().arrayBuffers / 2 ** 20;
+  };
+  const baseline = await versions.captureBaseline(folder);
+  const heldBefore = held();
+  const startedAt = Date.now();
+  const names = ["1.png", "2.png", "3.png", "4.png"];
+  for (const name of names) {
+    put(name, "");
+    truncateSync(at(name), 20 * 2 ** 20);
+  }
+  const calls = [{ id: "bash", startedAt, endedAt: Date.now() }];
+  await changes.takeFolderChanges("s1", { turnId: "t1", baseline: () => baseline, calls });
+  expect(changes.getDiffsForTurn("s1", "t1").map(({ fileName }) => fileName)).toEqual(names);
+  // Memory is given back beside the main thread.
+  await expect.poll(() => held() - heldBefore).toBeLessThan(40);
+});

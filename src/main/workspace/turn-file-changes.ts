@@ -11,7 +11,7 @@ import {
   recordedChange,
 } from "./file-change.ts";
 import { bringBack, digestOf, type EarlierFile, readFileAsItIs } from "./file-content.ts";
-import { type EndedWork, findChangedFiles, type VersionFiles } from "./found-files.ts";
+import { type EndedWork, type FoundFile, findChangedFiles, type VersionFiles } from "./found-files.ts";
 
 export interface TurnFileChangesOptions {
   /** Where the conversation's tools run: they may name files relative to it. */
@@ -60,8 +60,6 @@ interface ConversationChanges {
 
 const NO_TURN = "_orphan";
 const NO_FILE: EarlierFile = { content: null };
-/** Unpacking an archive makes thousands of files, and each stands in the stored record of the turn. */
-const NAMED_FILES = 1000;
 const log = getLogger("file-changes");
 
 /**
@@ -144,22 +142,24 @@ export class TurnFileChanges {
     const { turnId, calls } = work;
     if (!folder || calls.length === 0 || comparedTurns.has(turnId)) return;
     comparedTurns.add(turnId);
+    const known = this.#changesOf(sessionId, turnId);
+    for (const change of known) await this.#lookAgain(sessionId, change, calls);
     const isUnknown = (location: string) =>
-      !this.#changesOf(sessionId, turnId).some((change) => change.location === location) &&
-      !this.#isOfOther(sessionId, location, calls);
-    const found = await findChangedFiles(this.#options.versions, folder, work, isUnknown);
-    for (const change of this.#changesOf(sessionId, turnId)) await this.#lookAgain(sessionId, change, calls);
-    for (const { location, wasThere, ...file } of found.slice(0, NAMED_FILES))
+      !known.some((change) => change.location === location) && !this.#isOfOther(sessionId, location, calls);
+    const take = ({ location, wasThere, revision, ...file }: FoundFile) =>
       this.#record(sessionId, {
         ...file,
+        revision,
         turnId,
         location,
         filePath: location,
         originalContent: null,
         originalDigest: wasThere ? file.before && digestOf(file.before) : null,
-        original: () => this.#readVersion(location, folder, wasThere ? file.revision : null),
+        // Holds none of the contents: it lives as long as the conversation.
+        original: () => this.#readVersion(location, folder, wasThere ? revision : null),
       });
-    if (found.length > NAMED_FILES) this.#recordRest(sessionId, turnId, folder, found.length - NAMED_FILES);
+    const rest = await findChangedFiles(this.#options.versions, folder, { ...work, isUnknown, take });
+    if (rest > 0) this.#recordRest(sessionId, turnId, folder, rest);
   }
 
   getDiffsForTurn(sessionId: string, turnId: string): FileDiffEntry[] {

@@ -1,3 +1,3 @@
 export { VersionFailure } from "./failure.ts";
 export { MAX_FILE_BYTES } from "./policy.ts";
-export { WorkspaceVersionService } from "./version-service.ts";
+export { type TouchedFile, WorkspaceVersionService } from "./version-service.ts";
