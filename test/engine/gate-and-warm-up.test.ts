@@ -79,9 +79,8 @@ test("a command that waits for the host is listed like the engine's requests, un
     .turns()
     .at(-1)
     ?.body.tools?.find((tool) => tool.function.name === "bash");
-  expect(bash).toMatchObject({
-    function: { parameters: { properties: { description: { type: "string" } } } },
-  });
+  const description = { type: "string", description: expect.stringContaining("for the user") };
+  expect(bash).toMatchObject({ function: { parameters: { properties: { description } } } });
   const request = { sessionID, permission: "bash", metadata: { command: "> made.txt" } };
   expect(await client.permission?.list?.({})).toMatchObject({ data: [request] });
 

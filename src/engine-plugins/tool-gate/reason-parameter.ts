@@ -1,6 +1,6 @@
 const WHAT_FOR =
-  "What the command does and what it is for: one short sentence for the user, in the user's language and without " +
-  "technical terms. The user reads it in the list of steps, and when asked for permission.";
+  "What the command does for the user, in 3 to 10 plain words of their language. They read it in the list of steps, " +
+  "and when asked for permission.";
 
 /** The engine's schema library. */
 interface Schema {

@@ -17,7 +17,6 @@ const ENGINE_PLUGINS = [
   "live-file-history-guard",
   "completion-tokens",
   "turn-guide",
-  "command-description",
   "prompt-cache",
   "answer-end",
   "key-redirects",
