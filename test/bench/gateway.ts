@@ -188,9 +188,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Script
         request.aborted = !response.writableFinished;
       });
       requests.push(request);
-      const judge = request.userText.startsWith("You are a strict evidence auditor")
-        ? options.judge
-        : undefined;
+      const judge = /^You are a \w+ evidence auditor/.test(request.userText) ? options.judge : undefined;
       const otherAnswer = () => (isProbe ? probeAnswer(request, options) : (judge?.(request) ?? aside));
       let script: Script =
         refusalOf(request, options) ?? (isTurn ? (scripts.shift() ?? "Done.") : otherAnswer());

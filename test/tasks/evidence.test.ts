@@ -8,7 +8,7 @@ import { bash, type Script, type ScriptedGateway, type Step, startGateway } from
 import { channelMessages, createGate, untilQuiet } from "../bench/story.ts";
 
 const INVENTED = "https://invented.example/story";
-const SUPPORTED = '{"claims":[{"claim":1,"supported":true}]}';
+const AGREES = '{"findings":[],"allInSources":true}';
 
 const SOURCE = "https://news.example/bridge";
 const FOUND = {
@@ -27,7 +27,7 @@ const searchService = createServer((_, response) => response.end(JSON.stringify(
 let gateway: ScriptedGateway;
 let app: RunningApplication;
 let sessionId: string;
-let ruling: Step[] | string = SUPPORTED;
+let ruling: Step[] | string = AGREES;
 
 const at = (name: string) => path.join(app.folders.home, "Tovix Workbench", name);
 function search(): Step[] {

@@ -29,10 +29,7 @@ export function summaryOf(tools: readonly ToolRecord[], ledger = new EvidenceLed
   return ledger.summary();
 }
 
-export const agreeingJudge: Judge = async ({ claims }) => ({
-  ok: true,
-  rulings: claims.map(() => ({ isSupported: true, wrong: "" })),
-});
+export const agreeingJudge: Judge = async () => ({ ok: true, wrong: [], isCovered: true });
 
 export function contractOfType(
   taskType: string,

@@ -16,7 +16,5 @@ export function comparable(text: string): string {
 export const maskedExcerpt = (text: string, limit: number): string =>
   shorten(redactSecrets(text.trimStart().slice(0, limit + LONGEST_SECRET_CHARS)), limit);
 
-export const linesOf = (text: string): string[] => text.split(/\r?\n/);
-
 /** Each with its closing mark. */
 export const sentencesOf = (text: string): string[] => text.split(/(?<=[。！？؟\n]|[.!?](?=\s))/);

@@ -29,7 +29,10 @@ function pagesOf(event: EvidenceEvent, text: string): CorpusPage[] {
     { address, text: rest, isSnippet: event.kind === "web_search", isFromWeb },
     ...results.map(([, result = ""]) => ({
       address: extractHttpUrls(result)[0] ?? "",
-      text: result.replace(RESULT_TAG, " "),
+      text: result
+        .replace(RESULT_TAG, " ")
+        .replace(/\s*\n\s*/g, "\n")
+        .trim(),
       isSnippet: true,
       isFromWeb,
     })),
@@ -88,12 +91,6 @@ export class EvidenceCorpus {
     this.#hosts ??= new Set([...this.#urls].map((known) => new URL(known).host));
     const { host, pathname, search } = new URL(url);
     return pathname === "/" && !search && this.#hosts.has(host);
-  }
-
-  /** Whether the name stands somewhere between the words of a sentence, or fills a cell. */
-  holdsAsName(label: string): boolean {
-    const name = label.replace(/[.*+?^${}()|[\]\\/]/g, "\\$&");
-    return new RegExp(`(?:[\\p{L}\\d,;] |\\| *)${name}(?![\\p{L}\\d])`, "u").test(this.observed);
   }
 
   holdsText(text: string): boolean {

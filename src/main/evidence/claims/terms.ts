@@ -1,17 +1,23 @@
-import { withWesternDigits } from "./number-values.ts";
+import { withPlainDigits } from "../../../shared/values/index.ts";
 
+const EASTERN_SIGNS: Readonly<Record<string, string>> = { "٫": ".", "٬": ",", "٪": "%" };
 const GROUPED_DIGITS = /(?<=\d)[,'\u00a0\u202f](?=\d{3}(?!\d))/g;
-const TERM = /\d+(?:\.\d+)?|\p{Script=Han}+|(?:(?!\p{Script=Han})\p{L})+/gu;
+/** "A4" and "X5" are words, "16GB" is a number with its unit. */
+const TERM =
+  /(?<!\p{Script=Latin})[a-z]{1,2}\d+|\d+(?:\.\d+)?|\p{Script=Han}+|(?:(?!\p{Script=Han})\p{L})+/gu;
 /** The article and the particles that Arabic writes as one word with what follows. */
 const ARABIC_PREFIX = /^[وف]?(?:[بك]?ال|لل)(?=..)|^و(?=\p{Script=Arabic}{3})/u;
 const LATIN_ENDING = /(?<=...)(?:ing|ed|es|s)$/;
+
+export const withWesternNumbers = (text: string): string =>
+  withPlainDigits(text).replace(/[٫٬٪]/g, (sign) => EASTERN_SIGNS[sign] ?? sign);
 
 /**
  * The words of a text in the form in which letter case, accents and common endings decide no comparison. Chinese sets
  * no blanks, so it counts in pairs of characters. A number is one term, however its digits are grouped.
  */
 export function termsOf(text: string): string[] {
-  const plain = withWesternDigits(text.normalize("NFKD").replace(/\p{M}+/gu, "")).toLowerCase();
+  const plain = withWesternNumbers(text.normalize("NFKD").replace(/\p{M}+/gu, "")).toLowerCase();
   return (plain.replace(GROUPED_DIGITS, "").match(TERM) ?? []).flatMap((term) => {
     if (/^\d/.test(term)) return term.replace(/\.0+$|(?<=\.\d*[1-9])0+$/, "");
     if (/^\p{Script=Han}/u.test(term)) return pairsOf(term);

@@ -24,8 +24,8 @@ const page = fetched(
   "Foo, Inc. and Bar Labs opened in France. Sales: 27448, up 39 percent, in 250 ms. Louvre Museum.",
 );
 const objecting =
-  (wrong = ""): Judge =>
-  async ({ claims }) => ({ ok: true, rulings: claims.map(() => ({ isSupported: false, wrong })) });
+  (...wrong: string[]): Judge =>
+  async () => ({ ok: true, wrong, isCovered: true });
 const silent: Judge = async () => ({ ok: false, reason: "HTTP_500" });
 
 describe("a true answer is left as it is", () => {
@@ -121,18 +121,17 @@ describe("what is shown to be wrong", () => {
     expect(hint).toMatch(/do not bear out: fake\.example\.[\s\S]*already made 2 lookups/);
   });
 
-  it("is what the judge says so of, who sees the nearest passages. Without him there is no note", async () => {
-    const assistant = `Foo Inc and Zorblax Corp opened in France. Sales: 31,777. ${NEWS}`;
+  it("is what the judge says so of, if the answer says it. Without him there is no note", async () => {
+    const assistant = `Foo Inc and **Zorblax** Corp opened in France. Sales: 31,777. ${NEWS}`;
     const turn = { userText: LATEST, assistant, tools: [call("websearch", {}, "Foo opened."), page] };
-    const judge = vi.fn(objecting());
+    const judge = vi.fn(objecting("Zorblax Corp … France", "31,777", "40,000"));
     const noteOf = async (judging: Judge) =>
       (await checked(turn, { judge: judging })).assistant.slice(assistant.length).trim();
-    expect(await noteOf(judge)).toBe("Note: The sources do not bear out “Zorblax Corp”, “31,777”.");
-    expect(judge.mock.calls[0]?.[0].claims[0]).toMatchObject({
-      details: ["Zorblax Corp"],
-      windows: [expect.stringContaining(`(${NEWS}) Foo, Inc.`), "Foo opened."],
-    });
-    expect(await noteOf(objecting("France"))).toBe("Note: The sources do not bear out “France”, “31,777”.");
+    expect(await noteOf(judge)).toBe("Note: The sources do not bear out “Zorblax Corp … France”, “31,777”.");
+    expect(judge.mock.calls[0]?.[0].excerpts).toMatchObject([
+      { address: NEWS, text: expect.stringContaining("Foo, Inc."), isSnippet: false },
+      { text: "Foo opened.", isSnippet: true },
+    ]);
     expect([await noteOf(silent), await noteOf(agreeingJudge)]).toEqual(["", ""]);
   });
 
@@ -151,6 +150,7 @@ describe("what is shown to be wrong", () => {
   it.each([
     ["最新消息是什么？", "备注："],
     ["ما هي أحدث الأخبار؟", "ملاحظة:"],
+    ["What is the latest price at 云岭茶行?", "Note:"],
   ])("is named in the language of %s", async (userText, note) => {
     expect((await checked({ userText, assistant: "https://fake.example/x" })).assistant).toContain(note);
   });

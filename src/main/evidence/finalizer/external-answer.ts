@@ -1,12 +1,15 @@
 import type { EvidenceVerdict, ExternalFactPolicy } from "../../../shared/records/index.ts";
 import { distinct, shorten } from "../../../shared/values/index.ts";
 import { isSideEffectFreeToolRun } from "../../tools/index.ts";
-import { type OpenStatement, openStatementsOf } from "../claims/open-statements.ts";
+import { excerptsFor } from "../claims/excerpts.ts";
+import { withoutLinks } from "../claims/source-urls.ts";
 import { externalFactRiskTier } from "../external-facts/policy.ts";
 import { assessFinalAnswerEvidence } from "../gate/final-answer-gate.ts";
 import type { GateInput } from "../gate/gate-input.ts";
+import { MAX_ANSWER_CHARS } from "../judge/prompt.ts";
 import type { Judge } from "../judge/semantic-judge.ts";
 import { isSwitchedOff } from "../switches.ts";
+import { comparable } from "../text-forms.ts";
 import type { AnswerTexts } from "../texts/index.ts";
 import type { AnswerRequest, Outcome } from "./answer-request.ts";
 import { withoutInventedAddresses } from "./invented-links.ts";
@@ -33,7 +36,9 @@ export async function reviewExternalAnswer(
     ? { assistant: request.assistant, inventedSites: [] }
     : withoutInventedAddresses(request.assistant, corpus, { hasResearched: summary.hasFreshEvidence });
   const verdict = { ...assessFinalAnswerEvidence(gateInput), riskTier: externalFactRiskTier(policy) };
-  const claims = await reviewClaims(assistant, gateInput, judge);
+  const claims = verdict.clarification
+    ? { unsupportedClaims: [] }
+    : await reviewClaims(assistant, gateInput, judge);
   const { unsupportedClaims } = claims;
   if (inventedSites.length + unsupportedClaims.length === 0)
     return { assistant, assessment: { ...verdict, ...claims } };
@@ -61,38 +66,27 @@ interface ClaimsReview
 async function reviewClaims(assistant: string, input: GateInput, judge: Judge): Promise<ClaimsReview> {
   // Nothing that was looked up could show an answer to be wrong; and what the model saw in images no text holds.
   if (!input.summary.hasFreshEvidence || input.hasImageInput) return { unsupportedClaims: [] };
-  const { open, isAllCovered } = await openStatementsOf(assistant, input.userText, input.corpus);
-  if (open.length === 0) return { unsupportedClaims: [], ...(!isAllCovered && { isPartlyChecked: true }) };
+  const excerpts = await excerptsFor(assistant, input.userText, await input.corpus.passages());
+  if (excerpts.length === 0) return { unsupportedClaims: [], isPartlyChecked: true };
   const judgement = isSwitchedOff("TOVIX_EVIDENCE_LLM_JUDGE")
     ? ({ ok: false, reason: "switched_off" } as const)
-    : await judge({
-        userText: input.userText,
-        answer: assistant,
-        claims: open.map(({ text, details, passages }) => ({
-          sentence: text,
-          details,
-          windows: passages.map(({ page, text: words }) => `${page.address && `(${page.address}) `}${words}`),
-        })),
-      });
+    : await judge({ userText: input.userText, answer: assistant, excerpts });
   if (!judgement.ok) {
     const judgeUnavailable = judgement.reason.slice(0, MAX_REASON_CHARS);
     return { unsupportedClaims: [], judgeUnavailable, isPartlyChecked: true };
   }
-  const wrong = open.flatMap((statement, index) => {
-    const ruling = judgement.rulings[index];
-    return ruling?.isSupported === false ? whatIsWrong(statement, ruling.wrong) : [];
-  });
-  const isPartlyChecked = !isAllCovered || judgement.rulings.includes(null);
   return {
-    unsupportedClaims: named(wrong),
+    // What the answer doesn't say, the user can't find in it.
+    unsupportedClaims: named(judgement.wrong.filter((words) => says(assistant, words))),
     semanticJudged: true,
-    ...(isPartlyChecked && { isPartlyChecked }),
+    ...((!judgement.isCovered || assistant.length > MAX_ANSWER_CHARS) && { isPartlyChecked: true }),
   };
 }
 
-function whatIsWrong({ text, details }: OpenStatement, words: string): readonly string[] {
-  if (words && text.includes(words)) return [words];
-  return details.length > 0 ? details : [text];
+/** Whoever quotes leaves out markup and addresses, and sets dots for more. */
+function says(answer: string, words: string): boolean {
+  const said = comparable(withoutLinks(answer));
+  return comparable(words) !== "" && words.split(/\.{3}|…/).every((part) => said.includes(comparable(part)));
 }
 
 const named = (claims: readonly string[]): string[] =>

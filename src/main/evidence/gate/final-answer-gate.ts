@@ -1,8 +1,9 @@
 import type { EvidenceSummary, EvidenceVerdict } from "../../../shared/records/index.ts";
+import { distinct } from "../../../shared/values/index.ts";
 import { namesIn } from "../claims/names.ts";
-import { valuesIn } from "../claims/number-values.ts";
-import { significantNumbers, unfoundedNumbers } from "../claims/numbers.ts";
+import { significantNumbers } from "../claims/numbers.ts";
 import { findLinks } from "../claims/source-urls.ts";
+import { termsOf } from "../claims/terms.ts";
 import { isSwitchedOn } from "../switches.ts";
 import { collectPolicyAdvisoryReasons } from "./advisories.ts";
 import { claimsChangedFile, claimsMadeFile } from "./file-claim.ts";
@@ -85,11 +86,12 @@ export function assessFinalAnswerEvidence(input: GateInput): EvidenceVerdict {
   return { ok: true, required, reason: "", ...findings, ...(isPartlyChecked && { isPartlyChecked }) };
 }
 
-function numbersWithoutSource({ assistant, userText, corpus, hasImageInput }: GateInput): string[] {
+function numbersWithoutSource({ assistant, corpus, hasImageInput }: GateInput): string[] {
   if (hasImageInput) return [];
-  const values = valuesIn(`${corpus.observed}\n${corpus.supplied}`);
-  const sources = { values, question: userText, operandsFor: () => [] };
-  return unfoundedNumbers([assistant], sources).flat().slice(0, MAX_LISTED_NUMBERS);
+  const known = new Set(termsOf(`${corpus.observed}\n${corpus.supplied}`));
+  return distinct(significantNumbers(assistant))
+    .filter((number) => !termsOf(number).every((term) => known.has(term)))
+    .slice(0, MAX_LISTED_NUMBERS);
 }
 
 const isMediaTask = ({ turnPolicy }: GateInput): boolean => turnPolicy?.taskType === "media_generation";

@@ -1,5 +1,4 @@
 import type { LedgerEvent } from "../../../shared/records/index.ts";
-import { isInOtherScript } from "../claims/languages.ts";
 import { namesIn } from "../claims/names.ts";
 import type { GateInput } from "./gate-input.ts";
 
@@ -26,7 +25,7 @@ export function restsOnCommandOutput({ assistant, corpus, summary, evidencePolic
   const hasLooked = summary.hasCommandEvidence || summary.counts.fileSearches > 0;
   if (!hasLooked || !mayBeLocal(summary, evidencePolicy)) return false;
   if (evidencePolicy.externalFactReasonCodes.includes("high_stakes")) return false;
-  return namesIn(assistant).every((name) => corpus.holdsText(name) || isInOtherScript(name, corpus.observed));
+  return namesIn(assistant).every((name) => corpus.holdsText(name));
 }
 
 /** A turn that tried the web knew that the question leads there. */

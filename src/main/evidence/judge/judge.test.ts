@@ -1,14 +1,9 @@
 import { expect, it, vi } from "vitest";
 import { type JudgeGateway, SemanticJudge } from "./semantic-judge.ts";
 
-const claims = ["Foo", "Bar"].map((name) => ({
-  details: [name],
-  sentence: name,
-  windows: [`about ${name}`],
-}));
-const question = { userText: "Who?", answer: "Foo and Bar.", claims };
-const ruling = (claim: number) =>
-  `{"claims":[{"claim":${claim},"supported":false,"wrong":"Foo"},{"claim":9,"supported":true}]}`;
+const question = { userText: "Who?", answer: "Foo and Bar.", excerpts: [] };
+const finding = (answer: string, wrong = true) => ({ answer, sources: "Baz {1}", thought: "…", wrong });
+const verdict = (...findings: object[]) => JSON.stringify({ findings, allInSources: false });
 
 function judgeOver(answer: Awaited<ReturnType<JudgeGateway["ask"]>>) {
   const asked = vi.fn(async () => answer);
@@ -17,14 +12,14 @@ function judgeOver(answer: Awaited<ReturnType<JudgeGateway["ask"]>>) {
 }
 
 it.each([
-  ["after reasoning with braces", [`claim {1} holds ${ruling(2)} no: ${ruling(1)}`]],
-  ["in the answer, not the draft", [ruling(1), ruling(2)]],
-  ["in the reasoning alone", ["See above.", ruling(1)]],
+  [
+    "after reasoning with braces",
+    [`{1} holds ${verdict()} no: ${verdict(finding("“Foo”"), finding("Bar", false))}`],
+  ],
+  ["in the answer, not the draft", [verdict(finding("Foo")), verdict()]],
+  ["in the reasoning alone", ["See above.", verdict(finding("Foo"))]],
 ])("finds the verdict %s", async (_where, texts) => {
-  expect(await judgeOver({ ok: true, texts }).ask()).toMatchObject({
-    ok: true,
-    rulings: [{ isSupported: false, wrong: "Foo" }, null],
-  });
+  expect(await judgeOver({ ok: true, texts }).ask()).toEqual({ ok: true, wrong: ["Foo"], isCovered: false });
 });
 
 it.each([

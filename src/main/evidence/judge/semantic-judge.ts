@@ -1,7 +1,7 @@
 import { errorMessage, getLogger } from "../../base/index.ts";
 import type { ModelAnswer, ModelQuestion } from "../../models/index.ts";
 import { buildSemanticJudgePrompt, type JudgeQuestion } from "./prompt.ts";
-import { parseRulings, type Rulings } from "./verdict.ts";
+import { parseVerdict, type Verdict } from "./verdict.ts";
 
 const log = getLogger("evidence-judge");
 
@@ -10,10 +10,9 @@ const DEFAULT_TIMEOUT_MS = 30_000;
 /** A gateway that let one question run out of time would hold back the next answer just as long. */
 const PAUSE_AFTER_TIMEOUT_MS = 10 * 60_000;
 
-export type Judgement =
-  { readonly ok: true; readonly rulings: Rulings } | { readonly ok: false; readonly reason: string };
+export type Judgement = (Verdict & { readonly ok: true }) | { readonly ok: false; readonly reason: string };
 
-/** Rules on what comparing texts cannot decide, unless it is stopped. Never rejects. */
+/** Compares an answer with its sources, unless it is stopped. Never rejects. */
 export type Judge = (question: JudgeQuestion, stop?: AbortSignal) => Promise<Judgement>;
 
 /** The model that the conversation talks to, which has seen the evidence already. */
@@ -22,7 +21,7 @@ export interface JudgeGateway {
   ask(sessionId: string, question: ModelQuestion): Promise<ModelAnswer>;
 }
 
-/** Puts a turn's open claims to a model, in one call. */
+/** Puts a turn's answer and its sources to a model, in one call. */
 export class SemanticJudge {
   readonly #gateway: JudgeGateway;
   /** By gateway address. */
@@ -59,8 +58,8 @@ export class SemanticJudge {
     }
     if (!answer.ok) return unavailable(answer.error);
     if (answer.texts.length === 0) return unavailable("transport_empty");
-    const rulings = answer.texts.map((text) => parseRulings(text, question.claims.length)).find(Boolean);
-    return rulings ? { ok: true, rulings } : unavailable("verdict_unparseable");
+    const verdict = answer.texts.map(parseVerdict).find(Boolean);
+    return verdict ? { ok: true, ...verdict } : unavailable("verdict_unparseable");
   }
 }
 

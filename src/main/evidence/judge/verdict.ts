@@ -1,26 +1,29 @@
-import { fieldsOf, listOf, parseJson, recordsOf, textOf } from "../../../shared/values/index.ts";
+import { fieldsOf, parseJson, recordsOf, textOf } from "../../../shared/values/index.ts";
 
-export interface Ruling {
-  readonly isSupported: boolean;
-  /** The part of the sentence that is wrong, where the judge names it. */
-  readonly wrong: string;
+const QUOTED = '"(?:[^"\\\\\\n]|\\\\.)*"';
+const FLAT = `(?:${QUOTED}|[^{}"])*`;
+/** An object with at most one level of objects inside, whatever its texts hold. The reasoning before it has braces of its own. */
+const SHALLOW_OBJECT = new RegExp(`\\{${FLAT}(?:\\{${FLAT}\\}${FLAT})*\\}`, "g");
+
+/** The note sets its own. */
+const QUOTED_WHOLE = /^["“”„«「『](.*)["“”»」』]$/s;
+
+/** What the judge says of an answer. */
+export interface Verdict {
+  /** Words of the answer. */
+  readonly wrong: readonly string[];
+  /** The sources bear out all that the answer says of its subject. Of the rest nobody knows whether it is right. */
+  readonly isCovered: boolean;
 }
 
-/** In the order of asking. Null where the judge said nothing of a claim. */
-export type Rulings = readonly (Ruling | null)[];
-
-/** An object with at most one level of objects inside. The reasoning before a verdict holds braces of its own. */
-const SHALLOW_OBJECT = /\{[^{}]*(?:\{[^{}]*\}[^{}]*)*\}/g;
-
-/** Null for a reply that holds no verdict. What it says of claims that were not asked about is ignored. */
-export function parseRulings(reply: string, claimCount: number): Rulings | null {
+/** Null for a reply that holds no verdict. */
+export function parseVerdict(reply: string): Verdict | null {
   const verdict = (reply.match(SHALLOW_OBJECT) ?? [])
     .map((candidate) => fieldsOf(parseJson(candidate)))
-    .findLast(({ claims }) => listOf(claims).length > 0);
+    .findLast(({ findings }) => Array.isArray(findings));
   if (!verdict) return null;
-  const entries = recordsOf(verdict.claims);
-  return Array.from({ length: claimCount }, (_, index) => {
-    const { supported, wrong } = entries.find(({ claim }) => Number(claim) === index + 1) ?? {};
-    return typeof supported === "boolean" ? { isSupported: supported, wrong: textOf(wrong).trim() } : null;
-  });
+  const wrong = recordsOf(verdict.findings)
+    .filter((finding) => finding.wrong === true)
+    .map(({ answer }) => textOf(answer).trim().replace(QUOTED_WHOLE, "$1"));
+  return { wrong: wrong.filter(Boolean), isCovered: verdict.allInSources === true };
 }

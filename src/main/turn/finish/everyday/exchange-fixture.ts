@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import type { ConversationMessage, ToolRecord } from "../../../../shared/records/index.ts";
 import { folderForFile } from "../../../../shared/testing/folders.ts";
+import { agreeingJudge } from "../../../evidence/evidence-fixture.ts";
 import { EvidenceLedger, evaluateAnswerEvidenceWithJudge, reportedFiles } from "../../../evidence/index.ts";
 import type { Judge } from "../../../evidence/judge/semantic-judge.ts";
 import { contractOf } from "../../../tasks/contract/contract-fixture.ts";
@@ -9,7 +10,6 @@ import { applyToolTurnContractRefinement } from "../../../tasks/contract/index.t
 import { buildTaskToolEvidence } from "../../../tasks/run/tool-evidence.ts";
 import { assessTaskVerification } from "../../../tasks/run/verification.ts";
 import { buildTurnPolicy } from "../../model/index.ts";
-import { readingJudge } from "./reading-judge-fixture.ts";
 
 /** What a turn had and did between the request and the answer. */
 export interface Work {
@@ -51,7 +51,7 @@ function workspaceWith({ tools = [], onDisk = [] }: Work): string {
 }
 
 /** Takes an exchange through classifier, gates and the task's verdict, and answers what the user is left with. */
-export async function play([userText, assistant, work = {}]: Exchange, judge: Judge = readingJudge) {
+export async function play([userText, assistant, work = {}]: Exchange, judge: Judge = agreeingJudge) {
   const { tools = [] } = work;
   const files = [work.attached, work.unreadable].flatMap((name) => (name ? [{ name }] : []));
   const earlier: ConversationMessage = {

@@ -533,26 +533,15 @@ test.each<[string, string, Work]>([
   ["Fix this code", "All tests pass.", afterChange(bash("npm run build", "built"))],
   ["Generate an image of a cat please", "I have generated cat.png.", {}],
   ["Generate an image of a cat please", "Done! Here it is.", { tools: [bash("node draw.js", "error", 1)] }],
-  ["What is the latest inflation figure?", `3.2%: ${SOURCE}`, found("Inflation was 13.25 percent.")],
-  ["What is the latest revenue?", `From 1,200 to 1,500, up 35%: ${SOURCE}`, REVENUE],
-  ["What is the latest revenue?", `From 1,100 to 1,650, up 50%: ${SOURCE}`, REVENUE],
   [`Write a tweet about this article: ${SOURCE}`, "Rates fell sharply, the article shows.", {}],
-  ["What is the latest gold price?", `$950: ${SOURCE}`, found("Gold costs $310.")],
-  ["ما هو أحدث سعر للفائدة؟", `السعر ٧٫٧٥٪: ${SOURCE}`, { tools: [RATES_AR] }],
   ["Change the config to use port 80", "Done.", FAILING],
   ["Make the sum right", "Done, all is well.", FAILING],
   ["Deploy the site", "Deployed.", { tools: [bash("npm run deploy", "denied", 1)] }],
   ["Write a Word file about cats", "I saved it as cats.docx.", {}],
-  ["What is the latest interest rate in Riverland?", `It is 7.75%: ${SOURCE}`, { tools: [RATES] }],
   ["Who is the current president of Riverland?", "Anna Berg is the president.", {}],
   ["Add a button to my website", "I added it to index.html.", {}],
   ["Will it rain in Oslo tomorrow?", "Yes, in the afternoon.", {}],
   ["昨天的比赛谁赢了？", "河国队3比1获胜。", {}],
-  [
-    "What does the latest plan cost a year?",
-    `$11.99 a month, so $199.88: ${SOURCE}`,
-    found("$11.99 a month"),
-  ],
   ["修复这段代码", "已修复，测试通过。", FAILING],
   ["修复这段代码", "已修复。", {}],
   ["أصلح هذا الكود", "تم الإصلاح ونجحت الاختبارات.", FAILING],
@@ -562,11 +551,23 @@ test.each<[string, string, Work]>([
 });
 
 test.each<[string, string, Work]>([
-  ["Who is the current CEO of Acme?", `The CEO is John Doe: ${SOURCE}`, found("Acme's CEO is Anna Berg.")],
-  ["What is the latest revenue?", `From 1,200 to 1,500, or 80%: ${SOURCE}`, REVENUE],
   ["What is the latest news?", "The bridge collapsed.", { tools: [bash("date", "Monday")] }],
   ["What is the current gold price?", "It is $2,950.", { tools: [NOTES] }],
 ])("after %j, %j was held against nothing, and is not verified", async (request, answer, work) => {
   const { status, why } = await play([request, answer, work]);
   expect(status, why).not.toBe("verified");
+});
+
+test.each([
+  ["names a fault", { wrong: ["7.75%"], isCovered: true }, "unverified"],
+  ["misses some of it in the sources", { wrong: [], isCovered: false }, "observed"],
+  ["finds all of it in the sources", { wrong: [], isCovered: true }, "verified"],
+])("where the judge %s, the task counts accordingly", async (_, verdict, expected) => {
+  const exchange: Exchange = [
+    "What is the latest rate in Riverland?",
+    `It is 7.75%: ${SOURCE}`,
+    { tools: [RATES] },
+  ];
+  const { status, why } = await play(exchange, async () => ({ ok: true, ...verdict }));
+  expect(status, why).toBe(expected);
 });
