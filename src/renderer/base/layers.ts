@@ -15,7 +15,11 @@ export interface LayerOptions {
   onEnter?(): void;
   /** The control that opened the layer; a press on it is left to that control. */
   opener?: HTMLElement | null;
+  /** What a modal layer does with files that are dropped now; undefined when it has no use for them. */
+  fileTaker?(): FileTaker | undefined;
 }
+
+export type FileTaker = (files: readonly File[]) => void;
 
 export interface Layer {
   readonly isOpen: boolean;
@@ -38,6 +42,12 @@ let pressBeganOutside = false;
 
 export function hasOpenLayer(options: { modal?: boolean } = {}): boolean {
   return stack.some((layer) => !options.modal || layer.modal);
+}
+
+/** Whose files are that are dropped now. Beneath a modal layer they are never the page's own, even if it refuses them. */
+export function dropTarget(): { isPage: boolean; take?: FileTaker | undefined } {
+  const top = stack.findLast((layer) => layer.modal);
+  return { isPage: !top, take: top?.fileTaker?.() };
 }
 
 export function openLayer(options: LayerOptions): Layer {

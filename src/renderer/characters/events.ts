@@ -4,6 +4,8 @@ interface CharacterEvents {
   "character-worlds:preview-changed": { sessionId: string };
   "character-worlds:adjust": { sessionId: string; receiptId: string };
   "character-worlds:imported": { name: string; supported: number; inert: number; hasBook: boolean };
+  /** A file was dropped onto the library, which can only be meant as a card. */
+  "character-worlds:dropped": { sourcePath: string };
   "character-worlds:view": { entityId: string; revisionId: string };
 }
 

@@ -56,6 +56,9 @@ export function initCharacterSessionControl(): CharacterControl {
     startCharacterAdjustment(receiptId);
     announce(t("character.receipt.adjustHint"));
   });
+  onCharacterEvent("character-worlds:dropped", async ({ sourcePath }) =>
+    (await loadPopover()).importCard(sourcePath),
+  );
   bindAdjustmentCancel();
 
   // Bindings and trials belong to whoever made them.

@@ -1,6 +1,7 @@
 import { nothing, render } from "lit-html";
 import {
   announce,
+  client,
   el,
   enhanceCustomSelects,
   type Layer,
@@ -36,6 +37,12 @@ function dropSecondClick(event: MouseEvent): void {
   if (event.detail < 2 || !(event.target instanceof Element) || !event.target.closest("button")) return;
   event.preventDefault();
   event.stopPropagation();
+}
+
+/** One card at a time, since each is looked at before it is imported. */
+async function takeCard([file]: readonly File[]): Promise<void> {
+  const sourcePath = file && (await client.getPathForFile(file));
+  if (sourcePath) sendCharacterEvent("character-worlds:dropped", { sourcePath });
 }
 
 /** The controller of the dialog: it holds the one state, and draws the dialog after every change of it. */
@@ -136,7 +143,7 @@ export function initCharacterLibrary(): LibraryDialog {
   }
 
   onLocaleChange(draw);
-  // A card may be dropped onto the open library, and is then imported by the conversation behind it.
+  // A card that is dropped onto the open library is imported by the conversation behind it.
   onCharacterEvent("character-worlds:imported", ({ hasBook, ...params }) => {
     if (!state.open) return;
     dispatch({
@@ -150,7 +157,12 @@ export function initCharacterLibrary(): LibraryDialog {
     async open(target) {
       if (!mayLeave()) return;
       backdrop.hidden = false;
-      layer ??= openLayer({ element: card, modal: true, onDismiss: closeCharacterLibrary });
+      layer ??= openLayer({
+        element: card,
+        modal: true,
+        onDismiss: closeCharacterLibrary,
+        fileTaker: () => takeCard,
+      });
       dispatch({ type: "opened" });
       enhanceCustomSelects(card);
       focusFirst(card, "#characterLibrarySearch");

@@ -1,8 +1,8 @@
 import upload from "lucide-static/icons/file-up.svg?raw";
-import { el, hasOpenLayer, icon, pageElement, t } from "../../base/index.ts";
+import { dropTarget, el, icon, pageElement, t } from "../../base/index.ts";
 import type { ComposerParts } from "../parts.ts";
 
-/** Files can be dropped anywhere in the window. What is dragged within the page is left alone. */
+/** Files can be dropped anywhere in the window, unless a dialog lies above it. What is dragged within the page is left alone. */
 export function bindDrop({ page, form, input, intake }: ComposerParts): void {
   const overlay = pageElement("dropOverlay", HTMLElement);
   const card = el("div", "drop-card");
@@ -24,10 +24,14 @@ export function bindDrop({ page, form, input, intake }: ComposerParts): void {
   onFiles("dragenter", (event) => {
     // Without this a file that is let go just as it reaches another element is not dropped at all.
     event.preventDefault();
-    show(event);
+    if (dropTarget().isPage) show(event);
   });
-  // Without this the browser would open the file in the place of the page.
-  onFiles("dragover", (event) => event.preventDefault());
+  onFiles("dragover", (event) => {
+    // Without this the browser would open the file in the place of the page.
+    event.preventDefault();
+    const { isPage, take } = dropTarget();
+    if (event.dataTransfer && !isPage && !take) event.dataTransfer.dropEffect = "none";
+  });
   onFiles("dragleave", (event) => {
     // Into nothing: out of the window, or the drag was given up.
     if (!event.relatedTarget) show(null);
@@ -35,8 +39,10 @@ export function bindDrop({ page, form, input, intake }: ComposerParts): void {
   onFiles("drop", (event) => {
     event.preventDefault();
     show(null);
-    if (!hasOpenLayer({ modal: true })) input.focus();
     const files = [...(event.dataTransfer?.files ?? [])];
+    const { isPage, take } = dropTarget();
+    if (!isPage) return take?.(files);
+    input.focus();
     void intake.hold((sessionId) => {
       const attach = (kept: readonly File[]) => intake.attachFiles(sessionId, kept);
       return page.routeDrop?.(files, attach) ?? attach(files);

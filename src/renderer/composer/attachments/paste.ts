@@ -1,4 +1,4 @@
-import { showToast, store, t, typeText } from "../../base/index.ts";
+import { hasOpenLayer, showToast, store, t, typeText } from "../../base/index.ts";
 import type { ComposerParts } from "../parts.ts";
 import {
   buildPastedTextFileName,
@@ -32,7 +32,8 @@ export function bindPaste({ input, intake, drafts }: ComposerParts): void {
 
   document.addEventListener("paste", (event) => {
     const { clipboardData: data } = event;
-    if (!data) return;
+    // What is pasted into a dialog is no part of the message behind it.
+    if (!data || hasOpenLayer({ modal: true })) return;
     const text = data.getData("text/plain");
     const files = isPictureOfText(data) ? [] : [...data.files];
     const isTaken = event.target === input && (shouldStagePastedText(text) || mayNameFiles(text));

@@ -1,4 +1,5 @@
 import type { TemplateResult } from "lit-html";
+import type { FileTaker } from "../../base/index.ts";
 import type { AppPolicy } from "../app-policy.ts";
 import type { SettingsSurroundings } from "../surroundings.ts";
 
@@ -36,6 +37,8 @@ export interface PageView {
   refresh?(): Promise<unknown>;
   /** Begins the page's main action, for a control elsewhere that leads here. */
   start?(): void;
+  /** What the page does with files that are dropped onto the sheet now; undefined when it has no use for them. */
+  fileTaker?(): FileTaker | undefined;
   /** Between these two the page is in sight. */
   onShown?(): void;
   onHidden?(): void;

@@ -121,7 +121,12 @@ export function initSettingsPanel(pages: readonly SettingsPage[], surroundings: 
     startShownPage: () => inSight?.start?.(),
     open(pageId) {
       panel.hidden = false;
-      layer ??= openLayer({ element: dialog, modal: true, onDismiss: close });
+      layer ??= openLayer({
+        element: dialog,
+        modal: true,
+        onDismiss: close,
+        fileTaker: () => inSight?.fileTaker?.(),
+      });
       // The main process reads while the sheet is drawn.
       void refreshSettingsPanelData();
       switchSettingsPage(pageId);

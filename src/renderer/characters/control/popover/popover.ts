@@ -28,6 +28,8 @@ export interface CharacterPopover {
   toggle(): void;
   /** Opens with the preview of a card. False while that of another one is shown or being committed. */
   showImport(preview: CharacterImportPreview): boolean;
+  /** Shows the preview of this card, or of one that the user picks, and tells why there is none. */
+  importCard(sourcePath?: string): Promise<void>;
 }
 
 /** Where the user chooses who answers, imports a card and sets up the scene. */
@@ -35,7 +37,7 @@ export function createCharacterPopover(context: BindingContext & { trigger: HTML
   const { control, trigger } = context;
   const panel = pageElement("characterPopover", HTMLElement);
   const scene = createSceneSectionController(control, redraw);
-  const commands = createCommands(context, { close, showImport, tellImportFailure });
+  const commands = createCommands(context, { close, importCard });
   let popover: Popover | null = null;
   let isLoaded = false;
 
@@ -84,6 +86,14 @@ export function createCharacterPopover(context: BindingContext & { trigger: HTML
     return true;
   }
 
+  async function importCard(sourcePath?: string): Promise<void> {
+    const answer = await client.characterWorlds.previewCharacterImport(
+      sourcePath ? { sourcePath } : undefined,
+    );
+    if (answer.ok) showImport(answer);
+    else if (!answer.canceled) tellImportFailure(answer.error);
+  }
+
   /** Reading a large card takes seconds, in which the popover may be closed. */
   function tellImportFailure(error: string): void {
     if (popover) control.dispatch({ type: "import.previewFailed", error });
@@ -111,7 +121,7 @@ export function createCharacterPopover(context: BindingContext & { trigger: HTML
   cycleWithKeys(panel);
   control.subscribe((state, before) => (popover ? followOpen : followClosed)(state, before));
   onLocaleChange(redraw);
-  return { toggle: () => (popover ? close() : void open()), showImport };
+  return { toggle: () => (popover ? close() : void open()), showImport, importCard };
 }
 
 function focusFirst(): void {
@@ -127,11 +137,7 @@ function showChosen(): number | undefined {
 
 function createCommands(
   context: BindingContext,
-  {
-    close,
-    showImport,
-    tellImportFailure,
-  }: Pick<CharacterPopover, "showImport"> & { close(): void; tellImportFailure(error: string): void },
+  { close, importCard }: Pick<CharacterPopover, "importCard"> & { close(): void },
 ): PopoverCommands {
   const { control } = context;
   const leaveFor = (next: () => unknown) => () => {
@@ -148,11 +154,7 @@ function createCommands(
     close,
     select,
     applyUpdate: () => applyBindingUpdates(context),
-    async startImportPreview() {
-      const answer = await client.characterWorlds.previewCharacterImport();
-      if (answer.ok) showImport(answer);
-      else if (!answer.canceled) tellImportFailure(answer.error);
-    },
+    startImportPreview: () => void importCard(),
     async commitImport() {
       const card = control.state.importPreview;
       const character = await commitImport(control);

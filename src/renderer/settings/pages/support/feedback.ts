@@ -11,6 +11,7 @@ export const feedbackPage: SettingsPage = {
   item: "help",
   group: "support",
   icon: speechBubble,
+  isOffered: (policy) => policy.isOn("support"),
   create,
 };
 
@@ -57,5 +58,5 @@ function create(context: PageContext): PageView {
       ${letter.message()}${screenshots.draw()}`;
     return html`<div class="feedback-page" @paste=${takePastedImages}>${letter.draw(fields, send)}</div>`;
   }
-  return { draw };
+  return { draw, fileTaker: () => screenshots.addFeedbackFiles };
 }
