@@ -12,8 +12,9 @@ import share from "lucide-static/icons/share-2.svg?raw";
 import versions from "lucide-static/icons/shield-check.svg?raw";
 import remove from "lucide-static/icons/trash-2.svg?raw";
 import type { SessionSummary } from "../../shared/channels/index.ts";
-import { el, type MenuEntry, type ProjectSummary, store, t, toggleMenu } from "../base/index.ts";
+import { type MenuEntry, type ProjectSummary, store, t, toggleMenu } from "../base/index.ts";
 import { attempt, type TreeContext } from "./context.ts";
+import { type MenuPlace, openMenu } from "./menu-place.ts";
 import { importPack, sharePack } from "./packs/actions.ts";
 import {
   addFolder,
@@ -26,12 +27,9 @@ import {
 import { archiveSession, deleteSession, renameSessionById } from "./session-actions.ts";
 import { showWorkspaceVersionDialog } from "./versions/index.ts";
 
-/** The gap that menus keep to their anchor. */
-const MENU_GAP = 6;
-
 export function showProjectMenu(
   context: TreeContext,
-  button: HTMLElement,
+  place: MenuPlace,
   project: ProjectSummary,
   isFiltered: boolean,
 ): void {
@@ -50,7 +48,7 @@ export function showProjectMenu(
     danger: true,
     run: () => void removeProject(context, project),
   });
-  toggleMenu(button, entries, { label: project.name });
+  openMenu(place, entries, project.name);
 }
 
 /** Among filtered rows "up" would not mean what the person sees. */
@@ -81,11 +79,7 @@ function moveEntries(context: TreeContext, project: ProjectSummary, isFiltered: 
   ];
 }
 
-export function showSessionMenu(
-  context: TreeContext,
-  at: { clientX: number; clientY: number },
-  session: SessionSummary,
-): void {
+export function showSessionMenu(context: TreeContext, place: MenuPlace, session: SessionSummary): void {
   const rename = () =>
     attempt("toast.renameSessionFailed", () => renameSessionById(context, session.id, session.title));
   const entries: MenuEntry[] = [
@@ -99,20 +93,7 @@ export function showSessionMenu(
       run: () => void deleteSession(context, session),
     },
   ];
-  openMenuAt(at, entries, session.title);
-}
-
-/** Opens a menu whose corner is at the pointer. */
-function openMenuAt(
-  at: { clientX: number; clientY: number },
-  entries: readonly MenuEntry[],
-  label: string,
-): void {
-  const point = el("span", "context-menu-point");
-  point.style.left = `${at.clientX}px`;
-  point.style.top = `${at.clientY - MENU_GAP}px`;
-  document.body.append(point);
-  toggleMenu(point, entries, { label, onClose: () => point.remove() });
+  openMenu(place, entries, session.title);
 }
 
 /** The "+" above the tree: a folder, or a pack. */

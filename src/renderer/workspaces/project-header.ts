@@ -4,14 +4,15 @@ import grip from "lucide-static/icons/grip-vertical.svg?raw";
 import plus from "lucide-static/icons/plus.svg?raw";
 import shield from "lucide-static/icons/shield-check.svg?raw";
 import { el, icon, type ProjectSummary, t } from "../base/index.ts";
+import type { MenuPlace } from "./menu-place.ts";
 
 /** What the header's controls do; the header itself does nothing. */
 export interface ProjectHeaderActions {
   onToggleCollapsed(): void;
   onRename(): void;
   onCreateSession(): void;
-  /** Gets the button, at which the menu opens. */
-  onShowMenu(button: HTMLElement): void;
+  /** Gets where the menu opens. */
+  onShowMenu(place: MenuPlace): void;
   onShowVersion(): void;
 }
 
@@ -68,7 +69,12 @@ export function createWorkspaceProjectHeader(actions: ProjectHeaderActions): Pro
   const group = el("span", "project-actions");
   group.append(newSession, moreActions);
 
-  const element = el("div", "project-header");
+  const element = el("div", "project-header", {
+    onContextmenu: (event) => {
+      event.preventDefault();
+      actions.onShowMenu(event);
+    },
+  });
   element.append(mainButton, handle, versionButton, group);
   return {
     element,

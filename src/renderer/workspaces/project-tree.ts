@@ -61,11 +61,11 @@ export function initProjectTree(page: TreePage): ProjectTree {
       if (isByPointer) goOnWriting();
     },
     renameSession: (session) => void rename(session.id, session.title),
-    showSessionMenu: (event, session) => showSessionMenu(context, event, session),
+    showSessionMenu: (place, session) => showSessionMenu(context, place, session),
     createSession: (project) => void createSession(context, project),
     renameProject: (project) => void renameProject(context, project),
-    showProjectMenu: (button, project) =>
-      showProjectMenu(context, button, project, container.dataset.filterActive === "true"),
+    showProjectMenu: (place, project) =>
+      showProjectMenu(context, place, project, container.dataset.filterActive === "true"),
     showVersions: showWorkspaceVersionDialog,
     statusOf: page.peekSessionRuntimeStatus,
     searchAgain: page.searchAgain,
@@ -104,7 +104,7 @@ export function initProjectTree(page: TreePage): ProjectTree {
       const projects = withSessionUsed(store.get("projects"), sessionId, time);
       if (!projects) return false;
       store.set("projects", projects);
-      view.render();
+      view.sessionUsed(sessionId);
       return true;
     },
     expandProjectGroup: context.expandProjectGroup,

@@ -1,12 +1,15 @@
+import more from "lucide-static/icons/ellipsis.svg?raw";
 import type { SessionSummary } from "../../shared/channels/index.ts";
-import { el, t } from "../base/index.ts";
+import { el, icon, t } from "../base/index.ts";
+import type { MenuPlace } from "./menu-place.ts";
+import { nameControl } from "./project-header.ts";
 import type { SessionStatus } from "./surroundings.ts";
 
 export interface SessionRowActions {
   onOpen(session: SessionSummary, isByPointer: boolean): void;
   onRename(session: SessionSummary): void;
-  /** The system's own menu does not open. */
-  onMenu(event: MouseEvent, session: SessionSummary): void;
+  /** Gets where the menu opens. */
+  onMenu(place: MenuPlace, session: SessionSummary): void;
 }
 
 export interface SessionRow {
@@ -69,6 +72,14 @@ export function createSessionRow(first: SessionSummary, actions: SessionRowActio
     },
   });
   element.append(dot, title, count);
+  let menu: HTMLElement | null = null;
+  /** When the pointer or the focus first comes here, since there may be thousands of rows. */
+  const addMenu = () => {
+    if (menu) return;
+    menu = createMenuButton((button) => actions.onMenu(button, session));
+    element.append(menu);
+  };
+  for (const visit of ["pointerenter", "focusin"]) element.addEventListener(visit, addMenu, { once: true });
   const showCount = (messageCount: number) => {
     const text = messageCount > 0 ? t("sidebar.messageCount", { count: messageCount }) : "";
     if (count.textContent !== text) count.textContent = text;
@@ -84,6 +95,7 @@ export function createSessionRow(first: SessionSummary, actions: SessionRowActio
       element.dataset.projectId = projectId;
       if (title.textContent !== shown.title) title.textContent = shown.title;
       title.title = t("sidebar.renameSessionHint");
+      if (menu) nameControl(menu, t("sidebar.sessionActions"));
       showCount(shown.messageCount);
     },
     showStatus: (status) => applySessionStatusDot(dot, status),
@@ -92,4 +104,19 @@ export function createSessionRow(first: SessionSummary, actions: SessionRowActio
       title.ariaCurrent = isActive ? "true" : null;
     },
   };
+}
+
+function createMenuButton(open: (button: HTMLElement) => void): HTMLElement {
+  const button = el("button", "project-action-btn session-menu", {
+    type: "button",
+    "aria-haspopup": "menu",
+    tabindex: -1,
+    onClick: (event) => {
+      event.stopPropagation();
+      open(button);
+    },
+  });
+  button.append(icon(more));
+  nameControl(button, t("sidebar.sessionActions"));
+  return button;
 }

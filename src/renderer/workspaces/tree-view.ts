@@ -1,6 +1,7 @@
 import type { SessionSummary } from "../../shared/channels/index.ts";
 import { client, el, type ProjectSummary, store, t, walkWithKeys } from "../base/index.ts";
 import { arrange } from "./arrange.ts";
+import type { MenuPlace } from "./menu-place.ts";
 import { keepOneStop } from "./one-stop.ts";
 import { createWorkspaceProjectHeader, type ProjectHeader } from "./project-header.ts";
 import { sortSessionsByRecency } from "./search-model.ts";
@@ -11,10 +12,10 @@ import { createVersionIndicators } from "./version-indicator.ts";
 export interface TreeActions {
   openSession(session: SessionSummary, projectId: string, isByPointer: boolean): void;
   renameSession(session: SessionSummary): void;
-  showSessionMenu(event: MouseEvent, session: SessionSummary): void;
+  showSessionMenu(place: MenuPlace, session: SessionSummary): void;
   createSession(project: ProjectSummary): void;
   renameProject(project: ProjectSummary): void;
-  showProjectMenu(button: HTMLElement, project: ProjectSummary): void;
+  showProjectMenu(place: MenuPlace, project: ProjectSummary): void;
   showVersions(project: ProjectSummary): void;
   statusOf(sessionId: string): SessionStatus;
   /** New rows were drawn while the search field holds a query. */
@@ -23,6 +24,8 @@ export interface TreeActions {
 
 export interface TreeView {
   render(): void;
+  /** Brings the conversations of a workspace into their order, when nothing but the time of this one has changed. */
+  sessionUsed(sessionId: string): void;
   /** Nothing is drawn until the answered function is called, which draws what has changed by then. */
   holdRedraws(): () => void;
   expand(projectId: string): void;
@@ -52,7 +55,9 @@ export function createTreeView(container: HTMLElement, actions: TreeActions): Tr
   const groups = new Map<string, Group>();
   const rows = new Map<string, SessionRow>();
   const collapsed = new Set<string>();
-  const versions = createVersionIndicators(client.getProjectVersionStatus);
+  const versions = createVersionIndicators(client.getProjectVersionStatus, () =>
+    store.get("activeProjectId"),
+  );
   const emptyNotice = el("p", "project-tree-empty", { role: "listitem" });
 
   const isSearching = () => container.dataset.filterActive === "true";
@@ -72,7 +77,7 @@ export function createTreeView(container: HTMLElement, actions: TreeActions): Tr
       onToggleCollapsed: () => toggle(group),
       onRename: () => actions.renameProject(group.project),
       onCreateSession: () => actions.createSession(group.project),
-      onShowMenu: (button) => actions.showProjectMenu(button, group.project),
+      onShowMenu: (place) => actions.showProjectMenu(place, group.project),
       onShowVersion: () => actions.showVersions(group.project),
     });
     const group: Group = {
@@ -100,15 +105,19 @@ export function createTreeView(container: HTMLElement, actions: TreeActions): Tr
     return row.element;
   };
 
+  const showSessions = ({ project, list, notice }: Group) => {
+    const rows = sortSessionsByRecency(project.sessions).map((session) => showRow(session, project.id));
+    arrange(list, rows.length > 0 ? rows : [notice]);
+  };
+
   const showGroup = (project: ProjectSummary, index: number, total: number): HTMLElement => {
     const group = groups.get(project.id) ?? createGroup(project);
     groups.set(project.id, group);
     group.project = project;
     group.header.show({ project, position: index + 1, total });
-    void versions.refresh(group.header.versionButton, project);
+    versions.show(group.header.versionButton, project);
     group.notice.textContent = t("sidebar.noSessions");
-    const sessions = sortSessionsByRecency(project.sessions).map((session) => showRow(session, project.id));
-    arrange(group.list, sessions.length > 0 ? sessions : [group.notice]);
+    showSessions(group);
     fold(group);
     return group.element;
   };
@@ -158,6 +167,18 @@ export function createTreeView(container: HTMLElement, actions: TreeActions): Tr
       updateStatusDots();
       if (isSearching()) actions.searchAgain();
       updateStop();
+      versions.refresh();
+    },
+    sessionUsed(sessionId) {
+      const project = store
+        .get("projects")
+        .find(({ sessions }) => sessions.some(({ id }) => id === sessionId));
+      const group = project && groups.get(project.id);
+      // The store may know of conversations that no row was drawn for.
+      if (!group || !project.sessions.every(({ id }) => rows.has(id))) return view.render();
+      if (isHeld) return;
+      group.project = project;
+      showSessions(group);
     },
     expand(projectId) {
       collapsed.delete(projectId);
@@ -169,11 +190,7 @@ export function createTreeView(container: HTMLElement, actions: TreeActions): Tr
         for (const { id, messageCount } of sessions) rows.get(id)?.showCount(messageCount);
       }
     },
-    versionsChanged(projectId) {
-      const group = groups.get(projectId);
-      if (!group) return;
-      void versions.refresh(group.header.versionButton, group.project, { force: true });
-    },
+    versionsChanged: versions.changed,
   };
   return view;
 }

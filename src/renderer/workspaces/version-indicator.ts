@@ -2,8 +2,10 @@ import type { IpcResult, VersionStatus } from "../../shared/channels/index.ts";
 import { type ProjectSummary, t } from "../base/index.ts";
 import { nameControl } from "./project-header.ts";
 
-/** Asking compares all files of the workspace, so that drawing the tree asks only once in this time. */
+/** An answer holds for this time. */
 const VERSION_INDICATOR_CACHE_MS = 20_000;
+/** Each question starts several git processes, which compare all files of the workspace. */
+const QUESTIONS_AT_ONCE = 2;
 
 const LABELS = {
   warning: "workspaceVersion.indicatorWarning",
@@ -12,58 +14,118 @@ const LABELS = {
 };
 const MARKS = ["is-loading", "is-unavailable", ...Object.keys(LABELS).map((state) => `is-${state}`)];
 
-type Workspace = Pick<ProjectSummary, "id" | "name">;
+interface Indicator {
+  project: Pick<ProjectSummary, "id" | "name">;
+  known: VersionStatus | "loading" | "unavailable";
+  /** When the latest answer came that can be relied on. */
+  readAt: number;
+  isInSight: boolean;
+  isWanted: boolean;
+  isAsked: boolean;
+}
 
+/** The buttons that say whether the files of a workspace are protected by a saved version. */
 export interface VersionIndicators {
-  /** Shows on the button whether the workspace's files are protected by a saved version. */
-  refresh(button: HTMLElement, project: Workspace, options?: { force?: boolean }): Promise<void>;
+  /** Shows on the button what is known, in the language of now. Asks nothing. */
+  show(button: HTMLElement, project: Indicator["project"]): void;
+  /** Asks anew for the workspaces in sight whose answer is old. One that comes into sight is asked for by itself. */
+  refresh(): void;
+  /** The workspace's versions have changed. */
+  changed(projectId: string): void;
 }
 
 export function createVersionIndicators(
   getStatus: (projectId: string) => Promise<IpcResult<VersionStatus>>,
-  now: () => number = () => performance.now(),
+  /** Its workspace is asked for first. */
+  activeProjectId: () => string | null,
 ): VersionIndicators {
-  const cache = new Map<string, { at: number; status: VersionStatus }>();
-  /** The latest question for each workspace: an answer to an earlier one is out of date. */
-  const asked = new Map<string, symbol>();
+  const indicators = new Map<HTMLElement, Indicator>();
+  let running = 0;
+
+  async function read(button: HTMLElement, indicator: Indicator): Promise<void> {
+    Object.assign(indicator, { known: "loading", isWanted: false, isAsked: true });
+    draw(button, indicator);
+    running += 1;
+    const answer = await getStatus(indicator.project.id).catch(() => null);
+    running -= 1;
+    indicator.isAsked = false;
+    // A change that came meanwhile has made the answer out of date.
+    if (!indicator.isWanted) {
+      indicator.known = answer?.ok ? answer : "unavailable";
+      if (answer?.ok) indicator.readAt = performance.now();
+      draw(button, indicator);
+    }
+    ask();
+  }
+
+  function ask(): void {
+    const waiting = [...indicators].filter(([, one]) => one.isWanted && one.isInSight && !one.isAsked);
+    const isActive = ([, { project }]: (typeof waiting)[number]) => Number(project.id === activeProjectId());
+    waiting.sort((one, other) => isActive(other) - isActive(one));
+    for (const [button, indicator] of waiting.slice(0, QUESTIONS_AT_ONCE - running))
+      void read(button, indicator);
+  }
+
+  function wantIfOld(indicator: Indicator): void {
+    const isOld = performance.now() - indicator.readAt >= VERSION_INDICATOR_CACHE_MS;
+    if (isOld && indicator.isInSight && !indicator.isAsked) indicator.isWanted = true;
+  }
+
+  const sight = new IntersectionObserver((entries) => {
+    for (const { target, isIntersecting } of entries) {
+      const button = target as HTMLElement;
+      const indicator = indicators.get(button);
+      if (!indicator) continue;
+      indicator.isInSight = isIntersecting;
+      wantIfOld(indicator);
+      if (button.isConnected) continue;
+      sight.unobserve(button);
+      indicators.delete(button);
+    }
+    ask();
+  });
 
   return {
-    async refresh(button, project, { force = false } = {}) {
-      const known = cache.get(project.id);
-      if (!force && known && now() - known.at < VERSION_INDICATOR_CACHE_MS) {
-        applyStatus(button, project, known.status);
-        return;
-      }
-      if (!force && asked.has(project.id)) return;
-      const question = Symbol(project.id);
-      asked.set(project.id, question);
-      cache.delete(project.id);
-      mark(button, "is-loading");
-      nameControl(button, t("workspaceVersion.open"));
-      const answer = await getStatus(project.id).catch(() => null);
-      if (asked.get(project.id) !== question) return;
-      asked.delete(project.id);
-      if (answer?.ok) {
-        cache.set(project.id, { at: now(), status: answer });
-        applyStatus(button, project, answer);
-      } else {
-        mark(button, "is-unavailable");
-        nameControl(button, t("workspaceVersion.indicatorUnavailable"));
-      }
+    show(button, project) {
+      const shown = indicators.get(button);
+      const indicator = shown ?? {
+        project,
+        known: "loading",
+        readAt: Number.NEGATIVE_INFINITY,
+        isInSight: false,
+        isWanted: false,
+        isAsked: false,
+      };
+      indicator.project = project;
+      draw(button, indicator);
+      if (shown) return;
+      indicators.set(button, indicator);
+      sight.observe(button);
+    },
+    refresh() {
+      for (const indicator of indicators.values()) wantIfOld(indicator);
+      ask();
+    },
+    changed(projectId) {
+      for (const indicator of indicators.values())
+        if (indicator.project.id === projectId) indicator.isWanted = true;
+      ask();
     },
   };
 }
 
-function mark(button: HTMLElement, state: string): void {
+function draw(button: HTMLElement, { project, known }: Indicator): void {
   button.classList.remove(...MARKS);
-  button.classList.add(state);
-}
-
-function applyStatus(button: HTMLElement, { name }: Workspace, status: VersionStatus): void {
-  const saved = status.hasVersion ? "protected" : "ready";
-  const state = status.unprotectedCount > 0 ? "warning" : saved;
+  if (typeof known === "string") {
+    const isLoading = known === "loading";
+    button.classList.add(`is-${known}`);
+    nameControl(button, t(isLoading ? "workspaceVersion.open" : "workspaceVersion.indicatorUnavailable"));
+    return;
+  }
+  const saved = known.hasVersion ? "protected" : "ready";
+  const state = known.unprotectedCount > 0 ? "warning" : saved;
   const label = t(LABELS[state]);
-  mark(button, `is-${state}`);
-  button.title = [t("workspaceVersion.open"), name, label].join(" · ");
+  button.classList.add(`is-${state}`);
+  button.title = [t("workspaceVersion.open"), project.name, label].join(" · ");
   button.setAttribute("aria-label", [t("workspaceVersion.open"), label].join(" · "));
 }

@@ -118,7 +118,7 @@ test("the tree is one stop for the Tab key: the row that had the focus last, wit
   const stops = () =>
     page.locator("#projectTree button:not([tabindex='-1'])").evaluateAll((buttons) => buttons.length);
   await row("slides").locator(".session-title").focus();
-  expect(await stops()).toBe(1);
+  expect(await stops()).toBe(2);
   await page.keyboard.press("Home");
   expect(await stops()).toBeGreaterThan(1);
   expect(await page.locator("#projectTree .session-title:not([tabindex='-1'])").count()).toBe(0);
@@ -243,9 +243,8 @@ test("an added folder is shown before it is named", async () => {
   expect(await called("renameProject")).toEqual([]);
 });
 
-test("versions are asked for once in a while", async () => {
+test("versions are asked for once in a while, two at a time, the workspace in use first", async () => {
   const { page } = bench;
-  const more = () => group("thesis").getByRole("button", { name: "More actions" }).click();
   await bench.load(BODY);
   await inPage(async (base) => {
     const status = { ok: true, hasVersion: true, unprotectedCount: 2 };
@@ -257,13 +256,67 @@ test("versions are asked for once in a while", async () => {
       .locator(".workspace-version-entry")
       .evaluateAll((buttons) => buttons.map((button) => button.className.split(" ").slice(2).join()));
   await expect.poll(marks).toEqual(["is-warning", "is-warning", "is-unavailable"]);
+  // A message changes nothing but the time of its conversation.
+  await inPage(() => globalThis.tree.touchSessionUsage("pumps"));
+  expect(await called("getProjectVersionStatus")).toHaveLength(3);
   await inPage((base) => {
     base.main.answers.getProjectVersionStatus = () => ({ ok: true, hasVersion: true, unprotectedCount: 0 });
     globalThis.tree.renderProjectTree();
     dispatchEvent(new CustomEvent("workspace-version-changed", { detail: { projectId: "thesis" } }));
   });
   await expect.poll(marks).toEqual(["is-warning", "is-protected", "is-protected"]);
-  expect(await called("getProjectVersionStatus")).toHaveLength(5);
+  const ids = async () => (await called("getProjectVersionStatus")).flat();
+  expect(await ids()).toEqual(["review", "thesis", "house", "house", "thesis"]);
+  // One out of sight waits until it comes into sight.
+  await inPage(({ main, store }) => {
+    let running = 0;
+    main.answers.getProjectVersionStatus = async () => {
+      running += 1;
+      document.title = String(Math.max(Number(document.title), running));
+      await new Promise((resolve) => setTimeout(resolve, 20));
+      running -= 1;
+      return { ok: true, hasVersion: true, unprotectedCount: 0 };
+    };
+    document.title = "0";
+    const more = Array.from({ length: 60 }, (_, at) => ({
+      id: `w${at}`,
+      name: `W${at}`,
+      path: "",
+      sessions: [],
+    }));
+    const tree = document.getElementById("projectTree") as HTMLElement;
+    Object.assign(tree.style, { blockSize: "600px", overflowY: "auto" });
+    store.set("activeProjectId", "w2");
+    store.set("projects", more);
+    globalThis.tree.renderProjectTree();
+  });
+  await expect.poll(async () => (await ids()).length).toBeGreaterThan(12);
+  await bench.settle();
+  expect((await ids())[5]).toBe("w2");
+  expect([await page.title(), (await ids()).includes("w59")]).toEqual(["2", false]);
+  await group("w59").scrollIntoViewIfNeeded();
+  await expect.poll(ids).toContain("w59");
+});
+
+test("a right click and the button of a row open the same menu", async () => {
+  const entries = async () => {
+    const items = await bench.page.getByRole("menuitem").allInnerTexts();
+    await bench.page.keyboard.press("Escape");
+    return items;
+  };
+  await row("slides").click({ button: "right" });
+  const ofSession = await entries();
+  await row("slides").getByRole("button", { name: "Conversation menu" }).click();
+  expect([ofSession, await shown()]).toEqual([await entries(), "revenue"]);
+  await group("thesis").locator(".project-header").click({ button: "right" });
+  const ofProject = await entries();
+  await group("thesis").getByRole("button", { name: "More actions" }).click();
+  expect(ofProject).toEqual(await entries());
+  expect([ofSession.length, ofProject.length]).toEqual([3, 10]);
+});
+
+test("the menu of a workspace moves it", async () => {
+  const more = () => group("thesis").getByRole("button", { name: "More actions" }).click();
   await more();
   expect(await menuItem("Move up").isEnabled()).toBe(true);
   expect(await menuItem("Versions").count()).toBe(1);

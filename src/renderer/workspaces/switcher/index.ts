@@ -55,7 +55,8 @@ export function initWorkspaceSwitcher(context: TreeContext, button: HTMLElement)
   button.setAttribute("aria-haspopup", "dialog");
   button.setAttribute("aria-expanded", "false");
   button.addEventListener("click", open);
-  for (const shift of [false, true]) addShortcut({ ...SHORTCUT, shift, run: open });
+  addShortcut({ ...SHORTCUT, name: "workspaceCenter.open", run: open });
+  addShortcut({ ...SHORTCUT, shift: true, run: open });
 }
 
 const currentOffer = (query: string): Offer =>
