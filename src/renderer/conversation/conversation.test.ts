@@ -45,7 +45,7 @@ test("the first state brings the conversation, its title and its true length", a
   await expect.poll(shown).toEqual(turnKeys("a", 60).slice(-50));
   expect(await text("#projectTitle")).toBe("Revenue by region, Q3");
   expect(await text("#sessionStatus")).toBe("Ready");
-  expect(await text("#sessionMeta")).toBe("in review");
+  expect(await text("#sessionMeta")).toBe("in Quarterly review");
   const listed = await inPage((base) => base.activeSession()?.messageCount);
   expect(listed).toBe(120);
   expect(await inPage((base) => base.store.get("permissionModeId"))).toBe("ask");

@@ -38,7 +38,9 @@ export function buildTaskCenterItems(
     const status = statusForRuntime(record);
     const startedAt = record.liveTurn?.startedAt ?? record._turnStartedAt;
     const { sessionId, queue } = record;
-    if (!status) return [];
+    // Deleted or archived since it ended: there is nothing left to open.
+    const isGone = record.phase === "idle" && !findConversation(projects, sessionId);
+    if (!status || isGone) return [];
     return [{ sessionId, status, startedAt, queueCount: queue.length, details: detailsText(record, status) }];
   });
   // A job may belong to a conversation that has not been opened since the start.
@@ -60,7 +62,7 @@ export function buildTaskCenterItems(
         status,
         active: sessionId === activeSessionId,
         sessionTitle: found?.session.title || t("taskCenter.untitledSession"),
-        projectLabel: (found && folderLabel(found.project)) || t("taskCenter.unknownWorkspace"),
+        projectLabel: found?.project.name || t("taskCenter.unknownWorkspace"),
         queueCount,
         jobCount: jobs.filter((job) => job.sessionId === sessionId).length,
         details,
@@ -92,9 +94,6 @@ function statusForRuntime(record: RuntimeSession): TaskStatus | null {
   if (liveTurn && hasPendingPrompts(liveTurn)) return "waiting";
   return phase === "stopping" ? "stopping" : "running";
 }
-
-const folderLabel = ({ path, name }: ProjectSummary): string =>
-  path.split(/[\\/]/).findLast(Boolean) || path || name;
 
 function detailsText(record: RuntimeSession, status: TaskStatus): string {
   const queued = record.queue.length;

@@ -16,7 +16,7 @@ beforeEach(async () => {
   );
   await inPage(async ({ initI18n, store }) => {
     await initI18n();
-    const sessions = ["here", "asks", "broke"].map((id) => ({ id, title: `About ${id}` }));
+    const sessions = ["here", "asks", "broke", "finished"].map((id) => ({ id, title: `About ${id}` }));
     store.set("projects", [{ id: "p", name: "Reports", path: "C:\\work\\report\\", sessions }] as never);
     store.set("activeSessionId", "here");
   });
@@ -72,6 +72,7 @@ test("the task centre lists the eight most urgent conversations, and opens the o
       quiet: {},
       here: { queue: [1, 2] },
       finished: { attention: "done" },
+      deleted: { attention: "failed" },
       ...Object.fromEntries(
         [1, 2, 3, 4].map((at) => [`run${at}`, { phase: "streaming", _turnStartedAt: at }]),
       ),
@@ -101,9 +102,9 @@ test("the task centre lists the eight most urgent conversations, and opens the o
   expect(ids).toEqual(["broke", "asks", "run4", "run3", "run2", "run1", "again", "here"]);
   const texts = (await rows.allInnerTexts()).map((text) => text.replace(/\n/g, " | "));
   expect([texts[0], texts[2], texts[7]]).toEqual([
-    "About broke | report | Failed | The answer was interrupted. Try again.",
+    "About broke | Reports | Failed | The answer was interrupted. Try again.",
     "Untitled conversation | Unknown workspace | Running",
-    "About here | report | Queued | Queued: 2",
+    "About here | Reports | Queued | Queued: 2",
   ]);
   await rows.nth(1).click();
   expect([await page.title(), await page.locator("#taskCenterPanel").isVisible()]).toEqual(["asks", false]);

@@ -46,11 +46,7 @@ function showStatus(pill: HTMLElement, sessionId: string | null): void {
 }
 
 function workspaceLine(project: ProjectSummary | null): string {
-  if (project?.path) {
-    const folder = project.path.split(/[\\/]/).at(-1);
-    return t("topbar.workspacePath", { path: folder || project.path });
-  }
-  if (project?.name) return t("app.folderLabel", { name: project.name });
+  if (project) return t("topbar.workspace", { name: project.name });
   if (store.get("readFailure")) return "";
   return t(store.get("projects").length === 0 ? "app.addWorkspace" : "topbar.statusHint");
 }
