@@ -14,6 +14,7 @@ import {
   listAvailableSkills,
   listSkillsForSessionPublic,
   listSkillsPublic,
+  nameOf,
   Registries,
   type RegistryService,
 } from "./catalogue/index.ts";
@@ -230,7 +231,7 @@ export class SkillManager {
       if (!isDue) continue;
       const answer = await this.#install(entry, { reason: "auto-sync" });
       if (answer.ok) done[present ? "updated" : "installed"].push(entry.id);
-      else done.failed.push({ id: entry.id, ...answer });
+      else done.failed.push({ ...answer, id: entry.id, name: nameOf(entry) });
     }
     const registryUrl = fetched.registry.sourceUrl;
     this.#note({ serviceSkillSyncAt: new Date().toISOString(), serviceSkillSyncSource: registryUrl });
@@ -280,7 +281,7 @@ export class SkillManager {
     for (const entry of entries.filter(({ id }) => !this.#installed.readInstalledManifest(id))) {
       const answer = await this.#install(entry, { presetId });
       if (answer.ok) installed.push(entry.id);
-      else failed.push({ id: entry.id, ...answer });
+      else failed.push({ ...answer, id: entry.id, name: nameOf(entry) });
       // An install from the offline catalogue waits for nothing, and the page's requests must get their turn.
       await new Promise(setImmediate);
     }

@@ -228,3 +228,27 @@ test("an organization that was not stored is not shown as chosen, and none outli
   await textOf(".settings-body").toContain("Your organisations could not be fetched");
   expect(await at("#accountOrgSelect").count()).toBe(0);
 });
+
+test("the offer of starter skills names those that could not be added, and why", async () => {
+  const tooNew = { error: "SKILL_NEEDS_NEWER_APP" };
+  const failed = [
+    { id: "a", name: "Word files", ...tooNew },
+    { id: "b", name: "Contracts", error: "DOWNLOAD_FAILED" },
+    { id: "c", name: "Slides", ...tooNew },
+  ];
+  await answer("getSkillPresetGuide", { ok: true, guide: { shouldShow: true, guidePresetId: "office" } });
+  await answer("applySkillPreset", { ok: true, enabled: [], failed });
+  await inPage((base) => void base.settings.maybeShowSkillPresetGuide(() => true));
+  await at(".skill-preset-guide-panel").getByRole("button", { name: "Add skills" }).click();
+  await textOf("#skillPresetGuideStatus").toMatch(/Word files, Slides\. This skill needs.*Contracts\. /);
+});
+
+test("a link in an answer opens the page that it names", async () => {
+  await inPage(() => {
+    const link = document.createElement("button");
+    link.dataset.opensSettings = "memory";
+    document.body.append(link);
+    link.click();
+  });
+  await textOf("#settingsPageTitle").toBe("Memory");
+});

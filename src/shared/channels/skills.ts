@@ -92,7 +92,7 @@ export interface PresetGuide {
   guidePreset: PresetProgress | null;
 }
 
-export type SkillFailure = { id: string } & Pick<Refusal, "error" | "params" | "detail">;
+export type SkillFailure = { id: string; name: string } & Pick<Refusal, "error" | "params" | "detail">;
 
 /** `ok` is true when at least one skill of the preset ended enabled. */
 export interface AppliedPreset {

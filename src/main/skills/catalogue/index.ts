@@ -1,2 +1,8 @@
 export { Registries, type RegistryService } from "./registries.ts";
-export { isInstallable, listAvailableSkills, listSkillsForSessionPublic, listSkillsPublic } from "./views.ts";
+export {
+  isInstallable,
+  listAvailableSkills,
+  listSkillsForSessionPublic,
+  listSkillsPublic,
+  nameOf,
+} from "./views.ts";

@@ -96,12 +96,15 @@ export function listAvailableSkills(installed: InstalledSkills, registry: SkillR
     .sort((one, other) => rank(one) - rank(other) || one.name.localeCompare(other.name, locale));
 }
 
+export const nameOf = (entry: SkillRegistryEntry, locale: string = getActiveLocale()): string =>
+  resolveLocalized(entry, "name", locale) || entry.name;
+
 function availableSkillToPublic(entry: SkillRegistryEntry, locale: string): AvailableSkill {
   const { id, latestVersion, minAppVersion, category, publisher, sourceType } = entry;
   return {
     ...registryFacts(entry, locale),
     ...{ id, latestVersion, minAppVersion, category, publisher, sourceType },
-    name: resolveLocalized(entry, "name", locale) || entry.name,
+    name: nameOf(entry, locale),
     description: resolveLocalized(entry, "description", locale) || entry.description || entry.changelog,
     categoryLabel: resolveLocalized(entry, "categoryLabel", locale) || null,
     capability: { ...entry.capability },

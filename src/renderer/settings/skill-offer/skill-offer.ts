@@ -1,7 +1,15 @@
 import "./skill-offer.css";
 import { html, render } from "lit-html";
-import type { PresetGuideStatus } from "../../../shared/channels/index.ts";
-import { client, loadLateTexts, openDialog, refusalSentence, showToast, t } from "../../base/index.ts";
+import type { PresetGuideStatus, SkillFailure } from "../../../shared/channels/index.ts";
+import {
+  client,
+  getLocale,
+  loadLateTexts,
+  openDialog,
+  refusalSentence,
+  showToast,
+  t,
+} from "../../base/index.ts";
 import { button, type Status, statusLine } from "../sheet/controls.ts";
 import type { SettingsSurroundings } from "../surroundings.ts";
 import "./texts/index.ts";
@@ -63,9 +71,20 @@ async function applyPreset(presetId: string, page: OfferSurroundings): Promise<s
   if (!("failed" in answer))
     return answer.error === "BUSY" ? t("toast.sessionSkillsBusy") : refusalSentence(answer);
   page.onSkillsChanged();
-  const [failure] = answer.failed;
-  if (failure)
-    return `${t("skills.guide.failed", { count: answer.failed.length })} ${refusalSentence(failure)}`;
+  if (answer.failed.length > 0) return whatFailed(answer.failed);
   showToast(t("toast.skillsPresetApplied", { count: answer.enabled.length }), "success");
   return null;
+}
+
+/** Names the skills, those with the same reason together. */
+function whatFailed(failed: readonly SkillFailure[]): string {
+  const names = new Map<string, string[]>();
+  for (const failure of failed) {
+    const reason = refusalSentence(failure);
+    names.set(reason, [...(names.get(reason) ?? []), failure.name]);
+  }
+  const list = new Intl.ListFormat(getLocale(), { style: "narrow" });
+  return [...names]
+    .map(([reason, skills]) => t("skills.guide.failed", { skills: list.format(skills), reason }))
+    .join(" ");
 }
