@@ -44,10 +44,17 @@ export function initSettings(surroundings: SettingsSurroundings): Settings {
 
   const refreshAccountMenu = initAccountMenu(policy, openSettingsPage);
   pageElement("settingsBtn", HTMLButtonElement).addEventListener("click", () => void openSettingsPage());
+  // Areas below this one lead to a page of the settings by its id.
+  document.addEventListener("click", ({ target }) => {
+    const link = target instanceof Element && target.closest<HTMLElement>("[data-opens-settings]");
+    if (link) void openSettingsPage(link.dataset.opensSettings);
+  });
   pageElement("accountRow", HTMLElement).hidden = false;
-  void policy.refreshAppPolicy().then(refreshAccountMenu);
-  // Also sent at each change of the user, which is how the page learns of a sign-in that the service ended.
-  client.onModelsChanged(() => void refreshAccountMenu());
+  const readAccount = () => void policy.refreshAppPolicy().then(refreshAccountMenu);
+  readAccount();
+  // Sent with each answer of the service, so that its policy is known from the first one on, and at each change of the
+  // user, which is how the page learns of a sign-in that the service ended.
+  client.onModelsChanged(readAccount);
   const preload = () =>
     void loadSheet().catch((error: unknown) => {
       sheet = null;

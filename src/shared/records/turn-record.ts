@@ -113,7 +113,7 @@ export type MemoryUsage = {
   mode?: string;
   truncated?: boolean;
   scopes?: { session: number; workspace: number };
-  items?: { label?: string; labelEn?: string; scope?: string; source?: string }[];
+  items?: { kind?: string; label?: string; labelEn?: string; scope?: string; source?: string }[];
 };
 
 /** How a turn ended and what it ran under. */

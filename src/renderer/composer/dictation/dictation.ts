@@ -15,7 +15,10 @@ interface Dictation {
   phase: (typeof PHASES)[number];
   /** Null until the main process has begun it. Events of an earlier one may still come. */
   id: number | null;
+  /** The service takes audio. */
   isReady: boolean;
+  /** The microphone is open. */
+  hears: boolean;
   readonly waiting: string[];
   readonly capture: AbortController;
   readonly transcript: Transcript;
@@ -54,6 +57,7 @@ export function initVoiceDictation(input: HTMLTextAreaElement): () => void {
       phase: "connecting",
       id: null,
       isReady: false,
+      hears: false,
       waiting: [],
       capture,
       transcript: new Transcript(input),
@@ -68,21 +72,35 @@ export function initVoiceDictation(input: HTMLTextAreaElement): () => void {
       finish(own);
       showToast(t("toast.voiceMicLost"), "warning");
     };
-    const hears = await openMicrophone({ onFrame, onLevel: showLevel, onLost }, capture.signal).then(
-      () => true,
-      () => false,
-    );
-    if (current !== own) return;
-    const answer = hears ? await client.voiceDictationStart().catch(() => null) : null;
+    // First of all, so that nobody gives the microphone to a dictation that lacks its key.
+    const answer = await client.voiceDictationStart().catch(() => null);
     if (current !== own) {
       // It was ended meanwhile. A newer one takes its place in the main process by itself.
       if (!current) void client.voiceDictationStop();
-    } else if (answer?.ok) own.id = answer.dictationId;
-    else {
+      return;
+    }
+    if (!answer?.ok) {
       end();
       if (answer?.error === "NO_DASHSCOPE_KEY") showToast(t("toast.voiceNoKey"), "info");
-      else showToast(t(hears ? "toast.voiceError" : "toast.voiceMicDenied"), "warning");
+      else showToast(t("toast.voiceError"), "warning");
+      return;
     }
+    own.id = answer.dictationId;
+    try {
+      await openMicrophone({ onFrame, onLevel: showLevel, onLost }, capture.signal);
+    } catch {
+      if (capture.signal.aborted) return;
+      discard();
+      showToast(t("toast.voiceMicDenied"), "warning");
+      return;
+    }
+    own.hears = true;
+    if (own.phase !== "finishing") showProgress(own);
+  }
+
+  function showProgress(own: Dictation): void {
+    own.phase = own.isReady && own.hears ? "listening" : "connecting";
+    show();
   }
 
   /** The last words still come. What waits for a service that is not ready yet is sent first. */
@@ -111,9 +129,8 @@ export function initVoiceDictation(input: HTMLTextAreaElement): () => void {
   function takeReadiness(own: Dictation, isReady: boolean): void {
     own.isReady = isReady;
     if (isReady) for (const frame of own.waiting.splice(0)) client.voiceDictationAudio(frame);
-    if (own.phase !== "finishing") own.phase = isReady ? "listening" : "connecting";
+    if (own.phase !== "finishing") showProgress(own);
     else if (isReady) void client.voiceDictationStop();
-    show();
   }
 
   button.append(icon(microphone));

@@ -87,6 +87,7 @@ test("a pool keeps one model, and a change during a save is not taken", async ()
 });
 
 test("a save that fails is taken back and told; a late one leaves the next conversation alone", async () => {
+  await textOf("#modelSelectionStatus").toBe("");
   await at("#modelSelectionModeManual").click();
   await inPage(() => answerSaves(false));
   await textOf("#modelSelectionStatus").toContain("could not be saved");

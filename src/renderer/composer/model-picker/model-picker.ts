@@ -49,6 +49,7 @@ export function initModelPicker(page: Pick<ComposerPage, "modelSetup">): ModelPi
 
   button.addEventListener("click", async () => {
     if (popover?.isOpen) return close();
+    bound.lastSave = null;
     drawContent();
     popover = openPopover({ anchor: button, element, side: "above" });
     const focusMode = () => (element.querySelector<HTMLElement>("input:checked:enabled") ?? element).focus();

@@ -48,8 +48,8 @@ export function drawPicker(bound: ConversationModels, { close, setUp }: PickerAc
         aria-disabled=${isSaving || hasNothingToReset} @click=${reset}>${t("composer.modelReset")}</button>
       ${setUp ? html`<button type="button" class="btn" @click=${manage}>${t("composer.modelManage")}</button>` : nothing}
     </div>
-    <p id="modelSelectionStatus" class="model-selection-note ${bound.hasSaveFailed ? "is-failed" : ""}"
-      role="status">${models.length > 0 ? t(statusKeyOf(bound)) : nothing}</p>
+    <p id="modelSelectionStatus" class="model-selection-note ${bound.lastSave === "failed" ? "is-failed" : ""}"
+      role="status">${statusOf(bound)}</p>
   `;
 }
 
@@ -58,9 +58,10 @@ function emptyKeyOf({ models, selection, isLoaded }: ConversationModels): string
   return selection.mode === "auto" && selection.autoModelIds.length === 0 ? "composer.modelPoolEmpty" : null;
 }
 
-function statusKeyOf({ isSaving, hasSaveFailed }: ConversationModels): string {
-  if (isSaving) return "composer.modelSaving";
-  return hasSaveFailed ? "composer.modelSaveFailed" : "composer.modelSelectionSaved";
+function statusOf({ isSaving, lastSave }: ConversationModels): string {
+  if (isSaving) return t("composer.modelSaving");
+  if (lastSave === "failed") return t("composer.modelSaveFailed");
+  return lastSave === "done" ? t("composer.modelSelectionSaved") : "";
 }
 
 function drawMode(bound: ConversationModels, mode: ModelSelection["mode"], name: string): TemplateResult {

@@ -38,7 +38,8 @@ export class ConversationModels {
   /** Answers where nothing else is chosen, or the choice is gone. */
   currentModelId = "";
   isLoaded = false;
-  hasSaveFailed = false;
+  /** How the latest save since the picker was opened has ended. */
+  lastSave: "done" | "failed" | null = null;
   readonly sessionId: string | null;
   readonly #onChange: () => void;
   #loading: Promise<void> | null = null;
@@ -67,7 +68,7 @@ export class ConversationModels {
       if (this.#loading !== loading) return;
       this.#loading = null;
       this.isLoaded = read !== null;
-      if (read) Object.assign(this, read, { hasSaveFailed: false });
+      if (read) Object.assign(this, read);
       this.#onChange();
     };
     const loading: Promise<void> = load();
@@ -80,7 +81,7 @@ export class ConversationModels {
     if (!this.#saving) {
       const confirmed = this.selection;
       this.selection = copySelection({ ...confirmed, ...change });
-      this.hasSaveFailed = false;
+      this.lastSave = null;
       this.#loading = null;
       this.#saving = this.#store(confirmed);
     }
@@ -90,7 +91,7 @@ export class ConversationModels {
   async #store(confirmed: ModelSelection): Promise<void> {
     const answer = await client.setModelSelection(this.selection, this.sessionId).catch(() => null);
     this.#saving = null;
-    this.hasSaveFailed = !answer?.ok;
+    this.lastSave = answer?.ok ? "done" : "failed";
     this.selection = answer?.ok ? copySelection(answer.selection) : confirmed;
     if (answer?.ok) this.models = answer.models;
     else showToast(t("composer.modelSaveFailed"));

@@ -1,39 +1,27 @@
-import type { MemoryUsage } from "../../../shared/records/index.ts";
 import { el, getLocale, t } from "../../base/index.ts";
 import type { LiveTurn } from "../model/index.ts";
 
-/** Says in the header of a finished turn which memories it used. Null when it used none. */
+/** What the user has written or asked to remember. The other kinds tell of the conversation and its workspace. */
+const REMEMBERED = ["learned_conventions", "project_memory"];
+
+/** Says in the header of a finished turn that it used what is remembered, and leads there. Null when it did not. */
 export function renderTurnMemoryChip(header: HTMLElement | null, turn: LiveTurn): HTMLElement | null {
   if (!header) return null;
   const known = header.querySelector<HTMLElement>(':scope > [data-role="memory-chip"]');
-  const usage = turn.memoryUsage;
-  if (!usage?.used || !usage.count || !turn.final) {
+  const items = (turn.final && turn.memoryUsage?.items) || [];
+  const kinds = REMEMBERED.filter((kind) => items.some((item) => item.kind === kind));
+  if (kinds.length === 0) {
     known?.remove();
     return null;
   }
-  const chip = known ?? el("span", "", { "data-role": "memory-chip" });
+  const attributes = { type: "button", "data-role": "memory-chip", "data-opens-settings": "memory" } as const;
+  const chip = known ?? el("button", "assistant-turn-memory-chip", attributes);
   if (!known) header.append(chip);
-  chip.className = `assistant-turn-memory-chip${usage.mode === "semantic" ? " is-semantic" : ""}`;
-  const items = usage.items ?? [];
-  const signature = [getLocale(), usage.count, usage.mode, items.length].join("|");
+  const signature = [getLocale(), ...kinds].join("|");
   if (chip.dataset.sig !== signature) {
-    chip.textContent = t("turn.memory.chip", { count: usage.count });
-    chip.title = tooltipOf(usage);
+    chip.textContent = t("turn.memory.chip");
+    chip.title = kinds.map((kind) => t(`turn.memory.${kind}`)).join("\n");
     chip.dataset.sig = signature;
   }
   return chip;
-}
-
-function tooltipOf({ count, mode, truncated, items = [] }: MemoryUsage): string {
-  const modeName = t(mode === "semantic" ? "turn.memory.semantic" : "turn.memory.lexical");
-  const lines = items.map(({ label = "", labelEn, scope, source }) => {
-    const name = getLocale() === "zh-CN" ? label : labelEn || label;
-    const where = t(scope === "session" ? "turn.memory.scopeSession" : "turn.memory.scopeWorkspace");
-    return `• ${name} (${where})${source ? ` · ${source}` : ""}`;
-  });
-  return [
-    t("turn.memory.tooltipHeader", { count, mode: modeName }),
-    ...lines,
-    ...(truncated ? ["…"] : []),
-  ].join("\n");
 }

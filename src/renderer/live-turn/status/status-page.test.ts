@@ -18,8 +18,8 @@ test("memories and task outcome show once a turn is over, in the language of the
     const header = document.createElement("header");
     const host = document.createElement("div");
     const turn = base.newLiveTurn("t1", 0);
-    const items = [{ label: "偏好", labelEn: "Taste", scope: "session", source: "chat" }];
-    turn.memoryUsage = { used: true, count: 1, mode: "semantic", items, truncated: true };
+    const usage = (...kinds: string[]) => ({ used: true, count: 1, items: kinds.map((kind) => ({ kind })) });
+    turn.memoryUsage = usage("workspace_digest", "learned_conventions");
     turn.taskRun = null;
     const draw = (sealed: boolean) => {
       const chip = base.renderTurnMemoryChip(header, turn);
@@ -32,14 +32,14 @@ test("memories and task outcome show once a turn is over, in the language of the
     const over = draw(true);
     await base.setLocale("zh-CN", { persist: false });
     const translated = draw(true);
-    turn.memoryUsage = null;
+    turn.memoryUsage = usage("workspace_digest");
     return [live, over, translated, draw(false)];
   });
   const failed = "What came of itFailed · Open risks: 1";
   expect(shown).toEqual([
     [null, 0, ""],
-    ["Memories used: 1 (found by meaning)\n• Taste (this conversation) · chat\n…", 1, failed],
-    ["使用了 1 条记忆（按含义查找）\n• 偏好 (本对话) · chat\n…", 1, "任务结果失败 · 未解决的风险：1"],
+    ["What you asked to remember", 1, failed],
+    ["你要求记住的内容", 1, "任务结果失败 · 未解决的风险：1"],
     [null, 0, ""],
   ]);
 });
