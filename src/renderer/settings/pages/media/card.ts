@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from "lit-html";
 import type { MediaChoice, MediaModality, MediaOverview } from "../../../../shared/channels/index.ts";
-import { t } from "../../../base/index.ts";
+import { hasText, t } from "../../../base/index.ts";
 import { button, form, labelled, note, select, textField } from "../../sheet/controls.ts";
 
 type Provider = MediaOverview["providers"][number];
@@ -27,8 +27,11 @@ export interface MediaActions {
   saveKeys(modality: MediaModality, provider: Provider, values: Record<string, string>): unknown;
 }
 
-const labelOf = ({ providers }: MediaOverview, id: string) =>
-  providers.find((provider) => provider.id === id)?.label ?? id;
+/** What the main process calls them is Chinese in part. */
+function labelOf({ providers }: MediaOverview, id: string): string {
+  const key = `settings.mediaProvider.${id}`;
+  return hasText(key) ? t(key) : (providers.find((provider) => provider.id === id)?.label ?? id);
+}
 
 function providerIdsOf(
   data: MediaOverview,
