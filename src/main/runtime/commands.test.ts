@@ -2,6 +2,7 @@ import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { folderForFile } from "../../shared/testing/folders.ts";
+import { setLocale } from "../preferences/index.ts";
 import { applyArgs, expandCommand, loadCommands, parseTemplate } from "./commands.ts";
 
 const root = folderForFile();
@@ -17,11 +18,22 @@ afterAll(() => {
 });
 
 it("collects commands, the nearest folder winning", () => {
-  expect(loadCommands().map(({ name, source }) => [name, source])).toEqual([
-    ["explain", "bundled"],
-    ["review", "bundled"],
-    ["test-fix", "bundled"],
-  ]);
+  const shipped = [
+    "compare",
+    "explain",
+    "minutes",
+    "proofread",
+    "review",
+    "summarize",
+    "test-fix",
+    "translate",
+  ];
+  expect(loadCommands().map(({ name }) => name)).toEqual(shipped);
+  setLocale("ar");
+  const inArabic = loadCommands();
+  expect(inArabic.filter(({ description }) => /^\p{Script=Arabic}/u.test(description))).toHaveLength(8);
+  expect(inArabic.filter(({ template }) => template.split("$ARGUMENTS").length === 2)).toHaveLength(8);
+  setLocale("en");
   put("data/commands/Review.md", "Mine: $ARGUMENTS");
   put("data/commands/explain.md", "Mine");
   put(
@@ -35,8 +47,9 @@ it("collects commands, the nearest folder winning", () => {
   symlinkSync(path.join(root, "data/commands/Review.md"), path.join(workspace, ".claude/commands/link.md"));
 
   const commands = loadCommands(workspace);
-  expect(commands.map(({ name }) => name)).toEqual(["explain", "git:commit", "Review", "test-fix"]);
-  expect(commands[0]).toEqual({
+  const ours = commands.filter(({ name, source }) => source !== "bundled" || !shipped.includes(name));
+  expect(ours.map(({ name }) => name)).toEqual(["explain", "git:commit", "Review"]);
+  expect(ours[0]).toEqual({
     name: "explain",
     source: "project",
     description: "Explain it",

@@ -1,6 +1,8 @@
 import { type Dirent, existsSync, readdirSync, readFileSync } from "node:fs";
 import path from "node:path";
+import type { Locale } from "../../shared/locales/index.ts";
 import { hostFacts, PROJECT_ROOT, userDataPath } from "../config/index.ts";
+import { getLocale } from "../preferences/index.ts";
 
 /** A prompt template that the user calls by "/" and its name. */
 export interface SlashCommand {
@@ -23,6 +25,7 @@ export const globalCommandsDir = () => userDataPath("commands");
 export function loadCommands(workspace = ""): SlashCommand[] {
   const folders: [string, SlashCommand["source"]][] = [
     [bundledCommandsDir(), "bundled"],
+    [bundledCommandsDir(getLocale()), "bundled"],
     [globalCommandsDir(), "global"],
   ];
   if (workspace.trim()) {
@@ -46,9 +49,12 @@ export function loadCommands(workspace = ""): SlashCommand[] {
   return [...commands.values()].sort((left, right) => left.name.localeCompare(right.name));
 }
 
-function bundledCommandsDir(): string {
+/** The English ones stand for any language that lacks them. */
+function bundledCommandsDir(locale?: Locale): string {
   const roots = [hostFacts()?.resourcesDir, PROJECT_ROOT].filter((root) => root !== undefined);
-  const folders = roots.map((root) => path.join(root, "resources", "commands"));
+  const folders = roots.map((root) =>
+    path.join(root, "resources", locale ? `commands.${locale}` : "commands"),
+  );
   return folders.find((folder) => existsSync(folder)) ?? "";
 }
 

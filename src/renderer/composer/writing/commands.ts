@@ -1,4 +1,4 @@
-import { client, createLatest, store, t, typeInstead } from "../../base/index.ts";
+import { client, createLatest, onLocaleChange, store, t, typeInstead } from "../../base/index.ts";
 import type { Completion, CompletionMenu } from "./completion-menu.ts";
 
 interface Command {
@@ -18,6 +18,10 @@ export function createCommandCompletion(input: HTMLTextAreaElement, menu: Comple
   const lookups = createLatest();
   let known: { sessionId: string; commands: Promise<readonly Command[]> } | null = null;
 
+  // What a command does is said in the language of the page.
+  onLocaleChange(() => {
+    known = null;
+  });
   const commandsOf = (sessionId: string) => {
     if (known?.sessionId !== sessionId) known = { sessionId, commands: readCommands(sessionId) };
     return known.commands;
