@@ -37,6 +37,7 @@ test("the sandbox stays unless root forbids it, and the debugging port needs its
       hasSharedMemory: true,
       appName: "App",
       profileDir: "/p",
+      hasPlacement: false,
       serverPort: 1234,
       window: { title: "App", width: 1, height: 2, backgroundColor: "#123" },
     }).join("\n");

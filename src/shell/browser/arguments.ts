@@ -16,6 +16,8 @@ export interface LaunchConditions {
   hasSharedMemory: boolean;
   appName: string;
   profileDir: string;
+  /** The browser knows where the window was and how large; a size that is given would win. */
+  hasPlacement: boolean;
   serverPort: number;
   window: WindowAppearance;
 }
@@ -53,7 +55,7 @@ export function browserArguments(conditions: LaunchConditions): string[] {
   return [
     `--app=${blankPage(window)}`,
     `--user-data-dir=${conditions.profileDir}`,
-    `--window-size=${window.width},${window.height}`,
+    ...(conditions.hasPlacement ? [] : [`--window-size=${window.width},${window.height}`]),
     `--host-resolver-rules=${resolverRules(conditions.serverPort)}`,
     // Hides the bar in which the browser warns of the rules above, and of `--no-sandbox`.
     "--test-type",
@@ -83,7 +85,7 @@ function resolverRules(serverPort: number): string {
 }
 
 /** Shown until the page comes, so the window opens with its title and colour and never flashes white. */
-function blankPage({ title, backgroundColor }: WindowAppearance): string {
+export function blankPage({ title, backgroundColor }: WindowAppearance): string {
   const text = title.replace(/[<&]/g, "");
   const color = /^#[\da-f]{3,8}$/i.test(backgroundColor) ? backgroundColor : "#000";
   return `data:text/html,${encodeURIComponent(`<title>${text}</title><body style="background:${color}">`)}`;

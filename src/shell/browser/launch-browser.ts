@@ -3,9 +3,9 @@ import { existsSync, statfsSync } from "node:fs";
 import path from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { WindowUnavailableError } from "../unavailable.ts";
-import { browserArguments, browserEnvironment, type WindowAppearance } from "./arguments.ts";
+import { blankPage, browserArguments, browserEnvironment, type WindowAppearance } from "./arguments.ts";
 import { explainMissingWindow, findBrowser } from "./find-browser.ts";
-import { prepareProfile } from "./profile.ts";
+import { hasPlacement, prepareProfile } from "./profile.ts";
 import { ProtocolPipe } from "./protocol-pipe.ts";
 import { readableNames } from "./readable-names.ts";
 
@@ -42,6 +42,7 @@ export async function launchBrowser(options: LaunchOptions): Promise<Browser> {
     ...search,
     ...options,
     profileDir,
+    hasPlacement: hasPlacement(profileDir, blankPage(options.window)),
     isRoot: process.getuid?.() === 0,
     hasSharedMemory: hasSharedMemory(),
   });

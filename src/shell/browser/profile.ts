@@ -10,12 +10,25 @@ const FIRST_PREFERENCES = {
   translate: { enabled: false },
 };
 
+const preferencesOf = (profileDir: string) => path.join(profileDir, "Default", "Preferences");
+
+/** Whether the browser has noted where the window that opened with this page stood when it was closed. */
+export function hasPlacement(profileDir: string, firstPage: string): boolean {
+  try {
+    const { browser } = JSON.parse(readFileSync(preferencesOf(profileDir), "utf8"));
+    return Object.hasOwn(browser?.app_window_placement ?? {}, firstPage.replace("data:", "_"));
+  } catch {
+    // The browser replaces preferences that it cannot read.
+    return false;
+  }
+}
+
 /**
  * Makes the profile ready for a browser of ours. The data folder belongs to this process alone, so any
  * browser that still uses the profile was left behind by a process that died: it is ended first.
  */
 export async function prepareProfile(profileDir: string): Promise<void> {
-  const preferences = path.join(profileDir, "Default", "Preferences");
+  const preferences = preferencesOf(profileDir);
   if (!existsSync(preferences)) {
     mkdirSync(path.dirname(preferences), { recursive: true, mode: 0o700 });
     writeFileSync(preferences, JSON.stringify(FIRST_PREFERENCES));

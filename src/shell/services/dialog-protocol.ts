@@ -26,7 +26,7 @@ export interface MessageRequest extends MessageDialogOptions {
 }
 
 export interface Place {
-  kind: "home" | "desktop" | "documents" | "downloads" | "computer" | "drive";
+  kind: "home" | "desktop" | "documents" | "pictures" | "downloads" | "computer" | "drive";
   path: string;
 }
 

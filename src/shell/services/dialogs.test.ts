@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, utimesSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { folderForFile } from "../../shared/testing/folders.ts";
@@ -53,6 +53,25 @@ test("a folder is chosen with the keyboard alone, out of the page's hearing", as
   expect(await chosen).toEqual([inFolder("Archive")]);
   expect(await focusedId()).toBe("opener");
   expect(await keysOfPage()).toEqual([]);
+});
+
+test("the newest files stand first on request, below the folders", async () => {
+  const [before, later] = [new Date("2026-01-01"), new Date("2026-02-01")];
+  for (const [name, time] of [
+    ["a.txt", before],
+    ["b.txt", later],
+    ["c.md", before],
+  ] as const)
+    utimesSync(inFolder(name), time, time);
+  const chosen = bench.services.dialogs.open({ files: true, folders: false, defaultPath: folder });
+  await row("a.txt").waitFor();
+  await button("Newest first").click();
+  const names = await bench.page.locator("[role=option] .name").allInnerTexts();
+  expect(names.filter((name) => name.includes("."))).toEqual(["b.txt", "a.txt", "c.md"]);
+  expect(names[0]).not.toContain(".");
+  await button("Newest first").click();
+  await press("Escape");
+  expect(await chosen).toBeNull();
 });
 
 test("Escape closes only the topmost dialog and answers null", async () => {

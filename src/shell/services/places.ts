@@ -3,11 +3,12 @@ import { homedir } from "node:os";
 import path from "node:path";
 import type { Place } from "./dialog-protocol.ts";
 
-type UserFolder = "desktop" | "documents" | "downloads";
+type UserFolder = "desktop" | "documents" | "pictures" | "downloads";
 
 const USER_FOLDERS: { kind: UserFolder; xdgName: string; folderName: string }[] = [
   { kind: "desktop", xdgName: "XDG_DESKTOP_DIR", folderName: "Desktop" },
   { kind: "documents", xdgName: "XDG_DOCUMENTS_DIR", folderName: "Documents" },
+  { kind: "pictures", xdgName: "XDG_PICTURES_DIR", folderName: "Pictures" },
   { kind: "downloads", xdgName: "XDG_DOWNLOAD_DIR", folderName: "Downloads" },
 ];
 

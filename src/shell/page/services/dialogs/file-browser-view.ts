@@ -74,6 +74,14 @@ function drawPathBar(browser: FileBrowser): TemplateResult {
       <button
         type="button"
         class="icon"
+        title=${texts.newestFirst}
+        aria-label=${texts.newestFirst}
+        aria-pressed=${browser.isNewestFirst}
+        @click=${() => browser.toggleOrder()}
+      >${icon("newestFirst")}</button>
+      <button
+        type="button"
+        class="icon"
         title=${texts.newFolder}
         aria-label=${texts.newFolder}
         @click=${() => browser.createFolder()}

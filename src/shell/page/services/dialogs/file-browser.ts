@@ -21,6 +21,9 @@ import {
 } from "./selection.ts";
 import { type DialogTexts, textsFor } from "./texts.ts";
 
+/** Holds for the dialogs that follow, too. */
+let isNewestFirst = false;
+
 /** The dialog in which files and folders are chosen, and places to save to. */
 export class FileBrowser {
   readonly request: BrowseRequest;
@@ -159,6 +162,16 @@ export class FileBrowser {
     this.#showActiveRow();
   }
 
+  get isNewestFirst(): boolean {
+    return isNewestFirst;
+  }
+
+  toggleOrder(): void {
+    isNewestFirst = !isNewestFirst;
+    this.#listRows();
+    this.#draw();
+  }
+
   createFolder(): void {
     askFolderName(this.#layers, this.texts, async (name) => {
       const answer = await this.#ask<string>("dialog:create-folder", this.listing.folder, name);
@@ -243,7 +256,7 @@ export class FileBrowser {
 
   #listRows(): void {
     const filter = this.request.filters[this.filter];
-    this.rows = visibleEntries(this.listing.entries, !this.onlyFolders, filter, this.language);
+    this.rows = visibleEntries(this.listing.entries, !this.onlyFolders, filter, this.language, isNewestFirst);
     this.selection = NOTHING_SELECTED;
   }
 

@@ -8,12 +8,18 @@ export function visibleEntries(
   showFiles: boolean,
   filter: FileFilter | undefined,
   language: string,
+  isNewestFirst = false,
 ): FolderEntry[] {
   const collator = new Intl.Collator(language || undefined, { numeric: true, sensitivity: "base" });
+  const age = (one: FolderEntry, other: FolderEntry) =>
+    isNewestFirst ? (other.modified ?? 0) - (one.modified ?? 0) : 0;
   return entries
     .filter((entry) => entry.isFolder || (showFiles && fitsFilter(entry.name, filter)))
     .sort(
-      (one, other) => Number(other.isFolder) - Number(one.isFolder) || collator.compare(one.name, other.name),
+      (one, other) =>
+        Number(other.isFolder) - Number(one.isFolder) ||
+        age(one, other) ||
+        collator.compare(one.name, other.name),
     );
 }
 

@@ -133,6 +133,7 @@ dialog.browser { inline-size: 760px; block-size: 520px; }
 .place[aria-current="location"] { background: var(--selected); color: var(--text); font-weight: 550; }
 
 .path-bar { display: flex; gap: 4px; }
+.path-bar [aria-pressed="true"] { background: var(--selected); }
 .list {
   flex: 1;
   min-block-size: 0;

@@ -17,6 +17,7 @@ export interface DialogTexts {
   name: string;
   fileType: string;
   newFolder: string;
+  newestFirst: string;
   create: string;
   emptyFolder: string;
   nothingFits: string;
@@ -46,6 +47,7 @@ const english: DialogTexts = {
   name: "Name",
   fileType: "File type",
   newFolder: "New folder",
+  newestFirst: "Newest first",
   create: "Create",
   emptyFolder: "This folder is empty.",
   nothingFits: "Nothing here can be chosen.",
@@ -65,6 +67,7 @@ const english: DialogTexts = {
     home: "Home",
     desktop: "Desktop",
     documents: "Documents",
+    pictures: "Pictures",
     downloads: "Downloads",
     computer: "Computer",
   },
@@ -95,6 +98,7 @@ const chinese: DialogTexts = {
   name: "名称",
   fileType: "文件类型",
   newFolder: "新建文件夹",
+  newestFirst: "最新的在前",
   create: "创建",
   emptyFolder: "此文件夹为空。",
   nothingFits: "这里没有可选择的内容。",
@@ -110,7 +114,14 @@ const chinese: DialogTexts = {
     code: "代码",
     all: "所有文件",
   },
-  place: { home: "主文件夹", desktop: "桌面", documents: "文档", downloads: "下载", computer: "计算机" },
+  place: {
+    home: "主文件夹",
+    desktop: "桌面",
+    documents: "文档",
+    pictures: "图片",
+    downloads: "下载",
+    computer: "计算机",
+  },
   problem: {
     missing: "此路径不存在。",
     denied: "你没有在此处执行此操作的权限。",
@@ -138,6 +149,7 @@ const arabic: DialogTexts = {
   name: "الاسم",
   fileType: "نوع الملف",
   newFolder: "مجلد جديد",
+  newestFirst: "الأحدث أولًا",
   create: "إنشاء",
   emptyFolder: "هذا المجلد فارغ.",
   nothingFits: "لا يوجد هنا ما يمكن اختياره.",
@@ -157,6 +169,7 @@ const arabic: DialogTexts = {
     home: "المجلد الرئيسي",
     desktop: "سطح المكتب",
     documents: "المستندات",
+    pictures: "الصور",
     downloads: "التنزيلات",
     computer: "الحاسوب",
   },
