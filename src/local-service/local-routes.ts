@@ -14,7 +14,7 @@ export const LOCAL_CONFIG = {
 export const LOCAL_ROUTES: Routes = {
   "GET /health": () => success(),
   "GET /api/client/bootstrap": (request) =>
-    policyReply(request, { account: false, accountLogin: false, support: false }),
+    policyReply(request, { account: false, accountLogin: false, support: false, mobile: false }),
   "GET /api/skills/registry": shippedSkillRegistry,
   "POST /api/devices/register": () => success(),
   "POST /api/client/config": (request) => configReply(request, { effectiveConfig: LOCAL_CONFIG }),

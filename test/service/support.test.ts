@@ -26,10 +26,7 @@ test("without a service, a failed turn leads to diagnostics that run, and nothin
   expect(await found.allInnerTexts()).toEqual([]);
   expect(await at(".settings-body").innerText()).toContain("not connected to an online service");
 
-  await at("[data-settings-link=feedback]").click();
-  expect(await at(".settings-body").innerText()).toBe(
-    "Feedback cannot be sent from here: this copy of Tovix is not connected to an online service.",
-  );
+  expect(await at("[data-settings-link]").allInnerTexts()).toEqual(["Diagnostics", "About"]);
   const image = { name: "a.png", mimeType: "image/png", sizeBytes: 1, data: new Uint8Array(1) };
   const answers = [
     await app.client("submitFeedback", { email: "a@b.c", message: "It broke", attachments: [image] }),

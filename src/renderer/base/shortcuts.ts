@@ -6,20 +6,28 @@ export interface Shortcut {
   /** With Ctrl or Cmd. */
   command?: boolean;
   shift?: boolean;
+  /** The key of the text that says what it does. Those that have one are listed in the help. */
+  name?: string;
   run(event: KeyboardEvent): void;
 }
 
 const IS_MAC = typeof navigator !== "undefined" && navigator.userAgent.includes("Mac OS X");
 const shortcuts = new Set<Shortcut>();
 
+/** In a text field of a Mac the control key moves the cursor. */
+const isCommand = ({ ctrlKey, metaKey, target }: KeyboardEvent): boolean =>
+  metaKey || (ctrlKey && !(IS_MAC && target instanceof Element && target.matches("input, textarea")));
+
+const codeOf = (key: string): string => (key === "," ? "Comma" : `Key${key.toUpperCase()}`);
+
 function fits(event: KeyboardEvent, shortcut: Shortcut): boolean {
-  if ((event.ctrlKey || event.metaKey) !== Boolean(shortcut.command)) return false;
+  if (isCommand(event) !== Boolean(shortcut.command)) return false;
   if (event.shiftKey !== Boolean(shortcut.shift) || event.altKey) return false;
   const pressed = event.key.toLowerCase();
   if (pressed === shortcut.key.toLowerCase()) return true;
   // On an Arabic or Russian keyboard the key gives another letter; its place then says what is meant.
   const isLatin = /^[a-z]$/.test(pressed);
-  return !isLatin && event.code === `Key${shortcut.key.toUpperCase()}`;
+  return !isLatin && event.code === codeOf(shortcut.key);
 }
 
 function onKeyDown(event: KeyboardEvent): void {
@@ -41,6 +49,19 @@ export function addShortcut(shortcut: Shortcut): () => void {
     shortcuts.delete(shortcut);
     if (shortcuts.size === 0) document.removeEventListener("keydown", onKeyDown);
   };
+}
+
+/** What the page's shortcuts do, each with its keys. */
+export function namedShortcuts(): { name: string; keys: string }[] {
+  return [...shortcuts].flatMap(({ name, ...shortcut }) =>
+    name ? [{ name, keys: shortcutLabel(shortcut) }] : [],
+  );
+}
+
+/** Lets a shortcut press a button, whose tooltip then tells it. */
+export function addButtonShortcut(button: HTMLElement, shortcut: Omit<Shortcut, "run">): void {
+  addShortcut({ ...shortcut, run: () => button.click() });
+  button.dataset.shortcut = shortcutLabel(shortcut);
 }
 
 /** How a shortcut is written in tooltips: "⌘K" on a Mac, "Ctrl+K" elsewhere. */

@@ -53,10 +53,13 @@ export function initAccountMenu(
       icon: drawing,
       run: () => openSettingsPage(pageId),
     });
-    const entries: MenuEntry[] = [
+    const ofService = [
       ...(policy.accountFeatureEnabled() ? [entry("account.menu.account", user, "account")] : []),
-      entry("account.menu.mobile", smartphone, "mobile"),
-      "separator",
+      ...(policy.isOn("mobile") ? [entry("account.menu.mobile", smartphone, "mobile")] : []),
+    ];
+    const entries: MenuEntry[] = [
+      ...ofService,
+      ...(ofService.length > 0 ? (["separator"] as const) : []),
       entry("sidebar.settings", gear),
       entry("settings.nav.help", help, "help"),
     ];

@@ -37,7 +37,7 @@ export function initFindBar(): FindBar {
     bar ??= createFindBar();
     bar.open(wanted);
   };
-  addShortcut({ key: "f", command: true, run: () => open() });
+  addShortcut({ key: "f", command: true, name: "find.placeholder", run: () => open() });
   return { open };
 }
 

@@ -1,5 +1,7 @@
-import { readFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { folderForTest } from "../../shared/testing/folders.ts";
 import { type PageBench, startPageBench } from "../base/testing/bench.ts";
 
 const markup = readFileSync(new URL("../index.html", import.meta.url), "utf8");
@@ -75,6 +77,11 @@ test("the side panel is resized within its limits, mirrored too, and put away", 
   await page.locator("#leftToggleBtn").click();
   expect(await page.locator("#leftPanel").isVisible()).toBe(false);
   expect((await page.locator("#centerPanel").boundingBox())?.width).toBe(1024);
+  // The next start finds it as it was left.
+  await bench.load(body);
+  await page.locator("#leftPanel").waitFor({ state: "hidden" });
+  await page.keyboard.press("Control+b");
+  await expect.poll(panelWidth).toBe(220);
 });
 
 test("in a small window at a high zoom no control covers another or is cut off", async () => {
@@ -104,7 +111,7 @@ test("the search shows a workspace with all it holds, or single conversations", 
   await page.evaluate(() => {
     const group = (name: string, titles: string[]) =>
       `<div class="project-group"><span class="project-name">${name}</span>${titles
-        .map((title) => `<div class="session-item"><span class="session-title">${title}</span></div>`)
+        .map((title) => `<div class="session-item"><button class="session-title">${title}</button></div>`)
         .join("")}</div>`;
     const tree = document.getElementById("projectTree") as HTMLElement;
     tree.innerHTML = group("Thesis", ["Heat pumps", "Figures"]) + group("Household", ["Heating bill"]);
@@ -119,6 +126,45 @@ test("the search shows a workspace with all it holds, or single conversations", 
   expect(await page.locator("#projectTree").getAttribute("data-filter-active")).toBe("true");
   await page.locator("#globalSearch").fill("");
   expect(await page.locator(".session-item:visible").count()).toBe(3);
+  // An input method chooses among its words with the arrow keys.
+  const focused = () => page.evaluate(() => document.activeElement?.textContent);
+  await page.locator("#globalSearch").dispatchEvent("keydown", { key: "ArrowDown", isComposing: true });
+  expect(await focused()).toBe("");
+  await page.keyboard.press("ArrowDown");
+  expect(await focused()).toBe("Heat pumps");
+});
+
+test("what is dropped or pasted onto an open dialog goes there or nowhere, not with the next message", async () => {
+  const { page } = bench;
+  const folder = folderForTest();
+  const picture = path.join(folder, "screen.png");
+  writeFileSync(picture, "pixels");
+  const session = await page.context().newCDPSession(page);
+  const drop = async () => {
+    const data = { items: [], files: [picture], dragOperationsMask: 1 };
+    for (const type of ["dragEnter", "dragOver", "drop"] as const)
+      await session.send("Input.dispatchDragEvent", { type, x: 500, y: 300, data });
+  };
+  const paste = () =>
+    page.evaluate(() => {
+      const clipboardData = new DataTransfer();
+      clipboardData.items.add(new File(["pixels"], "pasted.png", { type: "image/png" }));
+      const event = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
+      document.querySelector(".settings-body > *")?.dispatchEvent(event);
+    });
+  await page.locator("#settingsBtn").click();
+  await drop();
+  await paste();
+  await page.locator("nav [data-settings-page=help]").press("Enter");
+  await page.locator("[data-settings-link=feedback]").press("Enter");
+  expect(await page.locator("#dropOverlay").isVisible()).toBe(false);
+  await drop();
+  await paste();
+  await expect
+    .poll(() => page.locator("#feedbackAttachmentList li > span").allInnerTexts())
+    .toEqual(["screen.png", "pasted.png"]);
+  const taken = ["getPathForFile", "pasteClipboardFiles", "pasteFile"].map((member) => bench.calls(member));
+  expect((await Promise.all(taken)).flat()).toEqual([]);
 });
 
 test("the find bar marks and steps through the words that were said, and gives the focus back", async () => {

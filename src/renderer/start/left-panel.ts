@@ -12,14 +12,19 @@ interface ResizeOptions {
 }
 
 const KEY_STEP = 16;
+/** The panel stays as it was left, as the window does. */
+const COLLAPSED_KEY = "tovix.leftPanel.collapsed";
+const WIDTH_KEY = "tovix.leftPanel.width";
 
 export function initPanelToggles(): void {
-  $("leftToggleBtn")?.addEventListener("click", toggleLeftPanel);
+  $("leftToggleBtn")?.addEventListener("click", () => toggleLeftPanel());
+  if (localStorage.getItem(COLLAPSED_KEY) === "true") toggleLeftPanel();
 }
 
 function toggleLeftPanel(): void {
   const isCollapsed = $("appShell")?.classList.toggle("left-collapsed");
   $("leftToggleBtn")?.setAttribute("aria-expanded", String(!isCollapsed));
+  localStorage.setItem(COLLAPSED_KEY, String(isCollapsed));
 }
 
 export function initResizeHandles(): void {
@@ -43,7 +48,10 @@ function initResizeHandle({ handleId, widthVariable, collapsedClass, min, max }:
     const next = clamp(wanted, min, max);
     shell.style.setProperty(widthVariable, `${next}px`);
     handle.setAttribute("aria-valuenow", String(Math.round(next)));
+    localStorage.setItem(WIDTH_KEY, String(next));
   };
+  const kept = Number(localStorage.getItem(WIDTH_KEY));
+  if (kept) setWidth(kept);
   handle.setAttribute("aria-valuemin", String(min));
   handle.setAttribute("aria-valuemax", String(max));
 

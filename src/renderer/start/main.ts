@@ -22,6 +22,7 @@ import { wireTasks } from "./areas/tasks.ts";
 import { wireWorkspaces } from "./areas/workspaces.ts";
 import { initFindBar } from "./find-bar.ts";
 import { drawFrameIcons } from "./frame-icons.ts";
+import { addFrameShortcuts } from "./frame-shortcuts.ts";
 import { initRendererHeartbeat } from "./heartbeat.ts";
 import { bindAppIcons } from "./identity.ts";
 import { initPanelToggles, initResizeHandles } from "./left-panel.ts";
@@ -79,6 +80,7 @@ const start: Step[] = [
       page.findBar = initFindBar();
     },
   },
+  { name: "shortcuts of buttons", run: addFrameShortcuts },
   { name: "first state", run: showFirstState },
   { name: "workspaces on screen", run: () => page.tree?.renderProjectTree() },
   { name: "focus", run: () => $("promptInput")?.focus() },

@@ -138,7 +138,8 @@ export function applyDomI18n(): void {
     if ("placeholder" in element) element.placeholder = text;
   });
   label("data-i18n-title", (element, text) => {
-    element.title = text;
+    const { shortcut } = element.dataset;
+    element.title = shortcut ? `${text} (${shortcut})` : text;
   });
   label("data-i18n-aria-label", (element, text) => element.setAttribute("aria-label", text));
   document.title = t("app.title");

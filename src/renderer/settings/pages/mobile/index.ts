@@ -11,7 +11,13 @@ import { createGrantList } from "./grant-list.ts";
 import "./mobile.css";
 import "./texts/index.ts";
 
-export const mobilePage: SettingsPage = { id: "mobile", group: "assistant", icon: smartphone, create };
+export const mobilePage: SettingsPage = {
+  id: "mobile",
+  group: "assistant",
+  icon: smartphone,
+  isOffered: (policy) => policy.isOn("mobile"),
+  create,
+};
 
 const POLL_MS = 3_000;
 

@@ -9,6 +9,7 @@ export const contactPage: SettingsPage = {
   item: "help",
   group: "support",
   icon: envelope,
+  isOffered: (policy) => policy.isOn("support"),
   create,
 };
 

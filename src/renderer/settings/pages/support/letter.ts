@@ -10,7 +10,7 @@ const LONGEST = { Name: 120, Email: 160, Company: 160, Phone: 80, Subject: 160 }
 type Field = keyof typeof LONGEST | "Message";
 
 /** What the feedback and the contact form share: the typed texts, their check, and the one request at a time. */
-export function createLetter(kind: "feedback" | "contact", { redraw, policy }: PageContext) {
+export function createLetter(kind: "feedback" | "contact", { redraw }: PageContext) {
   let typed: Partial<Record<Field, string>> = {};
   let status: Status | null = null;
   let faulty: Field | undefined;
@@ -75,9 +75,7 @@ export function createLetter(kind: "feedback" | "contact", { redraw, policy }: P
       }),
     message: () =>
       textArea({ ...bound("Message", `settings.${kind}Message`), maxLength: FEEDBACK_LIMITS.longestMessage }),
-    /** Says before anything is typed that there is nobody to send it to. */
     draw(fields: unknown, send: () => Promise<SubmitAnswer>): TemplateResult {
-      if (!policy.isOn("support")) return lead(t(`settings.${kind}.needsService`));
       const label = t("settings.supportSend");
       const content = html`${fields}${statusLine(statusId, status)}
         <div class="settings-actions">${button({ id: `${kind}SubmitBtn`, label, look: "main", busy: isSending })}</div>`;
