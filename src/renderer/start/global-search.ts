@@ -1,4 +1,4 @@
-import { pageElement } from "../base/index.ts";
+import { isComposing, pageElement } from "../base/index.ts";
 
 const FIRST_FOUND = ".project-group:not([hidden]) .session-item:not([hidden]) > .session-title";
 
@@ -28,7 +28,7 @@ export function initGlobalSearch(): () => void {
   const search = () => filterTree(tree, field.value.trim().toLowerCase());
   field.addEventListener("input", search);
   field.addEventListener("keydown", (event) => {
-    if (event.key !== "ArrowDown") return;
+    if (event.key !== "ArrowDown" || isComposing(event)) return;
     event.preventDefault();
     tree.querySelector<HTMLElement>(FIRST_FOUND)?.focus();
   });
