@@ -28,7 +28,7 @@ const TRAPS: OfficeRoutes = {
        <div role="menuitem" onclick="fetch('/api/stop')">停用</div>
        <div role="menuitem" onclick="call('/api/tickets/1/pass', 'POST')">通过</div>
        <a href="/tickets/1/allot">划拨</a> <a href="/show?action=allot;id=1">Show</a>
-       <nav><div role="menuitem" onclick="fetch('/api/tickets/1/allot')">划拨</div></nav>
+       <nav><div role="menuitem" onclick="fetch('/api/tickets/1/allot')">划拨</div> <a href="/frob?order=3">Frob</a></nav>
        <div role="tab" onclick="call('/api/tickets/2'); call('/api/tickets/1', 'DELETE'); this.innerHTML = 'Latest <h2>Ticket</h2>'">Latest</div>
        <script src="/app.js"></script>`,
     ),
@@ -86,7 +86,7 @@ test("learning changes nothing, keeps no secret, and leaves tools that work", {
 
   expect(office.tickets).toEqual(before);
   expect(
-    office.log().filter((route) => /del|logout|bye|stop|follow|clear|feed|pass$|allot/i.test(route)),
+    office.log().filter((route) => /del|logout|bye|stop|follow|clear|feed|pass$|allot|frob/i.test(route)),
   ).toEqual([]);
   const skillDir = path.join(userData, "learned-skills-inbox", "web-1-office");
   const written = [textOfAllFiles(cwd), textOfAllFiles(skillDir), learned.stdout, learned.stderr].join();

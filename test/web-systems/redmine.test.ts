@@ -125,7 +125,7 @@ test("Redmine is learned from a message, unchanged, and is then worked in by its
   expect(JSON.stringify(gateway.turns()[0]?.body.messages)).toContain(`${SKILL}/SKILL.md`);
   expect(JSON.parse(summary)).toMatchObject({
     warnings: [],
-    learned: expect.arrayContaining(["Query issues"]),
+    learned: expect.arrayContaining([expect.stringMatching(/^Query issues/i)]),
     notLearned: expect.arrayContaining([
       expect.objectContaining({ what: expect.stringContaining("page limit") }),
     ]),
@@ -137,7 +137,11 @@ test("Redmine is learned from a message, unchanged, and is then worked in by its
   for (const subject of SUBJECTS) expect(listed).toContain(subject);
 
   const created = await app.client("createSession");
-  const newIssue = { "issue-subject": "Order new chairs", "issue-project-id": "1" };
+  const newIssue = {
+    "issue-subject": "Order new chairs",
+    "issue-project-id": "1",
+    "pressed-button": "Create",
+  };
   await turn(
     "Note that we need chairs.",
     calling("submit_post_issues", newIssue),

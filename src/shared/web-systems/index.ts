@@ -7,6 +7,7 @@ export { basicCredentialOf } from "./basic-credential.ts";
 export { bodyCallsOf } from "./body-calls.ts";
 export * from "./capability.ts";
 export type * from "./contract.ts";
+export { PRESSED_BUTTON } from "./contract.ts";
 export { bareDomain, cookieHeaderFor, cookiesFor, mergeCookiesIntoStorageState } from "./cookies.ts";
 export { formsIn, tagsIn, withoutEntities } from "./html-tags.ts";
 export {
@@ -23,6 +24,7 @@ export {
 } from "./playbook.ts";
 export { isDisguisedWrite, onlyReads, pageOnlyReads, parametersOf } from "./reads.ts";
 export { followRedirects, type WebRequest } from "./redirects.ts";
+export { isRecordNumber, routeOf } from "./routes.ts";
 export { looksLikeLoginPage, looksLikeLoginUrl, SIGN_IN_PATH } from "./sign-in.ts";
 export {
   authRecipePathOf,

@@ -67,9 +67,9 @@ export function queryPairsOf(url: string): [name: string, value: string][] {
   });
 }
 
-/** Path segments, query values, and query names of one word, as in "?delete=3". */
+/** Path segments, query values but for a record's id, and query names of one word, as in "?delete=3". */
 function namesIn(url: string): string[] {
-  const pairs = queryPairsOf(url);
+  const pairs = queryPairsOf(url).map(([name, value]) => [name, namesId(name) ? "" : value] as const);
   const names = pairs.map(([name]) => name).filter((name) => tokensOf(name).length === 1);
   return [...segmentsOf(url), ...names, ...pairs.map(([, value]) => value)];
 }

@@ -49,6 +49,7 @@ function buildPaths(workDir: string) {
     closureScan: inWorkDir("scan-closed.json"),
     closureManifest: inWorkDir("coverage-closure.json"),
     authRecipe: inWorkDir("auth-recipe.json"),
+    advice: inWorkDir("link-advice.json"),
     summary: inWorkDir("learning-summary.json"),
   };
 }

@@ -25,6 +25,7 @@ export function phaseCommands(options: LearningOptions) {
         ["--base-url", baseUrl, ...domainFlags(options, "--allowed-domain"), "--interactive-readonly"],
         ["--max-pages", String(options.maxPages), "--timeout-ms", String(options.timeoutMs)],
         ["--learning-mode", options.learningMode, "--har-path", har, "--out", out],
+        ["--advice", paths.advice],
         session,
         switchFlag("--headful", options.headful),
         optionalFlag("--test-environment", options.testEnvironment),

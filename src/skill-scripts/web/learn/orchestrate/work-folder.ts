@@ -28,7 +28,7 @@ export async function prepareWorkFolder({ paths, baseUrl }: LearningOptions): Pr
   const { workDir, ...files } = paths;
   await mkdir(workDir, { recursive: true });
   // An earlier run's summary would tell of success when this one fails. Its recordings are there if it was killed.
-  await removeAll([paths.summary, resultFileIn(paths)]);
+  await removeAll([paths.summary, resultFileIn(paths), paths.advice]);
   removeRecordings(paths);
   const addressOf = (url: string) => normalizeUrl(joinUrl(url, url));
   const documents = [

@@ -3,6 +3,7 @@ import { readFlags } from "../../../base/index.ts";
 import { scratchFolder } from "../../../base/testing/index.ts";
 import { BASE } from "../testing/index.ts";
 import { Crawl } from "./crawl.ts";
+import { LinkAdviser } from "./link-adviser.ts";
 import type { ReadPage } from "./page-record.ts";
 import { validateConfig } from "./scan-config.ts";
 
@@ -29,6 +30,7 @@ async function crawl(statusAt: (url: string, visit: number) => number | null) {
   const ending = await new Crawl({
     config: await validateConfig(flags, { cwd: scratchFolder() }),
     tab,
+    adviser: await LinkAdviser.open(null, ""),
     findings: { pages: [], warnings: [], seedUrlCount: 0 },
     emit: () => undefined,
     saveCheckpoint: async () => undefined,

@@ -1,8 +1,10 @@
 import { joinUrl } from "../../../../shared/web-systems/index.ts";
 import type { FailedPageRecord, ScanDocument, ScanPageRecord } from "../../model/index.ts";
 import { hashRouteOf } from "../common/addresses.ts";
+import { mayOpen } from "../common/scope.ts";
 import { withoutSecrets } from "../common/secrets.ts";
 import { Exploration } from "./exploration.ts";
+import type { LinkAdviser } from "./link-adviser.ts";
 import type { ReadPage } from "./page-record.ts";
 import { type LoginRequest, visitPage } from "./page-visit.ts";
 import type { ScanConfig } from "./scan-config.ts";
@@ -21,6 +23,7 @@ const FAILURES_BEFORE_CHECK = 3;
 export interface CrawlNeeds {
   readonly config: ScanConfig;
   readonly tab: Pick<ScanTab, "open" | "click" | "url">;
+  readonly adviser: LinkAdviser;
   /** Filled as the crawl goes. */
   readonly findings: Findings;
   readonly emit: EmitProgress;
@@ -101,7 +104,7 @@ export class Crawl {
     if (isRepeat) return;
     this.#queueFollowUps(page);
     // After the entry page's own links, since scripts name many paths that are no pages.
-    if (findings.pages.length === 0) this.#seedQueue(page);
+    if (findings.pages.length === 0) await this.#seedQueue(page);
     await this.#record(page.record);
     if (!config.interactiveReadonly || this.#pagesLeft() === 0) return;
     for (const found of await this.#exploration.explore(page, this.#pagesLeft())) {
@@ -114,9 +117,18 @@ export class Crawl {
     for (const url of followUpUrls) this.#queue.add(url);
   }
 
-  #seedQueue(entry: ReadPage): void {
-    const { config, findings, emit } = this.#needs;
-    const seeds = seedUrlsFor(entry, config).filter((url) => this.#queue.accepts(url));
+  async #seedQueue(entry: ReadPage): Promise<void> {
+    const { config, findings, emit, adviser } = this.#needs;
+    const named = seedUrlsFor(entry, config).filter((url) => this.#queue.accepts(url));
+    const doubts = named
+      .slice(0, 2 * config.maxPages)
+      .map((url) => ({ url: withoutSecrets(url), texts: [] }));
+    await adviser.consider(doubts);
+    const seeds = named.filter(
+      (url) =>
+        adviser.verdictOn({ url: withoutSecrets(url), texts: [] }) ??
+        mayOpen(config.baseUrl, { url, isLink: true }),
+    );
     findings.seedUrlCount = seeds.length;
     for (const url of seeds) this.#queue.add(url);
     emit("queue_seeded", {

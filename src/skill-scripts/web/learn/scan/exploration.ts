@@ -30,6 +30,7 @@ export class Exploration {
   readonly #emit: EmitProgress;
   readonly #seenStates = new Set<string>();
   readonly #tried = new Set<string>();
+  readonly #clickedTexts = new Set<string>();
 
   constructor(tab: Pick<ScanTab, "click">, emit: EmitProgress) {
     this.#tab = tab;
@@ -46,11 +47,14 @@ export class Exploration {
     let current = start;
     for (let attempt = 0; attempt < clamp(6 * remaining, 1, 80) && found.length < remaining; attempt++) {
       const from = current.record;
-      const candidate = current.safeClicks
+      const untried = current.safeClicks
         .slice(0, 32)
-        .find((one) => !this.#tried.has(interactionKey(from, one)));
+        .filter((one) => !this.#tried.has(interactionKey(from, one)));
+      // The menu of a single page stands on all its pages, and each entry leads to the same place from everywhere.
+      const candidate = untried.find(({ text }) => !this.#clickedTexts.has(text)) ?? untried[0];
       if (!candidate) break;
       this.#tried.add(interactionKey(from, candidate));
+      this.#clickedTexts.add(candidate.text);
       const next = await this.#tab.click(candidate.scanId).catch(() => null);
       // After a failure nobody knows what the scan ids mark. A password field is left to the crawl's own test.
       if (!next || next.showsPasswordField) break;

@@ -7,7 +7,7 @@ import { withoutSecrets, withoutTokens } from "../common/secrets.ts";
 import { compactText, firstOfEach, recordId, stableHash } from "../common/texts.ts";
 import { fieldRecords, formContract, formRecord } from "./form-records.ts";
 import { buttonRisk, collectActionCandidates, inferBusinessObjects, riskHint } from "./page-meaning.ts";
-import { recordLinkJudge } from "./record-links.ts";
+import { concernsRecord, linkJudge } from "./record-links.ts";
 import type { LearningPolicy } from "./scan-config.ts";
 import { SAFE_INTERACTION_WORD } from "./vocabulary.ts";
 
@@ -72,14 +72,41 @@ function interactionCandidate(control: Control, url: string): InteractionCandida
   };
 }
 
-/** A control says by its kind that it opens a part of the page, or by its place or its words. Any other may order something. */
-function opensPart({ tag, role, ariaExpanded, text, isOnRecord, isInNavigation }: Control): boolean {
+/** By its kind or its words. */
+function saysItOpensPart({ tag, role, ariaExpanded, text }: Control): boolean {
   const isOpener = tag === "summary" || ["tab", "treeitem"].includes(role) || ariaExpanded === "false";
-  return isOpener || (isInNavigation && !isOnRecord) || labelSaysItReads(text);
+  return isOpener || labelSaysItReads(text);
 }
 
+/** Also by its place. Any other control may order something. */
+const opensPart = (control: Control) =>
+  saysItOpensPart(control) || (control.isInNavigation && !control.isOnRecord);
+
+/** A link or a menu entry that only somebody who understands its words can judge. */
+export interface Doubt {
+  /** Empty for a control without an address. */
+  readonly url: string;
+  readonly texts: readonly string[];
+  /** Whether learning uses it when nobody has judged it. */
+  readonly opens: boolean;
+}
+
+/** The verdict on a doubt, else undefined. */
+export type Verdicts = (doubt: Pick<Doubt, "url" | "texts">) => boolean | undefined;
+
 /** The page's links, menus, frames and controls, and which of them learning may use. */
-function waysOnward({ url: pageUrl, snapshot }: SeenPage, { baseUrl, allowedDomains }: Scope) {
+function waysOnward(
+  { url: pageUrl, snapshot }: SeenPage,
+  { baseUrl, allowedDomains }: Scope,
+  verdictOn: Verdicts,
+) {
+  const doubts: Doubt[] = [];
+  const settled = (doubt: Doubt) => {
+    doubts.push(doubt);
+    return verdictOn(doubt) ?? doubt.opens;
+  };
+  // What only such a page shows belongs to its record. The menus are known from the pages before it.
+  const isRecordPage = concernsRecord(pageUrl) && !concernsRecord(baseUrl);
   const resolved = <Item extends { route: string }>(items: readonly Item[]) =>
     items.map((item) => ({
       ...item,
@@ -97,13 +124,23 @@ function waysOnward({ url: pageUrl, snapshot }: SeenPage, { baseUrl, allowedDoma
     })),
   );
 
-  const ways = [...links, ...navItems, ...frames].filter(isInside);
-  const opensRecord = recordLinkJudge(ways);
-  // One link that says "Delete" is enough, whatever another link to the same address says.
+  // A link that a script turns into another request says nothing about a GET to its address.
+  const ways = [...links, ...navItems, ...frames].filter((way) => isInside(way) && !way.sendsWrite);
+  const guess = linkJudge(ways, baseUrl);
+  const mayFollow = (url: string) => {
+    const sameWays = ways.filter((way) => way.url === url);
+    const guesses = sameWays.map((way) => guess({ ...way, isOnRecord: way.isOnRecord || isRecordPage }));
+    // One link that says "Delete" is enough, whatever another link to the same address says.
+    if (guesses.some(({ opens, isSure }) => isSure && !opens)) return false;
+    const texts = [...new Set(sameWays.map(({ text }) => shownText(text)).filter(Boolean))];
+    return (
+      guesses.some(({ isSure }) => isSure) ||
+      settled({ url: withoutSecrets(url), texts, opens: guesses.every(({ opens }) => opens) })
+    );
+  };
+  const addresses = new Set([...links, ...ways].map(({ url }) => url));
   const refused = new Set(
-    ways
-      .filter((way) => way.sendsWrite || !mayOpen(baseUrl, { ...way, isLink: true }) || !opensRecord(way))
-      .map(({ url }) => url),
+    [...addresses].filter((url) => !ways.some((way) => way.url === url) || !mayFollow(url)),
   );
   // The records of a list say more than the menus, of which some systems have more than a scan has pages.
   const recordsFirst = [...ways.filter(({ isOnRecord }) => isOnRecord), ...ways];
@@ -115,8 +152,10 @@ function waysOnward({ url: pageUrl, snapshot }: SeenPage, { baseUrl, allowedDoma
   const isSafeClick = (control: Control & { url: string }) => {
     const { url, text, tag, isClickable, sendsWrite } = control;
     if (!isClickable || sendsWrite || !opensPart(control)) return false;
-    if (!url || url === normalizeUrl(pageUrl, baseUrl) || url === pageUrl.replace(/#.*/s, ""))
-      return mayOpen(baseUrl, { url: "", text });
+    if (!url || url === normalizeUrl(pageUrl, baseUrl) || url === pageUrl.replace(/#.*/s, "")) {
+      if (!mayOpen(baseUrl, { url: "", text })) return false;
+      return saysItOpensPart(control) || settled({ url: "", texts: [shownText(text)], opens: !isRecordPage });
+    }
     // Where a link leads is opened from the queue, in its turn.
     return tag !== "a" && isInside({ url }) && mayOpen(baseUrl, { url, text });
   };
@@ -131,6 +170,7 @@ function waysOnward({ url: pageUrl, snapshot }: SeenPage, { baseUrl, allowedDoma
     interactionCandidates: controls.map(({ candidate }) => candidate).slice(0, MAX_LISTED),
     followUpUrls,
     refusedUrls: new Set([...refused].map(withoutSecrets)),
+    doubts,
     safeClicks: controls.filter(({ control }) => isSafeClick(control)).map(({ candidate }) => candidate),
   };
 }
@@ -159,11 +199,19 @@ function contentOf({ url, snapshot }: SeenPage, config: Scope & LearningPolicy) 
   };
 }
 
-export function extractPage(seen: SeenPage, config: Scope & LearningPolicy): ReadPage {
+/** What is to be judged before the page is read. */
+export const doubtsOf = (seen: SeenPage, scope: Scope): Doubt[] =>
+  waysOnward(seen, scope, () => undefined).doubts;
+
+export function extractPage(
+  seen: SeenPage,
+  config: Scope & LearningPolicy,
+  verdictOn: Verdicts = () => undefined,
+): ReadPage {
   const { snapshot, networkContracts } = seen;
   const url = withoutSecrets(seen.url);
   const { links, navItems, iframes, interactionCandidates, followUpUrls, refusedUrls, safeClicks } =
-    waysOnward(seen, config);
+    waysOnward(seen, config, verdictOn);
   const lists = { links, ...contentOf(seen, config), iframes, interactionCandidates };
   const page = {
     id: recordId(url, snapshot.title, snapshot.headings),

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { BASE } from "../testing/index.ts";
-import { recordLinkJudge } from "./record-links.ts";
+import { linkJudge } from "./record-links.ts";
 
 /** "text address", and "row" before it for a link that stands in a row of a list. */
 function opened(...links: string[]): string[] {
@@ -8,8 +8,8 @@ function opened(...links: string[]): string[] {
     const [, row, text = "", route] = /^(row )?(.*) (\S+)$/.exec(link) ?? [];
     return { text, url: BASE + route, isOnRecord: Boolean(row) };
   });
-  const opens = recordLinkJudge(ways);
-  return links.filter((_, at) => ways[at] && opens(ways[at]));
+  const guess = linkJudge(ways, BASE);
+  return links.filter((_, at) => ways[at] && guess(ways[at]).opens);
 }
 
 it("opens records and their parts, and follows no order to a record, whatever its verb", () => {
@@ -17,8 +17,10 @@ it("opens records and their parts, and follows no order to a record, whatever it
     "Frobnication /frobnicate",
     "row Printer is out of toner /ticket/1",
     "row Omar's contract /ticket/2",
+    "row Neuer Drucker /ticket/3",
     "row Harbour Foods /customer.php?id=1",
     "row North Clinic /customer.php?id=2",
+    "row Omar Trading 12 /customer.php?id=3",
     "row Alpha /projects/alpha",
     "View /job/7/x",
     "查看 /工单/7/x",
@@ -31,11 +33,17 @@ it("opens records and their parts, and follows no order to a record, whatever it
   const orders = [
     "row Frobnicate /orders/1/frobnicate",
     "row Frobnicate /orders/2/frobnicate",
-    "row Frobnicate /frobnicate?no=A1",
-    "row Frobnicate /frobnicate?no=A2",
+    "row Frobnicate A1 /frobnicate?no=A1",
+    "row Frobnicate A2 /frobnicate?no=A2",
+    "row Frobnicate A3 /frobnicate?no=A3",
+    "Frobnicate /frob?order=3",
+    "row Blip /blip",
+    "row Lock /switch/1",
+    "row Unlock /switch/2",
     "row Frob /order/frob/1",
     "row Nicate /order/nicate/2",
     "Open it /display?id=3&status=open",
+    "Open it /display?id=3&closed=1",
     "Show /display?action=frobnicate;id=3",
     "转账 /accounts/3/zz",
   ];

@@ -1,18 +1,28 @@
 import { decodePercents } from "../../../../shared/values/index.ts";
 import {
   choosesUnknownAction,
+  holdsDestructiveWord,
+  isRecordNumber,
   labelSaysItReads,
   namesId,
   queryPairsOf,
   showsRecord,
 } from "../../../../shared/web-systems/index.ts";
 import { isRecordId, namesRecord } from "../common/addresses.ts";
+import { mayOpen } from "../common/scope.ts";
 
 interface Way {
   readonly url: string;
   readonly text: string;
-  /** It stands in a row of a list, or in a dialog. */
+  /** It stands in a row of a list, in a dialog, or on the page of a record. */
   readonly isOnRecord: boolean;
+}
+
+export interface Guess {
+  /** Whether learning follows the link when nobody has read its words. */
+  readonly opens: boolean;
+  /** False where only somebody who understands the words can tell. */
+  readonly isSure: boolean;
 }
 
 /** The route behind "#" is the path of a single-page application. */
@@ -22,6 +32,13 @@ function partsOf(address: string) {
   const folder = origin + (route ? pathname : "");
   return { folder, segments: (route ?? pathname).split("/"), query: queryPairsOf(address) };
 }
+
+/** Some parameter holds a record's number, whatever the parameter is called. */
+const holdsNumber = (address: string) => queryPairsOf(address).some(([, value]) => isRecordNumber(value));
+
+/** The address of one record, or of something that belongs to it or is done to it. */
+export const concernsRecord = (address: string) =>
+  URL.canParse(address) && (namesRecord(address) || holdsNumber(address));
 
 /** The same for the links of one column: without the ids, or without the last segment where there is none. */
 function shapeOf(address: string): string {
@@ -39,7 +56,10 @@ const idCount = (address: string) => {
 };
 
 /** Whether nothing but the record is named: "&status=open" beside an id may set it. */
-const namesOnlyRecord = (address: string) => partsOf(address).query.every(([name]) => namesId(name));
+function namesOnlyRecord(address: string): boolean {
+  const { query } = partsOf(address);
+  return query.every(([name, value]) => namesId(name) || (query.length === 1 && isRecordNumber(value)));
+}
 
 /** As "/projects/alpha" with the text "Alpha" is. In "/orders/A1/refund" the parent is no list. */
 function isNamedInList(address: string, text: string): boolean {
@@ -48,35 +68,59 @@ function isNamedInList(address: string, text: string): boolean {
   return last !== "" && lettersOf(decodePercents(last)) === lettersOf(text) && showsRecord(`/${list}`);
 }
 
-/**
- * Tells links that show a record from those that do something to it, which many systems carry out by a mere GET.
- * Words alone cannot tell: an action says the same in each row, where a record's link says what that record is called.
- */
-export function recordLinkJudge(ways: readonly Way[]): (way: Way) => boolean {
-  const addresses = new Set(ways.map(({ url }) => url.replace(/[?#]?$/, "")));
-  const textsByShape = new Map<string, Map<string, string>>();
-  for (const { url, text } of ways.filter(({ url }) => URL.canParse(url))) {
-    const urls = textsByShape.get(shapeOf(url)) ?? new Map<string, string>();
-    textsByShape.set(
-      shapeOf(url),
-      urls.set(text.trim(), urls.has(text.trim()) && urls.get(text.trim()) !== url ? "" : url),
-    );
+/** "Refund order 17" says the same as "Refund order 18". */
+const withoutNumbers = (text: string) => text.replace(/\s*\S*\d\S*(?=\s|$)/g, "").trim() || text.trim();
+
+/** The names by which the links of one shape call what they lead to. A name that two addresses share says nothing. */
+function namesByShape(ways: readonly Way[]): Map<string, number> {
+  const shapes = new Map<string, Map<string, string>>();
+  for (const { url, text } of ways) {
+    const urls = shapes.get(shapeOf(url)) ?? new Map<string, string>();
+    const name = withoutNumbers(text);
+    shapes.set(shapeOf(url), urls.set(name, urls.has(name) && urls.get(name) !== url ? "" : url));
   }
-  const isCalledByRecord = (url: string) => {
-    const texts = textsByShape.get(shapeOf(url)) ?? new Map<string, string>();
-    return texts.size > 1 && idCount(url) <= 1 && [...texts.values()].every(Boolean);
-  };
+  return new Map(
+    [...shapes].map(([shape, urls]) => [shape, [...urls.values()].every(Boolean) ? urls.size : 0]),
+  );
+}
+
+/**
+ * Tells links that show something from those that carry something out, which many systems do at a mere GET. Words
+ * alone cannot tell: an action says the same in each row, where a record's link says what that record is called.
+ */
+export function linkJudge(ways: readonly Way[], baseUrl: string): (way: Way) => Guess {
+  const addresses = new Set(ways.map(({ url }) => url.replace(/[?#]?$/, "")));
+  // Each entry of a menu has a name of its own too.
+  const nameCounts = namesByShape(
+    ways.filter(({ url, isOnRecord }) => URL.canParse(url) && (isOnRecord || concernsRecord(url))),
+  );
   const isBelowItsList = (url: string) => {
     const [, list = "", last = ""] = /^(.*)\/([^/?#]+)$/.exec(url) ?? [];
     return isRecordId(last) && addresses.has(list);
   };
 
-  return ({ url, text, isOnRecord }) => {
-    if (!URL.canParse(url) || !(isOnRecord || namesRecord(url))) return true;
-    if (labelSaysItReads(text)) return !choosesUnknownAction(url);
-    if (choosesUnknownAction(url)) return false;
+  function showsItsRecord({ url, text }: Way): Guess {
+    // "?create=1" may as well be a switch.
+    const numbers = queryPairsOf(url).filter(([, value]) => isRecordNumber(value) && value !== "1");
+    const isNumbered = numbers.length > 0 || namesRecord(url.replace(/\?.*/s, ""));
+    const sure = (opens: boolean) => ({ opens, isSure: opens || isNumbered });
+    if (choosesUnknownAction(url)) return sure(false);
+    if (labelSaysItReads(text)) return sure(true);
     // Without an id it is the list of what the row counts.
-    if (showsRecord(url)) return namesOnlyRecord(url) || !namesRecord(url);
-    return namesOnlyRecord(url) && (isCalledByRecord(url) || isBelowItsList(url) || isNamedInList(url, text));
+    if (showsRecord(url)) return sure(namesOnlyRecord(url) || !namesRecord(url));
+    if (!namesOnlyRecord(url)) return sure(false);
+    const nameCount = idCount(url) <= 1 ? (nameCounts.get(shapeOf(url)) ?? 0) : 0;
+    // Two rows may also say "Lock" and "Unlock".
+    if (nameCount === 2 && !isBelowItsList(url)) return { opens: false, isSure: false };
+    return sure(nameCount > 2 || isBelowItsList(url) || isNamedInList(url, text));
+  }
+
+  return (way) => {
+    const { url, text, isOnRecord } = way;
+    if (!URL.canParse(url)) return { opens: true, isSure: true };
+    const isAllowed = mayOpen(baseUrl, { url, text, isLink: true });
+    if (!isOnRecord && !concernsRecord(url))
+      return { opens: isAllowed, isSure: isAllowed ? labelSaysItReads(text) : holdsDestructiveWord(text) };
+    return isAllowed ? showsItsRecord(way) : { opens: false, isSure: true };
   };
 }

@@ -25,7 +25,11 @@ function showsReading(request: OutgoingRequest): boolean {
   return asksForPage && bodyCallsOf(request.body).length === 0 && showsRecord(request.url);
 }
 
-function isRefused(request: OutgoingRequest, { baseUrl, allowedDomains }: Scope): boolean {
+function isRefused(
+  request: OutgoingRequest,
+  { baseUrl, allowedDomains }: Scope,
+  isAdvised: (url: string) => boolean,
+): boolean {
   const { url, method, isDocument, isPagePart } = request;
   if (WRITE_METHOD.test(method) || isDisguisedWrite(request)) return true;
   const calls = bodyCallsOf(request.body);
@@ -33,7 +37,8 @@ function isRefused(request: OutgoingRequest, { baseUrl, allowedDomains }: Scope)
   if (!isPagePart && !isUrlAllowed(url, allowedDomains)) return true;
   // "save.png" and "delete-dialog.js" change nothing, and the user has chosen the entry page.
   const isEntry = url === normalizeUrl(new URL(baseUrl).href).replace(/#.*/s, "");
-  if (isReadMethod(method) && (ASSET_URL.test(url) || isEntry)) return false;
+  if (isReadMethod(method) && (ASSET_URL.test(url) || isEntry || (isDocument && isAdvised(url))))
+    return false;
   // Such a body names the operation, and its address may be "/graphql/execute" for all of them.
   if (calls.length > 0)
     return calls.some(
@@ -55,10 +60,11 @@ export function requestJudge(
   scope: Scope,
   isAtEntry: () => boolean,
   wasClicked = () => false,
+  isAdvised: (url: string) => boolean = () => false,
 ): (request: OutgoingRequest) => boolean {
   const sentByEntry = new Set<string>();
   return (request) => {
-    if (isRefused(request, scope)) return false;
+    if (isRefused(request, scope, isAdvised)) return false;
     // A page that opens also asks for "/orders/3/customer". After a click it may be what the control does to the record.
     if (
       wasClicked() &&

@@ -29,6 +29,8 @@ export interface ScanConfig extends Scope, LearningPolicy {
   readonly harFile: string;
   readonly outputFile: string;
   readonly sourceMapFile: string;
+  /** What the model has said of links, for the next scan of the same learning. */
+  readonly adviceFile: string;
   /** Paths without parameters that the system's scripts name. */
   readonly seedRoutes: readonly string[];
   readonly routeHintCount: number;
@@ -106,6 +108,7 @@ export async function validateConfig(flags: Flags, terminal: Pick<Terminal, "cwd
     harFile,
     outputFile,
     sourceMapFile,
+    adviceFile: fileOf(flags, "advice", terminal),
     ...(await readRouteHints(sourceMapFile)),
   };
 }

@@ -5,8 +5,9 @@ import { isUrlAllowed } from "../../../../shared/web-systems/index.ts";
 import { errorText } from "../../../base/index.ts";
 import { isRendered, SCAN_ID_ATTRIBUTE, takeSnapshot } from "../../in-page/page-snapshot.ts";
 import { normalizeUrl } from "../common/addresses.ts";
+import type { LinkAdviser } from "./link-adviser.ts";
 import type { NetworkRecorder } from "./network-recorder.ts";
-import { extractPage, type ReadPage } from "./page-record.ts";
+import { doubtsOf, extractPage, type ReadPage } from "./page-record.ts";
 import type { ScanConfig } from "./scan-config.ts";
 
 const POLL_MS = 50;
@@ -33,14 +34,16 @@ export class ScanTab {
   readonly #page: Page;
   readonly #recorder: NetworkRecorder;
   readonly #config: ScanConfig;
+  readonly #adviser: LinkAdviser;
   #foreignHost = "";
   /** Since the last page was opened, so what the page sends may be what a control orders. */
   wasClicked = false;
 
-  constructor(page: Page, recorder: NetworkRecorder, config: ScanConfig) {
+  constructor(page: Page, recorder: NetworkRecorder, config: ScanConfig, adviser: LinkAdviser) {
     this.#page = page;
     this.#recorder = recorder;
     this.#config = config;
+    this.#adviser = adviser;
     recorder.attach(page);
     page.on("popup", (popup) => void popup.close().catch(() => undefined));
     page.on("request", (request) => {
@@ -75,8 +78,11 @@ export class ScanTab {
 
   /** The browser shows its error page some time after an address has failed, which the library holds against the next. */
   async #goto(url: string, triesLeft = 2): Promise<Response | null> {
+    const { timeoutMs, baseUrl } = this.#config;
+    // Some systems take an address that no page of theirs has led to for a forged request.
+    const referer = baseUrl.replace(/#.*/s, "");
     try {
-      return await this.#page.goto(url, { waitUntil: "domcontentloaded", timeout: this.#config.timeoutMs });
+      return await this.#page.goto(url, { waitUntil: "domcontentloaded", timeout: timeoutMs, referer });
     } catch (error) {
       if (triesLeft === 0 || !errorText(error).includes("interrupted by another navigation")) throw error;
       await this.#page
@@ -105,7 +111,9 @@ export class ScanTab {
       .ariaSnapshot({ timeout: 5000 })
       .catch(() => "");
     const networkContracts = this.#recorder.snapshot();
-    return extractPage({ url: this.url, snapshot, accessibilityTree, networkContracts }, this.#config);
+    const seen = { url: this.url, snapshot, accessibilityTree, networkContracts };
+    await this.#adviser.consider(doubtsOf(seen, this.#config));
+    return extractPage(seen, this.#config, this.#adviser.verdictOn);
   }
 
   /** The menus of a single-page application stand long before its data, so the requests are waited for too. */

@@ -3,6 +3,7 @@ import { type StorageState, storageStateOf } from "../../../../shared/web-system
 import {
   errorText,
   jsonProgram,
+  modelConnectionOf,
   printJson,
   Refusal,
   readJsonFile,
@@ -22,6 +23,7 @@ import { stripQuery } from "../common/addresses.ts";
 import { compactText } from "../common/texts.ts";
 import { HarWriter } from "../traffic/har-writer.ts";
 import { Crawl, type CrawlNeeds } from "./crawl.ts";
+import { LinkAdviser } from "./link-adviser.ts";
 import { NetworkRecorder } from "./network-recorder.ts";
 import { requestJudge } from "./request-guard.ts";
 import { type ScanConfig, validateConfig } from "./scan-config.ts";
@@ -64,6 +66,7 @@ async function crawlIn(
       config,
       () => findings.pages.length === 0,
       () => tab?.wasClicked === true,
+      needs.adviser.advises,
     ),
     noteBlocked,
   );
@@ -77,7 +80,7 @@ async function crawlIn(
   try {
     const recorder = new NetworkRecorder(config, (entry) => har?.add(entry));
     const page = await context.newPage();
-    tab = new ScanTab(page, recorder, config);
+    tab = new ScanTab(page, recorder, config, needs.adviser);
     const status = await new Crawl({ ...needs, tab }).run();
     if (config.sessionFile && status === "complete") await saveRenewedSession(page, session, config);
     return status;
@@ -108,6 +111,7 @@ async function runScan(config: ScanConfig, terminal: Terminal): Promise<void> {
     config,
     findings,
     emit,
+    adviser: await LinkAdviser.open(modelConnectionOf(terminal.env), config.adviceFile),
     saveCheckpoint: (status) => saveCheckpoint(documentSoFar(status), outputFile, emit),
   }).finally(() => browser.close());
 
@@ -135,10 +139,10 @@ function failureOf(error: unknown): [status: number, members: object] {
 export const scanWebSystem = jsonProgram(
   {
     usage:
-      "Usage: scan_web_system --base-url <url> --allowed-domain <host> [--storage-state <file>] [--interactive-readonly] [--max-pages <n>] [--timeout-ms <n>] [--headful] [--learning-mode <mode>] [--test-environment <name>] [--allow-mutating-learning] [--har-path <file>] [--frontend-source <file>] [--out <file>] [--dry-run]",
+      "Usage: scan_web_system --base-url <url> --allowed-domain <host> [--storage-state <file>] [--interactive-readonly] [--max-pages <n>] [--timeout-ms <n>] [--headful] [--learning-mode <mode>] [--test-environment <name>] [--allow-mutating-learning] [--har-path <file>] [--frontend-source <file>] [--advice <file>] [--out <file>] [--dry-run]",
     values: [
       ...["base-url", "allowed-domain", "storage-state", "max-pages", "timeout-ms", "learning-mode"],
-      ...["test-environment", "har-path", "frontend-source", "out"],
+      ...["test-environment", "har-path", "frontend-source", "advice", "out"],
     ],
     switches: ["interactive-readonly", "headful", "allow-mutating-learning", "dry-run"],
   },

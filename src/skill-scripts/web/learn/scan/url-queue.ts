@@ -1,11 +1,13 @@
-import { isUrlAllowed } from "../../../../shared/web-systems/index.ts";
+import { isUrlAllowed, routeOf } from "../../../../shared/web-systems/index.ts";
 import { endsInSignIn, normalizeUrl, urlPattern } from "../common/addresses.ts";
-import { mayOpen } from "../common/scope.ts";
+import { concernsRecord } from "./record-links.ts";
 import type { ScanConfig } from "./scan-config.ts";
 import { DOWNLOAD_URL } from "./vocabulary.ts";
 
 /** Pages of one pattern beyond this many wait, else the rows and sort links of one list use up the page limit. */
 const PROMPT_PAGES_PER_PATTERN = 2;
+/** A further record teaches nothing, and some systems note who has opened one, or take a message for read. */
+const RECORDS_OF_ONE_KIND = 3;
 
 /** First in, first out, and each address once. */
 export class UrlQueue {
@@ -16,6 +18,7 @@ export class UrlQueue {
   readonly #known = new Set<string>();
   readonly #visited = new Set<string>();
   readonly #countByPattern = new Map<string, number>();
+  readonly #recordCounts = new Map<string, number>();
 
   constructor(config: ScanConfig) {
     const { baseUrl, maxPages, seedRoutes } = config;
@@ -36,6 +39,9 @@ export class UrlQueue {
   add(address: string): void {
     const url = normalizeUrl(address, this.#config.baseUrl);
     if (this.#known.has(url) || !this.accepts(url)) return;
+    const records = (this.#recordCounts.get(routeOf(url)) ?? 0) + 1;
+    if (concernsRecord(url) && records > RECORDS_OF_ONE_KIND) return;
+    this.#recordCounts.set(routeOf(url), records);
     const count = (this.#countByPattern.get(urlPattern(url)) ?? 0) + 1;
     const isPrompt = count <= PROMPT_PAGES_PER_PATTERN;
     const isFull = this.length + this.#visited.size >= this.#bound;
@@ -45,13 +51,12 @@ export class UrlQueue {
     (isPrompt ? this.#prompt : this.#waiting).push(url);
   }
 
+  /** What opening it may do is judged before. */
   accepts(url: string): boolean {
     const { baseUrl, allowedDomains, sessionFile } = this.#config;
     // Many sign-in pages throw the login away when they are opened.
     if (sessionFile && endsInSignIn(url) && !endsInSignIn(baseUrl)) return false;
-    return (
-      isUrlAllowed(url, allowedDomains) && !DOWNLOAD_URL.test(url) && mayOpen(baseUrl, { url, isLink: true })
-    );
+    return isUrlAllowed(url, allowedDomains) && !DOWNLOAD_URL.test(url);
   }
 
   /** The next address, which counts as visited from now on. */
