@@ -1,7 +1,7 @@
 /* From the arguments of a tool call to the one request that it stands for. */
 import { isPlainRecord, parseJson } from "../values/index.ts";
 import type { CallableContract, Capability } from "./capability.ts";
-import type { RequestField } from "./contract.ts";
+import { PRESSED_BUTTON, type RequestField } from "./contract.ts";
 import { type ActionPlan, RISK_ORDER } from "./playbook.ts";
 import { isReadMethod } from "./words.ts";
 
@@ -38,16 +38,18 @@ function fillPath(endpoint: string, values: ReadonlyMap<string, unknown>): strin
   });
 }
 
-/** Undefined when the field is not to be sent. */
+/** Undefined when the caller leaves the field to the form, and null when the field is not to be sent. */
 function valueFor({ type, options }: RequestField, given: unknown): unknown {
   // A form sends a ticked box with its own value, and an unticked one not at all.
-  if (type === "checkbox" && typeof given === "boolean")
-    return given ? options?.[0]?.value || "on" : undefined;
+  if (type === "checkbox" && typeof given === "boolean") return given ? options?.[0]?.value || "on" : null;
   if (typeof given !== "string" || !["array", "object"].includes(type)) return given;
   const parsed = parseJson(given);
   if (type === "array") return Array.isArray(parsed) ? parsed : [given];
   return isPlainRecord(parsed) ? parsed : given;
 }
+
+const pairOfButton = ({ options = [] }: RequestField, label: unknown) =>
+  options.find((option) => option.label === label)?.value ?? "";
 
 /** Without a prototype, since the names are a stranger's. */
 const noMembers = (): Members => Object.create(null);
@@ -81,7 +83,10 @@ export function bindArguments(
     for (const field of known.length > 0 ? known : [{ name, type: "string", required: false }]) {
       const value = valueFor(field, Object.hasOwn(args, id) ? args[id] : undefined);
       if (value === undefined) continue;
-      if (field.in === "path") path.set(name, value);
+      if (field.type === PRESSED_BUTTON) {
+        const [button = "", ...pair] = pairOfButton(field, value).split("=");
+        if (button) body[button] = pair.join("=");
+      } else if (field.in === "path") path.set(name, value);
       else if (field.in === "query" || !hasBody) query[name] = value;
       else if (isFlat(name)) body[name] = value;
       else nest(body, name, value);

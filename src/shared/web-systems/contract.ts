@@ -22,6 +22,9 @@ export interface FieldOption {
   readonly type?: string;
 }
 
+/** Name and type of the field that says which of a form's buttons is pressed, since only its pair goes into the request. */
+export const PRESSED_BUTTON = "pressed-button";
+
 /** One input of an operation. */
 export interface RequestField {
   /** As the system spells it. In a recorded JSON body "a.b" is the member `b` of `a`, and "a[].b" that of its items. */

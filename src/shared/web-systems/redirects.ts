@@ -1,6 +1,7 @@
 import { joinUrl } from "./allow-list.ts";
 import { cookieHeaderFor, mergeCookiesIntoStorageState, parseSetCookies } from "./cookies.ts";
 import type { StorageState, StoredCookie } from "./storage-state.ts";
+import { isReadMethod } from "./words.ts";
 
 export interface WebRequest {
   readonly url: string;
@@ -65,6 +66,12 @@ function requestAfter(request: WebRequest, status: number, url: string): WebRequ
   };
 }
 
+/** As a page of the system itself sends it. Many systems turn a write away that names no page, or one of another site. */
+function fromOwnPage({ url, method }: WebRequest): Record<string, string> {
+  const referer = url.replace(/[?#].*/s, "");
+  return isReadMethod(method) ? { referer } : { referer, origin: new URL(url).origin };
+}
+
 /** An HTTP client that follows redirects by itself would carry passwords and tokens anywhere, and lose cookies. */
 export async function followRedirects<Answer extends AnswerHead>(
   first: WebRequest,
@@ -76,7 +83,8 @@ export async function followRedirects<Answer extends AnswerHead>(
   for (;;) {
     const { url } = request;
     const cookie = cookieHeaderFor(url, jar);
-    const answer = await send({ ...request, headers: { ...request.headers, ...(cookie && { cookie }) } });
+    const headers = { ...fromOwnPage(request), ...request.headers, ...(cookie && { cookie }) };
+    const answer = await send({ ...request, headers });
     const fresh = parseSetCookies(answer.headers.getSetCookie(), url);
     mergeCookiesIntoStorageState(jar, fresh);
     cookies.push(...fresh);

@@ -97,9 +97,10 @@ test("redirects collect cookies, and take headers no further than their origin",
     [302, "/a", "sid=a=b; PATH=/; Secure"],
     [302, "https://b.crm.example/", "planted=1; Domain=bank.example"],
   );
+  const [own, other] = ["https://crm.example/a", "https://b.crm.example/"];
   expect(sent.slice(1)).toEqual([
-    { url: "https://crm.example/a", method: "GET", headers: { "x-csrf-token": "t", cookie: "sid=a=b" } },
-    { url: "https://b.crm.example/", method: "GET", headers: { cookie: "sid=a=b" } },
+    { url: own, method: "GET", headers: { referer: own, "x-csrf-token": "t", cookie: "sid=a=b" } },
+    { url: other, method: "GET", headers: { referer: other, cookie: "sid=a=b" } },
   ]);
   expect(cookies).toEqual([{ name: "sid", value: "a=b", domain: "crm.example", path: "/", secure: true }]);
 });
@@ -115,7 +116,10 @@ test("a write that is sent on to https stays a write", async () => {
   };
   const first = { url: "http://crm.example/orders", method: "POST", headers: { "x-csrf": "t" }, body: "{}" };
   await followRedirects(first, { send, mayVisit: () => true, jar: { cookies: [] } });
-  expect(sent[1]).toEqual({ ...first, url: "https://crm.example/orders" });
+  const url = "https://crm.example/orders";
+  // Systems turn away a write that does not come from one of their own pages.
+  const headers = { ...first.headers, referer: url, origin: "https://crm.example" };
+  expect(sent[1]).toEqual({ ...first, url, headers });
 });
 
 test.each([

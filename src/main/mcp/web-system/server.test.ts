@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { LooseRecord } from "../../../shared/values/index.ts";
-import { callableContractsOf, capabilityMapOf } from "../../../shared/web-systems/index.ts";
+import { callableContractsOf, capabilityMapOf, PRESSED_BUTTON } from "../../../shared/web-systems/index.ts";
 import { serverNameForSystem } from "../../tools/index.ts";
 import { connectTo } from "../client-fixture.ts";
 import { type ExecutorRun, runViaExecutor } from "./executor.ts";
@@ -82,15 +82,21 @@ test.each([
     },
   },
   {
-    about: "a form is flat, and sends only the boxes that are ticked",
+    about: "a form is flat, and gets the chosen button and the ticks that the user takes away",
     contract: { method: "POST", contentType: "form" },
     fields: [
       { name: "order.title" },
       { name: "urgent", type: "checkbox", options: [{ value: "1" }], param: { type: "boolean" } },
       { name: "private", type: "checkbox", param: { type: "boolean" } },
+      { name: PRESSED_BUTTON, type: PRESSED_BUTTON, options: [{ label: "Save", value: "do=save=1" }] },
     ],
-    args: { p0: "Toner", p1: true, p2: false },
-    sent: { method: "POST", query: {}, body: { "order.title": "Toner", urgent: "1" }, contentType: "form" },
+    args: { p0: "Toner", p1: true, p2: false, p3: "Save" },
+    sent: {
+      method: "POST",
+      query: {},
+      body: { "order.title": "Toner", urgent: "1", private: null, do: "save=1" },
+      contentType: "form",
+    },
   },
 ])("$about", async ({ contract, fields, args, sent }) => {
   const risk = contract.method === "get" ? "read" : "submit";

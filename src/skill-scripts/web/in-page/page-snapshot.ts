@@ -68,6 +68,7 @@ export function takeSnapshot(scanIdAttribute: string) {
     disabled: Boolean(field.disabled) || attribute(field, "aria-disabled") === "true",
     readonly: field.getAttribute("readonly") !== null,
     options: optionsOf(field).filter(({ label, value }) => label || value),
+    ...(holdsRecord(field) && { holdsRecord: true as const }),
   });
   /** A group of choices is one field: a table of permissions would else list each of hundreds with all the others. */
   const fieldsIn = (within: PageElement) => {
@@ -78,10 +79,19 @@ export function takeSnapshot(scanIdAttribute: string) {
     };
     return all("input, select, textarea", 5000, within).filter(isFirstOfGroup).slice(0, 160).map(fieldOf);
   };
+  const submittingIn = (form: PageElement) =>
+    all("button:not([type=button], [type=reset]), input[type=submit]", 20, form);
   /** The buttons of an editor's toolbar count only in a form that has no other. */
   const submitButtonsOf = (form: PageElement) => {
-    const submitting = all("button:not([type=button], [type=reset]), input[type=submit]", 20, form);
+    const submitting = submittingIn(form);
     return (submitting.length > 0 ? submitting : all("button", 20, form)).map(captionOf);
+  };
+  const addressed = [...new URLSearchParams(location.search).values()];
+  /** Such a hidden field chooses the record that the form changes. "new", 0 and -1 stand for none. */
+  const holdsRecord = (field: PageElement) => {
+    const value = String(field.value ?? "").trim();
+    if (attribute(field, "type") !== "hidden" || /^(?:-.*|0*)$/.test(value)) return false;
+    return /\d/.test(value) || addressed.includes(value);
   };
   /** Older pages are laid out with tables too. Only one with headings lists records. */
   const isInRow = (element: PageElement) => {
@@ -136,6 +146,10 @@ export function takeSnapshot(scanIdAttribute: string) {
       action: attribute(form, "action"),
       method: attribute(form, "method") || "get",
       submitButtons: submitButtonsOf(form),
+      pressed: submittingIn(form).map((one) => ({
+        label: captionOf(one),
+        value: attribute(one, "name") && `${attribute(one, "name")}=${one.value ?? ""}`,
+      })),
       fields: fieldsIn(form),
     })),
     tables: all("table, [role=table], [role=grid]", 20).map((table) => ({

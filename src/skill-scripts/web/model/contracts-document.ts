@@ -82,3 +82,14 @@ export function contractKey(
   if (bodyOperation) return `${key} ${bodyOperation}`;
   return graphqlOperation ? `${key} ${graphqlOperation} ${operationId}` : key;
 }
+
+interface RecordedForm {
+  readonly source?: string;
+  readonly requestFields?: readonly unknown[];
+}
+
+/** A mere button of the menu often posts to the address of the form that it opens. */
+export function isFullerForm(one: RecordedForm, other: RecordedForm): boolean {
+  const areForms = one.source === "static-form" && other.source === "static-form";
+  return areForms && (one.requestFields?.length ?? 0) > (other.requestFields?.length ?? 0);
+}

@@ -15,6 +15,8 @@ export interface FieldRecord {
   readonly disabled: boolean;
   readonly readonly: boolean;
   readonly options: readonly FieldOption[];
+  /** A hidden field with what may be a record's id. */
+  readonly holdsRecord?: true;
 }
 
 export interface FormRecord {
@@ -23,6 +25,8 @@ export interface FormRecord {
   readonly action: string;
   readonly method: string;
   readonly submitButtons: readonly string[];
+  /** What the form sends with each of its buttons, as "name=value". Empty for a button without a name. */
+  readonly pressed: readonly FieldOption[];
   readonly fields: readonly FieldRecord[];
   readonly fieldCount: number;
   readonly riskHint: RiskHint;

@@ -5,7 +5,7 @@ import {
   joinUrl,
   looksLikeLoginUrl,
 } from "../../../../shared/web-systems/index.ts";
-import { type FormContract, isReadLikeContract, type ScanDocument } from "../../model/index.ts";
+import { type FormContract, isFullerForm, isReadLikeContract, type ScanDocument } from "../../model/index.ts";
 import { hashRouteOf, operationKey } from "../common/addresses.ts";
 import { mayOpen } from "../common/scope.ts";
 import { REDACTED } from "../common/secrets.ts";
@@ -63,12 +63,14 @@ function callableOperations(scan: ScanDocument, contracts: readonly ApiContract[
       ...page.formContracts.map((form) => form.apiContract),
     ]),
   ];
-  // Of several forms with one address the skill's catalogue keeps the last, so the action must name that one.
-  const lastScanned = new Map(
-    scanned
-      .filter(({ id, oneRecord }) => !oneRecord && !unfit.has(id))
-      .map((contract) => [`${contract.method} ${contract.endpoint}`, contract]),
-  );
+  // Of several forms with one address the skill's catalogue keeps the fullest, and the last of those, so the action
+  // must name that one.
+  const lastScanned = new Map<string, ApiContract>();
+  for (const contract of scanned.filter(({ id, oneRecord }) => !oneRecord && !unfit.has(id))) {
+    const key = `${contract.method} ${contract.endpoint}`;
+    const known = lastScanned.get(key);
+    if (!known || !isFullerForm(known, contract)) lastScanned.set(key, contract);
+  }
   const all = [...contracts, ...lastScanned.values()];
   const callable = all.filter((contract) => canBeCalled(contract, scan));
   return firstOfEach(callable, ({ method, endpoint, bodyOperation }) =>

@@ -14,11 +14,12 @@ function contractAt(address: string, action: string, fields: Field[], copies = 1
   const inputs = fields.map(([type, name]) => ({ ...plain, ...states, type, name }));
   const page = { url: BASE + address, baseUri: BASE + address };
   const form = formRecord(
-    { label: "", action, method: "POST", submitButtons: ["Save"], fields: inputs },
+    { label: "", action, method: "POST", submitButtons: ["Save"], pressed: [], fields: inputs },
     page,
     ["example.test"],
   );
-  return buildApiContract({ url: page.url, forms: Array(copies).fill(form) }, form, POLICY);
+  const forms = Array.from({ length: copies }, (_, at) => (at === 0 ? form : { ...form }));
+  return buildApiContract({ url: page.url, forms }, form, POLICY);
 }
 
 it("takes hidden fields from the page, but not the one that switches a checkbox off", () => {

@@ -1,4 +1,4 @@
-import { holdsMutatingWord, isUrlAllowed } from "../../../../shared/web-systems/index.ts";
+import { holdsMutatingWord, isUrlAllowed, PRESSED_BUTTON } from "../../../../shared/web-systems/index.ts";
 import type { PageSnapshot } from "../../in-page/page-snapshot.ts";
 import {
   type FieldRecord,
@@ -9,7 +9,7 @@ import {
 } from "../../model/index.ts";
 import { namesRecord, resolveReference } from "../common/addresses.ts";
 import { namesSignIn, withoutSecrets } from "../common/secrets.ts";
-import { compactText, recordId } from "../common/texts.ts";
+import { compactText, firstOfEach, recordId } from "../common/texts.ts";
 import type { LearningPolicy } from "./scan-config.ts";
 
 const MAX_FIELDS = 120;
@@ -47,6 +47,7 @@ export function formRecord(
     action: isUrlAllowed(action, allowedDomains) ? withoutSecrets(action) : "",
     method,
     submitButtons,
+    pressed: form.pressed.map(({ label, value }) => ({ label: compactText(label), value })),
     fields: fields.slice(0, MAX_FIELDS),
     fieldCount: fields.length,
     riskHint: method === "post" || submitButtons.some(holdsMutatingWord) ? "mutating" : "read",
@@ -63,16 +64,38 @@ export interface FormPage {
  * The form that edits a record, or the button in its row. Its address or its hidden fields choose the record, and
  * most systems would empty every field that a tool leaves out.
  */
-function actsOnOneRecord({ action, method, fields }: FormRecord, page: FormPage): boolean {
+function actsOnOneRecord(form: FormRecord, page: FormPage): boolean {
+  const { action, method, fields } = form;
   if (namesRecord(action)) return true;
   const hidden = fields.filter(({ type, name }) => type === "hidden" && !namesSignIn(name));
   if (method !== "post" || hidden.length === 0) return false;
   return (
     namesRecord(page.url) ||
-    hidden.some(({ name }) => /^(?:_method|id)$|[.[]id\]?$/i.test(name)) ||
+    hidden.some(
+      ({ name, holdsRecord }) => name === "_method" || (holdsRecord && /(?:^|[_.[])id\]?$/i.test(name)),
+    ) ||
     fields.every(({ type }) => ["hidden", "submit", "button", "image"].includes(type)) ||
-    page.forms.filter((other) => other.action === action && other.method === method).length > 1
+    page.forms.some((other) => other !== form && isTwin(other, form))
   );
+}
+
+/** The same form stands in each row of a list. */
+const isTwin = (other: FormRecord, { action, method, fields }: FormRecord) =>
+  other.action === action &&
+  other.method === method &&
+  `${other.fields.map(({ name }) => name)}` === `${fields.map(({ name }) => name)}`;
+
+/** What the button adds to the request: nothing, always the same, or what the caller chooses. */
+function buttonMembers({ pressed }: FormRecord) {
+  const buttons = firstOfEach(pressed, ({ value }) => value);
+  const [only, second] = buttons;
+  if (!only?.value && !second) return { fields: [], fixedBody: undefined };
+  if (only && !second) {
+    const [name = "", ...value] = only.value.split("=");
+    return { fields: [], fixedBody: { [name]: value.join("=") } };
+  }
+  const choice = { name: PRESSED_BUTTON, label: "The button to press", type: PRESSED_BUTTON, required: true };
+  return { fields: [{ ...choice, options: buttons }], fixedBody: undefined };
 }
 
 export function buildApiContract(
@@ -93,6 +116,7 @@ export function buildApiContract(
     ...((isSensitiveName(name) || type === "password") && { sensitive: true }),
     ...(type === "hidden" && { fromPage: true }),
   }));
+  const button = method === "post" ? buttonMembers(form) : { fields: [], fixedBody: undefined };
   const maySubmit = policy.allowMutatingLearning;
   return {
     // Without the options, which may show the date or the time and would make each pass find a new form.
@@ -109,7 +133,8 @@ export function buildApiContract(
     method: method.toUpperCase(),
     contentType: "form",
     ...(actsOnOneRecord(form, page) && { oneRecord: true }),
-    requestFields,
+    requestFields: [...requestFields, ...button.fields],
+    ...(button.fixedBody && { fixedBody: button.fixedBody }),
     submitButtons,
     knownStaticEndpoint: action !== "",
     needsSubmitProbe: action === "",

@@ -6,7 +6,7 @@ import {
   joinUrl,
   pathParametersOf,
 } from "../../../../shared/web-systems/index.ts";
-import { contractKey, isReadLikeContract } from "../contracts-document.ts";
+import { contractKey, isFullerForm, isReadLikeContract } from "../contracts-document.ts";
 import { slugOfUrl } from "./action-texts.ts";
 import type { Evidence, LearnedContract, LearnedPage } from "./evidence.ts";
 
@@ -46,12 +46,12 @@ function candidatesOf({ scan, discovered }: Evidence): Candidate[] {
 }
 
 /** With one for each parameter of the path, and with the place of those whose record only implies it. */
-function fieldsOfContract(given: LearnedContract, endpoint: string, method: string): CatalogueField[] {
+function fieldsOfContract(given: LearnedContract, endpoint: string): CatalogueField[] {
   const inPath = pathParametersOf(endpoint);
   const listed = (given.requestFields ?? []).filter(isPlainRecord).map((field, index): CatalogueField => {
     if (field.in === "path") return { ...field, required: true };
     // Such as the token against forged requests, which the executor reads from the form before it sends.
-    if (field.type === "hidden" && !isReadMethod(method)) return { ...field, fromPage: true };
+    if (field.type === "hidden") return { ...field, fromPage: true };
     return !field.in && index < (given.queryFieldCount ?? 0) ? { ...field, in: "query" } : field;
   });
   const unlisted = inPath.filter(
@@ -84,7 +84,7 @@ function catalogued(given: LearnedContract, endpoint: string, { isDiscovered, pa
     bodyOperation: given.bodyOperation,
     fixedBody: given.fixedBody,
     contentType: given.contentType || (method === "GET" ? "query" : "form"),
-    requestFields: fieldsOfContract(given, endpoint, method),
+    requestFields: fieldsOfContract(given, endpoint),
     requestSchema: given.requestSchema,
     responseSchema: given.responseSchema,
     responseShape: given.responseShape ?? {},
@@ -125,8 +125,10 @@ export function buildApiContractCatalog(evidence: Evidence): CatalogueEntry[] {
     if (isFormWithoutButton(given)) continue;
     const seen = catalogued(given, endpoint, candidate);
     const known = entries.get(contractKey(seen));
+    const keepsKnown =
+      known && ((known.contract.authoritative && !isDiscovered) || isFullerForm(known.contract, seen));
     entries.set(contractKey(seen), {
-      contract: known?.contract.authoritative && !isDiscovered ? known.contract : seen,
+      contract: keepsKnown ? known.contract : seen,
       sightings: [...(known?.sightings ?? []), seen],
     });
   }

@@ -10,23 +10,123 @@ const SUCCESSES = noticesNamed(
   "(?:alert|flash|message|toast|notif)[^\"']*success|success[^\"']*(?:alert|flash|message)|flash notice",
 );
 
-/** The markup of the form that posts to `actionUrl`. */
-function formPostingTo(html: string, pageUrl: string, actionUrl: string): string | undefined {
+const CONTROL_TAGS = ["input", "select", "textarea"];
+
+/** The markup of the form that is sent to `actionUrl`. Of several the one that has the most of the fields. */
+function formSentTo(
+  html: string,
+  pageUrl: string,
+  actionUrl: string,
+  { fields = [], method = "post" }: { readonly fields?: readonly string[]; readonly method?: string } = {},
+): string | undefined {
   const withoutQuery = (url: string) => url.replace(/[?#].*/s, "");
-  return formsIn(html).find((form) =>
+  const forms = formsIn(html).filter((form) =>
     tagsIn(form, "form").some(
       (tag) =>
-        tag.get("method")?.toLowerCase() === "post" &&
+        (tag.get("method")?.toLowerCase() || "get") === method &&
         withoutQuery(joinUrl(pageUrl, tag.get("action") ?? "")) === withoutQuery(actionUrl),
     ),
   );
+  const countIn = (form: string) => {
+    const names = CONTROL_TAGS.flatMap((name) => tagsIn(form, name)).map((tag) => tag.get("name") ?? "");
+    return fields.filter((field) => names.includes(field)).length;
+  };
+  return forms.sort((left, right) => countIn(right) - countIn(left))[0];
 }
 
-/** Those of the whole page only when it has no such form, since each form may have a token of its own. */
-export function hiddenFieldsOf(html: string, pageUrl: string, actionUrl: string): Map<string, string> {
-  const inputs = tagsIn(formPostingTo(html, pageUrl, actionUrl) ?? html, "input");
-  const hidden = inputs.filter((tag) => tag.get("type")?.toLowerCase() === "hidden");
-  return new Map(hidden.map((tag) => [tag.get("name") ?? "", tag.get("value") ?? ""]));
+/** What a form holds under one name before anybody fills it in. */
+interface Preset {
+  readonly name: string;
+  readonly value: string;
+  readonly isHidden: boolean;
+}
+
+const ATTRIBUTES = `((?:"[^"]*"|'[^']*'|[^<>"'])*)`;
+const CONTROL = new RegExp(
+  `<(select|textarea)\\b${ATTRIBUTES}>(.*?)</\\1\\s*>|<input\\b${ATTRIBUTES}>`,
+  "gis",
+);
+const OPTION = new RegExp(`<option\\b${ATTRIBUTES}>([^<]*)`, "gi");
+const NOT_SENT = ["submit", "button", "image", "reset", "file", "password"];
+
+/** An attribute without a value, such as "checked". */
+const isMarked = (attributes: string, name: string) =>
+  new RegExp(`\\s${name}(?=[\\s=/]|$)`, "i").test(attributes.replace(/"[^"]*"|'[^']*'/g, '""'));
+
+function chosenOptions(attributes: string, content: string): string[] {
+  const options = [...content.matchAll(OPTION)].map(([tag, marks = "", text = ""]) => ({
+    isChosen: isMarked(marks, "selected"),
+    value:
+      tagsIn(`${tag.replace(/>[^>]*$/, "")}>`, "option")[0]?.get("value") ?? withoutEntities(text.trim()),
+  }));
+  const chosen = options.filter(({ isChosen }) => isChosen);
+  return (chosen.length > 0 || isMarked(attributes, "multiple") ? chosen : options.slice(0, 1)).map(
+    ({ value }) => value,
+  );
+}
+
+/** What a browser sends of a form that nobody has filled in, without its buttons. */
+function presetsIn(form: string): Preset[] {
+  return [...form.matchAll(CONTROL)].flatMap(
+    ([control, kind = "input", outer = "", content = "", own = ""]) => {
+      const marks = outer || own;
+      const tag = tagsIn(control, kind)[0] ?? new Map<string, string>();
+      const name = tag.get("name") ?? "";
+      const type = tag.get("type")?.toLowerCase() ?? "";
+      const isBox = ["checkbox", "radio"].includes(type);
+      if (
+        !name ||
+        NOT_SENT.includes(type) ||
+        isMarked(marks, "disabled") ||
+        (isBox && !isMarked(marks, "checked"))
+      )
+        return [];
+      const valuesOf: Record<string, () => string[]> = {
+        select: () => chosenOptions(marks, content),
+        textarea: () => [withoutEntities(content.replace(/^\r?\n/, ""))],
+        input: () => [tag.get("value") ?? (isBox ? "on" : "")],
+      };
+      return (valuesOf[kind.toLowerCase()]?.() ?? []).map((value) => ({
+        name,
+        value,
+        isHidden: type === "hidden",
+      }));
+    },
+  );
+}
+
+interface FormFields {
+  /** In lower case. */
+  readonly method: string;
+  readonly names: readonly string[];
+  readonly hidden: readonly string[];
+}
+
+/**
+ * The form as a browser would send it once these fields are filled in: a box that is ticked from the start would else
+ * arrive as unticked. A field of null is not sent, but for the hidden one that stands for an unticked box. Without the
+ * form only hidden fields are taken, since a page has those of other forms too.
+ */
+export function filledForm(
+  page: { readonly html: string; readonly url: string },
+  actionUrl: string,
+  { names, hidden, method }: FormFields,
+  given: Readonly<Record<string, unknown>>,
+): Record<string, unknown> {
+  const form = formSentTo(page.html, page.url, actionUrl, { fields: names, method });
+  const presets = presetsIn(form ?? page.html).filter(
+    ({ name, isHidden }) => form || (isHidden && hidden.includes(name)),
+  );
+  const filled: Record<string, unknown> = Object.create(null);
+  for (const name of new Set([...presets.map((preset) => preset.name), ...Object.keys(given)])) {
+    const own = presets.filter(
+      (preset) => preset.name === name && (preset.isHidden || given[name] === undefined),
+    );
+    const values = own.map(({ value }) => value);
+    const value = given[name] ?? (values.length > 1 ? values : values[0]);
+    if (value !== undefined) filled[name] = value;
+  }
+  return filled;
 }
 
 /** One line for each block and table row, with " | " between the cells. */
@@ -56,7 +156,7 @@ function noticesIn(html: string, notices: RegExp): string[] {
  * success outweighs any complaint.
  */
 export function complaintAboutForm(html: string, actionUrl: string, before = ""): string {
-  if (!formPostingTo(html, actionUrl, actionUrl)) return "";
+  if (!formSentTo(html, actionUrl, actionUrl)) return "";
   const fresh = (notices: RegExp) => {
     const earlier = noticesIn(before, notices);
     return noticesIn(html, notices).filter((notice) => !earlier.includes(notice));

@@ -1,10 +1,11 @@
 import { fieldsOf } from "../../../../shared/values/index.ts";
 import { isReadMethod, tellsOfFailure } from "../../../../shared/web-systems/index.ts";
+import { textForm } from "../plan/bindings.ts";
 import { isWrite, methodOf, type PlanOperation } from "../plan/operation.ts";
 import { requestOf } from "../plan/web-request.ts";
 import { OperationError, type Run, redactUrl } from "../run.ts";
 import { type Exchange, exchange, REQUEST_LIMIT_MS, readingOnly, type Transport } from "./exchange.ts";
-import { complaintAboutForm, hiddenFieldsOf } from "./html.ts";
+import { complaintAboutForm, filledForm } from "./html.ts";
 
 const EXTRACT_CHARS = 6000;
 const BROWSER_BODY_CHARS = 12_000;
@@ -24,18 +25,33 @@ function assertNotStale({ status }: Exchange): void {
     throw new OperationError(`API_${status}`, `API responded ${status} (stale contract or logged out)`);
 }
 
-/** The token against forged requests belongs to the session, so it is read anew for each write. */
-async function withHiddenFields(transport: Transport, operation: PlanOperation): Promise<PlanOperation> {
+/** The token against forged requests belongs to the session, so the form's page is read anew each time. */
+async function withFormFields(transport: Transport, operation: PlanOperation): Promise<PlanOperation> {
   const { formPage, url = "" } = operation;
   if (!formPage) return operation;
   const page = await exchange(readingOnly(transport), { url: formPage.url, method: "GET", headers: {} });
   assertNotStale(page);
   if (!page.ok) throw new Error(`The page of the form responded ${page.status}, so nothing was sent`);
-  const hidden = [...hiddenFieldsOf(page.text, formPage.url, url)].filter(([name]) =>
-    formPage.fields.includes(name),
-  );
-  const body = { ...Object.fromEntries(hidden), ...fieldsOf(operation.body) };
-  return { ...operation, body, formCharset: page.charset, formHtml: page.text };
+  const method = methodOf(operation).toLowerCase();
+  const fill = (given: object) =>
+    filledForm({ html: page.text, url: formPage.url }, url, { ...formPage, method }, fieldsOf(given));
+  if (!isReadMethod(method))
+    return {
+      ...operation,
+      body: fill(fieldsOf(operation.body)),
+      formCharset: page.charset,
+      formHtml: page.text,
+    };
+  const target = new URL(url);
+  const given = [...new Set(target.searchParams.keys())].map((name) => [
+    name,
+    target.searchParams.getAll(name),
+  ]);
+  const filled = Object.entries(fill(Object.fromEntries(given)));
+  target.search = "";
+  for (const [name, value] of filled)
+    for (const one of [value].flat()) target.searchParams.append(name, textForm(one));
+  return { ...operation, url: target.href };
 }
 
 /** Keeps the run's count of writes that may have had an effect. */
@@ -90,7 +106,7 @@ export async function execApiRequest(
   transport: Transport,
   operation: PlanOperation,
 ): Promise<Exchange> {
-  const whole = await withHiddenFields(transport, operation);
+  const whole = await withFormFields(transport, operation);
   const answer = await sendWithRetry(run, isWrite(operation) ? transport : readingOnly(transport), whole);
   const { status, ok } = answer;
   const { contractId = "", maxChars, expectStatus } = operation;

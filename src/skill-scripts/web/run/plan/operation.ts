@@ -55,8 +55,10 @@ export type OperationFields = Optional<(typeof TEXT_FIELDS)[number], string> &
 export type PlanOperation = OperationFields & {
   readonly type: OperationKind;
   readonly risk: Risk;
-  /** Hidden fields that a write takes from its form, as the contract names them. */
-  readonly formPage?: { readonly url: string; readonly fields: readonly string[] } | undefined;
+  /** The page from whose form a write takes what the caller does not give. The names are those that the contract has. */
+  readonly formPage?:
+    | { readonly url: string; readonly names: readonly string[]; readonly hidden: readonly string[] }
+    | undefined;
   /** Of that page, once it was read. */
   readonly formCharset?: string | undefined;
   /** The markup of that page. */
