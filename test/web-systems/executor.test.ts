@@ -95,6 +95,20 @@ test("neither a redirect nor a bound value makes a write of a read, and a tool c
   expect(office.requests.map(({ url }) => url)).toEqual(["/next", "/api/tickets"]);
 });
 
+test("a record is read once learning has opened one, as the file beside the session says", async () => {
+  const page = () => ({ body: "<p>Harbour Foods</p>" });
+  const routes = { "GET /customer.php": page, "GET /refund.php": page };
+  const { office, save, execute } = await startOfficeRun({ routes });
+  const recipe = { shownRoutes: [`${office.base}/customer.php?id=*`] };
+  for (const name of ["recipe.json", "session.auth-recipe.json"]) save(name, recipe);
+  const own = ["--auth-recipe", "session.auth-recipe.json"];
+  const open = (path: string, ...args: string[]) => execute("web.read", [api({ path })], ...args);
+  expect(await open("/customer.php?id=7", ...own)).toMatchObject({ ok: true });
+  for (const refused of [await open("/customer.php?id=7"), await open("/refund.php?id=7", ...own)])
+    expect(refused.error).toContain("exceeds action risk read");
+  expect(office.log()).toEqual(["GET /customer.php"]);
+});
+
 test("a page's token goes only to the hosts of its own recipe, and an answer that repeats it does not tell it", async () => {
   const routes = {
     "GET /me": ({ session }: OfficeRequest) => ({ body: { home: `/;jsessionid=${session.id}` } }),

@@ -123,4 +123,6 @@ export interface AuthRecipe {
   readonly headerRules: readonly HeaderRule[];
   readonly parameterRules: readonly ParameterRule[];
   readonly refreshCandidates: readonly RefreshCandidate[];
+  /** Of pages that learning has opened, whose addresses alone do not say that they only show a record. */
+  readonly shownRoutes: readonly string[];
 }

@@ -1,3 +1,4 @@
+import { authRecipePathOf } from "../../../shared/web-systems/index.ts";
 import {
   errorText,
   type Flags,
@@ -38,10 +39,15 @@ const planNeedsBrowser = ({ operations }: ValidatedPlan) =>
   operations.some(({ type }) => !API_ONLY_OPS.includes(type));
 
 async function readOptions(flags: Flags, terminal: Terminal): Promise<RunOptions> {
+  const sessionFile = fileOf(flags, "storage-state", terminal);
+  const recipeFile = fileOf(flags, "auth-recipe", terminal);
+  const recipe = authRecipeOf(await readJsonFile(recipeFile).catch(() => null));
+  // What is known to read is taken from beside the session only: any other file may be a stranger's.
+  const isOwn = recipeFile === authRecipePathOf(sessionFile);
   return {
     terminal,
-    session: await readSessionFile(fileOf(flags, "storage-state", terminal)),
-    recipe: authRecipeOf(await readJsonFile(fileOf(flags, "auth-recipe", terminal)).catch(() => null)),
+    session: await readSessionFile(sessionFile),
+    recipe: { ...recipe, shownRoutes: isOwn ? recipe.shownRoutes : [] },
     headful: flags.has("headful"),
     auditLog: fileOf(flags, "audit-log", terminal),
   };
@@ -101,9 +107,10 @@ async function answerFor(flags: Flags, terminal: Terminal): Promise<object> {
   const question = capability && askForMissingParams(capability, written);
   if (question) return question;
 
-  const validated = validatePlan(playbook, written, { action, confirmed: flags.has("confirmed") });
-  const plan = { ...validated, ...(capability && capabilityMembers(capability)) };
   const options = await readOptions(flags, terminal);
+  const terms = { action, confirmed: flags.has("confirmed"), shownRoutes: options.recipe.shownRoutes };
+  const validated = validatePlan(playbook, written, terms);
+  const plan = { ...validated, ...(capability && capabilityMembers(capability)) };
   if (plan.reviewRequired || flags.has("dry-run")) return showValidated(plan, options);
 
   const mayFallBack = flags.has("allow-browser-fallback");

@@ -3,8 +3,10 @@ import {
   type AuthRecipe,
   authRecipePathOf,
   isUrlAllowed,
+  onlyReads,
   type ParameterRule,
   type RefreshCandidate,
+  routeOf,
   type StorageState,
   storageStateOf,
 } from "../../../../shared/web-systems/index.ts";
@@ -12,7 +14,7 @@ import { jsonProgram, printJson, readJsonFile, writeJsonFile } from "../../../ba
 import { isSensitiveName } from "../../model/index.ts";
 import { stripQuery } from "../common/addresses.ts";
 import { fileOf, mayOpen, SCOPE_FLAGS, type Scope, scopeOf } from "../common/scope.ts";
-import { namesSignIn } from "../common/secrets.ts";
+import { namesSignIn, withoutSecrets } from "../common/secrets.ts";
 import { OWNER_ONLY } from "../common/work-files.ts";
 import { forEachHarEntry, type HarEntry } from "../traffic/har.ts";
 import { headerSources, type LearnedHeaderRule, storageEntries } from "./header-source.ts";
@@ -41,6 +43,10 @@ function refreshCandidateOf({ url, method, resourceType }: HarEntry, { baseUrl }
   return isCall && namesSession && mayOpen(baseUrl, { url }) ? candidate : null;
 }
 
+/** The scan has opened it, since its link says what it shows. */
+const isShownPage = ({ url, method, resourceType, status }: HarEntry) =>
+  resourceType === "document" && method === "GET" && status === 200 && !onlyReads({ method, url });
+
 /** As "pageToken" does. */
 const NAMES_NEXT_PAGE = /page|next|cursor|continu/i;
 
@@ -59,6 +65,7 @@ export async function learnAuthRecipe(
   const unresolved = new Map<string, string>();
   const unresolvedParameters = new Map<string, string>();
   const candidates = new Map<string, RefreshCandidate>();
+  const shownRoutes = new Set<string>();
   const addOnce = <Item>(items: Map<string, Item>, key: string, item: Item) =>
     items.has(key) || items.set(key, item);
   const learnFrom = (entry: HarEntry) => {
@@ -75,6 +82,7 @@ export async function learnAuthRecipe(
       else if (isSensitiveName(name) && !NAMES_NEXT_PAGE.test(name))
         addOnce(unresolvedParameters, name, name);
     }
+    if (isShownPage(entry)) shownRoutes.add(routeOf(withoutSecrets(entry.url)));
     const candidate = refreshCandidateOf(entry, scope);
     if (candidate) addOnce(candidates, `${candidate.method} ${candidate.endpoint}`, candidate);
   };
@@ -90,6 +98,7 @@ export async function learnAuthRecipe(
     refreshCandidates: [...candidates.values()].sort(
       (left, right) => Number(renews(right)) - Number(renews(left)),
     ),
+    shownRoutes: [...shownRoutes],
     notes: [
       "No token values are stored in this recipe.",
       "The executor resolves header values from the local storageState at runtime.",

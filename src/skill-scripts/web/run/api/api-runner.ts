@@ -16,7 +16,7 @@ import {
   waitAsPlanned,
 } from "../run.ts";
 import { sendOnce } from "./direct-send.ts";
-import type { Exchange, Transport } from "./exchange.ts";
+import { type Exchange, type Transport, transportRulesOf } from "./exchange.ts";
 import { paginateApi } from "./pagination.ts";
 import { execApiRequest } from "./request.ts";
 import { signedIn, tryRefreshSession } from "./sign-in.ts";
@@ -50,7 +50,7 @@ export async function runApiOnly(plan: ValidatedPlan, options: RunOptions) {
   const run = startRun(plan, options, { transport: "http" });
   const bindings = { ...plan.params };
   const transport: Transport = {
-    allowedDomains: plan.allowedDomains,
+    ...transportRulesOf(run),
     jar: run.session,
     signIn: (request) => signedIn(request, run),
     send: (request, timeoutMs) => sendOnce(run.terminal.env, request, timeoutMs),

@@ -6,12 +6,12 @@ import {
   isUrlAllowed,
   looksLikeLoginPage,
   looksLikeLoginUrl,
-  onlyReads,
   type StorageState,
   type WebRequest,
   wrappedStatusOf,
 } from "../../../../shared/web-systems/index.ts";
-import { OperationError, redactUrl } from "../run.ts";
+import { type ReadJudge, readJudge } from "../plan/least-risk.ts";
+import { OperationError, type Run, redactUrl } from "../run.ts";
 import { readableText } from "./html.ts";
 
 export const REQUEST_LIMIT_MS = 30_000;
@@ -28,6 +28,8 @@ export interface RawAnswer {
 export interface Transport {
   readonly allowedDomains: readonly string[];
   readonly jar: Pick<StorageState, "cookies">;
+  /** Whether a request changes nothing. */
+  readonly reads: ReadJudge;
   /** Adds what the system's pages send beside cookies. */
   signIn(request: WebRequest): WebRequest;
   /** Follows no redirect. */
@@ -49,11 +51,16 @@ export interface Exchange {
   readonly cookiesSet: number;
 }
 
+export const transportRulesOf = ({ plan, recipe }: Pick<Run, "plan" | "recipe">) => ({
+  allowedDomains: plan.allowedDomains,
+  reads: readJudge(recipe.shownRoutes),
+});
+
 /** The validation has seen neither the values that were bound since, nor the addresses that redirects name. */
 export function readingOnly(transport: Transport): Transport {
   async function send(request: WebRequest, timeoutMs: number): Promise<RawAnswer> {
     const { method, url } = request;
-    if (onlyReads(request)) return transport.send(request, timeoutMs);
+    if (transport.reads(request)) return transport.send(request, timeoutMs);
     // Some systems send an expired login on to their sign-out address.
     if (isSignOutUrl(url) || looksLikeLoginUrl(url))
       throw new OperationError("API_401", `The system led to ${redactUrl(url)} (logged out)`);

@@ -44,7 +44,7 @@ function headerRulesOf(rule: LooseRecord): HeaderRule[] {
 
 /** Anything that is no recipe reads as one without rules. */
 export function authRecipeOf(stored: unknown): AuthRecipe {
-  const { allowedDomains, headerRules, parameterRules, refreshCandidates } = fieldsOf(stored);
+  const { allowedDomains, headerRules, parameterRules, refreshCandidates, shownRoutes } = fieldsOf(stored);
   return {
     allowedDomains: normalizeAllowList(uniqueStrings(allowedDomains)),
     headerRules: recordsOf(headerRules).flatMap(headerRulesOf),
@@ -55,6 +55,7 @@ export function authRecipeOf(stored: unknown): AuthRecipe {
       method: textOf(method).toUpperCase() || "GET",
       endpoint: textOf(endpoint),
     })),
+    shownRoutes: uniqueStrings(shownRoutes),
   };
 }
 

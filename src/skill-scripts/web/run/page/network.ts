@@ -29,9 +29,13 @@ export function networkEntriesOf(request: Request): object[] {
 }
 
 /** The context sends and keeps the cookies itself. */
-export function transportThrough(context: BrowserContext, allowedDomains: readonly string[]): Transport {
+export function transportThrough(
+  context: BrowserContext,
+  { allowedDomains, reads }: Pick<Transport, "allowedDomains" | "reads">,
+): Transport {
   return {
     allowedDomains,
+    reads,
     jar: { cookies: [] },
     signIn: (request) => request,
     async send({ url, method, headers, body }, timeout) {

@@ -1,6 +1,7 @@
 import path from "node:path";
 import type { Locator, Page, Response } from "playwright-core";
 import { isUrlAllowed } from "../../../../shared/web-systems/index.ts";
+import { transportRulesOf } from "../api/exchange.ts";
 import { execApiRequest } from "../api/request.ts";
 import { textForm } from "../plan/bindings.ts";
 import { isWrite, type OperationKind, type PlanOperation } from "../plan/operation.ts";
@@ -57,7 +58,7 @@ const innerText = ({ page }: PageRun, operation: PlanOperation) =>
 
 export const PAGE_STEPS: Readonly<Record<OperationKind, Step>> = {
   apiRequest: (run, op) =>
-    execApiRequest(run, transportThrough(run.page.context(), run.plan.allowedDomains), op),
+    execApiRequest(run, transportThrough(run.page.context(), transportRulesOf(run)), op),
   wait: waitAsPlanned,
   click: (run, op) => onElement(run, op, (element) => element.click(elementLimit(op))),
   check: (run, op) => onElement(run, op, (element) => element.check(elementLimit(op))),

@@ -5,9 +5,21 @@ import {
   onlyReads,
   type PlaybookContract,
   type Risk,
+  routeOf,
+  type WebRequest,
 } from "../../../../shared/web-systems/index.ts";
 import { isRisk, methodOf, type OperationFields, type PlanOperation } from "./operation.ts";
+import type { ActionScope } from "./playbook.ts";
 import { requestOf } from "./web-request.ts";
+
+export type ReadJudge = (request: WebRequest) => boolean;
+
+/** The pages that learning has opened read too. The list lies with the session, where no stranger's skill can write. */
+export const readJudge =
+  (shownRoutes: readonly string[]): ReadJudge =>
+  (request) =>
+    onlyReads(request) ||
+    (isReadMethod(request.method) && URL.canParse(request.url) && shownRoutes.includes(routeOf(request.url)));
 
 const TEMPLATE_SEGMENT = /^(?:%7B.+%7D|:\w+)$/i;
 
@@ -37,8 +49,8 @@ function labelsOf(locator: OperationFields): string[] {
 /** The risk that a resolved operation has whatever the plan claims for it. */
 export function leastRiskOf(
   operation: PlanOperation,
-  contracts: readonly PlaybookContract[],
-  baseUrl: string,
+  { apiContracts: contracts, baseUrl }: Pick<ActionScope, "apiContracts" | "baseUrl">,
+  reads: ReadJudge,
 ): Risk {
   const { type, url = baseUrl } = operation;
   if (type === "upload") return "submit";
@@ -46,7 +58,7 @@ export function leastRiskOf(
   if (type === "click") return labels.length > 0 && labels.every(labelSaysItReads) ? "read" : "submit";
   if (type !== "apiRequest" && type !== "goto") return "read";
   const method = type === "goto" ? "GET" : methodOf(operation);
-  if (!onlyReads({ ...requestOf(operation), method, url })) return "submit";
+  if (!reads({ ...requestOf(operation), method, url })) return "submit";
   const isLearnedRead = contracts.some(
     (contract) =>
       methodOf(contract) === method &&

@@ -1,7 +1,7 @@
 import { fieldsOf } from "../../../../shared/values/index.ts";
 import { isReadMethod, isUrlAllowed, type PlaybookContract } from "../../../../shared/web-systems/index.ts";
 import { textForm } from "./bindings.ts";
-import { contractRiskOf, leastRiskOf } from "./least-risk.ts";
+import { contractRiskOf, leastRiskOf, type ReadJudge } from "./least-risk.ts";
 import { assertWithinRisk, exceeds, normalizeOperation, type PlanOperation } from "./operation.ts";
 import type { ActionScope } from "./playbook.ts";
 
@@ -29,12 +29,16 @@ function resolveApiRequestUrl(
   return url.href;
 }
 
-function formPageOf({ requestFields = [], source, sourcePage }: PlaybookContract, scope: ActionScope) {
-  const fields = requestFields.filter(({ fromPage }) => fromPage).map(({ name }) => name);
+function formPageOf(
+  { requestFields = [], source, sourcePage, method = "GET" }: PlaybookContract,
+  scope: ActionScope,
+) {
+  const names = requestFields.map(({ name }) => name);
+  const hidden = requestFields.filter(({ fromPage }) => fromPage).map(({ name }) => name);
   const url = sourcePage?.url ?? "";
   // Without hidden fields a form still takes the charset of its page.
-  const needsPage = fields.length > 0 || source === "static-form";
-  return needsPage && isUrlAllowed(url, scope.allowedDomains) ? { url, fields } : undefined;
+  const needsPage = hidden.length > 0 || (source === "static-form" && !isReadMethod(method));
+  return needsPage && isUrlAllowed(url, scope.allowedDomains) ? { url, names, hidden } : undefined;
 }
 
 /** `place` begins the messages, as "fallbackOperations[2]". */
@@ -65,7 +69,7 @@ function resolveTarget(operation: PlanOperation, scope: ActionScope, place: stri
     method,
     url: target,
     contentType: operation.contentType || contract?.contentType || "json",
-    formPage: contract && !isReadMethod(method) ? formPageOf(contract, scope) : undefined,
+    formPage: contract && formPageOf(contract, scope),
   };
 }
 
@@ -74,6 +78,7 @@ export function resolveOperations(
   scope: ActionScope,
   list: readonly unknown[],
   listName: string,
+  reads: ReadJudge,
 ): PlanOperation[] {
   return list.map((raw, index) => {
     const operation = resolveTarget(
@@ -81,7 +86,7 @@ export function resolveOperations(
       scope,
       `${listName}[${index}]`,
     );
-    const leastRisk = leastRiskOf(operation, scope.apiContracts, scope.baseUrl);
+    const leastRisk = leastRiskOf(operation, scope, reads);
     assertWithinRisk(index, leastRisk, scope.risk);
     return exceeds(leastRisk, operation.risk) ? { ...operation, risk: leastRisk } : operation;
   });

@@ -1,5 +1,6 @@
 import { fieldsOf, isPlainRecord, type LooseRecord, listOf } from "../../../../shared/values/index.ts";
 import type { Risk } from "../../../../shared/web-systems/index.ts";
+import { readJudge } from "./least-risk.ts";
 import type { PlanOperation } from "./operation.ts";
 import { readActionScope } from "./playbook.ts";
 import { resolveOperations } from "./resolve.ts";
@@ -21,17 +22,24 @@ export interface ValidatedPlan {
   readonly staleSignals?: readonly string[];
 }
 
+interface PlanTerms {
+  readonly action: string;
+  readonly confirmed: boolean;
+  readonly shownRoutes?: readonly string[];
+}
+
 export function validatePlan(
   playbook: unknown,
   plan: unknown,
-  { action, confirmed }: { action: string; confirmed: boolean },
+  { action, confirmed, shownRoutes = [] }: PlanTerms,
 ): ValidatedPlan {
   const scope = readActionScope(playbook, action);
   if (!isPlainRecord(plan)) throw new Error("plan must be an object");
   if (plan.action && plan.action !== scope.action && plan.action !== action)
     throw new Error(`plan.action does not match requested action: ${plan.action}`);
   if (listOf(plan.operations).length === 0) throw new Error("plan.operations must be a non-empty array");
-  const resolve = (listName: string) => resolveOperations(scope, listOf(plan[listName]), listName);
+  const resolve = (listName: string) =>
+    resolveOperations(scope, listOf(plan[listName]), listName, readJudge(shownRoutes));
   const reviewRequired = scope.risk !== "read" && !confirmed;
   return {
     ok: true,
