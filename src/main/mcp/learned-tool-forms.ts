@@ -6,6 +6,7 @@ import type { LearnedSystem } from "../config/index.ts";
 import { learnedToolsOf } from "../tools/index.ts";
 
 const MAX_INTENTS = 5;
+const MAX_NAMED_CHOICES = 40;
 /** Of such a call the engine tells the model no more than that it ended. */
 const UNSURE_WRITE =
   "A call that was aborted or interrupted may have arrived: look before you send it again.";
@@ -17,10 +18,13 @@ function typeOfParam({ type, choices }: ToolParam): z.ZodType {
 }
 
 function schemaForParam(param: ToolParam): z.ZodType {
-  const { label, json, examples, required } = param;
+  const { label, type, json, examples, required, choices, choiceNames } = param;
+  const isChosen = type !== "boolean";
+  const named = choices.slice(0, MAX_NAMED_CHOICES).filter((choice) => isChosen && choiceNames[choice]);
   const description = [
     label,
     json && `(a JSON ${json})`,
+    named.length > 0 && `(${named.map((choice) => `${choice} = ${choiceNames[choice]}`).join("; ")})`,
     examples.length > 0 && `(for example ${examples.join(", ")})`,
   ]
     .filter(Boolean)
@@ -32,13 +36,12 @@ function schemaForParam(param: ToolParam): z.ZodType {
 const buildToolInputSchema = ({ params }: Capability) =>
   Object.fromEntries(params.map((param) => [param.id, schemaForParam(param)]));
 
-function buildDescription(systemName: string, { title, intents, risk, contractId }: Capability): string {
+function buildDescription(systemName: string, { title, intents, risk }: Capability): string {
   return [
     `${title} — operate ${systemName}.`,
     intents.length > 0 && `Examples: ${intents.slice(0, MAX_INTENTS).join(" / ")}.`,
     risk !== "read" && `(risk: ${risk}; user confirmation enforced)`,
-    risk !== "read" && contractId && UNSURE_WRITE,
-    !contractId && "No request was learned for this: it cannot be run.",
+    risk !== "read" && UNSURE_WRITE,
   ]
     .filter(Boolean)
     .join(" ");

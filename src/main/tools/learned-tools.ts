@@ -39,21 +39,22 @@ export interface LearnedTool {
   readonly name: string;
   /** As the engine and the model know it. */
   readonly fullName: string;
-  /** It reads, or has no request to send. */
   readonly changesNothing: boolean;
   readonly capability: Capability;
 }
 
-/** One for each capability, and no two of one name. */
+/** One for each request that the capabilities send, since every tool costs time and room, and no two of one name. */
 export function learnedToolsOf({ folder, systemId, capabilities }: LearnedSystem): LearnedTool[] {
   const prefix = `${serverNameForSystem(folder)}_`;
   const room = MAX_FULL_NAME - prefix.length;
   const taken = new Set<string>();
-  return capabilities.map((capability) => {
+  const sent = new Set([""]);
+  const callable = capabilities.filter(({ contractId }) => !sent.has(contractId) && sent.add(contractId));
+  return callable.map((capability) => {
     const plain = toolNameForCapability(systemId, capability.id, room);
     const name = taken.has(plain) ? withDigest(plain, capability.id, room) : plain;
     taken.add(name);
-    const changesNothing = capability.risk === "read" || !capability.contractId;
+    const changesNothing = capability.risk === "read";
     return { name, fullName: `${prefix}${name}`, changesNothing, capability };
   });
 }

@@ -19,8 +19,10 @@ export interface ToolParam {
   readonly label: string;
   readonly type: string;
   readonly required: boolean;
-  /** The only values that it takes, when its type is "enum". */
+  /** The values that the system offered. With the type "enum" it takes no other. */
   readonly choices: readonly string[];
+  /** What the system calls those that do not say it themselves. */
+  readonly choiceNames: Readonly<Record<string, string>>;
   readonly examples: readonly string[];
   /** "object" or "array" when the text is to hold JSON of that kind, else empty. */
   readonly json: string;
@@ -67,6 +69,11 @@ function paramsOf(stored: unknown): ToolParam[] {
       type: firstText(type, "string").toLowerCase(),
       required: listOf(required).includes(id),
       choices: uniqueStrings(listOf(options).map(optionValue)),
+      choiceNames: Object.fromEntries(
+        recordsOf(options)
+          .map((option) => [optionValue(option), textOf(option.label).trim()])
+          .filter(([value, name]) => name && name !== value),
+      ),
       examples: listOf(examples).map(String),
       json: textOf(json),
     };

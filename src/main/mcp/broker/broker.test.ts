@@ -93,7 +93,8 @@ test("in plan mode a tool that changes something does not run", async () => {
 });
 
 test("the reports name the tools of the learned systems that are active, as the engine names them", async () => {
-  const map = capabilityMapOf({ systemId: "crm", capabilities: [{ id: "web.query-status" }] }, "");
+  const capability = { id: "web.query-status", execution: { apiContractRefs: ["status"] } };
+  const map = capabilityMapOf({ systemId: "crm", capabilities: [capability] }, "");
   const readLearnedSystems = (ids: readonly string[] = []) =>
     map && ids.includes("learned-crm") ? [{ ...map, folder: "/skills/learned-crm" }] : [];
   const { call } = await broker({ more: { readLearnedSystems } });

@@ -1,5 +1,5 @@
 import { fieldsOf, uniqueStrings } from "../../../../shared/values/index.ts";
-import type { ApiContract } from "../../../../shared/web-systems/index.ts";
+import { type ApiContract, isReadMethod } from "../../../../shared/web-systems/index.ts";
 import {
   type ActionCandidate,
   isReadLikeContract,
@@ -7,8 +7,10 @@ import {
   type ScanPageRecord,
   type SpecAction,
 } from "../../model/index.ts";
+import { stripQuery } from "../common/addresses.ts";
 import { slug } from "../common/slug.ts";
 import { compactText, firstOfEach } from "../common/texts.ts";
+import { concernsRecord } from "../scan/record-links.ts";
 import { readablePages } from "../scan/scan-document.ts";
 import { MAX_ACTIONS } from "./choose-operations.ts";
 
@@ -34,10 +36,32 @@ function routeLabel(url: string): string {
   return compactText(segments.slice(-count).join(" ") || hostname, 60);
 }
 
-function actionFromContract(contract: ApiContract): SpecAction {
+/**
+ * What pages call themselves, which tells people more than an address does: by the address of the page, and by the id
+ * of each form on it. A record's page is called after that record, and what other pages say too names the system.
+ */
+function pageNames(scan: ScanDocument): Map<string, string> {
+  const pages = readablePages(scan.pages)
+    .filter(({ url }) => !concernsRecord(url))
+    .map(({ url, headings = [], title, formContracts = [] }) => ({
+      address: stripQuery(url),
+      forms: formContracts.map(({ apiContract }) => apiContract.id),
+      texts: [...headings.map(({ text }) => text), title].map(labelOf).filter(Boolean),
+    }));
+  const nameOf = ({ address, texts }: (typeof pages)[number]) =>
+    texts.find((text) => pages.every((other) => other.texts.includes(text) === (other.address === address)));
+  return new Map(
+    pages.flatMap((page) =>
+      [page.address, ...page.forms].map((key): [string, string] => [key, nameOf(page) ?? ""]),
+    ),
+  );
+}
+
+function actionFromContract(contract: ApiContract, names: ReadonlyMap<string, string>): SpecAction {
   const { id, method, endpoint, summary, operationId } = contract;
   const route = routeLabel(endpoint);
-  const label = labelOf(summary) || labelOf(operationId) || route;
+  const pageName = names.get(id) || (isReadMethod(method) && names.get(endpoint));
+  const label = labelOf(summary) || labelOf(operationId) || pageName || route;
   const firstStep = `Use learned API contract ${id || `${method} ${endpoint}`}.`;
   if (isReadLikeContract(contract))
     return {
@@ -49,7 +73,7 @@ function actionFromContract(contract: ApiContract): SpecAction {
       steps: [firstStep, "Return the response as a concise business result."],
     };
   // Every form is a POST, so only its button tells the user whether it saves or deletes.
-  const [button] = uniqueStrings(fieldsOf(contract).submitButtons);
+  const button = uniqueStrings(fieldsOf(contract).submitButtons).slice(0, 3).join(" / ");
   return {
     id: idOf("submit", operationId || `${method}-${route}`),
     name: `Run ${method.toUpperCase()} ${label}${button ? ` (${labelOf(button)})` : ""}`,
@@ -118,8 +142,9 @@ function withUniqueIds(actions: readonly SpecAction[]): SpecAction[] {
 export function deriveActions(scan: ScanDocument, operations: readonly ApiContract[]): SpecAction[] {
   // The same menu stands on every page.
   const candidates = firstOfEach(scan.actionCandidates, ({ kind, label }) => `${kind} ${label}`);
+  const names = pageNames(scan);
   const actions = [
-    ...operations.map(actionFromContract),
+    ...operations.map((contract) => actionFromContract(contract, names)),
     ...candidates
       .slice(0, MAX_CANDIDATES)
       .filter(({ label }) => labelOf(label))

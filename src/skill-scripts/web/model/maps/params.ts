@@ -5,6 +5,7 @@ import {
   listOf,
   textOf,
 } from "../../../../shared/values/index.ts";
+import { PRESSED_BUTTON } from "../../../../shared/web-systems/index.ts";
 import type { SpecAction } from "../spec.ts";
 import { slugify } from "./action-texts.ts";
 import type { CatalogueContract } from "./catalogue.ts";
@@ -33,14 +34,21 @@ function optionsOf(field: LooseRecord) {
     .filter(({ value }) => value);
 }
 
-function inferParamType(type: string, optionCount: number) {
+const labelsOf = ({ options }: LooseRecord) =>
+  listOf(options).map((option) => ({ value: fieldsOf(option).label }));
+
+/** Records, of which there may be others tomorrow. */
+const areNumbered = (options: readonly { readonly value: string }[]) =>
+  options.length > 0 && options.every(({ value }) => /^\d+$/.test(value));
+
+function inferParamType(type: string, optionCount: number, areRecords: boolean) {
   if (/date|time/.test(type)) return "date";
   if (/number|integer|amount|money/.test(type)) return "number";
   if (type === "boolean" || (type.includes("checkbox") && optionCount < 2)) return "boolean";
   if (type.includes("radio") && optionCount === 0) return "boolean";
   if (/file|upload/.test(type)) return "file";
   // A list that may have been cut would refuse the values that it has lost.
-  if (optionCount >= MAX_OPTIONS) return "string";
+  if (optionCount >= MAX_OPTIONS || areRecords) return "string";
   return type.includes("select") || optionCount > 0 ? "enum" : "string";
 }
 
@@ -48,13 +56,14 @@ function inputFieldToParam(field: LooseRecord, source: string) {
   const label = firstWritten(field.label, field.name, field.id);
   const id = slugify(firstWritten(field.name, label), "param");
   const type = textOf(field.type).toLowerCase();
-  const options = optionsOf(field);
+  // The caller chooses a button by what it says.
+  const options = optionsOf(type === PRESSED_BUTTON ? { options: labelsOf(field) } : field);
   const examples = listOf(field.examples).slice(0, MAX_EXAMPLES);
   return {
     id,
     name: firstWritten(field.name, id),
     label: label || id,
-    type: inferParamType(type, options.length),
+    type: inferParamType(type, options.length, type.includes("select") && areNumbered(options)),
     required: Boolean(field.required),
     readonly: Boolean(field.readonly),
     disabled: Boolean(field.disabled),
