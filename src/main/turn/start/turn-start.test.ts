@@ -42,6 +42,24 @@ it("brings a message to the engine, with the user's words in a layer of their ow
   expect(payload?.text).toContain("Current date/time: ");
 });
 
+it("has the skill that a job learned after its turn", async () => {
+  const chosen: (readonly string[] | null | undefined)[] = [];
+  const { start, manager, session, runner, events } = setUp({
+    context: { collectLearnedSkillDrafts: () => [{ id: "learned-crm", name: "CRM" }] },
+    skills: { writeSessionAgentGuide: () => "" },
+    engine: {
+      ensureSessionRunner: async () => {
+        chosen.push(manager.findById(session.id)?.enabledSkillIds);
+        return { runner };
+      },
+    },
+  });
+  manager.setEnabledSkillIds(session.id, ["own"]);
+  await start();
+  expect(chosen).toEqual([["own", "learned-crm"]]);
+  expect(JSON.stringify(events)).toContain('"code":"learnedSkillDraft","params":{"names":"CRM"}');
+});
+
 it("says who answers in place of a chosen model that is gone", async () => {
   const model = { providerID: "p", modelID: "m", label: "Current" };
   const { start, events } = setUp({

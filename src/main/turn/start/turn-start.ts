@@ -1,6 +1,7 @@
 import type { Attachment } from "../../../shared/records/index.ts";
 import type { SessionRecord } from "../../sessions/index.ts";
 import { trustedSourceTaskCore } from "../../tasks/index.ts";
+import { takeInWaitingSkills } from "../finish/terminal/learned-skills.ts";
 import type { TurnCore, TurnStarted, TurnStartMethods, TurnStartOptions } from "../model/index.ts";
 import { announceTurn, askDispatchHooks, tellGoneModel } from "./announce-turn.ts";
 import { checkRequest } from "./check-request.ts";
@@ -12,7 +13,7 @@ import { commitUserMessage, openTurn } from "./open-turn.ts";
 import { planTurn, prepareAbilities, prepareLegalKnowledge } from "./plan-turn.ts";
 import { prepareRunner, runnerToDispatchTo } from "./prepare-runner.ts";
 import { findWorkspaceCandidates, readAttachments } from "./read-attachments.ts";
-import { StartEnded } from "./starting-turn.ts";
+import { noticeSink, StartEnded } from "./starting-turn.ts";
 import { captureTaskCore, compactBeforeTurn } from "./task-core.ts";
 import { keepWorkspaceAsItIs } from "./workspace-versions.ts";
 
@@ -37,13 +38,16 @@ async function startTurn(
   files: readonly Attachment[],
   options: TurnStartOptions,
 ): Promise<TurnStarted> {
-  const request = await checkRequest(core, session, text, files, options);
+  const learned = takeInWaitingSkills(core, session.id);
+  const current = core.services.sessionManager.findById(session.id) ?? session;
+  const request = await checkRequest(core, current, text, files, options);
   // Reading many messages that came together has filled this round already.
   await core.services.loopRounds.giveWay();
   const turn = openTurn(request);
   keepWorkspaceAsItIs(turn);
   await prepareLegalKnowledge(turn);
   const userCommitted = commitUserMessage(turn);
+  if (learned) noticeSink(turn)(learned);
   tellGoneModel(turn);
   const offered = await offerSchedule(turn, userCommitted);
   if (offered) return offered;
