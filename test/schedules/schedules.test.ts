@@ -74,9 +74,21 @@ test("a wish in any words gets the agent's card, which makes a task, and then fo
   await app.say("In three days send me a packing list");
   await shown("Please confirm the card.");
   await card().getByText("Packing", { exact: true }).waitFor();
+
+  // The user changes their mind before the click: the model learns of the card, and its next one takes the place.
+  gateway.reply(({ userText }) => {
+    const taskId = /taskId (sched_[\w-]+)\. The user has not pressed/.exec(userText)?.[1];
+    const corrected = { ...input, taskId, title: "Packing for Rome" };
+    return [{ tool: "tovix_tool_broker_tovix_schedule_card", input: corrected }];
+  }, "Please confirm the new card.");
+  await app.say("It is for Rome");
+  await card().getByText("Packing for Rome", { exact: true }).waitFor();
+  await app.page.getByText("A newer card replaces this one").waitFor();
   await card().locator(".button-primary").click();
   await card().getByText("The task is scheduled").waitFor();
-  const task = (await tasks()).find(({ title }) => title === "Packing");
+  const made = (await tasks()).filter(({ title }) => title.startsWith("Packing"));
+  expect(made).toHaveLength(1);
+  const [task] = made;
   expect(task).toMatchObject({ prompt: "Send the packing list", nextRunAt: at });
   await app.page.locator("#scheduledTaskBtn").click();
   const item = app.page.locator(`.scheduled-task-item[data-task-id="${task?.id}"]`);

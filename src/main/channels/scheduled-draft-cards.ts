@@ -1,5 +1,6 @@
 import type { Refusal } from "../../shared/channels/index.ts";
 import type { ConversationMessage, CreatedTask, ScheduledDraftCard } from "../../shared/records/index.ts";
+import { taskIdOfCard } from "../../shared/turn/index.ts";
 import type { ScheduledTaskManager } from "../schedules/index.ts";
 import type { SessionManager } from "../sessions/index.ts";
 import { turnIdOf } from "../store/index.ts";
@@ -62,11 +63,17 @@ export function createFromCard(
 
 function confirm(
   scheduler: ScheduledTaskManager,
-  { change, draft }: ScheduledDraftCard,
+  card: ScheduledDraftCard,
   { sessionId, projectId, messageId }: CardChoice,
 ): { ok: true; task: CreatedTask } | Refusal {
-  // Named after the card, so that a second click makes no second task when the card could not be written.
-  if (!change) return scheduler.create({ ...draft, sessionId, projectId, key: messageId });
+  const { change, draft } = card;
+  if (!change) {
+    // Another card of the same task may have been confirmed meanwhile.
+    const changed = card.taskId ? scheduler.change(card.taskId, draft, {}) : null;
+    // Named after the card, so that a second click makes no second task when the card could not be written.
+    const id = taskIdOfCard(messageId, card);
+    return changed?.ok ? changed : scheduler.create({ ...draft, sessionId, projectId, id });
+  }
   // The task may belong to another conversation.
   if (!change.removes) return scheduler.change(change.taskId, draft, {});
   const removed = scheduler.remove(change.taskId, {});

@@ -124,8 +124,7 @@ export class ScheduledTaskManager {
   }
 
   create(request: NewTask): Result<{ task: ScheduledTask }> {
-    const { sessionId, projectId } = request;
-    const id = request.key ? `sched_${request.key}` : "";
+    const { sessionId, projectId, id = "" } = request;
     const made = this.#findOwnedTask(id, request);
     if (made) return { ok: true, task: made };
     const text = promptOf(request.prompt);

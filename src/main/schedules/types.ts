@@ -37,8 +37,8 @@ export interface NewTask {
   readonly schedule?: unknown;
   readonly scheduleText?: unknown;
   readonly enabled?: unknown;
-  /** Requests with one key make one task. */
-  readonly key?: string;
+  /** Requests with one id make one task. */
+  readonly id?: string;
 }
 
 export interface TaskChanges {

@@ -14,6 +14,7 @@ export {
   isScheduleCardTool,
   SCHEDULE_CARD_TOOL,
   type ScheduleProposal,
+  taskIdOfCard,
 } from "./schedule-card-tool.ts";
 export { isSubagentTool } from "./subagent-tool.ts";
 export * from "./timeline.ts";

@@ -1,4 +1,4 @@
-import type { ScheduleSpec } from "../records/index.ts";
+import type { ScheduledDraftCard, ScheduleSpec } from "../records/index.ts";
 import { ownToolOf } from "./own-tool-servers.ts";
 
 /** The tool that puts up the card of a scheduled task. The user's click makes, changes or removes the task. */
@@ -6,9 +6,16 @@ export const SCHEDULE_CARD_TOOL = "tovix_schedule_card";
 
 export const isScheduleCardTool = (name: string): boolean => ownToolOf(name)?.tool === SCHEDULE_CARD_TOOL;
 
+/**
+ * Which task a card makes, changes or removes. The id is there before the task is, so that a later card can take the
+ * place of one that was never confirmed.
+ */
+export const taskIdOfCard = (messageId: string, { change, taskId }: Partial<ScheduledDraftCard>): string =>
+  change?.taskId || taskId || `sched_${messageId}`;
+
 /** What a call of the tool answers, once it is sound, for the main process to make the card of. */
 export interface ScheduleProposal {
-  /** The task to change or to remove; a new one without it. */
+  /** The task to change or to remove, or that of an earlier card that was not confirmed; a new one without it. */
   readonly taskId?: string;
   readonly removes?: true;
   readonly title: string;

@@ -1,3 +1,4 @@
+import { taskIdOfCard } from "../../../shared/turn/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import {
   type ChannelContext,
@@ -31,6 +32,9 @@ export interface SchedulesArea {
   readonly scheduleDrafts: ScheduleDrafts;
   connectSchedules(turns: Turns): void;
 }
+
+/** An open card that stands further up is forgotten. */
+const CARDS_LOOKED_AT = 60;
 
 const nothing = () => undefined;
 const NO_SCHEDULER: ScheduledTaskManager["forTurns"] = {
@@ -71,6 +75,8 @@ export function wireSchedules(
         const drafted = await draftByModel(draftServices, message);
         if (!drafted.ok) return null;
         const { source, draft } = drafted;
+        // The engine names conversations, and never sees this message.
+        sessions.nameUnnamed(message.sessionId, draft.title);
         const createdAt = new Date().toISOString();
         return { status: "pending", source, originalText: message.text, draft, createdAt };
       },
@@ -94,9 +100,20 @@ export function wireScheduledRuns(
   app.connectSchedules(app.turns);
   registerScheduledTaskHandlers(app);
   if (!scheduler) return;
+  const isOffered = (sessionId: string, taskId: string) =>
+    sessions
+      .getConversationPage(sessionId, { limit: CARDS_LOOKED_AT, isReadOnly: true })
+      .conversation.some(({ id = "", meta }) => {
+        const card = meta?.scheduledDraft;
+        return card?.status === "pending" && taskIdOfCard(id, card) === taskId;
+      });
   const putUp = createProposalObserver((sessionId, proposal) => {
     const { projectId = "" } = sessions.findById(sessionId) ?? {};
-    const scheduledDraft = cardOfProposal(proposal, { sessionId, projectId }, Date.now());
+    const stateOf = (taskId: string) => {
+      if (scheduler.list({}).some(({ id }) => id === taskId)) return "made";
+      return isOffered(sessionId, taskId) ? "offered" : "unknown";
+    };
+    const scheduledDraft = cardOfProposal(proposal, { sessionId, projectId, stateOf }, Date.now());
     if (!scheduledDraft) return;
     const { title } = scheduledDraft.draft;
     // It waits for the end of the turn in which the agent put it up, and so stands below the answer.

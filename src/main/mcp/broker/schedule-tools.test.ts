@@ -47,7 +47,16 @@ test("the agent sees the tasks of its user only, and proposes a change of one of
     ok: true,
     proposal: { taskId: "sum", title: "Summary", prompt: "Sum up", schedule: later },
   });
-  for (const wrong of [{ taskId: "other", remove: true }, { remove: true }])
+  const ofOpenCard = { taskId: "open", prompt: "Sum up", schedule: later };
+  expect(await call("tovix_schedule_card", ofOpenCard)).toMatchObject({
+    when: "Daily at 09:15",
+    proposal: ofOpenCard,
+  });
+  for (const wrong of [
+    { taskId: "other", remove: true },
+    { remove: true },
+    { taskId: "open", schedule: later },
+  ])
     expect(await call("tovix_schedule_card", wrong)).toMatchObject({ error: "TASK_NOT_FOUND" });
 });
 

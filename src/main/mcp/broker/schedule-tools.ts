@@ -22,8 +22,10 @@ const LIST_TOOL = "tovix_schedule_list";
 const CARD_DESCRIPTION = [
   'Put up a card with which the user schedules a task or reminder: once or repeatedly, in any words, also when they only name a time, as in "tomorrow at 7 send me the packing list". With taskId the card changes that task, with remove it removes it.',
   "Call it whenever the user wants something done or told later; never for a text, table or plan that merely speaks of times.",
-  "Nothing is scheduled before the user confirms the card, which stands below your answer: say that in one short sentence, and never that it is done. A task runs in this conversation while the application is open.",
+  "Nothing is scheduled before the user presses the card's button, which stands below your answer: say that in one short sentence, and never that it is done. A yes in words does not press it. A task runs in this conversation while the application is open.",
 ].join(" ");
+
+const NOT_FOUND_HINT = `No task has this id. Take it from ${LIST_TOOL}. For a card that the user has not confirmed, nothing is scheduled, so nothing is to be removed; to change it, give prompt and schedule as well.`;
 
 const refuse = (error: string, hint: string) => ({ ok: false, error, hint });
 
@@ -52,12 +54,14 @@ export const scheduleTools = (readTasks: ReadTasks) => [
       return {
         ok: true,
         now: localTimeOf(Date.now()),
-        tasks: tasks.map(({ taskId, title, prompt, schedule, isOn, nextRunAt, sessionId }) => ({
-          ...{ taskId, title, prompt, schedule, when: describeSchedule(schedule) },
-          state: stateOf(schedule, isOn),
-          ...(isOn && nextRunAt && { nextRun: localTimeOf(Date.parse(nextRunAt)) }),
-          runsInThisConversation: sessionId === context.sessionId,
-        })),
+        tasks: tasks.map(({ taskId, title, prompt, schedule, isOn, nextRunAt, sessionId }) => {
+          const state = stateOf(schedule, isOn);
+          return {
+            ...{ taskId, title, prompt, schedule, when: describeSchedule(schedule), state },
+            ...(state === "on" && nextRunAt && { nextRun: localTimeOf(Date.parse(nextRunAt)) }),
+            runsInThisConversation: sessionId === context.sessionId,
+          };
+        }),
       };
     },
   }),
@@ -75,13 +79,18 @@ export const scheduleTools = (readTasks: ReadTasks) => [
           "what you will be told to do when it is due, complete without this conversation and without the time; for a reminder, what to remind of",
         ),
       schedule: z.looseObject({ type: z.string() }).optional().describe(`one of:\n${SCHEDULE_SHAPES}`),
-      taskId: z.string().optional().describe(`of ${LIST_TOOL}; what you leave out stays as it is`),
+      taskId: z
+        .string()
+        .optional()
+        .describe(`of ${LIST_TOOL}, or of a card that is still open; what you leave out stays as it is`),
       remove: z.boolean().optional().describe("removes the task of taskId"),
     },
     async handler({ taskId, remove, ...given }, context) {
       const tasks = taskId ? await ownTasks(readTasks, context) : [];
       const task = tasks.find((each) => each.taskId === taskId);
-      if (taskId ? !task : remove) return refuse("TASK_NOT_FOUND", `Take the taskId from ${LIST_TOOL}.`);
+      // It may be that of a card which is still open: then the main process puts the new card in its place.
+      const isWhole = Boolean(given.prompt?.trim() && given.schedule);
+      if (!task && (remove || (taskId && !isWhole))) return refuse("TASK_NOT_FOUND", NOT_FOUND_HINT);
       const schedule = given.schedule ? normalizeScheduleSpec(given.schedule) : task?.schedule;
       if (!schedule)
         return refuse("INVALID_SCHEDULE", "Give a schedule in exactly one of the shapes of the description.");
@@ -90,13 +99,14 @@ export const scheduleTools = (readTasks: ReadTasks) => [
       const prompt = given.prompt?.trim() || task?.prompt;
       if (!prompt) return refuse("PROMPT_MISSING", "Say in prompt what is to be done.");
       const proposal: ScheduleProposal = {
-        ...(task && { taskId: task.taskId }),
+        ...(taskId && { taskId }),
         ...(remove && { removes: true }),
         ...{ title: given.title?.trim() || task?.title || prompt.slice(0, 48), prompt, schedule },
       };
       return {
         ok: true,
         proposal,
+        when: describeSchedule(schedule),
         note: "The card follows your answer. Nothing has changed until the user confirms it there.",
       };
     },

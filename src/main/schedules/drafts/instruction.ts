@@ -9,4 +9,4 @@ Use local time unless the user explicitly gives a time zone.
 Supported schedules:
 ${SCHEDULE_SHAPES}
 Output: {"title":"a short title","prompt":"the task to send when it is due, without schedule words","schedule":{...}}
-When no shape says exactly what was asked for, answer {"unsupported":true}.`;
+When no shape says exactly what was asked for, when it is more than one task, or when something is to be done at once as well, answer {"unsupported":true}.`;

@@ -17,7 +17,8 @@ it("makes a card of each sound call of the agent's tool, and of nothing else", (
   observe("s", call("3", "somebody_tovix_schedule_card", { ok: true, proposal }));
   expect(taken).toEqual([["s", proposal]]);
 
-  const scope = { sessionId: "s", projectId: "p" };
+  const stateOf = (id: string) => (id === "t" ? "made" : id === "open" ? "offered" : "unknown");
+  const scope = { sessionId: "s", projectId: "p", stateOf } as const;
   expect(cardOfProposal({ ...proposal, taskId: "t", removes: true }, scope, Date.now())).toMatchObject({
     status: "pending",
     source: "agent",
@@ -25,4 +26,7 @@ it("makes a card of each sound call of the agent's tool, and of nothing else", (
     draft: { prompt: "Pay the rent", scheduleText: "Daily at 09:00", sessionId: "s" },
   });
   expect(cardOfProposal({ ...proposal, schedule: {} }, scope, Date.now())).toBeNull();
+  expect(cardOfProposal({ ...proposal, taskId: "gone", removes: true }, scope, Date.now())).toBeNull();
+  const taskIdOf = (taskId: string) => cardOfProposal({ ...proposal, taskId }, scope, Date.now())?.taskId;
+  expect(["open", "made up"].map(taskIdOf)).toEqual(["open", undefined]);
 });

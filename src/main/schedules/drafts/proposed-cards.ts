@@ -23,21 +23,27 @@ export function createProposalObserver(
   };
 }
 
+interface CardScope {
+  readonly sessionId: string;
+  readonly projectId: string;
+  /** A task that is there can be changed; one that an open card offers gets a new card. Others are made up. */
+  stateOf(taskId: string): "made" | "offered" | "unknown";
+}
+
 /** Null for what is no proposal: it has passed through the engine. */
-export function cardOfProposal(
-  value: unknown,
-  scope: { readonly sessionId: string; readonly projectId: string },
-  now: number,
-): ScheduledDraftCard | null {
-  const { taskId, removes, title, prompt, schedule: given } = fieldsOf(value);
+export function cardOfProposal(value: unknown, scope: CardScope, now: number): ScheduledDraftCard | null {
+  const { removes, title, prompt, schedule: given, ...fields } = fieldsOf(value);
+  const taskId = textOf(fields.taskId);
+  const state = taskId ? scope.stateOf(taskId) : "unknown";
   const schedule = normalizeScheduleSpec(given);
   const task = promptOf(textOf(prompt));
-  if (!schedule || !task) return null;
+  if (!schedule || !task || (removes === true && state !== "made")) return null;
   return {
     status: "pending",
     source: "agent",
     originalText: "",
-    ...(textOf(taskId) && { change: { taskId: textOf(taskId), ...(removes === true && { removes }) } }),
+    ...(state === "made" && { change: { taskId, ...(removes === true && { removes }) } }),
+    ...(state === "offered" && { taskId }),
     draft: draftOf(scope, schedule, textOf(title), task, now),
     createdAt: new Date(now).toISOString(),
   };

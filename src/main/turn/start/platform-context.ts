@@ -3,6 +3,7 @@ import { resolveSessionPermissionMode } from "../../preferences/index.ts";
 import type { TurnPolicy } from "../model/index.ts";
 import { currentDateTime, currentDateTimeLine } from "./clock-line.ts";
 import type { TurnMemory } from "./context-memory.ts";
+import { tellOwnAnswers } from "./own-answers.ts";
 import type { TurnAbilities } from "./plan-turn.ts";
 import type { ReadableMessage } from "./read-attachments.ts";
 import { mustBeCurrent, type StartingTurn } from "./starting-turn.ts";
@@ -56,6 +57,7 @@ export async function buildPlatformContext(
     isPlanning(turn) ? PLAN_MODE : "",
     describeSpeakerChange(turn),
     memory.trace.deduped ? "" : memory.memory.text,
+    tellOwnAnswers(messagesBefore(turn, intelligence)),
     whatTheUserDidToFiles(turn, intelligence),
     await retrieveFromWorkspace(turn, intelligence.turnPolicy),
     abilities.advisory?.text,
@@ -68,6 +70,10 @@ export async function buildPlatformContext(
 
 const isPlanning = ({ options, session }: StartingTurn): boolean =>
   (options.permissionMode ?? resolveSessionPermissionMode(session)) === "plan";
+
+/** A message that was offered a schedule and is now to be done at once has a note of its own. */
+const messagesBefore = ({ turnId, options }: StartingTurn, { committedMessages }: TurnIntelligence) =>
+  committedMessages.filter((message) => ![turnId, options.repeatedTurnId].includes(message.turnId ?? ""));
 
 /** Since the last turn began: what the user rejects while it runs is news for this one. */
 function whatTheUserDidToFiles(

@@ -1,4 +1,5 @@
 import type { ConversationMessage } from "../../../shared/records/index.ts";
+import { taskIdOfCard } from "../../../shared/turn/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
 import { scheduleInWords } from "./schedule-words.ts";
 
@@ -45,7 +46,7 @@ export interface ScheduledDraftPreview {
   messageId: string;
   /** What the card does with its task. */
   action: "create" | "change" | "remove";
-  /** The task that it has made or changed. */
+  /** The task that it makes, changes or removes. */
   taskId: string;
   /** The agent put it up, so no message waits for the answer. */
   isAgents: boolean;
@@ -58,11 +59,11 @@ export interface ScheduledDraftPreview {
 }
 
 export function scheduledDraftPreviewModel({ id, meta }: ConversationMessage): ScheduledDraftPreview {
-  const { status, draft, task, change, taskId = "", source } = meta?.scheduledDraft ?? {};
+  const { status, draft, task, change, source } = meta?.scheduledDraft ?? {};
   return {
     messageId: id || "",
     action: change?.removes ? "remove" : change ? "change" : "create",
-    taskId,
+    taskId: taskIdOfCard(id ?? "", meta?.scheduledDraft ?? {}),
     isAgents: source === "agent",
     created: status === "created",
     ...(status === "rejected" && { rejected: true }),

@@ -184,7 +184,7 @@ test("what can be done with an answer", () => {
   expect(scheduledDraftPreviewModel({ id: "m", meta: { scheduledDraft } })).toEqual({
     messageId: "m",
     action: "create",
-    taskId: "",
+    taskId: "sched_m",
     isAgents: false,
     created: false,
     prompt: "",

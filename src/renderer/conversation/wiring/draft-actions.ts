@@ -9,6 +9,8 @@ export interface CardChoice {
   readonly messageId: string;
   /** The one that was pressed. */
   readonly button: HTMLButtonElement;
+  /** The text that tells of what the card has done. */
+  readonly done: string;
 }
 
 type Answer = { readonly ok: true; readonly conversation?: ConversationMessage[] } | Refusal;
@@ -16,7 +18,7 @@ type Answer = { readonly ok: true; readonly conversation?: ConversationMessage[]
 export async function createScheduledDraftFromMessage(choice: CardChoice): Promise<void> {
   const texts = { busy: "scheduled.creating", failed: "scheduled.createFailed" };
   if (await decide(choice, texts, client.createScheduledTaskFromDraftMessage))
-    showToast(t("scheduled.created"), "success");
+    showToast(t(choice.done), "success");
 }
 
 /** The agent then gets the text as an ordinary message, and that turn shows itself. */

@@ -25,6 +25,7 @@ export function appendScheduledDraftArticle(
   });
   const card = el("div", "scheduled-draft-chat-card");
   const { action, created, taskId } = preview;
+  card.dataset.cardOf = taskId;
   if (created && action !== "remove") {
     card.dataset.taskId = taskId;
     refreshTaskCards();
@@ -36,6 +37,17 @@ export function appendScheduledDraftArticle(
   );
   article.append(card);
   list.insertBefore(article, before?.parentElement === list ? before : null);
+  const cards = [...list.querySelectorAll<HTMLElement>("[data-card-of]")];
+  closeReplaced(cards.filter(({ dataset }) => dataset.cardOf === taskId));
+}
+
+/** Of the cards of one task only the last can be confirmed: the user has changed their mind about the others. */
+function closeReplaced(cards: readonly HTMLElement[]): void {
+  for (const card of cards.slice(0, -1)) {
+    const actions = card.querySelector(".scheduled-draft-actions");
+    if (!actions?.querySelector("button")) continue;
+    actions.replaceChildren(labelled("span", "scheduled-draft-pill", "scheduled.cardReplaced"));
+  }
 }
 
 const labelled = <Tag extends "h3" | "span" | "strong" | "button">(
@@ -87,8 +99,8 @@ function buildRows({ action, title, prompt, scheduleText, nextRunAt }: Scheduled
 function buildActions(sessionId: string, preview: ScheduledDraftPreview): HTMLElement {
   const actions = el("div", "scheduled-draft-actions");
   const { action, created, rejected, isAgents, messageId } = preview;
+  const done = action === "create" ? "scheduled.created" : TITLES[action].done;
   if (created || rejected) {
-    const done = action === "create" ? "scheduled.created" : TITLES[action].done;
     const undone = action === "create" ? "scheduled.cardRejected" : "scheduled.cardDismissedTitle";
     actions.append(labelled("span", "scheduled-draft-pill", created ? done : undone));
     return actions;
@@ -96,7 +108,7 @@ function buildActions(sessionId: string, preview: ScheduledDraftPreview): HTMLEl
   const add = (className: string, key: string, act: typeof createScheduledDraftFromMessage) => {
     const button = labelled("button", className, key);
     button.type = "button";
-    button.addEventListener("click", () => void act({ sessionId, messageId, button }));
+    button.addEventListener("click", () => void act({ sessionId, messageId, button, done }));
     actions.append(button);
   };
   add("btn btn-main button-primary", TITLES[action].act, createScheduledDraftFromMessage);

@@ -1,0 +1,28 @@
+import { expect, it } from "vitest";
+import type { ConversationMessage } from "../../../shared/records/index.ts";
+import { tellOwnAnswers } from "./own-answers.ts";
+
+const draft = { title: "Timesheet", schedule: { type: "daily", hour: 15, minute: 0 } };
+const said = (role: string, turnId: string, content: string, meta: object = {}) =>
+  ({ id: `${role}-${turnId}`, role, turnId, content, meta }) as ConversationMessage;
+const own = { terminal: "turn.completed", engine: null };
+const card = (turnId: string, status: string) =>
+  said("assistant", turnId, "Please confirm", { ...own, scheduledDraft: { status, draft } });
+
+it("tells the model of what was answered without it since its last turn, and how each card stands", () => {
+  const told = tellOwnAnswers([
+    card("1", "pending"),
+    said("assistant", "2", "Done.", { terminal: "turn.completed", engine: {} }),
+    said("user", "3", "Every day at three, my timesheet"),
+    card("3", "pending"),
+    card("4", "created"),
+    said("assistant", "5", "", { terminal: "turn.failed", engine: null }),
+  ]).split("\n");
+  expect(told.slice(1)).toEqual([
+    expect.stringMatching(
+      /^- To "Every day at three.*\(Daily at 15:00\), taskId sched_assistant-3\..* not pressed/,
+    ),
+    expect.stringMatching(/^- a card .*sched_assistant-4\..* confirmed/),
+  ]);
+  expect(tellOwnAnswers([said("user", "1", "hello")])).toBe("");
+});

@@ -1,0 +1,44 @@
+import { describeSchedule } from "../../../shared/calendar/index.ts";
+import type { ConversationMessage, ScheduledDraftCard } from "../../../shared/records/index.ts";
+import { taskIdOfCard } from "../../../shared/turn/index.ts";
+import { shorten, textOf } from "../../../shared/values/index.ts";
+
+const MAX_CHARS = 300;
+
+const TITLE =
+  "Since your last answer the application itself has written this into the conversation. The user may mean it:";
+
+/**
+ * What the application has answered since the engine's last turn, as with the card of a schedule. The engine's history
+ * has nothing of it, and "make it four o'clock" may be all that the user says next.
+ */
+export function tellOwnAnswers(messages: readonly ConversationMessage[]): string {
+  const last = messages.findLastIndex(({ role, meta }) => role === "assistant" && meta?.engine);
+  const recent = messages.slice(last + 1);
+  const lines = recent.filter(isOwnAnswer).map((answer) => {
+    const question = recent.find(({ role, turnId }) => role === "user" && turnId === answer.turnId);
+    const asked = question ? `To ${quoted(question.content)}: ` : "";
+    const card = answer.meta?.scheduledDraft;
+    return `- ${asked}${card ? describeCard(answer.id ?? "", card) : quoted(answer.content)}`;
+  });
+  return lines.length > 0 ? [TITLE, ...lines].join("\n") : "";
+}
+
+const isOwnAnswer = ({ role, meta }: ConversationMessage): boolean =>
+  role === "assistant" && meta?.terminal === "turn.completed" && meta.engine === null;
+
+const quoted = (text: unknown): string => JSON.stringify(shorten(textOf(text), MAX_CHARS));
+
+function describeCard(messageId: string, card: ScheduledDraftCard): string {
+  const { status, change, draft } = card;
+  const deed = change?.removes ? "remove" : change ? "change" : "schedule";
+  const state = {
+    created: "The user has confirmed it, so this is done.",
+    rejected: "The user has declined it.",
+    pending: "The user has not pressed its button yet, so nothing has happened.",
+  };
+  return [
+    `a card to ${deed} the task ${quoted(draft.title)} (${describeSchedule(draft.schedule)}), taskId ${taskIdOfCard(messageId, card)}.`,
+    status === "rejecting" ? state.pending : state[status],
+  ].join(" ");
+}
