@@ -1,5 +1,6 @@
 import { errorMessage, getLogger } from "../../base/index.ts";
 import {
+  belongsToAnswer,
   clearTurnState,
   isConversationFree,
   type QueueItem,
@@ -71,11 +72,14 @@ export function createTurnQueueDispatchMethods(core: TurnCore): TurnQueueDispatc
   };
 }
 
-/** The first, but a scheduled run without a place holds nobody up. */
+/**
+ * The first, but what belongs to the answer before comes ahead of what the user has written since, and a scheduled run
+ * without a place holds nobody up.
+ */
 function nextItem(core: TurnCore, queue: readonly QueueItem[]): QueueItem | undefined {
   const hasPlace = ({ options: { scheduledTaskRunId: runId } }: QueueItem) =>
     !runId || core.services.schedules.canStartRun(runId) !== false;
-  return queue.find(hasPlace) ?? queue[0];
+  return queue.find(belongsToAnswer) ?? queue.find(hasPlace) ?? queue[0];
 }
 
 /** After a claim the engine may have the turn, so it counts as lost. Before one, nothing has happened yet. */

@@ -301,6 +301,18 @@ it("lets a message pass a scheduled run that has no place", async () => {
   expect(bench.sent).toEqual(["message"]);
 });
 
+it("shows what belongs to an answer before the message that the user has written meanwhile", async () => {
+  const { bench, core, sent } = await running(["a", "b"]);
+  core._startLocalAssistantTurn = async () => {
+    sent.push("card");
+    return { ok: true, turnId: "t", userCommitted: null, localAssistant: true };
+  };
+  bench.queue("card", { recordUser: false, localAssistant: { assistant: "Please confirm" } });
+  await bench.finish();
+  await settle(1000);
+  expect(sent).toEqual(["a", "card", "b"]);
+});
+
 it("hides what waits from another account, and goes on when its owner is back", async () => {
   const { bench, core, sessionId, sent, items } = await running(["a", "b", "c"]);
   fixture.owner = "profile:account:other";

@@ -27,14 +27,18 @@ export type QueueItem = {
   obstacle?: QueuedMessage["obstacle"];
 };
 
+/** What the application shows of an answer, as the card of a schedule that the assistant offers in it. */
+export const belongsToAnswer = ({ options }: QueueItem): boolean =>
+  options.localAssistant !== null && !options.recordUser;
+
 /**
  * The end of a background job, a scheduled run and what the application itself says: each comes once, and waits unseen.
  * The user who stops other work does not mean them.
  */
-export const comesByItself = ({ options }: QueueItem): boolean =>
-  options.queueOrigin === "long_task" ||
-  options.queueOrigin === "scheduled_task" ||
-  (options.localAssistant !== null && !options.recordUser);
+export const comesByItself = (item: QueueItem): boolean =>
+  item.options.queueOrigin === "long_task" ||
+  item.options.queueOrigin === "scheduled_task" ||
+  belongsToAnswer(item);
 
 export function compactQueueItem({ id, text, displayFiles, options, obstacle }: QueueItem): QueuedMessage {
   const { queueOrigin: origin = "user", queueVisibility: visibility = "composer" } = options;
