@@ -15,9 +15,16 @@ export interface EndedTask {
   readonly scheduledTitle?: string;
 }
 
+/** A scheduled run whose time has come, and that waits. */
+export interface DueRun {
+  readonly sessionId: string;
+  readonly title: string;
+}
+
 export interface CompletionAlerts {
   /** Tells of a turn's end, unless the user sees it anyway. Never fails. */
   alertTaskDone(task: EndedTask): void;
+  alertTaskDue(run: DueRun): void;
   getNotificationPrefs(): NotificationSettings;
   /** The choice holds for this page even when it could not be stored. */
   setNotificationPrefs(patch: Partial<NotificationSettings>): Promise<void>;
@@ -48,6 +55,14 @@ export function createCompletionAlerts(): CompletionAlerts {
     setNotificationPrefs(patch) {
       prefs = { ...prefs, ...patch };
       return takePrefs(client.setNotificationSettings(patch)).catch(warn);
+    },
+
+    alertTaskDue({ sessionId, title }) {
+      const body = t("notify.taskDue");
+      if (prefs.sound) void playChime("success");
+      if (!prefs.notify) return;
+      if (document.hasFocus()) showToast(`${title}: ${body}`, "info");
+      client.notifyTaskDone({ sessionId, ok: true, title, body }).catch(warn);
     },
 
     alertTaskDone(task) {

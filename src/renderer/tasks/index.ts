@@ -2,6 +2,7 @@ import "./styles/tasks.css";
 import "./texts/index.ts";
 
 export { type CompletionAlerts, createCompletionAlerts } from "./completion-alerts.ts";
+export { watchDueRuns } from "./due-runs.ts";
 export { initLiveTaskStrip } from "./live-task-strip.ts";
 export { initRunningJobs } from "./running-jobs.ts";
 export { initScheduledTasks } from "./schedules/index.ts";

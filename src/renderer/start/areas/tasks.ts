@@ -8,6 +8,7 @@ import {
   initRunningJobs,
   initScheduledTasks,
   initTaskCenter,
+  watchDueRuns,
 } from "../../tasks/index.ts";
 import type { Page } from "../page.ts";
 
@@ -19,6 +20,8 @@ export function wireTasks(page: Page): void {
       alerts.alertTaskDone(task);
     }),
   );
+
+  watchDueRuns(runtimeStore, alerts.alertTaskDue);
 
   const renderLiveTaskStrip = initLiveTaskStrip();
   const showActivePlan = () =>
