@@ -1,2 +1,2 @@
 export * from "./launches.ts";
-export { tempFolders } from "./machine.ts";
+export { engineTempFolder, tempFolders } from "./machine.ts";

@@ -10,6 +10,7 @@ import { opencodeSharedDir } from "../../config/index.ts";
 import { confinedWords, withoutDisksWords } from "./linux.ts";
 import {
   cachesIn,
+  engineTempFolder,
   foreignTempFiles,
   isRoot,
   listeningSockets,
@@ -137,7 +138,7 @@ function wordsToConfine(
   const place = realPathOf(workspace);
   const kept = KEPT.map((name) => path.join(place, name)).filter((file) => existsSync(file));
   const temp = tempFolders();
-  const open = openFolders.filter((folder) => existsSync(folder)).map(realPathOf);
+  const open = [...openFolders, ...engineTempFolder()].filter((folder) => existsSync(folder)).map(realPathOf);
   if (!support || !("linux" in support))
     return sandboxExecWords({ workspace: place, openFolders: open, kept, tempFolders: temp });
   const foreign = foreignTempFiles(temp, madeTempFiles).filter(

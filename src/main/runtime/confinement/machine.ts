@@ -33,6 +33,16 @@ const realPlaces = (places: readonly string[]) => [
 
 export const tempFolders = (): string[] => realPlaces(["/tmp", "/var/tmp", tmpdir()]);
 
+/**
+ * The engine makes this folder, and its shell tells the model that it may write there unasked. None when it is a link or
+ * another user's, who could lead it anywhere.
+ */
+export function engineTempFolder(): string[] {
+  const folder = path.join(tmpdir(), "opencode");
+  const found = lstatSync(folder, { throwIfNoEntry: false });
+  return found?.isDirectory() && (process.getuid?.() ?? found.uid) === found.uid ? [folder] : [];
+}
+
 /** Caches that everyday tools insist on writing. */
 const CACHES = [".cache", ".npm", ".cargo", ".gradle", ".m2", ".yarn", ".nuget"];
 

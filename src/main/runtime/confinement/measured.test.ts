@@ -2,7 +2,7 @@ import { execFile } from "node:child_process";
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { createServer } from "node:net";
 import path from "node:path";
-import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from "vitest";
 import { folderForFile } from "../../../shared/testing/folders.ts";
 import { judgeRequest } from "../policy/index.ts";
 import commands from "./commands-to-measure.json" with { type: "json" };
@@ -162,6 +162,15 @@ describe.skipIf(process.platform !== "linux")("commands in the balanced mode", {
     await run("git init -q . && git add src notes.md && git commit -qm First", place, "free");
     return place;
   }
+
+  it("write to the folder that the engine offers them for temporary work", async () => {
+    const folder = path.join(root, "temp", "opencode");
+    mkdirSync(folder, { recursive: true });
+    onTestFinished(() => void vi.unstubAllEnvs());
+    vi.stubEnv("TMPDIR", path.dirname(folder));
+    await run(`echo x > '${folder}/a'`, newPlace(), "confined");
+    expect(existsSync(path.join(folder, "a"))).toBe(true);
+  });
 
   it("do everyday work, and hardly ask", async () => {
     const [asked, failed]: [string[], string[]] = [[], []];

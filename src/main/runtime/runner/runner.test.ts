@@ -1,4 +1,4 @@
-import { writeFileSync } from "node:fs";
+import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { describe, expect, it, onTestFinished, vi } from "vitest";
 import { folderForTest } from "../../../shared/testing/folders.ts";
@@ -315,6 +315,27 @@ describe("requests of the engine", () => {
     write(view, "per_2", path.join(folder, "b.md"));
     write(view, "per_3", `${folder}-other/b.md`);
     expect(after.draftsOf("permission.requested")).toMatchObject([{ payload: { requestId: "per_3" } }]);
+  });
+
+  it("need no card for the folder that the engine offers for temporary work, unless it leads elsewhere", async () => {
+    onTestFinished(() => void vi.unstubAllEnvs());
+    const { runner, begin, draftsOf, later } = makeRunner();
+    const view = await begin("Write");
+    const write = (id: string, temp: string) => {
+      vi.stubEnv("TMPDIR", temp);
+      const filepath = path.join(temp, "opencode", "a.md");
+      view.engineSays("permission.asked", { id, permission: "edit", metadata: { filepath } });
+    };
+    const [own, led] = [folderForTest(), folderForTest()];
+    mkdirSync(path.join(own, "opencode"));
+    symlinkSync(own, path.join(led, "opencode"));
+    write("per_own", own);
+    await later(() =>
+      expect(view.respondPermission).toHaveBeenCalledWith("per_own", { reply: "once" }, expect.anything()),
+    );
+    write("per_led", led);
+    expect(draftsOf("permission.requested")).toMatchObject([{ payload: { requestId: "per_led" } }]);
+    runner.interrupt();
   });
 
   it("end as cancelled with the turn", async () => {

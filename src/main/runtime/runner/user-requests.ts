@@ -2,7 +2,7 @@ import type { GrantScope } from "../../../shared/records/index.ts";
 import { withinTime } from "../../../shared/time-limit/index.ts";
 import { isCharacterDraftTool } from "../../../shared/turn/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
-import { canConfine } from "../confinement/index.ts";
+import { canConfine, engineTempFolder } from "../confinement/index.ts";
 import type { HostEffectOf, RuntimeDraft } from "../events/index.ts";
 import {
   assessGrounding,
@@ -25,17 +25,18 @@ import type { CardFacts, PermissionSubject } from "./types.ts";
 function contextOf(run: RunningTurn) {
   const { assessWorkspaceWrite } = run.collaborators;
   const { grants } = run;
+  const openFolders = [...grants.namesOf("folder"), ...engineTempFolder()];
   return {
     cwd: run.engine.cwd ?? "",
     canConfine: canConfine(),
     openHosts: grants.namesOf("site"),
     actionHosts: grants.namesOf("actions"),
-    openFolders: grants.namesOf("folder"),
+    openFolders,
     readablePaths: [
       ...(run.engine.spawnOptions?.readableFolders ?? []),
       ...grants.attachedPaths,
       ...grants.namesOf("reading"),
-      ...grants.namesOf("folder"),
+      ...openFolders,
     ],
     skillInbox: run.engine.spawnOptions?.skillInbox,
     taskContract: run.turn.activeTaskContract,
