@@ -24,13 +24,13 @@ const EDGE_MARKS = /^[ :：,，。.!！?？-]+|(?<![ :：,，。.!！?？-])[ :�
 const REMEMBER_REQUEST =
   /^(?:(?:请|帮我)?记住|(?:please )?remember\b(?: that\b)?|(?:من فضلك )?تذك[ّ]?ر(?: (?:أن|بأن))?(?!\p{L}))/iu;
 /**
- * The plainest ways to state a rule for all that follows. "下次家长会改到十号" and "三年以后" state none. Any other
- * wording is left to the model, which has a tool for it.
+ * The plainest ways to state a rule for all that follows, up to the end of the sentence: the next one may be the task.
+ * "下次家长会改到十号" and "三年以后" state none. Any other wording is left to the model, which has a tool for it.
  */
 const RULE_CUES = [
-  /(?<=^|[ ，。！？；：、,.!?;:])(?:(?:不是这个意思|不对)[ ，。,.]*)?(?:以后|下次|今后|从现在(?:起|开始))[，,]?[^\s，。,.！？；!?;再]{0,8}?(?:都|别|不要|用|写|按|先).{0,200}/u,
-  /(?<=^|[.!?;:] ?)(?:[^.!?;:]{0,200}?\b(?:from now on|going forward)\b|(?:next time|in future|in the future),).{0,220}/iu,
-  /(?<=^|[.!?;:،؟] ?)(?:من الآن فصاعد[اًا]+|في المرة القادمة[،,]).{0,220}/u,
+  /(?<=^|[ ，。！？；：、,.!?;:])(?:(?:不是这个意思|不对)[ ，。,.]*)?(?:以后|下次|今后|从现在(?:起|开始))[，,]?[^\s，。,.！？；!?;再]{0,8}?(?:都|别|不要|用|写|按|先)[^。！？!?]{0,200}/u,
+  /(?<=^|[.!?;:] ?)(?:[^.!?;:]{0,200}?\b(?:from now on|going forward)\b|(?:next time|in future|in the future),)(?:(?![.!?](?: |$)).){0,220}/iu,
+  /(?<=^|[.!?;:،؟] ?)(?:من الآن فصاعد[اًا]+|في المرة القادمة[،,])(?:(?![.!؟](?: |$)).){0,220}/u,
 ];
 /** Says nothing without the answer that it points at. */
 const POINTS_BACK = /这个|这样|这种|\bthis\b|\blike that\b|(?<!\p{L})(?:هذا|هذه|هكذا)(?!\p{L})/iu;
@@ -46,8 +46,9 @@ export function extractMemoryProposalFromRecord(turn: FinishedTurn): Candidate |
   if (turn.terminal !== "turn.completed" && turn.terminal !== "turn.interrupted") return null;
   const said = normalizeProposalText(firstUnits(turn.user?.text ?? "", READ_CHARS));
   const rule = RULE_CUES.map((cue) => cue.exec(said)?.[0]).find(Boolean) ?? "";
+  const ofModel = rulesOfModel(turn);
+  if (ofModel) return { source: "explicit_remember", text: ofModel };
   const candidates: Candidate[] = [
-    { source: "explicit_remember", text: ruleOfModel(turn) },
     {
       source: "explicit_remember",
       text: REMEMBER_REQUEST.test(said) ? said.replace(REMEMBER_REQUEST, "") : "",
@@ -57,15 +58,16 @@ export function extractMemoryProposalFromRecord(turn: FinishedTurn): Candidate |
   ];
   const normalized = candidates.map(({ text, source }) => ({ text: normalizeProposalText(text), source }));
   const found = normalized.find(({ text }) => isRule(text));
-  if (!found || found.source === "distilled_solution" || found === normalized[0]) return found ?? null;
+  if (!found || found.source === "distilled_solution") return found ?? null;
   const meant = POINTS_BACK.test(found.text) ? normalizeProposalText(turn.answerBefore?.() ?? "") : "";
   return meant ? { ...found, text: `${found.text}: «${cutWithMark(meant, MAX_POINTED_CHARS)}»` } : found;
 }
 
-/** The last rule for which the agent called its tool. */
-function ruleOfModel({ tools }: FinishedTurn): string {
-  const call = tools.findLast(({ name }) => ownToolOf(name ?? "")?.tool === REMEMBER_TOOL);
-  return textOf(fieldsOf(call?.input).rule);
+/** All rules for which the agent called its tool, one a line: the user is asked once. */
+function rulesOfModel({ tools }: FinishedTurn): string {
+  const calls = tools.filter(({ name }) => ownToolOf(name ?? "")?.tool === REMEMBER_TOOL);
+  const rules = calls.map(({ input }) => normalizeProposalText(textOf(fieldsOf(input).rule)));
+  return [...new Set(rules)].filter(Boolean).join("\n");
 }
 
 /** How a turn got past its errors. One that succeeded without a struggle teaches nothing. */

@@ -65,18 +65,17 @@ export function forgetProposals(projectId: string, sessionId: string): void {
   if (others.length < proposals.length) writeProposals(projectId, others);
 }
 
-/** Stores the text as a convention, once. Null when no proposal has the key. */
+/** Stores each line of the text as a convention, once. Null when no proposal has the key. */
 export function approveMemoryProposal(
   projectId: string,
   key: string,
   { approvedBy }: { readonly approvedBy: string },
 ): MemoryProposal | null {
   return updateProposal(projectId, key, (proposal) => {
-    const ruleKey = conventionKey(proposal.text);
-    const isLearned = listLearnedConventions(projectId).some(
-      (rule) => rule.key === ruleKey && !rule.imported,
-    );
-    if (proposal.status !== "approved" && !isLearned) appendLearnedConvention(projectId, proposal.text);
+    const isLearned = (text: string) =>
+      listLearnedConventions(projectId).some((rule) => rule.key === conventionKey(text) && !rule.imported);
+    for (const text of proposal.status === "approved" ? [] : proposal.text.split("\n"))
+      if (!isLearned(text)) appendLearnedConvention(projectId, text);
     return { ...proposal, status: "approved", approvedAt: new Date().toISOString(), approvedBy };
   });
 }

@@ -98,14 +98,14 @@ describe("proposals", () => {
     ["不对，以后所有表格都用英文列名", "不对，以后所有表格都用英文列名", "user_correction"],
     ["好。下次先给我看提纲再写正文", "下次先给我看提纲再写正文", "user_correction"],
     ["记住，我的公司叫蓝天", "我的公司叫蓝天", "explicit_remember"],
-    ["以后请不要用表格", "以后请不要用表格", "user_correction"],
+    ["以后请不要用表格。帮我写封信", "以后请不要用表格", "user_correction"],
     [
       "From now on, write all letters in British English",
       "From now on, write all letters in British English",
       "user_correction",
     ],
     [
-      "Good. Next time, save it in the reports folder.",
+      "Good. Next time, save it in the reports folder. How long is the Nile?",
       "Next time, save it in the reports folder",
       "user_correction",
     ],
@@ -125,12 +125,20 @@ describe("proposals", () => {
     expect(listMemoryProposals("p")).toMatchObject(text ? [{ text, source, status: "proposed" }] : []);
   });
 
-  it("take the rule as the model has put it", () => {
-    const input = { rule: "Weekly reports have a title and three points" };
-    propose("Good, I want them all like this", "turn.completed", [
-      { id: "1", name: "tovix_tool_broker_tovix_remember", status: "done", input },
+  it("take the rules as the model has put them, all at once", () => {
+    const rules = ["Use tabs.", "Weekly reports have three points."];
+    const calls = rules.map((rule, id) => ({
+      ...{ id: String(id), name: "tovix_tool_broker_tovix_remember", status: "done" },
+      input: { rule },
+    }));
+    propose("Good, I want them all like this", "turn.completed", calls);
+    const [proposal] = listMemoryProposals("p");
+    expect(proposal?.source).toBe("explicit_remember");
+    approveMemoryProposal("p", proposal?.key ?? "", { approvedBy: "user" });
+    expect(listLearnedConventions("p").map(({ text }) => text)).toEqual([
+      "Use tabs",
+      "Weekly reports have three points",
     ]);
-    expect(listMemoryProposals("p")).toMatchObject([{ text: input.rule, source: "explicit_remember" }]);
   });
 
   it("tell of a struggle only when switched on, and of nothing after a failure", () => {
