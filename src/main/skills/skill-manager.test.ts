@@ -250,6 +250,9 @@ test("a workspace's skill stays its own, replaces no other, and brings no file f
     services.resolveSessionSkillIds({ projectId: "q" }).filter((id) => id.startsWith("learned")),
   ).toEqual([other]);
   expect(workspaceSkills.listWorkspaceSkillExports("p").map(({ id }) => id)).toEqual(["learned-report"]);
+  expect(skills.listSkillsPublic().find(({ id }) => id === "learned-report")).toMatchObject({
+    ...{ enabled: false, workspaceIds: ["p"] },
+  });
 
   // The same guide with another script is another skill, and must not take the place of the first.
   write("first");

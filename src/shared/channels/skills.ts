@@ -34,6 +34,8 @@ export interface Skill extends SkillCard {
   platformMandatory: boolean;
   origin: string;
   workspaceOnly: boolean;
+  /** The workspaces that have it although it is off for all others. */
+  workspaceIds: string[];
 }
 
 /** A skill of the registry that is not installed. */

@@ -3,6 +3,7 @@ import {
   type InstalledSkill,
   type InstalledSkills,
   isSessionSkillCustomized,
+  isSkillEnabledForProject,
   type SkillSelection,
 } from "../installed/index.ts";
 import {
@@ -67,6 +68,7 @@ function skillToPublic(
     capability: listed ? { ...listed.capability } : (manifest.capability ?? null),
     origin,
     workspaceOnly,
+    workspaceIds: (state?.enabledProjectIds ?? []).filter((id) => isSkillEnabledForProject(state, id)),
   };
 }
 

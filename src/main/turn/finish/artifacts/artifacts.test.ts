@@ -1,6 +1,6 @@
 import { mkdirSync, utimesSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { beforeEach, describe, expect, it } from "vitest";
+import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { cpuMsOf } from "../../../../shared/testing/cpu-time.ts";
 import { folderForTest } from "../../../../shared/testing/folders.ts";
 import { buildTurnArtifacts, buildTurnResultBlocks, declaredBlocks, type FinishedTurn } from "./index.ts";
@@ -11,6 +11,7 @@ const startedAt = Date.now();
 
 beforeEach(() => {
   folder = folderForTest("my artifacts-");
+  vi.stubEnv("TOVIX_USER_DATA_DIR", path.join(folder, "data"));
 });
 
 function write(name: string, ageMs = 0): string {
@@ -55,6 +56,16 @@ describe("the files of a turn", () => {
       "AGENTS.md tool_write,assistant_text",
       "guide.md tool_write,assistant_text",
     ]);
+  });
+
+  it("do not include the draft of a skill, nor a note in the engine's temp folder that the answer passes over", () => {
+    const filePath = write("data/learned-skills-inbox/report/SKILL.md");
+    onTestFinished(() => void vi.unstubAllEnvs());
+    vi.stubEnv("TMPDIR", folder);
+    const writes = [filePath, write("opencode/notes.md")].map((name) => ({
+      ...{ name: "write", input: { filePath: name } },
+    }));
+    expect(found({ tools: writes })).toEqual([]);
   });
 
   it("do not include what a call failed to write", () => {

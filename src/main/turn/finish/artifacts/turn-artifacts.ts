@@ -5,6 +5,8 @@ import type { TurnArtifact } from "../../../../shared/records/index.ts";
 import { isFileWritingTool, writtenPaths } from "../../../../shared/turn/index.ts";
 import { isFolderOrInside, isPlainRecord, WORK_FOLDER, withoutPercentCodes } from "../../../base/index.ts";
 import { extensionOf } from "../../../files/index.ts";
+import { learnedSkillsInboxDir } from "../../../memory/index.ts";
+import { engineTempFolder } from "../../../runtime/index.ts";
 import { resolveToolSemantics } from "../../../tools/index.ts";
 import type { WorkspaceServices } from "../../model/index.ts";
 import { type ArtifactKind, fileKindOf, plainFileKindOf } from "./file-kinds.ts";
@@ -108,8 +110,13 @@ class ArtifactSearch {
   }
 
   #isResult({ path: filePath, fileName, relativePath, source }: TurnArtifact): boolean {
+    // A skill that the user keeps moves on from there, and one that they refuse is none.
+    if (isFolderOrInside(learnedSkillsInboxDir(), filePath)) return false;
     // Drafts and rendered pages lie there. Only the answer can make one of them a result.
-    if (relativePath.split(/[/\\]/)[0] === WORK_FOLDER) return source.includes("assistant_text");
+    const isScratch =
+      relativePath.split(/[/\\]/)[0] === WORK_FOLDER ||
+      engineTempFolder().some((folder) => isFolderOrInside(folder, filePath));
+    if (isScratch) return source.includes("assistant_text");
     if (this.#produced.has(filePath)) return true;
     return !this.#onlyRead.has(filePath) && !NEVER_ARTIFACT_BASENAMES.has(fileName.toLowerCase());
   }

@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from "lit-html";
 import { live } from "lit-html/directives/live.js";
 import type { AvailableSkill, Skill } from "../../../../shared/channels/index.ts";
-import { hasText, t } from "../../../base/index.ts";
+import { hasText, store, t } from "../../../base/index.ts";
 import { button, note } from "../../sheet/controls.ts";
 import type { SkillShelf } from "./skill-shelf.ts";
 
@@ -16,6 +16,7 @@ export function installedRow(shelf: SkillShelf, skill: Skill): TemplateResult {
   const versions = updateAvailable ? `v${version} → v${latestVersion}` : `v${version}`;
   const badges = [
     badge(`skills.source.${source === "bundled" || source === "remote" ? source : "local"}`),
+    isEnabled ? nothing : whereOn(skill),
     ...merits(shelf, skill),
     updateAvailable ? badge("skills.badge.update", "is-warning") : nothing,
   ];
@@ -51,6 +52,13 @@ function describe(skill: Card, badges: readonly unknown[], facts: readonly strin
 }
 
 const badge = (key: string, tone = "") => html`<span class="skills-tree-row-badge ${tone}">${t(key)}</span>`;
+
+/** The box is the switch for all workspaces, and stays empty for a skill that some have of their own. */
+function whereOn({ workspaceIds }: Skill): unknown {
+  if (workspaceIds.length === 0) return nothing;
+  const isHere = workspaceIds.includes(store.get("activeProjectId") ?? "");
+  return badge(isHere ? "skills.badge.here" : "skills.badge.elsewhere", "is-accent");
+}
 
 function merits({ catalog }: SkillShelf, { id, featured, defaultEligible }: Card): unknown[] {
   const isRecommended = featured || defaultEligible || catalog?.featuredSkillIds.includes(id);

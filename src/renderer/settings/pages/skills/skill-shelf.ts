@@ -127,7 +127,9 @@ export class SkillShelf {
       "toast.skillsImportBusy",
       client.importWorkspaceSkill,
     );
-    if (answer) await this.#changed("ImportedWorkspace", answer.id);
+    if (!answer) return;
+    await this.refreshSkillsList();
+    await this.#changed("ImportedWorkspace", this.#find(answer.id)?.name ?? answer.id);
   }
 
   /** Null when it was not sent, was cancelled, or was refused and the user told. */
