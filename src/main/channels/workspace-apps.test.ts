@@ -24,6 +24,7 @@ async function publish(version: string, files: Tree = {}, more = {}): Promise<Wo
     version,
     entrypoints,
     export: { dataPaths: ["days"] },
+    examples: { en: ["What did I do on Monday?"] },
     ...more,
   };
   const store = { conventions: `- Rule of ${version}`, builtScripts: { "source/run.cjs": "run" } };
@@ -122,6 +123,7 @@ test("an update replaces what the app brought and keeps what is the user's, or c
   expect(await listed()).toMatchObject({ installedCount: 1, updateAvailable: false });
   expect(readWorkspaceAppRuntime(at(FOLDER))).toMatchObject({
     version: "1.1.0",
+    examples: { en: ["What did I do on Monday?"] },
     defaultEntrypoint: "run",
     lastResult: { ok: true },
   });

@@ -467,6 +467,13 @@ test("suggestions and examples are written out, not sent", async () => {
   expect(await page.locator("#sendBtn").isEnabled()).toBe(true);
   await page.locator(".workbench-empty-example").first().click();
   expect(await written()).toContain("summary");
+  const ofApp = await inPage(({ buildWorkbenchEmpty, store }) => {
+    const workspaceApp = { appId: "a", name: "A", version: "1", examples: { en: ["Make a film"] } };
+    store.set("projects", [{ id: "app", name: "A", path: "/a", workspaceApp, sessions: [] }]);
+    store.set("activeProjectId", "app");
+    return buildWorkbenchEmpty().querySelector(".workbench-empty-examples")?.textContent;
+  });
+  expect(ofApp).toBe("Make a film");
   await inPage(({ el, syncWorkbenchEmptyState }) => {
     const list = document.getElementById("list");
     list?.append(el("article"));

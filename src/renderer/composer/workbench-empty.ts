@@ -1,5 +1,5 @@
 import desk from "lucide-static/icons/lamp-desk.svg?raw";
-import { el, icon, pageElement, t, typeInstead } from "../base/index.ts";
+import { el, getLocale, icon, pageElement, store, t, typeInstead } from "../base/index.ts";
 import { buildSetupNotice } from "./setup-notice.ts";
 
 const WORKBENCH_EXAMPLE_KEYS = ["workbench.example1", "workbench.example2", "workbench.example3"];
@@ -11,12 +11,11 @@ export function buildWorkbenchEmpty(): HTMLElement {
   const sign = el("span", "workbench-empty-icon", { "aria-hidden": true });
   sign.append(icon(desk));
   const examples = el("div", "workbench-empty-examples");
-  for (const key of WORKBENCH_EXAMPLE_KEYS) {
+  for (const textContent of examplesToOffer()) {
     examples.append(
       el("button", "workbench-empty-example", {
-        type: "button",
-        textContent: t(key),
-        onClick: () => typeInstead(pageElement("promptInput", HTMLTextAreaElement), t(key)),
+        ...{ type: "button", dir: "auto", textContent },
+        onClick: () => typeInstead(pageElement("promptInput", HTMLTextAreaElement), textContent),
       }),
     );
   }
@@ -29,6 +28,14 @@ export function buildWorkbenchEmpty(): HTMLElement {
     el("p", "workbench-empty-hint", { textContent: t("workbench.emptyHint") }),
   );
   return block;
+}
+
+/** A workspace app knows best what it is for. */
+function examplesToOffer(): string[] {
+  const workspace = store.get("projects").find(({ id }) => id === store.get("activeProjectId"));
+  const { examples = {} } = workspace?.workspaceApp ?? {};
+  const own = examples[getLocale()] ?? examples.en ?? [];
+  return own.length > 0 ? own : WORKBENCH_EXAMPLE_KEYS.map((key) => t(key));
 }
 
 export function listHasWorkbenchContent(list: Element | null): boolean {

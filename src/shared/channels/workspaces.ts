@@ -8,7 +8,14 @@ export interface WorkspaceSummary {
   name: string;
   path: string;
   /** Set when the folder is a workspace app. */
-  workspaceApp?: { appId: string; name: string; version: string; [field: string]: unknown };
+  workspaceApp?: {
+    appId: string;
+    name: string;
+    version: string;
+    /** What one can ask of it, by language. */
+    examples?: Record<string, string[]>;
+    [field: string]: unknown;
+  };
 }
 
 /** The workspaces in their order. Every change of them answers the new list. */

@@ -3,6 +3,7 @@ import path from "node:path";
 import {
   fieldsOf,
   firstText,
+  firstUnits,
   type LooseRecord,
   listOf,
   numberOf,
@@ -18,6 +19,8 @@ import { hasUnfinishedUpdate } from "./unfinished-update.ts";
 
 const MAX_LISTED = 100;
 const MAX_REPORTS = 20;
+const MAX_EXAMPLES = 3;
+const MAX_EXAMPLE_CHARS = 200;
 
 /** How the app in a folder is run, and how its last run ended. Null for a folder that holds no whole app. */
 export function readWorkspaceAppRuntime(folder: string) {
@@ -45,6 +48,7 @@ export function readWorkspaceAppRuntime(folder: string) {
     appId: either("appId"),
     name: either("name"),
     version: either("version"),
+    examples: examplesOf(app),
     manifestPath,
     defaultEntrypoint,
     resultPath,
@@ -66,6 +70,17 @@ export function readWorkspaceAppRuntime(folder: string) {
     lastResult: resultPath && readLastResult(folder, resultPath),
   };
 }
+
+/** What one can ask of the app, by language. */
+const examplesOf = ({ examples }: LooseRecord): Record<string, string[]> =>
+  Object.fromEntries(
+    Object.entries(fieldsOf(examples)).map(([locale, texts]) => [
+      locale,
+      textsOf(texts)
+        .slice(0, MAX_EXAMPLES)
+        .map((text) => firstUnits(text, MAX_EXAMPLE_CHARS)),
+    ]),
+  );
 
 const textsOf = (list: unknown) => listOf(list).map(plainText);
 
