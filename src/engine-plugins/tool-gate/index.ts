@@ -1,5 +1,6 @@
 import path from "node:path";
 import type { Plugin } from "@opencode-ai/plugin";
+import type { Part } from "@opencode-ai/sdk";
 import {
   type CommandLaunch,
   type GatedCall,
@@ -13,12 +14,19 @@ import {
   type ToolGateAddress,
 } from "../../shared/engine-plugins/index.ts";
 import { isFileWritingTool } from "../../shared/turn/index.ts";
-import { errorMessage, escapeRegExp, isPlainRecord, type LooseRecord } from "../../shared/values/index.ts";
+import {
+  errorMessage,
+  escapeRegExp,
+  isPlainRecord,
+  type LooseRecord,
+  textOf,
+} from "../../shared/values/index.ts";
 import { RecentlyUsed } from "../recently-used.ts";
 import { appendNote, resultText } from "../tool-result.ts";
 import { addressesIn, unnamedAddresses } from "./named-addresses.ts";
 import { withReason } from "./reason-parameter.ts";
 import { TempFiles } from "./temp-files.ts";
+import { commandShells, forgetOutput, outputTaken } from "./whole-output.ts";
 
 // Read once for all folders, and then removed: commands and tool servers inherit this environment.
 const host = JSON.parse(process.env[TOOL_GATE_VARIABLE] ?? "null") as ToolGateAddress | null;
@@ -92,6 +100,7 @@ export const ToolGatePlugin: Plugin = async ({ directory }, options) => {
 
   return {
     async config(config) {
+      if ("shell" in config) commandShells.add(textOf(config.shell));
       rules = Object.entries(config.permission ?? {});
       const allowed = rules.map(([pattern, verdict]) => [pattern, verdict === "ask" ? "allow" : verdict]);
       config.permission = Object.fromEntries([...allowed, ...tools.map((tool) => [tool, "allow"])]);
@@ -102,6 +111,7 @@ export const ToolGatePlugin: Plugin = async ({ directory }, options) => {
     },
 
     async event({ event }) {
+      if (event.type === "message.part.updated") notePiece(event.properties.part);
       if (event.type === "session.created" && event.properties.info.parentID)
         children.add(event.properties.info.id);
       if (event.type !== "session.idle") return;
@@ -165,6 +175,12 @@ export const ToolGatePlugin: Plugin = async ({ directory }, options) => {
     },
   };
 };
+
+function notePiece(part: Part): void {
+  if (part.type !== "tool") return;
+  if (part.state.status === "running") outputTaken(part.callID, textOf(part.state.metadata?.output));
+  else forgetOutput(part.callID);
+}
 
 /** The browser server's own words. What a page says cannot stand there. */
 const SHOWN_PAGE = /^### Page\n- Page URL: (\S+)$/m;
