@@ -167,3 +167,19 @@ test("a patch moves no file over one that was not read, and a refused call keeps
   await read("plan.md");
   await patch();
 });
+
+test("a file that a command has printed counts as read, until somebody changes it", async () => {
+  const folder = folderForTest();
+  const file = path.join(folder, "plan.md");
+  writeFileSync(file, "one\ntwo\n");
+  const call = await load(LiveFileHistoryGuardPlugin, folder);
+  const state = { status: "completed", input: { command: "ls; cat *.md" }, output: "plan.md\none\ntwo\n" };
+  const messages = [message("assistant", { type: "tool", tool: "bash", state })];
+  await call("experimental.chat.messages.transform", {}, { messages });
+  const edit = () =>
+    call("tool.execute.before", { tool: "edit", sessionID: "default" }, { args: { filePath: file } });
+  await edit();
+  await call("experimental.chat.messages.transform", {}, { messages });
+  writeFileSync(file, "one\ntwo and a half\n");
+  await expect(edit()).rejects.toThrow("READ_REQUIRED");
+});

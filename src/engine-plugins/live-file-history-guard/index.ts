@@ -1,4 +1,6 @@
+import { readFile } from "node:fs/promises";
 import type { Plugin } from "@opencode-ai/plugin";
+import type { ToolPart } from "@opencode-ai/sdk";
 import { isFileWritingTool } from "../../shared/turn/index.ts";
 import { fieldsOf, type LooseRecord, textOf } from "../../shared/values/index.ts";
 import { failOpen } from "../fail-open.ts";
@@ -17,12 +19,15 @@ const MAX_SESSIONS = 128;
 interface SessionState {
   /** The fingerprint of each file after the session's last read or write of it. */
   readonly freshReads: Map<string, string>;
+  /** What the model has called so far, with the results that it was last sent. */
+  calls: readonly ToolPart[];
   /** Files whose write was let through and has not been recorded yet: the calls of one step run side by side. */
   readonly beingWritten: Set<string>;
 }
 
 const sessionState = new RecentlyUsed<SessionState>(MAX_SESSIONS, () => ({
   freshReads: new Map(),
+  calls: [],
   beingWritten: new Set(),
 }));
 
@@ -41,11 +46,13 @@ function refusal(file: string): Error {
 export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
   async "tool.execute.before"({ tool, sessionID }, { args }) {
     if (isOff(SWITCH) || !isFileWritingTool(tool)) return;
-    const { freshReads, beingWritten } = sessionState.use(sessionID);
+    const { freshReads, beingWritten, calls } = sessionState.use(sessionID);
     const files = targetPaths(args, directory);
     for (const file of files.filter((target) => !beingWritten.has(target))) {
       const live = await liveFile(file);
-      if (live && freshReads.get(file) !== live.fingerprint) throw refusal(file);
+      const isSeen =
+        !live || freshReads.get(file) === live.fingerprint || (await wasPrinted(file, live, calls));
+      if (!isSeen) throw refusal(file);
       const reason = live && (await whyDestructive(tool.toLowerCase(), args, file, live.size));
       if (reason) throw reason;
     }
@@ -71,6 +78,7 @@ export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
     // The step is over; what is left belongs to calls that failed.
     session.beingWritten.clear();
     const calls = messages.flatMap(({ parts }) => parts.filter((part) => part.type === "tool"));
+    session.calls = calls;
     const looks = new Map<string, Promise<LiveFile | null>>();
     const look = (file: string) => looks.get(file) ?? looks.set(file, liveFile(file)).get(file);
     for (const { tool, state } of calls) {
@@ -86,6 +94,17 @@ export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
     }
   }),
 });
+
+/** Some models read with `cat` or `sed`. That counts while the file is as a command has printed it. */
+async function wasPrinted(file: string, { size }: LiveFile, calls: readonly ToolPart[]): Promise<boolean> {
+  const outputs = calls.flatMap(({ tool, state }) =>
+    // A character of a text takes up to three bytes of a file.
+    tool === "bash" && state.status === "completed" && state.output.length >= size / 3 ? state.output : [],
+  );
+  if (outputs.length === 0) return false;
+  const text = (await readFile(file, "utf8")).trim();
+  return outputs.some((output) => output.includes(text));
+}
 
 /** A whole file that was written can be compared. Any other change holds while the file is as the session last saw it. */
 function historicalMutationIsStale(written: unknown, live: LiveFile, lastSeen: string | undefined): boolean {
