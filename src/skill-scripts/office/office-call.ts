@@ -26,7 +26,12 @@ export const extensionOf = (file: string) => path.extname(file).toLowerCase();
 export class OfficeCall {
   readonly env: Environment;
   readonly cwd: string;
-  readonly options: { readonly pages?: string; readonly flatten?: boolean; readonly template?: string };
+  readonly options: {
+    readonly pages?: string;
+    readonly flatten?: boolean;
+    readonly template?: string;
+    readonly track?: string;
+  };
   readonly #words: string[];
   readonly #inputs: string[] = [];
   readonly #usage: string;
@@ -36,6 +41,7 @@ export class OfficeCall {
       pages: { type: "string" },
       flatten: { type: "boolean" },
       template: { type: "string" },
+      track: { type: "string" },
     } as const;
     const { values, positionals } = parseArgs({ args: [...args], options, allowPositionals: true });
     this.env = env;

@@ -20,7 +20,7 @@ import { setCells } from "./sheets/set-cells.ts";
 import { makePresentation } from "./slides/make-presentation.ts";
 import { fillTemplate } from "./templates/fill-template.ts";
 import { replaceText } from "./templates/replace-text.ts";
-import { sampleForm, sampleLetter, sampleTemplate } from "./testing/samples.ts";
+import { letterByHand, sampleForm, sampleLetter, sampleTemplate } from "./testing/samples.ts";
 import { makeWordDocument } from "./word/make-document.ts";
 
 /** A folder with these files, on a machine without LibreOffice and without a Chinese font. */
@@ -130,6 +130,22 @@ test("a new text takes the user's document as its form, and leaves nothing of th
   const texts = await Promise.all(Object.values(zip.files).map((file) => file.async("string")));
   expect(texts.join()).not.toContain("Secret");
   expect(readFileSync(at("t.docx"))).toEqual(before);
+});
+
+test("the words of a form that was formatted by hand look as before, also beside a new date", async () => {
+  const { run, part } = desk({
+    "t.docx": await letterByHand("Notice", "Sincerely yours", "Paris, May 2025"),
+    "a.md": "---\ntitle: Notice\n---\nYou owe us.\n\nSincerely yours\n\nParis, 3 May 2026",
+  });
+  await run(makeWordDocument, "a.md o.docx --template t.docx");
+  const paragraphs = (await part("o.docx", "word/document.xml")).match(/<w:p>.*?<\/w:p>/gs) ?? [];
+  const isCentred = paragraphs.map((one) => [wordsOf(one), /w:val="center".*<w:sz w:val="44"\/>/s.test(one)]);
+  expect(isCentred).toEqual([
+    ["Notice|", true],
+    ["You owe us.|", false],
+    ["Sincerely yours|", true],
+    ["Paris, 3 May 2026|", true],
+  ]);
 });
 
 test("slides take the user's presentation as their form", async () => {
@@ -365,6 +381,23 @@ describe("a template", () => {
     });
     await run(replaceText, "t.docx c.json o.docx");
     expect(wordsOf(await part("o.docx", "word/document.xml"))).toMatch(/Total, you owe .*\|Sum\|/);
+  });
+
+  test("changes are marked word by word, on top of the other side's, and leave the rest as it is", async () => {
+    const { run, part } = desk({
+      "t.docx": await sampleTemplate(),
+      "a.json": { "{{customer.name}}, you owe {{ total }}.": "Ann, you owe 2,400 euros. Pay by May." },
+      "b.json": { "owe 2,400 euros": "owe 2,500 euros", "you ": "", Pay: "Pay now" },
+    });
+    await run(replaceText, "t.docx a.json one.docx --track Ann");
+    await run(replaceText, "one.docx b.json two.docx --track Bo&Co");
+    const xml = await part("two.docx", "word/document.xml");
+    const marked = xml
+      .replace(/<w:(ins|del) [^>]*author="(\w+)[^>]*>/g, "[$2 $1 ")
+      .replace(/<\/w:(?:ins|del)>/g, "]");
+    expect(wordsOf(marked)).toMatch(
+      /total }}\]\[Ann ins Ann, \[Bo del you \]owe \[Bo del 2,400\]\[Bo ins 2,500\] euros. Pay\[Bo ins {2}now\] by May\]\.\|/,
+    );
   });
 });
 

@@ -25,7 +25,7 @@ export function nearest(element: Element, names: readonly string[]): Element | n
 }
 
 /** Not those of a text box inside it, which has paragraphs of its own. */
-const piecesOf = (paragraph: Element) =>
+export const piecesOf = (paragraph: Element) =>
   elementsIn(paragraph, "t").filter((piece) => nearest(piece, PARAGRAPH_NAMES) === paragraph);
 
 export const textOfParagraph = (paragraph: Element) =>
@@ -63,7 +63,7 @@ export function replaceInParagraph(
   });
 }
 
-function setText(piece: Element, text: string): void {
+export function setText(piece: Element, text: string): void {
   // XML cannot hold control characters, and Word refuses a file with one.
   const clean = text.replace(/(?![\t\n])\p{Cc}/gu, "");
   const lines = piece.prefix === "w" ? clean.split("\n") : [clean];

@@ -4,14 +4,18 @@ import { escapeRegExp } from "../../../shared/values/index.ts";
 import { extensionOf, officeCommand, readJson, refusal, writeOutput } from "../office-call.ts";
 import { OfficePackage, PACKAGE_EXTENSIONS } from "../office-package.ts";
 import { paragraphsIn, replaceInParagraph, textPartsOf } from "./paragraphs.ts";
+import { trackInParagraph } from "./tracked-changes.ts";
 
 const changesSchema = z
   .record(z.string().min(1), z.string())
   .refine((changes) => Object.keys(changes).length > 0, "expected at least one phrase");
 
 /** Changes wording and nothing else. All phrases are replaced in one pass, so that no new text is replaced again. */
-export const replaceText = officeCommand(["FILE CHANGES.json OUTPUT"], async (call) => {
+export const replaceText = officeCommand(["FILE CHANGES.json OUTPUT [--track AUTHOR]"], async (call) => {
   const source = call.input(...PACKAGE_EXTENSIONS);
+  const { track: author } = call.options;
+  if (author !== undefined && !extensionOf(source).startsWith(".do"))
+    throw refusal("WRONG_FORMAT", "Only Word files keep tracked changes. Leave --track out.");
   const changes = new Map(Object.entries(await readJson(call.input(), changesSchema)));
   const output = call.output(extensionOf(source));
   const longestFirst = [...changes.keys()].sort((one, other) => other.length - one.length);
@@ -19,11 +23,14 @@ export const replaceText = officeCommand(["FILE CHANGES.json OUTPUT"], async (ca
 
   const file = await OfficePackage.open(await readFile(source), source);
   const counts = new Map<string, number>();
+  const replacementOf = ([phrase]: RegExpMatchArray) => {
+    counts.set(phrase, (counts.get(phrase) ?? 0) + 1);
+    return changes.get(phrase) ?? phrase;
+  };
+  const tracking = author ? { author, date: new Date() } : null;
   for (const paragraph of (await textPartsOf(file)).flatMap(paragraphsIn))
-    replaceInParagraph(paragraph, pattern, ([phrase]) => {
-      counts.set(phrase, (counts.get(phrase) ?? 0) + 1);
-      return changes.get(phrase) ?? null;
-    });
+    if (tracking) trackInParagraph(paragraph, pattern, replacementOf, tracking);
+    else replaceInParagraph(paragraph, pattern, replacementOf);
   const missing = longestFirst.filter((phrase) => !counts.has(phrase));
   if (missing.length)
     throw refusal("TEXT_NOT_FOUND", "Nothing was written. A phrase must stand within one paragraph.", {

@@ -42,6 +42,14 @@ export function sampleLetter(): Promise<Buffer> {
   );
 }
 
+/** As people make them who know no styles. */
+export function letterByHand(...lines: string[]): Promise<Buffer> {
+  const children = lines.map(
+    (text) => new Paragraph({ alignment: "center", children: [new TextRun({ text, size: 44 })] }),
+  );
+  return Packer.toBuffer(new Document({ sections: [{ children }] }));
+}
+
 export async function sampleForm(): Promise<Uint8Array> {
   const pdf = await PDFDocument.create();
   const [page, form] = [pdf.addPage([400, 300]), pdf.getForm()];

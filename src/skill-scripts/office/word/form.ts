@@ -120,7 +120,9 @@ export async function putInto(
   const textStyle = await bodyTextStyle(form, replaced);
   if (textStyle) styles.set("Normal", textStyle);
 
-  const blocks = childrenOf(bodyOf(source)).filter(({ localName }) => localName !== "sectPr");
+  const blocks = childrenOf(bodyOf(source)).filter(
+    (block) => block.localName !== "sectPr" && !isBareTitleRule(block),
+  );
   const copies = blocks.map((block) => document.importNode(block as Node, true) as Element);
   for (const copy of copies) {
     for (const [name, ids] of [
@@ -139,6 +141,7 @@ export async function putInto(
     body.insertBefore(copy, place);
   }
   if (look) for (const copy of copies) applyLook(copy, look, styles);
+  keepLookOfSameWords(copies, replaced);
 
   keepFloating(replaced, copies[0]);
   const leftOut = replaced.map(textOf).filter((text) => text.trim());
@@ -151,6 +154,10 @@ export async function putInto(
     .map((text) => (text.length > MAX_SHOWN ? `${text.slice(0, MAX_SHOWN)}…` : text))
     .slice(0, 40);
 }
+
+/** The line below a title without an author belongs to our own design. */
+const isBareTitleRule = (block: Element) =>
+  !textOf(block) && elementsIn(block, "pStyle").some((style) => valOf(style) === "Byline");
 
 /** Comments, notes and pictures of the replaced text lie in parts of their own, and are nobody else's business. */
 async function forgetOldText(form: OfficePackage, document: Document): Promise<void> {
@@ -350,19 +357,44 @@ function commonLook(replaced: readonly Element[], styles: ReadonlyMap<string, st
   for (const paragraph of replaced.filter(({ localName }) => localName === "p")) {
     const format = childOf(paragraph, "pPr");
     if (format && (headings.has(valOf(childOf(format, "pStyle"))) || childOf(format, "numPr"))) continue;
-    const runs = childrenOf(paragraph).filter(({ localName }) => localName === "r");
-    const longest = runs.reduce<Element | undefined>(
-      (best, run) => (best && textOf(best).length >= textOf(run).length ? best : run),
-      undefined,
-    );
-    const look = { paragraph: format, run: childOf(longest, "rPr") };
+    const look = { paragraph: format, run: childOf(longestRun(paragraph), "rPr") };
     const key = `${format ?? ""}${look.run ?? ""}`;
-    const length = (looks.get(key)?.length ?? 0) + textOf(paragraph).length;
+    // A Chinese character says as much as three letters.
+    const length = (looks.get(key)?.length ?? 0) + textOf(paragraph).replace(/\p{sc=Han}/gu, "$&$&$&").length;
     looks.set(key, { look, length });
   }
   const [most] = [...looks.values()].sort((one, other) => other.length - one.length);
   return most && most.length >= MIN_TEXT_TO_FOLLOW ? most.look : null;
 }
+
+/** The form's own title, headings, date and signature look as before, however they were formatted. */
+function keepLookOfSameWords(copies: readonly Element[], replaced: readonly Element[]): void {
+  const lettersOf = (block: Element) => textOf(block).replace(/\P{L}/gu, "");
+  const paragraphs = replaced.filter(({ localName }) => localName === "p");
+  for (const copy of copies.filter(({ localName }) => localName === "p")) {
+    const old = lettersOf(copy) && paragraphs.find((one) => lettersOf(one) === lettersOf(copy));
+    if (!old) continue;
+    remove(...childrenOf(copy).filter(({ localName }) => localName === "pPr"));
+    const format = childOf(old, "pPr")?.cloneNode(true) as Element | undefined;
+    if (format) {
+      remove(...childrenOf(format).filter(({ localName }) => localName === "sectPr"));
+      copy.insertBefore(format, copy.firstChild);
+    }
+    const letters = childOf(longestRun(old), "rPr");
+    for (const run of elementsIn(copy, "r")) {
+      remove(...childrenOf(run).filter(({ localName }) => localName === "rPr"));
+      if (letters) run.insertBefore(letters.cloneNode(true), run.firstChild);
+    }
+  }
+}
+
+const longestRun = (paragraph: Element): Element | undefined =>
+  childrenOf(paragraph)
+    .filter(({ localName }) => localName === "r")
+    .reduce<Element | undefined>(
+      (best, run) => (best && textOf(best).length >= textOf(run).length ? best : run),
+      undefined,
+    );
 
 const OF_ONE_PLACE = ["sectPr", "pageBreakBefore", "keepNext", "rPr", "framePr"];
 /** Word wants the settings of a paragraph in their order. */

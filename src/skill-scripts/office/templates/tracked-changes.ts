@@ -1,0 +1,130 @@
+/* Changes as Word marks them, so that whoever gets the file sees each one and accepts or rejects it. */
+import type { Element, Node } from "@xmldom/xmldom";
+import { elementLike, elementsIn } from "../office-package.ts";
+import { piecesOf, setText } from "./paragraphs.ts";
+
+export interface Tracking {
+  readonly author: string;
+  readonly date: Date;
+}
+
+/** What is marked as one: a Chinese character, a figure, a word. */
+const UNIT = /\d+(?:[.,]\d+)*[%‰]?|\p{sc=Han}|(?:(?!\p{sc=Han})[\p{L}\p{M}])+|./gsu;
+
+/** Without what both have in common at the start and at the end. */
+function difference(before: string, after: string) {
+  const [old, fresh] = [before.match(UNIT) ?? [], after.match(UNIT) ?? []];
+  const most = Math.min(old.length, fresh.length);
+  let [start, end] = [0, 0];
+  while (start < most && old[start] === fresh[start]) start += 1;
+  while (end < most - start && old.at(-1 - end) === fresh.at(-1 - end)) end += 1;
+  const between = (units: string[]) => units.slice(start, units.length - end).join("");
+  return { skipped: old.slice(0, start).join("").length, removed: between(old), added: between(fresh) };
+}
+
+export function trackInParagraph(
+  paragraph: Element,
+  pattern: RegExp,
+  replacementOf: (match: RegExpMatchArray) => string,
+  tracking: Tracking,
+): void {
+  const text = piecesOf(paragraph)
+    .map((piece) => piece.textContent)
+    .join("");
+  // From the end, so that the earlier matches keep their places.
+  for (const match of [...text.matchAll(pattern)].reverse()) {
+    const { skipped, removed, added } = difference(match[0], replacementOf(match));
+    if (removed || added)
+      trackChange(paragraph, { at: match.index + skipped, length: removed.length, added, tracking });
+  }
+}
+
+interface Change {
+  readonly at: number;
+  readonly length: number;
+  readonly added: string;
+  readonly tracking: Tracking;
+}
+
+function trackChange(paragraph: Element, { at, length, added, tracking }: Change): void {
+  let [offset, last]: [number, Element | undefined] = [0, undefined];
+  for (const piece of piecesOf(paragraph)) {
+    const size = piece.textContent?.length ?? 0;
+    const [from, to] = [Math.max(0, at - offset), Math.min(size, at + length - offset)];
+    offset += size;
+    if (from > to || (length > 0 && from === to) || (last && !length)) continue;
+    last = runWith(piece, from, to);
+    if (length) markRemoved(last, tracking);
+  }
+  if (!last) return;
+  if (added) {
+    const fresh = last.cloneNode(true) as Element;
+    const [piece] = [...elementsIn(fresh, "delText"), ...elementsIn(fresh, "t")];
+    if (piece) {
+      const words = elementLike(piece, "t");
+      piece.parentNode?.replaceChild(words, piece);
+      setText(words, added);
+    }
+    const mark = markLike(last, "ins", tracking);
+    mark.appendChild(fresh);
+    const place = length ? last.parentNode : last;
+    place?.parentNode?.insertBefore(mark, place.nextSibling);
+  }
+  if (!length) last.parentNode?.removeChild(last);
+}
+
+/** The run with that part of the text alone. What stands before and after it in the run gets runs of its own. */
+function runWith(piece: Element, from: number, to: number): Element {
+  const run = piece.parentNode as Element;
+  const text = piece.textContent ?? "";
+  const isFormat = (node: Node) => node.localName === "rPr";
+  const content = [...run.childNodes].filter((node) => !isFormat(node));
+  const index = content.indexOf(piece);
+  const emptyRun = () => {
+    const copy = run.cloneNode(false) as Element;
+    for (const format of [...run.childNodes].filter(isFormat)) copy.appendChild(format.cloneNode(true));
+    return copy;
+  };
+  const partOf = (words: string) => {
+    const part = elementLike(piece, "t", words);
+    part.setAttribute("xml:space", "preserve");
+    return part;
+  };
+  const before = [...content.slice(0, index), ...(from > 0 ? [partOf(text.slice(0, from))] : [])];
+  const after = [...(to < text.length ? [partOf(text.slice(to))] : []), ...content.slice(index + 1)];
+  for (const [nodes, place] of [
+    [before, run],
+    [after, run.nextSibling],
+  ] as const) {
+    if (!nodes.length) continue;
+    const own = emptyRun();
+    for (const node of nodes) own.appendChild(node);
+    run.parentNode?.insertBefore(own, place);
+  }
+  run.replaceChild(partOf(text.slice(from, to)), piece);
+  return run;
+}
+
+function markRemoved(run: Element, tracking: Tracking): void {
+  for (const piece of elementsIn(run, "t")) {
+    const gone = elementLike(piece, "delText", piece.textContent ?? "");
+    gone.setAttribute("xml:space", "preserve");
+    run.replaceChild(gone, piece);
+  }
+  const mark = markLike(run, "del", tracking);
+  run.parentNode?.replaceChild(mark, run);
+  mark.appendChild(run);
+}
+
+function markLike(run: Element, kind: "ins" | "del", { author, date }: Tracking): Element {
+  const mark = elementLike(run, kind);
+  const name = (word: string) => (run.prefix ? `${run.prefix}:${word}` : word);
+  const document = run.ownerDocument;
+  const numbers = ["ins", "del"].flatMap((one) =>
+    document ? elementsIn(document, one).map((other) => Number(other.getAttribute(name("id"))) || 0) : [],
+  );
+  mark.setAttributeNS(run.namespaceURI, name("id"), String(Math.max(9000, ...numbers) + 1));
+  mark.setAttributeNS(run.namespaceURI, name("author"), author);
+  mark.setAttributeNS(run.namespaceURI, name("date"), `${date.toISOString().slice(0, 19)}Z`);
+  return mark;
+}
