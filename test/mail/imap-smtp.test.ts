@@ -5,6 +5,7 @@ import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 
 import { needsUpgrade } from "../../src/main/mail/imap-smtp/connection.ts";
 import { keepSentCopy } from "../../src/main/mail/imap-smtp/imap.ts";
 import { mailFixture } from "../../src/main/mail/mail-fixture.ts";
+import { mailTime } from "../../src/shared/calendar/index.ts";
 import { fieldsOf, recordsOf } from "../../src/shared/values/index.ts";
 import { lacksMailServer, type MailServer, messageWithFile, startMailServer } from "../bench/mail-server.ts";
 
@@ -44,7 +45,7 @@ describe.skipIf(lacksMailServer())("with Dovecot (package dovecot-imapd)", () =>
     const { run } = await signedIn();
     expect(await run("read", { query: { uid: "2" } })).toMatchObject({
       message: {
-        ...{ subject: "年度报价", date: "2026-01-02T03:04:05.000Z", text: "请查收" },
+        ...{ subject: "年度报价", date: mailTime("2026-01-02T03:04:05Z"), text: "请查收" },
         from: expect.stringContaining("li@example.test"),
         attachments: [{ filename: "报价.pdf", contentType: "application/pdf", size: 2_000_000 }],
       },

@@ -1,8 +1,19 @@
+/** In ISO 8601, with the offset of this machine. */
+function localIsoTime(date: Date): string {
+  const east = -date.getTimezoneOffset();
+  const wallClock = new Date(date.getTime() + east * 60_000).toISOString().slice(0, 19);
+  const offset = new Date(Math.abs(east) * 60_000).toISOString().slice(11, 16);
+  return `${wallClock}${east < 0 ? "-" : "+"}${offset}`;
+}
+
 /** Local time with its offset and weekday: told in UTC, the model would place "tomorrow" on another day. */
 export function localTimeOf(now: number): string {
   const date = new Date(now);
-  const east = -date.getTimezoneOffset();
-  const wallClock = new Date(now + east * 60_000).toISOString().slice(0, 19);
-  const offset = new Date(Math.abs(east) * 60_000).toISOString().slice(11, 16);
-  return `${wallClock}${east < 0 ? "-" : "+"}${offset}, ${date.toLocaleDateString("en-US", { weekday: "long" })}`;
+  return `${localIsoTime(date)}, ${date.toLocaleDateString("en-US", { weekday: "long" })}`;
+}
+
+/** When a mail was sent, as its reader's mail program shows it: in UTC, one of the evening has another day. */
+export function mailTime(sent: string | Date | undefined): string {
+  const date = new Date(sent ?? Number.NaN);
+  return Number.isNaN(date.getTime()) ? "" : localIsoTime(date);
 }

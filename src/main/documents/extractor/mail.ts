@@ -1,6 +1,7 @@
 import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
+import { mailTime } from "../../../shared/calendar/index.ts";
 import { decodeText } from "../../base/decode-text.ts";
 import { joinParts } from "./markdown.ts";
 import type { Reading } from "./reading.ts";
@@ -46,7 +47,7 @@ export async function readOutlookMessage(filePath: string, depth: number, read: 
     From: addressText(found.senderName, found.senderSmtpAddress ?? found.senderEmail),
     To: people("to"),
     Cc: people("cc"),
-    Date: found.messageDeliveryTime ?? found.clientSubmitTime,
+    Date: mailTime(found.messageDeliveryTime ?? found.clientSubmitTime),
     Subject: found.subject,
   };
   const body = found.body?.trim() || (await textOfHtml(html));
@@ -88,7 +89,7 @@ async function parseMail(source: Buffer): Promise<Mail> {
       From: mail.from?.text,
       To: people(mail.to),
       Cc: people(mail.cc),
-      Date: mail.date?.toISOString(),
+      Date: mailTime(mail.date),
       Subject: mail.subject,
     },
     body: mail.text?.trim() || (await textOfHtml(mail.html || "")),

@@ -1,5 +1,6 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { type FetchMessageObject, ImapFlow, type MessageAddressObject, type SearchObject } from "imapflow";
+import { mailTime } from "../../../shared/calendar/index.ts";
 import { threadAfter } from "../composition.ts";
 import type { FetchedAttachment, MailQuery, Thread } from "../types.ts";
 import { type ConnectionOptions, type Login, needsUpgrade, throughProxy, whyRefused } from "./connection.ts";
@@ -184,7 +185,7 @@ function envelopeOf({ uid, size = 0, envelope }: FetchMessageObject) {
   return {
     uid,
     size,
-    date: new Date(envelope?.date ?? Number.NaN).toJSON() ?? "",
+    date: mailTime(envelope?.date),
     subject: envelope?.subject ?? "",
     from: spell(envelope?.from),
     to: spell(envelope?.to),

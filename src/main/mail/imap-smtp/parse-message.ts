@@ -1,6 +1,7 @@
 import { pipeline, type Readable } from "node:stream";
 import { buffer } from "node:stream/consumers";
 import { type AttachmentStream, type Headers, MailParser, type MessageText } from "mailparser";
+import { mailTime } from "../../../shared/calendar/index.ts";
 import { fieldsOf, textOf } from "../../../shared/values/index.ts";
 import { attachmentMissing, createAttachmentNames, isSameName } from "../attachments.ts";
 import { stripHtml } from "../strip-html.ts";
@@ -28,7 +29,7 @@ export async function parseMessage(source: Readable) {
       .join(", ");
   const html = textOf(body?.html);
   return {
-    date: (date instanceof Date && date.toJSON()) || "",
+    date: mailTime(date instanceof Date ? date : undefined),
     subject: textOf(headers.get("subject")),
     ...{ from: spelled("from"), to: spelled("to"), cc: spelled("cc"), replyTo: spelled("reply-to") },
     messageId: textOf(headers.get("message-id")),

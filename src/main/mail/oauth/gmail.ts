@@ -1,4 +1,5 @@
 import { isAscii, isUtf8 } from "node:buffer";
+import { mailTime } from "../../../shared/calendar/index.ts";
 import { decodeAsDeclared } from "../../../shared/charsets/index.ts";
 import { fieldsOf, type LooseRecord, recordsOf, textOf } from "../../../shared/values/index.ts";
 import { attachmentMissing, createAttachmentNames, isSameName } from "../attachments.ts";
@@ -87,7 +88,7 @@ function envelopeOf(message: LooseRecord) {
   const header = (name: string) => headerOf(fieldsOf(message.payload), name);
   return {
     ...{ id: textOf(message.id), threadId: textOf(message.threadId) },
-    ...{ subject: header("subject"), from: header("from"), to: header("to"), date: header("date") },
+    ...{ subject: header("subject"), from: header("from"), to: header("to"), date: mailTime(header("date")) },
     snippet: textOf(message.snippet),
   };
 }

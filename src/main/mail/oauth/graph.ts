@@ -1,4 +1,5 @@
 import { readFile } from "node:fs/promises";
+import { mailTime } from "../../../shared/calendar/index.ts";
 import { fieldsOf, firstText, type LooseRecord, recordsOf, textOf } from "../../../shared/values/index.ts";
 import { attachmentMissing, createAttachmentNames, isSameName } from "../attachments.ts";
 import { threadAfter } from "../composition.ts";
@@ -118,7 +119,7 @@ function envelopeOf(message: LooseRecord) {
   return {
     ...{ id: textOf(message.id), subject: textOf(message.subject) },
     ...{ from: firstText(address, name), to: addressesIn(message.toRecipients) },
-    ...{ date: textOf(message.receivedDateTime), snippet: textOf(message.bodyPreview) },
+    ...{ date: mailTime(textOf(message.receivedDateTime)), snippet: textOf(message.bodyPreview) },
   };
 }
 
