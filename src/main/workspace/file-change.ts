@@ -23,7 +23,7 @@ export interface Change {
 }
 
 export type ChangeFacts = Pick<Change, "location" | "original" | "originalDigest" | "accepted"> &
-  Pick<FileDiffEntry, "turnId" | "toolId" | "filePath" | "originalContent" | "revision"> & {
+  Pick<FileDiffEntry, "turnId" | "toolId" | "filePath" | "originalContent" | "revision" | "movedTo"> & {
     /** What the shown lines are compared with; without it there are none. */
     readonly before: FileContent | undefined;
     /** Undefined for a file that is too large to be read. */

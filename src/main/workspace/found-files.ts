@@ -3,7 +3,13 @@ import { setImmediate as nextRound } from "node:timers/promises";
 import type { WorkspaceVersionBaseline } from "../../shared/records/index.ts";
 import { errorMessage, getLogger } from "../base/index.ts";
 import { type ChangingCall, callThatChanged } from "./changing-call.ts";
-import { type EarlierFile, type FileContent, isSameContent, readFileAsItIs } from "./file-content.ts";
+import {
+  digestOf,
+  type EarlierFile,
+  type FileContent,
+  isSameContent,
+  readFileAsItIs,
+} from "./file-content.ts";
 import type { TouchedFile, WorkspaceVersionService } from "./versions/index.ts";
 
 export type VersionFiles = Pick<WorkspaceVersionService, "whenUnchanging" | "touchedSince" | "readFiles">;
@@ -29,6 +35,8 @@ export interface FoundFile {
   readonly wasThere: boolean;
   /** The version that holds the file as it was. */
   readonly revision: string | undefined;
+  /** Where the same content has appeared, for a file that is gone. */
+  readonly movedTo?: string;
 }
 
 /** Unpacking an archive makes thousands of files, and each stands in the stored record of the turn. */
@@ -69,26 +77,40 @@ export async function findChangedFiles(
     getLogger("file-changes").warn("no earlier contents of %s: %s", folder, errorMessage(error));
     return new Map<string, EarlierFile>();
   });
-  let [taken, bytes] = [0, 0];
+  /** What is gone waits for the others: one of them may be where it was moved to. */
+  const gone: (FoundFile & { readonly before: FileContent })[] = [];
+  const made = new Map<string | null, string>();
+  let [found, bytes, rest] = [0, 0, 0];
   for (const [index, { path: relative, location, toolId, wasThere, isKept }] of touched.entries()) {
-    if (taken === NAMED_FILES) return touched.length - index;
+    if (found === NAMED_FILES) {
+      rest = touched.length - index;
+      break;
+    }
     // Each file is read and compared in the main process, which has more to do.
     await nextRound();
     const before = wasThere ? earlier.get(relative)?.content : null;
     const after = contentIfReadable(location);
     if (before !== undefined && after !== undefined && isSameContent(before, after)) continue;
     bytes += (before?.length ?? 0) + (after?.length ?? 0);
-    taken += 1;
-    take({
+    found += 1;
+    const file = {
       location,
       toolId,
       wasThere,
       after,
       before: bytes <= COMPARED_BYTES ? before : undefined,
       revision: isKept ? revision : undefined,
-    });
+    };
+    if (before === null && after) made.set(digestOf(after), location);
+    if (before?.length && after === null) gone.push({ ...file, before });
+    else take(file);
   }
-  return 0;
+  for (const file of gone) {
+    const movedTo = made.get(digestOf(file.before));
+    // All of its lines would stand there as removed.
+    take(movedTo ? { ...file, before: undefined, movedTo } : file);
+  }
+  return rest;
 }
 
 function contentIfReadable(location: string): FileContent | undefined {

@@ -294,7 +294,10 @@ it("finds what commands have changed, not what the user has, and takes it back a
     toolId: "bash",
     stats: { adds: 1, dels: 1 },
   });
-  expect(pushed.at(-1)).toMatchObject({ fileName: "report.docx" });
+  expect(
+    record.map(({ fileName, movedTo }) => movedTo && `${fileName} > ${path.basename(movedTo)}`),
+  ).toContain("picture.png > report.docx");
+  expect(pushed).toContainEqual(expect.objectContaining({ fileName: "report.docx" }));
   expect(pushed.some(({ fileName, isUndone }) => fileName === "passing.txt" && isUndone)).toBe(true);
 
   changes = start();

@@ -81,6 +81,8 @@ export type FileChange = {
   /** Of the file as the turn left it. */
   digest?: string | null;
   stats: { adds: number; dels: number };
+  /** Where a file that is gone from its place stands now. */
+  movedTo?: string;
 };
 
 /** One file that a turn produced. */

@@ -20,7 +20,7 @@ export interface DiffCard {
 
 /** One changed file: its name opens what has changed, and two buttons judge it. */
 export function createDiffCard(entry: FileDiff, startsOpen: boolean): DiffCard {
-  const { filePath, fileName, status, stats } = entry;
+  const { filePath, fileName, status, stats, movedTo } = entry;
   const folder = folderOf(filePath);
   const content = el("div", "diff-file-content", { dir: "ltr", tabindex: 0, "aria-label": fileName });
   const name = el("button", "diff-file-name", { type: "button", title: filePath });
@@ -56,7 +56,7 @@ export function createDiffCard(entry: FileDiff, startsOpen: boolean): DiffCard {
   header.append(
     name,
     el("span", `diff-file-status ${status}`, {
-      textContent: t(STATUS_TEXTS[status]),
+      textContent: movedTo ? t("diff.fileMoved", { file: inWorkspace(movedTo) }) : t(STATUS_TEXTS[status]),
     }),
     statsElement(stats),
     actions,
@@ -67,11 +67,14 @@ export function createDiffCard(entry: FileDiff, startsOpen: boolean): DiffCard {
   return { entry, element, isOpen: () => content.hidden !== true };
 }
 
-/** Within the workspace, with its last slash; files of one name are told apart by it. */
-function folderOf(filePath: string): string {
+function inWorkspace(filePath: string): string {
   const workspace = store.get("projects").find(({ id }) => id === store.get("activeProjectId"))?.path ?? "";
-  const relative =
-    workspace && filePath.startsWith(workspace) ? filePath.slice(workspace.length + 1) : filePath;
+  return workspace && filePath.startsWith(workspace) ? filePath.slice(workspace.length + 1) : filePath;
+}
+
+/** With its last slash; files of one name are told apart by it. */
+function folderOf(filePath: string): string {
+  const relative = inWorkspace(filePath);
   return relative.slice(0, Math.max(relative.lastIndexOf("/"), relative.lastIndexOf("\\")) + 1);
 }
 
