@@ -20,9 +20,9 @@ export const READING_SERVER_TOOLS = OWN_TOOL_PREFIXES.flatMap((prefix) =>
 export const isChangingServerTool = (name: string): boolean =>
   ownToolOf(name) !== null && !READING_SERVER_TOOLS.includes(name);
 
-export function addsToWorkspace(name: string): boolean {
+export function runsUnasked(name: string): boolean {
   const own = ownToolOf(name);
-  return own?.server.addingTools?.includes(own.tool) ?? false;
+  return own?.server.unaskedTools?.includes(own.tool) ?? false;
 }
 
 /** The engine's own tools that read what they are given a path of. */

@@ -5,8 +5,8 @@ interface OwnToolServer {
   readonly shortKey?: string;
   /** All others change something, and fall under the permission mode: a tool that was forgotten here is asked about. */
   readonly readingTools: readonly string[];
-  /** These add a file of a new name to the workspace and change nothing else, as the engine's own `write` may. */
-  readonly addingTools?: readonly string[];
+  /** These only add a file of a new name to the workspace, or end what the conversation itself has started. */
+  readonly unaskedTools?: readonly string[];
   /** The argument in which its tools name a file, and what they do with it. */
   readonly fileArgument?: { readonly name: string; readonly access: "read" | "write" };
   /** What the page calls a call: by words for each tool, for each kind of step in the browser, or by one label for all. */
@@ -72,12 +72,13 @@ export const OWN_TOOL_SERVERS = {
     script: "process-jobs",
     shortKey: "tovix_pj",
     readingTools: ["job_status", "job_logs", "job_list"],
+    unaskedTools: ["job_stop"],
     wording: "each tool",
   },
   mail: {
     script: "mail",
     readingTools: ["list_mail_accounts", "search_mail", "read_mail"],
-    addingTools: ["save_attachment"],
+    unaskedTools: ["save_attachment"],
     wording: "each tool",
   },
 } as const satisfies Record<string, OwnToolServer>;

@@ -286,8 +286,11 @@ const browserStep = (tool: string): BrowserStep =>
 
 const shortAddress = (text: string): string => text.replace(/^https?:\/\/(?=\S+$)/, "").replace(/\/$/, "");
 
+/** A job that nobody has named has a number, which tells the user nothing. */
 const jobSubject = ({ command, args, jobId }: LooseRecord): string =>
-  command ? [command, ...listOf(args)].map(textOf).join(" ") : textOf(jobId);
+  command
+    ? [command, ...listOf(args)].map(textOf).join(" ")
+    : textOf(jobId).replace(/^job_[\da-f-]{36}$/, "");
 
 const withSubject = (verb: string, subject: string): string =>
   subject.trim() && cut(`${verb} ${subject}`, SUBJECT_MAX);

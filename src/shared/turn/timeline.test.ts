@@ -114,6 +114,7 @@ it.each([
   ],
   ["web_learned_my_crm_my_crm__add_order", { title: "Lamp" }, "my crm: add order"],
   ["tovix_pj_job_stop", { jobId: "film" }, "Stop background job film"],
+  ["tovix_pj_job_logs", { jobId: `job_${crypto.randomUUID()}` }, "Read output of background job"],
   ["playwright_browser_navigate", { url: "https://a.test/" }, "Open in the browser: a.test"],
   ["playwright_browser_take_screenshot", {}, "Look at the page"],
   ["tovix_tool_broker_runtime_pack_list", {}, "Look up optional components"],

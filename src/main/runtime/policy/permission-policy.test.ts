@@ -196,7 +196,7 @@ it.each([
   ["tovix_pj_job_start", { command: "npm run dev", env: { PORT: "3000" } }, "deny allow allow"],
   ["tovix_pj_job_start", { command: "echo hi", stdoutPath: "/etc/profile" }, "deny ask allow"],
   ["tovix_pj_job_logs", { jobId: "one" }, "allow allow allow"],
-  ["tovix_pj_job_stop", { jobId: "one" }, "deny ask allow"],
+  ["tovix_pj_job_stop", { jobId: "one" }, "deny allow allow"],
 ])("judges %s %j by mode", (tool, input, verdicts) => {
   expect(inAllModes(tool, input)).toBe(verdicts);
 });
@@ -404,7 +404,7 @@ it("matches patterns from the first character, not to the last", () => {
 it.each([
   ["tovix_tool_broker_tovix_capability_list", ["allow", "allow", "allow"]],
   ["tovix_tool_broker_runtime_pack_install", ["deny", "ask", "allow"]],
-  ["tovix_pj_job_stop", ["deny", "ask", "allow"]],
+  ["tovix_pj_job_stop", ["deny", "allow", "allow"]],
   ["playwright_browser_navigate", ["allow", "allow", "allow"]],
   ["playwright_browser_click", ["deny", "ask", "allow"]],
 ])("%s in the modes plan, ask and full", (tool, verdicts) => {

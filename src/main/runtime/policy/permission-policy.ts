@@ -3,7 +3,7 @@ import path from "node:path";
 import { MORE_REACH } from "../../../shared/engine-plugins/index.ts";
 import { isLearnedSystemTool, readToolInput, writtenPaths } from "../../../shared/turn/index.ts";
 import { listOf, textOf } from "../../../shared/values/index.ts";
-import { addsToWorkspace, isChangingServerTool } from "../../tools/index.ts";
+import { isChangingServerTool, runsUnasked } from "../../tools/index.ts";
 import { versionsIn } from "../confinement/index.ts";
 import { commandLineOf } from "./command-line.ts";
 import { changesOutside, placesClosedTo, readCall } from "./command-places.ts";
@@ -92,7 +92,7 @@ function judge(
   if (tool === "external_directory") return canConfine ? ALLOWED : ask("reads_outside");
   if (actsOnPage(tool))
     return context.actionHosts?.includes(actionHostOf(tool, input)) ? ALLOWED : ask("acts_on_page");
-  if (isChangingServerTool(tool) && !addsToWorkspace(tool)) return ask();
+  if (isChangingServerTool(tool) && !runsUnasked(tool)) return ask();
   return written.some((file) => leavesWorkspace(file, cwd)) ? ask("changes_outside") : ALLOWED;
 }
 

@@ -1,6 +1,7 @@
 import type { PermissionRequest } from "../../../shared/records/index.ts";
-import { isCharacterDraftTool, ownToolOf } from "../../../shared/turn/index.ts";
+import { buildToolPreviewLabel, isCharacterDraftTool, ownToolOf } from "../../../shared/turn/index.ts";
 import { t } from "../../base/index.ts";
+import { mediaPreviewLabels } from "../model/index.ts";
 
 const PERMISSION_KIND_KEYS: ReadonlyMap<string, string> = new Map([
   ["bash", "permission.kind.bash"],
@@ -33,6 +34,8 @@ export function permissionLabelForView({
     return `${prefix}${t(own.tool === "browser_navigate" ? "permission.kind.webfetch" : "permission.kind.browser")}`;
   if (own?.tool === "job_start") return `${prefix}${t("permission.kind.job")}`;
   if (isCharacterDraftTool(toolName)) return `${prefix}${t("permission.kind.characterDraft")}`;
+  if (own?.server.wording === "largeFile") return `${prefix}${mediaPreviewLabels().largeFile}`;
+  if (own && !kind) return `${prefix}${buildToolPreviewLabel(toolName, {}, mediaPreviewLabels())}`;
   if (kind) return `${prefix}${t(kind)}${title && `（${title}）`}`;
   return `${prefix}${title || toolName.trim() || t("turn.permission.toolFallback")}`;
 }

@@ -143,6 +143,7 @@ test("permissions are named by their kind, else by what the engine says", () => 
     { toolName: "Bash", title: "ls" },
     {},
     { toolName: job, title: job },
+    { toolName: "tovix_tb_runtime_pack_install", title: "tovix_tb_runtime_pack_install" },
     { toolName: "playwright_browser_navigate" },
     { toolName: "playwright_browser_press_key" },
   ];
@@ -151,6 +152,7 @@ test("permissions are named by their kind, else by what the engine says", () => 
     "ls",
     "Use a tool",
     "Run a command in the background",
+    "Install an optional component",
     "Open a web page",
     "Act on a web page",
   ]);
