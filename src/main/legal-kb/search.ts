@@ -13,7 +13,7 @@ const EXCERPT_CHARS = 800;
 
 /** For the model, which must not take a missing pack for an empty result. */
 const NOT_READY_ADVICE =
-  "The law texts are not available on this computer. They are prepared when the user sends a message to the official legal counsel character. Say so, and cite nothing as coming from this pack.";
+  "The law texts are not available on this computer. They come with the official legal counsel character, which can only be chosen with the online service. Say so, and cite nothing as coming from this pack.";
 
 export type LegalSearchResult = Omit<ScoredLegalArticle, "text"> & { readonly excerpt: string };
 

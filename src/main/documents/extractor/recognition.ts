@@ -45,7 +45,9 @@ export async function startRecognizer(): Promise<Recognizer> {
     }
     // Without a handler a failure is thrown where nobody can catch it, beside the rejected call.
     const options = { langPath, cacheMethod: "none", errorHandler: console.error };
-    const worker = await tesseract.createWorker(LATIN_FIRST, tesseract.OEM.LSTM_ONLY, options);
+    // It complains of a language without a name when it changes to Chinese, and then reads that well.
+    const quiet = "debug_file /dev/null";
+    const worker = await tesseract.createWorker(LATIN_FIRST, tesseract.OEM.LSTM_ONLY, options, quiet);
     return {
       read: readerWith(worker, tesseract.PSM.AUTO),
       close: () => worker.terminate().finally(removeData),
