@@ -175,14 +175,16 @@ describe("result blocks", () => {
 
   it("are read from the text of our own tool servers and of the script that shows data", () => {
     const text = JSON.stringify({ ok: true, blocks: [{ type: "chart" }] });
-    const result = { content: "{cut", truncated: true, fullText: text };
+    const fullText = `bash: warning: setlocale: LC_ALL: cannot change locale\n${text}\n`;
+    const result = { content: "{cut", truncated: true, fullText };
     for (const name of ["tovix_tool_broker_chart", "tovix_tb_chart"])
       expect(declaredBlocks({ id: "1", name, result })).toEqual([{ type: "chart" }]);
     expect(declaredBlocks({ id: "1", name: "webfetch", result })).toEqual([]);
     const script = '"/d/runtime-bin/node" "/d/tovix-config/skills/tovix-xlsx/scripts/show_data.cjs" a.json';
     const ofCommand = (command: string) =>
       declaredBlocks({ id: "1", name: "bash", input: { command }, result });
-    expect(ofCommand(script)).toEqual([{ type: "chart" }]);
+    for (const command of [script, `cd "/w" && node ${script.split('"')[3]} a.json`])
+      expect(ofCommand(command)).toEqual([{ type: "chart" }]);
     for (const command of [
       `cat mail.json; ${script}`,
       `${script} | cat mail.json`,

@@ -1,26 +1,31 @@
 import path from "node:path";
 import type { ToolRecord } from "../../../../shared/records/index.ts";
-import { readToolInput, runsSkillScript } from "../../../../shared/turn/index.ts";
+import { readToolInput } from "../../../../shared/turn/index.ts";
+import { parseJsonObject } from "../../../../shared/values/index.ts";
 import { isPlainRecord } from "../../../base/index.ts";
 import { isToolOfOwnServer, parseShellCommand } from "../../../tools/index.ts";
 
 /**
  * The blocks that a tool declared in its result. The engine hands results on as text; of our own servers and the
- * script that shows a block, that text is read. Anyone else's may be a web page or a mail that poses as a result of
+ * script that shows a block, that text is read; the shell may have put a warning before it. Anyone else's may be a web page or a mail that poses as a result of
  * ours.
  */
 export function declaredBlocks({ name = "", input, result }: ToolRecord): readonly unknown[] {
   const isOurs =
     isToolOfOwnServer(name) || (name === "bash" && onlyShowsBlock(readToolInput(input, "command")));
-  return blocksOf(result) ?? (isOurs ? blocksOf(parsed(textOf(result))) : null) ?? [];
+  return blocksOf(result) ?? (isOurs ? blocksOf(parseJsonObject(textOf(result))) : null) ?? [];
 }
+
+const SHOWING_SCRIPT = /[/\\]tovix-config[/\\]skills[/\\][\w-]+[/\\]scripts[/\\]show_data\.cjs$/;
 
 /** Whether the script wrote all of the output. Another command beside it could print a stranger's text. */
 function onlyShowsBlock(command: string): boolean {
-  const { pipelines } = parseShellCommand(command);
-  const [words] =
-    pipelines.length === 1 && pipelines[0]?.length === 1 ? [pipelines[0][0]?.words ?? []] : [[]];
-  return runsSkillScript(command) && path.basename(words[1] ?? "") === "show_data.cjs";
+  const { pipelines, complete } = parseShellCommand(command);
+  const calls = pipelines.flat().filter(({ words }) => words[0] !== "cd");
+  const [program = "", script = ""] = calls[0]?.words ?? [];
+  return (
+    complete && calls.length === 1 && /^node\b/.test(path.basename(program)) && SHOWING_SCRIPT.test(script)
+  );
 }
 
 function blocksOf(value: unknown): readonly unknown[] | null {
@@ -34,13 +39,4 @@ function textOf(result: unknown): string {
   return (
     ([result.fullText, result.content].find((text) => typeof text === "string") as string | undefined) ?? ""
   );
-}
-
-function parsed(text: string): unknown {
-  if (!text.trimStart().startsWith("{")) return null;
-  try {
-    return JSON.parse(text);
-  } catch {
-    return null;
-  }
 }
