@@ -2,28 +2,49 @@ import { readFile } from "node:fs/promises";
 import type { Document, Element } from "@xmldom/xmldom";
 import * as z from "zod";
 import { listOf } from "../../../shared/values/index.ts";
-import { extensionOf, officeCommand, readJson, refusal, writeOutput } from "../office-call.ts";
+import { checked, extensionOf, officeCommand, readJson, refusal, writeOutput } from "../office-call.ts";
 import { elementLike, elementsIn, OfficePackage, PACKAGE_EXTENSIONS, remove } from "../office-package.ts";
 import { cellsOfWorkbook, forgetResults } from "../sheets/formula-cells.ts";
+import { openMergeFields } from "./merge-fields.ts";
 import { nearest, paragraphsIn, replaceInParagraph, textOfParagraph, textPartsOf } from "./paragraphs.ts";
+import { repeatBody } from "./records.ts";
+import { changesSchema, replacePhrases } from "./replace-text.ts";
 
 const PLACE = /\{\{\s*([^{}]+?)\s*\}\}/g;
 
-/** Fills each `{{name}}` of a Word, Excel or PowerPoint file. Writes nothing while one of them has no value. */
+type Values = Readonly<Record<string, unknown>>;
+const valuesSchema = z.record(z.string(), z.unknown());
+
+/**
+ * Fills each `{{name}}` of a Word, Excel or PowerPoint file, and Word's own merge fields. A list of records gives one
+ * Word file in which the text stands once for each. Writes nothing while a place has no value.
+ */
 export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPUT"], async (call) => {
   const source = call.input(...PACKAGE_EXTENSIONS);
   const template = await OfficePackage.open(await readFile(source), source);
   const parts = await textPartsOf(template);
-  if (!call.wordsLeft) return { places: [...new Set(parts.flatMap(placesIn))] };
+  await openMergeFields(template, parts);
+  const places = parts.flatMap(placesIn);
+  if (!call.wordsLeft) return { places: [...new Set(places)] };
 
-  const data = await readJson(call.input(), z.record(z.string(), z.unknown()));
+  const data = await readJson(call.input(), z.union([valuesSchema, z.array(valuesSchema).min(1)]));
   const output = call.output(extensionOf(source));
+  if (Array.isArray(data)) {
+    await fillForEach(template, data, places.length > 0);
+    return { ...(await writeOutput(output, await template.save())), records: data.length };
+  }
+  if (!places.length)
+    throw refusal("NO_PLACES", "The template has no {{name}} to fill. Use replace_text on its wording.");
   if (extensionOf(source) === ".xlsx") await fillNumberCells(template, data);
   else for (const part of parts) repeatForLists(part, data);
+  const filled = fillPlaces(parts.flatMap(paragraphsIn), data);
+  return { ...(await writeOutput(output, await template.save())), filled };
+});
 
+function fillPlaces(paragraphs: readonly Element[], data: Values, which = ""): number {
   const missing = new Set<string>();
   let filled = 0;
-  for (const paragraph of parts.flatMap(paragraphsIn))
+  for (const paragraph of paragraphs)
     replaceInParagraph(paragraph, PLACE, ([, name = ""]) => {
       const value = valueAt(data, name);
       filled += 1;
@@ -32,13 +53,39 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
       return null;
     });
   if (missing.size)
-    throw refusal("MISSING_VALUES", 'Nothing was written. Give "" for a place that is to stay empty.', {
-      missing: [...missing],
-    });
-  if (!filled)
-    throw refusal("NO_PLACES", "The template has no {{name}} to fill. Use replace_text on its wording.");
-  return { ...(await writeOutput(output, await template.save())), filled };
-});
+    throw refusal(
+      "MISSING_VALUES",
+      `Nothing was written. Give "" for a place that is to stay empty.${which}`,
+      {
+        missing: [...missing],
+      },
+    );
+  return filled;
+}
+
+/** Without places in the template, each record names the phrases that it replaces. */
+async function fillForEach(
+  template: OfficePackage,
+  records: readonly Values[],
+  hasPlaces: boolean,
+): Promise<void> {
+  const main = "word/document.xml";
+  const others = (await textPartsOf(template)).filter((part) => !elementsIn(part, "body").length);
+  if (!template.has(main) || others.some((part) => placesIn(part).length))
+    throw refusal(
+      "ONE_FILE_EACH",
+      "Only the text of a Word file can stand in one file for each record, not a header, a slide or a sheet. Fill the template once for each record.",
+    );
+  repeatBody(await template.part(main), records.length, (copy, index) => {
+    const record = records[index] ?? {};
+    const which = ` This is record ${index + 1}.`;
+    if (!hasPlaces) replacePhrases(paragraphsIn(copy), checked(record, changesSchema, `Record ${index + 1}`));
+    else {
+      repeatForLists(copy, record);
+      fillPlaces(paragraphsIn(copy), record, which);
+    }
+  });
+}
 
 const placesIn = (parent: Document | Element) =>
   paragraphsIn(parent).flatMap((paragraph) =>
@@ -52,7 +99,7 @@ function valueAt(data: unknown, name: string): unknown {
 }
 
 /** A table row, or else a paragraph, that names `{{list.member}}` or `{{list}}` stands once for each item. */
-function repeatForLists(part: Document, data: unknown): void {
+function repeatForLists(part: Document | Element, data: unknown): void {
   const listNamedBy = (name: string) => {
     const [head = "", next = ""] = name.split(".");
     return Array.isArray(valueAt(data, head)) && !/^\d+$/.test(next) ? head : "";

@@ -1,12 +1,13 @@
 import { readFile } from "node:fs/promises";
+import type { Element } from "@xmldom/xmldom";
 import * as z from "zod";
 import { escapeRegExp } from "../../../shared/values/index.ts";
 import { extensionOf, officeCommand, readJson, refusal, writeOutput } from "../office-call.ts";
 import { OfficePackage, PACKAGE_EXTENSIONS } from "../office-package.ts";
 import { paragraphsIn, replaceInParagraph, textPartsOf } from "./paragraphs.ts";
-import { trackInParagraph } from "./tracked-changes.ts";
+import { type Tracking, trackInParagraph } from "./tracked-changes.ts";
 
-const changesSchema = z
+export const changesSchema = z
   .record(z.string().min(1), z.string())
   .refine((changes) => Object.keys(changes).length > 0, "expected at least one phrase");
 
@@ -16,19 +17,29 @@ export const replaceText = officeCommand(["FILE CHANGES.json OUTPUT [--track AUT
   const { track: author } = call.options;
   if (author !== undefined && !extensionOf(source).startsWith(".do"))
     throw refusal("WRONG_FORMAT", "Only Word files keep tracked changes. Leave --track out.");
-  const changes = new Map(Object.entries(await readJson(call.input(), changesSchema)));
+  const changes = await readJson(call.input(), changesSchema);
   const output = call.output(extensionOf(source));
+  const file = await OfficePackage.open(await readFile(source), source);
+  const tracking = author ? { author, date: new Date() } : null;
+  const replaced = replacePhrases((await textPartsOf(file)).flatMap(paragraphsIn), changes, tracking);
+  return { ...(await writeOutput(output, await file.save())), replaced };
+});
+
+/** How often each phrase stood there. Throws for one that did not. */
+export function replacePhrases(
+  paragraphs: readonly Element[],
+  phrases: Readonly<Record<string, string>>,
+  tracking: Tracking | null = null,
+): Record<string, number> {
+  const changes = new Map(Object.entries(phrases));
   const longestFirst = [...changes.keys()].sort((one, other) => other.length - one.length);
   const pattern = new RegExp(longestFirst.map(escapeRegExp).join("|"), "g");
-
-  const file = await OfficePackage.open(await readFile(source), source);
   const counts = new Map<string, number>();
   const replacementOf = ([phrase]: RegExpMatchArray) => {
     counts.set(phrase, (counts.get(phrase) ?? 0) + 1);
     return changes.get(phrase) ?? phrase;
   };
-  const tracking = author ? { author, date: new Date() } : null;
-  for (const paragraph of (await textPartsOf(file)).flatMap(paragraphsIn))
+  for (const paragraph of paragraphs)
     if (tracking) trackInParagraph(paragraph, pattern, replacementOf, tracking);
     else replaceInParagraph(paragraph, pattern, replacementOf);
   const missing = longestFirst.filter((phrase) => !counts.has(phrase));
@@ -36,5 +47,5 @@ export const replaceText = officeCommand(["FILE CHANGES.json OUTPUT [--track AUT
     throw refusal("TEXT_NOT_FOUND", "Nothing was written. A phrase must stand within one paragraph.", {
       missing,
     });
-  return { ...(await writeOutput(output, await file.save())), replaced: Object.fromEntries(counts) };
-});
+  return Object.fromEntries(counts);
+}
