@@ -1,5 +1,6 @@
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
+import { Document, Packer, Paragraph, Table, TableCell, TableRow, TextRun } from "docx";
 import ExcelJS from "exceljs";
 import JSZip from "jszip";
 import { getDocument } from "pdfjs-dist/legacy/build/pdf.mjs";
@@ -122,7 +123,7 @@ test("a new text takes the user's document as its form, and leaves nothing of th
   expect(answer.leftOut).toEqual(["Old heading", "Dear Mr Secret"]);
   const xml = await part("o.docx", "word/document.xml");
   expect(wordsOf(xml)).toMatch(/^\s*One\|.*New text\|first\|/);
-  expect(xml).toMatch(/<w:pStyle w:val="berschrift1"\/>|<w:pStyle w:val="Title"\/>/);
+  expect(xml).toMatch(/<w:pStyle w:val="Heading1"\/>/);
   expect(xml).toMatch(/<w:headerReference /);
   expect(await part("o.docx", "word/_rels/document.xml.rels")).toContain(`Id="${picture.exec(xml)?.[1]}"`);
   expect(wordsOf(await part("o.docx", "word/header1.xml"))).toContain("Brandt & Co".replace("&", "&amp;"));
@@ -145,6 +146,67 @@ test("the words of a form that was formatted by hand look as before, also beside
     ["You owe us.|", false],
     ["Sincerely yours|", true],
     ["Paris, 3 May 2026|", true],
+  ]);
+});
+
+test("a new text has the headings and tables of one like it", async () => {
+  const line = (text: string, heading?: "Heading1" | "Heading2") =>
+    new Paragraph({ heading, children: [new TextRun({ text, color: heading ? undefined : "AA0000" })] });
+  const row = (fill: string) =>
+    new TableRow({ children: [new TableCell({ shading: { fill }, children: [line("old")] })] });
+  const table = new Table({ style: "Grid7", rows: [row("C0FFEE"), row("FFFFFF")] });
+  const children = [line("Minutes", "Heading1"), line("1. Bins", "Heading2"), table];
+  const { run, part } = desk({
+    "t.docx": await Packer.toBuffer(new Document({ sections: [{ children }] })),
+    "a.md": "# Minutes\n\n## 1. Lift\n\n| Who | Sum |\n|---|--:|\n| Li | 2 |",
+  });
+  await run(makeWordDocument, "a.md o.docx --template t.docx");
+  const xml = await part("o.docx", "word/document.xml");
+  const looks = [...xml.matchAll(/<w:(?:pStyle|tblStyle|shd|color|jc)\b[^>]*?w:(?:val|fill)="(\w+)"/g)];
+  expect(looks.map(([, look]) => look)).toEqual([
+    ...["Heading1", "Heading2", "Grid7"],
+    ...["C0FFEE", "left", "AA0000", "C0FFEE", "right", "AA0000"],
+    ...["FFFFFF", "left", "AA0000", "FFFFFF", "right", "AA0000"],
+  ]);
+});
+
+test("a new text has the title and the indents that were given to an old one by hand", async () => {
+  const title = new Paragraph({
+    alignment: "center",
+    children: [new TextRun({ text: "《燕子》教案", bold: true, size: 36 })],
+  });
+  const text = new Paragraph(
+    "自由读课文，标出自然段，圈出生字，再说说燕子的样子。读一读，比一比，背诵第一自然段，画一画燕子。课后把课文读给家长听。",
+  );
+  const { run, part } = desk({
+    "t.docx": await Packer.toBuffer(new Document({ sections: [{ children: [title, text] }] })),
+    "a.md": "# 《荷花》教案\n\n出示荷花图片，请学生说说荷花的样子。",
+  });
+  await run(makeWordDocument, "a.md o.docx --template t.docx");
+  const xml = await part("o.docx", "word/document.xml");
+  expect(xml).toMatch(
+    /<w:pPr><w:jc w:val="center"\/><\/w:pPr><w:r><w:rPr><w:b\/>.*<w:sz w:val="36"\/>.*荷花/,
+  );
+  expect(xml).not.toMatch(/"Title"|"Byline"|"BodyTextFirstIndent"/);
+});
+
+test("slides for a room have large text, but for a slide that would not hold it", async () => {
+  const many = Array<string>(8).fill("Words that fill a good part of one line of a slide");
+  const slides = [
+    { title: "A", bullets: ["Why?"] },
+    { title: "B", columns: [1, 2].map((heading) => ({ heading: `${heading}`, bullets: ["x"] })) },
+    { title: "C", bullets: many },
+  ];
+  const { run, part } = desk({ "a.json": { textSize: 28, slides } });
+  expect(await run(makePresentation, "a.json o.pptx")).toMatchObject({ warnings: [] });
+  const sizeOf = async (word: string, slide: number) =>
+    new RegExp(`sz="(\\d+)"(?:(?!sz=).)*<a:t>${word}`).exec(
+      await part("o.pptx", `ppt/slides/slide${slide}.xml`),
+    )?.[1];
+  expect([await sizeOf("Why", 1), await sizeOf("x", 2), await sizeOf("Words", 3)]).toEqual([
+    "2800",
+    "2800",
+    "2200",
   ]);
 });
 
@@ -207,6 +269,16 @@ test("a PDF repeats its table's header, loses no row, and can be stamped, merged
   await run(editPdf, "merge a.pdf b.pdf c.pdf");
   await run(editPdf, "pages c.pdf 4,1 d.pdf");
   expect(await pages("d.pdf")).toEqual([`${made[1]} Copy 2/2`, made[0]]);
+});
+
+test("a poster has no page number", async () => {
+  const { run, pages, at } = desk({ "a.md": "---\nfooter: none\nsize: 40\n---\nClosed today" });
+  await run(makePdf, "a.md a.pdf");
+  expect(await pages("a.pdf")).toEqual(["Closed today"]);
+  await run(makeWordDocument, "a.md a.docx");
+  expect(Object.keys((await JSZip.loadAsync(readFileSync(at("a.docx")))).files).join()).not.toContain(
+    "footer",
+  );
 });
 
 test("a PDF needs no other font for a checklist, and one for a character that is written as a code", async () => {
@@ -372,6 +444,40 @@ describe("a template", () => {
       "of Tea",
       { formula: "A1*2" },
     ]);
+  });
+
+  test("with merge fields gives one file with a letter for each record", async () => {
+    const run = (inside: string) => `<w:r>${inside}</w:r>`;
+    const mark = (type: string) => run(`<w:fldChar w:fldCharType="${type}"/>`);
+    const xml = `<w:document xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"><w:body><w:p>${[
+      run("<w:t>Dear </w:t>"),
+      '<w:fldSimple w:instr=" MERGEFIELD Title "><w:r><w:t>«Title»</w:t></w:r></w:fldSimple>',
+      mark("begin") +
+        run('<w:instrText> MERGEFIELD "Last name" \\* MERGEFORMAT </w:instrText>') +
+        mark("separate"),
+      run("<w:rPr><w:b/></w:rPr><w:t>«Last</w:t>") + run("<w:t> name»</w:t>") + mark("end"),
+    ].join("")}</w:p><w:sectPr><w:pgSz/><w:cols/></w:sectPr></w:body></w:document>`;
+    const zip = new JSZip().file("[Content_Types].xml", "<Types/>").file("word/document.xml", xml);
+    const letters = [
+      { Title: "Mr ", "Last name": "Khan" },
+      { Title: "Ms ", "Last name": "Li" },
+    ];
+    const { run: call, part } = desk({
+      "t.docx": await zip.generateAsync({ type: "uint8array" }),
+      "d.json": letters,
+      "half.json": [letters[0], { Title: "Ms " }],
+    });
+    expect((await call(fillTemplate, "t.docx")).places).toEqual(["Title", "Last name"]);
+    expect(await call(fillTemplate, "t.docx half.json o.docx")).toMatchObject({
+      message: expect.stringContaining("record 2"),
+      missing: ["Last name"],
+    });
+    expect(await call(fillTemplate, "t.docx d.json o.docx")).toMatchObject({ records: 2 });
+    const made = await part("o.docx", "word/document.xml");
+    expect(wordsOf(made)).toBe("Dear Mr Khan|Dear Ms Li|");
+    expect(made).toMatch(/<w:b\/><\/w:rPr><w:t[^>]*>Khan/);
+    expect(made.match(/<w:pgNumType w:start="1"\/><w:cols\/>/g)).toHaveLength(2);
+    expect(made).toMatch(/<w:pPr><w:sectPr>.*<\/w:p><w:p>.*<\/w:p><w:sectPr>/);
   });
 
   test("has its wording replaced in one pass", async () => {

@@ -5,6 +5,7 @@ import {
   type Block,
   hasFormulas,
   type Manuscript,
+  NO_FOOTER,
   plainText,
   readManuscript,
   type Span,
@@ -12,6 +13,7 @@ import {
 } from "../text/manuscript.ts";
 import {
   CELL_PADDING_POINTS,
+  footerSize,
   headingScale,
   LIST_INDENT_POINTS,
   MAX_PICTURE_SHARE,
@@ -256,15 +258,13 @@ class Typesetter {
     const drawing = this.#drawing;
     const { title, footer = title, size, page } = this.#manuscript;
     const { count } = drawing.bufferedPageRange();
+    if (footer === NO_FOOTER) return count;
     const top = page.height - page.margin * 0.65;
     for (let index = 0; index < count; index++) {
       drawing.switchToPage(index);
       // With a height of its own, text below the margin starts no new page.
       const box = { height: size * 1.5, ellipsis: true };
-      drawing
-        .font("regular")
-        .fontSize(size * TYPE_SCALE.footer)
-        .fillColor(`#${COLOURS.quiet}`);
+      drawing.font("regular").fontSize(footerSize(size)).fillColor(`#${COLOURS.quiet}`);
       drawing.text(footer, this.#left, top, { ...box, width: this.#width * 0.85 });
       drawing.text(`${index + 1} / ${count}`, this.#left, top, {
         ...box,

@@ -38,13 +38,18 @@ const heightOfBullets = (bullets: Bullets, points: number, width: number) =>
     0,
   );
 
+/** From the deck's own size down to the least of the usual ones. */
+const sizesFor = ({ points }: DeckLook, usual: readonly number[]): readonly number[] =>
+  points ? [points, ...[25, ...usual].filter((size) => size < points), Math.min(...usual)] : usual;
+
 export function addBullets(
   slide: Slide,
   bullets: Bullets,
   box: Box,
   look: DeckLook,
-  sizes = [22, 20, 18],
+  usual = [22, 20, 18],
 ): boolean {
+  const sizes = sizesFor(look, usual);
   const type = typeOf(
     look,
     linesOf(bullets)
@@ -111,15 +116,22 @@ export function addColumns(
   look: DeckLook,
 ): boolean {
   const boxOf = sideBySide(box, columns.length, look);
-  const points = columns.length > 2 ? 18 : 20;
-  const tallest = Math.max(
-    ...columns.map(({ bullets }) => heightOfBullets(bullets, points, boxOf(0).w - 0.5)),
+  const usual = columns.length > 2 ? 18 : 20;
+  const tallestAt = (points: number) =>
+    Math.max(...columns.map(({ bullets }) => heightOfBullets(bullets, points, boxOf(0).w - 0.5)));
+  const tallest = tallestAt(
+    sizesFor(look, [usual]).find((points) => tallestAt(points) + 1.4 <= box.h) ?? usual,
   );
   const h = Math.min(box.h, tallest + 1.4);
   const fitting = columns.map(({ heading, bullets }, index) => {
     const { x, y, w } = boxOf(index);
     slide.addShape("rect", { x, y, w, h, fill: { color: COLOURS.shade } });
-    const head = { fill: { color: look.accent }, color: COLOURS.paper, fontSize: 20, bold: true };
+    const head = {
+      fill: { color: look.accent },
+      color: COLOURS.paper,
+      fontSize: look.points ?? 20,
+      bold: true,
+    };
     slide.addText(heading, {
       x,
       y,
@@ -130,7 +142,7 @@ export function addColumns(
       align: "center",
       valign: "middle",
     });
-    return addBullets(slide, bullets, { x: x + 0.25, y: y + 1, w: w - 0.5, h: h - 1.1 }, look, [points, 16]);
+    return addBullets(slide, bullets, { x: x + 0.25, y: y + 1, w: w - 0.5, h: h - 1.1 }, look, [usual, 16]);
   });
   return fitting.every(Boolean);
 }
@@ -147,7 +159,7 @@ export function addTable(slide: Slide, rows: readonly string[][], box: Box, look
         Math.max(...row.map((text, column) => heightOf(text, points, (colW[column] ?? 1) - 0.25))) +
         points / 70,
     );
-  const fitting = [18, 16, 14, 12].find(
+  const fitting = sizesFor(look, [18, 16, 14, 12]).find(
     (points) => heightsAt(points).reduce((sum, height) => sum + height) <= box.h,
   );
   const [none, line] = [{ type: "none" }, { type: "solid", pt: 0.75, color: COLOURS.line }] as const;

@@ -59,6 +59,7 @@ export const deckSchema = z.strictObject({
   footer: z.string().optional(),
   accent: accentSchema,
   font: z.string().optional(),
+  textSize: z.number().min(16).max(28).optional(),
   slides: z.array(slideSchema).min(1),
 });
 
@@ -68,6 +69,8 @@ export type Chart = z.infer<typeof chartSchema>;
 
 export interface DeckLook {
   readonly accent: string;
+  /** Of its text, where the usual sizes are not wanted. A slide with much text gets less. */
+  readonly points: number | undefined;
   /** What each text of the deck is set with. */
   readonly type: { readonly fontFace: string; readonly lang: string; readonly rtlMode: boolean };
 }

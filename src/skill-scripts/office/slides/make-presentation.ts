@@ -34,6 +34,7 @@ export const makePresentation = officeCommand(
       font,
       title = slides[0]?.title ?? "",
       footer,
+      textSize: points,
     } = await readJson(source, deckSchema);
     const template = call.template(".pptx", ".potx");
     const form = template
@@ -46,6 +47,7 @@ export const makePresentation = officeCommand(
     const fontFace = font ?? (isChinese ? CJK_FONT : LATIN_FONT);
     const look = {
       accent,
+      points,
       type: { fontFace, rtlMode, lang: (isChinese && "zh-CN") || (rtlMode && "ar-SA") || "en-US" },
     };
 

@@ -47,6 +47,9 @@ export type Block =
 const PAPER_POINTS = { A4: [595.3, 841.9], Letter: [612, 792] } as const;
 const POINTS_PER_CM = 72 / 2.54;
 
+/** As the footer, for a poster or a note: leaves out the page numbers too. */
+export const NO_FOOTER = "none";
+
 const settingsSchema = z.strictObject({
   title: z.string().default(""),
   subtitle: z.string().default(""),

@@ -1,5 +1,8 @@
 /** Sizes as multiples of the running text's, the same in Word and in PDF. */
-export const TYPE_SCALE = { title: 2.3, subtitle: 1.25, small: 0.9, footer: 0.8 } as const;
+export const TYPE_SCALE = { title: 2.3, subtitle: 1.25, small: 0.9 } as const;
+
+/** The foot of a poster is no part of it. */
+export const footerSize = (textSize: number) => Math.min(textSize * 0.8, 10);
 
 const HEADINGS = [1.5, 1.22, 1.05];
 

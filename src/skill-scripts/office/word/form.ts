@@ -16,6 +16,7 @@ import {
 } from "../package-links.ts";
 import { nearest } from "../templates/paragraphs.ts";
 import type { Manuscript } from "../text/manuscript.ts";
+import { followTable } from "./table-form.ts";
 
 const MAIN = "word/document.xml";
 const MAIN_TYPE = "application/vnd.openxmlformats-officedocument.wordprocessingml.document.main+xml";
@@ -114,6 +115,7 @@ export async function putInto(
   const sections = elementsIn(body, "sectPr");
   const { place, replaced } = placeIn(body, manuscript);
   const styles = await mapStyles(form, made);
+  if (manuscript.title) followHeadings(styles, replaced);
   const numbers = await copyNumbering(form, made);
   const links = await copyLinks(form, made);
   const look = commonLook(replaced, styles);
@@ -141,6 +143,11 @@ export async function putInto(
     body.insertBefore(copy, place);
   }
   if (look) for (const copy of copies) applyLook(copy, look, styles);
+  const titleLook = manuscript.title ? handmadeTitle(replaced, manuscript.size) : null;
+  if (titleLook && copies[0]) wear(copies[0], titleLook, []);
+  const oldTable = replaced.find(({ localName }) => localName === "tbl");
+  if (oldTable)
+    for (const copy of copies.filter(({ localName }) => localName === "tbl")) followTable(copy, oldTable);
   keepLookOfSameWords(copies, replaced);
 
   keepFloating(replaced, copies[0]);
@@ -277,6 +284,18 @@ async function mapStyles(form: OfficePackage, made: OfficePackage): Promise<Map<
   return ids;
 }
 
+/** An old text without a title has its one highest heading in that place, and its sections stand a level below. */
+function followHeadings(styles: Map<string, string>, replaced: readonly Element[]): void {
+  const used = replaced.flatMap((block) => elementsIn(block, "pStyle").map(valOf));
+  const headings = ["Title", "Heading1", "Heading2", "Heading3", "Heading4"].map(
+    (id) => styles.get(id) ?? id,
+  );
+  const [first, ...others] = used.filter((id) => headings.includes(id));
+  if (!first || first !== headings[1] || others.includes(first)) return;
+  for (const [index, id] of ["Title", "Heading1", "Heading2", "Heading3"].entries())
+    styles.set(id, headings[index + 1] ?? id);
+}
+
 /** Many templates keep the plain style for addresses, and have one with spaces between its paragraphs for text. */
 async function bodyTextStyle(form: OfficePackage, replaced: readonly Element[]): Promise<string | null> {
   const style = elementsIn(await form.part("word/styles.xml"), "style").find(
@@ -346,7 +365,7 @@ async function copyLinks(form: OfficePackage, made: OfficePackage): Promise<Map<
 }
 
 interface Look {
-  readonly paragraph: Element | undefined;
+  readonly paragraph: Element;
   readonly run: Element | undefined;
 }
 
@@ -357,7 +376,10 @@ function commonLook(replaced: readonly Element[], styles: ReadonlyMap<string, st
   for (const paragraph of replaced.filter(({ localName }) => localName === "p")) {
     const format = childOf(paragraph, "pPr");
     if (format && (headings.has(valOf(childOf(format, "pStyle"))) || childOf(format, "numPr"))) continue;
-    const look = { paragraph: format, run: childOf(longestRun(paragraph), "rPr") };
+    const look = {
+      paragraph: format ?? elementLike(paragraph, "pPr"),
+      run: childOf(longestRun(paragraph), "rPr"),
+    };
     const key = `${format ?? ""}${look.run ?? ""}`;
     // A Chinese character says as much as three letters.
     const length = (looks.get(key)?.length ?? 0) + textOf(paragraph).replace(/\p{sc=Han}/gu, "$&$&$&").length;
@@ -374,17 +396,8 @@ function keepLookOfSameWords(copies: readonly Element[], replaced: readonly Elem
   for (const copy of copies.filter(({ localName }) => localName === "p")) {
     const old = lettersOf(copy) && paragraphs.find((one) => lettersOf(one) === lettersOf(copy));
     if (!old) continue;
-    remove(...childrenOf(copy).filter(({ localName }) => localName === "pPr"));
-    const format = childOf(old, "pPr")?.cloneNode(true) as Element | undefined;
-    if (format) {
-      remove(...childrenOf(format).filter(({ localName }) => localName === "sectPr"));
-      copy.insertBefore(format, copy.firstChild);
-    }
-    const letters = childOf(longestRun(old), "rPr");
-    for (const run of elementsIn(copy, "r")) {
-      remove(...childrenOf(run).filter(({ localName }) => localName === "rPr"));
-      if (letters) run.insertBefore(letters.cloneNode(true), run.firstChild);
-    }
+    const paragraph = childOf(old, "pPr") ?? elementLike(old, "pPr");
+    wear(copy, { paragraph, run: childOf(longestRun(old), "rPr") }, []);
   }
 }
 
@@ -396,24 +409,36 @@ const longestRun = (paragraph: Element): Element | undefined =>
       undefined,
     );
 
+/** Of a first line that was made a title by hand: centred, or larger than all that follows. */
+function handmadeTitle(replaced: readonly Element[], usualSize: number): Look | null {
+  const [first, ...others] = replaced.filter((block) => textOf(block).trim());
+  const paragraph = childOf(first, "pPr");
+  if (first?.localName !== "p" || childOf(paragraph, "pStyle")) return null;
+  const sizeOf = (block: Element) => Number(valOf(elementsIn(block, "sz")[0])) / 2 || usualSize;
+  const isLarger = others.length > 0 && others.every((other) => sizeOf(other) < sizeOf(first));
+  const isTitle = isLarger || valOf(childOf(paragraph, "jc")) === "center";
+  const run = childOf(elementsIn(first, "r")[0], "rPr");
+  return isTitle ? { paragraph: paragraph ?? elementLike(first, "pPr"), run } : null;
+}
+
 const OF_ONE_PLACE = ["sectPr", "pageBreakBefore", "keepNext", "rPr", "framePr"];
 /** Word wants the settings of a paragraph in their order. */
 const BEFORE_BREAK = ["pStyle", "keepNext", "keepLines"];
 const OF_ONE_WORD = ["b", "bCs", "i", "iCs", "u", "strike", "highlight", "rStyle", "lang"];
 
-function applyLook(
-  paragraph: Element,
-  { paragraph: format, run }: Look,
-  styles: ReadonlyMap<string, string>,
-): void {
+function applyLook(paragraph: Element, look: Look, styles: ReadonlyMap<string, string>): void {
   const old = childOf(paragraph, "pPr");
   const style = valOf(childOf(old, "pStyle"));
   const isText = [
     styles.get("Normal") ?? "Normal",
     styles.get("BodyTextFirstIndent") ?? "BodyTextFirstIndent",
   ].includes(style);
-  if (paragraph.localName !== "p" || !isText || childOf(old, "numPr")) return;
-  if (format && old) {
+  if (paragraph.localName === "p" && isText && !childOf(old, "numPr")) wear(paragraph, look);
+}
+
+function wear(paragraph: Element, { paragraph: format, run }: Look, except = OF_ONE_WORD): void {
+  const old = childOf(paragraph, "pPr");
+  if (old) {
     const copy = format.cloneNode(true) as Element;
     remove(...childrenOf(copy).filter(({ localName }) => OF_ONE_PLACE.includes(localName ?? "")));
     const breaks = childOf(old, "pageBreakBefore");
@@ -429,7 +454,7 @@ function applyLook(
     const own = childOf(text, "rPr") ?? text.insertBefore(elementLike(text, "rPr"), text.firstChild);
     const has = new Set(childrenOf(own as Element).map(({ localName }) => localName));
     for (const one of childrenOf(run))
-      if (!has.has(one.localName) && !OF_ONE_WORD.includes(one.localName ?? ""))
+      if (!has.has(one.localName) && !except.includes(one.localName ?? ""))
         own.appendChild(one.cloneNode(true));
   }
 }

@@ -25,6 +25,7 @@ import {
   type Block,
   type ItemBlock,
   type Manuscript,
+  NO_FOOTER,
   plainText,
   readManuscript,
   type Span,
@@ -82,7 +83,7 @@ function documentOf(manuscript: Manuscript): Document {
         },
         footers: isOfficial
           ? { default: officialFooter("right"), even: officialFooter("left") }
-          : { default: footerOf(manuscript) },
+          : { ...(manuscript.footer !== NO_FOOTER && { default: footerOf(manuscript) }) },
         children: isOfficial
           ? [
               ...redHeadOf(manuscript),

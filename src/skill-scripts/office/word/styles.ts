@@ -1,7 +1,7 @@
 import { BorderStyle, type ILevelsOptions, type IStylesOptions, LevelFormat } from "docx";
 import { COLOURS, hasChinese } from "../look.ts";
 import type { Manuscript } from "../text/manuscript.ts";
-import { headingScale, LIST_INDENT_POINTS, TYPE_SCALE } from "../text/type-scale.ts";
+import { footerSize, headingScale, LIST_INDENT_POINTS, TYPE_SCALE } from "../text/type-scale.ts";
 
 /** Word measures in twentieths of a point. */
 export const twips = (points: number) => Math.round(points * 20);
@@ -96,7 +96,7 @@ export function stylesOf(manuscript: Manuscript): IStylesOptions {
         basedOn: "TableText",
         run: { bold: true, color: COLOURS.paper },
       },
-      { ...style("Footer", "footer"), run: { size: halfPoints(TYPE_SCALE.footer), color: COLOURS.quiet } },
+      { ...style("Footer", "footer"), run: { size: Math.round(footerSize(size) * 2), color: COLOURS.quiet } },
     ],
   };
 }

@@ -1,0 +1,99 @@
+import type { Element } from "@xmldom/xmldom";
+import { elementLike, elementsIn, remove } from "../office-package.ts";
+
+/* What a new table takes from the old one, and the order in which Word wants all settings. */
+const TABLE = {
+  taken: [
+    "tblStyle",
+    "tblStyleRowBandSize",
+    "tblStyleColBandSize",
+    "tblBorders",
+    "shd",
+    "tblCellMar",
+    "tblLook",
+  ],
+  order: [
+    ...[
+      "tblStyle",
+      "bidiVisual",
+      "tblStyleRowBandSize",
+      "tblStyleColBandSize",
+      "tblW",
+      "jc",
+      "tblBorders",
+      "shd",
+    ],
+    ...["tblLayout", "tblCellMar", "tblLook"],
+  ],
+};
+const CELL = {
+  taken: ["tcBorders", "shd", "vAlign"],
+  order: ["tcW", "gridSpan", "vMerge", "tcBorders", "shd", "tcMar", "vAlign"],
+};
+const PARAGRAPH = {
+  taken: ["pStyle", "spacing", "ind"],
+  order: [
+    "pStyle",
+    "keepNext",
+    "keepLines",
+    "widowControl",
+    "bidi",
+    "spacing",
+    "ind",
+    "contextualSpacing",
+    "jc",
+  ],
+};
+const OF_ONE_WORD = ["i", "iCs", "u", "strike", "highlight", "rStyle", "lang"];
+
+const childrenOf = (element: Element | undefined): Element[] =>
+  [...(element?.childNodes ?? [])].filter((node): node is Element => node.nodeType === 1);
+const childOf = (element: Element | undefined, name: string) =>
+  childrenOf(element).find(({ localName }) => localName === name);
+
+/** Gives a table the look of an old one: its style, its lines, and the cells of its header and of the row below. */
+export function followTable(table: Element, old: Element): void {
+  const oldRows = childrenOf(old).filter(({ localName }) => localName === "tr");
+  takeSettings(table, old, "tblPr", TABLE);
+  elementsIn(table, "tr").forEach((row, index) => {
+    const oldCells = childrenOf(oldRows[Math.min(index, 1)] ?? oldRows[0]).filter(
+      ({ localName }) => localName === "tc",
+    );
+    elementsIn(row, "tc").forEach((cell, column) => {
+      const oldCell = oldCells[Math.min(column, oldCells.length - 1)];
+      if (!oldCell) return;
+      takeSettings(cell, oldCell, "tcPr", CELL);
+      const [oldText] = elementsIn(oldCell, "p");
+      for (const paragraph of elementsIn(cell, "p")) {
+        if (oldText) takeSettings(paragraph, oldText, "pPr", PARAGRAPH);
+        for (const run of elementsIn(paragraph, "r")) takeLetters(run, oldText);
+      }
+    });
+  });
+}
+
+function takeSettings(
+  own: Element,
+  old: Element,
+  name: string,
+  { taken, order }: { readonly taken: readonly string[]; readonly order: readonly string[] },
+): void {
+  const settings =
+    childOf(own, name) ?? (own.insertBefore(elementLike(own, name), own.firstChild) as Element);
+  const isTaken = ({ localName }: Element) => taken.includes(localName ?? "");
+  remove(...childrenOf(settings).filter(isTaken));
+  for (const one of childrenOf(childOf(old, name)).filter(isTaken)) settings.appendChild(one.cloneNode(true));
+  const placeOf = ({ localName }: Element) => order.indexOf(localName ?? "");
+  for (const one of childrenOf(settings).sort((first, second) => placeOf(first) - placeOf(second)))
+    settings.appendChild(one);
+}
+
+function takeLetters(run: Element, oldText: Element | undefined): void {
+  const format = oldText && childOf(elementsIn(oldText, "r")[0], "rPr");
+  if (!format) return;
+  const own = childOf(run, "rPr") ?? (run.insertBefore(elementLike(run, "rPr"), run.firstChild) as Element);
+  const has = new Set(childrenOf(own).map(({ localName }) => localName));
+  for (const one of childrenOf(format))
+    if (!has.has(one.localName) && !OF_ONE_WORD.includes(one.localName ?? ""))
+      own.appendChild(one.cloneNode(true));
+}
