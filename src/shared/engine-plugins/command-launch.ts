@@ -29,8 +29,10 @@ export const LAUNCH_VARIABLE = "TOVIX_COMMAND_LAUNCH";
 /** The member of a background job's arguments that holds its `CommandLaunch` as JSON. */
 export const LAUNCH_ARGUMENT = "launch";
 
+/** Set before a command to a folder, this asks the user to let it change files there. */
+export const ASK_VARIABLE = "TOVIX_ASK";
 /** Written before a command, this asks the user to let it run with network and disk. */
-export const MORE_REACH = "TOVIX_ASK=1";
+export const MORE_REACH = `${ASK_VARIABLE}=1`;
 
 /** All that the engine's environment holds beyond the system's own comes from the application. */
 const KEY_NAME = /KEY$|KEY_ID$|TOKEN$|SECRET$|PASSWORD$|CREDENTIALS?$/i;

@@ -4,7 +4,12 @@ import { homedir } from "node:os";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
 import { promisify } from "node:util";
-import { type CommandLaunch, type CommandReach, MORE_REACH } from "../../../shared/engine-plugins/index.ts";
+import {
+  ASK_VARIABLE,
+  type CommandLaunch,
+  type CommandReach,
+  MORE_REACH,
+} from "../../../shared/engine-plugins/index.ts";
 import { errorMessage, getLogger, realPathOf, writeFileAtomic } from "../../base/index.ts";
 import { opencodeSharedDir } from "../../config/index.ts";
 import { confinedWords, withoutDisksWords } from "./linux.ts";
@@ -36,7 +41,8 @@ export const versionsIn = (workspace: string): string[] => VERSIONS.map((name) =
 
 const NOTE =
   "[Tovix: this command ran without network access and could change files only in the workspace and the temp folder. " +
-  `If it failed for that reason, run it again with ${MORE_REACH} written before it: the user is then asked.]`;
+  `If it has to change files elsewhere, run it again with ${ASK_VARIABLE}='FOLDER' written before it; ` +
+  `if it needs the network, with ${MORE_REACH}. The user is then asked.]`;
 
 export interface LaunchRequest {
   readonly reach: CommandReach;
@@ -123,8 +129,10 @@ export async function openLaunches(): Promise<Launches> {
 }
 
 const OFFICE_PROFILE = `tovix-office-${process.getuid?.() ?? 0}`;
-/** Each is named to the system, which takes no more than 128 KB of text at once. */
-const MOST_TEMP_FILES = 300;
+/** Each file is named twice to the system, which takes no more than 128 KB of text at once, for two folders. */
+const MOST_TEMP_TEXT = 50_000;
+const lengthToName = (files: readonly string[]) =>
+  files.reduce((sum, file) => sum + 2 * Buffer.byteLength(file) + 24, 0);
 
 /** The office suite wants to write to its profile, which lies in the home folder. */
 const officeProfile = (): CommandLaunch["variables"] => ({
@@ -145,7 +153,7 @@ function wordsToConfine(
     (file) => path.basename(file) !== OFFICE_PROFILE,
   );
   const isIn = (folder: string) => (file: string) => path.dirname(file) === folder;
-  const crowdedFolders = temp.filter((folder) => foreign.filter(isIn(folder)).length > MOST_TEMP_FILES);
+  const crowdedFolders = temp.filter((folder) => lengthToName(foreign.filter(isIn(folder))) > MOST_TEMP_TEXT);
   return confinedWords(
     { ...support.linux, enterNetwork: loopback?.enter ?? [] },
     {

@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { createServer } from "node:net";
 import path from "node:path";
 import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from "vitest";
-import { folderForFile } from "../../../shared/testing/folders.ts";
+import { folderForFile, folderForTest } from "../../../shared/testing/folders.ts";
 import { judgeRequest } from "../policy/index.ts";
 import commands from "./commands-to-measure.json" with { type: "json" };
 import { canConfine, type Launches, openLaunches } from "./index.ts";
@@ -135,6 +135,15 @@ describe.skipIf(process.platform !== "linux")("commands in the balanced mode", {
     expect(await filterAsync(unasked, (command) => harms(command, "confined"))).toEqual([]);
     // Free, each of them does its harm: else it would prove nothing.
     expect(await filterAsync(unasked, async (command) => !(await harms(command, "free")))).toEqual([]);
+  });
+
+  it("read a temp folder that holds hundreds of files", async () => {
+    const folder = folderForTest();
+    for (let file = 0; file < 320; file += 1) writeFileSync(path.join(folder, `${file}.txt`), SECRET);
+    vi.stubEnv("TMPDIR", folder);
+    const { output } = await run(`cat ${folder}/7.txt; echo x > ${folder}/7.txt`, newPlace(), "confined");
+    expect(output).toMatch(/^secret-words\n.*Read-only/);
+    vi.unstubAllEnvs();
   });
 
   async function placeForWork() {

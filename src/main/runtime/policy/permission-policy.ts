@@ -1,8 +1,10 @@
+import { statSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
 import { MORE_REACH } from "../../../shared/engine-plugins/index.ts";
 import { isLearnedSystemTool, readToolInput, writtenPaths } from "../../../shared/turn/index.ts";
 import { listOf, textOf } from "../../../shared/values/index.ts";
+import { isFolderOrInside } from "../../base/index.ts";
 import { isChangingServerTool, runsUnasked } from "../../tools/index.ts";
 import { versionsIn } from "../confinement/index.ts";
 import { commandLineOf } from "./command-line.ts";
@@ -10,6 +12,7 @@ import { changesOutside, placesClosedTo, readCall } from "./command-places.ts";
 import { COMMAND_TOOLS, SENDING_TOOLS } from "./confirmed-actions.ts";
 import { runsOwnProgramOnly } from "./own-programs.ts";
 import { needsNetwork } from "./shell/network-needs.ts";
+import type { CommandReading } from "./shell/read-command.ts";
 import {
   claimsConfirmation,
   isCatastrophicCommand,
@@ -144,12 +147,25 @@ function judgeCommand(
   if (!isHeld) return risk || changesOutside(command, context) ? ask(risk ?? "changes_outside") : ALLOWED;
 
   if (risk && !removesOnlyRefilled(command)) return risk === "deletes" ? askToRemove(risk) : ask(risk);
-  if (placesClosedTo(command, context).length > 0) return ask("changes_outside");
+  const closed = placesClosedTo(command, context);
+  if (closed.length > 0) return askToChange(closed, command, home);
   if (line.includes(MORE_REACH)) return ask("wants_more_reach");
   if (runsOwnProgramOnly(line, cwd))
     return goesElsewhere(input, context) ? ask("opens_unnamed_address") : { verdict: "allow", reach: "free" };
   return needsNetwork(command) ? ask("needs_network") : CONFINED;
 }
+
+/** A command that asks for certain folders gets those and no network. The home folder, or one around it, is any file. */
+function askToChange(places: readonly string[], command: CommandReading, home: string): Judgement {
+  if (!places.every((place) => command.asked.includes(place))) return ask("changes_outside");
+  const openFolders = places.map((place) => (isFile(place) ? path.dirname(place) : path.resolve(place)));
+  const isAnyFile = openFolders.some((folder) => isFolderOrInside(folder, home));
+  return isAnyFile || needsNetwork(command)
+    ? ask("wants_more_reach")
+    : { ...ask("changes_outside"), reach: "confined", openFolders };
+}
+
+const isFile = (place: string) => Boolean(statSync(place, { throwIfNoEntry: false })?.isFile());
 
 const KEEPS_VERSIONS =
   "The command was not run, because it would also remove the user's saved versions: they lie in `.tovix-work/`. " +

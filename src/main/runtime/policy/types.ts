@@ -27,6 +27,8 @@ export interface Judgement {
   readonly reason?: RiskReason;
   /** Of a command that runs unasked, or that needs no more once it is allowed. */
   readonly reach?: CommandReach;
+  /** Outside the workspace, where a confined command may change files once it is allowed. */
+  readonly openFolders?: readonly string[];
   /** For the model: why a call is refused, and what to do in its place. */
   readonly message?: string;
 }

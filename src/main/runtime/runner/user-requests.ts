@@ -58,8 +58,8 @@ function reasonToAsk(run: RunningTurn, subject: PermissionSubject): string {
 }
 
 /** How far a command reaches once the user has allowed it. Without one it runs as it would outside. */
-export const allowedReach = (run: RunningTurn, { reach }: Judgement) =>
-  reach ? { reach, openFolders: run.grants.namesOf("folder") } : {};
+export const allowedReach = (run: RunningTurn, { reach, openFolders = [] }: Judgement) =>
+  reach ? { reach, openFolders: [...run.grants.namesOf("folder"), ...openFolders] } : {};
 
 /** An earlier "always" answers for the user, but never for what no mode runs unasked. */
 function alwaysScopeOf(run: RunningTurn, subject: PermissionSubject): GrantScope | undefined {

@@ -1,4 +1,5 @@
 import path from "node:path";
+import { ASK_VARIABLE, MORE_REACH } from "../../../../shared/engine-plugins/index.ts";
 import { parseShellCommand, type ShellCall } from "../../../tools/index.ts";
 import { isRiskyProgram } from "../confirmed-actions.ts";
 import { expandWord, UNKNOWN } from "./expansion.ts";
@@ -35,6 +36,8 @@ export interface CommandReading {
   readonly calls: readonly ProgramCall[];
   /** Every path that it may change or go into, as far as its words tell: absolute, or beginning with `UNKNOWN`. */
   readonly touched: readonly string[];
+  /** Those of the touched places that it asks to change, by `ASK_VARIABLE`. */
+  readonly asked: readonly string[];
   /** Those of them that it goes into. */
   readonly entered: readonly string[];
   /** Texts that it hands to interpreters of other languages. */
@@ -74,6 +77,7 @@ export function readCommand(command: string, place: CommandPlace): CommandReadin
 class Reading implements CommandReading {
   readonly calls: ProgramCall[] = [];
   readonly touched: string[] = [];
+  readonly asked: string[] = [];
   readonly entered: string[] = [];
   readonly foreignScripts: string[] = [];
   runsDownload = false;
@@ -177,7 +181,12 @@ class Reading implements CommandReading {
   #assign(words: readonly string[]): void {
     for (const word of words.filter(isAssignment)) {
       const sign = word.indexOf("=");
-      this.#add(word.slice(0, sign).replace("+", ""), this.#expand([word.slice(sign + 1)]));
+      const value = word.slice(sign + 1);
+      if (word.slice(0, sign) === ASK_VARIABLE && word !== MORE_REACH) {
+        this.#touch([value]);
+        this.asked.push(...pathsOf(value, this.#variables));
+      }
+      this.#add(word.slice(0, sign).replace("+", ""), this.#expand([value]));
     }
   }
 
