@@ -1,4 +1,4 @@
-import { writeFileSync } from "node:fs";
+import { mkdirSync, writeFileSync } from "node:fs";
 import { statfs } from "node:fs/promises";
 import path from "node:path";
 import type { Plugin } from "@opencode-ai/plugin";
@@ -145,8 +145,12 @@ test("a change that would destroy the file around it is refused before it begins
 
 test("a patch moves no file over one that was not read, and a refused call keeps its text", async () => {
   const folder = folderForTest();
-  for (const name of ["draft.md", "plan.md"]) writeFileSync(path.join(folder, name), name);
+  mkdirSync(path.join(folder, ".tovix-work"));
+  for (const name of ["draft.md", "plan.md", ".tovix-work/report.md"])
+    writeFileSync(path.join(folder, name), name);
   const call = await load(LiveFileHistoryGuardPlugin, folder);
+  const scratch = { filePath: ".tovix-work/report.md", content: "What another conversation left may go" };
+  await call("tool.execute.before", { tool: "write", sessionID: "move" }, { args: scratch });
   const read = (filePath: string) =>
     call("tool.execute.after", { tool: "read", sessionID: "move", args: { filePath } }, { output: "" });
   const patchText = "*** Begin Patch\n*** Update File: draft.md\n*** Move to: plan.md\n@@\n*** End Patch";

@@ -1,4 +1,5 @@
 import { readFile } from "node:fs/promises";
+import path from "node:path";
 import type { Plugin } from "@opencode-ai/plugin";
 import type { ToolPart } from "@opencode-ai/sdk";
 import { isFileWritingTool } from "../../shared/turn/index.ts";
@@ -15,6 +16,8 @@ const SWITCH = "TOVIX_LIVE_FILE_GUARD";
 const READ_REQUIRED = "TOVIX_LIVE_FILE_READ_REQUIRED";
 const READ_TOOLS = ["read", "read_file"];
 const MAX_SESSIONS = 128;
+/** Holds the assistant's own scratch files, which every conversation calls `report.md` or `data.json`. */
+const WORK_FOLDER = ".tovix-work";
 
 interface SessionState {
   /** The fingerprint of each file after the session's last read or write of it. */
@@ -50,9 +53,12 @@ export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
     const files = targetPaths(args, directory);
     for (const file of files.filter((target) => !beingWritten.has(target))) {
       const live = await liveFile(file);
-      const isSeen =
-        !live || freshReads.get(file) === live.fingerprint || (await wasPrinted(file, live, calls));
-      if (!isSeen) throw refusal(file);
+      const isKnown =
+        !live ||
+        file.split(path.sep).includes(WORK_FOLDER) ||
+        freshReads.get(file) === live.fingerprint ||
+        (await wasPrinted(file, live, calls));
+      if (!isKnown) throw refusal(file);
       const reason = live && (await whyDestructive(tool.toLowerCase(), args, file, live.size));
       if (reason) throw reason;
     }
