@@ -14,6 +14,12 @@ export const ENGINE_MARK_VARIABLE = "TOVIX_ENGINE_MARK";
 /** Stands in a conversation's guide before what changes with its files. Providers cache a prompt up to its first change. */
 export const CHANGING_GUIDANCE_MARK = "<!-- What follows changes with the workspace. -->";
 
+/** The engine has the model name each conversation. The plug-in `turn-guide` knows that request by this text. */
+export const TITLE_PROMPT =
+  "Name the conversation that begins with the user's message, so that they find it again later. Reply with the title " +
+  "alone: one line, at most 50 characters, in the language of their request. The request stands last in the message; " +
+  "what stands before it are the application's notes. Do not carry it out.";
+
 /** With this error the plug-in `answer-end` ends the engine's work. It says nothing of what the answer holds. */
 export const ANSWER_WITHOUT_END = "The model's answer ended without a reason to stop.";
 

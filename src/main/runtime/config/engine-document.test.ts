@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { TITLE_PROMPT } from "../../../shared/engine-plugins/index.ts";
 import {
   buildOpencodeConfig,
   buildSharedBaseConfig,
@@ -46,7 +47,7 @@ test("the shared document holds everything in its fixed order, and leaves out wh
   const primary = { prompt: "The assistant.", steps: 160 };
   expect(document.agent).toEqual({
     ...{ general: subAgent, explore: subAgent, build: primary, plan: primary },
-    ...{ compaction: { model: "tovix/m" }, title: { model: "tovix/m" } },
+    ...{ compaction: { model: "tovix/m" }, title: { model: "tovix/m", prompt: TITLE_PROMPT } },
   });
   expect(shared({ basePrompt: " ", pluginPaths: [""] })).not.toHaveProperty("plugin");
   expect(shared({ basePrompt: " " }).agent.build).toEqual({ steps: 160 });

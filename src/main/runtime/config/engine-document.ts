@@ -1,3 +1,4 @@
+import { TITLE_PROMPT } from "../../../shared/engine-plugins/index.ts";
 import { listOf } from "../../../shared/values/index.ts";
 import { isPlainRecord } from "../../base/index.ts";
 import { type ModelConfigServices, resolveOpencodeModelConfig } from "../../models/index.ts";
@@ -129,7 +130,7 @@ function agentSettings(
     general: subAgent,
     explore: subAgent,
     compaction: helper,
-    title: helper,
+    title: { ...helper, prompt: TITLE_PROMPT },
     build: primary,
     plan: primary,
   };
