@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { SendMailOptions } from "nodemailer";
 import type { MailFailureReason } from "../../../shared/channels/index.ts";
 import { fieldsOf } from "../../../shared/values/index.ts";
-import { errorCode } from "../../base/index.ts";
+import { errorCode, getLogger } from "../../base/index.ts";
 import { composeMail, compositionOf } from "../composition.ts";
 import { MailError, NO_CONNECTION, UnconfirmedSendError } from "../mail-error.ts";
 import type { MailExecutor } from "../types.ts";
@@ -34,6 +34,15 @@ export function imapSmtpExecutor(login: Login, options: ConnectionOptions): Mail
     }
   }
 
+  async function markAnswered(repliesTo: { uid: string; mailbox: string }) {
+    try {
+      await (await imap()).markAsAnswered(login, repliesTo, options);
+    } catch (error) {
+      const { message } = failureOf(error, login.secret);
+      getLogger("mail").warn("a message was not marked as answered: %s", message);
+    }
+  }
+
   return {
     async test() {
       const result = await (await imap()).testImapConnection(login, options).catch(explain);
@@ -55,7 +64,8 @@ export function imapSmtpExecutor(login: Login, options: ConnectionOptions): Mail
         date: new Date(),
       };
       const sent = await (await smtp()).sendSmtpMessage(login, composition, options).catch(explain);
-      return { ...sent, ...(await keepCopy(composition)) };
+      const [copy] = await Promise.all([keepCopy(composition), repliesTo && markAnswered(repliesTo)]);
+      return { ...sent, ...copy };
     },
   };
 }

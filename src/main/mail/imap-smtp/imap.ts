@@ -8,6 +8,7 @@ import { type ConnectionOptions, type Login, needsUpgrade, throughProxy, whyRefu
 /** Large enough for few round trips, small enough to be parsed without a pause that the page would feel. */
 const DOWNLOAD_PIECE_BYTES = 128 * 1024;
 const MAX_NAMED_FOLDERS = 100;
+const ANSWERED = "\\Answered";
 /** How long a provider may take to file a sent message itself. */
 const PROVIDER_FILING_MS = 2_000;
 
@@ -23,7 +24,7 @@ export function searchImapMessages(login: Login, query: MailQuery, options: Conn
     if (!Array.isArray(found)) throw new Error("the mail server did not carry out the search");
     const uids = found.slice(-limit);
     const fetched = uids.length
-      ? await client.fetchAll(uids, { envelope: true, size: true }, { uid: true })
+      ? await client.fetchAll(uids, { envelope: true, size: true, flags: true }, { uid: true })
       : [];
     const messages = fetched.sort((one, other) => other.uid - one.uid).map(envelopeOf);
     if (messages.length > 0) return { mailbox, messages };
@@ -71,6 +72,17 @@ export function findImapThread(
     return threadAfter(found.envelope?.messageId ?? "", String(found.headers ?? ""));
   });
 }
+
+/** As every mail program does, so that the answered message does not look as if it still waited. */
+export const markAsAnswered = (
+  login: Login,
+  repliesTo: { uid: string; mailbox: string },
+  options: ConnectionOptions,
+): Promise<boolean> =>
+  connected(login, options, async (client) => {
+    await client.mailboxOpen(repliesTo.mailbox);
+    return client.messageFlagsAdd(repliesTo.uid, [ANSWERED], { uid: true });
+  });
 
 /**
  * Puts a message that went out into the folder for sent mail, and answers that folder's name. Some providers file it
@@ -181,7 +193,7 @@ function buildSearchQuery({ unread, since, from, subject, text }: MailQuery): Se
   return Object.keys(criteria).length ? criteria : { all: true };
 }
 
-function envelopeOf({ uid, size = 0, envelope }: FetchMessageObject) {
+function envelopeOf({ uid, size = 0, envelope, flags }: FetchMessageObject) {
   return {
     uid,
     size,
@@ -190,6 +202,8 @@ function envelopeOf({ uid, size = 0, envelope }: FetchMessageObject) {
     from: spell(envelope?.from),
     to: spell(envelope?.to),
     messageId: envelope?.messageId ?? "",
+    // A message may be answered and unread, since reading for the agent leaves it unread.
+    ...(flags?.has(ANSWERED) && { answered: true }),
   };
 }
 
