@@ -17,5 +17,8 @@ export const rememberTool = brokerTool({
         'one rule in the user\'s language that is complete by itself: in place of "this format", say which',
       ),
   },
-  handler: () => ({ ok: true, note: "The user is asked after your answer whether to remember it." }),
+  handler: () => ({
+    ok: true,
+    note: "After your answer a notice at the top of the window asks the user whether to remember it.",
+  }),
 });
