@@ -74,6 +74,27 @@ test("a Word file has real headings, lists that count for themselves, and Chines
   expect(new Set(xml.match(/<w:numId [^>]+>/g)).size).toBe(2);
 });
 
+test("a box stands in place of the bullet, and beside a number", async () => {
+  const { run, part } = desk({ "a.md": "- [ ] Pack\n- [x] Call\n- Rest\n\n1. [ ] First" });
+  await run(makeWordDocument, "a.md a.docx");
+  const items = (await part("a.docx", "word/document.xml")).match(/<w:p>.*?<\/w:p>/g) ?? [];
+  expect(items.map((item) => `${item.includes("<w:numPr>") ? "mark " : ""}${wordsOf(item)}`)).toEqual(
+    expect.arrayContaining(["☐ Pack|", "☑ Call|", "mark Rest|", "mark ☐ First|"]),
+  );
+});
+
+test("reference marks are raised, and the entries that they point at line up in each language", async () => {
+  const text = "睡眠改善<sup>[1]</sup>，CO<sub>2</sub> 下降\n\n[1] 张敏. 绿地[J].\n\n[2] WEBER A. Trees[J].";
+  const { run, part, pages } = desk({ "a.md": text, "b.md": "Sleep<sup>[1]</sup>, CO<sub>2</sub>" });
+  await run(makeWordDocument, "a.md a.docx");
+  const xml = await part("a.docx", "word/document.xml");
+  expect(xml).toMatch(/"superscript"\/><\/w:rPr><w:t[^>]*>\[1\]<.*"subscript"\/><\/w:rPr><w:t[^>]*>2</);
+  expect(new Set(xml.match(/<w:ind [^>]+>/g)).size).toBe(1);
+  expect(wordsOf(xml)).toContain("睡眠改善[1]，CO2 下降|[1] 张敏. 绿地[J].|[2] WEBER");
+  await run(makePdf, "b.md b.pdf");
+  expect(await pages("b.pdf")).toEqual(["Sleep [1] , CO 2 1 / 1"]);
+});
+
 test("a Word file has real equations, and no formula where a price is meant", async () => {
   const { run, part } = desk({
     "a.md": "读作 $\\frac{3}{5}$，梨 $3 一个\n\n$$\\sum_{i=1}^n i$$",

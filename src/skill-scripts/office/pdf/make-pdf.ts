@@ -49,6 +49,10 @@ interface Setting {
   readonly align?: "center";
 }
 
+const SCRIPT_SCALE = 0.65;
+/** From the top of the line to the foot of a subscript, in parts of the text's size. */
+const SUBSCRIPT_DROP = 1.2;
+
 const fontOf = ({ code, bold, italic }: Omit<Span, "text">): FontName =>
   (code && "code") || (bold && "bold") || (italic && "italic") || "regular";
 
@@ -128,12 +132,13 @@ class Typesetter {
     if (!plainText(spans)) return;
     this.#makeRoom(this.#manuscript.size * scale * 1.6);
     // The library loses a line's end between two pieces of continued text, so each line is a text of its own.
+    const size = this.#manuscript.size * scale;
     for (const line of linesOf(spans)) {
       drawing.x = this.#left + indent;
-      line.forEach(({ text, link, strike, ...marks }, index) => {
+      line.forEach(({ text, link, strike, script, ...marks }, index) => {
         drawing
           .font(fontOf({ bold, ...marks }))
-          .fontSize(this.#manuscript.size * scale)
+          .fontSize(script ? size * SCRIPT_SCALE : size)
           .fillColor(`#${link ? this.#manuscript.accent : colour}`)
           .text(text, {
             width: this.#width - indent,
@@ -142,6 +147,8 @@ class Typesetter {
             link: link ?? null,
             underline: Boolean(link),
             strike: Boolean(strike),
+            // All pieces hang from the top of the line, so a smaller one stands high unless it is let down.
+            baseline: script === "sub" ? -size * SUBSCRIPT_DROP : "top",
             continued: index < line.length - 1,
           });
       });
@@ -283,5 +290,6 @@ function linesOf(spans: readonly Span[]): Span[][] {
       if (index) lines.push([]);
       if (text) lines.at(-1)?.push({ ...span, text });
     });
-  return lines.map((line) => (line.length ? line : [{ text: " " }]));
+  // The last piece gives the line its height.
+  return lines.map((line) => (line.length && !line.at(-1)?.script ? line : [...line, { text: " " }]));
 }

@@ -12,6 +12,8 @@ export interface Span {
   readonly bold?: boolean;
   readonly italic?: boolean;
   readonly strike?: boolean;
+  /** Smaller, and above or below the line. */
+  readonly script?: "sup" | "sub";
   readonly code?: boolean;
   readonly link?: string;
   /** TeX. The text is then its source. */
@@ -261,8 +263,15 @@ function columnsOf({ rows, columns }: TableBlock, size: number): TableBlock["col
   return columns.map((column, index) => ({ ...column, share: shares[index] ?? 0 }));
 }
 
-function spansOf(tokens: readonly Token[], marks: Omit<Span, "text"> = {}): Span[] {
+function spansOf(tokens: readonly Token[], outerMarks: Omit<Span, "text"> = {}): Span[] {
+  let marks = outerMarks;
   return (tokens as readonly MarkedToken[]).flatMap((token): Span[] => {
+    const script = token.type === "html" && /^<(\/?)(sup|sub)>$/i.exec(token.text);
+    if (script) {
+      const isOpened = !script[1];
+      marks = { ...marks, script: isOpened ? (script[2]?.toLowerCase() as "sup" | "sub") : undefined };
+      return [];
+    }
     const formula = formulaOf(token);
     if (formula) return [formula];
     switch (token.type) {

@@ -35,7 +35,7 @@ import { CELL_PADDING_POINTS, MAX_PICTURE_SHARE } from "../text/type-scale.ts";
 import { equation } from "./equations.ts";
 import { fittedTo, putInto } from "./form.ts";
 import { OFFICIAL_MARGINS, officialStyles, redHeadOf, signatureOf } from "./official.ts";
-import { CODE_FONT, INDENTED, lineOf, listLevels, quoteBar, stylesOf, twips } from "./styles.ts";
+import { CODE_FONT, INDENTED, lineOf, listIndent, listLevels, quoteBar, stylesOf, twips } from "./styles.ts";
 
 const PIXELS_PER_POINT = 96 / 72;
 
@@ -159,6 +159,8 @@ function partsOf(
       return [paragraph(block.spans, { ...placing, style: `Heading${block.level}` })];
     case "paragraph": {
       const text = plainText(block.spans);
+      // An entry of a list of references: its number stands out.
+      if (/^\[\d+\]\s/.test(text)) return [paragraph(block.spans, { ...placing, indent: listIndent(0) })];
       // Whom a letter addresses stands at the margin.
       const isIndented = isChineseText(text) && !/[：:]$/.test(before ? "" : text);
       return [paragraph(block.spans, { ...placing, style: isIndented ? INDENTED : "Normal" })];
@@ -168,8 +170,11 @@ function partsOf(
     case "code":
       return [paragraph(block.spans, { ...placing, style: "Code" })];
     case "item": {
-      const box = block.isDone === null ? [] : [{ text: block.isDone ? "☑ " : "☐ " }];
-      return [paragraph([...box, ...block.spans], { ...placing, numbering: lists.numberingOf(block) })];
+      const numbering = lists.numberingOf(block);
+      if (block.isDone === null) return [paragraph(block.spans, { ...placing, numbering })];
+      // A box takes the place of the bullet, but not of a number.
+      const place = block.number === null ? { indent: listIndent(numbering.level) } : { numbering };
+      return [paragraph([{ text: block.isDone ? "☑ " : "☐ " }, ...block.spans], { ...placing, ...place })];
     }
     case "table":
       return [...(Object.keys(placing).length ? [new Paragraph(placing)] : []), tableOf(block, manuscript)];
@@ -217,22 +222,27 @@ function quoteBarOf(spans: readonly Span[], { accent }: Manuscript): IParagraphO
 
 function paragraph(spans: readonly Span[], options: IParagraphOptions): Paragraph {
   const isReversed = isRightToLeft(plainText(spans)) || undefined;
-  const children = spans.flatMap(({ text, bold, italic, strike, code, link, formula }): ParagraphChild[] => {
-    if (formula) return [equation(formula.tex, formula.isDisplayed)];
-    const marks = {
-      bold,
-      italics: italic,
-      strike,
-      font: code ? CODE_FONT : undefined,
-      style: link && "Hyperlink",
-    };
-    const runs = text
-      .split("\n")
-      .map(
-        (line, index) => new TextRun({ ...marks, text: line, break: index ? 1 : 0, rightToLeft: isReversed }),
-      );
-    return link ? [new ExternalHyperlink({ link, children: runs })] : runs;
-  });
+  const children = spans.flatMap(
+    ({ text, bold, italic, strike, script, code, link, formula }): ParagraphChild[] => {
+      if (formula) return [equation(formula.tex, formula.isDisplayed)];
+      const marks = {
+        bold,
+        italics: italic,
+        strike,
+        superScript: script === "sup" || undefined,
+        subScript: script === "sub" || undefined,
+        font: code ? CODE_FONT : undefined,
+        style: link && "Hyperlink",
+      };
+      const runs = text
+        .split("\n")
+        .map(
+          (line, index) =>
+            new TextRun({ ...marks, text: line, break: index ? 1 : 0, rightToLeft: isReversed }),
+        );
+      return link ? [new ExternalHyperlink({ link, children: runs })] : runs;
+    },
+  );
   // Office programs disagree on what left and right mean in a reversed paragraph.
   const alignment = isReversed && options.alignment !== "center" ? undefined : options.alignment;
   return new Paragraph({ ...options, alignment, children, widowControl: true, bidirectional: isReversed });

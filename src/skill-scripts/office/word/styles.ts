@@ -101,6 +101,11 @@ export function stylesOf(manuscript: Manuscript): IStylesOptions {
   };
 }
 
+export const listIndent = (level: number) => ({
+  left: twips(LIST_INDENT_POINTS * (level + 1)),
+  hanging: twips(LIST_INDENT_POINTS - 4),
+});
+
 /** The levels of a list of bullets, or of one whose numbers begin at `start`. */
 export function listLevels(start: number | null): ILevelsOptions[] {
   return Array.from({ length: 9 }, (_, level) => ({
@@ -109,9 +114,7 @@ export function listLevels(start: number | null): ILevelsOptions[] {
       ? { format: LevelFormat.BULLET, text: level % 2 ? "–" : "•" }
       : { format: LevelFormat.DECIMAL, text: `%${level + 1}.`, start }),
     style: {
-      paragraph: {
-        indent: { left: twips(LIST_INDENT_POINTS * (level + 1)), hanging: twips(LIST_INDENT_POINTS - 4) },
-      },
+      paragraph: { indent: listIndent(level) },
     },
   }));
 }
