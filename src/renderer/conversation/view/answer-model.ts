@@ -8,11 +8,16 @@ import { scheduleInWords } from "./schedule-words.ts";
 export const copyActionText = ({ content }: ConversationMessage): string => textOf(content).trim();
 
 /** A turn whose outcome nobody knows is never offered again: it may have done its work. */
-export function shouldShowRetryAction({ meta, record, failed }: ConversationMessage): boolean {
+export function shouldShowRetryAction(message: ConversationMessage): boolean {
+  const { meta, record } = message;
   if (meta?.outcomeUnknown || record?.meta?.outcomeUnknown) return false;
   const wasClosed = record?.meta?.notes?.some(({ code }) => code === "APPLICATION_CLOSED");
-  return Boolean(failed || wasClosed) || record?.terminal === "turn.stalled";
+  return wasClosed || hasBrokenOff(message);
 }
+
+/** Closing Tovix ends a turn too, but leaves no cause to look for. */
+export const hasBrokenOff = ({ record, failed }: ConversationMessage): boolean =>
+  Boolean(failed) || record?.terminal === "turn.stalled";
 
 /** Whether another answer may be asked for, where nothing went wrong. */
 export const mayAskAgain = (message: ConversationMessage): boolean =>

@@ -4,6 +4,7 @@ import { aDraftCard } from "../../../shared/records/records-fixture.ts";
 import type { RuntimeSession } from "../../live-turn/index.ts";
 import { newLiveTurn } from "../../live-turn/model/index.ts";
 import {
+  hasBrokenOff,
   isCurrentRetryTarget,
   rewindActionTarget,
   scheduledDraftPreviewModel,
@@ -172,6 +173,14 @@ test("what can be done with an answer", () => {
     true,
   );
   expect(shouldShowRetryAction({ ...failed, record: { meta: { outcomeUnknown: true } } })).toBe(false);
+  const closed = said("assistant", "t", 1, {
+    record: { terminal: "turn.interrupted", meta: { notes: [{ code: "APPLICATION_CLOSED" }] } },
+  });
+  expect([shouldShowRetryAction(closed), hasBrokenOff(closed), hasBrokenOff(failed)]).toEqual([
+    true,
+    false,
+    true,
+  ]);
   expect(isCurrentRetryTarget([said("user", "t"), { ...failed }], failed)).toBe(true);
   expect(isCurrentRetryTarget([failed, said("user", "t2")], failed)).toBe(false);
   expect(rewindActionTarget(failed)).toBeNull();

@@ -11,6 +11,7 @@ import { replaceConversation } from "../chrome/conversation-pages.ts";
 import { pageParts } from "../page-parts.ts";
 import {
   copyActionText,
+  hasBrokenOff,
   isCurrentRetryTarget,
   mayAskAgain,
   type RewindTarget,
@@ -30,7 +31,8 @@ export function appendArticleActions(
   const row = el("div", "assistant-article-actions");
   if (shouldShowRetryAction(message)) {
     row.append(buildRetryAction(sessionId, message));
-    if (pageParts.openDiagnostics) row.append(buildDiagnoseAction(pageParts.openDiagnostics));
+    if (pageParts.openDiagnostics && hasBrokenOff(message))
+      row.append(buildDiagnoseAction(pageParts.openDiagnostics));
   }
   const text = endingAsText(liveTurnFromMessage(message)) || copyActionText(message);
   if (text) row.append(buildCopyAction(text));
