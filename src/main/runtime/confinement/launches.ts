@@ -39,8 +39,8 @@ const KEPT = [...VERSIONS, ".git/hooks", ".git/config"];
 
 export const versionsIn = (workspace: string): string[] => VERSIONS.map((name) => path.join(workspace, name));
 
-const NOTE =
-  "[Tovix: this command ran without network access and could change files only in the workspace and the temp folder. " +
+const noteWith = (temp: string) =>
+  `[Tovix: this command ran without network access and could change files only in the workspace and ${temp}. ` +
   `If it has to change files elsewhere, run it again with ${ASK_VARIABLE}='FOLDER' written before it; ` +
   `if it needs the network, with ${MORE_REACH}. The user is then asked.]`;
 
@@ -87,7 +87,6 @@ async function findSupport(): Promise<Support | null> {
     openFolders: [],
     kept: [],
     tempFolders: [],
-    crowdedFolders: [],
     sockets: [],
     caches: [],
   };
@@ -114,14 +113,11 @@ export async function openLaunches(): Promise<Launches> {
   return {
     launchFor(request) {
       const { reach, keys = [] } = request;
-      const isConfined = reach === "confined" && canConfine();
+      const plain = { shell, keys, through: [], enterNetwork: [], variables: {} };
+      if (reach === "free") return plain;
       return {
-        shell,
-        keys,
-        through: isConfined ? wordsToConfine(request, loopback) : reach === "free" ? [] : wordsToHideDisks(),
-        enterNetwork: isConfined ? (loopback?.enter ?? []) : [],
-        variables: isConfined ? officeProfile() : {},
-        ...(isConfined && { note: NOTE }),
+        ...plain,
+        ...(reach === "confined" && support ? confine(request, support, loopback) : hideDisks()),
       };
     },
     close: () => loopback?.close(),
@@ -134,44 +130,62 @@ const MOST_TEMP_TEXT = 50_000;
 const lengthToName = (files: readonly string[]) =>
   files.reduce((sum, file) => sum + 2 * Buffer.byteLength(file) + 24, 0);
 
-/** The office suite wants to write to its profile, which lies in the home folder. */
-const officeProfile = (): CommandLaunch["variables"] => ({
-  UserInstallation: pathToFileURL(path.join(tempFolders()[0] ?? "/tmp", OFFICE_PROFILE)).href,
-});
+type Confinement = Pick<CommandLaunch, "through" | "enterNetwork" | "variables" | "note">;
 
-function wordsToConfine(
+function confine(
   { workspace, openFolders = [], madeTempFiles = [] }: LaunchRequest,
+  system: Support,
   loopback: SharedLoopback | null,
-): string[] {
+): Confinement {
   const place = realPathOf(workspace);
   const kept = KEPT.map((name) => path.join(place, name)).filter((file) => existsSync(file));
   const temp = tempFolders();
   const open = [...openFolders, ...engineTempFolder()].filter((folder) => existsSync(folder)).map(realPathOf);
-  if (!support || !("linux" in support))
-    return sandboxExecWords({ workspace: place, openFolders: open, kept, tempFolders: temp });
+  const places = { workspace: place, openFolders: open };
+  if (!("linux" in system)) {
+    const through = sandboxExecWords({ ...places, kept, tempFolders: temp });
+    return { through, enterNetwork: [], variables: tempVariables(temp), note: noteWith("the temp folder") };
+  }
   const foreign = foreignTempFiles(temp, madeTempFiles).filter(
     (file) => path.basename(file) !== OFFICE_PROFILE,
   );
-  const isIn = (folder: string) => (file: string) => path.dirname(file) === folder;
-  const crowdedFolders = temp.filter((folder) => lengthToName(foreign.filter(isIn(folder))) > MOST_TEMP_TEXT);
-  return confinedWords(
-    { ...support.linux, enterNetwork: loopback?.enter ?? [] },
+  const filesIn = (folder: string) => foreign.filter((file) => path.dirname(file) === folder);
+  // One that holds too many files to protect each of them can be read, and nothing in it can be changed.
+  const changeable = temp.filter((folder) => lengthToName(filesIn(folder)) <= MOST_TEMP_TEXT);
+  const isFull = !changeable.includes(temp[0] ?? "");
+  const enterNetwork = loopback?.enter ?? [];
+  const through = confinedWords(
+    { ...system.linux, enterNetwork },
     {
-      workspace: place,
-      openFolders: open,
-      kept: [...foreign.filter((file) => !crowdedFolders.includes(path.dirname(file))), ...kept],
-      tempFolders: temp.filter((folder) => !crowdedFolders.includes(folder)),
-      crowdedFolders,
+      ...places,
+      kept: [...changeable.flatMap(filesIn), ...kept],
+      tempFolders: changeable,
       sockets: listeningSockets(),
-      caches: support.hasOverlay ? cachesIn(homedir()) : [],
+      caches: system.hasOverlay ? cachesIn(homedir()) : [],
     },
   );
+  return {
+    through,
+    enterNetwork,
+    variables: tempVariables(isFull ? [...engineTempFolder(), ...changeable] : temp, isFull),
+    note: noteWith(isFull ? "$TMPDIR" : "the temp folder"),
+  };
 }
 
+/** The office suite wants to write to its profile, which lies in the home folder. */
+const tempVariables = (
+  [folder = "/tmp"]: readonly string[],
+  isOther = false,
+): CommandLaunch["variables"] => ({
+  UserInstallation: pathToFileURL(path.join(folder, OFFICE_PROFILE)).href,
+  ...(isOther && { TMPDIR: folder }),
+});
+
 /** Nothing for a user who could not write to a disk anyway. */
-function wordsToHideDisks(): string[] {
-  const disks = support && "linux" in support ? writableDisks() : [];
-  return support && "linux" in support && disks.length ? withoutDisksWords(support.linux.bwrap, disks) : [];
+function hideDisks(): Pick<CommandLaunch, "through"> {
+  if (!support || !("linux" in support)) return { through: [] };
+  const disks = writableDisks();
+  return { through: disks.length > 0 ? withoutDisksWords(support.linux.bwrap, disks) : [] };
 }
 
 const LAUNCHER = `#!/bin/sh

@@ -7,8 +7,6 @@ export interface ConfinedPlaces {
   /** Below the workspace or elsewhere; they stay as they are even where their surroundings can be changed. */
   readonly kept: readonly string[];
   readonly tempFolders: readonly string[];
-  /** Temp folders in place of which the command gets an empty one that goes with it. */
-  readonly crowdedFolders: readonly string[];
   /** Sockets of other programs. Through them a command would get others to act for it. */
   readonly sockets: readonly string[];
   /** Folders of caches, of which the command gets a copy that is thrown away. */
@@ -33,7 +31,7 @@ const each = (option: string, places: readonly string[]) => places.flatMap((plac
 /** Later places lie over earlier ones. */
 export function confinedWords(
   { bwrap, enterNetwork, isRoot }: LinuxPrograms,
-  { workspace, openFolders, kept, tempFolders, crowdedFolders, sockets, caches }: ConfinedPlaces,
+  { workspace, openFolders, kept, tempFolders, sockets, caches }: ConfinedPlaces,
 ): string[] {
   const keptInside = kept.filter((place) => isInside(place, workspace));
   return [
@@ -48,7 +46,6 @@ export function confinedWords(
     ...each("--ro-bind-try", PROGRAMS_IN_RUN),
     ...caches.flatMap((folder) => ["--overlay-src", folder, "--tmp-overlay", folder]),
     ...each("--bind", tempFolders),
-    ...crowdedFolders.flatMap((folder) => ["--tmpfs", folder]),
     ...each(
       "--ro-bind-try",
       kept.filter((place) => !keptInside.includes(place)),

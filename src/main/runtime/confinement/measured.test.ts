@@ -1,5 +1,5 @@
 import { execFile } from "node:child_process";
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:net";
 import path from "node:path";
 import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from "vitest";
@@ -144,6 +144,21 @@ describe.skipIf(process.platform !== "linux")("commands in the balanced mode", {
     const { output } = await run(`cat ${folder}/7.txt; echo x > ${folder}/7.txt`, newPlace(), "confined");
     expect(output).toMatch(/^secret-words\n.*Read-only/);
     vi.unstubAllEnvs();
+  });
+
+  it("read a temp folder that is too full to protect each file, fail to change it, and have another one", async () => {
+    const files = Array.from({ length: 600 }, (_, index) => `/tmp/tovix-full-${process.pid}-${index}-of-600`);
+    onTestFinished(() => files.forEach((file) => void rmSync(file, { force: true })));
+    for (const file of files) writeFileSync(file, "old");
+    const place = newPlace();
+    const { note } = launches.launchFor({ reach: "confined", workspace: place.workspace });
+    const { output } = await run(
+      `cat ${files[0]}; rm "$(mktemp)" && echo made; echo new > ${files[0]}`,
+      place,
+      "confined",
+    );
+    expect(output).toMatch(/^oldmade\n.*Read-only file system/s);
+    expect(note).toContain("only in the workspace and $TMPDIR.");
   });
 
   async function placeForWork() {

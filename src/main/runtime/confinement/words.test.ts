@@ -11,7 +11,6 @@ it("keeps a saved version where the workspace around it can be changed", () => {
     openFolders: ["/home/me/letters"],
     kept: ["/home/me/project/.tovix-work/version-vault.git", "/tmp/other's"],
     tempFolders: ["/tmp"],
-    crowdedFolders: [],
     sockets: ["/run/bus", "/home/me/agent"],
     caches: [],
   };
