@@ -1,6 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { assistantMembers as members, type SendOptions, type SentFile } from "../../shared/channels/index.ts";
 import { draftLibrary } from "../character-worlds/testing/drafts.ts";
+import type { TurnInput } from "../store/index.ts";
 import type { WebLearning } from "../web-systems/index.ts";
 import { ConversationBench } from "./conversations-fixture.ts";
 import { registerSendChannels, type ScheduleDrafts } from "./turns.ts";
@@ -182,4 +183,13 @@ test("only an answered message whose files are still there is repeated", async (
   bench.write("gone.txt", "back");
   expect(await retry()).toMatchObject({ ok: true });
   expect(turns.retryLastMessage).toHaveBeenCalledOnce();
+  // A turn that was stopped before its first word has stored no answer.
+  const turnId = "stopped";
+  const admission = { turnId, delivery: "direct", userText: "Go on" } as const;
+  const { ownerScope, status } = sessions.turns.admitTurnInput(session.id, admission) as TurnInput;
+  sessions.pushMessageTo(session.id, "user", "Go on", null, { turnId });
+  expect(await retry()).toEqual({ ok: false, error: "NOTHING_TO_RETRY" });
+  const claim = { ownerScope: `${ownerScope}`, sessionId: session.id, turnId, fromStatuses: [status] };
+  expect(sessions.turns.markTurnInputTerminal(claim, "turn.interrupted")).toMatchObject({ ok: true });
+  expect(await retry()).toMatchObject({ ok: true });
 });

@@ -191,6 +191,13 @@ function spendAdjustment(
   if (handle && (answer.ok || hasTurn(answer))) characterDrafts.actions.spend(handle);
 }
 
+/** A turn that was stopped before its first word is over, and has stored nothing. */
+function isAnswered(sessions: TurnChannelContext["sessions"], sessionId: string): boolean {
+  const last = sessions.getLastMessage(sessionId);
+  if (!last?.turnId || last.role === "assistant") return last?.role === "assistant";
+  return Boolean(sessions.turns.getTurnInputByTurnId(sessionId, last.turnId)?.terminalType);
+}
+
 async function retry(
   context: TurnChannelContext,
   request: z.output<typeof retryRequest>,
@@ -201,8 +208,7 @@ async function retry(
   if (!session) return NO_SESSION;
   const asked = sessions.getLastUserMessage(session.id);
   if (!asked) return { ok: false, error: "NO_USER_MESSAGE" };
-  if (sessions.getLastMessage(session.id)?.role !== "assistant")
-    return { ok: false, error: "NOTHING_TO_RETRY" };
+  if (!isAnswered(sessions, session.id)) return { ok: false, error: "NOTHING_TO_RETRY" };
   const files = asked.files ?? [];
   const unavailable = refuseMissingFiles(files);
   if (unavailable) return unavailable;

@@ -1,3 +1,4 @@
+import type { SessionManager } from "../../sessions/index.ts";
 import { type MessageEnvelope, turnIdOf } from "../../store/index.ts";
 import type { SendResult, TurnCore } from "../model/index.ts";
 
@@ -15,6 +16,17 @@ export function answersToReplace(core: AnswerCore, sessionId: string): MessageEn
   if (newest.id !== last.id && newest.meta?.supersededByTurnId !== turnIdOf(last)) return [];
   const first = standing.findLast((message) => last.meta?.addsTo && turnIdOf(message) === last.meta.addsTo);
   return first?.role === "assistant" ? [last, first] : [last];
+}
+
+/**
+ * A turn that was stopped before its first word has stored no answer, and the page shows its end from its events. An
+ * empty one lets that end be replaced like any other.
+ */
+export function storeWordlessEnd(sessionManager: SessionManager, sessionId: string): void {
+  const newest = sessionManager.getLastMessage(sessionId);
+  const turnId = newest?.role === "user" && turnIdOf(newest);
+  if (turnId && sessionManager.turns.getTurnInputByTurnId(sessionId, turnId)?.terminalType)
+    sessionManager.pushMessageTo(sessionId, "assistant", "", null, { turnId });
 }
 
 /**

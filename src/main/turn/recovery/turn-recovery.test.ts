@@ -233,6 +233,18 @@ it("keeps the old answer when a retry is refused, and replaces it when one is ac
   expect([next.shown(), next.sends[0]?.options.engineText, sends.length]).toEqual([["b"], "B", 1]);
 });
 
+it("replaces the end of a turn that was stopped before its first word", async () => {
+  const { core, sessionId, events, play, sends } = createBench();
+  const { turns } = core.services.sessionManager;
+  play({ turnId: "t1", text: "a" });
+  const { ownerScope, status } = turns.getTurnInputByTurnId(sessionId, "t1") ?? {};
+  const claim = { ownerScope, sessionId, turnId: "t1", fromStatuses: [status] } as never;
+  expect(turns.markTurnInputTerminal(claim, "turn.interrupted")).toMatchObject({ ok: true });
+  expect(await core.retryLastMessage(sessionId)).toMatchObject({ ok: true });
+  expect(sends).toMatchObject([{ text: "a" }]);
+  expect(events).toContainEqual(expect.objectContaining({ type: "assistant.supersedes", turnId: "t1" }));
+});
+
 it("keeps the old answer for as long as a retry waits, also over a restart", async () => {
   const { core, sessionId, play, answerSends, shown, sends } = createBench();
   play({ turnId: "t1", text: "a", answer: "good" });

@@ -5,7 +5,7 @@ import { inUserLanguage } from "../../preferences/index.ts";
 import type { RescueRequest, TurnCore, TurnRecoveryMethods } from "../model/index.ts";
 import { isReplaySafe, isStillLast, isStillWanted, lastTurnOf } from "./failed-turn.ts";
 import { lastRequest } from "./repeated-request.ts";
-import { answersToReplace, replaceAnswer } from "./replaced-answer.ts";
+import { answersToReplace, replaceAnswer, storeWordlessEnd } from "./replaced-answer.ts";
 import { rescueFailedTurn } from "./rescue.ts";
 import { RescueAttempts } from "./rescue-attempts.ts";
 import { whileDeciding } from "./successor.ts";
@@ -22,6 +22,7 @@ export function createTurnRecoveryMethods(core: TurnCore): TurnRecoveryMethods {
       if (core._state(sessionId).historyReservation) return { ok: false, error: "BUSY" };
       const request = lastRequest(core, sessionId);
       if (!request) return { ok: false, error: "NO_USER_MESSAGE" };
+      storeWordlessEnd(core.services.sessionManager, sessionId);
       const answers = answersToReplace(core, sessionId);
       const { text, files } = request;
       // Another model or character may have been chosen since.

@@ -7,6 +7,9 @@ import { scheduleInWords } from "./schedule-words.ts";
 
 export const copyActionText = ({ content }: ConversationMessage): string => textOf(content).trim();
 
+/** A turn that was stopped at its beginning has no record, as long as the page that saw its end is open. */
+const endOf = ({ meta, record }: ConversationMessage): string => record?.terminal ?? meta?.terminal ?? "";
+
 /** A turn whose outcome nobody knows is never offered again: it may have done its work. */
 export function shouldShowRetryAction(message: ConversationMessage): boolean {
   const { meta, record } = message;
@@ -16,14 +19,14 @@ export function shouldShowRetryAction(message: ConversationMessage): boolean {
 }
 
 /** Closing Tovix ends a turn too, but leaves no cause to look for. */
-export const hasBrokenOff = ({ record, failed }: ConversationMessage): boolean =>
-  Boolean(failed) || record?.terminal === "turn.stalled";
+export const hasBrokenOff = (message: ConversationMessage): boolean =>
+  Boolean(message.failed) || endOf(message) === "turn.stalled";
 
 /** Whether another answer may be asked for, where nothing went wrong. */
 export const mayAskAgain = (message: ConversationMessage): boolean =>
   !shouldShowRetryAction(message) &&
   !(message.meta?.outcomeUnknown || message.record?.meta?.outcomeUnknown) &&
-  ["turn.completed", "turn.interrupted"].includes(message.record?.terminal ?? "");
+  ["turn.completed", "turn.interrupted"].includes(endOf(message));
 
 /** A retry repeats the latest message, so only the latest answer may offer it. */
 export function isCurrentRetryTarget(

@@ -6,6 +6,7 @@ import { newLiveTurn } from "../../live-turn/model/index.ts";
 import {
   hasBrokenOff,
   isCurrentRetryTarget,
+  mayAskAgain,
   rewindActionTarget,
   scheduledDraftPreviewModel,
   shouldShowRetryAction,
@@ -181,6 +182,9 @@ test("what can be done with an answer", () => {
     false,
     true,
   ]);
+  // A turn that was stopped before its first word ends without a record.
+  const stopped = said("assistant", "t", 1, { record: null, meta: { terminal: "turn.interrupted" } });
+  expect([mayAskAgain(stopped), mayAskAgain(failed)]).toEqual([true, false]);
   expect(isCurrentRetryTarget([said("user", "t"), { ...failed }], failed)).toBe(true);
   expect(isCurrentRetryTarget([failed, said("user", "t2")], failed)).toBe(false);
   expect(rewindActionTarget(failed)).toBeNull();
