@@ -127,6 +127,27 @@ test("behind a dialog nothing can be used; only the top layer gets Escape", asyn
   expect(await page.evaluate(() => document.getElementById("page")?.inert)).toBe(false);
 });
 
+test("a double click on what opens a dialog or a menu leaves it open, with its focus", async () => {
+  const { page } = bench;
+  await page.evaluate(() => {
+    const { openDialog, toggleMenu, el } = globalThis.base;
+    const menu = el("button", "", { id: "menu", textContent: "Menu" });
+    menu.onclick = () => toggleMenu(menu, [{ label: "Rename", run: () => undefined }]);
+    document.getElementById("page")?.append(menu);
+    const opener = document.getElementById("opener") as HTMLElement;
+    const fill = (card: HTMLElement) => {
+      card.append(el("input"));
+      return card.querySelector("input");
+    };
+    opener.onclick = () => void openDialog({ className: "", cardClass: "", dismissed: null, fill });
+  });
+  await page.locator("#menu").dblclick();
+  await page.getByRole("menuitem", { name: "Rename" }).click();
+  await page.locator("#opener").dblclick();
+  await page.keyboard.type("typed at once");
+  expect(await page.locator(".modal-card input").inputValue()).toBe("typed at once");
+});
+
 test("a toast shows its message as text; a failed action can be tried again", async () => {
   const { page } = bench;
   await page.evaluate(() => {

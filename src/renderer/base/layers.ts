@@ -39,6 +39,7 @@ const FOCUS_STOPS = "button, input, select, textarea, a[href], summary, [tabinde
 
 const stack: OpenLayer[] = [];
 let pressBeganOutside = false;
+let hasOpenedSinceClick = false;
 
 export function hasOpenLayer(options: { modal?: boolean } = {}): boolean {
   return stack.some((layer) => !options.modal || layer.modal);
@@ -58,6 +59,7 @@ export function openLayer(options: LayerOptions): Layer {
     returnFocusTo: focused instanceof HTMLElement && focused !== document.body ? focused : null,
   };
   stack.push(layer);
+  hasOpenedSinceClick = true;
   restEverythingBelow();
   return {
     get isOpen() {
@@ -97,9 +99,19 @@ function bindDocument(): void {
   if (isBound) return;
   isBound = true;
   // Before the listeners of the page's own controls: what lies below a layer must not act on its keys.
+  for (const type of ["mousedown", "click"] as const)
+    document.addEventListener(type, dropSecondClick, { capture: true });
   document.addEventListener("keydown", onKeyDown, { capture: true });
   document.addEventListener("pointerdown", onPointerDown, { capture: true });
   document.addEventListener("click", onClick, { capture: true });
+}
+
+/** Of a double click on what opens a layer, the second would close it again, or press what it has put there. */
+function dropSecondClick(event: MouseEvent): void {
+  if (event.type === "mousedown" && event.detail === 1) hasOpenedSinceClick = false;
+  if (event.detail < 2 || !hasOpenedSinceClick) return;
+  event.preventDefault();
+  event.stopImmediatePropagation();
 }
 
 /** True while an input method composes: Enter and Escape then belong to it. */

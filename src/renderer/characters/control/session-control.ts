@@ -43,7 +43,10 @@ export function initCharacterSessionControl(): CharacterControl {
     );
     return popover;
   };
-  trigger.addEventListener("click", async () => (await loadPopover()).toggle());
+  trigger.addEventListener("click", async ({ detail }) => {
+    // The popover is still being loaded when the second click of a double one comes.
+    if (detail < 2) (await loadPopover()).toggle();
+  });
 
   const isShown = (sessionId: string | null) => sessionId === control.state.sessionId;
   onCharacterEvent("tovix:character-library-activated", ({ sessionId }) => isShown(sessionId) && reload());
