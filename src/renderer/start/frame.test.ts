@@ -132,6 +132,17 @@ test("the search shows a workspace with all it holds, or single conversations", 
   expect(await focused()).toBe("");
   await page.keyboard.press("ArrowDown");
   expect(await focused()).toBe("Heat pumps");
+  // Where no name fits, the conversations come next in which the words were said.
+  await page.evaluate(() => {
+    const said = Object.assign(document.createElement("button"), {
+      className: "said-row",
+      textContent: "Said",
+    });
+    document.getElementById("projectTree")?.after(said);
+  });
+  await page.locator("#globalSearch").fill("tariff");
+  await page.locator("#globalSearch").press("ArrowDown");
+  expect(await focused()).toBe("Said");
 });
 
 test("what is dropped or pasted onto an open dialog goes there or nowhere, not with the next message", async () => {

@@ -1,6 +1,6 @@
 import { isComposing, pageElement } from "../base/index.ts";
 
-const FIRST_FOUND = ".project-group:not([hidden]) .session-item:not([hidden]) > .session-title";
+const FOUND = ".project-group:not([hidden]) .session-item:not([hidden]) > .session-title, .said-row";
 
 const textOf = (root: Element, selector: string): string =>
   root.querySelector(selector)?.textContent?.toLowerCase() ?? "";
@@ -30,7 +30,8 @@ export function initGlobalSearch(): () => void {
   field.addEventListener("keydown", (event) => {
     if (event.key !== "ArrowDown" || isComposing(event)) return;
     event.preventDefault();
-    tree.querySelector<HTMLElement>(FIRST_FOUND)?.focus();
+    // What was said stands below the tree.
+    tree.parentElement?.querySelector<HTMLElement>(FOUND)?.focus();
   });
   search();
   return search;

@@ -121,6 +121,7 @@ test("the switcher leads to what was said", async () => {
   await page.keyboard.press("Control+k");
   await page.keyboard.type("northharbour");
   await expect.poll(() => texts(".workspace-switcher-said")).toEqual(["…the Northharbour tariff rises"]);
+  expect(await texts(".workspace-switcher-said mark")).toEqual(["Northharbour"]);
   await page.locator(".workspace-switcher-said").click();
   const shown = () => inPage(({ main }) => main.calls.filter(([name]) => name === "showSaid").length);
   await expect.poll(shown).toBe(1);

@@ -1,12 +1,13 @@
-import { $, client, createLatest, el, store, t } from "../base/index.ts";
+import { $, client, createLatest, el, store, t, walkWithKeys } from "../base/index.ts";
 import { attempt, type TreeContext } from "./context.ts";
-import { searchSaid } from "./search-said.ts";
+import { markWords, searchSaid } from "./search-said.ts";
 import { saidTargets } from "./switcher/targets.ts";
 
 /** Below the tree, as long as the search field holds words: the conversations in which they were said. */
 export function initSaidList(context: TreeContext, tree: HTMLElement): void {
   const list = el("section", "said-list", { hidden: "" });
   tree.after(list);
+  walkWithKeys(list, ".said-row");
   const searches = createLatest();
 
   tree.addEventListener("workspace-filter-change", async () => {
@@ -33,10 +34,9 @@ export function initSaidList(context: TreeContext, tree: HTMLElement): void {
             if (answer.ok) context.page.showSaid(said, words);
           }),
       });
-      row.append(
-        el("span", "said-row-title", { textContent: session?.title ?? "", dir: "auto" }),
-        el("span", "said-row-line", { textContent: said?.line ?? "", dir: "auto" }),
-      );
+      const line = el("span", "said-row-line", { dir: "auto" });
+      line.append(...markWords(said?.line ?? "", words));
+      row.append(el("span", "said-row-title", { textContent: session?.title ?? "", dir: "auto" }), line);
       return row;
     });
     list.replaceChildren(el("h2", "said-list-heading", { textContent: t("workspaceCenter.said") }), ...rows);

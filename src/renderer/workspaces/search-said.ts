@@ -1,5 +1,6 @@
 import type { SaidHit } from "../../shared/channels/index.ts";
-import { client } from "../base/index.ts";
+import { escapeRegExp } from "../../shared/values/index.ts";
+import { client, el } from "../base/index.ts";
 
 const TYPING_PAUSE_MS = 200;
 /** A single letter was said everywhere. A single Chinese character is a word. */
@@ -17,4 +18,11 @@ export async function searchSaid(words: string, isWanted: () => boolean): Promis
     console.warn("[workspaces] what was said could not be searched:", error);
     return [];
   }
+}
+
+/** A line of what was said, with each of the words marked that were looked for. */
+export function markWords(line: string, words: string): (string | HTMLElement)[] {
+  const wanted = words.split(/\s+/).filter(Boolean).map(escapeRegExp).join("|");
+  const pieces = line.split(new RegExp(`(${wanted})`, "i"));
+  return pieces.map((text, index) => (index % 2 ? el("mark", "", { textContent: text }) : text));
 }

@@ -160,7 +160,7 @@ class WorkspaceSwitcher {
     if (!opening || !step || isComposing(event) || this.#isPending) return;
     event.preventDefault();
     const { offer, activeKey } = opening;
-    const keys = offer.selected || offer.isSearch ? targetsOf(offer).map(({ key }) => key) : [ADD_KEY];
+    const keys = offer.selected || offer.query ? targetsOf(offer).map(({ key }) => key) : [ADD_KEY];
     const next = activeKey ? keys[keys.indexOf(activeKey) + step] : keys.at(Math.min(step, 0));
     if (!next) return;
     opening.activeKey = next;

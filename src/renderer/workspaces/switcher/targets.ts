@@ -18,7 +18,7 @@ export interface Target {
 
 /** What the switcher offers, in the order of the arrow keys: the workspaces, then the conversations. */
 export interface Offer {
-  readonly isSearch: boolean;
+  readonly query: string;
   readonly workspaces: readonly Target[];
   readonly sessions: readonly Target[];
   /** Conversations in which the words were said. They are found a little later. */
@@ -34,7 +34,7 @@ export function offerFor(projects: readonly ProjectSummary[], activeId: string |
   const recent = selected ? recentSessions(selected).map((session) => ({ project: selected, session })) : [];
   const found = query ? searchWorkspaceTargets(projects, query) : { workspaces: projects, sessions: recent };
   return {
-    isSearch: query !== "",
+    query,
     selected,
     workspaces: found.workspaces.map((project) => ({
       type: "workspace",

@@ -1,7 +1,8 @@
 import { html, nothing } from "lit-html";
 import { classMap } from "lit-html/directives/class-map.js";
 import { getLocale, isolated, type ProjectSummary, store, t } from "../../base/index.ts";
-import { sessionRelativeValue } from "../search-model.ts";
+import { type RelativeTime, relativeTimeValue, sessionRelativeValue } from "../search-model.ts";
+import { markWords } from "../search-said.ts";
 import type { SessionStatus } from "../surroundings.ts";
 import type { Offer, Target } from "./targets.ts";
 
@@ -25,7 +26,7 @@ const line = (className: string, text: string) => html`<span class=${className}>
 
 export function switcherContent(scene: SwitcherScene) {
   const { offer } = scene;
-  if (offer.isSearch) return searchResults(scene);
+  if (offer.query) return searchResults(scene);
   if (!offer.selected) {
     const label = t("sidebar.addWorkspace");
     return html`<p class="workspace-switcher-empty-message">${t("workspaceCenter.empty")}</p>
@@ -84,14 +85,15 @@ function workspaceRow(scene: SwitcherScene, target: Target) {
 
 function sessionRow(scene: SwitcherScene, target: Target) {
   const content = html`${line("workspace-switcher-session-title", titleOf(target))}
-    ${scene.offer.isSearch ? line("workspace-switcher-result-workspace", nameOf(target.project)) : nothing}
+    ${scene.offer.query ? line("workspace-switcher-result-workspace", nameOf(target.project)) : nothing}
     ${meta(scene, target)}`;
   return button(scene, target.key, "workspace-switcher-session-row", titleOf(target), content);
 }
 
 function saidRow(scene: SwitcherScene, target: Target) {
   const content = html`${line("workspace-switcher-session-title", titleOf(target))}
-    ${line("workspace-switcher-said", target.said?.line ?? "")}`;
+    <span class="workspace-switcher-said"><bdi>${markWords(target.said?.line ?? "", scene.offer.query)}</bdi></span>
+    <span class="workspace-switcher-said-when">${inWords(relativeTimeValue(target.said?.createdAt))}</span>`;
   return button(scene, target.key, "workspace-switcher-session-row", titleOf(target), content);
 }
 
@@ -107,10 +109,9 @@ function button(scene: SwitcherScene, key: string, className: string, title: str
 }
 
 function meta({ statusOf }: SwitcherScene, { session }: Target) {
-  const relative = session && sessionRelativeValue(session);
   const status = session ? statusName(statusOf(session.id)) : "idle";
   return html`<span class="workspace-switcher-meta">
-    <span>${relative ? relativeTimes().format(relative.value, relative.unit) : nothing}</span>
+    <span>${inWords(session && sessionRelativeValue(session))}</span>
     <span class="workspace-switcher-session-status is-${status}" data-status=${status}
       >${t(`workspaceCenter.status.${status}`)}</span>
   </span>`;
@@ -124,9 +125,9 @@ function statusName({ asking, running, attention }: SessionStatus): string {
 /** By locale: making one takes longer than drawing its row. */
 const formatters = new Map<string, Intl.RelativeTimeFormat>();
 
-function relativeTimes(): Intl.RelativeTimeFormat {
+function inWords(time: RelativeTime | null): string {
   const formatter =
     formatters.get(getLocale()) ?? new Intl.RelativeTimeFormat(getLocale(), { numeric: "auto" });
   formatters.set(getLocale(), formatter);
-  return formatter;
+  return time ? formatter.format(time.value, time.unit) : "";
 }
