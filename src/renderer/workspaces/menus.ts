@@ -36,7 +36,7 @@ export function showProjectMenu(
   const entries: MenuEntry[] = [
     { label: t("ctx.switchFolder"), icon: enter, run: () => void switchProject(context, project) },
     ...moveEntries(context, project, isFiltered),
-    { label: t("ctx.rename"), icon: pencil, run: () => void renameProject(context, project) },
+    { label: t("ctx.rename"), icon: pencil, shortcut: "F2", run: () => void renameProject(context, project) },
     { label: t("ctx.openInFinder"), icon: open, run: () => void openProjectFolder(project) },
     { label: t("ctx.findFolder"), icon: find, run: () => void findProjectFolder(context, project) },
     { label: t("ctx.versionProtection"), icon: versions, run: () => showWorkspaceVersionDialog(project) },
@@ -83,7 +83,7 @@ export function showSessionMenu(context: TreeContext, place: MenuPlace, session:
   const rename = () =>
     attempt("toast.renameSessionFailed", () => renameSessionById(context, session.id, session.title));
   const entries: MenuEntry[] = [
-    { label: t("ctx.rename"), icon: pencil, run: () => void rename() },
+    { label: t("ctx.rename"), icon: pencil, shortcut: "F2", run: () => void rename() },
     { label: t("ctx.archive"), icon: archive, run: () => void archiveSession(context, session) },
     "separator",
     {

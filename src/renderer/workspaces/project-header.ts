@@ -70,6 +70,7 @@ export function createWorkspaceProjectHeader(actions: ProjectHeaderActions): Pro
   group.append(newSession, moreActions);
 
   const element = el("div", "project-header", {
+    onKeydown: ({ key }) => key === "F2" && actions.onRename(),
     onContextmenu: (event) => {
       event.preventDefault();
       actions.onShowMenu(event);

@@ -66,6 +66,7 @@ export function createSessionRow(first: SessionSummary, actions: SessionRowActio
   const element = el("div", "session-item", {
     role: "listitem",
     onClick: ({ detail }) => actions.onOpen(session, detail > 0),
+    onKeydown: ({ key }) => key === "F2" && actions.onRename(session),
     onContextmenu: (event) => {
       event.preventDefault();
       actions.onMenu(event, session);

@@ -18,6 +18,8 @@ export function initTypingAhead(): void {
     if (!ahead || sessionId === ahead.from || !input?.value.startsWith(ahead.before)) return;
     ahead.typed += input.value.slice(ahead.before.length);
     input.value = ahead.before;
+    // The composer has kept each word for the conversation that is being left.
+    input.dispatchEvent(new Event("input", { bubbles: true }));
   });
 }
 

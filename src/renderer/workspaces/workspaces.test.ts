@@ -154,7 +154,7 @@ test("names: a double click, the top bar, blanks and an unchanged name", async (
   await row("slides").locator(".session-title").dblclick();
   await input.fill("   ");
   await page.locator(".name-prompt-confirm").click();
-  await row("slides").locator(".session-title").dblclick();
+  await row("slides").locator(".session-title").press("F2");
   await input.fill("Slides");
   await page.keyboard.press("Enter");
   await expect.poll(() => row("slides").innerText()).toContain("Slides");
@@ -169,9 +169,13 @@ test("a new conversation is opened in its workspace, and what was typed and ente
   await page.keyboard.press("Escape");
   expect(await called("createSession")).toEqual([]);
   await inPage(({ main, el }) => {
-    const input = el("textarea", "", { id: "promptInput", value: "A draft" });
+    const input = el("textarea", "", { id: "promptInput" });
+    input.value = "A draft";
     input.addEventListener("keydown", ({ key }) => {
       if (key === "Enter") input.dataset.sent = `${input.dataset.sent ?? ""}${input.value}|`;
+    });
+    input.addEventListener("input", () => {
+      input.dataset.kept = `${input.dataset.kept ?? ""}${input.value}|`;
     });
     document.body.append(input);
     main.answers.createSession = () =>
@@ -192,6 +196,8 @@ test("a new conversation is opened in its workspace, and what was typed and ente
   await page.evaluate(() => dispatchEvent(new Event("made")));
   await expect.poll(shown).toBe("new");
   await expect.poll(() => field.getAttribute("data-sent")).toBe("What is due?|");
+  // The old conversation keeps its own draft only.
+  expect(await field.getAttribute("data-kept")).toMatch(/due\?\|A draft\|What is due\?\|$/);
   expect(await row("new").isVisible()).toBe(true);
   await inPage(({ main }) => {
     main.answers.createSession = () => ({ ok: false, error: "NO_PROJECT", detail: "It is gone." });
