@@ -29,7 +29,8 @@ const documentArtifacts = (artifacts: readonly Artifact[]): Artifact[] =>
 
 /**
  * Whether each document of a turn is sound, was rendered and looked at, and had its formulas worked out. Pages are drawn
- * only to be looked at, so a model that sees no pictures owes neither.
+ * only to be looked at, so a model that sees no pictures owes neither. What other work has produced on its way only has
+ * to open.
  */
 export async function assessDocumentDelivery(
   contract: TaskContract | null,
@@ -37,13 +38,16 @@ export async function assessDocumentDelivery(
   tools: readonly ToolRecord[],
   seesPictures = true,
 ): Promise<DocumentDeliveryAssessment> {
-  if (!requiresDocumentDelivery(contract))
+  const isDocumentWork = requiresDocumentDelivery(contract);
+  const documents = isDocumentWork
+    ? documentArtifacts(produced)
+    : await brokenOf(documentArtifacts(produced));
+  if (!isDocumentWork && documents.length === 0)
     return { required: false, ok: true, status: "not_required", artifacts: [], missing: [] };
   const calls = qualityCallsOf(tools);
   const artifacts: ArtifactDeliveryCheck[] = [];
   // One by one: each may be read whole.
-  for (const document of documentArtifacts(produced))
-    artifacts.push(await assessArtifact(document, calls, seesPictures));
+  for (const document of documents) artifacts.push(await assessArtifact(document, calls, seesPictures));
   const missing: DeliveryCheck[] =
     artifacts.length > 0 ? distinct(artifacts.flatMap((artifact) => artifact.missing)) : ["output_file"];
   const ok = missing.length === 0;
@@ -56,6 +60,13 @@ export async function assessDocumentDelivery(
     missing,
     retryRecommended: !ok && artifacts.length > 0,
   };
+}
+
+async function brokenOf(documents: readonly Artifact[]): Promise<Artifact[]> {
+  const broken: Artifact[] = [];
+  for (const document of documents)
+    if (!(await structureCheck(document.path, document.ext)).ok) broken.push(document);
+  return broken;
 }
 
 async function assessArtifact(

@@ -94,22 +94,33 @@ const mayLookAgain = ({ recoveryAttempt, tools }: AnswerRequest): boolean =>
 
 async function check(request: AnswerRequest, means: AnswerCheckMeans): Promise<Outcome> {
   const { taskContract, artifacts, tools } = request;
-  if (!taskContract?.evidencePolicy?.required) return {};
-  const { evidencePolicy, externalFactPolicy: policy } = taskContract;
+  const { evidencePolicy, externalFactPolicy: policy } = taskContract ?? {};
   const { canRenderOfficeFiles = () => true } = means;
   const judge: Judge = (question) => means.judge(question, request.stop);
   const texts = textsFor(request.userText, request.assistant);
   const documentDelivery = await assessDocumentDelivery(taskContract, artifacts, tools, request.seesPictures);
   const evidenceSummary = withDocumentOutputEvidence(request.evidenceSummary, artifacts, documentDelivery);
   const facts = { documentDelivery, evidenceSummary };
-  if (!documentDelivery.ok)
-    return { ...facts, ...failedDelivery(request, documentDelivery, texts, canRenderOfficeFiles) };
+  const withFailedDelivery = (assistant: string): Outcome => ({
+    ...facts,
+    assistant,
+    ...failedDelivery({ ...request, assistant }, documentDelivery, texts, canRenderOfficeFiles),
+  });
+  if (!evidencePolicy?.required) return documentDelivery.ok ? {} : withFailedDelivery(request.assistant);
 
   const input = gateInputOf(request, evidencePolicy, evidenceSummary);
-  const outcome =
-    policy?.required && !isSourceContentContract(taskContract)
-      ? await reviewExternalAnswer(request, input, { policy, texts, judge })
-      : reviewAnswer(request, input);
+  const researched = policy?.required
+    ? await reviewExternalAnswer(request, input, { policy, texts, judge, askYesOrNo: means.askYesOrNo })
+    : null;
+  // A question about a document format is answered in words, whatever its request was taken for.
+  const isAnsweredInWords =
+    researched !== null &&
+    documentDelivery.missing.includes("output_file") &&
+    !claimsFileThatIsNotThere(request);
+  if (!documentDelivery.ok && !isAnsweredInWords)
+    return withFailedDelivery(researched?.assistant ?? request.assistant);
+
+  const outcome = researched ?? reviewAnswer(request, input);
   const { assessment } = outcome;
   const delivered = assessment &&
     documentDelivery.required && { assessment: { ...assessment, documentDelivery } };

@@ -1,4 +1,5 @@
 import { afterEach, describe, expect, it, vi } from "vitest";
+import type { ToolRecord } from "../../../shared/records/index.ts";
 import {
   agreeingJudge,
   bash,
@@ -84,6 +85,21 @@ describe("a true answer is left as it is", () => {
       attachmentText: "https://ins.example/t",
     };
     expect((await checked({ ...turn, evidenceSummary: summaryOf([], ledger) })).assessment?.ok).toBe(true);
+  });
+
+  it("when nothing was looked up, and its links only lead on", async () => {
+    const turn = {
+      userText: "How do I install the latest node?",
+      assistant: "With https://nvm.example/guide",
+    };
+    const shown = async (tools: ToolRecord[], ruling: boolean[] | null) =>
+      (await checked({ ...turn, tools }, { askYesOrNo: async () => ruling })).assistant === turn.assistant;
+    expect([await shown([], [true]), await shown([], [false]), await shown([], null)]).toEqual([
+      true,
+      false,
+      false,
+    ]);
+    expect(await shown([page], [true])).toBe(false);
   });
 
   it.each([

@@ -8,15 +8,25 @@ import { assessFinalAnswerEvidence } from "../gate/final-answer-gate.ts";
 import type { GateInput } from "../gate/gate-input.ts";
 import { MAX_ANSWER_CHARS } from "../judge/prompt.ts";
 import type { Judge } from "../judge/semantic-judge.ts";
+import type { AskYesOrNo } from "../judge/yes-or-no.ts";
 import { isSwitchedOff } from "../switches.ts";
 import { comparable } from "../text-forms.ts";
 import type { AnswerTexts } from "../texts/index.ts";
 import type { AnswerRequest, Outcome } from "./answer-request.ts";
-import { withoutInventedAddresses } from "./invented-links.ts";
+import { type LinksCheck, withoutInventedAddresses } from "./invented-links.ts";
 
 const MAX_NAMED = 8;
 const MAX_NAMED_CHARS = 80;
 const MAX_REASON_CHARS = 120;
+const LINKS_LEAD_ON =
+  "Each link in the answer is a place for the user to go to (a site, a guide, a download, a form), and none is given as the source of a fact or figure that the answer tells.";
+
+interface ExternalReviewMeans {
+  readonly policy: ExternalFactPolicy;
+  readonly texts: AnswerTexts;
+  readonly judge: Judge;
+  readonly askYesOrNo?: AskYesOrNo;
+}
 
 /**
  * Looks in an answer about outside facts for what is shown to be wrong, and names it in one note below the answer.
@@ -25,16 +35,9 @@ const MAX_REASON_CHARS = 120;
 export async function reviewExternalAnswer(
   request: AnswerRequest,
   gateInput: GateInput,
-  {
-    policy,
-    texts,
-    judge,
-  }: { readonly policy: ExternalFactPolicy; readonly texts: AnswerTexts; readonly judge: Judge },
+  { policy, texts, judge, askYesOrNo }: ExternalReviewMeans,
 ): Promise<Outcome> {
-  const { corpus, summary } = gateInput;
-  const { assistant, inventedSites } = isSwitchedOff("TOVIX_EVIDENCE_CITATION_REPAIR")
-    ? { assistant: request.assistant, inventedSites: [] }
-    : withoutInventedAddresses(request.assistant, corpus, { hasResearched: summary.hasFreshEvidence });
+  const { assistant, inventedSites } = await checkLinks(request, gateInput, askYesOrNo);
   const verdict = { ...assessFinalAnswerEvidence(gateInput), riskTier: externalFactRiskTier(policy) };
   const claims = verdict.clarification
     ? { unsupportedClaims: [] }
@@ -56,6 +59,22 @@ export async function reviewExternalAnswer(
     triggerVerifyRetry: mayLookAgain(request, policy),
     retryReason: [...unsupportedClaims, ...inventedSites].join("; "),
   };
+}
+
+async function checkLinks(
+  { assistant, userText, stop }: AnswerRequest,
+  { corpus, summary }: GateInput,
+  askYesOrNo: AskYesOrNo | undefined,
+): Promise<LinksCheck> {
+  const unchecked = { assistant, inventedSites: [] };
+  if (isSwitchedOff("TOVIX_EVIDENCE_CITATION_REPAIR")) return unchecked;
+  const hasResearched = summary.hasFreshEvidence;
+  const checked = withoutInventedAddresses(assistant, corpus, { hasResearched });
+  if (checked.inventedSites.length === 0 || summary.counts.externalSources > 0) return checked;
+  // Nothing was looked up that an address could be missing from. Only one that passes for a source is invented.
+  const question = { texts: { user_request: userText, answer: assistant }, statements: [LINKS_LEAD_ON] };
+  const [leadOn = false] = (await askYesOrNo?.(question, stop)) ?? [];
+  return leadOn ? unchecked : checked;
 }
 
 interface ClaimsReview

@@ -119,6 +119,21 @@ describe("a document that was asked for", () => {
     },
   );
 
+  it.each([
+    ["nothing", null],
+    ["code", contractOfType("code_change", [])],
+    ["research", researchContract(policyOf("What is the latest news?"))],
+  ])("has to open also when the task was taken for %s, and no more than that", async (_, taskContract) => {
+    const turn = { userText: "And as a letter?", assistant: "Here it is.", taskContract };
+    const broken = await checked({ ...turn, artifacts: [file("letter.docx", "Dear Ms Berg")] });
+    expect(broken.assistant).toMatch(/^Here it is\.\n\nNote: .*damaged.*`letter\.docx`$/);
+    expect(broken.triggerDocumentVerifyRetry).toBe(true);
+    expect(await checked({ ...turn, artifacts: [pdf] })).toMatchObject({
+      assistant: "Here it is.",
+      triggerDocumentVerifyRetry: false,
+    });
+  });
+
   it("is checked again in a turn that is a delivery whatever its prompt reads like", async () => {
     const { documentDelivery } = await checked({ ...asked, artifacts: [pdf] });
     const { paths, content = "" } =

@@ -119,7 +119,7 @@ function unexcusedMissingKind(input: GateInput, isLocal: boolean): string | unde
     (kind) => !hasEvidenceKind(summary, kind) && !isNotOwed(kind, input, isLocal),
   );
   if (!missing || admitsGap(input)) return undefined;
-  const isStrict = evidencePolicy.externalFact || STRICT_TASK_TYPES.includes(turnPolicy?.taskType ?? "");
+  const isStrict = missing === "external" || STRICT_TASK_TYPES.includes(turnPolicy?.taskType ?? "");
   return isStrict || SAYS.strongClaim.occursIn(assistant) ? missing : undefined;
 }
 
@@ -129,7 +129,7 @@ function isNotOwed(
   isLocal: boolean,
 ): boolean {
   if (kind === "external") return isLocal;
-  if (kind === "source_content") return summary.events.some(readsUserFile);
+  if (kind === "source_content") return summary.hasFreshEvidence || summary.events.some(readsUserFile);
   // Documents that were asked for are checked before this gate. Here the request only spoke of one.
   const claimsDocument = DOCUMENT_NAME.test(assistant) && claimsMadeFile(assistant) && !wantsWords(userText);
   return kind === "document_output" && (fileChangeCount > 0 || !claimsDocument);

@@ -211,16 +211,20 @@ describe("a finished tool", () => {
     ["Hi", { name: `${name}s`, result: answer }, "tool_observation", [], false],
     ["Hi", { name, result: "refused" }, "tool_observation", [], false],
     ["Hi", { name: "websearch" }, "web_search", ["observed_external_research"], false],
-    [FIX, { name: "websearch" }, "web_search", [], false],
-  ] as const)("turns only plain talk into research (%#)", (text, tool, kind, reasons, mayAskBack) => {
-    const contract = contractOf(text);
-    const refine = () =>
-      applyToolTurnContractRefinement(contract, { tool, evidenceEvent: { kind } }).externalFactActivated;
-    expect([refine(), refine()]).toEqual([reasons.length > 0, false]);
-    expect(contract.evidencePolicy).toMatchObject({
-      required: contract.active || reasons.length > 0,
-      externalFactReasonCodes: reasons,
-      allowClarificationWithoutEvidence: mayAskBack,
-    });
-  });
+    [FIX, { name: "websearch" }, "web_search", ["observed_external_research"], false],
+    [FIX, { name, result: answer }, "tool_observation", [], false],
+  ] as const)(
+    "makes research of any task that looks something up, and of plain talk that means to (%#)",
+    (text, tool, kind, reasons, mayAskBack) => {
+      const contract = contractOf(text);
+      const refine = () =>
+        applyToolTurnContractRefinement(contract, { tool, evidenceEvent: { kind } }).externalFactActivated;
+      expect([refine(), refine()]).toEqual([reasons.length > 0, false]);
+      expect(contract.evidencePolicy).toMatchObject({
+        required: contract.active || reasons.length > 0,
+        externalFactReasonCodes: reasons,
+        allowClarificationWithoutEvidence: mayAskBack,
+      });
+    },
+  );
 });

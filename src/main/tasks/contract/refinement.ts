@@ -44,8 +44,7 @@ export function applyToolTurnContractRefinement(
   if (
     evidenceEvent &&
     OUTSIDE_OBSERVATIONS.includes(evidenceEvent.kind) &&
-    !onlyMovesFiles(evidenceEvent.command ?? "") &&
-    canActivateGeneralExternalFact(contract)
+    !onlyMovesFiles(evidenceEvent.command ?? "")
   )
     applyExternalFactRefinement(contract, activateExternalFactPolicyFromObservation);
   return {
@@ -64,7 +63,8 @@ function applyModelTurnContractRefinement(
   if (refined) contract.intentContract = refined;
 
   const plan = modelVerificationPlanFromToolResult(toolResult);
-  const allowActivation = canActivateGeneralExternalFact(contract);
+  // A plan is no research yet. Work that has its own proof owes none until it goes and looks something up.
+  const allowActivation = contract.taskType === "general";
   applyExternalFactRefinement(contract, (policy) =>
     applyModelVerificationPlanCandidate(policy, plan, { allowActivation }),
   );
@@ -82,14 +82,4 @@ function applyExternalFactRefinement(
   if (!policy?.required) return;
   contract.externalFactPolicy = policy;
   contract.evidencePolicy &&= withExternalFactPolicy(contract.evidencePolicy, policy);
-}
-
-/** A task of any other type may look something up on its way without becoming research. */
-function canActivateGeneralExternalFact({
-  taskType,
-  categories,
-  contentIntent,
-  programIntent,
-}: TaskContract): boolean {
-  return taskType === "general" && !categories.length && !contentIntent?.active && !programIntent?.active;
 }

@@ -492,6 +492,29 @@ test.each<[string, string, Work]>([
   },
 );
 
+test.each([
+  "When did Netscape release its source code?",
+  "What do exit codes above 128 mean?",
+  "Which image format did CompuServe create?",
+  "What does the document RFC 9110 say about 404?",
+  "Who wrote the first PDF specification?",
+  "PDF格式是谁创建的？",
+  "متى نُشر الكود المصدري لنتسكيب؟",
+])("what was looked up is held against its sources, whatever %j sounds like", async (request) => {
+  const exchange: Exchange = [request, `In 1998 (${SOURCE}).`, { tools: [RATES] }];
+  const judged = (...wrong: string[]) => play(exchange, async () => ({ ok: true, wrong, isCovered: true }));
+  expect(await judged("1998")).toMatchObject({
+    shown: expect.stringMatching(/[“«]1998[”»]/),
+    isRepeated: true,
+  });
+  const agreed = await judged();
+  expect([agreed.shown, agreed.isRepeated, agreed.status === "unverified"]).toEqual([
+    exchange[1],
+    false,
+    false,
+  ]);
+});
+
 test.each<[string, string, Work]>([
   ["Please create a Word report on sales", "I have saved it as sales.docx.", {}],
   ["Convert this document to PDF", "Exported to lease.pdf.", { attached: "lease.docx" }],
