@@ -284,10 +284,10 @@ it.each([
   run("b");
   state.lastStartOptions = { sourceTurnId: "turn_a", recovery: { kind: "evidence_verify_retry" } };
   await done({ code: 0, output: second });
-  const standing = core.transcriptStore
+  const said = core.transcriptStore
     .getCommittedMessages(sessionId)
-    .filter(({ role, meta }) => role === "assistant" && !meta?.superseded);
-  expect(standing).toHaveLength(isShown ? 2 : 1);
+    .filter(({ role }) => role === "assistant");
+  expect(said.map(({ meta }) => meta?.superseded === true)).toEqual([false, !isShown]);
 });
 
 describe("a runner's report", () => {

@@ -99,6 +99,17 @@ test("what stands for an unknown end gives way to the real one, and a repeated t
   expect(await shown()).toEqual(["user:t0", "assistant:t0", "assistant:n"]);
   await run((entry) => entry.push("n", ["assistant.supersedes", { supersedes: "n" }]));
   await expect.poll(shown).toEqual(["user:t0", "assistant:t0"]);
+
+  await run((entry) => entry.push("m", ["turn.started"], ["assistant.delta", { text: "The same" }]));
+  await expect.poll(shown).toEqual(["user:t0", "assistant:t0", "live"]);
+  await run((entry) =>
+    entry.push(
+      "m",
+      ["turn.completed", { assistant: "The same" }],
+      ["assistant.supersedes", { supersedes: "m" }],
+    ),
+  );
+  await expect.poll(shown).toEqual(["user:t0", "assistant:t0"]);
 });
 
 test("older messages come in above the reader, in order, and nothing moves", async () => {

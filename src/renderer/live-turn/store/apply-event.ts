@@ -62,6 +62,9 @@ function applyToSession(cached: CachedSession, event: RuntimeEvent): boolean {
   switch (event.type) {
     case "assistant.supersedes":
       removeSupersededAssistant(session, event.payload.supersedes);
+      // Where its end came just before, it was not drawn from the conversation yet.
+      if (session.liveTurn?.final && session.liveTurn.turnId === event.payload.supersedes)
+        session.liveTurn = null;
       return true;
     case "user.committed":
       if (!event.turnId || !cached.terminalTurns.has(event.turnId)) commitUserMessage(session, event);

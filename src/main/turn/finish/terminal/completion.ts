@@ -36,8 +36,12 @@ export function archiveAnswer(
   text: string,
   record: TurnRecord,
 ): ArchivedAnswer {
+  // A second pass without news says nothing, and what is hidden of it must be stored, or its events tell it again.
   const hasResult =
-    text !== "" || state.tools.size > 0 || record.fileChanges.length > 0 || record.resultBlocks.length > 0;
+    record.assistantText !== "" ||
+    state.tools.size > 0 ||
+    record.fileChanges.length > 0 ||
+    record.resultBlocks.length > 0;
   if (!hasResult && type !== "turn.failed" && type !== "turn.stalled") return { record: null, messageId: "" };
   if (text) {
     const { scheduledDraft } = payload;
