@@ -157,18 +157,11 @@ test("names are put to the judge, and one that hangs can be stopped, and is wait
   expect(judgeCalls()).toBe(judged + 3);
 });
 
-test("after a kill, an answer under its check is shown as not checked, and one under way as far as it came", async () => {
+test("after a kill, an answer under its check is complete, and one under way is shown as far as it came", async () => {
   const never = { until: new Promise(() => undefined) };
   const restart = async () => {
     await app.kill();
     app = await startApplication({ gatewayUrl: gateway.url, env, modelSettings, folders: app.folders });
-  };
-  const expectUnchecked = async (words: string) => {
-    await expect
-      .poll(shown, { timeout: 60_000 })
-      .toMatch(new RegExp(`${words}[^]*before this answer was checked`));
-    const answer = (await channelMessages(app, sessionId)).at(-1);
-    expect(answer).toMatchObject({ failed: true, content: expect.stringContaining(words) });
   };
   // The judge is paused since it hung.
   await restart();
@@ -178,7 +171,11 @@ test("after a kill, an answer under its check is shown as not checked, and one u
   await app.say("Tell me of that bridge");
   await expect.poll(judgeCalls, { timeout: 60_000 }).toBe(judged + 1);
   await restart();
-  await expectUnchecked("Anna Berg cut the ribbon");
+  await expect.poll(shown, { timeout: 60_000 }).toContain("Anna Berg cut the ribbon");
+  expect(await shown()).not.toContain("not certain how far");
+  const answer = (await channelMessages(app, sessionId)).at(-1);
+  const meta = { terminal: "turn.completed" };
+  expect(answer).toMatchObject({ content: `Anna Berg cut the ribbon. ${SOURCE}`, meta });
 
   gateway.reply([{ text: "The report has three parts" }, never]);
   await app.say("Create a PDF report named costs.pdf");

@@ -17,6 +17,7 @@ import {
   declaredBlocks,
   RESULT_BLOCK_SCHEMA_VERSION,
 } from "../finish/artifacts/index.ts";
+import { partedBySteps } from "../finish/terminal/terminal-narrative.ts";
 import type { TurnCore } from "../model/index.ts";
 import { STEP_EVENT_TYPES, stepsSoFar } from "./steps-so-far.ts";
 
@@ -104,31 +105,41 @@ export function endUndispatchedTurn(core: TurnCore, turn: TurnInput): void {
 }
 
 /**
- * The application died while it stored a turn's end: the ledger has that, and the answer gets its place here. For the
- * time before a turn of this run, since the newest one is meant.
+ * The application died while it stored a turn's end, or checked its answer, which is complete by then. The answer gets
+ * its place here. For the time before a turn of this run, since the newest one is meant.
  */
 export function completeStoredEnd(core: TurnCore, sessionId: string): void {
   const { sessionManager } = core.services;
   try {
     const [newest] = sessionManager.getProjectedConversation(sessionId, { limit: 1 });
-    const turn = newest && sessionManager.turns.getTurnInputByTurnId(sessionId, newest.turnId);
+    const turn =
+      endTurnUnderCheck(core, sessionId) ??
+      (newest && sessionManager.turns.getTurnInputByTurnId(sessionId, newest.turnId));
     const streamed = turn && sessionManager.getTurnProjection(sessionId, turn.turnId);
     const terminal = turn?.terminalType as TerminalEventType | null | undefined;
     if (!streamed || streamed.terminalType || !terminal || !isTerminalType(terminal)) return;
 
     const { turnId, errorCode } = turn;
-    const notes = streamed.payload.awaitsCheck ? [lostTurnNote("ANSWER_NOT_CHECKED", getLocale())] : [];
     const reason =
       errorCode && terminal !== "turn.completed" ? inUserLanguage(errorCode, { code: errorCode }) : "";
-    const assistant = [streamed.assistantText.trim(), ...notes.map(({ text }) => text), reason]
-      .filter(Boolean)
-      .join("\n\n");
+    let assistant = [streamed.assistantText.trim(), reason].filter(Boolean).join("\n\n");
     if (assistant && !sessionManager.hasTurnMessage(sessionId, turnId, "assistant"))
-      storeAnswer(core, turn, { terminal, notes }, assistant, streamed);
+      assistant = storeAnswer(core, turn, { terminal }, assistant, streamed);
     core._emit(sessionId, terminal, { assistant, ...(errorCode && { errorCode }) }, { turnId });
   } catch (error) {
     log.warn("stored end of a turn not completed: session=%s %s", sessionId, errorMessage(error));
   }
+}
+
+function endTurnUnderCheck({ services }: TurnCore, sessionId: string): TurnInput | null {
+  const { sessionManager } = services;
+  const turn = sessionManager.turns.outcomeUnknownTurnInputs(sessionId).findLast(({ turnId }) => {
+    const streamed = sessionManager.getTurnProjection(sessionId, turnId);
+    return streamed?.payload.awaitsCheck && !streamed.terminalType;
+  });
+  if (!turn) return null;
+  const claim = { ...turn, ownerScope: turn.ownerScope ?? "", fromStatuses: [turn.status] };
+  return sessionManager.turns.markTurnInputTerminal(claim, "turn.completed").turn;
 }
 
 /** The event that follows says the same, so the user hears of the turn also when the transcript can't take it. */
@@ -142,12 +153,10 @@ function keep(core: TurnCore, turn: TurnInput, loss: Loss): string | null {
     const isTold = streamed?.terminalType === loss.terminal;
     if (isTold || sessionManager.hasTurnMessage(sessionId, turnId, "assistant")) return null;
     const said = streamed?.assistantText.trim();
-    const isUnchecked = said && streamed?.payload.awaitsCheck;
-    const notes = isUnchecked ? [lostTurnNote("ANSWER_NOT_CHECKED", getLocale()), note] : [note];
-    text = [said, ...notes.map((each) => each.text)].filter(Boolean).join("\n\n");
+    text = [said, text].filter(Boolean).join("\n\n");
     if (!isNewestTurn(core, turn)) return text;
     keepUserMessage(core, turn);
-    storeAnswer(core, turn, { ...loss.facts, terminal: loss.terminal, notes }, text, streamed);
+    text = storeAnswer(core, turn, { ...loss.facts, terminal: loss.terminal, notes: [note] }, text, streamed);
   } catch (error) {
     log.warn(
       "lost turn not in the transcript: session=%s turn=%s %s",
@@ -173,15 +182,18 @@ export function keepUserMessage(core: TurnCore, turn: TurnInput): void {
   core.transcriptStore.commitUserMessage(sessionId, { text, files: turn.files as Attachment[], turnId });
 }
 
+/** Gives the text as it is stored, with its parts set off. */
 function storeAnswer(
   core: TurnCore,
   { sessionId, turnId, createdAt }: TurnInput,
   meta: MessageMeta & { readonly terminal: TurnEndType },
-  assistantText: string,
+  text: string,
   streamed: { readonly thinkingText: string; readonly updatedAt: number } | null,
-): void {
+): string {
   const { sessionManager } = core.services;
   const { terminal } = meta;
+  const work = workSoFar(core, sessionId, turnId);
+  const assistantText = partedBySteps(work.timeline, text);
   const record = {
     turnId,
     sessionId,
@@ -190,12 +202,13 @@ function storeAnswer(
     thinkingText: streamed?.thinkingText ?? "",
     startedAt: createdAt,
     endedAt: streamed?.updatedAt ?? createdAt,
-    ...workSoFar(core, sessionId, turnId),
+    ...work,
     meta,
   };
   const isWhole = terminal === "turn.completed" || terminal === "turn.interrupted";
   const answer = { turnId, failed: !isWhole, meta, record };
   sessionManager.pushMessageTo(sessionId, "assistant", assistantText, null, answer);
+  return assistantText;
 }
 
 /** The steps that the page had shown, with cards for the files that they made. The answer is kept without them, too. */
@@ -217,6 +230,6 @@ function workSoFar({ services }: TurnCore, sessionId: string, turnId: string) {
     };
   } catch (error) {
     log.warn("steps of a lost turn left out: turn=%s %s", turnId, errorMessage(error));
-    return {};
+    return { timeline: [] };
   }
 }

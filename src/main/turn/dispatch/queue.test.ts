@@ -64,6 +64,24 @@ it("after a hard kill runs what waited, and reports what ran without sending it 
   expect(core.restorePendingTurns(sessionId)).toBe(0);
 });
 
+it("after a hard kill an answer that was being checked is complete, and nothing is in doubt", async () => {
+  const { items, core: killed, sessionId } = await running(["a"]);
+  const turnId = items[0]?.admittedTurnInput?.turnId ?? "";
+  const events = [
+    { type: "assistant.delta", payload: { text: "Let me see." } },
+    { type: "tool.started", payload: { id: "t", name: "read", input: {} } },
+    { type: "assistant.delta", payload: { text: "It is 4." } },
+    { type: "assistant.unchecked", payload: { text: "" } },
+  ] as const;
+  const seen = events.map((event, seq) => ({ ...event, id: `${seq}`, turnId, seq: seq + 1, ts: seq }));
+  killed.services.sessionManager.appendRuntimeEvents(sessionId, seen);
+  const { core, events: told } = fixture.launch();
+  core.restorePendingTurns(sessionId);
+  const assistant = "Let me see.\n\nIt is 4.";
+  expect(core.services.sessionManager.getConversation(sessionId).at(-1)?.content).toBe(assistant);
+  expect(told).toMatchObject([{ type: "turn.completed", turnId, payload: { assistant } }]);
+});
+
 it("after a hard kill a retry that waited still knows its first attempt, and whose place it takes", async () => {
   const { sessionId, queue } = fixture.launch();
   const retry = { repeatedTurnId: "t1", replacedMessageIds: ["answer"] };

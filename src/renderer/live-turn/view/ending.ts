@@ -54,13 +54,13 @@ function notesOf({ type, payload }: NonNullable<LiveTurn["final"]>, stored: stri
     ({ code, params, text }) => ({ code: textOf(code), params: paramsOf(params), text: textOf(text) }),
   );
   if (given.length > 0) return given;
-  const dispatch = Object.entries(DISPATCH_CODES).map(
+  const notes = Object.entries(DISPATCH_CODES).map(
     ([end, [usual, unasked]]) =>
       lostTurnNoteIn(stored, usual) ??
       lostTurnNoteIn(stored, unasked) ??
       (end === type ? { code: usual } : null),
   );
-  return [lostTurnNoteIn(stored, "ANSWER_NOT_CHECKED"), ...dispatch].filter((note) => note !== null);
+  return notes.filter((note) => note !== null);
 }
 
 const lineOf = (message: CodedMessage): EndingLine => ({
