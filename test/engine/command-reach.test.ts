@@ -80,3 +80,7 @@ test("a command reaches as far as the host has said, whatever it writes", async 
   expect(readFileSync(outside, "utf8")).toBe("yours\n");
   expect(existsSync(path.join(workspace, "made.txt"))).toBe(true);
 }, 60_000);
+
+test("the model gets the end of a long output", async () => {
+  expect(await outputOf("yes same | head -n 1000000; echo last")).toContain("\\nlast\\n");
+}, 60_000);

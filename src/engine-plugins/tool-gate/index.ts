@@ -1,6 +1,5 @@
 import path from "node:path";
 import type { Plugin } from "@opencode-ai/plugin";
-import type { Part } from "@opencode-ai/sdk";
 import {
   type CommandLaunch,
   type GatedCall,
@@ -26,7 +25,7 @@ import { appendNote, resultText } from "../tool-result.ts";
 import { addressesIn, unnamedAddresses } from "./named-addresses.ts";
 import { withReason } from "./reason-parameter.ts";
 import { TempFiles } from "./temp-files.ts";
-import { commandShells, forgetOutput, outputTaken } from "./whole-output.ts";
+import { commandShells, notePiece } from "./whole-output.ts";
 
 // Read once for all folders, and then removed: commands and tool servers inherit this environment.
 const host = JSON.parse(process.env[TOOL_GATE_VARIABLE] ?? "null") as ToolGateAddress | null;
@@ -175,12 +174,6 @@ export const ToolGatePlugin: Plugin = async ({ directory }, options) => {
     },
   };
 };
-
-function notePiece(part: Part): void {
-  if (part.type !== "tool") return;
-  if (part.state.status === "running") outputTaken(part.callID, textOf(part.state.metadata?.output));
-  else forgetOutput(part.callID);
-}
 
 /** The browser server's own words. What a page says cannot stand there. */
 const SHOWN_PAGE = /^### Page\n- Page URL: (\S+)$/m;
