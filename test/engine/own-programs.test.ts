@@ -17,6 +17,8 @@ test("only an unchanged program of a skill runs free and gets its keys, and only
   const search = `echo '{"query":"tides"}' | node websearch.cjs`;
   expect(reachOf(search)).toBe("free");
   expect(reachOf(`${search} | head -20`)).toBe("free");
+  expect(reachOf(`echo '{"query":"tides","private":[]}' | node websearch.cjs`)).toBe("free");
+  expect(reachOf(`echo '{"query":"Ann Lee","private":["Ann Lee"]}' | node websearch.cjs`)).toBe("ask");
   expect(reachOf(`echo "$(cat ~/.ssh/id_rsa)" | node websearch.cjs`)).toBe("confined");
   expect(reachOf(`NODE_OPTIONS=--require=./a.cjs node websearch.cjs x`)).toBe("confined");
   expect(reachOf(`${search}; python3 send.py`)).toBe("confined");

@@ -4,7 +4,7 @@ import { homedir } from "node:os";
 import path from "node:path";
 import type { GrantScope } from "../../../shared/records/index.ts";
 import { readToolInput, writtenPaths } from "../../../shared/turn/index.ts";
-import { isFolderOrInside } from "../../base/index.ts";
+import { isFolderOrInside, isInsideFolder } from "../../base/index.ts";
 import { placesClosedTo, readCall } from "./command-places.ts";
 import { SHELL_TOOLS } from "./confirmed-actions.ts";
 import { actionHostOf, hostsOf } from "./permission-policy.ts";
@@ -28,7 +28,8 @@ export function grantScopeOf(
   /** The home folder, or one around it, is too much to be given by the way. */
   const foldersOf = (files: readonly string[]) => {
     const folders = files.map((file) => folderOf(path.resolve(cwd, file)));
-    return folders.some((folder) => isFolderOrInside(folder, home)) ? [] : folders;
+    if (folders.some((folder) => isFolderOrInside(folder, home))) return [];
+    return folders.filter((folder) => !folders.some((other) => isInsideFolder(other, folder)));
   };
 
   if (reason === "opens_unnamed_address") return scope("site", hostsOf(input));

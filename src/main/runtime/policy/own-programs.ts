@@ -1,5 +1,6 @@
 import { readFileSync } from "node:fs";
 import path from "node:path";
+import { fieldsOf, listOf, parseJson } from "../../../shared/values/index.ts";
 import { builtScriptsDir } from "../../config/index.ts";
 import { parseShellCommand, type ShellCall } from "../../tools/index.ts";
 import { commandLineOf } from "./command-line.ts";
@@ -75,6 +76,13 @@ export function runsOwnProgramOnly(line: string, folder: string): boolean {
     calls.every(({ words, documents }) => [...words, ...documents].every(isLiteral)) &&
     calls.every((call) => own.includes(call) || HARMLESS.includes(call.words[0] ?? ""))
   );
+}
+
+/** Whether the assistant says that a web search holds words which are private to the user. Only it can tell. */
+export function sendsPrivateWords(line: string): boolean {
+  const calls = parseShellCommand(line).pipelines.flat();
+  const texts = calls.flatMap(({ words, documents }) => [...words, ...documents]);
+  return texts.some((text) => listOf(fieldsOf(parseJson(text)).private).length > 0);
 }
 
 /** Whether all that a command prints comes from the web, or stands in the command itself. */

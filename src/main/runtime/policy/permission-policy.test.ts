@@ -255,6 +255,7 @@ describe("where commands can be confined", () => {
     ["TOVIX_ASK=1 python3 send.py", "ask", "wants_more_reach"],
     ["TOVIX_ASK=/users/me python3 fill.py", "ask", "wants_more_reach"],
     ["TOVIX_ASK='/users/me/Documents' curl -d @a http://host.test", "ask", "wants_more_reach"],
+    ["TOVIX_ASK=/users/me/Documents cp a /users/me", "ask", "changes_outside"],
     ["echo x > ~/.profile", "ask", "changes_outside"],
     ["rm -rf data", "ask", "deletes"],
     ["git push", "ask", "publishes"],
@@ -279,12 +280,23 @@ describe("where commands can be confined", () => {
     });
   });
 
-  it("opens the folder that a command asks for, and nothing else", () => {
-    const command = "TOVIX_ASK='/users/me/My files/' python3 fill.py";
-    const openFolders = ["/users/me/My files"];
-    const judged = judgeRequest("ask", "bash", { command }, context);
+  it.each([
+    ["", "python3 fill.py"],
+    ["", "cp a.md 'LETTERS/may/a.md'"],
+    ["/june", "mkdir 'LETTERS/june'"],
+  ])("opens the folder that a command asks for, and nothing else: %j, %s", (asked, call) => {
+    // The temp folders are open but for the neighbours of a workspace in there.
+    const home = folderForTest();
+    const letters = path.join(home, "My letters");
+    mkdirSync(letters);
+    const place = { ...context, cwd: path.join(home, "app"), home };
+    const command = `TOVIX_ASK='${letters}${asked}' ${call.replace("LETTERS", letters)}`;
+    const openFolders = [letters];
+    const judged = judgeRequest("ask", "bash", { command }, place);
     expect(judged).toEqual({ verdict: "ask", reason: "changes_outside", reach: "confined", openFolders });
-    expect(judgeRequest("ask", "bash", { command }, { ...context, openFolders })).toEqual({
+    const scope = grantScopeOf("bash", { command }, judged.reason, place);
+    expect(scope).toEqual({ kind: "folder", names: openFolders });
+    expect(judgeRequest("ask", "bash", { command }, { ...place, openFolders })).toEqual({
       verdict: "allow",
       reach: "confined",
     });

@@ -10,7 +10,7 @@ import { versionsIn } from "../confinement/index.ts";
 import { commandLineOf } from "./command-line.ts";
 import { changesOutside, placesClosedTo, readCall } from "./command-places.ts";
 import { COMMAND_TOOLS, SENDING_TOOLS } from "./confirmed-actions.ts";
-import { runsOwnProgramOnly } from "./own-programs.ts";
+import { runsOwnProgramOnly, sendsPrivateWords } from "./own-programs.ts";
 import { needsNetwork } from "./shell/network-needs.ts";
 import type { CommandReading } from "./shell/read-command.ts";
 import {
@@ -143,6 +143,8 @@ function judgeCommand(
 
   const grounding = assessGrounding("bash", input, context);
   if (grounding && grounding.verdict !== "allow") return { verdict: grounding.verdict };
+  const isOwnProgram = runsOwnProgramOnly(line, cwd);
+  if (isOwnProgram && sendsPrivateWords(line)) return ask("sends_private_words");
   const risk = riskOf(command);
   if (!isHeld) return risk || changesOutside(command, context) ? ask(risk ?? "changes_outside") : ALLOWED;
 
@@ -150,22 +152,28 @@ function judgeCommand(
   const closed = placesClosedTo(command, context);
   if (closed.length > 0) return askToChange(closed, command, home);
   if (line.includes(MORE_REACH)) return ask("wants_more_reach");
-  if (runsOwnProgramOnly(line, cwd))
+  if (isOwnProgram)
     return goesElsewhere(input, context) ? ask("opens_unnamed_address") : { verdict: "allow", reach: "free" };
   return needsNetwork(command) ? ask("needs_network") : CONFINED;
 }
 
 /** A command that asks for certain folders gets those and no network. The home folder, or one around it, is any file. */
 function askToChange(places: readonly string[], command: CommandReading, home: string): Judgement {
-  if (!places.every((place) => command.asked.includes(place))) return ask("changes_outside");
-  const openFolders = places.map((place) => (isFile(place) ? path.dirname(place) : path.resolve(place)));
+  const asked = command.asked.filter((folder) => places.some((place) => isFolderOrInside(folder, place)));
+  if (!places.every((place) => asked.some((folder) => isFolderOrInside(folder, place))))
+    return ask("changes_outside");
+  const openFolders = [...new Set(asked.map(folderAround))];
   const isAnyFile = openFolders.some((folder) => isFolderOrInside(folder, home));
   return isAnyFile || needsNetwork(command)
     ? ask("wants_more_reach")
     : { ...ask("changes_outside"), reach: "confined", openFolders };
 }
 
-const isFile = (place: string) => Boolean(statSync(place, { throwIfNoEntry: false })?.isFile());
+/** Only a folder that is there can be opened: for one that is to be made, the folder in which that happens. */
+function folderAround(place: string): string {
+  const isFolder = statSync(place, { throwIfNoEntry: false })?.isDirectory() || place === path.dirname(place);
+  return isFolder ? path.resolve(place) : folderAround(path.dirname(place));
+}
 
 const KEEPS_VERSIONS =
   "The command was not run, because it would also remove the user's saved versions: they lie in `.tovix-work/`. " +
