@@ -1,4 +1,4 @@
-import { namesId, queryPairsOf } from "./words.ts";
+import { isActionParameter, namesId, queryPairsOf } from "./words.ts";
 
 /** As "17", "A1" and "INV-2030-4". */
 export const isRecordNumber = (text: string) =>
@@ -10,8 +10,10 @@ export function routeOf(url: string): string {
   const names = `${pathname}${hash.replace(/\?.*/s, "")}`
     .split("/")
     .map((name) => (isRecordNumber(name) ? "*" : name));
-  const pairs = queryPairsOf(url).map(([name, value]) =>
-    namesId(name) || isRecordNumber(value) ? `${name}=*` : `${name}=${value.replace(/\d+/g, "*")}`,
-  );
+  const pairs = queryPairsOf(url).map(([name, value]) => {
+    // Some systems number their actions.
+    if (isActionParameter(name)) return `${name}=${value}`;
+    return namesId(name) || isRecordNumber(value) ? `${name}=*` : `${name}=${value.replace(/\d+/g, "*")}`;
+  });
   return `${origin}${names.join("/")}?${pairs.sort().join("&")}`;
 }

@@ -9,6 +9,7 @@ import {
   normalizeAllowList,
   onlyReads,
   pageOnlyReads,
+  routeOf,
   storageStateOf,
   tellsOfFailure,
   type WebRequest,
@@ -197,4 +198,13 @@ test.each([
   const [method = "", url = ""] = line.split(" ");
   const request = { method, url: `https://crm.test${url}`, body };
   expect([onlyReads(request), pageOnlyReads(request)]).toEqual([kind === "read", kind !== "write"]);
+});
+
+test.each([
+  ["/orders/3/history?page=1", "/orders/A4/history?page=2", true],
+  ["/wiki?id=start&do=recent", "/wiki?id=travel&do=recent", true],
+  ["/orders/3/history", "/orders/3/refund", false],
+  ["/ticket?id=3&action=1", "/ticket?id=3&action=2", false],
+])("what was learned of %s holds for %s: %s", (one, other, holds) => {
+  expect(routeOf(`https://crm.test${one}`) === routeOf(`https://crm.test${other}`)).toBe(holds);
 });

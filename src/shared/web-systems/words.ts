@@ -171,7 +171,7 @@ export function showsRecord(url: string): boolean {
   return isNoun || saysItReads(last, [], [...words.readVerbs, ...words.readLabels]);
 }
 
-const isActionParameter = (name: string) => words.actionParameters.includes(name.toLowerCase());
+export const isActionParameter = (name: string) => words.actionParameters.includes(name.toLowerCase());
 
 /** As "action=take" does. */
 export function choosesUnknownAction(url: string): boolean {
