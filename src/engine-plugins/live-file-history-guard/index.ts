@@ -1,7 +1,6 @@
 import { readFile } from "node:fs/promises";
 import path from "node:path";
 import type { Plugin } from "@opencode-ai/plugin";
-import type { ToolPart } from "@opencode-ai/sdk";
 import { isFileWritingTool } from "../../shared/turn/index.ts";
 import { fieldsOf, type LooseRecord, textOf } from "../../shared/values/index.ts";
 import { failOpen } from "../fail-open.ts";
@@ -22,15 +21,15 @@ const WORK_FOLDER = ".tovix-work";
 interface SessionState {
   /** The fingerprint of each file after the session's last read or write of it. */
   readonly freshReads: Map<string, string>;
-  /** What the model has called so far, with the results that it was last sent. */
-  calls: readonly ToolPart[];
+  /** What commands have printed, as last sent to the model. */
+  printed: readonly string[];
   /** Files whose write was let through and has not been recorded yet: the calls of one step run side by side. */
   readonly beingWritten: Set<string>;
 }
 
 const sessionState = new RecentlyUsed<SessionState>(MAX_SESSIONS, () => ({
   freshReads: new Map(),
-  calls: [],
+  printed: [],
   beingWritten: new Set(),
 }));
 
@@ -49,7 +48,7 @@ function refusal(file: string): Error {
 export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
   async "tool.execute.before"({ tool, sessionID }, { args }) {
     if (isOff(SWITCH) || !isFileWritingTool(tool)) return;
-    const { freshReads, beingWritten, calls } = sessionState.use(sessionID);
+    const { freshReads, beingWritten, printed } = sessionState.use(sessionID);
     const files = targetPaths(args, directory);
     for (const file of files.filter((target) => !beingWritten.has(target))) {
       const live = await liveFile(file);
@@ -57,7 +56,7 @@ export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
         !live ||
         file.split(path.sep).includes(WORK_FOLDER) ||
         freshReads.get(file) === live.fingerprint ||
-        (await wasPrinted(file, live, calls));
+        (await wasPrinted(file, live, printed));
       if (!isKnown) throw refusal(file);
       const reason = live && (await whyDestructive(tool.toLowerCase(), args, file, live.size));
       if (reason) throw reason;
@@ -84,7 +83,9 @@ export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
     // The step is over; what is left belongs to calls that failed.
     session.beingWritten.clear();
     const calls = messages.flatMap(({ parts }) => parts.filter((part) => part.type === "tool"));
-    session.calls = calls;
+    session.printed = calls.flatMap(({ tool, state }) =>
+      tool === "bash" && state.status === "completed" ? state.output : [],
+    );
     const looks = new Map<string, Promise<LiveFile | null>>();
     const look = (file: string) => looks.get(file) ?? looks.set(file, liveFile(file)).get(file);
     for (const { tool, state } of calls) {
@@ -102,11 +103,9 @@ export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
 });
 
 /** Some models read with `cat` or `sed`. That counts while the file is as a command has printed it. */
-async function wasPrinted(file: string, { size }: LiveFile, calls: readonly ToolPart[]): Promise<boolean> {
-  const outputs = calls.flatMap(({ tool, state }) =>
-    // A character of a text takes up to three bytes of a file.
-    tool === "bash" && state.status === "completed" && state.output.length >= size / 3 ? state.output : [],
-  );
+async function wasPrinted(file: string, { size }: LiveFile, printed: readonly string[]): Promise<boolean> {
+  // A character of a text takes up to three bytes of a file.
+  const outputs = printed.filter((output) => output.length >= size / 3);
   if (outputs.length === 0) return false;
   const text = (await readFile(file, "utf8")).trim();
   return outputs.some((output) => output.includes(text));
