@@ -4,7 +4,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { cardJson, cardPng } from "../../src/main/character-worlds/testing/cards.ts";
 import { endRun, startApplication } from "../bench/application.ts";
 import { startGateway } from "../bench/gateway.ts";
-import { dropFile } from "../page/desk.ts";
+import { dropFiles } from "../page/desk.ts";
 
 test("the role on the banner answers: an official character, then a dropped card", async () => {
   const gateway = await startGateway();
@@ -38,7 +38,7 @@ test("the role on the banner answers: an official character, then a dropped card
     card,
     cardPng({ card: cardJson({ data: { description: "She keeps the lighthouse of Skerry." } }) }),
   );
-  await dropFile(page, card);
+  await dropFiles(page, card);
   await page.locator("#characterImportPreview", { hasText: "Ann" }).waitFor();
   await page.keyboard.press("Enter");
   await page.locator("#promptInput:focus").waitFor();

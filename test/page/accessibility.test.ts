@@ -8,7 +8,7 @@ import { packShippedApps } from "../../src/main/workspace/index.ts";
 import { makeFolders, type RunningApplication, removeFolders } from "../bench/application.ts";
 import { type ScriptedGateway, startGateway } from "../bench/gateway.ts";
 import { startService } from "../bench/service.ts";
-import { beginConversation, dropFile, reload, rowOf, speak, startDesk } from "./desk.ts";
+import { beginConversation, dropFiles, reload, rowOf, speak, startDesk } from "./desk.ts";
 
 const inRoot = (file: string) => path.join(import.meta.dirname, "../..", file);
 const folders = makeFolders();
@@ -161,7 +161,7 @@ beforeAll(async () => {
   const { page } = app;
   const converse = async (title: string, end: string) => {
     await beginConversation(page, title);
-    await dropFile(page, notes);
+    await dropFiles(page, notes);
     await app.say("Please see to this.");
     await shown(page, end).waitFor(WAIT);
   };

@@ -3,7 +3,7 @@ import path from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { makeFolders, type RunningApplication, removeFolders } from "../bench/application.ts";
 import { type ScriptedGateway, startGateway } from "../bench/gateway.ts";
-import { beginConversation, dropFile, rowOf, script, startDesk } from "./desk.ts";
+import { beginConversation, dropFiles, rowOf, script, startDesk } from "./desk.ts";
 
 const folders = makeFolders();
 const plan = path.join(folders.root, "garden plan.txt");
@@ -38,7 +38,7 @@ test("text and files stay with their conversation, also when a message is refuse
   const { page } = app;
   await beginConversation(page, "Garden");
   await page.keyboard.type("What grows where?");
-  await dropFile(page, plan);
+  await dropFiles(page, plan);
   await expect.poll(draft).toEqual(["What grows where?", "garden plan.txt"]);
 
   await rowOf(page, "New conversation").click();

@@ -34,19 +34,26 @@ export const rowOf = (page: Page, title: string): Locator =>
 
 /** Makes a conversation as people do, and waits until they can write in it. */
 export async function beginConversation(page: Page, title: string): Promise<void> {
+  const open = ".session-messages.is-active";
+  const earlier = await page.evaluate(
+    (selector) => document.querySelector<HTMLElement>(selector)?.dataset.sessionId,
+    open,
+  );
   await page.locator("#newChatBtn").click();
   await page.keyboard.type(title);
   await page.keyboard.press("Enter");
+  // The one before may have the same title.
+  await page.locator(`${open}:not([data-session-id="${earlier}"])`).waitFor({ state: "attached" });
   await page.locator("#projectTitle").filter({ hasText: title }).waitFor();
   await page.locator("#promptInput:focus").waitFor();
 }
 
-/** Drops a file from the desktop into the middle of the window. */
-export async function dropFile(page: Page, file: string): Promise<void> {
+/** Drops files from the desktop into the middle of the window. */
+export async function dropFiles(page: Page, ...files: string[]): Promise<void> {
   const { width, height } = await page.evaluate(() => ({ width: innerWidth, height: innerHeight }));
   const browser = await page.context().newCDPSession(page);
   for (const type of ["dragEnter", "dragOver", "drop"] as const) {
-    const data = { items: [], files: [file], dragOperationsMask: 1 };
+    const data = { items: [], files, dragOperationsMask: 1 };
     // It comes in at the edge, so the element under it has just changed when it is let go.
     const x = type === "drop" ? width / 2 : 10;
     await browser.send("Input.dispatchDragEvent", { type, x, y: height / 2, data });

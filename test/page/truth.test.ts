@@ -3,7 +3,7 @@ import path from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { makeFolders, type RunningApplication, removeFolders } from "../bench/application.ts";
 import { type ScriptedGateway, startGateway } from "../bench/gateway.ts";
-import { beginConversation, dropFile, reload, rowOf, script, speak, startDesk } from "./desk.ts";
+import { beginConversation, dropFiles, reload, rowOf, script, speak, startDesk } from "./desk.ts";
 
 const folders = makeFolders();
 const settings = path.join(folders.userData, "tovix-config", "settings.json");
@@ -176,7 +176,7 @@ test("words typed after picking a file land in the draft, which outlasts a reloa
     ...(await page.locator(".file-chip-name").allInnerTexts()),
   ];
   await beginConversation(page, "Draft");
-  await dropFile(page, notes);
+  await dropFiles(page, notes);
   await page.locator("#attachBtn").click();
   await page.locator(".shell-dialog dialog").waitFor();
   await page.keyboard.press("Escape");

@@ -16,7 +16,7 @@ import { lacksMailServer, type MailServer, startMailServer } from "../bench/mail
 import { lacksPrograms } from "../bench/programs.ts";
 import { channelMessages, untilQuiet } from "../bench/story.ts";
 import { wordFile } from "../documents/samples.ts";
-import { dropFile } from "../page/desk.ts";
+import { dropFiles } from "../page/desk.ts";
 
 const WAIT = { timeout: 90_000 };
 const KEY = "sk-own-0123456789";
@@ -96,7 +96,7 @@ describe.skipIf(lacksKeyStore() || lacksMailServer() || lacksPrograms("soffice")
       const minutes = path.join(folders.documents, "minutes.docx");
       const children = [new Paragraph("The harbour office moves on 3 March.")];
       writeFileSync(minutes, await wordFile({ sections: [{ children }] }));
-      await dropFile(app.page, minutes);
+      await dropFiles(app.page, minutes);
       await at("#composer").getByText("minutes.docx").waitFor();
 
       const scripts = path.join(folders.userData, "tovix-config", "skills", "tovix-docx", "scripts");

@@ -5,7 +5,7 @@ import { packOf, readTree, writeTree } from "../../src/main/channels/workspace-p
 import { makeFolders, type RunningApplication, removeFolders } from "../bench/application.ts";
 import { farTime } from "../bench/far-time.ts";
 import { type ScriptedGateway, startGateway } from "../bench/gateway.ts";
-import { beginConversation, dropFile, script, startDesk } from "../page/desk.ts";
+import { beginConversation, dropFiles, script, startDesk } from "../page/desk.ts";
 
 const [mine, theirs] = [makeFolders(), makeFolders()];
 const PACK = path.join(mine.root, "trip.tovixspace.zip");
@@ -83,10 +83,8 @@ test("a colleague sees what it would install, and gets the same files, skills, c
   const hostile = path.join(theirs.root, "hostile.zip");
   writeFileSync(hostile, await packOf({ name: "Gift" }, { "files/a": "", "files/@@/evil": "" }));
   script(theirs, { dialogs: { folder: [[theirs.home], [theirs.home]], open: [[PACK]] } });
-  await dropFile(page, PACK);
+  await dropFiles(page, PACK, hostile);
   await expect.poll(() => dialog().innerText(), WAIT).toMatch(/learned-rail.*holds characters/s);
-  // The second review waits for the first.
-  await dropFile(page, hostile);
   await page.getByLabel(new RegExp(`Check the trains.*Every day at ${time.text}`)).check();
   await press("Import");
   await toast("is imported");
@@ -105,6 +103,7 @@ test("a colleague sees what it would install, and gets the same files, skills, c
     effectiveIds: expect.arrayContaining(["learned-rail"]),
   });
 
+  // The second review waits for the first.
   await expect.poll(() => dialog().innerText(), WAIT).toContain("Gift");
   await press("Import");
   await toast("The pack was refused");
