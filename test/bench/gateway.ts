@@ -70,6 +70,8 @@ export interface ScriptedGateway {
   reply(...scripts: Script[]): void;
   /** Forgets the replies that no turn has asked for. */
   dropReplies(): void;
+  /** Begins anew, for the next test that uses the same application: without requests and replies. */
+  forget(): void;
   /** Answers all requests for titles and summaries from now on. */
   replyAside(script: Script): void;
   /** Resolves with the next turn request that has not been waited for yet. */
@@ -213,6 +215,9 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Script
     reply: (...more) => scripts.push(...more),
     dropReplies() {
       scripts.length = 0;
+    },
+    forget() {
+      for (const list of [scripts, requests, arrivals]) list.length = 0;
     },
     replyAside(script) {
       aside = script;

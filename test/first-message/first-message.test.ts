@@ -1,25 +1,27 @@
 import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test } from "vitest";
 import { endRun, type RunningApplication, startApplication } from "../bench/application.ts";
 import { type ScriptedGateway, startGateway } from "../bench/gateway.ts";
+import { beginConversation } from "../page/desk.ts";
 
 let gateway: ScriptedGateway;
 let app: RunningApplication;
 
-beforeEach(async () => {
+beforeAll(async () => {
   gateway = await startGateway();
   app = await startApplication({ gatewayUrl: gateway.url });
 });
 
-afterEach(() => endRun(app, gateway));
+afterAll(() => endRun(app, gateway));
 
 const restart = async () => {
   await app.stop();
   app = await startApplication({ gatewayUrl: gateway.url, folders: app.folders });
 };
 /** The newest turn, its steps included. */
-const newestTurn = () => app.page.locator(".assistant-turn-article").last().innerText();
+const newestTurn = () =>
+  app.page.locator(".session-messages.is-active .assistant-turn-article").last().innerText();
 /** What was said, and how turns ended, as a reader sees it. */
 const conversation = async () =>
   (
@@ -53,6 +55,7 @@ test("a typed message reaches the model once, its answer streams into the page a
 });
 
 test("a stopped answer stays as far as it came, and the model is hung up on", async () => {
+  await beginConversation(app.page, "Counting");
   gateway.reply([{ text: "One, two, " }, { waitMs: 20_000 }, { text: "three." }]);
   await app.say("Count slowly.");
   await app.page.getByText("One, two,").waitFor();
@@ -64,17 +67,20 @@ test("a stopped answer stays as far as it came, and the model is hung up on", as
 });
 
 test("when the model service breaks off, the text so far stays, with the reason", async () => {
+  await beginConversation(app.page, "Everything");
   const until = app.page.getByText("Half an answer").waitFor({ timeout: 60_000 });
   gateway.reply([{ text: "Half an answer" }, { until }, { breakOff: true }]);
   for (let retry = 0; retry < 8; retry += 1) gateway.reply([{ status: 400, message: "The line is dead." }]);
   await app.say("Tell me everything.");
-  await app.page.locator("[data-terminal=failed]").waitFor({ timeout: 60_000 });
+  await app.page.locator(".session-messages.is-active [data-terminal=failed]").waitFor({ timeout: 60_000 });
   expect(await newestTurn()).toContain("Half an answer");
   await restart();
   await expect.poll(newestTurn).toContain("Half an answer");
 });
 
 test("a workspace that brings engine settings or plug-ins runs nothing of them", async () => {
+  await restart();
+  await beginConversation(app.page, "Settings");
   const workspace = path.join(app.folders.home, "Tovix Workbench");
   const proof = path.join(app.folders.root, "plug-in-ran");
   mkdirSync(path.join(workspace, ".opencode", "plugin"), { recursive: true });

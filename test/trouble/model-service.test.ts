@@ -2,7 +2,7 @@ import { rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect, test } from "vitest";
 import { freePort } from "../bench/ports.ts";
-import { dropFile } from "../page/desk.ts";
+import { dropFiles } from "../page/desk.ts";
 import { failing, Scene } from "./scene.ts";
 
 const scene = new Scene();
@@ -15,7 +15,7 @@ test("each failure is told by its status, asked no more often than the engine as
   await scene.restart();
   const report = path.join(scene.app.folders.documents, "report.pdf");
   writeFileSync(report, "%PDF-1.4\n%%EOF\n");
-  await dropFile(scene.app.page, report);
+  await dropFiles(scene.app.page, report);
   await scene.app.page.getByText("report.pdf").first().waitFor();
 
   for (const [answers, shown] of [
@@ -47,21 +47,6 @@ test("an answer that ends without a reason is not asked for without end", async 
   gateway.reply(...Array.from({ length: 50 }, () => [{ cutShort: true } as const]));
   await scene.ask("And now?", "sent an empty answer");
   expect(gateway.turns().length).toBeLessThan(7);
-});
-
-test("the reason for waiting shows at the engine's first retry, and goes with the answer", async () => {
-  scene.gateway.reply(
-    [{ status: 429, message: "Rate limit reached", headers: { "retry-after": "3" } }],
-    "Through.",
-  );
-  await scene.app.say("Hello");
-  await scene.text(/too many requests, trying again in [123] s/).waitFor();
-  await scene.text("Through.").waitFor();
-  expect(await scene.text("trying again").count()).toBe(0);
-
-  await scene.restart(undefined, { gatewayUrl: `http://127.0.0.1:${await freePort()}/v1` });
-  await scene.app.say("Anybody there?");
-  await scene.text(/Cannot reach the model, trying again in \d+ s/).waitFor();
 });
 
 test("a new engine session is given the earlier messages, once", async () => {
@@ -101,4 +86,19 @@ test("a new engine session is given the earlier messages, once", async () => {
   await scene.ask("Something small", "Small enough.");
   expectTold();
   expect(await scene.text(CONTEXT_LOST).count()).toBe(0);
+});
+
+test("the reason for waiting shows at the engine's first retry, and goes with the answer", async () => {
+  scene.gateway.reply(
+    [{ status: 429, message: "Rate limit reached", headers: { "retry-after": "3" } }],
+    "Through.",
+  );
+  await scene.app.say("Hello");
+  await scene.text(/too many requests, trying again in [123] s/).waitFor();
+  await scene.text("Through.").waitFor();
+  expect(await scene.text("trying again").count()).toBe(0);
+
+  await scene.restart(undefined, { gatewayUrl: `http://127.0.0.1:${await freePort()}/v1` });
+  await scene.app.say("Anybody there?");
+  await scene.text(/Cannot reach the model, trying again in \d+ s/).waitFor();
 });

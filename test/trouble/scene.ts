@@ -1,7 +1,7 @@
 import { readdirSync } from "node:fs";
 import path from "node:path";
 import Database from "better-sqlite3";
-import { afterEach, beforeEach, expect } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect } from "vitest";
 import {
   type ApplicationOptions,
   endRun,
@@ -9,6 +9,7 @@ import {
   startApplication,
 } from "../bench/application.ts";
 import { type ScriptedGateway, type Step, startGateway } from "../bench/gateway.ts";
+import { beginConversation } from "../page/desk.ts";
 
 const TRIES_OF_THE_ENGINE = 6;
 
@@ -18,17 +19,21 @@ export const failing = (status: number, message: string): Step[][] =>
     { status, message, headers: { "retry-after-ms": "20" } },
   ]);
 
-/** The running application with its gateway, made anew for each test. */
+/** The running application with its gateway. Each test has a conversation of its own. */
 export class Scene {
   declare gateway: ScriptedGateway;
   declare app: RunningApplication;
 
   constructor() {
-    beforeEach(async () => {
+    beforeAll(async () => {
       this.gateway = await startGateway();
       await this.start();
     });
-    afterEach(() => endRun(this.app, this.gateway));
+    beforeEach(async () => {
+      await beginConversation(this.app.page, "Next");
+      this.gateway.forget();
+    });
+    afterAll(() => endRun(this.app, this.gateway));
   }
 
   async start(options: ApplicationOptions = {}): Promise<void> {

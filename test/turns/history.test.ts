@@ -1,7 +1,7 @@
 import { renameSync } from "node:fs";
 import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { openMessageDatabase } from "../../src/main/store/schema/index.ts";
 import { TurnInputStore } from "../../src/main/store/turn-inputs/index.ts";
 import { endRun, type RunningApplication, startApplication } from "../bench/application.ts";
@@ -15,6 +15,7 @@ import {
   storedLines,
   untilQuiet,
 } from "../bench/story.ts";
+import { beginConversation } from "../page/desk.ts";
 
 const RETRY_PAUSE_MS = 4000;
 const env = { TOVIX_RESCUE_DELAY_MS: String(RETRY_PAUSE_MS) };
@@ -26,15 +27,21 @@ let gateway: ScriptedGateway;
 let app: RunningApplication;
 let sessionId: string;
 
-beforeEach(async () => {
+beforeAll(async () => {
   gateway = await startGateway();
   app = await startApplication({ gatewayUrl: gateway.url, env });
-  sessionId = await app.activeSessionId();
 });
-afterEach(() => endRun(app, gateway));
+/** Each test has a conversation of its own, and sees only what the model is asked from then on. */
+beforeEach(async () => {
+  await beginConversation(app.page, "Next");
+  sessionId = await app.activeSessionId();
+  gateway.forget();
+});
+afterAll(() => endRun(app, gateway));
 
-const see = (text: string) => app.page.getByText(text).last().waitFor();
-const tryAgain = () => app.page.getByRole("button", { name: "Try again" }).last().click();
+const open = () => app.page.locator(".session-messages.is-active");
+const see = (text: string) => open().getByText(text).last().waitFor();
+const tryAgain = () => open().getByRole("button", { name: "Try again" }).last().click();
 const startAgain = async () => {
   app = await startApplication({ gatewayUrl: gateway.url, folders: app.folders, env });
 };
@@ -57,7 +64,7 @@ test("a rewind takes the whole request: after a retry, a silent repair, and word
   const rewindLast = async (...lines: string[]) => {
     await untilQuiet(app, sessionId);
     await expectHistory("ask-1", "completed answer-1", ...lines);
-    await app.page.locator(".assistant-rewind-btn").last().click();
+    await open().locator(".assistant-rewind-btn").last().click();
     await app.page.locator(".confirm-dialog-confirm").click();
     await expect.poll(() => pageWords(app)).toEqual(["ask-1", "answer-1"]);
     await expectHistory("ask-1", "completed answer-1");
@@ -109,7 +116,7 @@ test("a message that is sent while a rewind waits for the engine comes after the
   await app.stop();
   await startAgain();
   gateway.reply("answer-3");
-  await app.page.locator(".assistant-rewind-btn").last().click();
+  await open().locator(".assistant-rewind-btn").last().click();
   const sent = await app.page.locator(".confirm-dialog-confirm").evaluate(async (button: HTMLElement, id) => {
     button.click();
     await new Promise((resolve) => setTimeout(resolve));
@@ -162,7 +169,7 @@ test("a message that a crash kept from the engine is reported as not delivered, 
   await expectHistory("ask-1", "completed answer-1", "ask-2", "completed answer-2");
   expect(gateway.turns().map(modelWords)).toEqual([["ask-1"], ["ask-1", "answer-1", "ask-2"]]);
   // The notice that the answer replaced is not counted.
-  await expect.poll(() => app.page.locator(".session-item .session-meta").allInnerTexts()).toEqual(["4"]);
+  await expect.poll(() => app.page.locator(".session-item.active .session-meta").innerText()).toBe("4");
 });
 
 test("after a crash the streamed text stands above the notice, and both keep their place", async () => {
@@ -171,9 +178,9 @@ test("after a crash the streamed text stands above the notice, and both keep the
   await see("answer-1");
   await app.kill();
   await startAgain();
-  const shown = () => app.page.locator(".session-messages.is-active").innerText();
+  const shown = () => open().innerText();
   await expect.poll(shown).toMatch(/ask-1.*answer-1\s+It is not certain how far/s);
-  expect(await app.page.getByRole("button", { name: "Try again" }).count()).toBe(0);
+  expect(await open().getByRole("button", { name: "Try again" }).count()).toBe(0);
 
   expect(await exchange(2)).toContain("ask-1");
   await app.stop();
@@ -189,7 +196,7 @@ test("a quit stops the open turn, keeps its text and offers to try again", async
   await see("answer-1");
   await app.stop();
   await startAgain();
-  const shown = () => app.page.locator(".session-messages.is-active").innerText();
+  const shown = () => open().innerText();
   await expect.poll(shown).toMatch(/ask-1.*answer-1\s+Stopped when Tovix closed/s);
   await expectHistory("ask-1", "interrupted answer-1");
 

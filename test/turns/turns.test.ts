@@ -1,23 +1,29 @@
 import { renameSync } from "node:fs";
 import path from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { endRun, type RunningApplication, startApplication } from "../bench/application.ts";
 import { type ScriptedGateway, startGateway } from "../bench/gateway.ts";
 import { createGate } from "../bench/story.ts";
+import { beginConversation } from "../page/desk.ts";
 
 let gateway: ScriptedGateway;
 let app: RunningApplication;
 
-beforeEach(async () => {
+beforeAll(async () => {
   gateway = await startGateway();
   app = await startApplication({ gatewayUrl: gateway.url });
 });
-afterEach(() => endRun(app, gateway));
+/** Each test has a conversation of its own, and sees only what the model is asked from then on. */
+beforeEach(async () => {
+  await beginConversation(app.page, "Next");
+  gateway.forget();
+});
+afterAll(() => endRun(app, gateway));
 
 /** Which of these words the model was asked for, in order. */
 const asked = (...words: string[]) =>
   gateway.turns().flatMap(({ userText }) => words.filter((word) => userText.includes(word)));
-const see = (text: string) => app.page.getByText(text).first().waitFor();
+const see = (text: string) => app.page.getByText(text).filter({ visible: true }).first().waitFor();
 /** Says something while an answer is on its way; it waits for its end. */
 const sayNext = async (text: string) => {
   await app.say(text);
