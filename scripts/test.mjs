@@ -21,9 +21,9 @@ function runTool(name, args) {
 }
 
 setUp();
-await buildIfStale();
-
-const checks = await Promise.all([
+// The checks read sources only.
+const [, ...checks] = await Promise.all([
+  buildIfStale(),
   ...TYPE_CHECKS.map((args) => runTool("typescript/bin/tsc", args)),
   runTool("@biomejs/biome/bin/biome", ["check", "--error-on-warnings", "."]),
   runTool("knip/bin/knip.js", ["--no-progress", "--no-config-hints"]),
