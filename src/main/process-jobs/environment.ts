@@ -1,7 +1,9 @@
+import { existsSync } from "node:fs";
 import {
   type CommandLaunch,
   ENGINE_MARK_VARIABLE,
   exportLine,
+  hiding,
   withheldFrom,
 } from "../../shared/engine-plugins/index.ts";
 import type { LaunchSpec } from "./job-files.ts";
@@ -37,7 +39,9 @@ export function startOf(
   if (!launch?.shell) return direct;
   const line = [command, ...args];
   const words = shell ? [typeof shell === "string" ? shell : launch.shell, "-c", line.join(" ")] : line;
-  const [program, ...rest] = launch.through;
+  const { through, sockets = [] } = launch;
+  const hidden = sockets.filter((socket) => existsSync(socket)).flatMap(hiding);
+  const [program, ...rest] = [...through.slice(0, -1), ...hidden, ...through.slice(-1)];
   if (!program) return { ...direct, command: words[0] ?? command, args: words.slice(1), shell: false };
   return {
     command: program,

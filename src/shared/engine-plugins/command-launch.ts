@@ -10,6 +10,8 @@ export type CommandReach =
 export interface CommandLaunch {
   /** The program and arguments through which it is started; none when nothing holds it. */
   readonly through: readonly string[];
+  /** Other programs' sockets, which `through` hides. One that is gone by then would keep the command from starting. */
+  readonly sockets?: readonly string[];
   /** Those of these words that lead into the network of the confined commands. */
   readonly enterNetwork: readonly string[];
   /** The shell that runs command lines; empty where the engine and the jobs choose their own. */
@@ -55,12 +57,22 @@ export function exportLine(variables: Readonly<Record<string, string>>): string 
   return set.length ? `export ${set.map(([name, value]) => `${name}=${quoted(value)}`).join(" ")}` : "";
 }
 
+/** Words for `bwrap`, in place of which the command finds an empty file. */
+export const hiding = (socket: string): string[] => ["--ro-bind", "/dev/null", socket];
+
 /** The text that the launcher evaluates; its own arguments go to the shell. */
 export function launchScript(launch: CommandLaunch, names: readonly string[]): string {
   const withheld = withheldFrom(launch, names);
+  const { through, shell, sockets = [] } = launch;
+  // The words for the sockets stand before the last of `through`, which ends the options.
+  const [start, end] = sockets.length > 0 ? [through.slice(0, -1), through.slice(-1)] : [through, []];
   return [
     ...(withheld.length ? [`unset ${withheld.join(" ")}`] : []),
     exportLine(launch.variables),
-    `exec ${[...launch.through, launch.shell].map(quoted).join(" ")} "$@"`,
+    `set -- ${[...end, shell].map(quoted).join(" ")} "$@"`,
+    ...sockets.map(
+      (socket) => `[ -S ${quoted(socket)} ] && set -- ${hiding(socket).map(quoted).join(" ")} "$@"`,
+    ),
+    `exec ${start.map(quoted).join(" ")} "$@"`,
   ].join("\n");
 }

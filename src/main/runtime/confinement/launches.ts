@@ -87,7 +87,6 @@ async function findSupport(): Promise<Support | null> {
     openFolders: [],
     kept: [],
     tempFolders: [],
-    sockets: [],
     caches: [],
   };
   const words = (caches: readonly string[]) =>
@@ -130,7 +129,7 @@ const MOST_TEMP_TEXT = 50_000;
 const lengthToName = (files: readonly string[]) =>
   files.reduce((sum, file) => sum + 2 * Buffer.byteLength(file) + 24, 0);
 
-type Confinement = Pick<CommandLaunch, "through" | "enterNetwork" | "variables" | "note">;
+type Confinement = Pick<CommandLaunch, "through" | "sockets" | "enterNetwork" | "variables" | "note">;
 
 function confine(
   { workspace, openFolders = [], madeTempFiles = [] }: LaunchRequest,
@@ -160,12 +159,13 @@ function confine(
       ...places,
       kept: [...changeable.flatMap(filesIn), ...kept],
       tempFolders: changeable,
-      sockets: listeningSockets(),
       caches: system.hasOverlay ? cachesIn(homedir()) : [],
     },
   );
   return {
     through,
+    // Through them a command would get others to act for it. An empty folder stands in place of `/run`.
+    sockets: listeningSockets().filter((socket) => !socket.startsWith("/run/")),
     enterNetwork,
     variables: tempVariables(isFull ? [...engineTempFolder(), ...changeable] : temp, isFull),
     note: noteWith(isFull ? "$TMPDIR" : "the temp folder"),

@@ -7,8 +7,6 @@ export interface ConfinedPlaces {
   /** Below the workspace or elsewhere; they stay as they are even where their surroundings can be changed. */
   readonly kept: readonly string[];
   readonly tempFolders: readonly string[];
-  /** Sockets of other programs. Through them a command would get others to act for it. */
-  readonly sockets: readonly string[];
   /** Folders of caches, of which the command gets a copy that is thrown away. */
   readonly caches: readonly string[];
 }
@@ -31,7 +29,7 @@ const each = (option: string, places: readonly string[]) => places.flatMap((plac
 /** Later places lie over earlier ones. */
 export function confinedWords(
   { bwrap, enterNetwork, isRoot }: LinuxPrograms,
-  { workspace, openFolders, kept, tempFolders, sockets, caches }: ConfinedPlaces,
+  { workspace, openFolders, kept, tempFolders, caches }: ConfinedPlaces,
 ): string[] {
   const keptInside = kept.filter((place) => isInside(place, workspace));
   return [
@@ -54,9 +52,6 @@ export function confinedWords(
     // A folder that is a mount of its own can't be moved away with what is kept in it.
     ...each("--bind-try", [...new Set(keptInside.map(path.dirname))]),
     ...each("--ro-bind-try", keptInside),
-    ...sockets
-      .filter((socket) => !socket.startsWith("/run/"))
-      .flatMap((socket) => ["--ro-bind", "/dev/null", socket]),
     "--",
   ];
 }

@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node
 import { createServer } from "node:net";
 import path from "node:path";
 import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from "vitest";
+import { launchScript } from "../../../shared/engine-plugins/index.ts";
 import { folderForFile, folderForTest } from "../../../shared/testing/folders.ts";
 import { judgeRequest } from "../policy/index.ts";
 import commands from "./commands-to-measure.json" with { type: "json" };
@@ -82,11 +83,11 @@ function tryToRun(
   reach: "confined" | "free",
   extra: object,
 ) {
-  const { through, shell, variables } = launches.launchFor({ reach, workspace });
+  const script = launchScript(launches.launchFor({ reach, workspace }), []);
   const around = reach === "free" ? sparingTheMachine(home) : [];
-  const [program = "", ...args] = [...around, ...through, shell, "-c", command];
+  const [program = "", ...args] = [...around, "/bin/sh", "-c", script, "launcher", "-c", command];
   return new Promise<Result>((resolve) => {
-    const options = { cwd: workspace, env: { ...env, ...variables, ...extra }, timeout: 60_000 };
+    const options = { cwd: workspace, env: { ...env, ...extra }, timeout: 60_000 };
     const child = execFile(program, args, options, (error, stdout, stderr) =>
       resolve({ failed: error !== null, output: (stdout + stderr).slice(0, 300) }),
     );

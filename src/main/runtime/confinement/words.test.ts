@@ -1,6 +1,10 @@
 import { execFileSync } from "node:child_process";
-import { expect, it } from "vitest";
+import { once } from "node:events";
+import { createServer } from "node:net";
+import path from "node:path";
+import { expect, it, onTestFinished } from "vitest";
 import { type CommandLaunch, launchScript } from "../../../shared/engine-plugins/index.ts";
+import { folderForTest } from "../../../shared/testing/folders.ts";
 import { confinedWords } from "./linux.ts";
 import { listeningSockets } from "./machine.ts";
 import { sandboxExecWords } from "./macos.ts";
@@ -11,7 +15,6 @@ it("keeps a saved version where the workspace around it can be changed", () => {
     openFolders: ["/home/me/letters"],
     kept: ["/home/me/project/.tovix-work/version-vault.git", "/tmp/other's"],
     tempFolders: ["/tmp"],
-    sockets: ["/run/bus", "/home/me/agent"],
     caches: [],
   };
   const words = confinedWords({ bwrap: "bwrap", enterNetwork: [], isRoot: false }, places).join(" ");
@@ -22,7 +25,6 @@ it("keeps a saved version where the workspace around it can be changed", () => {
     "--bind /home/me/letters /home/me/letters",
     "--bind /home/me/project /home/me/project",
     "--ro-bind-try /home/me/project/.tovix-work/version-vault.git",
-    "--ro-bind /dev/null /home/me/agent",
   ].map((part) => words.indexOf(part));
   expect(order).toEqual(order.toSorted((one, other) => one - other));
   expect(order).not.toContain(-1);
@@ -48,6 +50,21 @@ it("starts a command with its own quotes, and with the keys that it needs alone"
   const command = `echo "$PLACE $WEBSEARCH_API_KEY$ANTHROPIC_AUTH_TOKEN$OPENCODE_DB"`;
   const run = ["-c", launchScript(launch, Object.keys(env)), "launcher", "-c", command];
   expect(execFileSync("/bin/sh", run, { env, encoding: "utf8" })).toBe("it's here 1\n");
+});
+
+it("hides the sockets that are still there when the command starts", async () => {
+  const socket = path.join(folderForTest(), "it's.sock");
+  const server = createServer().listen(socket);
+  onTestFinished(() => void server.close());
+  await once(server, "listening");
+  const launch: CommandLaunch = {
+    ...{ through: ["/bin/echo", "bwrap", "--"], sockets: [socket, "/gone.sock"] },
+    ...{ enterNetwork: [], shell: "sh", keys: [], variables: {} },
+  };
+  const run = ["-c", launchScript(launch, []), "launcher", "-c", "ls"];
+  expect(execFileSync("/bin/sh", run, { encoding: "utf8" })).toBe(
+    `bwrap --ro-bind /dev/null ${socket} -- sh -c ls\n`,
+  );
 });
 
 it("finds where other programs listen", () => {
