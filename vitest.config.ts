@@ -8,10 +8,10 @@ const PAGE_TESTS = findPageTests().files.map((file) => `src/renderer/${file}`);
 /** A wait ends with what it waits for: only a failure takes this long, and a busy machine must not. */
 const LIMITS = { testTimeout: 240_000, hookTimeout: 180_000, expect: { poll: { timeout: 60_000 } } };
 
-/** Each of these brings a browser and an engine of its own, so they run after the others, six at a time. */
+/** Each of these brings a browser and an engine of its own, so they run after the others, five at a time. */
 const LARGE = {
   ...LIMITS,
-  maxWorkers: 6,
+  maxWorkers: 5,
   sequence: { groupOrder: 1 },
   setupFiles: ["test/bench/each-file.ts"],
 };

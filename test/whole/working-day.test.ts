@@ -118,6 +118,7 @@ describe.skipIf(lacksKeyStore() || lacksMailServer() || lacksPrograms("soffice")
 
       expect(gateway.turns()[0]?.userText).toContain("The harbour office moves on 3 March.");
       await at(".assistant-generated-file-path").getByText("report.docx").first().waitFor();
+      await app.untilTurnEnds();
       const { record } = (await channelMessages(app, sessionId)).at(-1) ?? {};
       expect(record?.meta).toMatchObject({ documentDelivery: { status: "verified" } });
     }

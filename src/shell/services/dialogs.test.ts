@@ -105,6 +105,29 @@ test("several files are chosen as a range, and a typed path counts without Enter
   expect(await typed).toEqual([inFolder(".hidden")]);
 });
 
+test("a path that is typed before the first folder is listed stays", async () => {
+  await bench.page.evaluate(() => {
+    const type = () => {
+      const field = document
+        .querySelector(".shell-dialog")
+        ?.shadowRoot?.querySelector<HTMLInputElement>("#path");
+      if (!field) return;
+      field.value = "Thesis";
+      observer.disconnect();
+    };
+    const observer = new MutationObserver(type);
+    observer.observe(document, { childList: true, subtree: true });
+  });
+  const chosen = bench.services.dialogs.open({ files: false, folders: true, defaultPath: folder });
+  await row("Archive").waitFor();
+  const field = bench.page.getByRole("textbox", { name: "Folder path" });
+  expect(await field.inputValue()).toBe("Thesis");
+  await field.press("Enter");
+  await bench.page.getByText("This folder is empty.").waitFor();
+  await press("Control+Enter");
+  expect(await chosen).toEqual([inFolder("Thesis")]);
+});
+
 test("whoever was writing goes on, also after a press on a button", async () => {
   await bench.load('<textarea id="letter">Dear </textarea>');
   const letter = bench.page.locator("#letter");

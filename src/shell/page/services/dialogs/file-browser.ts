@@ -78,11 +78,13 @@ export class FileBrowser {
   /** Goes to a folder, or to the folder of a file and selects it. Of several visits only the last one counts. */
   async visit(typed: string, cameFrom?: string): Promise<void> {
     const visit = ++this.#visits;
+    const onShow = this.#pathField()?.value;
     const answer = await this.#ask<FolderListing>("dialog:list", this.listing.folder, typed);
     if (visit !== this.#visits) return;
     if (!answer.ok) return this.#complain(this.texts.problem[answer.problem]);
     this.listing = answer.value;
-    this.#showFolder();
+    // A path that is being typed meanwhile is where the user wants to go next.
+    if (this.#pathField()?.value === onShow) this.#showFolder();
     this.#listRows();
     const left = this.#rowOf(cameFrom ?? null);
     // Where the user came from is only marked: chosen is the folder that they went up to.
@@ -236,8 +238,11 @@ export class FileBrowser {
   async #enterFirstFolder(): Promise<void> {
     const { dialog, folder, name } = this.request;
     await this.visit(folder);
-    const row = dialog === "open" ? this.rows.findIndex((entry) => entry.name === name) : -1;
-    if (row >= 0) this.select(row, "only");
+    if (dialog === "open" && this.typedPath === null)
+      this.select(
+        this.rows.findIndex((entry) => entry.name === name),
+        "only",
+      );
   }
 
   /** A path that was typed but not entered yet is meant as well. False when it leads nowhere. */
