@@ -24,6 +24,7 @@ export async function run(): Promise<Figure[]> {
     scriptsDir: folder,
     resolveOwnerScope: () => ownerScope,
     readRollout: () => ({ enabled: true }),
+    getLocale: () => "en",
   });
 
   function bind(sessionId: string, paragraphs: number, participants = 1): void {

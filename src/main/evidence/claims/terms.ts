@@ -19,10 +19,17 @@ export const withWesternNumbers = (text: string): string =>
 export function termsOf(text: string): string[] {
   const plain = withWesternNumbers(text.normalize("NFKD").replace(/\p{M}+/gu, "")).toLowerCase();
   return (plain.replace(GROUPED_DIGITS, "").match(TERM) ?? []).flatMap((term) => {
-    if (/^\d/.test(term)) return term.replace(/\.0+$|(?<=\.\d*[1-9])0+$/, "");
+    if (/^\d/.test(term)) return term.includes(".") ? withoutLastZeros(term) : term;
     if (/^\p{Script=Han}/u.test(term)) return pairsOf(term);
     return term.replace(ARABIC_PREFIX, "").replace(LATIN_ENDING, "").replace(/ł/g, "l");
   });
+}
+
+/** A page may hold a number of a hundred thousand digits, for which a pattern would take seconds. */
+function withoutLastZeros(number: string): string {
+  let end = number.length;
+  while (number[end - 1] === "0") end -= 1;
+  return number.slice(0, number[end - 1] === "." ? end - 1 : end);
 }
 
 function pairsOf(run: string): string[] {

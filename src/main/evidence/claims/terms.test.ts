@@ -1,0 +1,12 @@
+import { expect, test } from "vitest";
+import { termsOf } from "./terms.ts";
+
+test("a number is one term, however it is written, and a very long one costs no time", () => {
+  expect(termsOf("1,250.50 and 1250.5, 3.0 or 100, 0.00")).toEqual([
+    ...["1250.5", "and", "1250.5"],
+    ...["3", "or", "100", "0"],
+  ]);
+  const began = process.cpuUsage();
+  for (const digits of ["1", "0", "01"]) termsOf(`7.${digits.repeat(100_000)}1`);
+  expect(process.cpuUsage(began).user).toBeLessThan(1_000_000);
+});
