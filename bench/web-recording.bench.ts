@@ -25,6 +25,7 @@ function writeRecording(file: string): void {
       url: `${BASE}/api/list${count % OPERATIONS}?page=${count}`,
       method: "GET",
       status: 200,
+      secretParameters: [],
       responseBody,
       ...rest,
     });

@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { monitorEventLoopDelay } from "node:perf_hooks";
+import { bindRuntimePaths } from "../src/main/config/index.ts";
 import { WorkspaceVersionService } from "../src/main/workspace/index.ts";
 import { type Figure, rounded } from "./figures.ts";
 
@@ -47,6 +48,7 @@ async function measure(store: string, root: string): Promise<Figure[]> {
 
 /** What the versions of a large workspace cost, with git and without. */
 export async function run(): Promise<Figure[]> {
+  bindRuntimePaths({ userData: path.join(tmpdir(), "tovix-bench-data") });
   const folder = mkdtempSync(path.join(tmpdir(), "workspace-versions-"));
   const environment = process.env;
   try {
