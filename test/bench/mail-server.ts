@@ -1,6 +1,15 @@
 import { execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import type { AddressInfo } from "node:net";
 import { tmpdir, userInfo } from "node:os";
 import path from "node:path";
@@ -82,9 +91,11 @@ export async function startMailServer() {
     startTlsPort,
     received,
     /** Puts a message into the inbox. UIDs follow the order of these calls. */
-    deliver(source: string, { isSeen = false } = {}) {
+    deliver(source: string, { isSeen = false, receivedAt = new Date() } = {}) {
       delivered += 1;
-      writeFileSync(at("inbox", "cur", `${1_700_000_000 + delivered}.test:2,${isSeen ? "S" : ""}`), source);
+      const file = at("inbox", "cur", `${1_700_000_000 + delivered}.test:2,${isSeen ? "S" : ""}`);
+      writeFileSync(file, source);
+      utimesSync(file, receivedAt, receivedAt);
     },
     async stop() {
       smtp.close();
@@ -105,6 +116,8 @@ base_dir = ${folder}/run
 state_dir = ${folder}/state
 log_path = ${folder}/log
 protocols = imap
+# As many providers have it: without WITHIN, by which a search could name a time of day.
+imap_capability = IMAP4rev1 SASL-IR LITERAL+ ID ENABLE UIDPLUS SPECIAL-USE
 listen = 127.0.0.1
 ssl_cert = <${folder}/cert.pem
 ssl_key = <${folder}/key.pem

@@ -27,8 +27,13 @@ describe.skipIf(lacksMailServer())("with Dovecot (package dovecot-imapd)", () =>
   let server: MailServer;
   beforeAll(async () => {
     server = await startMailServer();
-    server.deliver("From: amal@example.test\r\nSubject: Lunch\r\n\r\nAt noon?\r\n", { isSeen: true });
-    server.deliver(messageWithFile("年度报价", "请查收", Buffer.alloc(2_000_000)));
+    server.deliver("From: amal@example.test\r\nSubject: Lunch\r\n\r\nAt noon?\r\n", {
+      isSeen: true,
+      receivedAt: new Date("2026-01-01T15:59:00Z"),
+    });
+    server.deliver(messageWithFile("年度报价", "请查收", Buffer.alloc(2_000_000)), {
+      receivedAt: new Date("2026-01-01T16:01:00Z"),
+    });
     server.deliver("Date: never\r\nContent-Type: multipart/mixed; boundary=\r\n\r\n--\r\n=?broken");
   });
   afterAll(() => server?.stop());
@@ -42,6 +47,8 @@ describe.skipIf(lacksMailServer())("with Dovecot (package dovecot-imapd)", () =>
   }
 
   test("reads without marking as read, and searches newest first", async () => {
+    vi.stubEnv("TZ", "Asia/Shanghai");
+    onTestFinished(() => void vi.unstubAllEnvs());
     const { run } = await signedIn();
     expect(await run("read", { query: { uid: "2" } })).toMatchObject({
       message: {
@@ -57,6 +64,7 @@ describe.skipIf(lacksMailServer())("with Dovecot (package dovecot-imapd)", () =>
       [{ unread: true }, [3, 2]],
       [{ subject: "报价" }, [2]],
       [{ from: "Li Wei <li@example.test>" }, [2]],
+      [{ since: "2026-01-02" }, [3, 2]],
     ];
     for (const [query, uids] of searches)
       expect(await run("search", { query })).toMatchObject({ messages: uids.map((uid) => ({ uid })) });

@@ -12,7 +12,7 @@ const ATTACHMENT_MAX = 20;
 
 export function readQuery(value: unknown): MailQuery {
   const query = fieldsOf(value);
-  const since = query.since ? new Date(plainText(query.since)) : null;
+  const since = query.since ? dayOrMoment(plainText(query.since).trim()) : null;
   // Without the date the answer would hold more than was asked for, and look right.
   if (since && Number.isNaN(since.getTime())) throw new Error("since is not a date");
   return {
@@ -28,6 +28,9 @@ export function readQuery(value: unknown): MailQuery {
     filename: plainText(query.filename),
   };
 }
+
+/** A day begins at this machine's midnight: by that of UTC, this morning's mail would be missing. */
+const dayOrMoment = (text: string): Date => new Date(/^\d{4}-\d\d-\d\d$/.test(text) ? `${text}T00:00` : text);
 
 /** Found messages spell a sender as `Li Wei <li@example.test>`, which providers do not find as a whole. */
 const searchedSender = (text: string): string => /<([^<>]+)>/.exec(text)?.[1] ?? text;

@@ -17,16 +17,24 @@ export const testImapConnection = (login: Login, options: ConnectionOptions) =>
 
 /** Newest first. Fetches no bodies. */
 export function searchImapMessages(login: Login, query: MailQuery, options: ConnectionOptions) {
-  const { mailbox, limit } = query;
+  const { mailbox, limit, since } = query;
   return inMailbox(login, mailbox, options, async (client) => {
     const found = await client.search(buildSearchQuery(query), { uid: true });
     // The library answers false for a search that failed, which must not read as "no such mail".
     if (!Array.isArray(found)) throw new Error("the mail server did not carry out the search");
     const uids = found.slice(-limit);
     const fetched = uids.length
-      ? await client.fetchAll(uids, { envelope: true, size: true, flags: true }, { uid: true })
+      ? await client.fetchAll(
+          uids,
+          { envelope: true, size: true, flags: true, internalDate: true },
+          { uid: true },
+        )
       : [];
-    const messages = fetched.sort((one, other) => other.uid - one.uid).map(envelopeOf);
+    const messages = fetched
+      // Many servers search by whole days. East of Greenwich a day begins on the one before in UTC, whose mail comes too.
+      .filter(({ internalDate }) => !since || !internalDate || new Date(internalDate) >= since)
+      .sort((one, other) => other.uid - one.uid)
+      .map(envelopeOf);
     if (messages.length > 0) return { mailbox, messages };
     // A search covers one folder, and many people file their mail.
     return { mailbox, messages, folders: (await listFolders(client)).map(({ path }) => path) };

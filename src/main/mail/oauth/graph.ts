@@ -12,6 +12,7 @@ const READ_FIELDS = "ccRecipients,replyTo,body,bodyPreview";
 const WITH_ATTACHMENTS = "$expand=attachments($select=id,name,contentType,size)";
 /** Graph cannot filter by a part of the sender or the text, so this many messages are looked through here. */
 const SIFTED_MESSAGES = 200;
+const EARLIER_MESSAGES = `messages before the newest ${SIFTED_MESSAGES}. Narrow the search by subject to reach them.`;
 /** What one request to Graph may carry. */
 const MAX_ATTACHED_BYTES = 3 * 1024 * 1024;
 
@@ -34,9 +35,13 @@ export function graphExecutor(provider: OAuthProvider, call: CallApi): Omit<Mail
 
   return {
     async search(query) {
-      const { value } = await call(`${ME}/messages?${searchParameters(query)}`);
-      const found = recordsOf(value).filter((message) => fits(message, query));
-      return { provider, messages: found.slice(0, query.limit).map(envelopeOf) };
+      const answer = await call(`${ME}/messages?${searchParameters(query)}`);
+      const messages = recordsOf(answer.value)
+        .filter((message) => fits(message, query))
+        .slice(0, query.limit)
+        .map(envelopeOf);
+      const isCutOff = messages.length < query.limit && Boolean(answer["@odata.nextLink"]);
+      return { provider, messages, ...(isCutOff && { notSearched: EARLIER_MESSAGES }) };
     },
     async read(query) {
       const address = messageAt(query);
@@ -82,7 +87,7 @@ const escapeOData = (text: string) => text.replaceAll("'", "''");
 
 function searchParameters({ limit, unread, since, from, subject, text }: MailQuery): URLSearchParams {
   // A filter loses the order by date, and Graph sorts only by what the filter names first.
-  const isDated = unread || since !== null;
+  const isDated = unread || since !== null || subject !== "";
   const conditions = [
     isDated && `receivedDateTime ge ${(since ?? new Date(0)).toISOString()}`,
     unread && "isRead eq false",

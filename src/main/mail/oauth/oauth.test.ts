@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import { readFileSync } from "node:fs";
 import { simpleParser } from "mailparser";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { fieldsOf } from "../../../shared/values/index.ts";
 import { mailFixture } from "../mail-fixture.ts";
 import type { OAuthAccount } from "../types.ts";
@@ -103,6 +103,16 @@ test("calls that overlap share one refresh, which is kept although they fail", a
   });
 });
 
+test("a day begins at this machine's midnight", async () => {
+  vi.stubEnv("TZ", "Asia/Shanghai");
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const { run, answers, requests } = await connected("gmail");
+  answers.push({}, {});
+  for (const since of ["2026-01-01", "2026-01-01T00:00:00Z"]) await run("search", { query: { since } });
+  const asked = requests.map(({ url }) => url.searchParams.get("q"));
+  expect(asked).toEqual(["after:1767196800", "after:1767225600"]);
+});
+
 test("Gmail: searches by date, reads a body that is only HTML, and sends the whole message", async () => {
   const { run, answers, requests, write } = await connected("gmail");
   const data = Buffer.from('<p>你好 <a href="https://x.test">Ann</a></p>').toString("base64url");
@@ -153,6 +163,17 @@ test.each([
   const body = { data: Buffer.from(hex, "hex").toString("base64url") };
   answers.push({ id: "m1", payload: { parts: [{ mimeType: "text/plain", headers, body }] } });
   expect(await run("read", { query: { id: "m1" } })).toMatchObject({ message: { text } });
+});
+
+test("Graph: says when it has not looked through all messages, and gives the newest of a subject", async () => {
+  const { run, answers, requests } = await connected("outlook");
+  answers.push({ value: [{ id: "m1" }], "@odata.nextLink": "https://graph.test/next" }, { value: [] });
+  expect(await run("search", { query: { from: "li" } })).toMatchObject({
+    messages: [],
+    notSearched: expect.stringContaining("before the newest 200"),
+  });
+  expect(await run("search", { query: { subject: "Lamps" } })).not.toHaveProperty("notSearched");
+  expect(requests[1]?.url.searchParams.get("$orderby")).toBe("receivedDateTime desc");
 });
 
 test("Graph: honours every filter, sends the whole message, and names files that are too large", async () => {
