@@ -74,7 +74,8 @@ test("a card's approval sends its own message once; anything else is put to the 
   askUser.mockImplementationOnce(() => new Promise((resolve) => answersOfUser.push(resolve)));
   const asking = send(LETTER);
   await expect.poll(() => askUser.mock.calls.length).toBe(3);
-  expect(await send(LETTER)).toMatchObject({ ok: false });
+  // The user has not seen this one, and so has not refused it.
+  expect(await send(LETTER)).toMatchObject({ message: expect.stringContaining("not asked: another mail") });
   answersOfUser[0]?.(true);
   expect(await asking).toMatchObject({ ok: true });
   expect([requests.length, askUser.mock.calls.length]).toEqual([2, 3]);

@@ -105,7 +105,8 @@ function routesOf({ mail, relogin, approvals, askUser }: ConnectorBridgeOptions)
   const askOnce =
     (signal: AbortSignal): ApproveSend =>
     async (account, message) => {
-      if (isAsking) return false;
+      if (isAsking)
+        throw new Error("not asked: another mail waits for the user's answer. Send one at a time");
       isAsking = true;
       try {
         return (await askUser(account, message)) && !signal.aborted;
