@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from "node:util";
 import {
   computeNextRunAt,
   describeSchedule,
@@ -171,7 +172,10 @@ export class ScheduledTaskManager {
     return { ok: true, task: this.#save({ ...task, enabled, nextRunAt }) };
   }
 
-  /** What is not given stays. A task that was paused stays paused; one whose single date is over can run again. */
+  /**
+   * What is not given stays, and so does the next run where the schedule is the same: an interval would begin anew. A
+   * task that was paused stays paused; one whose single date is over can run again.
+   */
   change(taskId: string, changes: TaskChanges, scope: Scope): Result<{ task: ScheduledTask }> {
     const task = this.#findOwnedTask(taskId, scope);
     if (!task) return refuse("NOT_FOUND");
@@ -181,7 +185,7 @@ export class ScheduledTaskManager {
     if (changes.schedule !== undefined && hasPassed(schedule, now))
       return refuse("AI_DRAFT_INVALID_NEXT_RUN");
     const prompt = promptOf(changes.prompt) || task.prompt;
-    const due = changes.schedule !== undefined && {
+    const due = !isDeepStrictEqual(schedule, task.schedule) && {
       schedule,
       scheduleText: describeSchedule(schedule),
       nextRunAt: task.enabled ? computeNextRunAt(schedule, now) : null,

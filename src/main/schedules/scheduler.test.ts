@@ -139,10 +139,25 @@ it("changes what a task does or when, and forgets a single date a week after its
   await pass(2 * MINUTE);
   begin(runId(0));
   complete(runId(0));
-  await pass(6 * 24 * 60 * MINUTE);
-  expect(listed()?.id).toBe(id);
-  await pass(2 * 24 * 60 * MINUTE);
-  expect(listed()).toBeUndefined();
+  for (const [days, left] of [
+    [6, id],
+    [2, undefined],
+  ] as const) {
+    crashFor(days * 24 * 60 * MINUTE);
+    await pass(MINUTE);
+    expect(listed()?.id).toBe(left);
+  }
+});
+
+it("does not begin an interval anew when only the task's words are changed", async () => {
+  const id = create({ type: "interval", every: 2, unit: "day" });
+  const planned = listed()?.nextRunAt;
+  await pass(60 * MINUTE);
+  // A card and the page's form always name the schedule, in whatever order.
+  const schedule = { unit: "day", every: 2, type: "interval" };
+  expect(scheduler.change(id, { title: "Plants", schedule }, {})).toMatchObject({
+    task: { title: "Plants", nextRunAt: planned },
+  });
 });
 
 it("keeps to the clock on the wall when the computer travels, and to the count of hours", async () => {
