@@ -39,6 +39,11 @@ it.each([
   ["remind me tomorrow", '{"schedule":{"type":"weekly"}}', { error: "AI_DRAFT_INVALID_SCHEDULE" }],
   ["Pay on the first Monday of a month", '{"unsupported":true}', { error: "SCHEDULE_UNSUPPORTED" }],
   ["Work out my hourly rate", "{}", { error: "SCHEDULE_NOT_FOUND" }],
+  [
+    "每天23点提醒不要熬夜",
+    '{"prompt":"不要熬夜","schedule":{"type":"daily","hour":23}}',
+    { source: "model" },
+  ],
   ["I want a summary every day", null, { source: "local_fallback" }],
   ["check the mail hourly", "Sure!", { source: "local_fallback", draft: { prompt: "check the mail" } }],
 ])("%s, answered with %s", async (text, answer, result) =>

@@ -8,7 +8,6 @@ import {
 import type { ScheduledTaskDraft, ScheduleSpec } from "../../../shared/records/index.ts";
 import { type LooseRecord, parseJsonObject, textOf } from "../../../shared/values/index.ts";
 import type { ModelAnswer, ModelQuestion } from "../../models/index.ts";
-import { hasScheduledTaskNegation } from "../../tasks/index.ts";
 import { parseScheduleFromText, sanitizeScheduledTaskPrompt } from "../grammar/index.ts";
 import { DEFAULT_PERMISSION_MODE, promptOf, titleOf } from "../texts.ts";
 import { INSTRUCTION } from "./instruction.ts";
@@ -41,7 +40,6 @@ const INVALID_SCHEDULE = "AI_DRAFT_INVALID_SCHEDULE";
 export async function draftByModel(services: DraftServices, given: DraftRequest): Promise<DraftResult> {
   const request = { ...given, text: promptOf(given.text) };
   if (!request.text) return { ok: false, error: "EMPTY" };
-  if (hasScheduledTaskNegation(request.text)) return { ok: false, error: "SCHEDULE_NEGATED" };
   const answer = await services.askModel(request.sessionId, {
     system: INSTRUCTION,
     user: `Now: ${localTimeOf(services.now())}\nUser request: ${request.text}`,
