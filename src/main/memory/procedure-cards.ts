@@ -1,4 +1,5 @@
 import { randomBytes } from "node:crypto";
+import { requestIn } from "../../shared/conversation/index.ts";
 import type { ToolRecord } from "../../shared/records/index.ts";
 import { readToolInput } from "../../shared/turn/index.ts";
 import {
@@ -108,7 +109,7 @@ export function recordProcedureCardFromTurn(turn: {
   readonly capabilityGrade?: string;
 }): ProcedureCard | null {
   if (!areCardsOn() || turn.capabilityGrade === "lite") return null;
-  const title = harmlessStart(turn.userText, TITLE_CHARS);
+  const title = harmlessStart(requestIn(turn.userText), TITLE_CHARS);
   const calls = turn.tools.filter(({ status = "" }) => SUCCESSFUL.includes(status.toLowerCase()));
   if (title.length < MIN_REQUEST_CHARS || calls.length < MIN_TOOLS_FOR_CARD) return null;
   const createdAt = Date.now();

@@ -1,4 +1,5 @@
 import type { MemoryProposal } from "../../shared/channels/index.ts";
+import { readTaskPrompt } from "../../shared/conversation/index.ts";
 import type { ToolRecord, TurnRecord } from "../../shared/records/index.ts";
 import { ownToolOf, REMEMBER_TOOL } from "../../shared/turn/index.ts";
 import { cutWithMark, fieldsOf, firstUnits, oneLine, textOf } from "../../shared/values/index.ts";
@@ -44,7 +45,9 @@ const isRule = (text: string): boolean =>
 /** What a finished turn suggests to remember. The model's own wording is complete, so it comes first. */
 export function extractMemoryProposalFromRecord(turn: FinishedTurn): Candidate | null {
   if (turn.terminal !== "turn.completed" && turn.terminal !== "turn.interrupted") return null;
-  const said = normalizeProposalText(firstUnits(turn.user?.text ?? "", READ_CHARS));
+  const asked = turn.user?.text ?? "";
+  // Nobody says the words of a scheduled run anew: each of its runs would suggest them again.
+  const said = readTaskPrompt(asked) ? "" : normalizeProposalText(firstUnits(asked, READ_CHARS));
   const rule = RULE_CUES.map((cue) => cue.exec(said)?.[0]).find(Boolean) ?? "";
   const ofModel = rulesOfModel(turn);
   if (ofModel) return { source: "explicit_remember", text: ofModel };

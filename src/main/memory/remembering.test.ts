@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readFileSync } from "node:fs";
 import { describe, expect, it, vi } from "vitest";
+import { buildTaskPrompt } from "../../shared/conversation/index.ts";
 import type { ToolRecord, TurnRecord } from "../../shared/records/index.ts";
 import { startupProblems } from "../base/index.ts";
 import { useDataFolder } from "../config/data-folder-fixture.ts";
@@ -125,6 +126,11 @@ describe("proposals", () => {
     expect(listMemoryProposals("p")).toMatchObject(text ? [{ text, source, status: "proposed" }] : []);
   });
 
+  it("are not made of what a scheduled run was told", () => {
+    propose(buildTaskPrompt({ title: "Sales", prompt: "From now on, write the sales report as a table." }));
+    expect(listMemoryProposals("p")).toEqual([]);
+  });
+
   it("take the rules as the model has put them, all at once", () => {
     const rules = ["Use tabs.", "Weekly reports have three points."];
     const calls = rules.map((rule, id) => ({
@@ -188,7 +194,7 @@ describe("procedure cards", () => {
 
   it("are made of three successful calls of a capable model, without their secrets", () => {
     expect([record(title, ["a", "b"]), record(title, ["a", "b", "c"], "lite")]).toEqual([null, null]);
-    record(title, ["a", "b", "c"]);
+    record(buildTaskPrompt({ title: "Report", prompt: title }), ["a", "b", "c"]);
     record(title, [
       "ls  -la   docs",
       'curl -H "Authorization: Bearer abcdefgh" x',

@@ -30,3 +30,6 @@ export function readTaskPrompt(text: string): ScheduledRequest | null {
   const dueAt = due.replace(WHEN_LATE, "");
   return { title, prompt: rest.join(BEFORE_PROMPT), ...(dueAt && { dueAt }) };
 }
+
+/** What a message asks for. What is written around the instruction of a scheduled run says nothing of that. */
+export const requestIn = (text: string): string => readTaskPrompt(text)?.prompt ?? text;

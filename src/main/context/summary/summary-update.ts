@@ -1,3 +1,4 @@
+import { requestIn } from "../../../shared/conversation/index.ts";
 import type { EngineMeta, TurnRecord } from "../../../shared/records/index.ts";
 import { shorten } from "../../../shared/values/index.ts";
 import { looksLikeLeakedToolCallText } from "../../engine-text/index.ts";
@@ -28,7 +29,7 @@ export function updateSessionSummaryFromRecord(sessionId: string, turn: Summariz
 }
 
 function wordsAfter(before: SessionMemorySummary, turn: SummarizedTurn): Partial<SessionMemorySummary> {
-  const request = shorten(turn.user?.text ?? "", MAX_TEXT);
+  const request = shorten(requestIn(turn.user?.text ?? ""), MAX_TEXT);
   const answer = shorten(turn.assistantText, MAX_TEXT);
   const files = turn.fileChanges.flatMap(({ fileName, filePath }) => fileName || filePath || []);
   const otherRequests = before.recentUserIntents.filter((other) => other !== request);
@@ -82,7 +83,7 @@ function evidenceGapFromRecord(
   return {
     reason: shorten(reason, GAP_REASON_CHARS),
     turnId,
-    userIntent: shorten(user?.text ?? "", GAP_TEXT_CHARS),
+    userIntent: shorten(requestIn(user?.text ?? ""), GAP_TEXT_CHARS),
     assistantPreview: shorten(wrong || assistantText, GAP_TEXT_CHARS),
     at,
   };

@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { expect, it, vi } from "vitest";
+import { buildTaskPrompt } from "../../../shared/conversation/index.ts";
 import type { TurnMeta, TurnRecord } from "../../../shared/records/index.ts";
 import { JsonDocument } from "../../base/index.ts";
 import { useDataFolder } from "../../config/data-folder-fixture.ts";
@@ -46,7 +47,8 @@ it("keeps what was asked, what was answered and what is unfinished, until it is 
     "  - two",
     "  - one",
   ]);
-  turn("three");
+  for (const dueAt of ["Monday", "Tuesday"]) turn(buildTaskPrompt({ title: "Task", prompt: "three", dueAt }));
+  expect(summary()?.recentUserIntents).toEqual(["two", "one", "three"]);
   expect(summary()?.pendingTask).toBe("");
   forgetSummarizedTurns("s");
   expect(prompt()).toBe("");

@@ -1,4 +1,4 @@
-import { readTaskPrompt } from "../../../shared/conversation/index.ts";
+import { requestIn } from "../../../shared/conversation/index.ts";
 import type { Attachment, TaskCore } from "../../../shared/records/index.ts";
 import { fieldsOf, type Stored } from "../../../shared/values/index.ts";
 import { shouldBeginTaskRunAtTurnStart } from "../../tasks/index.ts";
@@ -46,9 +46,6 @@ export async function prepareLegalKnowledge(turn: StartingTurn): Promise<void> {
   }
 }
 
-/** What is written around the instruction of a scheduled run says nothing of what it asks for. */
-const ownWordsOf = (text: string): string => readTaskPrompt(text)?.prompt ?? text;
-
 /** Works out what the turn must achieve and how thorough it must be, and follows it as a task if it is one. */
 export function planTurn(turn: StartingTurn, sourceTaskCore: Stored<TaskCore> | null): TurnIntelligence {
   const { core, session, project, rawText, files, state, turnId } = turn;
@@ -63,7 +60,7 @@ export function planTurn(turn: StartingTurn, sourceTaskCore: Stored<TaskCore> | 
     resolveTurnIntelligence(services, {
       session,
       project,
-      text: source?.userText || ownWordsOf(rawText),
+      text: source?.userText || requestIn(rawText),
       files: (source?.files ?? files) as readonly Attachment[],
       turnId: source?.turnId ?? turnId,
       previousIntentContract: fieldsOf(sourceTaskCore?.contract).intentContract,
@@ -82,7 +79,7 @@ export function planTurn(turn: StartingTurn, sourceTaskCore: Stored<TaskCore> | 
   state.evidenceLedger?.recordPriorSourceContent(taskContract);
   const { scheduledTask } = state;
   if (shouldBeginTaskRunAtTurnStart({ taskContract, turnPolicy, scheduledTask }))
-    taskRunRuntime.begin(session.id, ownWordsOf(rawText));
+    taskRunRuntime.begin(session.id, requestIn(rawText));
   return intelligence;
 }
 
@@ -98,7 +95,7 @@ export async function prepareAbilities(
   { taskContract, turnPolicy }: TurnIntelligence,
 ): Promise<TurnAbilities> {
   const { core, session, options, turnId, files } = turn;
-  const text = ownWordsOf(turn.rawText);
+  const text = requestIn(turn.rawText);
   if (options.skipPreflight) {
     return { advisory: buildDependencyAdvisoryForTurn(core.services, text, files), readiness: null };
   }

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { requestIn } from "../../../../shared/conversation/index.ts";
 import type { ConversationMessage, MessageMeta, TurnRecord } from "../../../../shared/records/index.ts";
 import { textOf } from "../../../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../../../base/index.ts";
@@ -76,7 +77,7 @@ async function saveVersion(
   const result = await workspace.versions.autoSaveTurn({
     workspacePath,
     terminal,
-    request: user?.text ?? "",
+    request: requestIn(user?.text ?? ""),
   });
   if (!result.saved) return;
   const payload = { mode: result.mode, version: result.version };
