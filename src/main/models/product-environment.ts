@@ -24,9 +24,10 @@ const ENDPOINT_KEYS = [
 
 const ENDPOINT_AND_MODEL_KEYS = [...ENDPOINT_KEYS, "TOVIX_OPENCODE_MODEL", "TOVIX_MODEL_VISION"];
 
-/** What holds for one model only. The rest (vision, media, search) is shared by all. */
-const CONNECTION_KEYS = [
-  ...ENDPOINT_AND_MODEL_KEYS,
+/** What holds for one model only. */
+const MODEL_KEYS = [
+  "TOVIX_OPENCODE_MODEL",
+  "TOVIX_MODEL_VISION",
   "TOVIX_MODEL",
   "TOVIX_MODEL_HAIKU",
   "TOVIX_MODEL_SONNET",
@@ -42,6 +43,9 @@ const CONNECTION_KEYS = [
   "TOVIX_OPENCODE_TOOL_COMPAT",
   "TOVIX_TLS_SKIP_VERIFY",
 ];
+
+/** The rest (vision, media, search) is shared by all models. */
+const CONNECTION_KEYS = [...ENDPOINT_KEYS, ...MODEL_KEYS];
 
 const without = (env: ProductEnvironment, keys: readonly string[]): ProductEnvironment =>
   Object.fromEntries(Object.entries(env).filter(([key]) => !keys.includes(key)));
@@ -70,15 +74,19 @@ export function readBaseLayers(
   return { settings: loadSettingsEnv(), remote: normalizeToTovixEnv(remoteEnv) };
 }
 
-/** Later layers win, and a layer that names an address or a key takes nothing of another owner's connection. */
+/**
+ * Later layers win. One that names an address or a key takes nothing of another owner's connection, and one that names
+ * a model nothing that was said of another: its window, for instance.
+ */
 export function mergeEnvironment({ settings, remote, preset, own }: EnvironmentLayers): ProductEnvironment {
   if (Object.keys(own).length > 0) {
-    const below = without({ ...settings, ...remote }, ENDPOINT_AND_MODEL_KEYS);
-    return { ...below, ...without(preset, ENDPOINT_KEYS), ...own };
+    const replaced = connectionOf(preset).model ? CONNECTION_KEYS : ENDPOINT_AND_MODEL_KEYS;
+    return { ...without({ ...settings, ...remote }, replaced), ...without(preset, ENDPOINT_KEYS), ...own };
   }
   const service = { ...remote, ...preset };
-  const { baseUrl, apiKey } = connectionOf(service);
-  return { ...(baseUrl || apiKey ? without(settings, ENDPOINT_AND_MODEL_KEYS) : settings), ...service };
+  const { baseUrl, apiKey, model } = connectionOf(service);
+  const replaced = [...(baseUrl || apiKey ? ENDPOINT_AND_MODEL_KEYS : []), ...(model ? MODEL_KEYS : [])];
+  return { ...without(settings, replaced), ...service };
 }
 
 /** What the presets beside the active one stand on. */

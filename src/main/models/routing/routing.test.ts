@@ -80,6 +80,23 @@ test("each conversation keeps its model, also when the service renames it, and n
   expect(() => router.refreshModelExecution(execution)).toThrow("MODEL_SNAPSHOT_UNAVAILABLE");
 });
 
+test("what is known of one model is not said of another", async () => {
+  const bench = modelsFixture();
+  bench.writeSettings({
+    ...{ TOVIX_API_BASE_URL: "http://localhost:9/v1", VISION_KEY: "v" },
+    ...{ TOVIX_MODEL: "small", TOVIX_CONTEXT_WINDOW_TOKENS: "8000" },
+  });
+  const models = await bench.start();
+  expect(models.getSetupHint()?.code).toBe("MODEL_WINDOW_TOO_SMALL");
+  const own = { label: "Own", model: "own", baseUrl: "http://localhost:9/v1", requestBodyOverlay: {} };
+  await models.customPresets.saveCustomPresetWithProbe(own);
+  expect(models.getSetupHint()).toBeNull();
+  bench.service.publish(servicePreset("pro"));
+  models.presets.setActivePreset(servicePreset("pro").id);
+  const env = models.resolveTovixEnv();
+  expect([env.TOVIX_MODEL, env.TOVIX_CONTEXT_WINDOW_TOKENS, env.VISION_KEY]).toEqual(["pro", undefined, "v"]);
+});
+
 test("a conversation whose model is gone is answered by the current one, and can go back to automatic", async () => {
   const bench = modelsFixture();
   bench.writeSettings({ TOVIX_API_BASE_URL: "http://localhost:9/v1", TOVIX_MODEL: "file" });
