@@ -356,6 +356,18 @@ test("an edit probes only a changed connection, and a repair keeps the user's ov
   expect([requests.length, models.resolveTovixEnv()[OVERLAY]]).toEqual([oneProbe, undefined]);
 });
 
+test("where nothing but pictures is in doubt, a repair asks about them alone", async () => {
+  const { customPresets } = await modelsFixture().start();
+  const { url, requests } = await gatewayFixture({
+    probe: ({ userText }) =>
+      userText.includes("picture") ? [{ status: 503, message: "No channel for pictures." }] : undefined,
+  });
+  await customPresets.saveCustomPresetWithProbe({ label: "A", model: "m", baseUrl: url });
+  requests.length = 0;
+  expect(await customPresets.repairCustomPresetCompatibilityProfiles()).toMatchObject({ changedCount: 0 });
+  expect(requests.map(({ userText }) => userText)).toEqual([expect.stringContaining("picture")]);
+});
+
 test("a repair's result is dropped when the connection changed meanwhile", async () => {
   const models = await modelsFixture().start();
   const change = () => models.customPresets.updateCustomPresetWithProbe("custom-mine", unprobed);

@@ -201,12 +201,14 @@ export class CustomPresets {
   }
 
   /** Whoever asks for the same connection while its probe runs gets that probe's result. */
-  async #probeStored(entry: CustomPresetEntry, options: ProbeOptions) {
-    const input = this.#probeInput(entry, options);
+  async #probeStored(entry: CustomPresetEntry, options: RepairOptions) {
+    const { compatibilityProfile: profile } = entry;
+    const known = !options.force && isCurrentProfile(profile) ? profile : null;
+    const input = { ...this.#probeInput(entry, options), known };
     if (!validateBaseUrl(entry.baseUrl)) return refused("INVALID_BASE_URL");
     if (this.#keys.isClosed(entry.key)) return refused("API_KEY_LOCKED");
     if (!validateApiKey(input.apiKey, entry.baseUrl, false)) return refused("INVALID_API_KEY");
-    const connection = JSON.stringify([entry.baseUrl, entry.model, entry.key]);
+    const connection = JSON.stringify([entry.baseUrl, entry.model, entry.key, known]);
     const running =
       this.#probes.get(connection) ??
       probeCustomModelProfile(input).finally(() => this.#probes.delete(connection));

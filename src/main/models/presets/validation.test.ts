@@ -10,6 +10,8 @@ it.each([
   ['"https://own.example/v1".', "https://own.example/v1"],
   ["own.example/v1。", "https://own.example/v1"],
   ["[::1]:8080", "http://[::1]:8080"],
+  ["192.168.1.5:8080", "http://192.168.1.5:8080"],
+  ["203.0.113.5:8080", "https://203.0.113.5:8080"],
   ["https://own.example/v1/chat/completions?version=2", "https://own.example/v1"],
   ["ftp://own.example", null],
   ["own example", null],

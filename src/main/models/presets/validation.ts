@@ -7,8 +7,12 @@ const LOOPBACK_HOSTS = ["localhost", "127.0.0.1", "[::1]"];
 
 export const refused = <Code extends string>(error: Code): Refusal<Code> => ({ ok: false, error });
 
-/** A host without a scheme that lies on this machine or in its own network, where nobody has certificates. */
-const LOCAL_HOST = /^(?:localhost|[\w-]+(?=:\d)|[\w.-]+\.local|[\d.]+|\[[\da-f:]+\])(?:[:/]|$)/i;
+/**
+ * A host without a scheme that lies on this machine or in its own network, where nobody has certificates. To any other
+ * the key travels in the clear only where the user has typed "http".
+ */
+const LOCAL_HOST =
+  /^(?:localhost|[\w-]+(?=:\d)|[\w.-]+\.local|(?:10|127|169\.254|192\.168|172\.(?:1[6-9]|2\d|3[01]))\.[\d.]+|\[(?:::1|f[cde][\da-f:]+)\])(?:[:/]|$)/i;
 
 /** Typed twice, or without its colon or a slash, a scheme would be taken for the host. */
 const SCHEMES = /^(?:(https?)(?::[/\\]*|[/\\]+))+/i;

@@ -19,6 +19,8 @@ export interface ProbeInput extends Omit<Endpoint, "timeoutMs"> {
   readonly timeoutMs?: number | undefined;
   /** For a caller that only asks whether the model can carry turns. */
   readonly skipsGrading?: boolean;
+  /** What still holds of the endpoint. It is then asked only whether the model sees. */
+  readonly known?: CompatibilityProfile | null;
 }
 
 interface ProbeDiagnostics {
@@ -65,6 +67,11 @@ export async function probeCustomModelProfile(input: ProbeInput): Promise<Profil
   if (input.protocol === "anthropic") {
     const profile = input.skipsGrading ? {} : await probeVision(input, null);
     return { ok: true, profile, diagnostics: { skipped: "non-openai-protocol" } };
+  }
+  const { known } = input;
+  if (known) {
+    const vision = await probeVision(input, known.requestBodyOverlay ?? null);
+    return { ok: true, profile: { ...known, ...vision }, diagnostics: {} };
   }
   const endpoint = endpointOf(input);
   const chat = new ProbeChat(endpoint);
