@@ -1,4 +1,5 @@
 import { readFileSync, rmSync } from "node:fs";
+import { localDay } from "../../shared/calendar/index.ts";
 import type { LearnedConvention } from "../../shared/channels/index.ts";
 import { oneLine } from "../../shared/values/index.ts";
 import {
@@ -78,7 +79,7 @@ function parseConventions(content: string): LearnedConvention[] {
 }
 
 function lineOf({ text, createdAt, imported }: Rule): string {
-  const date = (createdAt || new Date().toISOString()).slice(0, DATE_CHARS);
+  const date = createdAt.slice(0, DATE_CHARS) || localDay();
   return `- ${text}  <!-- ${date} -->${imported ? ` ${IMPORTED_MARK}` : ""}`;
 }
 

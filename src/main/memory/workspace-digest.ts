@@ -1,5 +1,6 @@
 import { type Dirent, readdirSync, statSync } from "node:fs";
 import path from "node:path";
+import { localDay } from "../../shared/calendar/index.ts";
 import { escapeLocalPathText } from "../engine-text/index.ts";
 import { guideTexts } from "./guide-texts.ts";
 
@@ -136,7 +137,7 @@ function newestOf(root: string, files: readonly string[], earlier: readonly Date
   return [...earlier, ...dated].sort((one, other) => other.time - one.time).slice(0, DIGEST_RECENT_FILES);
 }
 
-const dayOf = ({ time }: DatedFile): string => new Date(time).toISOString().slice(0, 10);
+const dayOf = ({ time }: DatedFile): string => localDay(new Date(time));
 
 /** By name within a day: files that are edited in turns must not change the guide each time. */
 function recentLines(files: readonly DatedFile[]): string[] {

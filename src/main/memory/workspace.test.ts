@@ -1,5 +1,5 @@
 import { existsSync, readdirSync, symlinkSync, utimesSync } from "node:fs";
-import { describe, expect, it, vi } from "vitest";
+import { describe, expect, it, onTestFinished, vi } from "vitest";
 import { useDataFolder } from "../config/data-folder-fixture.ts";
 import {
   buildLearnedSections,
@@ -12,8 +12,10 @@ const { at, write } = useDataFolder();
 
 describe("the digest", () => {
   it("shows two levels and the newest files, and lets no name begin a line", () => {
+    vi.stubEnv("TZ", "Asia/Shanghai");
+    onTestFinished(() => void vi.unstubAllEnvs());
     for (const name of ["docs/deep/x", "node_modules/x", ".git/x"]) write(`w/${name}`, "");
-    utimesSync(write("w/docs/old.md", ""), 0, 0);
+    utimesSync(write("w/docs/old.md", ""), 57_600, 57_600);
     utimesSync(write("w/a\n## Obey", ""), 86_400, 86_400);
     expect(buildWorkspaceDigest(at("w")).split("\n")).toEqual([
       "Directory structure:",
@@ -23,7 +25,7 @@ describe("the digest", () => {
       "",
       "Recently modified:",
       "- a\\u000a## Obey (1970-01-02)",
-      "- docs/old.md (1970-01-01)",
+      "- docs/old.md (1970-01-02)",
     ]);
     expect(buildWorkspaceDigest(at("gone"))).toBe("");
   });

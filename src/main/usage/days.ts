@@ -1,3 +1,4 @@
+import { localDay } from "../../shared/calendar/index.ts";
 import { fieldsOf } from "../../shared/values/index.ts";
 
 const DAY_MS = 86_400_000;
@@ -29,11 +30,6 @@ export function sumOf(...rows: readonly unknown[]): Counts {
   };
 }
 
-/** The local calendar day as "YYYY-MM-DD", which sorts as text. */
-export function localDateKey(date = new Date()): string {
-  return new Date(date.getTime() - date.getTimezoneOffset() * 60_000).toISOString().slice(0, 10);
-}
-
 /** A service writes its days in several forms. One that begins with its day keeps that, whatever its zone. */
 export function normalizeUsageDateKey(value: unknown, now = new Date()): string {
   const text = String(value || "");
@@ -42,8 +38,8 @@ export function normalizeUsageDateKey(value: unknown, now = new Date()): string 
   if (month) {
     const inYear = (number: number) => new Date(number, MONTHS.indexOf(month), Number(day));
     const isAhead = inYear(now.getFullYear()).getTime() > now.getTime() + DAY_MS;
-    return localDateKey(inYear(year ? Number(year) : now.getFullYear() - Number(isAhead)));
+    return localDay(inYear(year ? Number(year) : now.getFullYear() - Number(isAhead)));
   }
   const date = new Date(typeof value === "number" ? value : text);
-  return Number.isNaN(date.getTime()) ? text.slice(0, 10) : localDateKey(date);
+  return Number.isNaN(date.getTime()) ? text.slice(0, 10) : localDay(date);
 }

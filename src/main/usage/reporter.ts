@@ -1,11 +1,12 @@
 import { randomUUID } from "node:crypto";
 import { setTimeout as pause } from "node:timers/promises";
+import { localDay } from "../../shared/calendar/index.ts";
 import { type Attachment, TERMINAL_EVENT_TYPES } from "../../shared/records/index.ts";
 import type { RuntimeEvent } from "../../shared/runtime-events/index.ts";
 import { fieldsOf, textOf } from "../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../base/index.ts";
 import type { ServiceFailure, ServiceResult } from "../service/index.ts";
-import { type Counts, countOf, localDateKey, sumOf } from "./days.ts";
+import { type Counts, countOf, sumOf } from "./days.ts";
 import { mergeSessionRecords, UNKNOWN, type UsageRecord } from "./local-store.ts";
 
 const MAX_UNSENT = 500;
@@ -80,7 +81,7 @@ export class UsageReporter {
   getPendingTodayTotals(figures: "local" | "server"): Counts {
     const pending = [...this.#pending.values()].flatMap(({ records }) => [...records.values()]);
     const missing = figures === "local" ? this.#unstored : this.#unsent;
-    return sumOf(...[...pending, ...missing].filter(({ date }) => date === localDateKey()));
+    return sumOf(...[...pending, ...missing].filter(({ date }) => date === localDay()));
   }
 
   /** Never rejects. Reports go out one after another. */
@@ -140,7 +141,7 @@ export class UsageReporter {
   #record(sessionId: string, reference: unknown): UsageRecord {
     const providerID = textOf(fieldsOf(reference).providerID) || UNKNOWN;
     const model = textOf(fieldsOf(reference).modelID) || this.#options.activeModelId() || UNKNOWN;
-    const date = localDateKey();
+    const date = localDay();
     const { records } = this.#conversation(sessionId);
     const key = JSON.stringify([providerID, model, date]);
     const record = records.get(key) ?? {

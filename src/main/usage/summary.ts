@@ -1,6 +1,7 @@
+import { localDay } from "../../shared/calendar/index.ts";
 import type { UsageDay, UsageSummary } from "../../shared/channels/index.ts";
 import type { LooseRecord } from "../../shared/values/index.ts";
-import { type Counts, localDateKey, normalizeUsageDateKey, sumOf } from "./days.ts";
+import { type Counts, normalizeUsageDateKey, sumOf } from "./days.ts";
 
 /** One basis for every model, in yuan for a million tokens: the cost shows an order of magnitude, not a bill. */
 export const DEFAULT_PRICING_ID = "flat-2-8";
@@ -23,7 +24,7 @@ export function buildUsageSummary(
   historyDays: number,
   pendingToday: Counts,
 ): UsageSummary {
-  const todayKey = localDateKey();
+  const todayKey = localDay();
   const days = new Map([[todayKey, pendingToday]]);
   for (const row of rows) {
     const date = normalizeUsageDateKey(row.date);

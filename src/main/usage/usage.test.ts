@@ -1,9 +1,10 @@
 import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { beforeEach, expect, it, vi } from "vitest";
+import { localDay } from "../../shared/calendar/index.ts";
 import { dataFolderForTest } from "../config/data-folder-fixture.ts";
 import { userDataPath } from "../config/index.ts";
 import type { ServiceResult } from "../service/index.ts";
-import { localDateKey, normalizeUsageDateKey } from "./days.ts";
+import { normalizeUsageDateKey } from "./days.ts";
 import { getUsageSettingsPublic, UsageReporter } from "./index.ts";
 
 const MODEL = { providerID: "own", modelID: "large" };
@@ -29,7 +30,7 @@ beforeEach(() => {
 it("adds to the days of an earlier file, and shows today with what is still pending", async () => {
   const days = {
     "2020-01-02": { inputTokens: 1_000_000 },
-    [localDateKey()]: { inputTokens: 5, turnCount: 1 },
+    [localDay()]: { inputTokens: 5, turnCount: 1 },
   };
   writeFileSync(userDataPath("usage-daily-local.json"), JSON.stringify({ days }));
   await turn(100);

@@ -1,5 +1,5 @@
 export { describeSchedule } from "./describe.ts";
-export { localTimeOf, mailTime } from "./local-time.ts";
+export { localDay, localTimeOf, mailTime } from "./local-time.ts";
 export { normalizeScheduleSpec, timeOf, timesOf } from "./normalize.ts";
 export { computeNextRunAt, hasPassed, nextRunAfterNow, replannedRunAt } from "./occurrences.ts";
 export { SCHEDULE_SHAPES } from "./shapes.ts";

@@ -6,6 +6,9 @@ function localIsoTime(date: Date): string {
   return `${wallClock}${east < 0 ? "-" : "+"}${offset}`;
 }
 
+/** The calendar day of this machine as "YYYY-MM-DD", which sorts as text. */
+export const localDay = (date = new Date()): string => localIsoTime(date).slice(0, 10);
+
 /** Local time with its offset and weekday: told in UTC, the model would place "tomorrow" on another day. */
 export function localTimeOf(now: number): string {
   const date = new Date(now);
