@@ -17,8 +17,8 @@ export const refusal = (code: string, message: string, members: object = {}) =>
   new Refusal(code, { message, ...members });
 
 const CHANGED_SINCE = (file: string) =>
-  `${file} is not as you made it: the user may have changed it, and making it anew would lose that. Read it as it is. ` +
-  "Then change only what must change, with replace_text or in a copy of its parts, or name another file.";
+  `${file} exists and is not as these programs made it, so it may hold the user's own work. Nothing was written. ` +
+  "Name another file for the result. To change that file itself, read it as it is now and change only what must change.";
 
 export const extensionOf = (file: string) => path.extname(file).toLowerCase();
 
@@ -49,6 +49,10 @@ export class OfficeCall {
     this.options = values;
     this.#words = positionals;
     this.#usage = forms.map((form) => `${path.basename(script)} ${form}`).join("\n");
+  }
+
+  get inputs(): readonly string[] {
+    return this.#inputs;
   }
 
   get wordsLeft(): number {
@@ -82,14 +86,13 @@ export class OfficeCall {
   /** Never one of the inputs, nor what somebody else has written: the user's work stays as it is. */
   output(...extensions: string[]): string {
     const file = this.#file(extensions);
-    if (this.#inputs.includes(file)) throw refusal("SAME_FILE", "Write the result to a new file.");
+    if (this.#inputs.includes(file))
+      throw refusal(
+        "SAME_FILE",
+        `${file} is what the result is made from. Name another file for the result, last.`,
+      );
     if (!isAsMade(file)) throw refusal("CHANGED_SINCE", CHANGED_SINCE(file));
     return file;
-  }
-
-  refuseExistingOutput(): void {
-    const file = path.resolve(this.cwd, this.#words.at(-1) ?? "");
-    if (existsSync(file)) throw refusal("SAME_FILE", `${file} exists. Name a new file for the result, last.`);
   }
 
   #file(extensions: readonly string[]): string {

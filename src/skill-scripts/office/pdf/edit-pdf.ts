@@ -37,6 +37,8 @@ export const editPdf = officeCommand(FORMS, async (call) => {
   const pdf = await edit(call);
   return {
     ...(await writeOutput(call.output(".pdf"), await pdf.save({ updateFieldAppearances: false }))),
+    // With the output forgotten, the last file to merge is taken for it. The list shows that.
+    madeFrom: call.inputs,
     pages: pdf.getPageCount(),
   };
 });
@@ -48,8 +50,6 @@ async function merge(call: OfficeCall): Promise<PDFDocument> {
     const source = await loadPdf(call.input(".pdf"));
     for (const page of await merged.copyPages(source, source.getPageIndices())) merged.addPage(page);
   }
-  // With the output forgotten, the last input would be overwritten.
-  call.refuseExistingOutput();
   return merged;
 }
 
