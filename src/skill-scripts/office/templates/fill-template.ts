@@ -5,6 +5,8 @@ import { listOf } from "../../../shared/values/index.ts";
 import { checked, extensionOf, officeCommand, readJson, refusal, writeOutput } from "../office-call.ts";
 import { elementLike, elementsIn, OfficePackage, PACKAGE_EXTENSIONS, remove } from "../office-package.ts";
 import { cellsOfWorkbook, forgetResults } from "../sheets/formula-cells.ts";
+import { type Choices, decide, describeChoice, placesOf } from "./choices.ts";
+import { openContentControls } from "./content-controls.ts";
 import { openMergeFields } from "./merge-fields.ts";
 import { nearest, paragraphsIn, replaceInParagraph, textOfParagraph, textPartsOf } from "./paragraphs.ts";
 import { repeatBody } from "./records.ts";
@@ -16,41 +18,53 @@ type Values = Readonly<Record<string, unknown>>;
 const valuesSchema = z.record(z.string(), z.unknown());
 
 /**
- * Fills each `{{name}}` of a Word, Excel or PowerPoint file, and Word's own merge fields. A list of records gives one
+ * Fills each `{{name}}` of a Word, Excel or PowerPoint file, and Word's own merge fields and content controls. A list of records gives one
  * Word file in which the text stands once for each. Writes nothing while a place has no value.
  */
 export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPUT"], async (call) => {
   const source = call.input(...PACKAGE_EXTENSIONS);
   const template = await OfficePackage.open(await readFile(source), source);
   const parts = await textPartsOf(template);
-  await openMergeFields(template, parts);
-  const places = parts.flatMap(placesIn);
-  if (!call.wordsLeft) return { places: [...new Set(places)] };
+  const { choices, left } = await openMergeFields(template, parts);
+  openContentControls(parts);
+  const places = parts.flatMap(placesIn).flatMap((name) => placesOf(name, choices));
+  const leftToWord = left.size > 0 && { leftToWord: [...left] };
+  if (!call.wordsLeft)
+    return {
+      places: [...new Set(places)],
+      ...(choices.size && { choices: [...choices.values()].map(describeChoice) }),
+      ...leftToWord,
+    };
 
   const data = await readJson(call.input(), z.union([valuesSchema, z.array(valuesSchema).min(1)]));
   const output = call.output(extensionOf(source));
   if (Array.isArray(data)) {
-    await fillForEach(template, data, places.length > 0);
-    return { ...(await writeOutput(output, await template.save())), records: data.length };
+    await fillForEach(template, data, { hasPlaces: places.length > 0, choices });
+    return { ...(await writeOutput(output, await template.save())), records: data.length, ...leftToWord };
   }
   if (!places.length)
     throw refusal("NO_PLACES", "The template has no {{name}} to fill. Use replace_text on its wording.");
   if (extensionOf(source) === ".xlsx") await fillNumberCells(template, data);
   else for (const part of parts) repeatForLists(part, data);
-  const filled = fillPlaces(parts.flatMap(paragraphsIn), data);
-  return { ...(await writeOutput(output, await template.save())), filled };
+  const filled = fillPlaces(parts.flatMap(paragraphsIn), data, choices);
+  return { ...(await writeOutput(output, await template.save())), filled, ...leftToWord };
 });
 
-function fillPlaces(paragraphs: readonly Element[], data: Values, which = ""): number {
+function fillPlaces(paragraphs: readonly Element[], data: Values, choices: Choices, which = ""): number {
   const missing = new Set<string>();
   let filled = 0;
+  const textFor = (name: string): string => {
+    const choice = choices.get(name);
+    if (choice) return decide(choice, textFor);
+    const value = valueAt(data, name);
+    if (["string", "number", "boolean"].includes(typeof value)) return String(value);
+    missing.add(name);
+    return "";
+  };
   for (const paragraph of paragraphs)
     replaceInParagraph(paragraph, PLACE, ([, name = ""]) => {
-      const value = valueAt(data, name);
       filled += 1;
-      if (["string", "number", "boolean"].includes(typeof value)) return String(value);
-      missing.add(name);
-      return null;
+      return textFor(name);
     });
   if (missing.size)
     throw refusal(
@@ -67,7 +81,7 @@ function fillPlaces(paragraphs: readonly Element[], data: Values, which = ""): n
 async function fillForEach(
   template: OfficePackage,
   records: readonly Values[],
-  hasPlaces: boolean,
+  { hasPlaces, choices }: { hasPlaces: boolean; choices: Choices },
 ): Promise<void> {
   const main = "word/document.xml";
   const others = (await textPartsOf(template)).filter((part) => !elementsIn(part, "body").length);
@@ -82,7 +96,7 @@ async function fillForEach(
     if (!hasPlaces) replacePhrases(paragraphsIn(copy), checked(record, changesSchema, `Record ${index + 1}`));
     else {
       repeatForLists(copy, record);
-      fillPlaces(paragraphsIn(copy), record, which);
+      fillPlaces(paragraphsIn(copy), record, choices, which);
     }
   });
 }

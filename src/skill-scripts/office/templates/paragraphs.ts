@@ -1,6 +1,7 @@
 /* Office programs cut a paragraph into runs wherever they like, so a phrase is found in the joined text. */
 import type { Document, Element } from "@xmldom/xmldom";
 import { elementLike, elementsIn, type OfficePackage } from "../office-package.ts";
+import { releaseControl } from "./content-controls.ts";
 
 const TEXT_PARTS =
   /^(?:word\/(?:document|header\d*|footer\d*|footnotes|endnotes)|ppt\/(?:slides|notesSlides)\/\w+|xl\/(?:sharedStrings|worksheets\/\w+))\.xml$/;
@@ -63,7 +64,13 @@ export function replaceInParagraph(
   });
 }
 
+export function releaseControlsAround(piece: Element): void {
+  for (let control = nearest(piece, ["sdt"]); control; control = nearest(control, ["sdt"]))
+    releaseControl(control);
+}
+
 export function setText(piece: Element, text: string): void {
+  releaseControlsAround(piece);
   // XML cannot hold control characters, and Word refuses a file with one.
   const clean = text.replace(/(?![\t\n])\p{Cc}/gu, "");
   const lines = piece.prefix === "w" ? clean.split("\n") : [clean];

@@ -1,7 +1,7 @@
 /* Changes as Word marks them, so that whoever gets the file sees each one and accepts or rejects it. */
 import type { Element, Node } from "@xmldom/xmldom";
 import { elementLike, elementsIn } from "../office-package.ts";
-import { piecesOf, setText } from "./paragraphs.ts";
+import { piecesOf, releaseControlsAround, setText } from "./paragraphs.ts";
 
 export interface Tracking {
   readonly author: string;
@@ -53,6 +53,7 @@ function trackChange(paragraph: Element, { at, length, added, tracking }: Change
     const [from, to] = [Math.max(0, at - offset), Math.min(size, at + length - offset)];
     offset += size;
     if (from > to || (length > 0 && from === to) || (last && !length)) continue;
+    releaseControlsAround(piece);
     last = runWith(piece, from, to);
     if (length) markRemoved(last, tracking);
   }
