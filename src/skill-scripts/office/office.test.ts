@@ -14,6 +14,7 @@ import { editPdf } from "./pdf/edit-pdf.ts";
 import { makePdf } from "./pdf/make-pdf.ts";
 import { fillPdfForm } from "./pdf/pdf-form.ts";
 import { renderDocument } from "./render-document.ts";
+import { shiftedFormula } from "./sheets/formulas.ts";
 import { joinPieces } from "./sheets/join-pieces.ts";
 import { makeWorkbook } from "./sheets/make-workbook.ts";
 import { recalculate } from "./sheets/recalculate.ts";
@@ -236,12 +237,18 @@ test("slides take the user's presentation as their form", async () => {
     accent: "AA0000",
     slides: [{ title, bullets: ["point"], notes: "Say it" }],
   });
-  const { run, part, at } = desk({ "old.json": deck("Secret"), "new.json": deck("New") });
+  const chart = { type: "column", labels: ["Secret"], series: [{ name: "Sum", values: [4] }] };
+  const old = { ...deck("Secret"), footer: "Acme", slides: [{ title: "Secret", chart, notes: "Secret" }] };
+  const { run, part, at } = desk({ "old.json": old, "new.json": deck("New") });
   await run(makePresentation, "old.json t.pptx");
   await run(makePresentation, "new.json o.pptx --template t.pptx");
   const zip = await JSZip.loadAsync(readFileSync(at("o.pptx")));
   const slides = zip.file(/^ppt\/slides\/[^/]+$/);
   expect(slides).toHaveLength(1);
+  const texts = await Promise.all(zip.file(/./).map(async (file) => [file.name, await file.async("string")]));
+  expect(
+    texts.filter(([name, text]) => text?.includes("Secret") || /charts|embeddings/.test(name ?? "")),
+  ).toEqual([]);
   expect(await slides[0]?.async("string")).toMatch(/type="title".*New.*point/s);
   expect((await part("o.pptx", "ppt/presentation.xml")).match(/<p:sldId /g)).toHaveLength(1);
   expect(Object.keys(zip.files).filter((name) => name.includes("notesSlides/new"))).not.toEqual([]);
@@ -277,8 +284,9 @@ test.skipIf(process.platform === "win32")(
 );
 
 test("a PDF repeats its table's header, loses no row, and can be stamped, merged and cut", async () => {
-  const { run, pages } = desk({
+  const { run, pages, at } = desk({
     "a.md": `# Plan\n${LONG_TABLE}`,
+    "scan.pdf": "the user's",
     "s.json": [{ text: "Copy {page}/{pages}", pages: 2 }],
   });
   await run(makePdf, "a.md a.pdf");
@@ -286,8 +294,10 @@ test("a PDF repeats its table's header, loses no row, and can be stamped, merged
   expect(made.map((page) => page.includes("Item Sum"))).toEqual([true, true]);
   expect(made.join().match(/row \d+/g)).toHaveLength(60);
   await run(editPdf, "stamp a.pdf s.json b.pdf");
-  expect(await run(editPdf, "merge a.pdf a.pdf b.pdf")).toMatchObject({ error: "SAME_FILE" });
-  await run(editPdf, "merge a.pdf b.pdf c.pdf");
+  const parts = ["a.pdf", "b.pdf"].map(at);
+  for (const _again of parts)
+    expect(await run(editPdf, "merge a.pdf b.pdf c.pdf")).toMatchObject({ ok: true, madeFrom: parts });
+  expect(await run(editPdf, "merge a.pdf b.pdf scan.pdf")).toMatchObject({ error: "CHANGED_SINCE" });
   await run(editPdf, "pages c.pdf 4,1 d.pdf");
   expect(await pages("d.pdf")).toEqual([`${made[1]} Copy 2/2`, made[0]]);
 });
@@ -352,6 +362,11 @@ test("a workbook stores dates and formulas as such, and no outside text as a for
     ["Total", { formula: "SUM(C2:C3)" }],
   ]);
   expect(await run(recalculate, "a.xlsx")).toMatchObject({ error: "LIBREOFFICE_MISSING" });
+});
+
+test("a table's column that is named like a cell stays itself where a formula goes on", () => {
+  const formula = "SUM(Sales[[#This Row],[Q1]:[Q3]])+B2*[@Q1]+'[1]Plan'!$C2&\"B2\"";
+  expect(shiftedFormula(formula, 0, 1)).toBe(formula.replace("+B2", "+B3").replace("$C2", "$C3"));
 });
 
 test("values go into a workbook that keeps its formats, formulas and charts", async () => {
@@ -501,6 +516,53 @@ describe("a template", () => {
     expect(made).toMatch(/<w:pPr><w:sectPr>.*<\/w:p><w:p>.*<\/w:p><w:sectPr>/);
   });
 
+  test("chooses its words by a value, and fills the controls that ask to be clicked on", async () => {
+    const run = (inside: string) => `<w:r>${inside}</w:r>`;
+    const mark = (type: string) => run(`<w:fldChar w:fldCharType="${type}"/>`);
+    const told = (text: string) => run(`<w:instrText>${text}</w:instrText>`);
+    const field = (instruction: string, shown: string) =>
+      mark("begin") + instruction + mark("separate") + shown + mark("end");
+    const merge = (name: string) => field(told(` MERGEFIELD ${name} `), told(`«${name}»`));
+    const greeting = field(
+      `${told(" IF ") + merge("Sex")}${told(' = "F" "Dear Ms ') + merge("Last")}${told('" "Dear Mr ') + merge("Last") + told('" ')}`,
+      run("<w:t>Dear Mr Old</w:t>"),
+    );
+    const reminder = field(
+      `${told(" IF ") + merge("Due")}${told(' &gt; 1,000 "Please pay now." "" ')}`,
+      run("<w:t>Please pay now.</w:t>"),
+    );
+    const control = (properties: string, text: string) =>
+      `<w:sdt><w:sdtPr>${properties}</w:sdtPr><w:sdtContent><w:r><w:rPr><w:rStyle w:val="Hint"/></w:rPr><w:t>${text}</w:t></w:r></w:sdtContent></w:sdt>`;
+    const hint = '<w:alias w:val="City"/><w:dataBinding w:xpath="/x"/><w:showingPlcHdr/>';
+    const xml = `<w:document xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"><w:body>${[
+      greeting,
+      reminder,
+      control(hint, "Click here") + control('<w:dataBinding w:xpath="/y"/>', "Acme"),
+      field(told(" NEXT "), ""),
+    ]
+      .map((inside) => `<w:p>${inside}</w:p>`)
+      .join("")}</w:body></w:document>`;
+    const zip = new JSZip().file("[Content_Types].xml", "<Types/>").file("word/document.xml", xml);
+    const { run: call, part } = desk({
+      "t.docx": await zip.generateAsync({ type: "uint8array" }),
+      "half.json": { Sex: "F", City: "Oslo" },
+      "d.json": { Sex: "F", Last: "Li", Due: 980, City: "Oslo" },
+      "c.json": { Acme: "Brandt" },
+    });
+    expect(await call(fillTemplate, "t.docx")).toMatchObject({
+      places: ["Sex", "Last", "Due", "City"],
+      choices: [expect.stringContaining('{{Sex}} = "F"'), expect.anything()],
+      leftToWord: ["NEXT"],
+    });
+    expect(await call(fillTemplate, "t.docx half.json o.docx")).toMatchObject({ missing: ["Last", "Due"] });
+    await call(fillTemplate, "t.docx d.json o.docx");
+    await call(replaceText, "o.docx c.json p.docx");
+    const made = await part("p.docx", "word/document.xml");
+    expect(wordsOf(made.replace(/<w:instrText>.*?<\/w:instrText>/g, ""))).toBe("Dear Ms Li||OsloBrandt||");
+    // Word would put the old text back, or show the new one as a grey hint.
+    expect(made).not.toMatch(/dataBinding|showingPlcHdr|Dear Mr/);
+  });
+
   test("has its wording replaced in one pass", async () => {
     const { run, part } = desk({
       "t.docx": await sampleTemplate(),
@@ -587,7 +649,7 @@ test("what the user has changed or made is never made anew", async () => {
     expect(answer).toMatchObject({
       ok: false,
       error: "CHANGED_SINCE",
-      message: expect.stringContaining("Read it as it is"),
+      message: expect.stringContaining("Name another file"),
     });
     expect(readFileSync(at(name))).toEqual(before);
   }

@@ -63,6 +63,37 @@ export async function dropPart(file: OfficePackage, name: string): Promise<void>
   remove(...types.filter((one) => one.getAttribute("PartName") === `/${name}`));
 }
 
+/**
+ * What no part leads to any more, such as the figures behind an old chart, and what tells of the old document beside
+ * its text: the picture of its first page and the list of its titles.
+ */
+export async function dropLeftovers(file: OfficePackage): Promise<void> {
+  const isPreview = (link: Element) => /\/thumbnail$/.test(link.getAttribute("Type") ?? "");
+  remove(...elementsIn(await linksOf(file, ""), "Relationship").filter(isPreview));
+  if (file.has("docProps/app.xml")) {
+    const about = await file.part("docProps/app.xml");
+    remove(...["HeadingPairs", "TitlesOfParts"].flatMap((name) => elementsIn(about, name)));
+  }
+  // Some programs spell a link and the name of its part differently.
+  const spelt = (name: string) => name.replace(/%20/g, " ").toLowerCase();
+  const names = new Map(file.names(/./).map((name) => [spelt(name), name]));
+  const kept = new Set(["[Content_Types].xml"]);
+  const open = [""];
+  for (let part = open.pop(); part !== undefined; part = open.pop()) {
+    const links = linksPartOf(part);
+    if (!file.has(links)) continue;
+    kept.add(links);
+    for (const link of elementsIn(await file.part(links), "Relationship")) {
+      const isOutside = link.getAttribute("TargetMode") === "External";
+      const target = isOutside ? undefined : names.get(spelt(targetOf(part, link)));
+      if (!target || kept.has(target)) continue;
+      kept.add(target);
+      open.push(target);
+    }
+  }
+  for (const name of names.values()) if (!kept.has(name)) await dropPart(file, name);
+}
+
 /** Title and author of the new document in place of the old one's. */
 export async function copyProperties(file: OfficePackage, from: OfficePackage): Promise<void> {
   const name = "docProps/core.xml";

@@ -2,9 +2,12 @@
 import { decodeXml } from "../../../shared/xml-text/index.ts";
 import { attributeOf, cellName, columnNumber, type SheetCell } from "./sheet-text.ts";
 
-/** Quoted texts and sheet names, the names of functions and others, and references. Only the last are in groups. */
+/**
+ * Quoted texts and sheet names, columns of tables in brackets, the names of functions and others, and references. Only
+ * the last are in groups.
+ */
 const TOKENS =
-  /"(?:[^"]|"")*"|'(?:[^']|'')*'|(?<![\w.\\])(\$?)([a-z]{1,3})(\$?)(\d{1,7})(?![\w.(\\])|[\w.\\]+/gi;
+  /"(?:[^"]|"")*"|\[(?:'.|[^'[\]]|\[(?:'.|[^'[\]])*\])*\]|'(?:[^']|'')*'|(?<![\w.\\])(\$?)([a-z]{1,3})(\$?)(\d{1,7})(?![\w.(\\])|[\w.\\]+/gi;
 
 /** What a formula becomes when its cell is copied so many columns and rows away. */
 export function shiftedFormula(formula: string, columns: number, rows: number): string {

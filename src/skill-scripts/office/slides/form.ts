@@ -9,6 +9,7 @@ import {
   copyPart,
   copyProperties,
   declareType,
+  dropLeftovers,
   dropPart,
   linksOf,
   targetOf,
@@ -132,6 +133,7 @@ export async function readDeckForm(form: OfficePackage): Promise<DeckForm> {
       await copier.registerNotes();
       await copyProperties(form, made);
       await declareType(form, DECK, DECK_TYPE);
+      await dropLeftovers(form);
       return form.save();
     },
   };

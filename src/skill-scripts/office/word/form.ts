@@ -10,7 +10,7 @@ import {
   copyPart,
   copyProperties,
   declareType,
-  dropPart,
+  dropLeftovers,
   linksOf,
   targetOf,
 } from "../package-links.ts";
@@ -174,17 +174,10 @@ async function forgetOldText(form: OfficePackage, document: Document): Promise<v
     const [kind = ""] = /\w+$/.exec(link.getAttribute("Type") ?? "") ?? [];
     return /^comments/.test(kind)
       ? !used.includes("commentReference")
-      : /^(?:image|hyperlink|chart|oleObject|package)$/.test(kind) && !isUsed(link);
+      : /^(?:image|hyperlink|chart\w*|diagram\w+|oleObject|package)$/.test(kind) && !isUsed(link);
   });
   remove(...gone);
-  const parts = gone
-    .filter((link) => link.getAttribute("TargetMode") !== "External")
-    .map((link) => targetOf(MAIN, link));
-  const lists = await Promise.all(form.names(/^word\/_rels\//).map((name) => form.part(name)));
-  const linked = lists.flatMap((list) =>
-    elementsIn(list, "Relationship").map((link) => targetOf(MAIN, link)),
-  );
-  for (const part of parts.filter((one) => !linked.includes(one))) await dropPart(form, part);
+  await dropLeftovers(form);
   for (const [name, kind] of [
     ["word/footnotes.xml", "footnote"],
     ["word/endnotes.xml", "endnote"],
