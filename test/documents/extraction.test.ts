@@ -415,3 +415,22 @@ test.each([
   });
   expect([JSON.parse(stdout), status]).toEqual([{ ok: false, error }, 1]);
 });
+
+test("the script reads several files in one run, and says which of them it could not read", () => {
+  const folder = folderForFile("several ");
+  const files = ["a.txt", "gone.pdf", "b.txt"].map((name) => path.join(folder, name));
+  for (const file of [files[0], files[2]]) writeFileSync(file ?? "", `text of ${path.basename(file ?? "")}`);
+  const { stdout, status } = spawnSync(process.execPath, [extractorScriptPath(), ...files], {
+    encoding: "utf8",
+  });
+  const answers = stdout
+    .trim()
+    .split("\n")
+    .map((line) => JSON.parse(line));
+  expect(status).toBe(0);
+  expect(answers).toEqual([
+    { file: files[0], ok: true, text: "text of a.txt" },
+    { file: files[1], ok: false, error: expect.stringContaining("no such file") },
+    { file: files[2], ok: true, text: "text of b.txt" },
+  ]);
+});

@@ -1,4 +1,7 @@
-/* The extraction script: one path in, one JSON object out. It runs as a child, since a stranger's file may hang or crash a reader. */
+/*
+ * The extraction script: a path in, a JSON object out, and with several paths a line for each, which then names its
+ * file. It runs as a child, since a stranger's file may hang or crash a reader.
+ */
 
 import path from "node:path";
 import { readDocument, UnsupportedFile } from "./read-document.ts";
@@ -6,8 +9,7 @@ import { readDocument, UnsupportedFile } from "./read-document.ts";
 /** `unread` names parts that are pictures whose characters could not be recognised with certainty. */
 type Answer = { ok: true; text: string; unread?: string } | { ok: false; error: string };
 
-async function extract([filePath, ...more]: readonly string[]): Promise<Answer> {
-  if (filePath === undefined || more.length > 0) return { ok: false, error: "USAGE" };
+async function extract(filePath: string): Promise<Answer> {
   try {
     const { text, unread } = await readDocument(filePath);
     return { ok: true, text: text.trim(), ...(unread && { unread }) };
@@ -28,5 +30,15 @@ process.env.DISABLE_SYSTEM_FONTS_LOAD = "1";
 // A scan takes minutes, and nobody reads the answer once the caller has crashed.
 const caller = process.ppid;
 setInterval(() => process.ppid === caller || process.exit(1), 1000).unref();
-const answer = await extract(process.argv.slice(2));
-process.stdout.write(`${JSON.stringify(answer)}\n`, () => process.exit(answer.ok ? 0 : 1));
+const print = (answer: Answer & { file?: string }) =>
+  new Promise((resolve) => process.stdout.write(`${JSON.stringify(answer)}\n`, resolve));
+const files = process.argv.slice(2);
+let hasRead = false;
+if (files.length === 0) await print({ ok: false, error: "USAGE" });
+for (const file of files) {
+  // Printed at once, so that a file which takes too long costs none of those before it.
+  const answer = await extract(file);
+  await print(files.length > 1 ? { file, ...answer } : answer);
+  hasRead ||= answer.ok;
+}
+process.exit(hasRead ? 0 : 1);
