@@ -10,9 +10,9 @@ export {
   applyModelVerificationPlanCandidate,
   buildExternalFactPolicy,
 } from "./external-facts/policy.ts";
+export { filesReportedIn } from "./finalizer/absent-files.ts";
 export { evaluateAnswerEvidenceWithJudge } from "./finalizer/answer-finalizer.ts";
 export { type AnswerEvidenceResult, type AnswerRequest, asWritten } from "./finalizer/answer-request.ts";
-export { reportedFiles } from "./gate/reported-files.ts";
 export { checksRunBy, hidesFailedCheck, possibleChecksOf } from "./ledger/check-commands.ts";
 export { EvidenceLedger } from "./ledger/evidence-ledger.ts";
 export { isResearch, onlyMovesFiles } from "./ledger/tool-evidence.ts";

@@ -77,6 +77,12 @@ function deedOf(tool: ToolRecord): Deed {
   };
 }
 
+/** Held against what the turn tried to write and could not, since only that may be missing. */
+export function filesReportedIn(answer: string, tools: readonly ToolRecord[]): ReportedFile[] {
+  const failed = tools.filter((tool) => !hasSucceeded(tool)).flatMap((tool) => deedOf(tool).targets);
+  return reportedFiles(answer, distinct(failed.map((file) => file.split(/[/\\]/).at(-1) ?? "")));
+}
+
 /** Whether a call may have made a file in any place, under any name. */
 export function mayWriteElsewhere(tool: ToolRecord): boolean {
   const { succeeded, writesUnseen } = deedOf(tool);
@@ -92,7 +98,7 @@ const targets = (deed: Deed, { name }: ReportedFile): boolean =>
  */
 export async function noteOnAbsentFiles(request: AnswerRequest, answer: string): Promise<string> {
   const { workspacePath, tools, userText } = request;
-  const reported = workspacePath ? reportedFiles(answer).slice(0, MAX_CHECKED) : [];
+  const reported = workspacePath ? filesReportedIn(answer, tools).slice(0, MAX_CHECKED) : [];
   if (!workspacePath || reported.length === 0) return "";
   const deeds = tools.map(deedOf);
   const doubted = reported.filter((file) => isDoubtful(file, deeds, userText));

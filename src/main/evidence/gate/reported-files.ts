@@ -1,3 +1,4 @@
+import { escapeRegExp } from "../../../shared/values/index.ts";
 import { withoutPercentCodes } from "../../base/index.ts";
 import { sentencesOf } from "../text-forms.ts";
 import { SAYS } from "./words/index.ts";
@@ -37,8 +38,28 @@ const MAX_COURTESY_CHARS = 120;
 
 export const namesFile = (text: string): boolean => FILE_ENDING.test(text);
 
-/** The files that an answer says it has written or changed. Offers, plans, questions and denials name none. */
-export function reportedFiles(answer: string): ReportedFile[] {
+/** Put behind a name whose own ending doesn't show that it is a file's. */
+const SHOWN_ENDING = ".txt";
+
+/**
+ * The files that an answer says it has written or changed. Offers, plans, questions and denials name none. `tried` are
+ * names of files that the turn tried to write: "sum.js" is one of them, where "Node.js" is none.
+ */
+export function reportedFiles(answer: string, tried: readonly string[] = []): ReportedFile[] {
+  const unusual = tried.filter((name) => name && !namesFile(name));
+  if (unusual.length === 0) return filesReportedBy(answer);
+  const names = unusual.map(escapeRegExp).join("|");
+  const shown = answer.replace(
+    new RegExp(`(?<![a-z\\d_.-])(?:${names})(?![a-z\\d_-]|\\.\\w)`, "gi"),
+    `$&${SHOWN_ENDING}`,
+  );
+  return filesReportedBy(shown).map((file) => {
+    const name = file.name.slice(0, -SHOWN_ENDING.length);
+    return unusual.some((one) => name.toLowerCase().endsWith(one.toLowerCase())) ? { ...file, name } : file;
+  });
+}
+
+function filesReportedBy(answer: string): ReportedFile[] {
   if (!namesFile(answer)) return [];
   const sentences = statementsOf(answer);
   const reports = sentences.map((sentence, at) => filesIn(sentence, at === 0 || at === sentences.length - 1));

@@ -3,7 +3,7 @@ import path from "node:path";
 import type { ConversationMessage, ToolRecord } from "../../../../shared/records/index.ts";
 import { folderForFile } from "../../../../shared/testing/folders.ts";
 import { agreeingJudge } from "../../../evidence/evidence-fixture.ts";
-import { EvidenceLedger, evaluateAnswerEvidenceWithJudge, reportedFiles } from "../../../evidence/index.ts";
+import { EvidenceLedger, evaluateAnswerEvidenceWithJudge, filesReportedIn } from "../../../evidence/index.ts";
 import type { Judge } from "../../../evidence/judge/semantic-judge.ts";
 import { contractOf } from "../../../tasks/contract/contract-fixture.ts";
 import { applyToolTurnContractRefinement } from "../../../tasks/contract/index.ts";
@@ -72,7 +72,7 @@ export async function play([userText, assistant, work = {}]: Exchange, judge: Ju
     workspacePath: workspaceWith(work),
     turnsSoFar: () => [{ tools: work.earlier }, { user: { text: userText, files }, tools }],
   };
-  const isChecked = taskContract.evidencePolicy?.required || reportedFiles(assistant).length > 0;
+  const isChecked = taskContract.evidencePolicy?.required || filesReportedIn(assistant, tools).length > 0;
   const checked = isChecked
     ? await evaluateAnswerEvidenceWithJudge(
         { ...request, ...workspace, inputFiles: [], artifacts: [], recoveryAttempt: false },

@@ -363,6 +363,11 @@ const ANSWERS_ABOUT_FILES: Exchange[] = [
   ["把我的想法保存下来", "我可以把它保存为 计划.md，需要吗？"],
   ["把我的想法保存下来", "写入被拒绝，计划.md 没有保存。", { tools: [refused("/desk/计划.md")] }],
   [
+    "Make me a counter page",
+    "I wrote it for Node.js as app.mjs, since app.js was refused.",
+    { tools: [refused("/desk/app.js"), write("/desk/app.mjs")] },
+  ],
+  [
     "更新这两个文件",
     "已更新 a.md，b.md 是只读文件。",
     { tools: [write("/desk/a.md"), refused("/desk/b.md")], onDisk: ["b.md"] },
@@ -443,6 +448,22 @@ test.each<[string, string, string, Work]>([
     "The date in notes.md has been changed to June.",
     UNCHANGED,
     { tools: [NOTES, failedEdit], onDisk: ["notes.md"] },
+  ],
+  ["Add a sum function", "I wrote `sum.js` for Node.js.", "`sum.js`", { tools: [refused("/desk/sum.js")] }],
+  [
+    "Correct the sum",
+    "I have fixed the sign and updated sum.ts.",
+    UNCHANGED,
+    {
+      tools: [call("edit", { filePath: "/desk/sum.ts" }, "Could not find oldString.", "failed")],
+      onDisk: ["sum.ts"],
+    },
+  ],
+  [
+    "加一个构建文件",
+    "已创建Makefile。",
+    "没有找到此文件：`Makefile`",
+    { tools: [refused("/desk/Makefile")] },
   ],
   [
     "把我的计划记下来",

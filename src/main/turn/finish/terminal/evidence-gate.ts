@@ -5,7 +5,7 @@ import {
   type AnswerEvidenceResult,
   type AnswerRequest,
   asWritten,
-  reportedFiles,
+  filesReportedIn,
 } from "../../../evidence/index.ts";
 import { messageText } from "../../../store/index.ts";
 import type { EvidenceRecoveryContext, TurnCore } from "../../model/index.ts";
@@ -24,7 +24,7 @@ export const needsCheck = ({ type, state, payload }: Ending): boolean =>
   (state.taskContract?.evidencePolicy?.required === true ||
     state.evidenceLedger?.lacksSourceContent() === true ||
     isSecondPass(state.lastStartOptions?.recovery?.kind) ||
-    reportedFiles(payload.assistant || state.assistantText).length > 0);
+    filesReportedIn(payload.assistant || state.assistantText, [...state.tools.values()]).length > 0);
 
 /** Holds the answer against what the turn found out. The one thing that the end of a turn waits for. */
 export function judgeAnswer(ending: Ending, text: string, record: TurnRecord): Promise<AnswerEvidenceResult> {
