@@ -9,11 +9,26 @@ export class ScriptFailure extends Error {
 }
 
 /** The HTTP client puts the connection's error into the cause of its own. */
+const causesOf = (error: Error): Error[] => [error, ...(error.cause instanceof Error ? [error.cause] : [])];
+
+const codeOf = (error: Error): string =>
+  causesOf(error)
+    .map((one) => ("code" in one ? String(one.code) : ""))
+    .findLast(Boolean) ?? "";
+
 export const isCertificateFailure = (error: unknown): boolean =>
-  error instanceof Error &&
-  [error, error.cause].some(
-    (one) => one instanceof Error && "code" in one && /CERT|UNABLE_TO_VERIFY/.test(String(one.code)),
-  );
+  error instanceof Error && /CERT|UNABLE_TO_VERIFY/.test(codeOf(error));
+
+/** What the codes of connections mean to somebody who decides how to go on. */
+const CONNECTION_FAILURES: readonly (readonly [code: RegExp, meaning: string])[] = [
+  [/^ENOTFOUND$/, "No server has this name"],
+  [/^EAI_AGAIN$/, "The server's name could not be looked up, as without a network"],
+  [/^ECONNREFUSED$/, "The server takes no connections there"],
+  [/^(?:ECONNRESET|EPIPE|UND_ERR_SOCKET)$/, "The server broke the connection off"],
+  [/^E(?:HOST|NET)UNREACH$/, "The server cannot be reached from this network"],
+  [/TIMEDOUT|_TIMEOUT$/, "The server did not answer in time"],
+  [/^(?:EPROTO|ERR_SSL_)/, "The server does not speak HTTPS there"],
+];
 
 /** With its cause, since the HTTP client itself only ever says "fetch failed". */
 export function errorText(error: unknown): string {
@@ -21,5 +36,9 @@ export function errorText(error: unknown): string {
   const cause = error.cause instanceof Error ? error.cause.message : "";
   if (isCertificateFailure(error))
     return `The server's certificate is not trusted on this computer (${cause || error.message})`;
+  if (error.name === "TimeoutError") return "The server did not answer in time";
+  const code = codeOf(error);
+  const meaning = CONNECTION_FAILURES.find(([pattern]) => pattern.test(code))?.[1];
+  if (meaning) return `${meaning} (${cause || code})`;
   return cause && cause !== error.message ? `${error.message}: ${cause}` : error.message;
 }

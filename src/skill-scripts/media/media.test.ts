@@ -204,7 +204,7 @@ describe("a paid order", () => {
 
   test.each<[string, Routes, RegExp]>([
     ["is refused", { [IMAGE_ORDER]: new RawAnswer(503, '{"message":"No credit"}') }, /No credit/],
-    ["loses its answer", { [IMAGE_ORDER]: cut }, /fetch failed/],
+    ["loses its answer", { [IMAGE_ORDER]: cut }, /The server broke the connection off/],
     ["fails", { ...created, "GET /tasks/7": task("CANCELED") }, /Task failed: CANCELED/],
     ["never ends", { ...created, "GET /tasks/7": task("RUNNING") }, /timed out, task_id=7/],
     ["cannot be asked about", { ...created, "GET /tasks/7": busy }, /503 .*\ntask_id=7/],

@@ -116,6 +116,21 @@ describe("fetch", () => {
     await expect(request(answers)).rejects.toThrow(message);
   });
 
+  test("a page that exists only over plain HTTP is read, and its reader is warned", async () => {
+    const { base } = await startService({ "GET /": html("Router settings") });
+    const { stdout, stderr, status } = await runCommand(fetchPage, { input: { url: base, prompt: "x" } });
+    expect([stdout, status]).toEqual(["Router settings", 0]);
+    expect(stderr).toContain("over plain HTTP only");
+  });
+
+  test.each([
+    ["https://127.0.0.1:48211/", "The server takes no connections there"],
+    ["https://no-such-host.invalid/", /No server has this name|could not be looked up/],
+  ])("says why %s could not be read", async (url, reason) => {
+    const { stderr, status } = await runCommand(fetchPage, { input: { url, prompt: "x" } });
+    expect([stderr, status]).toEqual([expect.stringMatching(reason), 1]);
+  });
+
   test("an article keeps its heading, tables, code and links, and loses what stands around it", () => {
     const page = `<!doctype html><html><head><title>Prices of tea in the year 2026</title><script>track()</script></head><body>
       <nav><a href="/">Menu</a></nav><article><h1>Prices of tea in the year 2026</h1>

@@ -20,7 +20,7 @@ export const fetchPage: Command = async (terminal) => {
     const { data, error } = inputSchema.safeParse(await readPipedJson(terminal));
     if (error) throw new Error(error.issues.map(({ message }) => message).join("; "));
     log("info", `Fetching: ${data.url}`);
-    const page = await requestPage(overTls(data.url), createLog(terminal, "fetch", level));
+    const page = await requestPage(webAddress(data.url), createLog(terminal, "fetch", level));
     terminal.print(
       "html" in page
         ? bounded(pageAsMarkdown(page.html, page.url))
@@ -32,11 +32,10 @@ export const fetchPage: Command = async (terminal) => {
   }
 };
 
-function overTls(address: string): URL {
+function webAddress(address: string): URL {
   const url = new URL(address);
   if (!/^https?:$/.test(url.protocol))
     throw new Error(`Unsupported URL scheme: ${url.protocol}. Only HTTP and HTTPS are allowed.`);
-  url.protocol = "https:";
   return url;
 }
 
