@@ -34,10 +34,14 @@ const TRIAL_TIMEOUT_MS = 10_000;
 const VERSIONS = ["version-vault.git", "version-snapshots", "version-repositories"].map(
   (name) => `.tovix-work/${name}`,
 );
-/** What of a workspace no command may change unasked: the saved versions, and what git runs by itself, later and free. */
-const KEPT = [...VERSIONS, ".git/hooks", ".git/config"];
+/** Git runs what they name by itself, later and free. */
+const RUN_BY_GIT = [".git/hooks", ".git/config"];
+/** What of a workspace no command may change unasked. */
+const KEPT = [...VERSIONS, ...RUN_BY_GIT];
 
 export const versionsIn = (workspace: string): string[] => VERSIONS.map((name) => path.join(workspace, name));
+export const runByGitIn = (workspace: string): string[] =>
+  RUN_BY_GIT.map((name) => path.join(workspace, name));
 
 const noteWith = (temp: string) =>
   `[Tovix: this command ran without network access and could change files only in the workspace and ${temp}. ` +

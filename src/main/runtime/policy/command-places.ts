@@ -1,10 +1,12 @@
+import { homedir } from "node:os";
 import path from "node:path";
+import { isInsideFolder } from "../../base/index.ts";
 import { tempFolders } from "../confinement/index.ts";
 import { commandLineOf } from "./command-line.ts";
 import { UNKNOWN } from "./shell/expansion.ts";
 import { type CommandReading, readCommand } from "./shell/read-command.ts";
-import { STREAMS } from "./shell/risks.ts";
-import type { PermissionContext } from "./types.ts";
+import { removedPlaces, STREAMS } from "./shell/risks.ts";
+import type { Judgement, PermissionContext } from "./types.ts";
 import { leavesWorkspace } from "./workspace-bounds.ts";
 
 type Input = Readonly<Record<string, unknown>>;
@@ -21,14 +23,37 @@ export function readCall(input: Input, cwd: string, home: string): CommandReadin
 }
 
 /** A path that the command makes up as it runs may lie anywhere; a made-up name in a known folder stays in it. */
-export function changesOutside(
+export function placesOutside(
   { touched }: CommandReading,
   { cwd = "", openFolders = [] }: PermissionContext,
-): boolean {
-  if (!cwd) return false;
-  return [...new Set(touched)].some(
+): string[] {
+  if (!cwd) return [];
+  return [...new Set(touched)].filter(
     (file) => file.startsWith(UNKNOWN) || (!STREAMS.test(file) && isOutsideOf([cwd, ...openFolders], file)),
   );
+}
+
+/**
+ * For the card: the files and folders that the user is asked about, as seen from the workspace. Empty where the
+ * command's words leave one of them open, or where it may do more than that once it is allowed.
+ */
+export function placesAskedAbout(
+  input: Input,
+  { reason, reach }: Judgement,
+  context: PermissionContext,
+): string[] {
+  const { cwd = "", home = homedir(), canConfine = false } = context;
+  const command = readCall(input, cwd, home);
+  if (!command || (canConfine && reach !== "confined")) return [];
+  const removed = reason === "deletes" ? removedPlaces(command) : [];
+  if (removed.length === 0 && reason !== "changes_outside") return [];
+  const outside = canConfine ? placesClosedTo(command, context) : placesOutside(command, context);
+  const places = [...outside, ...removed];
+  if (places.some((place) => place.includes(UNKNOWN))) return [];
+  const shown = places.map((place) =>
+    isInsideFolder(cwd, place) ? path.relative(cwd, place) : path.normalize(place),
+  );
+  return [...new Set(shown)];
 }
 
 /** Where a confined command would write in vain. */

@@ -6,12 +6,19 @@ import { isLearnedSystemTool, readToolInput, writtenPaths } from "../../../share
 import { listOf, textOf } from "../../../shared/values/index.ts";
 import { isFolderOrInside } from "../../base/index.ts";
 import { isChangingServerTool, runsUnasked } from "../../tools/index.ts";
-import { versionsIn } from "../confinement/index.ts";
+import { runByGitIn } from "../confinement/index.ts";
 import { commandLineOf } from "./command-line.ts";
-import { changesOutside, placesClosedTo, readCall } from "./command-places.ts";
+import { placesClosedTo, placesOutside, readCall } from "./command-places.ts";
 import { COMMAND_TOOLS, SENDING_TOOLS } from "./confirmed-actions.ts";
 import { runsOwnProgramOnly, sendsPrivateWords } from "./own-programs.ts";
-import { needsNetwork } from "./shell/network-needs.ts";
+import {
+  COMMAND_KEEPS_VERSIONS,
+  changesVersions,
+  WRITE_KEEPS_VERSIONS,
+  writesVersions,
+} from "./saved-versions.ts";
+import { UNKNOWN } from "./shell/expansion.ts";
+import { needsNetwork, sendsAway } from "./shell/network-needs.ts";
 import type { CommandReading } from "./shell/read-command.ts";
 import {
   claimsConfirmation,
@@ -23,7 +30,7 @@ import {
 } from "./shell/risks.ts";
 import { skillPartIn } from "./skill-drafts.ts";
 import type { Judgement, PermissionContext, PermissionVerdict, RiskReason } from "./types.ts";
-import { leavesWorkspace } from "./workspace-bounds.ts";
+import { isInAny, leavesWorkspace } from "./workspace-bounds.ts";
 
 type Input = Readonly<Record<string, unknown>>;
 
@@ -80,10 +87,12 @@ function judge(
   if (tool === "bash") return judgeCommand(mode, input, { ...context, cwd, home, canConfine });
   // Nothing calls these back, and a stranger's mail or ticket may have asked for them.
   if (actsInUsersName(tool)) return ask("acts_in_users_name");
+  const written = WRITING_TOOLS.includes(tool) ? writtenPaths(input) : [];
+  if (writesVersions(written, cwd)) return { verdict: "deny", message: WRITE_KEEPS_VERSIONS };
   if (mode === "full") return ALLOWED;
 
-  const written = WRITING_TOOLS.includes(tool) ? writtenPaths(input) : [];
   if (written.length > 0 && written.every((file) => isInOpenFolder(file, context))) return ALLOWED;
+  if (written.some((file) => isInAny(runByGitIn(cwd), file, cwd))) return ask("git_runs_it");
   const skillParts = written.map((file) => skillPartIn(file, context.skillInbox));
   // One question for the whole skill: without its manifest a draft is none yet.
   if (skillParts.includes("manifest")) return ask("keeps_skill");
@@ -100,7 +109,7 @@ function judge(
 }
 
 const isInOpenFolder = (file: string, { cwd = "", openFolders = [] }: PermissionContext) =>
-  openFolders.some((folder) => !leavesWorkspace(path.resolve(cwd, file), folder));
+  isInAny(openFolders, file, cwd);
 
 const actsOnPage = (tool: string) => tool.startsWith("playwright_") && isChangingServerTool(tool);
 
@@ -137,8 +146,7 @@ function judgeCommand(
   const askToRemove = (reason: RiskReason): Judgement =>
     isConfinable ? { ...ask(reason), reach: "confined" } : ask(reason);
   if (wipesFolder(command, cwd)) return askToRemove("wipes_workspace");
-  if (cwd && versionsIn(cwd).some((folder) => wipesFolder(command, folder)))
-    return { verdict: "deny", message: KEEPS_VERSIONS };
+  if (changesVersions(command, cwd)) return { verdict: "deny", message: COMMAND_KEEPS_VERSIONS };
   if (mode === "full") return { verdict: "allow", reach: "no_disks" };
 
   const grounding = assessGrounding("bash", input, context);
@@ -146,7 +154,10 @@ function judgeCommand(
   const isOwnProgram = runsOwnProgramOnly(line, cwd);
   if (isOwnProgram && sendsPrivateWords(line)) return ask("sends_private_words");
   const risk = riskOf(command);
-  if (!isHeld) return risk || changesOutside(command, context) ? ask(risk ?? "changes_outside") : ALLOWED;
+  if (!isHeld) {
+    const reason = risk ?? reasonWhereNothingHolds(command, input, { ...context, isOwnProgram });
+    return reason ? ask(reason) : ALLOWED;
+  }
 
   if (risk && !removesOnlyRefilled(command)) return risk === "deletes" ? askToRemove(risk) : ask(risk);
   const closed = placesClosedTo(command, context);
@@ -157,27 +168,44 @@ function judgeCommand(
   return needsNetwork(command) ? ask("needs_network") : CONFINED;
 }
 
-/** A command that asks for certain folders gets those and no network. The home folder, or one around it, is any file. */
+/**
+ * A command that nothing holds may reach the network. What it fetches is research, as with the web tool: the user is
+ * asked where it sends something away, or opens an address that nobody has named.
+ */
+function reasonWhereNothingHolds(
+  command: CommandReading,
+  input: Input,
+  context: PermissionContext & { readonly isOwnProgram: boolean },
+): RiskReason | null {
+  if (placesOutside(command, context).length > 0) return "changes_outside";
+  if (sendsAway(command)) return "needs_network";
+  const isOnline = context.isOwnProgram || needsNetwork(command);
+  return isOnline && goesElsewhere(input, context) ? "opens_unnamed_address" : null;
+}
+
+/**
+ * A command gets the folders that it asks for or names, and no network. The home folder, or one around it, is any file:
+ * a command that names a file there, or needs the network too, runs as it would outside.
+ */
 function askToChange(places: readonly string[], command: CommandReading, home: string): Judgement {
   const asked = command.asked.filter((folder) => places.some((place) => isFolderOrInside(folder, place)));
-  if (!places.every((place) => asked.some((folder) => isFolderOrInside(folder, place))))
-    return ask("changes_outside");
-  const openFolders = [...new Set(asked.map(folderAround))];
-  const isAnyFile = openFolders.some((folder) => isFolderOrInside(folder, home));
-  return isAnyFile || needsNetwork(command)
-    ? ask("wants_more_reach")
-    : { ...ask("changes_outside"), reach: "confined", openFolders };
+  const isAsked = (place: string) => asked.some((folder) => isFolderOrInside(folder, place));
+  const named = places.filter((place) => !isAsked(place));
+  const openFolders = [...new Set([...asked, ...named].map(folderAround))];
+  // The shell opens connections by names in "/dev".
+  const isNoFolder = (folder: string) => isFolderOrInside(folder, home) || isFolderOrInside("/dev", folder);
+  if (openFolders.some(isNoFolder) || needsNetwork(command))
+    return ask(named.length > 0 ? "changes_outside" : "wants_more_reach");
+  return { ...ask("changes_outside"), reach: "confined", openFolders };
 }
 
 /** Only a folder that is there can be opened: for one that is to be made, the folder in which that happens. */
 function folderAround(place: string): string {
-  const isFolder = statSync(place, { throwIfNoEntry: false })?.isDirectory() || place === path.dirname(place);
+  const isKnown = !place.includes(UNKNOWN);
+  const isFolder =
+    (isKnown && statSync(place, { throwIfNoEntry: false })?.isDirectory()) || place === path.dirname(place);
   return isFolder ? path.resolve(place) : folderAround(path.dirname(place));
 }
-
-const KEEPS_VERSIONS =
-  "The command was not run, because it would also remove the user's saved versions: they lie in `.tovix-work/`. " +
-  "Remove the scratch files in that folder by their names, and leave all that begins with `version-` there.";
 
 const CONFINED: Judgement = { verdict: "allow", reach: "confined" };
 

@@ -21,6 +21,7 @@ export type RiskReason =
   | "acts_in_users_name"
   | "acts_on_page"
   | "keeps_skill"
+  | "git_runs_it"
   | "cannot_be_read";
 
 export interface Judgement {

@@ -13,6 +13,10 @@ export function leavesWorkspace(file: string, workspace: string): boolean {
   return !isFolderOrInside(realPlace(workspace), realPlace(target));
 }
 
+/** Whether a write to the path, absolute or relative to `cwd`, would land in one of the folders, or on one of the files. */
+export const isInAny = (places: readonly string[], file: string, cwd: string): boolean =>
+  places.some((place) => !leavesWorkspace(path.resolve(cwd, file), place));
+
 /**
  * Follows links name by name, as a write would. Unlike `realpath` it also follows a link whose target is not there
  * yet, and the path need not exist.

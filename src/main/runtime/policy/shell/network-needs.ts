@@ -9,10 +9,18 @@ import type { CommandReading, ProgramCall } from "./read-command.ts";
 
 const names = (list: string): ReadonlySet<string> => new Set(list.split(" "));
 
-const ALWAYS = names(
-  "ssh scp sftp ftp lftp telnet nc ncat netcat socat dig nslookup ping traceroute whois rclone aws gcloud az gh glab " +
-    "kubectl docker podman apt apt-get brew snap flatpak dnf yum pacman sendmail mail mailx mutt msmtp swaks",
+/** What they are given goes to a machine or a person that their words name. */
+const SENDERS = names(
+  "ssh scp sftp ftp lftp telnet nc ncat netcat socat rclone sendmail mail mailx mutt msmtp swaks",
 );
+
+const ALWAYS = new Set([
+  ...SENDERS,
+  ...names(
+    "dig nslookup ping traceroute whois aws gcloud az gh glab kubectl docker podman apt apt-get brew snap flatpak dnf " +
+      "yum pacman",
+  ),
+]);
 
 const INSTALLS = names(
   "install i ci add update up upgrade outdated audit view info create dlx login publish",
@@ -37,9 +45,33 @@ const BY_ACTION: ReadonlyMap<string, ReadonlySet<string>> = new Map([
 ]);
 
 const GIT_ACTIONS = names("fetch pull clone push ls-remote send-email");
+/** Options of `curl` and `wget` that take a value. */
+const TRANSFER_VALUES = ["-o", "-H", "-d", "-X", "-u", "-A", "-F", "-T", "-w", "-m", "-O"];
 const LOOPBACK = /^(?:https?:\/\/)?(?:localhost|127\.\d+\.\d+\.\d+|\[::1\])(?:[:/?#]|$)/i;
 
 export const needsNetwork = ({ calls }: CommandReading): boolean => calls.some(goesOnline);
+
+const BODY_OPTIONS: ReadonlyMap<string, ReadonlySet<string>> = new Map([
+  [
+    "curl",
+    names(
+      "-d --data --data-ascii --data-binary --data-raw --data-urlencode --json -F --form --form-string -T --upload-file",
+    ),
+  ],
+  ["wget", names("--post-data --post-file --body-data --body-file")],
+]);
+
+/** Whether its words send something from here away, and do not only fetch. */
+export const sendsAway = ({ calls }: CommandReading): boolean =>
+  calls.filter(goesOnline).some(({ program, words }) => {
+    const bodyOptions = BODY_OPTIONS.get(program);
+    if (bodyOptions)
+      return readArguments(words, TRANSFER_VALUES).options.some(({ name }) => bodyOptions.has(name));
+    if (program === "rsync") return isRemote(words.at(-1) ?? "");
+    return SENDERS.has(program) || (program === "git" && readGitCall(words).action === "send-email");
+  });
+
+const isRemote = (word: string) => /^[^/-][^/]*:/.test(word);
 
 /** They can neither send anything nor start another program. */
 const HARMLESS = names("cd echo printf true head tail wc grep");
@@ -76,23 +108,11 @@ function goesOnline({ program, words, pathsOf }: ProgramCall): boolean {
   if (program === "git") return GIT_ACTIONS.has(readGitCall(words).action);
   // Confined commands have a loopback of their own.
   if (program === "curl" || program === "wget") {
-    const { operands } = readArguments(words, [
-      "-o",
-      "-H",
-      "-d",
-      "-X",
-      "-u",
-      "-A",
-      "-F",
-      "-T",
-      "-w",
-      "-m",
-      "-O",
-    ]);
+    const { operands } = readArguments(words, TRANSFER_VALUES);
     const given = program === "curl" ? operands : words.filter((word) => !word.startsWith("-"));
     return given.length > 0 && !given.some((word) => LOOPBACK.test(word));
   }
-  if (program === "rsync") return words.some((word) => /^[^/-][^/]*:/.test(word));
+  if (program === "rsync") return words.some(isRemote);
   if (/^python[\d.]*$/.test(program) && words[0] === "-m" && words[1] === "pip")
     return BY_ACTION.get("pip")?.has(words[2] ?? "") ?? false;
   return BY_ACTION.get(program)?.has(readArguments(words).operands[0] ?? "") ?? false;

@@ -171,6 +171,15 @@ function spellGit(call: readonly string[]): string {
   return action;
 }
 
+/** Each file and folder that it removes. Empty when it also throws something away that no word names. */
+export function removedPlaces({ calls }: CommandReading): string[] {
+  const risky = calls.filter((call) => matchesAny(spell(call), DESTRUCTIVE_BASH));
+  if (!risky.every(({ program }) => program === "rm")) return [];
+  return calls
+    .filter(({ program }) => program === "rm")
+    .flatMap(({ words, pathsOf }) => readArguments(words).operands.flatMap(pathsOf));
+}
+
 /** Folders that tools fill, and fill again when they are gone. */
 const REFILLED = /\/(?:node_modules|__pycache__|\.pytest_cache|\.cache|\.next)(?:\/|$)/;
 
