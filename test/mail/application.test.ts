@@ -102,7 +102,7 @@ describe.skipIf(lacksMailServer() || lacksKeyStore())(
       await turn([[read], [send({ bcc: "boss@example.test", attachments: [{ path: file }] })]], async () => {
         const card = at(".assistant-prompt-card");
         expect(await card.locator("pre").first().innerText(WAIT)).toBe(
-          `from: ${MAIL_ADDRESS}\nto: li@example.test\nbcc: boss@example.test\nattachments: ${file}`,
+          `From: ${MAIL_ADDRESS}\nTo: li@example.test\nBcc: boss@example.test\nAttachments: ${file}`,
         );
         expect(await card.getByRole("button").allInnerTexts()).toEqual(["Allow once", "Refuse"]);
         expect(server.received).toEqual([]);
@@ -133,7 +133,7 @@ describe.skipIf(lacksMailServer() || lacksKeyStore())(
         input: { description: "Reply", prompt: "Reply.", subagent_type: "general" },
       };
       await turn([[task], [send({ to: "amal@example.test" })], "Sent."], async () => {
-        const card = at(".assistant-prompt-card").filter({ hasText: "to: amal@example.test" });
+        const card = at(".assistant-prompt-card").filter({ hasText: "To: amal@example.test" });
         await card.waitFor(WAIT);
         expect(server.received).toHaveLength(1);
         await card.getByRole("button", { name: "Allow once" }).click();

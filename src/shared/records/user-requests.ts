@@ -42,6 +42,8 @@ export type PermissionRequest = {
   /** Absent for what no mode runs unasked. */
   always?: GrantScope;
   keptSkill?: { name: string; description: string };
+  /** Of a command: all the files and folders that the question is about. Absent where its words don't tell. */
+  changes?: string[];
   suggestions?: unknown[];
   planPreview?: string;
   planPreviewTruncated?: boolean;

@@ -301,5 +301,5 @@ export interface TurnLiveness {
 
 export type CardFacts = Pick<
   PermissionRequest,
-  "decisionReason" | "webWrite" | "mailFrom" | "always" | "keptSkill"
+  "decisionReason" | "webWrite" | "mailFrom" | "always" | "keptSkill" | "changes"
 >;

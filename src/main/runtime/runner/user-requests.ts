@@ -1,6 +1,5 @@
 import type { GrantScope } from "../../../shared/records/index.ts";
 import { withinTime } from "../../../shared/time-limit/index.ts";
-import { isCharacterDraftTool } from "../../../shared/turn/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
 import { canConfine, engineTempFolder } from "../confinement/index.ts";
 import type { HostEffectOf, RuntimeDraft } from "../events/index.ts";
@@ -13,7 +12,9 @@ import {
   type Judgement,
   judgeRequest,
   permissionInput,
+  placesAskedAbout,
   SENDING_TOOLS,
+  SHELL_TOOLS,
 } from "../policy/index.ts";
 import type { PermissionReply } from "../server/index.ts";
 import type { EngineSessionView } from "../view/index.ts";
@@ -77,8 +78,12 @@ function senderOf({ collaborators }: RunningTurn, { toolName, input }: Permissio
 export function factsForCard(run: RunningTurn, subject: PermissionSubject): CardFacts {
   const decisionReason = reasonToAsk(run, subject);
   const always = alwaysScopeOf(run, subject);
+  const changes = SHELL_TOOLS.includes(subject.toolName.toLowerCase())
+    ? placesAskedAbout(subject.input, judge(run, subject), contextOf(run))
+    : [];
   return {
     decisionReason,
+    ...(changes.length > 0 && { changes }),
     ...describeLearnedWrite(subject.toolName, subject.input),
     ...senderOf(run, subject),
     ...(decisionReason === "keeps_skill"
@@ -91,9 +96,6 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
 export function decideForTurn(run: RunningTurn, subject: PermissionSubject): Judgement {
   const judgement = judge(run, subject);
   if (judgement.verdict !== "ask") return judgement;
-  // The user has asked for this very call, by the button that began the message.
-  const isOrdered = isCharacterDraftTool(subject.toolName) && run.requiredTools.required.size > 0;
-  if (isOrdered && modeOf(run) !== "plan") return { verdict: "allow" };
   const always = modeOf(run) === "plan" ? undefined : alwaysScopeOf(run, subject);
   if (always && run.grants.covers(always)) return { ...judgement, verdict: "allow" };
   return judge(run, subject, run.turn.nonInteractiveTurn);

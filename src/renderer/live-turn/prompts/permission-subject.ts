@@ -1,15 +1,34 @@
-import type { WebWrite } from "../../../shared/records/index.ts";
+import type { PermissionRequest, WebWrite } from "../../../shared/records/index.ts";
 import { readToolEdits, readToolInput, showHiddenSigns, writtenPaths } from "../../../shared/turn/index.ts";
-import { fieldsOf, type LooseRecord, recordsOf, textOf } from "../../../shared/values/index.ts";
+import { type LooseRecord, recordsOf, textOf } from "../../../shared/values/index.ts";
+import { t } from "../../base/index.ts";
 
 /** Fields that change nothing about what the call does. */
 const SILENT_FIELDS: ReadonlySet<string> = new Set(["description", "timeout", "unnamedAddresses"]);
 
-/**
- * What a request would allow, whole: first the command, path, address or search, then whatever else the call was
- * given.
- */
-export function permissionSubject(input: LooseRecord = {}): string[] {
+/** Those of our own tools and of the engine's that have words for the user. */
+const NAMED_FIELDS: ReadonlySet<string> = new Set([
+  ...["from", "to", "cc", "bcc", "attachments", "subject", "text"],
+  ...["workdir", "cwd", "element", "startElement", "endElement", "values", "key", "paths", "page", "fields"],
+]);
+const nameOf = (field: string) => (NAMED_FIELDS.has(field) ? t(`permission.field.${field}`) : field);
+
+/** By these the browser finds what the field beside them names in words. */
+const PLACES_ON_PAGE: ReadonlyMap<string, string> = new Map([
+  ["target", "element"],
+  ["startTarget", "startElement"],
+  ["endTarget", "endElement"],
+]);
+
+/** What a request would allow. Nothing of it is left out, but what few can read is folded away where words say the same. */
+export interface Subject {
+  readonly shown: readonly string[];
+  readonly folded: readonly string[];
+}
+
+/** First the command, path, address or search, then whatever else the call was given. */
+export function permissionSubject(input: LooseRecord = {}): Subject {
+  const isTechnical = (field: string) => Boolean(input[PLACES_ON_PAGE.get(field) ?? ""]);
   const main =
     readToolInput(input, "command") ||
     textOf(input.url) ||
@@ -24,14 +43,27 @@ export function permissionSubject(input: LooseRecord = {}): string[] {
       // The engine names the folder of the path above once more.
       !(name === "parentDir" && main.startsWith(textOf(value))),
   );
-  return [main, fieldLines(others)].filter(Boolean).map(showHiddenSigns);
+  return {
+    shown: readableTexts(
+      main,
+      fieldLines(
+        others.filter(([name]) => !isTechnical(name)),
+        nameOf,
+      ),
+    ),
+    folded: readableTexts(fieldLines(others.filter(([name]) => isTechnical(name)))),
+  };
 }
 
-/** The texts of a drafted character, without the ids around them. */
-export const characterSubject = ({ canonical }: LooseRecord = {}): string[] =>
-  [fieldLines(Object.entries(fieldsOf(canonical)).filter(([, value]) => String(value ?? "") !== ""))].map(
-    showHiddenSigns,
-  );
+const readableTexts = (...texts: readonly string[]) => texts.filter(Boolean).map(showHiddenSigns);
+
+/** The places stand for the command only where the assistant has said what happens to them. */
+export function commandSubject({ changes = [], input, description }: PermissionRequest): Subject {
+  const { shown: command } = permissionSubject(input);
+  const places = readableTexts(changes.join("\n"));
+  const isTold = places.length > 0 && Boolean(description || textOf(input?.description));
+  return isTold ? { shown: places, folded: command } : { shown: [...places, ...command], folded: [] };
+}
 
 /** The files, and what is to stand in them. */
 export function writeSubject(input: LooseRecord = {}): string[] {
@@ -39,7 +71,7 @@ export function writeSubject(input: LooseRecord = {}): string[] {
     ({ oldText, newText }) => `${marked("- ", oldText)}${marked("+ ", newText)}`,
   );
   const texts = edits.length > 0 ? edits : [textOf(input.content) || textOf(input.patchText)];
-  return [writtenPaths(input).join("\n"), texts.join("\n")].filter(Boolean).map(showHiddenSigns);
+  return readableTexts(writtenPaths(input).join("\n"), texts.join("\n"));
 }
 
 const marked = (sign: string, text: string) =>
@@ -48,19 +80,25 @@ const marked = (sign: string, text: string) =>
 /** Where it goes, then all that is sent. No field is left out: an empty one may clear what the system holds. */
 export function webWriteSubject({ method, url, query, body }: WebWrite): string[] {
   const fields = [query, body].map((members) => fieldLines(Object.entries(members)));
-  return [`${method} ${url}`, ...fields].filter(Boolean).map(showHiddenSigns);
+  return readableTexts(`${method} ${url}`, ...fields);
 }
 
-function fieldLines(fields: readonly (readonly [name: string, value: unknown])[]): string {
+function fieldLines(
+  fields: readonly (readonly [name: string, value: unknown])[],
+  called = (name: string) => name,
+): string {
   return fields
-    .map(([name, value]) => [name, readable(value)] as const)
+    .map(([name, value]) => [called(name), readable(value)] as const)
     .map(([name, text]) => `${name}:${text.includes("\n") ? "\n" : " "}${text}`)
     .join("\n");
 }
 
-/** Lists of texts, such as folders, stand one below the other. */
+/** Lists of texts, such as folders, stand one below the other, and so do the fields of a form with their values. */
 function readable(value: unknown): string {
   if (typeof value === "string") return value;
+  const entries = recordsOf(value);
+  if (entries.length > 0 && entries.every(({ name, value }) => textOf(name) && typeof value === "string"))
+    return entries.map(({ name, value }) => `${name}: ${value}`).join("\n");
   const isList = Array.isArray(value) && value.every((item) => typeof item === "string");
   return isList ? value.join("\n") : JSON.stringify(value, null, 2);
 }
@@ -76,5 +114,5 @@ export function mailSubject(input: LooseRecord = {}, from = input.accountId): st
     filename ? `${path} → ${filename}` : `${path}`,
   );
   const head = { from, to, cc, bcc, attachments: files.join("\n") };
-  return [...permissionSubject(head), ...permissionSubject({ subject, text, ...others })];
+  return [head, { subject, text, ...others }].flatMap((fields) => permissionSubject(fields).shown);
 }

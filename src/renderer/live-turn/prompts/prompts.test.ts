@@ -36,7 +36,7 @@ test("a permission card shows the whole command as text, and nothing hides in it
   const subjects = card("Allow this? Run a command").locator("pre");
   expect(await subjects.allTextContents()).toEqual([
     `echo "<b>hi</b>"${"\n".repeat(60)}rm -r ~/Documents \\u{202E}txt.exe`,
-    "workdir: /srv",
+    "Folder: /srv",
   ]);
   await change((base) =>
     base.askPermission("p2", "external_directory", { filepath: "/srv/a/b.txt", parentDir: "/srv/a" }),
@@ -48,6 +48,38 @@ test("a permission card shows the whole command as text, and nothing hides in it
   ).toEqual(["/srv/a/b.txt"]);
   const [height, whole] = await subjects.first().evaluate((pre) => [pre.clientHeight, pre.scrollHeight]);
   expect(height).toBeLessThan(whole ?? 0);
+});
+
+test("a card shows first what its reader can judge, and folds away only what that stands for", async () => {
+  const seen = (name: string | RegExp) => card(name).locator("pre:visible").allTextContents();
+  const unfolded = async (name: string | RegExp) => {
+    await card(name).getByText("Technical details").click();
+    return seen(name);
+  };
+  await change((base) => {
+    const facts = { decisionReason: "changes_outside", changes: ["/letters/offer.docx"] };
+    const command = "cp new.docx /letters/offer.docx";
+    base.askPermission("p1", "bash", { command, description: "Puts in the new price" }, facts);
+    // Nobody has said what this one does to the file.
+    base.askPermission("p2", "tovix_process_jobs_job_start", { command }, facts);
+    const page = "https://shop.test/cart";
+    base.askPermission("p3", "playwright_browser_click", { element: "Button Order", target: "e12", page });
+  });
+  const [file, command] = ["/letters/offer.docx", "cp new.docx /letters/offer.docx"];
+  expect([await seen(/Run a command$/), await seen(/background/)]).toEqual([[file], [file, command]]);
+  expect(await unfolded(/Run a command$/)).toEqual([file, command]);
+  const place = "On: Button Order\nPage: https://shop.test/cart";
+  expect([await seen(/web page/), await unfolded(/web page/)]).toEqual([[place], [place, "target: e12"]]);
+
+  await change((base) => {
+    base.turn.permissions.clear();
+    const fields = [
+      { name: "Street", type: "textbox", target: "e3", value: "Hill 5" },
+      { name: "Gift", type: "checkbox", target: "e4", value: "true" },
+    ];
+    base.askPermission("p4", "playwright_browser_fill_form", { fields });
+  });
+  expect(await seen(/web page/)).toEqual(["Fills in:\nStreet: Hill 5\nGift: true"]);
 });
 
 test("the Arabic words of a mail run from the right, and a command never does", async () => {

@@ -1,15 +1,16 @@
 import planSign from "lucide-static/icons/list-checks.svg?raw";
 import permissionSign from "lucide-static/icons/shield.svg?raw";
 import type { HookRequest, PermissionRequest } from "../../../shared/records/index.ts";
-import { isCharacterDraftTool, isFileWritingTool } from "../../../shared/turn/index.ts";
+import { isFileWritingTool, readToolInput } from "../../../shared/turn/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
 import { client, el, t } from "../../base/index.ts";
 import { renderMarkdownContent } from "../../content/index.ts";
 import { permissionLabelForView } from "../status/index.ts";
 import {
-  characterSubject,
+  commandSubject,
   mailSubject,
   permissionSubject,
+  type Subject,
   webWriteSubject,
   writeSubject,
 } from "./permission-subject.ts";
@@ -36,6 +37,7 @@ const STAKES: ReadonlySet<string> = new Set([
   "acts_in_users_name",
   "acts_on_page",
   "keeps_skill",
+  "git_runs_it",
   "cannot_be_read",
 ]);
 
@@ -63,9 +65,16 @@ export function permissionCard(sessionId: string, request: PermissionRequest): H
   const reason = webWrite ? "" : description || textOf(input?.description);
   if (reason) card.append(note(t("permission.reason", { reason })));
   // In words each line runs in the direction of its own script. A command or a path never runs from the right.
-  const dir = keptSkill || request.toolName === "mail_send_mail" ? "auto" : "ltr";
-  for (const text of subjectOf(request))
-    card.append(el("pre", "assistant-prompt-subject", { textContent: text, dir }));
+  const isInWords = keptSkill || /^(?:mail_send_mail$|playwright_)/.test(request.toolName);
+  const block = (text: string) =>
+    el("pre", "assistant-prompt-subject", { textContent: text, dir: isInWords ? "auto" : "ltr" });
+  const { shown, folded } = subjectOf(request);
+  card.append(...shown.map(block));
+  if (folded.length > 0) {
+    const details = el("details", "assistant-prompt-details");
+    details.append(el("summary", "", { textContent: t("permission.details") }), ...folded.map(block));
+    card.append(details);
+  }
   const answer = (allow: boolean, options?: { remember: boolean }) => () =>
     client.respondPermission(sessionId, requestId, allow, options);
   const names = always?.names ?? [];
@@ -97,12 +106,14 @@ export function permissionCard(sessionId: string, request: PermissionRequest): H
 /** Of a folder. Programs and hosts have no path. */
 const lastName = (name: string) => name.split(/[/\\]/).findLast(Boolean) ?? name;
 
-function subjectOf({ toolName, input, webWrite, mailFrom, keptSkill }: PermissionRequest): string[] {
-  if (keptSkill) return keptSkill.description ? [keptSkill.description] : [];
-  if (webWrite) return webWriteSubject(webWrite);
-  if (toolName === "mail_send_mail") return mailSubject(input, mailFrom);
-  if (isCharacterDraftTool(String(toolName))) return characterSubject(input);
-  return isFileWritingTool(toolName) ? writeSubject(input) : permissionSubject(input);
+function subjectOf(request: PermissionRequest): Subject {
+  const { toolName, input, webWrite, mailFrom, keptSkill } = request;
+  const whole = (shown: readonly string[]) => ({ shown, folded: [] });
+  if (keptSkill) return whole(keptSkill.description ? [keptSkill.description] : []);
+  if (webWrite) return whole(webWriteSubject(webWrite));
+  if (toolName === "mail_send_mail") return whole(mailSubject(input, mailFrom));
+  if (isFileWritingTool(toolName)) return whole(writeSubject(input));
+  return readToolInput(input, "command") ? commandSubject(request) : permissionSubject(input);
 }
 
 export function planApprovalCard(sessionId: string, request: PermissionRequest): HTMLElement {
