@@ -32,11 +32,6 @@ test("a character is drafted, tried, adjusted and used, and an everyday request 
   const cards = page.locator(".character-result-card");
   const banner = page.locator("#characterPreviewBanner");
   const failures = conversation.getByText("The character was not saved to the library.");
-  const withDecision = (begin: () => Promise<unknown>, name: string) => async () => {
-    await begin();
-    await conversation.getByText("Save a character to your library").waitFor();
-    await conversation.getByRole("button", { name }).click();
-  };
 
   const everyday = await say("Create a personal budget spreadsheet", "Which months should it cover?");
   expect(everyday?.userText).not.toContain(WORKFLOW);
@@ -45,8 +40,9 @@ test("a character is drafted, tried, adjusted and used, and an everyday request 
   const design = () => app.say("Design a character named Eve");
   const create = draft({ action: "create", canonical });
   // The words alone demand nothing: the answer stands whether a character was saved or not.
-  await converse(withDecision(design, "Refuse"), create, "As you wish.");
-  const asked = await converse(withDecision(design, "Allow once"), create, "Meet Eve.");
+  await converse(design, "Who is she?");
+  // A draft changes nothing until the user takes it up, so nobody is asked.
+  const asked = await converse(design, create, "Meet Eve.");
   expect(asked?.userText).not.toContain(WORKFLOW);
   expect(await failures.count()).toBe(0);
   await expect.poll(() => cards.allInnerTexts()).toEqual([expect.stringMatching(/Eve.*v1/s)]);
@@ -68,7 +64,6 @@ test("a character is drafted, tried, adjusted and used, and an everyday request 
 
   const revise = draft({ action: "revise", targetReceiptId, canonical: { personality: "Warm as toast." } });
   const retry = () => conversation.getByRole("button", { name: "Try again" }).last().click();
-  // Whoever has pressed "adjust" is not asked once more.
   const retried = await converse(retry, revise, "Eve is warmer now.");
   expect(retried?.userText).toContain(`targetReceiptId=${targetReceiptId}`);
 

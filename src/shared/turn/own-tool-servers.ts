@@ -1,3 +1,5 @@
+import { CHARACTER_DRAFT_TOOL } from "./character-draft-tool.ts";
+
 interface OwnToolServer {
   /** The file of the build that runs it. The browser's is a stand-in for a package's own server. */
   readonly script: string;
@@ -5,7 +7,10 @@ interface OwnToolServer {
   readonly shortKey?: string;
   /** All others change something, and fall under the permission mode: a tool that was forgotten here is asked about. */
   readonly readingTools: readonly string[];
-  /** These only add a file of a new name to the workspace, or end what the conversation itself has started. */
+  /**
+   * These only add something, as a file of a new name or a draft that nobody uses before the user takes it up, or end
+   * what the conversation itself has started.
+   */
   readonly unaskedTools?: readonly string[];
   /** The argument in which its tools name a file, and what they do with it. */
   readonly fileArgument?: { readonly name: string; readonly access: "read" | "write" };
@@ -51,6 +56,7 @@ export const OWN_TOOL_SERVERS = {
       "tovix_capability_status",
       "runtime_pack_list",
     ],
+    unaskedTools: [CHARACTER_DRAFT_TOOL],
     wording: "each tool",
   },
   tovix_file_intelligence: {

@@ -1,5 +1,5 @@
 import type { PermissionRequest } from "../../../shared/records/index.ts";
-import { buildToolPreviewLabel, isCharacterDraftTool, ownToolOf } from "../../../shared/turn/index.ts";
+import { buildToolPreviewLabel, ownToolOf } from "../../../shared/turn/index.ts";
 import { t } from "../../base/index.ts";
 import { mediaPreviewLabels } from "../model/index.ts";
 
@@ -33,7 +33,6 @@ export function permissionLabelForView({
   if (own?.server.wording === "browser")
     return `${prefix}${t(own.tool === "browser_navigate" ? "permission.kind.webfetch" : "permission.kind.browser")}`;
   if (own?.tool === "job_start") return `${prefix}${t("permission.kind.job")}`;
-  if (isCharacterDraftTool(toolName)) return `${prefix}${t("permission.kind.characterDraft")}`;
   if (own?.server.wording === "largeFile") return `${prefix}${mediaPreviewLabels().largeFile}`;
   if (own && !kind) return `${prefix}${buildToolPreviewLabel(toolName, {}, mediaPreviewLabels())}`;
   if (kind) return `${prefix}${t(kind)}${title && `（${title}）`}`;
