@@ -118,8 +118,8 @@ test("a turn that broke off and is continued by itself is never told as a failur
     return texts;
   });
   const gate = createGate();
-  gateway.reply([read(notes)], [gate, { status: 400, message: "Refused" }], "It is mended.");
-  await app.say("Fix this code in app.js");
+  gateway.reply([read(notes)], [gate, { status: 400, message: "Refused" }], "They are about June.");
+  await app.say("What are my notes about?");
   await beginConversation(app.page, "Meanwhile");
   gate.open();
   await shows("#taskCenterDock", "1 finished");

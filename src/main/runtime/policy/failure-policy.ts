@@ -20,6 +20,17 @@ const CONNECTION: ReadonlySet<ErrorCode> = new Set([
   "MODEL_OVERLOADED",
   ...MANAGED_AUTH,
 ]);
+/** Whatever is asked, the answer stays the same until the user has seen to the account, the key, the model or the disk. */
+const USERS_TO_SETTLE: ReadonlySet<string> = new Set<ErrorCode>([
+  "QUOTA_EXCEEDED",
+  "AUTH_FAILED",
+  "BUDGET_EXCEEDED",
+  "PROXY_REFUSED",
+  "MODEL_TOOL_CALLS_UNAVAILABLE",
+  "ENGINE_STORAGE_FAILED",
+]);
+export const needsUserFirst = (code: string): boolean => USERS_TO_SETTLE.has(code);
+
 const TRANSIENT_WORD =
   /unreachable|interrupted|socket|fetch|connection|network|ECONN|ETIMEDOUT|ENOTFOUND|timeout|temporarily unavailable|unexpected response/i;
 

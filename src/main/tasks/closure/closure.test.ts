@@ -5,12 +5,10 @@ import { SessionsFixture } from "../../sessions/sessions-fixture.ts";
 import { type ParentClosureSource, refuseParentClosure } from "./decision.ts";
 import { createParentClosureRecoveryRuntime, type ParentClosureHost } from "./recovery-runtime.ts";
 
-const contract = (fields: object) =>
-  ({ active: true, taskType: "general", categories: [], ...fields }) as unknown as TaskContract;
 const REQUEST = "Fix it. ".repeat(600).trim();
 const SOURCE: ParentClosureSource = {
   turnId: "parent",
-  taskContract: contract({ taskType: "code_change" }),
+  taskContract: { taskType: "code_change", categories: [] } as unknown as TaskContract,
   taskCoreFingerprint: "",
   objective: REQUEST,
   files: [{ name: "a.png", thumbnail: "x".repeat(200_000) }],
@@ -21,21 +19,17 @@ const SOURCE: ParentClosureSource = {
     { id: "3", status: "pending" },
   ],
   end: "incomplete",
-  errorCode: "",
+  failure: null,
   hasPendingUserInput: false,
-  wasRescueAttempt: false,
   wasFurtherPass: false,
 };
 
 it.each<[Partial<ParentClosureSource>, string | null]>([
-  [{ taskContract: contract({ taskType: "external_fact" }) }, null],
-  [{ taskContract: contract({ categories: ["agent_quality"], semanticIntent: { operation: "fix" } }) }, null],
-  [{ taskContract: contract({ categories: ["agent_quality"] }) }, "NON_EXECUTION_TASK"],
-  [{ taskContract: contract({ taskType: "code_change", active: false }) }, "NON_EXECUTION_TASK"],
+  [{ taskContract: null }, null],
   [{ end: "interrupted" }, "INTERRUPTED"],
   [{ end: "completed" }, "NOT_INCOMPLETE"],
-  [{ errorCode: "TRUNCATED_TURN_END" }, "SPECIALIZED_RESCUE"],
-  [{ errorCode: "TRUNCATED_TURN_END", wasRescueAttempt: true }, null],
+  [{ failure: { lasts: false, hasOwnRescue: true } }, "SPECIALIZED_RESCUE"],
+  [{ failure: { lasts: true, hasOwnRescue: false } }, "WOULD_FAIL_AGAIN"],
   [{ hasPendingUserInput: true }, "WAITING_FOR_USER"],
   [{ tools: [] }, "NO_EXECUTION_EVIDENCE"],
   [{ wasFurtherPass: true }, "ALREADY_ATTEMPTED"],

@@ -1,7 +1,6 @@
 import type { Attachment, TaskContract, ToolRecord } from "../../../shared/records/index.ts";
 import { readToolInput } from "../../../shared/turn/index.ts";
 import { firstText, type LooseRecord, shorten } from "../../../shared/values/index.ts";
-import INTENT from "./execution-intent.json" with { type: "json" };
 
 /** A detached copy of a turn's end, for continuing its task after the turn's state was cleared. */
 export interface ParentClosureSource {
@@ -15,18 +14,24 @@ export interface ParentClosureSource {
   readonly limits: LooseRecord;
   readonly tools: readonly ToolRecord[];
   readonly end: "completed" | "interrupted" | "incomplete";
-  readonly errorCode: string;
+  readonly failure: ClosureFailure | null;
   readonly hasPendingUserInput: boolean;
-  readonly wasRescueAttempt: boolean;
   /** The turn was itself such a continuation, or went over an answer that the user already has. */
   readonly wasFurtherPass: boolean;
 }
 
+export interface ClosureFailure {
+  /** The next request would end the same way: the engine has asked again and again, or the user has to act first. */
+  readonly lasts: boolean;
+  /** Another recovery repeats the whole turn, and tells the model what went wrong. */
+  readonly hasOwnRescue: boolean;
+}
+
 export type ClosureRefusal =
   | "MISSING_TURN_IDENTITY"
-  | "NON_EXECUTION_TASK"
   | "INTERRUPTED"
   | "SPECIALIZED_RESCUE"
+  | "WOULD_FAIL_AGAIN"
   | "NOT_INCOMPLETE"
   | "WAITING_FOR_USER"
   | "NO_EXECUTION_EVIDENCE"
@@ -41,24 +46,19 @@ const TOOLS_OF_AN_OUTCOME = 32;
 const DONE: ReadonlySet<string> = new Set(["done", "completed", "success"]);
 const FAILED: ReadonlySet<string> = new Set(["failed", "error", "cancelled", "canceled", "timeout"]);
 
-/** Why the turn's task is not continued; null when it is. */
+/**
+ * Why the turn's task is not continued; null when it is. What the turn did and how it ended decide, whatever the task:
+ * tools that ran leave something to go on from.
+ */
 export function refuseParentClosure(source: ParentClosureSource): ClosureRefusal | null {
   if (!source.turnId) return "MISSING_TURN_IDENTITY";
-  if (!hasExecutionIntent(source.taskContract)) return "NON_EXECUTION_TASK";
   if (source.end === "interrupted") return "INTERRUPTED";
-  if (source.errorCode === "TRUNCATED_TURN_END" && !source.wasRescueAttempt) return "SPECIALIZED_RESCUE";
+  if (source.failure?.hasOwnRescue) return "SPECIALIZED_RESCUE";
+  if (source.failure?.lasts) return "WOULD_FAIL_AGAIN";
   if (source.end === "completed") return "NOT_INCOMPLETE";
   if (source.hasPendingUserInput) return "WAITING_FOR_USER";
   if (source.tools.length === 0) return "NO_EXECUTION_EVIDENCE";
   return source.wasFurtherPass ? "ALREADY_ATTEMPTED" : null;
-}
-
-function hasExecutionIntent(contract: TaskContract | null): boolean {
-  if (!contract?.active) return false;
-  const hasCategory = (names: readonly string[]) => contract.categories.some((name) => names.includes(name));
-  if (INTENT.taskTypes.includes(contract.taskType) || hasCategory(INTENT.categories)) return true;
-  const operation = contract.semanticIntent?.operation ?? "";
-  return INTENT.mutatingOperations.includes(operation) && hasCategory(INTENT.categoriesWhenMutating);
 }
 
 export function toolEvidenceSnapshot(tools: readonly ToolRecord[]): ByOutcome<CompactTool[]> {

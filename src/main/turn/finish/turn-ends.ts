@@ -51,12 +51,7 @@ export function createTurnEnds(core: TurnCore): TurnEnds {
       const output = normalizeAssistantOutput(payload.output || state.assistantText).text;
       const end = runnerEndOf(core, state, payload, output);
       const { type, failure } = end;
-      const source = captureParentClosureSource(
-        core,
-        state,
-        closureEndOf(type, payload),
-        failure?.code ?? "",
-      );
+      const source = captureParentClosureSource(core, state, closureEndOf(type, payload), failure);
       core.parentClosures.prepareParentClosureRecovery(sessionId, source);
       const raw =
         collectFailureTextFromState(state) ||
@@ -94,7 +89,7 @@ export function createTurnEnds(core: TurnCore): TurnEnds {
       const { turnId } = state;
       const failure = classifyRunnerError(message, facts);
       const { code: errorCode, category: errorCategory = "", retryable } = failure;
-      const source = captureParentClosureSource(core, state, "incomplete", errorCode);
+      const source = captureParentClosureSource(core, state, "incomplete", failure);
       core.parentClosures.prepareParentClosureRecovery(sessionId, source);
       reportModelFailureDiagnostic(core, sessionId, {
         source: "runner_error",

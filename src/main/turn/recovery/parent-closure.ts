@@ -1,18 +1,26 @@
 import type { TaskCore } from "../../../shared/records/index.ts";
+import { needsUserFirst } from "../../runtime/index.ts";
 import type { ParentClosureHost, ParentClosureSource } from "../../tasks/index.ts";
+import { isSideEffectFreeToolRun } from "../../tools/index.ts";
 import { hasPendingUserBlocks } from "../events/index.ts";
-import type { SendOptions, TurnCore, TurnState } from "../model/index.ts";
+import type { SendOptions, TurnCore, TurnFailure, TurnState } from "../model/index.ts";
 import { sameLimits } from "./repeated-request.ts";
 import { isSecondPass } from "./replaced-answer.ts";
+
+/** The model has to be told of these. A turn that has changed something is never repeated, so it can only go on. */
+const TOLD_BY_RESCUE = ["TRUNCATED_TURN_END", "MALFORMED_TOOL_CALL_TEXT"];
+
+const isRescuedByRepeating = ({ wasRescueAttempt, tools }: TurnState, code: string) =>
+  !wasRescueAttempt && TOLD_BY_RESCUE.includes(code) && isSideEffectFreeToolRun([...tools.values()]);
 
 /** Copies what a parent task needs to go on, before the end of the turn clears it. */
 export function captureParentClosureSource(
   { services }: Pick<TurnCore, "services">,
   state: TurnState,
   end: ParentClosureSource["end"],
-  errorCode: string,
+  failure: TurnFailure | null,
 ): ParentClosureSource {
-  const { sessionId, turnId, enginePayload, currentPayload, wasRescueAttempt } = state;
+  const { sessionId, turnId, enginePayload, currentPayload } = state;
   return {
     turnId,
     taskContract: state.taskContract ?? state.pendingTaskContract,
@@ -22,9 +30,11 @@ export function captureParentClosureSource(
     limits: { ...sameLimits(state.lastStartOptions ?? {}) },
     tools: [...state.tools.values()].map((tool) => ({ ...tool })),
     end,
-    errorCode,
+    failure: failure && {
+      lasts: failure.retried === true || needsUserFirst(failure.code),
+      hasOwnRescue: isRescuedByRepeating(state, failure.code),
+    },
     hasPendingUserInput: hasPendingUserBlocks(state),
-    wasRescueAttempt,
     wasFurtherPass:
       currentPayload?.parentClosureRecovery === true || isSecondPass(state.lastStartOptions?.recovery?.kind),
   };
