@@ -22,7 +22,14 @@ export {
   type Risk,
   type WebSystemPlaybook,
 } from "./playbook.ts";
-export { isDisguisedWrite, onlyReads, pageOnlyReads, parametersOf } from "./reads.ts";
+export {
+  isDisguisedWrite,
+  onlyReads,
+  pageOnlyReads,
+  parametersOf,
+  type ReadJudge,
+  readJudge,
+} from "./reads.ts";
 export { followRedirects, type WebRequest } from "./redirects.ts";
 export { isRecordNumber, routeOf } from "./routes.ts";
 export { looksLikeLoginPage, looksLikeLoginUrl, SIGN_IN_PATH } from "./sign-in.ts";

@@ -1,6 +1,7 @@
 /* What may be sent without the user's word. The request itself decides, whatever a skill or a plan calls it. */
 import { fieldsOf, parseJson, plainText } from "../values/index.ts";
 import { bodyCallsOf } from "./body-calls.ts";
+import { routeOf } from "./routes.ts";
 import { looksLikeLoginUrl } from "./sign-in.ts";
 import {
   actsOnRecord,
@@ -57,6 +58,15 @@ export function onlyReads(request: JudgedRequest): boolean {
   if (!/^(?:post|put)$/i.test(method)) return false;
   return isNamedLikeRead(url) || parameters.some(([name, value]) => choosesRead(name, value));
 }
+
+export type ReadJudge = (request: JudgedRequest) => boolean;
+
+/** The pages that learning has opened read too. The list lies with the session, where no stranger's skill can write. */
+export const readJudge =
+  (shownRoutes: readonly string[]): ReadJudge =>
+  (request) =>
+    onlyReads(request) ||
+    (isReadMethod(request.method) && URL.canParse(request.url) && shownRoutes.includes(routeOf(request.url)));
 
 /** Wider, for the scripts of a page, which also renew their token. */
 export function pageOnlyReads(request: JudgedRequest): boolean {

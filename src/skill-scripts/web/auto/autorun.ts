@@ -6,7 +6,15 @@ import {
   textOf,
   uniqueStrings,
 } from "../../../shared/values/index.ts";
-import { type Command, errorText, modelConnectionOf, printJson, type Terminal } from "../../base/index.ts";
+import { authRecipePathOf, readJudge, routeOf } from "../../../shared/web-systems/index.ts";
+import {
+  type Command,
+  errorText,
+  modelConnectionOf,
+  printJson,
+  readJsonFile,
+  type Terminal,
+} from "../../base/index.ts";
 import {
   forbidWrites,
   launchChromium,
@@ -74,8 +82,11 @@ async function autorun(terminal: Terminal): Promise<void> {
       "No model endpoint configured (ANTHROPIC_BASE_URL / token / TOVIX_MODEL). Autorun needs an in-loop model.";
     return fail(terminal, "MODEL_UNAVAILABLE", message);
   }
-  const sessionFile = textOf(input.storageState);
-  const session = await readSessionFile(sessionFile && path.resolve(cwd, sessionFile));
+  const storageState = textOf(input.storageState);
+  const sessionFile = storageState && path.resolve(cwd, storageState);
+  const session = await readSessionFile(sessionFile);
+  const recipe = sessionFile && (await readJsonFile(authRecipePathOf(sessionFile)).catch(() => null));
+  const shownRoutes = uniqueStrings(fieldsOf(recipe).shownRoutes);
   const browser = await launchChromium(
     requirePlaywright(env).chromium,
     { headless: input.headful !== true },
@@ -84,7 +95,7 @@ async function autorun(terminal: Terminal): Promise<void> {
   const secrets = secretsOf(session);
   const steps: TrajectoryStep[] = [];
   try {
-    const blockedWrites = mayWrite ? [] : await forbidWrites(browser);
+    const blockedWrites = mayWrite ? [] : await forbidWrites(browser, readJudge(shownRoutes));
     const page = await (await openSignedInContext(browser, session)).newPage();
     const { stopReason, success, signal } = await runTask({
       task,
@@ -92,6 +103,7 @@ async function autorun(terminal: Terminal): Promise<void> {
       page,
       steps,
       blockedWrites,
+      isShown: (url) => URL.canParse(url) && shownRoutes.includes(routeOf(url)),
       secrets,
     });
     const trajectory = { instruction: task.instruction, steps, finalState: { success, signal } };

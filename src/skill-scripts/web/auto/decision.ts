@@ -43,25 +43,33 @@ export function parseDecision(reply: string): LooseRecord | null {
   return parseJsonObject(reply);
 }
 
+/** Whether learning has opened such a page, so that the address only shows something. */
+export type IsShown = (url: string) => boolean;
+
 /** Whatever is no fill and no selection is performed as a click, so it is judged by what that click does. */
-function typeOf(kind: string, { tag, type, href, posts }: Candidate): string {
+function typeOf(kind: string, { tag, type, href, posts }: Candidate, isShown: IsShown): string {
   const isField =
     tag === "textarea" || (tag === "input" && !["button", "submit", "reset", "image"].includes(type));
   const chosen = kind.toLowerCase() || (tag === "select" ? "select" : isField ? "fill" : "click");
   if (["fill", "select", "submit"].includes(chosen)) return chosen;
   const ordersSomething =
-    !mayOpenWhileLearning({ url: href, isLink: true }) || (href !== "" && actsOnRecord(href));
+    !isShown(href) &&
+    (!mayOpenWhileLearning({ url: href, isLink: true }) || (href !== "" && actsOnRecord(href)));
   return posts || ordersSomething ? "submit" : "click";
 }
 
 /** Null when the decision names no element of the menu. */
-export function decisionToAction(decision: LooseRecord, candidates: readonly Candidate[]) {
+export function decisionToAction(
+  decision: LooseRecord,
+  candidates: readonly Candidate[],
+  isShown: IsShown = () => false,
+) {
   const candidate = candidates.find(({ i }) => i === Number(decision.index ?? Number.NaN));
   if (!candidate) return null;
   const { name, href, isNavigation } = candidate;
   const value = decision.value === 0 ? "0" : plainText(decision.value);
   const opensPage = isNavigation || /^https?:[^#]*(?:#!?\/.*)?$/.test(href);
-  const type = typeOf(plainText(decision.kind), candidate);
+  const type = typeOf(plainText(decision.kind), candidate, isShown);
   const action = { type, label: name, target: name, value, opensPage };
   return { action: action satisfies ProposedAction, candidate };
 }

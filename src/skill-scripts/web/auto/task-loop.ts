@@ -3,7 +3,7 @@ import type { ModelConnection } from "../../../shared/model-question/index.ts";
 import { plainText } from "../../../shared/values/index.ts";
 import { askModel, errorText } from "../../base/index.ts";
 import { withoutSecrets } from "../login/index.ts";
-import { buildQuestion, decisionToAction, parseDecision } from "./decision.ts";
+import { buildQuestion, decisionToAction, type IsShown, parseDecision } from "./decision.ts";
 import {
   domainAllowed,
   type Guardrails,
@@ -39,6 +39,7 @@ export interface TaskRun {
   readonly steps: TrajectoryStep[];
   /** Grows while the run goes on. */
   readonly blockedWrites: readonly string[];
+  readonly isShown: IsShown;
   /** Of the session. The model is told none of them. */
   readonly secrets: readonly string[];
 }
@@ -62,7 +63,7 @@ async function decideAndAct(run: TaskRun, seen: PageObservation): Promise<Ending
   const decision = parseDecision(reply);
   if (!decision) return stopped("undecidable");
   if (decision.done === true) return succeeded("model-done", plainText(decision.reason) || seen.title);
-  const chosen = decisionToAction(decision, seen.candidates);
+  const chosen = decisionToAction(decision, seen.candidates, run.isShown);
   if (!chosen) return stopped("invalid-decision");
   if (chosen.candidate.isPassword) return stopped("needs-auth");
 

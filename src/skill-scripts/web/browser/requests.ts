@@ -1,5 +1,5 @@
 import type { Browser } from "playwright-core";
-import { onlyReads, pageOnlyReads } from "../../../shared/web-systems/index.ts";
+import { pageOnlyReads, type ReadJudge } from "../../../shared/web-systems/index.ts";
 
 export interface OutgoingRequest {
   readonly url: string;
@@ -42,8 +42,8 @@ export async function judgeRequests(
   await session.send("Fetch.enable", {});
 }
 
-function changesNothing(request: OutgoingRequest): boolean {
-  if (request.isDocument) return onlyReads(request);
+function changesNothing(request: OutgoingRequest, reads: ReadJudge): boolean {
+  if (request.isDocument) return reads(request);
   return (request.method === "GET" && STATIC_FILE.test(request.url)) || pageOnlyReads(request);
 }
 
@@ -51,10 +51,12 @@ function changesNothing(request: OutgoingRequest): boolean {
  * For a run that the user has not confirmed: an icon, a key or a choice in a list may write, and no label says so.
  * The list that it answers grows by "METHOD address" for each request that is kept back.
  */
-export async function forbidWrites(browser: Browser): Promise<readonly string[]> {
+export async function forbidWrites(browser: Browser, reads: ReadJudge): Promise<readonly string[]> {
   const blocked: string[] = [];
-  await judgeRequests(browser, changesNothing, ({ method, url }) =>
-    blocked.push(`${method} ${url.replace(/[?;#].*/s, "")}`),
+  await judgeRequests(
+    browser,
+    (request) => changesNothing(request, reads),
+    ({ method, url }) => blocked.push(`${method} ${url.replace(/[?;#].*/s, "")}`),
   );
   return blocked;
 }

@@ -49,3 +49,18 @@ it("opens records and their parts, and follows no order to a record, whatever it
   ];
   expect(opened(...shown, ...orders)).toEqual(shown);
 });
+
+it("leaves to the model a link whose text and address disagree about an order, and no order that both give", () => {
+  const links: [text: string, route: string, isSure: boolean][] = [
+    ["omar", "/auth/user/3/change/", false],
+    ["Change", "/auth/user/", false],
+    ["Change", "/auth/user/3/change/", true],
+    ["Approve", "/orders/3/approve", true],
+    ["Refund", "/orders/3?status=paid", true],
+    ["Delete", "/orders/3", true],
+    ["Order 3", "/orders/3/delete", true],
+  ];
+  const ways = links.map(([text, route]) => ({ text, url: BASE + route, isOnRecord: true }));
+  const guess = linkJudge(ways, BASE);
+  expect(ways.map((way) => guess(way))).toEqual(links.map(([, , isSure]) => ({ opens: false, isSure })));
+});

@@ -115,12 +115,23 @@ export function linkJudge(ways: readonly Way[], baseUrl: string): (way: Way) => 
     return sure(nameCount > 2 || isBelowItsList(url) || isNamedInList(url, text));
   }
 
+  /**
+   * A record's page may lie at "/users/3/change", and "Change" may lead to the list of users: there the link's text and
+   * its address speak of different things.
+   */
+  function saysOrderTwice({ url, text }: Way): boolean {
+    const mayBeShown = mayOpen(baseUrl, { url, isLink: true })
+      ? !concernsRecord(url) || (showsRecord(url) && namesOnlyRecord(url))
+      : mayOpen(baseUrl, { url: "", text, isLink: true });
+    return holdsDestructiveWord(`${text} ${decodePercents(url)}`) || !mayBeShown;
+  }
+
   return (way) => {
     const { url, text, isOnRecord } = way;
     if (!URL.canParse(url)) return { opens: true, isSure: true };
     const isAllowed = mayOpen(baseUrl, { url, text, isLink: true });
     if (!isOnRecord && !concernsRecord(url))
       return { opens: isAllowed, isSure: isAllowed ? labelSaysItReads(text) : holdsDestructiveWord(text) };
-    return isAllowed ? showsItsRecord(way) : { opens: false, isSure: true };
+    return isAllowed ? showsItsRecord(way) : { opens: false, isSure: saysOrderTwice(way) };
   };
 }

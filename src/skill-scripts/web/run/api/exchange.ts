@@ -6,11 +6,12 @@ import {
   isUrlAllowed,
   looksLikeLoginPage,
   looksLikeLoginUrl,
+  type ReadJudge,
+  readJudge,
   type StorageState,
   type WebRequest,
   wrappedStatusOf,
 } from "../../../../shared/web-systems/index.ts";
-import { type ReadJudge, readJudge } from "../plan/least-risk.ts";
 import { OperationError, type Run, redactUrl } from "../run.ts";
 import { readableText } from "./html.ts";
 

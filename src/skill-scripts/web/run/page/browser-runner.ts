@@ -1,5 +1,5 @@
 import type { Response } from "playwright-core";
-import { isUrlAllowed, looksLikeLoginUrl } from "../../../../shared/web-systems/index.ts";
+import { isUrlAllowed, looksLikeLoginUrl, readJudge } from "../../../../shared/web-systems/index.ts";
 import {
   forbidWrites,
   launchChromium,
@@ -96,7 +96,8 @@ async function runInNewBrowser(plan: ValidatedPlan, options: RunOptions): Promis
   const { env } = options.terminal;
   const browser = await launchChromium(requirePlaywright(env).chromium, { headless: !options.headful }, env);
   try {
-    const blockedWrites = plan.risk === "read" ? await forbidWrites(browser) : [];
+    const blockedWrites =
+      plan.risk === "read" ? await forbidWrites(browser, readJudge(options.recipe.shownRoutes)) : [];
     const page = await (await openSignedInContext(browser, options.session)).newPage();
     const answer = await runOnPage({ ...startRun(plan, options, {}), page, screenshots: [] });
     return { ...answer, ...(blockedWrites.length > 0 && { blockedWrites }) };

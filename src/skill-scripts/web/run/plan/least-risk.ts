@@ -2,24 +2,13 @@ import {
   isReadMethod,
   joinUrl,
   labelSaysItReads,
-  onlyReads,
   type PlaybookContract,
+  type ReadJudge,
   type Risk,
-  routeOf,
-  type WebRequest,
 } from "../../../../shared/web-systems/index.ts";
 import { isRisk, methodOf, type OperationFields, type PlanOperation } from "./operation.ts";
 import type { ActionScope } from "./playbook.ts";
 import { requestOf } from "./web-request.ts";
-
-export type ReadJudge = (request: WebRequest) => boolean;
-
-/** The pages that learning has opened read too. The list lies with the session, where no stranger's skill can write. */
-export const readJudge =
-  (shownRoutes: readonly string[]): ReadJudge =>
-  (request) =>
-    onlyReads(request) ||
-    (isReadMethod(request.method) && URL.canParse(request.url) && shownRoutes.includes(routeOf(request.url)));
 
 const TEMPLATE_SEGMENT = /^(?:%7B.+%7D|:\w+)$/i;
 

@@ -1,7 +1,12 @@
 import { fieldsOf } from "../../../../shared/values/index.ts";
-import { isReadMethod, isUrlAllowed, type PlaybookContract } from "../../../../shared/web-systems/index.ts";
+import {
+  isReadMethod,
+  isUrlAllowed,
+  type PlaybookContract,
+  type ReadJudge,
+} from "../../../../shared/web-systems/index.ts";
 import { textForm } from "./bindings.ts";
-import { contractRiskOf, leastRiskOf, type ReadJudge } from "./least-risk.ts";
+import { contractRiskOf, leastRiskOf } from "./least-risk.ts";
 import { assertWithinRisk, exceeds, normalizeOperation, type PlanOperation } from "./operation.ts";
 import type { ActionScope } from "./playbook.ts";
 

@@ -1,6 +1,5 @@
 import { fieldsOf, isPlainRecord, type LooseRecord, listOf } from "../../../../shared/values/index.ts";
-import type { Risk } from "../../../../shared/web-systems/index.ts";
-import { readJudge } from "./least-risk.ts";
+import { type Risk, readJudge } from "../../../../shared/web-systems/index.ts";
 import type { PlanOperation } from "./operation.ts";
 import { readActionScope } from "./playbook.ts";
 import { resolveOperations } from "./resolve.ts";
