@@ -23,7 +23,10 @@ export interface Change {
 }
 
 export type ChangeFacts = Pick<Change, "location" | "original" | "originalDigest" | "accepted"> &
-  Pick<FileDiffEntry, "turnId" | "toolId" | "filePath" | "originalContent" | "revision" | "movedTo"> & {
+  Pick<
+    FileDiffEntry,
+    "turnId" | "toolId" | "filePath" | "originalContent" | "revision" | "movedTo" | "movedFrom"
+  > & {
     /** What the shown lines are compared with; without it there are none. */
     readonly before: FileContent | undefined;
     /** Undefined for a file that is too large to be read. */

@@ -3,13 +3,7 @@ import { setImmediate as nextRound } from "node:timers/promises";
 import type { WorkspaceVersionBaseline } from "../../shared/records/index.ts";
 import { errorMessage, getLogger } from "../base/index.ts";
 import { type ChangingCall, callThatChanged } from "./changing-call.ts";
-import {
-  digestOf,
-  type EarlierFile,
-  type FileContent,
-  isSameContent,
-  readFileAsItIs,
-} from "./file-content.ts";
+import { type EarlierFile, type FileContent, isSameContent, readFileAsItIs } from "./file-content.ts";
 import type { TouchedFile, WorkspaceVersionService } from "./versions/index.ts";
 
 export type VersionFiles = Pick<WorkspaceVersionService, "whenUnchanging" | "touchedSince" | "readFiles">;
@@ -37,6 +31,8 @@ export interface FoundFile {
   readonly revision: string | undefined;
   /** Where the same content has appeared, for a file that is gone. */
   readonly movedTo?: string;
+  /** Where a new file stood before. */
+  readonly movedFrom?: string;
 }
 
 /** Unpacking an archive makes thousands of files, and each stands in the stored record of the turn. */
@@ -72,16 +68,17 @@ export async function findChangedFiles(
     const call = isUnknown(location) && callThatChanged(location, calls);
     if (call) touched.push({ ...file, location, toolId: call.id });
   }
-  const compared = touched.slice(0, COMPARED_FILES).flatMap((file) => (file.isKept ? [file.path] : []));
+  const origins = new Map(touched.map(({ path: from, movedTo }) => [movedTo, from]));
+  const compared = touched
+    .filter(({ isKept, movedTo }) => isKept && !movedTo)
+    .slice(0, COMPARED_FILES)
+    .map((file) => file.path);
   const earlier = await versions.readFiles(folder, revision, compared).catch((error) => {
     getLogger("file-changes").warn("no earlier contents of %s: %s", folder, errorMessage(error));
     return new Map<string, EarlierFile>();
   });
-  /** What is gone waits for the others: one of them may be where it was moved to. */
-  const gone: (FoundFile & { readonly before: FileContent })[] = [];
-  const made = new Map<string | null, string>();
   let [found, bytes, rest] = [0, 0, 0];
-  for (const [index, { path: relative, location, toolId, wasThere, isKept }] of touched.entries()) {
+  for (const [index, { path: relative, location, toolId, wasThere, isKept, movedTo }] of touched.entries()) {
     if (found === NAMED_FILES) {
       rest = touched.length - index;
       break;
@@ -91,24 +88,21 @@ export async function findChangedFiles(
     const before = wasThere ? earlier.get(relative)?.content : null;
     const after = contentIfReadable(location);
     if (before !== undefined && after !== undefined && isSameContent(before, after)) continue;
-    bytes += (before?.length ?? 0) + (after?.length ?? 0);
     found += 1;
-    const file = {
+    const movedFrom = wasThere ? undefined : origins.get(relative);
+    const isMoved = Boolean(movedTo ?? movedFrom);
+    if (!isMoved) bytes += (before?.length ?? 0) + (after?.length ?? 0);
+    take({
       location,
       toolId,
       wasThere,
       after,
-      before: bytes <= COMPARED_BYTES ? before : undefined,
+      // All lines of a moved file would stand there as removed, and as added.
+      before: isMoved || bytes > COMPARED_BYTES ? undefined : before,
       revision: isKept ? revision : undefined,
-    };
-    if (before === null && after) made.set(digestOf(after), location);
-    if (before?.length && after === null) gone.push({ ...file, before });
-    else take(file);
-  }
-  for (const file of gone) {
-    const movedTo = made.get(digestOf(file.before));
-    // All of its lines would stand there as removed.
-    take(movedTo ? { ...file, before: undefined, movedTo } : file);
+      ...(movedTo && { movedTo: path.join(folder, movedTo) }),
+      ...(movedFrom && { movedFrom: path.join(folder, movedFrom) }),
+    });
   }
   return rest;
 }

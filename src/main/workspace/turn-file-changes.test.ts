@@ -1,4 +1,12 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  truncateSync,
+  writeFileSync,
+} from "node:fs";
 import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { setFlagsFromString } from "node:v8";
@@ -312,6 +320,51 @@ it("finds what commands have changed, not what the user has, and takes it back a
   ]);
   expect(readFileSync(at("picture.png"))).toEqual(picture);
 }, 60_000);
+
+describe("sorting files into a folder", () => {
+  /** A command of the turn does it. */
+  async function sort(names: readonly string[], also = () => undefined as unknown) {
+    for (const name of names) put(name, `photo ${name}`);
+    const baseline = await versions.captureBaseline(folder);
+    await pause(1200);
+    const startedAt = Date.now();
+    mkdirSync(at("2024"));
+    for (const name of names) renameSync(at(name), at(`2024/${name}`));
+    also();
+    const calls = [{ id: "bash", startedAt, endedAt: Date.now() }];
+    await changes.takeFolderChanges("s1", { turnId: "t1", baseline: () => baseline, calls });
+    return changes.getDiffsForTurn("s1", "t1");
+  }
+
+  it("is told file by file, however many there are", async () => {
+    put("twice.jpg", "photo 0.jpg");
+    const photos = Array.from({ length: 120 }, (_, index) => `${index}.jpg`);
+    const record = await sort(photos, () => rmSync(at("twice.jpg")));
+    const gone = record.filter(({ status }) => status === "deleted");
+    expect(gone).toHaveLength(121);
+    expect(gone.filter(({ fileName, movedTo }) => movedTo !== at(`2024/${fileName}`))).toMatchObject([
+      { fileName: "twice.jpg", movedTo: at("2024/0.jpg") },
+    ]);
+  }, 60_000);
+
+  it("is taken back as a whole, whichever place is meant, and never costs the only copy", async () => {
+    await sort(["5.jpg", "6.jpg", "7.jpg", "8.jpg"]);
+    await changes.rejectChange("s1", at("2024/5.jpg"), anywhere);
+    await changes.rejectChange("s1", at("6.jpg"), anywhere);
+    const undone = pushed.filter(({ isUndone }) => isUndone).map(({ filePath }) => filePath);
+    expect(undone).toEqual([at("5.jpg"), at("2024/6.jpg")]);
+
+    const notTo7 = { resolvePath: (filePath: string) => (filePath === at("7.jpg") ? null : filePath) };
+    await changes.revertTurnChanges("s1", "t1", notTo7);
+    const left = ["5", "6", "7", "8"].map((name) => [read(`${name}.jpg`), read(`2024/${name}.jpg`)]);
+    expect(left).toEqual([
+      ["photo 5.jpg", null],
+      ["photo 6.jpg", null],
+      [null, "photo 7.jpg"],
+      ["photo 8.jpg", null],
+    ]);
+  }, 60_000);
+});
 
 it("keeps no copy in memory of the large files that a command has made", async () => {
   setFlagsFromString("--expose-gc");

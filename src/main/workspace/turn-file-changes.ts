@@ -1,4 +1,5 @@
 import path from "node:path";
+import { setImmediate as nextRound } from "node:timers/promises";
 import type { FileDiff, RevertedFile } from "../../shared/channels/index.ts";
 import { isFileWritingTool, writtenPaths } from "../../shared/turn/index.ts";
 import { errorMessage, getLogger, isFolderOrInside, WORK_FOLDER } from "../base/index.ts";
@@ -59,6 +60,8 @@ interface ConversationChanges {
 }
 
 const NO_TURN = "_orphan";
+/** So many earlier contents are in memory at once. */
+const READ_TOGETHER = 20;
 const NO_FILE: EarlierFile = { content: null };
 const log = getLogger("file-changes");
 
@@ -70,6 +73,11 @@ const log = getLogger("file-changes");
 export class TurnFileChanges {
   readonly #options: TurnFileChangesOptions;
   readonly #conversations = new Map<string, ConversationChanges>();
+  /** By version and folder, until the reading begins. */
+  readonly #readings = new Map<
+    string,
+    { readonly paths: string[]; readonly files: Promise<Map<string, EarlierFile>> }
+  >();
 
   constructor(options: TurnFileChangesOptions) {
     this.#options = options;
@@ -171,6 +179,11 @@ export class TurnFileChanges {
     return this.#findOpen(sessionId, filePath)?.entry ?? null;
   }
 
+  /** When the latest change that is up for review was seen; undefined without one. */
+  changedAt(sessionId: string, filePath: string): number | undefined {
+    return this.#findOpen(sessionId, filePath)?.changedAt;
+  }
+
   /** Ends the review of the file's latest change. False when there was none. */
   removeAcceptedDiff(sessionId: string, filePath: string): boolean {
     const change = this.#findOpen(sessionId, filePath);
@@ -186,11 +199,29 @@ export class TurnFileChanges {
 
   /**
    * Brings the file back to what the user has accepted last of this turn, else to before the latest turn that changed
-   * it. Throws what kept it from that.
+   * it. Throws what kept it from that. A moved file goes back as a whole, whichever of its two places is meant.
    */
   async rejectChange(sessionId: string, filePath: string, options: RevertOptions): Promise<void> {
     const change = this.#findOpen(sessionId, filePath);
     if (!change) throw new Error("NO_DIFF_RECORD");
+    const open = this.#changesOf(sessionId, change.entry.turnId).filter(({ isAccepted }) => !isAccepted);
+    const origins = open.filter(({ entry }) => entry.movedTo === change.location);
+    for (const origin of origins) await this.#rejectOther(sessionId, origin, options);
+    await this.#reject(sessionId, change, options);
+    const target = open.find(({ location }) => location === change.entry.movedTo);
+    // What was written there since stays, and stays up for review.
+    if (target?.entry.movedFrom === change.location)
+      await this.#rejectOther(sessionId, target, options).catch((error) =>
+        log.info("%s stays where it was moved to: %s", target.location, errorMessage(error)),
+      );
+  }
+
+  async #rejectOther(sessionId: string, change: Change, options: RevertOptions): Promise<void> {
+    await this.#reject(sessionId, change, options);
+    this.#options.push({ sessionId, ...change.entry, isUndone: true });
+  }
+
+  async #reject(sessionId: string, change: Change, options: RevertOptions): Promise<void> {
     const { accepted, entry, location } = change;
     const original = await change.original().catch((error: unknown) => {
       if (!accepted) throw error;
@@ -214,15 +245,27 @@ export class TurnFileChanges {
   ): Promise<RevertedFile[]> {
     this.#recall(sessionId, turnId, options);
     const results: RevertedFile[] = [];
-    for (const change of this.#changesOf(sessionId, turnId)) {
-      const { filePath, digest } = change.entry;
-      const result = await attempt(filePath, async () => {
-        const original = await change.original();
-        const removed = bringBack(targetOf(filePath, options), original, digest);
-        this.#of(sessionId).reverted.push({ change, removed, left: digestOf(original.content) });
-        this.#drop(sessionId, change);
-      });
-      results.push(result);
+    /** Where files stand that could not be brought back to where they were moved from. */
+    const needed = new Set<string>();
+    const isLater = ({ entry }: Change) => (entry.movedTo ? 0 : 1);
+    const changes = this.#changesOf(sessionId, turnId).sort((one, other) => isLater(one) - isLater(other));
+    while (changes.length > 0) {
+      const next = changes
+        .splice(0, READ_TOGETHER)
+        .map((change) => ({ change, original: change.original() }));
+      await Promise.allSettled(next.map(({ original }) => original));
+      for (const { change, original } of next) {
+        const { filePath, digest, movedTo } = change.entry;
+        const result = await attempt(filePath, async () => {
+          if (needed.has(change.location)) throw new Error("EARLIER_CONTENT_UNKNOWN");
+          const earlier = await original;
+          const removed = bringBack(targetOf(filePath, options), earlier, digest);
+          this.#of(sessionId).reverted.push({ change, removed, left: digestOf(earlier.content) });
+          this.#drop(sessionId, change);
+        });
+        if (!result.ok && movedTo) needed.add(movedTo);
+        results.push(result);
+      }
     }
     return results;
   }
@@ -315,10 +358,32 @@ export class TurnFileChanges {
   ): Promise<EarlierFile> {
     if (revision === null) return NO_FILE;
     const relative = path.relative(folder, location).split(path.sep).join("/");
-    const files = revision ? await this.#options.versions.readFiles(folder, revision, [relative]) : undefined;
-    const file = files?.get(relative);
+    const file = revision && (await this.#readWithOthers(folder, revision, relative));
     if (!file) throw new Error("EARLIER_CONTENT_UNKNOWN");
     return file;
+  }
+
+  /** Files that are asked for together are read together: each reading starts several programs. */
+  async #readWithOthers(
+    folder: string,
+    revision: string,
+    relative: string,
+  ): Promise<EarlierFile | undefined> {
+    const { versions } = this.#options;
+    const key = `${revision} ${folder}`;
+    const paths: string[] = [];
+    const reading = this.#readings.get(key) ?? {
+      paths,
+      files: nextRound().then(() => {
+        this.#readings.delete(key);
+        return versions.readFiles(folder, revision, paths);
+      }),
+    };
+    this.#readings.set(key, reading);
+    reading.paths.push(relative);
+    // One that is damaged must not keep the others back.
+    const files = await reading.files.catch(() => versions.readFiles(folder, revision, [relative]));
+    return files.get(relative);
   }
 
   #of(sessionId: string): ConversationChanges {

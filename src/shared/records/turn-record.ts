@@ -83,6 +83,8 @@ export type FileChange = {
   stats: { adds: number; dels: number };
   /** Where a file that is gone from its place stands now. */
   movedTo?: string;
+  /** Where a new file stood before. */
+  movedFrom?: string;
 };
 
 /** One file that a turn produced. */

@@ -153,6 +153,8 @@ export class WorkspaceGit implements VersionStore {
     return [...new Set([...changed.map(({ path }) => path), ...saved.filter(isSafeRelativePath)])];
   }
 
+  digestOfFile = blobIdOf;
+
   async compare(id: string): Promise<Comparison> {
     const { stored, leftOut: lackedByVersion } = await this.filesOf(id);
     const known = await this.#knownPaths(stored);
@@ -162,7 +164,7 @@ export class WorkspaceGit implements VersionStore {
     const ignored = await this.#ignoredBy(id, stored, lacking);
     const spared = new Set([...ignored, ...lackedByVersion, ...leftOut]);
     const entries = await differences(files, stored, spared, async (file) =>
-      unsaved.has(file.relative) ? blobIdOf(file) : (tracked.get(file.relative) ?? null),
+      unsaved.has(file.relative) ? this.digestOfFile(file) : (tracked.get(file.relative) ?? null),
     );
     return { entries, stored, truncated: overLimit !== null };
   }

@@ -114,7 +114,7 @@ export class WorkspaceSnapshotStore implements VersionStore {
     const { stored, leftOut: lackedByVersion } = await this.filesOf(id);
     const { files, leftOut, overLimit } = await collectSafeFiles(this.#root, SNAPSHOT_BUDGET);
     const spared = new Set([...lackedByVersion, ...leftOut]);
-    const entries = await differences(files, stored, spared, (file) => this.#digestOf(file));
+    const entries = await differences(files, stored, spared, (file) => this.digestOfFile(file));
     return { entries, stored, leftOut, truncated: overLimit !== null, currentFileCount: files.length };
   }
 
@@ -152,7 +152,7 @@ export class WorkspaceSnapshotStore implements VersionStore {
     return { stored, leftOut: listOf(leftOut).map(textOf) };
   }
 
-  async #digestOf({ relative, absolute, changedAt }: ProtectedFile): Promise<string | null> {
+  async digestOfFile({ relative, absolute, changedAt }: ProtectedFile): Promise<string | null> {
     const known = this.#digests.get(relative);
     if (known?.changedAt === changedAt) return known.digest;
     const isSettled = Date.now() - changedAt > TIME_STEP_MS;

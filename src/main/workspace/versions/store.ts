@@ -50,6 +50,8 @@ export interface VersionStore {
   filesOf(id: string): Promise<StoredFiles>;
   /** All paths that may differ from the version, and few that do not. */
   touchedSince(id: string): Promise<string[]>;
+  /** Of what the file holds now, to compare with that of a stored file. Null when it is gone. */
+  digestOfFile(file: ProtectedFile): Promise<string | null>;
   compare(id: string): Promise<Comparison>;
   /** Writes these files of the version below `folder`, under their relative paths. */
   unpack(id: string, paths: readonly string[], folder: string): Promise<void>;

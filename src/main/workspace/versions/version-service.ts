@@ -24,9 +24,9 @@ import { GitFinder, type GitSources } from "./find-git.ts";
 import { HISTORY_LIMIT, LISTED_VERSIONS, MAX_FILES } from "./policy.ts";
 import { RepositoryCopies } from "./repository.ts";
 import { forgetUnfinishedRestore, hasUnfinishedRestore, refuseLinks, restoreFiles } from "./restore-files.ts";
-import type { SaveReason, Standing, VersionStore } from "./store.ts";
+import type { SaveReason, Standing, StoredFiles, VersionStore } from "./store.ts";
 import { StoreChoice } from "./store-choice.ts";
-import { listProtectedPaths } from "./walk.ts";
+import { examineFiles, listProtectedPaths } from "./walk.ts";
 
 interface EndedTurn {
   readonly workspacePath: string;
@@ -46,6 +46,8 @@ export interface TouchedFile {
   readonly wasThere: boolean;
   /** The version holds the file as it was; one that was too large is only known to have been there. */
   readonly isKept: boolean;
+  /** Where its content stands now, for a file that is gone. */
+  readonly movedTo?: string | undefined;
 }
 
 /** A file as a version holds it. */
@@ -132,15 +134,16 @@ export class WorkspaceVersionService {
     await this.#mutate(folder, "automatic", (workspace) => this.#keep(workspace, "reject"));
   }
 
-  /** Which files may have changed since a version. Says nothing of what they hold. */
+  /** Which files may have changed since a version, and where those that are gone have been moved. */
   touchedSince(folder: string, revision: string): Promise<TouchedFile[]> {
-    return this.#read(folder, async (store) => {
+    return this.#read(folder, async (store, root) => {
       const touched = await store.touchedSince(revision);
       if (touched.length === 0) return [];
       const { stored, leftOut } = await store.filesOf(revision);
+      const moved = await findMoved(store, root, touched, stored);
       return touched.map((one) => {
         const isKept = stored.has(one);
-        return { path: one, isKept, wasThere: isKept || leftOut.includes(one) };
+        return { path: one, isKept, wasThere: isKept || leftOut.includes(one), movedTo: moved.get(one) };
       });
     });
   }
@@ -333,6 +336,34 @@ function inTurn<Result>(workspace: Workspace, operation: () => Promise<Result>):
   const result = workspace.tail.then(operation);
   workspace.tail = Promise.allSettled([result]);
   return result;
+}
+
+/** Where the content of a version's files stands that are gone from their place, by that place. */
+async function findMoved(
+  store: VersionStore,
+  root: string,
+  touched: readonly string[],
+  stored: StoredFiles["stored"],
+): Promise<Map<string, string>> {
+  const present = await examineFiles(root, touched);
+  const names = new Set(present.map(({ relative }) => relative));
+  const gone = touched.flatMap((one) => {
+    const file = names.has(one) ? undefined : stored.get(one);
+    return file?.size ? [{ path: one, ...file }] : [];
+  });
+  const sizes = new Set(gone.map(({ size }) => size));
+  const places = new Map<string, string[]>();
+  await mapFew(present, async (file) => {
+    const digest = sizes.has(file.size) ? await store.digestOfFile(file) : null;
+    if (!digest || stored.get(file.relative)?.digest === digest) return;
+    places.set(digest, [...(places.get(digest) ?? []), file.relative]);
+  });
+  const moved = gone.flatMap(({ path: from, digest }): [string, string][] => {
+    const found = places.get(digest) ?? [];
+    const to = found.find((one) => path.basename(one) === path.basename(from)) ?? found[0];
+    return to ? [[from, to]] : [];
+  });
+  return new Map(moved);
 }
 
 async function readStored(

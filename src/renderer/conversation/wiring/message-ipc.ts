@@ -21,10 +21,7 @@ export function wireMessageIpc(): void {
   client.onFileDiff((diff) => addDiffEntry(diff.sessionId, diff));
   // What was pushed while the main process was out of reach is gone.
   client.onConnection((isConnected) => isConnected && void refreshState());
-  // A turn lists the files that it has changed, and their number is no part of how it looks.
-  onDiffEntriesChange((sessionId) => {
-    if (hasSessionView(sessionId)) renderRuntimeSession(sessionId, { force: true });
-  });
+  onDiffEntriesChange(showChangedFiles);
   runtimeStore.subscribeRuntime(showRuntimeChange);
 }
 
@@ -59,6 +56,20 @@ function showTitle({ sessionId, title }: { sessionId: string; title: string }): 
   store.set("projects", projects);
   pageParts.renderProjectTree();
   updateTopbarTitles();
+}
+
+const CHANGED_FILES_PACE_MS = 100;
+const withChangedFiles = new Set<string>();
+
+/** A turn lists the files that it has changed. A command may have changed a thousand, and each is told by itself. */
+function showChangedFiles(sessionId: string): void {
+  if (withChangedFiles.size === 0)
+    setTimeout(() => {
+      // Their number is no part of how the turn looks.
+      for (const id of withChangedFiles) if (hasSessionView(id)) renderRuntimeSession(id, { force: true });
+      withChangedFiles.clear();
+    }, CHANGED_FILES_PACE_MS);
+  withChangedFiles.add(sessionId);
 }
 
 let shownQueue: unknown;

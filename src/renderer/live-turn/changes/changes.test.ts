@@ -41,6 +41,20 @@ async function change(fileName: string, more: Partial<FileDiff> = {}): Promise<v
 const shownFiles = () => bench.page.locator(".diff-file-label").allInnerTexts();
 const press = (name: string) => bench.page.getByRole("button", { name, exact: true }).first().click();
 
+test("a moved file is one file, accepted and taken back as a whole", async () => {
+  for (const name of ["a.jpg", "b.jpg"]) {
+    const moved = `/ws/2024/${name}`;
+    await change(name, { status: "deleted", movedTo: moved });
+    await change(name, { status: "added", filePath: moved, movedFrom: `/ws/${name}` });
+  }
+  await bench.page.locator("#diffToggleBtn").click();
+  expect(await shownFiles()).toEqual(["/ws/2024/a.jpg", "/ws/2024/b.jpg"]);
+  expect(await bench.page.locator(".diff-file-status").first().innerText()).toBe("Moved from /ws/a.jpg");
+  await bench.page.locator(".diff-accept-btn").first().click();
+  expect(await shownFiles()).toEqual(["/ws/2024/b.jpg"]);
+  await expect.poll(() => bench.calls("acceptChange")).toHaveLength(2);
+});
+
 test("changed files wait above the composer, with their lines under the call that wrote them", async () => {
   const { page } = bench;
   expect(await page.locator("#diffPanel").isVisible()).toBe(false);

@@ -1,4 +1,5 @@
 import type { FileDiff } from "../../../shared/channels/index.ts";
+import type { FileChange } from "../../../shared/records/index.ts";
 import type { LiveTurn } from "../model/index.ts";
 import { runtimeStore } from "../runtime.ts";
 import { createChangeList, type ShownDiff } from "./change-list.ts";
@@ -17,7 +18,13 @@ export const getSessionDiffEntries = (sessionId: string, turnId?: string): FileD
 
 /** What is up for review: of the running turn while one runs, else all that is left. */
 export const getActiveTurnDiffEntries = (sessionId: string): FileDiff[] =>
-  changeList.open(sessionId, runtimeStore.peekRuntimeSession(sessionId)?.turnId);
+  oncePerMove(changeList.open(sessionId, runtimeStore.peekRuntimeSession(sessionId)?.turnId));
+
+/** To the person a moved file is one file, at the place where it stands now. */
+function oncePerMove<File extends FileChange>(files: readonly File[]): File[] {
+  const origins = new Set(files.map(({ movedFrom }) => movedFrom));
+  return files.filter(({ filePath, movedTo }) => !movedTo || !origins.has(filePath));
+}
 
 /** The files that a turn has changed. A turn that is over carries them itself, but for what was found after its end. */
 export function resolveTurnDiffEntries(
@@ -25,7 +32,7 @@ export function resolveTurnDiffEntries(
   sessionId: string,
 ): ChangedFile[] {
   const seen = sessionId && turnId ? changeList.ofTurn(sessionId, turnId) : [];
-  const files = new Map([...fileChanges, ...seen].map((file) => [file.filePath, file.fileName]));
+  const files = new Map(oncePerMove([...fileChanges, ...seen]).map((file) => [file.filePath, file.fileName]));
   return [...files].map(([filePath, fileName]) => ({ filePath, fileName }));
 }
 

@@ -20,7 +20,7 @@ export interface DiffCard {
 
 /** One changed file: its name opens what has changed, and two buttons judge it. */
 export function createDiffCard(entry: FileDiff, startsOpen: boolean): DiffCard {
-  const { filePath, fileName, status, stats, movedTo } = entry;
+  const { filePath, fileName, status, stats, movedFrom } = entry;
   const folder = folderOf(filePath);
   const content = el("div", "diff-file-content", { dir: "ltr", tabindex: 0, "aria-label": fileName });
   const name = el("button", "diff-file-name", { type: "button", title: filePath });
@@ -40,7 +40,7 @@ export function createDiffCard(entry: FileDiff, startsOpen: boolean): DiffCard {
   accept.addEventListener("click", () => void acceptFileChange(entry.sessionId, filePath));
   const reject = el("button", "btn diff-reject-btn", {
     type: "button",
-    title: t(status === "added" ? "diff.rejectAddedHint" : "diff.rejectHint"),
+    title: t(status === "added" && !movedFrom ? "diff.rejectAddedHint" : "diff.rejectHint"),
   });
   reject.append(icon(undo, { hasDirection: true }), t("diff.reject"));
   reject.addEventListener("click", async () => {
@@ -56,7 +56,7 @@ export function createDiffCard(entry: FileDiff, startsOpen: boolean): DiffCard {
   header.append(
     name,
     el("span", `diff-file-status ${status}`, {
-      textContent: movedTo ? t("diff.fileMoved", { file: inWorkspace(movedTo) }) : t(STATUS_TEXTS[status]),
+      textContent: whatBecame(entry),
     }),
     statsElement(stats),
     actions,
@@ -65,6 +65,11 @@ export function createDiffCard(entry: FileDiff, startsOpen: boolean): DiffCard {
   element.append(header, content);
   show(startsOpen);
   return { entry, element, isOpen: () => content.hidden !== true };
+}
+
+function whatBecame({ status, movedTo, movedFrom }: FileDiff): string {
+  if (movedTo) return t("diff.fileMoved", { file: inWorkspace(movedTo) });
+  return movedFrom ? t("diff.fileMovedHere", { file: inWorkspace(movedFrom) }) : t(STATUS_TEXTS[status]);
 }
 
 function inWorkspace(filePath: string): string {

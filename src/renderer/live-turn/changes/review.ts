@@ -18,7 +18,8 @@ export function addDiffEntry(sessionId: string, diff: FileDiff): void {
   }
   changeList.add(entry);
   for (const inline of changeList.inlineDiffs(sessionId, entry.turnId))
-    if (inline.toolId === entry.toolId) showInlineDiff(sessionId, inline);
+    if (inline.toolId === entry.toolId && inline.filePath === entry.filePath)
+      showInlineDiff(sessionId, inline);
   if (store.get("permissionModeId") === FULL_MODE) void acceptFileChange(sessionId, entry.filePath);
   else announceDiffEntries(sessionId);
 }
@@ -33,6 +34,8 @@ function withoutNothing(diff: FileDiff): FileDiff {
 /** The file stays as the agent wrote it. Its turn still counts it, and can still be taken back as a whole. */
 export async function acceptFileChange(sessionId: string, filePath: string): Promise<void> {
   if (!changeList.accept(sessionId, filePath)) return;
+  const origin = changeList.open(sessionId).find(({ movedTo }) => movedTo === filePath);
+  if (origin) await acceptFileChange(sessionId, origin.filePath);
   announceDiffEntries(sessionId);
   try {
     await client.acceptChange(sessionId, filePath);
@@ -46,6 +49,9 @@ export async function acceptFileChange(sessionId: string, filePath: string): Pro
 export async function rejectFileChanges(entries: readonly FileDiff[]): Promise<void> {
   const failed = new Map<string, string[]>();
   for (const entry of entries) {
+    // The other place of a moved file has gone with the first one.
+    if (!changeList.ofTurn(entry.sessionId, entry.turnId).some(({ filePath }) => filePath === entry.filePath))
+      continue;
     const reason = await rejectFileChange(entry);
     if (reason) failed.set(reason, [...(failed.get(reason) ?? []), entry.fileName]);
   }
