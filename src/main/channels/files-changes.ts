@@ -30,7 +30,8 @@ export function registerFileChangeChannels(context: FileChangeChannelContext): v
   const rejected = fields({ sessionId: text, filePath: text, content: unread, status: unread });
   serve(channels, members.rejectChange, [rejected]).with(async ({ sessionId, filePath }) => {
     try {
-      const folder = await keepPresentFiles(context, sessionId);
+      const changedAt = fileChanges.changedAt(sessionId, filePath);
+      const folder = await keepPresentFiles(context, sessionId, changedAt);
       await fileChanges.rejectChange(sessionId, filePath, withinWorkspace(context, sessionId));
       fileVerdicts.add({ kind: "taken_back", sessionId, folder, files: [filePath] });
       return { ok: true };
@@ -63,13 +64,27 @@ const doneOf = (results: readonly RevertedFile[]): string[] =>
 const workspaceOf = ({ sessions, projects }: ChannelContext, sessionId: string): string | undefined =>
   projects.find(sessions.findById(sessionId)?.projectId)?.path;
 
-/** What the user takes back stays in a version. Without one the user's word counts all the same. */
-async function keepPresentFiles(context: FileChangeChannelContext, sessionId: string): Promise<string> {
+/** By folder. */
+const keptAt = new Map<string, number>();
+
+/**
+ * What the user takes back stays in a version. Without one the user's word counts all the same. One version does for all
+ * files that were changed before it, or a hundred rejected files would leave a hundred versions.
+ */
+async function keepPresentFiles(
+  context: FileChangeChannelContext,
+  sessionId: string,
+  changedAt = Number.POSITIVE_INFINITY,
+): Promise<string> {
   const folder = workspaceOf(context, sessionId) ?? "";
-  if (folder)
-    await context.workspaceVersionService
-      ?.keepBeforeReject(folder)
-      .catch((error) => getLogger("file-changes").warn("no version of %s: %s", folder, errorMessage(error)));
+  if (!folder || changedAt < (keptAt.get(folder) ?? 0)) return folder;
+  const now = Date.now();
+  try {
+    await context.workspaceVersionService?.keepBeforeReject(folder);
+    keptAt.set(folder, now);
+  } catch (error) {
+    getLogger("file-changes").warn("no version of %s: %s", folder, errorMessage(error));
+  }
   return folder;
 }
 

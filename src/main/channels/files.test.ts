@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, symlinkSync, truncateSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
-import { beforeEach, describe, expect, it } from "vitest";
+import { beforeEach, describe, expect, it, vi } from "vitest";
 import { assistantMembers as members } from "../../shared/channels/index.ts";
 import { registerFileChannels } from "./files.ts";
 import { ChannelBench } from "./workspaces-fixture.ts";
@@ -152,6 +152,30 @@ describe("judging what the agent wrote", () => {
     expect(readFileSync(inside, "utf8")).toBe("new");
     expect(await bench.ask(members.unrevertTurn, id, "t1")).toMatchObject({ error: "NOTHING_TO_UNDO" });
   });
+});
+
+it("keeps one version for all files that are rejected one after another, and a new one for what comes later", async () => {
+  const { fileChanges, sessions } = bench.context;
+  const id = sessions.activeSessionId ?? "";
+  const keepBeforeReject = vi.fn(async () => undefined);
+  Object.assign(bench.context, { workspaceVersionService: { keepBeforeReject } });
+  vi.useFakeTimers({ toFake: ["Date"] });
+  const change = (name: string) => {
+    const filePath = file(name, "old");
+    fileChanges.captureBeforeSnapshot(id, name, "write", { filePath });
+    writeFileSync(filePath, "new");
+    fileChanges.emitDiffForTool(id, name, "t1");
+    vi.advanceTimersByTime(1000);
+    return filePath;
+  };
+  const versionsAfter = async (...filePaths: string[]) => {
+    for (const filePath of filePaths)
+      expect(await bench.ask(members.rejectChange, id, filePath)).toEqual({ ok: true });
+    return keepBeforeReject.mock.calls.length;
+  };
+  expect(await versionsAfter(change("1.txt"), change("2.txt"), change("3.txt"))).toBe(1);
+  expect(await versionsAfter(change("4.txt"))).toBe(2);
+  vi.useRealTimers();
 });
 
 it("shows existing files outside, and guesses no folder for relative paths", async () => {
