@@ -97,6 +97,22 @@ test("a wish in any words gets the agent's card, which makes a task, and then fo
   await card().getByText("This task was removed").waitFor();
 });
 
+test("a card is taken back when the user says that they no longer want it", async () => {
+  const tool = "tovix_tool_broker_tovix_schedule_card";
+  const at = new Date(Date.now() + 3 * 86_400_000).toISOString();
+  const input = { title: "Milk", prompt: "Remind of the milk", schedule: { type: "once", at } };
+  gateway.reply([{ tool, input }], "Please confirm the card.");
+  await app.say("In three days remind me of the milk");
+  await card().getByText("Milk", { exact: true }).waitFor();
+  gateway.reply(({ userText }) => {
+    const taskId = /taskId (sched_[\w-]+)\. The user has not pressed/.exec(userText)?.[1];
+    return [{ tool, input: { taskId, withdraw: true } }];
+  }, "Fine, nothing is scheduled.");
+  await app.say("Never mind");
+  await card().getByText("Not scheduled").waitFor();
+  expect(await card().locator("button").count()).toBe(0);
+});
+
 test("the dialog makes what its preview showed, runs it by hand, and removes it", async () => {
   modelDrafts("Look at the build", { type: "interval", every: 2, unit: "hour" });
   await app.page.locator("#promptInput").fill("Look at the build every 2 hours");

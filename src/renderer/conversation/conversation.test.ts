@@ -272,10 +272,12 @@ test("going back removes the turns after it, also the one that has just ended", 
       },
     });
   });
+  // Also from a turn that ended before the engine had named an answer.
+  await expect.poll(() => page.locator(".assistant-rewind-btn").count()).toBe(4);
   const question = await page.locator(".runtime-user-text").nth(1).innerText();
   await page.locator(".assistant-rewind-btn").nth(1).click();
   await page.getByRole("alertdialog").getByRole("button", { name: "Go back" }).click();
   await expect.poll(shown).toEqual(turnKeys("a", 1));
-  expect(await bench.calls("rewindSession")).toEqual([["a", "a2", "engine-a2"]]);
+  expect(await bench.calls("rewindSession")).toEqual([["a", "a2"]]);
   expect(await page.locator("body").getAttribute("data-again")).toBe(`a: ${question}`);
 });

@@ -17,8 +17,11 @@ export type CreatedTask = { id: string; title?: string; scheduleText?: string; n
 
 /** Offers a task in a conversation. It stands as `scheduledDraft` in the `meta` of the message that shows it. */
 export type ScheduledDraftCard = {
-  /** "rejecting" while the text is on its way to the agent as an ordinary message. */
-  status: "pending" | "rejecting" | "rejected" | "created";
+  /**
+   * "rejecting" while the text is on its way to the agent as an ordinary message; "withdrawn" when the agent took the card
+   * back, since the user said that they no longer want it.
+   */
+  status: "pending" | "rejecting" | "rejected" | "withdrawn" | "created";
   /** "agent" for a card that the agent put up: no message of the user's waits behind it. */
   source: string;
   originalText: string;

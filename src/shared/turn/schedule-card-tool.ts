@@ -14,7 +14,15 @@ export const taskIdOfCard = (messageId: string, { change, taskId }: Partial<Sche
   change?.taskId || taskId || `sched_${messageId}`;
 
 /** What a call of the tool answers, once it is sound, for the main process to make the card of. */
-export interface ScheduleProposal {
+export type ScheduleProposal = CardProposal | CardWithdrawal;
+
+/** The user no longer wants what the open card of this task offers. */
+export interface CardWithdrawal {
+  readonly taskId: string;
+  readonly withdraws: true;
+}
+
+interface CardProposal {
   /** The task to change or to remove, or that of an earlier card that was not confirmed; a new one without it. */
   readonly taskId?: string;
   readonly removes?: true;

@@ -15,6 +15,7 @@ import {
   looksLikeScheduledTaskIntent,
   parseDraftSmart,
   ScheduledTaskManager,
+  taskOfWithdrawal,
 } from "../../schedules/index.ts";
 import { ScheduledTaskStore } from "../../store/index.ts";
 import type { ScheduleServices, Turns } from "../../turn/index.ts";
@@ -100,18 +101,27 @@ export function wireScheduledRuns(
   app.connectSchedules(app.turns);
   registerScheduledTaskHandlers(app);
   if (!scheduler) return;
-  const isOffered = (sessionId: string, taskId: string) =>
+  const openCards = (sessionId: string, taskId: string) =>
     sessions
       .getConversationPage(sessionId, { limit: CARDS_LOOKED_AT, isReadOnly: true })
-      .conversation.some(({ id = "", meta }) => {
+      .conversation.flatMap(({ id = "", meta }) => {
         const card = meta?.scheduledDraft;
-        return card?.status === "pending" && taskIdOfCard(id, card) === taskId;
+        return card?.status === "pending" && taskIdOfCard(id, card) === taskId ? [{ id, card }] : [];
       });
+  const withdraw = (sessionId: string, taskId: string) => {
+    for (const { id, card } of openCards(sessionId, taskId))
+      sessions.updateMessageMeta(sessionId, id, (meta) => ({
+        ...meta,
+        scheduledDraft: { ...card, status: "withdrawn", updatedAt: new Date().toISOString() },
+      }));
+  };
   const putUp = createProposalObserver((sessionId, proposal) => {
+    const withdrawn = taskOfWithdrawal(proposal);
+    if (withdrawn) return withdraw(sessionId, withdrawn);
     const { projectId = "" } = sessions.findById(sessionId) ?? {};
     const stateOf = (taskId: string) => {
       if (scheduler.list({}).some(({ id }) => id === taskId)) return "made";
-      return isOffered(sessionId, taskId) ? "offered" : "unknown";
+      return openCards(sessionId, taskId).length > 0 ? "offered" : "unknown";
     };
     const scheduledDraft = cardOfProposal(proposal, { sessionId, projectId, stateOf }, Date.now());
     if (!scheduledDraft) return;

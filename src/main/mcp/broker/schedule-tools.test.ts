@@ -52,6 +52,9 @@ test("the agent sees the tasks of its user only, and proposes a change of one of
     when: "Daily at 09:15",
     proposal: ofOpenCard,
   });
+  expect(await call("tovix_schedule_card", { taskId: "open", withdraw: true })).toMatchObject({
+    proposal: { taskId: "open", withdraws: true },
+  });
   for (const wrong of [
     { taskId: "other", remove: true },
     { remove: true },

@@ -20,12 +20,12 @@ export type ReadTasks = () => Promise<readonly StoredTask[]>;
 const LIST_TOOL = "tovix_schedule_list";
 
 const CARD_DESCRIPTION = [
-  'Put up a card with which the user schedules a task or reminder: once or repeatedly, in any words, also when they only name a time, as in "tomorrow at 7 send me the packing list". With taskId the card changes that task, with remove it removes it.',
+  'Put up a card with which the user schedules a task or reminder: once or repeatedly, in any words, also when they only name a time, as in "tomorrow at 7 send me the packing list". With taskId the card changes that task, with remove it removes it. When the user no longer wants what an open card offers, take the card back with withdraw.',
   "Call it whenever the user wants something done or told later; never for a text, table or plan that merely speaks of times.",
   "Nothing is scheduled before the user presses the card's button, which stands below your answer: say that in one short sentence, and never that it is done. A yes in words does not press it. A task runs in this conversation while the application is open.",
 ].join(" ");
 
-const NOT_FOUND_HINT = `No task has this id. Take it from ${LIST_TOOL}. For a card that the user has not confirmed, nothing is scheduled, so nothing is to be removed; to change it, give prompt and schedule as well.`;
+const NOT_FOUND_HINT = `No task has this id. Take it from ${LIST_TOOL}. For a card that the user has not confirmed, nothing is scheduled, so nothing is to be removed; to take it back, use withdraw; to change it, give prompt and schedule as well.`;
 
 const refuse = (error: string, hint: string) => ({ ok: false, error, hint });
 
@@ -84,8 +84,17 @@ export const scheduleTools = (readTasks: ReadTasks) => [
         .optional()
         .describe(`of ${LIST_TOOL}, or of a card that is still open; what you leave out stays as it is`),
       remove: z.boolean().optional().describe("removes the task of taskId"),
+      withdraw: z
+        .boolean()
+        .optional()
+        .describe("takes back the card of taskId that the user has not pressed; changes no task"),
     },
-    async handler({ taskId, remove, ...given }, context) {
+    async handler({ taskId, remove, withdraw, ...given }, context) {
+      if (withdraw) {
+        if (!taskId) return refuse("TASK_ID_MISSING", "Say in taskId which card you mean.");
+        const proposal: ScheduleProposal = { taskId, withdraws: true };
+        return { ok: true, proposal, note: "If its card was still open, it is closed. No task has changed." };
+      }
       const tasks = taskId ? await ownTasks(readTasks, context) : [];
       const task = tasks.find((each) => each.taskId === taskId);
       // It may be that of a card which is still open: then the main process puts the new card in its place.

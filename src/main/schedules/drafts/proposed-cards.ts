@@ -30,6 +30,12 @@ interface CardScope {
   stateOf(taskId: string): "made" | "offered" | "unknown";
 }
 
+/** The task whose open card the agent takes back; empty for every other proposal. */
+export function taskOfWithdrawal(value: unknown): string {
+  const { taskId, withdraws } = fieldsOf(value);
+  return withdraws === true ? textOf(taskId) : "";
+}
+
 /** Null for what is no proposal: it has passed through the engine. */
 export function cardOfProposal(value: unknown, scope: CardScope, now: number): ScheduledDraftCard | null {
   const { removes, title, prompt, schedule: given, ...fields } = fieldsOf(value);

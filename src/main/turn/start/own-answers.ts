@@ -35,6 +35,7 @@ function describeCard(messageId: string, card: ScheduledDraftCard): string {
   const state = {
     created: "The user has confirmed it, so this is done.",
     rejected: "The user has declined it.",
+    withdrawn: "You have taken it back.",
     pending: "The user has not pressed its button yet, so nothing has happened.",
   };
   return [

@@ -38,17 +38,9 @@ export function isCurrentRetryTarget(
   return last === message || (Boolean(last.turnId) && last.turnId === message.turnId);
 }
 
-export interface RewindTarget {
-  turnId: string;
-  engineMessageId: string;
-}
-
-/** Null for a turn that the engine cannot find again. */
-export function rewindActionTarget({ turnId, record }: ConversationMessage): RewindTarget | null {
-  const id = turnId || record?.turnId;
-  const engineMessageId = record?.engineMessageId;
-  return id && engineMessageId ? { turnId: id, engineMessageId } : null;
-}
+/** The turn that a way back leads to. However it ended, its message can be taken back. */
+export const turnToRewind = ({ turnId, record }: ConversationMessage): string | null =>
+  turnId || record?.turnId || null;
 
 export interface ScheduledDraftPreview {
   messageId: string;
@@ -56,7 +48,7 @@ export interface ScheduledDraftPreview {
   action: "create" | "change" | "remove";
   /** The task that it makes, changes or removes. */
   taskId: string;
-  /** The agent put it up, so no message waits for the answer. */
+  /** No message waits for the answer: the agent put the card up, or has taken it back. */
   isAgents: boolean;
   created: boolean;
   rejected?: true;
@@ -72,9 +64,9 @@ export function scheduledDraftPreviewModel({ id, meta }: ConversationMessage): S
     messageId: id || "",
     action: change?.removes ? "remove" : change ? "change" : "create",
     taskId: taskIdOfCard(id ?? "", meta?.scheduledDraft ?? {}),
-    isAgents: source === "agent",
+    isAgents: source === "agent" || status === "withdrawn",
     created: status === "created",
-    ...(status === "rejected" && { rejected: true }),
+    ...((status === "rejected" || status === "withdrawn") && { rejected: true }),
     title: draft?.title ?? "",
     prompt: draft?.prompt ?? "",
     scheduleText: scheduleInWords(draft ?? {}),

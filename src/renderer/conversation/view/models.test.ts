@@ -7,7 +7,6 @@ import {
   hasBrokenOff,
   isCurrentRetryTarget,
   mayAskAgain,
-  rewindActionTarget,
   scheduledDraftPreviewModel,
   shouldShowRetryAction,
 } from "./answer-model.ts";
@@ -187,9 +186,6 @@ test("what can be done with an answer", () => {
   expect([mayAskAgain(stopped), mayAskAgain(failed)]).toEqual([true, false]);
   expect(isCurrentRetryTarget([said("user", "t"), { ...failed }], failed)).toBe(true);
   expect(isCurrentRetryTarget([failed, said("user", "t2")], failed)).toBe(false);
-  expect(rewindActionTarget(failed)).toBeNull();
-  const target = { turnId: "t", engineMessageId: "e" };
-  expect(rewindActionTarget({ record: target })).toEqual(target);
   const scheduledDraft = aDraftCard(
     { title: "News" },
     { status: "rejecting", task: { id: "1", nextRunAt: at(0) } },

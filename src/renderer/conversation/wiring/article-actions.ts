@@ -14,10 +14,9 @@ import {
   hasBrokenOff,
   isCurrentRetryTarget,
   mayAskAgain,
-  type RewindTarget,
   renderConversation,
-  rewindActionTarget,
   shouldShowRetryAction,
+  turnToRewind,
 } from "../view/index.ts";
 
 const DONE_MS = 1500;
@@ -36,9 +35,9 @@ export function appendArticleActions(
   }
   const text = endingAsText(liveTurnFromMessage(message)) || copyActionText(message);
   if (text) row.append(buildCopyAction(text));
-  const target = rewindActionTarget(message);
+  const turnId = turnToRewind(message);
   if (mayAskAgain(message)) row.append(buildAgainAction(sessionId, message));
-  if (target) row.append(buildRewindAction(sessionId, target));
+  if (turnId) row.append(buildRewindAction(sessionId, turnId));
   if (row.hasChildNodes()) article.append(row);
 }
 
@@ -119,7 +118,7 @@ function buildCopyAction(text: string): HTMLButtonElement {
   return button;
 }
 
-function buildRewindAction(sessionId: string, target: RewindTarget): HTMLButtonElement {
+function buildRewindAction(sessionId: string, turnId: string): HTMLButtonElement {
   const button = iconButton("assistant-rewind-btn", rewind, "message.rewind");
   button.addEventListener("click", async () => {
     const isConfirmed = await confirmDialog({
@@ -131,7 +130,7 @@ function buildRewindAction(sessionId: string, target: RewindTarget): HTMLButtonE
     if (!isConfirmed) return;
     button.disabled = true;
     try {
-      await rewindTo(sessionId, target);
+      await rewindTo(sessionId, turnId);
     } catch (error) {
       console.error("[conversation] the conversation was not rewound:", error);
       showToast(t("message.rewindFailed"), "warning");
@@ -142,29 +141,37 @@ function buildRewindAction(sessionId: string, target: RewindTarget): HTMLButtonE
   return button;
 }
 
-async function rewindTo(sessionId: string, { turnId, engineMessageId }: RewindTarget): Promise<void> {
-  const answer = await client.rewindSession(sessionId, turnId, engineMessageId);
+async function rewindTo(sessionId: string, turnId: string): Promise<void> {
+  const answer = await client.rewindSession(sessionId, turnId);
   if (!answer.ok) {
     const reason =
       answer.error === "BUSY" ? t("message.rewindBusy") : refusalSentence(answer, t("message.rewindFailed"));
     showToast(reason, "warning");
     return;
   }
-  const question = questionOf(turnId, messagesOf(sessionId));
+  const question = questionOf(turnId, messagesOf(sessionId), answer.conversation);
   await replaceConversation(sessionId, answer.conversation);
   renderConversation(sessionId, { force: true, forceScrollBottom: true });
-  pageParts.writeAgain(sessionId, question);
+  if (question) pageParts.writeAgain(sessionId, question);
 }
 
 const messagesOf = (sessionId: string) => runtimeStore.getRuntimeSession(sessionId).committedMessages;
 
-/** What the turn answered, with the words that joined it meanwhile. A repeated turn answers the first one's question. */
-function questionOf(turnId: string, messages: readonly ConversationMessage[]) {
-  const turn = messages.findIndex((message) => message.turnId === turnId);
-  const asked = messages
+/**
+ * What the turn answered, with the words that joined it meanwhile. A repeated turn answers the first one's question. Null
+ * when the question stays: then the assistant had begun by itself, as after the end of a job.
+ */
+function questionOf(
+  turnId: string,
+  before: readonly ConversationMessage[],
+  left: readonly ConversationMessage[],
+) {
+  const turn = before.findIndex((message) => message.turnId === turnId);
+  const asked = before
     .slice(0, turn + 1)
     .findLast((message) => message.role === "user" && !isSteering(message));
-  const said = asked ? messages.filter(({ role, turnId: id }) => role === "user" && id === asked.turnId) : [];
+  if (!asked || left.some((message) => message.turnId === asked.turnId)) return null;
+  const said = before.filter((message) => message.role === "user" && message.turnId === asked.turnId);
   const texts = said.map((message) => readTaskPrompt(ownText(message))?.prompt ?? ownText(message));
   return { text: texts.filter(Boolean).join("\n\n"), files: said.flatMap(({ files }) => files ?? []) };
 }

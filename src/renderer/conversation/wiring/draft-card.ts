@@ -7,7 +7,7 @@ import {
   timeInWords,
 } from "../view/index.ts";
 import { createScheduledDraftFromMessage, rejectScheduledDraftFromMessage } from "./draft-actions.ts";
-import { refreshTaskCards } from "./task-cards.ts";
+import { followTaskCards, refreshTaskCards } from "./task-cards.ts";
 
 /** Puts the card of a proposed schedule into its conversation, at the end or before an element. */
 export function appendScheduledDraftArticle(
@@ -30,6 +30,7 @@ export function appendScheduledDraftArticle(
     card.dataset.taskId = taskId;
     refreshTaskCards();
   }
+  followTaskCards();
   card.append(
     labelled("h3", "scheduled-draft-title", titleOf(preview)),
     buildRows(preview),

@@ -1,16 +1,27 @@
 import type { ListedTask } from "../../../shared/channels/index.ts";
 import { client, t } from "../../base/index.ts";
 import { runtimeStore } from "../../live-turn/index.ts";
-import { scheduleInWords, timeInWords } from "../view/index.ts";
+import { loadNewestPage } from "../chrome/conversation-pages.ts";
+import { whileShown } from "../chrome/switches.ts";
+import { messageListOf, renderConversation, scheduleInWords, timeInWords } from "../view/index.ts";
 
 let isAsked = false;
-let followsTurns = false;
+let isFollowing = false;
+
+/** The end of a run may be the end of its task, and in a turn the agent may have taken an open card back. */
+export function followTaskCards(): void {
+  if (isFollowing) return;
+  isFollowing = true;
+  runtimeStore.onTurnEnd(async ({ sessionId }) => {
+    refreshTaskCards();
+    if (!messageListOf(sessionId)?.querySelector(".scheduled-draft-actions button")) return;
+    await loadNewestPage(sessionId, whileShown(sessionId));
+    renderConversation(sessionId);
+  });
+}
 
 /** Brings the cards of made tasks in line with how these stand: one may have been paused, changed or removed since. */
 export function refreshTaskCards(): void {
-  // The end of a run may be the end of its task.
-  if (!followsTurns) runtimeStore.onTurnEnd(refreshTaskCards);
-  followsTurns = true;
   if (isAsked) return;
   isAsked = true;
   // After the messages that are drawn together, which need one answer.
