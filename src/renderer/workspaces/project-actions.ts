@@ -1,7 +1,7 @@
-import { client, type ProjectSummary, showToast, store, t } from "../base/index.ts";
+import { client, type ProjectSummary, showToast, t } from "../base/index.ts";
 import { attempt, goOnWriting, showChange, type TreeContext, tellFailure } from "./context.ts";
 import { promptProjectName } from "./name-prompt.ts";
-import { confirmDeletion } from "./session-actions.ts";
+import { confirmDeletion, worksIn } from "./session-actions.ts";
 
 /** Makes the workspace the active one, with its first conversation. */
 export function switchProject(context: TreeContext, project: ProjectSummary): Promise<void> {
@@ -41,7 +41,8 @@ export function findProjectFolder(context: TreeContext, { id }: ProjectSummary):
 
 export function removeProject(context: TreeContext, project: ProjectSummary): Promise<void> {
   return attempt("toast.removeProjectFailed", async () => {
-    if (!(await confirmDeletion("project", project.name))) return;
+    const isAtWork = await worksIn(context, project.sessions);
+    if (!(await confirmDeletion("project", project.name, isAtWork))) return;
     const answer = await client.removeProject(project.id);
     if (answer.ok) context.page.hideAllSessionMessages();
     else tellFailure("toast.removeProjectFailed", answer);
@@ -49,7 +50,7 @@ export function removeProject(context: TreeContext, project: ProjectSummary): Pr
   });
 }
 
-/** Lets the person choose a folder, and name the workspace that it becomes. */
+/** Lets the person choose a folder. The workspace that it becomes has its name until it is given another. */
 export function addFolder(context: TreeContext): Promise<void> {
   return attempt("toast.addFolderFailed", async () => {
     const answer = await client.addProject();
@@ -64,8 +65,6 @@ export function addFolder(context: TreeContext): Promise<void> {
       showToast(t("toast.folderAlreadyWorkspace"), "info");
       return;
     }
-    const added = store.get("projects").find(({ id }) => id === answer.projectId);
-    if (added) await renameProject(context, added);
     goOnWriting();
   });
 }

@@ -69,7 +69,8 @@ export async function renameSessionById(
 
 export function archiveSession(context: TreeContext, session: SessionSummary): Promise<void> {
   return attempt("toast.archiveSessionFailed", async () => {
-    if (!(await isEmpty(context, session.id)) && !(await confirmArchiving(session.title))) return;
+    const isAtWork = context.page.peekSessionRuntimeStatus(session.id).running;
+    if (!(await isEmpty(context, session.id)) && !(await confirmArchiving(session.title, isAtWork))) return;
     const answer = await client.archiveSession(session.id);
     if (!answer.ok) tellFailure("toast.archiveSessionFailed", answer);
     await showChange(context);
@@ -78,7 +79,9 @@ export function archiveSession(context: TreeContext, session: SessionSummary): P
 
 export function deleteSession(context: TreeContext, session: SessionSummary): Promise<void> {
   return attempt("toast.deleteSessionFailed", async () => {
-    if (!(await isEmpty(context, session.id)) && !(await confirmDeletion("session", session.title))) return;
+    const isAtWork = await worksIn(context, [session]);
+    if (!(await isEmpty(context, session.id)) && !(await confirmDeletion("session", session.title, isAtWork)))
+      return;
     const answer = await client.deleteSession(session.id);
     if (answer.ok) context.page.removeSessionMessages(session.id);
     else tellFailure("toast.deleteSessionFailed", answer);
@@ -93,21 +96,35 @@ async function isEmpty({ page }: TreeContext, sessionId: string): Promise<boolea
   return newest.ok && newest.total === 0 && newest.conversation.length === 0;
 }
 
+/** Whether a turn or a command in the background goes on in one of these conversations, which its deletion would end. */
+export async function worksIn({ page }: TreeContext, sessions: readonly SessionSummary[]): Promise<boolean> {
+  if (sessions.some(({ id }) => page.peekSessionRuntimeStatus(id).running)) return true;
+  const running = await client.listRunningJobs();
+  return running.ok && running.jobs.some(({ sessionId }) => sessions.some(({ id }) => id === sessionId));
+}
+
+const withEndOfWork = (isAtWork: boolean, message: string): string =>
+  isAtWork ? `${t("confirm.endsWork")}\n${message}` : message;
+
 /** Nothing in the application brings an archived conversation back. */
-function confirmArchiving(name: string): Promise<boolean> {
+function confirmArchiving(name: string, isAtWork: boolean): Promise<boolean> {
   return confirmDialog({
     title: t("confirm.archive", { name }),
-    message: t("confirm.archiveMessage"),
+    message: withEndOfWork(isAtWork, t("confirm.archiveMessage")),
     confirmText: t("ctx.archive"),
     danger: true,
   });
 }
 
 /** What is deleted is gone for good, and the entry stands close to harmless ones. */
-export function confirmDeletion(what: "session" | "project", name: string): Promise<boolean> {
+export function confirmDeletion(
+  what: "session" | "project",
+  name: string,
+  isAtWork: boolean,
+): Promise<boolean> {
   return confirmDialog({
     title: t(`confirm.delete.${what}`, { name }),
-    message: t(`confirm.delete.${what}Message`),
+    message: withEndOfWork(isAtWork, t(`confirm.delete.${what}Message`)),
     confirmText: t("ctx.delete"),
     danger: true,
   });

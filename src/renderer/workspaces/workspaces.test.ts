@@ -215,7 +215,12 @@ test("what holds work is deleted only after a yes; a refusal is told", async () 
     await row(id).click({ button: "right" });
     await menuItem("Delete").click();
   };
+  await inPage((base) => {
+    base.statuses.slides = { running: true };
+    base.main.answers.listRunningJobs = () => ({ ok: true, jobs: [{ id: "job", sessionId: "pumps" }] });
+  });
   await remove("slides");
+  expect(await page.locator(".modal-card").innerText()).toContain("still working there");
   await page.keyboard.press("Escape");
   expect(await row("slides").count()).toBe(1);
   await remove("slides");
@@ -226,12 +231,12 @@ test("what holds work is deleted only after a yes; a refusal is told", async () 
 
   await group("thesis").getByRole("button", { name: "More actions" }).click();
   await menuItem("Delete").click();
-  expect(await page.locator(".modal-card").innerText()).toContain("Thesis");
+  expect(await page.locator(".modal-card").innerText()).toMatch(/Thesis[\s\S]*still working there/);
   await page.locator(".confirm-dialog-confirm").click();
   await expect.poll(() => group("thesis").count()).toBe(0);
 });
 
-test("an added folder is shown before it is named", async () => {
+test("an added folder is shown under its own name, and nothing is asked", async () => {
   const { page } = bench;
   await inPage(({ main }) => {
     main.answers.addProject = () => {
@@ -243,10 +248,8 @@ test("an added folder is shown before it is named", async () => {
   });
   await page.locator("#addProjectBtn").click();
   await page.getByRole("menuitem").first().click();
-  expect(await page.locator(".name-prompt-input").inputValue()).toBe("receipts");
-  await page.keyboard.press("Escape");
-  expect(await page.locator(".project-name").first().innerText()).toBe("receipts");
-  expect(await called("renameProject")).toEqual([]);
+  await expect.poll(() => page.locator(".project-name").first().innerText()).toBe("receipts");
+  expect(await page.locator("[role=dialog]").count()).toBe(0);
 });
 
 test("versions are asked for once in a while, two at a time, the workspace in use first", async () => {
