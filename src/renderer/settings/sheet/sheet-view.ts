@@ -53,7 +53,7 @@ function drawItem(
   const beginsGroup = opens.group && opens.group !== above?.opens.group;
   return html`
     ${beginsGroup ? html`<p class="settings-nav-group">${t(`settings.navGroup.${opens.group}`)}</p>` : nothing}
-    <button type="button" class="settings-nav-item" data-settings-page=${id}
+    <button type="button" class="settings-nav-item" data-settings-page=${id} title=${nameOf(nameId)}
       aria-current=${tabs.includes(page) ? "page" : "false"} @click=${() => switchSettingsPage(opens.id)}>
       ${drawIcon(opens.icon)}<span>${nameOf(nameId)}</span>
     </button>
