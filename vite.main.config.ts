@@ -15,8 +15,19 @@ const NATIVE_PACKAGES = ["better-sqlite3", "sharp", "@napi-rs/keyring", "@vscode
 /** The agent's shell finds these by `NODE_PATH`, which serves `require` only: so skill scripts are CommonJS. */
 const RUNTIME_LIBRARIES = BASE_LIBRARIES.map(({ module }) => module);
 
+type Layout = { codeSplitting: false } | { chunkFileNames: string };
+/** Also with what it loads later: skills get a copy of their program, and of nothing else. */
+const WHOLE: Layout = { codeSplitting: false };
+/** What a program loads later lies beside it. */
+const IN_PARTS: Layout = { chunkFileNames: "parts/[name]-[hash].js" };
+
 /** Builds each program into one file in `dist/<name>`. `findPrograms` answers the files' names with their sources. */
-function oneFilePer(name: string, findPrograms: () => [string, string][], external: string[]): Plugin {
+function oneFilePer(
+  name: string,
+  findPrograms: () => [string, string][],
+  external: string[],
+  layout: Layout = WHOLE,
+): Plugin {
   return {
     name,
     async buildStart() {
@@ -41,7 +52,7 @@ function oneFilePer(name: string, findPrograms: () => [string, string][], extern
               },
               output: {
                 entryFileNames: file,
-                codeSplitting: false,
+                ...layout,
                 format: file.endsWith(".cjs") ? "cjs" : "es",
               },
             },
@@ -54,31 +65,42 @@ function oneFilePer(name: string, findPrograms: () => [string, string][], extern
 }
 
 /** Builds each folder of `source` that has an `index.ts` into one file, named like the folder. */
-function oneFileEach(name: string, source: string): Plugin {
+function oneFileEach(name: string, source: string, layout: Layout = WHOLE): Plugin {
   const findPrograms = () =>
     readdirSync(inRoot(source))
       .map((folder): [string, string] => [`${folder}.js`, inRoot(source, folder, "index.ts")])
       .filter(([, program]) => existsSync(program));
-  return oneFilePer(name, findPrograms, NATIVE_PACKAGES);
+  return oneFilePer(name, findPrograms, NATIVE_PACKAGES, layout);
 }
 
-/** Asks the browser server what its stand-in (src/main/mcp/browser) is to answer for it. */
-const browserIntroduction: Plugin = {
-  name: "browser-introduction",
+/** The tool servers that are loaded at their first call, and the programs that say what is answered for them before. */
+const INTRODUCED = {
+  browser: "node_modules/@playwright/mcp/cli.js",
+  "file-intelligence": "dist/tool-servers/file-intelligence.js",
+  mail: "dist/tool-servers/mail.js",
+  "process-jobs": "dist/tool-servers/process-jobs.js",
+};
+
+/** Asks them (src/main/mcp/first-call.ts, and the stand-in in src/main/mcp/browser). */
+const introductions: Plugin = {
+  name: "introductions",
   async writeBundle() {
-    const client = new Client({ name: "build", version: "1.0.0" });
-    const args = [inRoot("node_modules/@playwright/mcp/cli.js")];
-    await client.connect(new StdioClientTransport({ command: process.execPath, args }));
-    const initialize = {
-      protocolVersion: DEFAULT_NEGOTIATED_PROTOCOL_VERSION,
-      capabilities: client.getServerCapabilities(),
-      serverInfo: client.getServerVersion(),
-    };
-    const tools = await client.listTools().finally(() => client.close());
-    const file = inRoot("dist/tool-servers/browser-introduction.json");
-    writeFileSync(file, JSON.stringify({ initialize, "tools/list": tools }));
+    await Promise.all(Object.entries(INTRODUCED).map(([name, program]) => recordIntroduction(name, program)));
   },
 };
+
+async function recordIntroduction(name: string, program: string): Promise<void> {
+  const client = new Client({ name: "build", version: "1.0.0" });
+  await client.connect(new StdioClientTransport({ command: process.execPath, args: [inRoot(program)] }));
+  const initialize = {
+    protocolVersion: DEFAULT_NEGOTIATED_PROTOCOL_VERSION,
+    capabilities: client.getServerCapabilities(),
+    serverInfo: client.getServerVersion(),
+  };
+  const tools = await client.listTools().finally(() => client.close());
+  const file = inRoot(`dist/tool-servers/${name}-introduction.json`);
+  writeFileSync(file, JSON.stringify({ initialize, "tools/list": tools }));
+}
 
 function findSkillScripts(): [string, string][] {
   return readdirSync(inRoot("src/skill-scripts"), { recursive: true, encoding: "utf8" })
@@ -97,8 +119,8 @@ export default defineConfig({
     oneFileEach("engine-plugins", "src/engine-plugins"),
     oneFileEach("hooks", "src/engine-plugins/command-hooks"),
     // The engine starts them for each folder that it opens, and one file loads several times faster than hundreds.
-    oneFileEach("tool-servers", "src/main/mcp"),
-    browserIntroduction,
+    oneFileEach("tool-servers", "src/main/mcp", IN_PARTS),
+    introductions,
     // A launcher runs as long as its job, so it loads nothing that it does not use.
     oneFileEach("job-launcher", "src/main/process-jobs/launcher"),
     // They run where a skill is installed.

@@ -7,7 +7,8 @@ import { spawn } from "node:child_process";
 import { readFileSync } from "node:fs";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
-import { type Introduction, serveUntilNeeded } from "./stand-in.ts";
+import type { Introduction } from "../first-call.ts";
+import { serveUntilNeeded } from "./stand-in.ts";
 
 const isOtherRelease = process.argv[2] === "--other-release";
 const serverArguments = process.argv.slice(isOtherRelease ? 3 : 2);

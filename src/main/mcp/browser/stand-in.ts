@@ -2,9 +2,7 @@ import { createInterface } from "node:readline";
 import type { Readable, Writable } from "node:stream";
 import { BROWSER_ARGUMENT } from "../../../shared/engine-plugins/index.ts";
 import { fieldsOf, textOf } from "../../../shared/values/index.ts";
-
-/** The real server's results for "initialize" and "tools/list", as the build has recorded them. */
-export type Introduction = Readonly<Record<string, object>>;
+import type { Introduction } from "../first-call.ts";
 
 export interface Peer {
   readonly input: Readable;

@@ -1,6 +1,3 @@
-/* The tools with which the agent looks into large, unknown or packed files without reading them whole. */
+import { loadAtFirstCall } from "../first-call.ts";
 
-import { serveOverStdio } from "../serve-tools.ts";
-import { createFileIntelligenceMcpServer } from "./server.ts";
-
-await serveOverStdio("file-intelligence-mcp", createFileIntelligenceMcpServer);
+await loadAtFirstCall(import.meta.url, () => import("./program.ts"));

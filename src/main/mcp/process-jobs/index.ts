@@ -1,6 +1,3 @@
-/* The tool server of background jobs: commands that outlive the call, the turn and the application. */
+import { loadAtFirstCall } from "../first-call.ts";
 
-import { serveOverStdio } from "../serve-tools.ts";
-import { createProcessJobsMcpServer } from "./server.ts";
-
-await serveOverStdio("process-jobs-mcp", () => createProcessJobsMcpServer());
+await loadAtFirstCall(import.meta.url, () => import("./program.ts"));

@@ -1,0 +1,6 @@
+/* The tool server of background jobs: commands that outlive the call, the turn and the application. */
+
+import { serveOverStdio } from "../serve-tools.ts";
+import { createProcessJobsMcpServer } from "./server.ts";
+
+await serveOverStdio("process-jobs-mcp", () => createProcessJobsMcpServer());
