@@ -75,15 +75,21 @@ export class Vocabulary {
   }
 }
 
+/** For a text this long, a pattern becomes fast code at its first use, and need not be compiled twice. */
+const LONG = 1000;
+/** Each kind of text has code of its own. */
+const WARM_UP_TEXTS = ["a".repeat(LONG), "字".repeat(LONG)];
+
 /**
  * Compiles all word lists, and what else `matchers` look for, so that the first messages need not wait for that. One a
- * round, since some take long. A pattern becomes fast code at its second use, for each kind of text apart.
+ * round, since some take long.
  */
 export async function compileVocabularies(...matchers: ((text: string) => unknown)[]): Promise<void> {
   const lists = uncompiled ?? [];
   uncompiled = null;
-  for (const match of [...matchers, ...lists.map((list) => (text: string) => list.occursIn(text))]) {
-    for (const text of ["a", "a", "字", "字"]) match(text);
+  // The matchers use most of the lists, and would compile them all in one round.
+  for (const match of [...lists.map((list) => (text: string) => list.occursIn(text)), ...matchers]) {
+    for (const text of WARM_UP_TEXTS) match(text);
     await nextRound();
   }
 }

@@ -24,17 +24,6 @@ export function wireTasks({
   lifeCycle.when("windowOpen", "agent leases", () => void graphs.expireLeases());
   const readRemoteRegistry = () => service.getRemoteEffectiveConfigSync()?.taskIntelligence;
   const tasks = createTaskServices({ sessions, work, readRemoteRegistry });
-  // Else the first message would wait while the word lists are compiled, which takes two runs for each width of text.
-  lifeCycle.when("working", "task words", () => {
-    for (const text of ["hello", "hello", "你好", "你好"])
-      tasks.buildTaskContract({
-        text,
-        files: [],
-        projectPath: "",
-        messages: [],
-        previousIntentContract: null,
-      });
-  });
   return {
     tasks,
     agentTaskGraphStore: graphs,

@@ -146,7 +146,11 @@ export function wireTurns(app: Needs): TurnsArea {
     await Promise.all([turns.resumePendingParentClosures(), turns.startRecoveredTurns()]);
   });
   lifeCycle.when("windowOpen", "word lists", () => {
-    void compileVocabularies((text) => app.scheduleDrafts.looksLikeScheduledTaskIntent(text, []));
+    const request = { files: [], projectPath: "", messages: [], previousIntentContract: null };
+    void compileVocabularies(
+      (text) => app.scheduleDrafts.looksLikeScheduledTaskIntent(text, []),
+      (text) => app.tasks.buildTaskContract({ ...request, text }),
+    );
   });
   lifeCycle.onStop("turns", () => turns.close());
   return { turns, eventBus, fileChanges };
