@@ -35,6 +35,8 @@ const FATAL_TITLES = {
 
 // Its helper threads compete with engine, tools and browser, and this thread would stand still until the last is done.
 setFlagsFromString("--no-parallel-scavenge");
+// `fetch` parses answers in WebAssembly. Optimizing that takes a third of a second, and saves microseconds an answer.
+setFlagsFromString("--liftoff-only");
 
 const lifeCycle = new LifeCycle();
 /** What the areas stand on, as far as the start has come. */
