@@ -22,6 +22,16 @@ export interface LaunchConditions {
   window: WindowAppearance;
 }
 
+const UNUSED_FEATURES = [
+  "Translate",
+  "MediaRouter",
+  "OptimizationHints",
+  "AutofillServerCommunication",
+  "GlobalMediaControls",
+  // Keeps a process ready for the next site, and this browser opens none.
+  "SpareRendererForSitePerProcess",
+];
+
 const QUIET = [
   "--no-first-run",
   "--no-default-browser-check",
@@ -35,7 +45,7 @@ const QUIET = [
   "--disable-search-engine-choice-screen",
   "--disable-sync",
   "--hide-crash-restore-bubble",
-  "--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication,GlobalMediaControls",
+  `--disable-features=${UNUSED_FEATURES.join()}`,
   // The profile holds no passwords, so it has no reason to ask for the user's key ring.
   "--password-store=basic",
   "--use-mock-keychain",
