@@ -95,8 +95,9 @@ async function findSupport(): Promise<Support | null> {
   };
   const words = (caches: readonly string[]) =>
     confinedWords({ ...linux, enterNetwork: [] }, { ...places, caches });
-  if (!(await runs([...words([]), "true"]))) return null;
-  return { linux, hasOverlay: await runs([...words(["/usr/share"]), "true"]) };
+  // Where this works, as it mostly does, so does the other.
+  if (await runs([...words(["/usr/share"]), "true"])) return { linux, hasOverlay: true };
+  return (await runs([...words([]), "true"])) ? { linux, hasOverlay: false } : null;
 }
 
 async function runs([program = "", ...args]: readonly string[]): Promise<boolean> {
