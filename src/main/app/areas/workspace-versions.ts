@@ -1,3 +1,5 @@
+import path from "node:path";
+import { PROJECT_ROOT } from "../../config/index.ts";
 import { getEffectiveRuntimePackDir } from "../../runtime-packs/index.ts";
 import { FileVerdicts, WorkspaceVersionService } from "../../workspace/index.ts";
 import type { Application } from "../application.ts";
@@ -12,6 +14,7 @@ export function wireWorkspaceVersions(app: Application & RuntimePacksArea): Work
   const workspaceVersionService = new WorkspaceVersionService({
     packFolder: () => getEffectiveRuntimePackDir("git"),
     installPack: () => app.packInstaller.installRuntimePack("git"),
+    helperFile: path.join(PROJECT_ROOT, "dist", "main", "run-helper.js"),
   });
   app.lifeCycle.onStop("workspace versions", () => workspaceVersionService.whenUnchanging());
   return { workspaceVersionService, fileVerdicts: new FileVerdicts() };

@@ -1,18 +1,25 @@
 import { execFile } from "node:child_process";
 import path from "node:path";
 import { errorMessage, getLogger, statOrNull } from "../../base/index.ts";
+import { ProgramHelper } from "./program-helper.ts";
+import { type RunProgram, runProgram } from "./run-program.ts";
 
 /** A git that has answered, and the environment that its commands begin with. */
 export interface GitProgram {
   readonly executable: string;
   readonly env: Readonly<Record<string, string | undefined>>;
+  readonly run: RunProgram;
 }
 
 export interface GitSources {
   /** The folder of the runtime pack "git"; empty when it is not installed. */
   packFolder(): string;
   installPack(): Promise<unknown>;
+  /** The built `run-helper.ts`. Without it this process runs git itself. */
+  readonly helperFile?: string;
 }
+
+type Candidate = Omit<GitProgram, "run">;
 
 const PROBE_TIMEOUT_MS = 5000;
 const PACK_FOLDERS = ["", "bin", "cmd", "usr/bin", "mingw64/bin"];
@@ -26,11 +33,15 @@ const MAC_STAND_IN = "/usr/bin/git";
 /** Looks for git once, and tries once to install it. */
 export class GitFinder {
   readonly #sources: GitSources;
+  readonly #run: RunProgram;
   #present: Promise<GitProgram | null> | undefined;
   #installed: Promise<GitProgram | null> | undefined;
 
   constructor(sources: GitSources) {
     this.#sources = sources;
+    // Elsewhere the size of a process does not matter to what it starts.
+    const isHelped = sources.helperFile && process.platform === "linux";
+    this.#run = isHelped ? new ProgramHelper(sources.helperFile).run : runProgram;
   }
 
   /** Never waits for an install. */
@@ -62,7 +73,8 @@ export class GitFinder {
       configured && program(configured),
       program(executableIn(searchPath())),
     ];
-    for (const candidate of candidates) if (candidate && (await works(candidate))) return candidate;
+    for (const candidate of candidates)
+      if (candidate && (await works(candidate))) return { ...candidate, run: this.#run };
     return null;
   }
 }
@@ -78,7 +90,7 @@ const executableIn = (folders: readonly string[]): string =>
     .map((folder) => path.join(folder, PROGRAM_NAME))
     .find((candidate) => statOrNull(candidate)?.isFile()) ?? "";
 
-function program(executable: string, folders: readonly string[] = [], more = {}): GitProgram {
+function program(executable: string, folders: readonly string[] = [], more = {}): Candidate {
   const inherited = Object.fromEntries(Object.entries(process.env).filter(([name]) => INHERITED.test(name)));
   return {
     executable,
@@ -86,20 +98,20 @@ function program(executable: string, folders: readonly string[] = [], more = {})
   };
 }
 
-function programOfPack(pack: string): GitProgram {
+function programOfPack(pack: string): Candidate {
   const folders = PACK_FOLDERS.map((name) => path.join(pack, name)).filter(isFolder);
   const helpers = PACK_PREFIXES.map((prefix) => path.join(pack, prefix, "libexec", "git-core"));
   return program(executableIn(folders), folders, { GIT_EXEC_PATH: helpers.find(isFolder) });
 }
 
-async function works(git: GitProgram): Promise<boolean> {
+async function works(git: Candidate): Promise<boolean> {
   if (!git.executable) return false;
   const mayBeStandIn = process.platform === "darwin" && git.executable === MAC_STAND_IN;
   if (mayBeStandIn && !(await succeeds("/usr/bin/xcode-select", "-p", git))) return false;
   return succeeds(git.executable, "--version", git);
 }
 
-const succeeds = (executable: string, argument: string, { env }: GitProgram): Promise<boolean> =>
+const succeeds = (executable: string, argument: string, { env }: Candidate): Promise<boolean> =>
   new Promise((resolve) => {
     execFile(executable, [argument], { env, timeout: PROBE_TIMEOUT_MS, windowsHide: true }, (error) =>
       resolve(!error),

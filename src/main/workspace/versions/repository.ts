@@ -1,4 +1,3 @@
-import { execFile } from "node:child_process";
 import type { Stats } from "node:fs";
 import { copyFile, link, mkdir, readdir, rm, utimes } from "node:fs/promises";
 import path from "node:path";
@@ -8,7 +7,6 @@ import type { GitProgram } from "./find-git.ts";
 
 const COPIES = "version-repositories";
 const TIMEOUT_MS = 60_000;
-const MAX_OUTPUT_BYTES = 64 * 1024 * 1024;
 
 const LOCK = ".lock";
 /** A branch may be called "objects/new". */
@@ -100,21 +98,18 @@ export class RepositoryCopies {
     return this.#run(repository, ["for-each-ref", "--format=%(objectname)"]).catch(() => "");
   }
 
-  #run(repository: string, command: readonly string[], input = ""): Promise<string> {
+  async #run(repository: string, command: readonly string[], input = ""): Promise<string> {
+    const { executable, env: plain, run } = this.#git;
     const env = {
-      ...this.#git.env,
+      ...plain,
       LC_ALL: "C",
       GIT_DIR: repository,
       // What is missing must not be fetched from where the repository came from.
       GIT_NO_LAZY_FETCH: "1",
     };
-    const options = { env, timeout: TIMEOUT_MS, maxBuffer: MAX_OUTPUT_BYTES, windowsHide: true };
-    return new Promise((resolve, reject) => {
-      const child = execFile(this.#git.executable, command, options, (error, output) =>
-        error ? reject(error) : resolve(output),
-      );
-      child.stdin?.on("error", () => undefined).end(input);
-    });
+    const { output, failure } = await run({ executable, command, input, env, timeout: TIMEOUT_MS });
+    if (failure) throw new Error(failure);
+    return output;
   }
 }
 

@@ -1,4 +1,3 @@
-import { execFile } from "node:child_process";
 import { readdir, readFile, rm } from "node:fs/promises";
 import path from "node:path";
 import { ensureWorkFolder, renameWithRetry, WORK_FOLDER, writeFileAtomic } from "../../base/index.ts";
@@ -6,11 +5,11 @@ import { examine, mapFew } from "./disk.ts";
 import { VersionFailure } from "./failure.ts";
 import type { GitProgram } from "./find-git.ts";
 import { createExcludeFile } from "./policy.ts";
+import type { ProgramEnd } from "./run-program.ts";
 
 const VAULT = "version-vault.git";
 const BRANCH = "refs/heads/master";
 const TIMEOUT_MS = 120_000;
-const MAX_OUTPUT_BYTES = 64 * 1024 * 1024;
 const NULL_DEVICE = process.platform === "win32" ? "NUL" : "/dev/null";
 
 /** Outranks the workspace's own attribute files, so that a version holds the very bytes of a file. */
@@ -24,14 +23,10 @@ const DISK_FULL = /No space left on device|Disk quota exceeded|Out of diskspace/
 const DAMAGE =
   /index file (?:corrupt|smaller)|is (?:corrupt|empty)|(?:bad|invalid) object|not a (?:git repository|tree object)|(?:reference|to be) broken|unable to (?:read sha1 file|read tree|unpack)|could not get object info|inflate: /i;
 
-function failureOf(said: string, error: Error): VersionFailure {
-  const params = { detail: (said.trim() || error.message).slice(0, 300) };
-  if (DISK_FULL.test(said)) return new VersionFailure("DISK_FULL", params, error);
-  return new VersionFailure(
-    DAMAGE.test(said) ? "VERSION_HISTORY_DAMAGED" : "GIT_OPERATION_FAILED",
-    params,
-    error,
-  );
+function failureOf({ said, failure }: ProgramEnd): VersionFailure {
+  const params = { detail: (said.trim() || failure).slice(0, 300) };
+  if (DISK_FULL.test(said)) return new VersionFailure("DISK_FULL", params);
+  return new VersionFailure(DAMAGE.test(said) ? "VERSION_HISTORY_DAMAGED" : "GIT_OPERATION_FAILED", params);
 }
 
 async function holds(file: string, text: string): Promise<boolean> {
@@ -98,28 +93,17 @@ export class Vault {
   }
 
   /** Answers the command's output. `index` stands in for the vault's own, and `tree` for the workspace. */
-  run(
+  async run(
     command: readonly string[],
     { input = "", index = this.#index, tree = this.#root } = {},
   ): Promise<string> {
-    const env = { ...this.#git.env, ...this.#variables(), GIT_INDEX_FILE: index, GIT_WORK_TREE: tree };
-    const options = {
-      cwd: tree,
-      env,
-      timeout: TIMEOUT_MS,
-      maxBuffer: MAX_OUTPUT_BYTES,
-      windowsHide: true,
-    };
-    return new Promise((resolve, reject) => {
-      const child = execFile(this.#git.executable, command, options, (error, output, said) => {
-        if (!error) return resolve(output);
-        // A command that was stopped leaves its lock file.
-        this.#isPrepared = false;
-        reject(failureOf(said, error));
-      });
-      // A command that ends before it has read its input says why in its own status.
-      child.stdin?.on("error", () => undefined).end(input);
-    });
+    const { executable, env: plain, run } = this.#git;
+    const env = { ...plain, ...this.#variables(), GIT_INDEX_FILE: index, GIT_WORK_TREE: tree };
+    const end = await run({ executable, command, input, env, cwd: tree, timeout: TIMEOUT_MS });
+    if (!end.failure) return end.output;
+    // A command that was stopped leaves its lock file.
+    this.#isPrepared = false;
+    throw failureOf(end);
   }
 
   /** A power cut leaves empty files, which git takes for contents that it has. The next save writes them anew. */

@@ -21,6 +21,7 @@ import { GitFinder } from "./find-git.ts";
 import { WorkspaceGit } from "./git-store.ts";
 import { isSafeRelativePath } from "./policy.ts";
 import { RepositoryCopies } from "./repository.ts";
+import { runProgram } from "./run-program.ts";
 import { WorkspaceSnapshotStore } from "./snapshot-store.ts";
 import { Vault } from "./vault.ts";
 import { WorkspaceVersionService } from "./version-service.ts";
@@ -463,7 +464,7 @@ test("a repository that is deleted while it is copied takes nothing from its cop
   const git = gitIn(root);
   git("init", "-q");
   git("commit", "-q", "--allow-empty", "-m", "first");
-  const copies = new RepositoryCopies({ executable: at("git.sh"), env: process.env }, root);
+  const copies = new RepositoryCopies({ executable: at("git.sh"), env: process.env, run: runProgram }, root);
   await copies.keep();
   await copies.keep();
   expect(existsSync(at(".git/objects"))).toBe(false);
