@@ -13,13 +13,16 @@ const LINE_END = "\n".charCodeAt(0);
  * The engine starts its tool servers for each folder that it opens, and most conversations call few of them. So a
  * server whose list of tools never changes answers from the build's record, and is loaded at the first call.
  */
-export async function loadAtFirstCall(program: string, load: () => Promise<unknown>): Promise<void> {
+export async function loadAtFirstCall(
+  program: string,
+  load: () => Promise<{ serve(): Promise<void> }>,
+): Promise<void> {
   const record = fileURLToPath(program).replace(/\.js$/, "-introduction.json");
   // The build starts it without one, to write it.
   const isNeeded =
     !existsSync(record) ||
     (await introduceUntilCalled(JSON.parse(readFileSync(record, "utf8")), process.stdin, process.stdout));
-  if (isNeeded) await load();
+  if (isNeeded) await (await load()).serve();
 }
 
 /** Completes with true at the first other request, which stays in the input, and with false when the input ends. */

@@ -3,4 +3,4 @@
 import { serveOverStdio } from "../serve-tools.ts";
 import { createFileIntelligenceMcpServer } from "./server.ts";
 
-await serveOverStdio("file-intelligence-mcp", createFileIntelligenceMcpServer);
+export const serve = () => serveOverStdio("file-intelligence-mcp", createFileIntelligenceMcpServer);

@@ -3,4 +3,4 @@
 import { serveOverStdio } from "../serve-tools.ts";
 import { bridgeRun, createMailMcpServer } from "./server.ts";
 
-await serveOverStdio("mail-mcp", () => createMailMcpServer(bridgeRun(process.env)));
+export const serve = () => serveOverStdio("mail-mcp", () => createMailMcpServer(bridgeRun(process.env)));

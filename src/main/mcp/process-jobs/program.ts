@@ -3,4 +3,4 @@
 import { serveOverStdio } from "../serve-tools.ts";
 import { createProcessJobsMcpServer } from "./server.ts";
 
-await serveOverStdio("process-jobs-mcp", () => createProcessJobsMcpServer());
+export const serve = () => serveOverStdio("process-jobs-mcp", () => createProcessJobsMcpServer());
