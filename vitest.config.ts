@@ -1,17 +1,26 @@
+import { readdirSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { defineConfig } from "vitest/config";
 import { BaseSequencer, type TestSpecification } from "vitest/node";
 import { findPageTests } from "./src/renderer/base/testing/page-tests.ts";
 
 const PAGE_TESTS = findPageTests().files.map((file) => `src/renderer/${file}`);
+const SOURCES = path.join(import.meta.dirname, "src");
+/** A module that one file replaces would stay replaced for the later files of its process. */
+const MOCKING_TESTS = readdirSync(SOURCES, { recursive: true, encoding: "utf8" })
+  .filter((file) => file.endsWith(".test.ts"))
+  .filter((file) => /\bvi\.(mock|doMock)\(/.test(readFileSync(path.join(SOURCES, file), "utf8")))
+  .map((file) => `src/${file.split(path.sep).join("/")}`);
 
 /** A wait ends with what it waits for: only a failure takes this long, and a busy machine must not. */
 const LIMITS = { testTimeout: 240_000, hookTimeout: 180_000, expect: { poll: { timeout: 60_000 } } };
 
-/** Each of these brings a browser and an engine of its own, so they run after the others, five at a time. */
+/** Starting a process and loading packages takes longer than most of these tests, so their files share some. */
+const SHARING = { ...LIMITS, isolate: false, setupFiles: ["src/shared/testing/fresh-file.ts"] };
+
+/** Each of these brings a browser and an engine of its own, so they run after the others. */
 const LARGE = {
   ...LIMITS,
-  maxWorkers: 5,
   sequence: { groupOrder: 1 },
   setupFiles: ["test/bench/each-file.ts"],
 };
@@ -31,6 +40,7 @@ const BEGIN_FIRST = [
   "test/trouble/engine.test.ts",
   "test/soak/history.test.ts",
   "test/trouble/model-service.test.ts",
+  "test/turns/kept-words.test.ts",
   "test/jobs/application.test.ts",
 ].map((file) => path.join(import.meta.dirname, file));
 
@@ -42,14 +52,16 @@ const placeOf = ({ moduleId }: TestSpecification) => {
 class LongestFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
     const sorted = await super.sort(files);
-    return sorted.sort((a, b) => placeOf(a) - placeOf(b));
+    // A process is shared by the files of one project that follow each other.
+    return sorted.sort((a, b) => placeOf(a) - placeOf(b) || a.project.name.localeCompare(b.project.name));
   }
 }
 
 /**
- * "unit" tests stand beside their source and touch nothing but temporary folders. "page" tests stand there too,
- * and run modules of the page in one shared browser. "app" tests start the real application. "soak" tests repeat
- * one thing in random variations: a few rounds here, TOVIX_SOAK_ROUNDS of them in `npm run soak`.
+ * "unit" tests stand beside their source and touch nothing but temporary folders; those that replace modules are
+ * called "mocking". "page" tests stand there too, and run modules of the page in one shared browser. "app" tests
+ * start the real application. "soak" tests repeat one thing in random variations: a few rounds here,
+ * TOVIX_SOAK_ROUNDS of them in `npm run soak`.
  */
 export default defineConfig({
   test: {
@@ -57,15 +69,16 @@ export default defineConfig({
     projects: [
       {
         test: {
-          ...LIMITS,
+          ...SHARING,
           name: "unit",
           include: ["src/**/*.test.ts", "scripts/**/*.test.ts"],
-          exclude: PAGE_TESTS,
+          exclude: [...PAGE_TESTS, ...MOCKING_TESTS],
         },
       },
+      { test: { ...LIMITS, name: "mocking", include: MOCKING_TESTS } },
       {
         test: {
-          ...LIMITS,
+          ...SHARING,
           name: "page",
           include: PAGE_TESTS,
           globalSetup: "src/renderer/base/testing/global-setup.ts",

@@ -1,5 +1,5 @@
 import { EventEmitter } from "node:events";
-import { vi } from "vitest";
+import { onTestFinished, vi } from "vitest";
 import { folderForFile } from "../../../shared/testing/folders.ts";
 import type { RuntimeDraft } from "../events/index.ts";
 import type { WorkspaceAccessCheck, WorkspaceRefusal } from "../policy/index.ts";
@@ -147,6 +147,7 @@ export function makeRunner(spawn: Partial<RunnerSpawnOptions> = {}, grantStore?:
   runner.on("engine-session-invalidated", (session) => given.push(session));
   const options: RunnerSpawnOptions = { agentCommand: "engine", dataDir: "/data/engine.db", ...spawn };
   runner.ensureProcess(WORKSPACE, options, { lazy: true });
+  onTestFinished(() => runner.terminate());
 
   const later = <Result>(read: () => Result) => vi.waitFor(read, { timeout: 60_000, interval: 2 });
   return {
