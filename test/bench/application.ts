@@ -57,6 +57,8 @@ export interface RunningApplication {
   ): Promise<AssistantClient[Name] extends (...args: never[]) => Promise<infer Answer> ? Answer : void>;
   /** Types a message and presses Enter. */
   say(text: string): Promise<void>;
+  /** Until the open conversation shows the words. An answer stands elsewhere too while it is read out. */
+  see(text: string): Promise<void>;
   /** The conversation that the window shows. */
   activeSessionId(): Promise<string>;
   /** Until the page offers no Stop button. It has none before a turn begins, so wait for something of the turn first. */
@@ -243,6 +245,7 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
       await page.locator("#promptInput").fill(text);
       await page.locator("#promptInput").press("Enter");
     },
+    see: (text) => page.locator(".session-messages.is-active").getByText(text).first().waitFor(),
     activeSessionId: () =>
       page.evaluate(async () => (await globalThis.assistantClient.getFullState()).activeSessionId ?? ""),
     untilTurnEnds: () => page.locator("#interruptBtn").waitFor({ state: "hidden" }),

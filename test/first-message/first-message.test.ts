@@ -34,7 +34,7 @@ const conversation = async () =>
 test("a typed message reaches the model once, its answer streams into the page and is there after a restart", async () => {
   gateway.reply("The capital of France is Paris.");
   await app.say("What is the capital of France?");
-  await app.page.getByText("The capital of France is Paris.").waitFor();
+  await app.see("The capital of France is Paris.");
   expect(gateway.turns()).toHaveLength(1);
   expect(gateway.turns()[0]?.userText).toContain("What is the capital of France?");
 
@@ -49,7 +49,7 @@ test("a typed message reaches the model once, its answer streams into the page a
     ]);
   gateway.reply("About two million.");
   await app.say("How many live there?");
-  await app.page.getByText("About two million.").waitFor();
+  await app.see("About two million.");
   expect(JSON.stringify(gateway.turns().at(-1)?.body.messages)).toContain("The capital of France is Paris.");
   await app.untilTurnEnds();
 });

@@ -21,7 +21,7 @@ test("sixty turns are all there after a restart, once and in order, and nothing 
   // The first turn is a real one, so that the engine knows the conversation.
   gateway.reply("Say 1.");
   await app.say("Ask 1.");
-  await app.page.getByText("Say 1.").waitFor();
+  await app.see("Say 1.");
   await app.untilTurnEnds();
   await app.stop();
   const numbers = Array.from({ length: TURNS }, (_, index) => index + 1);

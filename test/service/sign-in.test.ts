@@ -46,7 +46,7 @@ test("a user signs in, is answered by the service's model whatever is tampered w
   await app.client("setCurrentOrganizationId", "org-1");
   gateway.reply("Hello from the account's model.");
   await app.say("Hello?");
-  await app.page.getByText("Hello from the account's model.").waitFor({ timeout: 60_000 });
+  await app.see("Hello from the account's model.");
   const [turn] = gateway.turns();
   expect(turn?.body.model).toBe("account-model");
   expect(turn?.headers["x-tovix-organization-id"]).toBe("org-1");

@@ -12,7 +12,7 @@ test("a first start has the office skills, the model is told of them, and reads 
   const converse = async (answer: string) => {
     gateway.reply(answer);
     await app.say("Go on.");
-    await page.getByText(answer).waitFor();
+    await app.see(answer);
     await page.locator("#interruptBtn").waitFor({ state: "hidden" });
   };
 

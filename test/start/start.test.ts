@@ -50,14 +50,14 @@ test.runIf(process.platform === "linux")(
 
     gateway.reply("It runs.", "It runs again.");
     await app.say("Start the engine, please.");
-    await app.page.getByText("It runs.").waitFor();
+    await app.see("It runs.");
     await app.kill();
     const orphans = processesOf(folders);
     app = await startApplication(options);
     await expect.poll(() => processesOf(folders).filter((pid) => orphans.includes(pid))).toEqual([]);
 
     await app.say("And once more.");
-    await app.page.getByText("It runs again.").waitFor();
+    await app.see("It runs again.");
     await app.stop();
     await gateway.stop();
     await expect.poll(() => processesOf(folders)).toEqual([]);
@@ -99,7 +99,7 @@ test("the application outlives a stray rejection and a closed log, and ends in o
   await expect.poll(app.output).toContain("unhandled rejection: Error: stray");
   gateway.reply("Still here.");
   await app.say("Are you there?");
-  await app.page.getByText("Still here.").waitFor();
+  await app.see("Still here.");
 
   app.process.kill("SIGUSR2");
   const { code, output } = await ended;
