@@ -32,11 +32,10 @@ test("a damaged database of the engine is set aside, the user is told, and the m
 });
 
 test("a command ends with its engine", async () => {
-  // By its words: a confined command does not know the number that it has outside.
-  const isAtWork = () => spawnSync("pgrep", ["-fx", "sleep 604.25"]).status === 0;
-  scene.gateway.reply([
-    { tool: "bash", input: { command: "sleep 604.25; echo late", description: "Waits" } },
-  ]);
+  // By its words: a confined command does not know the number that it has outside. Another run has other words.
+  const wait = `sleep 604.${process.pid}`;
+  const isAtWork = () => spawnSync("pgrep", ["-fx", wait]).status === 0;
+  scene.gateway.reply([{ tool: "bash", input: { command: `${wait}; echo late`, description: "Waits" } }]);
   await scene.app.say("Wait a while");
   await expect.poll(isAtWork).toBe(true);
 
