@@ -70,12 +70,26 @@ export class WorkspaceGit implements VersionStore {
   }
 
   async history(limit: number): Promise<WorkspaceVersion[]> {
+    return (await this.#log(limit, "%H%x1f%ct%x1f%s")).map(versionOf);
+  }
+
+  async standing(): Promise<Standing | null> {
+    const [newest] = await this.#log(1, "%H%x1f%ct%x1f%s%x1f%b");
+    if (!newest) return null;
+    const leftOut = readLeftOut(newest.at(-1) ?? "");
+    const changed = await this.#status();
+    const unprotectedFiles = changed.filter(({ path }) => !leftOut.includes(path));
+    return { latest: versionOf(newest), unprotectedFiles, leftOut, truncated: false };
+  }
+
+  /** The fields of each version, newest first. */
+  async #log(limit: number, format: string): Promise<string[][]> {
     if (!(await this.#vault.exists())) return [];
     const command = [
       "log",
       "-z",
       `--max-count=${limit}`,
-      "--format=%H%x1f%ct%x1f%s",
+      `--format=${format}`,
       "--ignore-missing",
       "HEAD",
       "--",
@@ -83,22 +97,7 @@ export class WorkspaceGit implements VersionStore {
     const records = await this.#records(command);
     if (records.length === 0 && (await this.#vault.wasSavedTo()))
       throw new VersionFailure("VERSION_HISTORY_DAMAGED");
-    return records.map((record) => {
-      const [id = "", seconds, line = ""] = record.split("\x1f");
-      const [subject = "", ...request] = line.split(REQUEST_MARK);
-      const asked = request.length > 0 && { request: request.join(REQUEST_MARK) };
-      return { id, timestamp: Number(seconds) * 1000, subject, ...asked };
-    });
-  }
-
-  async standing({ id }: WorkspaceVersion): Promise<Standing> {
-    const [changed, message] = await Promise.all([
-      this.#status(),
-      this.#vault.run(["cat-file", "commit", id]),
-    ]);
-    const leftOut = readLeftOut(message);
-    const unprotectedFiles = changed.filter(({ path }) => !leftOut.includes(path));
-    return { unprotectedFiles, leftOut, truncated: false };
+    return records.map((record) => record.split("\x1f"));
   }
 
   async countFiles(): Promise<number> {
@@ -282,6 +281,12 @@ export class WorkspaceGit implements VersionStore {
     await this.#vault.run(["update-ref", "HEAD", id]);
     return { id, timestamp: Date.now(), subject };
   }
+}
+
+function versionOf([id = "", seconds, line = ""]: readonly string[]): WorkspaceVersion {
+  const [subject = "", ...request] = line.split(REQUEST_MARK);
+  const asked = request.length > 0 && { request: request.join(REQUEST_MARK) };
+  return { id, timestamp: Number(seconds) * 1000, subject, ...asked };
 }
 
 const asRecords = (paths: readonly string[]): string => paths.map((one) => `${one}\0`).join("");

@@ -70,10 +70,12 @@ export class WorkspaceSnapshotStore implements VersionStore {
     return versions;
   }
 
-  async standing(latest: WorkspaceVersion): Promise<Standing> {
+  async standing(): Promise<Standing | null> {
+    const [latest] = await this.history(1);
+    if (!latest) return null;
     const { entries, leftOut, truncated, currentFileCount } = await this.compare(latest.id);
     const unprotectedFiles = entries.map((entry) => ({ ...entry, code: entry.kind }));
-    return { unprotectedFiles, leftOut, currentFileCount, truncated };
+    return { latest, unprotectedFiles, leftOut, currentFileCount, truncated };
   }
 
   async countFiles({ fileCount = 0 }: WorkspaceVersion): Promise<number> {

@@ -28,6 +28,7 @@ export interface StoredFiles {
 
 /** How the workspace stands to its newest version. */
 export interface Standing extends Pick<VersionStatus, "unprotectedFiles" | "currentFileCount" | "leftOut"> {
+  readonly latest: WorkspaceVersion;
   /** The workspace is over the store's limits, and more may differ. */
   readonly truncated: boolean;
 }
@@ -44,7 +45,8 @@ export interface VersionStore {
   readonly mode: VersionMode;
   /** Newest first. */
   history(limit: number): Promise<WorkspaceVersion[]>;
-  standing(latest: WorkspaceVersion): Promise<Standing>;
+  /** Null without a version. */
+  standing(): Promise<Standing | null>;
   countFiles(latest: WorkspaceVersion): Promise<number>;
   save(reason: SaveReason, options?: SaveOptions): Promise<WorkspaceVersion>;
   filesOf(id: string): Promise<StoredFiles>;

@@ -24,7 +24,7 @@ import { GitFinder, type GitSources } from "./find-git.ts";
 import { HISTORY_LIMIT, LISTED_VERSIONS, MAX_FILES } from "./policy.ts";
 import { RepositoryCopies } from "./repository.ts";
 import { forgetUnfinishedRestore, hasUnfinishedRestore, refuseLinks, restoreFiles } from "./restore-files.ts";
-import type { SaveReason, Standing, StoredFiles, VersionStore } from "./store.ts";
+import type { SaveReason, StoredFiles, VersionStore } from "./store.ts";
 import { StoreChoice } from "./store-choice.ts";
 import { examineFiles, listProtectedPaths } from "./walk.ts";
 
@@ -63,6 +63,9 @@ interface Workspace {
   tail: Promise<unknown>;
   /** Each from its entry to its end, its wait included. */
   readonly mutations: Set<Mutation>;
+  /** Those that have not begun: they will find whatever has changed until now. */
+  waitingBaseline: Promise<WorkspaceVersionBaseline> | null;
+  waitingSave: Promise<AutomaticSave> | null;
   /** Why no version is saved unasked, and until when. */
   rest: { readonly until: number; readonly failure: unknown } | null;
 }
@@ -117,9 +120,14 @@ export class WorkspaceVersionService {
     await Promise.all(workspaces.flatMap(({ mutations }) => [...mutations].map(({ ended }) => ended)));
   }
 
-  /** Before a turn changes anything: saves what no version holds yet, so that whatever happens can be taken back. */
+  /**
+   * Before a turn changes anything: saves what no version holds yet, so that whatever happens can be taken back. Turns
+   * that start together share one look at the folder.
+   */
   captureBaseline(folder: string): Promise<WorkspaceVersionBaseline> {
-    return this.#mutate(folder, "automatic", async (workspace) => {
+    const asked = this.#workspace(folder);
+    asked.waitingBaseline ??= this.#mutate(folder, "automatic", async (workspace) => {
+      workspace.waitingBaseline = null;
       await this.#repositoryOf(workspace.root)
         .then((repository) => repository?.keep())
         .catch((error) => log.warn("the repository was not copied: %s", errorMessage(error)));
@@ -127,6 +135,7 @@ export class WorkspaceVersionService {
       const paths = unsaved.slice(0, BASELINE_PATHS);
       return { mode: store.mode, clean: true, paths, revisionId: latest.id, capturedAt: Date.now() };
     });
+    return asked.waitingBaseline;
   }
 
   /** Before the user takes changes back: what they throw away stays in a version. */
@@ -200,10 +209,14 @@ export class WorkspaceVersionService {
     const skip = (skipped: (AutomaticSave & { saved: false })["skipped"]) =>
       ({ ok: true, saved: false, skipped }) as const;
     if (terminal !== "turn.completed") return skip("turn_not_completed");
-    return this.#mutate<AutomaticSave>(workspacePath, "automatic", async (workspace) => {
+    const asked = this.#workspace(workspacePath);
+    if (asked.waitingSave) return asked.waitingSave.then(() => skip("no_safe_changes"));
+    asked.waitingSave = this.#mutate<AutomaticSave>(workspacePath, "automatic", async (workspace) => {
+      workspace.waitingSave = null;
       const { store, latest, isNew } = await this.#keep(workspace, "task", request);
       return isNew ? { ok: true, saved: true, mode: store.mode, version: latest } : skip("no_safe_changes");
     });
+    return asked.waitingSave;
   }
 
   previewRestore(folder: string, revision: string): Promise<IpcResult<VersionPreview>> {
@@ -301,6 +314,8 @@ export class WorkspaceVersionService {
       stores: new StoreChoice(root, this.#finder),
       tail: Promise.resolve(),
       mutations: new Set(),
+      waitingBaseline: null,
+      waitingSave: null,
       rest: null,
     };
     this.#workspaces.set(root, workspace);
@@ -389,14 +404,13 @@ async function readStored(
 
 /** Without a version every file is unprotected: the first `most` are named, and none is opened. */
 async function standingOf(store: VersionStore, root: string, most: number) {
-  const [latest = null] = await store.history(1);
-  if (latest) return { latest, ...(await store.standing(latest)) };
+  const standing = await store.standing();
+  if (standing) return standing;
   const unprotectedFiles = (await listProtectedPaths(root, most)).map((one) => ({
     path: one,
     kind: "untracked",
   }));
-  const standing: Standing = { unprotectedFiles, leftOut: [], truncated: false };
-  return { latest, ...standing };
+  return { latest: null, unprotectedFiles, leftOut: [], truncated: false };
 }
 
 /** Only what is listed can be brought back. A commit may be named by the beginning of its id. */

@@ -65,6 +65,28 @@ test("secrets, build output and paths that leave are never part of a version", (
 });
 
 describe.each(["git", "local"] as const)("versions kept by %s", (mode) => {
+  test("are looked for once by the turns that start or end together, with all that changed until then", async () => {
+    const { root, write, service, unsaved } = setUp(mode, { "notes.txt": "one" });
+    const running = service.captureBaseline(root);
+    await vi.waitFor(() => expect(existsSync(path.join(root, ".tovix-work"))).toBe(true));
+    const waiting = service.captureBaseline(root);
+    write("notes.txt", "two");
+    const late = service.captureBaseline(root);
+    const [first, second, third] = await Promise.all([running, waiting, late]);
+    expect(third).toEqual(second);
+    expect(second.capturedAt).toBeGreaterThanOrEqual(first.capturedAt);
+    expect(await unsaved()).toEqual([]);
+
+    write("notes.txt", "three");
+    const end = (request: string) =>
+      service.autoSaveTurn({ workspacePath: root, terminal: "turn.completed", request });
+    const ends = await Promise.all([end("count"), end("add"), end("sum")]);
+    expect(ends.map(({ saved }) => saved)).toEqual([true, false, false]);
+    expect(await unsaved()).toEqual([]);
+    write("notes.txt", "four");
+    expect(await end("again")).toMatchObject({ saved: true });
+  });
+
   test("leave the application's own data alone, also those of a time when they held it", async () => {
     const { root, at, write, service, save, unsaved } = setUp(mode, {
       "notes.txt": "one",
