@@ -83,7 +83,6 @@ test("workspaces and conversations are made, renamed, archived and deleted in th
   script(folders, { dialogs: { folder: [[folder]] } });
   await page.getByRole("button", { name: "Add a workspace" }).click();
   await choose("Add a folder");
-  await answer("Garden");
   await page.locator("#promptInput:focus").waitFor();
   gateway.reply([{ tool: "read", input: { filePath: "roses.txt" } }], "They are red.");
   await page.keyboard.type("What colour are they?");
@@ -91,6 +90,10 @@ test("workspaces and conversations are made, renamed, archived and deleted in th
   await see("They are red.");
   expect(JSON.stringify(gateway.turns().at(-1)?.body.messages.at(-1))).toContain("Red ones.");
   await app.untilTurnEnds();
+  await openMenu();
+  await choose("Rename");
+  await answer("My Garden");
+  await group.getByText("My Garden").waitFor();
 
   await group.locator(".session-item").click({ button: "right" });
   await choose("Archive");
