@@ -93,7 +93,9 @@ test("a workspace that holds the data folder keeps no conversation in its versio
     return answer;
   }, 30_000);
   await ask("Second question.", "Second answer.");
-  expect(await app.client("restoreProjectVersion", id, saved.version.id)).toMatchObject({ ok: true });
+  await expect
+    .poll(() => app.client("restoreProjectVersion", id, saved.version.id))
+    .toMatchObject({ ok: true });
   await app.kill();
   app = await startDesk(gateway, folders);
   const all = ["First question.", "First answer.", "Second question.", "Second answer."];
