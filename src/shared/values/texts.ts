@@ -49,3 +49,23 @@ export const withPlainDigits = (text: string): string =>
     .replace(/\p{Cf}/gu, "")
     .replace(/[\u0660-\u0669\u06f0-\u06f9]/g, (digit) => String(digit.charCodeAt(0) % 16))
     .trim();
+
+/** The number that a text says, also in Arabic digits or with a mark between the thousands; null where it says more. */
+export function writtenNumber(text: string): number | null {
+  const plain = withPlainDigits(text)
+    .replace(/(?<=\d)[,\u066c](?=(?:\d\d[,\u066c])*\d{3}(?!\d))/g, "")
+    .replace("\u066b", ".");
+  return /^-?(?:\d+\.?\d*|\.\d+)$/.test(plain) ? Number(plain) : null;
+}
+
+/**
+ * A text as it is compared with what a person looks for. They leave out accents and hamzas, and write digits and the last
+ * letter of an Arabic word in one of two ways. Each character stays one, so a place found here is its place in the text.
+ */
+export const forSearch = (text: string): string =>
+  text
+    .replace(/[\u00c0-\u024f\u0622-\u0626]/g, (letter) => letter.normalize("NFD").charAt(0))
+    .replace(/[\u0660-\u0669\u06f0-\u06f9]/g, (digit) => String(digit.charCodeAt(0) % 16))
+    .replaceAll("\u0629", "\u0647")
+    .replaceAll("\u0649", "\u064a")
+    .toLowerCase();

@@ -364,6 +364,23 @@ test("a workbook stores dates and formulas as such, and no outside text as a for
   expect(await run(recalculate, "a.xlsx")).toMatchObject({ error: "LIBREOFFICE_MISSING" });
 });
 
+test("a figure that was written as text is counted, and a number that names something keeps its signs", async () => {
+  const columns = ["integer", "decimal", "date", "integer"].map((format) => ({ header: format, format }));
+  const rows = [
+    ["٤٬٥٠٠", "1,200.50", "٢٠٢٧-٠٢-٠٥", "0501234567"],
+    ["800", "١٢٫٥", "soon", "110101199003071234"],
+    ["n/a", "1,5", "", "٠٥٠١"],
+  ];
+  const { run, sheet } = desk({ "a.json": { sheets: [{ name: "S", columns, rows }] } });
+  await run(makeWorkbook, "a.json a.xlsx");
+  const made = await sheet("a.xlsx");
+  expect([2, 3, 4].map((row) => [1, 2, 3, 4].map((column) => made?.getCell(row, column).value))).toEqual([
+    [4500, 1200.5, new Date("2027-02-05"), "0501234567"],
+    [800, 12.5, "soon", "110101199003071234"],
+    ["n/a", "1,5", "", "٠٥٠١"],
+  ]);
+});
+
 test("a table's column that is named like a cell stays itself where a formula goes on", () => {
   const formula = "SUM(Sales[[#This Row],[Q1]:[Q3]])+B2*[@Q1]+'[1]Plan'!$C2&\"B2\"";
   expect(shiftedFormula(formula, 0, 1)).toBe(formula.replace("+B2", "+B3").replace("$C2", "$C3"));
@@ -391,7 +408,7 @@ test("values go into a workbook that keeps its formats, formulas and charts", as
   zip.file("xl/charts/chart1.xml", chart);
   const { run, sheet, part } = desk({
     "a.xlsx": await zip.generateAsync({ type: "uint8array" }),
-    "c.json": { "'KPI & more'!A5": [["2026-01-04", 4]], "KPI & more!D2": "=1<2", "KPI & more!H9": "<b>" },
+    "c.json": { "'KPI & more'!A5": [["٢٠٢٦-٠١-٠٤", 4]], "KPI & more!D2": "=1<2", "KPI & more!H9": "<b>" },
     "hidden.json": { "KPI & more!F1": 1 },
     "nowhere.json": { "Other!A1": 1 },
   });
@@ -546,7 +563,7 @@ describe("a template", () => {
     const { run: call, part } = desk({
       "t.docx": await zip.generateAsync({ type: "uint8array" }),
       "half.json": { Sex: "F", City: "Oslo" },
-      "d.json": { Sex: "F", Last: "Li", Due: 980, City: "Oslo" },
+      "d.json": { Sex: "F", Last: "Li", Due: "٩٨٠", City: "Oslo" },
       "c.json": { Acme: "Brandt" },
     });
     expect(await call(fillTemplate, "t.docx")).toMatchObject({

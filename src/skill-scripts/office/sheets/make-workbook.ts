@@ -1,5 +1,6 @@
 import ExcelJS from "exceljs";
 import * as z from "zod";
+import { withPlainDigits, writtenNumber } from "../../../shared/values/index.ts";
 import {
   accentSchema,
   CJK_FONT,
@@ -87,7 +88,9 @@ function addSheet(
     const place = worksheet.getColumn(index + 1);
     const body = rows.map((row): Cell => {
       const given = row[index] ?? column.formula ?? null;
-      return typeof given === "object" && given ? given : { value: given, format: column.format };
+      const { value, format } =
+        typeof given === "object" && given ? given : { value: given, format: column.format };
+      return { value: figureOrText(value, format), format };
     });
     const isFigures = body.some(isFigure);
     const total = hasTotals ? [totalOf(sheet, index, place.letter)] : [];
@@ -129,6 +132,14 @@ function addSheet(
   });
 }
 
+/** A figure that was written as text would be left out of every sum. A long or padded one is a number of something. */
+function figureOrText(value: Cell["value"], format = ""): Cell["value"] {
+  if (typeof value !== "string" || !/[0#]/.test(NUMBER_FORMATS[format] ?? format)) return value;
+  const number = writtenNumber(value);
+  const isName = /^0\d/.test(withPlainDigits(value)) || Math.abs(number ?? 0) > Number.MAX_SAFE_INTEGER;
+  return isName ? value : (number ?? value);
+}
+
 /** In a column of texts nothing is a formula, so that data from outside cannot become one. */
 const isFormula = ({ value, format }: Cell) =>
   format !== "text" && typeof value === "string" && value.startsWith("=");
@@ -148,8 +159,9 @@ function storedValue(cell: Cell, row: number): ExcelJS.CellValue {
   const { value, format } = cell;
   if (isFormula(cell)) return { formula: String(value).slice(1).replaceAll("{row}", String(row)) };
   if (format === "text") return value === null ? null : String(value);
-  const isDate = /date|yy/.test(format ?? "") && /^\d{4}-\d\d-\d\d$/.test(String(value));
-  return isDate && !Number.isNaN(Date.parse(String(value))) ? new Date(String(value)) : value;
+  const day = withPlainDigits(String(value));
+  const isDate = /date|yy/.test(format ?? "") && /^\d{4}-\d\d-\d\d$/.test(day);
+  return isDate && !Number.isNaN(Date.parse(day)) ? new Date(day) : value;
 }
 
 function totalOf({ columns, rows, totalLabel }: Sheet, index: number, letter: string): Cell {

@@ -1,5 +1,6 @@
 import { readFile } from "node:fs/promises";
 import * as z from "zod";
+import { withPlainDigits } from "../../../shared/values/index.ts";
 import { extensionOf, officeCommand, readJson, refusal, writeOutput } from "../office-call.ts";
 import { elementLike, elementsIn, OfficePackage, remove } from "../office-package.ts";
 import { growCharts, growTables } from "./growing-ranges.ts";
@@ -95,7 +96,8 @@ async function dateNumbers(workbook: OfficePackage): Promise<DateNumber> {
     return code === undefined ? isBuiltInDate(Number(id)) : /[yd]/i.test(code);
   });
   return (text: string, style: string | undefined) => {
-    const time = /^\d{4}-\d\d-\d\d$/.test(text) ? Date.parse(text) : Number.NaN;
+    const day = withPlainDigits(text);
+    const time = /^\d{4}-\d\d-\d\d$/.test(day) ? Date.parse(day) : Number.NaN;
     return areDates[Number(style ?? 0)] && !Number.isNaN(time) ? (time - epoch) / 86_400_000 : null;
   };
 }

@@ -1,3 +1,5 @@
+import { writtenNumber } from "../../../shared/values/index.ts";
+
 /* Mail merge chooses between two texts by a value: { IF { MERGEFIELD Sex } = "F" "Dear Ms" "Dear Mr" }. */
 
 /** Each text may name places. */
@@ -45,10 +47,8 @@ export function decide(choice: Choice, textFor: (name: string) => string): strin
 }
 
 function holds(left: string, operator: string, right: string): boolean {
-  const [one = 0, other = 0] = [left, right].map((text) =>
-    Number(text.trim().replaceAll(",", "") || Number.NaN),
-  );
-  const areNumbers = !Number.isNaN(one + other);
+  const [one, other] = [writtenNumber(left), writtenNumber(right)];
+  const areNumbers = one !== null && other !== null;
   const order = areNumbers ? one - other : left < right ? -1 : Number(left > right);
   const isEqual = order === 0 || (!areNumbers && isLike(left, right));
   if (operator === "=" || operator === "<>") return isEqual === (operator === "=");
