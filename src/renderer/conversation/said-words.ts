@@ -1,3 +1,5 @@
+import { forSearch } from "../../shared/values/index.ts";
+
 /** What a person or the agent has said. All else in a conversation is the page's own, or what tools have read. */
 const SAID = ".runtime-user-text, .markdown-body";
 const NOT_SAID =
@@ -6,7 +8,7 @@ const BLOCKS = "p, li, td, th, h1, h2, h3, h4, h5, h6, pre, blockquote, div";
 
 /** Where the words stand on the page, from the top down. Marks within a sentence, as bold ones, part nothing. */
 export function rangesOf(list: Element | null, words: string): Range[] {
-  const wanted = words.trim().toLowerCase();
+  const wanted = forSearch(words.trim());
   if (!list || !wanted) return [];
   return [...list.querySelectorAll(SAID)]
     .filter((place) => !place.closest(NOT_SAID) && !place.parentElement?.closest(SAID))
@@ -25,9 +27,7 @@ function rangesIn(place: Element, wanted: string): Range[] {
     if (own !== block) text += "\n";
     block = own;
     pieces.push({ node, start: text.length });
-    // A few capitals are longer in small letters, and would move all that follows.
-    const small = node.data.toLowerCase();
-    text += small.length === node.data.length ? small : node.data;
+    text += forSearch(node.data);
   }
   const ranges: Range[] = [];
   for (let at = text.indexOf(wanted); at >= 0; at = text.indexOf(wanted, at + wanted.length)) {

@@ -1,9 +1,10 @@
+import { forSearch } from "../../shared/values/index.ts";
 import { isComposing, pageElement } from "../base/index.ts";
 
 const FOUND = ".project-group:not([hidden]) .session-item:not([hidden]) > .session-title, .said-row";
 
 const textOf = (root: Element, selector: string): string =>
-  root.querySelector(selector)?.textContent?.toLowerCase() ?? "";
+  forSearch(root.querySelector(selector)?.textContent ?? "");
 
 /** Shows only what fits in the tree: a workspace by its name with all it holds, a conversation by its title. */
 export function filterTree(tree: HTMLElement, query: string): void {
@@ -25,7 +26,7 @@ export function filterTree(tree: HTMLElement, query: string): void {
 export function initGlobalSearch(): () => void {
   const field = pageElement("globalSearch", HTMLInputElement);
   const tree = pageElement("projectTree", HTMLElement);
-  const search = () => filterTree(tree, field.value.trim().toLowerCase());
+  const search = () => filterTree(tree, forSearch(field.value.trim()));
   field.addEventListener("input", search);
   field.addEventListener("keydown", (event) => {
     if (event.key !== "ArrowDown" || isComposing(event)) return;

@@ -78,7 +78,11 @@ test("a search finds workspaces by name and path, and conversations by title alo
     }) as unknown as ProjectSummary;
   const projects = [
     project("docs", "/home/docs", { "Read the docs": "2024-01-01T00:00Z", Plan: "" }),
-    project("Haus", "/home/haus", { 文档整理: "", "DOCS, later": "2024-05-01T00:00Z" }),
+    project("Haus", "/home/haus", {
+      文档整理: "",
+      "DOCS, later": "2024-05-01T00:00Z",
+      "متأخرات الشقة ٢": "",
+    }),
   ];
   const found = (query: string) => {
     const { workspaces, sessions } = searchWorkspaceTargets(projects, query);
@@ -88,4 +92,6 @@ test("a search finds workspaces by name and path, and conversations by title alo
   expect(found(" Docs ")).toEqual([["docs"], ["DOCS, later", "Read the docs"]]);
   expect(found("docs /home")).toEqual([["docs"], []]);
   expect(found("文档")).toEqual([[], ["文档整理"]]);
+  // As most people type it.
+  expect(found("متاخرات الشقه 2")).toEqual([[], ["متأخرات الشقة ٢"]]);
 });

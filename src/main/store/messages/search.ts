@@ -1,5 +1,6 @@
 import { setImmediate as nextRound } from "node:timers/promises";
 import type { SaidHit } from "../../../shared/channels/index.ts";
+import { forSearch } from "../../../shared/values/index.ts";
 import type { Db } from "../db/index.ts";
 import { ENVELOPE_COLUMNS, type EnvelopeRow, messageText, unpackEnvelope } from "./envelope.ts";
 import { readFlag, removeFlag, writeFlag } from "./flags.ts";
@@ -57,8 +58,7 @@ export async function findSaid(
   text: string,
   { sessionId: only = "", isWanted }: SaidOptions,
 ): Promise<SaidHit[]> {
-  const words = text
-    .toLowerCase()
+  const words = forSearch(text)
     .split(/[\s\0]+/)
     .filter(Boolean);
   const hits = new Map<string, SaidHit>();
@@ -67,8 +67,8 @@ export async function findSaid(
     const known = hits.get(place);
     if (known && known.createdAt >= row.createdAt) return;
     const said = textIfReadable(row);
-    const lower = said.toLowerCase();
-    if (!words.every((word) => lower.includes(word))) return;
+    const compared = forSearch(said);
+    if (!words.every((word) => compared.includes(word))) return;
     const { sessionId, turnId, createdAt } = row;
     hits.set(place, { sessionId, turnId: turnId ?? "", createdAt, line: lineAround(said, words[0] ?? "") });
   };
@@ -117,7 +117,7 @@ function textIfReadable(row: SaidRow): string {
 const MARKS = /\]\([^()\s]*\)|!?\[|[*`|]+|:?-{3,}:?|^#+ /gm;
 
 function lineAround(said: string, word: string): string {
-  const at = said.toLowerCase().indexOf(word);
+  const at = forSearch(said).indexOf(word);
   const start = Math.max(0, at - LINE_BEFORE);
   const line = said
     .slice(start, start + LINE_LENGTH)

@@ -1,3 +1,4 @@
+import { forSearch } from "../../../shared/values/index.ts";
 import { client, store } from "../../base/index.ts";
 import {
   applySessionSwitch,
@@ -27,7 +28,7 @@ export function wireWorkspaces(page: Page): void {
     searchAgain: initGlobalSearch(),
     showSaid: async ({ sessionId, turnId, line }, words) => {
       await showTurn(sessionId, turnId);
-      const isPhrase = line.toLowerCase().includes(words.toLowerCase());
+      const isPhrase = forSearch(line).includes(forSearch(words));
       page.findBar?.open({ words: isPhrase ? words : (words.split(/\s+/)[0] ?? ""), turnId });
     },
     previewCharacterSource: async (path) => page.characters?.openCharacterImportPreview(path) ?? false,
