@@ -10,6 +10,7 @@ export const changeList = createChangeList();
 export interface ChangedFile {
   filePath: string;
   fileName: string;
+  isDeleted: boolean;
 }
 
 /** The changes of one turn, or of the whole conversation, with those that were accepted. */
@@ -32,8 +33,12 @@ export function resolveTurnDiffEntries(
   sessionId: string,
 ): ChangedFile[] {
   const seen = sessionId && turnId ? changeList.ofTurn(sessionId, turnId) : [];
-  const files = new Map(oncePerMove([...fileChanges, ...seen]).map((file) => [file.filePath, file.fileName]));
-  return [...files].map(([filePath, fileName]) => ({ filePath, fileName }));
+  const files = new Map(oncePerMove([...fileChanges, ...seen]).map((file) => [file.filePath, file]));
+  return [...files.values()].map(({ filePath, fileName, status, movedTo }) => ({
+    filePath,
+    fileName,
+    isDeleted: status === "deleted" && !movedTo,
+  }));
 }
 
 /** What a turn of an earlier start did to each file last, as its record tells it. */

@@ -20,7 +20,7 @@ export function renderChangedFilesGroup(
   body.append(list);
   if (sessionId && turnId) body.append(createRevertButton({ sessionId, turnId }, files.length));
   return createFold("assistant-process-group assistant-process-group-changes", {
-    text: counted("timeline.changedFiles", files.length),
+    text: headingOf(files),
     body,
   });
 }
@@ -33,18 +33,28 @@ export function updateChangedFilesGroup(
   const fresh = renderChangedFilesGroup(files, place);
   const [present, wanted] = [group, fresh].map((element) => element.lastElementChild);
   if (!present || !wanted || present.isEqualNode(wanted)) return;
-  writeFoldText(group, counted("timeline.changedFiles", files.length));
+  writeFoldText(group, headingOf(files));
   present.replaceWith(wanted);
 }
 
-function renderFile({ filePath, fileName }: ChangedFile): HTMLElement {
+/** A file that is gone may be the price of a mistake, such as two photos that got one name. */
+function headingOf(files: readonly ChangedFile[]): string {
+  const deleted = files.filter(({ isDeleted }) => isDeleted).length;
+  const texts = [counted("timeline.changedFiles", files.length)];
+  if (deleted > 0) texts.push(counted("timeline.deletedFiles", deleted));
+  return texts.join(" · ");
+}
+
+function renderFile({ filePath, fileName, isDeleted }: ChangedFile): HTMLElement {
   const row = el("button", "assistant-process-change-row", {
     type: "button",
-    title: `${filePath} — ${t("file.reveal")}`,
+    title: isDeleted ? filePath : `${filePath} — ${t("file.reveal")}`,
   });
   row.append(icon(file), el("span", "assistant-process-change-name", { textContent: fileName || filePath }));
-  row.disabled = !filePath;
-  row.classList.toggle("is-clickable", Boolean(filePath));
+  if (isDeleted)
+    row.append(el("span", "assistant-process-change-gone", { textContent: t("diff.fileDeleted") }));
+  row.disabled = !filePath || isDeleted;
+  row.classList.toggle("is-clickable", !row.disabled);
   row.addEventListener("click", () => void revealLocalFileInFolder(filePath));
   return row;
 }

@@ -147,7 +147,7 @@ test("reverting a turn says what it did, and only that", async () => {
         filePath: `/desk/${fileName}`,
         turnId: "t1",
         toolId: "a",
-        status: "modified" as const,
+        status: fileName === "new.md" ? ("deleted" as const) : ("modified" as const),
         diff: [],
         originalContent: null,
         stats: { adds: 0, dels: 0 },
@@ -161,7 +161,7 @@ test("reverting a turn says what it did, and only that", async () => {
   };
   const told = (words: string) => page.locator(".toast").getByText(words).waitFor();
   await draw();
-  await page.getByText("2 files changed").click();
+  await page.getByText("2 files changed · 1 deleted").click();
 
   await inPage(({ answers }) => {
     answers.revertTurn = () => ({ ok: true, results: [], failed: [] });
