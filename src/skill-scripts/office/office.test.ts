@@ -96,6 +96,25 @@ test("reference marks are raised, and the entries that they point at line up in 
   expect(await pages("b.pdf")).toEqual(["Sleep [1] , CO 2 1 / 1"]);
 });
 
+test("marks with a note become footnotes, and endnotes where the document has none", async () => {
+  const text =
+    "# One[^b]\n\nTwo.[^1] Open.[^x]\n\n- three[^b]\n[^1]: *Ito*\n\n[^b]: 12. Novak\n[^y]: Unused\n\nEnd.";
+  const { run, part, pages } = desk({ "a.md": text });
+  await run(makeWordDocument, "a.md a.docx");
+  const xml = await part("a.docx", "word/document.xml");
+  expect(wordsOf(xml)).toContain("One|Two. Open.[^x]|three|[^y]: Unused|End.|");
+  const notes = (await part("a.docx", "word/footnotes.xml")).split("<w:footnote ");
+  const marks = [...xml.matchAll(/<w:footnoteReference (w:id="\d+")/g)];
+  expect(marks.map(([, id = ""]) => wordsOf(notes.find((note) => note.startsWith(id)) ?? ""))).toEqual(
+    ["12. Novak", "Ito", "12. Novak"].map((note) => expect.stringContaining(note)),
+  );
+  await run(makeWordDocument, "a.md b.docx --template a.docx");
+  const atEnd = /End\.\|+1 12\. Novak\|2 Ito\|3 12\. Novak/;
+  expect(wordsOf(await part("b.docx", "word/document.xml"))).toMatch(atEnd);
+  await run(makePdf, "a.md a.pdf");
+  expect((await pages("a.pdf")).join()).toMatch(/End\.\s+1\s+12\. Novak\s+2\s+Ito\s+3\s+12\. Novak/);
+});
+
 test("a Word file has real equations, and no formula where a price is meant", async () => {
   const { run, part } = desk({
     "a.md": "读作 $\\frac{3}{5}$，梨 $3 一个\n\n$$\\sum_{i=1}^n i$$",
@@ -135,8 +154,8 @@ test("a new text takes the user's document as its form, and leaves nothing of th
   const [{ run, part, at }, picture] = [
     desk({
       "t.docx": await sampleLetter(),
-      "a.md": "# One\n\nNew **text**\n\n1. first\n\n![Dot](dot.png)",
-      "dot.png": PNG,
+      "a.md": "# One\n\nNew **text**\n\n1. first\n\n![Dot](my dot (1).png)",
+      "my dot (1).png": PNG,
     }),
     /<a:blip r:embed="(\w+)"/,
   ];

@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { createRequire } from "node:module";
 import path from "node:path";
+import { decodePercents } from "../../shared/values/index.ts";
 import { refusal } from "./office-call.ts";
 
 const MAX_EDGE_PIXELS = 2400;
@@ -14,7 +15,9 @@ export interface Picture {
 
 /** Any picture, an SVG too, in a format that all office programs show. It lies beside `source`, or in `cwd`. */
 export async function loadPicture(name: string, source: string, cwd: string): Promise<Picture> {
-  const file = [path.dirname(source), cwd].map((folder) => path.resolve(folder, name)).find(existsSync);
+  const file = [name, decodePercents(name)]
+    .flatMap((each) => [path.dirname(source), cwd].map((folder) => path.resolve(folder, each)))
+    .find(existsSync);
   if (!file) throw refusal("NOT_FOUND", `There is no picture ${name}. It must be a file on this machine.`);
   // Loaded for the first picture, and by `require`, which alone looks in `NODE_PATH`.
   const sharp: typeof import("sharp").default = createRequire(import.meta.url)("sharp");

@@ -10,6 +10,7 @@ import {
   readManuscript,
   type Span,
   type TableBlock,
+  withEndnotes,
 } from "../text/manuscript.ts";
 import {
   CELL_PADDING_POINTS,
@@ -22,7 +23,7 @@ import {
 import { type Drawing, type FontName, finishDrawing, startDrawing } from "./drawing.ts";
 
 export const makePdf = officeCommand(["TEXT.md OUTPUT.pdf"], async (call) => {
-  const manuscript = await readManuscript(call.input(), call.cwd);
+  const manuscript = withEndnotes(await readManuscript(call.input(), call.cwd));
   if (hasFormulas(manuscript) || manuscript.style === "公文")
     throw refusal(
       "NEEDS_WORD",

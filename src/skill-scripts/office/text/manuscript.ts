@@ -18,6 +18,8 @@ export interface Span {
   readonly link?: string;
   /** TeX. The text is then its source. */
   readonly formula?: { readonly tex: string; readonly isDisplayed: boolean };
+  /** What the footnote says whose number the text is. */
+  readonly footnote?: readonly Span[];
 }
 
 export interface TableBlock {
@@ -84,9 +86,42 @@ export interface Manuscript extends z.infer<typeof settingsSchema> {
   readonly page: { readonly width: number; readonly height: number; readonly margin: number };
 }
 
+const PICTURE =
+  /^!\[((?:[^[\]\n]|\[[^[\]\n]*\])*)\]\( *((?:[^()<>"\n]|\([^()<>"\n]*\))+?\.\w+)(?: +"[^"\n]*")? *\)/;
+
 /** Two rules that misread Chinese are changed. A tokenizer that answers false leaves the text to the usual rule. */
 const markdown = new Marked({
   extensions: [
+    {
+      name: "footnote",
+      level: "block",
+      start: (source) => /^\[\^[^\]\s]+\]:/m.exec(source)?.index,
+      tokenizer(source) {
+        const [raw, label, text = ""] =
+          /^\[\^([^\]\s]+)\]:[ \t]*(.*(?:\n(?!\[\^)[ \t]*\S.*)*)(?:\n+|$)/.exec(source) ?? [];
+        if (!raw || !label) return undefined;
+        return { type: "footnote", raw, label, note: this.lexer.inlineTokens(text) };
+      },
+    },
+    {
+      name: "footnoteMark",
+      level: "inline",
+      start: (source) => source.indexOf("[^"),
+      tokenizer(source) {
+        const [raw, label] = /^\[\^([^\]\s]+)\]/.exec(source) ?? [];
+        return raw && label ? { type: "footnoteMark", raw, label, text: raw } : undefined;
+      },
+    },
+    {
+      // Files have names with spaces, at which markdown would end the address of a picture.
+      name: "spacedPicture",
+      level: "inline",
+      start: (source) => source.indexOf("!["),
+      tokenizer(source) {
+        const [raw, text = "", href] = PICTURE.exec(source) ?? [];
+        return raw && href?.includes(" ") ? { type: "image", raw, text, href } : undefined;
+      },
+    },
     {
       name: "formulaBlock",
       level: "block",
@@ -136,9 +171,9 @@ export async function readManuscript(file: string, cwd: string): Promise<Manuscr
   const settings = checked(Object.fromEntries(pairs), settingsSchema, file);
   const isOfficial = settings.style === "公文";
   const { size = isOfficial ? 16 : 10.5, margin = isOfficial ? 2.7 : 2.4 } = settings;
-  const read = await blocksOf(markdown.lexer(text.slice(head.length)), (name) =>
-    loadPicture(name, file, cwd),
-  );
+  const tokens = markdown.lexer(text.slice(head.length));
+  numberFootnotes(tokens);
+  const read = await blocksOf(tokens, (name) => loadPicture(name, file, cwd));
   const blocks = read.map((block) =>
     block.kind === "table" ? { ...block, columns: columnsOf(block, size) } : block,
   );
@@ -146,7 +181,11 @@ export async function readManuscript(file: string, cwd: string): Promise<Manuscr
   // A document that begins with its only first-level heading has its title there.
   const levels = () => blocks.flatMap((block) => (block.kind === "heading" ? block.level : []));
   const [first] = blocks;
-  const isTitle = first?.kind === "heading" && first.level === 1 && levels().lastIndexOf(1) === 0;
+  const isTitle =
+    first?.kind === "heading" &&
+    first.level === 1 &&
+    levels().lastIndexOf(1) === 0 &&
+    footnotesIn([first]).length === 0;
   if (isTitle && [plainText(first.spans), ""].includes(settings.title)) {
     settings.title = plainText(first.spans);
     blocks.shift();
@@ -161,10 +200,47 @@ export async function readManuscript(file: string, cwd: string): Promise<Manuscr
     blocks: blocks.map((block) =>
       block.kind === "heading" ? { ...block, level: block.level - raise } : block,
     ),
-    text: [settings.title, settings.subtitle, byline, settings.footer, ...blocks.map(wordsOf)].join("\n"),
+    text: [
+      ...[settings.title, settings.subtitle, byline, settings.footer],
+      ...[...blocks.map(wordsOf), ...footnotesIn(blocks).map(plainText)],
+    ].join("\n"),
     byline,
     page: { width, height, margin: margin * POINTS_PER_CM },
   };
+}
+
+/** Gives each mark its number, in the order of the text, and its note. What has no counterpart stays text. */
+function numberFootnotes(tokens: Token[]): void {
+  const marks: Tokens.Generic[] = [];
+  const notes: Tokens.Generic[] = [];
+  markdown.walkTokens(tokens, (token) => {
+    if (token.type === "footnoteMark") marks.push(token);
+    if (token.type === "footnote") notes.push(token);
+  });
+  const noteOf = (mark: Tokens.Generic) => notes.find(({ label }) => label === mark.label);
+  const used = new Set(marks.map(noteOf));
+  for (const [index, mark] of marks.filter(noteOf).entries())
+    Object.assign(mark, { text: String(index + 1), footnote: spansOf(noteOf(mark)?.note) });
+  for (const note of notes) if (!used.has(note)) Object.assign(note, { type: "text", text: note.raw.trim() });
+}
+
+const footnotesIn = (blocks: readonly Block[]) =>
+  blocks.flatMap(spansIn).flatMap(({ footnote }) => (footnote ? [footnote] : []));
+
+/** For a document that cannot hold footnotes: they stand at the end of the text. */
+export function withEndnotes(manuscript: Manuscript): Manuscript {
+  const notes = footnotesIn(manuscript.blocks);
+  if (!notes.length) return manuscript;
+  const marksOnly = (spans: readonly Span[]) => spans.map(({ footnote: _, ...span }) => span);
+  const blocks = manuscript.blocks.map((block): Block => {
+    if (block.kind === "table") return { ...block, rows: block.rows.map((row) => row.map(marksOnly)) };
+    return "spans" in block ? { ...block, spans: marksOnly(block.spans) } : block;
+  });
+  const atEnd = notes.map((spans, index): Block => {
+    const number: Span = { text: String(index + 1), script: "sup" };
+    return { kind: "paragraph", spans: [number, { text: " " }, ...spans] };
+  });
+  return { ...manuscript, blocks: [...blocks, { kind: "rule" }, ...atEnd] };
 }
 
 function spansIn(block: Block): readonly Span[] {
@@ -274,6 +350,8 @@ function spansOf(tokens: readonly Token[], outerMarks: Omit<Span, "text"> = {}):
     }
     const formula = formulaOf(token);
     if (formula) return [formula];
+    const { footnote, text } = token as Tokens.Generic;
+    if (footnote) return [{ text, script: "sup", footnote }];
     switch (token.type) {
       case "strong":
         return spansOf(token.tokens, { ...marks, bold: true });

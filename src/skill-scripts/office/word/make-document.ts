@@ -4,6 +4,7 @@ import {
   Document,
   ExternalHyperlink,
   Footer,
+  FootnoteReferenceRun,
   type ILevelsOptions,
   ImageRun,
   type IParagraphOptions,
@@ -30,6 +31,7 @@ import {
   readManuscript,
   type Span,
   type TableBlock,
+  withEndnotes,
 } from "../text/manuscript.ts";
 import { CELL_PADDING_POINTS, MAX_PICTURE_SHARE } from "../text/type-scale.ts";
 import { equation } from "./equations.ts";
@@ -47,7 +49,7 @@ export const makeWordDocument = officeCommand(
     const output = call.output(".docx");
     if (!template) return writeOutput(output, await Packer.toBuffer(documentOf(manuscript)));
     const form = await OfficePackage.open(await readFile(template), template);
-    const fitted = await fittedTo(form, manuscript);
+    const fitted = await fittedTo(form, withEndnotes(manuscript));
     const made = await OfficePackage.open(await Packer.toBuffer(documentOf(fitted)), output);
     const leftOut = await putInto(form, made, fitted);
     return { ...(await writeOutput(output, await form.save())), leftOut };
@@ -223,8 +225,14 @@ function quoteBarOf(spans: readonly Span[], { accent }: Manuscript): IParagraphO
 function paragraph(spans: readonly Span[], options: IParagraphOptions): Paragraph {
   const isReversed = isRightToLeft(plainText(spans)) || undefined;
   const children = spans.flatMap(
-    ({ text, bold, italic, strike, script, code, link, formula }): ParagraphChild[] => {
+    ({ text, bold, italic, strike, script, code, link, formula, footnote }): ParagraphChild[] => {
       if (formula) return [equation(formula.tex, formula.isDisplayed)];
+      if (footnote)
+        return [
+          new FootnoteReferenceRun({
+            children: [paragraph([{ text: " " }, ...footnote], { style: "FootnoteText" })],
+          }),
+        ];
       const marks = {
         bold,
         italics: italic,
