@@ -83,10 +83,10 @@ test("Word: headings, tables in place, tracked changes with their author, and co
 test("Word: notes under their marks, and a header once, also under a wrong name", async () => {
   const header = new docx.Header({ children: [new docx.Paragraph("Draft")] });
   const claim = new docx.Paragraph({
-    children: [new docx.TextRun("It rose"), new docx.FootnoteReferenceRun(1)],
+    children: [new docx.TextRun("It rose"), new docx.FootnoteReferenceRun(3)],
   });
   const file = wordFile({
-    footnotes: { 1: { children: [new docx.Paragraph("Before tax")] } },
+    footnotes: { 3: { children: [new docx.Paragraph("Before tax")] } },
     sections: [{ headers: { default: header, first: header }, children: [claim] }],
   });
   expect(await extract("word.xlsx", file)).toBe(

@@ -22,6 +22,11 @@ export async function readWord(office: OfficePackage, document: string): Promise
   const [stored] = await office.elements(document, "body");
   if (!stored) throw new Error("The file holds no Word document.");
   const body = withChangesJoined(stored);
+  const notes = [
+    ...(await office.relatedElements(document, "footnotes", "footnote")),
+    ...(await office.relatedElements(document, "endnotes", "endnote")),
+  ];
+  numberNotes(body, notes);
   const styles = await office.relatedElements(document, "styles", "style");
   const levels = headingLevels(styles);
   const numberOf = await readNumbering(office, document, styles);
@@ -35,7 +40,7 @@ export async function readWord(office: OfficePackage, document: string): Promise
   return joinParts([
     changesNote(body),
     ...blocks,
-    titledPart("## Notes", await notesOf(office, document)),
+    titledPart("## Notes", notesOf(notes)),
     titledPart("## Headers and footers", await marginsOf(office, document)),
     commentList(
       "## Comments",
@@ -100,17 +105,22 @@ function table(element: XmlElement, textOf: (paragraph: XmlElement) => string): 
   return markdownTable(outermost(element, "tr").map((row) => outermost(row, "tc").flatMap(columnsOf)));
 }
 
+/** Word shows them numbered by their marks' places in the text, whatever ids they are stored under. */
+function numberNotes(body: XmlElement, notes: readonly XmlElement[]): void {
+  for (const kind of ["footnote", "endnote"]) {
+    const marks = outermost(body, `${kind}Reference`);
+    const numbers = new Map(marks.map((mark, index) => [attribute(mark, "id"), String(index + 1)]));
+    for (const element of [...marks, ...notes.filter(({ name }) => name === kind)])
+      element.text = numbers.get(attribute(element, "id")) ?? "";
+  }
+}
+
 /** Footnotes and endnotes, under the marks that stand for them in the text. */
-async function notesOf(office: OfficePackage, document: string): Promise<string[]> {
-  const notes = [
-    ...(await office.relatedElements(document, "footnotes", "footnote")),
-    ...(await office.relatedElements(document, "endnotes", "endnote")),
-  ];
-  return notes.flatMap((note) => {
+const notesOf = (notes: readonly XmlElement[]): string[] =>
+  notes.flatMap((note) => {
     const text = oneLine(textIn(note));
     return text ? `${noteMark(note)}: ${text}` : [];
   });
-}
 
 /** Each once, and none that is only a page number. */
 async function marginsOf(office: OfficePackage, document: string): Promise<string[]> {

@@ -89,9 +89,9 @@ const CHARACTERS = new Map([
   ["noBreakHyphen", "-"],
 ]);
 
-/** The same for a footnote or endnote and for the reference to it. */
+/** The same for a footnote or endnote and for the reference to it, whose text is their number. */
 export const noteMark = (element: XmlElement): string =>
-  `[^${element.name.startsWith("endnote") ? "e" : ""}${attribute(element, "id")}]`;
+  `[^${element.name.startsWith("endnote") ? "e" : ""}${element.text}]`;
 
 /** The text in an element of any of the three Office formats, with a line break after each paragraph. */
 export function textIn(element: XmlElement): string {
