@@ -45,9 +45,11 @@ export function writeCompactionMemoryFile(sessionId: string, engineSessionId: st
   if (!file) return;
   const summary = readSessionSummary(sessionId);
   const blocks = summary ? buildCompactionMemoryBlocks(summary) : [];
-  // An earlier file may tell of turns that the user has taken back.
-  if (blocks.length === 0) rmSync(file, { force: true });
-  else writeFileAtomic(file, JSON.stringify({ schemaVersion: 1, blocks }), { isExpendable: true });
+  // An earlier file may tell of turns that the user has taken back. It goes first also when a new one follows: every
+  // send waits for this write, and some file systems write a file out at once when it replaces another.
+  rmSync(file, { force: true });
+  if (blocks.length > 0)
+    writeFileAtomic(file, JSON.stringify({ schemaVersion: 1, blocks }), { isExpendable: true });
 }
 
 /** They hold the words of their conversation. Never throws. */
