@@ -74,7 +74,8 @@ export class SessionRunnerPool {
     const agentCommand = resolveOpencodeCommand();
     if (!agentCommand) throw new Error("OPENCODE_NOT_READY");
     const existing = this.get(sessionId);
-    const provisioned = provisionRunner({ sessionId, cwd, agentCommand, extra }, this.#services);
+    const present = existing?.spawnOptions ?? null;
+    const provisioned = provisionRunner({ sessionId, cwd, agentCommand, extra, present }, this.#services);
     if (!provisioned.ok) {
       if (requireFreshConfig || !hasGoodOptions(existing, extra.modelExecution)) {
         throw new Error(provisioned.error);

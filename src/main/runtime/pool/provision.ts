@@ -29,6 +29,8 @@ export interface ProvisionRequest {
   readonly cwd: string;
   readonly agentCommand: string;
   readonly extra: RunnerExtraOptions;
+  /** What the runner has so far. */
+  readonly present: RunnerSpawnOptions | null;
 }
 
 export type ProvisionResult =
@@ -40,7 +42,7 @@ export type ProvisionResult =
  * engine's configuration and environment hold nothing of the conversation, so that equal settings share an engine.
  */
 export function provisionRunner(request: ProvisionRequest, services: ProvisionServices): ProvisionResult {
-  const { sessionId, cwd, agentCommand, extra } = request;
+  const { sessionId, cwd, agentCommand, extra, present } = request;
   const basePrompt = basePersona(services);
   if (!basePrompt.trim()) {
     const error = "TOVIX_BASE_PERSONA_UNAVAILABLE";
@@ -63,7 +65,9 @@ export function provisionRunner(request: ProvisionRequest, services: ProvisionSe
     };
   }
   const fingerprints = configFingerprints(config.configContent);
-  logModelConfig(config, fingerprints.modelConfigFingerprint);
+  // Every send comes here, and waits for what is logged.
+  if (present?.modelConfigFingerprint !== fingerprints.modelConfigFingerprint)
+    logModelConfig(config, fingerprints.modelConfigFingerprint);
   const guide = buildGuidance(sessionId, extra, { env: tovixEnv, grade }, services);
   const uncarriedToken = !runtimeIdentity && extra.turn?.scopeToken;
   return {
