@@ -36,13 +36,16 @@ function inferAria2ProgressLine(line: string): WorkProgress | null {
   };
 }
 
+const AMOUNT = /^\d+(?:\.\d+)?[a-z]?$/i;
+const TIME = /^\d+:\d{2}(?::\d{2})?$/;
+
 /** The meter's columns: % of all, total, % received, received, % sent, sent, speeds, times, current speed. */
 function inferCurlProgressLine(line: string): WorkProgress | null {
   const trimmed = line.trim();
   if (!trimmed || trimmed.startsWith("% Total") || trimmed.startsWith("Dload")) return null;
   const fields = trimmed.split(/\s+/, 20);
-  if (fields.length < 10 || !fields.slice(6).some((field) => /^\d+:\d{2}(?::\d{2})?$/.test(field)))
-    return null;
+  const [amounts, times] = [fields.slice(0, 8), fields.slice(8)];
+  if (!amounts.every((field) => AMOUNT.test(field)) || !times.some((field) => TIME.test(field))) return null;
   const percent = [fields[2], fields[0]].map(Number).find((value) => !Number.isNaN(value));
   const writtenBytes = parseBytes(fields[3]) || null;
   if (percent === undefined && writtenBytes === null) return null;

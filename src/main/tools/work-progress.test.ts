@@ -18,6 +18,7 @@ describe("progress in a tool's output", () => {
       "Download: 100% · 1.2 MB / 1.2 MB · 512 KB/s",
     ],
     ["100 1234k  100 1234k 0:00:02", ""],
+    ["root     7  8.3  0.0   3896  2320 ?        S    22:21   0:00 node server.js", ""],
     ["file.zip  42%[===>      ]  1.50M  2.0MB/s", "Download: 42% · 2.0 MB/s"],
   ])("reads %j", (output, detail) => {
     const progress = latestWorkProgress(output);
