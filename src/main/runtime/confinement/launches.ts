@@ -46,7 +46,7 @@ export const runByGitIn = (workspace: string): string[] =>
 const noteWith = (temp: string) =>
   `[Tovix: this command ran without network access and could change files only in the workspace and ${temp}. ` +
   `If it has to change files elsewhere, run it again with ${ASK_VARIABLE}='FOLDER' written before it; ` +
-  `if it needs the network, with ${MORE_REACH}. The user is then asked.]`;
+  `if it needs the network, or programs that run outside it, with ${MORE_REACH}. The user is then asked.]`;
 
 export interface LaunchRequest {
   readonly reach: CommandReach;
