@@ -1,11 +1,10 @@
 import type { PermissionRequest } from "../../../shared/records/index.ts";
-import { buildToolPreviewLabel, ownToolOf } from "../../../shared/turn/index.ts";
+import { buildToolPreviewLabel, isFileWritingTool, ownToolOf } from "../../../shared/turn/index.ts";
 import { t } from "../../base/index.ts";
 import { mediaPreviewLabels } from "../model/index.ts";
 
 const PERMISSION_KIND_KEYS: ReadonlyMap<string, string> = new Map([
   ["bash", "permission.kind.bash"],
-  ["edit", "permission.kind.edit"],
   ["write", "permission.kind.write"],
   ["read", "permission.kind.read"],
   ["webfetch", "permission.kind.webfetch"],
@@ -28,7 +27,8 @@ export function permissionLabelForView({
   if (webWrite)
     return `${prefix}${t("permission.kind.webWrite", { system: webWrite.systemName, action: webWrite.title })}`;
   if (keptSkill) return `${prefix}${t("permission.kind.keepSkill", { name: keptSkill.name })}`;
-  const kind = PERMISSION_KIND_KEYS.get(toolName.trim());
+  const name = toolName.trim();
+  const kind = PERMISSION_KIND_KEYS.get(name) ?? (isFileWritingTool(name) && "permission.kind.edit");
   const own = ownToolOf(toolName);
   if (own?.server.wording === "browser")
     return `${prefix}${t(own.tool === "browser_navigate" ? "permission.kind.webfetch" : "permission.kind.browser")}`;
@@ -36,5 +36,5 @@ export function permissionLabelForView({
   if (own?.server.wording === "largeFile") return `${prefix}${mediaPreviewLabels().largeFile}`;
   if (own && !kind) return `${prefix}${buildToolPreviewLabel(toolName, {}, mediaPreviewLabels())}`;
   if (kind) return `${prefix}${t(kind)}${title && `（${title}）`}`;
-  return `${prefix}${title || toolName.trim() || t("turn.permission.toolFallback")}`;
+  return `${prefix}${title || name || t("turn.permission.toolFallback")}`;
 }

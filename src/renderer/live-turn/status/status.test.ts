@@ -137,6 +137,7 @@ test("permissions are named by their kind, else by what the engine says", () => 
   expect(permissionLabelForView({ toolName: "bash", title: "npm test", subagent })).toBe(
     "Helper · Run a command（npm test）",
   );
+  expect(permissionLabelForView({ toolName: "apply_patch" })).toBe("Edit a file");
   const job = "tovix_process_jobs_job_start";
   const asked = [
     { toolName: "Bash" },
