@@ -85,9 +85,10 @@ async function attach(name: string, content: Promise<Buffer>): Promise<SentFile>
 
 const pageText = () => app.page.locator(".session-messages.is-active").textContent();
 
-test("attached and named documents reach the model as text, and a locked one as a notice", async () => {
+test("attached and chosen documents reach the model as text, one that is only named as its path, a locked one as a notice", async () => {
   mkdirSync(at("notes"), { recursive: true });
   writeFileSync(at("notes/plan.md"), "Open in May");
+  writeFileSync(at("notes/private.md"), "Dismissed in June");
   const green = sharp({ create: { width: 9, height: 9, channels: 3, background: "green" } });
   const files = [
     await attach("合同.docx", wordFile({ sections: [{ children: [new Paragraph("三十日内付款")] }] })),
@@ -97,9 +98,16 @@ test("attached and named documents reach the model as text, and a locked one as 
     ),
     await attach("square.png", green.png().toBuffer()),
   ];
-  const { prompt } = await turn("Hello, here they are, beside plan.md", files);
+  const { prompt } = await turn(
+    "Hello, here they are, beside @notes/plan.md but leave private.md closed",
+    files,
+  );
   for (const words of ["三十日内付款", "Open in May", "A green square", "PasswordException", "doc2-chunk1"])
     expect(prompt).toContain(words);
+  expect(prompt).toContain(
+    `${at("notes/private.md")}): named in the request, but its content is not in this message`,
+  );
+  expect(prompt).not.toContain("Dismissed");
   await expect.poll(pageText).toContain("Locked with a password, and therefore not read: locked.pdf");
   const stored = readFileSync(path.join(folders.userData, "document-query-index", "latest.json"), "utf8");
   expect(JSON.parse(stored)).toMatchObject({

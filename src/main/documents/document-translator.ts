@@ -42,7 +42,7 @@ const log = getLogger("document-translator");
 export function createDocumentTranslator(services: DocumentTranslatorServices): DocumentTranslator {
   const extractable = (files: readonly Attachment[]) =>
     files
-      .filter((file) => !file.isImage)
+      .filter((file) => !file.isImage && !(file.source && file.pathOnly))
       .map((file) => sourceOf(file, services.livePathOf))
       .filter(({ bytes, extension, path }) => bytes !== null && isDocument(path, extension));
   return {

@@ -25,6 +25,8 @@ export interface Mention {
   readonly name: string;
   /** The longer name that it is a piece of, when that was chosen or stands in quotes. The longer one is meant if it exists. */
   readonly within?: string;
+  /** Taken from the composer's list. */
+  readonly isChosen?: true;
 }
 
 /** What may be documents in a message: those that were chosen or stand in quotes, then all in the order of the text. */
@@ -42,7 +44,7 @@ export function extractDocumentMentionCandidates(text: string): Mention[] {
 
 function* allMentions(text: string): Generator<Mention> {
   const wholes = wholeNames(text);
-  for (const { name } of wholes) yield { name };
+  for (const { name, isChosen } of wholes) yield { name, ...(isChosen && { isChosen }) };
   for (const { 0: run, index } of text.matchAll(NAME_RUN)) {
     const within = wholes.find(({ start, name }) => index >= start && index < start + name.length)?.name;
     for (const candidate of candidatesIn(run, index === 0 || OPENER.test(text.charAt(index - 1)))) {
@@ -52,14 +54,14 @@ function* allMentions(text: string): Generator<Mention> {
   }
 }
 
-function wholeNames(text: string): { readonly name: string; readonly start: number }[] {
-  const names: { name: string; start: number }[] = [];
+function wholeNames(text: string): (Mention & { readonly start: number })[] {
+  const names: (Mention & { readonly start: number })[] = [];
   let left = MOST_CHOSEN;
   for (const { index } of text.matchAll(CHOSEN)) {
     // Pasted data may be full of them.
     if (left-- === 0) break;
     const chosen = END_OF_CHOSEN.exec(text.slice(index + 1, index + 1 + LONGEST_PATH));
-    if (chosen) names.push({ name: chosen[0], start: index + 1 });
+    if (chosen) names.push({ name: chosen[0], start: index + 1, isChosen: true });
   }
   for (const { index, groups } of text.matchAll(QUOTED)) {
     if (left-- <= 0) break;

@@ -26,7 +26,11 @@ export interface MentionedFiles {
   readonly diagnostics: readonly MentionDiagnostic[];
 }
 
-/** The documents of the workspace that a message names and that are not attached yet; those with a path first. */
+/**
+ * The documents of the workspace that a message names and that are not attached yet; those with a path first. Only one
+ * that was chosen from the composer's list is handed over. The others are pointed to: the message may as well say that
+ * nobody is to read them.
+ */
 export async function resolveMentionedDocumentFiles(
   text: string,
   projectPath: string,
@@ -54,7 +58,11 @@ export async function resolveMentionedDocumentFiles(
     else if (!file) diagnostics.push({ type: "basename-not-found", basename });
     else diagnostics.push({ type: "ambiguous-basename", basename, count: more.length + 1 });
   }
-  for (const { name, within } of mentions) if (within && found.has(within)) found.delete(name);
+  for (const { name, within, isChosen } of mentions) {
+    const file = found.get(name);
+    if (within && found.has(within)) found.delete(name);
+    else if (file && !isChosen) found.set(name, { ...file, pathOnly: true });
+  }
   return { files: newAmong([...found.values()], existingFiles), diagnostics };
 }
 

@@ -22,7 +22,7 @@ export type Attachment = {
   isImage?: boolean;
   isDirectory?: boolean;
   staged?: boolean;
-  /** Of a document that the user did not attach, but named in the message. */
+  /** Of a document that the user did not attach, but named in the message; read for the model only without `pathOnly`. */
   source?: "workspace-document-mention";
   /** Never read or uploaded, only pointed to. */
   pathOnly?: boolean;

@@ -10,6 +10,13 @@ const INDEXED_ATTACHMENTS = 20;
 export const ARCHIVE_REASON =
   "archive handled through Tovix local file intelligence; use list_archive/read_archive_entry or index_path/query_index";
 
+/** Why nothing of an attachment travels along, and how it is read. */
+export function pathOnlyReason({ source, kind }: AttachmentRecord): string {
+  return source
+    ? 'named in the request, but its content is not in this message; if you need it, read it with the read tool, or with `node "$TOVIX_EXTRACT_SCRIPT" FILE` if it is a PDF or Office file'
+    : localIntelligenceReason(kind || "file");
+}
+
 /** Why an attachment of this kind is only pointed to, and with which tools it is read. */
 export function localIntelligenceReason(kind: string): string {
   if (kind === "archive") return ARCHIVE_REASON;

@@ -15,6 +15,7 @@ const TEXT_FIELDS = [
   "type",
   "mimeType",
   "mediaType",
+  "source",
 ] as const;
 
 /** Reads the attachments of a turn; members that aren't what they should be count as missing. */

@@ -6,6 +6,7 @@ import {
   formatAttachmentBytes,
   inspectPath,
   localIntelligenceReason,
+  pathOnlyReason,
 } from "./attachment-notes.ts";
 import {
   filePartMimeAllowed,
@@ -33,7 +34,7 @@ export async function fileToPart(
 ): Promise<FilePart | null> {
   const given = { path: givenPath(attachment), filename: givenName(attachment) };
   if (attachment.pathOnly) {
-    options.onSkip({ ...given, reason: localIntelligenceReason(attachment.kind || "file") });
+    options.onSkip({ ...given, reason: pathOnlyReason(attachment) });
     return null;
   }
   if (attachment.uri && attachment.mime) {

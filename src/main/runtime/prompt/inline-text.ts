@@ -4,12 +4,7 @@ import { firstUnits } from "../../../shared/values/index.ts";
 import { decodeText, isPlainText } from "../../base/index.ts";
 import { escapeLocalPathText } from "../../engine-text/index.ts";
 import { givenName, locateAttachment } from "./attachment.ts";
-import {
-  ARCHIVE_REASON,
-  formatAttachmentBytes,
-  inspectPath,
-  localIntelligenceReason,
-} from "./attachment-notes.ts";
+import { ARCHIVE_REASON, formatAttachmentBytes, inspectPath, pathOnlyReason } from "./attachment-notes.ts";
 import { fenceLanguage, isInlineTextExtension } from "./file-types.ts";
 import { DEFAULT_MAX_TEXT_ATTACHMENT_CHARS, inlineByteLimit } from "./inline-limits.ts";
 import type { AttachmentRecord, AttachmentSkip, PromptServices } from "./types.ts";
@@ -34,7 +29,7 @@ export async function fileToTextAttachment(
     options.onSkip({ path: livePath, filename, reason, ...(size !== undefined && { size }) });
     return null;
   };
-  if (attachment.pathOnly) return skip(localIntelligenceReason(attachment.kind || "file"));
+  if (attachment.pathOnly) return skip(pathOnlyReason(attachment));
   if (services.isArchiveFilePath(livePath)) return skip(ARCHIVE_REASON);
   if (!isInlineTextExtension(extension) || !found.isFile()) return null;
   const limit = inlineByteLimit(options.maxInlineFileBytes);
