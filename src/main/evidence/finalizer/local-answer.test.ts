@@ -175,6 +175,17 @@ describe("an answer about a source", () => {
     },
   );
 
+  it("may rest on what an earlier turn has read of a file that is only named again", async () => {
+    const turnsSoFar = () => [{ tools: [read("/w/a.md", "sales")] }, { tools: [] }];
+    const answerAbout = async (name: string) => {
+      const turn = { userText: `Summarize ${name}`, assistant, taskContract, turnsSoFar };
+      const inputFiles = [{ name, pathOnly: true, source: "workspace-document-mention" as const }];
+      return (await checked({ ...turn, inputFiles }, { askYesOrNo: rules(true) })).assistant;
+    };
+    expect(await answerAbout("a.md")).toBe(assistant);
+    expect(await answerAbout("b.md")).not.toBe(assistant);
+  });
+
   it.each<[string, UnreadSource[], RegExp]>([
     [
       "en",

@@ -48,8 +48,9 @@ export async function reviewUnreadSources(
     return { isInvented: false, note: saysSo ? "" : note };
   }
 
-  if (status === "none" && (!isSourceContentContract(taskContract) || hasNoSourceToRead(request)))
-    return NOTHING_MISSING;
+  const owesNothing =
+    !isSourceContentContract(taskContract) || hasNoSourceToRead(request) || mayKnowSource(request);
+  if (status === "none" && owesNothing) return NOTHING_MISSING;
   const statement =
     "Nothing of the file that the user gave or named was read, and the answer nevertheless tells what stands or is shown in it. (Saying that or why it could not be read, asking for something, offering help and giving general advice do not tell its content.)";
   const [isInvented = false] = (await askYesOrNo({ texts: question, statements: [statement] }, stop)) ?? [];
@@ -77,6 +78,17 @@ function mayHaveReadSource(tool: ToolRecord): boolean {
   const reads =
     event.kind === "command" || isResearch(event) || event.tool === "grep" || READING_TOOL.test(event.tool);
   return event.success && reads;
+}
+
+/** What an earlier turn read still stands in the conversation, and a file that is only named again need not be read again. */
+function mayKnowSource({ inputFiles, turnsSoFar }: AnswerRequest): boolean {
+  if (inputFiles.length === 0 || !inputFiles.every(({ source, pathOnly }) => source && pathOnly))
+    return false;
+  const earlier = turnsSoFar?.().slice(0, -1) ?? [];
+  const read = JSON.stringify(
+    earlier.map(({ user, tools = [] }) => [user?.files, tools.filter(mayHaveReadSource)]),
+  );
+  return inputFiles.every(({ name }) => name && read.includes(name));
 }
 
 /** Nothing is attached and no file is named: "this document" is a text in the conversation, or a way of speaking. */
