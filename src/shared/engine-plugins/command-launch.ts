@@ -64,15 +64,48 @@ export const hiding = (socket: string): string[] => ["--ro-bind", "/dev/null", s
 export function launchScript(launch: CommandLaunch, names: readonly string[]): string {
   const withheld = withheldFrom(launch, names);
   const { through, shell, sockets = [] } = launch;
+  const prepare = [...(withheld.length ? [`unset ${withheld.join(" ")}`] : []), exportLine(launch.variables)];
+  if (sockets.length === 0)
+    return [...prepare, `exec ${[...through, shell].map(quoted).join(" ")} "$@"`].join("\n");
   // The words for the sockets stand before the last of `through`, which ends the options.
-  const [start, end] = sockets.length > 0 ? [through.slice(0, -1), through.slice(-1)] : [through, []];
-  return [
-    ...(withheld.length ? [`unset ${withheld.join(" ")}`] : []),
-    exportLine(launch.variables),
-    `set -- ${[...end, shell].map(quoted).join(" ")} "$@"`,
+  const start = [
+    `set -- ${[...through.slice(-1), shell].map(quoted).join(" ")} "$@"`,
     ...sockets.map(
       (socket) => `[ -S ${quoted(socket)} ] && set -- ${hiding(socket).map(quoted).join(" ")} "$@"`,
     ),
-    `exec ${start.map(quoted).join(" ")} "$@"`,
+  ];
+  const program = through.slice(0, -1).map(quoted).join(" ");
+  const twice = ["start() {", ...start, `${program} --json-status-fd 8 "$@"`, "}", START_AGAIN].join("\n");
+  return [
+    ...prepare,
+    // The command ends with the engine, also through a shell that waits for it.
+    `command -v setpriv >/dev/null && exec setpriv --pdeathsig KILL /bin/sh -c ${quoted(twice)} launcher "$@"`,
+    ...start,
+    `exec ${program} "$@"`,
   ].join("\n");
 }
+
+/**
+ * A socket that vanishes just before it is hidden keeps `bwrap` from starting the command. It then ends with 1, and
+ * reports no exit code of the command, which is started once more. Whatever has run is never run again.
+ */
+const START_AGAIN = `{
+  {
+    start "$@" 8>&1 >&9 7<&- 9>&-
+    echo "ended $?"
+  } | {
+    ran=
+    while read -r line; do
+      case $line in
+        *exit-code*) ran=1 ;;
+        ended*) break ;;
+      esac
+    done
+    if [ -z "$ran" ] && [ "$line" = "ended 1" ]; then
+      echo "The command is started again." >&2
+      start "$@" 8>/dev/null <&7 >&9 7<&- 9>&-
+      exit
+    fi
+    exit "\${line#ended }"
+  }
+} 7<&0 9>&1`;

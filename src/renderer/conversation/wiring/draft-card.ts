@@ -38,11 +38,8 @@ export function appendScheduledDraftArticle(
   );
   article.append(card);
   list.insertBefore(article, before?.parentElement === list ? before : null);
-  // A card that is drawn anew stands at the end until the whole conversation is in order again.
-  queueMicrotask(() => {
-    const cards = [...list.querySelectorAll<HTMLElement>("[data-card-of]")];
-    closeReplaced(cards.filter(({ dataset }) => dataset.cardOf === taskId));
-  });
+  const cards = [...list.querySelectorAll<HTMLElement>("[data-card-of]")];
+  closeReplaced(cards.filter(({ dataset }) => dataset.cardOf === taskId));
 }
 
 /** Of the cards of one task only the last can be confirmed: the user has changed their mind about the others. */
