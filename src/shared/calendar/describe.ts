@@ -1,4 +1,5 @@
 import type { ScheduleSpec, TimeOfDay } from "../records/index.ts";
+import { localTimeOf } from "./local-time.ts";
 
 const WEEKDAYS = ["Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"];
 const UNITS = { minute: "min", hour: "hour(s)", day: "day(s)" };
@@ -6,11 +7,17 @@ const UNITS = { minute: "min", hour: "hour(s)", day: "day(s)" };
 const twoDigits = (number: number) => String(number).padStart(2, "0");
 const clock = (...times: TimeOfDay[]) =>
   times.map(({ hour, minute }) => `${twoDigits(hour)}:${twoDigits(minute)}`).join(" / ");
-const localTime = (iso: string) => new Date(iso).toLocaleString("en-US", { hourCycle: "h23" });
+const storedTime = (iso: string) => new Date(iso).toLocaleString("en-US", { hourCycle: "h23" });
 const pastTheHour = (minute: number) => (minute === 0 ? "on the hour" : `at ${twoDigits(minute)} min past`);
 
 /** The line that is stored with a task. Always English: the page says the schedule in its own language. */
-export function describeSchedule(schedule: ScheduleSpec): string {
+export const describeSchedule = (schedule: ScheduleSpec): string => describe(schedule, storedTime);
+
+/** For the model, which could take 4/10/2027 for the fourth of October. */
+export const describeScheduleToModel = (schedule: ScheduleSpec): string =>
+  describe(schedule, (iso) => localTimeOf(Date.parse(iso)));
+
+function describe(schedule: ScheduleSpec, localTime: (iso: string) => string): string {
   switch (schedule.type) {
     case "once":
       return `Once at ${localTime(schedule.at)}`;

@@ -1,4 +1,4 @@
-export { describeSchedule } from "./describe.ts";
+export { describeSchedule, describeScheduleToModel } from "./describe.ts";
 export { localDay, localTimeOf, mailTime } from "./local-time.ts";
 export { normalizeScheduleSpec, timeOf, timesOf } from "./normalize.ts";
 export { computeNextRunAt, hasPassed, nextRunAfterNow, replannedRunAt } from "./occurrences.ts";

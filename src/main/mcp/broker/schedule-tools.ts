@@ -1,6 +1,6 @@
 import { z } from "zod";
 import {
-  describeSchedule,
+  describeScheduleToModel,
   hasPassed,
   localTimeOf,
   normalizeScheduleSpec,
@@ -57,7 +57,7 @@ export const scheduleTools = (readTasks: ReadTasks) => [
         tasks: tasks.map(({ taskId, title, prompt, schedule, isOn, nextRunAt, sessionId }) => {
           const state = stateOf(schedule, isOn);
           return {
-            ...{ taskId, title, prompt, schedule, when: describeSchedule(schedule), state },
+            ...{ taskId, title, prompt, schedule, when: describeScheduleToModel(schedule), state },
             ...(state === "on" && nextRunAt && { nextRun: localTimeOf(Date.parse(nextRunAt)) }),
             runsInThisConversation: sessionId === context.sessionId,
           };
@@ -82,7 +82,9 @@ export const scheduleTools = (readTasks: ReadTasks) => [
       taskId: z
         .string()
         .optional()
-        .describe(`of ${LIST_TOOL}, or of a card that is still open; what you leave out stays as it is`),
+        .describe(
+          `of ${LIST_TOOL}: what you leave out stays as it is. Or of a card that is still open: the new card takes its place, so give title, prompt and schedule again`,
+        ),
       remove: z.boolean().optional().describe("removes the task of taskId"),
       withdraw: z
         .boolean()
@@ -115,7 +117,7 @@ export const scheduleTools = (readTasks: ReadTasks) => [
       return {
         ok: true,
         proposal,
-        when: describeSchedule(schedule),
+        when: describeScheduleToModel(schedule),
         note: "The card follows your answer. Nothing has changed until the user confirms it there.",
       };
     },

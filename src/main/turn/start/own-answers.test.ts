@@ -26,3 +26,12 @@ it("tells the model of what was answered without it since its last turn, and how
   ]);
   expect(tellOwnAnswers([said("user", "1", "hello")])).toBe("");
 });
+
+it("names the day of a card so that no country reads another one", () => {
+  const schedule = { type: "once", at: "2027-04-10T09:00:00.000Z" };
+  const once = said("assistant", "1", "", {
+    ...own,
+    scheduledDraft: { status: "pending", draft: { title: "VAT", schedule } },
+  });
+  expect(tellOwnAnswers([once])).toMatch(/Once at 2027-04-(?:09|10)T/);
+});

@@ -1,4 +1,4 @@
-import { describeSchedule } from "../../../shared/calendar/index.ts";
+import { describeScheduleToModel } from "../../../shared/calendar/index.ts";
 import type { ConversationMessage, ScheduledDraftCard } from "../../../shared/records/index.ts";
 import { taskIdOfCard } from "../../../shared/turn/index.ts";
 import { shorten, textOf } from "../../../shared/values/index.ts";
@@ -39,7 +39,7 @@ function describeCard(messageId: string, card: ScheduledDraftCard): string {
     pending: "The user has not pressed its button yet, so nothing has happened.",
   };
   return [
-    `a card to ${deed} the task ${quoted(draft.title)} (${describeSchedule(draft.schedule)}), taskId ${taskIdOfCard(messageId, card)}.`,
+    `a card to ${deed} the task ${quoted(draft.title)} (${describeScheduleToModel(draft.schedule)}), taskId ${taskIdOfCard(messageId, card)}.`,
     status === "rejecting" ? state.pending : state[status],
   ].join(" ");
 }
