@@ -26,6 +26,7 @@ export function appendScheduledDraftArticle(
   const card = el("div", "scheduled-draft-chat-card");
   const { action, created, taskId } = preview;
   card.dataset.cardOf = taskId;
+  card.dataset.putUpAt = message.meta?.scheduledDraft?.createdAt ?? "";
   if (created && action !== "remove") {
     card.dataset.taskId = taskId;
     refreshTaskCards();
@@ -42,9 +43,13 @@ export function appendScheduledDraftArticle(
   closeReplaced(cards.filter(({ dataset }) => dataset.cardOf === taskId));
 }
 
-/** Of the cards of one task only the last can be confirmed: the user has changed their mind about the others. */
+/**
+ * Of the cards of one task only the newest can be confirmed: the user has changed their mind about the others. An older
+ * one may be drawn after it, and stands below it until the list is in order.
+ */
 function closeReplaced(cards: readonly HTMLElement[]): void {
-  for (const card of cards.slice(0, -1)) {
+  const putUpAt = ({ dataset }: HTMLElement) => Date.parse(dataset.putUpAt ?? "") || 0;
+  for (const card of cards.toSorted((one, other) => putUpAt(one) - putUpAt(other)).slice(0, -1)) {
     const actions = card.querySelector(".scheduled-draft-actions");
     if (!actions?.querySelector("button")) continue;
     actions.replaceChildren(labelled("span", "scheduled-draft-pill", "scheduled.cardReplaced"));

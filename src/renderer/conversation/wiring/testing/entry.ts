@@ -4,6 +4,7 @@ export * from "../../../base/index.ts";
 export * from "../../../live-turn/changes/index.ts";
 export { runtimeStore } from "../../../live-turn/index.ts";
 export * from "../../index.ts";
+export { appendScheduledDraftArticle } from "../draft-card.ts";
 export { main, push, pushEvents, turns };
 
 import { initI18n } from "../../../base/index.ts";
