@@ -1,4 +1,4 @@
-import { execFileSync } from "node:child_process";
+import { execFileSync, spawnSync } from "node:child_process";
 import { once } from "node:events";
 import { createServer } from "node:net";
 import path from "node:path";
@@ -52,19 +52,27 @@ it("starts a command with its own quotes, and with the keys that it needs alone"
   expect(execFileSync("/bin/sh", run, { env, encoding: "utf8" })).toBe("it's here 1\n");
 });
 
-it("hides the sockets that are still there when the command starts", async () => {
-  const socket = path.join(folderForTest(), "it's.sock");
+it("hides the sockets that are still there, and starts a command again only when it never ran", async () => {
+  const folder = folderForTest();
+  const socket = path.join(folder, "it's.sock");
   const server = createServer().listen(socket);
   onTestFinished(() => void server.close());
   await once(server, "listening");
-  const launch: CommandLaunch = {
-    ...{ through: ["/bin/echo", "bwrap", "--"], sockets: [socket, "/gone.sock"] },
-    ...{ enterNetwork: [], shell: "sh", keys: [], variables: {} },
+  const outputOf = (through: readonly string[]) => {
+    const launch: CommandLaunch = {
+      ...{ through: [...through, "--"], sockets: [socket, "/gone.sock"] },
+      ...{ enterNetwork: [], shell: "sh", keys: [], variables: {} },
+    };
+    const run = ["-c", launchScript(launch, []), "launcher", "-c", "ls"];
+    const { status, stdout } = spawnSync("/bin/sh", run, { encoding: "utf8" });
+    return [status, stdout];
   };
-  const run = ["-c", launchScript(launch, []), "launcher", "-c", "ls"];
-  expect(execFileSync("/bin/sh", run, { encoding: "utf8" })).toBe(
-    `bwrap --ro-bind /dev/null ${socket} -- sh -c ls\n`,
-  );
+  const words = `--json-status-fd 8 --ro-bind /dev/null ${socket} -- sh -c ls\n`;
+  expect(outputOf(["/bin/echo"])).toEqual([0, words]);
+
+  const standIn = (reports: string) => ["/bin/sh", "-c", `echo begun; ${reports} exit 1`, "bwrap"];
+  expect(outputOf(standIn(""))).toEqual([1, "begun\nbegun\n"]);
+  expect(outputOf(standIn(`echo '{ "exit-code": 1 }' >&8;`))).toEqual([1, "begun\n"]);
 });
 
 it("finds where other programs listen", () => {
