@@ -75,11 +75,14 @@ export function launchScript(launch: CommandLaunch, names: readonly string[]): s
     ),
   ];
   const program = through.slice(0, -1).map(quoted).join(" ");
-  const twice = ["start() {", ...start, `${program} --json-status-fd 8 "$@"`, "}", START_AGAIN].join("\n");
+  const twice = ["start() {", ...start, `${program} --json-status-fd 8 "$@" 7<&-`, "}", START_AGAIN].join(
+    "\n",
+  );
   return [
     ...prepare,
     // The command ends with the engine, also through a shell that waits for it.
-    `command -v setpriv >/dev/null && exec setpriv --pdeathsig KILL /bin/sh -c ${quoted(twice)} launcher "$@"`,
+    "command -v setpriv >/dev/null && status=$(mktemp) &&",
+    `exec setpriv --pdeathsig KILL /bin/sh -c ${quoted(twice)} "$status" "$@"`,
     ...start,
     `exec ${program} "$@"`,
   ].join("\n");
@@ -89,23 +92,17 @@ export function launchScript(launch: CommandLaunch, names: readonly string[]): s
  * A socket that vanishes just before it is hidden keeps `bwrap` from starting the command. It then ends with 1, and
  * reports no exit code of the command, which is started once more. Whatever has run is never run again.
  */
-const START_AGAIN = `{
-  {
-    start "$@" 8>&1 >&9 7<&- 9>&-
-    echo "ended $?"
-  } | {
-    ran=
-    while read -r line; do
-      case $line in
-        *exit-code*) ran=1 ;;
-        ended*) break ;;
-      esac
-    done
-    if [ -z "$ran" ] && [ "$line" = "ended 1" ]; then
-      echo "The command is started again." >&2
-      start "$@" 8>/dev/null <&7 >&9 7<&- 9>&-
-      exit
-    fi
-    exit "\${line#ended }"
-  }
-} 7<&0 9>&1`;
+const START_AGAIN = `exec 7<"$0" 8>"$0"
+rm -f "$0"
+start "$@"
+code=$?
+ran=
+while read -r line <&7; do
+  case $line in *exit-code*) ran=1 ;; esac
+done
+if [ -z "$ran" ] && [ "$code" = 1 ]; then
+  echo "The command is started again." >&2
+  start "$@"
+  code=$?
+fi
+exit "$code"`;
