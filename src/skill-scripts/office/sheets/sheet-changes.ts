@@ -36,10 +36,13 @@ export class Sheet {
   readonly #name: string;
   readonly #dateNumber: DateNumber;
   readonly #rows: SheetElement[] = [];
+  readonly #rowsByNumber = new Map<number, SheetElement>();
   readonly #cells = new Map<number, Map<number, SheetCell>>();
   readonly #merged: string[] = [];
   readonly #formulas: SheetFormulas;
   readonly #changes: readonly Change[];
+  /** For each row that was blank, the one that it continues: the last before the new ones. */
+  readonly #rowAbove = new Map<number, number>();
   #data: SheetElement | undefined;
   #size: SheetElement | undefined;
 
@@ -59,6 +62,7 @@ export class Sheet {
       },
       row: (row) => {
         this.#rows.push(row);
+        this.#rowsByNumber.set(row.row, row);
         if (!nearby.has(row.row)) return;
         this.#cells.set(row.row, cells);
         cells = new Map();
@@ -70,6 +74,10 @@ export class Sheet {
       },
     });
     this.#formulas = new SheetFormulas(withFormula);
+    const changed = [...new Set(changes.map(({ row }) => row))].sort((one, other) => one - other);
+    for (const row of changed)
+      if ([...(this.#cells.get(row)?.values() ?? [])].every(({ isBlank }) => isBlank))
+        this.#rowAbove.set(row, this.#rowAbove.get(row - 1) ?? row - 1);
   }
 
   /** The sheet with these values, and what else became of them. */
@@ -87,8 +95,8 @@ export class Sheet {
     return {
       xml: edited(this.#xml, this.#edits([...changes, ...continued])),
       newValues: [...newValues, ...filledDown].map(nameOf),
-      filledDown: filledDown.map(nameOf),
-      formulasReplaced: replaced.map(nameOf),
+      filledDown: rangesOf(filledDown),
+      formulasReplaced: rangesOf(replaced),
     };
   }
 
@@ -110,33 +118,33 @@ export class Sheet {
   }
 
   /**
-   * A new row below a table gets the look of the row above it, and its columns of formulas go on. A row of totals is
-   * no such column: its formula is not that of the row before it.
+   * New rows below a table get the look of its last row, and its columns of formulas go on. A row of totals is no such
+   * column: its formula is not that of the row before it.
    */
   #continuedRows(changes: readonly Change[]): Change[] {
     const given = new Set(changes.map(nameOf));
-    const isNewRow = (row: number) =>
-      [...(this.#cells.get(row)?.values() ?? [])].every(({ isBlank }) => isBlank);
-    return [...new Set(changes.map(({ row }) => row))].filter(isNewRow).flatMap((row) =>
-      [...(this.#cells.get(row - 1)?.keys() ?? [])].flatMap((column): Change[] => {
+    return [...this.#rowAbove].flatMap(([row, last]) =>
+      [...(this.#cells.get(last)?.keys() ?? [])].flatMap((column): Change[] => {
         if (given.has(cellName(column, row)) || !this.#isContinued(column, row)) return [];
-        const [above, before] = [row - 1, row - 2].map((one) => this.#formulas.textOf({ column, row: one }));
+        const [above, before] = [last, last - 1].map((one) => this.#formulas.textOf({ column, row: one }));
         const goesOn = above && before && shiftedFormula(before, 0, 1) === above;
-        return [{ column, row, value: goesOn ? `=${shiftedFormula(above, 0, 1)}` : null }];
+        return [{ column, row, value: goesOn ? `=${shiftedFormula(above, 0, row - last)}` : null }];
       }),
     );
   }
 
   /** Whether a cell belongs to the column above it. A header or a row of totals differs from the row next to it. */
   #isContinued(column: number, row: number): boolean {
-    const [above, before] = [this.#cell(column, row - 1), this.#cell(column, row - 2)];
+    const last = this.#rowAbove.get(row) ?? row - 1;
+    const [above, before] = [this.#cell(column, last), this.#cell(column, last - 1)];
     if (!above) return false;
     if (isFigure(above) && !(before && isFigure(before))) return true;
     return before !== undefined && attributeOf(before, "s") === attributeOf(above, "s");
   }
 
   #styleAbove(column: number, row: number): string | undefined {
-    const above = this.#isContinued(column, row) ? this.#cell(column, row - 1) : undefined;
+    if (!this.#isContinued(column, row)) return undefined;
+    const above = this.#cell(column, this.#rowAbove.get(row) ?? row - 1);
     return above && attributeOf(above, "s");
   }
 
@@ -155,7 +163,7 @@ export class Sheet {
     for (const change of changes) byRow.set(change.row, [...(byRow.get(change.row) ?? []), change]);
     const rows = [...byRow].sort(([one], [other]) => one - other);
     const data = this.#data;
-    if (this.#rows.length) edits.push(...rows.flatMap(([number, ofRow]) => this.#rowEdits(number, ofRow)));
+    if (this.#rows.length) for (const [number, ofRow] of rows) edits.push(...this.#rowEdits(number, ofRow));
     else if (data) {
       const texts = rows.map(([number, ofRow]) => this.#rowText(number, ofRow, undefined));
       const text = `<${data.tag}>${texts.join("")}</${data.tag}>`;
@@ -168,7 +176,7 @@ export class Sheet {
 
   #rowEdits(number: number, changes: readonly Change[]): Edit[] {
     const inOrder = [...changes].sort((one, other) => one.column - other.column);
-    const row = this.#rows.find((one) => one.row === number);
+    const row = this.#rowsByNumber.get(number);
     const cells = [...(this.#cells.get(number)?.values() ?? [])];
     if (row && cells.length)
       return inOrder.map((change) => {
@@ -182,14 +190,15 @@ export class Sheet {
 
     const text = this.#rowText(number, inOrder, row);
     if (row) return [{ start: row.start, end: row.end, text }];
-    const at = this.#rows.find((one) => one.row > number)?.start ?? this.#rows.at(-1)?.end ?? 0;
+    // From the end, where most new rows stand.
+    const at = this.#rows.findLast((one) => one.row < number)?.end ?? this.#rows[0]?.start ?? 0;
     return [{ start: at, end: at, text }];
   }
 
   /** A row that had no cells. A new one is as high as the one above it. */
   #rowText(number: number, changes: readonly Change[], present: SheetElement | undefined): string {
     const tag = this.#rows[0]?.tag ?? (this.#data?.tag ?? "").replace(/sheetData$/, "row");
-    const shape = present ?? this.#rows.find((one) => one.row === number - 1);
+    const shape = present ?? this.#rowsByNumber.get(this.#rowAbove.get(number) ?? number - 1);
     const kept = ["ht", "customHeight", ...(present ? ["s", "customFormat"] : [])].flatMap((name) => {
       const value = shape && attributeOf(shape, name);
       return value === undefined ? [] : ` ${name}="${escapeXml(value)}"`;
@@ -218,6 +227,24 @@ export class Sheet {
       `<${is}><${t} xml:space="preserve">${escapeXml(withoutControls(value))}</${t}></${is}>`,
     );
   }
+}
+
+/** Cells that stand below each other become one range: a column may have many thousands. */
+function rangesOf(cells: readonly Change[]): string[] {
+  const ranges: { column: number; row: number; last: number }[] = [];
+  const lastOfColumn = new Map<number, (typeof ranges)[number]>();
+  for (const { column, row } of cells) {
+    const range = lastOfColumn.get(column);
+    if (range?.last === row - 1) range.last = row;
+    else {
+      const begun = { column, row, last: row };
+      lastOfColumn.set(column, begun);
+      ranges.push(begun);
+    }
+  }
+  return ranges.map(
+    ({ column, row, last }) => nameOf({ column, row }) + (last > row ? `:${cellName(column, last)}` : ""),
+  );
 }
 
 const isFigure = (cell: SheetCell) =>
