@@ -80,6 +80,37 @@ test("Word: headings, tables in place, tracked changes with their author, and co
   );
 });
 
+test("Word: ticks and choices of a form, signs, formulas, raised figures and struck out words", async () => {
+  const run = (content: string, format = "") => `<r>${format && `<rPr>${format}</rPr>`}${content}</r>`;
+  const sign = (code: string, font = "Wingdings") => run(`<sym font="${font}" char="${code}"/>`);
+  const field = (entry: string) => run(`<fldChar><ffData>${entry}</ffData></fldChar>`);
+  const box = (...settings: string[]) => field(`<checkBox><default val="0"/>${settings.join("")}</checkBox>`);
+  const list = `<ddList><result val="1"/><listEntry val="Monthly"/><listEntry val="Yearly"/></ddList>`;
+  const math = (name: string, ...parts: [string, string][]) =>
+    `<${name}>${parts.map(([part, text]) => `<${part}><r><t>${text}</t></r></${part}>`).join("")}</${name}>`;
+  const [fraction, sum] = [math("f", ["num", "3"], ["den", "5"]), math("d", ["e", "a+b"])];
+  const lines = [
+    `${sign("F0FE")}${sign("F0A8")}${sign("F0A3", "Symbol")}${sign("F021")}`,
+    `${box("<checked/>")}${box()}${field(list)}`,
+    `<oMath>${fraction}${sum}</oMath>`,
+    `${run("<t>10</t>")}${run("<t>5</t>", '<vertAlign val="superscript"/>')}${run("<t> m</t>")}`,
+    `${run("<t>90</t>", "<strike/>")}${run("<t>0</t>", "<strike/>")}${run("<t>800</t>", '<strike val="0"/>')}`,
+  ];
+  const type = "officeDocument";
+  const file = zipFile({
+    "[Content_Types].xml": "<Types/>",
+    "_rels/.rels": `<Relationships><Relationship Type="${type}" Target="a.xml"/></Relationships>`,
+    "a.xml": `<document><body>${lines.map((line) => `<p>${line}</p>`).join("")}</body></document>`,
+  });
+  expect((await extract("form.docx", file)).split("\n\n")).toEqual([
+    "☑☐≤[sign F021 of Wingdings]",
+    "☒☐Yearly",
+    "$\\frac{3}{5}(a+b)$",
+    "10⁵ m",
+    "~~900~~800",
+  ]);
+});
+
 test("Word: notes under their marks, and a header once, also under a wrong name", async () => {
   const header = new docx.Header({ children: [new docx.Paragraph("Draft")] });
   const claim = new docx.Paragraph({

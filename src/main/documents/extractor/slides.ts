@@ -1,7 +1,9 @@
 import { type Comment, commentList } from "./comments.ts";
+import { drawingsOf } from "./drawings.ts";
 import { joinParts, markdownTable, titledPart } from "./markdown.ts";
 import type { OfficePackage } from "./office-package.ts";
-import { attribute, child, outermost, relationId, textIn, type XmlElement } from "./xml.ts";
+import { textIn } from "./office-text.ts";
+import { attribute, child, outermost, relationId, type XmlElement } from "./xml.ts";
 
 export async function readSlides(office: OfficePackage, presentation: string): Promise<string> {
   const relations = await office.relations(presentation);
@@ -15,8 +17,7 @@ export async function readSlides(office: OfficePackage, presentation: string): P
     const comments = await office.relatedElements(part, "comments", "cm");
     const content = joinParts([
       ...shapes.flatMap((tree) => outermost(tree, "tbl", "txBody", "pic")).map(shapeText),
-      ...(await office.relatedElements(part, "diagramData", "ptLst")).map(diagramText),
-      ...(await office.relatedElements(part, "chart", "chart")).map(chartText),
+      ...(await drawingsOf(office, part)),
       titledPart("### Notes", (await office.relatedElements(part, "notesSlide", "sp")).flatMap(speakerNotes)),
       commentList(
         "### Comments",
@@ -31,31 +32,6 @@ export async function readSlides(office: OfficePackage, presentation: string): P
 function shapeText(shape: XmlElement): string {
   if (shape.name !== "tbl") return textIn(shape).trim();
   return markdownTable(outermost(shape, "tr").map((row) => outermost(row, "tc").map(textIn)));
-}
-
-const diagramText = (points: XmlElement): string =>
-  outermost(points, "p")
-    .flatMap((paragraph) => textIn(paragraph).trim() || [])
-    .join("\n");
-
-/** The title, and the values that were saved with the chart: one row a series. */
-function chartText(chart: XmlElement): string {
-  const valuesOf = (series: XmlElement | undefined, ...names: string[]) => {
-    const values: string[] = [];
-    const [holder] = series ? outermost(series, ...names) : [];
-    // A point without a value is left out of the file. Of several levels of names the first is the nearest.
-    for (const point of holder ? outermost(holder, "pt") : [])
-      values[Number(attribute(point, "idx"))] ??= child(point, "v")?.text ?? "";
-    return values;
-  };
-  const allSeries = outermost(chart, "ser");
-  const rows = allSeries.map((series) => [valuesOf(series, "tx")[0], ...valuesOf(series, "val", "yVal")]);
-  const title = child(chart, "title");
-  const head = ["Chart", ...valuesOf(allSeries[0], "cat", "xVal")];
-  return joinParts([
-    title ? textIn(title).trim() : "",
-    rows.length > 0 ? markdownTable([head, ...rows]) : "",
-  ]);
 }
 
 /** The other shapes of a notes page are the slide's picture and its number. */

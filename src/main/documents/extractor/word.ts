@@ -1,19 +1,11 @@
 import { oneLine } from "../../../shared/values/index.ts";
 import { type Comment, commentList } from "./comments.ts";
+import { drawingsOf } from "./drawings.ts";
 import { joinParts, markdownTable, titledPart } from "./markdown.ts";
 import { readNumbering } from "./numbering.ts";
 import type { OfficePackage } from "./office-package.ts";
-import {
-  attribute,
-  child,
-  isChange,
-  isRemoved,
-  noteMark,
-  outermost,
-  seenChildren,
-  textIn,
-  type XmlElement,
-} from "./xml.ts";
+import { noteMark, textIn } from "./office-text.ts";
+import { attribute, child, isChange, isRemoved, outermost, seenChildren, type XmlElement } from "./xml.ts";
 
 /** Word's own limit. */
 const MAX_COLUMNS = 63;
@@ -40,6 +32,7 @@ export async function readWord(office: OfficePackage, document: string): Promise
   return joinParts([
     changesNote(body),
     ...blocks,
+    titledPart("## Charts and diagrams", (await drawingsOf(office, document)).filter(Boolean)),
     titledPart("## Notes", notesOf(notes)),
     titledPart("## Headers and footers", await marginsOf(office, document)),
     commentList(
@@ -75,7 +68,11 @@ function changesNote(body: XmlElement): string {
 }
 
 const changesIn = (element: XmlElement): XmlElement[] =>
-  seenChildren(element).flatMap((one) => (isChange(one) && textIn(one) ? one : changesIn(one)));
+  seenChildren(element).flatMap((one) => [
+    ...(isChange(one) && textIn(one) ? [one] : []),
+    // Somebody may have deleted what another has inserted.
+    ...changesIn(one),
+  ]);
 
 /** By the style's id, which differs by language; its name does not. */
 function headingLevels(styles: readonly XmlElement[]): Map<string, number> {

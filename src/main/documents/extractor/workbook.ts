@@ -1,8 +1,9 @@
 import { type Comment, commentList } from "./comments.ts";
 import { joinParts, markdownTable } from "./markdown.ts";
 import type { OfficePackage } from "./office-package.ts";
+import { textIn } from "./office-text.ts";
 import { dateFormatKind, serialDateText } from "./serial-dates.ts";
-import { attribute, child, relationId, textIn, type XmlElement } from "./xml.ts";
+import { attribute, child, relationId, type XmlElement } from "./xml.ts";
 
 /** What a cell needs of its workbook to give its value. */
 interface CellContext {

@@ -1,5 +1,4 @@
 import { SaxesParser } from "saxes";
-import { oneLine } from "../../../shared/values/index.ts";
 
 /** Named without its prefix, since writers choose their own. */
 export interface XmlElement {
@@ -66,7 +65,7 @@ export const child = (element: XmlElement, ...names: string[]): XmlElement | und
 const UNSEEN = new Set(["Fallback", "rPh", "pPr"]);
 
 /** Tracked changes of Word, which nobody has accepted or rejected. */
-const CHANGES = new Map([
+export const CHANGES: ReadonlyMap<string, string> = new Map([
   ["del", "deleted"],
   ["moveFrom", "moved away"],
   ["ins", "inserted"],
@@ -81,45 +80,3 @@ export const seenChildren = (element: XmlElement): XmlElement[] =>
 /** The outermost elements of these names, in the order of the document. */
 export const outermost = (element: XmlElement, ...names: string[]): XmlElement[] =>
   seenChildren(element).flatMap((one) => (names.includes(one.name) ? one : outermost(one, ...names)));
-
-const CHARACTERS = new Map([
-  ["tab", "\t"],
-  ["br", "\n"],
-  ["cr", "\n"],
-  ["noBreakHyphen", "-"],
-]);
-
-/** The same for a footnote or endnote and for the reference to it, whose text is their number. */
-export const noteMark = (element: XmlElement): string =>
-  `[^${element.name.startsWith("endnote") ? "e" : ""}${element.text}]`;
-
-/** The text in an element of any of the three Office formats, with a line break after each paragraph. */
-export function textIn(element: XmlElement): string {
-  if (element.name === "t" || element.name === "delText") return element.text;
-  if (element.name === "footnoteReference" || element.name === "endnoteReference") return noteMark(element);
-  const text = CHARACTERS.get(element.name) ?? seenChildren(element).map(textIn).join("");
-  if (PICTURES.has(element.name)) return pictureMark(element, text);
-  if (element.name === "txbxContent") return `\n${text}`;
-  if (isChange(element) && text) return changeMark(element, text);
-  return element.name === "p" ? `${text}\n` : text;
-}
-
-/** The frames of pictures in Word and of those in slides. A drawing may also be a text box, a chart or a line. */
-const PICTURES = new Set(["drawing", "pict", "pic"]);
-
-/** Without it nobody would know that something of the document is not in its text. */
-function pictureMark(frame: XmlElement, text: string): string {
-  if (text || !holdsPicture(frame)) return text;
-  const properties =
-    child(frame, "nvPicPr", "cNvPr") ?? child(frame, "inline", "docPr") ?? child(frame, "anchor", "docPr");
-  const description = oneLine(attribute(properties, "descr"));
-  return `[Picture${description && `: ${description}`}]`;
-}
-
-const holdsPicture = (element: XmlElement): boolean =>
-  element.name === "blip" || element.name === "imagedata" || element.children.some(holdsPicture);
-
-function changeMark(element: XmlElement, text: string): string {
-  const author = attribute(element, "author");
-  return `[${CHANGES.get(element.name)}${author && ` by ${author}`}: ${text}]`;
-}
