@@ -6,6 +6,7 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
 import { runProgram } from "./child-program.ts";
+import { LAST_END_SECONDS } from "./reading.ts";
 
 const LIMIT_MS = 110_000;
 const LAST_RETRY_SECONDS = 60;
@@ -47,8 +48,11 @@ export async function withConverted<Result>(
     const results = path.join(folder, "results");
     const args = ["--headless", `-env:UserInstallation=${pathToFileURL(profile)}`, "--convert-to", to];
     const env = { ...process.env, SAL_USE_VCLPLUGIN: "svp" };
-    const convert = () =>
-      runProgram(program, [...args, "--outdir", results, source], { env, limitMs: LIMIT_MS });
+    const convert = () => {
+      // A mail may have used up most of the time for its other attachments.
+      const limitMs = Math.min(LIMIT_MS, 1000 * (LAST_END_SECONDS - process.uptime()));
+      return runProgram(program, [...args, "--outdir", results, source], { env, limitMs });
+    };
     // It ends with status 0 also when it could not read the file.
     const converted = path.join(results, `document.${to}`);
     let { complaint } = await convert();

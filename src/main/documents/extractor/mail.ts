@@ -4,7 +4,7 @@ import path from "node:path";
 import { mailTime } from "../../../shared/calendar/index.ts";
 import { decodeText } from "../../base/decode-text.ts";
 import { joinParts } from "./markdown.ts";
-import type { Reading } from "./reading.ts";
+import { LAST_START_SECONDS, type Reading } from "./reading.ts";
 
 const MAX_ATTACHMENTS = 50;
 /** A mail may hold a mail that holds a mail. */
@@ -139,6 +139,7 @@ async function mailText(
 
 async function readAttachment(file: string, depth: number, read: ReadFile): Promise<Reading> {
   if (depth >= MAX_DEPTH) return { text: "", unread: "it lies too deep" };
+  if (process.uptime() > LAST_START_SECONDS) return { text: "", unread: "there was no time left for it" };
   try {
     return await read(file, depth + 1);
   } catch (error) {

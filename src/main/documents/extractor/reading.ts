@@ -14,8 +14,9 @@ export const RECOGNISED_NOTE =
 /** Of a picture whose characters are recognised. */
 export const MAX_EDGE_PIXELS = 4000;
 
-/** The script is ended after 180 s, and the pages read by then would be lost with it. */
+/** The script is ended after 180 s, and what was read by then would be lost with it. */
 export const LAST_START_SECONDS = 140;
+export const LAST_END_SECONDS = 170;
 
 /** "pages 3, 7-12" */
 export function pagesText(numbers: readonly number[]): string {
