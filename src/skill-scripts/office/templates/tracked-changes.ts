@@ -70,8 +70,21 @@ function trackChange(paragraph: Element, { at, length, added, tracking }: Change
     mark.appendChild(fresh);
     const place = length ? last.parentNode : last;
     place?.parentNode?.insertBefore(mark, place.nextSibling);
+    standBeside(mark);
   }
   if (!length) last.parentNode?.removeChild(last);
+}
+
+/** Each insertion has one author, so that of another is parted where a new one stands in it. */
+function standBeside(mark: Element): void {
+  const around = mark.parentNode as Element;
+  if (around.localName !== "ins") return;
+  const rest = around.cloneNode(false) as Element;
+  while (mark.nextSibling) rest.appendChild(mark.nextSibling);
+  around.parentNode?.insertBefore(mark, around.nextSibling);
+  if (!rest.firstChild) return;
+  setNumber(rest, nextNumber(mark));
+  mark.parentNode?.insertBefore(rest, mark.nextSibling);
 }
 
 /** The run with that part of the text alone. What stands before and after it in the run gets runs of its own. */
@@ -120,12 +133,23 @@ function markRemoved(run: Element, tracking: Tracking): void {
 function markLike(run: Element, kind: "ins" | "del", { author, date }: Tracking): Element {
   const mark = elementLike(run, kind);
   const name = (word: string) => (run.prefix ? `${run.prefix}:${word}` : word);
-  const document = run.ownerDocument;
-  const numbers = ["ins", "del"].flatMap((one) =>
-    document ? elementsIn(document, one).map((other) => Number(other.getAttribute(name("id"))) || 0) : [],
-  );
-  mark.setAttributeNS(run.namespaceURI, name("id"), String(Math.max(9000, ...numbers) + 1));
+  setNumber(mark, nextNumber(run));
   mark.setAttributeNS(run.namespaceURI, name("author"), author);
   mark.setAttributeNS(run.namespaceURI, name("date"), `${date.toISOString().slice(0, 19)}Z`);
   return mark;
+}
+
+const numberName = ({ prefix }: Element) => (prefix ? `${prefix}:id` : "id");
+
+const setNumber = (mark: Element, number: number) =>
+  mark.setAttributeNS(mark.namespaceURI, numberName(mark), String(number));
+
+function nextNumber(element: Element): number {
+  const document = element.ownerDocument;
+  const numbers = ["ins", "del"].flatMap((kind) =>
+    document
+      ? elementsIn(document, kind).map((mark) => Number(mark.getAttribute(numberName(element))) || 0)
+      : [],
+  );
+  return Math.max(9000, ...numbers) + 1;
 }
