@@ -257,7 +257,12 @@ test("slides take the user's presentation as their form", async () => {
     slides: [{ title, bullets: ["point"], notes: "Say it" }],
   });
   const chart = { type: "column", labels: ["Secret"], series: [{ name: "Sum", values: [4] }] };
-  const old = { ...deck("Secret"), footer: "Acme", slides: [{ title: "Secret", chart, notes: "Secret" }] };
+  const cover = { layout: "cover", title: "Secret" };
+  const old = {
+    ...deck("Secret"),
+    footer: "Acme",
+    slides: [cover, { title: "Secret", chart, notes: "Secret" }],
+  };
   const { run, part, at } = desk({ "old.json": old, "new.json": deck("New") });
   await run(makePresentation, "old.json t.pptx");
   await run(makePresentation, "new.json o.pptx --template t.pptx");
@@ -269,6 +274,11 @@ test("slides take the user's presentation as their form", async () => {
     texts.filter(([name, text]) => text?.includes("Secret") || /charts|embeddings/.test(name ?? "")),
   ).toEqual([]);
   expect(await slides[0]?.async("string")).toMatch(/type="title".*New.*point/s);
+  const [links = ""] = await Promise.all(
+    zip.file(/^ppt\/slides\/_rels\//).map((file) => file.async("string")),
+  );
+  const [layout = ""] = /slideLayouts\/[^"]+/.exec(links) ?? [];
+  expect(await part("o.pptx", `ppt/${layout}`)).toContain('name="content"');
   expect((await part("o.pptx", "ppt/presentation.xml")).match(/<p:sldId /g)).toHaveLength(1);
   expect(Object.keys(zip.files).filter((name) => name.includes("notesSlides/new"))).not.toEqual([]);
 });
@@ -277,7 +287,7 @@ test("a title that is too long for the template's size is set smaller, and one t
   const deck = (title: string) => ({ slides: [{ title, bullets: ["point"] }] });
   const { run, part } = desk({
     "t.json": deck("Old"),
-    "long.json": deck("Sales grew by a fifth, and renewals are the weak spot ".repeat(2)),
+    "long.json": deck("Sales grew by a fifth ".repeat(6)),
     "endless.json": deck("Sales grew by a fifth ".repeat(20)),
   });
   await run(makePresentation, "t.json t.pptx");
@@ -427,27 +437,38 @@ test("values go into a workbook that keeps its formats, formulas and charts", as
   zip.file("xl/charts/chart1.xml", chart);
   const { run, sheet, part } = desk({
     "a.xlsx": await zip.generateAsync({ type: "uint8array" }),
-    "c.json": { "'KPI & more'!A5": [["٢٠٢٦-٠١-٠٤", 4]], "KPI & more!D2": "=1<2", "KPI & more!H9": "<b>" },
+    "c.json": {
+      "'KPI & more'!A5": [
+        ["٢٠٢٦-٠١-٠٤", 4],
+        ["2026-01-05", 5],
+      ],
+      "KPI & more!D2": "=1<2",
+      "KPI & more!H9": "<b>",
+    },
     "hidden.json": { "KPI & more!F1": 1 },
     "nowhere.json": { "Other!A1": 1 },
   });
   expect(await run(setCells, "a.xlsx hidden.json b.xlsx")).toMatchObject({ error: "MERGED_CELL" });
   expect(await run(setCells, "a.xlsx nowhere.json b.xlsx")).toMatchObject({ sheets: ["KPI & more"] });
   expect(await run(setCells, "a.xlsx c.json b.xlsx")).toMatchObject({
-    formulasFilledDown: ["KPI & more!C5", "KPI & more!D5"],
+    formulasFilledDown: ["KPI & more!C5:C6", "KPI & more!D5:D6"],
     chartsGrown: 1,
   });
   const made = await sheet("b.xlsx");
-  expect(["A5", "B5", "C5", "D2", "D3", "D5", "H9"].map((cell) => made?.getCell(cell).value)).toEqual([
+  expect(
+    ["A5", "B5", "C5", "A6", "C6", "D2", "D3", "D5", "H9"].map((cell) => made?.getCell(cell).value),
+  ).toEqual([
     new Date("2026-01-04"),
     4,
     { formula: "B5*2" },
+    new Date("2026-01-05"),
+    { formula: "B6*2" },
     { formula: "1<2" },
     { formula: 'IF(B3>1,"Q1",$B$2)' },
     { formula: 'IF(B5>1,"Q1",$B$2)' },
     "<b>",
   ]);
-  expect(await part("b.xlsx", "xl/charts/chart1.xml")).toContain("$B$2:$B$5");
+  expect(await part("b.xlsx", "xl/charts/chart1.xml")).toContain("$B$2:$B$6");
 });
 
 test("pieces of a text that differ in their typeface only become one text", async () => {
@@ -621,7 +642,7 @@ describe("a template", () => {
       .replace(/<w:(ins|del) [^>]*author="(\w+)[^>]*>/g, "[$2 $1 ")
       .replace(/<\/w:(?:ins|del)>/g, "]");
     expect(wordsOf(marked)).toMatch(
-      /total }}\]\[Ann ins Ann, \[Bo del you \]owe \[Bo del 2,400\]\[Bo ins 2,500\] euros. Pay\[Bo ins {2}now\] by May\]\.\|/,
+      /total }}\]\[Ann ins Ann, \[Bo del you \]owe \[Bo del 2,400\]\]\[Bo ins 2,500\]\[Ann ins {2}euros. Pay\]\[Bo ins {2}now\]\[Ann ins {2}by May\]\.\|/,
     );
   });
 });

@@ -72,12 +72,22 @@ export async function readDeckForm(form: OfficePackage): Promise<DeckForm> {
   }
   const withTitle = layouts.filter(({ part }) => placeholdersOf(part).some(isTitle));
   const find = (...types: string[]) =>
-    types.flatMap((type) => withTitle.filter((one) => one.type === type))[0] ?? withTitle[0];
+    types.flatMap((type) => withTitle.filter((one) => one.type === type))[0];
+  // Many programs name no types. Then the presentation's own slides show what each layout is for.
+  const [first, ...others] = (await layoutsInUse(form)).flatMap(
+    (name) => withTitle.find((one) => one.name === name) ?? [],
+  );
+  const timesUsed = (layout: Layout | undefined) => others.filter((one) => one === layout).length;
+  const usual = others.reduce(
+    (most, one) => (timesUsed(one) > timesUsed(most) ? one : most),
+    others[0] ?? withTitle.at(-1),
+  );
+  const opening = find("title") ?? first ?? withTitle[0];
   const [cover, section, text, bare] = [
-    find("title"),
-    find("secHead", "title"),
-    find("obj", "tx"),
-    find("titleOnly", "obj", "tx"),
+    opening,
+    find("secHead") ?? opening,
+    find("obj", "tx") ?? usual,
+    find("titleOnly", "obj", "tx") ?? usual,
   ];
   if (!cover || !section || !text || !bare)
     throw refusal("NO_LAYOUT", "The template has no layout with a title. Make the slides without it.");
@@ -98,10 +108,10 @@ export async function readDeckForm(form: OfficePackage): Promise<DeckForm> {
     .flatMap((style) => elementsIn(style, "lvl1pPr"))
     .flatMap((level) => elementsIn(level, "defRPr"))
     .flatMap((run) => Number(run.getAttribute("sz")) / 100 || []);
-  const usual = titleSize ?? USUAL_TITLE_POINTS;
+  const usualPoints = titleSize ?? USUAL_TITLE_POINTS;
   const frame = {
     title,
-    titlePoints: { usual, least: Math.min(usual, LEAST_TITLE_POINTS) },
+    titlePoints: { usual: usualPoints, least: Math.min(usualPoints, LEAST_TITLE_POINTS) },
     body: { ...body, h: body.h - 0.3 },
     source: { x: body.x, y: body.y + body.h - 0.28, w: body.w, h: 0.28 },
   };
@@ -124,7 +134,7 @@ export async function readDeckForm(form: OfficePackage): Promise<DeckForm> {
         const layout = { cover, section, content: isList ? text : bare }[plan.layout];
         const name = await copier.copySlide(`ppt/slides/slide${index + 1}.xml`, layout.name);
         dress(await form.part(name), layout, { isList, footer });
-        if (plan.layout === "content" && titlePoints < usual)
+        if (plan.layout === "content" && titlePoints < usualPoints)
           setTitleSize(await form.part(name), titlePoints);
         for (const colour of elementsIn(await form.part(name), "srgbClr"))
           useThemeColour(colour, accent?.getAttribute("val") ?? "", textColour);
@@ -167,6 +177,17 @@ const linksTo = async (form: OfficePackage, part: string, kind: string) =>
 async function layoutNames(form: OfficePackage): Promise<string[]> {
   const [master = ""] = await linksTo(form, DECK, "slideMaster");
   return linksTo(form, master, "slideLayout");
+}
+
+/** That of each slide, in their order. */
+async function layoutsInUse(form: OfficePackage): Promise<string[]> {
+  const links = elementsIn(await linksOf(form, DECK), "Relationship");
+  const layouts: string[] = [];
+  for (const slide of elementsIn(await form.part(DECK), "sldId")) {
+    const link = links.find((one) => one.getAttribute("Id") === slide.getAttribute("r:id"));
+    if (link) layouts.push(...(await linksTo(form, targetOf(DECK, link), "slideLayout")));
+  }
+  return layouts;
 }
 
 async function masterOf(form: OfficePackage, layout: string) {
