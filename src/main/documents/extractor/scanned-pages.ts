@@ -5,7 +5,8 @@ import { joinParts } from "./markdown.ts";
 import { LAST_START_SECONDS, MAX_EDGE_PIXELS, pagesText, RECOGNISED_NOTE } from "./reading.ts";
 import { type Recognizer, startRecognizer } from "./recognition.ts";
 
-const SCALE = 2;
+/** At two thirds of it, the recogniser passes over whole tables in small print, and takes hardly less time. */
+const SCALE = 3;
 const MAX_RECOGNIZERS = 4;
 const POINTS_PER_INCH = 72;
 const UNREAD_PAGE =
