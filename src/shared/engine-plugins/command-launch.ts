@@ -68,41 +68,45 @@ export function launchScript(launch: CommandLaunch, names: readonly string[]): s
   if (sockets.length === 0)
     return [...prepare, `exec ${[...through, shell].map(quoted).join(" ")} "$@"`].join("\n");
   // The words for the sockets stand before the last of `through`, which ends the options.
-  const start = [
-    `set -- ${[...through.slice(-1), shell].map(quoted).join(" ")} "$@"`,
+  const [options, end] = [through.slice(0, -1), through.slice(-1)];
+  return [
+    ...prepare,
+    `set -- ${[...end, shell].map(quoted).join(" ")} "$@"`,
     ...sockets.map(
       (socket) => `[ -S ${quoted(socket)} ] && set -- ${hiding(socket).map(quoted).join(" ")} "$@"`,
     ),
-  ];
-  const program = through.slice(0, -1).map(quoted).join(" ");
-  const twice = ["start() {", ...start, `${program} --json-status-fd 8 "$@" 7<&-`, "}", START_AGAIN].join(
-    "\n",
-  );
-  return [
-    ...prepare,
+    `set -- ${options.map(quoted).join(" ")} --json-status-fd 8 "$@"`,
     // The command ends with the engine, also through a shell that waits for it.
     "command -v setpriv >/dev/null && status=$(mktemp) &&",
-    `exec setpriv --pdeathsig KILL /bin/sh -c ${quoted(twice)} "$status" "$@"`,
-    ...start,
-    `exec ${program} "$@"`,
+    `exec setpriv --pdeathsig KILL /bin/sh -c ${quoted(START_TWICE)} "$status" "$@"`,
+    'exec "$@" 8>/dev/null',
   ].join("\n");
 }
 
 /**
  * A socket that vanishes just before it is hidden keeps `bwrap` from starting the command. It then ends with 1, and
- * reports no exit code of the command, which is started once more. Whatever has run is never run again.
+ * reports no exit code of the command, which is started once more without that socket. Whatever has run is never run
+ * again.
  */
-const START_AGAIN = `exec 7<"$0" 8>"$0"
+const START_TWICE = `exec 7<"$0" 8>"$0"
 rm -f "$0"
-start "$@"
+"$@" 7<&-
 code=$?
 ran=
 while read -r line <&7; do
   case $line in *exit-code*) ran=1 ;; esac
 done
-if [ -z "$ran" ] && [ "$code" = 1 ]; then
-  echo "The command is started again." >&2
-  start "$@"
-  code=$?
-fi
-exit "$code"`;
+if [ -n "$ran" ] || [ "$code" != 1 ]; then exit "$code"; fi
+echo "The command is started again." >&2
+left=$#
+while [ "$left" -gt 0 ]; do
+  if [ "$1 $2" = "${hiding("").join(" ").trim()}" ] && [ ! -e "$3" ]; then
+    shift 3
+    left=$((left - 3))
+  else
+    set -- "$@" "$1"
+    shift
+    left=$((left - 1))
+  fi
+done
+exec "$@" 7<&-`;
