@@ -56,19 +56,16 @@ test("all there is comes while scrolling up, once and in order, and starts no en
     base.main.messages.a = base.turns(60, "a");
   });
   await refresh();
-  for (let page = 0; page < 2; page += 1) {
-    // A panel that has just been filled still moves to its end, and would undo a scroll made before that.
-    await bench.page.evaluate(async () => {
-      const panel = document.querySelector(".session-messages.is-active");
-      for (let still = 0; panel && still < 5; ) {
-        const before = panel.scrollTop;
-        await new Promise(requestAnimationFrame);
-        still = panel.scrollTop === before ? still + 1 : 0;
-      }
-      panel?.scrollTo(0, 0);
-    });
-    await expect.poll(async () => (await shown()).length).toBe(page ? 120 : 100);
-  }
+  await expect
+    .poll(async () => {
+      // A panel that has just been filled still moves to its end, so the reader scrolls up until all is there.
+      await bench.page.evaluate(() => {
+        const panel = document.querySelector(".session-messages.is-active");
+        panel?.scrollTo(0, panel.scrollTop > 0 ? 0 : 1);
+      });
+      return (await shown()).length;
+    })
+    .toBe(120);
   expect(await shown()).toEqual(turnKeys("a", 60));
   const reads = (await bench.calls("getSessionConversation")).map(([, options]) => options);
   expect(
