@@ -76,8 +76,8 @@ export function launchScript(launch: CommandLaunch, names: readonly string[]): s
       (socket) => `[ -S ${quoted(socket)} ] && set -- ${hiding(socket).map(quoted).join(" ")} "$@"`,
     ),
     `set -- ${options.map(quoted).join(" ")} --json-status-fd 8 "$@"`,
-    // The command ends with the engine, also through a shell that waits for it.
-    "command -v setpriv >/dev/null && status=$(mktemp) &&",
+    // The command ends with the engine, also through a shell that waits for it. Older programs cannot see to that.
+    'setpriv --pdeathsig KILL true 2>/dev/null && status=$(mktemp -u) && mkfifo -m 600 "$status" &&',
     `exec setpriv --pdeathsig KILL /bin/sh -c ${quoted(START_TWICE)} "$status" "$@"`,
     'exec "$@" 8>/dev/null',
   ].join("\n");
@@ -86,14 +86,15 @@ export function launchScript(launch: CommandLaunch, names: readonly string[]): s
 /**
  * A socket that vanishes just before it is hidden keeps `bwrap` from starting the command. It then ends with 1, and
  * reports no exit code of the command, which is started once more without that socket. Whatever has run is never run
- * again.
+ * again, also on a full disk: the report comes through a pipe.
  */
-const START_TWICE = `exec 7<"$0" 8>"$0"
+const START_TWICE = `exec 8<>"$0"
 rm -f "$0"
-"$@" 7<&-
+"$@"
 code=$?
+echo ended >&8
 ran=
-while read -r line <&7; do
+while read -r line <&8 && [ "$line" != ended ]; do
   case $line in *exit-code*) ran=1 ;; esac
 done
 if [ -n "$ran" ] || [ "$code" != 1 ]; then exit "$code"; fi
@@ -109,4 +110,4 @@ while [ "$left" -gt 0 ]; do
     left=$((left - 1))
   fi
 done
-exec "$@" 7<&-`;
+exec "$@"`;

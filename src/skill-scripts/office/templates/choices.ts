@@ -1,4 +1,4 @@
-import { writtenNumber } from "../../../shared/values/index.ts";
+import { escapeRegExp, writtenNumber } from "../../../shared/values/index.ts";
 
 /* Mail merge chooses between two texts by a value: { IF { MERGEFIELD Sex } = "F" "Dear Ms" "Dear Mr" }. */
 
@@ -58,9 +58,6 @@ function holds(left: string, operator: string, right: string): boolean {
 /** In the right text, "?" stands for any character and "*" for any text. */
 function isLike(left: string, right: string): boolean {
   if (!/[?*]/.test(right)) return false;
-  const pattern = right
-    .replace(/[\\^$.|+()[\]{}]/g, "\\$&")
-    .replaceAll("*", ".*")
-    .replaceAll("?", ".");
+  const pattern = escapeRegExp(right).replaceAll("\\*", ".*").replaceAll("\\?", ".");
   return new RegExp(`^${pattern}$`, "s").test(left);
 }

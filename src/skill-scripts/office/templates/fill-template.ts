@@ -18,8 +18,8 @@ type Values = Readonly<Record<string, unknown>>;
 const valuesSchema = z.record(z.string(), z.unknown());
 
 /**
- * Fills each `{{name}}` of a Word, Excel or PowerPoint file, and Word's own merge fields and content controls. A list of records gives one
- * Word file in which the text stands once for each. Writes nothing while a place has no value.
+ * Fills each `{{name}}` of a Word, Excel or PowerPoint file, and Word's own merge fields and content controls. A list of
+ * records gives one Word file in which the text stands once for each. Writes nothing while a place has no value.
  */
 export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPUT"], async (call) => {
   const source = call.input(...PACKAGE_EXTENSIONS);
