@@ -5,7 +5,7 @@ import { runnerImport } from "vite";
 import { buildIfStale } from "./build.mjs";
 import { ROOT, setUp } from "./setup.mjs";
 
-setUp();
+await setUp();
 await buildIfStale();
 const wanted = process.argv[2] ?? "";
 const files = readdirSync(path.join(ROOT, "bench")).filter(

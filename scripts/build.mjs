@@ -30,6 +30,6 @@ export async function buildIfStale() {
 }
 
 if (process.argv[1] && import.meta.url === pathToFileURL(process.argv[1]).href) {
-  setUp();
+  await setUp();
   await buildIfStale();
 }

@@ -56,7 +56,7 @@ async function rebuild() {
   start();
 }
 
-setUp();
+await setUp();
 await buildIfStale();
 start();
 

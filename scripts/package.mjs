@@ -123,7 +123,7 @@ async function writeFeed(folder, release, keyFile) {
 
 if (process.argv[1] && import.meta.url === pathToFileURL(process.argv[1]).href) {
   if (process.platform !== "linux") throw new Error("The package is made on Linux, and for Linux.");
-  setUp();
+  await setUp();
   await buildIfStale();
   const folder = path.join(ROOT, "release");
   const { version } = readJson(ROOT, "package.json");

@@ -2,7 +2,7 @@
  * Brings a fresh clone to the point where the workbench can be built and run. Everything is checked by
  * looking at the disk, so that a set-up machine pays a few milliseconds.
  */
-import { spawnSync } from "node:child_process";
+import { spawn } from "node:child_process";
 import { createHash } from "node:crypto";
 import { accessSync, constants, existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
@@ -100,37 +100,42 @@ function fail(sentence) {
 }
 
 function run(command, args, options = {}) {
-  const result = spawnSync(command, args, { cwd: ROOT, stdio: "inherit", ...options });
-  return result.status === 0;
+  return new Promise((resolve) => {
+    const child = spawn(command, args, { cwd: ROOT, stdio: "inherit", ...options });
+    child.on("error", () => resolve(false));
+    child.on("close", (status) => resolve(status === 0));
+  });
 }
 
-function installSystemPackages(needs) {
+/** Returns what keeps the workbench from running, if anything. */
+async function installSystemPackages(needs) {
   const missing = needs.filter((need) => !need.has());
-  if (!missing.length) return;
+  if (!missing.length) return undefined;
   const canInstall = process.getuid?.() === 0 && onPath("apt-get");
   if (!canInstall) {
     const advice = missing.map((need) => `The workbench needs ${need.what}. ${need.advice}`).join("\n");
-    if (!missing.every((need) => need.isOptional)) fail(advice);
+    if (!missing.every((need) => need.isOptional)) return advice;
     console.log(advice);
-    return;
+    return undefined;
   }
   const packages = missing.flatMap((need) => need.packages);
   console.log(`Installing ${packages.join(", ")}…`);
   const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
-  run("apt-get", ["update", "-qq"], { env });
+  await run("apt-get", ["update", "-qq"], { env });
   const install = () =>
     run("apt-get", ["install", "-y", "-qq", "--no-install-recommends", ...packages], { env });
-  if (!withoutStartingServices(install))
-    fail(`The system packages ${packages.join(", ")} could not be installed.`);
+  return (await withoutStartingServices(install))
+    ? undefined
+    : `The system packages ${packages.join(", ")} could not be installed.`;
 }
 
 /** Debian starts a server as soon as it is installed, unless this file refuses. Tests start their own. */
-function withoutStartingServices(install) {
+async function withoutStartingServices(install) {
   const policy = "/usr/sbin/policy-rc.d";
   if (existsSync(policy)) return install();
   writeFileSync(policy, "#!/bin/sh\nexit 101\n", { mode: 0o755 });
   try {
-    return install();
+    return await install();
   } finally {
     rmSync(policy);
   }
@@ -143,33 +148,37 @@ function headersEnv() {
   return hasHeaders ? { ...process.env, npm_config_nodedir: prefix } : process.env;
 }
 
-function installNodePackages() {
+/** Returns what keeps the workbench from running, if anything. */
+async function installNodePackages() {
+  console.log("Installing packages…");
+  const npm = process.platform === "win32" ? "npm.cmd" : "npm";
+  // Not "npm ci": it refuses a lock file that misses an optional package of another platform, and some
+  // registries do not carry all of the engine's platforms.
+  const isInstalled = await run(
+    npm,
+    ["install", "--no-save", "--no-audit", "--no-fund", "--loglevel=error"],
+    { env: headersEnv(), shell: process.platform === "win32" },
+  );
+  return isInstalled ? undefined : "The packages could not be installed; npm says why above.";
+}
+
+export async function setUp() {
+  const [major = 0, minor = 0] = process.versions.node.split(".").map(Number);
+  if (major < 20 || (major === 20 && minor < 9))
+    fail(`The workbench needs Node.js 20.9 or newer; this is ${process.version}.`);
   const stampPath = path.join(ROOT, "node_modules", ".tovix-setup");
   const fingerprint = createHash("sha256")
     .update(readFileSync(path.join(ROOT, "package-lock.json")))
     .update(process.versions.modules)
     .digest("hex");
-  if (existsSync(stampPath) && readFileSync(stampPath, "utf8") === fingerprint) return;
-  installSystemPackages(COMPILER_NEEDS);
-  console.log("Installing packages…");
-  const npm = process.platform === "win32" ? "npm.cmd" : "npm";
-  // Not "npm ci": it refuses a lock file that misses an optional package of another platform, and some
-  // registries do not carry all of the engine's platforms.
-  if (
-    !run(npm, ["install", "--no-save", "--no-audit", "--no-fund", "--loglevel=error"], {
-      env: headersEnv(),
-      shell: process.platform === "win32",
-    })
-  )
-    fail("The packages could not be installed; npm says why above.");
-  writeFileSync(stampPath, fingerprint);
-}
-
-export function setUp() {
-  const [major = 0, minor = 0] = process.versions.node.split(".").map(Number);
-  if (major < 20 || (major === 20 && minor < 9))
-    fail(`The workbench needs Node.js 20.9 or newer; this is ${process.version}.`);
-  installNodePackages();
-  installSystemPackages([...SYSTEM_NEEDS, ...(process.env.CI === "true" ? TEST_NEEDS : [])]);
+  const hasPackages = existsSync(stampPath) && readFileSync(stampPath, "utf8") === fingerprint;
+  const withoutCompiler = hasPackages ? undefined : await installSystemPackages(COMPILER_NEEDS);
+  if (withoutCompiler) fail(withoutCompiler);
+  const problems = await Promise.all([
+    hasPackages ? undefined : installNodePackages(),
+    installSystemPackages([...SYSTEM_NEEDS, ...(process.env.CI === "true" ? TEST_NEEDS : [])]),
+  ]);
+  if (!hasPackages && !problems[0]) writeFileSync(stampPath, fingerprint);
+  if (problems.some(Boolean)) fail(problems.filter(Boolean).join("\n"));
   layOutBundle(ROOT);
 }

@@ -4,7 +4,7 @@ import path from "node:path";
 import { buildIfStale } from "./build.mjs";
 import { ROOT, setUp } from "./setup.mjs";
 
-setUp();
+await setUp();
 await buildIfStale();
 const vitest = path.join(ROOT, "node_modules", "vitest", "vitest.mjs");
 const env = { TOVIX_SOAK_ROUNDS: "50", ...process.env };

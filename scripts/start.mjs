@@ -3,6 +3,6 @@ import { pathToFileURL } from "node:url";
 import { buildIfStale } from "./build.mjs";
 import { ROOT, setUp } from "./setup.mjs";
 
-setUp();
+await setUp();
 await buildIfStale();
 await import(pathToFileURL(path.join(ROOT, "dist", "main", "main.js")).href);

@@ -20,7 +20,7 @@ function runTool(name, args) {
   });
 }
 
-setUp();
+await setUp();
 // The checks read sources only.
 const [, ...checks] = await Promise.all([
   buildIfStale(),
