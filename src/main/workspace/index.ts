@@ -10,4 +10,4 @@ export { FileVerdicts } from "./file-verdicts.ts";
 export { indexPath, queryIndex, WorkspaceIndex } from "./knowledge/index.ts";
 export * from "./packs/index.ts";
 export { TurnFileChanges } from "./turn-file-changes.ts";
-export { VersionFailure, WorkspaceVersionService } from "./versions/index.ts";
+export { type LossWatch, VersionFailure, WorkspaceVersionService } from "./versions/index.ts";

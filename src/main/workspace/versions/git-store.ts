@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { VersionStatus } from "../../../shared/channels/index.ts";
 import type { WorkspaceVersion } from "../../../shared/records/index.ts";
-import { errorCode, errorMessage, getLogger } from "../../base/index.ts";
+import { errorCode, errorMessage, getLogger, WORK_FOLDER } from "../../base/index.ts";
 import { contentOf, digestOf } from "./disk.ts";
 import { VersionFailure } from "./failure.ts";
 import { describeFiles, filesLineOf, readLeftOut, readModes } from "./file-modes.ts";
@@ -18,7 +18,7 @@ import {
   type StoredFiles,
   type VersionStore,
 } from "./store.ts";
-import type { Vault } from "./vault.ts";
+import { VAULT, type Vault } from "./vault.ts";
 import {
   examineFiles,
   listProtectedPaths,
@@ -172,6 +172,10 @@ export class WorkspaceGit implements VersionStore {
     const index = `${folder}.index`;
     await this.#vault.run(["read-tree", id], { index });
     await this.#runOver(paths, ["checkout-index", `--prefix=${folder}/`, "-z", "--stdin"], { index });
+  }
+
+  archiveCommand(id: string, quotedPaths: string): string {
+    return `git --literal-pathspecs --git-dir=${WORK_FOLDER}/${VAULT} archive ${id} -- ${quotedPaths}`;
   }
 
   /** That a version lacks what its own ignore files name does not say that it was not there. */

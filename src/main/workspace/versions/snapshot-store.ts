@@ -132,6 +132,10 @@ export class WorkspaceSnapshotStore implements VersionStore {
     });
   }
 
+  archiveCommand(id: string, quotedPaths: string): string {
+    return `tar -c -C ${WORK_FOLDER}/${SNAPSHOTS}/${id}/files -- ${quotedPaths}`;
+  }
+
   /** Newest first, the remains of interrupted saves among them. */
   async #ids(): Promise<string[]> {
     const names = (await unlessMissing(readdir(this.#folder))) ?? [];

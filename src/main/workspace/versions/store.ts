@@ -57,6 +57,8 @@ export interface VersionStore {
   compare(id: string): Promise<Comparison>;
   /** Writes these files of the version below `folder`, under their relative paths. */
   unpack(id: string, paths: readonly string[], folder: string): Promise<void>;
+  /** A shell line for the workspace's folder that prints these files of the version as an archive. */
+  archiveCommand(id: string, quotedPaths: string): string;
 }
 
 /** Reads a file only when its size and mode leave the question open. `spared` are files that a restore leaves alone. */

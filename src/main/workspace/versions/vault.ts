@@ -7,7 +7,7 @@ import type { GitProgram } from "./find-git.ts";
 import { createExcludeFile } from "./policy.ts";
 import type { ProgramEnd } from "./run-program.ts";
 
-const VAULT = "version-vault.git";
+export const VAULT = "version-vault.git";
 const BRANCH = "refs/heads/master";
 const TIMEOUT_MS = 120_000;
 const NULL_DEVICE = process.platform === "win32" ? "NUL" : "/dev/null";

@@ -21,6 +21,15 @@ import { compareContents, type DiffLine } from "../line-diff.ts";
 import { contentOf, mapFew } from "./disk.ts";
 import { VersionFailure } from "./failure.ts";
 import { GitFinder, type GitSources } from "./find-git.ts";
+import {
+  describeLoss,
+  findLost,
+  goneSince,
+  hasSwitched,
+  type LossWatch,
+  listVersion,
+  type VersionListing,
+} from "./lost-files.ts";
 import { HISTORY_LIMIT, LISTED_VERSIONS, MAX_FILES } from "./policy.ts";
 import { RepositoryCopies } from "./repository.ts";
 import { forgetUnfinishedRestore, hasUnfinishedRestore, refuseLinks, restoreFiles } from "./restore-files.ts";
@@ -68,6 +77,9 @@ interface Workspace {
   waitingSave: Promise<AutomaticSave> | null;
   /** Why no version is saved unasked, and until when. */
   rest: { readonly until: number; readonly failure: unknown } | null;
+  /** The version that holds the files as they were last kept; null when that has failed. */
+  newest: string | null | undefined;
+  listing: VersionListing | null;
 }
 
 interface Mutation {
@@ -118,6 +130,33 @@ export class WorkspaceVersionService {
   async whenUnchanging(folder?: string): Promise<void> {
     const workspaces = folder ? [this.#workspace(folder)] : [...this.#workspaces.values()];
     await Promise.all(workspaces.flatMap(({ mutations }) => [...mutations].map(({ ended }) => ended)));
+  }
+
+  /** Whether a version holds the folder as it was when it was last to be kept. Waits for what is being saved. */
+  async isKept(folder: string): Promise<boolean> {
+    await this.whenUnchanging(folder);
+    return this.#workspace(folder).newest !== null;
+  }
+
+  /**
+   * After a command: which of the user's files it has cost, in words for the model; empty for none. Cheap where no file
+   * has left its place.
+   */
+  async describeLossSince(folder: string, since: number, watch: LossWatch): Promise<string> {
+    const workspace = this.#workspace(folder);
+    return this.#read(folder, async (store, root) => {
+      const { newest } = workspace;
+      if (!newest) return "";
+      if (workspace.listing?.id !== newest) workspace.listing = await listVersion(store, newest);
+      const { listing } = workspace;
+      const gone = (await goneSince(root, since, listing)).filter((file) => !watch.gone.has(file));
+      if (gone.length === 0) return "";
+      for (const file of gone) watch.gone.add(file);
+      if (await hasSwitched(root, since)) return "";
+      const lost = (await findLost(store, root, listing)).filter((file) => !watch.told.has(file));
+      for (const file of lost) watch.told.add(file);
+      return lost.length > 0 ? describeLoss(store, root, newest, lost) : "";
+    });
   }
 
   /**
@@ -199,6 +238,7 @@ export class WorkspaceVersionService {
       const store = await stores.choose("save");
       const version = await store.save("manual");
       workspace.rest = null;
+      workspace.newest = version.id;
       await forgetUnfinishedRestore(root);
       return { ok: true, mode: store.mode, version };
     });
@@ -290,6 +330,13 @@ export class WorkspaceVersionService {
 
   /** The newest version, made anew unless it holds the workspace as it is. */
   async #keep(workspace: Workspace, reason: SaveReason, words = "") {
+    workspace.newest = null;
+    const kept = await this.#saveUnsaved(workspace, reason, words);
+    workspace.newest = kept.latest.id;
+    return kept;
+  }
+
+  async #saveUnsaved(workspace: Workspace, reason: SaveReason, words: string) {
     const { root, stores, rest } = workspace;
     if (rest && Date.now() < rest.until) throw rest.failure;
     const present = await stores.choose("read");
@@ -317,6 +364,8 @@ export class WorkspaceVersionService {
       waitingBaseline: null,
       waitingSave: null,
       rest: null,
+      newest: undefined,
+      listing: null,
     };
     this.#workspaces.set(root, workspace);
     return workspace;

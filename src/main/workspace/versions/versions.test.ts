@@ -274,6 +274,42 @@ describe.each(["git", "local"] as const)("versions kept by %s", (mode) => {
   });
 });
 
+describe.each(["git", "local"] as const)("after a command, with versions kept by %s,", (mode) => {
+  test("the model learns which of the user's files it has cost, and gets copies", async () => {
+    const files = {
+      a: "one",
+      b: "two",
+      c: "three",
+      "it's": "four",
+      twin: "same",
+      "sub/twin": "same",
+      d: "five",
+    };
+    const { root, at, service } = setUp(mode, files);
+    await service.captureBaseline(root);
+    const watch = { gone: new Set<string>(), told: new Set<string>() };
+    const run = (command: string) =>
+      execFileSync("/bin/sh", ["-c", command], { cwd: root, env: { PATH: SEARCH_PATH }, stdio: "pipe" });
+    const lossOf = (command: string) => {
+      // The system's clock for files may be a tick behind.
+      const since = Date.now() - 10;
+      run(command);
+      return service.describeLossSince(root, since, watch);
+    };
+    for (const harmless of ["mkdir new; mv a new/a", "echo more >> c", "rm twin", "echo draft > e; mv e e2"])
+      expect(await lossOf(harmless), harmless).toBe("");
+    expect(await lossOf("mv new/a x; mv b x")).toContain(' any more: "a". ');
+    const told = await lossOf(`mv d "it's"`);
+    expect(told).toContain(` any more: "it's". `);
+    run(/with `(.+)`, and/.exec(told)?.[1] ?? "false");
+    expect(readFileSync(at(".tovix-work/lost-files/it's"), "utf8")).toBe("four");
+
+    run("git init -q; git add -f c; git -c user.name=me -c user.email=me@example.com commit -qm c");
+    expect(await lossOf("git switch -q --orphan other")).toBe("");
+    expect(existsSync(at("c"))).toBe(false);
+  });
+});
+
 test("git: a clone inside is versioned, what git ignores is left alone, and nothing is saved twice", async () => {
   const { root, at, write, service, save } = setUp("git", { "clone/a.txt": "1", "old.log": "saved" });
   execFileSync("git", ["init", "--quiet", at("clone")]);
