@@ -43,7 +43,11 @@ export function registerFileChangeChannels(context: FileChangeChannelContext): v
     const folder = await keepPresentFiles(context, sessionId);
     const results = await fileChanges.revertTurnChanges(sessionId, turnId, {
       ...withinWorkspace(context, sessionId),
-      recorded: () => recordedChanges(context, sessionId, turnId),
+      recorded() {
+        const { persistenceCompact, fileChanges, startedAt } =
+          recordWithChanges(context, sessionId, turnId) ?? {};
+        return { changes: persistenceCompact ? [] : (fileChanges ?? []), startedAt };
+      },
     });
     fileVerdicts.add({ kind: "taken_back", sessionId, folder, files: doneOf(results) });
     const failed = results.filter(({ ok }) => !ok);
@@ -88,12 +92,10 @@ async function keepPresentFiles(
   return folder;
 }
 
-function recordedChanges({ sessions }: ChannelContext, sessionId: string, turnId: string) {
-  const answer = sessions
+const recordWithChanges = ({ sessions }: ChannelContext, sessionId: string, turnId: string) =>
+  sessions
     .getConversation(sessionId)
-    .findLast((message) => message.turnId === turnId && message.record?.fileChanges);
-  return answer?.record?.persistenceCompact ? [] : (answer?.record?.fileChanges ?? []);
-}
+    .findLast((message) => message.turnId === turnId && message.record?.fileChanges)?.record;
 
 function withinWorkspace(context: ChannelContext, sessionId: string) {
   const root = workspaceOf(context, sessionId);

@@ -1,5 +1,5 @@
 import path from "node:path";
-import { statOrNull } from "../base/index.ts";
+import { isInsideFolder, statOrNull } from "../base/index.ts";
 
 /** A tool call that may have changed any file, and when it ran. */
 export interface ChangingCall {
@@ -18,11 +18,24 @@ const TOLERANCE_MS = 1000;
 export function callThatChanged(location: string, calls: readonly ChangingCall[]): ChangingCall | undefined {
   const stats = statOrNull(location);
   // No program can set this time back, as unpacking or copying does with the time of the content.
-  const changedAt = stats ? stats.ctimeMs : folderChangedAt(path.dirname(location));
-  return calls.findLast(
-    ({ startedAt, endedAt }) => changedAt >= startedAt - TOLERANCE_MS && changedAt <= endedAt + TOLERANCE_MS,
-  );
+  return callAt(stats ? stats.ctimeMs : folderChangedAt(path.dirname(location)), calls);
 }
+
+/** The call that moved a folder here with the new file in it, of which only the folder tells. */
+export function callThatBrought(
+  location: string,
+  workspace: string,
+  calls: readonly ChangingCall[],
+): ChangingCall | undefined {
+  const folder = path.dirname(location);
+  if (!isInsideFolder(workspace, folder)) return undefined;
+  return callAt(statOrNull(folder)?.ctimeMs ?? 0, calls) ?? callThatBrought(folder, workspace, calls);
+}
+
+const callAt = (time: number, calls: readonly ChangingCall[]) =>
+  calls.findLast(
+    ({ startedAt, endedAt }) => time >= startedAt - TOLERANCE_MS && time <= endedAt + TOLERANCE_MS,
+  );
 
 function folderChangedAt(folder: string): number {
   const stats = statOrNull(folder);

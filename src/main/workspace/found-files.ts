@@ -2,7 +2,7 @@ import path from "node:path";
 import { setImmediate as nextRound } from "node:timers/promises";
 import type { WorkspaceVersionBaseline } from "../../shared/records/index.ts";
 import { errorMessage, getLogger } from "../base/index.ts";
-import { type ChangingCall, callThatChanged } from "./changing-call.ts";
+import { type ChangingCall, callThatBrought, callThatChanged } from "./changing-call.ts";
 import { type EarlierFile, type FileContent, isSameContent, readFileAsItIs } from "./file-content.ts";
 import type { TouchedFile, WorkspaceVersionService } from "./versions/index.ts";
 
@@ -65,7 +65,10 @@ export async function findChangedFiles(
   for (const [index, file] of (await versions.touchedSince(folder, revision)).entries()) {
     if (index % LOOKED_AT_IN_A_ROUND === 0) await nextRound();
     const location = path.join(folder, file.path);
-    const call = isUnknown(location) && callThatChanged(location, calls);
+    if (!isUnknown(location)) continue;
+    const call =
+      callThatChanged(location, calls) ??
+      (file.wasThere ? undefined : callThatBrought(location, folder, calls));
     if (call) touched.push({ ...file, location, toolId: call.id });
   }
   const origins = new Map(touched.map(({ path: from, movedTo }) => [movedTo, from]));

@@ -1,6 +1,7 @@
 import {
   existsSync,
   mkdirSync,
+  readdirSync,
   readFileSync,
   renameSync,
   rmSync,
@@ -210,7 +211,7 @@ describe("taking back", () => {
     const record = changes.getDiffsForTurn("s1", "t1");
 
     changes = start();
-    const options = { ...anywhere, recorded: () => record };
+    const options = { ...anywhere, recorded: () => ({ changes: record }) };
     const results = await changes.revertTurnChanges("s1", "t1", options);
     expect(results.map(({ filePath, error }) => [path.basename(filePath), error])).toEqual([
       ["a.txt", undefined],
@@ -309,7 +310,10 @@ it("finds what commands have changed, not what the user has, and takes it back a
   expect(pushed.some(({ fileName, isUndone }) => fileName === "passing.txt" && isUndone)).toBe(true);
 
   changes = start();
-  const results = await changes.revertTurnChanges("s1", "t1", { ...anywhere, recorded: () => record });
+  const results = await changes.revertTurnChanges("s1", "t1", {
+    ...anywhere,
+    recorded: () => ({ changes: record }),
+  });
   expect(results.filter(({ ok }) => !ok)).toEqual([]);
   expect(["prices.txt", "docs/rules.md", "main.js", "report.docx", "mine.txt"].map(read)).toEqual([
     "lamp 10\n",
@@ -365,6 +369,31 @@ describe("sorting files into a folder", () => {
     ]);
   }, 60_000);
 });
+
+it.each(["turn", "file"])(
+  "taken back by %s, leaves no empty folder that it made or renamed",
+  async (by) => {
+    for (const name of ["photos/old", "mine"]) mkdirSync(at(name), { recursive: true });
+    put("photos/old/a.jpg", "a");
+    put("b.jpg", "b");
+    const baseline = await versions.captureBaseline(folder);
+    await pause(1200);
+    const commandAt = Date.now() - 100;
+    renameSync(at("photos"), at("pictures"));
+    mkdirSync(at("sorted/unused"), { recursive: true });
+    renameSync(at("b.jpg"), at("sorted/b.jpg"));
+    put("mine/new.txt", "new");
+    const calls = [{ id: "bash", startedAt: commandAt, endedAt: Date.now() }];
+    await changes.takeFolderChanges("s1", { turnId: "t1", baseline: () => baseline, calls });
+    if (by === "turn") await changes.revertTurnChanges("s1", "t1", anywhere);
+    else
+      for (const name of ["pictures/old/a.jpg", "sorted/b.jpg", "mine/new.txt"])
+        await changes.rejectChange("s1", at(name), anywhere);
+    const left = readdirSync(folder, { recursive: true }).filter((name) => !`${name}`.startsWith(".tovix"));
+    expect(left.sort()).toEqual(["b.jpg", "mine", "photos", "photos/old", "photos/old/a.jpg"]);
+  },
+  60_000,
+);
 
 it("keeps no copy in memory of the large files that a command has made", async () => {
   setFlagsFromString("--expose-gc");

@@ -13,6 +13,7 @@ import {
 } from "./file-change.ts";
 import { bringBack, digestOf, type EarlierFile, readFileAsItIs } from "./file-content.ts";
 import { type EndedWork, type FoundFile, findChangedFiles, type VersionFiles } from "./found-files.ts";
+import { MadeFolders } from "./made-folders.ts";
 
 export interface TurnFileChangesOptions {
   /** Where the conversation's tools run: they may name files relative to it. */
@@ -28,13 +29,14 @@ export interface RevertOptions {
 
 export interface TurnRevertOptions extends RevertOptions {
   /** What the turn's stored record says, for a turn from before the last restart. */
-  recorded?(): readonly FileDiffEntry[];
+  recorded?(): { readonly changes: readonly FileDiffEntry[]; readonly startedAt?: number | null | undefined };
 }
 
 export type UndoAnswer =
   { ok: boolean; results: RevertedFile[] } | { ok: false; error: "NOTHING_TO_UNDO"; results: [] };
 
 interface NamedFile extends EarlierFile {
+  readonly readAt: number;
   readonly filePath: string;
   readonly location: string;
 }
@@ -57,6 +59,8 @@ interface ConversationChanges {
   readonly knownTurns: Set<string>;
   /** Turns whose folder was looked at after their end. */
   readonly comparedTurns: Set<string>;
+  /** By turn. */
+  readonly folders: Map<string, MadeFolders>;
 }
 
 const NO_TURN = "_orphan";
@@ -112,7 +116,8 @@ export class TurnFileChanges {
     const { running } = this.#of(sessionId);
     const named = running.get(toolId) ?? [];
     running.delete(toolId);
-    for (const { filePath, location, ...before } of named) {
+    for (const { filePath, location, readAt, ...before } of named) {
+      this.#foldersOf(sessionId, turnId || NO_TURN).noteWork(readAt);
       try {
         const { content: after } = readFileAsItIs(location);
         const digest = digestOf(before.content);
@@ -150,6 +155,7 @@ export class TurnFileChanges {
     const { turnId, calls } = work;
     if (!folder || calls.length === 0 || comparedTurns.has(turnId)) return;
     comparedTurns.add(turnId);
+    this.#foldersOf(sessionId, turnId).noteWork(calls[0]?.startedAt ?? Date.now());
     const known = this.#changesOf(sessionId, turnId);
     for (const change of known) await this.#lookAgain(sessionId, change, calls);
     const isUnknown = (location: string) =>
@@ -214,6 +220,7 @@ export class TurnFileChanges {
       await this.#rejectOther(sessionId, target, options).catch((error) =>
         log.info("%s stays where it was moved to: %s", target.location, errorMessage(error)),
       );
+    this.#foldersOf(sessionId, change.entry.turnId).removeEmpty();
   }
 
   async #rejectOther(sessionId: string, change: Change, options: RevertOptions): Promise<void> {
@@ -227,7 +234,11 @@ export class TurnFileChanges {
       if (!accepted) throw error;
       return undefined;
     });
-    bringBack(targetOf(entry.filePath, options), accepted ?? original ?? NO_FILE, entry.digest);
+    const folders = this.#foldersOf(sessionId, entry.turnId);
+    if (entry.movedTo) folders.noteMove(location, entry.movedTo);
+    const earlier = accepted ?? original ?? NO_FILE;
+    bringBack(targetOf(entry.filePath, options), earlier, entry.digest);
+    if (!earlier.content) folders.noteRemoval(location);
     this.#drop(sessionId, change);
     if (!accepted) return;
     const { turnId, toolId } = entry;
@@ -247,6 +258,7 @@ export class TurnFileChanges {
     const results: RevertedFile[] = [];
     /** Where files stand that could not be brought back to where they were moved from. */
     const needed = new Set<string>();
+    const folders = this.#foldersOf(sessionId, turnId);
     const isLater = ({ entry }: Change) => (entry.movedTo ? 0 : 1);
     const changes = this.#changesOf(sessionId, turnId).sort((one, other) => isLater(one) - isLater(other));
     while (changes.length > 0) {
@@ -259,7 +271,9 @@ export class TurnFileChanges {
         const result = await attempt(filePath, async () => {
           if (needed.has(change.location)) throw new Error("EARLIER_CONTENT_UNKNOWN");
           const earlier = await original;
+          if (movedTo) folders.noteMove(change.location, movedTo);
           const removed = bringBack(targetOf(filePath, options), earlier, digest);
+          if (!earlier.content) folders.noteRemoval(change.location);
           this.#of(sessionId).reverted.push({ change, removed, left: digestOf(earlier.content) });
           this.#drop(sessionId, change);
         });
@@ -267,6 +281,7 @@ export class TurnFileChanges {
         results.push(result);
       }
     }
+    folders.removeEmpty();
     return results;
   }
 
@@ -395,9 +410,17 @@ export class TurnFileChanges {
       reverted: [],
       knownTurns: new Set(),
       comparedTurns: new Set(),
+      folders: new Map(),
     };
     this.#conversations.set(sessionId, fresh);
     return fresh;
+  }
+
+  #foldersOf(sessionId: string, turnId: string): MadeFolders {
+    const { folders } = this.#of(sessionId);
+    const known = folders.get(turnId) ?? new MadeFolders(this.#options.workspaceFolder(sessionId) ?? "");
+    folders.set(turnId, known);
+    return known;
   }
 
   #recall(sessionId: string, turnId: string, { recorded }: TurnRevertOptions): void {
@@ -405,7 +428,9 @@ export class TurnFileChanges {
     if (!recorded || knownTurns.has(turnId)) return;
     knownTurns.add(turnId);
     const folder = this.#options.workspaceFolder(sessionId) ?? "";
-    for (const entry of recorded()) {
+    const record = recorded();
+    if (record.startedAt) this.#foldersOf(sessionId, turnId).noteWork(record.startedAt);
+    for (const entry of record.changes) {
       const location = this.#locate(sessionId, entry.filePath) ?? entry.filePath;
       changes.push(
         recordedChange(entry, location, (revision) => this.#readVersion(location, folder, revision)),
@@ -444,7 +469,7 @@ export class TurnFileChanges {
 
 function readNamed(filePath: string, location: string): NamedFile[] {
   try {
-    return [{ filePath, location, ...readFileAsItIs(location) }];
+    return [{ filePath, location, readAt: Date.now(), ...readFileAsItIs(location) }];
   } catch (error) {
     log.warn("%s is not followed, it could not be read: %s", location, errorMessage(error));
     return [];

@@ -1,0 +1,62 @@
+import { existsSync, lstatSync, readdirSync, rmdirSync } from "node:fs";
+import path from "node:path";
+import { errorMessage, getLogger, isInsideFolder } from "../base/index.ts";
+
+/** The folders that a turn has made, so that none of them stays behind empty when its files are taken back. */
+export class MadeFolders {
+  readonly #workspace: string;
+  #since = Number.POSITIVE_INFINITY;
+  readonly #renamed = new Set<string>();
+  readonly #emptied = new Set<string>();
+
+  constructor(workspace: string) {
+    this.#workspace = workspace;
+  }
+
+  /** The turn was at work then. The earliest time counts. */
+  noteWork(time: number): void {
+    this.#since = Math.min(this.#since, time);
+  }
+
+  /** Before a file goes back: a folder that went along with its files is older than the turn. */
+  noteMove(from: string, to: string): void {
+    let [before, after] = [path.dirname(from), path.dirname(to)];
+    while (this.#workspace && isInsideFolder(this.#workspace, before) && !existsSync(before)) {
+      this.#renamed.add(after);
+      [before, after] = [path.dirname(before), path.dirname(after)];
+    }
+  }
+
+  noteRemoval(file: string): void {
+    this.#emptied.add(path.dirname(file));
+  }
+
+  /** Never throws: the files are back. */
+  removeEmpty(): void {
+    for (const folder of this.#emptied) {
+      let top = "";
+      for (let one = folder; this.#isMade(one); one = path.dirname(one)) top = one;
+      try {
+        if (top) removeIfEmpty(top);
+      } catch (error) {
+        getLogger("file-changes").warn("an empty folder stays: %s", errorMessage(error));
+      }
+    }
+    this.#emptied.clear();
+  }
+
+  #isMade(folder: string): boolean {
+    if (!this.#workspace || !isInsideFolder(this.#workspace, folder)) return false;
+    const stats = lstatSync(folder, { throwIfNoEntry: false });
+    // One that is gone already, with the folder around it still there.
+    if (!stats) return true;
+    return stats.isDirectory() && (this.#renamed.has(folder) || stats.birthtimeMs >= this.#since);
+  }
+}
+
+function removeIfEmpty(folder: string): void {
+  if (!existsSync(folder)) return;
+  for (const entry of readdirSync(folder, { withFileTypes: true }))
+    if (entry.isDirectory()) removeIfEmpty(path.join(folder, entry.name));
+  if (readdirSync(folder).length === 0) rmdirSync(folder);
+}
