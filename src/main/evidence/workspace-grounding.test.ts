@@ -8,6 +8,22 @@ const projectPath = folderForFile();
 mkdirSync(path.join(projectPath, "src"));
 
 it.each([
+  ["Put the March invoices into a folder of their own", "invoices-march/a.md", "allow"],
+  ["把报告放到新的文件夹里", "报告/三月.md", "allow"],
+  ["Add a test for the parser", "tests/parser.ts", "allow"],
+  ["Fix this code", "new.js", "ask"],
+  ["Fix the login in src", "src/helpers/login.ts", "ask"],
+])("%s: %s, %s", (userRequest, filePath, verdict) => {
+  const request = {
+    projectPath,
+    toolName: "write",
+    input: { filePath },
+    groundingPolicy: { required: true },
+  };
+  expect(assessWorkspaceWrite({ ...request, userRequest }).verdict).toBe(verdict);
+});
+
+it.each([
   ["edit", { filepath: "src/a.ts" }, "existing_workspace_target"],
   ["write", { filePath: "new.ts" }, "new_top_level_without_grounding"],
   ["write", { filePath: "../a.ts" }, "target_outside_workspace"],

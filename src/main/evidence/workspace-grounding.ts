@@ -20,32 +20,52 @@ export function assessWorkspaceWrite(request: {
   readonly toolName: string;
   readonly input: Readonly<LooseRecord>;
   readonly groundingPolicy: unknown;
+  /** The user's own words. */
+  readonly userRequest?: string | undefined;
 }): WorkspaceWriteVerdict {
-  const { projectPath, toolName, input } = request;
+  const { projectPath, toolName, input, userRequest = "" } = request;
   const { required, allowNewTopLevel } = fieldsOf(request.groundingPolicy);
   if (!required) return { verdict: "allow", reason: "grounding_not_required" };
   if (allowNewTopLevel) return { verdict: "allow", reason: "greenfield_allowed" };
   const targets =
     toolName.toLowerCase() === "bash" ? targetsOfCommand(input) : targetsOfTool(toolName, input);
-  const verdicts = targets.map((target) => assessTarget(projectPath, target));
+  const verdicts = targets.map((target) => assessTarget(projectPath, target, userRequest));
   return (
     verdicts.find(({ verdict }) => verdict === "ask") ??
     verdicts[0] ?? { verdict: "allow", reason: "no_write_target" }
   );
 }
 
-function assessTarget(workspace: string, written: string): WorkspaceWriteVerdict {
+function assessTarget(workspace: string, written: string, userRequest: string): WorkspaceWriteVerdict {
   const target = path.resolve(workspace, written);
   if (!workspace || !isInsideFolder(workspace, target))
     return { verdict: "ask", reason: "target_outside_workspace", target: written };
-  const [topLevel = ""] = path.relative(workspace, target).split(path.sep);
+  const names = path.relative(workspace, target).split(path.sep);
+  const [topLevel = ""] = names;
   if (SAFE_GENERATED_TOP_LEVEL.includes(topLevel))
     return { verdict: "allow", reason: "safe_generated_workspace", target };
+  const made = names.find((_, index) => !existsSync(path.join(workspace, ...names.slice(0, index + 1))));
+  if (made && isNamedIn(userRequest, made)) return { verdict: "allow", reason: "named_in_request", target };
   if (!existsSync(path.join(workspace, topLevel)))
     return { verdict: "ask", reason: "new_top_level_without_grounding", target };
   if (!existsSync(path.dirname(target)))
     return { verdict: "ask", reason: "new_nested_parent_without_grounding", target };
   return { verdict: "allow", reason: "existing_workspace_target", target };
+}
+
+const wordsOf = (text: string) => text.toLowerCase().match(/[\p{L}\p{M}]+/gu) ?? [];
+
+/** Whether the request has a word of the name: whoever asks for a test, or the invoices, wants "tests", "invoices-2024". */
+function isNamedIn(userRequest: string, name: string): boolean {
+  const asked = wordsOf(userRequest);
+  return wordsOf(path.parse(name).name).some((word) => asked.some((other) => isSameWord(word, other)));
+}
+
+function isSameWord(one: string, other: string): boolean {
+  // Some scripts write a sentence without spaces.
+  if (/\p{Script=Han}/u.test(one)) return other.includes(one);
+  const isLong = Math.min(one.length, other.length) > 3;
+  return one === other || (isLong && (one.startsWith(other) || other.startsWith(one)));
 }
 
 function targetsOfTool(toolName: string, input: Readonly<LooseRecord>): string[] {

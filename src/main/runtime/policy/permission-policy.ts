@@ -224,12 +224,13 @@ const goesElsewhere = (input: Input, { openHosts = [] }: PermissionContext) =>
 
 /** Whether a write fits the workspace as it is, and if not, why. */
 export function assessGrounding(toolName: string, input: Input, context: PermissionContext) {
-  const { cwd, taskContract, assessWorkspaceWrite } = context;
+  const { cwd, taskContract, userRequest, assessWorkspaceWrite } = context;
   return assessWorkspaceWrite?.({
     projectPath: cwd || String(taskContract?.projectPath ?? ""),
     toolName,
     input,
     groundingPolicy: taskContract?.workspaceGroundingPolicy ?? null,
+    userRequest,
   });
 }
 

@@ -41,6 +41,7 @@ export type AssessWorkspaceWrite = (request: {
   readonly toolName: string;
   readonly input: Readonly<Record<string, unknown>>;
   readonly groundingPolicy: unknown;
+  readonly userRequest?: string | undefined;
 }) => { readonly verdict: PermissionVerdict; readonly reason?: string };
 
 export interface PermissionContext {
@@ -54,6 +55,8 @@ export interface PermissionContext {
   readonly skillInbox?: string | undefined;
   /** Of it, `projectPath` and `workspaceGroundingPolicy` are read. */
   readonly taskContract?: Readonly<Record<string, unknown>> | null;
+  /** The user's own words. */
+  readonly userRequest?: string;
   /** Hosts whose every address the user has agreed to. */
   readonly openHosts?: readonly string[];
   /** Hosts on whose pages the assistant may click and type. */
