@@ -2,6 +2,7 @@ import path from "node:path";
 import type { Plugin } from "@opencode-ai/plugin";
 import {
   type CommandLaunch,
+  type EndedCall,
   type GatedCall,
   type GateVerdict,
   jobToolOf,
@@ -20,6 +21,7 @@ import {
   type LooseRecord,
   textOf,
 } from "../../shared/values/index.ts";
+import { failOpen } from "../fail-open.ts";
 import { RecentlyUsed } from "../recently-used.ts";
 import { appendNote, resultText } from "../tool-result.ts";
 import { addressesIn, unnamedAddresses } from "./named-addresses.ts";
@@ -171,6 +173,10 @@ export const ToolGatePlugin: Plugin = async ({ directory }, options) => {
       if (!launch) return;
       endCommand(callID);
       addNote(result, launch);
+      await failOpen(async () => {
+        const { message } = await askHost({ ended: callID });
+        if (message) appendNote(result, message);
+      })();
     },
   };
 };
@@ -191,14 +197,14 @@ function addNote(result: LooseRecord, { note }: CommandLaunch): void {
   if (note && (hasFailed || CONFINEMENT_SHOWS.test(text))) appendNote(result, note);
 }
 
-async function askHost(call: GatedCall, signal: AbortSignal): Promise<GateVerdict> {
+async function askHost(call: GatedCall | EndedCall, signal?: AbortSignal): Promise<GateVerdict> {
   try {
     if (!host) throw new Error("no address");
     const request = {
       method: "POST",
       headers: { authorization: `Bearer ${host.secret}` },
       body: JSON.stringify(call),
-      signal,
+      ...(signal && { signal }),
       // The engine's runtime gives up after five minutes otherwise, and the user may be away for longer.
       timeout: false,
     };

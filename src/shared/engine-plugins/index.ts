@@ -50,11 +50,16 @@ export interface GatedCall {
   readonly madeTempFiles: readonly string[];
 }
 
+/** A command that has run, by its call. The answer's message is told to the model beside the result. */
+export interface EndedCall {
+  readonly ended: string;
+}
+
 export interface GateVerdict {
   readonly allow: boolean;
   /** For a call that runs a command. */
   readonly launch?: CommandLaunch;
-  /** Why not, for the model. */
+  /** For the model: why not, or what a command has brought about. */
   readonly message?: string;
 }
 

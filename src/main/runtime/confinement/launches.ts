@@ -10,7 +10,7 @@ import {
   type CommandReach,
   MORE_REACH,
 } from "../../../shared/engine-plugins/index.ts";
-import { errorMessage, getLogger, realPathOf, writeFileAtomic } from "../../base/index.ts";
+import { errorMessage, getLogger, realPathOf, WORK_FOLDER, writeFileAtomic } from "../../base/index.ts";
 import { opencodeSharedDir } from "../../config/index.ts";
 import { confinedWords, withoutDisksWords } from "./linux.ts";
 import {
@@ -47,12 +47,19 @@ const noteWith = (temp: string) =>
   `[Tovix: this command ran without network access and could change files only in the workspace and ${temp}. ` +
   `If it has to change files elsewhere, run it again with ${ASK_VARIABLE}='FOLDER' written before it; ` +
   `if it needs the network, or programs that run outside it, with ${MORE_REACH}. The user is then asked.]`;
+const closedNote = (workspace: string) =>
+  "[Tovix: there is no saved version of the files here, so nothing would bring back what a command changes there. This " +
+  "one could therefore only read the workspace, and it had no network access. If it has to change files, run it again " +
+  `with ${ASK_VARIABLE}='${workspace}' written before it; if it needs the network, with ${MORE_REACH}. The user is then ` +
+  "asked. The tools edit and write need no question, since what they replace is kept.]";
 
 export interface LaunchRequest {
   readonly reach: CommandReach;
   readonly workspace: string;
   /** Folders elsewhere that it may change as well. */
   readonly openFolders?: readonly string[];
+  /** Nothing there may be changed but the work folder. */
+  readonly isWorkspaceClosed?: boolean | undefined;
   readonly madeTempFiles?: readonly string[];
   /** Beginnings of the names of variables with keys that it needs. */
   readonly keys?: readonly string[];
@@ -137,7 +144,7 @@ const lengthToName = (files: readonly string[]) =>
 type Confinement = Pick<CommandLaunch, "through" | "sockets" | "enterNetwork" | "variables" | "note">;
 
 function confine(
-  { workspace, openFolders = [], madeTempFiles = [] }: LaunchRequest,
+  { workspace, openFolders = [], isWorkspaceClosed, madeTempFiles = [] }: LaunchRequest,
   system: Support,
   loopback: SharedLoopback | null,
 ): Confinement {
@@ -145,10 +152,12 @@ function confine(
   const kept = KEPT.map((name) => path.join(place, name)).filter((file) => existsSync(file));
   const temp = tempFolders();
   const open = [...openFolders, ...engineTempFolder()].filter((folder) => existsSync(folder)).map(realPathOf);
-  const places = { workspace: place, openFolders: open };
+  const onlyOpen = isWorkspaceClosed ? path.join(place, WORK_FOLDER) : undefined;
+  const places = { workspace: place, onlyOpen, openFolders: open };
+  const noteFor = (tempName: string) => (onlyOpen ? closedNote(workspace) : noteWith(tempName));
   if (!("linux" in system)) {
     const through = sandboxExecWords({ ...places, kept, tempFolders: temp });
-    return { through, enterNetwork: [], variables: tempVariables(temp), note: noteWith("the temp folder") };
+    return { through, enterNetwork: [], variables: tempVariables(temp), note: noteFor("the temp folder") };
   }
   const foreign = foreignTempFiles(temp, madeTempFiles).filter(
     (file) => path.basename(file) !== OFFICE_PROFILE,
@@ -173,7 +182,7 @@ function confine(
     sockets: listeningSockets().filter((socket) => !socket.startsWith("/run/")),
     enterNetwork,
     variables: tempVariables(isFull ? [...engineTempFolder(), ...changeable] : temp, isFull),
-    note: noteWith(isFull ? "$TMPDIR" : "the temp folder"),
+    note: noteFor(isFull ? "$TMPDIR" : "the temp folder"),
   };
 }
 

@@ -2,6 +2,8 @@ import path from "node:path";
 
 export interface ConfinedPlaces {
   readonly workspace: string;
+  /** Set where nothing in the workspace may be changed but this folder of it. */
+  readonly onlyOpen?: string | undefined;
   /** Folders elsewhere in which the user lets the assistant change what it likes. */
   readonly openFolders: readonly string[];
   /** Below the workspace or elsewhere; they stay as they are even where their surroundings can be changed. */
@@ -29,7 +31,7 @@ const each = (option: string, places: readonly string[]) => places.flatMap((plac
 /** Later places lie over earlier ones. */
 export function confinedWords(
   { bwrap, enterNetwork, isRoot }: LinuxPrograms,
-  { workspace, openFolders, kept, tempFolders, caches }: ConfinedPlaces,
+  { workspace, onlyOpen, openFolders, kept, tempFolders, caches }: ConfinedPlaces,
 ): string[] {
   const keptInside = kept.filter((place) => isInside(place, workspace));
   return [
@@ -48,9 +50,10 @@ export function confinedWords(
       "--ro-bind-try",
       kept.filter((place) => !keptInside.includes(place)),
     ),
-    ...each("--bind", [...openFolders, workspace]),
+    ...each("--bind", openFolders),
+    ...each(onlyOpen ? "--ro-bind" : "--bind", [workspace]),
     // A folder that is a mount of its own can't be moved away with what is kept in it.
-    ...each("--bind-try", [...new Set(keptInside.map(path.dirname))]),
+    ...each("--bind-try", onlyOpen ? [onlyOpen] : [...new Set(keptInside.map(path.dirname))]),
     ...each("--ro-bind-try", keptInside),
     "--",
   ];

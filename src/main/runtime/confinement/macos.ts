@@ -6,10 +6,11 @@ const subpaths = (places: readonly string[]) => places.map((place) => `(subpath 
 /** The last rule that matches counts. Other programs' sockets are outside connections too. */
 export function sandboxExecWords({
   workspace,
+  onlyOpen,
   openFolders,
   kept,
   tempFolders,
-}: Pick<ConfinedPlaces, "workspace" | "openFolders" | "kept" | "tempFolders">): string[] {
+}: Pick<ConfinedPlaces, "workspace" | "onlyOpen" | "openFolders" | "kept" | "tempFolders">): string[] {
   const profile = [
     "(version 1)",
     "(allow default)",
@@ -18,6 +19,9 @@ export function sandboxExecWords({
     '(allow network-outbound (remote ip "localhost:*"))',
     "(deny file-write*)",
     `(allow file-write* ${subpaths(["/dev", ...tempFolders, ...openFolders, workspace])})`,
+    ...(onlyOpen
+      ? [`(deny file-write* ${subpaths([workspace])})`, `(allow file-write* ${subpaths([onlyOpen])})`]
+      : []),
     ...(kept.length ? [`(deny file-write* ${subpaths(kept)})`] : []),
   ].join("\n");
   return ["/usr/bin/sandbox-exec", "-p", profile];

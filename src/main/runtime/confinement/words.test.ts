@@ -38,6 +38,14 @@ it("keeps a saved version where the workspace around it can be changed", () => {
       (rule) => rule.startsWith("(deny file-write* (subpath") && rule.includes("version-vault"),
     ),
   );
+  // A workspace in a temp folder is closed all the same.
+  const closed = { ...places, onlyOpen: "/home/me/project/.tovix-work" };
+  const closedRules = sandboxExecWords(closed)[2]?.split("\n") ?? [];
+  const closing = [
+    '(deny file-write* (subpath "/home/me/project"))',
+    `(allow file-write* (subpath "${closed.onlyOpen}"))`,
+  ];
+  expect(closedRules.filter((rule) => closing.includes(rule))).toEqual(closing);
   expect(sandboxExecWords({ ...places, workspace: '/a"b)' })[2]).toContain('(subpath "/a\\"b)")');
 });
 

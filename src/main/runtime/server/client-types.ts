@@ -25,6 +25,10 @@ export interface LaunchTerms {
   readonly reach?: CommandReach;
   /** Folders outside the workspace that it may change even when it is confined. */
   readonly openFolders?: readonly string[];
+  /** A confined one can then only read the workspace, but for the assistant's own scratch files. */
+  readonly isWorkspaceClosed?: boolean;
+  /** What the model is told beside the command's result; empty for nothing. */
+  readonly tellAfter?: () => Promise<string>;
 }
 
 /** What we use of the engine's HTTP client. A release that lacks a resource is told apart by its absence. */

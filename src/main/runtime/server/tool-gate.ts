@@ -12,6 +12,7 @@ import {
 import { listOf, textOf } from "../../../shared/values/index.ts";
 import {
   errorMessage,
+  getLogger,
   isPlainRecord,
   type LoopbackRequest,
   realPathOf,
@@ -32,6 +33,7 @@ import type { EngineEvent } from "./types.ts";
 const ID_PREFIX = "per_gate_";
 /** A command may carry whole documents. */
 const MAX_CALL_BYTES = 16 * 1024 * 1024;
+const MOST_AFTERWARDS = 100;
 
 interface WaitingCall {
   readonly directory: string;
@@ -59,9 +61,25 @@ export async function openToolGate(
   announce: (frame: { readonly directory: string; readonly payload: EngineEvent }) => void,
 ): Promise<ToolGate> {
   const waiting = new Map<string, WaitingCall>();
+  /** By the calls of commands that may run. The engine tells of no end where a command was stopped. */
+  const afterwards = new Map<string, () => Promise<string>>();
   const launches = await openLaunches();
 
+  async function tellAfter(callID: string, response: ServerResponse): Promise<void> {
+    const tell = afterwards.get(callID);
+    afterwards.delete(callID);
+    const message = await tell?.().catch((error) => {
+      getLogger("tool-gate").warn("what a command has changed is not told: %s", errorMessage(error));
+      return "";
+    });
+    sendJson(response, { allow: true, ...(message && { message }) } satisfies GateVerdict);
+  }
+
   function take({ body, signal }: LoopbackRequest, response: ServerResponse): void {
+    if (isPlainRecord(body) && typeof body.ended === "string") {
+      void tellAfter(body.ended, response);
+      return;
+    }
     const call = readCall(body);
     if (!call) {
       sendJson(response, {}, 400);
@@ -81,12 +99,13 @@ export async function openToolGate(
   /** Without a reach the user has allowed the call, as it is. */
   function launchOf(
     { directory, madeTempFiles, request }: WaitingCall,
-    { reach = "free", openFolders = [] }: LaunchTerms,
+    { reach = "free", openFolders = [], isWorkspaceClosed }: LaunchTerms,
   ) {
     if (!SHELL_TOOLS.includes(request.permission)) return {};
     try {
       const keys = keysForCommand(request.metadata, directory);
-      const launch = launches.launchFor({ reach, workspace: directory, openFolders, madeTempFiles, keys });
+      const places = { workspace: directory, isWorkspaceClosed, openFolders, madeTempFiles };
+      const launch = launches.launchFor({ reach, keys, ...places });
       return { launch: { ...launch, printsOnlyWeb: printsOnlyWeb(request.metadata, directory) } };
     } catch (error) {
       const message = `The command was not run, because it could not be confined: ${errorMessage(error)}`;
@@ -103,6 +122,10 @@ export async function openToolGate(
     if (!call) return;
     waiting.delete(requestID);
     sendJson(call.response, { ...verdict, ...(verdict.allow && launchOf(call, terms)) });
+    if (verdict.allow && terms.tellAfter) {
+      afterwards.set(call.request.tool?.callID ?? "", terms.tellAfter);
+      for (const callID of [...afterwards.keys()].slice(0, -MOST_AFTERWARDS)) afterwards.delete(callID);
+    }
     const reply = verdict.allow ? "once" : "reject";
     const { sessionID } = call.request;
     const properties = { sessionID, requestID, reply, ...(cancelled && { cancelled }) };
@@ -112,11 +135,16 @@ export async function openToolGate(
   function join(client: EngineClient, directory: string): EngineClient {
     const permission: EngineClient["permission"] = {
       async reply(parameters) {
-        const { reach, openFolders, ...answer } = parameters;
+        const { reach, openFolders, isWorkspaceClosed, tellAfter, ...answer } = parameters;
         const { requestID, reply, message } = answer;
         if (!requestID.startsWith(ID_PREFIX)) return client.permission?.reply?.(answer) ?? {};
         const allow = reply === "once" || reply === "always";
-        const terms = { ...(reach && { reach }), ...(openFolders && { openFolders }) };
+        const terms = {
+          ...(reach && { reach }),
+          ...(openFolders && { openFolders }),
+          ...(isWorkspaceClosed && { isWorkspaceClosed }),
+          ...(tellAfter && { tellAfter }),
+        };
         settle(requestID, { allow, ...(typeof message === "string" && { message }) }, terms);
         return { data: true };
       },
