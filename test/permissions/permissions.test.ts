@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { endRun, makeFolders, type RunningApplication, startApplication } from "../bench/application.ts";
@@ -174,4 +174,45 @@ test("full mode asks only before a wipe, and a file that a command made gets its
   expect(contents()).toEqual(["kept", "x\n"]);
   expect(existsSync(path.join(workspace, "sales.csv"))).toBe(true);
   await newest().locator("[class*=artifact]").getByText("sales.csv").first().waitFor();
+});
+
+test("the model learns that a command has cost a file of the user, and brings it back", async () => {
+  await useMode("ask");
+  for (const name of ["one", "two"]) writeFileSync(path.join(workspace, `${name}.txt`), name);
+  const back = "mv .tovix-work/lost-files/one.txt .";
+  gateway.reply(
+    [bash("mv one.txt all.txt; mv two.txt all.txt")],
+    () => [bash(`${/copies into .+ with `(.+?)`/.exec(toolAnswers()[0] ?? "")?.[1]} && ${back}`)],
+    "One of them was overwritten; it is back.",
+  );
+  await app.say("Put both into all.txt.");
+  await answeredWith("it is back");
+  const left = ["one", "all"].map((name) => readFileSync(path.join(workspace, `${name}.txt`), "utf8"));
+  expect(left).toEqual(["one", "two"]);
+});
+
+test("where no version can be saved, a command only reads until the user has agreed, once", async () => {
+  const work = path.join(workspace, ".tovix-work");
+  rmSync(work, { recursive: true, force: true });
+  mkdirSync(work);
+  for (const name of ["version-vault.git", "version-snapshots"]) writeFileSync(path.join(work, name), "");
+  const script = `node -e 'fs.writeFileSync("notes.txt", "sorted")'`;
+  gateway.reply(
+    [bash("cat notes.txt")],
+    [bash(script)],
+    () => {
+      expect(contents()).toEqual(["kept", "kept"]);
+      expect(toolAnswers()[0]).toContain("nothing would bring back what a command changes");
+      return [bash(`TOVIX_ASK='${workspace}' ${script}`)];
+    },
+    [bash("mv notes.txt moved.txt; mv moved.txt notes.txt")],
+    "All is sorted.",
+  );
+  await app.say("Sort my notes.");
+  await card().getByText("There is no saved version of the files here").waitFor();
+  expect(toolAnswers(-2)).toEqual(["kept"]);
+  await press("Allow once");
+  await answeredWith("All is sorted.");
+  expect(toolAnswers(-2)[0]).toContain("nothing brings back what a command overwrites");
+  expect(contents()).toEqual(["sorted", "kept"]);
 });

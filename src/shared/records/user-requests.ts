@@ -20,9 +20,9 @@ export type WebWrite = {
 export type GrantScope = {
   /**
    * Changes in a folder, reading there, a program with its action, the pages of a host, acting on them, exactly this
-   * call, or all that a tool does.
+   * call, all that a tool does, or what commands change in a workspace that no version holds.
    */
-  kind: "folder" | "reading" | "program" | "site" | "actions" | "call" | "tool";
+  kind: "folder" | "reading" | "program" | "site" | "actions" | "call" | "tool" | "unversioned";
   /** Of the folders, programs or hosts. An exact call has none to show. */
   names: string[];
 };
@@ -41,6 +41,8 @@ export type PermissionRequest = {
   mailFrom?: string;
   /** Absent for what no mode runs unasked. */
   always?: GrantScope;
+  /** Nothing would bring back what this command, and others of the turn, change in the workspace. */
+  withoutVersion?: boolean;
   keptSkill?: { name: string; description: string };
   /** Of a command: all the files and folders that the question is about. Absent where its words don't tell. */
   changes?: string[];

@@ -21,6 +21,7 @@ import {
   type EngineHost,
   type EngineHostOptions,
   endLeftoverServers,
+  type FolderKeeper,
   resetSharedServer,
 } from "../../runtime/index.ts";
 import {
@@ -54,7 +55,7 @@ export interface EngineArea {
   /** Gets the engine ready, in the background, for the first message of the conversation on show. */
   warmUpEngine(): void;
   /** The turns stand above the engine: they say here that they follow each runner which is made ready. */
-  connectEngine(turns: TurnsOfEngine, whenFolderKept: (folder: string) => Promise<void>): void;
+  connectEngine(turns: TurnsOfEngine, keeper: FolderKeeper): void;
 }
 
 const log = getLogger("engine");
@@ -77,7 +78,7 @@ export function wireEngine(
   const agentBootstrap = findEngine();
   void endLeftoverServers(opencodeSharedDir());
   let turns: TurnsOfEngine | undefined;
-  let whenFolderKept = async (_folder: string): Promise<void> => undefined;
+  let keeper: FolderKeeper | undefined;
   const engine = createEngineHost({
     sessions,
     projects,
@@ -97,7 +98,10 @@ export function wireEngine(
       ...runtimeLocations,
       stageLargeInputText,
       workspaceAccessCheck,
-      whenFolderKept: (folder) => whenFolderKept(folder),
+      keeper: {
+        isKept: async (folder) => keeper?.isKept(folder) ?? true,
+        describeLossSince: async (...loss) => keeper?.describeLossSince(...loss) ?? "",
+      },
       grantStore: {
         read: (sessionId) => sessions.findById(sessionId)?.permissionGrants,
         write: (sessionId, grants) => void sessions.setPermissionGrants(sessionId, grants),
@@ -133,9 +137,9 @@ export function wireEngine(
     engine,
     agentBootstrap,
     warmUpEngine,
-    connectEngine(built, whenKept) {
-      turns = built;
-      whenFolderKept = whenKept;
+    connectEngine(builtTurns, builtKeeper) {
+      turns = builtTurns;
+      keeper = builtKeeper;
     },
   };
 }

@@ -132,7 +132,7 @@ export function wireTurns(app: Needs): TurnsArea {
     processJobs: { findUnreportedWork: (turn) => findUnreportedWork(longTaskDbPath(), turn) },
   });
   standing = turns;
-  app.connectEngine(turns, (folder) => app.workspaceVersionService.whenUnchanging(folder));
+  app.connectEngine(turns, app.workspaceVersionService);
 
   const webLearning = createWebLearning({
     sessions,

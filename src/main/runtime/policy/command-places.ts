@@ -1,6 +1,6 @@
 import { homedir } from "node:os";
 import path from "node:path";
-import { isInsideFolder } from "../../base/index.ts";
+import { isFolderOrInside, isInsideFolder, WORK_FOLDER } from "../../base/index.ts";
 import { tempFolders } from "../confinement/index.ts";
 import { commandLineOf } from "./command-line.ts";
 import { UNKNOWN } from "./shell/expansion.ts";
@@ -20,6 +20,19 @@ export function readCall(input: Input, cwd: string, home: string): CommandReadin
     typeof given === "string" && (cwd || path.isAbsolute(given)) ? path.resolve(cwd, given) : cwd;
   const reading = readCommand(command, { folder, home });
   return reading.isUnreadable ? null : { ...reading, touched: [folder, ...reading.touched].filter(Boolean) };
+}
+
+/** Whether its words say that a command changes files of the workspace, or ask for that. Scratch files are none. */
+export function changesWorkspace(input: Input, cwd: string): boolean {
+  const command = readCall(input, cwd, homedir());
+  if (!command) return true;
+  const { touched, entered, asked } = command;
+  const scratch = path.join(cwd, WORK_FOLDER);
+  // The first is where it starts.
+  const written = touched.slice(1).filter((file) => !entered.includes(file) && !STREAMS.test(file));
+  return [...written, ...asked].some(
+    (file) => file.startsWith(UNKNOWN) || (!leavesWorkspace(file, cwd) && !isFolderOrInside(scratch, file)),
+  );
 }
 
 /** A path that the command makes up as it runs may lie anywhere; a made-up name in a known folder stays in it. */

@@ -1,6 +1,6 @@
 export * from "./attachment-fallback.ts";
 export * from "./capabilities.ts";
-export { placesAskedAbout } from "./command-places.ts";
+export { changesWorkspace, placesAskedAbout } from "./command-places.ts";
 export * from "./confirmed-actions.ts";
 export * from "./error-classification.ts";
 export * from "./failure-policy.ts";

@@ -27,7 +27,7 @@ export function createRunner(
     approveSending: services.approveSending,
     mailAddressOf: services.mailAddressOf,
     workspaceAccessCheck: services.workspaceAccessCheck,
-    whenFolderKept: services.whenFolderKept,
+    keeper: services.keeper,
     grantStore: services.grantStore,
     hooks: services.hooks,
   });

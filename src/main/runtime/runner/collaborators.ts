@@ -5,6 +5,7 @@ import type {
 } from "../../context/index.ts";
 import type { HookServices } from "../../hooks/index.ts";
 import type { GrantedSession, RuntimeIdentityOwner, TurnClaims } from "../../runtime-identity/index.ts";
+import type { WorkspaceVersionService } from "../../workspace/index.ts";
 import type { AssessWorkspaceWrite, WorkspaceAccessCheck, WorkspaceRefusal } from "../policy/index.ts";
 import type { EngineSessionView, EngineSessionViewOptions } from "../view/index.ts";
 import type { GrantStore } from "./permission-grants.ts";
@@ -17,6 +18,9 @@ export interface CompactionMemory {
   readonly markSessionCompactionFailed: typeof markSessionCompactionFailed;
   readonly writeCompactionMemoryFile: typeof writeCompactionMemoryFile;
 }
+
+/** What is known of the versions of a folder. */
+export type FolderKeeper = Pick<WorkspaceVersionService, "isKept" | "describeLossSince">;
 
 /** The tokens with which tool servers recognise the turn that calls them. */
 export interface RuntimeIdentity {
@@ -56,7 +60,7 @@ export interface RunnerCollaborators {
   readonly grantStore?: GrantStore;
   /** For failures that the system's own access rules may explain. */
   readonly workspaceAccessCheck?: WorkspaceAccessCheck;
-  /** Settles when the folder, as it is before a turn changes it, is in a version. */
-  readonly whenFolderKept?: (folder: string) => Promise<void>;
+  /** Without it, commands run as if a version held the files. */
+  readonly keeper?: FolderKeeper;
   readonly timing?: RunnerTiming;
 }

@@ -4,12 +4,14 @@ import type { PermissionReply } from "../server/index.ts";
 import { haveFilesChanged } from "./file-stamps.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import type { PendingPermission, PermissionDecision, QuestionResponse } from "./types.ts";
+import { USER_DISAGREES } from "./unkept-files.ts";
 import {
   allowedReach,
   answerForTurn,
   automaticAnswer,
   decideForTurn,
   deliver,
+  factsForCard,
   judge,
 } from "./user-requests.ts";
 
@@ -24,19 +26,21 @@ export function respondPermission(run: RunningTurn, requestId: string, given: Pe
   const pending = run.turn.pendingPermissions.get(requestId);
   if (!pending) return false;
   const decision = given.allow && haveFilesChanged(pending.files) ? CHANGED_SINCE : given;
-  const { subject, always } = pending;
+  const { subject } = pending;
+  const { always, withoutVersion } = pending.facts;
+  if (withoutVersion && decision.allow) run.turn.mayLoseFiles = true;
+  const message = decision.message || (withoutVersion && !decision.allow && USER_DISAGREES);
   if (decision.allow && SENDING_TOOLS.includes(subject.toolName))
     run.collaborators.approveSending?.(subject.input, pending.shownAt);
   settleRequest(run, requestId, pending, {
     reply: decision.allow ? "once" : "reject",
-    ...(decision.message && { message: decision.message }),
+    ...(message && { message }),
     ...(decision.allow && allowedReach(run, judge(run, subject))),
   });
   // Whoever lets a page be opened has agreed to its host: the addresses there are too many to be asked one by one.
-  if (decision.allow && always && (decision.remember || always.kind === "site")) {
-    run.grants.remember(always);
-    settleWhatIsGranted(run);
-  }
+  const isGranted = decision.allow && always && (decision.remember || always.kind === "site");
+  if (isGranted) run.grants.remember(always);
+  if (isGranted || run.turn.mayLoseFiles) settleWhatIsGranted(run);
   return true;
 }
 
@@ -58,10 +62,13 @@ function settleRequest(
   const { turn } = run;
   turn.pendingPermissions.delete(requestId);
   if (run.engine.view)
-    void answerForTurn(run, pending.rawRequestId, answer, pending.sessionID).then((arrived) => {
+    void answerForTurn(run, pending, answer).then((arrived) => {
       if (arrived || !turn.open) return;
-      turn.pendingPermissions.set(requestId, pending);
-      run.ingest([pending.request]);
+      // Meanwhile it may have turned out that no version holds the files.
+      const facts = factsForCard(run, pending.subject);
+      const request = { ...pending.request, payload: { ...pending.request.payload, ...facts } };
+      turn.pendingPermissions.set(requestId, { ...pending, request, facts });
+      run.ingest([request]);
     });
   run.ingest([{ type: "permission.resolved", source: "opencode", payload: { requestId, cancelled: false } }]);
   run.noteProgress();

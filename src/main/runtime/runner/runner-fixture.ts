@@ -4,6 +4,7 @@ import { folderForFile } from "../../../shared/testing/folders.ts";
 import type { RuntimeDraft } from "../events/index.ts";
 import type { WorkspaceAccessCheck, WorkspaceRefusal } from "../policy/index.ts";
 import type { EngineSessionView, EngineSessionViewOptions, ViewEvents, ViewPrompt } from "../view/index.ts";
+import type { FolderKeeper } from "./collaborators.ts";
 import type { GrantStore } from "./permission-grants.ts";
 import { OpencodeAgentSession } from "./runner.ts";
 import { readRunnerTiming } from "./timing.ts";
@@ -104,11 +105,14 @@ const counter = () => ++count;
 
 export const WORKSPACE = folderForFile();
 
-export function makeRunner(spawn: Partial<RunnerSpawnOptions> = {}, grantStore?: GrantStore) {
+export function makeRunner(
+  spawn: Partial<RunnerSpawnOptions> = {},
+  given: { readonly grantStore?: GrantStore; readonly keeper?: FolderKeeper } = {},
+) {
   const views: ScriptedView[] = [];
   const drafts: RuntimeDraft[] = [];
   const ends: (RunnerDonePayload | string)[] = [];
-  const given: object[] = [];
+  const givenUp: object[] = [];
   const compactionMemory = {
     markSessionCompacted: vi.fn(),
     markSessionCompactionFailed: vi.fn(),
@@ -135,7 +139,7 @@ export function makeRunner(spawn: Partial<RunnerSpawnOptions> = {}, grantStore?:
     runtimeIdentity,
     hooks: { observe: vi.fn() },
     timing: TIMING,
-    ...(grantStore && { grantStore }),
+    ...given,
   });
   runner.bindOrchestrator({
     ingest: (_id, more) => void drafts.push(...more),
@@ -144,14 +148,24 @@ export function makeRunner(spawn: Partial<RunnerSpawnOptions> = {}, grantStore?:
     isTurnKept: (_id, turnId) => turnId.startsWith("kept"),
     textForEmptyEngineSession: (_id, text) => text,
   });
-  runner.on("engine-session-invalidated", (session) => given.push(session));
+  runner.on("engine-session-invalidated", (session) => givenUp.push(session));
   const options: RunnerSpawnOptions = { agentCommand: "engine", dataDir: "/data/engine.db", ...spawn };
   runner.ensureProcess(WORKSPACE, options, { lazy: true });
   onTestFinished(() => runner.terminate());
 
   const later = <Result>(read: () => Result) => vi.waitFor(read, { timeout: 60_000, interval: 2 });
   return {
-    ...{ runner, views, drafts, ends, given, options, compactionMemory, runtimeIdentity, refuseWorkspace },
+    ...{
+      runner,
+      views,
+      drafts,
+      ends,
+      given: givenUp,
+      options,
+      compactionMemory,
+      runtimeIdentity,
+      refuseWorkspace,
+    },
     ...{ workspaceAccessCheck, notifyRunnerError },
     /** Starts a turn; the view then holds its prompt. */
     async begin(text: string): Promise<ScriptedView> {

@@ -233,6 +233,62 @@ describe("requests of the engine", () => {
     }
   });
 
+  it("ask once in a turn before a command changes files that no version holds", async () => {
+    vi.spyOn(confinement, "canConfine").mockReturnValue(true);
+    const keeper = { isKept: async () => false, describeLossSince: async () => "" };
+    const { runner, begin, draftsOf, later } = makeRunner({}, { keeper });
+    const view = await begin("Sort my photos");
+    const answered = (id: string, answer: object) =>
+      later(() => expect(view.respondPermission).toHaveBeenCalledWith(id, answer, expect.anything()));
+    const confined = { reply: "once", reach: "confined", openFolders: [] };
+    const told = { ...confined, tellAfter: expect.any(Function) };
+
+    permission(view, "per_reads", "ls -l 2>/dev/null");
+    await answered("per_reads", { ...confined, isWorkspaceClosed: true });
+    const metadata = { filepath: path.join(WORKSPACE, "list.md") };
+    view.engineSays("permission.asked", { id: "per_edit", permission: "edit", metadata });
+    await answered("per_edit", { reply: "once" });
+    expect(draftsOf("permission.requested")).toEqual([]);
+
+    permission(view, "per_refused", "mv a.jpg old");
+    await later(() => expect(draftsOf("permission.requested")).toHaveLength(1));
+    runner.respondPermission("per_refused", { allow: false });
+    const why = expect.stringContaining("nothing would bring back what this changes");
+    await answered("per_refused", { reply: "reject", message: why });
+
+    permission(view, "per_1", "mv a.jpg b.jpg");
+    permission(view, "per_2", `TOVIX_ASK='${WORKSPACE}' python3 sort.py`);
+    const job = { permission: "tovix_process_jobs_job_start", metadata: { command: "python3 train.py" } };
+    view.engineSays("permission.asked", { id: "per_job", ...job });
+    expect(draftsOf("permission.requested").slice(1)).toMatchObject([
+      { payload: { requestId: "per_1", withoutVersion: true, always: { kind: "unversioned" } } },
+      { payload: { requestId: "per_2", withoutVersion: true } },
+      { payload: { requestId: "per_job", withoutVersion: true } },
+    ]);
+    runner.respondPermission("per_1", { allow: true });
+    await answered("per_1", told);
+    await answered("per_2", confined);
+    permission(view, "per_3", "rm old.txt");
+    await answered("per_3", confined);
+    expect(draftsOf("permission.requested")).toHaveLength(4);
+  });
+
+  it("refuse an unattended turn what nothing would bring back, and say what still works", async () => {
+    const keeper = { isKept: async () => false, describeLossSince: async () => "" };
+    const { runner, views, later } = makeRunner({}, { keeper });
+    runner.sendUserMessage({ text: "Tidy up", nonInteractive: true });
+    await later(() => expect(views[0]?.prompts).toHaveLength(1));
+    if (views[0]) permission(views[0], "per_1", "mv a b");
+    const message = expect.stringContaining("The tools edit and write still work");
+    await later(() =>
+      expect(views[0]?.respondPermission).toHaveBeenCalledWith(
+        "per_1",
+        { reply: "reject", message },
+        expect.anything(),
+      ),
+    );
+  });
+
   it("give way to what the user has saved while the card was open", async () => {
     const { runner, begin, later } = makeRunner();
     const view = await begin("Greet Berta");
@@ -300,7 +356,7 @@ describe("requests of the engine", () => {
     const write = (view: ScriptedView, id: string, filepath: string) =>
       view.engineSays("permission.asked", { id, permission: "edit", metadata: { filepath } });
     const folder = folderForTest();
-    const before = makeRunner({}, store);
+    const before = makeRunner({}, { grantStore: store });
     const first = await before.begin("Write");
     write(first, "per_1", path.join(folder, "a.md"));
     expect(before.draftsOf("permission.requested")).toMatchObject([
@@ -310,7 +366,7 @@ describe("requests of the engine", () => {
     before.runner.respondPermission("per_1", { allow: true, remember: true });
     expect(before.draftsOf("permission.resolved")).toHaveLength(2);
 
-    const after = makeRunner({}, store);
+    const after = makeRunner({}, { grantStore: store });
     const view = await after.begin("Go on");
     write(view, "per_2", path.join(folder, "b.md"));
     write(view, "per_3", `${folder}-other/b.md`);

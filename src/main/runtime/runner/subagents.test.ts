@@ -61,6 +61,7 @@ describe("sub-agents", () => {
     runtime.handleEvent(CHILD, permissionAsked);
     expect(answerPermission).toHaveBeenCalledWith({
       ...{ rawRequestId: "per 1", sessionID: CHILD },
+      subject: expect.objectContaining({ toolName: "bash", input: { command: "ls" } }),
       judgement: { verdict },
     });
     expect(types()).toEqual(["subagent.event"]);

@@ -10,6 +10,7 @@ import {
   type OpencodeRuntimeState,
   type ReducedEngineEvent,
   type RuntimeDraft,
+  type RuntimeDraftOf,
   reduceOpencodeRuntimeEvent,
 } from "../events/index.ts";
 import { type Judgement, permissionInput } from "../policy/index.ts";
@@ -133,6 +134,7 @@ export function createOpencodeSubagentRuntime(options: SubagentRuntimeOptions): 
       arrived = await options.answerPermission({
         rawRequestId: effect.requestId,
         sessionID: childSessionId,
+        subject: effect,
         judgement,
       });
     } catch (error) {
@@ -143,8 +145,8 @@ export function createOpencodeSubagentRuntime(options: SubagentRuntimeOptions): 
 
   function askPermission(childSessionId: string, effect: HostEffectOf<"permission">): SubagentEventItem {
     const requestId = childRequestId(childSessionId, effect.requestId);
-    const facts = options.factsForCard?.(effect);
-    const request: RuntimeDraft = {
+    const facts = options.factsForCard?.(effect) ?? {};
+    const request: RuntimeDraftOf<"permission.requested"> = {
       type: "permission.requested",
       source: "opencode",
       payload: {
@@ -168,7 +170,7 @@ export function createOpencodeSubagentRuntime(options: SubagentRuntimeOptions): 
       shownAt: Date.now(),
       files: stampFiles(effect, options.getFolder?.() ?? ""),
       subject: effect,
-      ...(facts?.always && { always: facts.always }),
+      facts,
     });
     options.ingest([request]);
     return permissionItem(childSessionId, effect, "requested");

@@ -126,8 +126,8 @@ export function createRunningTurn(turn: Turn, surroundings: TurnSurroundings): R
       decide: (subject) => decideForTurn(run, subject),
       factsForCard: (subject) => factsForCard(run, subject),
       getFolder: () => engine.cwd ?? "",
-      answerPermission: ({ rawRequestId, sessionID, judgement }) =>
-        answerForTurn(run, rawRequestId, automaticAnswer(run, judgement), sessionID),
+      answerPermission: ({ judgement, ...request }) =>
+        answerForTurn(run, request, automaticAnswer(run, judgement)),
       pendingPermissions: turn.pendingPermissions,
       pendingQuestions: turn.pendingQuestions,
       ingest,

@@ -1,4 +1,6 @@
 import type { Attachment, TaskContract } from "../../../shared/records/index.ts";
+import { extractUserOriginalRequest } from "../../engine-text/index.ts";
+import type { LossWatch } from "../../workspace/index.ts";
 import { createOpencodeRuntimeState, type OpencodeRuntimeState } from "../events/index.ts";
 import { TurnTimers } from "./turn-timers.ts";
 import type {
@@ -37,6 +39,8 @@ export const noModelTrouble = (): ModelTrouble => ({ retryAt: 0, overflows: 0 })
 export class Turn {
   readonly payload: RunnerPayload;
   readonly text: string;
+  /** Of the text, the user's own words. */
+  readonly userRequest: string;
   readonly files: readonly Attachment[];
   readonly activeTaskContract: TaskContract | null;
   readonly nonInteractiveTurn: boolean;
@@ -100,6 +104,15 @@ export class Turn {
   /** The user stops it, or quits: it may complete with what there is, but the engine gets no further prompt. */
   mustEnd = false;
 
+  /** Whether a version holds the workspace as it was before the turn. Undefined until a call needs to know. */
+  isKept: boolean | undefined;
+  /** The user lets commands change files that no version holds. */
+  mayLoseFiles = false;
+  /** The model was told that nothing brings them back. */
+  knowsOfRisk = false;
+  /** What its commands have cost. */
+  readonly losses: LossWatch = { gone: new Set(), told: new Set() };
+
   readonly pendingPermissions = new Map<string, PendingPermission>();
   readonly pendingQuestions = new Map<string, PendingQuestion>();
   eventState: OpencodeRuntimeState = createOpencodeRuntimeState();
@@ -108,6 +121,7 @@ export class Turn {
     this.earlierMessageIds = joinIds(previous?.earlierMessageIds, previous?.messageIds);
     this.payload = payload;
     this.text = payload.text ?? "";
+    this.userRequest = extractUserOriginalRequest(this.text) || this.text;
     this.files = payload.files ?? [];
     this.activeTaskContract = payload.taskContract ?? null;
     this.nonInteractiveTurn = payload.nonInteractive === true;

@@ -1,13 +1,12 @@
 import type {
   Attachment,
-  GrantScope,
   PermissionRequest,
   TaskContract,
   UserQuestion,
 } from "../../../shared/records/index.ts";
 import type { MessageParams } from "../../../shared/values/index.ts";
 import type { RuntimeIdentityConfig } from "../../runtime-identity/index.ts";
-import type { HostEffectOf, RuntimeDraft } from "../events/index.ts";
+import type { HostEffectOf, RuntimeDraft, RuntimeDraftOf } from "../events/index.ts";
 import type { Judgement } from "../policy/index.ts";
 import type { CharacterApplicationReceipt } from "../prompt/index.ts";
 import type { EngineSessionView, PromptModel, SessionStatus } from "../view/index.ts";
@@ -148,13 +147,12 @@ export interface ActiveTool {
 export interface PendingPermission {
   readonly rawRequestId: string;
   readonly sessionID: string;
-  readonly request: RuntimeDraft;
+  readonly request: RuntimeDraftOf<"permission.requested">;
   readonly shownAt: number;
   /** How the files that the call writes stood then. */
   readonly files: ReadonlyMap<string, string>;
   readonly subject: PermissionSubject;
-  /** What an "always" answer covers. */
-  readonly always?: GrantScope;
+  readonly facts: CardFacts;
 }
 
 export interface PermissionSubject {
@@ -227,6 +225,7 @@ export interface SubagentRuntimeOptions {
   answerPermission(request: {
     readonly rawRequestId: string;
     readonly sessionID: string;
+    readonly subject: PermissionSubject;
     readonly judgement: Judgement;
   }): Promise<boolean>;
   readonly pendingPermissions: Map<string, PendingPermission>;
@@ -301,5 +300,5 @@ export interface TurnLiveness {
 
 export type CardFacts = Pick<
   PermissionRequest,
-  "decisionReason" | "webWrite" | "mailFrom" | "always" | "keptSkill" | "changes"
+  "decisionReason" | "webWrite" | "mailFrom" | "always" | "keptSkill" | "changes" | "withoutVersion"
 >;

@@ -1,8 +1,7 @@
 import type { GrantScope } from "../../../shared/records/index.ts";
-import { withinTime } from "../../../shared/time-limit/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
 import { canConfine, engineTempFolder } from "../confinement/index.ts";
-import type { HostEffectOf, RuntimeDraft } from "../events/index.ts";
+import type { HostEffectOf, RuntimeDraft, RuntimeDraftOf } from "../events/index.ts";
 import {
   assessGrounding,
   decidePermission,
@@ -22,6 +21,7 @@ import { failureText, log } from "./background.ts";
 import { stampFiles } from "./file-stamps.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import type { CardFacts, PermissionSubject } from "./types.ts";
+import { awaitVersion, careFor, NOBODY_AGREES, toldAfter, unversionedScope } from "./unkept-files.ts";
 
 function contextOf(run: RunningTurn) {
   const { assessWorkspaceWrite } = run.collaborators;
@@ -41,6 +41,7 @@ function contextOf(run: RunningTurn) {
     ],
     skillInbox: run.engine.spawnOptions?.skillInbox,
     taskContract: run.turn.activeTaskContract,
+    userRequest: run.turn.userRequest,
     ...(assessWorkspaceWrite && { assessWorkspaceWrite }),
   };
 }
@@ -77,13 +78,17 @@ function senderOf({ collaborators }: RunningTurn, { toolName, input }: Permissio
 /** What the host adds to the card of a request, the turn's own or a sub-agent's. */
 export function factsForCard(run: RunningTurn, subject: PermissionSubject): CardFacts {
   const decisionReason = reasonToAsk(run, subject);
-  const always = alwaysScopeOf(run, subject);
+  const judgement = judgeWithGrants(run, subject);
+  const withoutVersion = careFor(run, subject, judgement) === "asks";
+  const isAskedForThat = withoutVersion && judgement.verdict === "allow";
+  const always = isAskedForThat ? unversionedScope(run) : alwaysScopeOf(run, subject);
   const changes = SHELL_TOOLS.includes(subject.toolName.toLowerCase())
     ? placesAskedAbout(subject.input, judge(run, subject), contextOf(run))
     : [];
   return {
     decisionReason,
     ...(changes.length > 0 && { changes }),
+    ...(withoutVersion && { withoutVersion }),
     ...describeLearnedWrite(subject.toolName, subject.input),
     ...senderOf(run, subject),
     ...(decisionReason === "keeps_skill"
@@ -94,11 +99,19 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
 
 /** The host's verdict on a permission request of the turn or of one of its sub-agents. */
 export function decideForTurn(run: RunningTurn, subject: PermissionSubject): Judgement {
+  const judgement = judgeWithGrants(run, subject);
+  if (judgement.verdict === "ask") return judge(run, subject, run.turn.nonInteractiveTurn);
+  if (judgement.verdict === "deny" || careFor(run, subject, judgement) !== "asks") return judgement;
+  return run.turn.nonInteractiveTurn
+    ? { verdict: "deny", message: NOBODY_AGREES }
+    : { ...judgement, verdict: "ask" };
+}
+
+function judgeWithGrants(run: RunningTurn, subject: PermissionSubject): Judgement {
   const judgement = judge(run, subject);
-  if (judgement.verdict !== "ask") return judgement;
-  const always = modeOf(run) === "plan" ? undefined : alwaysScopeOf(run, subject);
-  if (always && run.grants.covers(always)) return { ...judgement, verdict: "allow" };
-  return judge(run, subject, run.turn.nonInteractiveTurn);
+  if (judgement.verdict !== "ask" || modeOf(run) === "plan") return judgement;
+  const always = alwaysScopeOf(run, subject);
+  return always && run.grants.covers(always) ? { ...judgement, verdict: "allow" } : judgement;
 }
 
 const PLAN_MODE_REFUSAL =
@@ -127,7 +140,8 @@ export function takePermissionRequest(run: RunningTurn, effect: HostEffectOf<"pe
     askPermission(run, effect, subject);
     return;
   }
-  void answerForTurn(run, effect.requestId, automaticAnswer(run, judgement)).then((arrived) => {
+  const request = { rawRequestId: effect.requestId, subject };
+  void answerForTurn(run, request, automaticAnswer(run, judgement)).then((arrived) => {
     // The engine waits for ever, so an answer that got lost becomes the user's to give.
     if (!arrived && run.turn.open) askPermission(run, effect, subject);
   });
@@ -141,7 +155,7 @@ function askPermission(
   const { toolName, input } = subject;
   const { requestId, callId, title, description, suggestions } = effect;
   const facts = factsForCard(run, subject);
-  const request: RuntimeDraft = {
+  const request: RuntimeDraftOf<"permission.requested"> = {
     type: "permission.requested",
     source: "opencode",
     payload: {
@@ -164,7 +178,7 @@ function askPermission(
     shownAt: Date.now(),
     files: stampFiles(subject, run.engine.cwd ?? ""),
     subject,
-    ...(facts.always && { always: facts.always }),
+    facts,
   });
   run.ingest([request]);
 }
@@ -215,21 +229,34 @@ export function cancelRequests(run: RunningTurn): void {
   }
 }
 
-/** Counted from the turn's start. A workspace of many gigabytes may take longer. */
-const KEEP_WAIT_MS = 20_000;
-
-/** Lets nothing run before the workspace as it is has its version. False when the answer did not arrive. */
+/**
+ * Lets nothing run before the workspace as it is has its version. False when the answer did not arrive, or is the
+ * user's to give because there is no version.
+ */
 export async function answerForTurn(
-  { engine: { view, cwd }, collaborators, turn }: RunningTurn,
-  rawRequestId: string,
+  run: RunningTurn,
+  { rawRequestId, sessionID, subject }: EngineRequest,
   decision: PermissionReply,
-  sessionID?: string,
 ): Promise<boolean> {
+  const { view } = run.engine;
   if (!view) return false;
-  const waitMs = turn.turnStartedAt + KEEP_WAIT_MS - Date.now();
-  if (decision.reply === "once" && cwd && collaborators.whenFolderKept && waitMs > 0)
-    await withinTime(collaborators.whenFolderKept(cwd), waitMs, () => undefined);
-  return answerPermission(view, rawRequestId, decision, sessionID);
+  if (decision.reply !== "once") return answerPermission(view, rawRequestId, decision, sessionID);
+  if (run.collaborators.keeper) await awaitVersion(run, run.collaborators.keeper);
+  const care = careFor(run, subject, decision);
+  if (care === "asks") {
+    const judgement = decideForTurn(run, subject);
+    if (judgement.verdict !== "deny") return false;
+    return answerPermission(view, rawRequestId, automaticAnswer(run, judgement), sessionID);
+  }
+  const terms = { ...(care === "only reads" && { isWorkspaceClosed: true }), ...toldAfter(run, subject) };
+  return answerPermission(view, rawRequestId, { ...decision, ...terms }, sessionID);
+}
+
+interface EngineRequest {
+  readonly rawRequestId: string;
+  /** Of a sub-agent. */
+  readonly sessionID?: string;
+  readonly subject: PermissionSubject;
 }
 
 export function answerPermission(

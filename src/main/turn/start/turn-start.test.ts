@@ -70,16 +70,6 @@ it("says who answers in place of a chosen model that is gone", async () => {
   expect(JSON.stringify(notices)).toContain('"code":"chosenModelGone","params":{"model":"Current"}');
 });
 
-it("says that a task cannot be taken back when the workspace could not be saved before it", async () => {
-  const captureBaseline = async () => Promise.reject(new Error("ENOSPC: no space left on device"));
-  const { start, events } = setUp({
-    ...withFolder,
-    workspace: { versions: versionsFixture({ captureBaseline }) },
-  });
-  expect(await start()).toMatchObject({ ok: true });
-  expect(JSON.stringify(events)).toContain('"code":"filesNotKept"');
-});
-
 it("asks for the schedule of a message in its own turn, which can be stopped, and answers with a card", async () => {
   const asked: AbortSignal[] = [];
   let answer: (card: ScheduledDraftCard | null) => void = () => undefined;

@@ -1,7 +1,7 @@
 import { errorMessage, getLogger } from "../../base/index.ts";
 import type { SessionRecord } from "../../sessions/index.ts";
 import type { TurnCore } from "../model/index.ts";
-import { noticeSink, type StartingTurn } from "./starting-turn.ts";
+import type { StartingTurn } from "./starting-turn.ts";
 
 const log = getLogger("turn-orchestrator");
 
@@ -15,16 +15,13 @@ export function isWorkspaceVersionBusy({ services }: TurnCore, session: SessionR
  * Saves what the workspace holds before the turn changes it. The start does not wait for that, nor for the version of
  * the turn before: the engine's first change does.
  */
-export function keepWorkspaceAsItIs(turn: StartingTurn): void {
-  const { core, project, state, generation } = turn;
+export function keepWorkspaceAsItIs({ core, project, state, generation }: StartingTurn): void {
   if (!project?.path) return;
   core.services.workspace.versions.captureBaseline(project.path).then(
     (baseline) => {
       if (state.turnGeneration === generation) state.workspaceVersionBaseline = baseline;
     },
-    (error) => {
-      log.warn("the workspace has no version from before the turn: %s", errorMessage(error));
-      noticeSink(turn)({ code: "filesNotKept", level: "warning", panel: true });
-    },
+    // The user hears of it when a command is about to change files.
+    (error) => log.warn("the workspace has no version from before the turn: %s", errorMessage(error)),
   );
 }

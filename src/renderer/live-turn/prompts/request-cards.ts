@@ -49,7 +49,8 @@ const DESTROYS: ReadonlySet<string> = new Set([
 ]);
 
 export function permissionCard(sessionId: string, request: PermissionRequest): HTMLElement {
-  const { requestId, description, input, webWrite, keptSkill, decisionReason = "", always } = request;
+  const { requestId, description, input, webWrite, keptSkill, always } = request;
+  const { decisionReason = "", withoutVersion } = request;
   const card = promptCard(
     permissionSign,
     t("permission.approveActionTitle"),
@@ -60,6 +61,11 @@ export function permissionCard(sessionId: string, request: PermissionRequest): H
     const stake = note(t(`permission.why.${decisionReason}`));
     stake.className = `assistant-prompt-stake${destroys ? " is-grave" : ""}`;
     card.append(stake);
+  }
+  if (withoutVersion) {
+    const warning = note(t("permission.withoutVersion"));
+    warning.className = "assistant-prompt-stake is-grave";
+    card.append(warning);
   }
   // In a web system's record a description is a field like any other.
   const reason = webWrite ? "" : description || textOf(input?.description);

@@ -1,0 +1,77 @@
+/* What a command may do where no version holds the user's files, and what one has cost. */
+
+import type { GrantScope } from "../../../shared/records/index.ts";
+import { withinTime } from "../../../shared/time-limit/index.ts";
+import { changesWorkspace, type Judgement, SHELL_TOOLS } from "../policy/index.ts";
+import type { PermissionReply } from "../server/index.ts";
+import type { FolderKeeper } from "./collaborators.ts";
+import type { RunningTurn } from "./running-turn.ts";
+import type { PermissionSubject } from "./types.ts";
+
+/** Counted from the turn's start. A workspace of many gigabytes may take longer. */
+const KEEP_WAIT_MS = 20_000;
+/** Another conversation may be saving the folder just now. */
+const SHORTEST_WAIT_MS = 2000;
+/** A command's result waits so long for what it has cost. */
+const LOOK_WAIT_MS = 3000;
+
+export const NOBODY_AGREES =
+  "There is no saved version of the files here, so nothing would bring back what a command changes, and nobody can " +
+  "agree to that now. The tools edit and write still work, since what they replace is kept. Go on with them, and say " +
+  "what was left out and why.";
+export const USER_DISAGREES =
+  "There is no saved version of the files here, so nothing would bring back what this changes, and the user does not " +
+  "want that. The tools edit and write still work, since what they replace is kept.";
+const NOTHING_KEPT =
+  "[Tovix: there is no saved version of the files here. The user knows and lets commands change them, but nothing " +
+  "brings back what a command overwrites or deletes. Copy what you are not sure about first.]";
+
+const isCommand = ({ toolName }: PermissionSubject) => SHELL_TOOLS.includes(toolName.toLowerCase());
+
+/** Waits until the workspace, as it was before the turn, is in a version, or cannot be. */
+export async function awaitVersion({ engine, turn }: RunningTurn, keeper: FolderKeeper): Promise<void> {
+  if (turn.isKept || turn.mayLoseFiles || !engine.cwd) return;
+  const waitMs = Math.max(turn.turnStartedAt + KEEP_WAIT_MS - Date.now(), SHORTEST_WAIT_MS);
+  turn.isKept = await withinTime(keeper.isKept(engine.cwd), waitMs, () => false);
+}
+
+export const unversionedScope = ({ engine }: RunningTurn): GrantScope => ({
+  kind: "unversioned",
+  names: [engine.cwd ?? ""],
+});
+
+const hasAgreed = (run: RunningTurn) => run.turn.mayLoseFiles || run.grants.covers(unversionedScope(run));
+
+/**
+ * What is due before a call that would run unasked: the user is asked once in a turn. A command that does not say that
+ * it changes files runs where it can only read them, so that nobody is asked for nothing. The writing tools need
+ * neither: what they replace is kept with the turn.
+ */
+export function careFor(
+  run: RunningTurn,
+  subject: PermissionSubject,
+  { reach }: Pick<Judgement, "reach">,
+): "none" | "only reads" | "asks" {
+  if (run.turn.isKept !== false || hasAgreed(run) || !isCommand(subject)) return "none";
+  if (changesWorkspace(subject.input, run.engine.cwd ?? "")) return "asks";
+  // Only programs of ours run free unasked.
+  if (reach === "free") return "none";
+  // A background job has no result beside which the model would learn what was missing.
+  return reach === "confined" && subject.toolName.toLowerCase() === "bash" ? "only reads" : "asks";
+}
+
+/** Has the model told, beside a command's result, what the command has cost, and once that nothing brings it back. */
+export function toldAfter(run: RunningTurn, subject: PermissionSubject): Pick<PermissionReply, "tellAfter"> {
+  const { collaborators, engine, turn } = run;
+  const { keeper } = collaborators;
+  const { cwd } = engine;
+  if (!keeper || !cwd || !isCommand(subject)) return {};
+  if (turn.isKept === false) {
+    if (turn.knowsOfRisk || !hasAgreed(run)) return {};
+    turn.knowsOfRisk = true;
+    return { tellAfter: async () => NOTHING_KEPT };
+  }
+  const since = Date.now();
+  const look = () => keeper.describeLossSince(cwd, since, turn.losses);
+  return { tellAfter: () => withinTime(look(), LOOK_WAIT_MS, () => "") };
+}
