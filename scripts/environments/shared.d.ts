@@ -19,9 +19,9 @@ declare class URL {
   readonly hash: string;
 }
 declare class TextDecoder {
-  constructor(charset?: string);
+  constructor(charset?: string, options?: { fatal: boolean });
   readonly encoding: string;
-  decode(bytes: Uint8Array): string;
+  decode(bytes: Uint8Array, options?: { stream: boolean }): string;
 }
 declare class TextEncoder {
   encode(text: string): Uint8Array;

@@ -1,5 +1,5 @@
+export { decodeText, isPlainText } from "../../shared/charsets/index.ts";
 export * from "./canonical-json.ts";
-export { decodeText, isPlainText } from "./decode-text.ts";
 export * from "./download.ts";
 export * from "./files.ts";
 export * from "./fs-retry.ts";

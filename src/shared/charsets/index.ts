@@ -1,8 +1,9 @@
-/**
- * That of the first declaration that names a known charset, else UTF-8. A declaration is a text with
- * "charset=" in it: a Content-Type, or a meta tag.
- */
-export function declaredCharset(declarations: readonly string[]): string {
+import { decodeText } from "./decode-text.ts";
+
+export { decodeText, isPlainText } from "./decode-text.ts";
+
+/** That of the first declaration that names a known charset. A declaration is a Content-Type, or a meta tag. */
+function knownCharset(declarations: readonly string[]): string | null {
   for (const declaration of declarations) {
     const charset = /charset\s*=\s*["']?([\w-]+)/i.exec(declaration)?.[1];
     try {
@@ -12,9 +13,14 @@ export function declaredCharset(declarations: readonly string[]): string {
       // No decoder has that name: the next declaration counts.
     }
   }
-  return "utf-8";
+  return null;
 }
 
+export const declaredCharset = (declarations: readonly string[]): string =>
+  knownCharset(declarations) ?? "utf-8";
+
+/** Where nothing is declared, the bytes tell. */
 export function decodeAsDeclared(bytes: Uint8Array, declarations: readonly string[]): string {
-  return new TextDecoder(declaredCharset(declarations)).decode(bytes);
+  const charset = knownCharset(declarations);
+  return charset ? new TextDecoder(charset).decode(bytes) : decodeText(bytes);
 }

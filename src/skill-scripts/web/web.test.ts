@@ -102,6 +102,7 @@ describe("fetch", () => {
       [html(gbk('<meta charset="gb2312">'), "text/html;charset=odd")],
       { html: expect.stringMatching(/中文$/) },
     ],
+    ["no charset", [html(gbk(""), "text/html")], { html: "中文" }],
   ])("reads through %s", async (_, answers, fetched) => {
     expect(await request(answers)).toMatchObject(fetched);
   });
@@ -111,6 +112,7 @@ describe("fetch", () => {
     [[new RawAnswer(304)], "Redirect (304) without Location header"],
     [[new RawAnswer(403)], "HTTP 403 at"],
     [[html("%PDF", "application/pdf")], "Unsupported content type: application/pdf"],
+    [[html("%PDF-1.7")], "This is a file and no page"],
     [[html(Buffer.alloc(11 << 20))], "larger than"],
   ])("refuses what is no page: %#", async (answers, message) => {
     await expect(request(answers)).rejects.toThrow(message);
@@ -121,6 +123,26 @@ describe("fetch", () => {
     const { stdout, stderr, status } = await runCommand(fetchPage, { input: { url: base, prompt: "x" } });
     expect([stdout, status]).toEqual(["Router settings", 0]);
     expect(stderr).toContain("over plain HTTP only");
+  });
+
+  test("a page without words and a sign-in page are not taken for what was wanted", async () => {
+    const { base } = await startService({
+      "GET /app": html(
+        "<title>Prices</title><div id=root></div><noscript>Enable scripts</noscript><script>1</script>",
+      ),
+      "GET /report": moved("/login"),
+      "GET /login": html("<form><input name=user><input type=password></form>Welcome back"),
+    });
+    const read = (page: string) => runCommand(fetchPage, { input: { url: `${base}${page}`, prompt: "x" } });
+    expect(await read("/app")).toMatchObject({
+      stdout: "",
+      status: 1,
+      stderr: expect.stringContaining("has no text of its own"),
+    });
+    expect(await read("/report")).toMatchObject({
+      stdout: "Welcome back",
+      stderr: expect.stringMatching(/\/report -> .*\/login\n.*\/login asks for a login/s),
+    });
   });
 
   test.each([

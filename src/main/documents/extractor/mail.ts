@@ -2,7 +2,7 @@ import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { mailTime } from "../../../shared/calendar/index.ts";
-import { decodeText } from "../../base/decode-text.ts";
+import { decodeText } from "../../../shared/charsets/index.ts";
 import { joinParts } from "./markdown.ts";
 import { LAST_START_SECONDS, type Reading } from "./reading.ts";
 

@@ -1,5 +1,5 @@
 import { readFile } from "node:fs/promises";
-import { decodeText, isPlainText } from "../../base/decode-text.ts";
+import { decodeText, isPlainText } from "../../../shared/charsets/index.ts";
 import { withZipArchive } from "../../base/zip-archive.ts";
 import { documentFormatOf } from "../document-format.ts";
 import { MAX_INFLATED_BYTES, MAX_PARTS } from "./office-package.ts";

@@ -1,8 +1,9 @@
 import * as z from "zod";
+import { looksLikeLoginPage } from "../../../shared/web-systems/index.ts";
 import { type Command, createLog, errorText } from "../../base/index.ts";
 import { readPipedJson } from "../piped-input.ts";
 import { readLogLevel } from "./log-level.ts";
-import { pageAsMarkdown } from "./markdown.ts";
+import { hasWords, pageAsMarkdown } from "./markdown.ts";
 import { requestPage } from "./request-page.ts";
 
 const MAX_CHARACTERS = 100_000;
@@ -21,11 +22,17 @@ export const fetchPage: Command = async (terminal) => {
     if (error) throw new Error(error.issues.map(({ message }) => message).join("; "));
     log("info", `Fetching: ${data.url}`);
     const page = await requestPage(webAddress(data.url), createLog(terminal, "fetch", level));
-    terminal.print(
-      "html" in page
-        ? bounded(pageAsMarkdown(page.html, page.url))
-        : `Redirect from ${page.url} to ${page.leavesTo} -- cross-host redirect not followed`,
-    );
+    if ("leavesTo" in page)
+      return terminal.print(
+        `Redirect from ${page.url} to ${page.leavesTo} -- cross-host redirect not followed`,
+      );
+    if (!hasWords(page.html, page.url))
+      throw new Error(
+        `${page.url} has no text of its own: its scripts load it, or it leads on to another page. A browser tool can show it; else say that it could not be read.`,
+      );
+    if (looksLikeLoginPage(page.html))
+      log("warn", `${page.url} asks for a login, so this may not be the page that was wanted.`);
+    terminal.print(bounded(pageAsMarkdown(page.html, page.url)));
   } catch (error) {
     log("error", errorText(error));
     terminal.markFailed();

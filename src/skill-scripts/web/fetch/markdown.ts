@@ -24,6 +24,14 @@ export function pageAsMarkdown(html: string, url: string): string {
   return article?.title && body && !body.startsWith("# ") ? `# ${article.title}\n\n${body}` : body;
 }
 
+/** Whether a reader without scripts finds anything. What stands in `noscript` mostly asks for them. */
+export function hasWords(html: string, url: string): boolean {
+  const page = parsePage(html, url);
+  for (const element of page.querySelectorAll("head, title, script, style, template, noscript"))
+    element.remove();
+  return page.querySelector("img") !== null || /\S/.test(page.documentElement.textContent ?? "");
+}
+
 interface Nested {
   readonly children: Iterable<Nested>;
 }

@@ -1,4 +1,4 @@
-import { decodeAsDeclared } from "../../../shared/charsets/index.ts";
+import { decodeAsDeclared, isPlainText } from "../../../shared/charsets/index.ts";
 import { errorText, type HttpAnswer, type Log, send } from "../../base/index.ts";
 
 const MAX_REQUESTS = 10;
@@ -41,7 +41,7 @@ async function followPage(start: URL, log: Log): Promise<Fetched> {
     if (!location) throw new Error(`Redirect (${status}) without Location header at ${url}`);
     const target = new URL(location, url);
     if (target.hostname !== start.hostname) return { url, leavesTo: target.href };
-    log("debug", `Redirect hop ${hop}: ${url} -> ${target.href}`);
+    log("info", `Redirect hop ${hop}: ${url} -> ${target.href}`);
     url = target.href;
   }
   throw new Error(`Too many redirects (>${MAX_REQUESTS}) starting from ${start.href}`);
@@ -54,12 +54,14 @@ function adviceOn(status: number): string {
   return "The site turns programs away, or wants a login. A browser tool may be let in; else say that it could not be read.";
 }
 
+/** Some servers name no type, and some call each file a page. */
 function htmlOf({ headers, body }: HttpAnswer, url: string): string {
   const type = headers.get("content-type") ?? "";
-  if (!/text\/html|application\/xhtml/i.test(type))
-    throw new Error(
-      `Unsupported content type: ${type} at ${url}. This is a file and no page: save it with curl, then read it with $TOVIX_EXTRACT_SCRIPT or as a picture.`,
-    );
   const metaTags = body.toString("latin1", 0, CHARSET_SEARCH_BYTES).match(/<meta\s[^>]*>/gi) ?? [];
-  return decodeAsDeclared(body, [type, ...metaTags]);
+  const html = decodeAsDeclared(body, [type, ...metaTags]);
+  if (/text\/html|application\/xhtml|^$/i.test(type) && isPlainText(html) && !html.startsWith("%PDF-"))
+    return html;
+  throw new Error(
+    `Unsupported content type: ${type} at ${url}. This is a file and no page: save it with curl, then read it with $TOVIX_EXTRACT_SCRIPT or as a picture.`,
+  );
 }

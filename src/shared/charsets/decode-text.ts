@@ -8,10 +8,10 @@ const ACCENTS =
  * The text of a file, or of a piece whose last character may be cut: by its byte order mark, else as UTF-8 where it is
  * that, else as Windows writes it. Spreadsheets save Chinese and Arabic tables that way to this day.
  */
-export function decodeText(bytes: Buffer): string {
+export function decodeText(bytes: Uint8Array): string {
   const decode = (encoding: string, options?: { fatal: boolean }) =>
     new TextDecoder(encoding, options).decode(bytes, { stream: true });
-  const mark = bytes.toString("latin1", 0, 3);
+  const mark = latinOf(bytes.subarray(0, 3));
   if (mark.startsWith("\xff\xfe")) return decode("utf-16le");
   if (mark.startsWith("\xfe\xff")) return decode("utf-16be");
   try {
@@ -21,11 +21,13 @@ export function decodeText(bytes: Buffer): string {
   }
 }
 
+const latinOf = (bytes: Uint8Array) => Array.from(bytes, (byte) => String.fromCharCode(byte)).join("");
+
 /** Whether a decoded file is a text at all. Some programs pad one at its end. */
 export const isPlainText = (text: string): boolean => !/\0[^\0]/.test(text.slice(0, SAMPLE_LENGTH));
 
 /** Of what is no clean UTF-8. */
-function encodingOf(bytes: Buffer): string {
+function encodingOf(bytes: Uint8Array): string {
   const start = bytes.findIndex((byte) => byte > 0x7f);
   const sample = bytes.subarray(start, start + SAMPLE_LENGTH);
   const brokenIn = (text: string) => text.split("\ufffd").length - 1;
@@ -37,7 +39,7 @@ function encodingOf(bytes: Buffer): string {
   if (brokenIn(asUtf8) * 4 < intact) return "utf-8";
 
   // Chinese takes two bytes a character and Arabic one, so Arabic words of odd length break as Chinese.
-  const latin = sample.toString("latin1");
+  const latin = latinOf(sample);
   const runs = latin.match(/[\x80-\xff]+/g) ?? [];
   const accents = latin.match(ACCENTS) ?? [];
   if (accents.length > runs.length / 2) return "windows-1252";
