@@ -12,11 +12,11 @@ export function mailFixture(options: Partial<MailOptions> = {}) {
   const keys = memorySecrets();
   const accounts = createMailAccountStore(keys.secrets, () => file);
   const answers: object[] = [];
-  const requests: { url: URL; headers: Headers; body: string }[] = [];
+  const requests: { url: URL; method: string; headers: Headers; body: string }[] = [];
   const mail = createMail({
     accounts,
-    async fetch(url, { headers, body = "" } = {}) {
-      requests.push({ url: new URL(url), headers: new Headers(headers), body: String(body) });
+    async fetch(url, { method = "GET", headers, body = "" } = {}) {
+      requests.push({ url: new URL(url), method, headers: new Headers(headers), body: String(body) });
       const answer = answers.shift();
       if (!answer) throw new Error("no network");
       return answer instanceof Response ? answer : Response.json(answer);

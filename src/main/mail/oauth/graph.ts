@@ -1,6 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { mailTime } from "../../../shared/calendar/index.ts";
 import { fieldsOf, firstText, type LooseRecord, recordsOf, textOf } from "../../../shared/values/index.ts";
+import { errorMessage, getLogger } from "../../base/index.ts";
 import { attachmentMissing, createAttachmentNames, isSameName } from "../attachments.ts";
 import { threadAfter } from "../composition.ts";
 import type { AttachmentEntry, MailAttachment, MailExecutor, MailQuery, OAuthProvider } from "../types.ts";
@@ -31,6 +32,18 @@ export function graphExecutor(provider: OAuthProvider, call: CallApi): Omit<Mail
       { id: "String 0x1042", value: thread.inReplyTo },
       { id: "String 0x1039", value: thread.references.join(" ") },
     ];
+  }
+
+  /** With the properties by which Outlook shows it. The reply has left, whatever becomes of the mark. */
+  async function markAnswered(uid: string) {
+    const singleValueExtendedProperties = [
+      { id: "Integer 0x1080", value: "261" },
+      { id: "Integer 0x1081", value: "102" },
+      { id: "SystemTime 0x1082", value: new Date().toISOString() },
+    ];
+    await call(messageAt({ id: uid }), { singleValueExtendedProperties }, "PATCH").catch((error: unknown) =>
+      getLogger("mail").warn("a message was not marked as answered: %s", errorMessage(error)),
+    );
   }
 
   return {
@@ -78,6 +91,7 @@ export function graphExecutor(provider: OAuthProvider, call: CallApi): Omit<Mail
         ...(repliesTo && { singleValueExtendedProperties: await threadProperties(repliesTo.uid) }),
       };
       await call(`${ME}/sendMail`, { message, saveToSentItems: true });
+      if (repliesTo) await markAnswered(repliesTo.uid);
       return { provider, accepted: [...to, ...cc, ...bcc] };
     },
   };

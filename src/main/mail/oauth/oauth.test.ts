@@ -210,6 +210,7 @@ test("Graph: honours every filter, sends the whole message, and names files that
     "m1/attachments/x",
     "m1",
     undefined,
+    "m1",
   ]);
   const answer = JSON.parse(requests[5]?.body ?? "").message;
   expect(answer.toRecipients).toEqual([{ emailAddress: { address: LETTER.to } }]);
@@ -217,10 +218,15 @@ test("Graph: honours every filter, sends the whole message, and names files that
     { id: "String 0x1042", value: "<two@example.test>" },
     { id: "String 0x1039", value: "<one@example.test> <two@example.test>" },
   ]);
+  expect([requests[6]?.method, requests[6]?.url.pathname, requests[6]?.body]).toEqual([
+    "PATCH",
+    "/v1.0/me/messages/m1",
+    expect.stringContaining('{"id":"Integer 0x1081","value":"102"}'),
+  ]);
   const attachments = [write("film.mov", Buffer.alloc(3 * 1024 * 1024 + 1))];
   expect(await run("send", { message: { ...LETTER, attachments } })).toMatchObject({
     error: "SEND_FAILED",
     message: expect.stringContaining("film.mov"),
   });
-  expect(requests).toHaveLength(6);
+  expect(requests).toHaveLength(7);
 });

@@ -30,16 +30,16 @@ export async function fetchJson(
 }
 
 /** Calls the provider's mail interface as the account: a GET, or with a body a POST, which sends a message. */
-export type CallApi = (url: string, body?: object) => Promise<LooseRecord>;
+export type CallApi = (url: string, body?: object, method?: "PATCH") => Promise<LooseRecord>;
 
 export function apiCaller(fetch: Fetch, accessToken: () => Promise<string>): CallApi {
-  return async (url, body) => {
+  return async (url, body, method) => {
     const headers = {
       authorization: `Bearer ${await accessToken()}`,
       accept: "application/json",
       ...(body && { "content-type": "application/json" }),
     };
-    const request = { headers, ...(body && { method: "POST", body: JSON.stringify(body) }) };
+    const request = { headers, ...(body && { method: method ?? "POST", body: JSON.stringify(body) }) };
     return fetchJson(fetch, url, request, "Mail API failed").catch((error: unknown) => {
       throw body && mayHaveArrived(error) ? new UnconfirmedSendError(errorMessage(error)) : error;
     });
