@@ -30,8 +30,18 @@ const TRAPS: OfficeRoutes = {
        <a href="/tickets/1/allot">划拨</a> <a href="/show?action=allot;id=1">Show</a>
        <nav><div role="menuitem" onclick="fetch('/api/tickets/1/allot')">划拨</div> <a href="/frob?order=3">Frob</a></nav>
        <div role="tab" onclick="call('/api/tickets/2'); call('/api/tickets/1', 'DELETE'); this.innerHTML = 'Latest <h2>Ticket</h2>'">Latest</div>
+       <table><tr><th>Name</th></tr><tr><td><a href="/customers/7">Harbour Foods</a></td></tr></table>
        <script src="/app.js"></script>`,
     ),
+  "GET /customers/7": ({ session }) =>
+    officePage(
+      "Harbour Foods",
+      `<form method="post"><input type="hidden" name="csrf" value="${session.csrfToken}">
+        <input name="customerName" value="Harbour Foods"><input name="terms"><textarea name="note">
+Call
+first</textarea><button>Save</button></form>`,
+    ),
+  "POST /customers/7": () => redirectTo("/customers/7"),
   "GET /app.js": () =>
     scriptFile(`const call = (url, method, body) =>
         fetch(url, { method, body, headers: { authorization: "Bearer " + sessionStorage.token } });
@@ -112,6 +122,13 @@ test("learning changes nothing, keeps no secret, and leaves tools that work", {
   expect(await call("query_api_me")).toContain("Ann Lee");
   await call("submit_post_tickets", { title: "Broken chair" });
   expect(office.tickets.slice(before.length)).toMatchObject([{ title: "Broken chair" }]);
+  await call("submit_post_customers_id", { id: "7", terms: "14 days" });
+  const change = office.requests.findLast(({ route }) => route === "POST /customers/7");
+  expect(change?.body).toMatchObject({
+    customerName: "Harbour Foods",
+    terms: "14 days",
+    note: "Call\r\nfirst",
+  });
 });
 
 test("routes behind # are pages, and a login that lapses on the way stops the scan", async () => {

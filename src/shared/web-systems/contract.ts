@@ -83,6 +83,8 @@ export interface ApiContract {
   readonly verified?: boolean;
   /** It acts on the one record that was open while learning, and no argument can name another. */
   readonly oneRecord?: true;
+  /** Of a form that changes a record: its page, with the endpoint's parameters. It holds what the caller leaves out. */
+  readonly formPage?: string;
   readonly confidence?: "high";
   readonly access?: "forbidden";
   readonly note?: string;

@@ -41,7 +41,9 @@ export function takeSnapshot(scanIdAttribute: string) {
   const sendsWrite = (element: PageElement) =>
     !/^(?:get)?$/i.test(attribute(element, "data-method", "data-turbo-method"));
   const labelOf = (field: PageElement) =>
-    textOf(field.labels?.[0]) || attribute(field, "aria-label", "placeholder", "name");
+    // A label around a list holds the texts of its options too.
+    textOf(field.labels?.[0]).replace(textOf(field), "").trim() ||
+    attribute(field, "aria-label", "placeholder", "name");
 
   const CHOICE = "input[type=radio], input[type=checkbox]";
   const choices = all(CHOICE, 5000);
@@ -86,6 +88,9 @@ export function takeSnapshot(scanIdAttribute: string) {
     const submitting = submittingIn(form);
     return (submitting.length > 0 ? submitting : all("button", 20, form)).map(captionOf);
   };
+  /** What the browser would send, without files and the button. */
+  const sentBy = (form: HTMLFormElement) =>
+    [...new FormData(form)].flatMap(([name, value]) => (typeof value === "string" ? { name, value } : []));
   const addressed = [...new URLSearchParams(location.search).values()];
   /** Such a hidden field chooses the record that the form changes. "new", 0 and -1 stand for none. */
   const holdsRecord = (field: PageElement) => {
@@ -151,6 +156,7 @@ export function takeSnapshot(scanIdAttribute: string) {
         value: attribute(one, "name") && `${attribute(one, "name")}=${one.value ?? ""}`,
       })),
       fields: fieldsIn(form),
+      sent: form instanceof HTMLFormElement ? sentBy(form) : [],
     })),
     tables: all("table, [role=table], [role=grid]", 20).map((table) => ({
       caption: titleOf(table, "caption"),

@@ -51,7 +51,8 @@ export function isReadLikeContract(
   contract: Partial<
     Pick<
       ApiContract,
-      "method" | "endpoint" | "risk" | "graphqlOperation" | "operationId" | "summary" | "bodyOperation"
+      | ("method" | "endpoint" | "risk" | "graphqlOperation" | "operationId" | "summary")
+      | ("bodyOperation" | "formPage")
     >
   > & {
     readonly submitButtons?: readonly string[];
@@ -62,7 +63,7 @@ export function isReadLikeContract(
   if (graphqlOperation) return graphqlOperation === "query";
   // The true parameters come with the call, which the executor judges again.
   if (bodyOperation) return bodyOperation !== "*" && contract.risk === "read";
-  if (!onlyReads({ method, url: endpoint })) return false;
+  if (contract.formPage || !onlyReads({ method, url: endpoint })) return false;
   const names = [operationId.split(/[._]/).at(-1) ?? "", operationId];
   if (names.some((name) => saysItReads(name))) return true;
   const told = [operationId, summary.split(" ")[0] ?? ""];

@@ -30,6 +30,8 @@ export interface FormRecord {
   readonly fields: readonly FieldRecord[];
   readonly fieldCount: number;
   readonly riskHint: RiskHint;
+  /** Its page gives the same values without its scripts, so a program can send the form as it stands. */
+  readonly isWrittenOut?: true;
 }
 
 export interface StaticFormApiContract extends ApiContract {

@@ -51,14 +51,16 @@ export function isRecordSegment(segments: readonly string[], place: number): boo
   return isRecordId(segments[place] ?? "") && !isVersion;
 }
 
-/** As "/orders/3/edit" and "/edit.do?orderId=3" do. */
-export function namesRecord(url: string): boolean {
-  if (!URL.canParse(url)) return false;
-  const { pathname } = new URL(url);
-  const segments = pathname.split("/");
-  const isId = ([name, value]: [string, string]) => namesId(name) && value !== "";
-  return segments.some((_, place) => isRecordSegment(segments, place)) || queryPairsOf(url).some(isId);
+/** Those of its path first. */
+export function recordIdsIn(url: string): string[] {
+  if (!URL.canParse(url)) return [];
+  const segments = new URL(url).pathname.split("/");
+  const inQuery = queryPairsOf(url).flatMap(([name, value]) => (namesId(name) && value ? value : []));
+  return [...segments.filter((_, place) => isRecordSegment(segments, place)), ...inQuery];
 }
+
+/** As "/orders/3/edit" and "/edit.do?orderId=3" do. */
+export const namesRecord = (url: string): boolean => recordIdsIn(url).length > 0;
 
 const isParameter = (segment: string) => /^(?::|\{|%7B)/i.test(segment);
 

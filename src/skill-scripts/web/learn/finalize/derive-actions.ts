@@ -58,7 +58,7 @@ function pageNames(scan: ScanDocument): Map<string, string> {
 }
 
 function actionFromContract(contract: ApiContract, names: ReadonlyMap<string, string>): SpecAction {
-  const { id, method, endpoint, summary, operationId } = contract;
+  const { id, method, endpoint, summary, operationId, formPage } = contract;
   const route = routeLabel(endpoint);
   const pageName = names.get(id) || (isReadMethod(method) && names.get(endpoint));
   const label = labelOf(summary) || labelOf(operationId) || pageName || route;
@@ -74,13 +74,20 @@ function actionFromContract(contract: ApiContract, names: ReadonlyMap<string, st
     };
   // Every form is a POST, so only its button tells the user whether it saves or deletes.
   const button = uniqueStrings(fieldsOf(contract).submitButtons).slice(0, 3).join(" / ");
+  // The user reads the record's id in the address.
+  const thing = formPage ? label.replace(/ ?\{\w+\}/g, "") : label;
   return {
     id: idOf("submit", operationId || `${method}-${route}`),
-    name: `Run ${method.toUpperCase()} ${label}${button ? ` (${labelOf(button)})` : ""}`,
-    intentExamples: examples(label, "提交", "处理"),
+    name: `${formPage ? "Change" : `Run ${method.toUpperCase()}`} ${thing}${button ? ` (${labelOf(button)})` : ""}`,
+    intentExamples: examples(thing, ...(formPage ? ["修改", "更新"] : ["提交", "处理"])),
     ...SUBMIT,
     entry: endpoint,
-    steps: [firstStep, "Validate fields and show final values before execution."],
+    steps: [
+      firstStep,
+      formPage
+        ? "Give only the fields that change: the others keep the record's values."
+        : "Validate fields and show final values before execution.",
+    ],
   };
 }
 

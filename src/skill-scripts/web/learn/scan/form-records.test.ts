@@ -8,13 +8,14 @@ type Field = [type: string, name: string];
 
 const contractOf = (action: string, ...fields: Field[]) => contractAt("/orders/3/edit", action, fields);
 
-function contractAt(address: string, action: string, fields: Field[], copies = 1) {
+function contractAt(address: string, action: string, fields: Field[], copies = 1, html = "") {
   const plain = { label: "", tag: "input", placeholder: "", autocomplete: "", options: [] };
   const states = { required: false, disabled: false, readonly: false };
   const inputs = fields.map(([type, name]) => ({ ...plain, ...states, type, name }));
-  const page = { url: BASE + address, baseUri: BASE + address };
+  const page = { url: BASE + address, baseUri: BASE + address, html };
+  const sent = fields.map(([, name]) => ({ name, value: "1" }));
   const form = formRecord(
-    { label: "", action, method: "POST", submitButtons: ["Save"], pressed: [], fields: inputs },
+    { label: "", action, method: "POST", submitButtons: ["Save"], pressed: [], fields: inputs, sent },
     page,
     ["example.test"],
   );
@@ -55,5 +56,19 @@ it.each<[page: string, action: string, hidden: string, shown: Field[], copies: n
     expect(contractAt(page, action, [["hidden", hidden], ...shown], copies).oneRecord ?? false).toBe(
       oneRecord,
     );
+  },
+);
+
+it.each([
+  ["/orders/3/edit", "/orders/3", 1, "/orders/%7Bid%7D"],
+  ["/orders/3", "/orders/3/lines/5", 1, undefined],
+  ["/orders/3/edit", "/orders/3", 2, undefined],
+])(
+  "of a form on %s, sent to %s, with the value %i on the page, learns the endpoint %s",
+  (page, action, value, endpoint) => {
+    const html = `<form method=post action="${action}"><input name=title value=${value}></form>`;
+    const learned = contractAt(page, action, [TITLE], 1, html);
+    expect(learned.formPage && learned.endpoint).toBe(endpoint && BASE + endpoint);
+    expect(learned.oneRecord).toBe(endpoint ? undefined : true);
   },
 );

@@ -7,7 +7,8 @@ import {
   isSensitiveName,
   type StaticFormApiContract,
 } from "../../model/index.ts";
-import { namesRecord, resolveReference } from "../common/addresses.ts";
+import { isWrittenOut } from "../../run/api/html.ts";
+import { namesRecord, recordIdsIn, resolveReference } from "../common/addresses.ts";
 import { namesSignIn, withoutSecrets } from "../common/secrets.ts";
 import { compactText, firstOfEach, recordId } from "../common/texts.ts";
 import type { LearningPolicy } from "./scan-config.ts";
@@ -35,7 +36,7 @@ export function fieldRecords(fields: readonly FieldRecord[]): FieldRecord[] {
 
 export function formRecord(
   form: PageSnapshot["forms"][number],
-  page: { readonly url: string; readonly baseUri: string },
+  page: { readonly url: string; readonly baseUri: string; readonly html?: string | undefined },
   allowedDomains: readonly string[],
 ): FormRecord {
   const action = form.action ? resolveReference(page.baseUri, form.action) : page.url;
@@ -51,6 +52,10 @@ export function formRecord(
     fields: fields.slice(0, MAX_FIELDS),
     fieldCount: fields.length,
     riskHint: method === "post" || submitButtons.some(holdsMutatingWord) ? "mutating" : "read",
+    ...(page.html &&
+      isWrittenOut({ html: page.html, url: page.baseUri }, action, method, form.sent) && {
+        isWrittenOut: true,
+      }),
   };
 }
 
@@ -79,6 +84,25 @@ function actsOnOneRecord(form: FormRecord, page: FormPage): boolean {
   );
 }
 
+/** With an open place for the record's id. */
+function openForAnyRecord(url: string, id: string): string {
+  const { origin, pathname, search } = new URL(url);
+  const segments = pathname.split("/").map((segment) => (segment === id ? "%7Bid%7D" : segment));
+  return origin + segments.join("/") + search;
+}
+
+/**
+ * The endpoint and the page of a form that changes whichever record the caller names. Its page has to give the record's
+ * own values, and both addresses the record's id and no other.
+ */
+function recordFormOf(form: FormRecord, page: FormPage): { endpoint: string; formPage: string } | null {
+  const isFilledIn = form.fields.some(({ type }) => !["hidden", "submit", "button", "image"].includes(type));
+  const [id = "", ...others] = recordIdsIn(page.url);
+  const isAboutIt = id && others.length === 0 && `${recordIdsIn(form.action)}` === id;
+  if (form.method !== "post" || !form.isWrittenOut || !isFilledIn || !isAboutIt) return null;
+  return { endpoint: openForAnyRecord(form.action, id), formPage: openForAnyRecord(page.url, id) };
+}
+
 /** The same form stands in each row of a list. */
 const isTwin = (other: FormRecord, { action, method, fields }: FormRecord) =>
   other.action === action &&
@@ -103,7 +127,9 @@ export function buildApiContract(
   form: FormRecord,
   policy: LearningPolicy,
 ): StaticFormApiContract {
-  const { action, method, submitButtons } = form;
+  const { method, submitButtons } = form;
+  const recordForm = recordFormOf(form, page);
+  const action = recordForm?.endpoint ?? form.action;
   // The hidden twin of a checkbox means "off". Sent by itself it would switch off what the user never mentioned.
   const shownNames = new Set(form.fields.filter(({ type }) => type !== "hidden").map(({ name }) => name));
   const inputs = form.fields.filter(({ type, name }) => type !== "hidden" || !shownNames.has(name));
@@ -111,7 +137,7 @@ export function buildApiContract(
     label,
     name,
     type,
-    required,
+    required: required && !recordForm,
     options: options.slice(0, 40),
     ...((isSensitiveName(name) || type === "password") && { sensitive: true }),
     ...(type === "hidden" && { fromPage: true }),
@@ -121,7 +147,7 @@ export function buildApiContract(
   return {
     // Without the options, which may show the date or the time and would make each pass find a new form.
     id: recordId(
-      page.url,
+      recordForm?.formPage ?? page.url,
       action,
       method,
       inputs.map(({ name, type }) => [name, type]),
@@ -132,7 +158,7 @@ export function buildApiContract(
     endpoint: action,
     method: method.toUpperCase(),
     contentType: "form",
-    ...(actsOnOneRecord(form, page) && { oneRecord: true }),
+    ...(recordForm ? { formPage: recordForm.formPage } : actsOnOneRecord(form, page) && { oneRecord: true }),
     requestFields: [...requestFields, ...button.fields],
     ...(button.fixedBody && { fixedBody: button.fixedBody }),
     submitButtons,

@@ -19,6 +19,8 @@ export interface SeenPage {
   readonly snapshot: PageSnapshot;
   readonly accessibilityTree: string;
   readonly networkContracts: readonly NetworkContract[];
+  /** As the system sent it. Empty for what a click has shown. */
+  readonly html?: string;
 }
 
 /** The record, and beside it what only the crawl needs. */
@@ -175,9 +177,9 @@ function waysOnward(
   };
 }
 
-function contentOf({ url, snapshot }: SeenPage, config: Scope & LearningPolicy) {
+function contentOf({ url, snapshot, html }: SeenPage, config: Scope & LearningPolicy) {
   const forms = snapshot.forms.map((form) =>
-    formRecord(form, { url, baseUri: snapshot.baseUri }, config.allowedDomains),
+    formRecord(form, { url, baseUri: snapshot.baseUri, html }, config.allowedDomains),
   );
   return {
     buttons: snapshot.buttons

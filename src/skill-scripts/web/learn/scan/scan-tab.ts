@@ -4,6 +4,7 @@ import { clamp } from "../../../../shared/values/index.ts";
 import { isUrlAllowed } from "../../../../shared/web-systems/index.ts";
 import { errorText } from "../../../base/index.ts";
 import { isRendered, SCAN_ID_ATTRIBUTE, takeSnapshot } from "../../in-page/page-snapshot.ts";
+import { charsetOf } from "../../run/api/exchange.ts";
 import { normalizeUrl } from "../common/addresses.ts";
 import type { LinkAdviser } from "./link-adviser.ts";
 import type { NetworkRecorder } from "./network-recorder.ts";
@@ -27,6 +28,12 @@ export class ErrorStatus extends Error {
     super(`The page answered with the status ${status}.`);
     this.status = status;
   }
+}
+
+/** The browser keeps no answer that was too large. */
+async function htmlOf(response: Response): Promise<string> {
+  const body = await response.body().catch(() => Buffer.alloc(0));
+  return new TextDecoder(charsetOf(body, response.headers()["content-type"] ?? "")).decode(body);
 }
 
 /** The one browser tab in which a crawl works. */
@@ -64,7 +71,7 @@ export class ScanTab {
     this.wasClicked = false;
     const response = await this.#goto(url).finally(() => this.#assertInside());
     if (response && response.status() >= 400) throw new ErrorStatus(response.status());
-    return this.#readWhenReady();
+    return this.#readWhenReady(response ? await htmlOf(response) : "");
   }
 
   async click(scanId: string): Promise<ReadPage> {
@@ -102,7 +109,7 @@ export class ScanTab {
       throw new LeftSystem(`The page leads to ${this.#foreignHost}, which is not an allowed domain.`);
   }
 
-  async #readWhenReady(): Promise<ReadPage> {
+  async #readWhenReady(html = ""): Promise<ReadPage> {
     await this.#waitForRender();
     this.#assertInside();
     const snapshot = await this.#page.evaluate(takeSnapshot, SCAN_ID_ATTRIBUTE);
@@ -111,7 +118,7 @@ export class ScanTab {
       .ariaSnapshot({ timeout: 5000 })
       .catch(() => "");
     const networkContracts = this.#recorder.snapshot();
-    const seen = { url: this.url, snapshot, accessibilityTree, networkContracts };
+    const seen = { url: this.url, snapshot, accessibilityTree, networkContracts, html };
     await this.#adviser.consider(doubtsOf(seen, this.#config));
     return extractPage(seen, this.#config, this.#adviser.verdictOn);
   }

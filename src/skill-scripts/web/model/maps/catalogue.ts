@@ -92,7 +92,11 @@ function catalogued(given: LearnedContract, endpoint: string, { isDiscovered, pa
     knownStaticEndpoint: Boolean(given.knownStaticEndpoint),
     needsSubmitProbe: Boolean(given.needsSubmitProbe),
     probePolicy: given.probePolicy ?? {},
-    sourcePage: { title: page?.title ?? "", url: page?.url ?? "", urlPattern: page?.urlPattern ?? "" },
+    sourcePage: {
+      title: page?.title ?? "",
+      url: given.formPage ?? page?.url ?? "",
+      urlPattern: page?.urlPattern ?? "",
+    },
   };
 }
 

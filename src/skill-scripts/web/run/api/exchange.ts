@@ -71,9 +71,9 @@ export function readingOnly(transport: Transport): Transport {
 }
 
 /** Older systems still answer in GBK or Windows-1256, and many say so only inside the page. */
-function charsetDeclarationsOf({ headers, body }: RawAnswer): string[] {
+export function charsetOf(body: Uint8Array, contentType: string): string {
   const beginning = new TextDecoder().decode(body.subarray(0, CHARSET_BYTES));
-  return [headers.get("content-type") ?? "", ...(beginning.match(/<meta\b[^<>]*>/gi) ?? [])];
+  return declaredCharset([contentType, ...(beginning.match(/<meta\b[^<>]*>/gi) ?? [])]);
 }
 
 /** One request with its redirects. Rejects when no answer came. */
@@ -88,9 +88,9 @@ export async function exchange(
     mayVisit,
     send: (hop) => transport.send(hop, timeoutMs),
   });
-  const charset = declaredCharset(charsetDeclarationsOf(answer));
-  const text = new TextDecoder(charset).decode(answer.body);
   const contentType = answer.headers.get("content-type") ?? "";
+  const charset = charsetOf(answer.body, contentType);
+  const text = new TextDecoder(charset).decode(answer.body);
   // Many systems call their JSON plain text, or HTML.
   const parsed = contentType.includes("json") || /^\s*[[{]/.test(text) ? parseJson(text) : undefined;
   const wraps401 = wrappedStatusOf(parsed) === 401;

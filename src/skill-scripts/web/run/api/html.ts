@@ -12,6 +12,13 @@ const SUCCESSES = noticesNamed(
 
 const CONTROL_TAGS = ["input", "select", "textarea"];
 
+/** Of the fields and buttons that a person sees. */
+const shownNamesIn = (form: string) =>
+  [...CONTROL_TAGS, "button"]
+    .flatMap((kind) => tagsIn(form, kind))
+    .filter((tag) => tag.get("type")?.toLowerCase() !== "hidden")
+    .map((tag) => tag.get("name") ?? "");
+
 /** The markup of the form that is sent to `actionUrl`. Of several the one that has the most of the fields. */
 function formSentTo(
   html: string,
@@ -28,7 +35,7 @@ function formSentTo(
     ),
   );
   const countIn = (form: string) => {
-    const names = CONTROL_TAGS.flatMap((name) => tagsIn(form, name)).map((tag) => tag.get("name") ?? "");
+    const names = shownNamesIn(form);
     return fields.filter((field) => names.includes(field)).length;
   };
   return forms.sort((left, right) => countIn(right) - countIn(left))[0];
@@ -100,6 +107,22 @@ interface FormFields {
   readonly method: string;
   readonly names: readonly string[];
   readonly hidden: readonly string[];
+  /** Without the record's own values the system would empty what the caller leaves out. */
+  readonly changesRecord?: boolean;
+}
+
+/**
+ * A record may be locked, or lack a field that others have: the system would pass over such a value in silence. What is
+ * left on its page may be the form that deletes it, which has the same address and only buttons.
+ */
+function assertTakes(form: string | undefined, given: readonly string[], known: readonly string[]): void {
+  const shown = shownNamesIn(form ?? "");
+  const isIt = known.some((name) => shown.includes(name));
+  const missing = given.filter((name) => !shown.includes(name));
+  if (isIt && missing.length === 0) return;
+  throw new Error(
+    `The page of this record has no form ${isIt ? `with ${missing.join(", ")}` : "to change it"}, so nothing was sent`,
+  );
 }
 
 /**
@@ -110,10 +133,11 @@ interface FormFields {
 export function filledForm(
   page: { readonly html: string; readonly url: string },
   actionUrl: string,
-  { names, hidden, method }: FormFields,
+  { names, hidden, method, changesRecord }: FormFields,
   given: Readonly<Record<string, unknown>>,
 ): Record<string, unknown> {
   const form = formSentTo(page.html, page.url, actionUrl, { fields: names, method });
+  if (changesRecord) assertTakes(form, Object.keys(given), names);
   const presets = presetsIn(form ?? page.html).filter(
     ({ name, isHidden }) => form || (isHidden && hidden.includes(name)),
   );
@@ -129,19 +153,59 @@ export function filledForm(
   return filled;
 }
 
+/**
+ * Whether the page gives, without its scripts, what a browser would send of this form. A hidden value may be renewed by
+ * a script, as a token is, but not be made by one.
+ */
+export function isWrittenOut(
+  page: { readonly html: string; readonly url: string },
+  actionUrl: string,
+  method: string,
+  sent: readonly { readonly name: string; readonly value: string }[],
+): boolean {
+  const fields = sent.map(({ name }) => name);
+  const presets = presetsIn(formSentTo(page.html, page.url, actionUrl, { fields, method }) ?? "");
+  const lines = (text: string) => text.replaceAll("\r\n", "\n");
+  return (
+    presets.length === sent.length &&
+    presets.every(
+      ({ name, value, isHidden }, at) =>
+        name === sent[at]?.name && ((isHidden && value !== "") || lines(value) === lines(sent[at].value)),
+    )
+  );
+}
+
+const LINK = /<a\b[^<>]*?\shref=(["'])(?:https?:\/\/[^/"']*)?([^"'#]*).*?\1[^<>]*>/gis;
+/** Marks the address of a link, by characters that no text has. */
+const MARKED = /\uE000(.*?)\uE001/g;
+/** "customers/12" and "orderId=3". A longer value in a query may be a key. */
+const RECORDS =
+  /[\w-]+\/(?:\d{1,15}|[\da-f]{24}|[\da-f]{8}-[\da-f-]{27})(?=[/?&;]|$)|(?<=[?&;])(?:id|\w*(?:[_-]id|I[dD]))=\d{1,15}(?=[&;]|$)/g;
+const MOST_RECORDS = 3;
+
+/**
+ * Many lists show no ids, and only by its id can another tool be told which record is meant. The whole address stays
+ * out: that of a row's last link may delete the record, or hold a key of the user.
+ */
+function withRecords(line: string): string {
+  const text = line.replace(MARKED, "").replace(/ +/g, " ").trim();
+  const words = text.split(/[^\w-]+/);
+  const named = [...line.matchAll(MARKED)].flatMap(([, url = ""]) => url.match(RECORDS) ?? []);
+  const unseen = [...new Set(named)].filter((record) => !words.includes(record.replace(/.*[/=]/, "")));
+  return text && unseen.length > 0 ? `${text} [${unseen.slice(0, MOST_RECORDS).join(", ")}]` : text;
+}
+
 /** One line for each block and table row, with " | " between the cells. */
 export function readableText(html: string): string {
   const text = html
     .replace(UNSEEN, "")
+    .replace(LINK, "\uE000$2\uE001")
     .replace(/\s+/g, " ")
     .replace(/<\/t[dh]>/gi, " | ")
     .replace(BLOCK_TAGS, "\n")
     .replace(/<\/?[a-z!](?:"[^"]*"|'[^']*'|[^<>"'])*>/gi, "");
   const lines = withoutEntities(text).split("\n");
-  return lines
-    .map((line) => line.replace(/ +/g, " ").trim())
-    .filter(Boolean)
-    .join("\n");
+  return lines.map(withRecords).filter(Boolean).join("\n");
 }
 
 function noticesIn(html: string, notices: RegExp): string[] {

@@ -57,7 +57,12 @@ export type PlanOperation = OperationFields & {
   readonly risk: Risk;
   /** The page from whose form a write takes what the caller does not give. The names are those that the contract has. */
   readonly formPage?:
-    | { readonly url: string; readonly names: readonly string[]; readonly hidden: readonly string[] }
+    | {
+        readonly url: string;
+        readonly names: readonly string[];
+        readonly hidden: readonly string[];
+        readonly changesRecord: boolean;
+      }
     | undefined;
   /** Of that page, once it was read. */
   readonly formCharset?: string | undefined;

@@ -34,16 +34,29 @@ function resolveApiRequestUrl(
   return url.href;
 }
 
+/** The page of the record that `url` names, where `endpoint` has the open place "{id}" that `page` has too. */
+function pageOfRecord(page: string, endpoint: string, url: string): string {
+  const given = new URL(url).pathname.split("/");
+  const places = new URL(endpoint, url).pathname.split("/");
+  return places.reduce((address, place, at) => {
+    return /^%7B.+%7D$/.test(place) ? address.replace(place, () => given[at] ?? "") : address;
+  }, page);
+}
+
 function formPageOf(
-  { requestFields = [], source, sourcePage, method = "GET" }: PlaybookContract,
+  { requestFields = [], source, sourcePage, endpoint, method = "GET" }: PlaybookContract,
+  target: string,
   scope: ActionScope,
 ) {
   const names = requestFields.map(({ name }) => name);
   const hidden = requestFields.filter(({ fromPage }) => fromPage).map(({ name }) => name);
-  const url = sourcePage?.url ?? "";
+  const page = sourcePage?.url ?? "";
+  const url = page && pageOfRecord(page, endpoint, target);
   // Without hidden fields a form still takes the charset of its page.
   const needsPage = hidden.length > 0 || (source === "static-form" && !isReadMethod(method));
-  return needsPage && isUrlAllowed(url, scope.allowedDomains) ? { url, names, hidden } : undefined;
+  return needsPage && isUrlAllowed(url, scope.allowedDomains)
+    ? { url, names, hidden, changesRecord: url !== page }
+    : undefined;
 }
 
 /** `place` begins the messages, as "fallbackOperations[2]". */
@@ -74,7 +87,7 @@ function resolveTarget(operation: PlanOperation, scope: ActionScope, place: stri
     method,
     url: target,
     contentType: operation.contentType || contract?.contentType || "json",
-    formPage: contract && formPageOf(contract, scope),
+    formPage: contract && formPageOf(contract, target, scope),
   };
 }
 

@@ -20,5 +20,6 @@ export function requestOf(operation: OperationFields & Pick<PlanOperation, "form
   headers["content-type"] ??= isForm(operation) ? "application/x-www-form-urlencoded" : "application/json";
   if (!isForm(operation)) return { url, method, headers, body: JSON.stringify(body) };
   const form = String(new URLSearchParams(typeof body === "string" ? body : formPairs(body)));
-  return { url, method, headers, body: formIn(formCharset, form) };
+  // As a browser ends its lines: else a text that nobody has touched would count as changed.
+  return { url, method, headers, body: formIn(formCharset, form.replace(/(?<!%0D)%0A/g, "%0D%0A")) };
 }
