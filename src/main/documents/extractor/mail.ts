@@ -68,6 +68,8 @@ async function textOfHtml(html: string): Promise<string> {
     { selector: "a", options: { hideLinkHrefIfSameAsText: true } },
     { selector: "img", format: "skip" },
     { selector: "table", format: "dataTable" },
+    // 10⁵ would read as 105.
+    { selector: "sup", format: "inlineSurround", options: { prefix: "^" } },
   ];
   try {
     return convert(html, { wordwrap: false, selectors });

@@ -12,7 +12,8 @@ export function markdownTable(rows: readonly (readonly (string | undefined)[])[]
   const width = filled.reduce((widest, row) => Math.max(widest, row.length), 0);
   const line = (cellAt: (column: number) => string) =>
     `| ${Array.from({ length: width }, (_, column) => cellAt(column)).join(" | ")} |`;
-  // A line break in a cell would end its row.
-  const [head, ...body] = filled.map((row) => line((column) => oneLine(row[column] ?? "")));
+  // A line break in a cell would end its row, and a bar would begin another cell.
+  const written = (cell = "") => oneLine(cell).replaceAll("|", "\\|");
+  const [head, ...body] = filled.map((row) => line((column) => written(row[column])));
   return head ? [head, line(() => "---"), ...body].join("\n") : "";
 }

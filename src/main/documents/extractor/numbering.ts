@@ -26,11 +26,20 @@ const MAX_SPELLED = 99;
 const valueIn = (element: XmlElement | undefined, ...names: string[]) =>
   attribute(element && child(element, ...names), "val");
 
-const byAttribute = (elements: readonly XmlElement[], name: string) =>
+export const byAttribute = (elements: readonly XmlElement[], name: string) =>
   new Map(elements.map((element) => [attribute(element, name), element]));
 
 const childAt = (element: XmlElement | undefined, name: string, level: number) =>
   element?.children.find((one) => one.name === name && attribute(one, "ilvl") === String(level));
+
+/** The paragraph's style and those that it is based on, which give it what it doesn't say itself. */
+export function stylesOf(paragraph: XmlElement, styles: ReadonlyMap<string, XmlElement>): XmlElement[] {
+  const chain: XmlElement[] = [];
+  let style = styles.get(valueIn(paragraph, "pPr", "pStyle"));
+  // A damaged file may name a style as its own base.
+  for (; style && !chain.includes(style); style = styles.get(valueIn(style, "basedOn"))) chain.push(style);
+  return chain;
+}
 
 function roman(number: number): string {
   const [letters = "", value = 0] = ROMAN.find(([, least]) => least <= number) ?? [];
@@ -63,22 +72,21 @@ function spell(number: number, format: string): string {
 export async function readNumbering(
   office: OfficePackage,
   document: string,
-  styles: readonly XmlElement[],
+  styles: ReadonlyMap<string, XmlElement>,
 ): Promise<(paragraph: XmlElement) => string> {
   const lists = byAttribute(await office.relatedElements(document, "numbering", "num"), "numId");
   const kinds = byAttribute(
     await office.relatedElements(document, "numbering", "abstractNum"),
     "abstractNumId",
   );
-  const stylesById = byAttribute(styles, "styleId");
   /** Lists of one kind count on from each other, unless one says where it starts. */
   const countsOfKind = new Map<string, number[]>();
   const begun = new Set<string>();
 
   return (paragraph) => {
-    const style = stylesById.get(valueIn(paragraph, "pPr", "pStyle"));
+    const sources = [paragraph, ...stylesOf(paragraph, styles)];
     const given = (name: string) =>
-      valueIn(paragraph, "pPr", "numPr", name) || valueIn(style, "pPr", "numPr", name);
+      sources.map((source) => valueIn(source, "pPr", "numPr", name)).find(Boolean) ?? "";
     const list = lists.get(given("numId"));
     const depth = Number(given("ilvl"));
     const kindId = valueIn(list, "abstractNumId");

@@ -2,7 +2,7 @@
 
 import { oneLine } from "../../../shared/values/index.ts";
 import { equationText } from "./equations.ts";
-import { symbolText } from "./symbols.ts";
+import { symbolText, withRaisedDigits } from "./symbols.ts";
 import { attribute, CHANGES, child, isChange, seenChildren, type XmlElement } from "./xml.ts";
 
 const CHARACTERS = new Map([
@@ -30,8 +30,6 @@ export function textIn(element: XmlElement): string {
   return element.name === "p" ? `${text}\n` : text;
 }
 
-const RAISED_DIGITS = "⁰¹²³⁴⁵⁶⁷⁸⁹";
-
 const isOn = (setting: XmlElement | undefined): boolean =>
   setting !== undefined && !["0", "false", "off"].includes(attribute(setting, "val"));
 
@@ -42,6 +40,7 @@ const isStruckOut = (format: XmlElement | undefined): boolean =>
 
 const isRaised = (format: XmlElement | undefined): boolean =>
   attribute(format && child(format, "vertAlign"), "val") === "superscript" ||
+  Number(attribute(format && child(format, "position"), "val")) > 0 ||
   Number(attribute(format, "baseline")) > 0;
 
 /** Raised digits right after others, as in 10⁵, would give another number, and a price that is struck out does not hold. */
@@ -54,10 +53,7 @@ function textOfChildren(element: XmlElement): string {
     const format = one.name === "r" ? child(one, "rPr") : undefined;
     if (isStruckOut(format) !== isStruck) text += "~~";
     isStruck = isStruckOut(format);
-    text +=
-      isRaised(format) && /\d$/.test(text)
-        ? own.replace(/\d/g, (digit) => RAISED_DIGITS.charAt(Number(digit)))
-        : own;
+    text += isRaised(format) && /\d$/.test(text) ? withRaisedDigits(own) : own;
   }
   return isStruck ? `${text}~~` : text;
 }

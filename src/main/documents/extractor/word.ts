@@ -2,11 +2,13 @@ import { oneLine } from "../../../shared/values/index.ts";
 import { type Comment, commentList } from "./comments.ts";
 import { drawingsOf } from "./drawings.ts";
 import { joinParts, markdownTable, titledPart } from "./markdown.ts";
-import { readNumbering } from "./numbering.ts";
+import { byAttribute, readNumbering, stylesOf } from "./numbering.ts";
 import type { OfficePackage } from "./office-package.ts";
 import { noteMark, textIn } from "./office-text.ts";
 import { attribute, child, isChange, isRemoved, outermost, seenChildren, type XmlElement } from "./xml.ts";
 
+/** Below the nine levels of headings. */
+const BODY_LEVEL = 10;
 /** Word's own limit. */
 const MAX_COLUMNS = 63;
 
@@ -19,15 +21,14 @@ export async function readWord(office: OfficePackage, document: string): Promise
     ...(await office.relatedElements(document, "endnotes", "endnote")),
   ];
   numberNotes(body, notes);
-  const styles = await office.relatedElements(document, "styles", "style");
-  const levels = headingLevels(styles);
+  const styles = byAttribute(await office.relatedElements(document, "styles", "style"), "styleId");
   const numberOf = await readNumbering(office, document, styles);
   const textOf = (paragraph: XmlElement) => {
     const [number, text] = [numberOf(paragraph), textIn(paragraph).trim()];
     return number && text ? `${number} ${text}` : text;
   };
   const blocks = outermost(body, "p", "tbl").map((block) =>
-    block.name === "p" ? paragraph(block, textOf(block), levels) : table(block, textOf),
+    block.name === "p" ? paragraph(block, textOf(block), styles) : table(block, textOf),
   );
   return joinParts([
     changesNote(body),
@@ -74,20 +75,20 @@ const changesIn = (element: XmlElement): XmlElement[] =>
     ...changesIn(one),
   ]);
 
-/** By the style's id, which differs by language; its name does not. */
-function headingLevels(styles: readonly XmlElement[]): Map<string, number> {
-  return new Map(
-    styles.flatMap((style) => {
-      const name = attribute(child(style, "name"), "val").toLowerCase();
-      const level = Math.min(6, Number(name.replace(/\D/g, "")) || 1);
-      return name.startsWith("heading") ? [[attribute(style, "styleId"), level] as const] : [];
-    }),
-  );
+/** A style's id differs by language; the name of a heading's does not. Others are based on one, or say their level. */
+function headingLevel(style: XmlElement): number | null {
+  const name = attribute(child(style, "name"), "val").toLowerCase();
+  if (name.startsWith("heading")) return Number(name.replace(/\D/g, "")) || 1;
+  const outline = attribute(child(style, "pPr", "outlineLvl"), "val");
+  return outline ? Number(outline) + 1 : null;
 }
 
-function paragraph(element: XmlElement, text: string, levels: ReadonlyMap<string, number>): string {
-  const level = levels.get(attribute(child(element, "pPr", "pStyle"), "val"));
-  return text && level ? `${"#".repeat(level)} ${text}` : text;
+function paragraph(element: XmlElement, text: string, styles: ReadonlyMap<string, XmlElement>): string {
+  const level =
+    stylesOf(element, styles)
+      .map(headingLevel)
+      .find((one) => one !== null) ?? BODY_LEVEL;
+  return text && level < BODY_LEVEL ? `${"#".repeat(Math.min(6, level))} ${text}` : text;
 }
 
 function table(element: XmlElement, textOf: (paragraph: XmlElement) => string): string {
