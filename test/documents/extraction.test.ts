@@ -44,6 +44,22 @@ test("Word: clauses have the numbers that the reader sees", async () => {
   );
 });
 
+test("Word: a paragraph style takes its level and its number from the style that it is based on", async () => {
+  const style = (id: string, basedOn: string, paragraph = {}) => ({ id, name: id, basedOn, paragraph });
+  const paragraphStyles = [
+    style("Chapter", "Heading2"),
+    style("Clause", "Normal", { numbering: { reference: "clauses", level: 0 } }),
+    style("Small", "Clause"),
+  ];
+  const levels = [{ level: 0, format: "decimal", text: "§%1" }] as const;
+  const numbering = { config: [{ reference: "clauses", levels }] };
+  const children = ["Chapter", "Clause", "Small"].map(
+    (name) => new docx.Paragraph({ text: "x", style: name }),
+  );
+  const file = wordFile({ numbering, styles: { paragraphStyles }, sections: [{ children }] });
+  expect(await extract("styles.docx", file)).toBe("## x\n\n§1 x\n\n§2 x");
+});
+
 test("Word: headings, tables in place, tracked changes with their author, and comments with their anchors", async () => {
   const cell = (text: string, columnSpan = 1) =>
     new docx.TableCell({ columnSpan, children: text.split("\n").map((line) => new docx.Paragraph(line)) });
@@ -93,7 +109,7 @@ test("Word: ticks and choices of a form, signs, formulas, raised figures and str
     `${sign("F0FE")}${sign("F0A8")}${sign("F0A3", "Symbol")}${sign("F021")}`,
     `${box("<checked/>")}${box()}${field(list)}`,
     `<oMath>${fraction}${sum}</oMath>`,
-    `${run("<t>10</t>")}${run("<t>5</t>", '<vertAlign val="superscript"/>')}${run("<t> m</t>")}`,
+    `${run("<t>10</t>")}${run("<t>5</t>", '<vertAlign val="superscript"/>')}${run("<t> or 10</t>")}${run("<t>6</t>", '<position val="8"/>')}`,
     `${run("<t>90</t>", "<strike/>")}${run("<t>0</t>", "<strike/>")}${run("<t>800</t>", '<strike val="0"/>')}`,
   ];
   const type = "officeDocument";
@@ -106,7 +122,7 @@ test("Word: ticks and choices of a form, signs, formulas, raised figures and str
     "☑☐≤[sign F021 of Wingdings]",
     "☒☐Yearly",
     "$\\frac{3}{5}(a+b)$",
-    "10⁵ m",
+    "10⁵ or 10⁶",
     "~~900~~800",
   ]);
 });
@@ -250,6 +266,9 @@ test("PDF: entries of a form stand beside their labels, and comments say what th
     expect.arrayContaining(["Name: [Anna]", "City: [___]", "[ ] Single [x] Married", "  - Text: Why Rome?"]),
   );
   expect(lines[0]).toContain("[x] is a ticked box");
+  // Entries are known, also on a page without any other text, and not recognised once more.
+  const fieldsOnly = pdfFile((pdf) => pdf.initForm().formText("a", 72, 97, 200, 16, { value: "Anna" }));
+  expect(await extract("fields.pdf", fieldsOnly)).toMatch(/an empty field\.\]\n\n\[Anna\]$/);
 });
 
 async function pictureOf(lines: readonly string[], more = ""): Promise<Buffer> {
@@ -270,14 +289,16 @@ test.skipIf(!resolveCjkFontPath())(
       "本合同自双方签字之日起生效",
     ]);
     const russian = await pictureOf(["Договор аренды квартиры", "Стороны согласились о нижеследующем"]);
+    const stamp =
+      "Case 21-01234, document 187, filed on 12 April 2026 at the district court and archived there on 14 April";
     const file = pdfFile((pdf) => {
-      pdf.text("Before").addPage().image(scan, 0, 0, { width: 600 }).text("Archived", 400, 20);
+      pdf.text("Before").addPage().image(scan, 0, 0, { width: 600 }).fontSize(8).text(stamp, 72, 20);
       pdf.addPage().image(russian, 0, 0, { width: 600 });
     });
     const recognized =
       "The invoice total is 4821 dollars\nDie Gebühr beträgt fünf Euro\n本合同自双方签字之日起生效";
     const text = await extract("scan.pdf", file);
-    expect(text).toContain(`Before\n\n## Page 2\n\n${RECOGNISED}\n\nArchived\n${recognized}`);
+    expect(text).toContain(`Before\n\n## Page 2\n\n${stamp}\n\n${RECOGNISED}\n\n${recognized}`);
     expect(text).toMatch(/## Page 3\n\n\[This page is a picture .* not known.*\n\nunread: page 3$/s);
     expect(await extract("scan.png", scan)).toBe(`${RECOGNISED}\n\n${recognized}`);
     expect(await extract("russian.png", russian)).toBe("failed: RECOGNITION_UNSURE");
@@ -320,12 +341,12 @@ test("a mail gives its head, its words and its attachments, also of one inside a
   ])}`;
   const mail = `From: Ben <ben@example.test>\nTo: anna@example.test\nSubject: =?utf-8?B?5oql5Lu3?=\n${boundary(
     [
-      "Content-Type: text/html; charset=utf-8\n\n<p>Dear Anna,</p><p>see <b>below</b>.</p>",
+      "Content-Type: text/html; charset=utf-8\n\n<p>Dear Anna,</p><p>see <b>below</b>: 10<sup>5</sup>.</p>",
       `Content-Type: message/rfc822\nContent-Disposition: attachment; filename="forwarded.eml"\n\n${inner}`,
     ],
   )}`;
   expect(await extract("offer.eml", mail)).toMatch(
-    /^From: "Ben" <ben@example.test>\nTo: anna@example.test\nSubject: 报价\n\nDear Anna,\n\nsee below\.\n\n## Attachment: forwarded\.eml .*## Attachment: invoice\.docx .*\n\nDue in May$/s,
+    /^From: "Ben" <ben@example.test>\nTo: anna@example.test\nSubject: 报价\n\nDear Anna,\n\nsee below: 10\^5\.\n\n## Attachment: forwarded\.eml .*## Attachment: invoice\.docx .*\n\nDue in May$/s,
   );
 });
 
@@ -392,6 +413,7 @@ test.skipIf(lacksPrograms("soffice"))(
   "a format of another program is converted first (needs LibreOffice)",
   async () => {
     expect(await extract("minutes.odt", openText())).toBe("Minutes of May");
+    expect(await extract("cost.rtf", String.raw`{\rtf1\ansi 10{\super 5}\par}`)).toBe("10⁵");
   },
 );
 

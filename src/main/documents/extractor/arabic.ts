@@ -1,4 +1,5 @@
-import { AnnotationMode, normalizeUnicode, OPS, type PDFPageProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
+import { normalizeUnicode, OPS } from "pdfjs-dist/legacy/build/pdf.mjs";
+import type { Glyph, Operators } from "./drawn-texts.ts";
 
 const ARABIC_LETTER = /(?=\p{L})\p{sc=Arabic}/u;
 /** Alef never joins the lam after it: such a glyph is a lam-alef that its writer has already turned round. */
@@ -17,8 +18,8 @@ export function inReadingOrder(rows: readonly string[][]): string[][] {
  * The library turns a drawn line round letter by letter, and so also the letters of one glyph, such as lam-alef. Only
  * the page's glyphs tell these from the article, which has the same letters. A text that they do not spell stays as it is.
  */
-export async function withLigaturesMended(texts: readonly string[], page: PDFPageProxy): Promise<string[]> {
-  const glyphs = await arabicGlyphsOf(page);
+export function withLigaturesMended(texts: readonly string[], operators: Operators): string[] {
+  const glyphs = arabicGlyphsOf(operators);
   const drawn = glyphs.flat();
   const mended = glyphs.flatMap((letters) =>
     TURNED_LAM_ALEF.test(letters.join("")) ? letters : letters.toReversed(),
@@ -35,11 +36,8 @@ export async function withLigaturesMended(texts: readonly string[], page: PDFPag
 }
 
 /** The Arabic letters of each glyph, in the order in which the page draws them. */
-async function arabicGlyphsOf(page: PDFPageProxy): Promise<string[][]> {
-  const { fnArray, argsArray } = await page.getOperatorList({ annotationMode: AnnotationMode.DISABLE });
-  page.cleanup();
-  // A number among the glyphs is a gap.
-  const shown = fnArray.flatMap((operation, position): (number | { unicode: string })[] =>
+function arabicGlyphsOf({ fnArray, argsArray }: Operators): string[][] {
+  const shown = fnArray.flatMap((operation, position): Glyph[] =>
     operation === OPS.showText ? argsArray[position][0] : [],
   );
   return shown.map((glyph) =>

@@ -33,6 +33,9 @@ export interface Additions {
   readonly isForm: boolean;
 }
 
+/** A link may describe where it leads. */
+const NO_COMMENTS = new Set(["Widget", "FreeText", "Popup", "Link"]);
+
 const EMPTY_FIELD = "[___]";
 
 export async function readAdditions(page: PDFPageProxy, pieces: readonly Piece[]): Promise<Additions> {
@@ -58,7 +61,7 @@ export async function readAdditions(page: PDFPageProxy, pieces: readonly Piece[]
     ...typed.map((note) => ({ ...boxOf(note), text: contentOf(note) && `[${contentOf(note)}]` })),
   ];
   const comments = seen
-    .filter(({ subtype }) => subtype !== "Widget" && subtype !== "FreeText" && subtype !== "Popup")
+    .filter(({ subtype }) => !NO_COMMENTS.has(textOf(subtype)))
     .map((annotation) => ({
       author: textOf(fieldsOf(annotation.titleObj).str),
       date: dateText(textOf(annotation.modificationDate)),

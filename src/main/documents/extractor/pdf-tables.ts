@@ -9,7 +9,7 @@ type Column = Span & { readonly lines: readonly Line[] };
 // In font sizes.
 /** Without one gap as wide as this, a line is running text. */
 const ROW_GAP = 0.9;
-const MAX_ROW_DISTANCE = 4;
+export const MAX_ROW_DISTANCE = 4;
 
 /** Above it, columns are running text. */
 const MAX_MEAN_LINE_CHARS = 30;
@@ -31,7 +31,7 @@ const bottomOf = (line: Line): number => Math.max(...line.map(({ lastY }) => las
 const topOf = (line: Line): number => Math.min(...line.map(({ y }) => y));
 
 /** A wrapped cell takes in all that stands beside any of its lines. */
-function linesOf(texts: readonly PlacedText[]): Line[] {
+export function linesOf(texts: readonly PlacedText[]): Line[] {
   const lines: Line[] = [];
   let bottom = 0;
   for (const text of texts.toSorted((one, other) => one.y - other.y)) {
@@ -48,7 +48,9 @@ function linesOf(texts: readonly PlacedText[]): Line[] {
 }
 
 const isOneCell = (line: Line): boolean =>
-  line.every((text, position) => gapBetween(text, line[position - 1]) <= ROW_GAP);
+  line.every(
+    (text, position) => position === 0 || (!text.isCell && gapBetween(text, line[position - 1]) <= ROW_GAP),
+  );
 
 /** A line of one cell goes on with a run when it stands right of the first column: a cell's text was wrapped. */
 function runsOfRows(lines: readonly Line[]): Line[][] {
@@ -112,11 +114,17 @@ function withHeadAdopted([next, ...further]: Column[], column: Column): Column[]
   return [{ left: column.left, right: next.right, lines: [onlyLine, ...next.lines] }, ...further];
 }
 
+/** Also of a list within a list, whose items stand further in. */
+function isListItem(row: readonly string[]): boolean {
+  const [mark = "", ...texts] = row.filter(Boolean);
+  return LIST_MARK.test(mark) && texts.length <= 1;
+}
+
 function looksLikeTable(rows: readonly (readonly string[])[]): boolean {
   const filled = rows.flat().filter(Boolean);
   const width = rows[0]?.length ?? 0;
   if (rows.length < 2 || width < 2 || filled.length < MIN_FILLED_CELLS) return false;
-  return width > 2 || !rows.every(([mark = ""]) => LIST_MARK.test(mark));
+  return !rows.every(isListItem);
 }
 
 function hasShortLines(run: readonly Line[]): boolean {

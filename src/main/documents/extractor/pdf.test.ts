@@ -12,11 +12,17 @@ const folder = folderForFile();
 const GLYPHS = { a: "ا", l: "ل", s: "س", m: "م", e: "ع", d: "د", L: "لا", H: "لأ", T: "ال" };
 
 /** Each cell names its glyphs from left to right. */
-async function read(rows: readonly (readonly string[])[]): Promise<string> {
+async function read(
+  rows: readonly (readonly string[])[],
+  { columnWidth = 120, rise = 0 } = {},
+): Promise<string> {
   const hex = (text: string) => Buffer.from(text, "utf16le").swap16().toString("hex");
   const pairs = Object.entries(GLYPHS).map(([code, text]) => `<${hex(code).slice(2)}> <${hex(text)}>`);
   const cells = rows.flatMap((cellsOfRow, row) =>
-    cellsOfRow.map((cell, column) => `BT /F 12 Tf ${72 + 120 * column} ${700 - 20 * row} Td (${cell}) Tj ET`),
+    cellsOfRow.map((cell, column) => {
+      const place = [72 + columnWidth * column, 700 - 20 * row + (column ? 0 : rise)];
+      return `BT /F 12 Tf ${place.join(" ")} Td (${cell}) Tj ET`;
+    }),
   );
   const stream = (text: string) => `<< /Length ${text.length} >> stream\n${text}\nendstream`;
   const objects = [
@@ -48,4 +54,19 @@ test.each([
 ])("a table reads in %s", async (_, head, ...lines) => {
   const text = await read([head, ["1", "2"], ["3", "4"]]);
   expect(text.split("\n")).toEqual(expect.arrayContaining(lines));
+});
+
+test.each([
+  ["that nearly touch", { columnWidth: 14 }],
+  ["whose first is in a typeface that stands higher", { rise: 5.5 }],
+])("figures keep their rows and columns in a table with columns %s", async (_, look) => {
+  const rows = [1, 2, 3].map((row) => [1, 2, 3].map((column) => `${row}${column}`));
+  const text = await read(rows, look);
+  expect(text.split("\n")).toEqual(expect.arrayContaining(rows.map((row) => `| ${row.join(" | ")} |`)));
+  expect(text).toMatch(/^11\s12\s13\s21/);
+});
+
+test("a small figure that stands high is no further digit", async () => {
+  const withMark = (digits: string) => `${digits}) Tj /F 7 Tf 5 Ts (3`;
+  expect(await read([["11", withMark("12"), "13 N"]], { columnWidth: 24 })).toBe("11 12³ 13 N");
 });

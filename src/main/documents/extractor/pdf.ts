@@ -10,15 +10,21 @@ import {
 } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { hasArabic, inReadingOrder, withLigaturesMended } from "./arabic.ts";
 import { type Comment, commentList } from "./comments.ts";
+import { drawnTexts, operatorsOf } from "./drawn-texts.ts";
 import { convertWithLayoutEngine } from "./layout-engine.ts";
 import { joinParts, markdownTable } from "./markdown.ts";
+import { cellsInColumns } from "./narrow-columns.ts";
 import { FORM_NOTE, type Piece, readAdditions, withEntries } from "./pdf-annotations.ts";
-import { findTables } from "./pdf-tables.ts";
-import { gapBetween, WORD_GAP } from "./placed-text.ts";
+import { findTables, linesOf } from "./pdf-tables.ts";
+import { gapBetween, isRaisedFigure, isSameLine, overlap, type PlacedText, WORD_GAP } from "./placed-text.ts";
 import { type Reading, wholly } from "./reading.ts";
+import type { ScannedPage } from "./scanned-pages.ts";
+import { withRaisedDigits } from "./symbols.ts";
 
-/** Scanner programs and archives put their name, a date or a page number on a scan as text. */
-const MAX_STAMP_CHARS = 80;
+/** Of a page's height. Archives, courts and scanner programs put stamps and headers on a scan as text. */
+const MAX_STAMPED_SHARE = 0.25;
+/** In font sizes. */
+const LINE_HEIGHT = 1.5;
 /** An A4 page at 100 dots an inch has nearly a million. */
 const MIN_SCAN_PIXELS = 800_000;
 
@@ -47,7 +53,7 @@ export async function readPdf(filePath: string): Promise<Reading> {
     return withoutPictures.getPage(number);
   };
   const texts: string[] = [];
-  const scanned: number[] = [];
+  const scanned: ScannedPage[] = [];
   const comments: Comment[] = [];
   let isForm = false;
   for (let number = 1; number <= document.numPages; number++) {
@@ -55,7 +61,8 @@ export async function readPdf(filePath: string): Promise<Reading> {
     const pieces = await piecesOf(page, () => pageWithoutPictures(number));
     const printed = textOfPieces(pieces);
     const additions = await readAdditions(page, pieces);
-    if (!printed || (printed.length <= MAX_STAMP_CHARS && (await showsScan(page)))) scanned.push(number - 1);
+    if (!printed || (leavesRoom(pieces, page) && (await showsScan(page))))
+      scanned.push({ position: number - 1, printed: pieces.map(({ placed }) => placed) });
     texts.push(textOfPieces(withEntries(pieces, additions.entries)));
     comments.push(...additions.comments.map((comment) => ({ ...comment, page: number })));
     isForm ||= additions.isForm;
@@ -78,25 +85,70 @@ export async function readPdf(filePath: string): Promise<Reading> {
   return { text, unread };
 }
 
+function leavesRoom(pieces: readonly Piece[], page: PDFPageProxy): boolean {
+  const lines = linesOf(pieces.map(({ placed }) => placed).filter(({ text }) => text.trim()));
+  const height = lines.reduce((sum, [first]) => sum + LINE_HEIGHT * (first?.fontSize ?? 0), 0);
+  return height <= MAX_STAMPED_SHARE * page.getViewport({ scale: 1 }).height;
+}
+
+/** Some scanners cut a page into strips. */
 async function showsScan(page: PDFPageProxy): Promise<boolean> {
   const { fnArray, argsArray } = await page.getOperatorList();
-  return fnArray.some((operation, position) => {
-    const [mask, width, height] = argsArray[position] ?? [];
-    if (operation === OPS.paintImageMaskXObject) return mask.width * mask.height >= MIN_SCAN_PIXELS;
-    return operation === OPS.paintImageXObject && width * height >= MIN_SCAN_PIXELS;
+  const pixels = fnArray.map((operation, position) => {
+    const [picture, width, height] = argsArray[position] ?? [];
+    if (operation === OPS.paintImageMaskXObject) return picture.width * picture.height;
+    if (operation !== OPS.paintImageXObject) return 0;
+    // So the library names a picture that several pages share: their background.
+    return picture.startsWith("g_") ? 0 : width * height;
   });
+  return pixels.reduce((sum, count) => sum + count, 0) >= MIN_SCAN_PIXELS;
 }
 
 async function piecesOf(page: PDFPageProxy, pageOfGlyphs: () => Promise<PDFPageProxy>): Promise<Piece[]> {
   const items = (await page.getTextContent()).items.filter((item) => "str" in item);
+  if (items.length === 0) return [];
+  const operators = await operatorsOf(await pageOfGlyphs());
   const given = items.map(({ str }) => str);
-  const texts = given.some(hasArabic) ? await withLigaturesMended(given, await pageOfGlyphs()) : given;
+  const texts = given.some(hasArabic) ? withLigaturesMended(given, operators) : given;
   const viewport = page.getViewport({ scale: 1 });
-  return items.map(({ str, transform, width, height, hasEOL }, position) => {
+  const pieces = items.map(({ str, transform, width, height, hasEOL }, position) => {
     const [left = 0, y = 0] = viewport.convertToViewportPoint(transform[4], transform[5]);
     const place = { left, right: left + width, y, lastY: y, lineCount: 1, fontSize: height || 1 };
     return { placed: { text: texts[position] ?? str, ...place }, endsLine: hasEOL };
   });
+  const drawn = drawnTexts(operators, page);
+  const cells = cellsInColumns(drawn);
+  const whole = withRaisedFigures(pieces);
+  return cells.size > 0 ? whole.flatMap((piece) => cutIntoCells(piece, drawn, cells)) : whole;
+}
+
+function withRaisedFigures(pieces: readonly Piece[]): Piece[] {
+  const result: Piece[] = [];
+  for (const { placed, endsLine } of pieces) {
+    const before = result.at(-1)?.placed;
+    if (!before || !isRaisedFigure(placed, before)) result.push({ placed, endsLine });
+    else {
+      const text = before.text + withRaisedDigits(placed.text);
+      result[result.length - 1] = { placed: { ...before, text, right: placed.right }, endsLine };
+    }
+  }
+  return result;
+}
+
+/** The library joins texts that stand near each other, and so the figures of two narrow columns into one. */
+function cutIntoCells(
+  { placed, endsLine }: Piece,
+  drawn: readonly PlacedText[],
+  cells: ReadonlySet<PlacedText>,
+): Piece[] {
+  const parts = drawn.filter((text) => isSameLine(text, placed) && overlap(text, placed));
+  const letters = (texts: readonly PlacedText[]) => texts.map(({ text }) => text.replace(/\s/g, "")).join("");
+  if (!parts.some((part) => cells.has(part)) || letters(parts) !== letters([placed]))
+    return [{ placed, endsLine }];
+  return parts.map((part, position) => ({
+    placed: { ...part, text: part.text.trim(), ...(cells.has(part) && { isCell: true }) },
+    endsLine: endsLine && position === parts.length - 1,
+  }));
 }
 
 function textOfPieces(pieces: readonly Piece[]): string {
@@ -117,5 +169,6 @@ function textOfPieces(pieces: readonly Piece[]): string {
 function blankBetween(piece: Piece, next: Piece | undefined): string {
   if (!next || !/\S$/.test(piece.placed.text) || !/^\S/.test(next.placed.text)) return "";
   const isLeftward = next.placed.left < piece.placed.left && gapBetween(piece.placed, next.placed) > WORD_GAP;
-  return isLeftward || piece.isEntry || next.isEntry ? " " : "";
+  const isApart = piece.isEntry || next.isEntry || piece.placed.isCell || next.placed.isCell;
+  return isLeftward || isApart ? " " : "";
 }

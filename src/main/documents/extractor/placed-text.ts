@@ -9,14 +9,19 @@ export interface PlacedText {
   readonly lastY: number;
   readonly lineCount: number;
   readonly fontSize: number;
+  /** Never one text with what stands beside it, however near that is. */
+  readonly isCell?: true;
 }
 
 export type Span = Pick<PlacedText, "left" | "right">;
 
 // In font sizes.
-export const SAME_LINE = 0.4;
+/** Nearer than half a line: baselines of one row differ where its cells are in different scripts. */
+export const SAME_LINE = 0.5;
 export const WORD_GAP = 0.15;
 const CELL_GAP = 0.35;
+const MIN_RAISE = 0.15;
+const MAX_RAISED_SIZE = 0.85;
 
 export const overlap = (one: Span, other: Span): boolean =>
   one.left <= other.right && other.left <= one.right;
@@ -34,7 +39,7 @@ export function cellsOf(texts: readonly PlacedText[]): PlacedText[] {
   for (const text of texts) {
     const cell = cells.at(-1);
     const gap = gapBetween(text, cell);
-    if (!cell || gap > CELL_GAP || !isSameLine(text, cell)) cells.push(text);
+    if (!cell || text.isCell || cell.isCell || gap > CELL_GAP || !isSameLine(text, cell)) cells.push(text);
     else cells[cells.length - 1] = joined(cell, text, gap > WORD_GAP ? " " : "");
   }
   return cells;
@@ -47,3 +52,15 @@ export const joined = (first: PlacedText, second: PlacedText, between: string): 
   right: Math.max(first.right, second.right),
   lastY: Math.max(first.lastY, second.lastY),
 });
+
+/** Whether a small figure stands high behind another, as in 10⁵: in line with it, it would make another number. */
+export const isRaisedFigure = (
+  text: Pick<PlacedText, "text" | "left" | "y" | "fontSize">,
+  before: PlacedText,
+): boolean =>
+  /^\d+$/.test(text.text) &&
+  /[\d⁰¹²³⁴⁵⁶⁷⁸⁹]$/.test(before.text) &&
+  text.fontSize <= MAX_RAISED_SIZE * before.fontSize &&
+  before.y - text.y >= MIN_RAISE * before.fontSize &&
+  before.y - text.y < before.fontSize &&
+  Math.abs(text.left - before.right) <= WORD_GAP * before.fontSize;

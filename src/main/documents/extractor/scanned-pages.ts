@@ -1,7 +1,7 @@
 import { availableParallelism } from "node:os";
-import type { PDFDocumentProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
-import { oneLine } from "../../../shared/values/index.ts";
+import { AnnotationMode, type PDFDocumentProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { joinParts } from "./markdown.ts";
+import type { PlacedText } from "./placed-text.ts";
 import { LAST_START_SECONDS, MAX_EDGE_PIXELS, pagesText, RECOGNISED_NOTE } from "./reading.ts";
 import { type Recognizer, startRecognizer } from "./recognition.ts";
 
@@ -16,14 +16,24 @@ interface CanvasFactory {
   create(
     width: number,
     height: number,
-  ): { canvas: { data(): Buffer; encode(format: "png"): Promise<Buffer> } };
+  ): {
+    canvas: { data(): Buffer; encode(format: "png"): Promise<Buffer> };
+    context: { fillStyle: string; fillRect(left: number, top: number, width: number, height: number): void };
+  };
 }
 
-/** Fills in the pages at the positions `scanned` by recognising their characters. `unread` names those that resisted. */
+export interface ScannedPage {
+  /** From 0. */
+  readonly position: number;
+  /** What it gives as text, such as a stamp. */
+  readonly printed: readonly PlacedText[];
+}
+
+/** Adds to each scanned page what is recognised on it beside its own text. `unread` names those that resisted. */
 export async function withScannedPages(
   document: PDFDocumentProxy,
   pages: readonly string[],
-  scanned: readonly number[],
+  scanned: readonly ScannedPage[],
 ): Promise<{ pages: string[]; unread: string }> {
   const texts = [...pages];
   const waiting = [...scanned];
@@ -31,27 +41,22 @@ export async function withScannedPages(
   const work = async () => {
     let recognizer: Recognizer | undefined;
     while (process.uptime() < LAST_START_SECONDS) {
-      const position = waiting.shift();
-      if (position === undefined) break;
-      const drawn = await drawPage(document, position + 1);
+      const page = waiting.shift();
+      if (!page) break;
+      const drawn = await drawPicture(document, page);
       if (!drawn) continue;
       recognizer ??= await startRecognizer();
-      const [layer = "", recognized] = [
-        texts[position],
-        await recognizer.read(drawn.picture, drawn.dotsPerInch),
-      ];
-      if (recognized === null) unsure.push(position + 1);
-      // The text layer is exact, and the recogniser may have misread it.
-      const isRepeated = oneLine(recognized ?? "").includes(oneLine(layer));
+      const recognized = await recognizer.read(drawn.picture, drawn.dotsPerInch);
+      if (recognized === null) unsure.push(page.position + 1);
       const note = recognized === null ? UNREAD_PAGE : recognized && RECOGNISED_NOTE;
-      texts[position] = joinParts([note, recognized ?? "", isRepeated ? "" : layer]);
+      texts[page.position] = joinParts([texts[page.position] ?? "", note, recognized ?? ""]);
     }
     await recognizer?.close();
   };
   const workers = Math.min(MAX_RECOGNIZERS, Math.ceil(availableParallelism() / 2), scanned.length);
   await Promise.all(Array.from({ length: workers }, work));
-  const late = waiting.map((position) => position + 1);
-  const [firstLate] = waiting;
+  const late = waiting.map(({ position }) => position + 1);
+  const firstLate = waiting[0]?.position;
   if (firstLate !== undefined) {
     const note = `[Not read in time: the scanned ${pagesText(late)}. Their content is not known.]`;
     texts[firstLate] = joinParts([note, texts[firstLate] ?? ""]);
@@ -63,18 +68,28 @@ export async function withScannedPages(
   };
 }
 
-/** Null for a blank page. */
-async function drawPage(
+/** What a page shows beside its text, which the recogniser might misread. Null for nothing. */
+async function drawPicture(
   document: PDFDocumentProxy,
-  number: number,
+  { position, printed }: ScannedPage,
 ): Promise<{ picture: Buffer; dotsPerInch: number } | null> {
-  const page = await document.getPage(number);
+  const page = await document.getPage(position + 1);
   const { width, height } = page.getViewport({ scale: 1 });
   const scale = Math.min(SCALE, MAX_EDGE_PIXELS / Math.max(width, height));
   const viewport = page.getViewport({ scale });
-  const { canvas } = (document.canvasFactory as CanvasFactory).create(viewport.width, viewport.height);
-  await page.render({ canvas: canvas as never, viewport }).promise;
+  const { canvas, context } = (document.canvasFactory as CanvasFactory).create(
+    viewport.width,
+    viewport.height,
+  );
+  // Without the fields of a form, whose entries are known.
+  const annotationMode = AnnotationMode.ENABLE_FORMS;
+  await page.render({ canvas: canvas as never, viewport, annotationMode }).promise;
   page.cleanup();
+  context.fillStyle = "white";
+  for (const { left, right, y, fontSize } of printed) {
+    const [top, bottom] = [y - fontSize, y + fontSize / 3];
+    context.fillRect(scale * left, scale * top, scale * (right - left), scale * (bottom - top));
+  }
   if (canvas.data().every((channel) => channel === 0xff)) return null;
   return { picture: await canvas.encode("png"), dotsPerInch: Math.round(POINTS_PER_INCH * scale) };
 }
