@@ -6,7 +6,7 @@ import { elementLike, elementsIn, type OfficePackage, remove } from "./office-pa
 const EMPTY =
   '<?xml version="1.0" encoding="UTF-8" standalone="yes"?><Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"/>';
 
-const linksPartOf = (part: string) =>
+export const linksPartOf = (part: string) =>
   path.posix.join(path.posix.dirname(part), "_rels", `${path.posix.basename(part)}.rels`);
 
 export async function linksOf(file: OfficePackage, part: string): Promise<Document> {

@@ -8,6 +8,7 @@ import { cellsOfWorkbook, forgetResults } from "../sheets/formula-cells.ts";
 import { type Choices, decide, describeChoice, placesOf } from "./choices.ts";
 import { openContentControls } from "./content-controls.ts";
 import { openMergeFields } from "./merge-fields.ts";
+import { countPagesOfLetters } from "./page-counts.ts";
 import { nearest, paragraphsIn, replaceInParagraph, textOfParagraph, textPartsOf } from "./paragraphs.ts";
 import { repeatBody } from "./records.ts";
 import { changesSchema, replacePhrases } from "./replace-text.ts";
@@ -90,7 +91,9 @@ async function fillForEach(
       "ONE_FILE_EACH",
       "Only the text of a Word file can stand in one file for each record, not a header, a slide or a sheet. Fill the template once for each record.",
     );
-  repeatBody(await template.part(main), records.length, (copy, index) => {
+  const text = await template.part(main);
+  const isOneSection = elementsIn(text, "sectPr").length === 1;
+  repeatBody(text, records.length, (copy, index) => {
     const record = records[index] ?? {};
     const which = ` This is record ${index + 1}.`;
     if (!hasPlaces) replacePhrases(paragraphsIn(copy), checked(record, changesSchema, `Record ${index + 1}`));
@@ -99,6 +102,7 @@ async function fillForEach(
       fillPlaces(paragraphsIn(copy), record, choices, which);
     }
   });
+  if (isOneSection) await countPagesOfLetters(template, text);
 }
 
 const placesIn = (parent: Document | Element) =>
