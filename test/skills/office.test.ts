@@ -30,10 +30,16 @@ test.skipIf(lacksPrograms("soffice"))(
     const broken = new ExcelJS.Workbook();
     broken.addWorksheet("Sums").addRow([0, { formula: "1/A1", result: 5 }]);
     await broken.xlsx.writeFile(at("broken.xlsx"));
+    // LibreOffice knows no such function, and would take the second word for the result.
+    const newer = { formula: 'IFERROR(_xlfn.XLOOKUP(1,B1:B2,B1:B2),"none")', result: "found" };
+    const lookup = new ExcelJS.Workbook();
+    lookup.addWorksheet("Sums").addRow([newer]);
+    await lookup.xlsx.writeFile(at("lookup.xlsx"));
 
     const commands = [
       ...lanes.map((examples) => examples.flatMap(({ file, text }) => (file ? [] : text.split("\n")))),
       [`node "${skillFile("tovix-docx", "scripts", "make_docx.cjs")}" picture.md picture.docx`],
+      [`node "${skillFile("tovix-xlsx", "scripts", "recalc.cjs")}" lookup.xlsx`],
     ].map((lines) => [...lines, "echo ALL RAN"].join(" && "));
     const failing = `node "${skillFile("tovix-xlsx", "scripts", "recalc.cjs")}" broken.xlsx`;
     const results = await runInTurn(
@@ -57,6 +63,8 @@ test.skipIf(lacksPrograms("soffice"))(
       new Uint8Array(readFileSync(at("quote.xlsx"))).buffer,
     );
     expect(quote.worksheets[0]?.getCell("F5").value).toEqual({ formula: "SUM(F2:F4)", result: 102078 });
+    await lookup.xlsx.readFile(at("lookup.xlsx"));
+    expect(lookup.worksheets.at(-1)?.getCell("A1").value).toEqual(newer);
 
     await expect.poll(() => app.page.locator(".assistant-renderer-chart:visible").count()).toBe(1);
     // A PDF stands open among the cards of the others.

@@ -393,6 +393,18 @@ test("a workbook stores dates and formulas as such, and no outside text as a for
   expect(await run(recalculate, "a.xlsx")).toMatchObject({ error: "LIBREOFFICE_MISSING" });
 });
 
+test("hours that were written as text are counted", async () => {
+  const columns = [{ header: "Worked", format: "[h]:mm" }];
+  const { run, part } = desk({
+    "a.json": { sheets: [{ name: "S", columns, rows: [["8:30"], ["٢٥:١٥"], ["ill"]] }] },
+    "c.json": { A4: "1:45" },
+  });
+  await run(makeWorkbook, "a.json a.xlsx");
+  await run(setCells, "a.xlsx c.json b.xlsx");
+  const cells = (await part("b.xlsx", "xl/worksheets/sheet1.xml")).matchAll(/r="A[2-4]"[^>]*><v>([\d.]+)/g);
+  expect([...cells].map(([, value]) => Number(value) * 24)).toEqual([8.5, 25.25, 1.75]);
+});
+
 test("a figure that was written as text is counted, and a number that names something keeps its signs", async () => {
   const columns = ["integer", "decimal", "date", "integer"].map((format) => ({ header: format, format }));
   const rows = [
@@ -571,6 +583,24 @@ describe("a template", () => {
     expect(made).toMatch(/<w:b\/><\/w:rPr><w:t[^>]*>Khan/);
     expect(made.match(/<w:pgNumType w:start="1"\/><w:cols\/>/g)).toHaveLength(2);
     expect(made).toMatch(/<w:pPr><w:sectPr>.*<\/w:p><w:p>.*<\/w:p><w:sectPr>/);
+  });
+
+  test("counts the pages of each letter for itself", async () => {
+    const { run, part } = desk({
+      "letter.md": "# Reminder\n\nDear {{name}}",
+      "d.json": [{ name: "Ann" }, { name: "Li" }],
+    });
+    await run(makeWordDocument, "letter.md t.docx");
+    await run(fillTemplate, "t.docx d.json o.docx");
+    const text = await part("o.docx", "word/document.xml");
+    const links = await part("o.docx", "word/_rels/document.xml.rels");
+    const ends = [...text.matchAll(/w:name="(\w+)"|Dear (\w+)/g)].map(([, end, name]) => end ?? name);
+    expect(ends).toEqual(["Ann", "_lastPage1", "Li", "_lastPage2"]);
+    const footers = [...text.matchAll(/<w:footerReference[^>]*r:id="(\w+)"/g)].map(async ([, id]) => {
+      const [, target] = new RegExp(`Id="${id}"[^>]*Target="([^"]+)"`).exec(links) ?? [];
+      return /PAGEREF \w+/.exec(await part("o.docx", `word/${target}`))?.[0];
+    });
+    expect(await Promise.all(footers)).toEqual(["PAGEREF _lastPage1", "PAGEREF _lastPage2"]);
   });
 
   test("chooses its words by a value, and fills the controls that ask to be clicked on", async () => {

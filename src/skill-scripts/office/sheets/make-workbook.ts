@@ -11,6 +11,7 @@ import {
   textWidth,
 } from "../look.ts";
 import { officeCommand, readJson, writeOutput } from "../office-call.ts";
+import { showsTime, timeNumber } from "./times.ts";
 
 const NUMBER_FORMATS: Readonly<Record<string, string>> = {
   text: "@",
@@ -134,7 +135,10 @@ function addSheet(
 
 /** A figure that was written as text would be left out of every sum. A long or padded one is a number of something. */
 function figureOrText(value: Cell["value"], format = ""): Cell["value"] {
-  if (typeof value !== "string" || !/[0#]/.test(NUMBER_FORMATS[format] ?? format)) return value;
+  if (typeof value !== "string") return value;
+  const time = format in NUMBER_FORMATS || !showsTime(format) ? null : timeNumber(value);
+  if (time !== null) return time;
+  if (!/[0#]/.test(NUMBER_FORMATS[format] ?? format)) return value;
   const number = writtenNumber(value);
   const isName = /^0\d/.test(withPlainDigits(value)) || Math.abs(number ?? 0) > Number.MAX_SAFE_INTEGER;
   return isName ? value : (number ?? value);

@@ -2,6 +2,7 @@ import { readFile } from "node:fs/promises";
 import { convertWithLibreOffice } from "../libre-office.ts";
 import { officeCommand, refusal, writeOutput } from "../office-call.ts";
 import { OfficePackage } from "../office-package.ts";
+import { askToCompute } from "./set-cells.ts";
 import {
   attributeOf,
   cellName,
@@ -16,6 +17,8 @@ import {
 } from "./sheet-text.ts";
 
 const MAX_LISTED_ERRORS = 50;
+/** LibreOffice writes a function or a cell of another workbook in small letters when it doesn't know it. */
+const UNKNOWN = /\b_xlfn\.(?:_xlws\.)?[a-z]|\[\d+\][^!]*!\$?[a-z]{1,3}\$?\d/;
 
 /**
  * Libraries write formulas without results, which previews and readers show as empty cells. LibreOffice computes a
@@ -37,6 +40,15 @@ export const recalculate = officeCommand(["FILE.xlsx"], async (call) => {
   const copy = await convertWithLibreOffice(await workbook.save(), { from: ".xlsx", to: ".xlsx" }, call.env);
   const computed = await OfficePackage.open(copy, file);
   const computedParts = await sheetParts(computed);
+  const leftToExcel = await unknownFormulas(computed, computedParts);
+  if (leftToExcel.length) {
+    // What builds on such a cell is wrong too, and `IFERROR` hides it. So the file keeps the results that it has.
+    const asBefore = await OfficePackage.open(await readFile(file), file);
+    await askToCompute(asBefore);
+    const message = `${leftToExcel.length} formulas use functions or files that LibreOffice does not know. No result was changed: Excel computes them when it opens the file. Tell the user that they were not checked.`;
+    const written = await writeOutput(file, await asBefore.save());
+    return { ...written, formulas, message, leftToExcel: leftToExcel.slice(0, MAX_LISTED_ERRORS) };
+  }
   const errors: { cell: string; value: string }[] = [];
   for (const [name, { part, xml, cells }] of sheets) {
     if (!cells.length) continue;
@@ -64,6 +76,17 @@ export const recalculate = officeCommand(["FILE.xlsx"], async (call) => {
   const message = `${errors.length} of ${formulas} formulas in ${file} give an error.`;
   throw refusal("FORMULA_ERRORS", message, { errors: errors.slice(0, MAX_LISTED_ERRORS) });
 });
+
+async function unknownFormulas(
+  workbook: OfficePackage,
+  parts: ReadonlyMap<string, string>,
+): Promise<string[]> {
+  const found: string[] = [];
+  for (const [name, part] of parts)
+    for (const cell of formulaCells(await workbook.text(part)))
+      if (UNKNOWN.test(cell.formula)) found.push(`${name}!${placeOf(cell)}`);
+  return found;
+}
 
 const placeOf = ({ column, row }: SheetCell) => cellName(column, row);
 

@@ -6,6 +6,7 @@ import { elementLike, elementsIn, OfficePackage, remove } from "../office-packag
 import { growCharts, growTables } from "./growing-ranges.ts";
 import { type Change, type DateNumber, Sheet } from "./sheet-changes.ts";
 import { cellName, columnNumber, sheetParts, withoutResults } from "./sheet-text.ts";
+import { showsDays, showsTime, timeNumber } from "./times.ts";
 
 const valueSchema = z.union([z.string(), z.number(), z.boolean(), z.null()]);
 
@@ -89,25 +90,27 @@ async function dateNumbers(workbook: OfficePackage): Promise<DateNumber> {
     ]),
   );
   const [cellStyles] = styles ? elementsIn(styles, "cellXfs") : [];
-  const areDates = (cellStyles ? elementsIn(cellStyles, "xf") : []).map((one) => {
+  const formats = (cellStyles ? elementsIn(cellStyles, "xf") : []).map((one) => {
     const id = one.getAttribute("numFmtId");
-    // Quoted words, colours and escaped characters are no part of a date.
-    const code = codes.get(id)?.replace(/"[^"]*"|\[[^\]]*\]|\\./g, "");
-    return code === undefined ? isBuiltInDate(Number(id)) : /[yd]/i.test(code);
+    return codes.get(id) ?? BUILT_IN_TIMES.get(Number(id)) ?? (isBuiltInDate(Number(id)) ? "yyyy" : "");
   });
   return (text: string, style: string | undefined) => {
+    const format = formats[Number(style ?? 0)] ?? "";
     const day = withPlainDigits(text);
     const time = /^\d{4}-\d\d-\d\d$/.test(day) ? Date.parse(day) : Number.NaN;
-    return areDates[Number(style ?? 0)] && !Number.isNaN(time) ? (time - epoch) / 86_400_000 : null;
+    if (showsDays(format) && !Number.isNaN(time)) return (time - epoch) / 86_400_000;
+    return showsTime(format) ? timeNumber(text) : null;
   };
 }
+
+const BUILT_IN_TIMES = new Map([18, 19, 20, 21, 45, 46, 47].map((id) => [id, "h:mm"]));
 
 /** 27 to 36 and 50 to 58 are dates in Chinese, Japanese and Korean editions. */
 const isBuiltInDate = (id: number) =>
   (id >= 14 && id <= 17) || id === 22 || (id >= 27 && id <= 36) || (id >= 50 && id <= 58);
 
 /** Excel computes at the next opening. The order that it noted names cells whose formula may be gone, so it goes too. */
-async function askToCompute(workbook: OfficePackage): Promise<void> {
+export async function askToCompute(workbook: OfficePackage): Promise<void> {
   const book = await workbook.part("xl/workbook.xml");
   const [root] = elementsIn(book, "workbook");
   let [settings] = elementsIn(book, "calcPr");

@@ -79,8 +79,10 @@ export function scanSheet(xml: string, reader: SheetReader): void {
     if (kind === "v") value = decodeXml(xml.slice(element.contentStart, contentEnd));
     else if (kind === "f") formula = xml.slice(element.start, end);
     else if (kind === "c") {
-      const isBlank = contentEnd === element.contentStart;
-      reader.cell?.({ ...element, column, formula, value, isBlank, end });
+      const { row: ofRow, tag, head, start, contentStart } = element;
+      const isBlank = contentEnd === contentStart;
+      // Written out, since copying the element takes many times as long, and a sheet may have a million cells.
+      reader.cell?.({ row: ofRow, tag, head, start, contentStart, end, column, formula, value, isBlank });
     } else if (kind === "row") {
       isInRow = false;
       reader.row?.({ ...element, end });
