@@ -6,6 +6,7 @@ import {
   renameSync,
   rmSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from "node:fs";
 import path from "node:path";
@@ -138,6 +139,22 @@ test("the next start mends built-in skills, keeps their switches, and finds a sk
   expect(inForce).toEqual(expect.arrayContaining(["tovix-context-rules", "tovix-docx"]));
   expect(inForce).not.toContain("webfetch");
   expect(skillMd("webfetch")).toBe(shipped);
+});
+
+test("the next start renews the guide of a skill from the catalogue, unless the user has edited it", async () => {
+  const guide = () => path.join(installedSkillDir("tovix-docx"), "SKILL.md");
+  await start().installFromRegistry("tovix-docx");
+  const shipped = skillMd("tovix-docx");
+  for (const [minutes, expected] of [
+    [0, shipped],
+    [5, "another"],
+  ] as const) {
+    writeFileSync(guide(), "another");
+    const writtenAt = new Date(Date.now() + 60_000 * minutes);
+    utimesSync(guide(), writtenAt, writtenAt);
+    start().listSkillsPublic();
+    expect(skillMd("tovix-docx")).toBe(expected);
+  }
 });
 
 const manifest = (fields: object) => ({ "SKILL.md": "new", "skill.manifest.json": JSON.stringify(fields) });

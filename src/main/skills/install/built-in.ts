@@ -5,6 +5,7 @@ import { errorMessage, getLogger } from "../../base/index.ts";
 import { entryOf, type InstalledSkills } from "../installed/index.ts";
 import { bundledSkillSource, installedSkillDir, MANIFEST_FILE, SKILL_MD_FILE } from "../manifest/index.ts";
 import { builtScriptsOf, refreshBuiltScripts } from "./built-scripts.ts";
+import { refreshCatalogueGuides } from "./catalogue-guides.ts";
 import { installedSkillMd, placeSkill, shippedFiles } from "./skill-folder.ts";
 
 /**
@@ -18,6 +19,7 @@ export function ensureBundledPresent(installed: InstalledSkills, { refresh }: { 
   );
   try {
     if (due.length > 0) installSkillsFromSource(installed, due);
+    if (refresh) refreshCatalogueGuides(installed);
     if (refresh) refreshBuiltScripts(installed);
   } catch (error) {
     getLogger("skills").warn("built-in skills not installed: %s", errorMessage(error));
