@@ -11,6 +11,7 @@ import {
 } from "./documents/continuation.ts";
 import { evaluateAnswerEvidenceWithJudge } from "./finalizer/answer-finalizer.ts";
 import type { AnswerEvidenceResult, AnswerRequest } from "./finalizer/answer-request.ts";
+import type { ReadDocument } from "./finalizer/made-documents.ts";
 import { type JudgeGateway, SemanticJudge } from "./judge/semantic-judge.ts";
 import { askYesOrNo, type YesOrNoQuestion } from "./judge/yes-or-no.ts";
 import { EvidenceLedger } from "./ledger/evidence-ledger.ts";
@@ -23,7 +24,7 @@ import { buildEvidenceRecoveryHint } from "./recovery/recovery-hint.ts";
 export interface EvidenceServices {
   createEvidenceLedger(): EvidenceLedger;
   normalizeToolEvidence(tool: ToolRecord): EvidenceEvent;
-  /** Asks the conversation's model at most once. Never rejects. */
+  /** Never rejects. */
   evaluateAnswerEvidenceWithJudge(sessionId: string, request: AnswerRequest): Promise<AnswerEvidenceResult>;
   /** Asks the conversation's model what no rule can decide. Null without a clear reply. Never rejects. */
   askYesOrNo(
@@ -41,6 +42,7 @@ export interface EvidenceServices {
 export function createEvidenceServices(neighbours: {
   readonly gateway: JudgeGateway;
   canRenderOfficeFiles(): boolean;
+  readonly readDocument: ReadDocument;
 }): EvidenceServices {
   const judge = new SemanticJudge(neighbours.gateway);
   return {
@@ -51,6 +53,7 @@ export function createEvidenceServices(neighbours: {
         judge: (question, stop) => judge.judgeTurnSemantics(sessionId, question, stop),
         askYesOrNo: (question, stop) => askYesOrNo(neighbours.gateway, sessionId, question, stop),
         canRenderOfficeFiles: neighbours.canRenderOfficeFiles,
+        readDocument: neighbours.readDocument,
       }),
     askYesOrNo: (sessionId, question, stop) => askYesOrNo(neighbours.gateway, sessionId, question, stop),
     buildEvidenceRecoveryHint,

@@ -16,7 +16,7 @@ const DOCUMENT_EXTENSIONS = ".doc .docx .xls .xlsx .ppt .pptx .pdf .odt .ods .od
 const DOCUMENT_OPERATIONS = ["create", "modify", "convert"];
 const MAX_DOCUMENTS = 20;
 
-export type Artifact = Pick<TurnArtifact, "path" | "ext">;
+export type Artifact = Pick<TurnArtifact, "path" | "ext"> & Partial<Pick<TurnArtifact, "kind">>;
 
 export function requiresDocumentDelivery(contract: TaskContract | null): boolean {
   if (contract?.taskType !== "document_work") return false;

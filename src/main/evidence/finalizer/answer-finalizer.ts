@@ -31,6 +31,7 @@ import {
 } from "./answer-request.ts";
 import { reviewExternalAnswer } from "./external-answer.ts";
 import { claimsFileThatIsNotThere, failedDelivery } from "./failed-delivery.ts";
+import { figuresUnlikeDocuments, type ReadDocument } from "./made-documents.ts";
 import { reviewUnreadSources } from "./unread-source.ts";
 
 const log = getLogger("evidence");
@@ -43,6 +44,8 @@ export interface AnswerCheckMeans {
   readonly askYesOrNo?: AskYesOrNo;
   /** Whether LibreOffice is there. Taken for granted when absent. */
   readonly canRenderOfficeFiles?: () => boolean;
+  /** Without it an answer is not held against the documents that its turn has made. */
+  readonly readDocument?: ReadDocument;
 }
 
 /**
@@ -63,7 +66,11 @@ export async function evaluateAnswerEvidenceWithJudge(
     log.warn("answer shown without its evidence check: %s", errorMessage(error));
     return afterInternalError(request);
   });
-  const result = { ...asWritten(request), ...outcome };
+  const result = withFigureNote(
+    request,
+    { ...asWritten(request), ...outcome },
+    await wrongFiguresIn(request, means),
+  );
   const absentFiles = await noteOnAbsentFiles(request, result.assistant).catch((error) => {
     log.warn("the files of an answer were not looked for: %s", errorMessage(error));
     return "";
@@ -71,6 +78,43 @@ export async function evaluateAnswerEvidenceWithJudge(
   const { documentMissing } = textsFor(request.userText, request.assistant);
   const note = absentFiles || (lacksFile ? documentMissing : "");
   return { ...result, assistant: [result.assistant, unread.note, note].filter(Boolean).join("\n\n") };
+}
+
+async function wrongFiguresIn(
+  request: AnswerRequest,
+  { readDocument, askYesOrNo }: AnswerCheckMeans,
+): Promise<readonly string[]> {
+  if (!readDocument || !askYesOrNo) return [];
+  return figuresUnlikeDocuments(request, readDocument, askYesOrNo).catch((error) => {
+    log.warn("answer not held against the documents of its turn: %s", errorMessage(error));
+    return [];
+  });
+}
+
+function withFigureNote(
+  request: AnswerRequest,
+  result: AnswerEvidenceResult,
+  figures: readonly string[],
+): AnswerEvidenceResult {
+  if (figures.length === 0) return result;
+  const texts = textsFor(request.userText, request.assistant);
+  const [open = "", close = ""] = texts.quotes;
+  const listed = figures.map((figure) => `${open}${figure}${close}`).join(texts.listSeparator);
+  const { unsupportedClaims = [] } = result.assessment ?? {};
+  return {
+    ...result,
+    assistant: `${result.assistant}\n\n${texts.figuresDiffer.replace("{figures}", () => listed)}`,
+    assessment: {
+      required: false,
+      strongClaim: true,
+      hasEvidence: true,
+      ...result.assessment,
+      ok: false,
+      reason: "claim_not_in_document",
+      unsupportedClaims: [...unsupportedClaims, ...figures],
+      deliveredUnverifiedWithNote: false,
+    },
+  };
 }
 
 /** A file of the workspace can still be read in a further pass. An attachment that could not be read can't. */
@@ -122,9 +166,14 @@ async function check(request: AnswerRequest, means: AnswerCheckMeans): Promise<O
 
   const outcome = researched ?? reviewAnswer(request, input);
   const { assessment } = outcome;
-  const delivered = assessment &&
-    documentDelivery.required && { assessment: { ...assessment, documentDelivery } };
-  return { ...facts, ...outcome, ...delivered };
+  if (!assessment) return { ...facts, ...outcome };
+  const verdict: EvidenceVerdict = {
+    ...assessment,
+    // Without a judge nobody has compared the answer with anything, however well its turn went.
+    ...(!assessment.semanticJudged && { isPartlyChecked: true }),
+    ...(documentDelivery.required && { documentDelivery }),
+  };
+  return { ...facts, ...outcome, assessment: verdict };
 }
 
 function reviewAnswer(request: AnswerRequest, input: GateInput): Outcome {

@@ -1,4 +1,4 @@
-import { writeFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import JSZip from "jszip";
 import { describe, expect, it, vi } from "vitest";
@@ -151,6 +151,30 @@ describe("a document that was asked for", () => {
       artifacts: [pdf],
     });
     expect(result.assessment?.ok).toBe(true);
+  });
+});
+
+describe("what an answer tells of a document that its turn has made", () => {
+  const budget = file("budget.csv", "Item,Cost\nRent,1450.00\nFood,380\nTotal,1830\n");
+  const tell = async (assistant: string, ruling = true) => {
+    const askYesOrNo = vi.fn<AskYesOrNo>(async ({ statements }) => statements.map(() => ruling));
+    const turn = { userText: "Make a budget", assistant, artifacts: [budget], taskContract: null };
+    const readDocument = async (path: string) => readFileSync(path, "utf8");
+    return { ...(await checked(turn, { askYesOrNo, readDocument })), askYesOrNo };
+  };
+
+  it.each([
+    ["Done: 1,450 for rent, 1,830 in all.", []],
+    ["budget-2031.csv has 3 rows, see https://a.example/2031.", []],
+    ["Done: the total is 1,930.", ["1,930"]],
+    ["المجموع ١٩٣٠ والإيجار ١٤٥٠", ["1930"]],
+  ])("%s", async (assistant, wrong) => {
+    const told = await tell(assistant);
+    expect(told.assessment?.unsupportedClaims ?? []).toEqual(wrong);
+    expect(told.assistant === assistant).toBe(wrong.length === 0);
+    // A right answer costs no model request, and one that the model finds right gets no note.
+    expect(told.askYesOrNo).toHaveBeenCalledTimes(wrong.length);
+    expect((await tell(assistant, false)).assistant).toBe(assistant);
   });
 });
 

@@ -70,7 +70,7 @@ function assessProof(input: VerificationInput): RunVerification {
     return { status: "unverified", reason: safeText(gate.reason) || "evidence_gate_failed", criteria: [] };
   if (findings.isCodeTask && findings.changedTextsOnly && gate && !gate.claimsTests)
     return { ...OBSERVED, criteria: [] };
-  if (taskType === "content_extraction") return { ...extractionVerdict(input.evidenceSummary), criteria: [] };
+  if (taskType === "content_extraction") return { ...extractionVerdict(input), criteria: [] };
   const criteria = input.successCriteria
     .map((criterion) => safeText(criterion, 180))
     .filter(Boolean)
@@ -94,13 +94,18 @@ function hasNothingToProve(
   return gate.clarification === true || (gate.claimsWork === false && !SOURCE_TASK_TYPES.includes(taskType));
 }
 
-function extractionVerdict(summary: EvidenceSummary | null | undefined): Verdict {
+function extractionVerdict({
+  evidenceSummary: summary,
+  evidenceGateAssessment: gate,
+}: VerificationInput): Verdict {
   if (!summary?.hasSourceContentEvidence)
     return summary?.hasFileReadEvidence
       ? OBSERVED
       : { status: "unverified", reason: "missing_source_content_evidence" };
   const coverage = summary.sourceContentCoverage.status;
-  if (coverage === "complete") return { status: "verified", reason: "source_content_extracted" };
+  // That all was read says nothing of what the answer makes of it.
+  if (coverage === "complete")
+    return { status: gate?.isPartlyChecked ? "observed" : "verified", reason: "source_content_extracted" };
   const reason = coverage === "partial" ? "partial_source_content" : "source_content_available";
   return { status: "observed", reason };
 }

@@ -597,6 +597,8 @@ test.each<[string, string, Work]>([
 test.each<[string, string, Work]>([
   ["What is the latest news?", "The bridge collapsed.", { tools: [bash("date", "Monday")] }],
   ["What is the current gold price?", "It is $2,950.", { tools: [NOTES] }],
+  ["Create an Excel budget for me", "The total is 1,930.", { tools: [write("/desk/budget.xlsx")] }],
+  ["Summarize this file", "The rent is 1,450.", { attached: "lease.pdf" }],
 ])("after %j, %j was held against nothing, and is not verified", async (request, answer, work) => {
   const { status, why } = await play([request, answer, work]);
   expect(status, why).not.toBe("verified");

@@ -140,14 +140,15 @@ async function draftAhead(ending: Ending): Promise<AnswerDraft> {
     tools,
     baseline: () => state.workspaceVersionBaseline,
   });
-  if (needsCheck(ending)) return checkAnswer(ending);
   const draft = draftAnswer(ending);
+  const hasMadeDocument = draft.record.artifacts.some(({ kind }) => kind === "file");
+  if (needsCheck(ending) || (ending.type === "turn.completed" && hasMadeDocument))
+    return checkAnswer(ending, draft);
   await ending.core.services.loopRounds.giveWay();
   return draft;
 }
 
-async function checkAnswer(ending: Ending): Promise<AnswerDraft> {
-  const draft = draftAnswer(ending);
+async function checkAnswer(ending: Ending, draft: AnswerDraft): Promise<AnswerDraft> {
   ending.core._emit(ending.sessionId, "assistant.unchecked", { text: "" });
   const { record, answer } = draft;
   const judgement = await judgeAnswer(ending, answer.text, record);

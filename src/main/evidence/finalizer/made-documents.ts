@@ -1,0 +1,71 @@
+import { distinct } from "../../../shared/values/index.ts";
+import { excerptsFor } from "../claims/excerpts.ts";
+import { type Page, Passages } from "../claims/passages.ts";
+import { withoutLinks } from "../claims/source-urls.ts";
+import { termsOf, withWesternNumbers } from "../claims/terms.ts";
+import type { AskYesOrNo } from "../judge/yes-or-no.ts";
+import { fileNameOf } from "../ledger/paths.ts";
+import { sentencesOf } from "../text-forms.ts";
+import type { AnswerRequest } from "./answer-request.ts";
+
+const MAX_DOCUMENTS = 5;
+const MAX_ASKED = 8;
+/** For all of them. Scanned pages take minutes, and the user waits. */
+const READ_LIMIT_MS = 15_000;
+/** Of two digits or more, and no part of a word: "3 sheets" and "Q4" are not told as results. */
+const FIGURE = /(?<![\p{L}\d.,])\d(?:[\d.,'\u00a0\u202f]*\d)+(?!\p{Script=Latin}{3})/gu;
+const FILE_NAMES = /\S+\.[a-z]\w{1,4}\b/gi;
+
+/** The text of a file; null when it cannot be read. Never rejects. */
+export type ReadDocument = (path: string, stop: AbortSignal) => Promise<string | null>;
+
+interface Figure {
+  readonly written: string;
+  readonly sentence: string;
+}
+
+/**
+ * The figures of an answer in place of which the documents that its turn has made hold others. The model is asked only
+ * about those that stand in none of them, and only when there are any.
+ */
+export async function figuresUnlikeDocuments(
+  { assistant, userText, artifacts, stop }: AnswerRequest,
+  readDocument: ReadDocument,
+  askYesOrNo: AskYesOrNo,
+): Promise<string[]> {
+  const documents = artifacts.filter(({ kind = "file" }) => kind === "file").slice(0, MAX_DOCUMENTS);
+  const figures = figuresOf(assistant);
+  if (documents.length === 0 || figures.length === 0) return [];
+
+  const readUntil = AbortSignal.any([AbortSignal.timeout(READ_LIMIT_MS), ...(stop ? [stop] : [])]);
+  const pages: Page[] = [];
+  for (const { path } of documents) {
+    const text = await readDocument(path, readUntil);
+    if (text) pages.push({ address: fileNameOf(path), text, isSnippet: false });
+  }
+  const passages = await Passages.of(pages);
+  const known = new Set(passages.all.flatMap(({ terms }) => [...terms]));
+  const unknown = figures
+    .filter(({ written }) => !termsOf(written).every((term) => known.has(term)))
+    .slice(0, MAX_ASKED);
+  if (unknown.length === 0 || pages.length === 0) return [];
+
+  const excerpts = await excerptsFor(assistant, userText, passages);
+  const texts = {
+    user_request: userText,
+    documents: excerpts.map(({ address, text }) => `${address}\n${text}`).join("\n\n"),
+    answer: assistant,
+  };
+  const rulings = await askYesOrNo({ texts, statements: unknown.map(isContradicted) }, stop);
+  return distinct(unknown.filter((_, index) => rulings?.[index]).map(({ written }) => written));
+}
+
+const isContradicted = ({ written, sentence }: Figure): string =>
+  `The answer tells ${written} as a figure of the documents (${JSON.stringify(sentence)}), and for that very thing they hold another figure. (False for what follows from their figures, for rounding and other units, and for what the answer tells of an earlier version, of a source or of its own work.)`;
+
+function figuresOf(answer: string): Figure[] {
+  const said = withWesternNumbers(withoutLinks(answer).replace(FILE_NAMES, " "));
+  return sentencesOf(said).flatMap((sentence) =>
+    (sentence.match(FIGURE) ?? []).map((written) => ({ written, sentence: sentence.trim() })),
+  );
+}
