@@ -73,6 +73,8 @@ test("a command reaches as far as the host has said, whatever it writes", async 
   expect(confined).toContain("TOVIX_ASK=1");
   expect(readFileSync(path.join(workspace, "made.txt"), "utf8")).toBe("made\n");
   expect(readFileSync(outside, "utf8")).toBe("mine");
+  // It has not failed, so more reach would not help.
+  expect(await outputOf("grep yours made.txt", "confined")).not.toContain("TOVIX_ASK=1");
 
   expect(
     await outputOf(`echo yours > ${outside}; echo $WEBSEARCH_IQS_API_KEY; echo $OPENCODE_SERVER_PASSWORD-`),

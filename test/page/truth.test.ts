@@ -73,6 +73,7 @@ test("a call waits, is refused or fails in so many words, also in the stored con
   gateway.reply(
     [{ tool: "bash", input: { command: `rm -rf ${kept}`, description: "Remove" } }],
     [{ tool: "bash", input: { command: "ls no-such-file", description: "List" } }],
+    [{ tool: "bash", input: { command: "ls; grep milk log.txt", description: "Finds nothing" } }],
     [{ tool: "bash", input: { command: "tail -f log.txt", timeout: 500, description: "Never ends" } }],
     "I left it.",
   );

@@ -172,6 +172,7 @@ export const ToolGatePlugin: Plugin = async ({ directory }, options) => {
       const launch = launches.get(callID);
       if (!launch) return;
       endCommand(callID);
+      dropAnsweringCode(result, launch);
       addNote(result, launch);
       await failOpen(async () => {
         const { message } = await askHost({ ended: callID });
@@ -190,6 +191,11 @@ const matchesRule = (name: string, pattern: string) =>
 
 /** They send the address that they are given to whoever it names. */
 const OPENS_PAGES = /^(?:webfetch|playwright_)/;
+
+/** The page and the turn's own judgement take any exit code but 0 for a failure. */
+function dropAnsweringCode({ metadata }: LooseRecord, { answersByExitCode }: CommandLaunch): void {
+  if (answersByExitCode && isPlainRecord(metadata) && metadata.exit === 1) delete metadata.exit;
+}
 
 function addNote(result: LooseRecord, { note }: CommandLaunch): void {
   const text = resultText(result) ?? "";

@@ -21,6 +21,8 @@ export interface CommandLaunch {
   readonly variables: Readonly<Record<string, string>>;
   /** All that it prints comes from the web, so the addresses in there are not the assistant's own. */
   readonly printsOnlyWeb?: boolean;
+  /** Its exit code 1 says "nothing found" or "not the same", and is no failure. */
+  readonly answersByExitCode?: boolean;
   /** What the model is told when the command fails, so that it can ask for more. */
   readonly note?: string;
 }

@@ -3,6 +3,7 @@ export * from "./capabilities.ts";
 export { changesWorkspace, placesAskedAbout } from "./command-places.ts";
 export * from "./confirmed-actions.ts";
 export * from "./error-classification.ts";
+export { answersByExitCode } from "./exit-answer.ts";
 export * from "./failure-policy.ts";
 export * from "./failure-text.ts";
 export * from "./foreign-engine-files.ts";

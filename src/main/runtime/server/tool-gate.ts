@@ -20,7 +20,7 @@ import {
   startLoopbackServer,
 } from "../../base/index.ts";
 import { openLaunches } from "../confinement/index.ts";
-import { keysForCommand, printsOnlyWeb, SHELL_TOOLS } from "../policy/index.ts";
+import { answersByExitCode, keysForCommand, printsOnlyWeb, SHELL_TOOLS } from "../policy/index.ts";
 import type { EngineClient, LaunchTerms } from "./client-types.ts";
 import {
   addressQuestion,
@@ -105,8 +105,13 @@ export async function openToolGate(
     try {
       const keys = keysForCommand(request.metadata, directory);
       const places = { workspace: directory, isWorkspaceClosed, openFolders, madeTempFiles };
-      const launch = launches.launchFor({ reach, keys, ...places });
-      return { launch: { ...launch, printsOnlyWeb: printsOnlyWeb(request.metadata, directory) } };
+      return {
+        launch: {
+          ...launches.launchFor({ reach, keys, ...places }),
+          printsOnlyWeb: printsOnlyWeb(request.metadata, directory),
+          answersByExitCode: answersByExitCode(request.metadata),
+        },
+      };
     } catch (error) {
       const message = `The command was not run, because it could not be confined: ${errorMessage(error)}`;
       return { allow: false, message };
