@@ -244,6 +244,24 @@ describe("conversations", () => {
     ]);
   });
 
+  it("are named after what was said in them, until the model has a title or when it has none", () => {
+    const manager = fixture.start();
+    const titleAfter = (...steps: ((id: string) => void)[]) => {
+      const session = manager.create("p", "");
+      manager.pushMessageTo(session.id, "user", "Plan my garden");
+      for (const step of steps) step(session.id);
+      return session.title;
+    };
+    const say = (id: string) => manager.nameAfterMessage(id);
+    const answer = (id: string) => manager.nameUnnamed(id, "Beds and bushes");
+    const rename = (id: string) => manager.rename(id, "Mine");
+    expect([titleAfter(say), titleAfter(say, answer, say), titleAfter(say, rename, answer)]).toEqual([
+      "Plan my garden",
+      "Beds and bushes",
+      "Mine",
+    ]);
+  });
+
   it("stay deleted", () => {
     const manager = fixture.start();
     const [only] = manager.iterateSessions();

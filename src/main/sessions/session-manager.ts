@@ -1,6 +1,7 @@
 import type { MigrationProgress, SessionSummary } from "../../shared/channels/index.ts";
 import type { Attachment } from "../../shared/records/index.ts";
 import type { RuntimeEventType } from "../../shared/runtime-events/index.ts";
+import { shorten } from "../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../base/index.ts";
 import {
   deletedSessionsPath,
@@ -8,14 +9,15 @@ import {
   sessionsConfigPath,
   sessionsIndexPath,
 } from "../config/index.ts";
-import type {
-  AppendableEvent,
-  CurrentSnapshot,
-  MessageEnvelope,
-  MessageRole,
-  ProjectedConversationItem,
-  StoredRuntimeEvent,
-  TurnProjection,
+import {
+  type AppendableEvent,
+  type CurrentSnapshot,
+  type MessageEnvelope,
+  type MessageRole,
+  messageText,
+  type ProjectedConversationItem,
+  type StoredRuntimeEvent,
+  type TurnProjection,
 } from "../store/index.ts";
 import type { TurnResultBuilder } from "./artifact-backfill.ts";
 import { BackgroundWork } from "./background-work.ts";
@@ -44,6 +46,8 @@ import { openSessionStores, type SessionStores } from "./session-stores.ts";
 import { SessionTurnInputs } from "./session-turn-inputs.ts";
 import { SessionTaskStores } from "./tasks/index.ts";
 import { deletedSessionIds } from "./tombstones.ts";
+
+const FIRST_WORDS_CHARS = 60;
 
 export interface SessionManagerOptions {
   projects: SessionProjects;
@@ -81,6 +85,8 @@ export class SessionManager {
   #stores: SessionStores | null = null;
   #loaded = false;
   #notify: (progress: MigrationProgress) => void = () => undefined;
+  /** The titles that `nameAfterMessage` gave; "" where there is a better one. */
+  readonly #firstWords = new Map<string, string>();
   #tellTitle: (titled: { sessionId: string; title: string }) => void = () => undefined;
 
   constructor(options: SessionManagerOptions) {
@@ -209,8 +215,26 @@ export class SessionManager {
 
   /** Gives a conversation that the user has not named a title, and tells the page. */
   nameUnnamed(sessionId: string, title: string): void {
+    const firstWords = this.#firstWords.get(sessionId);
+    this.#firstWords.set(sessionId, "");
     const session = this.findById(sessionId);
-    if (!session || !isDefaultTitle(session.title) || isDefaultTitle(title)) return;
+    if (session && (isDefaultTitle(session.title) ? !isDefaultTitle(title) : session.title === firstWords))
+      this.#giveTitle(session, title);
+  }
+
+  /** Names a conversation after what the user said, until somebody thinks of a title. The model may never do so. */
+  nameAfterMessage(sessionId: string): void {
+    const session = this.findById(sessionId);
+    if (!session || !isDefaultTitle(session.title) || this.#firstWords.has(sessionId)) return;
+    const said = this.getFirstUserMessage(sessionId);
+    const words = said && shorten(messageText(said).trim(), FIRST_WORDS_CHARS);
+    if (!words) return;
+    this.#giveTitle(session, words);
+    this.#firstWords.set(sessionId, session.title);
+  }
+
+  #giveTitle(session: SessionRecord, title: string): void {
+    const sessionId = session.id;
     try {
       if (this.rename(sessionId, title)) this.#tellTitle({ sessionId, title: session.title });
     } catch (error) {

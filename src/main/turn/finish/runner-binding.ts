@@ -1,7 +1,5 @@
-import { shorten } from "../../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import { buildResumeBinding, type ResumeBinding, type ResumeClaim } from "../../sessions/index.ts";
-import { messageText } from "../../store/index.ts";
 import type { TurnCore, TurnFinishMethods, TurnRunner } from "../model/index.ts";
 import { textForEmptyEngineSession } from "../start/index.ts";
 
@@ -68,8 +66,8 @@ function listenTo(core: TurnCore, runner: TurnRunner): void {
   runner.on("titled", (title: string) => {
     // The model has read our own notes around the first message, and a weak one names the conversation after those.
     const isOurs = /[<>]|tovix[_ ]/i.test(title);
-    const said = isOurs ? sessionManager.getLastUserMessage(sessionId) : null;
-    if (!isOurs || said) sessionManager.nameUnnamed(sessionId, said ? shorten(messageText(said), 60) : title);
+    if (isOurs) sessionManager.nameAfterMessage(sessionId);
+    else sessionManager.nameUnnamed(sessionId, title);
   });
   // The runner reports a failure that goes with it by itself, after this.
   runner.on(

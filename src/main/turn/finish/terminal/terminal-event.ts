@@ -24,13 +24,14 @@ export function announceEnd(
 /** Those who act on ended turns. The turn has ended, whatever they make of it. */
 export function tellFollowers(ending: Ending, assistant: string): void {
   const { core, sessionId, state, type, payload, isProven } = ending;
-  const { schedules } = core.services;
+  const { schedules, sessionManager } = core.services;
   const runId = state.scheduledTask?.runId;
   if (runId)
     attempt("scheduled task completeRun failed: %s", () =>
       schedules.completeRunById(runId, type, { ...payload, assistant }),
     );
   attempt("sub-agent watches not cleared: %s", () => core.subagentRuntime.clearAllWatches(sessionId));
+  attempt("conversation not named: %s", () => sessionManager.nameAfterMessage(sessionId));
   if (type !== "turn.completed" || !isProven) return;
   attempt("scene memory advance failed open: %s", () => state.characterTurn?.advanceOnCompleted?.(assistant));
 }
