@@ -20,6 +20,7 @@ export const MODEL_WAIT_CODES: ReadonlySet<string> = new Set([
   "longWait",
   "retryUnreachable",
   "retryRateLimited",
+  "retryUsedUp",
   "retryOverloaded",
   "retryAfterError",
 ]);

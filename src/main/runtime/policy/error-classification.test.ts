@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { classifyAssistantError, sanitizeError, serviceWords } from "./error-classification.ts";
+import { classifyAssistantError, sanitizeError, serviceWords, systemWords } from "./error-classification.ts";
 import { ERROR_PATTERNS } from "./error-patterns.ts";
 
 it.each([
@@ -61,5 +61,10 @@ it("words unknown failures for the user, without secrets and makers' names", () 
   expect(sanitizeError("x".repeat(250))).toBe(`Request failed: ${"x".repeat(200)}…`);
   expect(sanitizeError(" ")).toBe("An error occurred while processing the request. Please try again.");
   expect(serviceWords("HTTP 413?: Too long")).toBe("Too long");
+  const reset = "Cannot connect to API: ECONNRESET: The socket was closed. Pass `verbose: true` to fetch()";
+  expect(systemWords(reset)).toBe("connection reset by peer (ECONNRESET)");
+  expect(
+    systemWords("Cannot connect to API: Unable to connect. Is the computer able to access the url?"),
+  ).toBe("");
   expect(sanitizeError("odd answer to apikey=abcdef123")).not.toContain("abcdef123");
 });

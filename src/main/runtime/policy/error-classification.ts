@@ -1,3 +1,4 @@
+import { getSystemErrorMap } from "node:util";
 import { firstUnits } from "../../../shared/values/index.ts";
 import { redactSecrets } from "../../base/index.ts";
 import { ERROR_PATTERNS } from "./error-patterns.ts";
@@ -34,6 +35,8 @@ const matches = (code: ErrorCode, raw: string) =>
 /** An empty account is answered with 429 too. "Quota" alone is also said of a limit for each minute. */
 const EMPTY_ACCOUNT = /insufficient|billing|balance|credit|余额|欠费/i;
 
+const tellsOfUsedUpAccount = (raw: string) => EMPTY_ACCOUNT.test(raw) && matches("QUOTA_EXCEEDED", raw);
+
 /** Services word their answers as they like, so the status goes before the words. */
 function codeByTransport(raw: string): ErrorCode | null {
   switch (httpStatusOf(raw)) {
@@ -46,7 +49,7 @@ function codeByTransport(raw: string): ErrorCode | null {
     case 413:
       return "CONTEXT_LIMIT";
     case 429:
-      return EMPTY_ACCOUNT.test(raw) && matches("QUOTA_EXCEEDED", raw) ? "QUOTA_EXCEEDED" : "RATE_LIMITED";
+      return tellsOfUsedUpAccount(raw) ? "QUOTA_EXCEEDED" : "RATE_LIMITED";
     case 502:
     case 504:
       return "MODEL_CONNECTION_FAILED";
@@ -57,12 +60,13 @@ function codeByTransport(raw: string): ErrorCode | null {
   }
 }
 
-export type RetryReason = "unreachable" | "rateLimited" | "overloaded" | "error";
+export type RetryReason = "unreachable" | "usedUp" | "rateLimited" | "overloaded" | "error";
 
 /** Why the engine asks the model again. It names no status there, only the service's words. */
 export function retryReasonOf(text: string): RetryReason {
   const raw = text.slice(0, MAX_READ);
   if (isUnreachableModel(raw)) return "unreachable";
+  if (tellsOfUsedUpAccount(raw)) return "usedUp";
   if (matches("RATE_LIMITED", raw)) return "rateLimited";
   if (matches("MODEL_OVERLOADED", raw)) return "overloaded";
   return matches("MODEL_CONNECTION_FAILED", raw) ? "unreachable" : "error";
@@ -76,6 +80,12 @@ export function sanitizeError(text: string | null | undefined): string {
   if (!detail) return "An error occurred while processing the request. Please try again.";
   if (/^request failed:/i.test(detail)) return detail;
   return `Request failed: ${detail.length > MAX_SHOWN ? `${firstUnits(detail, MAX_SHOWN)}…` : detail}`;
+}
+
+/** Why the system could not connect. The engine's own words around that are meant for its programmers. */
+export function systemWords(raw: string): string {
+  const reason = [...getSystemErrorMap().values()].find(([code]) => raw.includes(`${code}: `));
+  return reason ? `${reason[1]} (${reason[0]})` : "";
 }
 
 /** What a service said, fit to be shown below our own sentence. */

@@ -20,6 +20,7 @@ const ENGINE_PLUGINS = [
   "prompt-cache",
   "answer-end",
   "key-redirects",
+  "used-up-account",
   "tool-server-restart",
 ];
 

@@ -33,6 +33,7 @@ export function takeEngineRetry(run: RunningTurn, { message, at }: HostEffectOf<
 const RETRY_NOTICES = {
   unreachable: "retryUnreachable",
   rateLimited: "retryRateLimited",
+  usedUp: "retryUsedUp",
   overloaded: "retryOverloaded",
   error: "retryAfterError",
 } as const;

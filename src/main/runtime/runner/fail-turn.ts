@@ -9,6 +9,7 @@ import {
   sanitizeError,
   serviceWords,
   shouldDropResumeAfterVisibleFailure,
+  systemWords,
   transientClassificationText,
   wasRetriedByEngine,
 } from "../policy/index.ts";
@@ -47,10 +48,11 @@ export function failTurn(run: RunningTurn, message: string, cause: unknown, opti
 function factsOf(run: RunningTurn, message: string, cause: unknown): RunnerFailureFacts {
   const raw = transientClassificationText(message, cause);
   const { code, category, retryable } = classifyAssistantError(raw) ?? {};
-  const isOfModelService = httpStatusOf(raw) !== null || isUnreachableModel(raw);
+  const detail =
+    (httpStatusOf(raw) !== null && serviceWords(raw)) || (isUnreachableModel(raw) && systemWords(raw));
   return {
     ...(code && { code, category, retryable }),
-    ...(isOfModelService && { params: { detail: serviceWords(raw) } }),
+    ...(detail && { params: { detail } }),
     retried: hasEngineRetried(run, raw),
   };
 }
