@@ -19,12 +19,12 @@ function proposalList(): HTMLElement {
   const existing = $("proposalList");
   if (existing) return existing;
   const list = el("div", "proposal-list", { id: "proposalList", role: "log" });
-  document.body.append(list);
+  $("messagesContainer")?.before(list);
   return list;
 }
 
 /**
- * Asks something that the person did not start. The card waits in a corner: it takes neither the focus nor any
+ * Asks something that the person did not start. The card waits above the conversation: it takes neither the focus nor any
  * key from whoever is typing, and no dialog that opens meanwhile answers it.
  */
 export function showProposal(proposal: Proposal): OpenProposal {

@@ -6,7 +6,7 @@ type Entry = typeof import("./wiring/testing/entry.ts");
 const BODY = `<style>.session-messages { position: absolute; inset: 0; overflow: auto }</style>
   <h1 id="projectTitle"></h1><span id="sessionStatus"></span><span id="sessionMeta"></span>
   <button id="interruptBtn">Stop</button>
-  <div id="sessionMessagesStack" style="position: relative; height: 400px"></div>
+  <div id="messagesContainer"><div id="sessionMessagesStack" style="position: relative; height: 400px"></div></div>
   <section id="diffPanel" hidden></section>
   <form id="composer"><textarea id="promptInput"></textarea></form>`;
 
@@ -237,6 +237,11 @@ test("a suggestion to remember takes neither focus nor Enter, and is made once",
   await page.keyboard.press("Enter");
   expect(await page.locator("#promptInput").inputValue()).toBe("half a sentence\n");
   expect(await page.locator(".proposal-message").allInnerTexts()).toEqual(["Always metric"]);
+  const edgeOf = (selector: string, edge: "top" | "bottom") =>
+    page.locator(selector).evaluate((element, side) => element.getBoundingClientRect()[side], edge);
+  expect(await edgeOf(".proposal-card", "bottom")).toBeLessThanOrEqual(
+    await edgeOf("#messagesContainer", "top"),
+  );
   await page.getByRole("button", { name: "Remember" }).click();
   await expect.poll(() => page.locator(".proposal-message").allInnerTexts()).toEqual(["Always short"]);
   await page.getByRole("button", { name: "No, thanks" }).click();
