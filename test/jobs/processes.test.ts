@@ -108,6 +108,18 @@ test.skipIf(process.platform !== "linux")(
   },
 );
 
+test("a conversation learns of the server that another one runs in its workspace", async () => {
+  const { call } = await serve();
+  const scopeToken = tokenFor({ ...SCOPE, sessionId: "other" });
+  const server = { command: "echo up; exec sleep 600", ...untilLogged("up") };
+  await call("start", { ...server, jobId: "first" });
+  const besides = { otherConversations: { jobs: [{ command: server.command }] } };
+  expect(await call("list", { scopeToken })).toMatchObject({ jobs: [], ...besides });
+  expect(await call("start", { ...server, jobId: "second", scopeToken })).toMatchObject(besides);
+  const elsewhere = tokenFor({ ...SCOPE, sessionId: "other", projectId: "else" });
+  expect(await call("list", { scopeToken: elsewhere })).toEqual({ ok: true, jobs: [] });
+});
+
 test("a start that is refused leaves no job", async () => {
   const { call, dbPath } = await serve();
   const refusals = {

@@ -64,7 +64,8 @@ export function createProcessJobsMcpServer(options: ProcessJobsOptions = {}): Mc
     },
     {
       name: "job_list",
-      description: "List recent Tovix-managed background jobs.",
+      description:
+        "List recent Tovix-managed background jobs, and those that run in this workspace for other conversations.",
       inputSchema: LIST_FIELDS,
       annotations: { readOnlyHint: true },
       handler: jobs.list.bind(jobs),

@@ -34,6 +34,7 @@ interface AttachedProcess {
 
 const MAX_KEY_BYTES = 240;
 const MAX_TEXT_BYTES = 4096;
+const MAX_BESIDE = 20;
 const THIRTY_DAYS_MS = 30 * 24 * 3_600_000;
 const IN_CONVERSATION = "owner_scope = ? AND session_id = ? AND project_id = ?";
 const HAS_STATUS = "status IN (SELECT value FROM json_each(?))";
@@ -75,6 +76,19 @@ export class JobRows {
       ...conversationOf(scope),
       JSON.stringify(statuses.length > 0 ? statuses : ALL_STATUSES),
       clampLimit(limit, 50, 200),
+    );
+  }
+
+  /** What runs in the same workspace for the owner's other conversations, oldest first. */
+  listActiveJobsBeside(scope: ProcessJobScope): LongTaskJob[] {
+    const [ownerScope = "", sessionId = "", projectId = ""] = conversationOf(scope);
+    return this.#select(
+      `owner_scope = ? AND project_id = ? AND session_id <> ? AND ${HAS_STATUS} ORDER BY created_at LIMIT ?`,
+      ownerScope,
+      projectId,
+      sessionId,
+      JSON.stringify([...ACTIVE_LONG_TASK_STATUSES]),
+      MAX_BESIDE,
     );
   }
 

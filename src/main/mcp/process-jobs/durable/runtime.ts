@@ -116,9 +116,10 @@ export class DurableProcessJobRuntime implements ProcessJobs {
   }
 
   list(input: ListInput): Promise<Answer> {
-    return this.#authorized("list", input, ({ store }, scope) => ({
+    return this.#authorized("list", input, (watch, scope) => ({
       ok: true,
-      jobs: store.jobs.listJobs(scope, { limit: input.limit }).map(processJobSummary),
+      jobs: watch.store.jobs.listJobs(scope, { limit: input.limit }).map(processJobSummary),
+      ...runningBeside(watch, scope),
     }));
   }
 
@@ -133,7 +134,7 @@ export class DurableProcessJobRuntime implements ProcessJobs {
     };
     const check = parseHealthCheck(input.healthcheck);
     const health = await waitForHealth({ ...job, isAlive, hasFailed }, check, input.waitForHealthMs);
-    return { ok: true, ...processJobSummary(current()), health };
+    return { ok: true, ...processJobSummary(current()), health, ...runningBeside(watch, job) };
   }
 
   async #authorized(
@@ -192,6 +193,21 @@ export class DurableProcessJobRuntime implements ProcessJobs {
     this.#inHand.set(job.id, working);
     return await working;
   }
+}
+
+/** What may hold a port or a file that a job of this conversation wants. */
+function runningBeside({ store, isAlive }: JobWatch, scope: ProcessJobScope) {
+  const jobs = store.jobs.listActiveJobsBeside(scope).filter(isAlive);
+  if (jobs.length === 0) return {};
+  return {
+    otherConversations: {
+      note: "These jobs run in the same workspace for other conversations. Use such a server instead of starting it again. Only the conversation that started it can stop it.",
+      jobs: jobs.map((job) => {
+        const { command, args, cwd, startedAt } = processJobSummary(job);
+        return { command, args, cwd, startedAt };
+      }),
+    },
+  };
 }
 
 /** A new job comes with its lease: the supervisor would fail one that it found without lease and process. */
