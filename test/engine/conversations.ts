@@ -107,7 +107,7 @@ export async function startEngineBench(): Promise<EngineBench> {
           permissionMode: "full",
           opencodeConfig: config.configContent,
           model: { ...config.model },
-          env,
+          buildEnv: () => env,
           dataDir: opencodeDbPath(),
           ...spawn,
         },

@@ -36,12 +36,13 @@ const packLibreOfficeDirs = (packs: readonly RuntimePackEntry[]): string[] =>
   packs.filter(({ id }) => id === "libreoffice").flatMap(({ dir }) => libreOfficeDirsOfPack(dir));
 
 /** Python's search path: the packs, then the base runtime. */
-export function getRuntimePythonPaths(): string[] {
+export const getRuntimePythonPaths = (): string[] =>
+  pythonPathsOf(resolveBundledRuntimeRoot(), packsWithFolder());
+
+function pythonPathsOf(root: string | null, packs: readonly RuntimePackEntry[]): string[] {
   const priority = ({ id }: RuntimePackEntry) => packSpec(id)?.pythonPathPriority ?? 0;
-  const packs = packsWithFolder()
-    .filter(isPythonPack)
-    .sort((one, other) => priority(other) - priority(one));
-  return [...packs.map(({ dir }) => dir), ...getBundledPythonPathsAtRoot(resolveBundledRuntimeRoot())];
+  const ranked = packs.filter(isPythonPack).sort((one, other) => priority(other) - priority(one));
+  return [...ranked.map(({ dir }) => dir), ...getBundledPythonPathsAtRoot(root)];
 }
 
 /** Highest priority first. */
@@ -63,7 +64,7 @@ export function getRuntimeEnvExtras(): Env {
   const packs = packsWithFolder();
   const variables = {
     TOVIX_RUNTIME_ROOT: root,
-    PYTHONPATH: joinSearchPath(getRuntimePythonPaths()),
+    PYTHONPATH: joinSearchPath(pythonPathsOf(root, packs)),
     ...Object.fromEntries(packs.flatMap(packVariables)),
     ...libreOfficeVariables(
       (root && resolveSofficeDir(root)) || packLibreOfficeDirs(packs)[0] || hostLibreOfficeDir(),

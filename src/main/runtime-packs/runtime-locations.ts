@@ -1,4 +1,4 @@
-import { getRuntimeEnvExtras, getRuntimePathEntries } from "./child-env.ts";
+import { getRuntimeEnvExtras, getRuntimePathEntries, getRuntimePythonPaths } from "./child-env.ts";
 import { bundledPacksRootCandidates, getEffectiveRuntimePackDir } from "./installed-packs.ts";
 import { ensureRuntimeNodeShim, runtimeBinDir } from "./node-shim.ts";
 
@@ -7,6 +7,7 @@ export const runtimeLocations = {
   ensureRuntimeNodeShim,
   runtimeBinDir,
   getRuntimePathEntries,
+  getRuntimePythonPaths,
   getRuntimeEnvExtras,
   bundledPacksRootCandidates,
   getEffectiveRuntimePackDir,

@@ -11,6 +11,7 @@ export const engineConfigServices: EngineConfigServices = {
   ensureRuntimeNodeShim: () => undefined,
   runtimeBinDir: () => "",
   getRuntimePathEntries: () => [],
+  getRuntimePythonPaths: () => [],
   getRuntimeEnvExtras: () => ({}),
   bundledPacksRootCandidates: () => [],
   getSearchSpawnEnv: () => ({}),

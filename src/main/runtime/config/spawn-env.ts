@@ -59,7 +59,6 @@ export function buildAgentSpawnEnv(
 ): Env {
   services.ensureRuntimeNodeShim();
   const bundle = bundleRuntimeDir();
-  const bundledNode = bundle && nodeBinaryPath(bundle);
   return {
     ...pickInheritedEnv(process.env),
     ...toEngineEnv(tovixEnv),
@@ -71,20 +70,29 @@ export function buildAgentSpawnEnv(
     ...browserLibraries(bundle),
     ...textSettings(process.env),
     CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: "1",
-    PATH: joinPath([
-      ...(bundledNode ? [path.dirname(bundledNode)] : []),
-      services.runtimeBinDir(),
-      ...services.getRuntimePathEntries(),
-      agentBinDir(),
-      // The engine would download its search tool where it finds none.
-      path.dirname(rgPath),
-      ...discoverHostExecutablePaths(process.platform, userHome(), process.env),
-    ]),
+    PATH: programPath(services, bundle),
     TOVIX_USER_DATA_DIR: userDataPath(),
     ...shippedPackRoots(services),
     TOVIX_LOCALE: locale(),
     ...prepareEngineHome(opencodeSharedDir(), process.env),
   };
+}
+
+/** What of that environment a runtime pack changes that comes or goes, as one text. */
+export const searchPathsNow = (services: SpawnEnvServices): string =>
+  [programPath(services, bundleRuntimeDir()), ...services.getRuntimePythonPaths()].join(path.delimiter);
+
+function programPath(services: SpawnEnvServices, bundle: string): string {
+  const bundledNode = bundle && nodeBinaryPath(bundle);
+  return joinPath([
+    ...(bundledNode ? [path.dirname(bundledNode)] : []),
+    services.runtimeBinDir(),
+    ...services.getRuntimePathEntries(),
+    agentBinDir(),
+    // The engine would download its search tool where it finds none.
+    path.dirname(rgPath),
+    ...discoverHostExecutablePaths(process.platform, userHome(), process.env),
+  ]);
 }
 
 /** For when the above fails: enough to answer the user, and shielded in the same way. */

@@ -130,6 +130,7 @@ export interface SpawnEnvServices
   ensureRuntimeNodeShim(): unknown;
   runtimeBinDir(): string;
   getRuntimePathEntries(): readonly string[];
+  getRuntimePythonPaths(): readonly string[];
   getRuntimeEnvExtras(): Readonly<Record<string, string>>;
   bundledPacksRootCandidates(): readonly string[];
 }

@@ -44,7 +44,7 @@ function optionsFor(more: Record<string, string>, changed: Partial<PoolServices>
     extra,
     lazy,
   ).spawnOptions;
-  return { env: options?.env ?? {}, config: JSON.parse(options?.opencodeConfig ?? "{}") };
+  return { env: options?.buildEnv?.() ?? {}, config: JSON.parse(options?.opencodeConfig ?? "{}") };
 }
 
 describe("without valid settings", () => {
@@ -78,6 +78,13 @@ describe("without valid settings", () => {
 });
 
 describe("the engine's environment", () => {
+  test("is built for a start only: each message makes the runner ready, and mostly meets an engine that runs", () => {
+    const getRuntimeEnvExtras = vi.fn(() => ({}));
+    const runner = new SessionRunnerPool({ ...services, getRuntimeEnvExtras }).ensure("a", root, {}, lazy);
+    expect(getRuntimeEnvExtras).not.toHaveBeenCalled();
+    expect(runner.spawnOptions?.buildEnv?.().PATH).toBeTruthy();
+  });
+
   const GUIDE_LIMIT = "TOVIX_OPENCODE_SYSTEM_PROMPT_MAX_CHARS";
 
   test.each([

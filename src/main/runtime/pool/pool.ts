@@ -118,7 +118,7 @@ export class SessionRunnerPool {
       serverCommand: spawnOptions.agentCommand,
       cwd,
       dataDir: opencodeDbPath(),
-      env: spawnOptions.env ?? {},
+      env: spawnOptions.buildEnv?.() ?? {},
       configContent: spawnOptions.opencodeConfig ?? "",
     });
     await warmUpEngine(server, cwd, spawnOptions.model ?? null);

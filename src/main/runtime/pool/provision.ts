@@ -11,6 +11,7 @@ import {
   type EngineConfigResult,
   engineOutputDir,
   modelConfigDiagnostics,
+  searchPathsNow,
 } from "../config/index.ts";
 import { ensureCommandLauncher } from "../confinement/index.ts";
 import type { RunnerSpawnOptions } from "../runner/index.ts";
@@ -79,7 +80,8 @@ export function provisionRunner(request: ProvisionRequest, services: ProvisionSe
       model: { ...config.model },
       modelRouteAudit: { ...config.diagnostics.modelRoute },
       ...fingerprints,
-      env: buildEngineEnvironment({ tovixEnv, grade, runtimeIdentity, basePrompt }, services),
+      buildEnv: () => buildEngineEnvironment({ tovixEnv, grade, runtimeIdentity, basePrompt }, services),
+      searchPaths: searchPaths(services),
       opencodeConfig: config.configContent,
       readableFolders: [
         installedSkillsDir(),
@@ -95,6 +97,15 @@ export function provisionRunner(request: ProvisionRequest, services: ProvisionSe
       resumeSessionId: extra.resumeSessionId ?? null,
     },
   };
+}
+
+function searchPaths(services: ProvisionServices): string {
+  try {
+    return searchPathsNow(services);
+  } catch (error) {
+    log.warn("search paths unknown: %s", errorMessage(error));
+    return "";
+  }
 }
 
 function basePersona(services: ProvisionServices): string {

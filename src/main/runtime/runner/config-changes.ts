@@ -15,8 +15,6 @@ export interface StartedWith {
  */
 export type ConfigChange = "models" | "credentials" | "tools" | null;
 
-const SEARCH_PATHS = ["PATH", "PYTHONPATH"];
-
 export function findConfigChange(
   running: StartedWith,
   next: StartedWith,
@@ -31,7 +29,7 @@ export function findConfigChange(
     const before = withoutCredentials(running.options.opencodeConfig);
     return before && before === withoutCredentials(next.options.opencodeConfig) ? "credentials" : "models";
   }
-  const packsChanged = SEARCH_PATHS.some((name) => running.options.env?.[name] !== next.options.env?.[name]);
+  const packsChanged = running.options.searchPaths !== next.options.searchPaths;
   return changed("toolConfigFingerprint") || running.cwd !== next.cwd || packsChanged ? "tools" : null;
 }
 

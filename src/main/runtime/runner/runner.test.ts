@@ -37,25 +37,34 @@ describe("the engine of a runner", () => {
     { change: "another model", next: document("b", "1"), models: "2", tools: "1", keeps: false },
     { change: "a renewed key", next: document("a", "2"), models: "2", tools: "1", keeps: true },
     { change: "other tool servers", next: document("a", "1"), models: "1", tools: "2", keeps: true },
-  ])("is replaced for $change; its session goes on: $keeps", async ({ next, models, tools, keeps }) => {
-    const of = (opencodeConfig: string, modelConfigFingerprint: string, toolConfigFingerprint: string) => ({
-      agentCommand: "engine",
-      dataDir: "/data/engine.db",
-      ...{ opencodeConfig, modelConfigFingerprint, toolConfigFingerprint },
-    });
-    const { runner, views, begin, nextEnd, given } = makeRunner(of(document("a", "1"), "1", "1"));
-    const view = await begin("Hello");
-    runner.ensureProcess(WORKSPACE, of(next, models, tools), { lazy: true });
-    expect(view.terminate).not.toHaveBeenCalled();
-    view.answer("Hi");
-    await nextEnd();
-    runner.ensureProcess(WORKSPACE, of(next, models, tools), { lazy: true });
-    expect(view.terminate).toHaveBeenCalledOnce();
-    expect(runner.agentResumeId).toBe(keeps ? view.sessionID : null);
-    expect(given).toHaveLength(keeps ? 0 : 1);
-    await begin("Again");
-    expect(views).toHaveLength(2);
-  });
+    { change: "a new pack", next: document("a", "1"), models: "1", tools: "1", paths: "/pack", keeps: true },
+  ])(
+    "is replaced for $change; its session goes on: $keeps",
+    async ({ next, models, tools, paths, keeps }) => {
+      const of = (
+        opencodeConfig: string,
+        modelConfigFingerprint: string,
+        toolConfigFingerprint: string,
+        searchPaths = "",
+      ) => ({
+        agentCommand: "engine",
+        dataDir: "/data/engine.db",
+        ...{ opencodeConfig, modelConfigFingerprint, toolConfigFingerprint, searchPaths },
+      });
+      const { runner, views, begin, nextEnd, given } = makeRunner(of(document("a", "1"), "1", "1"));
+      const view = await begin("Hello");
+      runner.ensureProcess(WORKSPACE, of(next, models, tools, paths), { lazy: true });
+      expect(view.terminate).not.toHaveBeenCalled();
+      view.answer("Hi");
+      await nextEnd();
+      runner.ensureProcess(WORKSPACE, of(next, models, tools, paths), { lazy: true });
+      expect(view.terminate).toHaveBeenCalledOnce();
+      expect(runner.agentResumeId).toBe(keeps ? view.sessionID : null);
+      expect(given).toHaveLength(keeps ? 0 : 1);
+      await begin("Again");
+      expect(views).toHaveLength(2);
+    },
+  );
 
   it("that ends within a turn fails it once, and the next turn resumes its session", async () => {
     const { begin, nextEnd, ends } = makeRunner();

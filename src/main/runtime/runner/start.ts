@@ -173,7 +173,7 @@ export class EngineBinding {
       serverCommand: options.agentCommand,
       cwd,
       dataDir: options.dataDir ?? opencodeDbPath(),
-      env: options.env ?? {},
+      env: options.buildEnv?.() ?? {},
       model: options.model ?? null,
       agent: options.agent ?? null,
       resumeSessionID: this.agentResumeId,

@@ -31,7 +31,10 @@ export interface RunnerSpawnOptions {
   readonly modelRouteAudit?: Readonly<Record<string, unknown>> | null;
   readonly modelConfigFingerprint?: string;
   readonly toolConfigFingerprint?: string;
-  readonly env?: Readonly<Record<string, string>>;
+  /** The engine's environment at this moment. Only a start needs it, and most messages meet an engine that runs. */
+  readonly buildEnv?: () => Readonly<Record<string, string>>;
+  /** Where the engine's commands look for programs and modules. */
+  readonly searchPaths?: string;
   readonly opencodeConfig?: string;
   readonly guidance?: string;
   /** Our own folders to which the guide or a tool's result sends the agent. */

@@ -2,7 +2,6 @@ import { errorMessage, getLogger, isPlainRecord, redactSecrets } from "../../bas
 import {
   buildOpencodePromptBody,
   type CharacterApplicationReceipt,
-  characterApplicationOf,
   characterBuildFailureApplication,
   type OpencodePromptBody,
 } from "../prompt/index.ts";
@@ -21,7 +20,16 @@ type BodyServices = Pick<
   "prompt" | "activePresetFilePartMimes" | "stageLargeInputText"
 >;
 
-/** Builds what goes to the engine for one prompt and reports what became of its character context. */
+/** Never throws: a failure in there must not block the prompt. */
+export function reportCharacter(prompt: ViewPrompt, application: CharacterApplicationReceipt): void {
+  try {
+    prompt.onCharacterApplication?.(application);
+  } catch (error) {
+    log.warn("character application report failed: %s", failureText(error));
+  }
+}
+
+/** Builds what goes to the engine for one prompt. */
 export async function buildPromptBody(
   prompt: ViewPrompt,
   turnModel: PromptModel | null,
@@ -30,15 +38,8 @@ export async function buildPromptBody(
 ): Promise<OpencodePromptBody> {
   const grade = options.env.TOVIX_MODEL_CAPABILITY_GRADE ?? "";
   const text = await stageLargeText(prompt.text, options.cwd, grade, services);
-  const report = (application: CharacterApplicationReceipt) => {
-    try {
-      prompt.onCharacterApplication?.(application);
-    } catch (error) {
-      log.warn("character application report failed: %s", failureText(error));
-    }
-  };
   try {
-    const body = await buildOpencodePromptBody(
+    return await buildOpencodePromptBody(
       {
         text,
         files: prompt.files,
@@ -53,12 +54,9 @@ export async function buildPromptBody(
       },
       services.prompt,
     );
-    report(characterApplicationOf(body));
-    return body;
   } catch (error) {
-    if (prompt.characterContext) {
-      report(characterBuildFailureApplication(prompt.characterContext));
-    }
+    if (prompt.characterContext)
+      reportCharacter(prompt, characterBuildFailureApplication(prompt.characterContext));
     throw error;
   }
 }

@@ -185,6 +185,19 @@ describe("engine session view", () => {
       expect(engine.session.promptAsync).not.toHaveBeenCalled();
     });
 
+    it("goes out before anybody stores what became of its character, which is told also when it fails", async () => {
+      const engine = sharedServer();
+      const { view } = await openView(engine);
+      const order: string[] = [];
+      engine.session.promptAsync.mockImplementation(async () => {
+        order.push("sent");
+        throw new Error("fetch failed");
+      });
+      const onCharacterApplication = () => void order.push("told");
+      await expect(view.sendPrompt({ text: "Hello", onCharacterApplication })).rejects.toThrow();
+      expect(order).toEqual(["sent", "told"]);
+    });
+
     it("goes out whole when its long text can't be staged", async () => {
       const engine = sharedServer();
       const { view, services } = await openView(engine);

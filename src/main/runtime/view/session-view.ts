@@ -2,6 +2,7 @@ import { EventEmitter } from "node:events";
 import { setTimeout as pause } from "node:timers/promises";
 import { errorMessage, getLogger, isPlainRecord, realPathOf, redactSecrets } from "../../base/index.ts";
 import { markPromptParts } from "../events/index.ts";
+import { characterApplicationOf } from "../prompt/index.ts";
 import {
   createOpencodeSdkSession,
   createOpencodeSessionWork,
@@ -21,7 +22,7 @@ import {
 } from "../server/index.ts";
 import { EventRouting } from "./event-routing.ts";
 import { findMissedEvents } from "./missed-events.ts";
-import { buildPromptBody } from "./prompt-body.ts";
+import { buildPromptBody, reportCharacter } from "./prompt-body.ts";
 import type {
   EngineSessionView,
   EngineSessionViewOptions,
@@ -189,7 +190,12 @@ export class OpencodeServerManager implements EngineSessionView, TrackedView {
     if (prompt.isWanted && !prompt.isWanted()) throw new Error("prompt withdrawn");
     if (this.#sdk !== sdk) throw new Error(NOT_READY);
     this.lastPromptText = textOf(body.parts);
-    await sdk.promptAsync(sessionID, { ...body, parts: markPromptParts(body.parts, prompt.turnId) });
+    try {
+      await sdk.promptAsync(sessionID, { ...body, parts: markPromptParts(body.parts, prompt.turnId) });
+    } finally {
+      // Only then, since it is stored and shown.
+      reportCharacter(prompt, characterApplicationOf(body));
+    }
   }
 
   async respondPermission(

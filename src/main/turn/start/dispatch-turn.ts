@@ -1,3 +1,4 @@
+import { setImmediate as nextRound } from "node:timers/promises";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import { hasTurnEnded, type TurnInput } from "../../store/index.ts";
 import { clearTurnState, type Refusal, type TurnRunner, type TurnStartRefusal } from "../model/index.ts";
@@ -27,6 +28,8 @@ export async function dispatchTurn(
     turnId,
     dispatchAttemptId: attemptId,
   });
+  // The runner goes on in this round. What is noted here would hold the prompt up.
+  await nextRound();
   try {
     core._markTurnDispatchAccepted(turnId, attemptId, {
       engineTextChanged: textChanged,

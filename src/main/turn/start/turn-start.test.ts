@@ -326,6 +326,18 @@ it("mends a turn on its own model or not at all; a wake-up, and what the user re
   expect(await start("hello", { sourceTurnId: "t", repeatedTurnId: "t" })).toMatchObject({ ok: true });
 });
 
+it("lets the runner send the prompt before the turn is noted down", async () => {
+  const order: string[] = [];
+  const { start, runner } = setUp({ usage: { recordUserSend: () => void order.push("noted") } });
+  const send = async () => {
+    for (let step = 0; step < 20; step += 1) await null;
+    order.push("sent");
+  };
+  runner.sendUserMessage = () => Boolean(send());
+  await start();
+  expect(order).toEqual(["sent", "noted"]);
+});
+
 it("keeps an accepted turn running when noting it down fails", async () => {
   const { start, state } = setUp({
     usage: {
