@@ -1,12 +1,23 @@
+import { existsSync } from "node:fs";
 import { historyFlagKey } from "../store/index.ts";
 import type { SessionRecord } from "./session-record.ts";
 import type { SessionStores } from "./session-stores.ts";
 
+/** Nothing old was left of them. One that has lost its messages to damage is looked at again all the same. */
+const settled = new WeakSet<SessionRecord>();
+
 /**
  * Moves what earlier versions kept of a conversation, in a file of its own or in its record, into the message
- * database. Cheap once that is done, so it may run before every touch of the conversation's rows.
+ * database. Cheap once that is done: it runs before every touch of the conversation's rows, many times in a turn.
  */
-export function importHistory({ messages, legacyTranscripts }: SessionStores, session: SessionRecord): void {
+export function importHistory(
+  { messages, legacyTranscripts }: Pick<SessionStores, "messages" | "legacyTranscripts">,
+  session: SessionRecord,
+): void {
+  if (settled.has(session) && !session.messages) {
+    session.messageCount = messages.count(session.id);
+    if (session.messageCount > 0) return;
+  }
   legacyTranscripts.importSession(session.id);
   if (session.messages) {
     const flagKey = historyFlagKey(session.id);
@@ -19,4 +30,5 @@ export function importHistory({ messages, legacyTranscripts }: SessionStores, se
     delete session.messages;
   }
   session.messageCount = messages.count(session.id);
+  if (!existsSync(legacyTranscripts.legacyFilePath(session.id))) settled.add(session);
 }

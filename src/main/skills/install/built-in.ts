@@ -14,8 +14,10 @@ import { installedSkillMd, placeSkill, shippedFiles } from "./skill-folder.ts";
  * tries again.
  */
 export function ensureBundledPresent(installed: InstalledSkills, { refresh }: { refresh: boolean }): void {
+  // Every send comes here, so the folder of the skills is looked at once, not for each of them.
+  const present = new Set(installed.all().map(({ id }) => id));
   const due = [...installed.shippedManifests().keys()].filter(
-    (id) => !installed.readInstalledManifest(id) || (refresh && shouldRefreshBundledSkill(installed, id)),
+    (id) => !present.has(id) || (refresh && shouldRefreshBundledSkill(installed, id)),
   );
   try {
     if (due.length > 0) installSkillsFromSource(installed, due);
