@@ -66,6 +66,23 @@ test.runIf(process.platform === "linux")(
   },
 );
 
+test.runIf(process.platform === "linux")(
+  "an application that is killed in its first moments takes its engine along",
+  async () => {
+    folders = makeFolders();
+    const gateway = await startGateway();
+    onTestFinished(() => gateway.stop());
+    const app = await startApplication({ gatewayUrl: gateway.url, folders });
+    const engines = () =>
+      processesOf(folders).filter((pid) =>
+        readFileSync(`/proc/${pid}/cmdline`, "utf8").includes("\0serve\0"),
+      );
+    await expect.poll(engines).toHaveLength(1);
+    await app.kill();
+    await expect.poll(() => processesOf(folders)).toEqual([]);
+  },
+);
+
 test("a damaged workspace list is named, left as it is, and holds no lock", async () => {
   folders = makeFolders();
   const file = path.join(folders.userData, "projects.json");

@@ -53,6 +53,7 @@ export function startEngineProcess({
     detached: process.platform !== "win32",
     windowsHide: true,
   });
+  endWithApplication(child);
   createInterface({ input: child.stderr }).on("line", (line) => {
     const text = redactSecrets(line.trim()).slice(0, LONGEST_LOG_LINE);
     if (text) log.warn("serve stderr: %s", text);
@@ -61,6 +62,23 @@ export function startEngineProcess({
   child.once("exit", () => trackEnding(endOrphanedCommands(mark), "the commands of an engine"));
   if (child.pid) remember(child.pid, recordFolder, mark);
   return child;
+}
+
+/**
+ * Ends the engine, with all that it started, once this process is gone. The plug-in `tool-gate` does that too, but the
+ * engine loads it with its first folder only.
+ */
+function endWithApplication(engine: EngineChild): void {
+  if (process.platform === "win32" || !engine.pid) return;
+  // The input ends when nobody holds its other end any more.
+  const script = 'while read -r _; do :; done; kill -s KILL -- "-$1"';
+  const guard = spawn("/bin/sh", ["-c", script, "sh", String(engine.pid)], {
+    env: {},
+    stdio: ["pipe", "ignore", "ignore"],
+    detached: true,
+  });
+  guard.on("error", (error) => log.warn("engine process %d is not guarded: %s", engine.pid, error.message));
+  engine.once("exit", () => guard.kill("SIGKILL"));
 }
 
 /** The address on which the engine says that it listens. Reads its output on for as long as it lives. */
