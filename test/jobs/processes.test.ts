@@ -84,7 +84,7 @@ test("a command runs once, with its variables and without ours, for its conversa
 test.skipIf(process.platform !== "linux")(
   "a confined job is reached under its own port, and reaches nothing itself",
   async () => {
-    const { call, folder } = await serve();
+    const { call, folder, store } = await serve();
     const launches = await openLaunches();
     onTestFinished(() => launches.close());
     const launch = JSON.stringify(launches.launchFor({ reach: "confined", workspace: folder }));
@@ -105,6 +105,15 @@ test.skipIf(process.platform !== "linux")(
     await expect.poll(ask, { timeout: 20_000 }).toBe("held");
     await call("stop", job);
     await expect.poll(ask).toBe("nobody");
+
+    await call("start", { ...job, jobId: "killed" });
+    const launcher = store.jobs.listActiveJobs()[0]?.pid ?? Number.NaN;
+    const relay = () =>
+      Number(spawnSync("pgrep", ["-P", `${launcher}`, "-f", "port-relay"]).stdout.toString());
+    await expect.poll(relay).toBeGreaterThan(0);
+    const pid = relay();
+    process.kill(launcher, "SIGKILL");
+    await expect.poll(() => isPidInUse(pid)).toBe(false);
   },
 );
 

@@ -7,6 +7,9 @@ import { connect, createServer } from "node:net";
 
 const [socketPath] = process.argv.slice(2);
 
+// The launcher holds the other end for as long as it lives.
+process.stdin.on("close", () => process.exit()).resume();
+
 createServer((outside) => {
   outside.on("error", () => outside.destroy());
   outside.once("data", (first) => {

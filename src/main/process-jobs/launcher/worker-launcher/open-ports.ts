@@ -75,7 +75,10 @@ export class OpenPorts {
     const socketPath = path.join(this.#folder, "relay");
     const script = path.join(path.dirname(fileURLToPath(import.meta.url)), "port-relay.js");
     const [program = "", ...args] = [...this.#enter, process.execPath, script, socketPath];
-    this.#relay ??= spawn(program, args, { stdio: "ignore" }).on("error", () => undefined);
+    this.#relay ??= spawn(program, args, { stdio: ["pipe", "ignore", "ignore"] }).on(
+      "error",
+      () => undefined,
+    );
     return socketPath;
   }
 }
