@@ -88,9 +88,10 @@ export class EvidenceCorpus {
         .flatMap((link) => [overTls(link.url), overTls(link.longUrl)]),
     );
     if (this.#urls.has(overTls(url)) || this.#urls.has(overTls(longUrl))) return true;
-    this.#hosts ??= new Set([...this.#urls].map((known) => new URL(known).host));
     const { host, pathname, search } = new URL(url);
-    return pathname === "/" && !search && this.#hosts.has(host);
+    if (pathname !== "/" || search) return false;
+    this.#hosts ??= new Set([...this.#urls].map((known) => new URL(known).host));
+    return this.#hosts.has(host);
   }
 
   holdsText(text: string): boolean {
