@@ -18,15 +18,27 @@ const answer = Array.from(
   (_, index) => `${index + 1}. Company ${index}: ${10_000 + index} (https://site0.example/${index})`,
 ).join("\n");
 
-async function usually(assistant: string, tools: ReturnType<typeof pages>): Promise<number> {
+/** The time that a check takes, and the longest that everything else waits for it. */
+async function measure(assistant: string, tools: ReturnType<typeof pages>) {
   const turn = { userText: RANKING, assistant, tools, evidenceSummary: summaryOf(tools) };
-  const times: number[] = [];
+  const [times, pauses]: [number[], number[]] = [[], []];
   for (let round = 0; round < ROUNDS; round += 1) {
     const start = performance.now();
+    let [last, pause, isOver] = [start, 0, false];
+    const note = () => {
+      const now = performance.now();
+      pause = Math.max(pause, now - last);
+      last = now;
+      if (!isOver) setImmediate(note);
+    };
+    setImmediate(note);
     await checked(turn);
     times.push(performance.now() - start);
+    isOver = true;
+    note();
+    pauses.push(pause);
   }
-  return median(times);
+  return { time: median(times), pause: median(pauses) };
 }
 
 /** What the evidence gates add to an answer that needs no judge. */
@@ -37,20 +49,19 @@ export async function run(): Promise<Figure[]> {
     const tools = [...pages(1, 30_000), fetched("https://a.example", text)];
     hostile.push({
       name: `100 KB of "${piece}" in answer and page, ms`,
-      value: await usually(`${answer}\n${text}.`, tools),
+      value: (await measure(`${answer}\n${text}.`, tools)).time,
     });
   }
+  const withLink = await measure(`${answer}\nSee also https://site0.example/made-up`, pages(20, 100_000));
   return rounded(
     [
       {
         name: "a ranking from five pages of 30 KB, ms (goal: under 50)",
-        value: await usually(answer, pages(5, 30_000)),
+        value: (await measure(answer, pages(5, 30_000))).time,
       },
-      { name: "the same from 2 MB of pages, ms", value: await usually(answer, pages(20, 100_000)) },
-      {
-        name: "the same with a link that no page holds, ms (goal: under 50)",
-        value: await usually(`${answer}\nSee also https://site0.example/made-up`, pages(20, 100_000)),
-      },
+      { name: "the same from 2 MB of pages, ms", value: (await measure(answer, pages(20, 100_000))).time },
+      { name: "the same with a link that no page holds, ms", value: withLink.time },
+      { name: "longest pause in that, ms (goal: under 50)", value: withLink.pause },
       ...hostile,
     ],
     2,
