@@ -10,6 +10,7 @@ const ENGINE_PLUGINS = [
   "compaction-memory",
   "loop-detector",
   "subtask-guard",
+  "every-file",
   "large-output-guard",
   "filepart-text-coercion",
   "empty-assistant-history-guard",

@@ -1,0 +1,28 @@
+import { execFileSync } from "node:child_process";
+import { mkdirSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { rgPath } from "@vscode/ripgrep";
+import { expect, test } from "vitest";
+import { folderForTest } from "../../shared/testing/folders.ts";
+import { EveryFilePlugin } from "./index.ts";
+
+test.each([
+  ["*", [".env", "a.txt", "合同/b.docx"]],
+  ["**/*", [".env", "a.txt", "合同/b.docx"]],
+  ["**/*.docx", ["合同/b.docx"]],
+])("the search for %j finds %j", async (pattern, found) => {
+  const cwd = folderForTest();
+  for (const file of [".env", "a.txt", "合同/b.docx", ".tovix-work/version-vault.git/HEAD"]) {
+    mkdirSync(path.dirname(path.join(cwd, file)), { recursive: true });
+    writeFileSync(path.join(cwd, file), "");
+  }
+  const plugin = await EveryFilePlugin({} as never);
+  const call = { tool: "glob", sessionID: "s", callID: "c", args: { pattern } };
+  await plugin["tool.execute.before"]?.(call, call);
+  // As the engine starts it.
+  const search = ["--no-config", "--files", `--glob=${call.args.pattern}`, "--glob=!**/.git/**", "."];
+  const files = execFileSync(rgPath, search, { cwd, encoding: "utf8" }).trim().split("\n");
+  expect(files.map((file) => file.replace(/^\.[\\/]/, "").replaceAll("\\", "/")).sort()).toEqual(found);
+  await plugin["tool.execute.after"]?.(call, { title: "", output: "", metadata: {} });
+  expect(call.args.pattern).toBe(pattern);
+});

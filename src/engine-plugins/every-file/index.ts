@@ -1,0 +1,29 @@
+import type { Plugin } from "@opencode-ai/plugin";
+import { isPlainRecord } from "../../shared/values/index.ts";
+
+/** What a model writes when it wants to see all files: "*", "**" or any number of folders before them. */
+const TAKES_EVERY_NAME = /^(?:\*\*\/)*\*{1,2}$/;
+
+/** Takes every name that does not begin with ".tov": the engine enters a hidden folder only when a pattern takes it. */
+const ALL_BUT_WORK_FOLDER = "{[!.]*,.[!t]*,.t[!o]*,.to[!v]*}";
+
+/**
+ * Leaves our work folder out when the model lists all files. The engine gives it the first hundred that it finds, and
+ * the saved versions alone are thousands: the user's own files would be missing, and the model would say so.
+ */
+export const EveryFilePlugin: Plugin = async () => {
+  /** What the model wrote, by its call's arguments: the history keeps them. */
+  const asked = new WeakMap<object, string>();
+  return {
+    async "tool.execute.before"({ tool }, { args }) {
+      if (tool !== "glob" || !isPlainRecord(args) || typeof args.pattern !== "string") return;
+      if (!TAKES_EVERY_NAME.test(args.pattern)) return;
+      asked.set(args, args.pattern);
+      args.pattern = ALL_BUT_WORK_FOLDER;
+    },
+
+    async "tool.execute.after"({ args }) {
+      if (isPlainRecord(args) && asked.has(args)) args.pattern = asked.get(args);
+    },
+  };
+};
