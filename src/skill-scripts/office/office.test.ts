@@ -422,6 +422,23 @@ test("a figure that was written as text is counted, and a number that names some
   ]);
 });
 
+test("an empty table keeps the formats of its columns for what is filled in", async () => {
+  const columns = ["date", "text", "decimal"].map((format) => ({ header: format, format }));
+  const { run, sheet } = desk({
+    "a.json": { sheets: [{ name: "S", columns, rows: [] }] },
+    "c.json": { A2: [["2026-03-15", "0088213", 315]] },
+  });
+  await run(makeWorkbook, "a.json a.xlsx");
+  await run(setCells, "a.xlsx c.json b.xlsx");
+  const made = await sheet("b.xlsx");
+  expect([1, 2, 3].map((column) => made?.getCell(2, column).value)).toEqual([
+    new Date("2026-03-15"),
+    "0088213",
+    315,
+  ]);
+  expect([1, 2, 3].map((column) => made?.getCell(3, column).numFmt)).toEqual(["yyyy-mm-dd", "@", "#,##0.00"]);
+});
+
 test("a table's column that is named like a cell stays itself where a formula goes on", () => {
   const formula = "SUM(Sales[[#This Row],[Q1]:[Q3]])+B2*[@Q1]+'[1]Plan'!$C2&\"B2\"";
   expect(shiftedFormula(formula, 0, 1)).toBe(formula.replace("+B2", "+B3").replace("$C2", "$C3"));

@@ -87,6 +87,15 @@ function addSheet(
   let sheetWidth = 0;
   columns.forEach((column, index) => {
     const place = worksheet.getColumn(index + 1);
+    // For what is filled in later: a number such as 0088 would lose its zeros.
+    place.style = {
+      font: look.font,
+      alignment: {
+        vertical: "middle",
+        ...(column.format === "text" && { horizontal: rightToLeft ? "right" : "left", indent: 1 }),
+      },
+      ...numberFormatOf(column.format),
+    };
     const body = rows.map((row): Cell => {
       const given = row[index] ?? column.formula ?? null;
       const { value, format } =
@@ -96,7 +105,8 @@ function addSheet(
     const isFigures = body.some(isFigure);
     const total = hasTotals ? [totalOf(sheet, index, place.letter)] : [];
     const cells = [{ value: column.header, format: "text" }, ...body, ...total];
-    const widest = body.reduce((most, cell) => Math.max(most, widthOf(cell)), textWidth(column.header) + 2);
+    const least = Math.max(textWidth(column.header) + 2, rows.length > 0 ? 0 : FIGURE_WIDTH);
+    const widest = body.reduce((most, cell) => Math.max(most, widthOf(cell)), least);
     place.width = column.width ?? Math.min(MAX_COLUMN_WIDTH, widest + 4);
     sheetWidth += place.width;
     cells.forEach((cell, row) => {
@@ -106,7 +116,7 @@ function addSheet(
       target.value = storedValue(cell, row + 1);
       target.style = {
         ...styleOf(role, look),
-        ...(cell.format && { numFmt: NUMBER_FORMATS[cell.format] ?? cell.format }),
+        ...numberFormatOf(cell.format),
         alignment: {
           vertical: "middle",
           // Figures line up on the right in every sheet, and texts begin there in a reversed one.
@@ -132,6 +142,8 @@ function addSheet(
     printTitlesRow: "1:1",
   });
 }
+
+const numberFormatOf = (format: string | undefined) => format && { numFmt: NUMBER_FORMATS[format] ?? format };
 
 /** A figure that was written as text would be left out of every sum. A long or padded one is a number of something. */
 function figureOrText(value: Cell["value"], format = ""): Cell["value"] {

@@ -39,6 +39,8 @@ export class Sheet {
   readonly #rowsByNumber = new Map<number, SheetElement>();
   readonly #cells = new Map<number, Map<number, SheetCell>>();
   readonly #merged: string[] = [];
+  /** How cells look that are not there yet. */
+  readonly #columnStyles: { first: number; last: number; style: string | undefined }[] = [];
   readonly #formulas: SheetFormulas;
   readonly #changes: readonly Change[];
   /** For each row that was blank, the one that it continues: the last before the new ones. */
@@ -70,7 +72,10 @@ export class Sheet {
       other: (kind, element) => {
         if (kind === "sheetData") this.#data = element;
         else if (kind === "dimension") this.#size = element;
-        else if (kind === "mergeCell") this.#merged.push(attributeOf(element, "ref") ?? "");
+        else if (kind === "col") {
+          const [first = 0, last = 0] = ["min", "max"].map((name) => Number(attributeOf(element, name)));
+          this.#columnStyles.push({ first, last, style: attributeOf(element, "style") });
+        } else if (kind === "mergeCell") this.#merged.push(attributeOf(element, "ref") ?? "");
       },
     });
     this.#formulas = new SheetFormulas(withFormula);
@@ -148,6 +153,10 @@ export class Sheet {
     return above && attributeOf(above, "s");
   }
 
+  #styleOfColumn(column: number): string | undefined {
+    return this.#columnStyles.find(({ first, last }) => first <= column && column <= last)?.style;
+  }
+
   #edits(changes: readonly Change[]): Edit[] {
     const edits: Edit[] = [];
     // A formula that others share goes to them before it is lost.
@@ -212,7 +221,8 @@ export class Sheet {
   #textOf({ column, row, value }: Change, tag: string): string {
     const present = this.#cell(column, row);
     const own = present && attributeOf(present, "s");
-    const style = Number(own ?? 0) > 0 ? own : (this.#styleAbove(column, row) ?? own);
+    const usual = present ? own : this.#styleOfColumn(column);
+    const style = Number(own ?? 0) > 0 ? own : (this.#styleAbove(column, row) ?? usual);
     const cell = { column, row, tag, head: style === undefined ? "" : `s="${style}"` };
     if (value === null) return cellText(cell, "", "");
     if (isFormula(value)) return cellText(cell, "", formulaText(cell, value.slice(1)));
