@@ -64,7 +64,7 @@ export function placesAskedAbout(
   const places = [...outside, ...removed];
   if (places.some((place) => place.includes(UNKNOWN))) return [];
   const shown = places.map((place) =>
-    isInsideFolder(cwd, place) ? path.relative(cwd, place) : path.normalize(place),
+    isInsideFolder(cwd, place) ? path.relative(cwd, place) : path.resolve(place),
   );
   return [...new Set(shown)];
 }

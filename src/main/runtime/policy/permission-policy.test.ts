@@ -305,6 +305,7 @@ it.each<[command: string, reason: string | undefined, unnamedAddresses?: string[
 it.each([
   ["cp a.md /srv/a.md", true, ["/srv/a.md"]],
   ["TOVIX_ASK=/srv python3 fill.py", true, ["/srv"]],
+  ["TOVIX_ASK=/srv cp a.md /srv/", true, ["/srv"]],
   ["rm -r data 'old notes.md'", true, ["data", "old notes.md"]],
   ["cp a.md /srv/a.md && rm -r data", false, ["/srv/a.md", "data"]],
   // They do more than a list of places says.
