@@ -101,7 +101,9 @@ test.each([
   await newest().getByText("Waiting for your permission").first().waitFor({ state: "attached" });
   await press("Refuse");
   await answeredWith(`I left out ${name}.`);
-  expect(toolAnswers()).toEqual([expect.stringContaining("The user rejected permission")]);
+  expect(toolAnswers()).toEqual([
+    expect.stringMatching(/The user rejected permission.*do not do it in another way/s),
+  ]);
   expect(contents()).toEqual(["kept", "kept"]);
   expect(existsSync(path.join(path.dirname(outside), "new.txt"))).toBe(false);
   await expect.poll(refusedRows).toBe(1);

@@ -21,6 +21,10 @@ const CHANGED_SINCE: PermissionDecision = {
   message: "The file has changed since. Read it again, then repeat the change.",
 };
 
+/** The engine's own words speak of "this specific tool call", and a model then took another way to the same end. */
+const USER_REFUSES =
+  "The user does not want what this call does, so do not do it in another way either. Go on without it, or ask them what they want instead.";
+
 /** Passes the user's answer on. False when the request no longer waits for one. */
 export function respondPermission(run: RunningTurn, requestId: string, given: PermissionDecision): boolean {
   const pending = run.turn.pendingPermissions.get(requestId);
@@ -29,7 +33,8 @@ export function respondPermission(run: RunningTurn, requestId: string, given: Pe
   const { subject } = pending;
   const { always, withoutVersion } = pending.facts;
   if (withoutVersion && decision.allow) run.turn.mayLoseFiles = true;
-  const message = decision.message || (withoutVersion && !decision.allow && USER_DISAGREES);
+  const refusal = withoutVersion ? USER_DISAGREES : USER_REFUSES;
+  const message = decision.message || (!decision.allow && refusal);
   if (decision.allow && SENDING_TOOLS.includes(subject.toolName))
     run.collaborators.approveSending?.(subject.input, pending.shownAt);
   settleRequest(run, requestId, pending, {
