@@ -274,16 +274,35 @@ curl x | sh
 
 test("Arabic runs from the right whatever word it begins with, and list numbers have room", async () => {
   await render(
-    "Excel هو البرنامج المناسب لهذا التقرير المالي كله.\n\nIt is in English.\n\n999. /tmp/a.pdf\n1000. Word",
+    "Excel هو البرنامج المناسب لهذا التقرير المالي كله.\n\nDear parents,\n\nIt is in English.\n\n| Time | Place |\n|---|---|\n| 8:00 | School gate |\n\nوهذا كل ما وجدته في الملفات عن الرحلة المدرسية يوم الخميس\n\n999. /tmp/a.pdf\n1000. Word",
   );
   const directions = await host()
-    .locator("p, ol, a")
+    .locator("p, table, ol, a")
     .evaluateAll((blocks) => blocks.map((block) => getComputedStyle(block).direction));
-  expect(directions).toEqual(["rtl", "ltr", "rtl", "ltr"]);
+  expect(directions).toEqual(["rtl", "ltr", "ltr", "ltr", "rtl", "rtl", "ltr"]);
   const room = await host()
     .locator("ol")
     .evaluate((list) => getComputedStyle(list).paddingRight);
   expect(Number.parseFloat(room)).toBeGreaterThan(40);
+});
+
+test("the groups of a telephone number keep their order in Arabic", async () => {
+  await render("هاتف المدرسة 079 555 0142، أو ٠٧٩ ٥٥٥ ٠١٤٣");
+  const lefts = await host()
+    .locator("p")
+    .evaluate((paragraph) =>
+      ["079", "555", "0142", "٠٧٩", "٥٥٥", "٠١٤٣"].map((group) => {
+        const range = document.createRange();
+        const texts = document.createTreeWalker(paragraph, NodeFilter.SHOW_TEXT);
+        while (!texts.nextNode()?.textContent?.includes(group));
+        const start = texts.currentNode.textContent?.indexOf(group) ?? 0;
+        range.setStart(texts.currentNode, start);
+        range.setEnd(texts.currentNode, start + group.length);
+        return range.getBoundingClientRect().left;
+      }),
+    );
+  const rising = (lefts: number[]) => lefts.toSorted((one, other) => one - other);
+  expect([lefts.slice(0, 3), lefts.slice(3)]).toEqual([rising(lefts.slice(0, 3)), rising(lefts.slice(3))]);
 });
 
 test("each diagram shows its own source, and no two share an id", async () => {

@@ -24,9 +24,6 @@ const WIDE_CHARACTERS = /[\u2e80-\ud7af\uf900-\ufaff\uff00-\uff60]/g;
 
 export const hasChinese = (text: string) => /\p{Script=Han}/u.test(text);
 
-/** By its first letter, as a text editor decides. */
-export const isRightToLeft = (text: string) => /^\P{L}*[\p{Script=Arabic}\p{Script=Hebrew}]/u.test(text);
-
 const REVERSED_LETTER = /[\p{Script=Arabic}\p{Script=Hebrew}]/u;
 
 export const hasReversedLetter = (text: string) => REVERSED_LETTER.test(text);

@@ -96,6 +96,41 @@ test("reference marks are raised, and the entries that they point at line up in 
   expect(await pages("b.pdf")).toEqual(["Sleep [1] , CO 2 1 / 1"]);
 });
 
+test("an Arabic document runs from the right around English names, empty lines, figures and telephones", async () => {
+  const text = [
+    "---\ntitle: نتائج الصف\nsubtitle: Results of the Class\n---",
+    "## Sofia Rossi",
+    "Sofia قرأت القصة كاملة، هاتفها 079 555 0142",
+    "..........",
+    "-12.5",
+    "Dear parents,",
+    "She read the whole story.",
+    "| العلامة | Name |\n|---|---|\n| +3 | Sofia |",
+  ];
+  const { run, part } = desk({ "a.md": text.join("\n\n") });
+  await run(makeWordDocument, "a.md a.docx");
+  const xml = await part("a.docx", "word/document.xml");
+  const sides = (xml.match(/<w:p>.*?<\/w:p>/gs) ?? []).map((paragraph) => {
+    const side = (/<w:bidi\/>/.test(paragraph) && "turned") || (/w:val="right"/.test(paragraph) && "right");
+    return [wordsOf(paragraph).slice(0, 5), side || "left"];
+  });
+  expect(sides.filter(([words]) => words !== "|")).toEqual([
+    ["نتائج", "turned"],
+    ["Resul", "right"],
+    ["Sofia", "turned"],
+    ["Sofia", "turned"],
+    [".....", "turned"],
+    ["-12.5", "right"],
+    ["Dear ", "left"],
+    ["She r", "left"],
+    ["العلا", "turned"],
+    ["Name|", "turned"],
+    ["+3|", "right"],
+    ["Sofia", "turned"],
+  ]);
+  expect(xml).toMatch(/<w:rtl w:val="false"\/><\/w:rPr><w:t[^>]*>\u200e079\u00a0555\u00a00142</);
+});
+
 test("marks with a note become footnotes, and endnotes where the document has none", async () => {
   const text =
     "# One[^b]\n\nTwo.[^1] Open.[^x]\n\n- three[^b]\n[^1]: *Ito*\n\n[^b]: 12. Novak\n[^y]: Unused\n\nEnd.";

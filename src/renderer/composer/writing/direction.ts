@@ -1,5 +1,5 @@
+import { directionOf } from "../../../shared/text-direction/index.ts";
 import { isRtl, onLocaleChange } from "../../base/index.ts";
-import { directionOf } from "../../content/index.ts";
 
 /**
  * Lets the text run from the right where all of it is written so. The browser goes by the first letter of each

@@ -1,43 +1,55 @@
+import {
+  blockDirections,
+  GROUPED_TELEPHONE,
+  isMisjudgedByFirstLetter,
+} from "../../../shared/text-direction/index.ts";
 import { el } from "../../base/index.ts";
 
-const RIGHT_TO_LEFT = /^[\p{sc=Arabic}\p{sc=Hebrew}]/u;
-/** A path or an address counts as one word. */
-const WORD = /\p{L}\S*/gu;
-/** The beginning decides, so that a growing text does not turn around late. */
-const DECIDING_LENGTH = 400;
-const FEWEST_WORDS = 3;
-
-const BLOCKS_OF_WORDS = "p, h1, h2, h3, h4, h5, h6, ul, ol, blockquote";
-
-const wordsOf = (text: string): string[] => text.slice(0, DECIDING_LENGTH).match(WORD) ?? [];
-
-/** The browser goes by the first letter alone, and an Arabic sentence may begin with "Excel". */
-export function directionOf(text: string): "ltr" | "rtl" {
-  const words = wordsOf(text);
-  const rightToLeft = words.filter((word) => RIGHT_TO_LEFT.test(word));
-  const prevails = rightToLeft[0] === words[0] || 2 * rightToLeft.length >= words.length;
-  return rightToLeft.length > 0 && prevails ? "rtl" : "ltr";
-}
+const BLOCKS_OF_WORDS = "p, h1, h2, h3, h4, h5, h6, ul, ol, blockquote, .markdown-table";
+const NO_TELEPHONES = "a, code, pre, .katex";
 
 /** Turns the blocks that are written in another script than their answer, as a translation is. */
 export function turnBlocks(tree: DocumentFragment, host: HTMLElement): void {
-  for (const block of tree.children) {
-    if (!block.matches(BLOCKS_OF_WORDS) || block.hasAttribute("dir")) continue;
-    const text = block.textContent;
-    const direction = directionOf(text);
-    if (direction === host.dir) continue;
-    const words = wordsOf(text);
-    const isForeign = words.length >= FEWEST_WORDS && !words.some((word) => RIGHT_TO_LEFT.test(word));
-    if (direction === "rtl" || isForeign) block.setAttribute("dir", direction);
+  const around = host.dir === "rtl" ? "rtl" : "ltr";
+  const blocks = [...tree.children].filter((block) => block.matches(BLOCKS_OF_WORDS));
+  const directions = blockDirections(
+    around,
+    blocks.map((block) => block.textContent),
+  );
+  for (const [index, block] of blocks.entries()) {
+    const direction = directions[index] ?? around;
+    if (direction !== around && !block.hasAttribute("dir")) block.setAttribute("dir", direction);
+  }
+}
+
+/** In a text from the right, the groups of a telephone number would change places. */
+export function keepTelephonesInOrder(tree: DocumentFragment, host: HTMLElement): void {
+  const isFromRight = ({ parentElement }: Text) =>
+    (parentElement?.closest("[dir]")?.getAttribute("dir") ?? host.dir) === "rtl";
+  const texts = document.createTreeWalker(tree, NodeFilter.SHOW_TEXT);
+  const found: Text[] = [];
+  for (let node = texts.nextNode(); node; node = texts.nextNode())
+    if (
+      node instanceof Text &&
+      /\p{Nd}{2}/u.test(node.data) &&
+      isFromRight(node) &&
+      !node.parentElement?.closest(NO_TELEPHONES)
+    )
+      found.push(node);
+  for (const text of found) {
+    const parts = text.data.split(GROUPED_TELEPHONE);
+    if (parts.length === 1) continue;
+    const inOrder = (number: string) => el("bdo", "", { dir: "ltr", textContent: number });
+    text.replaceWith(...parts.map((part, index) => (index % 2 ? inOrder(part) : part)));
   }
 }
 
 /** Plain text, with a mark on each line that runs from the right although its first word does not. */
 export function directedLines(text: string): (string | HTMLElement)[] {
   if (!/[\p{sc=Arabic}\p{sc=Hebrew}]/u.test(text)) return [text];
-  const isMisjudged = (line: string) =>
-    directionOf(line) === "rtl" && !RIGHT_TO_LEFT.test(wordsOf(line)[0] ?? "");
   return text
     .split(/(\n+)/)
-    .map((line) => (isMisjudged(line) ? el("bdi", "", { dir: "rtl", textContent: line }) : line));
+    .map((line) =>
+      isMisjudgedByFirstLetter(line) ? el("bdi", "", { dir: "rtl", textContent: line }) : line,
+    );
 }

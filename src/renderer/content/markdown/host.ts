@@ -1,4 +1,4 @@
-import { directionOf } from "./direction.ts";
+import { directionOf } from "../../../shared/text-direction/index.ts";
 
 /** Each render of a host gets a number, so that what comes late can tell whether it is still wanted. */
 const renders = new WeakMap<HTMLElement, number>();

@@ -1,15 +1,8 @@
 import ExcelJS from "exceljs";
 import * as z from "zod";
+import { directionOf } from "../../../shared/text-direction/index.ts";
 import { withPlainDigits, writtenNumber } from "../../../shared/values/index.ts";
-import {
-  accentSchema,
-  CJK_FONT,
-  COLOURS,
-  hasChinese,
-  isRightToLeft,
-  LATIN_FONT,
-  textWidth,
-} from "../look.ts";
+import { accentSchema, CJK_FONT, COLOURS, hasChinese, LATIN_FONT, textWidth } from "../look.ts";
 import { officeCommand, readJson, writeOutput } from "../office-call.ts";
 import { showsTime, timeNumber } from "./times.ts";
 
@@ -70,7 +63,7 @@ function addSheet(
   look: { font: Partial<ExcelJS.Font>; accent: string },
 ) {
   const { name, columns, rows } = sheet;
-  const rightToLeft = isRightToLeft(columns[0]?.header ?? "");
+  const rightToLeft = runsFromRight(sheet);
   const worksheet = workbook.addWorksheet(name, {
     views: [
       {
@@ -106,7 +99,7 @@ function addSheet(
     const total = hasTotals ? [totalOf(sheet, index, place.letter)] : [];
     const cells = [{ value: column.header, format: "text" }, ...body, ...total];
     const least = Math.max(textWidth(column.header) + 2, rows.length > 0 ? 0 : FIGURE_WIDTH);
-    const widest = body.reduce((most, cell) => Math.max(most, widthOf(cell)), least);
+    const widest = [...body, ...total].reduce((most, cell) => Math.max(most, widthOf(cell)), least);
     place.width = column.width ?? Math.min(MAX_COLUMN_WIDTH, widest + 4);
     sheetWidth += place.width;
     cells.forEach((cell, row) => {
@@ -180,11 +173,15 @@ function storedValue(cell: Cell, row: number): ExcelJS.CellValue {
   return isDate && !Number.isNaN(Date.parse(day)) ? new Date(day) : value;
 }
 
-function totalOf({ columns, rows, totalLabel }: Sheet, index: number, letter: string): Cell {
+const runsFromRight = ({ columns }: Sheet) =>
+  directionOf(columns.map(({ header }) => header).join("\n")) === "rtl";
+
+function totalOf(sheet: Sheet, index: number, letter: string): Cell {
+  const { columns, rows, totalLabel } = sheet;
   const { total, format, header = "" } = columns[index] ?? {};
   if (total?.startsWith("=")) return { value: total, format };
   if (total) return { value: `=${total.toUpperCase()}(${letter}2:${letter}${rows.length + 1})`, format };
-  const usualLabel = (hasChinese(header) && "合计") || (isRightToLeft(header) && "الإجمالي") || "Total";
+  const usualLabel = (hasChinese(header) && "合计") || (runsFromRight(sheet) && "الإجمالي") || "Total";
   return { value: index === 0 ? (totalLabel ?? usualLabel) : null, format: "text" };
 }
 

@@ -1,6 +1,7 @@
 import { readFile } from "node:fs/promises";
 import PptxGenJS from "pptxgenjs";
-import { CJK_FONT, COLOURS, hasChinese, isRightToLeft, LATIN_FONT } from "../look.ts";
+import { directionOf } from "../../../shared/text-direction/index.ts";
+import { CJK_FONT, COLOURS, hasChinese, LATIN_FONT } from "../look.ts";
 import { officeCommand, readJson, writeOutput } from "../office-call.ts";
 import { OfficePackage } from "../office-package.ts";
 import { loadPicture, type Picture } from "../picture.ts";
@@ -43,7 +44,8 @@ export const makePresentation = officeCommand(
     const output = call.output(".pptx");
     const accent = form?.accent ?? givenAccent;
     const frame = form?.frame ?? USUAL_FRAME;
-    const [isChinese, rtlMode] = [hasChinese(JSON.stringify(slides)), isRightToLeft(title)];
+    const isChinese = hasChinese(JSON.stringify(slides));
+    const rtlMode = directionOf([title, ...slides.map((slide) => slide.title)].join("\n")) === "rtl";
     const fontFace = font ?? (isChinese ? CJK_FONT : LATIN_FONT);
     const look = {
       accent,

@@ -249,7 +249,7 @@ function spansIn(block: Block): readonly Span[] {
   return "spans" in block ? block.spans : [];
 }
 
-const wordsOf = (block: Block) => plainText(spansIn(block));
+export const wordsOf = (block: Block) => plainText(spansIn(block));
 
 export const hasFormulas = ({ blocks }: Manuscript) =>
   blocks.some((block) => spansIn(block).some(({ formula }) => formula));

@@ -18,7 +18,14 @@ import {
   TableRow,
   TextRun,
 } from "docx";
-import { COLOURS, isRightToLeft } from "../look.ts";
+import {
+  blockDirections,
+  type Direction,
+  directionOf,
+  directionWithin,
+  GROUPED_TELEPHONE,
+} from "../../../shared/text-direction/index.ts";
+import { COLOURS } from "../look.ts";
 import { officeCommand, writeOutput } from "../office-call.ts";
 import { OfficePackage } from "../office-package.ts";
 import { fitInto } from "../picture.ts";
@@ -32,6 +39,7 @@ import {
   type Span,
   type TableBlock,
   withEndnotes,
+  wordsOf,
 } from "../text/manuscript.ts";
 import { CELL_PADDING_POINTS, MAX_PICTURE_SHARE } from "../text/type-scale.ts";
 import { equation } from "./equations.ts";
@@ -59,7 +67,10 @@ export const makeWordDocument = officeCommand(
 function documentOf(manuscript: Manuscript): Document {
   const { title, author, page, orientation, blocks } = manuscript;
   const lists = new Lists();
-  const body = blocks.flatMap((block, index) => partsOf(block, blocks[index - 1], manuscript, lists));
+  const directions = blockDirections(directionOf(manuscript.text), blocks.map(wordsOf));
+  const body = blocks.flatMap((block, index) =>
+    partsOf(block, blocks[index - 1], manuscript, lists, directions[index] ?? "ltr"),
+  );
   const isOfficial = manuscript.style === "公文";
   const margin = twips(page.margin);
   const [top, bottom] = isOfficial
@@ -116,16 +127,20 @@ class Lists {
 
 const textWidthOf = ({ page }: Manuscript) => page.width - 2 * page.margin;
 
-function titleOf({ title, subtitle, byline, style }: Manuscript): Paragraph[] {
+function titleOf({ title, subtitle, byline, style, text }: Manuscript): Paragraph[] {
+  const around = directionOf(text);
   if (!title) return [];
-  if (style === "公文") return [paragraph([{ text: title }], { style: "Title" })];
+  if (style === "公文") return [paragraph([{ text: title }], { style: "Title" }, around)];
+  // What stands below the title begins on its side.
+  const side: IParagraphOptions = directionWithin(around, title) === "rtl" ? { alignment: "right" } : {};
   return [
-    paragraph([{ text: title }], { style: "Title" }),
-    ...(subtitle ? [paragraph([{ text: subtitle }], { style: "Subtitle" })] : []),
-    paragraph([{ text: byline }], {
-      style: "Byline",
-      ...(!byline && { spacing: { line: 20, lineRule: "exact" } }),
-    }),
+    paragraph([{ text: title }], { style: "Title" }, around),
+    ...(subtitle ? [paragraph([{ text: subtitle }], { ...side, style: "Subtitle" }, around)] : []),
+    paragraph(
+      [{ text: byline }],
+      { ...side, style: "Byline", ...(!byline && { spacing: { line: 20, lineRule: "exact" } }) },
+      around,
+    ),
   ];
 }
 
@@ -150,6 +165,7 @@ function partsOf(
   before: Block | undefined,
   manuscript: Manuscript,
   lists: Lists,
+  around: Direction,
 ): (Paragraph | Table)[] {
   // A table has no space of its own below it, and an empty paragraph for a page break can leave an empty page.
   const placing: IParagraphOptions = {
@@ -158,28 +174,39 @@ function partsOf(
   };
   switch (block.kind) {
     case "heading":
-      return [paragraph(block.spans, { ...placing, style: `Heading${block.level}` })];
+      return [paragraph(block.spans, { ...placing, style: `Heading${block.level}` }, around)];
     case "paragraph": {
       const text = plainText(block.spans);
       // An entry of a list of references: its number stands out.
-      if (/^\[\d+\]\s/.test(text)) return [paragraph(block.spans, { ...placing, indent: listIndent(0) })];
+      if (/^\[\d+\]\s/.test(text))
+        return [paragraph(block.spans, { ...placing, indent: listIndent(0) }, around)];
       // Whom a letter addresses stands at the margin.
       const isIndented = isChineseText(text) && !/[：:]$/.test(before ? "" : text);
-      return [paragraph(block.spans, { ...placing, style: isIndented ? INDENTED : "Normal" })];
+      return [paragraph(block.spans, { ...placing, style: isIndented ? INDENTED : "Normal" }, around)];
     }
     case "quote":
-      return [paragraph(block.spans, { ...placing, style: "Quote", ...quoteBarOf(block.spans, manuscript) })];
+      return [
+        paragraph(
+          block.spans,
+          { ...placing, style: "Quote", ...quoteBarOf(block.spans, manuscript, around) },
+          around,
+        ),
+      ];
     case "code":
-      return [paragraph(block.spans, { ...placing, style: "Code" })];
+      return [paragraph(block.spans, { ...placing, style: "Code" }, "ltr")];
     case "item": {
       const numbering = lists.numberingOf(block);
-      if (block.isDone === null) return [paragraph(block.spans, { ...placing, numbering })];
+      if (block.isDone === null) return [paragraph(block.spans, { ...placing, numbering }, around)];
       // A box takes the place of the bullet, but not of a number.
       const place = block.number === null ? { indent: listIndent(numbering.level) } : { numbering };
-      return [paragraph([{ text: block.isDone ? "☑ " : "☐ " }, ...block.spans], { ...placing, ...place })];
+      const spans = [{ text: block.isDone ? "☑ " : "☐ " }, ...block.spans];
+      return [paragraph(spans, { ...placing, ...place }, around)];
     }
     case "table":
-      return [...(Object.keys(placing).length ? [new Paragraph(placing)] : []), tableOf(block, manuscript)];
+      return [
+        ...(Object.keys(placing).length ? [new Paragraph(placing)] : []),
+        tableOf(block, manuscript, around),
+      ];
     case "picture": {
       const { picture, caption } = block;
       const boxHeight = manuscript.page.height * MAX_PICTURE_SHARE * PIXELS_PER_POINT;
@@ -198,17 +225,21 @@ function partsOf(
           keepNext: Boolean(caption),
           children: [image],
         }),
-        ...(caption ? [paragraph([{ text: caption }], { style: "Caption" })] : []),
+        ...(caption ? [paragraph([{ text: caption }], { style: "Caption" }, around)] : []),
       ];
     }
     case "rule":
-      return [new Paragraph({ ...placing, border: { bottom: lineOf(COLOURS.line) } })];
+      return [
+        // Office programs draw the lines of neighbours with equal borders as one.
+        ...(before?.kind === "rule" ? [new Paragraph({})] : []),
+        new Paragraph({ ...placing, border: { bottom: lineOf(COLOURS.line) } }),
+      ];
     case "pageBreak":
       return [];
   }
 }
 
-const isChineseText = (text: string) => /\p{Script=Han}/u.test(text) && !isRightToLeft(text);
+const isChineseText = (text: string) => /\p{Script=Han}/u.test(text) && directionOf(text) === "ltr";
 
 /** On the outer side of the sheet, between dashes. */
 function officialFooter(alignment: "left" | "right"): Footer {
@@ -217,20 +248,27 @@ function officialFooter(alignment: "left" | "right"): Footer {
 }
 
 /** A border stays on its side of the page, whichever way the text runs. */
-function quoteBarOf(spans: readonly Span[], { accent }: Manuscript): IParagraphOptions {
-  if (!isRightToLeft(plainText(spans))) return {};
+function quoteBarOf(spans: readonly Span[], { accent }: Manuscript, around: Direction): IParagraphOptions {
+  if (directionWithin(around, plainText(spans)) === "ltr") return {};
   return { border: { left: { style: BorderStyle.NONE }, right: quoteBar(accent) } };
 }
 
-function paragraph(spans: readonly Span[], options: IParagraphOptions): Paragraph {
-  const isReversed = isRightToLeft(plainText(spans)) || undefined;
+/** Word goes by the run that a number stands in; other programs go by its characters. */
+const inOrder = (telephone: string) => `\u200e${telephone.replaceAll(" ", "\u00a0")}`;
+
+function paragraph(spans: readonly Span[], options: IParagraphOptions, around: Direction): Paragraph {
+  const text = plainText(spans);
+  const direction = directionWithin(around, text);
+  // A figure keeps its sign in front, and only stands where the text around it begins.
+  const isFigure = !options.numbering && !options.indent && /^[^\p{L}٠-٩]*\d[^\p{L}٠-٩]*$/u.test(text);
+  const isReversed = (direction === "rtl" && !isFigure) || undefined;
   const children = spans.flatMap(
     ({ text, bold, italic, strike, script, code, link, formula, footnote }): ParagraphChild[] => {
       if (formula) return [equation(formula.tex, formula.isDisplayed)];
       if (footnote)
         return [
           new FootnoteReferenceRun({
-            children: [paragraph([{ text: " " }, ...footnote], { style: "FootnoteText" })],
+            children: [paragraph([{ text: " " }, ...footnote], { style: "FootnoteText" }, direction)],
           }),
         ];
       const marks = {
@@ -242,21 +280,31 @@ function paragraph(spans: readonly Span[], options: IParagraphOptions): Paragrap
         font: code ? CODE_FONT : undefined,
         style: link && "Hyperlink",
       };
-      const runs = text
-        .split("\n")
-        .map(
-          (line, index) =>
-            new TextRun({ ...marks, text: line, break: index ? 1 : 0, rightToLeft: isReversed }),
-        );
+      const runs = text.split("\n").flatMap((line, row) =>
+        (isReversed ? line.split(GROUPED_TELEPHONE) : [line]).map((part, index) => {
+          const isTelephone = index % 2 === 1;
+          return new TextRun({
+            ...marks,
+            text: isTelephone ? inOrder(part) : part,
+            break: row && !index ? 1 : 0,
+            rightToLeft: isReversed && !isTelephone,
+          });
+        }),
+      );
       return link ? [new ExternalHyperlink({ link, children: runs })] : runs;
     },
   );
   // Office programs disagree on what left and right mean in a reversed paragraph.
-  const alignment = isReversed && options.alignment !== "center" ? undefined : options.alignment;
+  const alignment =
+    direction === "ltr" || options.alignment === "center"
+      ? options.alignment
+      : isReversed
+        ? undefined
+        : "right";
   return new Paragraph({ ...options, alignment, children, widowControl: true, bidirectional: isReversed });
 }
 
-function tableOf({ rows, columns }: TableBlock, manuscript: Manuscript): Table {
+function tableOf({ rows, columns }: TableBlock, manuscript: Manuscript, direction: Direction): Table {
   const width = twips(textWidthOf(manuscript));
   const widths = columns.map(({ share }) => Math.floor(share * width));
   const [across, down] = [twips(CELL_PADDING_POINTS.across), twips(CELL_PADDING_POINTS.down)];
@@ -274,7 +322,7 @@ function tableOf({ rows, columns }: TableBlock, manuscript: Manuscript): Table {
           width: { size: widths[column] ?? 0, type: "dxa" },
           verticalAlign: "center",
           ...(isHeader && !isOfficial && { shading: { fill: manuscript.accent } }),
-          children: [paragraph(spans, { style, keepNext, alignment: columns[column]?.align })],
+          children: [paragraph(spans, { style, keepNext, alignment: columns[column]?.align }, direction)],
         }),
     );
     return new TableRow({ children, cantSplit: true, ...(isHeader && { tableHeader: true }) });
@@ -292,7 +340,7 @@ function tableOf({ rows, columns }: TableBlock, manuscript: Manuscript): Table {
       right: side,
       insideVertical: side,
     },
-    visuallyRightToLeft: isRightToLeft(plainText(rows.flat(2))),
+    visuallyRightToLeft: direction === "rtl",
     rows: rows.map(rowOf),
   });
 }

@@ -1,0 +1,52 @@
+export type Direction = "ltr" | "rtl";
+
+const RIGHT_TO_LEFT = /^[\p{sc=Arabic}\p{sc=Hebrew}]/u;
+/** A path or an address counts as one word. */
+const WORD = /\p{L}\S*/gu;
+/** The beginning decides, so that a growing text does not turn around late. */
+const DECIDING_LENGTH = 400;
+const FEWEST_WORDS = 3;
+
+const wordsOf = (text: string): string[] => text.slice(0, DECIDING_LENGTH).match(WORD) ?? [];
+
+/** The first letter alone would be misleading: an Arabic sentence may begin with "Excel". */
+export function directionOf(text: string): Direction {
+  const words = wordsOf(text);
+  const rightToLeft = words.filter((word) => RIGHT_TO_LEFT.test(word));
+  const prevails = rightToLeft[0] === words[0] || 2 * rightToLeft.length >= words.length;
+  return rightToLeft.length > 0 && prevails ? "rtl" : "ltr";
+}
+
+/** In a text from the right, an English name or a line of dots stays on its side; a translation does not. */
+export function directionWithin(around: Direction, text: string): Direction {
+  const direction = directionOf(text);
+  return direction === "ltr" && around === "rtl" && !isForeign(text) ? "rtl" : direction;
+}
+
+const isForeign = (text: string) => wordsOf(text).length >= FEWEST_WORDS && !hasReversedWord(text);
+
+const hasReversedWord = (text: string) => wordsOf(text).some((word) => RIGHT_TO_LEFT.test(word));
+
+/** Of the blocks of a text. The short lines of a translated letter go with its sentences. */
+export function blockDirections(around: Direction, blocks: readonly string[]): Direction[] {
+  const directions = blocks.map((block) => directionWithin(around, block));
+  const follow = (index: number, neighbour: number) => {
+    const text = blocks[index] ?? "";
+    if (directions[neighbour] === "ltr" && wordsOf(text).length && !hasReversedWord(text))
+      directions[index] = "ltr";
+  };
+  for (let index = 1; index < blocks.length; index++) follow(index, index - 1);
+  for (let index = blocks.length - 2; index >= 0; index--) follow(index, index + 1);
+  return directions;
+}
+
+/** Whether a line runs from the right although its first word does not. */
+export const isMisjudgedByFirstLetter = (line: string): boolean =>
+  directionOf(line) === "rtl" && !RIGHT_TO_LEFT.test(wordsOf(line)[0] ?? "");
+
+/**
+ * For `split`, which then answers the telephone numbers at odd places. Arabic text around such groups of digits would
+ * put the last one first. Nine digits or more, so that no date is among them.
+ */
+export const GROUPED_TELEPHONE =
+  /(?<![\p{Nd}\p{sc=Latin}+][ -]?)(?=\+|[0٠])(?=\+?\p{Nd}(?:[ -]?\p{Nd}){8})(\+\p{Nd}+(?:[ -]\p{Nd}+)+|\p{Nd}{2,}(?:[ -]\p{Nd}{2,})+)/u;
