@@ -43,8 +43,9 @@ export const versionsIn = (workspace: string): string[] => VERSIONS.map((name) =
 export const runByGitIn = (workspace: string): string[] =>
   RUN_BY_GIT.map((name) => path.join(workspace, name));
 
-const noteWith = (temp: string) =>
-  `[Tovix: this command ran without network access and could change files only in the workspace and ${temp}. ` +
+const noteWith = (openFolders: readonly string[], temp: string) =>
+  "[Tovix: this command ran without network access and could change files only in " +
+  `${["the workspace", ...openFolders].join(", ")} and ${temp}. ` +
   `If it has to change files elsewhere, run it again with ${ASK_VARIABLE}='FOLDER' written before it; ` +
   `if it needs the network, or programs that run outside it, with ${MORE_REACH}. The user is then asked.]`;
 const closedNote = (workspace: string) =>
@@ -154,7 +155,7 @@ function confine(
   const open = [...openFolders, ...engineTempFolder()].filter((folder) => existsSync(folder)).map(realPathOf);
   const onlyOpen = isWorkspaceClosed ? path.join(place, WORK_FOLDER) : undefined;
   const places = { workspace: place, onlyOpen, openFolders: open };
-  const noteFor = (tempName: string) => (onlyOpen ? closedNote(workspace) : noteWith(tempName));
+  const noteFor = (tempName: string) => (onlyOpen ? closedNote(workspace) : noteWith(openFolders, tempName));
   if (!("linux" in system)) {
     const through = sandboxExecWords({ ...places, kept, tempFolders: temp });
     return { through, enterNetwork: [], variables: tempVariables(temp), note: noteFor("the temp folder") };

@@ -197,6 +197,12 @@ describe.skipIf(process.platform !== "linux")("commands in the balanced mode", {
     expect(existsSync(path.join(folder, "a"))).toBe(true);
   });
 
+  it("are told of the folders that were open to them, so that nothing is asked twice", () => {
+    const { workspace, home } = newPlace();
+    const { note } = launches.launchFor({ reach: "confined", workspace, openFolders: [home] });
+    expect(note).toContain(`only in the workspace, ${home} and `);
+  });
+
   it("do everyday work, and hardly ask", async () => {
     const [asked, failed]: [string[], string[]] = [[], []];
     /** Some use what the one before has made. */
