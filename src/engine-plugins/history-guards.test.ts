@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { statfs } from "node:fs/promises";
 import path from "node:path";
 import type { Plugin } from "@opencode-ai/plugin";
@@ -9,6 +9,7 @@ import { CompactionMemoryPlugin } from "./compaction-memory/index.ts";
 import { ContextWindowGuardPlugin } from "./context-window-guard/index.ts";
 import { EmptyAssistantHistoryGuardPlugin } from "./empty-assistant-history-guard/index.ts";
 import { FilePartTextCoercionPlugin } from "./filepart-text-coercion/index.ts";
+import { LargeOutputGuardPlugin } from "./large-output-guard/index.ts";
 import { LiveFileHistoryGuardPlugin } from "./live-file-history-guard/index.ts";
 import { SubtaskGuardPlugin } from "./subtask-guard/index.ts";
 
@@ -186,4 +187,28 @@ test("a file that a command has printed counts as read, until somebody changes i
   await call("experimental.chat.messages.transform", {}, { messages });
   writeFileSync(file, "one\ntwo and a half\n");
   await expect(edit()).rejects.toThrow("READ_REQUIRED");
+});
+
+test("a document that a program prints as one line can be read and searched", async () => {
+  const folder = folderForTest();
+  const engineFile = path.join(folder, "tool_1");
+  const pages = Array.from({ length: 3000 }, (_, page) => `Page ${page}: "C:\\new" was checked.`);
+  writeFileSync(
+    engineFile,
+    `reading\n{"id":12345678901234567890,"text":${JSON.stringify(pages.join("\n"))}}\n`,
+  );
+  const cut = `...output truncated...\n\nFull output saved to: ${engineFile}\n\n(no output)\n\n[loop] Again.`;
+  const read = async (result: { output: string; metadata?: object }) =>
+    (await (await load(LargeOutputGuardPlugin, folder))("tool.execute.after", { tool: "bash" }, result))
+      ?.output;
+
+  const output = await read({ output: cut, metadata: { outputPath: engineFile } });
+  expect(output).toMatch(
+    /^reading\n\{"id":12345678901234567890,\n"text":"Page 0: "C:\\new" was checked\.\nPage 1:/,
+  );
+  expect(output).toMatch(/\[loop\] Again\.$/);
+  const whole = readFileSync(/saved to (.+) — read/.exec(output ?? "")?.[1] ?? "", "utf8");
+  expect(whole.split("\n")).toEqual(expect.arrayContaining(pages.slice(1, -1)));
+  // What a command prints cannot have another file read.
+  expect(await read({ output: cut })).toBe(cut);
 });

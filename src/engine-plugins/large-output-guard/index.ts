@@ -1,17 +1,19 @@
 import { createHash } from "node:crypto";
-import { lstat, mkdir, rm, writeFile } from "node:fs/promises";
+import { lstat, mkdir, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import type { Plugin } from "@opencode-ai/plugin";
-import { type LooseRecord, recordsOf } from "../../shared/values/index.ts";
+import { fieldsOf, type LooseRecord, recordsOf, textOf } from "../../shared/values/index.ts";
 import { failOpen } from "../fail-open.ts";
 import { omitMiddle } from "../omit-middle.ts";
 import { isOff, limitSetting } from "../settings.ts";
 import { resultText } from "../tool-result.ts";
+import { inReadableLines } from "./readable-lines.ts";
 
 const MARKER = "[tovix: large tool output externalized]";
 /** The engine has cut the output already, and only its own file holds the whole. */
 const ENGINE_NOTICE = /Full output saved to: (.+)/;
+const MAX_ENGINE_FILE_BYTES = 32 * 1024 * 1024;
 
 /** Keeps one giant result from flooding the context: the model gets its start and end, and a file with the whole. */
 export const LargeOutputGuardPlugin: Plugin = async ({ directory, worktree }) => {
@@ -19,10 +21,13 @@ export const LargeOutputGuardPlugin: Plugin = async ({ directory, worktree }) =>
   const base = directory || worktree || process.env.OPENCODE_PROJECT_DIR || process.cwd();
   return {
     "tool.execute.after": failOpen(async ({ tool }, result) => {
-      const text = resultText(result) ?? "";
-      if (isOff("TOVIX_TOOL_OUTPUT_GUARD") || text.length <= limit || text.includes(MARKER)) return;
+      const given = resultText(result) ?? "";
+      if (isOff("TOVIX_TOOL_OUTPUT_GUARD") || given.includes(MARKER)) return;
+      const laidOut = await engineFileInLines(result, given).catch(() => "");
+      if (!laidOut && given.length <= limit) return;
+      const text = laidOut || inReadableLines(given);
       const file =
-        ENGINE_NOTICE.exec(text)?.[1]?.trim() ??
+        (!laidOut && ENGINE_NOTICE.exec(given)?.[1]?.trim()) ||
         (await writeSidecar(base, tool, text)
           .catch(() => writeSidecar(tmpdir(), tool, text))
           .catch(() => ""));
@@ -30,6 +35,26 @@ export const LargeOutputGuardPlugin: Plugin = async ({ directory, worktree }) =>
     }),
   };
 };
+
+/**
+ * The engine keeps the last lines of a long output, so of one long line nothing or a fragment is left. Empty where its
+ * file can be read as it is.
+ */
+async function engineFileInLines({ metadata }: LooseRecord, given: string): Promise<string> {
+  // Not the path in the text: whatever a command prints could name a file there.
+  const file = textOf(fieldsOf(metadata).outputPath);
+  if (!file || (await stat(file)).size > MAX_ENGINE_FILE_BYTES) return "";
+  const whole = await readFile(file, "utf8");
+  const laidOut = inReadableLines(whole);
+  return laidOut === whole ? "" : laidOut + notesAfter(given, whole);
+}
+
+/** Other plug-ins may have added notes to what the engine has kept. */
+function notesAfter(given: string, whole: string): string {
+  const ends = [whole.trimEnd().slice(-200), "(no output)"];
+  const end = ends.find((each) => given.includes(each)) ?? given;
+  return given.slice(given.lastIndexOf(end) + end.length);
+}
 
 async function writeSidecar(base: string, tool: string, text: string): Promise<string> {
   let folder = base;
