@@ -76,7 +76,7 @@ function evidenceGapFromRecord(
 ): EvidenceGap | null {
   const gate = meta.evidenceGate;
   // What was not looked at of a document says nothing against the answer.
-  if (gate?.deliveredUnverifiedWithNote) return null;
+  if (gate?.deliveredUnverifiedWithNote || gate?.owesNothing) return null;
   const reason = (gate?.ok === false && gate.reason) || gate?.advisoryReasons?.filter(Boolean).join(", ");
   if (!reason) return null;
   const wrong = [...(gate?.unsupportedClaims ?? []), ...(gate?.inventedSites ?? [])].join("; ");

@@ -94,6 +94,10 @@ it("reminds of an answer without evidence for some turns, not for ever", () => {
   expect(prompt()).toMatch(/- Recent evidence gaps:\n {2}- a, b for: claim$/);
   turn("later");
   expect(prompt()).not.toContain("evidence");
+  turn("figures from a script", {
+    meta: { evidenceGate: { ...passed, ok: false, reason: "c", owesNothing: true } },
+  });
+  expect(prompt()).not.toContain("evidence");
 });
 
 it("keeps a damaged file beside the new one, and removes both with the conversation", () => {
