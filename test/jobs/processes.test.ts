@@ -129,6 +129,14 @@ test("a conversation learns of the server that another one runs in its workspace
   expect(await call("list", { scopeToken: elsewhere })).toEqual({ ok: true, jobs: [] });
 });
 
+test("whoever may wait for a job is told that its end will not be reported", async () => {
+  const { call } = await serve();
+  const noteOf = async (choice: object) => (await call("start", { command: "true", ...choice })).note;
+  expect(await noteOf({})).toContain("You are not told when this job ends");
+  expect(await noteOf({ replayPolicy: "never" })).toBeUndefined();
+  expect(await noteOf({ outputFiles: ["forecast.csv"] })).toBeUndefined();
+});
+
 test("a start that is refused leaves no job", async () => {
   const { call, dbPath } = await serve();
   const refusals = {

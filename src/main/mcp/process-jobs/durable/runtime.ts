@@ -44,6 +44,8 @@ const LEASE_MS = 3000;
 const RENEWAL_MS = 1000;
 const MAX_KEY_LENGTH = 240;
 const LEASE = { holder: `process-jobs:${process.pid}`, ttlMs: LEASE_MS };
+const NOT_TOLD =
+  "You are not told when this job ends. When the user waits for its result, stop it and start it again with replayPolicy inspect.";
 
 const log = getLogger("process-jobs");
 
@@ -134,7 +136,15 @@ export class DurableProcessJobRuntime implements ProcessJobs {
     };
     const check = parseHealthCheck(input.healthcheck);
     const health = await waitForHealth({ ...job, isAlive, hasFailed }, check, input.waitForHealthMs);
-    return { ok: true, ...processJobSummary(current()), health, ...runningBeside(watch, job) };
+    // A server has a health check, and nobody waits for its end.
+    const mayBeWaitedFor = !input.replayPolicy && !input.healthcheck && job.replayPolicy === "never";
+    return {
+      ok: true,
+      ...processJobSummary(current()),
+      health,
+      ...(mayBeWaitedFor && { note: NOT_TOLD }),
+      ...runningBeside(watch, job),
+    };
   }
 
   async #authorized(
