@@ -68,7 +68,9 @@ export async function convertWithLibreOffice(
     // Now and then its first start with a new profile ends without a word.
     if (!existsSync(result) && endsAt - Date.now() > TIME_LIMIT_MS / 2) said = await convert();
     if (existsSync(result)) return await readFile(result);
-    throw refusal("CONVERSION_FAILED", `LibreOffice made no ${to} file of it. ${said.trim().slice(-400)}`);
+    const why =
+      Date.now() < endsAt ? said.trim().slice(-400) : `It was not done after ${TIME_LIMIT_MS / 1000} s.`;
+    throw refusal("CONVERSION_FAILED", `LibreOffice made no ${to} file of it. ${why}`);
   } finally {
     await rm(folder, { recursive: true, force: true, maxRetries: 3 });
   }

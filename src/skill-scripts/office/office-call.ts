@@ -113,8 +113,16 @@ export function officeCommand(
 export function checked<Value>(value: unknown, schema: z.ZodType<Value>, file: string): Value {
   const parsed = schema.safeParse(value);
   if (parsed.success) return parsed.data;
-  const issues = parsed.error.issues.slice(0, 10).map((issue) => `${issue.path.join(".")}: ${issue.message}`);
+  const issues = parsed.error.issues.flatMap((issue) => complaints(issue)).slice(0, 10);
   throw refusal("INVALID_INPUT", `${file}: ${issues.join("; ")}`);
+}
+
+/** Where several forms are possible, the one that fits best tells what is wrong. */
+function complaints(issue: z.core.$ZodIssue, place: readonly PropertyKey[] = []): string[] {
+  const path = [...place, ...issue.path];
+  const forms = issue.code === "invalid_union" ? issue.errors : [];
+  const [nearest] = forms.toSorted((one, other) => one.length - other.length);
+  return nearest?.flatMap((each) => complaints(each, path)) ?? [`${path.join(".")}: ${issue.message}`];
 }
 
 export const readText = async (file: string) => new TextDecoder().decode(await readFile(file));

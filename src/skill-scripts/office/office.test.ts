@@ -1,4 +1,5 @@
-import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { randomBytes } from "node:crypto";
+import { chmodSync, existsSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { Document, Packer, Paragraph, Table, TableCell, TableRow, TextRun } from "docx";
 import ExcelJS from "exceljs";
@@ -19,6 +20,7 @@ import { joinPieces } from "./sheets/join-pieces.ts";
 import { makeWorkbook } from "./sheets/make-workbook.ts";
 import { recalculate } from "./sheets/recalculate.ts";
 import { setCells } from "./sheets/set-cells.ts";
+import { showData } from "./show-data.ts";
 import { makePresentation } from "./slides/make-presentation.ts";
 import { fillTemplate } from "./templates/fill-template.ts";
 import { replaceText } from "./templates/replace-text.ts";
@@ -346,6 +348,39 @@ test.skipIf(process.platform === "win32")(
     expect(`${made}`).toBe("text");
   },
 );
+
+test.skipIf(process.platform === "win32")("of a large workbook only the first pages are made", async () => {
+  const { run, at } = desk({
+    "a.md": Array(12).fill("text").join("\n\n<!-- pagebreak -->\n\n"),
+    "w.json": { sheets: [{ name: "S", columns: [{ header: "A" }], rows: [[1]] }] },
+    soffice:
+      '#!/bin/sh\necho "$4" > "$0.filter"\nmkdir -p "$6" && cp "$(dirname "$0")/a.pdf" "$6/document.pdf"',
+  });
+  chmodSync(at("soffice"), 0o755);
+  await run(makePdf, "a.md a.pdf");
+  await run(makeWorkbook, "w.json w.xlsx");
+  const workbook = await JSZip.loadAsync(readFileSync(at("w.xlsx")));
+  workbook.file("xl/media/large.png", randomBytes(3 * 2 ** 20));
+  writeFileSync(at("w.xlsx"), await workbook.generateAsync({ type: "nodebuffer" }));
+  const env = { ...process.env, TOVIX_LIBREOFFICE_PROGRAM: at("") };
+  const { stdout } = await runCommand(renderDocument, { cwd: at(""), args: ["w.xlsx"], env });
+  expect(JSON.parse(stdout)).toMatchObject({
+    note: expect.stringContaining("Only the first 12 pages"),
+    images: expect.toSatisfy((images) => images.length === 12),
+  });
+  expect(readFileSync(at("soffice.filter"), "utf8")).toContain('"1,2,3,4,5,6,7,8,9,10,11,12"');
+});
+
+test("a chart may have gaps, and a wrong value is named by its place", async () => {
+  const chart = (values: unknown[]) => [
+    { chart: { type: "line", labels: ["Nov", "Dec", "Jan"], series: [{ name: "Forecast", values }] } },
+  ];
+  const { run } = desk({ "gap.json": chart([null, 0, 3]), "wrong.json": chart([1, 2, "3"]) });
+  expect((await run(showData, "gap.json")).blocks[0].option.series[0].data).toEqual([null, 0, 3]);
+  expect((await run(showData, "wrong.json")).message).toMatch(
+    /: 0\.chart\.series\.0\.values\.2: Invalid input: expected number, received string$/,
+  );
+});
 
 test("a PDF repeats its table's header, loses no row, and can be stamped, merged and cut", async () => {
   const { run, pages, at } = desk({

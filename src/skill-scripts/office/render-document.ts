@@ -13,6 +13,9 @@ const MAX_EDGE_PIXELS = 2400;
 /** Of a longer document, so many pages are drawn: the first, the last, and others evenly between them. */
 const MAX_PAGES = 12;
 const MAX_SHEET_PAGES = 10_000;
+/** A larger workbook may have thousands of pages, which take minutes. Only its first ones are drawn unasked. */
+const LARGE_WORKBOOK_BYTES = 2 * 2 ** 20;
+const FIRST_PAGES = Array.from({ length: MAX_PAGES }, (_, index) => index + 1);
 
 interface CanvasFactory {
   create(width: number, height: number): { canvas: { encode(format: "png"): Promise<Buffer> } };
@@ -23,11 +26,8 @@ export const renderDocument = officeCommand(["FILE [--pages 1,4-6]"], async (cal
   const source = call.input();
   const [from, content] = [extensionOf(source), await readDocument(source)];
   const wanted = call.options.pages;
-  // A long sheet has hundreds of pages. How many is then unknown.
-  const sheetPages =
-    wanted && from.startsWith(".xls")
-      ? [...new Set(pageNumbers(wanted, MAX_SHEET_PAGES))].sort((one, other) => one - other)
-      : undefined;
+  // How many there are is then unknown.
+  const sheetPages = from.startsWith(".xls") ? sheetPagesOf(content, wanted) : undefined;
   const pdf =
     from === ".pdf"
       ? content
@@ -45,11 +45,20 @@ export const renderDocument = officeCommand(["FILE [--pages 1,4-6]"], async (cal
       await writeOutput(image, await drawPage(document, number));
       images.push(image);
     }
-    return { source, ...(!sheetPages && { pages }), images };
+    const note = sheetPages === FIRST_PAGES &&
+      pages === MAX_PAGES && {
+        note: `Only the first ${pages} pages were drawn. For others, add --pages 40-45.`,
+      };
+    return { source, ...(!sheetPages && { pages }), ...note, images };
   } finally {
     await document.destroy();
   }
 });
+
+function sheetPagesOf({ length }: Buffer, wanted: string | undefined): readonly number[] | undefined {
+  if (!wanted) return length > LARGE_WORKBOOK_BYTES ? FIRST_PAGES : undefined;
+  return [...new Set(pageNumbers(wanted, MAX_SHEET_PAGES))].sort((one, other) => one - other);
+}
 
 function spreadOver(pages: number): number[] {
   const length = Math.min(pages, MAX_PAGES);

@@ -1,6 +1,6 @@
 import * as z from "zod";
 import { officeCommand, readJson } from "./office-call.ts";
-import { type Chart, chartSchema, words } from "./slides/deck.ts";
+import { chartOf, words } from "./slides/deck.ts";
 
 const tableSchema = z.strictObject({
   title: z.string().default(""),
@@ -9,6 +9,8 @@ const tableSchema = z.strictObject({
     .min(2)
     .max(501),
 });
+/** `null` leaves a gap, as where a forecast begins. */
+const chartSchema = chartOf(z.number().nullable());
 const dataSchema = z
   .array(z.union([z.strictObject({ chart: chartSchema }), tableSchema]))
   .min(1)
@@ -27,7 +29,7 @@ const tableBlock = ({ title, table: [columns, ...rows] }: z.infer<typeof tableSc
   rows,
 });
 
-function chartBlock({ type, title = "", labels, series }: Chart): object {
+function chartBlock({ type, title = "", labels, series }: z.infer<typeof chartSchema>): object {
   const block = { type: "chart", chartType: type, title };
   if (type === "pie")
     return { ...block, rows: labels.map((label, index) => [label, series[0]?.values[index] ?? 0]) };
