@@ -1,7 +1,17 @@
 import { randomBytes } from "node:crypto";
 import { chmodSync, existsSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { Document, Packer, Paragraph, Table, TableCell, TableRow, TextRun } from "docx";
+import {
+  DeletedTextRun,
+  Document,
+  ExternalHyperlink,
+  Packer,
+  Paragraph,
+  Table,
+  TableCell,
+  TableRow,
+  TextRun,
+} from "docx";
 import ExcelJS from "exceljs";
 import JSZip from "jszip";
 import { getDocument } from "pdfjs-dist/legacy/build/pdf.mjs";
@@ -744,6 +754,35 @@ describe("a template", () => {
     });
     await run(replaceText, "t.docx c.json o.docx");
     expect(wordsOf(await part("o.docx", "word/document.xml"))).toMatch(/Total, you owe .*\|Sum\|/);
+  });
+
+  test("names taken out of the text are told where no page shows them", async () => {
+    const by = { author: "Ann Li", date: "2026-12-21T09:00:00Z" };
+    const text = [
+      new TextRun("Paul Renner drove with 王伟."),
+      new DeletedTextRun({ id: 1, ...by, text: " Colin Brace knew." }),
+      new ExternalHyperlink({ link: "mailto:paul.renner@example.test", children: [new TextRun("Mail")] }),
+    ];
+    const note = new Paragraph({ children: [new TextRun("问王"), new TextRun("伟")] });
+    const document = new Document({
+      title: "Statement of Paul Renner",
+      comments: { children: [{ id: 0, author: "Ann Li", date: new Date(by.date), children: [note] }] },
+      sections: [
+        { children: [new Paragraph({ children: text }), new Paragraph("Colin Brace, planned, Ann")] },
+      ],
+    });
+    const { run } = desk({
+      "s.docx": await Packer.toBuffer(document),
+      "c.json": { "Paul Renner": "[A]", 王伟: "[B]", "Colin Brace": "[C]", plan: "PLAN", Ann: "[D]" },
+    });
+    expect((await run(replaceText, "s.docx c.json o.docx")).stillIn).toEqual({
+      comments: ["王伟"],
+      "deleted text": ["Colin Brace"],
+      "authors of comments and changes": ["Ann"],
+      "title, author and other properties": ["Paul Renner"],
+      "addresses of links": ["Paul Renner"],
+    });
+    expect(await run(replaceText, "s.docx c.json t.docx --track Bo")).not.toHaveProperty("stillIn");
   });
 
   test("changes are marked word by word, on top of the other side's, and leave the rest as it is", async () => {

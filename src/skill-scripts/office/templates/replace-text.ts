@@ -6,6 +6,7 @@ import { extensionOf, officeCommand, readJson, refusal, writeOutput } from "../o
 import { OfficePackage, PACKAGE_EXTENSIONS } from "../office-package.ts";
 import { paragraphsIn, replaceInParagraph, textPartsOf } from "./paragraphs.ts";
 import { type Tracking, trackInParagraph } from "./tracked-changes.ts";
+import { findUnseen } from "./unseen-words.ts";
 
 export const changesSchema = z
   .record(z.string().min(1), z.string())
@@ -22,7 +23,11 @@ export const replaceText = officeCommand(["FILE CHANGES.json OUTPUT [--track AUT
   const file = await OfficePackage.open(await readFile(source), source);
   const tracking = author ? { author, date: new Date() } : null;
   const replaced = replacePhrases((await textPartsOf(file)).flatMap(paragraphsIn), changes, tracking);
-  return { ...(await writeOutput(output, await file.save())), replaced };
+  const content = await file.save();
+  // Tracked changes keep the old words on purpose.
+  const stillIn = tracking ? {} : await findUnseen(file, Object.keys(changes));
+  const written = await writeOutput(output, content);
+  return { ...written, replaced, ...(Object.keys(stillIn).length > 0 && { stillIn }) };
 });
 
 /** How often each phrase stood there. Throws for one that did not. */
