@@ -128,6 +128,10 @@ it("after a hard kill shows what the turn had done and said, with the step that 
     ["tool.done", { id: "1", status: "done", result: "Wrote it." }],
     ["assistant.delta", { text: "Now it is sent." }],
     ["tool.started", { id: "2", name: "bash", input: { command: "send table.csv" } }],
+    ["permission.requested", { requestId: "p2", callId: "2" }],
+    ["permission.resolved", { requestId: "p2", allow: true }],
+    ["tool.started", { id: "3", name: "mail_send_mail", input: {} }],
+    ["permission.requested", { requestId: "p3", callId: "3" }],
   );
   const { core, sessionId } = fixture.launch();
   core.restorePendingTurns(sessionId);
@@ -137,11 +141,15 @@ it("after a hard kill shows what the turn had done and said, with the step that 
     { kind: "tool", name: "write", status: "done", result: "Wrote it." },
     { kind: "text", text: "Now it is sent.", status: "done" },
     { kind: "tool", name: "bash", status: "failed", result: null },
+    { kind: "tool", name: "mail_send_mail", status: "failed" },
   ]);
   expect(record?.tools).toMatchObject([
     { name: "write", input: { filePath: "table.csv" }, durationMs: 1 },
     { name: "bash", status: "failed" },
+    // Its card was never answered, so it did not run.
+    { name: "mail_send_mail", status: "failed", metadata: { refused: true } },
   ]);
+  expect(record?.tools?.[1]?.metadata).not.toHaveProperty("refused");
 });
 
 it("after a hard kill between a turn's end and its answer, the answer has that end everywhere", async () => {

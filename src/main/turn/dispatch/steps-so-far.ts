@@ -12,6 +12,8 @@ import type { StoredRuntimeEvent } from "../../store/index.ts";
 
 interface Steps extends TimelineTarget {
   readonly tools: Map<string, ToolRecord>;
+  /** The call behind each card that is open. */
+  readonly asked: Map<string, string>;
   readonly labels: MediaPreviewLabels;
 }
 
@@ -41,6 +43,9 @@ const REPLAY = {
     };
     putTool(steps, end as ToolRecord, ts);
   },
+  "permission.requested": ({ asked }, { requestId, callId }) =>
+    void asked.set(textOf(requestId), textOf(callId)),
+  "permission.resolved": ({ asked }, { requestId }) => void asked.delete(textOf(requestId)),
   "todo.updated": (steps, { id, todos }, ts) =>
     putTool(
       steps,
@@ -57,10 +62,15 @@ export const STEP_EVENT_TYPES = Object.keys(REPLAY) as (keyof typeof REPLAY)[];
  * steps are all there is to go by.
  */
 export function stepsSoFar(events: readonly StoredRuntimeEvent[], labels: MediaPreviewLabels) {
-  const steps: Steps = { timeline: [], activityLabel: null, tools: new Map(), labels };
+  const steps: Steps = { timeline: [], activityLabel: null, tools: new Map(), asked: new Map(), labels };
   for (const { type, payload, ts } of events) (REPLAY as Replay)[type]?.(steps, payload, ts);
-  for (const tool of steps.tools.values())
-    if (tool.status === "running") putTool(steps, { id: tool.id, status: "failed" }, tool.startedAt ?? 0);
+  // A call that nobody has allowed never ran.
+  const notAllowed = new Set(steps.asked.values());
+  for (const { id, status, startedAt, metadata } of steps.tools.values()) {
+    if (status !== "running") continue;
+    const refused = notAllowed.has(id) && { metadata: { ...metadata, refused: true } };
+    putTool(steps, { id, status: "failed", ...refused }, startedAt ?? 0);
+  }
   closeStreamingBlocks(steps);
   return { timeline: steps.timeline, tools: [...steps.tools.values()] };
 }
