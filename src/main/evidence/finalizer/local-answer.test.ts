@@ -155,7 +155,7 @@ describe("a document that was asked for", () => {
 });
 
 describe("what an answer tells of a document that its turn has made", () => {
-  const budget = file("budget.csv", "Item,Cost\nRent,1450.00\nFood,380\nTotal,1830\n");
+  const budget = file("budget 2032, final.csv", "Item,Cost\nRent,1450.00\nFood,380\nTotal,1830\n");
   const tell = async (assistant: string, ruling = true) => {
     const askYesOrNo = vi.fn<AskYesOrNo>(async ({ statements }) => statements.map(() => ruling));
     const turn = { userText: "Make a budget", assistant, artifacts: [budget], taskContract: null };
@@ -166,6 +166,7 @@ describe("what an answer tells of a document that its turn has made", () => {
   it.each([
     ["Done: 1,450 for rent, 1,830 in all.", []],
     ["budget-2031.csv has 3 rows, see https://a.example/2031.", []],
+    ["Budget 2032 is ready: budget 2032, final.csv", []],
     ["Done: the total is 1,930.", ["1,930"]],
     ["المجموع ١٩٣٠ والإيجار ١٤٥٠", ["1930"]],
   ])("%s", async (assistant, wrong) => {

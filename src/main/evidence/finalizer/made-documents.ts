@@ -44,7 +44,11 @@ export async function figuresUnlikeDocuments(
     if (text) pages.push({ address: fileNameOf(path), text, isSnippet: false });
   }
   const passages = await Passages.of(pages);
-  const known = new Set(passages.all.flatMap(({ terms }) => [...terms]));
+  // A number in a document's name is told as its name.
+  const known = new Set([
+    ...passages.all.flatMap(({ terms }) => [...terms]),
+    ...documents.flatMap(({ path }) => [...termsOf(path)]),
+  ]);
   const unknown = figures
     .filter(({ written }) => !termsOf(written).every((term) => known.has(term)))
     .slice(0, MAX_ASKED);
