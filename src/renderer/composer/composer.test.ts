@@ -191,7 +191,11 @@ test("while a turn runs the person chooses how the message goes, and to where it
   ]);
   await press("Escape");
   expect(await written()).toBe("More");
+  await inPage(({ happen }) =>
+    happen("permission.requested", { requestId: "p", toolName: "bash", input: {} }),
+  );
   await press("Enter");
+  await bench.page.getByText("The assistant is waiting for your choice above.").waitFor();
   await inPage(({ show }) => show("b"));
   await type("x");
   await bench.page.getByText("Add to the running task").click();

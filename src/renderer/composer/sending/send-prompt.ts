@@ -12,7 +12,7 @@ import {
   typeText,
 } from "../../base/index.ts";
 import { attachmentDisplayPayload, attachmentSendPayload } from "../../content/index.ts";
-import { runtimeStore } from "../../live-turn/index.ts";
+import { hasPendingPrompts, runtimeStore } from "../../live-turn/index.ts";
 import type { Outgoing } from "../drafts.ts";
 import { tellWaiting } from "../message-queue.ts";
 import type { ComposerParts } from "../parts.ts";
@@ -183,9 +183,11 @@ async function chooseWay(sessionId: string, canSteer: boolean): Promise<Way | nu
     const stopWatching = runtimeStore.subscribeRuntime(() => takesMessage(sessionId) && resolve("send"));
     ended.signal.addEventListener("abort", stopWatching);
   });
+  const turn = runtimeStore.peekRuntimeSession(sessionId)?.liveTurn;
+  const isAsking = turn ? hasPendingPrompts(turn) : false;
   const way = await chooseDialog<Way>({
     title: t("composer.busyChoiceTitle"),
-    message: t("composer.busyChoiceMessage"),
+    message: t(isAsking ? "composer.busyChoiceWaiting" : "composer.busyChoiceMessage"),
     options: [
       { value: "queue", label: t("composer.busyChoiceQueue") },
       ...(canSteer ? [{ value: "steer" as const, label: t("composer.busyChoiceSteer") }] : []),
