@@ -2,6 +2,7 @@ import { readdir } from "node:fs/promises";
 import path from "node:path";
 import { ensureWorkFolder, WORK_FOLDER } from "../../base/index.ts";
 import { examine, mapFew, unlessMissing } from "./disk.ts";
+import type { RepositoryCopies } from "./repository.ts";
 import type { StoredFile, VersionStore } from "./store.ts";
 import { examineFiles } from "./walk.ts";
 
@@ -58,14 +59,19 @@ export async function hasSwitched(root: string, since: number): Promise<boolean>
 }
 
 /**
- * The files of the version whose content is nowhere in the workspace any more, because they were removed or another of
- * its files was moved into their place. A file that was written to is none of these.
+ * Whether git may have put files into place that nobody asked it to carry over: `git checkout FILE` and its like. A switch
+ * to another branch leaves uncommitted work alone, and a stash keeps it.
  */
-export async function findLost(
-  store: VersionStore,
-  root: string,
-  { id, stored }: VersionListing,
-): Promise<string[]> {
+export async function mayHaveSetBack(root: string, since: number): Promise<boolean> {
+  const [index, ...others] = await mapFew(["index", "HEAD", "refs/stash"], async (name) => {
+    const stats = await examine(path.join(root, ".git", name));
+    return stats !== null && stats.mtimeMs >= since;
+  });
+  return index === true && !others.includes(true);
+}
+
+/** Which files may differ from the version, and which of these hold content that is nowhere in the workspace any more. */
+async function lookForContents(store: VersionStore, root: string, { id, stored }: VersionListing) {
   const touched = await store.touchedSince(id);
   const sizes = new Set(touched.map((file) => stored.get(file)?.size));
   const present = await examineFiles(root, touched);
@@ -79,31 +85,79 @@ export async function findLost(
   const standing = new Set(digests.values());
   for (const [file, { digest }] of stored) if (!isTouched.has(file)) standing.add(digest);
   const known = touched.filter((file) => stored.get(file)?.size);
-  const moved = new Set(known.filter((file) => !digests.has(file)).map((file) => stored.get(file)?.digest));
-  return known.filter((file) => {
-    const digest = stored.get(file)?.digest ?? "";
-    return !standing.has(digest) && (!digests.has(file) || moved.has(digests.get(file) ?? ""));
-  });
+  const missing = known.filter((file) => !standing.has(stored.get(file)?.digest ?? ""));
+  return { present, digests, known, missing };
+}
+
+/**
+ * The files of the version whose content is nowhere in the workspace any more, because they were removed or another of
+ * its files was moved into their place. A file that was written to is none of these.
+ */
+export async function findLost(
+  store: VersionStore,
+  root: string,
+  listing: VersionListing,
+): Promise<string[]> {
+  const { digests, known, missing } = await lookForContents(store, root, listing);
+  const digestOf = (file: string) => listing.stored.get(file)?.digest;
+  const moved = new Set(known.filter((file) => !digests.has(file)).map(digestOf));
+  return missing.filter((file) => !digests.has(file) || moved.has(digests.get(file) ?? ""));
+}
+
+/**
+ * The files of the version that a command has set back to what the repository held before the turn, although their own
+ * content was not committed.
+ */
+export async function findSetBack(
+  store: VersionStore,
+  root: string,
+  listing: VersionListing,
+  { since, repository }: { readonly since: number; readonly repository: RepositoryCopies },
+): Promise<string[]> {
+  const { present, missing } = await lookForContents(store, root, listing);
+  const rewritten = present.filter(
+    ({ relative, size, changedAt }) => size > 0 && changedAt >= since && missing.includes(relative),
+  );
+  const digests = await mapFew(rewritten, async (file) => (await store.digestOfFile(file)) ?? "");
+  const isOld = await repository.heldBefore(digests);
+  const setBack = rewritten.map(({ relative }) => relative).filter((_, index) => isOld[index]);
+  const committed = await repository.committedContents(setBack);
+  return setBack.filter((file) => !committed.has(listing.stored.get(file)?.digest ?? ""));
 }
 
 const quoted = (word: string) => `'${word.replaceAll("'", `'\\''`)}'`;
 
+const LOSSES = {
+  gone: {
+    what: "the content of these files of the user is nowhere in the workspace any more",
+    why: "They were deleted or moved elsewhere, or another file was moved to their name.",
+    putBack: "put them back under names that are free",
+    otherwise: "they are gone",
+  },
+  setBack: {
+    what: "the command has thrown away changes of the user that were not committed, in these files",
+    why: "They hold what the repository has, and the user's own text is nowhere in the workspace any more.",
+    putBack: "put them back in their place",
+    otherwise: "these changes are gone",
+  },
+};
+
 /** For the model, with a command that brings copies of the lost files. */
 export function describeLoss(
-  store: VersionStore,
-  root: string,
-  id: string,
+  { store, root, id }: { readonly store: VersionStore; readonly root: string; readonly id: string },
+  kind: keyof typeof LOSSES,
   files: readonly string[],
 ): string {
+  if (files.length === 0) return "";
+  const { what, why, putBack, otherwise } = LOSSES[kind];
   const named = files.slice(0, NAMED_FILES);
   const more = files.length > named.length ? ` and ${files.length - named.length} more` : "";
   ensureWorkFolder(root, COPIES);
   const archive = store.archiveCommand(id, named.map(quoted).join(" "));
   const copies = `${WORK_FOLDER}/${COPIES}`;
   return (
-    `[Tovix: the content of these files of the user is nowhere in the workspace any more: ` +
-    `${named.map((file) => JSON.stringify(file)).join(", ")}${more}. They were deleted or moved elsewhere, or another ` +
-    `file was moved to their name. If that was not meant, get copies into ${copies}/ with \`${archive} | tar -x -C ${copies}\`, and put ` +
-    "them back under names that are free. Otherwise say in your answer that they are gone.]"
+    `[Tovix: ${what}: ${named.map((file) => JSON.stringify(file)).join(", ")}${more}. ${why} If that was not meant, ` +
+    `get copies into ${copies}/ with \`${archive} | tar -x -C ${copies}\`, and ${putBack}. ` +
+    `Otherwise say in your answer that ${otherwise}.]`
   );
 }

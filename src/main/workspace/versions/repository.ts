@@ -58,6 +58,30 @@ export class RepositoryCopies {
     return copy !== undefined && (await this.#isLost(copy)) ? copy : null;
   }
 
+  /** Which of these contents, each named by its id, the repository held when it was last copied. */
+  async heldBefore(ids: readonly string[]): Promise<boolean[]> {
+    return (await this.#contentsIn(await this.#newest(), ids)).map((id) => id !== "");
+  }
+
+  /** The ids of what these files are in the last commit, as it is and as it was when it was last copied. */
+  async committedContents(files: readonly string[]): Promise<Set<string>> {
+    const names = files.map((file) => `HEAD:${file}`);
+    const repositories = [this.#live, await this.#newest()];
+    return new Set((await mapFew(repositories, (one) => this.#contentsIn(one, names))).flat());
+  }
+
+  async #newest(): Promise<string> {
+    return this.#copy((await this.#begun()).at(-1) ?? 0);
+  }
+
+  /** The id of each content; empty for one that is not there. */
+  async #contentsIn(repository: string, names: readonly string[]): Promise<string[]> {
+    // Only a repository with a commit has been copied.
+    if (names.length === 0 || !(await examine(repository))) return [];
+    const found = await this.#run(repository, ["cat-file", "--batch-check"], `${names.join("\n")}\n`);
+    return found.split("\n").map((line) => /^(\w+) blob /.exec(line)?.[1] ?? "");
+  }
+
   /** What is in its place stays beside the copies: a repository that our git cannot read is in none of them. */
   async bringBack(copy: number): Promise<void> {
     await this.keep();

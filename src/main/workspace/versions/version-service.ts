@@ -24,10 +24,12 @@ import { GitFinder, type GitSources } from "./find-git.ts";
 import {
   describeLoss,
   findLost,
+  findSetBack,
   goneSince,
   hasSwitched,
   type LossWatch,
   listVersion,
+  mayHaveSetBack,
   type VersionListing,
 } from "./lost-files.ts";
 import { HISTORY_LIMIT, LISTED_VERSIONS, MAX_FILES } from "./policy.ts";
@@ -140,7 +142,7 @@ export class WorkspaceVersionService {
 
   /**
    * After a command: which of the user's files it has cost, in words for the model; empty for none. Cheap where no file
-   * has left its place.
+   * has left its place and git has put none there.
    */
   async describeLossSince(folder: string, since: number, watch: LossWatch): Promise<string> {
     const workspace = this.#workspace(folder);
@@ -150,12 +152,17 @@ export class WorkspaceVersionService {
       if (workspace.listing?.id !== newest) workspace.listing = await listVersion(store, newest);
       const { listing } = workspace;
       const gone = (await goneSince(root, since, listing)).filter((file) => !watch.gone.has(file));
-      if (gone.length === 0) return "";
       for (const file of gone) watch.gone.add(file);
-      if (await hasSwitched(root, since)) return "";
-      const lost = (await findLost(store, root, listing)).filter((file) => !watch.told.has(file));
+      const mayBeLost = gone.length > 0 && !(await hasSwitched(root, since));
+      const found = mayBeLost ? await findLost(store, root, listing) : [];
+      const lost = found.filter((file) => !watch.told.has(file));
       for (const file of lost) watch.told.add(file);
-      return lost.length > 0 ? describeLoss(store, root, newest, lost) : "";
+      const repository = (await mayHaveSetBack(root, since)) ? await this.#repositoryOf(root) : null;
+      const setBack = repository ? await findSetBack(store, root, listing, { since, repository }) : [];
+      const version = { store, root, id: newest };
+      return [describeLoss(version, "gone", lost), describeLoss(version, "setBack", setBack)]
+        .filter(Boolean)
+        .join("\n");
     });
   }
 

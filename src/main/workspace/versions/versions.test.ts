@@ -310,6 +310,37 @@ describe.each(["git", "local"] as const)("after a command, with versions kept by
   });
 });
 
+test("git: after a command that sets files back, the model learns of work that was not committed", async () => {
+  const { root, at, write, service } = setUp("git", { a: "old", b: "old", c: "old" });
+  const run = (command: string) =>
+    execFileSync("/bin/sh", ["-c", command], { cwd: root, env: { PATH: SEARCH_PATH }, stdio: "pipe" });
+  const commit = "git -c user.name=me -c user.email=me@example.com commit -qm";
+  run(`git init -q; git add a b c; ${commit} 1; echo newer > c; git add c; ${commit} 2`);
+  write("a", "draft");
+  write("b", "another draft");
+  await service.captureBaseline(root);
+  const watch = { gone: new Set<string>(), told: new Set<string>() };
+  const lossOf = (command: string) => {
+    const since = Date.now() - 10;
+    run(command);
+    return service.describeLossSince(root, since, watch);
+  };
+
+  const harmless = [
+    "git checkout HEAD~1 -- c; git checkout HEAD -- c",
+    "git -c user.name=me -c user.email=me@example.com stash -q",
+    "git stash pop -q",
+    `echo formatted >> b; git add b; ${commit} 3`,
+  ];
+  for (const command of harmless) expect(await lossOf(command), command).toBe("");
+  await lossOf("git checkout -- a");
+  write("a", "draft");
+  const told = await lossOf("git checkout HEAD~1 -- a; git checkout HEAD -- a");
+  expect(told).toContain('not committed, in these files: "a". ');
+  run(/with `(.+)`, and/.exec(told)?.[1] ?? "false");
+  expect(readFileSync(at(".tovix-work/lost-files/a"), "utf8")).toBe("draft");
+});
+
 test("git: a clone inside is versioned, what git ignores is left alone, and nothing is saved twice", async () => {
   const { root, at, write, service, save } = setUp("git", { "clone/a.txt": "1", "old.log": "saved" });
   execFileSync("git", ["init", "--quiet", at("clone")]);
