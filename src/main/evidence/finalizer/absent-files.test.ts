@@ -1,3 +1,5 @@
+import { writeFileSync } from "node:fs";
+import path from "node:path";
 import { expect, it } from "vitest";
 import { folderForFile } from "../../../shared/testing/folders.ts";
 import { checked } from "../evidence-fixture.ts";
@@ -23,4 +25,30 @@ it("goes through a long conversation once, however many files an answer names", 
     expect.stringContaining("`part-0.md`"),
     1,
   ]);
+});
+
+it("says that a file was not changed when its patch was refused, whatever ran afterwards", async () => {
+  const workspacePath = folderForFile("code ");
+  const file = path.join(workspacePath, "sum.js");
+  writeFileSync(file, "");
+  const startedAt = Date.now() + 1000;
+  const patch = (isError: boolean) => ({
+    id: "1",
+    name: "apply_patch",
+    input: { patchText: "*** Begin Patch\n*** Update File: sum.js\n*** End Patch" },
+    status: isError ? "failed" : "done",
+    isError,
+    startedAt,
+  });
+  const tests = { id: "2", name: "bash", input: { command: "npm test" }, status: "done", startedAt };
+  const assistant = "I have updated `sum.js`, and all tests pass.";
+  const shownAfter = async (isRefused: boolean) => {
+    const tools = [patch(isRefused), tests];
+    const turn = { userText: "Mend the sum", assistant, taskContract: null, workspacePath, tools };
+    return (await checked(turn)).assistant;
+  };
+  expect(await shownAfter(true)).toBe(
+    `${assistant}\n\nNote: this file was not changed this time: \`sum.js\``,
+  );
+  expect(await shownAfter(false)).toBe(assistant);
 });

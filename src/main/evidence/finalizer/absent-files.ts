@@ -1,10 +1,10 @@
-import { readdir } from "node:fs/promises";
+import { readdir, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import path from "node:path";
 import { setImmediate as nextRound } from "node:timers/promises";
 import type { ToolRecord } from "../../../shared/records/index.ts";
 import { withinTime } from "../../../shared/time-limit/index.ts";
-import { readToolInput } from "../../../shared/turn/index.ts";
+import { readToolInput, writtenPaths } from "../../../shared/turn/index.ts";
 import { distinct } from "../../../shared/values/index.ts";
 import { parseShellCommand, resolveToolSemantics } from "../../tools/index.ts";
 import { asksForFile } from "../gate/file-request.ts";
@@ -45,8 +45,8 @@ interface Deed {
   /** Whether it can make or change files. Of a program, a sub-agent or another server nobody knows which. */
   readonly writes: boolean;
   readonly writesUnseen: boolean;
-  /** The one file that an edit or a write is about. */
-  readonly file: string;
+  /** The files that an edit, a write or a patch is about. */
+  readonly files: readonly string[];
   /** Where it says that it writes. What else a command names may be what it reads. */
   readonly targets: readonly string[];
   /** Whatever may be a path. */
@@ -57,22 +57,22 @@ interface Deed {
 
 function deedOf(tool: ToolRecord): Deed {
   const { readOnly, replaySafe, evidenceKind } = resolveToolSemantics(tool);
-  const file = evidenceKind === "file_write" ? readToolInput(tool.input, "filePath") : "";
+  const files = evidenceKind === "file_write" ? writtenPaths(tool.input) : [];
   const calls = parseShellCommand(readToolInput(tool.input, "command")).pipelines.flat();
   const outputs = calls.flatMap((call) => call.outputs).filter((output) => output !== "/dev/null");
   const makesFile =
     outputs.length > 0 || calls.some(({ words: [program = ""] }) => !MAKES_NO_FILE.test(program));
   const writes = !readOnly && !replaySafe && (calls.length === 0 || makesFile);
   const succeeded = hasSucceeded(tool);
-  const writesUnseen = writes && !file;
+  const writesUnseen = writes && files.length === 0;
   return {
     succeeded,
     wasRefused: Boolean(tool.metadata?.refused),
     writes,
     writesUnseen,
-    file,
-    targets: [file, ...outputs],
-    places: [file, ...outputs, ...calls.flatMap(({ words }) => words)],
+    files,
+    targets: [...files, ...outputs],
+    places: [...files, ...outputs, ...calls.flatMap(({ words }) => words)],
     input: succeeded && writesUnseen ? jsonText(tool.input).toLowerCase() : "",
   };
 }
@@ -101,8 +101,10 @@ export async function noteOnAbsentFiles(request: AnswerRequest, answer: string):
   const reported = workspacePath ? filesReportedIn(answer, tools).slice(0, MAX_CHECKED) : [];
   if (!workspacePath || reported.length === 0) return "";
   const deeds = tools.map(deedOf);
-  const doubted = reported.filter((file) => isDoubtful(file, deeds, userText));
-  if (doubted.length === 0) return "";
+  const begun = Math.min(...tools.map(({ startedAt }) => startedAt ?? Number.NaN));
+  const untouched = await untouchedSince(begun, workspacePath, reported, deeds);
+  const doubted = reported.filter((file) => !untouched.includes(file) && isDoubtful(file, deeds, userText));
+  if (doubted.length + untouched.length === 0) return "";
   const places = [...reported.map(({ name }) => name), ...deeds.flatMap((deed) => deed.places)];
   const missing = await withinTime(
     missingFrom(workspacePath, foldersOf(workspacePath, places), doubted),
@@ -126,7 +128,8 @@ export async function noteOnAbsentFiles(request: AnswerRequest, answer: string):
       request,
     )),
   ];
-  const unchanged = doubted.filter((file) => !missing.includes(file) && wasLeftAsItWas(file, deeds));
+  const leftAlone = doubted.filter((file) => !missing.includes(file) && wasLeftAsItWas(file, deeds));
+  const unchanged = [...untouched, ...leftAlone];
   return [about(texts.fileAbsent, absent), about(texts.fileUnchanged, unchanged)]
     .filter(Boolean)
     .join("\n\n");
@@ -161,12 +164,29 @@ async function unknownOf(
   return unknown;
 }
 
+/** Those that the turn could not write to, and that no program has changed either since it began. */
+async function untouchedSince(
+  begun: number,
+  workspace: string,
+  reported: readonly ReportedFile[],
+  deeds: readonly Deed[],
+): Promise<readonly ReportedFile[]> {
+  const found = reported.map(async (file) => {
+    const tries = deeds.filter((deed) => targets(deed, file));
+    const place = tries.flatMap(({ files }) => files).find((one) => isSameFile(one, file.name));
+    if (!place || tries.some(({ succeeded }) => succeeded)) return [];
+    const stats = await stat(path.resolve(workspace, place)).catch(() => null);
+    return stats && stats.ctimeMs < begun ? [file] : [];
+  });
+  return (await Promise.all(found)).flat();
+}
+
 /** A program that ran may have changed the file before it failed. */
 const wasLeftAsItWas = (file: ReportedFile, deeds: readonly Deed[]): boolean =>
-  deeds.some((deed) => deed.file && targets(deed, file)) &&
+  deeds.some((deed) => deed.files.length > 0 && targets(deed, file)) &&
   deeds
     .filter(({ writes }) => writes)
-    .every((deed) => deed.wasRefused || (deed.file && !(deed.succeeded && targets(deed, file))));
+    .every((deed) => deed.wasRefused || (deed.files.length > 0 && !(deed.succeeded && targets(deed, file))));
 
 /** Calls and answers name files, and folders into which something goes, also outside of the workspace. */
 function foldersOf(workspace: string, places: readonly string[]): string[] {
