@@ -15,7 +15,7 @@ export { evaluateAnswerEvidenceWithJudge } from "./finalizer/answer-finalizer.ts
 export { type AnswerEvidenceResult, type AnswerRequest, asWritten } from "./finalizer/answer-request.ts";
 export { checksRunBy, hidesFailedCheck, possibleChecksOf } from "./ledger/check-commands.ts";
 export { EvidenceLedger } from "./ledger/evidence-ledger.ts";
-export { isResearch, onlyMovesFiles } from "./ledger/tool-evidence.ts";
+export { bringsOutsideFacts, isResearch } from "./ledger/tool-evidence.ts";
 export { toolResultText } from "./ledger/tool-outcome.ts";
 export { ensureVerificationHooks } from "./verification-hook.ts";
 export { assessWorkspaceWrite } from "./workspace-grounding.ts";

@@ -156,9 +156,9 @@ describe("a document that was asked for", () => {
 
 describe("what an answer tells of a document that its turn has made", () => {
   const budget = file("budget 2032, final.csv", "Item,Cost\nRent,1450.00\nFood,380\nTotal,1830\n");
-  const tell = async (assistant: string, ruling = true) => {
+  const tell = async (assistant: string, ruling = true, made = budget) => {
     const askYesOrNo = vi.fn<AskYesOrNo>(async ({ statements }) => statements.map(() => ruling));
-    const turn = { userText: "Make a budget", assistant, artifacts: [budget], taskContract: null };
+    const turn = { userText: "Make a budget", assistant, artifacts: [made], taskContract: null };
     const readDocument = async (path: string) => readFileSync(path, "utf8");
     return { ...(await checked(turn, { askYesOrNo, readDocument })), askYesOrNo };
   };
@@ -176,6 +176,15 @@ describe("what an answer tells of a document that its turn has made", () => {
     // A right answer costs no model request, and one that the model finds right gets no note.
     expect(told.askYesOrNo).toHaveBeenCalledTimes(wrong.length);
     expect((await tell(assistant, false)).assistant).toBe(assistant);
+  });
+
+  it("is not held against a program", async () => {
+    const told = await tell(
+      "BUG-217 is mended, and all 12 tests pass.",
+      true,
+      file("total.js", "let n = 10;"),
+    );
+    expect(told.askYesOrNo).not.toHaveBeenCalled();
   });
 });
 

@@ -1,3 +1,5 @@
+import path from "node:path";
+import { SOURCE_CODE_EXTENSIONS } from "../../../shared/text-files/index.ts";
 import { distinct } from "../../../shared/values/index.ts";
 import { excerptsFor } from "../claims/excerpts.ts";
 import { type Page, Passages } from "../claims/passages.ts";
@@ -19,6 +21,9 @@ const FILE_NAMES = /\S+\.[a-z]\w{1,4}\b/gi;
 /** The text of a file; null when it cannot be read. Never rejects. */
 export type ReadDocument = (path: string, stop: AbortSignal) => Promise<string | null>;
 
+/** Nobody tells the figures of a program: those in the answer are of tests, tickets and ports. */
+const isSourceCode = (file: string) => SOURCE_CODE_EXTENSIONS.has(path.extname(file).toLowerCase());
+
 interface Figure {
   readonly written: string;
   readonly sentence: string;
@@ -33,7 +38,9 @@ export async function figuresUnlikeDocuments(
   readDocument: ReadDocument,
   askYesOrNo: AskYesOrNo,
 ): Promise<string[]> {
-  const documents = artifacts.filter(({ kind = "file" }) => kind === "file").slice(0, MAX_DOCUMENTS);
+  const documents = artifacts
+    .filter(({ kind = "file", path: file }) => kind === "file" && !isSourceCode(file))
+    .slice(0, MAX_DOCUMENTS);
   const figures = figuresOf(assistant);
   if (documents.length === 0 || figures.length === 0) return [];
 

@@ -1,3 +1,4 @@
+import { isLoopbackUrl } from "../../../shared/addresses/index.ts";
 import type { EvidenceEvent, ToolRecord } from "../../../shared/records/index.ts";
 import { readToolInput } from "../../../shared/turn/index.ts";
 import { firstUnits, type LooseRecord, textOf } from "../../../shared/values/index.ts";
@@ -67,8 +68,29 @@ function observeCommand(command: string, semanticKind: string): Observation {
 /** Our fetch script reads pages only: for an interface or a PDF the guide sends the agent to `curl`. */
 const downloads = (command: string): boolean => transfersOf(command).length > 0;
 
+const ADDRESS = /https?:\/\/[^\s"'\\]+/gi;
+/** The browser's tools name the page that they leave open. */
+const OPEN_PAGE = /^- Page URL: (\S+)/m;
+
+/**
+ * Whether a call brought facts from outside, which an answer then has to prove. What a server of this machine shows is the
+ * user's own work.
+ */
+export function bringsOutsideFacts(
+  { name = "", result }: Pick<ToolRecord, "name" | "result">,
+  { kind, query = "", command = "" }: Pick<EvidenceEvent, "kind" | "query" | "command">,
+): boolean {
+  if (!isResearch({ kind }) || onlyMovesFiles(command)) return false;
+  // An error message that is looked up may name this machine.
+  if (kind === "web_search") return true;
+  const isBrowser = name.startsWith("playwright_");
+  const page = isBrowser ? (OPEN_PAGE.exec(toolResultText(result))?.[1] ?? "") : "";
+  const addresses = `${query}\n${command}\n${page}`.match(ADDRESS);
+  return addresses ? !addresses.every(isLoopbackUrl) : !isBrowser;
+}
+
 /** Whether a command fetches files or sends some, and prints nothing that an answer could tell as a fact. */
-export function onlyMovesFiles(command: string): boolean {
+function onlyMovesFiles(command: string): boolean {
   const transfers = transfersOf(command);
   return (
     transfers.length > 0 &&

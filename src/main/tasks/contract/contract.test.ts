@@ -227,4 +227,26 @@ describe("a finished tool", () => {
       });
     },
   );
+
+  test.each([
+    ["http://localhost:3000/", "- Page URL: http://localhost:3000/", false],
+    [undefined, "### Page\n- Page URL: http://127.0.0.1:3000/orders", false],
+    [undefined, "- [Screenshot of viewport](./orders.png)", false],
+    ["http://localhost:3000/", "### Page\n- Page URL: https://shop.test/", true],
+    [undefined, "### Page\n- Page URL: https://shop.test/", true],
+  ])("takes no page of the user's own server for research: %s, %j", (query, result, isResearch) => {
+    const tool = { name: "playwright_browser_snapshot", result };
+    const evidenceEvent = { kind: "external_observation", ...(query && { query }) } as const;
+    const refined = applyToolTurnContractRefinement(contractOf(FIX), { tool, evidenceEvent });
+    expect(refined.externalFactActivated).toBe(isResearch);
+  });
+
+  test("takes a search for research, whatever it is about", () => {
+    const evidenceEvent = { kind: "web_search", query: "CORS error on http://localhost:3000" } as const;
+    const refined = applyToolTurnContractRefinement(contractOf(FIX), {
+      tool: { name: "websearch" },
+      evidenceEvent,
+    });
+    expect(refined.externalFactActivated).toBe(true);
+  });
 });

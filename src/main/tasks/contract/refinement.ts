@@ -9,7 +9,7 @@ import {
 import {
   activateExternalFactPolicyFromObservation,
   applyModelVerificationPlanCandidate,
-  onlyMovesFiles,
+  bringsOutsideFacts,
 } from "../../evidence/index.ts";
 import { modelVerificationPlanFromToolResult, resolveModelIntentContractUpdate } from "../intent/index.ts";
 import { withExternalFactPolicy } from "./evidence-policy.ts";
@@ -17,7 +17,7 @@ import { withExternalFactPolicy } from "./evidence-policy.ts";
 export interface FinishedTool {
   readonly tool: Pick<ToolRecord, "name" | "result">;
   /** What the evidence ledger made of the call. */
-  readonly evidenceEvent: Pick<EvidenceEvent, "kind" | "command"> | null;
+  readonly evidenceEvent: Pick<EvidenceEvent, "kind" | "query" | "command"> | null;
 }
 
 export interface ContractRefinementResult {
@@ -27,12 +27,6 @@ export interface ContractRefinementResult {
   readonly externalFactActivated: boolean;
 }
 
-const OUTSIDE_OBSERVATIONS: readonly EvidenceEvent["kind"][] = [
-  "web_search",
-  "web_fetch",
-  "external_observation",
-];
-
 /** Sharpens the given contract itself by what a tool call of its turn has committed or found. */
 export function applyToolTurnContractRefinement(
   contract: TaskContract,
@@ -41,11 +35,7 @@ export function applyToolTurnContractRefinement(
   const wasRequired = contract.externalFactPolicy?.required === true;
   const isCommit = tool.name?.toLowerCase().endsWith(INTENT_COMMIT_TOOL);
   const refinedIntent = isCommit ? applyModelTurnContractRefinement(contract, tool.result) : null;
-  if (
-    evidenceEvent &&
-    OUTSIDE_OBSERVATIONS.includes(evidenceEvent.kind) &&
-    !onlyMovesFiles(evidenceEvent.command ?? "")
-  )
+  if (evidenceEvent && bringsOutsideFacts(tool, evidenceEvent))
     applyExternalFactRefinement(contract, activateExternalFactPolicyFromObservation);
   return {
     refinedIntent,
