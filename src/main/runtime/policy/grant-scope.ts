@@ -32,7 +32,8 @@ export function grantScopeOf(
     return folders.filter((folder) => !folders.some((other) => isInsideFolder(other, folder)));
   };
 
-  if (reason === "opens_unnamed_address") return scope("site", hostsOf(input));
+  if (reason === "opens_unnamed_address" || reason === "opens_local_page")
+    return scope("site", hostsOf(input));
   if (reason === "acts_on_page") return scope("actions", [actionHostOf(tool, input)]);
   if (reason === "reads_outside") return scope("reading", foldersOf([readToolInput(input, "filePath")]));
   if (SHELL_TOOLS.includes(tool)) {

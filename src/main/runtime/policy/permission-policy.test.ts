@@ -4,6 +4,7 @@ import { describe, expect, it } from "vitest";
 import { folderForTest } from "../../../shared/testing/folders.ts";
 import {
   decidePermission,
+  describeSkill,
   globMatch,
   grantScopeOf,
   judgeRequest,
@@ -398,6 +399,9 @@ it("asks before a page whose address the assistant has made up, once for each ho
     expect(decidePermission("ask", tool, input, { openHosts: ["host.test"] })).toBe("allow");
     expect(decidePermission("ask", tool, input, { openHosts: ["other.test"] })).toBe("ask");
   }
+  const reasonFor = (url: string) => judgeRequest("ask", "playwright_browser_navigate", { url }).reason;
+  expect(reasonFor(input.url)).toBe("opens_unnamed_address");
+  expect(reasonFor("http://localhost:3000/")).toBe("opens_local_page");
 });
 
 it.each([
@@ -437,6 +441,16 @@ it("asks once for a skill, at the file that makes it one", () => {
   expect(write("sales/SKILL.md").verdict).toBe("allow");
   expect(write("sales/skill.manifest.json")).toEqual({ verdict: "ask", reason: "keeps_skill" });
   expect(write("../settings.json").reason).toBe("changes_outside");
+});
+
+it("names the skill on its card, however its manifest is written", () => {
+  const filePath = "/data/inbox/sales/skill.manifest.json";
+  const content = '{ "name": "Daily sales",\n "description": "Compares two days" }';
+  const added = content.replace(/^/gm, "+");
+  const patchText = `*** Begin Patch\n*** Add File: /data/inbox/sales/SKILL.md\n+Steps\n*** Add File: ${filePath}\n${added}\n*** End Patch`;
+  const skill = { name: "Daily sales", description: "Compares two days" };
+  expect([{ filePath, content }, { patchText }].map(describeSkill)).toEqual([skill, skill]);
+  expect(describeSkill({ filePath, oldString: "two", newString: "three" }).name).toBe("sales");
 });
 
 it("judges where a write lands, not how its path reads", () => {

@@ -1,6 +1,7 @@
 import { statSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
+import { isLoopbackUrl } from "../../../shared/addresses/index.ts";
 import { MORE_REACH } from "../../../shared/engine-plugins/index.ts";
 import { isLearnedSystemTool, readToolInput, writtenPaths } from "../../../shared/turn/index.ts";
 import { listOf, textOf } from "../../../shared/values/index.ts";
@@ -80,8 +81,9 @@ function judge(
   // This only lets the engine into the folder: a write or a command there is judged by a request of its own.
   if (tool === "external_directory" && isGivenToRead(input, context)) return ALLOWED;
   // The gate asks about a page only when nobody has named its address. Reading sends it to whoever it names.
+  // A page of this machine tells nobody its address, but the browser lets it send what has been written into it.
   if (PAGE_OPENERS.includes(tool) && mode !== "full" && goesElsewhere(input, context))
-    return ask("opens_unnamed_address");
+    return ask(isLoopbackUrl(textOf(input.url)) ? "opens_local_page" : "opens_unnamed_address");
   // Before all that may ask: no answer of the user lets plan mode change something.
   if (mode === "plan") return isChanging(tool) ? { verdict: "deny" } : ALLOWED;
   if (tool === "bash") return judgeCommand(mode, input, { ...context, cwd, home, canConfine });

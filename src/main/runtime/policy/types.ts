@@ -17,6 +17,7 @@ export type RiskReason =
   | "needs_network"
   | "wants_more_reach"
   | "opens_unnamed_address"
+  | "opens_local_page"
   | "sends_private_words"
   | "acts_in_users_name"
   | "acts_on_page"

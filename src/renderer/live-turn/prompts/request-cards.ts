@@ -33,6 +33,7 @@ const STAKES: ReadonlySet<string> = new Set([
   "needs_network",
   "wants_more_reach",
   "opens_unnamed_address",
+  "opens_local_page",
   "sends_private_words",
   "acts_in_users_name",
   "acts_on_page",
