@@ -1,7 +1,7 @@
 import type { MemoryProposal } from "../../shared/channels/index.ts";
 import { readTaskPrompt } from "../../shared/conversation/index.ts";
 import type { ToolRecord, TurnRecord } from "../../shared/records/index.ts";
-import { ownToolOf, REMEMBER_TOOL } from "../../shared/turn/index.ts";
+import { isScheduleCardTool, ownToolOf, REMEMBER_TOOL, writtenPaths } from "../../shared/turn/index.ts";
 import { cutWithMark, fieldsOf, firstUnits, oneLine, textOf } from "../../shared/values/index.ts";
 import { withoutComments } from "./rule-text.ts";
 
@@ -56,7 +56,7 @@ export function extractMemoryProposalFromRecord(turn: FinishedTurn): Candidate |
       source: "explicit_remember",
       text: REMEMBER_REQUEST.test(said) ? said.replace(REMEMBER_REQUEST, "") : "",
     },
-    { source: "user_correction", text: rule },
+    { source: "user_correction", text: turn.tools.some(keepsForLater) ? "" : rule },
     { source: "distilled_solution", text: detectSolutionLesson(turn, said) },
   ];
   const normalized = candidates.map(({ text, source }) => ({ text: normalizeProposalText(text), source }));
@@ -65,6 +65,11 @@ export function extractMemoryProposalFromRecord(turn: FinishedTurn): Candidate |
   const meant = POINTS_BACK.test(found.text) ? normalizeProposalText(turn.answerBefore?.() ?? "") : "";
   return meant ? { ...found, text: `${found.text}: «${cutWithMark(meant, MAX_POINTED_CHARS)}»` } : found;
 }
+
+/** "Do it like this from now on" has become a skill or a scheduled task, and needs no rule beside it. */
+const keepsForLater = ({ name = "", input }: ToolRecord): boolean =>
+  isScheduleCardTool(name) ||
+  writtenPaths(input).some((file) => /(?:^|[/\\])skill\.manifest\.json$/.test(file));
 
 /** All rules for which the agent called its tool, one a line: the user is asked once. */
 function rulesOfModel({ tools }: FinishedTurn): string {

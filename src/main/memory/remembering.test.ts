@@ -131,6 +131,15 @@ describe("proposals", () => {
     expect(listMemoryProposals("p")).toEqual([]);
   });
 
+  it.each([
+    ["write", { filePath: "/data/inbox/sales/skill.manifest.json", content: "{}" }],
+    ["apply_patch", { patchText: "*** Add File: /data/inbox/sales/skill.manifest.json\n+{}" }],
+    ["tovix_tool_broker_tovix_schedule_card", {}],
+  ])("are not made of what has become a skill or a scheduled task: %s", (name, input) => {
+    propose("以后每周都按这个流程做周报", "turn.completed", [{ id: "1", name, input, status: "done" }]);
+    expect(listMemoryProposals("p")).toEqual([]);
+  });
+
   it("take the rules as the model has put them, all at once", () => {
     const rules = ["Use tabs.", "Weekly reports have three points."];
     const calls = rules.map((rule, id) => ({
