@@ -64,10 +64,14 @@ describe.skipIf(lacksMailServer())("with Dovecot (package dovecot-imapd)", () =>
       [{ unread: true }, [3, 2]],
       [{ subject: "报价" }, [2]],
       [{ from: "Li Wei <li@example.test>" }, [2]],
-      [{ since: "2026-01-02" }, [3, 2]],
+      [{ since: "2026-01-02", limit: 2 }, [3, 2]],
     ];
-    for (const [query, uids] of searches)
-      expect(await run("search", { query })).toMatchObject({ messages: uids.map((uid) => ({ uid })) });
+    for (const [query, uids] of searches) {
+      const answer = await run("search", { query });
+      expect(answer).toMatchObject({ messages: uids.map((uid) => ({ uid })) });
+      // Only one of them leaves out something that it was asked for.
+      expect("more" in answer).toBe("limit" in query && query.limit === -3);
+    }
     expect(await run("search", { query: { from: "nobody" } })).toMatchObject({
       messages: [],
       folders: ["INBOX", "Gesendet"],

@@ -99,3 +99,7 @@ export type Fetch = (url: string, options?: RequestInit) => Promise<Response>;
 
 /** How long a server may stay silent. */
 export const MAIL_TIMEOUT_MS = 30_000;
+
+/** A list that just ends reads as all there is. */
+export const MORE_FOUND =
+  "These are only the newest that were found. For the others raise limit, or narrow the search by since, from, subject or text.";

@@ -2,7 +2,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { type FetchMessageObject, ImapFlow, type MessageAddressObject, type SearchObject } from "imapflow";
 import { mailTime } from "../../../shared/calendar/index.ts";
 import { threadAfter } from "../composition.ts";
-import type { FetchedAttachment, MailQuery, Thread } from "../types.ts";
+import { type FetchedAttachment, type MailQuery, MORE_FOUND, type Thread } from "../types.ts";
 import { type ConnectionOptions, type Login, needsUpgrade, throughProxy, whyRefused } from "./connection.ts";
 
 /** Large enough for few round trips, small enough to be parsed without a pause that the page would feel. */
@@ -22,7 +22,8 @@ export function searchImapMessages(login: Login, query: MailQuery, options: Conn
     const found = await client.search(buildSearchQuery(query), { uid: true });
     // The library answers false for a search that failed, which must not read as "no such mail".
     if (!Array.isArray(found)) throw new Error("the mail server did not carry out the search");
-    const uids = found.slice(-limit);
+    // One more than is asked for, to see whether there are others.
+    const uids = found.slice(-limit - 1);
     const fetched = uids.length
       ? await client.fetchAll(
           uids,
@@ -30,12 +31,13 @@ export function searchImapMessages(login: Login, query: MailQuery, options: Conn
           { uid: true },
         )
       : [];
-    const messages = fetched
+    const fitting = fetched
       // Many servers search by whole days. East of Greenwich a day begins on the one before in UTC, whose mail comes too.
       .filter(({ internalDate }) => !since || !internalDate || new Date(internalDate) >= since)
-      .sort((one, other) => other.uid - one.uid)
-      .map(envelopeOf);
-    if (messages.length > 0) return { mailbox, messages };
+      .sort((one, other) => other.uid - one.uid);
+    const messages = fitting.slice(0, limit).map(envelopeOf);
+    if (messages.length > 0)
+      return { mailbox, messages, ...(fitting.length > limit && { more: MORE_FOUND }) };
     // A search covers one folder, and many people file their mail.
     return { mailbox, messages, folders: (await listFolders(client)).map(({ path }) => path) };
   });

@@ -4,7 +4,13 @@ import { decodeAsDeclared } from "../../../shared/charsets/index.ts";
 import { fieldsOf, type LooseRecord, recordsOf, textOf } from "../../../shared/values/index.ts";
 import { attachmentMissing, createAttachmentNames, isSameName } from "../attachments.ts";
 import { composeMail, compositionOf, threadAfter } from "../composition.ts";
-import type { AttachmentEntry, MailExecutor, MailQuery, Sender } from "../types.ts";
+import {
+  type AttachmentEntry,
+  type MailExecutor,
+  type MailQuery,
+  MORE_FOUND,
+  type Sender,
+} from "../types.ts";
 import { type CallApi, messageUrl } from "./request.ts";
 
 const MESSAGES = "https://gmail.googleapis.com/gmail/v1/users/me/messages";
@@ -24,7 +30,7 @@ export function gmailExecutor(sender: Sender, call: CallApi): Omit<MailExecutor,
       const messages = [];
       for (const { id } of recordsOf(listing.messages).slice(0, query.limit))
         messages.push(envelopeOf(await call(`${messageUrl(MESSAGES, { id: textOf(id) })}?${METADATA}`)));
-      return { provider, messages };
+      return { provider, messages, ...(textOf(listing.nextPageToken) && { more: MORE_FOUND }) };
     },
     async read(query) {
       const message = await call(`${messageUrl(MESSAGES, query)}?format=full`);

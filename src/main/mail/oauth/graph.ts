@@ -4,7 +4,14 @@ import { fieldsOf, firstText, type LooseRecord, recordsOf, textOf } from "../../
 import { errorMessage, getLogger } from "../../base/index.ts";
 import { attachmentMissing, createAttachmentNames, isSameName } from "../attachments.ts";
 import { threadAfter } from "../composition.ts";
-import type { AttachmentEntry, MailAttachment, MailExecutor, MailQuery, OAuthProvider } from "../types.ts";
+import {
+  type AttachmentEntry,
+  type MailAttachment,
+  type MailExecutor,
+  type MailQuery,
+  MORE_FOUND,
+  type OAuthProvider,
+} from "../types.ts";
 import { type CallApi, messageUrl } from "./request.ts";
 
 const ME = "https://graph.microsoft.com/v1.0/me";
@@ -49,12 +56,15 @@ export function graphExecutor(provider: OAuthProvider, call: CallApi): Omit<Mail
   return {
     async search(query) {
       const answer = await call(`${ME}/messages?${searchParameters(query)}`);
-      const messages = recordsOf(answer.value)
-        .filter((message) => fits(message, query))
-        .slice(0, query.limit)
-        .map(envelopeOf);
-      const isCutOff = messages.length < query.limit && Boolean(answer["@odata.nextLink"]);
-      return { provider, messages, ...(isCutOff && { notSearched: EARLIER_MESSAGES }) };
+      const found = recordsOf(answer.value).filter((message) => fits(message, query));
+      const messages = found.slice(0, query.limit).map(envelopeOf);
+      const isFull = messages.length === query.limit;
+      const hasEarlier = Boolean(answer["@odata.nextLink"]);
+      return {
+        ...{ provider, messages },
+        ...(isFull && (hasEarlier || found.length > query.limit) && { more: MORE_FOUND }),
+        ...(!isFull && hasEarlier && { notSearched: EARLIER_MESSAGES }),
+      };
     },
     async read(query) {
       const address = messageAt(query);

@@ -123,9 +123,17 @@ test("Gmail: searches by date, reads a body that is only HTML, and sends the who
       { mimeType: "application/pdf", filename: "offer.pdf", body: { attachmentId: "x", size: 3 } },
     ],
   };
-  answers.push({ messages: [{ id: "m1" }] }, { id: "m1", payload }, { id: "m1", payload }, { id: "sent" });
+  answers.push(
+    { messages: [{ id: "m1" }], nextPageToken: "2" },
+    { id: "m1", payload },
+    { id: "m1", payload },
+    { id: "sent" },
+  );
   const query = { unread: true, from: "li (wei)", since: "2026-01-01" };
-  expect(await run("search", { query })).toMatchObject({ messages: [{ id: "m1", subject: "Offer" }] });
+  expect(await run("search", { query })).toMatchObject({
+    messages: [{ id: "m1", subject: "Offer" }],
+    more: expect.stringContaining("only the newest"),
+  });
   expect(requests[0]?.url.searchParams.get("q")).toBe("is:unread from:(li wei) after:1767225600");
   expect(await run("read", { query: { uid: "m1" } })).toMatchObject({ message: { text: "你好 Ann" } });
   expect(await run("read", { query: { id: ".." } })).toMatchObject({ message: "message id is required" });
