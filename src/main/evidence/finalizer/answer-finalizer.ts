@@ -33,6 +33,7 @@ import { reviewExternalAnswer } from "./external-answer.ts";
 import { claimsFileThatIsNotThere, failedDelivery } from "./failed-delivery.ts";
 import { figuresUnlikeDocuments, type ReadDocument } from "./made-documents.ts";
 import { reviewUnreadSources } from "./unread-source.ts";
+import { noteOnUnsentMail } from "./unsent-mail.ts";
 
 const log = getLogger("evidence");
 const MAX_EARLIER_TURNS = 12;
@@ -60,24 +61,28 @@ export async function evaluateAnswerEvidenceWithJudge(
   means: AnswerCheckMeans,
 ): Promise<AnswerEvidenceResult> {
   const request = { ...given, assistant: given.assistant.trim() };
-  const unread = await reviewUnreadSources(request, means.askYesOrNo ?? (async () => null));
+  const { askYesOrNo = async () => null } = means;
+  const unread = await reviewUnreadSources(request, askYesOrNo);
   if (unread.isInvented) return { ...asWritten(request), ...inventedContent(request, unread.assistant) };
   const { lacksFile, ...outcome } = await check(request, means).catch((error): Outcome => {
     log.warn("answer shown without its evidence check: %s", errorMessage(error));
     return afterInternalError(request);
   });
-  const result = withFigureNote(
-    request,
-    { ...asWritten(request), ...outcome },
-    await wrongFiguresIn(request, means),
-  );
+  const [wrongFigures, unsentMail] = await Promise.all([
+    wrongFiguresIn(request, means),
+    noteOnUnsentMail(request, askYesOrNo),
+  ]);
+  const result = withFigureNote(request, { ...asWritten(request), ...outcome }, wrongFigures);
   const absentFiles = await noteOnAbsentFiles(request, result.assistant).catch((error) => {
     log.warn("the files of an answer were not looked for: %s", errorMessage(error));
     return "";
   });
   const { documentMissing } = textsFor(request.userText, request.assistant);
   const note = absentFiles || (lacksFile ? documentMissing : "");
-  return { ...result, assistant: [result.assistant, unread.note, note].filter(Boolean).join("\n\n") };
+  return {
+    ...result,
+    assistant: [result.assistant, unread.note, note, unsentMail].filter(Boolean).join("\n\n"),
+  };
 }
 
 async function wrongFiguresIn(

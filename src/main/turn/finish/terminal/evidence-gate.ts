@@ -6,6 +6,7 @@ import {
   type AnswerRequest,
   asWritten,
   filesReportedIn,
+  unsentRecipients,
 } from "../../../evidence/index.ts";
 import { messageText } from "../../../store/index.ts";
 import type { EvidenceRecoveryContext, TurnCore } from "../../model/index.ts";
@@ -18,11 +19,15 @@ import { firstAnswerOf } from "./second-pass.ts";
 /** Under the two minutes after which an end counts as stuck: a judge that hangs must not cost the user the answer. */
 const JUDGE_LIMIT_MS = 90_000;
 
-/** Whatever its task, an answer is held against the disk when it reports a file, and against attachments not read. */
+/**
+ * Whatever its task, an answer is held against the disk when it reports a file, against attachments not read, and
+ * against mails that were not sent.
+ */
 export const needsCheck = ({ type, state, payload }: Ending): boolean =>
   type === "turn.completed" &&
   (state.taskContract?.evidencePolicy?.required === true ||
     state.evidenceLedger?.lacksSourceContent() === true ||
+    unsentRecipients([...state.tools.values()]).length > 0 ||
     isSecondPass(state.lastStartOptions?.recovery?.kind) ||
     filesReportedIn(payload.assistant || state.assistantText, [...state.tools.values()]).length > 0);
 

@@ -1,0 +1,21 @@
+import { expect, it } from "vitest";
+import type { ToolRecord } from "../../../shared/records/index.ts";
+import { bash, call, checked } from "../evidence-fixture.ts";
+
+const mail = (to: string, status = "done") => call("mail_send_mail", { to, text: "Hello" }, "", status);
+const REFUSED = mail("li@example.test", "error");
+const NOTE = "\n\nNote: no mail was sent to li@example.test.";
+
+it.each<[string, ToolRecord[], boolean, string]>([
+  ["one of several was refused", [mail("ann@example.test"), REFUSED], true, NOTE],
+  ["the answer says so itself", [REFUSED], false, ""],
+  ["it went at the second try", [REFUSED, mail("li@example.test")], true, ""],
+  ["it may have gone another way", [REFUSED, bash("node send.cjs li@example.test")], true, ""],
+])("notes a mail that an answer calls sent, where %s", async (_case, tools, isToldAsSent, note) => {
+  const assistant = "The newsletter has gone to everybody.";
+  const result = await checked(
+    { userText: "Send it to all", assistant, taskContract: null, tools },
+    { askYesOrNo: async ({ statements }) => statements.map(() => isToldAsSent) },
+  );
+  expect(result.assistant).toBe(assistant + note);
+});
