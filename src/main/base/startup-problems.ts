@@ -17,7 +17,8 @@ export type StartupProblemCode =
   | "MESSAGE_DAMAGED"
   | "CONVERSATIONS_WITHOUT_WORKSPACE"
   | "CONVERSATIONS_FOUND_AGAIN"
-  | "NOT_SAVED_YET";
+  | "NOT_SAVED_YET"
+  | "SCHEDULED_RUN_CUT_OFF";
 
 export interface StartupProblem {
   code: StartupProblemCode;

@@ -2,6 +2,7 @@ import { existsSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { folderForTest } from "../../shared/testing/folders.ts";
+import { startupProblems } from "../base/index.ts";
 import type { ProjectRecord } from "../projects/index.ts";
 import type { SessionRecord } from "../sessions/index.ts";
 import { ScheduledTaskStore, type TurnInput } from "../store/index.ts";
@@ -229,6 +230,32 @@ it.each([
   await pass(minutes * MINUTE);
   expect([sends.length, store.findActiveRun(runId(0))]).toEqual([sendCount, null]);
 });
+
+it.each([
+  ["a quit", { type: "once", at: "2026-12-21T10:20:30Z" }, true],
+  ["a crash", DAILY, true],
+  ["a crash", EVERY_5, false],
+])(
+  "the next start tells of a run cut off by %s, where %j has no other soon",
+  async (how, schedule, isTold) => {
+    const title = `${how} ${isTold}`;
+    scheduler.change(create(schedule), { title }, {});
+    if (schedule.type !== "once") scheduler.runNow(listed()?.id ?? "", {});
+    await pass(MINUTE);
+    begin(runId(0));
+    const facts = { errorCode: "APPLICATION_CLOSED" };
+    if (how === "a quit") {
+      ledger.set(runId(0), { status: "interrupted", terminalType: "turn.interrupted", ...facts });
+      scheduler.forTurns.completeRunById(runId(0), "turn.interrupted", facts);
+    }
+    const told = () => startupProblems().filter(({ params }) => params?.task === title);
+    expect(told()).toEqual([]);
+    crashFor(0);
+    expect(told()).toHaveLength(isTold ? 1 : 0);
+    if (how === "a quit")
+      expect(listed()?.lastRun).toMatchObject({ status: "interrupted", error: facts.errorCode });
+  },
+);
 
 it("gives a run whose failed turn was repeated the end of the repetition", async () => {
   scheduler.runNow(create(DAILY), {});

@@ -1,4 +1,5 @@
 import type { NotificationSettings } from "../../shared/channels/index.ts";
+import { isSilentAnswer } from "../../shared/conversation/index.ts";
 import { cutWithMark, oneLine } from "../../shared/values/index.ts";
 import { client, createLatest, showToast, store, t } from "../base/index.ts";
 import { playChime } from "./chime.ts";
@@ -68,6 +69,7 @@ export function createCompletionAlerts(): CompletionAlerts {
     alertTaskDone(task) {
       const { sessionId, ok, durationMs, scheduledTitle, snippet } = task;
       const isSeen = document.hasFocus() && sessionId === store.get("activeSessionId");
+      if (scheduledTitle && ok && isSilentAnswer(snippet)) return;
       if (!scheduledTitle && (isSeen || (ok && durationMs < MIN_ALERT_MS))) return;
       // Several that end together are told as one, but a failure does not hide behind a success.
       if (!scheduledTitle && Date.now() - last.at < DEBOUNCE_MS && (ok || !last.ok)) return;

@@ -182,12 +182,14 @@ test("only an end that the user would miss makes a sound and a notification", as
   ]);
 });
 
-test("a scheduled run is told however quick it was, by its title, and inside the window too", async () => {
+test("a scheduled run that has something to say is told however quick it was, by its title, and inside the window too", async () => {
   const notice = await inPage(async ({ createCompletionAlerts, notices }) => {
     document.hasFocus = () => true;
     notices.length = 0;
     const done = { sessionId: "asks", ok: true, durationMs: 900, snippet: "Take it out now." };
-    createCompletionAlerts().alertTaskDone({ ...done, scheduledTitle: "Cake out of the oven" });
+    const { alertTaskDone } = createCompletionAlerts();
+    alertTaskDone({ ...done, scheduledTitle: "New mail", snippet: "–" });
+    alertTaskDone({ ...done, scheduledTitle: "Cake out of the oven" });
     return notices[0];
   });
   expect(notice).toMatchObject({ title: "Cake out of the oven" });

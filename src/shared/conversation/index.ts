@@ -1,4 +1,11 @@
 export { isSteering, ownText } from "./message-text.ts";
 export { recordRichness } from "./record-richness.ts";
 export { type DraftHolder, scheduledDraftSignature } from "./scheduled-draft.ts";
-export { buildTaskPrompt, readTaskPrompt, requestIn, type ScheduledRequest } from "./scheduled-run.ts";
+export {
+  ASK_FOR_SILENCE,
+  buildTaskPrompt,
+  isSilentAnswer,
+  readTaskPrompt,
+  requestIn,
+  type ScheduledRequest,
+} from "./scheduled-run.ts";

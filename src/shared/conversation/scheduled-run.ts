@@ -33,3 +33,10 @@ export function readTaskPrompt(text: string): ScheduledRequest | null {
 
 /** What a message asks for. What is written around the instruction of a scheduled run says nothing of that. */
 export const requestIn = (text: string): string => readTaskPrompt(text)?.prompt ?? text;
+
+/** For the model that writes a task's prompt. */
+export const ASK_FOR_SILENCE =
+  'When the user wants to hear of the outcome only in some case, the prompt ends by asking for a single dash ("–") as the whole answer otherwise: such an answer disturbs nobody.';
+
+/** Whether a run says in this way that it has nothing to tell. */
+export const isSilentAnswer = (answer: string): boolean => /^[-–—]$/.test(answer.trim());

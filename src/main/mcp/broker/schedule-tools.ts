@@ -6,6 +6,7 @@ import {
   normalizeScheduleSpec,
   SCHEDULE_SHAPES,
 } from "../../../shared/calendar/index.ts";
+import { ASK_FOR_SILENCE } from "../../../shared/conversation/index.ts";
 import type { ScheduleSpec } from "../../../shared/records/index.ts";
 import { SCHEDULE_CARD_TOOL, type ScheduleProposal } from "../../../shared/turn/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
@@ -23,6 +24,7 @@ const CARD_DESCRIPTION = [
   'Put up a card with which the user schedules a task or reminder: once or repeatedly, in any words, also when they only name a time, as in "tomorrow at 7 send me the packing list". With taskId the card changes that task, with remove it removes it. When the user no longer wants what an open card offers, take the card back with withdraw.',
   "Call it whenever the user wants something done or told later; never for a text, table or plan that merely speaks of times.",
   "Nothing is scheduled before the user presses the card's button, which stands below your answer: say that in one short sentence, and never that it is done. A yes in words does not press it. A task runs in this conversation while the application is open.",
+  "Nobody is there to confirm anything while it runs, so it reads, writes and reports, but never sends a mail or does anything else that asks the user first. For that, offer a reminder with all that is needed, so that they can then have you do it, and say so.",
 ].join(" ");
 
 const NOT_FOUND_HINT = `No task has this id. Take it from ${LIST_TOOL}. For a card that the user has not confirmed, nothing is scheduled, so nothing is to be removed; to take it back, use withdraw; to change it, give prompt and schedule as well.`;
@@ -76,7 +78,7 @@ export const scheduleTools = (readTasks: ReadTasks) => [
         .max(4000)
         .optional()
         .describe(
-          "what you will be told to do when it is due, complete without this conversation and without the time; for a reminder, what to remind of",
+          `what you will be told to do when it is due, complete without this conversation and without the time; for a reminder, what to remind of. ${ASK_FOR_SILENCE}`,
         ),
       schedule: z.looseObject({ type: z.string() }).optional().describe(`one of:\n${SCHEDULE_SHAPES}`),
       taskId: z

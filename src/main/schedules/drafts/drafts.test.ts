@@ -38,6 +38,7 @@ it.each([
   ["remind me hourly", '{"schedule":{"type":"weekly"}}', { source: "local_fallback" }],
   ["remind me tomorrow", '{"schedule":{"type":"weekly"}}', { error: "AI_DRAFT_INVALID_SCHEDULE" }],
   ["Pay on the first Monday of a month", '{"unsupported":true}', { error: "SCHEDULE_UNSUPPORTED" }],
+  ["Mail Li the sales every Friday", '{"needsUser":true}', { error: "SCHEDULE_NEEDS_USER" }],
   ["Work out my hourly rate", "{}", { error: "SCHEDULE_NOT_FOUND" }],
   [
     "每天23点提醒不要熬夜",

@@ -1,4 +1,5 @@
 import { SCHEDULE_SHAPES } from "../../../shared/calendar/index.ts";
+import { ASK_FOR_SILENCE } from "../../../shared/conversation/index.ts";
 
 export const INSTRUCTION = `Convert the user's natural-language scheduled-task request into one strict JSON object.
 Answer with JSON only: no markdown, no explanation.
@@ -9,4 +10,6 @@ Use local time unless the user explicitly gives a time zone.
 Supported schedules:
 ${SCHEDULE_SHAPES}
 Output: {"title":"a short title","prompt":"the task to send when it is due, without schedule words","schedule":{...}}
-When no shape says exactly what was asked for, when it is more than one task, or when something is to be done at once as well, answer {"unsupported":true}.`;
+${ASK_FOR_SILENCE}
+When no shape says exactly what was asked for, when it is more than one task, or when something is to be done at once as well, answer {"unsupported":true}.
+Nobody is there to confirm anything while a task runs. When the task itself is to send a mail or a message to somebody else, to pay, to book or to publish, answer {"needsUser":true}. To remind the user of such a thing is a task like any other.`;

@@ -3,7 +3,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { localTimeOf, nextRunAfterNow } from "../../../shared/calendar/index.ts";
 import { buildTaskPrompt } from "../../../shared/conversation/index.ts";
 import type { ScheduledTask, ScheduledTaskRun } from "../../../shared/records/index.ts";
-import { errorMessage, getLogger } from "../../base/index.ts";
+import { errorMessage, getLogger, reportStartupProblem } from "../../base/index.ts";
 import type { TaskBook } from "../task-book.ts";
 import { isoOf } from "../texts.ts";
 import type { SchedulerContext } from "../types.ts";
@@ -13,6 +13,8 @@ export const MAX_CONCURRENT_RUNS = 3;
 /** How long a run whose end nobody knows keeps its task waiting, unless that is due sooner. */
 export const LEASE_MS = 30 * 60_000;
 const REPEAT_LOOK_MS = 500;
+/** Whoever missed a run that was cut off soon has the next. */
+const NEXT_RUN_IS_SOON_MS = 60 * 60_000;
 
 const log = getLogger("scheduled-tasks");
 
@@ -81,6 +83,8 @@ export class Runs {
 
   /** A failed turn may be repeated silently, and the run then has the end of the last attempt. */
   takeEnd(run: ScheduledTaskRun, end: RunEnd): void {
+    // The next start finds the run, and tells the user.
+    if (end.error === "APPLICATION_CLOSED") return;
     if (end.status === "succeeded" || end.status === "interrupted" || !run.turnId) this.finish(run, end);
     else this.#inBackground(run, async () => this.finish(run, await this.#endOfRepeats(run, end)));
   }
@@ -98,8 +102,10 @@ export class Runs {
     const turn = sessions.turns.findTurnInputByScheduledRun(run.sessionId, run.id);
     if (turn && turns().isOpenTurn(run.sessionId, turn.turnId)) return;
     const end = turn && endOfTurn(turn);
-    if (turn && end) this.finish(withTurn(run, turn), end);
-    else if (!task || (sessions.findById(run.sessionId)?.status ?? "archived") === "archived")
+    if (turn && end) {
+      if (end.status !== "succeeded") this.#tellCutOff(task, run);
+      this.finish(withTurn(run, turn), end);
+    } else if (!task || (sessions.findById(run.sessionId)?.status ?? "archived") === "archived")
       this.finish(run, { status: "interrupted", error: "SCOPE_MISSING" });
     else if (turn?.status === "admitted") return;
     // Nobody watches a run that comes back after a restart, also one that was begun by hand.
@@ -110,6 +116,7 @@ export class Runs {
   /** Its turn will never tell of an end. The occurrence is not repeated: the engine may have done the work. */
   #reviewInDoubt(task: ScheduledTask, run: ScheduledTaskRun): void {
     const status = run.engineAcceptedAt ? "promoted" : "dispatch_unknown";
+    if (run.status !== status) this.#tellCutOff(task, run);
     const isNew = run.status !== status || run.leaseOwner !== this.#leaseOwner;
     const inDoubt = isNew ? this.#leased({ ...run, status, error: OUTCOME_UNKNOWN }) : run;
     const now = isoOf(this.#context.now());
@@ -117,6 +124,17 @@ export class Runs {
     if (isTaskDue || (inDoubt.leaseExpiresAt ?? "") <= now)
       this.finish(inDoubt, { status: "interrupted", error: OUTCOME_UNKNOWN });
     else if (isNew) this.#book.saveRun(inDoubt);
+  }
+
+  /** For a run of an earlier start. The user waits for its time, as for that of a reminder, and not for an answer. */
+  #tellCutOff(task: ScheduledTask | null, { id, leaseOwner }: ScheduledTaskRun): void {
+    if (!task || leaseOwner === this.#leaseOwner) return;
+    const { title, schedule, nextRunAt } = task;
+    // A single date keeps its time as the next run.
+    const repeatsAt = schedule.type !== "once" && nextRunAt;
+    if (repeatsAt && Date.parse(repeatsAt) - this.#context.now() < NEXT_RUN_IS_SOON_MS) return;
+    const reason = "The application closed during the run.";
+    reportStartupProblem({ code: "SCHEDULED_RUN_CUT_OFF", params: { task: title }, file: id, reason });
   }
 
   async #send(
