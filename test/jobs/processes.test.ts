@@ -107,7 +107,7 @@ test.skipIf(process.platform !== "linux")(
     await expect.poll(ask).toBe("nobody");
 
     await call("start", { ...job, jobId: "killed" });
-    const launcher = store.jobs.listActiveJobs()[0]?.pid ?? Number.NaN;
+    const launcher = store.jobs.getJobTrusted("killed")?.pid ?? Number.NaN;
     const relay = () =>
       Number(spawnSync("pgrep", ["-P", `${launcher}`, "-f", "port-relay"]).stdout.toString());
     await expect.poll(relay).toBeGreaterThan(0);
