@@ -1,5 +1,4 @@
 import { readdirSync, readFileSync } from "node:fs";
-import { availableParallelism } from "node:os";
 import path from "node:path";
 import { defineConfig } from "vitest/config";
 import { BaseSequencer, type TestSpecification } from "vitest/node";
@@ -19,13 +18,9 @@ const LIMITS = { testTimeout: 240_000, hookTimeout: 180_000, expect: { poll: { t
 /** Starting a process and loading packages takes longer than most of these tests, so their files share some. */
 const SHARING = { ...LIMITS, isolate: false, setupFiles: ["src/shared/testing/fresh-file.ts"] };
 
-/**
- * Each of these brings a browser and an engine of its own, so they run after the others. They wait for those most
- * of the time, so more of them run than there are cores.
- */
+/** Each of these brings a browser and an engine of its own, so they run after the others. */
 const LARGE = {
   ...LIMITS,
-  maxWorkers: Math.ceil(availableParallelism() * 1.25),
   sequence: { groupOrder: 1 },
   setupFiles: ["test/bench/each-file.ts"],
 };

@@ -55,7 +55,7 @@ test("a job obeys the permission mode, outlives a crash, and wakes its conversat
 
   await app.kill();
   app = await startApplication({ folders });
-  await running().waitFor({ timeout: 20_000 });
+  await running().waitFor();
   const delegate = { description: "Look", prompt: "Look at the job", subagent_type: "general" };
   await send(
     "full",

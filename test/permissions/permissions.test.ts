@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { endRun, makeFolders, type RunningApplication, startApplication } from "../bench/application.ts";
@@ -195,7 +195,8 @@ test("the model learns that a command has cost a file of the user, and brings it
 
 test("where no version can be saved, a command only reads until the user has agreed, once", async () => {
   const work = path.join(workspace, ".tovix-work");
-  rmSync(work, { recursive: true, force: true });
+  // In one step, since the last turn's version may still be on its way into it.
+  renameSync(work, path.join(app.folders.root, "earlier-versions"));
   mkdirSync(work);
   for (const name of ["version-vault.git", "version-snapshots"]) writeFileSync(path.join(work, name), "");
   const script = `node -e 'fs.writeFileSync("notes.txt", "sorted")'`;
