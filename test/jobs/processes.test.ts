@@ -93,27 +93,28 @@ test.skipIf(process.platform !== "linux")(
       fetch("http://127.0.0.1:${outside.port}").then(() => answer.end("out"), () => answer.end("held")),
     ).listen(0, function () { console.log("port " + this.address().port); });`;
     const args = ["-e", program];
-    const job = { jobId: "server", command: process.execPath, args, launch, ...untilLogged("port ") };
-    expect(await call("start", job)).toMatchObject({ ok: true });
-    const { stdout } = await call("logs", job);
-    const url = `http://127.0.0.1:${/port (\d+)/.exec(stdout.text)?.[1]}`;
-    const ask = () =>
-      fetch(url).then(
-        (answer) => answer.text(),
-        () => "nobody",
-      );
-    await expect.poll(ask, { timeout: 20_000 }).toBe("held");
-    await call("stop", job);
-    await expect.poll(ask).toBe("nobody");
+    const job = { command: process.execPath, args, launch, ...untilLogged("port ") };
+    /** How to ask the server of a job. It tells whether it can reach what is outside. */
+    async function serverOf(jobId: string) {
+      expect(await call("start", { ...job, jobId })).toMatchObject({ ok: true });
+      const { stdout } = await call("logs", { jobId });
+      const url = `http://127.0.0.1:${/port (\d+)/.exec(stdout.text)?.[1]}`;
+      return () =>
+        fetch(url).then(
+          (answer) => answer.text(),
+          () => "nobody",
+        );
+    }
+    const [askStopped, askKilled] = [await serverOf("stopped"), await serverOf("killed")];
+    for (const ask of [askStopped, askKilled]) await expect.poll(ask).toBe("held");
+    await call("stop", { jobId: "stopped" });
+    await expect.poll(askStopped).toBe("nobody");
 
-    await call("start", { ...job, jobId: "killed" });
     const launcher = store.jobs.getJobTrusted("killed")?.pid ?? Number.NaN;
-    const relay = () =>
-      Number(spawnSync("pgrep", ["-P", `${launcher}`, "-f", "port-relay"]).stdout.toString());
-    await expect.poll(relay).toBeGreaterThan(0);
-    const pid = relay();
+    const relay = Number(spawnSync("pgrep", ["-P", `${launcher}`, "-f", "port-relay"]).stdout.toString());
+    expect(relay).toBeGreaterThan(0);
     process.kill(launcher, "SIGKILL");
-    await expect.poll(() => isPidInUse(pid)).toBe(false);
+    await expect.poll(() => isPidInUse(relay)).toBe(false);
   },
 );
 
