@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { mkdtempSync, readFileSync, readlinkSync, rmSync } from "node:fs";
 import { connect, createServer, type Server } from "node:net";
 import { tmpdir } from "node:os";
 import path from "node:path";
@@ -28,6 +28,8 @@ function serversIn(pid: number): InnerServer[] {
   });
 }
 
+const networkOf = (process: number | "self"): string => readlinkSync(`/proc/${process}/ns/net`);
+
 /**
  * Lets this machine's programs, the browser above all, reach the servers of a confined job under their own ports.
  * Nothing in there can call out through it.
@@ -48,6 +50,8 @@ export class OpenPorts {
 
   /** Looks for servers that have come since. A port that is taken out here is tried again the next time. */
   update(): void {
+    // The job's process begins in this network, and on a busy machine stays there for a while.
+    if (networkOf(this.#pid) === networkOf("self")) return;
     for (const inner of serversIn(this.#pid)) if (!this.#servers.has(inner.port)) this.#open(inner);
   }
 
