@@ -255,11 +255,14 @@ describe("conversations", () => {
     const say = (id: string) => manager.nameAfterMessage(id);
     const answer = (id: string) => manager.nameUnnamed(id, "Beds and bushes");
     const rename = (id: string) => manager.rename(id, "Mine");
-    expect([titleAfter(say), titleAfter(say, answer, say), titleAfter(say, rename, answer)]).toEqual([
-      "Plan my garden",
-      "Beds and bushes",
-      "Mine",
-    ]);
+    const sayNothing = (id: string) => manager.nameUnnamed(id, "New conversation");
+    const titles = [
+      titleAfter(say),
+      titleAfter(say, sayNothing),
+      titleAfter(say, answer, say),
+      titleAfter(say, rename, answer),
+    ];
+    expect(titles).toEqual(["Plan my garden", "Plan my garden", "Beds and bushes", "Mine"]);
   });
 
   it("stay deleted", () => {

@@ -215,10 +215,11 @@ export class SessionManager {
 
   /** Gives a conversation that the user has not named a title, and tells the page. */
   nameUnnamed(sessionId: string, title: string): void {
+    if (isDefaultTitle(title)) return;
     const firstWords = this.#firstWords.get(sessionId);
     this.#firstWords.set(sessionId, "");
     const session = this.findById(sessionId);
-    if (session && (isDefaultTitle(session.title) ? !isDefaultTitle(title) : session.title === firstWords))
+    if (session && (isDefaultTitle(session.title) || session.title === firstWords))
       this.#giveTitle(session, title);
   }
 
