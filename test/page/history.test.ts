@@ -37,7 +37,7 @@ test("sixty turns are all there after a restart, once and in order, and nothing 
   const panel = page.locator(".session-messages.is-active");
   await panel.evaluate(followMessageInSight);
   await panel.hover();
-  const first = page.getByText("Ask 1.", { exact: true });
+  const first = panel.getByText("Ask 1.", { exact: true });
   const nextFrame = () => page.evaluate(() => new Promise((resolve) => requestAnimationFrame(resolve)));
   while ((await first.count()) === 0) {
     await page.mouse.wheel(0, -WHEEL);

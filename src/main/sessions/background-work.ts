@@ -83,8 +83,11 @@ export class BackgroundWork {
 
   #forgetWords(): void {
     try {
-      if (this.#options.context.stores().messages.forgetRemovedWords())
+      const { stores, index } = this.#options.context;
+      if (stores().messages.forgetRemovedWords())
         this.#timers.after(FORGETTING_PAUSE_MS, () => this.#forgetWords());
+      // The index's backup lags one write behind, and still holds the titles of what was deleted.
+      else index.save();
     } catch (error) {
       log.warn("[sessions] words of removed messages stay in the search index: %s", errorMessage(error));
     }

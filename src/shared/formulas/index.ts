@@ -11,8 +11,9 @@ export const FORMULA_MARK = /\$|\\[([]/;
 /** The characters between the marks; so many are read ahead for each mark that closes nothing. */
 export const LONGEST_FORMULA = 8_000;
 
+/** Formulas don't nest, so the next `open` ends the search for `close`. */
 const between = (open: string, close: string, excluded: string): RegExp =>
-  new RegExp(`^${open}((?:[^\\\\\`${excluded}]|\\\\[^]){1,${LONGEST_FORMULA}}?)${close}`);
+  new RegExp(`^${open}((?:[^\\\\\`${excluded}]|(?!${open})\\\\[^]){1,${LONGEST_FORMULA}}?)${close}`);
 
 const TWO_DOLLARS = between("\\$\\$", "\\$\\$(?!\\$)", "$");
 const BRACKETS = between("\\\\\\[", "\\\\\\]", "");
