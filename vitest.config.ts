@@ -20,9 +20,9 @@ const SHARING = { ...LIMITS, isolate: false, setupFiles: ["src/shared/testing/fr
 
 /** Each of these brings a browser and an engine of its own, so they run after the others. */
 const LARGE = {
-  ...LIMITS,
+  ...SHARING,
   sequence: { groupOrder: 1 },
-  setupFiles: ["test/bench/each-file.ts"],
+  setupFiles: [...SHARING.setupFiles, "test/bench/each-file.ts"],
 };
 
 /** The files that take longest, about in that order. Begun late, one of them would run on alone. */

@@ -148,21 +148,17 @@ function headersEnv() {
   return hasHeaders ? { ...process.env, npm_config_nodedir: prefix } : process.env;
 }
 
-/** Returns what keeps the workbench from running, if anything. */
-async function installNodePackages() {
-  console.log("Installing packages…");
-  const npm = process.platform === "win32" ? "npm.cmd" : "npm";
-  // Not "npm ci": it refuses a lock file that misses an optional package of another platform, and some
-  // registries do not carry all of the engine's platforms.
-  const isInstalled = await run(
-    npm,
-    ["install", "--no-save", "--no-audit", "--no-fund", "--loglevel=error"],
-    { env: headersEnv(), shell: process.platform === "win32" },
+function npm(verb, ...options) {
+  const isWindows = process.platform === "win32";
+  return run(
+    isWindows ? "npm.cmd" : "npm",
+    [verb, "--no-audit", "--no-fund", "--loglevel=error", ...options],
+    { env: headersEnv(), shell: isWindows },
   );
-  return isInstalled ? undefined : "The packages could not be installed; npm says why above.";
 }
 
-export async function setUp() {
+/** `meanwhile` reads the packages' files, but runs no native package: it need not wait until those are compiled. */
+export async function setUp(meanwhile = async () => undefined) {
   const [major = 0, minor = 0] = process.versions.node.split(".").map(Number);
   if (major < 20 || (major === 20 && minor < 9))
     fail(`The workbench needs Node.js 20.9 or newer; this is ${process.version}.`);
@@ -174,11 +170,19 @@ export async function setUp() {
   const hasPackages = existsSync(stampPath) && readFileSync(stampPath, "utf8") === fingerprint;
   const withoutCompiler = hasPackages ? undefined : await installSystemPackages(COMPILER_NEEDS);
   if (withoutCompiler) fail(withoutCompiler);
-  const problems = await Promise.all([
-    hasPackages ? undefined : installNodePackages(),
-    installSystemPackages([...SYSTEM_NEEDS, ...(process.env.CI === "true" ? TEST_NEEDS : [])]),
+  const system = installSystemPackages([...SYSTEM_NEEDS, ...(process.env.CI === "true" ? TEST_NEEDS : [])]);
+  if (!hasPackages) console.log("Installing packages…");
+  // Not "npm ci": it refuses a lock file that misses an optional package of another platform, and some
+  // registries do not carry all of the engine's platforms.
+  const hasFiles = hasPackages || (await npm("install", "--no-save", "--ignore-scripts"));
+  if (hasFiles) layOutBundle(ROOT);
+  const [problem, isCompiled, result] = await Promise.all([
+    system,
+    hasPackages || (hasFiles && npm("rebuild")),
+    hasFiles ? meanwhile() : undefined,
   ]);
-  if (!hasPackages && !problems[0]) writeFileSync(stampPath, fingerprint);
-  if (problems.some(Boolean)) fail(problems.filter(Boolean).join("\n"));
-  layOutBundle(ROOT);
+  if (!isCompiled) fail("The packages could not be installed; npm says why above.");
+  if (!hasPackages) writeFileSync(stampPath, fingerprint);
+  if (problem) fail(problem);
+  return result;
 }

@@ -20,15 +20,15 @@ function runTool(name, args) {
   });
 }
 
-await setUp();
-// The checks read sources only.
-const [, ...checks] = await Promise.all([
-  buildIfStale(),
-  ...TYPE_CHECKS.map((args) => runTool("typescript/bin/tsc", args)),
-  runTool("@biomejs/biome/bin/biome", ["check", "--error-on-warnings", "."]),
-  runTool("knip/bin/knip.js", ["--no-progress", "--no-config-hints"]),
-  runTool("node", ["scripts/check-layers.mjs"]),
-]);
+const [, ...checks] = await setUp(() =>
+  Promise.all([
+    buildIfStale(),
+    ...TYPE_CHECKS.map((args) => runTool("typescript/bin/tsc", args)),
+    runTool("@biomejs/biome/bin/biome", ["check", "--error-on-warnings", "."]),
+    runTool("knip/bin/knip.js", ["--no-progress", "--no-config-hints"]),
+    runTool("node", ["scripts/check-layers.mjs"]),
+  ]),
+);
 const passed =
   checks.every(Boolean) && (await runTool("vitest/vitest.mjs", ["run", ...process.argv.slice(2)]));
 process.exit(passed ? 0 : 1);
