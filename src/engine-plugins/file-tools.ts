@@ -22,7 +22,7 @@ export const targetPaths = (args: unknown, directory: string): string[] => [
 ];
 
 /** One place for each file, also where a link leads to its folder. A new file has none yet. */
-function placeOf(file: string): string {
+export function placeOf(file: string): string {
   try {
     return realpathSync.native(file);
   } catch {

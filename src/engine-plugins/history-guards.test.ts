@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, statSync, utimesSync, writeFileSync } from "node:fs";
 import { statfs } from "node:fs/promises";
 import path from "node:path";
 import type { Plugin } from "@opencode-ai/plugin";
@@ -160,7 +160,7 @@ test("a patch moves no file over one that was not read, and a refused call keeps
   await read("draft.md");
   await expect(patch()).rejects.toThrow("plan.md exists");
 
-  const state = (status: string) => ({ status, input: { patchText } });
+  const state = (status: string) => ({ status, input: { patchText }, time: {} });
   const calls = ["error", "completed"].map((status) => ({
     type: "tool",
     tool: "apply_patch",
@@ -178,7 +178,12 @@ test("a file that a command has printed counts as read, until somebody changes i
   const file = path.join(folder, "plan.md");
   writeFileSync(file, "one\ntwo\n");
   const call = await load(LiveFileHistoryGuardPlugin, folder);
-  const state = { status: "completed", input: { command: "ls; cat *.md" }, output: "plan.md\none\ntwo\n" };
+  const state = {
+    status: "completed",
+    input: { command: "ls; cat *.md" },
+    output: "plan.md\none\ntwo\n",
+    time: {},
+  };
   const messages = [message("assistant", { type: "tool", tool: "bash", state })];
   await call("experimental.chat.messages.transform", {}, { messages });
   const edit = () =>
@@ -187,6 +192,57 @@ test("a file that a command has printed counts as read, until somebody changes i
   await call("experimental.chat.messages.transform", {}, { messages });
   writeFileSync(file, "one\ntwo and a half\n");
   await expect(edit()).rejects.toThrow("READ_REQUIRED");
+});
+
+test("the model learns once, beside what it reads next, which file the user has changed, and not what it changed itself", async () => {
+  const folder = folderForTest();
+  const file = path.join(folder, "budget.csv");
+  const call = await load(LiveFileHistoryGuardPlugin, folder);
+  const ran = (tool: string, input: object, [start, end] = [1, 1]) => {
+    const state = { status: "completed", input, output: "", time: { start, end } };
+    return { type: "tool", tool, id: JSON.stringify(input), callID: JSON.stringify(input), state };
+  };
+  /** What stands below each call's result as the model gets it. */
+  const ask = async (sessionID: string, ...calls: ReturnType<typeof ran>[]) => {
+    const parts = structuredClone(calls);
+    const messages = [{ info: { role: "assistant", sessionID }, parts: [script, ...parts] }];
+    await call("experimental.chat.messages.transform", {}, { messages });
+    return parts.map(
+      ({ state }) => /the user has changed "budget.csv"|"budget.csv" changed/.exec(state.output)?.[0],
+    );
+  };
+  const script = ran("write", { filePath: "sum.py", content: "open('budget.csv')" });
+  writeFileSync(path.join(folder, "sum.py"), "open('budget.csv')");
+  utimesSync(path.join(folder, "sum.py"), 0, 0);
+  const read = ran("bash", { command: "python3 sum.py" });
+  const note = ran("write", { filePath: "total.md", content: "10, by budget.csv" });
+  const [short, long] = [1000, 60_000].map((ms): [number, number] => [Date.now(), Date.now() + ms]);
+  const told = 'the user has changed "budget.csv"';
+  for (const [next, expected] of [
+    [note, told],
+    [ran("bash", { command: "sed -i s/10/15/ budget.csv" }, short), undefined],
+    [ran("bash", { command: "python3 sum.py budget.csv" }, long), '"budget.csv" changed'],
+    [ran("bash", { command: "npm run build" }, short), '"budget.csv" changed'],
+  ] as const) {
+    const session = next.id;
+    writeFileSync(file, "lamp,10");
+    utimesSync(file, 0, 0);
+    expect(await ask(session, read)).toEqual([undefined]);
+    writeFileSync(file, "lamp,15");
+    expect(await ask(session, read, next)).toEqual([undefined, expected]);
+    expect(await ask(session, read, next, ran("glob", {}))).toEqual([undefined, expected, undefined]);
+  }
+  // Beside the second reading stands that the first one no longer holds. The next change is news again.
+  writeFileSync(file, "lamp,20");
+  const changedAt = statSync(file).ctimeMs;
+  await expect.poll(() => Date.now() - changedAt).toBeGreaterThan(50);
+  const again = ran("read", { filePath: file }, [Date.now(), Date.now()]);
+  expect(await ask(note.id, read, note, again)).toEqual([undefined, told, told]);
+  await expect.poll(() => Date.now() - again.state.time.end).toBeGreaterThan(50);
+  writeFileSync(file, "lamp,25");
+  expect(await ask(note.id, read, note, again, ran("glob", {}))).toEqual([undefined, told, told, told]);
+  // An engine that was started anew has only the times to go by.
+  expect(await ask("later", read, note)).toEqual([undefined, told]);
 });
 
 test("a document that a program prints as one line can be read and searched", async () => {

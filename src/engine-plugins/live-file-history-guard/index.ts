@@ -10,13 +10,12 @@ import { isOff } from "../settings.ts";
 import { appendNote, hasFailed, resultText } from "../tool-result.ts";
 import { ENCODING_NOTE, isUtf8File, whyDestructive } from "./destructive-write.ts";
 import { digestOf, type LiveFile, liveFile } from "./live-file.ts";
+import { tellUserChanges, WORK_FOLDER } from "./user-changes.ts";
 
 const SWITCH = "TOVIX_LIVE_FILE_GUARD";
 const READ_REQUIRED = "TOVIX_LIVE_FILE_READ_REQUIRED";
 const READ_TOOLS = ["read", "read_file"];
 const MAX_SESSIONS = 128;
-/** Holds the assistant's own scratch files, which every conversation calls `report.md` or `data.json`. */
-const WORK_FOLDER = ".tovix-work";
 
 interface SessionState {
   /** The fingerprint of each file after the session's last read or write of it. */
@@ -42,8 +41,8 @@ function refusal(file: string): Error {
 }
 
 /**
- * Keeps the model from overwriting what the user has changed with what it remembers of a file, and the engine from
- * destroying what it cannot read or has no room to write.
+ * Keeps the model from overwriting what the user has changed with what it remembers of a file, or going on with what it
+ * took from it, and the engine from destroying what it cannot read or has no room to write.
  */
 export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
   async "tool.execute.before"({ tool, sessionID }, { args }) {
@@ -79,7 +78,8 @@ export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
 
   "experimental.chat.messages.transform": failOpen(async (_input, { messages }) => {
     if (isOff(SWITCH)) return;
-    const session = sessionState.use(messages.at(-1)?.info.sessionID ?? "default");
+    const sessionID = messages.at(-1)?.info.sessionID ?? "default";
+    const session = sessionState.use(sessionID);
     // The step is over; what is left belongs to calls that failed.
     session.beingWritten.clear();
     const calls = messages.flatMap(({ parts }) => parts.filter((part) => part.type === "tool"));
@@ -99,6 +99,7 @@ export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
         break;
       }
     }
+    await tellUserChanges(sessionID, messages, directory);
   }),
 });
 

@@ -9,6 +9,9 @@ export interface LiveFile {
   readonly fingerprint: string;
   /** Empty for a large file, which is judged by time and size alone. */
   readonly digest: string;
+  readonly modifiedAt: number;
+  /** No program can set this time back, as unpacking or copying does with the other. */
+  readonly changedAt: number;
 }
 
 /** By path. Every model call looks at every file that the conversation has written. */
@@ -26,7 +29,9 @@ export async function liveFile(file: string): Promise<LiveFile | null> {
     const known = digests.use(file);
     if (known.stamp !== stamp)
       Object.assign(known, { stamp, digest: size > MAX_HASH_BYTES ? "" : digestOf(await readFile(file)) });
-    return { size, fingerprint: `${Math.floor(mtimeMs)}:${size}:${known.digest}`, digest: known.digest };
+    const { digest } = known;
+    const fingerprint = `${Math.floor(mtimeMs)}:${size}:${digest}`;
+    return { size, fingerprint, digest, modifiedAt: mtimeMs, changedAt: ctimeMs };
   } catch {
     return null;
   }

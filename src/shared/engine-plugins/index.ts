@@ -14,6 +14,9 @@ export const ENGINE_MARK_VARIABLE = "TOVIX_ENGINE_MARK";
 /** Stands in a conversation's guide before what changes with its files. Providers cache a prompt up to its first change. */
 export const CHANGING_GUIDANCE_MARK = "<!-- What follows changes with the workspace. -->";
 
+/** Begin the lines of a message that say where its attached files are. The second names what the user's copy was made of. */
+export const ATTACHED_PLACE = { source: "  source path: ", original: "  original path: " };
+
 /** The engine has the model name each conversation. The plug-in `turn-guide` knows that request by this text. */
 export const TITLE_PROMPT =
   "Name the conversation that begins with the user's message, so that they find it again later. Reply with the title " +

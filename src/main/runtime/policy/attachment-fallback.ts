@@ -1,4 +1,5 @@
 import path from "node:path";
+import { ATTACHED_PLACE } from "../../../shared/engine-plugins/index.ts";
 import type { Attachment } from "../../../shared/records/index.ts";
 import { fieldsOf, type Stored } from "../../../shared/values/index.ts";
 import { statOrNull } from "../../base/index.ts";
@@ -58,7 +59,7 @@ function fileFallbackLine(file: ListedFile, index: number): string {
   const name = file.name || path.basename(file.path) || `attachment-${index + 1}`;
   return [
     `- ${escapeLocalPathText(name)}`,
-    `  source path: ${escapeLocalPathText(file.path) || "unavailable"}`,
+    `${ATTACHED_PLACE.source}${escapeLocalPathText(file.path) || "unavailable"}`,
     file.type && `  type: ${escapeLocalPathText(file.type)}`,
     typeof file.isImage === "boolean" && `  image: ${file.isImage ? "yes" : "no"}`,
     size !== undefined && `  size: ${formatBytes(size)}`,

@@ -1,6 +1,7 @@
 import type { Stats } from "node:fs";
 import { stat } from "node:fs/promises";
 import path from "node:path";
+import { ATTACHED_PLACE } from "../../../shared/engine-plugins/index.ts";
 import { escapeLocalPathText } from "../../engine-text/index.ts";
 import { givenName } from "./attachment.ts";
 import type { AttachmentRecord, AttachmentSkip, PromptServices } from "./types.ts";
@@ -65,10 +66,10 @@ async function indexEntry(attachment: AttachmentRecord, livePath: string, unname
   const { sourcePath, isImage } = attachment;
   const lines = [
     `- ${escapeLocalPathText(givenName(attachment) || path.basename(livePath) || unnamed)}`,
-    `  source path: ${livePath ? escapeLocalPathText(livePath) : "unavailable"}`,
+    `${ATTACHED_PLACE.source}${livePath ? escapeLocalPathText(livePath) : "unavailable"}`,
   ];
   if (sourcePath && sourcePath !== livePath)
-    lines.push(`  original path: ${escapeLocalPathText(sourcePath)}`);
+    lines.push(`${ATTACHED_PLACE.original}${escapeLocalPathText(sourcePath)}`);
   lines.push(`  kind: ${attachment.kind || (found?.isDirectory() ? "directory" : "file")}`);
   if (typeof isImage === "boolean") lines.push(`  image: ${yesOrNo(isImage)}`);
   if (found?.isFile()) lines.push(`  size: ${formatAttachmentBytes(found.size)}`);

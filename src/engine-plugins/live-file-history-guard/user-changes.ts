@@ -1,0 +1,199 @@
+/* What the user does to files that have come up in a conversation, for the model that goes on with what it took from them. */
+
+import { stat } from "node:fs/promises";
+import path from "node:path";
+import type { Message, Part, ToolPart, ToolStateCompleted, ToolStateError } from "@opencode-ai/sdk";
+import { ATTACHED_PLACE, jobToolOf } from "../../shared/engine-plugins/index.ts";
+import { isFileWritingTool } from "../../shared/turn/index.ts";
+import { distinct } from "../../shared/values/index.ts";
+import { placeOf, targetPaths } from "../file-tools.ts";
+import { RecentlyUsed } from "../recently-used.ts";
+import { liveFile } from "./live-file.ts";
+
+type Messages = readonly { readonly info: Message; readonly parts: readonly Part[] }[];
+type EndedCall = ToolPart & { readonly state: ToolStateCompleted | ToolStateError };
+
+/** Holds the assistant's own scratch files, which every conversation calls `report.md` or `data.json`. */
+export const WORK_FOLDER = ".tovix-work";
+const MOST_FILES = 300;
+const MOST_WORDS = 500;
+const LONGEST_PATH = 400;
+const NAMED_FILES = 20;
+/** File systems take their times from a clock that ticks less often than the engine's. */
+const TICK_MS = 20;
+
+/**
+ * Whoever saves a file that a command names hardly does so in the moment in which the command changes it. During a long
+ * command, or while its permission card waits, that is likely.
+ */
+const SHORT_CALL_MS = 5000;
+
+interface FileMemory {
+  /** By call. */
+  readonly named: Map<string, readonly string[]>;
+  /** Each file as the model was last sent something. */
+  readonly contents: Map<string, string>;
+  readonly toldAt: Map<string, number>;
+  /** By the part below which they stand, so that they stand there in every later request too. */
+  readonly notes: Map<string, string>;
+}
+
+const memories = new RecentlyUsed<FileMemory>(128, () => ({
+  named: new Map(),
+  contents: new Map(),
+  toldAt: new Map(),
+  notes: new Map(),
+}));
+
+/** Tells of a changed file once, until the model has looked at it. Costs one look at each file. */
+export async function tellUserChanges(sessionID: string, messages: Messages, directory: string) {
+  const memory = memories.use(sessionID);
+  const newest = messages.at(-1)?.parts.findLast((part) => part.type === "text" || isEnded(part));
+  const note = newest ? describe(await findUserChanges(memory, messages, directory), directory) : "";
+  if (newest && note) memory.notes.set(newest.id, note);
+  for (const part of messages.flatMap(({ parts }) => parts)) {
+    const told = memory.notes.get(part.id);
+    if (told) append(part, `\n\n${told}`);
+  }
+}
+
+interface UserChange {
+  readonly file: string;
+  /** One of the assistant's calls ran just then, and may have done it. */
+  readonly isDoubtful: boolean;
+}
+
+async function findUserChanges(
+  memory: FileMemory,
+  messages: Messages,
+  directory: string,
+): Promise<UserChange[]> {
+  const cameUpAt = new Map<string, number>();
+  const note = (file: string, time: number) => {
+    cameUpAt.delete(file);
+    if (isUsers(file)) cameUpAt.set(file, time);
+  };
+  const calls: EndedCall[] = [];
+  for (const { info, parts } of messages)
+    for (const part of parts) {
+      if (part.type === "text" && info.role === "user")
+        for (const file of attachedFiles(part.text)) note(file, info.time.created);
+      if (!isEnded(part)) continue;
+      for (const file of await filesOf(memory, part, calls, directory)) note(file, part.state.time.end);
+      calls.push(part);
+    }
+  const changes = [...cameUpAt].slice(-MOST_FILES).map(async ([file, time]): Promise<UserChange[]> => {
+    const live = await liveFile(file);
+    if (!live) return [];
+    const content = live.digest || live.fingerprint;
+    const known = memory.contents.get(file);
+    memory.contents.set(file, content);
+    const hasChanged = known === undefined ? live.modifiedAt > time : known !== content;
+    if (!hasChanged || time < (memory.toldAt.get(file) ?? 0)) return [];
+    const running = calls.filter((call) => ranAt(call, live.changedAt));
+    const isOwn = ({ callID, state }: EndedCall) =>
+      state.time.end - live.changedAt < SHORT_CALL_MS && memory.named.get(callID)?.includes(file);
+    if (running.some(isOwn)) return [];
+    // Who has looked at it since has the new content, and is to hear of the next change.
+    if (time < live.changedAt) memory.toldAt.set(file, Date.now());
+    return [{ file, isDoubtful: running.length > 0 }];
+  });
+  return (await Promise.all(changes)).flat();
+}
+
+const isEnded = (part: Part): part is EndedCall =>
+  part.type === "tool" && (part.state.status === "completed" || part.state.status === "error");
+
+/** A background job goes on after the call that started it. */
+const ranAt = ({ tool, state }: EndedCall, time: number) =>
+  time >= state.time.start - TICK_MS && (time <= state.time.end || jobToolOf(tool) === "job_start");
+
+/** A script that runs opens the files that it names, so these come up with it. */
+async function filesOf(
+  { named }: FileMemory,
+  { callID, tool, state }: EndedCall,
+  earlier: readonly EndedCall[],
+  directory: string,
+): Promise<readonly string[]> {
+  const known = named.get(callID);
+  if (known) return known;
+  const files = isFileWritingTool(tool)
+    ? targetPaths(state.input, directory)
+    : await filesNamedIn(state.input, directory);
+  const writing = isFileWritingTool(tool) ? [] : earlier.filter((call) => isFileWritingTool(call.tool));
+  const scripts = files.flatMap(
+    (file) => writing.findLast((call) => named.get(call.callID)?.includes(file)) ?? [],
+  );
+  const opened = await Promise.all(scripts.map((script) => filesNamedIn(script.state.input, directory)));
+  const all = distinct([...files, ...opened.flat()]);
+  named.set(callID, all);
+  return all;
+}
+
+const attachedFiles = (message: string) =>
+  message
+    .split("\n")
+    .flatMap((line) =>
+      Object.values(ATTACHED_PLACE).flatMap((label) =>
+        line.startsWith(label) ? line.slice(label.length) : [],
+      ),
+    )
+    .filter((place) => path.isAbsolute(place))
+    .map(placeOf);
+
+/** The files that are there of those that the words of a call may name. */
+async function filesNamedIn(input: unknown, directory: string): Promise<string[]> {
+  const texts: string[] = [];
+  JSON.stringify(input, (_name, value) => {
+    if (typeof value === "string") texts.push(value);
+    return value;
+  });
+  const words = texts.flatMap((text) => [
+    text,
+    ...text.split(/["'`\n]/),
+    ...text.split(/(?<!\\)\s|["'`()<>|;,=]/).map((word) => word.replaceAll("\\ ", " ")),
+  ]);
+  const names = distinct(words).filter((word) => word.length <= LONGEST_PATH && /[/\\]|\.\w/.test(word));
+  const found = names.slice(0, MOST_WORDS).map(async (name) => {
+    const place = path.resolve(directory, name);
+    return (await hasContent(place)) ? [placeOf(place)] : [];
+  });
+  return distinct((await Promise.all(found)).flat());
+}
+
+/** The application renews the files in its own folder, and nobody else changes the assistant's scratch files. */
+const isUsers = (file: string) =>
+  !file.split(path.sep).includes(WORK_FOLDER) &&
+  !(process.env.TOVIX_USER_DATA_DIR && file.startsWith(process.env.TOVIX_USER_DATA_DIR + path.sep));
+
+/** Files of the system that are made up as they are read have no size. */
+const hasContent = async (file: string) =>
+  stat(file).then(
+    (found) => found.isFile() && found.size > 0,
+    () => false,
+  );
+
+function describe(changes: readonly UserChange[], directory: string): string {
+  const name = (isDoubtful: boolean) => {
+    const files = changes.filter((change) => change.isDoubtful === isDoubtful).map(({ file }) => file);
+    const more = files.length > NAMED_FILES ? ` and ${files.length - NAMED_FILES} more` : "";
+    const shown = files.slice(0, NAMED_FILES).map((file) => {
+      const relative = path.relative(directory, file);
+      return JSON.stringify(relative.startsWith("..") ? file : relative);
+    });
+    return shown.join(", ") + more;
+  };
+  const [certain, doubtful] = [name(false), name(true)];
+  const told = [
+    certain && `the user has changed ${certain} since it came up here`,
+    doubtful && `${doubtful} changed while a call of yours ran, and if the call did not do it, the user did`,
+  ].filter(Boolean);
+  if (told.length === 0) return "";
+  return `[Tovix: ${told.join("; ")}. What you took from it before may no longer hold: go by what it holds now.]`;
+}
+
+function append(part: Part, note: string): void {
+  if (part.type === "text") part.text += note;
+  else if (part.type === "tool" && part.state.status === "completed") part.state.output += note;
+  else if (part.type === "tool" && part.state.status === "error") part.state.error += note;
+}
