@@ -269,17 +269,20 @@ describe("requests of the engine", () => {
     permission(view, "per_2", `TOVIX_ASK='${WORKSPACE}' python3 sort.py`);
     const job = { permission: "tovix_process_jobs_job_start", metadata: { command: "python3 train.py" } };
     view.engineSays("permission.asked", { id: "per_job", ...job });
+    const patch = { permission: "apply_patch", metadata: { patchText: "*** Delete File: photo.jpg" } };
+    view.engineSays("permission.asked", { id: "per_patch", ...patch });
     expect(draftsOf("permission.requested").slice(1)).toMatchObject([
       { payload: { requestId: "per_1", withoutVersion: true, always: { kind: "unversioned" } } },
       { payload: { requestId: "per_2", withoutVersion: true } },
       { payload: { requestId: "per_job", withoutVersion: true } },
+      { payload: { requestId: "per_patch", withoutVersion: true } },
     ]);
     runner.respondPermission("per_1", { allow: true });
     await answered("per_1", told);
     await answered("per_2", confined);
     permission(view, "per_3", "rm old.txt");
     await answered("per_3", confined);
-    expect(draftsOf("permission.requested")).toHaveLength(4);
+    expect(draftsOf("permission.requested")).toHaveLength(5);
   });
 
   it("refuse an unattended turn what nothing would bring back, and say what still works", async () => {

@@ -2,6 +2,7 @@
 
 import type { GrantScope } from "../../../shared/records/index.ts";
 import { withinTime } from "../../../shared/time-limit/index.ts";
+import { writtenFiles } from "../../../shared/turn/index.ts";
 import { changesWorkspace, type Judgement, SHELL_TOOLS } from "../policy/index.ts";
 import type { PermissionReply } from "../server/index.ts";
 import type { FolderKeeper } from "./collaborators.ts";
@@ -45,14 +46,17 @@ const hasAgreed = (run: RunningTurn) => run.turn.mayLoseFiles || run.grants.cove
 /**
  * What is due before a call that would run unasked: the user is asked once in a turn. A command that does not say that
  * it changes files runs where it can only read them, so that nobody is asked for nothing. The writing tools need
- * neither: what they replace is kept with the turn.
+ * neither: what they replace is kept with the turn. A file that a patch deletes may be no text, and is gone like one that
+ * a command removes.
  */
 export function careFor(
   run: RunningTurn,
   subject: PermissionSubject,
   { reach }: Pick<Judgement, "reach">,
 ): "none" | "only reads" | "asks" {
-  if (run.turn.isKept !== false || hasAgreed(run) || !isCommand(subject)) return "none";
+  if (run.turn.isKept !== false || hasAgreed(run)) return "none";
+  if (!isCommand(subject))
+    return writtenFiles(subject.input).some(({ kind }) => kind === "deleted") ? "asks" : "none";
   if (changesWorkspace(subject.input, run.engine.cwd ?? "")) return "asks";
   // Only programs of ours run free unasked.
   if (reach === "free") return "none";
