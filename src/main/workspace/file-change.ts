@@ -25,7 +25,7 @@ export interface Change {
 export type ChangeFacts = Pick<Change, "location" | "original" | "originalDigest" | "accepted"> &
   Pick<
     FileDiffEntry,
-    "turnId" | "toolId" | "filePath" | "originalContent" | "revision" | "movedTo" | "movedFrom"
+    "turnId" | "toolId" | "filePath" | "originalContent" | "revision" | "movedTo" | "movedFrom" | "userWork"
   > & {
     /** What the shown lines are compared with; without it there are none. */
     readonly before: FileContent | undefined;
@@ -34,7 +34,7 @@ export type ChangeFacts = Pick<Change, "location" | "original" | "originalDigest
   };
 
 export function createChange(facts: ChangeFacts): Change {
-  const { location, original, originalDigest, accepted, before, after, revision, ...named } = facts;
+  const { location, original, originalDigest, accepted, before, after, revision, userWork, ...named } = facts;
   const diff = before === undefined || after === undefined ? [] : compareContents(before, after);
   return {
     location,
@@ -45,6 +45,7 @@ export function createChange(facts: ChangeFacts): Change {
       diff,
       stats: countChangedLines(diff),
       ...(revision && { revision }),
+      ...(userWork && { userWork }),
       ...(after !== undefined && { digest: digestOf(after) }),
     },
     original,

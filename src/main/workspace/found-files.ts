@@ -13,8 +13,9 @@ export interface EndedWork {
   readonly turnId: string;
   /** Asked when no version is being saved any more. */
   baseline(): WorkspaceVersionBaseline | null;
-  /** Those that may have changed any file. */
   readonly calls: readonly ChangingCall[];
+  /** Whether the turn's calls speak of a file with this name. */
+  names(fileName: string): boolean;
 }
 
 /** A file that a turn has changed without naming it. */
@@ -33,6 +34,7 @@ export interface FoundFile {
   readonly movedTo?: string;
   /** Where a new file stood before. */
   readonly movedFrom?: string;
+  readonly userWork?: "perhaps";
 }
 
 /** Unpacking an archive makes thousands of files, and each stands in the stored record of the turn. */
@@ -56,7 +58,7 @@ interface Search extends EndedWork {
 export async function findChangedFiles(
   versions: VersionFiles,
   folder: string,
-  { baseline, calls, isUnknown, take }: Search,
+  { baseline, calls, names, isUnknown, take }: Search,
 ): Promise<number> {
   await versions.whenUnchanging(folder);
   const revision = baseline()?.revisionId;
@@ -103,6 +105,10 @@ export async function findChangedFiles(
       // All lines of a moved file would stand there as removed, and as added.
       before: isMoved || bytes > COMPARED_BYTES ? undefined : before,
       revision: isKept ? revision : undefined,
+      // What is gone or stands elsewhere comes back whole. A new file that a call speaks of is that call's.
+      ...(after !== null &&
+        !isMoved &&
+        (wasThere || !names(path.basename(location))) && { userWork: "perhaps" }),
       ...(movedTo && { movedTo: path.join(folder, movedTo) }),
       ...(movedFrom && { movedFrom: path.join(folder, movedFrom) }),
     });

@@ -1,4 +1,5 @@
 export * from "./apps/index.ts";
+export { changingCalls } from "./changing-call.ts";
 export {
   extractPath,
   inspectPath,

@@ -256,13 +256,51 @@ it("rejects back to what was accepted last, and reverts the turn to its start", 
   expect(read("a.txt")).toBe("old");
 });
 
-it("does not take for the agent's work what the user saves while a card is open", () => {
+it("keeps what the user wrote between two changes of a turn, but not what a command did there", async () => {
+  for (const [name, ranBetween] of [
+    ["mine.txt", false],
+    ["formatted.txt", true],
+  ] as const) {
+    put(name, "old");
+    write("t1", name, "first");
+    put(name, "in between");
+    const calls = ranBetween ? [{ id: "bash", startedAt: Date.now(), endedAt: Date.now() + 1000 }] : [];
+    changes.captureBeforeSnapshot("s1", name, "edit", { filePath: at(name) });
+    put(name, "in between, more");
+    changes.emitDiffForTool("s1", name, "t1", { calls });
+  }
+  const record = changes.getDiffsForTurn("s1", "t1");
+  const undone = [
+    { filePath: at("mine.txt"), ok: false, error: "FILE_CHANGED_SINCE" },
+    { filePath: at("formatted.txt"), ok: true },
+  ];
+  expect(await changes.revertTurnChanges("s1", "t1", anywhere)).toEqual(undone);
+  expect(read("formatted.txt")).toBe("old");
+  await changes.rejectChange("s1", at("mine.txt"), anywhere);
+  expect(read("mine.txt")).toBe("in between");
+
+  for (const name of ["mine.txt", "formatted.txt"]) put(name, "in between, more");
+  changes = start();
+  const options = { ...anywhere, recorded: () => ({ changes: record }) };
+  expect(await changes.revertTurnChanges("s1", "t1", options)).toEqual(undone);
+});
+
+it("does not take for the agent's work what the user saves while a card is open", async () => {
   put("a.txt", "old");
   changes.captureBeforeSnapshot("s1", "tool", "edit", { filePath: at("a.txt") });
   put("a.txt", "saved by the user");
   changes.captureAgain("s1", "tool");
   changes.emitDiffForTool("s1", "tool", "t1");
   expect(changes.getDiffsForTurn("s1", "t1")).toEqual([]);
+
+  // The engine refuses a change of a file that was saved while the call waited.
+  changes.captureBeforeSnapshot("s1", "refused", "edit", { filePath: at("a.txt") });
+  put("a.txt", "saved again");
+  changes.emitDiffForTool("s1", "refused", "t1", { hasFailed: true });
+  expect(changes.getDiffsForTurn("s1", "t1")).toMatchObject([{ userWork: "perhaps" }]);
+  write("t1", "a.txt", "saved again, and changed");
+  await changes.rejectChange("s1", at("a.txt"), anywhere);
+  expect(read("a.txt")).toBe("saved again");
 });
 
 it("finds what commands have changed, not what the user has, and takes it back after a restart too", async () => {
@@ -288,6 +326,7 @@ it("finds what commands have changed, not what the user has, and takes it back a
     turnId: "t1",
     baseline: () => baseline,
     calls: [{ id: "bash", startedAt, endedAt: Date.now() }],
+    names: (fileName: string) => fileName === "report.docx",
   };
   await changes.takeFolderChanges("s1", work);
 
@@ -299,6 +338,8 @@ it("finds what commands have changed, not what the user has, and takes it back a
     "report.docx": "added",
     "rules.md": "deleted",
   });
+  const doubtful = record.filter(({ userWork }) => userWork === "perhaps").map(({ fileName }) => fileName);
+  expect(doubtful.sort()).toEqual(["main.js", "prices.txt"]);
   expect(record.find(({ fileName }) => fileName === "prices.txt")).toMatchObject({
     toolId: "bash",
     stats: { adds: 1, dels: 1 },
@@ -336,7 +377,12 @@ describe("sorting files into a folder", () => {
     for (const name of names) renameSync(at(name), at(`2024/${name}`));
     also();
     const calls = [{ id: "bash", startedAt, endedAt: Date.now() }];
-    await changes.takeFolderChanges("s1", { turnId: "t1", baseline: () => baseline, calls });
+    await changes.takeFolderChanges("s1", {
+      turnId: "t1",
+      baseline: () => baseline,
+      calls,
+      names: () => true,
+    });
     return changes.getDiffsForTurn("s1", "t1");
   }
 
@@ -384,7 +430,12 @@ it.each(["turn", "file"])(
     renameSync(at("b.jpg"), at("sorted/b.jpg"));
     put("mine/new.txt", "new");
     const calls = [{ id: "bash", startedAt: commandAt, endedAt: Date.now() }];
-    await changes.takeFolderChanges("s1", { turnId: "t1", baseline: () => baseline, calls });
+    await changes.takeFolderChanges("s1", {
+      turnId: "t1",
+      baseline: () => baseline,
+      calls,
+      names: () => true,
+    });
     if (by === "turn") await changes.revertTurnChanges("s1", "t1", anywhere);
     else
       for (const name of ["pictures/old/a.jpg", "sorted/b.jpg", "mine/new.txt"])
@@ -410,7 +461,7 @@ it("keeps no copy in memory of the large files that a command has made", async (
     truncateSync(at(name), 20 * 2 ** 20);
   }
   const calls = [{ id: "bash", startedAt, endedAt: Date.now() }];
-  await changes.takeFolderChanges("s1", { turnId: "t1", baseline: () => baseline, calls });
+  await changes.takeFolderChanges("s1", { turnId: "t1", baseline: () => baseline, calls, names: () => true });
   expect(changes.getDiffsForTurn("s1", "t1").map(({ fileName }) => fileName)).toEqual(names);
   // Memory is given back beside the main thread.
   await expect.poll(() => held() - heldBefore).toBeLessThan(40);

@@ -3,7 +3,7 @@ import { setImmediate as nextRound } from "node:timers/promises";
 import type { FileDiff, RevertedFile } from "../../shared/channels/index.ts";
 import { isFileWritingTool, writtenPaths } from "../../shared/turn/index.ts";
 import { errorMessage, getLogger, isFolderOrInside, WORK_FOLDER } from "../base/index.ts";
-import { type ChangingCall, callThatChanged } from "./changing-call.ts";
+import { type ChangingCall, callAt, callThatChanged, lastChangeOf } from "./changing-call.ts";
 import {
   type Change,
   type ChangeFacts,
@@ -37,6 +37,7 @@ export type UndoAnswer =
 
 interface NamedFile extends EarlierFile {
   readonly readAt: number;
+  readonly changedAt: number;
   readonly filePath: string;
   readonly location: string;
 }
@@ -111,12 +112,24 @@ export class TurnFileChanges {
       );
   }
 
-  /** After a tool has run: records what it changed and shows it to the page. */
-  emitDiffForTool(sessionId: string, toolId: string, turnId: string | null = null): void {
+  /**
+   * After a tool has run: records what it changed and shows it to the page. `calls` tell whether a file that differs from
+   * how the turn left it was changed by a command in between, or by the user. A call that has failed may have changed
+   * nothing: it is refused when the user has saved the file meanwhile, and what they saved stays when a next one succeeds.
+   */
+  emitDiffForTool(
+    sessionId: string,
+    toolId: string,
+    turnId: string | null = null,
+    {
+      calls = [],
+      hasFailed = false,
+    }: { readonly calls?: readonly ChangingCall[]; readonly hasFailed?: boolean } = {},
+  ): void {
     const { running } = this.#of(sessionId);
     const named = running.get(toolId) ?? [];
     running.delete(toolId);
-    for (const { filePath, location, readAt, ...before } of named) {
+    for (const { filePath, location, readAt, changedAt, ...before } of named) {
       this.#foldersOf(sessionId, turnId || NO_TURN).noteWork(readAt);
       try {
         const { content: after } = readFileAsItIs(location);
@@ -125,14 +138,21 @@ export class TurnFileChanges {
         const earlier = this.#changesOf(sessionId, turnId || NO_TURN).find(
           (change) => change.location === location,
         );
+        const isUsers =
+          earlier?.entry.userWork === "perhaps" ||
+          (earlier !== undefined && digest !== earlier.entry.digest && !callAt(changedAt, calls));
+        const userWork = isUsers
+          ? "between"
+          : (earlier?.entry.userWork ?? (hasFailed ? "perhaps" : undefined));
         this.#record(sessionId, {
           location,
           turnId: turnId || NO_TURN,
           toolId,
+          ...(userWork && { userWork }),
           filePath: earlier?.entry.filePath ?? filePath,
           before: before.content,
           after,
-          accepted: earlier?.isAccepted ? before : earlier?.accepted,
+          accepted: isUsers || earlier?.isAccepted ? before : earlier?.accepted,
           ...(earlier
             ? originOf(earlier)
             : {
@@ -204,8 +224,8 @@ export class TurnFileChanges {
   }
 
   /**
-   * Brings the file back to what the user has accepted last of this turn, else to before the latest turn that changed
-   * it. Throws what kept it from that. A moved file goes back as a whole, whichever of its two places is meant.
+   * Brings the file back to what the user has accepted or written last during this turn, else to before the latest turn
+   * that changed it. Throws what kept it from that. A moved file goes back as a whole, whichever of its two places is meant.
    */
   async rejectChange(sessionId: string, filePath: string, options: RevertOptions): Promise<void> {
     const change = this.#findOpen(sessionId, filePath);
@@ -243,7 +263,16 @@ export class TurnFileChanges {
     if (!accepted) return;
     const { turnId, toolId } = entry;
     const before = original?.content;
-    const facts = { turnId, toolId, filePath: entry.filePath, location, before, after: accepted.content };
+    const { filePath, userWork } = entry;
+    const facts = {
+      turnId,
+      toolId,
+      filePath,
+      location,
+      before,
+      after: accepted.content,
+      ...(userWork && { userWork }),
+    };
     const kept = createChange({ ...facts, ...originOf(change), accepted });
     this.#of(sessionId).changes.push(Object.assign(kept, { isAccepted: true }));
   }
@@ -270,6 +299,7 @@ export class TurnFileChanges {
         const { filePath, digest, movedTo } = change.entry;
         const result = await attempt(filePath, async () => {
           if (needed.has(change.location)) throw new Error("EARLIER_CONTENT_UNKNOWN");
+          if (change.entry.userWork === "between") throw new Error("FILE_CHANGED_SINCE");
           const earlier = await original;
           if (movedTo) folders.noteMove(change.location, movedTo);
           const removed = bringBack(targetOf(filePath, options), earlier, digest);
@@ -334,8 +364,9 @@ export class TurnFileChanges {
       if (digestOf(after) === entry.digest || !call) return;
       const { content: before } = await change.original();
       const { turnId, filePath } = entry;
+      const userWork = entry.userWork ?? (after ? "perhaps" : undefined);
       const facts = { turnId, filePath, location, toolId: call.id, before, after, accepted };
-      this.#record(sessionId, { ...facts, ...originOf(change) });
+      this.#record(sessionId, { ...facts, ...originOf(change), ...(userWork && { userWork }) });
     } catch (error) {
       log.warn("the last change of %s is not recorded: %s", location, errorMessage(error));
     }
@@ -469,7 +500,8 @@ export class TurnFileChanges {
 
 function readNamed(filePath: string, location: string): NamedFile[] {
   try {
-    return [{ filePath, location, readAt: Date.now(), ...readFileAsItIs(location) }];
+    const changedAt = lastChangeOf(location);
+    return [{ filePath, location, readAt: Date.now(), changedAt, ...readFileAsItIs(location) }];
   } catch (error) {
     log.warn("%s is not followed, it could not be read: %s", location, errorMessage(error));
     return [];

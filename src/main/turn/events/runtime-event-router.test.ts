@@ -115,6 +115,15 @@ it("waits for the user until the last request is answered", () => {
   expect(state.phase).toBe("streaming");
 });
 
+it("counts a call's time from the answer of its card: what the user saves before that is not the call's work", () => {
+  const { state, apply } = newTurn();
+  apply("tool.started", { id: "c1", name: "bash", input: { command: "rm -r old" } });
+  Object.assign(state.tools.get("c1") ?? {}, { startedAt: 1 });
+  apply("permission.requested", { requestId: "p", callId: "c1" });
+  apply("permission.resolved", { requestId: "p" });
+  expect(state.tools.get("c1")?.startedAt).toBeGreaterThan(1);
+});
+
 it("never brings a turn back to life that is ending", () => {
   const { state, apply } = newTurn();
   state.phase = "finalizing";

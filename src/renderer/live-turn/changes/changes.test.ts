@@ -55,6 +55,39 @@ test("a moved file is one file, accepted and taken back as a whole", async () =>
   await expect.poll(() => bench.calls("acceptChange")).toHaveLength(2);
 });
 
+test("a file that a later turn moved on or deleted stands nowhere that it has left", async () => {
+  await inPage((base) => base.pushEvents("a", "t1", ["turn.completed"]));
+  for (const [turnId, from, to] of [
+    ["t1", "a.jpg", "b.jpg"],
+    ["t1", "c.jpg", "d.jpg"],
+    ["t2", "b.jpg", "e.jpg"],
+  ] as const) {
+    await change(from, { turnId, status: "deleted", movedTo: `/ws/${to}` });
+    await change(to, { turnId, status: "added", movedFrom: `/ws/${from}` });
+  }
+  await change("d.jpg", { turnId: "t2", status: "deleted" });
+  await bench.page.locator("#diffToggleBtn").click();
+  const shown = await bench.page.locator(".diff-file-header").allInnerTexts();
+  expect(shown.map((text) => text.split("\n").slice(0, 2).join(" "))).toEqual([
+    "/ws/a.jpg Moved to /ws/e.jpg",
+    "/ws/c.jpg Deleted",
+    "/ws/d.jpg Deleted",
+    "/ws/e.jpg Moved from /ws/b.jpg",
+  ]);
+});
+
+test("the user is asked before a file goes back that they may have changed themselves", async () => {
+  await change("budget.csv", { userWork: "perhaps" });
+  await bench.page.locator("#diffToggleBtn").click();
+  await press("Reject");
+  expect(await bench.page.locator(".name-prompt-card").innerText()).toContain(
+    "while a command ran: budget.csv",
+  );
+  expect(await bench.calls("rejectChange")).toEqual([]);
+  await bench.page.locator(".confirm-dialog-confirm").click();
+  await expect.poll(() => bench.calls("rejectChange")).toHaveLength(1);
+});
+
 test("changed files wait above the composer, with their lines under the call that wrote them", async () => {
   const { page } = bench;
   expect(await page.locator("#diffPanel").isVisible()).toBe(false);

@@ -11,6 +11,7 @@ export interface ChangedFile {
   filePath: string;
   fileName: string;
   isDeleted: boolean;
+  userWork?: FileChange["userWork"];
 }
 
 /** The changes of one turn, or of the whole conversation, with those that were accepted. */
@@ -19,7 +20,22 @@ export const getSessionDiffEntries = (sessionId: string, turnId?: string): FileD
 
 /** What is up for review: of the running turn while one runs, else all that is left. */
 export const getActiveTurnDiffEntries = (sessionId: string): FileDiff[] =>
-  oncePerMove(changeList.open(sessionId, runtimeStore.peekRuntimeSession(sessionId)?.turnId));
+  oncePerMove(followMoves(changeList.open(sessionId, runtimeStore.peekRuntimeSession(sessionId)?.turnId)));
+
+/** Says of each moved file where it stands now: a later turn may have moved it on, or deleted it. */
+function followMoves(files: readonly FileDiff[]): FileDiff[] {
+  const latest = new Map(files.map((file) => [file.filePath, file]));
+  return files.map((file) => {
+    const { movedTo: first, ...rest } = file;
+    let movedTo = first;
+    for (let steps = 0; movedTo && steps < files.length; steps += 1) {
+      const there = latest.get(movedTo);
+      if (there?.status !== "deleted") break;
+      movedTo = there.movedTo;
+    }
+    return movedTo === first ? file : { ...rest, ...(movedTo && { movedTo }) };
+  });
+}
 
 /** To the person a moved file is one file, at the place where it stands now. */
 function oncePerMove<File extends FileChange>(files: readonly File[]): File[] {
@@ -34,10 +50,11 @@ export function resolveTurnDiffEntries(
 ): ChangedFile[] {
   const seen = sessionId && turnId ? changeList.ofTurn(sessionId, turnId) : [];
   const files = new Map(oncePerMove([...fileChanges, ...seen]).map((file) => [file.filePath, file]));
-  return [...files.values()].map(({ filePath, fileName, status, movedTo }) => ({
+  return [...files.values()].map(({ filePath, fileName, status, movedTo, userWork }) => ({
     filePath,
     fileName,
     isDeleted: status === "deleted" && !movedTo,
+    ...(userWork && { userWork }),
   }));
 }
 

@@ -4,7 +4,7 @@ import undo from "lucide-static/icons/undo-2.svg?raw";
 import type { FileDiff } from "../../../shared/channels/index.ts";
 import { el, icon, store, t } from "../../base/index.ts";
 import { diffLineElements } from "./diff-lines.ts";
-import { acceptFileChange, rejectFileChanges } from "./review.ts";
+import { acceptFileChange, confirmReject, rejectFileChanges } from "./review.ts";
 
 const STATUS_TEXTS = {
   added: "diff.fileAdded",
@@ -44,6 +44,7 @@ export function createDiffCard(entry: FileDiff, startsOpen: boolean): DiffCard {
   });
   reject.append(icon(undo, { hasDirection: true }), t("diff.reject"));
   reject.addEventListener("click", async () => {
+    if (!(await confirmReject([entry]))) return;
     accept.disabled = true;
     reject.disabled = true;
     await rejectFileChanges([entry]);
@@ -67,9 +68,12 @@ export function createDiffCard(entry: FileDiff, startsOpen: boolean): DiffCard {
   return { entry, element, isOpen: () => content.hidden !== true };
 }
 
-function whatBecame({ status, movedTo, movedFrom }: FileDiff): string {
+function whatBecame({ status, movedTo, movedFrom, userWork }: FileDiff): string {
   if (movedTo) return t("diff.fileMoved", { file: inWorkspace(movedTo) });
-  return movedFrom ? t("diff.fileMovedHere", { file: inWorkspace(movedFrom) }) : t(STATUS_TEXTS[status]);
+  if (movedFrom) return t("diff.fileMovedHere", { file: inWorkspace(movedFrom) });
+  return t(
+    userWork === "perhaps" && status === "modified" ? "diff.fileModifiedMeanwhile" : STATUS_TEXTS[status],
+  );
 }
 
 function inWorkspace(filePath: string): string {

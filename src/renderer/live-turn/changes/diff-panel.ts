@@ -1,10 +1,10 @@
 import chevron from "lucide-static/icons/chevron-down.svg?raw";
 import type { FileDiff } from "../../../shared/channels/index.ts";
-import { confirmDialog, el, icon, onLocaleChange, pageElement, store, t } from "../../base/index.ts";
+import { el, icon, onLocaleChange, pageElement, store, t } from "../../base/index.ts";
 import { runtimeStore } from "../runtime.ts";
 import { getActiveTurnDiffEntries, onDiffEntriesChange } from "./changes.ts";
 import { createDiffCard, type DiffCard } from "./diff-card.ts";
-import { acceptFileChange, rejectFileChanges } from "./review.ts";
+import { acceptFileChange, confirmReject, rejectFileChanges } from "./review.ts";
 
 const MANY_FILES = 50;
 
@@ -97,9 +97,7 @@ function createHeader(list: HTMLElement, shown: () => FileDiff[]) {
   });
   rejectAll.addEventListener("click", async () => {
     const entries = shown();
-    const question = t("diff.rejectAllQuestion", { count: entries.length });
-    const words = { title: t("diff.rejectAll"), message: question, confirmText: t("diff.rejectAll") };
-    if (entries.length > 1 && !(await confirmDialog({ ...words, danger: true }))) return;
+    if (!(await confirmReject(entries))) return;
     acceptAll.disabled = true;
     rejectAll.disabled = true;
     await rejectFileChanges(entries);

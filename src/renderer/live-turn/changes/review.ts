@@ -1,5 +1,5 @@
 import type { FileDiff } from "../../../shared/channels/index.ts";
-import { client, showToast, store, t } from "../../base/index.ts";
+import { client, confirmDialog, showToast, store, t } from "../../base/index.ts";
 import { announceDiffEntries, changeList } from "./changes.ts";
 import { removeInlineDiff, showInlineDiff } from "./inline-diffs.ts";
 
@@ -43,6 +43,28 @@ export async function acceptFileChange(sessionId: string, filePath: string): Pro
     // Nothing is lost: the main process only goes on to offer the file for review.
     console.error("[diff-panel] accepting a change failed:", error);
   }
+}
+
+const NAMED_FILES = 10;
+
+/** What to ask before files go back that changed while a command ran: only the user knows who changed them. */
+export function perhapsYours(files: readonly Pick<FileDiff, "fileName" | "userWork">[]): string {
+  const names = files.filter(({ userWork }) => userWork === "perhaps").map(({ fileName }) => fileName);
+  const more = names.length > NAMED_FILES ? ` +${names.length - NAMED_FILES}` : "";
+  return names.length > 0
+    ? t("diff.perhapsYours", { files: names.slice(0, NAMED_FILES).join(", ") + more })
+    : "";
+}
+
+/** One file goes back without a question, unless what the user has saved may go with it. */
+export async function confirmReject(entries: readonly FileDiff[]): Promise<boolean> {
+  const count = entries.length;
+  const questions = [count > 1 && t("diff.rejectAllQuestion", { count }), perhapsYours(entries)].filter(
+    Boolean,
+  );
+  const name = t(count > 1 ? "diff.rejectAll" : "diff.reject");
+  const words = { title: name, message: questions.join("\n"), confirmText: name };
+  return questions.length === 0 || confirmDialog({ ...words, danger: true });
 }
 
 /** Brings files back to before the turn that changed them; new ones are deleted. What fails stays up for review. */

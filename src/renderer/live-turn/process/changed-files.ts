@@ -18,7 +18,7 @@ export function renderChangedFilesGroup(
   const list = el("div", "assistant-process-changes-list");
   list.append(...files.map(renderFile));
   body.append(list);
-  if (sessionId && turnId) body.append(createRevertButton({ sessionId, turnId }, files.length));
+  if (sessionId && turnId) body.append(createRevertButton({ sessionId, turnId }, files));
   return createFold("assistant-process-group assistant-process-group-changes", {
     text: headingOf(files),
     body,

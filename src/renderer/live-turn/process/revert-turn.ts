@@ -1,6 +1,6 @@
 import type { RevertedFile } from "../../../shared/channels/index.ts";
 import { client, confirmDialog, el, showToast, t } from "../../base/index.ts";
-import { endTurnReview } from "../changes/index.ts";
+import { type ChangedFile, endTurnReview, perhapsYours } from "../changes/index.ts";
 
 interface Turn {
   sessionId: string;
@@ -13,7 +13,7 @@ const revertedTurns = new Set<string>();
 const keyOf = ({ sessionId, turnId }: Turn): string => `${sessionId}:${turnId}`;
 
 /** Takes back all that a turn did to files, and then offers to undo that. */
-export function createRevertButton(turn: Turn, fileCount: number): HTMLButtonElement {
+export function createRevertButton(turn: Turn, files: readonly ChangedFile[]): HTMLButtonElement {
   const button = el("button", "btn btn-edged assistant-turn-revert-btn", { type: "button" });
   const showState = () => {
     const isReverted = revertedTurns.has(keyOf(turn));
@@ -24,7 +24,7 @@ export function createRevertButton(turn: Turn, fileCount: number): HTMLButtonEle
   button.addEventListener("click", async (event) => {
     event.preventDefault();
     const isReverted = revertedTurns.has(keyOf(turn));
-    if (!isReverted && !(await confirmRevert(fileCount))) return;
+    if (!isReverted && !(await confirmRevert(files))) return;
     button.disabled = true;
     try {
       await (isReverted ? undoRevert(turn) : revert(turn));
@@ -39,10 +39,11 @@ export function createRevertButton(turn: Turn, fileCount: number): HTMLButtonEle
   return button;
 }
 
-const confirmRevert = (count: number): Promise<boolean> =>
+const confirmRevert = (files: readonly ChangedFile[]): Promise<boolean> =>
   confirmDialog({
     title: t("timeline.revertTurnConfirmTitle"),
-    message: t("timeline.revertTurnConfirmMessage", { count }),
+    message:
+      `${t("timeline.revertTurnConfirmMessage", { count: files.length })}\n${perhapsYours(files)}`.trim(),
     confirmText: t("timeline.revertTurn"),
     danger: true,
   });

@@ -6,6 +6,7 @@ import {
 } from "../../../../shared/turn/index.ts";
 import { fieldsOf, type LooseRecord } from "../../../../shared/values/index.ts";
 import { isPlainRecord } from "../../../base/index.ts";
+import { changingCalls } from "../../../workspace/index.ts";
 import type { TurnState } from "../../model/index.ts";
 import { type DraftContext, type DraftHandlers, enterPhase, failOpen } from "./draft.ts";
 
@@ -107,7 +108,7 @@ export const TOOL_HANDLERS: DraftHandlers = {
     core.subagentRuntime.syncFromTool(sessionId, tool);
     const { metadata = {}, title = "" } = tool;
     emit("tool.done", { id, status, result: tool.result, metadata, title });
-    core.services.workspace.emitDiffForTool(sessionId, id, state.turnId);
+    recordChanges(context, id, status);
   },
 
   "todo.updated": (payload, { core, sessionId, state, now, emit }) => {
@@ -134,7 +135,7 @@ export const TOOL_HANDLERS: DraftHandlers = {
     for (const item of payload.events) {
       if (item.kind !== "tool") continue;
       if (item.status === "running") rememberFile(context, item.id, item.name, item.input);
-      else core.services.workspace.emitDiffForTool(sessionId, item.id, state.turnId);
+      else recordChanges(context, item.id, item.status);
     }
   },
 };
@@ -154,6 +155,12 @@ function rememberFile({ core, sessionId }: DraftContext, id: string, name: strin
   failOpen("file not remembered before its change: %s", () =>
     workspace.captureBeforeSnapshot(sessionId, id, name, input),
   );
+}
+
+function recordChanges({ core, sessionId, state }: DraftContext, id: string, status: string): void {
+  const calls = changingCalls(state.tools.values());
+  const hasFailed = ["failed", "error"].includes(status);
+  core.services.workspace.emitDiffForTool(sessionId, id, state.turnId, { calls, hasFailed });
 }
 
 /** What a tool found out may raise what the answer has to prove. */

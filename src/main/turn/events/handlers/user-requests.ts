@@ -47,7 +47,10 @@ function noteDecision(
   if (callId) core.services.workspace.captureAgain(sessionId, callId);
   restartToolClock(state, callId, Date.now());
   const tool = state.tools.get(callId ?? "");
-  if (cancelled && tool?.status === "running") tool.metadata = { ...tool.metadata, refused: true };
+  if (tool?.status !== "running") return;
+  // What the user has saved while the card was open is not the call's work.
+  tool.startedAt = Date.now();
+  if (cancelled) tool.metadata = { ...tool.metadata, refused: true };
 }
 
 export const USER_REQUEST_HANDLERS: DraftHandlers = {

@@ -1,7 +1,7 @@
 import type { ToolRecord, WorkspaceVersionBaseline } from "../../../../shared/records/index.ts";
 import { withinTime } from "../../../../shared/time-limit/index.ts";
 import { errorMessage, getLogger } from "../../../base/index.ts";
-import { resolveToolSemantics } from "../../../tools/index.ts";
+import { changingCalls } from "../../../workspace/index.ts";
 import type { TurnServices } from "../../model/index.ts";
 import { workspaceFolderOf } from "./workspace-folder.ts";
 
@@ -19,17 +19,18 @@ interface EndingTurn {
 /** Finds what the turn's calls have changed without telling. Costs nothing where none could have. Never throws. */
 export async function takeFolderChanges(services: TurnServices, turn: EndingTurn): Promise<void> {
   const { sessionId, turnId } = turn;
-  const calls = [...turn.tools].flatMap(({ id, name = "", startedAt, endedAt }) =>
-    // Asked without the input: what a command does, its words do not tell.
-    startedAt && !resolveToolSemantics(name).readOnly
-      ? [{ id, startedAt, endedAt: endedAt ?? Date.now() }]
-      : [],
-  );
+  const tools = [...turn.tools];
+  const calls = changingCalls(tools);
   const folder = workspaceFolderOf(services, sessionId);
   if (!turnId || !folder || calls.length === 0) return;
   const { baseline } = turn;
+  let words = "";
+  const names = (fileName: string) => {
+    words ||= JSON.stringify(tools.map(({ input }) => input));
+    return words.includes(JSON.stringify(fileName).slice(1, -1));
+  };
   const comparison = services.workspace
-    .takeFolderChanges(sessionId, { turnId, baseline, calls })
+    .takeFolderChanges(sessionId, { turnId, baseline, calls, names })
     .catch((error) =>
       getLogger("turn-archive").warn("changes of %s not compared: %s", folder, errorMessage(error)),
     );

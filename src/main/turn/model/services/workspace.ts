@@ -8,7 +8,7 @@ import type { TurnFileChanges, WorkspaceVersionService } from "../../../workspac
 export interface WorkspaceServices {
   captureBeforeSnapshot(sessionId: string, toolId: string, toolName: string, input: LooseRecord): void;
   captureAgain(sessionId: string, toolId: string): void;
-  emitDiffForTool(sessionId: string, toolId: string, turnId: string | null): void;
+  readonly emitDiffForTool: TurnFileChanges["emitDiffForTool"];
   /** What scripts, commands and helpers have changed. Asked once, at the turn's end. */
   readonly takeFolderChanges: TurnFileChanges["takeFolderChanges"];
   getDiffsForTurn(sessionId: string, turnId: string): readonly FileChange[];
