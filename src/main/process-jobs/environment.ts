@@ -1,9 +1,8 @@
-import { existsSync } from "node:fs";
 import {
   type CommandLaunch,
   ENGINE_MARK_VARIABLE,
   exportLine,
-  hiding,
+  startWords,
   withheldFrom,
 } from "../../shared/engine-plugins/index.ts";
 import type { LaunchSpec } from "./job-files.ts";
@@ -39,13 +38,12 @@ export function startOf(
   if (!launch?.shell) return direct;
   const line = [command, ...args];
   const words = shell ? [typeof shell === "string" ? shell : launch.shell, "-c", line.join(" ")] : line;
-  const { through, sockets = [] } = launch;
-  const hidden = sockets.filter((socket) => existsSync(socket)).flatMap(hiding);
-  const [program, ...rest] = [...through.slice(0, -1), ...hidden, ...through.slice(-1)];
-  if (!program) return { ...direct, command: words[0] ?? command, args: words.slice(1), shell: false };
+  if (launch.through.length === 0)
+    return { ...direct, command: words[0] ?? command, args: words.slice(1), shell: false };
+  const [program = "", ...rest] = startWords(launch, ["/bin/sh", "-c", SET_AND_RUN, "sh", ...words]);
   return {
     command: program,
-    args: [...rest, "/bin/sh", "-c", SET_AND_RUN, "sh", ...words],
+    args: rest,
     shell: false,
     // Set any earlier, some of them would have the programs that confine the job load its code.
     env: jobEnvironment({ ...own, [GIVEN_VARIABLES]: exportLine(env) }, launch),

@@ -59,57 +59,50 @@ export function exportLine(variables: Readonly<Record<string, string>>): string 
   return set.length ? `export ${set.map(([name, value]) => `${name}=${quoted(value)}`).join(" ")}` : "";
 }
 
-/** Words for `bwrap`, in place of which the command finds an empty file. */
-export const hiding = (socket: string): string[] => ["--ro-bind", "/dev/null", socket];
-
 /** The text that the launcher evaluates; its own arguments go to the shell. */
 export function launchScript(launch: CommandLaunch, names: readonly string[]): string {
   const withheld = withheldFrom(launch, names);
-  const { through, shell, sockets = [] } = launch;
-  const prepare = [...(withheld.length ? [`unset ${withheld.join(" ")}`] : []), exportLine(launch.variables)];
-  if (sockets.length === 0)
-    return [...prepare, `exec ${[...through, shell].map(quoted).join(" ")} "$@"`].join("\n");
-  // The words for the sockets stand before the last of `through`, which ends the options.
-  const [options, end] = [through.slice(0, -1), through.slice(-1)];
   return [
-    ...prepare,
-    `set -- ${[...end, shell].map(quoted).join(" ")} "$@"`,
-    ...sockets.map(
-      (socket) => `[ -S ${quoted(socket)} ] && set -- ${hiding(socket).map(quoted).join(" ")} "$@"`,
-    ),
-    `set -- ${options.map(quoted).join(" ")} --json-status-fd 8 "$@"`,
-    // The command ends with the engine, also through a shell that waits for it. Older programs cannot see to that.
-    'setpriv --pdeathsig KILL true 2>/dev/null && status=$(mktemp -u) && mkfifo -m 600 "$status" &&',
-    `exec setpriv --pdeathsig KILL /bin/sh -c ${quoted(START_TWICE)} "$status" "$@"`,
-    'exec "$@" 8>/dev/null',
+    ...(withheld.length ? [`unset ${withheld.join(" ")}`] : []),
+    exportLine(launch.variables),
+    `exec ${startWords(launch, [launch.shell]).map(quoted).join(" ")} "$@"`,
   ].join("\n");
 }
 
+/** The words that start a program in the way that the host has decided on. */
+export function startWords(launch: CommandLaunch, program: readonly string[]): string[] {
+  const { through, sockets = [] } = launch;
+  if (sockets.length === 0) return [...through, ...program];
+  return ["/bin/sh", "-c", END_WITH_PARENT, confineScript(through, sockets), ...program];
+}
+
+/** `bwrap` ends with the shell that waits for it, and that shell has to end with whoever started it. */
+const END_WITH_PARENT = `held="setpriv --pdeathsig KILL"
+$held true 2>/dev/null && exec $held /bin/sh -c "$0" held "$@"
+exec /bin/sh -c "$0" once "$@"`;
+
 /**
- * A socket that vanishes just before it is hidden keeps `bwrap` from starting the command. It then ends with 1, and
- * reports no exit code of the command, which is started once more without that socket. Whatever has run is never run
- * again, also on a full disk: the report comes through a pipe.
+ * In place of each socket the program finds an empty file. One that vanishes just then keeps `bwrap` from starting
+ * anything, so it is tried again. Its complaint is kept from the program's output; the program itself says first that it
+ * runs, and is never run again. Older systems have no `setpriv` that could hold the shell, and there it is tried once.
  */
-const START_TWICE = `exec 8<>"$0"
-rm -f "$0"
-"$@"
-code=$?
-echo ended >&8
-ran=
-while read -r line <&8 && [ "$line" != ended ]; do
-  case $line in *exit-code*) ran=1 ;; esac
+function confineScript(through: readonly string[], sockets: readonly string[]): string {
+  const [options, end] = [through.slice(0, -1), through.slice(-1)];
+  const hide = (socket: string) =>
+    `[ -S ${quoted(socket)} ] && set -- --ro-bind /dev/null ${quoted(socket)} "$@"`;
+  return `confine() {
+set -- ${end.map(quoted).join(" ")} "$@"
+${sockets.map(hide).join("\n")}
+exec ${options.map(quoted).join(" ")} "$@"
+}
+[ "$0" = held ] || confine "$@"
+exec 7>&1 8>&2
+for attempt in 1 2 3 4 5; do
+  said=$(confine /bin/sh -c 'echo runs >&2; exec 2>&8 8>&-; exec "$@"' sh "$@" 2>&1 >&7 7>&-)
+  code=$?
+  case $said in *runs) exit "$code" ;; esac
+  [ "$code" = 1 ] || break
 done
-if [ -n "$ran" ] || [ "$code" != 1 ]; then exit "$code"; fi
-echo "The command is started again." >&2
-left=$#
-while [ "$left" -gt 0 ]; do
-  if [ "$1 $2" = "${hiding("").join(" ").trim()}" ] && [ ! -e "$3" ]; then
-    shift 3
-    left=$((left - 3))
-  else
-    set -- "$@" "$1"
-    shift
-    left=$((left - 1))
-  fi
-done
-exec "$@"`;
+echo "$said" >&2
+exit "$code"`;
+}

@@ -1,5 +1,6 @@
 import { execFileSync, spawnSync } from "node:child_process";
 import { once } from "node:events";
+import { readFileSync } from "node:fs";
 import { createServer } from "node:net";
 import path from "node:path";
 import { expect, it, onTestFinished } from "vitest";
@@ -14,6 +15,7 @@ it("keeps a saved version where the workspace around it can be changed", () => {
     workspace: "/home/me/project",
     openFolders: ["/home/me/letters"],
     kept: ["/home/me/project/.tovix-work/version-vault.git", "/tmp/other's"],
+    keptFiles: ["/home/me/project/films/a.mp4"],
     tempFolders: ["/tmp"],
     caches: [],
   };
@@ -60,27 +62,25 @@ it("starts a command with its own quotes, and with the keys that it needs alone"
   expect(execFileSync("/bin/sh", run, { env, encoding: "utf8" })).toBe("it's here 1\n");
 });
 
-it("hides the sockets that are still there, and starts a command again only when it never ran", async () => {
+it("hides the sockets that are still there, and begins again when one has just gone", async () => {
   const folder = folderForTest();
   const socket = path.join(folder, "it's.sock");
   const server = createServer().listen(socket);
   onTestFinished(() => void server.close());
   await once(server, "listening");
-  const outputOf = (through: readonly string[]) => {
-    const launch: CommandLaunch = {
-      ...{ through: [...through, "--"], sockets: [socket, "/gone.sock"] },
-      ...{ enterNetwork: [], shell: "sh", keys: [], variables: {} },
-    };
-    const run = ["-c", launchScript(launch, []), "launcher", "-c", "ls"];
-    const { status, stdout } = spawnSync("/bin/sh", run, { encoding: "utf8" });
-    return [status, stdout];
+  const tries = path.join(folder, "tries");
+  const standIn = `echo "$*" >> ${tries}; [ $(wc -l < ${tries}) = 2 ] || { echo "Read-only file system" >&2; exit 1; }
+    while [ "$1" != -- ]; do shift; done; shift; exec "$@"`;
+  const launch: CommandLaunch = {
+    ...{ through: ["/bin/sh", "-c", standIn, "bwrap", "--"], sockets: [socket, "/gone.sock"] },
+    ...{ enterNetwork: [], shell: "sh", keys: [], variables: {} },
   };
-  const words = `--json-status-fd 8 --ro-bind /dev/null ${socket} -- sh -c ls\n`;
-  expect(outputOf(["/bin/echo"])).toEqual([0, words]);
-
-  const standIn = (reports: string) => ["/bin/sh", "-c", `echo begun; ${reports} exit 1`, "bwrap"];
-  expect(outputOf(standIn(""))).toEqual([1, "begun\nbegun\n"]);
-  expect(outputOf(standIn(`echo '{ "exit-code": 1 }' >&8;`))).toEqual([1, "begun\n"]);
+  const run = ["-c", launchScript(launch, []), "launcher", "-c", "echo out; echo error >&2; exit 1"];
+  const { status, stdout, stderr } = spawnSync("/bin/sh", run, { encoding: "utf8" });
+  expect([status, stdout, stderr]).toEqual([1, "out\n", "error\n"]);
+  const tried = readFileSync(tries, "utf8").trim().split("\n");
+  expect(tried).toHaveLength(2);
+  for (const words of tried) expect(words).toMatch(/^--ro-bind \/dev\/null \S+it's\.sock -- /);
 });
 
 it("finds where other programs listen", () => {

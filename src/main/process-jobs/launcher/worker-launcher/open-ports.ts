@@ -31,12 +31,22 @@ function serversIn(pid: number): InnerServer[] {
 const networkOf = (process: number | "self"): string => readlinkSync(`/proc/${process}/ns/net`);
 
 /**
+ * The process of a job that is in a network of its own. On a busy machine it stays outside for a while, and it may be the
+ * child of a shell that waits for it there.
+ */
+function processInside(pid: number): number | undefined {
+  const children = readFileSync(`/proc/${pid}/task/${pid}/children`, "utf8").trim().split(" ");
+  const outside = networkOf("self");
+  return [pid, ...children.filter(Boolean).map(Number)].find((each) => networkOf(each) !== outside);
+}
+
+/**
  * Lets this machine's programs, the browser above all, reach the servers of a confined job under their own ports.
  * Nothing in there can call out through it.
  */
 export class OpenPorts {
   readonly #pid: number;
-  /** The words that start a program in the job's network. */
+  /** The words that start a program in the network of the application's commands. */
   readonly #enter: readonly string[];
   readonly #servers = new Map<number, Server>();
   #folder = "";
@@ -44,15 +54,14 @@ export class OpenPorts {
 
   constructor(pid: number, enter: readonly string[]) {
     this.#pid = pid;
-    // The job is in that network too, and stays there when the application has ended.
-    this.#enter = enter.map((word) => word.replace(/(?<=^--\w+=\/proc\/)\d+/, String(pid)));
+    this.#enter = enter;
   }
 
   /** Looks for servers that have come since. A port that is taken out here is tried again the next time. */
   update(): void {
-    // The job's process begins in this network, and on a busy machine stays there for a while.
-    if (networkOf(this.#pid) === networkOf("self")) return;
-    for (const inner of serversIn(this.#pid)) if (!this.#servers.has(inner.port)) this.#open(inner);
+    const pid = processInside(this.#pid);
+    if (!pid) return;
+    for (const inner of serversIn(pid)) if (!this.#servers.has(inner.port)) this.#open(inner, pid);
   }
 
   close(): void {
@@ -61,8 +70,8 @@ export class OpenPorts {
     if (this.#folder) rmSync(this.#folder, { recursive: true, force: true });
   }
 
-  #open({ host, port }: InnerServer): void {
-    const socketPath = this.#startRelay();
+  #open({ host, port }: InnerServer, pid: number): void {
+    const socketPath = this.#startRelay(pid);
     const server = createServer((outside) => {
       const inside = connect(socketPath);
       outside.on("error", () => inside.destroy()).on("close", () => inside.destroy());
@@ -74,11 +83,13 @@ export class OpenPorts {
     server.on("error", () => this.#servers.delete(port)).listen(port, "localhost");
   }
 
-  #startRelay(): string {
+  #startRelay(pid: number): string {
     this.#folder ||= mkdtempSync(path.join(tmpdir(), "tovix-ports-"));
     const socketPath = path.join(this.#folder, "relay");
     const script = path.join(path.dirname(fileURLToPath(import.meta.url)), "port-relay.js");
-    const [program = "", ...args] = [...this.#enter, process.execPath, script, socketPath];
+    // The job is in that network too, and stays there when the application has ended.
+    const enter = this.#enter.map((word) => word.replace(/(?<=^--\w+=\/proc\/)\d+/, String(pid)));
+    const [program = "", ...args] = [...enter, process.execPath, script, socketPath];
     this.#relay ??= spawn(program, args, { stdio: ["pipe", "ignore", "ignore"] }).on(
       "error",
       () => undefined,
