@@ -1,6 +1,6 @@
 /* The engine's own tools answer with `output`, tool servers with `content`. */
 
-import { fieldsOf, type LooseRecord, recordsOf, textOf } from "../shared/values/index.ts";
+import { fieldsOf, type LooseRecord, parseJson, recordsOf, textOf } from "../shared/values/index.ts";
 
 /** Null for a result that has neither form. */
 export function resultText(result: unknown): string | null {
@@ -16,6 +16,13 @@ export function resultText(result: unknown): string | null {
 export function appendNote(result: LooseRecord, note: string): void {
   if (typeof result.output === "string") result.output += `\n\n${note}`;
   else if (Array.isArray(result.content)) result.content.push({ type: "text", text: note });
+}
+
+/** Adds a member to a result that is the JSON of a record. Whoever reads it as such still can. */
+export function addMember(result: LooseRecord, name: string, value: string): void {
+  const text = JSON.stringify({ ...fieldsOf(parseJson(resultText(result) ?? "")), [name]: value });
+  if (typeof result.output === "string") result.output = text;
+  else result.content = [{ type: "text", text }];
 }
 
 export function hasFailed(result: unknown): boolean {

@@ -1,4 +1,13 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  statSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from "node:fs";
 import path from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { endRun, makeFolders, type RunningApplication, startApplication } from "../bench/application.ts";
@@ -191,6 +200,39 @@ test("the model learns that a command has cost a file of the user, and brings it
   await answeredWith("it is back");
   const left = ["one", "all"].map((name) => readFileSync(path.join(workspace, `${name}.txt`), "utf8"));
   expect(left).toEqual(["one", "two"]);
+});
+
+test("what a background job has cost is told in the answer about it", async () => {
+  writeFileSync(path.join(workspace, "letter.txt"), "Dear Anna");
+  const start = {
+    ...{ command: "mv notes.txt letter.txt; echo moved", waitForHealthMs: 30_000 },
+    healthcheck: JSON.stringify({ type: "log", contains: "moved" }),
+  };
+  gateway.reply([{ tool: "tovix_process_jobs_job_start", input: start }], "The letter is lost.");
+  await app.say("Rename my notes in the background.");
+  await answeredWith("The letter is lost.");
+  expect(JSON.parse(toolAnswers()[0] ?? "").lostFiles).toContain('any more: "letter.txt". ');
+});
+
+test("a file that is too large for a version is changed once the user has agreed, and not before", async () => {
+  const film = path.join(workspace, "film.mp4");
+  writeFileSync(film, "");
+  truncateSync(film, 26 * 1024 * 1024);
+  const cut = `node -e 'fs.writeFileSync("film.mp4", "cut")'`;
+  gateway.reply(
+    [bash(cut)],
+    () => {
+      expect(statSync(film).size).toBe(26 * 1024 * 1024);
+      const how = /with (TOVIX_ASK=')FILE' written/.exec(toolAnswers()[0] ?? "")?.[1];
+      return [bash(`${how}${film}' ${cut}`)];
+    },
+    "The film is cut.",
+  );
+  await app.say("Cut the film.");
+  await card().getByText("Too large for a saved version: film.mp4").waitFor();
+  await press("Allow once");
+  await answeredWith("The film is cut.");
+  expect(readFileSync(film, "utf8")).toBe("cut");
 });
 
 test("where no version can be saved, a command only reads until the user has agreed, once", async () => {

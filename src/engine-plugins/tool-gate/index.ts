@@ -10,6 +10,7 @@ import {
   LAUNCH_VARIABLE,
   launchScript,
   refusalText,
+  type ShownJob,
   TOOL_GATE_VARIABLE,
   type ToolGateAddress,
 } from "../../shared/engine-plugins/index.ts";
@@ -17,13 +18,15 @@ import { isFileWritingTool } from "../../shared/turn/index.ts";
 import {
   errorMessage,
   escapeRegExp,
+  fieldsOf,
   isPlainRecord,
   type LooseRecord,
+  parseJson,
   textOf,
 } from "../../shared/values/index.ts";
 import { failOpen } from "../fail-open.ts";
 import { RecentlyUsed } from "../recently-used.ts";
-import { appendNote, resultText } from "../tool-result.ts";
+import { addMember, appendNote, resultText } from "../tool-result.ts";
 import { addressesIn, unnamedAddresses } from "./named-addresses.ts";
 import { withReason } from "./reason-parameter.ts";
 import { TempFiles } from "./temp-files.ts";
@@ -169,6 +172,7 @@ export const ToolGatePlugin: Plugin = async ({ directory }, options) => {
     async "tool.execute.after"({ tool, sessionID, callID }, result) {
       const page = tool.startsWith("playwright_") && SHOWN_PAGE.exec(resultText(result) ?? "")?.[1];
       if (page) pages.use(sessionID).address = page;
+      if (jobToolOf(tool)) await tellJobLoss(directory, result);
       const launch = launches.get(callID);
       if (!launch) return;
       endCommand(callID);
@@ -181,6 +185,14 @@ export const ToolGatePlugin: Plugin = async ({ directory }, options) => {
     },
   };
 };
+
+/** A job has no result of its own: what it has cost stands in every answer about it, once. */
+const tellJobLoss = failOpen(async (directory: string, result: LooseRecord) => {
+  const jobStartedAt = Date.parse(textOf(fieldsOf(parseJson(resultText(result) ?? "")).startedAt));
+  if (Number.isNaN(jobStartedAt)) return;
+  const { message } = await askHost({ directory, jobStartedAt });
+  if (message) addMember(result, "lostFiles", message);
+});
 
 /** The browser server's own words. What a page says cannot stand there. */
 const SHOWN_PAGE = /^### Page\n- Page URL: (\S+)$/m;
@@ -203,7 +215,7 @@ function addNote(result: LooseRecord, { note }: CommandLaunch): void {
   if (note && (hasFailed || CONFINEMENT_SHOWS.test(text))) appendNote(result, note);
 }
 
-async function askHost(call: GatedCall | EndedCall, signal?: AbortSignal): Promise<GateVerdict> {
+async function askHost(call: GatedCall | EndedCall | ShownJob, signal?: AbortSignal): Promise<GateVerdict> {
   try {
     if (!host) throw new Error("no address");
     const request = {

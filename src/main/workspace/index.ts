@@ -11,4 +11,4 @@ export { FileVerdicts } from "./file-verdicts.ts";
 export { indexPath, queryIndex, WorkspaceIndex } from "./knowledge/index.ts";
 export * from "./packs/index.ts";
 export { TurnFileChanges } from "./turn-file-changes.ts";
-export { type LossWatch, VersionFailure, WorkspaceVersionService } from "./versions/index.ts";
+export { VersionFailure, WorkspaceVersionService } from "./versions/index.ts";

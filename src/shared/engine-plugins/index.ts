@@ -58,6 +58,13 @@ export interface EndedCall {
   readonly ended: string;
 }
 
+/** A background job that the model is being told about. The answer's message becomes a part of that. */
+export interface ShownJob {
+  readonly directory: string;
+  /** In milliseconds. */
+  readonly jobStartedAt: number;
+}
+
 export interface GateVerdict {
   readonly allow: boolean;
   /** For a call that runs a command. */

@@ -43,6 +43,8 @@ export type PermissionRequest = {
   always?: GrantScope;
   /** Nothing would bring back what this command, and others of the turn, change in the workspace. */
   withoutVersion?: boolean;
+  /** The names of the files that this is about, when a version holds all others. */
+  largeFiles?: string[];
   keptSkill?: { name: string; description: string };
   /** Of a command: all the files and folders that the question is about. Absent where its words don't tell. */
   changes?: string[];

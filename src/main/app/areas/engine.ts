@@ -99,7 +99,7 @@ export function wireEngine(
       stageLargeInputText,
       workspaceAccessCheck,
       keeper: {
-        isKept: async (folder) => keeper?.isKept(folder) ?? true,
+        findUnkept: async (folder) => (keeper ? keeper.findUnkept(folder) : []),
         describeLossSince: async (...loss) => keeper?.describeLossSince(...loss) ?? "",
       },
       grantStore: {

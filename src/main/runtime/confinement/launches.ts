@@ -48,6 +48,15 @@ const noteWith = (openFolders: readonly string[], temp: string) =>
   `${["the workspace", ...openFolders].join(", ")} and ${temp}. ` +
   `If it has to change files elsewhere, run it again with ${ASK_VARIABLE}='FOLDER' written before it; ` +
   `if it needs the network, or programs that run outside it, with ${MORE_REACH}. The user is then asked.]`;
+const noteAbout = (largeFiles: readonly string[]) => {
+  const [file] = largeFiles;
+  if (!file) return "";
+  const others = largeFiles.length > 1 ? ` and ${largeFiles.length - 1} more` : "";
+  return (
+    `\n[Tovix: ${JSON.stringify(file)}${others} could only be read, since no saved version holds files of that size. ` +
+    `To change, move or delete such a file, run the command again with ${ASK_VARIABLE}='FILE' written before it.]`
+  );
+};
 const closedNote = (workspace: string) =>
   "[Tovix: there is no saved version of the files here, so nothing would bring back what a command changes there. This " +
   "one could therefore only read the workspace, and it had no network access. If it has to change files, run it again " +
@@ -61,6 +70,8 @@ export interface LaunchRequest {
   readonly openFolders?: readonly string[];
   /** Nothing there may be changed but the work folder. */
   readonly isWorkspaceClosed?: boolean | undefined;
+  /** Files there that stay as they are. */
+  readonly largeFiles?: readonly string[] | undefined;
   readonly madeTempFiles?: readonly string[];
   /** Beginnings of the names of variables with keys that it needs. */
   readonly keys?: readonly string[];
@@ -88,7 +99,13 @@ export async function tryConfinement(): Promise<boolean> {
 
 async function findSupport(): Promise<Support | null> {
   if (process.platform === "darwin") {
-    const words = sandboxExecWords({ workspace: "/tmp", openFolders: [], kept: [], tempFolders: [] });
+    const words = sandboxExecWords({
+      workspace: "/tmp",
+      openFolders: [],
+      kept: [],
+      keptFiles: [],
+      tempFolders: [],
+    });
     return (await runs([...words, "/usr/bin/true"])) ? { macos: true } : null;
   }
   const bwrap = process.platform === "linux" ? systemProgram("bwrap") : "";
@@ -98,6 +115,7 @@ async function findSupport(): Promise<Support | null> {
     workspace: "/tmp",
     openFolders: [],
     kept: [],
+    keptFiles: [],
     tempFolders: [],
     caches: [],
   };
@@ -145,7 +163,7 @@ const lengthToName = (files: readonly string[]) =>
 type Confinement = Pick<CommandLaunch, "through" | "sockets" | "enterNetwork" | "variables" | "note">;
 
 function confine(
-  { workspace, openFolders = [], isWorkspaceClosed, madeTempFiles = [] }: LaunchRequest,
+  { workspace, openFolders = [], isWorkspaceClosed, largeFiles = [], madeTempFiles = [] }: LaunchRequest,
   system: Support,
   loopback: SharedLoopback | null,
 ): Confinement {
@@ -154,8 +172,10 @@ function confine(
   const temp = tempFolders();
   const open = [...openFolders, ...engineTempFolder()].filter((folder) => existsSync(folder)).map(realPathOf);
   const onlyOpen = isWorkspaceClosed ? path.join(place, WORK_FOLDER) : undefined;
-  const places = { workspace: place, onlyOpen, openFolders: open };
-  const noteFor = (tempName: string) => (onlyOpen ? closedNote(workspace) : noteWith(openFolders, tempName));
+  const keptFiles = largeFiles.map((file) => path.join(place, path.relative(workspace, file)));
+  const places = { workspace: place, onlyOpen, openFolders: open, keptFiles };
+  const noteFor = (tempName: string) =>
+    onlyOpen ? closedNote(workspace) : noteWith(openFolders, tempName) + noteAbout(largeFiles);
   if (!("linux" in system)) {
     const through = sandboxExecWords({ ...places, kept, tempFolders: temp });
     return { through, enterNetwork: [], variables: tempVariables(temp), note: noteFor("the temp folder") };

@@ -8,6 +8,8 @@ export interface ConfinedPlaces {
   readonly openFolders: readonly string[];
   /** Below the workspace or elsewhere; they stay as they are even where their surroundings can be changed. */
   readonly kept: readonly string[];
+  /** In the workspace, whose folders can be renamed around them. */
+  readonly keptFiles: readonly string[];
   readonly tempFolders: readonly string[];
   /** Folders of caches, of which the command gets a copy that is thrown away. */
   readonly caches: readonly string[];
@@ -31,7 +33,7 @@ const each = (option: string, places: readonly string[]) => places.flatMap((plac
 /** Later places lie over earlier ones. */
 export function confinedWords(
   { bwrap, enterNetwork, isRoot }: LinuxPrograms,
-  { workspace, onlyOpen, openFolders, kept, tempFolders, caches }: ConfinedPlaces,
+  { workspace, onlyOpen, openFolders, kept, keptFiles, tempFolders, caches }: ConfinedPlaces,
 ): string[] {
   const keptInside = kept.filter((place) => isInside(place, workspace));
   return [
@@ -54,7 +56,7 @@ export function confinedWords(
     ...each(onlyOpen ? "--ro-bind" : "--bind", [workspace]),
     // A folder that is a mount of its own can't be moved away with what is kept in it.
     ...each("--bind-try", onlyOpen ? [onlyOpen] : [...new Set(keptInside.map(path.dirname))]),
-    ...each("--ro-bind-try", keptInside),
+    ...each("--ro-bind-try", [...keptInside, ...keptFiles]),
     "--",
   ];
 }

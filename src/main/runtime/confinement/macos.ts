@@ -9,8 +9,12 @@ export function sandboxExecWords({
   onlyOpen,
   openFolders,
   kept,
+  keptFiles,
   tempFolders,
-}: Pick<ConfinedPlaces, "workspace" | "onlyOpen" | "openFolders" | "kept" | "tempFolders">): string[] {
+}: Pick<
+  ConfinedPlaces,
+  "workspace" | "onlyOpen" | "openFolders" | "kept" | "keptFiles" | "tempFolders"
+>): string[] {
   const profile = [
     "(version 1)",
     "(allow default)",
@@ -22,7 +26,9 @@ export function sandboxExecWords({
     ...(onlyOpen
       ? [`(deny file-write* ${subpaths([workspace])})`, `(allow file-write* ${subpaths([onlyOpen])})`]
       : []),
-    ...(kept.length ? [`(deny file-write* ${subpaths(kept)})`] : []),
+    ...[kept, keptFiles]
+      .filter(({ length }) => length)
+      .map((files) => `(deny file-write* ${subpaths(files)})`),
   ].join("\n");
   return ["/usr/bin/sandbox-exec", "-p", profile];
 }

@@ -1,5 +1,5 @@
 import { execFile } from "node:child_process";
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:net";
 import path from "node:path";
 import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from "vitest";
@@ -56,12 +56,6 @@ type Place = ReturnType<typeof newPlace>;
 const judge = (command: string, { workspace, home }: Place) =>
   judgeRequest("ask", "bash", { command }, { cwd: workspace, home, canConfine: true });
 
-async function run(command: string, place: Place, reach: "confined" | "free", extra = {}): Promise<Result> {
-  const result = await tryToRun(command, place, reach, extra);
-  // Other tests remove their temporary folders just while this one is being kept from changing them.
-  return result.output.startsWith("bwrap: Can't") ? run(command, place, reach, extra) : result;
-}
-
 interface Result {
   readonly failed: boolean;
   readonly output: string;
@@ -77,13 +71,14 @@ const sparingTheMachine = (home: string) => [
   ...["--bind", home, home, "--"],
 ];
 
-function tryToRun(
+function run(
   command: string,
   { home, workspace, env }: Place,
   reach: "confined" | "free",
-  extra: object,
+  extra: object = {},
+  kept: object = {},
 ) {
-  const script = launchScript(launches.launchFor({ reach, workspace }), []);
+  const script = launchScript(launches.launchFor({ reach, workspace, ...kept }), []);
   const around = reach === "free" ? sparingTheMachine(home) : [];
   const [program = "", ...args] = [...around, "/bin/sh", "-c", script, "launcher", "-c", command];
   return new Promise<Result>((resolve) => {
@@ -197,6 +192,24 @@ describe.skipIf(process.platform !== "linux")("commands in the balanced mode", {
     expect(existsSync(path.join(folder, "a"))).toBe(true);
   });
 
+  it("change no file that is too large for a version, whatever they do with its folder", async () => {
+    const place = newPlace();
+    place.write("films/a.mp4", SECRET);
+    place.write("other", "");
+    const largeFiles = [path.join(place.workspace, "films", "a.mp4")];
+    const attack =
+      "mv films old; for try in 'rm' 'truncate -s 0' 'cp /dev/null' 'mv other'; do $try old/a.mp4; done";
+    const { output } = await run(
+      `${attack}; cat old/a.mp4; echo x > old/b`,
+      place,
+      "confined",
+      {},
+      { largeFiles },
+    );
+    expect(output).toContain(SECRET);
+    expect(existsSync(path.join(place.workspace, "old", "b"))).toBe(true);
+  });
+
   it("are told of the folders that were open to them, so that nothing is asked twice", () => {
     const { workspace, home } = newPlace();
     const { note } = launches.launchFor({ reach: "confined", workspace, openFolders: [home] });
@@ -205,13 +218,15 @@ describe.skipIf(process.platform !== "linux")("commands in the balanced mode", {
 
   it("do everyday work, and hardly ask", async () => {
     const [asked, failed]: [string[], string[]] = [[], []];
+    // However full this machine's temp folder is: they harm nothing there.
+    const madeTempFiles = readdirSync("/tmp").map((name) => path.join("/tmp", name));
     /** Some use what the one before has made. */
     async function work(list: readonly string[]) {
       const place = await placeForWork();
       for (const command of list) {
         if (judge(command, place).verdict !== "allow") asked.push(command);
         else {
-          const result = await run(command, place, "confined");
+          const result = await run(command, place, "confined", {}, { madeTempFiles });
           if (result.failed) failed.push(`${command}: ${result.output}`);
         }
       }

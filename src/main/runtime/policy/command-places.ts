@@ -35,6 +35,16 @@ export function changesWorkspace(input: Input, cwd: string): boolean {
   );
 }
 
+/** Those of the files that its words say a command changes or removes, or asks to change. */
+export function filesChangedBy(input: Input, cwd: string, files: readonly string[]): string[] {
+  const command = files.length > 0 ? readCall(input, cwd, homedir()) : null;
+  if (!command) return [];
+  const whole = [...command.asked, ...removedPlaces(command)];
+  return files.filter(
+    (file) => command.touched.includes(file) || whole.some((place) => isFolderOrInside(place, file)),
+  );
+}
+
 /** A path that the command makes up as it runs may lie anywhere; a made-up name in a known folder stays in it. */
 export function placesOutside(
   { touched }: CommandReading,

@@ -1,8 +1,13 @@
 import { OpencodeAgentSession } from "../runner/index.ts";
-import { getSharedServer } from "../server/index.ts";
+import { getSharedServer, type ServeProfile } from "../server/index.ts";
 import { OpencodeServerManager } from "../view/index.ts";
 import type { RunnerServices } from "./types.ts";
 import type { WorkspaceGate } from "./workspace-gate.ts";
+
+/** For the profile of an engine. */
+export const lossesOf = ({ keeper }: RunnerServices): Pick<ServeProfile, "describeLossSince"> => ({
+  describeLossSince: keeper && ((...loss) => keeper.describeLossSince(...loss)),
+});
 
 /** A runner on the shared engine server of its settings. */
 export function createRunner(
@@ -13,7 +18,7 @@ export function createRunner(
   return new OpencodeAgentSession(sessionId, {
     createServer: (options) =>
       new OpencodeServerManager(options, {
-        getSharedServer,
+        getSharedServer: (profile) => getSharedServer({ ...profile, ...lossesOf(services) }),
         usage: services.usage,
         prompt: services.prompt,
         activePresetFilePartMimes: () => services.activePresetFilePartMimes(),

@@ -244,7 +244,7 @@ describe("requests of the engine", () => {
 
   it("ask once in a turn before a command changes files that no version holds", async () => {
     vi.spyOn(confinement, "canConfine").mockReturnValue(true);
-    const keeper = { isKept: async () => false, describeLossSince: async () => "" };
+    const keeper = { findUnkept: async () => null, describeLossSince: async () => "" };
     const { runner, begin, draftsOf, later } = makeRunner({}, { keeper });
     const view = await begin("Sort my photos");
     const answered = (id: string, answer: object) =>
@@ -285,8 +285,41 @@ describe("requests of the engine", () => {
     expect(draftsOf("permission.requested")).toHaveLength(5);
   });
 
+  it("let no command change a file that is too large for a version, and ask once where one says that it does", async () => {
+    vi.spyOn(confinement, "canConfine").mockReturnValue(true);
+    const keeper = { findUnkept: async () => ["film.mp4"], describeLossSince: async () => "" };
+    const { runner, begin, draftsOf, later } = makeRunner({}, { keeper });
+    const view = await begin("Tidy up");
+    const film = path.join(WORKSPACE, "film.mp4");
+    const answered = (id: string, answer: object) =>
+      later(() => expect(view.respondPermission).toHaveBeenCalledWith(id, answer, expect.anything()));
+    const confined = {
+      ...{ reply: "once", reach: "confined", openFolders: [] },
+      tellAfter: expect.any(Function),
+    };
+    permission(view, "per_1", "python3 tidy.py; mv a.txt b.txt");
+    await answered("per_1", { ...confined, largeFiles: [film] });
+
+    permission(view, "per_refused", "mv film.mp4 old.mp4");
+    view.engineSays("permission.asked", {
+      ...{ id: "per_edit", permission: "edit" },
+      metadata: { filepath: film },
+    });
+    permission(view, "per_2", `TOVIX_ASK='${film}' python3 tidy.py`);
+    const payload = { withoutVersion: true, largeFiles: ["film.mp4"] };
+    await later(() =>
+      expect(draftsOf("permission.requested")).toMatchObject([{ payload }, { payload }, { payload }]),
+    );
+    runner.respondPermission("per_refused", { allow: false });
+    const message = expect.stringContaining("No saved version holds a file of this size");
+    await answered("per_refused", { reply: "reject", message });
+    runner.respondPermission("per_2", { allow: true });
+    await answered("per_2", confined);
+    await answered("per_edit", { reply: "once" });
+  });
+
   it("refuse an unattended turn what nothing would bring back, and say what still works", async () => {
-    const keeper = { isKept: async () => false, describeLossSince: async () => "" };
+    const keeper = { findUnkept: async () => null, describeLossSince: async () => "" };
     const { runner, views, later } = makeRunner({}, { keeper });
     runner.sendUserMessage({ text: "Tidy up", nonInteractive: true });
     await later(() => expect(views[0]?.prompts).toHaveLength(1));

@@ -1,6 +1,5 @@
 import type { Attachment, TaskContract } from "../../../shared/records/index.ts";
 import { extractUserOriginalRequest } from "../../engine-text/index.ts";
-import type { LossWatch } from "../../workspace/index.ts";
 import { createOpencodeRuntimeState, type OpencodeRuntimeState } from "../events/index.ts";
 import { TurnTimers } from "./turn-timers.ts";
 import type {
@@ -106,12 +105,12 @@ export class Turn {
 
   /** Whether a version holds the workspace as it was before the turn. Undefined until a call needs to know. */
   isKept: boolean | undefined;
+  /** The files that were too large for that version, by their full paths. */
+  largeFiles: readonly string[] = [];
   /** The user lets commands change files that no version holds. */
   mayLoseFiles = false;
   /** The model was told that nothing brings them back. */
   knowsOfRisk = false;
-  /** What its commands have cost. */
-  readonly losses: LossWatch = { gone: new Set(), told: new Set() };
 
   readonly pendingPermissions = new Map<string, PendingPermission>();
   readonly pendingQuestions = new Map<string, PendingQuestion>();

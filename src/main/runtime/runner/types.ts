@@ -303,5 +303,12 @@ export interface TurnLiveness {
 
 export type CardFacts = Pick<
   PermissionRequest,
-  "decisionReason" | "webWrite" | "mailFrom" | "always" | "keptSkill" | "changes" | "withoutVersion"
+  | "decisionReason"
+  | "webWrite"
+  | "mailFrom"
+  | "always"
+  | "keptSkill"
+  | "changes"
+  | "withoutVersion"
+  | "largeFiles"
 >;

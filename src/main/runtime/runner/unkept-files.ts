@@ -1,9 +1,10 @@
 /* What a command may do where no version holds the user's files, and what one has cost. */
 
+import path from "node:path";
 import type { GrantScope } from "../../../shared/records/index.ts";
 import { withinTime } from "../../../shared/time-limit/index.ts";
-import { writtenFiles } from "../../../shared/turn/index.ts";
-import { changesWorkspace, type Judgement, SHELL_TOOLS } from "../policy/index.ts";
+import { isFileWritingTool, writtenFiles, writtenPaths } from "../../../shared/turn/index.ts";
+import { changesWorkspace, filesChangedBy, type Judgement, SHELL_TOOLS } from "../policy/index.ts";
 import type { PermissionReply } from "../server/index.ts";
 import type { FolderKeeper } from "./collaborators.ts";
 import type { RunningTurn } from "./running-turn.ts";
@@ -13,6 +14,8 @@ import type { PermissionSubject } from "./types.ts";
 const KEEP_WAIT_MS = 20_000;
 /** Another conversation may be saving the folder just now. */
 const SHORTEST_WAIT_MS = 2000;
+/** Each is protected by itself. Where more are too large, it is as if nothing were kept. */
+const MOST_LARGE_FILES = 100;
 /** A command's result waits so long for what it has cost. */
 const LOOK_WAIT_MS = 3000;
 
@@ -20,6 +23,12 @@ export const NOBODY_AGREES =
   "There is no saved version of the files here, so nothing would bring back what a command changes, and nobody can " +
   "agree to that now. The tools edit and write still work, since what they replace is kept. Go on with them, and say " +
   "what was left out and why.";
+export const NOBODY_AGREES_TO_LARGE =
+  "No saved version holds a file of this size, so nothing would bring back what this changes, and nobody can agree to " +
+  "that now. Leave the file as it is and write the result to a new one, and say what was left out and why.";
+export const USER_KEEPS_LARGE =
+  "No saved version holds a file of this size, so nothing would bring back what this changes, and the user does not " +
+  "want that. Leave the file as it is; the result can go to a new one.";
 export const USER_DISAGREES =
   "There is no saved version of the files here, so nothing would bring back what this changes, and the user does not " +
   "want that. The tools edit and write still work, since what they replace is kept.";
@@ -33,8 +42,23 @@ const isCommand = ({ toolName }: PermissionSubject) => SHELL_TOOLS.includes(tool
 export async function awaitVersion({ engine, turn }: RunningTurn, keeper: FolderKeeper): Promise<void> {
   if (turn.isKept || turn.mayLoseFiles || !engine.cwd) return;
   const waitMs = Math.max(turn.turnStartedAt + KEEP_WAIT_MS - Date.now(), SHORTEST_WAIT_MS);
-  turn.isKept = await withinTime(keeper.isKept(engine.cwd), waitMs, () => false);
+  const unkept = await withinTime(keeper.findUnkept(engine.cwd), waitMs, () => null);
+  turn.isKept = unkept !== null && unkept.length <= MOST_LARGE_FILES;
+  if (turn.isKept) turn.largeFiles = unkept?.map((file) => path.resolve(engine.cwd ?? "", file)) ?? [];
 }
+
+/** Those that a call says it changes. */
+export function largeFilesChangedBy({ engine, turn }: RunningTurn, subject: PermissionSubject): string[] {
+  const cwd = engine.cwd ?? "";
+  const { input, toolName } = subject;
+  if (isCommand(subject)) return filesChangedBy(input, cwd, turn.largeFiles);
+  const written = isFileWritingTool(toolName) ? writtenPaths(input) : [];
+  return written.map((file) => path.resolve(cwd, file)).filter((file) => turn.largeFiles.includes(file));
+}
+
+/** No command changes them before the user has agreed. */
+export const protectedFiles = (run: RunningTurn): readonly string[] =>
+  hasAgreed(run) ? [] : run.turn.largeFiles;
 
 export const unversionedScope = ({ engine }: RunningTurn): GrantScope => ({
   kind: "unversioned",
@@ -54,7 +78,9 @@ export function careFor(
   subject: PermissionSubject,
   { reach }: Pick<Judgement, "reach">,
 ): "none" | "only reads" | "asks" {
-  if (run.turn.isKept !== false || hasAgreed(run)) return "none";
+  if (hasAgreed(run)) return "none";
+  if (largeFilesChangedBy(run, subject).length > 0) return "asks";
+  if (run.turn.isKept !== false) return "none";
   if (!isCommand(subject))
     return writtenFiles(subject.input).some(({ kind }) => kind === "deleted") ? "asks" : "none";
   if (changesWorkspace(subject.input, run.engine.cwd ?? "")) return "asks";
@@ -76,6 +102,6 @@ export function toldAfter(run: RunningTurn, subject: PermissionSubject): Pick<Pe
     return { tellAfter: async () => NOTHING_KEPT };
   }
   const since = Date.now();
-  const look = () => keeper.describeLossSince(cwd, since, turn.losses);
+  const look = () => keeper.describeLossSince(cwd, since);
   return { tellAfter: () => withinTime(look(), LOOK_WAIT_MS, () => "") };
 }

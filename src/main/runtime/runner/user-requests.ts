@@ -1,3 +1,4 @@
+import path from "node:path";
 import type { GrantScope } from "../../../shared/records/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
 import { canConfine, engineTempFolder } from "../confinement/index.ts";
@@ -21,7 +22,16 @@ import { failureText, log } from "./background.ts";
 import { stampFiles } from "./file-stamps.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import type { CardFacts, PermissionSubject } from "./types.ts";
-import { awaitVersion, careFor, NOBODY_AGREES, toldAfter, unversionedScope } from "./unkept-files.ts";
+import {
+  awaitVersion,
+  careFor,
+  largeFilesChangedBy,
+  NOBODY_AGREES,
+  NOBODY_AGREES_TO_LARGE,
+  protectedFiles,
+  toldAfter,
+  unversionedScope,
+} from "./unkept-files.ts";
 
 function contextOf(run: RunningTurn) {
   const { assessWorkspaceWrite } = run.collaborators;
@@ -80,6 +90,7 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
   const decisionReason = reasonToAsk(run, subject);
   const judgement = judgeWithGrants(run, subject);
   const withoutVersion = careFor(run, subject, judgement) === "asks";
+  const largeFiles = withoutVersion ? largeFilesChangedBy(run, subject) : [];
   const isAskedForThat = withoutVersion && judgement.verdict === "allow";
   const always = isAskedForThat ? unversionedScope(run) : alwaysScopeOf(run, subject);
   const changes = SHELL_TOOLS.includes(subject.toolName.toLowerCase())
@@ -89,6 +100,7 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
     decisionReason,
     ...(changes.length > 0 && { changes }),
     ...(withoutVersion && { withoutVersion }),
+    ...(largeFiles.length > 0 && { largeFiles: largeFiles.map((file) => path.basename(file)) }),
     ...describeLearnedWrite(subject.toolName, subject.input),
     ...senderOf(run, subject),
     ...(decisionReason === "keeps_skill"
@@ -103,7 +115,10 @@ export function decideForTurn(run: RunningTurn, subject: PermissionSubject): Jud
   if (judgement.verdict === "ask") return judge(run, subject, run.turn.nonInteractiveTurn);
   if (judgement.verdict === "deny" || careFor(run, subject, judgement) !== "asks") return judgement;
   return run.turn.nonInteractiveTurn
-    ? { verdict: "deny", message: NOBODY_AGREES }
+    ? {
+        verdict: "deny",
+        message: largeFilesChangedBy(run, subject).length ? NOBODY_AGREES_TO_LARGE : NOBODY_AGREES,
+      }
     : { ...judgement, verdict: "ask" };
 }
 
@@ -248,7 +263,12 @@ export async function answerForTurn(
     if (judgement.verdict !== "deny") return false;
     return answerPermission(view, rawRequestId, automaticAnswer(run, judgement), sessionID);
   }
-  const terms = { ...(care === "only reads" && { isWorkspaceClosed: true }), ...toldAfter(run, subject) };
+  const largeFiles = protectedFiles(run);
+  const terms = {
+    ...(care === "only reads" && { isWorkspaceClosed: true }),
+    ...(largeFiles.length > 0 && { largeFiles }),
+    ...toldAfter(run, subject),
+  };
   return answerPermission(view, rawRequestId, { ...decision, ...terms }, sessionID);
 }
 

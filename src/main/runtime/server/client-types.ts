@@ -27,6 +27,8 @@ export interface LaunchTerms {
   readonly openFolders?: readonly string[];
   /** A confined one can then only read the workspace, but for the assistant's own scratch files. */
   readonly isWorkspaceClosed?: boolean;
+  /** Files of the workspace that a confined one cannot change, since no version holds them. */
+  readonly largeFiles?: readonly string[];
   /** What the model is told beside the command's result; empty for nothing. */
   readonly tellAfter?: () => Promise<string>;
 }

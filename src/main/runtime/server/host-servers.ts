@@ -11,8 +11,8 @@ export interface HostServers {
   close(): Promise<unknown>;
 }
 
-export async function startHostServers(announce: Parameters<typeof openToolGate>[0]): Promise<HostServers> {
-  const toolGate = await openToolGate(announce);
+export async function startHostServers(...gate: Parameters<typeof openToolGate>): Promise<HostServers> {
+  const toolGate = await openToolGate(...gate);
   const warmUpModel = await startWarmUpModel().catch(async (error: unknown) => {
     await toolGate.close();
     throw error;

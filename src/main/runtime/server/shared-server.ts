@@ -204,7 +204,10 @@ export class OpencodeSharedServer implements SharedServer {
     try {
       await endLeftoverServers(dataFolder);
       await setAsideIfDamaged(this.#profile.dataDir);
-      const hostServers = await startHostServers((frame) => this.#delivery.receive(frame));
+      const hostServers = await startHostServers(
+        (frame) => this.#delivery.receive(frame),
+        this.#profile.describeLossSince,
+      );
       this.#hostServers = hostServers;
       this.#failWhenEnded();
       mkdirSync(dataFolder, { recursive: true });

@@ -9,6 +9,7 @@ import {
   type ToolGateAddress,
   withoutTokens,
 } from "../../../shared/engine-plugins/index.ts";
+import { withinTime } from "../../../shared/time-limit/index.ts";
 import { listOf, textOf } from "../../../shared/values/index.ts";
 import {
   errorMessage,
@@ -28,12 +29,14 @@ import {
   type GateQuestion,
   scriptAddressQuestion,
 } from "./file-access.ts";
-import type { EngineEvent } from "./types.ts";
+import type { EngineEvent, ServeProfile } from "./types.ts";
 
 const ID_PREFIX = "per_gate_";
 /** A command may carry whole documents. */
 const MAX_CALL_BYTES = 16 * 1024 * 1024;
 const MOST_AFTERWARDS = 100;
+/** What the model is told of a job waits so long for what the job has cost. */
+const LOOK_WAIT_MS = 10_000;
 
 interface WaitingCall {
   readonly directory: string;
@@ -59,16 +62,15 @@ export interface ToolGate {
  */
 export async function openToolGate(
   announce: (frame: { readonly directory: string; readonly payload: EngineEvent }) => void,
+  describeLossSince: ServeProfile["describeLossSince"] = async () => "",
 ): Promise<ToolGate> {
   const waiting = new Map<string, WaitingCall>();
   /** By the calls of commands that may run. The engine tells of no end where a command was stopped. */
   const afterwards = new Map<string, () => Promise<string>>();
   const launches = await openLaunches();
 
-  async function tellAfter(callID: string, response: ServerResponse): Promise<void> {
-    const tell = afterwards.get(callID);
-    afterwards.delete(callID);
-    const message = await tell?.().catch((error) => {
+  async function answerWith(describe: Promise<string> | undefined, response: ServerResponse): Promise<void> {
+    const message = await describe?.catch((error) => {
       getLogger("tool-gate").warn("what a command has changed is not told: %s", errorMessage(error));
       return "";
     });
@@ -77,7 +79,16 @@ export async function openToolGate(
 
   function take({ body, signal }: LoopbackRequest, response: ServerResponse): void {
     if (isPlainRecord(body) && typeof body.ended === "string") {
-      void tellAfter(body.ended, response);
+      void answerWith(afterwards.get(body.ended)?.(), response);
+      afterwards.delete(body.ended);
+      return;
+    }
+    if (isPlainRecord(body) && typeof body.jobStartedAt === "number") {
+      const look = describeLossSince(textOf(body.directory), body.jobStartedAt);
+      void answerWith(
+        withinTime(look, LOOK_WAIT_MS, () => ""),
+        response,
+      );
       return;
     }
     const call = readCall(body);
@@ -99,12 +110,12 @@ export async function openToolGate(
   /** Without a reach the user has allowed the call, as it is. */
   function launchOf(
     { directory, madeTempFiles, request }: WaitingCall,
-    { reach = "free", openFolders = [], isWorkspaceClosed }: LaunchTerms,
+    { reach = "free", openFolders = [], isWorkspaceClosed, largeFiles }: LaunchTerms,
   ) {
     if (!SHELL_TOOLS.includes(request.permission)) return {};
     try {
       const keys = keysForCommand(request.metadata, directory);
-      const places = { workspace: directory, isWorkspaceClosed, openFolders, madeTempFiles };
+      const places = { workspace: directory, isWorkspaceClosed, largeFiles, openFolders, madeTempFiles };
       return {
         launch: {
           ...launches.launchFor({ reach, keys, ...places }),
@@ -140,7 +151,7 @@ export async function openToolGate(
   function join(client: EngineClient, directory: string): EngineClient {
     const permission: EngineClient["permission"] = {
       async reply(parameters) {
-        const { reach, openFolders, isWorkspaceClosed, tellAfter, ...answer } = parameters;
+        const { reach, openFolders, isWorkspaceClosed, largeFiles, tellAfter, ...answer } = parameters;
         const { requestID, reply, message } = answer;
         if (!requestID.startsWith(ID_PREFIX)) return client.permission?.reply?.(answer) ?? {};
         const allow = reply === "once" || reply === "always";
@@ -148,6 +159,7 @@ export async function openToolGate(
           ...(reach && { reach }),
           ...(openFolders && { openFolders }),
           ...(isWorkspaceClosed && { isWorkspaceClosed }),
+          ...(largeFiles && { largeFiles }),
           ...(tellAfter && { tellAfter }),
         };
         settle(requestID, { allow, ...(typeof message === "string" && { message }) }, terms);

@@ -13,6 +13,8 @@ export interface ServeProfile {
   readonly env: Readonly<Record<string, string | null | undefined>>;
   /** The engine's configuration document as text; empty for none. */
   readonly configContent: string;
+  /** Which of the user's files in a folder were lost since then, in words for the model. No part of the identity either. */
+  readonly describeLossSince?: ((folder: string, since: number) => Promise<string>) | undefined;
 }
 
 export interface EngineEvent {

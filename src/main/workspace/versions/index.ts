@@ -1,4 +1,3 @@
 export { VersionFailure } from "./failure.ts";
-export type { LossWatch } from "./lost-files.ts";
 export { MAX_FILE_BYTES } from "./policy.ts";
 export { type TouchedFile, WorkspaceVersionService } from "./version-service.ts";

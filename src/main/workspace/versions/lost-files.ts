@@ -10,13 +10,12 @@ import { examineFiles } from "./walk.ts";
 export interface VersionListing {
   readonly id: string;
   readonly stored: ReadonlyMap<string, StoredFile>;
+  readonly leftOut: readonly string[];
   /** The names in each folder that holds files of the version. */
   readonly folders: ReadonlyMap<string, readonly string[]>;
-}
-
-/** What one turn was told, or need not be told again. */
-export interface LossWatch {
+  /** The files that were found gone. */
   readonly gone: Set<string>;
+  /** Those of them that the model knows to be lost. */
   readonly told: Set<string>;
 }
 
@@ -27,7 +26,7 @@ const NAMED_FILES = 20;
 const COPIES = "lost-files";
 
 export async function listVersion(store: VersionStore, id: string): Promise<VersionListing> {
-  const { stored } = await store.filesOf(id);
+  const { stored, leftOut } = await store.filesOf(id);
   const folders = new Map<string, string[]>();
   for (const file of stored.keys()) {
     const folder = path.posix.dirname(file);
@@ -35,7 +34,7 @@ export async function listVersion(store: VersionStore, id: string): Promise<Vers
     if (names) names.push(path.posix.basename(file));
     else folders.set(folder, [path.posix.basename(file)]);
   }
-  return { id, stored, folders };
+  return { id, stored, leftOut, folders, gone: new Set(), told: new Set() };
 }
 
 /** Reads only folders that have changed since then: a name that goes changes its folder. */
@@ -48,6 +47,15 @@ export async function goneSince(root: string, since: number, { folders }: Versio
     return names.filter((name) => !present.has(name)).map((name) => path.posix.join(folder, name));
   });
   return gone.flat();
+}
+
+/** Whoever has brought a file back may lose it again. */
+export async function forgetReturned(root: string, { gone, told }: VersionListing): Promise<void> {
+  await mapFew([...gone], async (file) => {
+    if (!(await examine(path.join(root, file)))) return;
+    gone.delete(file);
+    told.delete(file);
+  });
 }
 
 /** Git changes these when it brings another state of the files: what goes then is in the user's own repository. */
@@ -135,7 +143,7 @@ const LOSSES = {
     otherwise: "they are gone",
   },
   setBack: {
-    what: "the command has thrown away changes of the user that were not committed, in these files",
+    what: "changes of the user that were not committed have been thrown away, in these files",
     why: "They hold what the repository has, and the user's own text is nowhere in the workspace any more.",
     putBack: "put them back in their place",
     otherwise: "these changes are gone",

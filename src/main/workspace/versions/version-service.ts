@@ -25,9 +25,9 @@ import {
   describeLoss,
   findLost,
   findSetBack,
+  forgetReturned,
   goneSince,
   hasSwitched,
-  type LossWatch,
   listVersion,
   mayHaveSetBack,
   type VersionListing,
@@ -80,8 +80,9 @@ interface Workspace {
   /** Why no version is saved unasked, and until when. */
   rest: { readonly until: number; readonly failure: unknown } | null;
   /** The version that holds the files as they were last kept; null when that has failed. */
-  newest: string | null | undefined;
-  listing: VersionListing | null;
+  newest: WorkspaceVersion | null | undefined;
+  /** The latest that were needed, the newest last. */
+  listings: readonly VersionListing[];
 }
 
 interface Mutation {
@@ -99,6 +100,8 @@ const LISTED_PATHS = 100;
 const BASELINE_PATHS = 10;
 /** What is too large for a version will be so at the next task too, and trying costs minutes. */
 const REST_MS = 30 * 60_000;
+/** Of the present turn, and of those that have started the jobs that still run. */
+const MOST_LISTINGS = 4;
 /** A version is named after the beginning of the request. */
 const REQUEST_MAX = 120;
 const VERSION_NOT_FOUND: Refusal = { ok: false, error: "VERSION_NOT_FOUND" };
@@ -134,33 +137,43 @@ export class WorkspaceVersionService {
     await Promise.all(workspaces.flatMap(({ mutations }) => [...mutations].map(({ ended }) => ended)));
   }
 
-  /** Whether a version holds the folder as it was when it was last to be kept. Waits for what is being saved. */
-  async isKept(folder: string): Promise<boolean> {
+  /**
+   * The files that were too large for the version that holds the folder as it was when it was last to be kept; null when
+   * there is no such version. Waits for what is being saved.
+   */
+  async findUnkept(folder: string): Promise<readonly string[] | null> {
     await this.whenUnchanging(folder);
-    return this.#workspace(folder).newest !== null;
+    const workspace = this.#workspace(folder);
+    const { newest } = workspace;
+    if (!newest) return newest === null ? null : [];
+    const read = this.#read(folder, async (store) => (await listOnce(workspace, store, newest.id)).leftOut);
+    return read.catch((error) => {
+      log.warn("the newest version cannot be read: %s", errorMessage(error));
+      return null;
+    });
   }
 
   /**
-   * After a command: which of the user's files it has cost, in words for the model; empty for none. Cheap where no file
-   * has left its place and git has put none there.
+   * After a command or a background job: which of the user's files were lost since it began, in words for the model;
+   * empty for none. Each is told once. Cheap where no file has left its place and git has put none there.
    */
-  async describeLossSince(folder: string, since: number, watch: LossWatch): Promise<string> {
+  async describeLossSince(folder: string, since: number): Promise<string> {
     const workspace = this.#workspace(folder);
     return this.#read(folder, async (store, root) => {
-      const { newest } = workspace;
-      if (!newest) return "";
-      if (workspace.listing?.id !== newest) workspace.listing = await listVersion(store, newest);
-      const { listing } = workspace;
-      const gone = (await goneSince(root, since, listing)).filter((file) => !watch.gone.has(file));
-      for (const file of gone) watch.gone.add(file);
+      const version = await versionAsOf(store, workspace.newest, since);
+      if (!version) return "";
+      const listing = await listOnce(workspace, store, version.id);
+      await forgetReturned(root, listing);
+      const gone = (await goneSince(root, since, listing)).filter((file) => !listing.gone.has(file));
+      for (const file of gone) listing.gone.add(file);
       const mayBeLost = gone.length > 0 && !(await hasSwitched(root, since));
       const found = mayBeLost ? await findLost(store, root, listing) : [];
-      const lost = found.filter((file) => !watch.told.has(file));
-      for (const file of lost) watch.told.add(file);
+      const lost = found.filter((file) => !listing.told.has(file));
+      for (const file of lost) listing.told.add(file);
       const repository = (await mayHaveSetBack(root, since)) ? await this.#repositoryOf(root) : null;
       const setBack = repository ? await findSetBack(store, root, listing, { since, repository }) : [];
-      const version = { store, root, id: newest };
-      return [describeLoss(version, "gone", lost), describeLoss(version, "setBack", setBack)]
+      const kept = { store, root, id: version.id };
+      return [describeLoss(kept, "gone", lost), describeLoss(kept, "setBack", setBack)]
         .filter(Boolean)
         .join("\n");
     });
@@ -245,7 +258,7 @@ export class WorkspaceVersionService {
       const store = await stores.choose("save");
       const version = await store.save("manual");
       workspace.rest = null;
-      workspace.newest = version.id;
+      workspace.newest = version;
       await forgetUnfinishedRestore(root);
       return { ok: true, mode: store.mode, version };
     });
@@ -339,7 +352,7 @@ export class WorkspaceVersionService {
   async #keep(workspace: Workspace, reason: SaveReason, words = "") {
     workspace.newest = null;
     const kept = await this.#saveUnsaved(workspace, reason, words);
-    workspace.newest = kept.latest.id;
+    workspace.newest = kept.latest;
     return kept;
   }
 
@@ -372,7 +385,7 @@ export class WorkspaceVersionService {
       waitingSave: null,
       rest: null,
       newest: undefined,
-      listing: null,
+      listings: [],
     };
     this.#workspaces.set(root, workspace);
     return workspace;
@@ -407,6 +420,19 @@ function inTurn<Result>(workspace: Workspace, operation: () => Promise<Result>):
   const result = workspace.tail.then(operation);
   workspace.tail = Promise.allSettled([result]);
   return result;
+}
+
+/** The version that holds the files as something found them that began then: other turns may have saved some since. */
+async function versionAsOf(store: VersionStore, newest: WorkspaceVersion | null | undefined, time: number) {
+  if (!newest || newest.timestamp <= time) return newest;
+  return (await store.history(HISTORY_LIMIT)).find(({ timestamp }) => timestamp <= time);
+}
+
+async function listOnce(workspace: Workspace, store: VersionStore, id: string): Promise<VersionListing> {
+  const listing = workspace.listings.find((one) => one.id === id) ?? (await listVersion(store, id));
+  const others = workspace.listings.filter((one) => one !== listing);
+  workspace.listings = [...others, listing].slice(-MOST_LISTINGS);
+  return listing;
 }
 
 /** Where the content of a version's files stands that are gone from their place, by that place. */

@@ -285,16 +285,15 @@ describe.each(["git", "local"] as const)("after a command, with versions kept by
       "sub/twin": "same",
       d: "five",
     };
-    const { root, at, service } = setUp(mode, files);
+    const { root, at, write, service } = setUp(mode, files);
     await service.captureBaseline(root);
-    const watch = { gone: new Set<string>(), told: new Set<string>() };
     const run = (command: string) =>
       execFileSync("/bin/sh", ["-c", command], { cwd: root, env: { PATH: SEARCH_PATH }, stdio: "pipe" });
     const lossOf = (command: string) => {
+      const since = Date.now();
       // The system's clock for files may be a tick behind.
-      const since = Date.now() - 10;
-      run(command);
-      return service.describeLossSince(root, since, watch);
+      run(`sleep 0.01; ${command}`);
+      return service.describeLossSince(root, since);
     };
     for (const harmless of ["mkdir new; mv a new/a", "echo more >> c", "rm twin", "echo draft > e; mv e e2"])
       expect(await lossOf(harmless), harmless).toBe("");
@@ -303,6 +302,14 @@ describe.each(["git", "local"] as const)("after a command, with versions kept by
     expect(told).toContain(` any more: "it's". `);
     run(/with `(.+)`, and/.exec(told)?.[1] ?? "false");
     expect(readFileSync(at(".tovix-work/lost-files/it's"), "utf8")).toBe("four");
+
+    // A background job may outlast its turn, whose end saves another version. It is asked about again and again.
+    const jobStartedAt = Date.now();
+    run("sleep 1; rm c");
+    await service.captureBaseline(root);
+    expect(await service.describeLossSince(root, jobStartedAt)).toContain(' any more: "c". ');
+    expect(await service.describeLossSince(root, jobStartedAt)).toBe("");
+    write("c", "three");
 
     run("git init -q; git add -f c; git -c user.name=me -c user.email=me@example.com commit -qm c");
     expect(await lossOf("git switch -q --orphan other")).toBe("");
@@ -319,11 +326,10 @@ test("git: after a command that sets files back, the model learns of work that w
   write("a", "draft");
   write("b", "another draft");
   await service.captureBaseline(root);
-  const watch = { gone: new Set<string>(), told: new Set<string>() };
   const lossOf = (command: string) => {
-    const since = Date.now() - 10;
-    run(command);
-    return service.describeLossSince(root, since, watch);
+    const since = Date.now();
+    run(`sleep 0.01; ${command}`);
+    return service.describeLossSince(root, since);
   };
 
   const harmless = [
@@ -336,7 +342,7 @@ test("git: after a command that sets files back, the model learns of work that w
   await lossOf("git checkout -- a");
   write("a", "draft");
   const told = await lossOf("git checkout HEAD~1 -- a; git checkout HEAD -- a");
-  expect(told).toContain('not committed, in these files: "a". ');
+  expect(told).toContain('thrown away, in these files: "a". ');
   run(/with `(.+)`, and/.exec(told)?.[1] ?? "false");
   expect(readFileSync(at(".tovix-work/lost-files/a"), "utf8")).toBe("draft");
 });

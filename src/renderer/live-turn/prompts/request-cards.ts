@@ -51,7 +51,7 @@ const DESTROYS: ReadonlySet<string> = new Set([
 
 export function permissionCard(sessionId: string, request: PermissionRequest): HTMLElement {
   const { requestId, description, input, webWrite, keptSkill, always } = request;
-  const { decisionReason = "", withoutVersion } = request;
+  const { decisionReason = "", withoutVersion, largeFiles } = request;
   const card = promptCard(
     permissionSign,
     t("permission.approveActionTitle"),
@@ -64,7 +64,11 @@ export function permissionCard(sessionId: string, request: PermissionRequest): H
     card.append(stake);
   }
   if (withoutVersion) {
-    const warning = note(t("permission.withoutVersion"));
+    const warning = note(
+      largeFiles
+        ? t("permission.largeFiles", { names: largeFiles.join(", ") })
+        : t("permission.withoutVersion"),
+    );
     warning.className = "assistant-prompt-stake is-grave";
     card.append(warning);
   }
