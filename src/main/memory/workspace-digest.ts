@@ -2,11 +2,13 @@ import { type Dirent, readdirSync, statSync } from "node:fs";
 import path from "node:path";
 import { localDay } from "../../shared/calendar/index.ts";
 import { escapeLocalPathText } from "../engine-text/index.ts";
+import { PASSED_OVER_LIST, type PassedOver, readPassedOver } from "../files/index.ts";
 import { guideTexts } from "./guide-texts.ts";
 
 const DIGEST_MAX_ENTRIES = 50;
 const DIGEST_RECENT_FILES = 8;
 const DIGEST_SCAN_CAP = 2000;
+const DIGEST_PATTERNS = 30;
 const DIGEST_SKIP_DIRS = ["node_modules", "dist", "build", "release", "bundles", "__pycache__", "venv"];
 
 /** An edit changes no folder, so it shows among the recent files after this time at the latest. */
@@ -20,8 +22,9 @@ const KEPT_WORKSPACES = 16;
 interface Tree {
   readonly lines: string[];
   readonly files: string[];
-  /** The folders that were listed, each with its modification time from before the listing. */
+  /** What was read, each with its modification time from before that. */
   readonly folders: Map<string, number | null>;
+  readonly passedOver: PassedOver;
   truncated: boolean;
   visited: number;
 }
@@ -42,15 +45,21 @@ const snapshots = new Map<string, Snapshot>();
 export function buildWorkspaceDigest(workspacePath: string): string {
   if (!workspacePath) return "";
   const { tree, recent } = snapshotOf(workspacePath);
-  if (tree.lines.length === 0) return "";
+  const { patterns } = tree.passedOver;
+  if (tree.lines.length === 0 && patterns.length === 0) return "";
   const texts = guideTexts();
   return [
+    ...(patterns.length > 0
+      ? [texts.passedOver, ...patterns.slice(0, DIGEST_PATTERNS).map(asEntry), ""]
+      : []),
     texts.structure,
     ...tree.lines,
     ...(tree.truncated ? [texts.truncated] : []),
     ...(recent.length > 0 ? ["", texts.recent, ...recentLines(recent)] : []),
   ].join("\n");
 }
+
+const asEntry = (name: string) => `- ${escapeLocalPathText(name)}`;
 
 function snapshotOf(root: string): Snapshot {
   const known = snapshots.get(root);
@@ -66,10 +75,13 @@ function snapshotOf(root: string): Snapshot {
 }
 
 function walk(root: string): Tree {
-  const tree: Tree = { lines: [], files: [], folders: new Map(), truncated: false, visited: 0 };
+  const passedOver = readPassedOver(root);
+  const folders = new Map([[PASSED_OVER_LIST, modifiedAt(root, PASSED_OVER_LIST)]]);
+  const tree: Tree = { lines: [], files: [], folders, passedOver, truncated: false, visited: 0 };
   for (const entry of list(root, "", tree) ?? []) {
     const { name } = entry;
     if (name.startsWith(".") && name !== ".cursorrules") continue;
+    if (passedOver.has(entry.isDirectory() ? `${name}/` : name)) continue;
     if (tree.lines.length >= DIGEST_MAX_ENTRIES) return { ...tree, truncated: true };
     tree.visited += 1;
     if (!entry.isDirectory()) {
@@ -87,7 +99,8 @@ function walkFolder(root: string, folder: string, tree: Tree): void {
   for (const child of children) {
     if (tree.visited > DIGEST_SCAN_CAP) return;
     tree.visited += 1;
-    if (child.name.startsWith(".")) continue;
+    const name = `${folder}/${child.name}${child.isDirectory() ? "/" : ""}`;
+    if (child.name.startsWith(".") || tree.passedOver.has(name)) continue;
     if (child.isDirectory()) addLine(tree, `  - ${folder}/${child.name}/`);
     else tree.files.push(folder + path.sep + child.name);
   }

@@ -30,6 +30,17 @@ describe("the digest", () => {
     expect(buildWorkspaceDigest(at("gone"))).toBe("");
   });
 
+  it("names what the user keeps from searches, and nothing that is in there", () => {
+    for (const name of ["diary/2026/may.md", "notes/plan.md", "notes/salary.xlsx"]) write(`w/${name}`, "");
+    expect(buildWorkspaceDigest(at("w"))).toContain("salary.xlsx");
+    write("w/.ignore", "# private\ndiary/\nsalary.*\n!salary.md\n");
+    const digest = buildWorkspaceDigest(at("w"));
+    expect(digest).toMatch(
+      /^Listed in `\.ignore`.+:\n- diary\/\n- salary\.\*\n\nDirectory structure:\n- notes\/ /,
+    );
+    expect(digest).not.toMatch(/may|xlsx/);
+  });
+
   it("is bounded, and follows a new file at once and an edit soon", () => {
     vi.useFakeTimers();
     for (let count = 10; count < 70; count += 1) utimesSync(write(`w/f${count}`, ""), count, count);

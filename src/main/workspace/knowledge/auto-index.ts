@@ -5,6 +5,7 @@ import path from "node:path";
 import { firstUnits } from "../../../shared/values/index.ts";
 import { errorMessage, getLogger, isInsideFolder, realPathOf } from "../../base/index.ts";
 import { escapeLocalPathText } from "../../engine-text/index.ts";
+import { readPassedOver } from "../../files/index.ts";
 import type { IndexMatch, SourceStamp } from "../../store/index.ts";
 import { looksUnchanged } from "./freshness.ts";
 import { type WorkspaceKnowledgeStore, withKnowledgeStore } from "./knowledge-store.ts";
@@ -124,8 +125,10 @@ export function retrieveWorkspaceContext(input: { readonly workspacePath: string
       query: input.query,
       limit: MAX_HITS,
     });
+    const passedOver = readPassedOver(store.workspace.workspacePath);
+    const matches = found.ok ? found.matches.filter(({ sourcePath }) => !passedOver.has(sourcePath)) : [];
     let text = HITS_HEADER;
-    for (const line of found.ok ? found.matches.map(lineOfHit) : []) {
+    for (const line of matches.map(lineOfHit)) {
       if (text.length + 1 + line.length > MAX_CONTEXT_CHARACTERS) break;
       text += `\n${line}`;
     }

@@ -3,7 +3,7 @@
 import { readdir, readFile, stat } from "node:fs/promises";
 import path from "node:path";
 import { decodeText } from "../../base/index.ts";
-import { extensionOf } from "../../files/index.ts";
+import { extensionOf, readPassedOver } from "../../files/index.ts";
 import NAMES from "./text-index.json" with { type: "json" };
 
 const DEFAULT_IGNORES = new Set(NAMES.ignoredFolders);
@@ -38,8 +38,10 @@ export class TextIndexes {
   async search(root: string, terms: readonly string[], limit: number): Promise<WorkspaceFile[]> {
     const needles = terms.map((term) => term.trim().toLowerCase()).filter(Boolean);
     if (needles.length === 0) return [];
+    const passedOver = readPassedOver(root);
     return (await this.#getWorkspaceIndex(path.resolve(root)))
       .filter(({ searchText }) => needles.some((needle) => searchText.includes(needle)))
+      .filter(({ file }) => !passedOver.has(file.relativePath))
       .slice(0, limit)
       .map(({ file }) => file);
   }

@@ -1,5 +1,6 @@
 import { lstat } from "node:fs/promises";
 import path from "node:path";
+import { readPassedOver } from "../../files/index.ts";
 import { readDirectoryEntriesBounded } from "../file-intelligence/index.ts";
 
 const SKIPPED_NAMES = new Set(["node_modules", ".git", "dist", "release", ".tovix-work"]);
@@ -22,6 +23,7 @@ export async function candidateFiles(root: string, maxFiles: number): Promise<Wa
   if (!stats?.isDirectory()) return { files: [], truncated: true };
   const files: string[] = [];
   const folders = [{ folder: root, depth: 0 }];
+  const passedOver = readPassedOver(root);
   let budget = Math.max(LEAST_ENTRY_BUDGET, ENTRIES_PER_FILE * maxFiles);
   let truncated = false;
   for (const { folder, depth } of folders) {
@@ -33,6 +35,8 @@ export async function candidateFiles(root: string, maxFiles: number): Promise<Wa
     for (const entry of read.entries.toSorted((left, right) => byName.compare(left.name, right.name))) {
       if (SKIPPED_NAMES.has(entry.name)) continue;
       const entryPath = path.join(folder, entry.name);
+      const relative = path.relative(root, entryPath);
+      if (passedOver.has(entry.isDirectory() ? `${relative}/` : relative)) continue;
       if (entry.isDirectory() && depth < MAX_DEPTH) folders.push({ folder: entryPath, depth: depth + 1 });
       else if (entry.isFile() && files.length < maxFiles) files.push(entryPath);
       else truncated ||= entry.isDirectory() || entry.isFile();
