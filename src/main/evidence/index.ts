@@ -13,6 +13,7 @@ export {
 export { filesReportedIn } from "./finalizer/absent-files.ts";
 export { evaluateAnswerEvidenceWithJudge } from "./finalizer/answer-finalizer.ts";
 export { type AnswerEvidenceResult, type AnswerRequest, asWritten } from "./finalizer/answer-request.ts";
+export { deedsWithoutCall } from "./finalizer/undone-deeds.ts";
 export { unsentRecipients } from "./finalizer/unsent-mail.ts";
 export { checksRunBy, hidesFailedCheck, possibleChecksOf } from "./ledger/check-commands.ts";
 export { EvidenceLedger } from "./ledger/evidence-ledger.ts";

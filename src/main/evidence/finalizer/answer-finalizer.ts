@@ -32,6 +32,7 @@ import {
 import { reviewExternalAnswer } from "./external-answer.ts";
 import { claimsFileThatIsNotThere, failedDelivery } from "./failed-delivery.ts";
 import { figuresUnlikeDocuments, type ReadDocument } from "./made-documents.ts";
+import { undoneDeeds } from "./undone-deeds.ts";
 import { reviewUnreadSources } from "./unread-source.ts";
 import { noteOnUnsentMail } from "./unsent-mail.ts";
 
@@ -68,11 +69,18 @@ export async function evaluateAnswerEvidenceWithJudge(
     log.warn("answer shown without its evidence check: %s", errorMessage(error));
     return afterInternalError(request);
   });
-  const [wrongFigures, unsentMail] = await Promise.all([
+  const [wrongFigures, madeUpDeeds, unsentMail] = await Promise.all([
     wrongFiguresIn(request, means),
+    undoneDeeds(request, askYesOrNo),
     noteOnUnsentMail(request, askYesOrNo),
   ]);
-  const result = withFigureNote(request, { ...asWritten(request), ...outcome }, wrongFigures);
+  const checked = { ...asWritten(request), ...outcome };
+  const result = withDoubt(
+    request,
+    withDoubt(request, checked, "figuresDiffer", wrongFigures),
+    "nothingDone",
+    madeUpDeeds,
+  );
   const absentFiles = await noteOnAbsentFiles(request, result.assistant).catch((error) => {
     log.warn("the files of an answer were not looked for: %s", errorMessage(error));
     return "";
@@ -96,27 +104,31 @@ async function wrongFiguresIn(
   });
 }
 
-function withFigureNote(
+const DOUBTS = { figuresDiffer: "claim_not_in_document", nothingDone: "strong_claim_without_evidence" };
+
+/** Notes below the answer what of it was shown to be wrong, so that it does not count as checked either. */
+function withDoubt(
   request: AnswerRequest,
   result: AnswerEvidenceResult,
-  figures: readonly string[],
+  doubt: keyof typeof DOUBTS,
+  claims: readonly string[],
 ): AnswerEvidenceResult {
-  if (figures.length === 0) return result;
+  if (claims.length === 0) return result;
   const texts = textsFor(request.userText, request.assistant);
   const [open = "", close = ""] = texts.quotes;
-  const listed = figures.map((figure) => `${open}${figure}${close}`).join(texts.listSeparator);
+  const listed = claims.map((claim) => `${open}${claim}${close}`).join(texts.listSeparator);
   const { unsupportedClaims = [] } = result.assessment ?? {};
   return {
     ...result,
-    assistant: `${result.assistant}\n\n${texts.figuresDiffer.replace("{figures}", () => listed)}`,
+    assistant: `${result.assistant}\n\n${texts[doubt].replace("{claims}", () => listed)}`,
     assessment: {
       required: false,
       strongClaim: true,
-      hasEvidence: true,
+      hasEvidence: doubt === "figuresDiffer",
       ...result.assessment,
       ok: false,
-      reason: "claim_not_in_document",
-      unsupportedClaims: [...unsupportedClaims, ...figures],
+      reason: DOUBTS[doubt],
+      unsupportedClaims: [...unsupportedClaims, ...claims],
       deliveredUnverifiedWithNote: false,
     },
   };

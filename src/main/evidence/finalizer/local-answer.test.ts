@@ -180,7 +180,7 @@ describe("what an answer tells of a document that its turn has made", () => {
 
   it("is not held against a program", async () => {
     const told = await tell(
-      "BUG-217 is mended, and all 12 tests pass.",
+      "BUG-217 is mended, and port 8080 answers.",
       true,
       file("total.js", "let n = 10;"),
     );

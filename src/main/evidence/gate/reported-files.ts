@@ -74,13 +74,16 @@ function filesReportedBy(answer: string): ReportedFile[] {
 }
 
 /** The sentences in which an answer speaks for itself. */
-export function statementsOf(answer: string): string[] {
+export const statementsOf = (answer: string): string[] =>
+  spokenSentencesOf(answer).filter((sentence) => !isCourtesy(sentence));
+
+export function spokenSentencesOf(answer: string): string[] {
   const said = answer
     .replace(DIRECTION_MARKS, "")
     .replace(NOT_SAID, " ")
     .replace(QUOTATION, (quoted) => (SAYS.savedFile.occursIn(quoted) ? " " : quoted))
     .replace(BEFORE_LISTED_FILE, "$1 ");
-  return sentencesOf(said).filter((sentence) => sentence.trim() && !isCourtesy(sentence));
+  return sentencesOf(said).filter((sentence) => sentence.trim());
 }
 
 const isCourtesy = (sentence: string): boolean =>

@@ -22,8 +22,9 @@ function lastWordsOf(turn: LiveTurn): string {
   // What the agent said before a failure stays with its work; before any other end it is the answer.
   if (!final && lines.length > 0) return turn.final?.type === "turn.failed" ? "" : (said ?? "");
   if (!said || final.endsWith(said)) return said || final;
-  const start = final.lastIndexOf(said);
-  // Behind the last words stand the notes of the checks. Before them stands what has its own place among the steps.
+  // Behind the last words stand the notes of the checks, which may quote them. Before them stands what has its own place
+  // among the steps.
+  const start = final.lastIndexOf(`${said}\n`);
   return start < 0 ? final : `${said}\n\n${final.slice(start + said.length).trim()}`;
 }
 

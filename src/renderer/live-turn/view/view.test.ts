@@ -41,6 +41,7 @@ test("the answer is what was said last, whole, with the note of a check below it
     { said, told: "Let me see.\n\nThe sum is 7." },
     { said, told: `Let me see. The sum is 7.\n\n${note}` },
     { said, told: "The sum is 7.\n\nAnd more." },
+    { said, told: "The sum is 7.\n\nNote: no source has “The sum is 7.”" },
     { said: [], assistantText: " Hm " },
     { said, told: "" },
   ].map((sketch) => narrativeOf(sketch).text);
@@ -49,6 +50,7 @@ test("the answer is what was said last, whole, with the note of a check below it
     "The sum is 7.",
     `The sum is 7.\n\n${note}`,
     "The sum is 7.\n\nAnd more.",
+    "The sum is 7.\n\nNote: no source has “The sum is 7.”",
     "Hm",
     "",
   ]);

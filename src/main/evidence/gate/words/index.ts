@@ -8,6 +8,7 @@ const vocabulary = (list: keyof typeof EN, ...shapes: Entry[]) =>
 
 const WROTE = "(?:saved|stored|exported|written|wrote|created|generated|converted|updated|edited|added)\\b";
 const CHANGED = "(?:changed|corrected|fixed|replaced)\\b";
+const SENT = "sent|submitted|installed|deployed|uploaded|booked|scheduled";
 /** By the one who answers, or by nobody in particular. */
 const isSaidDone = (verbs: string): Entry[] => [
   new RegExp(`\\b(?:i|we)(?: (?:just|now|also|successfully))? ${verbs}`),
@@ -32,6 +33,14 @@ export const SAYS = {
   fixed: vocabulary("fixed"),
   verified: vocabulary("verified"),
   testsPass: vocabulary("testsPass"),
+  /** What leaves no file of the workspace behind, so that only a call can show that it was done. */
+  deed: vocabulary(
+    "deed",
+    ...isSaidDone(
+      `(?:${SENT}|forwarded|posted|published|ran|run|tested|ordered|paid|cancell?ed|notified)\\b`,
+    ),
+    new RegExp(`(?:^|[.!\\n] ?|\\b(?:is|are|mail|email|message|all) )(?:${SENT})\\b`),
+  ),
   mediaOutput: vocabulary("mediaOutput"),
   /** Says so only of a file that it names: "I made it shorter" saves nothing. */
   delivered: vocabulary("delivered"),

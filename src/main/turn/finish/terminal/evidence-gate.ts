@@ -5,6 +5,7 @@ import {
   type AnswerEvidenceResult,
   type AnswerRequest,
   asWritten,
+  deedsWithoutCall,
   filesReportedIn,
   unsentRecipients,
 } from "../../../evidence/index.ts";
@@ -21,15 +22,21 @@ const JUDGE_LIMIT_MS = 90_000;
 
 /**
  * Whatever its task, an answer is held against the disk when it reports a file, against attachments not read, and
- * against mails that were not sent.
+ * against the calls when it tells of something done that they do not show.
  */
-export const needsCheck = ({ type, state, payload }: Ending): boolean =>
-  type === "turn.completed" &&
-  (state.taskContract?.evidencePolicy?.required === true ||
+export function needsCheck({ type, state, payload }: Ending): boolean {
+  if (type !== "turn.completed") return false;
+  const answer = payload.assistant || state.assistantText;
+  const tools = [...state.tools.values()];
+  return (
+    state.taskContract?.evidencePolicy?.required === true ||
     state.evidenceLedger?.lacksSourceContent() === true ||
-    unsentRecipients([...state.tools.values()]).length > 0 ||
+    unsentRecipients(tools).length > 0 ||
     isSecondPass(state.lastStartOptions?.recovery?.kind) ||
-    filesReportedIn(payload.assistant || state.assistantText, [...state.tools.values()]).length > 0);
+    filesReportedIn(answer, tools).length > 0 ||
+    deedsWithoutCall(answer, tools).length > 0
+  );
+}
 
 /** Holds the answer against what the turn found out. The one thing that the end of a turn waits for. */
 export function judgeAnswer(ending: Ending, text: string, record: TurnRecord): Promise<AnswerEvidenceResult> {
