@@ -137,6 +137,11 @@ describe("the block for the engine", () => {
     expect(block).not.toContain("External fact gate:");
     const research = blockOf("继续", contractAfter("谁是现任美国总统？", "继续"));
     expect(research).toContain("External fact gate:\nreason_codes: freshness\nrequires_freshness: yes\n");
+    // It says not to search in one place only, which words alone take for a ban.
+    const misread = "ما سعر الذهب اليوم؟ لا تبحث في موقع واحد فقط";
+    expect(blockOf(misread, contractOf(misread))).toMatch(
+      /judge by what it means: .*forbids research\..*\nThe user explicitly prohibited research/,
+    );
     expect(blockOf("Check", { ...PLAIN_TALK, active: true })).not.toContain("undefined");
   });
 

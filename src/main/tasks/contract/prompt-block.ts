@@ -85,6 +85,7 @@ function externalFactGate({ externalFactPolicy: policy }: TaskContract): string[
       resolved_scope_dimensions: list(plan.resolvedScopeDimensions),
       scope_resolution_mode: plan.scopeResolutionMode,
     }),
+    SENTENCES.externalFacts,
     policy.policy,
     ...bullets(policy.finalAnswerRequirements),
   ]);
