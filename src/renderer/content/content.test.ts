@@ -286,11 +286,17 @@ test("Arabic runs from the right whatever word it begins with, and list numbers 
   expect(Number.parseFloat(room)).toBeGreaterThan(40);
 });
 
-test("the groups of a telephone number keep their order in Arabic", async () => {
-  await render("هاتف المدرسة 079 555 0142، أو ٠٧٩ ٥٥٥ ٠١٤٣");
-  const lefts = await host()
-    .locator("p")
-    .evaluate((paragraph) =>
+test.each(["answer", "message"])(
+  "the groups of a telephone number keep their order in an Arabic %s",
+  async (kind) => {
+    const words = "هاتف المدرسة 079 555 0142، أو ٠٧٩ ٥٥٥ ٠١٤٣";
+    if (kind === "answer") await render(words);
+    else
+      await host().evaluate((place: HTMLElement, text) => {
+        place.dir = "auto";
+        place.append(...globalThis.content.directedLines(text));
+      }, words);
+    const lefts = await host().evaluate((paragraph) =>
       ["079", "555", "0142", "٠٧٩", "٥٥٥", "٠١٤٣"].map((group) => {
         const range = document.createRange();
         const texts = document.createTreeWalker(paragraph, NodeFilter.SHOW_TEXT);
@@ -301,8 +307,25 @@ test("the groups of a telephone number keep their order in Arabic", async () => 
         return range.getBoundingClientRect().left;
       }),
     );
-  const rising = (lefts: number[]) => lefts.toSorted((one, other) => one - other);
-  expect([lefts.slice(0, 3), lefts.slice(3)]).toEqual([rising(lefts.slice(0, 3)), rising(lefts.slice(3))]);
+    const rising = (lefts: number[]) => lefts.toSorted((one, other) => one - other);
+    expect([lefts.slice(0, 3), lefts.slice(3)]).toEqual([rising(lefts.slice(0, 3)), rising(lefts.slice(3))]);
+  },
+);
+
+test("an answer in plain words has no marks, and loads no picture", async () => {
+  const asked: string[] = [];
+  bench.page.on("request", (request) => asked.push(request.url()));
+  const words = await bench.page.evaluate(async () => {
+    const answer =
+      "## Plants\n**Three** are dry, see [the list](https://a.test).\n\nHere ![Fern](https://a.test/1.png) is <b>one</b> <img src='https://a.test/2.png'> of them.\n\n<img src='https://a.test/3.png'>\n\n| a | b |\n|--|--|\n| 1 | 2 |\n\n- Ivy\n- `Oak`";
+    const text = globalThis.content.plainWordsOf(answer, 200);
+    await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+    return text;
+  });
+  expect([words, asked]).toEqual([
+    "Plants Three are dry, see the list. Here is one of them. a b 1 2 Ivy Oak",
+    [],
+  ]);
 });
 
 test("each diagram shows its own source, and no two share an id", async () => {

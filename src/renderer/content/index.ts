@@ -27,5 +27,6 @@ export { renderStreamingMarkdown } from "./markdown/streaming.ts";
 export { drawingCost } from "./markdown/syntax/sections.ts";
 export { warmUpMarkdown } from "./markdown/warm-up.ts";
 export { createMediaElement } from "./media-element.ts";
+export { plainWordsOf } from "./plain-words.ts";
 export { createRevealButton, revealFrom } from "./reveal-button.ts";
 export * from "./viewers/index.ts";

@@ -1,7 +1,8 @@
 import type { NotificationSettings } from "../../shared/channels/index.ts";
 import { isSilentAnswer } from "../../shared/conversation/index.ts";
-import { cutWithMark, oneLine } from "../../shared/values/index.ts";
+import { cutWithMark } from "../../shared/values/index.ts";
 import { client, createLatest, showToast, store, t } from "../base/index.ts";
+import { plainWordsOf } from "../content/index.ts";
 import { playChime } from "./chime.ts";
 import { findConversation } from "./find-conversation.ts";
 
@@ -76,16 +77,17 @@ export function createCompletionAlerts(): CompletionAlerts {
       last = { at: Date.now(), ok };
       if (prefs.sound) void playChime(ok ? "success" : "failure");
       if (!prefs.notify) return;
+      const words = plainWordsOf(snippet, BODY_CHARS);
       // The system shows nothing while the window has the focus.
       if (scheduledTitle && document.hasFocus() && !isSeen)
-        showToast(cutWithMark(`${scheduledTitle}: ${oneLine(snippet)}`, BODY_CHARS), ok ? "info" : "error");
+        showToast(cutWithMark(`${scheduledTitle}: ${words}`, BODY_CHARS), ok ? "info" : "error");
       const title = (ok && scheduledTitle) || t(ok ? "notify.taskDone" : "notify.taskFailed");
-      client.notifyTaskDone({ sessionId, ok, title, body: noticeBody(task) }).catch(warn);
+      client.notifyTaskDone({ sessionId, ok, title, body: noticeBody(sessionId, words) }).catch(warn);
     },
   };
 }
 
-function noticeBody({ sessionId, snippet }: EndedTask): string {
+function noticeBody(sessionId: string, words: string): string {
   const joined = (parts: readonly string[], separator: string) =>
     parts
       .map((part) => part.trim())
@@ -93,5 +95,5 @@ function noticeBody({ sessionId, snippet }: EndedTask): string {
       .join(separator);
   const found = findConversation(store.get("projects"), sessionId);
   const label = found ? joined([found.project.name, found.session.title], " · ") : "";
-  return joined([label, snippet.replace(/\s+/g, " ")], "\n").slice(0, BODY_CHARS);
+  return joined([label, words], "\n").slice(0, BODY_CHARS);
 }

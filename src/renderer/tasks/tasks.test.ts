@@ -186,14 +186,22 @@ test("a scheduled run that has something to say is told however quick it was, by
   const notice = await inPage(async ({ createCompletionAlerts, notices }) => {
     document.hasFocus = () => true;
     notices.length = 0;
-    const done = { sessionId: "asks", ok: true, durationMs: 900, snippet: "Take it out now." };
+    const done = {
+      sessionId: "asks",
+      ok: true,
+      durationMs: 900,
+      snippet: "## Ready\n**Take it out** [now](https://a.test).",
+    };
     const { alertTaskDone } = createCompletionAlerts();
     alertTaskDone({ ...done, scheduledTitle: "New mail", snippet: "–" });
     alertTaskDone({ ...done, scheduledTitle: "Cake out of the oven" });
     return notices[0];
   });
-  expect(notice).toMatchObject({ title: "Cake out of the oven" });
-  await bench.page.getByText("Cake out of the oven: Take it out now.").waitFor();
+  expect(notice).toMatchObject({
+    title: "Cake out of the oven",
+    body: expect.stringMatching(/\nReady Take it out now\.$/),
+  });
+  await bench.page.getByText("Cake out of the oven: Ready Take it out now.").waitFor();
 });
 
 test("a task is over once nothing repeats its turn, and then counts from the first attempt", async () => {

@@ -37,19 +37,27 @@ export function keepTelephonesInOrder(tree: DocumentFragment, host: HTMLElement)
     )
       found.push(node);
   for (const text of found) {
-    const parts = text.data.split(GROUPED_TELEPHONE);
-    if (parts.length === 1) continue;
-    const inOrder = (number: string) => el("bdo", "", { dir: "ltr", textContent: number });
-    text.replaceWith(...parts.map((part, index) => (index % 2 ? inOrder(part) : part)));
+    const parts = withTelephonesInOrder(text.data);
+    if (parts.length > 1) text.replaceWith(...parts);
   }
 }
 
-/** Plain text, with a mark on each line that runs from the right although its first word does not. */
+const withTelephonesInOrder = (text: string): (string | HTMLElement)[] =>
+  text
+    .split(GROUPED_TELEPHONE)
+    .map((part, index) => (index % 2 ? el("bdo", "", { dir: "ltr", textContent: part }) : part));
+
+/**
+ * Plain text, with its telephone numbers in order, and a mark on each line that runs from the right although its first
+ * word does not.
+ */
 export function directedLines(text: string): (string | HTMLElement)[] {
   if (!/[\p{sc=Arabic}\p{sc=Hebrew}]/u.test(text)) return [text];
-  return text
-    .split(/(\n+)/)
-    .map((line) =>
-      isMisjudgedByFirstLetter(line) ? el("bdi", "", { dir: "rtl", textContent: line }) : line,
-    );
+  return text.split(/(\n+)/).flatMap((line) => {
+    const parts = withTelephonesInOrder(line);
+    if (!isMisjudgedByFirstLetter(line)) return parts;
+    const turned = el("bdi", "", { dir: "rtl" });
+    turned.append(...parts);
+    return [turned];
+  });
 }

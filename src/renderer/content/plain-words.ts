@@ -1,0 +1,23 @@
+import { type Token, walkTokens } from "marked";
+import { oneLine } from "../../shared/values/index.ts";
+import { Render } from "./markdown/render.ts";
+
+const NOT_SAID = "button, summary, svg, style, script, input, .katex-html";
+const ENDS_WORD = "p, li, td, th, h1, h2, h3, h4, h5, h6, pre, br";
+
+/** Nobody has opened the answer yet, so nothing of it may be loaded. */
+function withoutPicture(token: Token): void {
+  if (["image", "html"].includes(token.type)) Object.assign(token, { type: "text", text: "", tokens: [] });
+}
+
+/** The beginning of an answer in one line without marks, for places that show plain text. */
+export function plainWordsOf(markdown: string, limit: number): string {
+  const host = document.createElement("div");
+  // Marks and addresses take room that is not seen.
+  const render = new Render(host, markdown.slice(0, 4 * limit), { isComplete: true });
+  walkTokens(render.blocks, withoutPicture);
+  host.append(...render.draw(render.blocks, 0).nodes);
+  for (const element of host.querySelectorAll(NOT_SAID)) element.remove();
+  for (const element of host.querySelectorAll(ENDS_WORD)) element.after(" ");
+  return oneLine(host.textContent).slice(0, limit);
+}
