@@ -256,8 +256,7 @@ test("only the newest answer can be tried again", async () => {
   });
   await refresh();
   const retry = bench.page.getByRole("button", { name: "Try again" });
-  await retry.first().click();
-  expect(await text(".toast")).toContain("Only the latest answer");
+  await expect.poll(() => retry.count()).toBe(1);
   await inPage(({ main }) => {
     main.answers.retryLastMessage = () => ({ ok: false, error: "BUSY", detail: "Still at work." });
   });

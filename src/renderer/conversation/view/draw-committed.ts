@@ -1,5 +1,6 @@
 import type { ConversationMessage } from "../../../shared/records/index.ts";
 import { atNextFrame, type RuntimeSession, runtimeStore } from "../../live-turn/index.ts";
+import { isCurrentRetryTarget } from "./answer-model.ts";
 import {
   committedMessagesForRender,
   isCommittedRenderCurrent,
@@ -169,10 +170,10 @@ function placeArticles(view: SessionView, session: RuntimeSession, entries: read
     next = article;
   }
   markDays(view, entries);
-  // What is sent again is the latest message.
-  const latest = drawn.get(entries.at(-1)?.key ?? "")?.article;
-  for (const button of list.getElementsByClassName("assistant-again-btn"))
-    if (button instanceof HTMLElement) button.hidden = !latest?.contains(button);
+  const target = entries.findLast(({ message }) => isCurrentRetryTarget(session.committedMessages, message));
+  const latest = drawn.get(target?.key ?? "")?.article;
+  for (const button of list.querySelectorAll<HTMLElement>(".assistant-again-btn, .assistant-retry-btn"))
+    button.hidden = !latest?.contains(button);
 }
 
 /** A question of another day than what stands before it says so. The first one does, unless it is of today. */
