@@ -265,7 +265,9 @@ function ownToolLabel(
   const words = server.wording === "browser" ? browserStep(tool) : tool;
   if (!Object.hasOwn(mediaLabels, words)) return "";
   const label = mediaLabels[words as keyof MediaPreviewLabels];
-  const subject = jobSubject(input) || shortAddress(firstText(input, OWN_SUBJECT_KEYS));
+  const subject = [textOf(input.to), jobSubject(input) || shortAddress(firstText(input, OWN_SUBJECT_KEYS))]
+    .filter(Boolean)
+    .join(" · ");
   return cut(subject ? `${label} ${subject}` : label.replace(/[:：]$/, ""), SUBJECT_MAX);
 }
 

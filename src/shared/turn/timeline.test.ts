@@ -122,6 +122,7 @@ it.each([
   ["bash", { command: `echo '{"query":"Port \\u0027s"}' | node /s/websearch.cjs` }, "WebSearch Port 's"],
   ["webfetch", { url: "https://www.a.test/b" }, "WebFetch www.a.test/b"],
   ["skill", { name: "tovix-docx" }, "Skill docx"],
+  ["mail_send_mail", { to: "li@a.test", subject: "Invoice", text: "Hi" }, "Send mail: li@a.test · Invoice"],
   ["mail_search_mail", { accountId: "mail_1", from: "Li" }, "Search mail Li"],
   ["tovix_fi_sample_file", { path: "/big.log" }, "Look into file /big.log"],
   [
