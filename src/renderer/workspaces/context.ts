@@ -1,4 +1,4 @@
-import { $, type Latest, refusalSentence, showToast, t } from "../base/index.ts";
+import { $, type Latest, refusalSentence, showToast, store, t } from "../base/index.ts";
 import type { OrderCommand } from "./order/index.ts";
 import type { TreePage } from "./surroundings.ts";
 
@@ -11,6 +11,10 @@ export interface TreeContext {
   reorderWorkspaceByCommand(projectId: string, command: OrderCommand): void;
   expandProjectGroup(projectId: string): void;
 }
+
+/** The workspace in whose list the conversation stands. */
+export const workspaceOf = (sessionId: string): string | null =>
+  store.get("projects").find(({ sessions }) => sessions.some(({ id }) => id === sessionId))?.id ?? null;
 
 /** After a change in the main process: reads it, and draws the tree and the top bar. */
 export async function showChange({ page, render }: TreeContext): Promise<void> {

@@ -5,4 +5,3 @@ export type {
   SwitchAnswer,
   TreePage,
 } from "./surroundings.ts";
-export { tellVersionsChanged } from "./versions/index.ts";

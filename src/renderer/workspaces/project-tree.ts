@@ -1,7 +1,8 @@
 import "./styles/workspaces.css";
 import "./texts/index.ts";
-import { $, createLatest, onLocaleChange, pageElement, store, t } from "../base/index.ts";
-import { attempt, goOnWriting, type TreeContext } from "./context.ts";
+import type { RuntimeEventType } from "../../shared/runtime-events/index.ts";
+import { $, client, createLatest, onLocaleChange, pageElement, store, t } from "../base/index.ts";
+import { attempt, goOnWriting, type TreeContext, workspaceOf } from "./context.ts";
 import { showAddMenu, showProjectMenu, showSessionMenu } from "./menus.ts";
 import { initNothingOpen } from "./nothing-open.ts";
 import { initWorkspaceOrder } from "./order/index.ts";
@@ -41,6 +42,8 @@ export interface ProjectTree {
   routeDrop(files: readonly File[], attach: (files: readonly File[]) => Promise<unknown>): Promise<void>;
 }
 
+const BROKEN_OFF = new Set<RuntimeEventType>(["turn.failed", "turn.interrupted", "turn.stalled"]);
+
 /** Builds the tree, its menus, the "+" above it and the title in the top bar. It draws nothing before it is asked. */
 export function initProjectTree(page: TreePage): ProjectTree {
   const container = pageElement("projectTree", HTMLElement);
@@ -76,6 +79,15 @@ export function initProjectTree(page: TreePage): ProjectTree {
   addEventListener("workspace-version-changed", (event) => {
     const projectId = event instanceof CustomEvent ? event.detail?.projectId : null;
     if (typeof projectId === "string") view.versionsChanged(projectId);
+  });
+  client.onRuntimeEvents(({ sessionId, events }) => {
+    for (const { type, payload } of events) {
+      // Names its workspace, since the conversation may leave the list while its last version is saved.
+      if (type === "workspace.version.changed") view.versionsChanged(payload.projectId);
+      else if (type === "turn.started" || type === "turn.completed") view.filesSaved(workspaceOf(sessionId));
+      // What a turn has changed that broke off is in no version until the next one starts.
+      else if (BROKEN_OFF.has(type)) view.versionsChanged(workspaceOf(sessionId));
+    }
   });
   initAddProject(context);
   initSaidList(context, container);

@@ -1,8 +1,9 @@
 import type { SessionSummary } from "../../shared/channels/index.ts";
 import { client, confirmDialog, type ProjectSummary, store, t } from "../base/index.ts";
-import { attempt, goOnWriting, showChange, type TreeContext, tellFailure } from "./context.ts";
+import { attempt, goOnWriting, showChange, type TreeContext, tellFailure, workspaceOf } from "./context.ts";
 import { promptNewSession, promptSessionName } from "./name-prompt.ts";
 import { typeAhead } from "./type-ahead.ts";
+import { tellVersionsChanged } from "./versions/index.ts";
 
 /** The conversation whose messages are on the screen. */
 const shownSessionId = (): string | undefined =>
@@ -82,10 +83,13 @@ export function deleteSession(context: TreeContext, session: SessionSummary): Pr
     const isAtWork = await worksIn(context, [session]);
     if (!(await isEmpty(context, session.id)) && !(await confirmDeletion("session", session.title, isAtWork)))
       return;
+    const workspace = workspaceOf(session.id);
     const answer = await client.deleteSession(session.id);
     if (answer.ok) context.page.removeSessionMessages(session.id);
     else tellFailure("toast.deleteSessionFailed", answer);
     await showChange(context);
+    // A deleted turn reports no end.
+    if (isAtWork && workspace) tellVersionsChanged(workspace);
   });
 }
 

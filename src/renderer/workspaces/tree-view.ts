@@ -33,7 +33,9 @@ export interface TreeView {
   updateStatusDots(): void;
   updateCounts(): void;
   /** The workspace's versions have changed. */
-  versionsChanged(projectId: string): void;
+  versionsChanged(projectId: string | null): void;
+  /** Files that no version held may have been saved. */
+  filesSaved(projectId: string | null): void;
 }
 
 interface Group {
@@ -191,6 +193,7 @@ export function createTreeView(container: HTMLElement, actions: TreeActions): Tr
       }
     },
     versionsChanged: versions.changed,
+    filesSaved: versions.saved,
   };
   return view;
 }

@@ -31,7 +31,9 @@ export interface VersionIndicators {
   /** Asks anew for the workspaces in sight whose answer is old. One that comes into sight is asked for by itself. */
   refresh(): void;
   /** The workspace's versions have changed. */
-  changed(projectId: string): void;
+  changed(projectId: string | null): void;
+  /** Asks anew unless all files were protected already. */
+  saved(projectId: string | null): void;
 }
 
 export function createVersionIndicators(
@@ -71,6 +73,11 @@ export function createVersionIndicators(
     if (isOld && indicator.isInSight && !indicator.isAsked) indicator.isWanted = true;
   }
 
+  function want(isMeant: (indicator: Indicator) => boolean): void {
+    for (const indicator of indicators.values()) if (isMeant(indicator)) indicator.isWanted = true;
+    ask();
+  }
+
   const sight = new IntersectionObserver((entries) => {
     for (const { target, isIntersecting } of entries) {
       const button = target as HTMLElement;
@@ -106,13 +113,13 @@ export function createVersionIndicators(
       for (const indicator of indicators.values()) wantIfOld(indicator);
       ask();
     },
-    changed(projectId) {
-      for (const indicator of indicators.values())
-        if (indicator.project.id === projectId) indicator.isWanted = true;
-      ask();
-    },
+    changed: (projectId) => want(({ project }) => project.id === projectId),
+    saved: (projectId) => want(({ project, known }) => project.id === projectId && !isProtected(known)),
   };
 }
+
+const isProtected = (known: Indicator["known"]): boolean =>
+  typeof known !== "string" && known.hasVersion && known.unprotectedCount === 0;
 
 function draw(button: HTMLElement, { project, known }: Indicator): void {
   button.classList.remove(...MARKS);

@@ -307,6 +307,40 @@ test("versions are asked for once in a while, two at a time, the workspace in us
   await expect.poll(ids).toContain("w59");
 });
 
+test("the shield follows a turn: its start saves, one that broke off leaves changes, a closed one names its workspace", async () => {
+  const answer = (unprotectedCount: number) =>
+    inPage(
+      ({ main }, status) => {
+        main.answers.getProjectVersionStatus = () => status;
+      },
+      { ok: true, hasVersion: true, unprotectedCount },
+    );
+  const asked = async () => (await called("getProjectVersionStatus")).flat();
+  await bench.load(BODY);
+  await answer(0);
+  await inPage(({ startTree }) => startTree());
+  await bench.settle();
+  const steps: [session: string, type: string, payload: unknown, unprotected: number, asks: string[]][] = [
+    ["chapter", "turn.started", {}, 0, []],
+    ["chapter", "turn.interrupted", {}, 1, ["thesis"]],
+    ["chapter", "turn.started", {}, 0, ["thesis"]],
+    ["archived", "workspace.version.changed", { projectId: "house" }, 0, ["house"]],
+  ];
+  for (const [sessionId, type, payload, unprotected, asks] of steps) {
+    await answer(unprotected);
+    const before = (await asked()).length;
+    await inPage(
+      ({ main }, batch) => {
+        const [, listener] = main.calls.findLast(([member]) => member === "onRuntimeEvents") ?? [];
+        (listener as (given: unknown) => void)(batch);
+      },
+      { sessionId, events: [{ type, payload }] },
+    );
+    await bench.settle();
+    expect((await asked()).slice(before), type).toEqual(asks);
+  }
+});
+
 test("a right click and the button of a row open the same menu", async () => {
   const entries = async () => {
     const items = await bench.page.getByRole("menuitem").allInnerTexts();

@@ -246,7 +246,7 @@ type Payloads = Record<TerminalEventType, TurnTerminalPayload> &
       handoff?: unknown;
       error?: unknown;
     };
-    "workspace.version.changed": SavedVersion;
+    "workspace.version.changed": SavedVersion & { projectId: string };
     "memory.proposal": { projectId: string; proposal: MemoryProposalNotice };
     "checkpoint.committed": { sessionId: string; turnId: string; checkpointId: string; kind: string };
     "checkpoint.restore.started": CheckpointRestore;

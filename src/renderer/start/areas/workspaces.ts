@@ -1,5 +1,4 @@
 import { forSearch } from "../../../shared/values/index.ts";
-import { client, store } from "../../base/index.ts";
 import {
   applySessionSwitch,
   hideAllSessionMessages,
@@ -9,7 +8,7 @@ import {
   updateTopbarTitles,
 } from "../../conversation/index.ts";
 import { clearDiffEntries, runtimeStore } from "../../live-turn/index.ts";
-import { initProjectTree, tellVersionsChanged } from "../../workspaces/index.ts";
+import { initProjectTree } from "../../workspaces/index.ts";
 import { initGlobalSearch } from "../global-search.ts";
 import type { Page } from "../page.ts";
 
@@ -32,11 +31,6 @@ export function wireWorkspaces(page: Page): void {
       page.findBar?.open({ words: isPhrase ? words : (words.split(/\s+/)[0] ?? ""), turnId });
     },
     previewCharacterSource: async (path) => page.characters?.openCharacterImportPreview(path) ?? false,
-  });
-  client.onRuntimeEvents(({ sessionId, events }) => {
-    if (!events.some(({ type }) => type === "workspace.version.changed")) return;
-    const owner = store.get("projects").find(({ sessions }) => sessions.some(({ id }) => id === sessionId));
-    if (owner) tellVersionsChanged(owner.id);
   });
   page.tree = tree;
   page.afterLanguageChange.push({ name: "workspaces", run: () => tree.renderProjectTree() });

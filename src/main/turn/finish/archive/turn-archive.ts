@@ -70,7 +70,8 @@ async function saveVersion(
   workspacePath: string,
   { turnId, terminal, meta, tools, user }: TurnRecord,
 ): Promise<void> {
-  const { workspace, eventBus } = services;
+  const { workspace, eventBus, sessionManager } = services;
+  const projectId = sessionManager.findById(sessionId)?.projectId ?? "";
   // Done already, except after a turn whose end could not wait for it.
   const baseline = () => meta.workspaceVersionBaseline ?? null;
   await takeFolderChanges(services, { sessionId, turnId, tools, baseline });
@@ -80,7 +81,7 @@ async function saveVersion(
     request: requestIn(user?.text ?? ""),
   });
   if (!result.saved) return;
-  const payload = { mode: result.mode, version: result.version };
+  const payload = { projectId, mode: result.mode, version: result.version };
   eventBus.emit(sessionId, { type: "workspace.version.changed", turnId, source: "turn_archive", payload });
 }
 
