@@ -140,6 +140,40 @@ test("code is copied as it was written", async () => {
   expect((await seen.jsonValue()).copies).toEqual(sources);
 });
 
+test("a selected part reaches a letter with its table or list, and without the colours of the page", async () => {
+  await render(
+    "A **good** year.\n\n- one\n- two\n- three\n\n| Name | Sum |\n|--|--|\n| Ada | 1 |\n| Bob | 2 |",
+  );
+  const copies = await bench.page.evaluate(() => {
+    globalThis.content.initCopying();
+    const copied = (first: string, last: string) => {
+      const range = document.createRange();
+      range.setStartBefore(document.querySelector(`#host ${first}`) as Element);
+      range.setEndAfter(document.querySelector(`#host ${last}`) as Element);
+      getSelection()?.removeAllRanges();
+      getSelection()?.addRange(range);
+      const event = new ClipboardEvent("copy", {
+        clipboardData: new DataTransfer(),
+        bubbles: true,
+        cancelable: true,
+      });
+      document.dispatchEvent(event);
+      return event.clipboardData?.getData("text/html").replace(/\n/g, "");
+    };
+    return [
+      copied("strong", "strong"),
+      copied("li:nth-child(2)", "li:nth-child(3)"),
+      copied("tbody tr:first-child", "tbody tr:last-child"),
+    ];
+  });
+  const table = '<table border="1" style="border-collapse: collapse"><tbody>';
+  expect(copies).toEqual([
+    "<strong>good</strong>",
+    "<ul><li>two</li><li>three</li></ul>",
+    `${table}<tr><td>Ada</td><td>1</td></tr><tr><td>Bob</td><td>2</td></tr></tbody></table>`,
+  ]);
+});
+
 test("code is open while it grows, and afterwards as its reader left it, wherever it is shown", async () => {
   const grow = (lines: number) =>
     bench.page.evaluate(

@@ -24,6 +24,41 @@ export async function copyFormatted(markdown: string): Promise<boolean> {
 async function formattedText(markdown: string): Promise<string> {
   const host = document.createElement("div");
   await renderMarkdownFinal(host, markdown);
+  return cleaned(host);
+}
+
+/** Lets what is selected in an answer leave without the page's colours: a letter is not dark when the page is. */
+export function initCopying(): void {
+  document.addEventListener("copy", (event) => {
+    const selection = getSelection();
+    if (event.defaultPrevented || !selection || selection.isCollapsed) return;
+    const range = selection.getRangeAt(0);
+    const { commonAncestorContainer: common } = range;
+    const within = common instanceof Element ? common : common.parentElement;
+    const words = selection.toString();
+    if (!within?.closest(".markdown-body") || !words.trim()) return;
+    const host = document.createElement("div");
+    host.append(withFrame(range.cloneContents(), within));
+    const html = cleaned(host);
+    // Where the page shows other words than it holds, the browser knows better.
+    if (withoutSpace(host.textContent) !== withoutSpace(words)) return;
+    event.clipboardData?.setData("text/html", html);
+    event.clipboardData?.setData("text/plain", words);
+    event.preventDefault();
+  });
+}
+
+const withoutSpace = (text: string) => text.replace(/\s+/g, "");
+
+/** Rows are nothing without their table, nor items without their list. */
+function withFrame(part: Node, within: Element): Node {
+  if (!within.matches("table, thead, tbody, tr, ul, ol, pre, pre *")) return part;
+  const frame = within.cloneNode(false);
+  frame.appendChild(part);
+  return within.parentElement ? withFrame(frame, within.parentElement) : frame;
+}
+
+function cleaned(host: HTMLElement): string {
   for (const element of host.querySelectorAll(NOT_SAID)) element.remove();
   for (const element of host.querySelectorAll("*")) clean(element);
   return host.innerHTML;

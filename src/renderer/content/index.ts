@@ -6,7 +6,7 @@ import "./styles/media.css";
 import "./texts/index.ts";
 
 export * from "./attachments/index.ts";
-export { copyFormatted } from "./copy-formatted.ts";
+export { copyFormatted, initCopying } from "./copy-formatted.ts";
 export { copyText } from "./copy-text.ts";
 export * from "./data/index.ts";
 export { disposeRendererTree } from "./disposal.ts";

@@ -1,3 +1,4 @@
+import { initCopying } from "../content/index.ts";
 import { keepNewestInSight, loadOlderConversationForSession, updateTopbarTitles } from "./chrome/index.ts";
 import { connectView, initMessageUi, type TurnArticleFunctions } from "./view/index.ts";
 import {
@@ -23,5 +24,6 @@ export function initConversation(articles: ConversationArticles): void {
     appendScheduledDraftArticle,
   });
   initMessageUi();
+  initCopying();
   keepNewestInSight();
 }
