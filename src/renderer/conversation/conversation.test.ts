@@ -79,6 +79,15 @@ test("all there is comes while scrolling up, once and in order, and starts no en
   expect(await inPage((base) => base.loadOlderConversationForSession("a"))).toBe(false);
 });
 
+test("before it is printed a conversation is drawn from its beginning", async () => {
+  await inPage((base) => {
+    base.main.messages.a = base.turns(60, "a");
+  });
+  await refresh();
+  await inPage((base) => base.drawWholeConversation("a"));
+  expect(await shown()).toEqual(turnKeys("a", 60));
+});
+
 test("of a task's cards the newest can be confirmed, also when an older one is drawn again", async () => {
   await refresh();
   await inPage((base) => {

@@ -15,6 +15,7 @@ export { scrollPanelToElement } from "./scroll-to-element.ts";
 export { showTurn } from "./show-place.ts";
 export { type ConversationArticles, initConversation } from "./start.ts";
 export {
+  drawWholeConversation,
   hideAllSessionMessages,
   refreshWorkbenchEmptyForActiveSession,
   removeSessionMessages,

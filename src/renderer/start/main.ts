@@ -28,6 +28,7 @@ import { bindAppIcons } from "./identity.ts";
 import { initPanelToggles, initResizeHandles } from "./left-panel.ts";
 import { initMigrationProgress } from "./migration-progress.ts";
 import { joinPageParts, type Page } from "./page.ts";
+import { initPrinting } from "./printing.ts";
 import { initStartupHealth } from "./startup-health.ts";
 import { runSteps, type Step } from "./steps.ts";
 import "./texts/index.ts";
@@ -81,6 +82,7 @@ const start: Step[] = [
     },
   },
   { name: "shortcuts of buttons", run: addFrameShortcuts },
+  { name: "printing", run: initPrinting },
   { name: "first state", run: showFirstState },
   { name: "workspaces on screen", run: () => page.tree?.renderProjectTree() },
   { name: "focus", run: () => $("promptInput")?.focus() },

@@ -34,6 +34,15 @@ export async function jumpToTurnForSession(
   if (target && isWanted()) scrollPanelToElement(panel, target);
 }
 
+/** Draws all that was said in the conversation on screen, from its beginning. */
+export async function drawWholeConversation(sessionId: string): Promise<void> {
+  const view = peekSessionView(sessionId);
+  if (!view) return;
+  const isWanted = () => isShown(view) && peekSessionView(sessionId) === view;
+  do await drawingEnds(view, isWanted);
+  while (isWanted() && (await loadOlderMessages(view)));
+}
+
 /** Messages are drawn over several frames; what is not there yet may still come. */
 async function drawingEnds(view: SessionView, isWanted: () => boolean): Promise<void> {
   while (view.drawing !== null && isWanted()) await nextFrame();
