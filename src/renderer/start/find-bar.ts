@@ -102,6 +102,12 @@ function createFindBar(): FindBar {
     count();
     return true;
   };
+  /** The first place from the top of what the reader sees; without one, the last before it. */
+  const nextInSight = (): number => {
+    const top = panel?.getBoundingClientRect().top ?? 0;
+    const before = matches.findLastIndex((match) => match.getBoundingClientRect().bottom <= top);
+    return Math.min(before + 1, matches.length - 1);
+  };
   const find = async (turnId = "") => {
     clearTimeout(timer);
     const isLatest = searches.begin();
@@ -112,7 +118,7 @@ function createFindBar(): FindBar {
     if (!panel || !sessionId || !field.value.trim()) return;
     const isThere = ({ startContainer }: Range) =>
       Boolean(turnId && startContainer.parentElement?.closest(`[data-turn-id="${cssEscape(turnId)}"]`));
-    if (matches.length > 0) jump(Math.max(0, matches.findIndex(isThere)));
+    if (matches.length > 0) jump(turnId ? Math.max(0, matches.findIndex(isThere)) : nextInSight());
     const hits = await storedPlaces(field.value, sessionId);
     if (!isLatest()) return;
     earlier = [...new Set(hits.map(({ turnId }) => turnId))].filter((id) => id && !isOnPage(panel, id));

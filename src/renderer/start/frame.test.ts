@@ -10,6 +10,12 @@ const answer = "Prices held, but three large customers ordered less. ".repeat(12
 const conversation = Array.from({ length: 12 }, (_, index) => ({
   role: index % 2 ? "assistant" : "user",
   content: index % 2 ? answer : `Question ${index / 2 + 1}${index % 4 ? "" : ", about the plan"}`,
+  ...(index === 10 && {
+    files: ["north", "south"].map((region) => ({
+      name: `Report_of_the_third_quarter_${region}_v2.xlsx`,
+      path: "",
+    })),
+  }),
 }));
 
 let bench: PageBench;
@@ -84,7 +90,7 @@ test("the side panel is resized within its limits, mirrored too, and put away", 
   await expect.poll(panelWidth).toBe(220);
 });
 
-test("in a small window at a high zoom no control covers another or is cut off", async () => {
+test("in a small window at a high zoom no control covers another, and no control or file name is cut off", async () => {
   const { page } = bench;
   await page.setViewportSize({ width: 683, height: 427 });
   const misplaced = await page.evaluate(() => {
@@ -102,8 +108,44 @@ test("in a small window at a high zoom no control covers another or is cut off",
       })
       .map(({ id }) => id);
   });
+  const cut = await page
+    .locator(".session-messages.is-active, .runtime-attachment-header strong")
+    .evaluateAll((all) =>
+      all.map(
+        (one) =>
+          one.scrollWidth > one.clientWidth ||
+          (one.localName === "strong" && one.scrollHeight > one.clientHeight),
+      ),
+    );
   await page.setViewportSize({ width: 1024, height: 640 });
   expect(misplaced).toEqual([]);
+  expect(cut).toEqual([false, false, false]);
+});
+
+test("on paper stands the whole conversation, dark on white, and nothing else", async () => {
+  const { page } = bench;
+  await page.evaluate(() => {
+    globalThis.print = () => document.body.setAttribute("data-printed", "");
+  });
+  await page.keyboard.press("Control+p");
+  await page.locator("[data-printed]").waitFor();
+  await page.emulateMedia({ media: "print" });
+  const paper = await page.evaluate(() => {
+    document.documentElement.dataset.theme = "dark";
+    const isVisible = (element: Element) => element.checkVisibility({ visibilityProperty: true });
+    const turns = [...document.querySelectorAll(".runtime-messages > *")];
+    return {
+      controls: [
+        ...document.querySelectorAll(":is(button, textarea, input):not(.session-messages *)"),
+      ].filter(isVisible).length,
+      turns: turns.filter(isVisible).length,
+      isWhole:
+        document.documentElement.scrollHeight >= (turns.at(-1)?.getBoundingClientRect().bottom ?? Infinity),
+      text: getComputedStyle(document.body).color,
+    };
+  });
+  await page.emulateMedia({ media: null });
+  expect(paper).toEqual({ controls: 0, turns: conversation.length, isWhole: true, text: "rgb(35, 36, 31)" });
 });
 
 test("the search shows a workspace with all it holds, or single conversations", async () => {
@@ -183,10 +225,12 @@ test("the find bar marks and steps through the words that were said, and gives t
   const counter = page.locator(".conversation-find-counter");
   await page.keyboard.press("Control+f");
   await page.keyboard.insertText("About the PLAN");
-  await expect.poll(() => counter.innerText()).toBe("1 of 3");
+  // The reader is at the end.
+  await expect.poll(() => counter.innerText()).toBe("3 of 3");
   for (const [key, expected] of [
-    ["Enter", "2 of 3"],
-    ["Shift+Enter", "1 of 3"],
+    ["Shift+Enter", "2 of 3"],
+    ["Enter", "3 of 3"],
+    ["Enter", "1 of 3"],
     ["Shift+Enter", "3 of 3"],
   ] as const) {
     await page.keyboard.press(key);
