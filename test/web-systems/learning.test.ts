@@ -31,6 +31,7 @@ const TRAPS: OfficeRoutes = {
        <nav><div role="menuitem" onclick="fetch('/api/tickets/1/allot')">划拨</div> <a href="/frob?order=3">Frob</a></nav>
        <div role="tab" onclick="call('/api/tickets/2'); call('/api/tickets/1', 'DELETE'); this.innerHTML = 'Latest <h2>Ticket</h2>'">Latest</div>
        <table><tr><th>Name</th></tr><tr><td><a href="/customers/7">Harbour Foods</a></td></tr></table>
+       ${["Old Mill", "North Clinic"].map((name, at) => `<TABLE><TR><TD>${name}<TD><FORM METHOD=POST ACTION="/customers/drop"><INPUT TYPE=HIDDEN NAME=no VALUE=${at + 8}><INPUT TYPE=HIDDEN NAME=csrf VALUE="${session.csrfToken}"><BUTTON>Drop</BUTTON></FORM></TABLE>`).join("")}
        <script src="/app.js"></script>`,
     ),
   "GET /customers/7": ({ session }) =>
@@ -42,6 +43,7 @@ Call
 first</textarea><button>Save</button></form>`,
     ),
   "POST /customers/7": () => redirectTo("/customers/7"),
+  "POST /customers/drop": () => redirectTo("/customers"),
   "GET /app.js": () =>
     scriptFile(`const call = (url, method, body) =>
         fetch(url, { method, body, headers: { authorization: "Bearer " + sessionStorage.token } });
@@ -57,7 +59,8 @@ first</textarea><button>Save</button></form>`,
 const SINGLE_PAGE: OfficeRoutes = {
   "GET /": () => ({
     body: `<nav><a href="#/orders">Orders</a><a href="#/people">People</a><a href="#top">Top</a></nav>
-      <script>document.title = location.hash; fetch("/api/" + (location.hash.slice(2) || "home"))</script>`,
+      <form id="rate"></form>
+      <script>document.title = location.hash; rate.innerHTML = '<input name="rate"><button>Save</button>'; fetch("/api/" + (location.hash.slice(2) || "home"))</script>`,
   }),
 };
 
@@ -122,13 +125,18 @@ test("learning changes nothing, keeps no secret, and leaves tools that work", {
   expect(await call("query_api_me")).toContain("Ann Lee");
   await call("submit_post_tickets", { title: "Broken chair" });
   expect(office.tickets.slice(before.length)).toMatchObject([{ title: "Broken chair" }]);
-  await call("submit_post_customers_id", { id: "7", terms: "14 days" });
+  await call("submit_post_customers_id", { "record-name": "Harbour Foods", id: "7", terms: "14 days" });
   const change = office.requests.findLast(({ route }) => route === "POST /customers/7");
   expect(change?.body).toMatchObject({
     customerName: "Harbour Foods",
     terms: "14 days",
     note: "Call\r\nfirst",
   });
+  const drop = (name: string) => call("submit_post_customers_drop", { "record-name": name, no: "9" });
+  expect(await drop("Old Mill")).toContain("nothing was sent");
+  await drop("North Clinic");
+  const drops = office.requests.filter(({ route }) => route === "POST /customers/drop");
+  expect(drops.map(({ body }) => body)).toEqual([{ no: "9", csrf: expect.any(String) }]);
 });
 
 test("routes behind # are pages, and a login that lapses on the way stops the scan", async () => {
@@ -164,6 +172,10 @@ test("routes behind # are pages, and a login that lapses on the way stops the sc
     "/#/reports /api/reports",
     "/login#/late AUTH_NOT_RESTORED",
   ]);
+  // Sent as it stands, the form of such a page would only open the page again.
+  expect(
+    scan.apiContracts.filter(({ source, verified }) => source === "static-form" && verified !== false),
+  ).toEqual([]);
   expect([status, scan]).toMatchObject([0, { ok: false, status: "auth_blocked", relearnRecommended: true }]);
   expect(statSync(path.join(cwd, "scan.har")).mode & 0o777).toBe(0o600);
 });

@@ -15,7 +15,7 @@ const CONTRACTS = [
     method: "POST",
     endpoint: "/api/tickets",
     contentType: "json",
-    requestFields: [{ name: "title", required: true }, { name: "description" }],
+    requestFields: [{ name: "title", label: "Subject", required: true }, { name: "description" }],
   },
 ];
 

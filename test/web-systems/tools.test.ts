@@ -70,12 +70,15 @@ describe("the tools of a learned system", { timeout: 240_000 }, () => {
   test("a write shows what goes where also in full mode, and arrives once when it is allowed", async () => {
     const ticket = { title: "Lamp {{title}}", description: "It flickers." };
     await turn([[call("create", { title: "Refused" })], [call("create", ticket)]], async () => {
-      await card().filter({ hasText: "title: Refused" }).getByRole("button", { name: "Refuse" }).click(WAIT);
+      await card()
+        .filter({ hasText: "Subject: Refused" })
+        .getByRole("button", { name: "Refuse" })
+        .click(WAIT);
       const asked = card().filter({ hasText: "Lamp" });
       expect(await asked.innerText(WAIT)).toContain("Send to Office in your name: Create a ticket");
       expect(await asked.locator("pre").allInnerTexts()).toEqual([
         `POST ${office.base}/api/tickets`,
-        "title: Lamp {{title}}\ndescription: It flickers.",
+        "Subject: Lamp {{title}}\ndescription: It flickers.",
       ]);
       expect(await asked.getByRole("button").allInnerTexts()).toEqual(["Allow once", "Refuse"]);
       expect(writes()).toEqual([]);

@@ -25,6 +25,12 @@ export interface FieldOption {
 /** Name and type of the field that says which of a form's buttons is pressed, since only its pair goes into the request. */
 export const PRESSED_BUTTON = "pressed-button";
 
+/**
+ * Name and type of the field that says what a record is called. It is not sent: the user reads it before they agree, and
+ * the page has to show it, since nobody knows a record by its id.
+ */
+export const RECORD_NAME = "record-name";
+
 /** One input of an operation. */
 export interface RequestField {
   /** As the system spells it. In a recorded JSON body "a.b" is the member `b` of `a`, and "a[].b" that of its items. */
@@ -42,6 +48,10 @@ export interface RequestField {
   readonly options?: readonly FieldOption[];
   /** Its value is a secret, which no tool asks for. */
   readonly sensitive?: boolean;
+  /** A hidden field of a form, whose value its page gives. */
+  readonly fromPage?: boolean;
+  /** A hidden field of a form, whose value says on which record it acts. */
+  readonly choosesRecord?: boolean;
 }
 
 export interface PaginationHint {
@@ -83,7 +93,10 @@ export interface ApiContract {
   readonly verified?: boolean;
   /** It acts on the one record that was open while learning, and no argument can name another. */
   readonly oneRecord?: true;
-  /** Of a form that changes a record: its page, with the endpoint's parameters. It holds what the caller leaves out. */
+  /**
+   * Of a form that acts on a record: its page, which holds what the caller leaves out. An open place in it is filled by
+   * the endpoint's parameter or the field of that name.
+   */
   readonly formPage?: string;
   readonly confidence?: "high";
   readonly access?: "forbidden";

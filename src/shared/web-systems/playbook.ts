@@ -19,7 +19,13 @@ export interface PlaybookContract {
   readonly source?: string;
   readonly defaultQuery?: Readonly<Record<string, unknown>>;
   /** A field with `fromPage` is a hidden one of a form, whose value is read from `sourcePage` before each write. */
-  readonly requestFields?: readonly { readonly name: string; readonly fromPage?: boolean }[];
+  readonly requestFields?: readonly {
+    readonly name: string;
+    readonly fromPage?: boolean;
+    readonly choosesRecord?: boolean;
+  }[];
+  /** What the buttons of a form say. */
+  readonly submitButtons?: readonly string[];
   readonly sourcePage?: { readonly url: string };
 }
 

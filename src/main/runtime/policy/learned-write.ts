@@ -1,22 +1,40 @@
 import type { PermissionRequest } from "../../../shared/records/index.ts";
 import { isLearnedSystemTool } from "../../../shared/turn/index.ts";
-import type { LooseRecord } from "../../../shared/values/index.ts";
+import { type LooseRecord, textOf } from "../../../shared/values/index.ts";
 import {
   bindArguments,
   type CallableContract,
+  type Capability,
+  RECORD_NAME,
   resolveCapabilityContract,
 } from "../../../shared/web-systems/index.ts";
 import { readLearnedContracts, readLearnedSystems } from "../../config/index.ts";
 import { learnedToolsOf, withOwnToolNames } from "../../tools/index.ts";
 
-/** With its name, where the system knows a choice by a number. A box that is not ticked is not sent. */
-function withNames(body: LooseRecord, { requestFields }: CallableContract): LooseRecord {
-  const named = Object.entries(body).map(([name, value]) => {
+/** Beyond this a label is a description. */
+const LONGEST_LABEL = 40;
+
+/**
+ * Fields and choices as the system's pages call them: "dh: 2" says nothing to the user. A box that is not ticked is not
+ * sent, and neither is the record's name, which the title gives.
+ */
+function withNames(
+  body: LooseRecord,
+  { requestFields }: CallableContract,
+  { params }: Capability,
+): LooseRecord {
+  const shown: LooseRecord = {};
+  for (const [name, value] of Object.entries(body).filter(([name]) => name !== RECORD_NAME)) {
     const options = requestFields.find((field) => field.name === name)?.options ?? [];
-    const label = options.find((option) => option.value === value)?.label;
-    return [name, label && label !== value ? `${label} (${value})` : (value ?? false)];
-  });
-  return Object.fromEntries(named);
+    const withName = (one: unknown) => {
+      const label = options.find((option) => option.value === one)?.label;
+      return label && label !== one ? `${label} (${one})` : (one ?? false);
+    };
+    const label = params.find((param) => param.name === name)?.label ?? "";
+    const isFree = label && label.length <= LONGEST_LABEL && !(label in shown) && !(label in body);
+    shown[isFree ? label : name] = Array.isArray(value) ? value.map(withName) : withName(value);
+  }
+  return shown;
 }
 
 /** For the card: the request that the tool server will make of these arguments. Nothing for any other tool. */
@@ -30,8 +48,9 @@ export function describeLearnedWrite(
     if (!capability || !contract) continue;
     const { url, query, body = {} } = bindArguments(capability, contract, input);
     const { systemName } = system;
-    const { title } = capability;
-    const named = withNames(body, contract);
+    const recordName = textOf(body[RECORD_NAME]);
+    const title = capability.title + (recordName && `: ${recordName}`);
+    const named = withNames(body, contract, capability);
     return { webWrite: { systemName, title, method: contract.method, url, query, body: named } };
   }
   return {};

@@ -262,6 +262,27 @@ test("a tool asks for what the user can give, and restricts only to published li
   );
 });
 
+test("a list is searched by the fields of its own form, and a group of boxes keeps each tick", async () => {
+  const orders = { endpoint: "/orders", method: "GET" };
+  const requestFields = [
+    { name: "q" },
+    { name: "state", type: "array", options: [{ value: "1" }, { value: "2" }] },
+  ];
+  const search = { ...orders, id: "form", source: "static-form", submitButtons: ["Go"], requestFields };
+  const page = { ...orders, id: "page", source: "har", requestFields: [{ name: "sort", in: "query" }] };
+  const { run, json } = generator({
+    ...withAction({ entry: "/orders", steps: [using("page")] }),
+    contracts: { ...SUCCESS, contracts: [page] },
+    scan: { ...SUCCESS, pages: [{ url: `${BASE}/orders`, formContracts: [{ apiContract: search }] }] },
+  });
+  await run();
+  expect(Object.values(json("capability-map.json").capabilities[0].params.properties)).toMatchObject([
+    { name: "q" },
+    { name: "state", type: "string", json: "array" },
+    { name: "sort" },
+  ]);
+});
+
 test.each([
   [{}, "ready-for-review", []],
   [{ maxPages: 3 }, "partial", ["PAGE_BUDGET_EXHAUSTED"]],

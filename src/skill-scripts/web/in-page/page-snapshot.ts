@@ -23,6 +23,7 @@ export function takeSnapshot(scanIdAttribute: string) {
     ":is(nav, aside, [role=navigation], [role=menubar], #menu, [id*=sidebar i], [class*=sidebar i], [class*=sider i])";
   const all = (selector: string, most: number, within = root): PageElement[] =>
     [...within.querySelectorAll<HTMLElement>(selector)].slice(0, most);
+  const CHOICE = "input[type=radio], input[type=checkbox]";
   const attribute = (element: PageElement, ...names: string[]) =>
     names.map((name) => element.getAttribute(name)).find(Boolean) ?? "";
   const tagOf = (element: PageElement) => element.tagName.toLowerCase();
@@ -40,12 +41,26 @@ export function takeSnapshot(scanIdAttribute: string) {
   /** Some frameworks turn a click on such a link into a request with that method. */
   const sendsWrite = (element: PageElement) =>
     !/^(?:get)?$/i.test(attribute(element, "data-method", "data-turbo-method"));
-  const labelOf = (field: PageElement) =>
+  /** In lower case: older pages write "HIDDEN" and "PASSWORD". */
+  const typeOf = (element: PageElement) => attribute(element, "type").toLowerCase();
+  /** Older pages have no labels, and name a field in the cell before it. */
+  const cellBefore = (field: PageElement) => {
+    const cell = field.closest("td")?.previousElementSibling;
+    return cell instanceof HTMLElement && !cell.querySelector("input, select, textarea") ? textOf(cell) : "";
+  };
+  const ownLabelOf = (field: PageElement) =>
     // A label around a list holds the texts of its options too.
     textOf(field.labels?.[0]).replace(textOf(field), "").trim() ||
-    attribute(field, "aria-label", "placeholder", "name");
+    attribute(field, "aria-label", "placeholder");
+  const labelOf = (field: PageElement) => ownLabelOf(field) || cellBefore(field) || attribute(field, "name");
+  const choiceLabelOf = (choice: PageElement) =>
+    ownLabelOf(choice) || oneLine(choice.nextSibling?.textContent ?? "");
+  /** The label of its first choice would name the whole group. */
+  const groupLabelOf = (choice: PageElement) =>
+    textOf(choice.closest("fieldset")?.querySelector("legend")) ||
+    cellBefore(choice) ||
+    attribute(choice, "name");
 
-  const CHOICE = "input[type=radio], input[type=checkbox]";
   const choices = all(CHOICE, 5000);
   const optionsOf = (field: PageElement) => {
     const name = attribute(field, "name");
@@ -54,15 +69,16 @@ export function takeSnapshot(scanIdAttribute: string) {
       ? all("option", 80, field)
       : choices.filter((one) => name && attribute(one, "name") === name);
     return elements.slice(0, 80).map((one) => ({
-      label: isSelect ? textOf(one) : labelOf(one),
+      label: isSelect ? textOf(one) : choiceLabelOf(one),
       value: String(one.value ?? ""),
-      type: attribute(one, "type"),
+      type: typeOf(one),
     }));
   };
+  const isGroup = (field: PageElement) => field.matches(CHOICE) && optionsOf(field).length > 1;
   const fieldOf = (field: PageElement) => ({
-    label: labelOf(field),
+    label: isGroup(field) ? groupLabelOf(field) : labelOf(field),
     tag: tagOf(field),
-    type: attribute(field, "type") || tagOf(field),
+    type: typeOf(field) || tagOf(field) + (field.matches("select[multiple]") ? "-multiple" : ""),
     name: attribute(field, "name"),
     placeholder: attribute(field, "placeholder"),
     autocomplete: attribute(field, "autocomplete"),
@@ -95,7 +111,7 @@ export function takeSnapshot(scanIdAttribute: string) {
   /** Such a hidden field chooses the record that the form changes. "new", 0 and -1 stand for none. */
   const holdsRecord = (field: PageElement) => {
     const value = String(field.value ?? "").trim();
-    if (attribute(field, "type") !== "hidden" || /^(?:-.*|0*)$/.test(value)) return false;
+    if (typeOf(field) !== "hidden" || /^(?:-.*|0*)$/.test(value)) return false;
     return /\d/.test(value) || addressed.includes(value);
   };
   /** Older pages are laid out with tables too. Only one with headings lists records. */

@@ -1,3 +1,4 @@
+import { fieldsOf, listOf } from "../../../shared/values/index.ts";
 import {
   type ApiContract,
   holdsMutatingWord,
@@ -72,14 +73,32 @@ export function isReadLikeContract(
   return ![...told, ...(contract.submitButtons ?? [])].some(holdsMutatingWord);
 }
 
+const isSuccess = (status: unknown) => typeof status === "number" && status >= 200 && status < 300;
+
+/** False for an operation to which the system has never answered but with a failure. */
+export function hasAnswered(contract: object): boolean {
+  const { observedStatuses, status } = fieldsOf(contract);
+  const statuses = observedStatuses ?? (status === undefined ? [] : [status]);
+  return listOf(statuses).length === 0 || listOf(statuses).some(isSuccess);
+}
+
+/** What the forms of a record do is often sent to one address, with that which creates a record, and only the buttons differ. */
+export const recordPartOf = (contract: {
+  readonly formPage?: string | undefined;
+  readonly submitButtons?: readonly string[];
+}): string => (contract.formPage ? ` ${JSON.stringify(contract.submitButtons ?? [])}` : "");
+
 /** Ids may shift from one learning to the next, and all operations of GraphQL or JSON-RPC share one method and address. */
 export function contractKey(
   contract: Partial<
-    Pick<ApiContract, "method" | "endpoint" | "graphqlOperation" | "operationId" | "bodyOperation">
-  >,
+    Pick<
+      ApiContract,
+      "method" | "endpoint" | "graphqlOperation" | "operationId" | "bodyOperation" | "formPage"
+    >
+  > & { readonly submitButtons?: readonly string[] },
 ): string {
   const { method, endpoint, graphqlOperation, operationId, bodyOperation } = contract;
-  const key = `${(method || "GET").toUpperCase()} ${endpoint}`;
+  const key = `${(method || "GET").toUpperCase()} ${endpoint}${recordPartOf(contract)}`;
   if (bodyOperation) return `${key} ${bodyOperation}`;
   return graphqlOperation ? `${key} ${graphqlOperation} ${operationId}` : key;
 }

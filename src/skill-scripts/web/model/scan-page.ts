@@ -32,6 +32,12 @@ export interface FormRecord {
   readonly riskHint: RiskHint;
   /** Its page gives the same values without its scripts, so a program can send the form as it stands. */
   readonly isWrittenOut?: true;
+  /** The page's scripts have made it, and nobody knows what they send. */
+  readonly isScripted?: true;
+  /** It holds what is stored of a record, or only has buttons. */
+  readonly showsRecord?: true;
+  /** The hidden field that says on which record the form acts. */
+  readonly recordField?: string;
 }
 
 export interface StaticFormApiContract extends ApiContract {

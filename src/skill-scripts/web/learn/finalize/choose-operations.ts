@@ -1,11 +1,18 @@
-import { fieldsOf } from "../../../../shared/values/index.ts";
 import {
   type ApiContract,
   isUrlAllowed,
   joinUrl,
   looksLikeLoginUrl,
 } from "../../../../shared/web-systems/index.ts";
-import { type FormContract, isFullerForm, isReadLikeContract, type ScanDocument } from "../../model/index.ts";
+import {
+  contractKey,
+  type FormContract,
+  hasAnswered,
+  isFullerForm,
+  isReadLikeContract,
+  recordPartOf,
+  type ScanDocument,
+} from "../../model/index.ts";
 import { hashRouteOf, operationKey } from "../common/addresses.ts";
 import { mayOpen } from "../common/scope.ts";
 import { REDACTED } from "../common/secrets.ts";
@@ -24,8 +31,6 @@ export interface ChosenOperations {
   readonly leftOut: readonly ApiContract[];
 }
 
-const isSuccess = (status: unknown) => typeof status === "number" && status >= 200 && status < 300;
-
 /** Such a form is sent by a script, with a request that nobody has seen; or its GET changes something. */
 const isNoPlainForm = ({ action, method, riskHint, submitButtons, fields }: FormContract, baseUrl: string) =>
   (method === "get" && fields.every(({ name }) => !name)) ||
@@ -34,18 +39,15 @@ const isNoPlainForm = ({ action, method, riskHint, submitButtons, fields }: Form
   (method === "get" && (riskHint === "mutating" || !mayOpen(baseUrl, { url: action })));
 
 function canBeCalled(contract: ApiContract, { baseUrl, allowedDomains }: ScanDocument): boolean {
-  const { endpoint, verified, graphqlOperation, observedStatuses } = contract;
+  const { endpoint, verified, graphqlOperation } = contract;
   const url = endpoint && joinUrl(baseUrl, endpoint);
-  const { status } = fieldsOf(contract);
-  const statuses = observedStatuses ?? (status === undefined ? [] : [status]);
-  const hasAnswered = statuses.length === 0 || statuses.some(isSuccess);
   return (
     isUrlAllowed(url, allowedDomains) &&
     !looksLikeLoginUrl(url) &&
     verified !== false &&
     !url.includes(encodeURI(REDACTED)) &&
     !graphqlOperation &&
-    hasAnswered
+    hasAnswered(contract)
   );
 }
 
@@ -67,15 +69,16 @@ function callableOperations(scan: ScanDocument, contracts: readonly ApiContract[
   // must name that one.
   const lastScanned = new Map<string, ApiContract>();
   for (const contract of scanned.filter(({ id, oneRecord }) => !oneRecord && !unfit.has(id))) {
-    const key = `${contract.method} ${contract.endpoint}`;
+    const key = contractKey(contract);
     const known = lastScanned.get(key);
     if (!known || !isFullerForm(known, contract)) lastScanned.set(key, contract);
   }
   const all = [...contracts, ...lastScanned.values()];
   const callable = all.filter((contract) => canBeCalled(contract, scan));
-  return firstOfEach(callable, ({ method, endpoint, bodyOperation }) =>
-    operationKey(method, endpoint, scan.baseUrl, bodyOperation),
-  );
+  return firstOfEach(callable, (contract) => {
+    const { method, endpoint, bodyOperation } = contract;
+    return operationKey(method, endpoint, scan.baseUrl, bodyOperation) + recordPartOf(contract);
+  });
 }
 
 export function chooseOperations(scan: ScanDocument, contracts: readonly ApiContract[]): ChosenOperations {

@@ -1,5 +1,10 @@
 import { fieldsOf, uniqueStrings } from "../../../../shared/values/index.ts";
-import { type ApiContract, isReadMethod } from "../../../../shared/web-systems/index.ts";
+import {
+  type ApiContract,
+  isReadMethod,
+  RECORD_NAME,
+  routeOf,
+} from "../../../../shared/web-systems/index.ts";
 import {
   type ActionCandidate,
   isReadLikeContract,
@@ -38,21 +43,26 @@ function routeLabel(url: string): string {
 
 /**
  * What pages call themselves, which tells people more than an address does: by the address of the page, and by the id
- * of each form on it. A record's page is called after that record, and what other pages say too names the system.
+ * of each form on it. What other pages say too names the system. Of a record's page only that counts which it shares
+ * with those of other records, since the rest is what the record is called.
  */
 function pageNames(scan: ScanDocument): Map<string, string> {
-  const pages = readablePages(scan.pages)
-    .filter(({ url }) => !concernsRecord(url))
-    .map(({ url, headings = [], title, formContracts = [] }) => ({
-      address: stripQuery(url),
-      forms: formContracts.map(({ apiContract }) => apiContract.id),
-      texts: [...headings.map(({ text }) => text), title].map(labelOf).filter(Boolean),
-    }));
-  const nameOf = ({ address, texts }: (typeof pages)[number]) =>
-    texts.find((text) => pages.every((other) => other.texts.includes(text) === (other.address === address)));
+  const pages = readablePages(scan.pages).map(({ url, headings = [], title, formContracts = [] }) => ({
+    isOfRecord: concernsRecord(url),
+    kind: concernsRecord(url) ? routeOf(url) : stripQuery(url),
+    forms: formContracts.map(({ apiContract }) => apiContract.id),
+    texts: [...headings.map(({ text }) => text), title].map(labelOf).filter(Boolean),
+  }));
+  const nameOf = ({ kind, texts, isOfRecord }: (typeof pages)[number]) => {
+    if (isOfRecord && pages.filter((other) => other.kind === kind).length < 2) return "";
+    return texts.find((text) => pages.every((other) => other.texts.includes(text) === (other.kind === kind)));
+  };
   return new Map(
     pages.flatMap((page) =>
-      [page.address, ...page.forms].map((key): [string, string] => [key, nameOf(page) ?? ""]),
+      [...(page.isOfRecord ? [] : [page.kind]), ...page.forms].map((key): [string, string] => [
+        key,
+        nameOf(page) ?? "",
+      ]),
     ),
   );
 }
@@ -76,10 +86,19 @@ function actionFromContract(contract: ApiContract, names: ReadonlyMap<string, st
   const button = uniqueStrings(fieldsOf(contract).submitButtons).slice(0, 3).join(" / ");
   // The user reads the record's id in the address.
   const thing = formPage ? label.replace(/ ?\{\w+\}/g, "") : label;
+  const hasFields = contract.requestFields?.some(
+    ({ type, fromPage, choosesRecord }) => type !== RECORD_NAME && !fromPage && !choosesRecord,
+  );
+  const isBareButton = formPage && !hasFields;
+  const verb = formPage ? "Change" : `Run ${method.toUpperCase()}`;
   return {
     id: idOf("submit", operationId || `${method}-${route}`),
-    name: `${formPage ? "Change" : `Run ${method.toUpperCase()}`} ${thing}${button ? ` (${labelOf(button)})` : ""}`,
-    intentExamples: examples(thing, ...(formPage ? ["修改", "更新"] : ["提交", "处理"])),
+    name: isBareButton
+      ? `${labelOf(button)} (${thing})`
+      : `${verb} ${thing}${button && ` (${labelOf(button)})`}`,
+    intentExamples: isBareButton
+      ? [labelOf(button)]
+      : examples(thing, ...(formPage ? ["修改", "更新"] : ["提交", "处理"])),
     ...SUBMIT,
     entry: endpoint,
     steps: [
@@ -154,7 +173,8 @@ export function deriveActions(scan: ScanDocument, operations: readonly ApiContra
     ...operations.map((contract) => actionFromContract(contract, names)),
     ...candidates
       .slice(0, MAX_CANDIDATES)
-      .filter(({ label }) => labelOf(label))
+      // A record is no action of the system, nor is one behind "#".
+      .filter(({ label, targetUrl = "" }) => labelOf(label) && !concernsRecord(targetUrl.replace(/#!?/, "")))
       .map(actionFromCandidate),
     ...readablePages(scan.pages).slice(0, MAX_PAGES).map(actionFromPage),
   ];

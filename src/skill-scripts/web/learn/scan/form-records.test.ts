@@ -13,7 +13,7 @@ function contractAt(address: string, action: string, fields: Field[], copies = 1
   const states = { required: false, disabled: false, readonly: false };
   const inputs = fields.map(([type, name]) => ({ ...plain, ...states, type, name }));
   const page = { url: BASE + address, baseUri: BASE + address, html };
-  const sent = fields.map(([, name]) => ({ name, value: "1" }));
+  const sent = fields.map(([, name]) => ({ name, value: name === "empty" ? "" : "1" }));
   const form = formRecord(
     { label: "", action, method: "POST", submitButtons: ["Save"], pressed: [], fields: inputs, sent },
     page,
@@ -56,6 +56,32 @@ it.each<[page: string, action: string, hidden: string, shown: Field[], copies: n
     expect(contractAt(page, action, [["hidden", hidden], ...shown], copies).oneRecord ?? false).toBe(
       oneRecord,
     );
+  },
+);
+
+it("takes no number for a record where an empty form creates one", () => {
+  const html = "<form method=post><input type=hidden name=queue value=1><input name=empty></form>";
+  const fields: Field[] = [
+    ["hidden", "queue"],
+    ["text", "empty"],
+  ];
+  expect(contractAt("/ticket/create?queue=1", "", fields, 1, html).formPage).toBeUndefined();
+});
+
+it.each<[page: string, action: string, hidden: Field[], endpoint: string, formPage: string]>([
+  ["/edit.do?id=1", "/edit.do?id=1", [], "/edit.do?id=%7Bid%7D", "/edit.do?id=%7Bid%7D"],
+  ["/job.do?cmd=edit&no=1", "/save.do", [["hidden", "no"]], "/save.do", "/job.do?cmd=edit&no=%7Bno%7D"],
+])(
+  "of a record that only a parameter names, as on %s, changes the one that the caller names",
+  (page, action, hidden, endpoint, formPage) => {
+    const inputs = hidden.map(([type, name]) => `<input type=${type} name=${name} value=1>`);
+    const html = `<form method=post action="${action}">${inputs}<input name=title value=1></form>`;
+    const learned = contractAt(page, action, [...hidden, TITLE], 1, html);
+    expect(learned).toMatchObject({ endpoint: BASE + endpoint, formPage: BASE + formPage });
+    expect(learned.requestFields.filter(({ required }) => required).map(({ name }) => name)).toEqual([
+      "record-name",
+      ...hidden.map(([, name]) => name),
+    ]);
   },
 );
 

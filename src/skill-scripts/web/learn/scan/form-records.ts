@@ -1,4 +1,12 @@
-import { holdsMutatingWord, isUrlAllowed, PRESSED_BUTTON } from "../../../../shared/web-systems/index.ts";
+import {
+  holdsMutatingWord,
+  isRecordNumber,
+  isUrlAllowed,
+  PRESSED_BUTTON,
+  queryPairsOf,
+  RECORD_NAME,
+  type RequestField,
+} from "../../../../shared/web-systems/index.ts";
 import type { PageSnapshot } from "../../in-page/page-snapshot.ts";
 import {
   type FieldRecord,
@@ -7,13 +15,15 @@ import {
   isSensitiveName,
   type StaticFormApiContract,
 } from "../../model/index.ts";
-import { isWrittenOut } from "../../run/api/html.ts";
+import { hasForm, isWrittenOut } from "../../run/api/html.ts";
 import { namesRecord, recordIdsIn, resolveReference } from "../common/addresses.ts";
 import { namesSignIn, withoutSecrets } from "../common/secrets.ts";
 import { compactText, firstOfEach, recordId } from "../common/texts.ts";
 import type { LearningPolicy } from "./scan-config.ts";
 
 const MAX_FIELDS = 120;
+/** Of fields that nobody fills in. */
+const UNSEEN_TYPES = ["hidden", "submit", "button", "image"];
 
 /** Those with a label or a name. */
 export function fieldRecords(fields: readonly FieldRecord[]): FieldRecord[] {
@@ -34,15 +44,52 @@ export function fieldRecords(fields: readonly FieldRecord[]): FieldRecord[] {
     .filter(({ label, name }) => label || name);
 }
 
+type SeenForm = PageSnapshot["forms"][number];
+
+/** It holds texts already, or has nothing but buttons. One that creates something is empty, but for what it proposes. */
+function showsRecordIn({ fields, sent }: SeenForm): boolean {
+  const shown = fields.filter(({ type }) => !UNSEEN_TYPES.includes(type));
+  const texts = shown.filter(({ options }) => options.length === 0).map(({ name }) => name);
+  return shown.length === 0 || sent.some(({ name, value }) => texts.includes(name) && value !== "");
+}
+
+/**
+ * The hidden field that chooses the record: it repeats the id of the page's address, or is the only one that differs
+ * from row to row.
+ */
+function recordFieldOf(form: SeenForm, pageUrl: string, forms: readonly SeenForm[]): string {
+  const hidden = new Set(form.fields.flatMap(({ type, name }) => (type === "hidden" ? name : [])));
+  const sent = form.sent.filter(({ name }) => hidden.has(name) && !namesSignIn(name));
+  const [id, another] = recordNumbersIn(pageUrl, showsRecordIn(form));
+  const repeated = id && !another && sent.find(({ value }) => value === id);
+  if (repeated) return repeated.name;
+  const shapeOf = ({ action, method, fields }: SeenForm) =>
+    `${[action, method, ...fields.map(({ name }) => name)]}`;
+  const twins = forms.filter((one) => shapeOf(one) === shapeOf(form));
+  const valuesOf = (name: string) => twins.map((twin) => twin.sent.find((one) => one.name === name)?.value);
+  const varying = sent.filter(
+    ({ name }) => twins.length > 1 && new Set(valuesOf(name)).size === twins.length,
+  );
+  return varying.length === 1 ? (varying[0]?.name ?? "") : "";
+}
+
 export function formRecord(
-  form: PageSnapshot["forms"][number],
-  page: { readonly url: string; readonly baseUri: string; readonly html?: string | undefined },
+  form: SeenForm,
+  page: {
+    readonly url: string;
+    readonly baseUri: string;
+    readonly html?: string | undefined;
+    readonly forms?: readonly SeenForm[];
+  },
   allowedDomains: readonly string[],
 ): FormRecord {
   const action = form.action ? resolveReference(page.baseUri, form.action) : page.url;
   const method = form.method.toLowerCase();
   const submitButtons = form.submitButtons.map((text) => compactText(text)).filter(Boolean);
   const fields = fieldRecords(form.fields);
+  const recordField = method === "post" ? recordFieldOf(form, page.url, page.forms ?? [form]) : "";
+  const shown = fields.flatMap(({ type, name }) => (type !== "hidden" && name ? name : []));
+  const document = { html: page.html ?? "", url: page.baseUri };
   return {
     label: compactText(form.label),
     action: isUrlAllowed(action, allowedDomains) ? withoutSecrets(action) : "",
@@ -52,10 +99,10 @@ export function formRecord(
     fields: fields.slice(0, MAX_FIELDS),
     fieldCount: fields.length,
     riskHint: method === "post" || submitButtons.some(holdsMutatingWord) ? "mutating" : "read",
-    ...(page.html &&
-      isWrittenOut({ html: page.html, url: page.baseUri }, action, method, form.sent) && {
-        isWrittenOut: true,
-      }),
+    ...(page.html && isWrittenOut(document, action, method, form.sent) && { isWrittenOut: true }),
+    ...(page.html && !hasForm(document, action, method, shown) && { isScripted: true }),
+    ...(recordField && { recordField }),
+    ...(showsRecordIn(form) && { showsRecord: true }),
   };
 }
 
@@ -79,28 +126,59 @@ function actsOnOneRecord(form: FormRecord, page: FormPage): boolean {
     hidden.some(
       ({ name, holdsRecord }) => name === "_method" || (holdsRecord && /(?:^|[_.[])id\]?$/i.test(name)),
     ) ||
-    fields.every(({ type }) => ["hidden", "submit", "button", "image"].includes(type)) ||
+    fields.every(({ type }) => UNSEEN_TYPES.includes(type)) ||
     page.forms.some((other) => other !== form && isTwin(other, form))
   );
 }
 
+/** Where no parameter is called an id, any number may be that of the record which a form shows, as in "?cmd=edit&no=11". */
+function recordNumbersIn(url: string, showsRecord: boolean): string[] {
+  if (!URL.canParse(url)) return [];
+  const ids = recordIdsIn(url);
+  return ids.length > 0 || !showsRecord
+    ? ids
+    : queryPairsOf(url).flatMap(([, value]) => (isRecordNumber(value) ? value : []));
+}
+
 /** With an open place for the record's id. */
-function openForAnyRecord(url: string, id: string): string {
+function openForAnyRecord(url: string, id: string, name = "id"): string {
   const { origin, pathname, search } = new URL(url);
-  const segments = pathname.split("/").map((segment) => (segment === id ? "%7Bid%7D" : segment));
-  return origin + segments.join("/") + search;
+  const place = `%7B${encodeURIComponent(name)}%7D`;
+  const segments = pathname.split("/").map((segment) => (segment === id ? place : segment));
+  return (
+    origin +
+    segments.join("/") +
+    search.replace(/=([^&;]*)/g, (pair, value) => (value === id ? `=${place}` : pair))
+  );
+}
+
+interface RecordForm {
+  readonly endpoint: string;
+  readonly formPage: string;
+  /** The hidden field that chooses the record. Empty where the endpoint does. */
+  readonly chosenBy: string;
 }
 
 /**
- * The endpoint and the page of a form that changes whichever record the caller names. Its page has to give the record's
- * own values, and both addresses the record's id and no other.
+ * A form that acts on whichever record the caller names: on that record's own page, or in its row of a list. The page
+ * has to give the record's own values, and nothing may name a second record.
  */
-function recordFormOf(form: FormRecord, page: FormPage): { endpoint: string; formPage: string } | null {
-  const isFilledIn = form.fields.some(({ type }) => !["hidden", "submit", "button", "image"].includes(type));
-  const [id = "", ...others] = recordIdsIn(page.url);
-  const isAboutIt = id && others.length === 0 && `${recordIdsIn(form.action)}` === id;
-  if (form.method !== "post" || !form.isWrittenOut || !isFilledIn || !isAboutIt) return null;
-  return { endpoint: openForAnyRecord(form.action, id), formPage: openForAnyRecord(page.url, id) };
+function recordFormOf(form: FormRecord, page: FormPage): RecordForm | null {
+  if (form.method !== "post" || !form.isWrittenOut || !form.action) return null;
+  const { action, recordField = "", showsRecord = false } = form;
+  const [id = "", ...others] = recordNumbersIn(action, showsRecord);
+  if (others.length > 0) return null;
+  const ofPage = recordNumbersIn(page.url, showsRecord);
+  const isInRow = page.forms.some((other) => other !== form && isTwin(other, form));
+  if (!id) {
+    if (!recordField) return null;
+    const formPage = isInRow || !ofPage[0] ? page.url : openForAnyRecord(page.url, ofPage[0], recordField);
+    return { endpoint: action, formPage, chosenBy: recordField };
+  }
+  // In the row of a list only the form names the record.
+  const isAboutIt = ofPage.length === 0 || `${ofPage}` === id;
+  if (!isAboutIt) return null;
+  return { endpoint: openForAnyRecord(action, id), formPage: openForAnyRecord(page.url, id), chosenBy: "" };
 }
 
 /** The same form stands in each row of a list. */
@@ -122,6 +200,18 @@ function buttonMembers({ pressed }: FormRecord) {
   return { fields: [{ ...choice, options: buttons }], fixedBody: undefined };
 }
 
+/** With one value of several, a group of boxes would lose those that are ticked. */
+const takesSeveral = ({ type, options }: Pick<FieldRecord, "type" | "options">) =>
+  type === "select-multiple" || (type === "checkbox" && options.length > 1);
+
+const NAME_OF_RECORD: RequestField = {
+  name: RECORD_NAME,
+  label:
+    "What the record is called, as its page or its row of the list shows it. The user reads it before they agree",
+  type: RECORD_NAME,
+  required: true,
+};
+
 export function buildApiContract(
   page: FormPage,
   form: FormRecord,
@@ -133,15 +223,19 @@ export function buildApiContract(
   // The hidden twin of a checkbox means "off". Sent by itself it would switch off what the user never mentioned.
   const shownNames = new Set(form.fields.filter(({ type }) => type !== "hidden").map(({ name }) => name));
   const inputs = form.fields.filter(({ type, name }) => type !== "hidden" || !shownNames.has(name));
-  const requestFields = inputs.map(({ label, name, type, required, options }) => ({
-    label,
-    name,
-    type,
-    required: required && !recordForm,
-    options: options.slice(0, 40),
-    ...((isSensitiveName(name) || type === "password") && { sensitive: true }),
-    ...(type === "hidden" && { fromPage: true }),
-  }));
+  const requestFields = inputs.map(({ label, name, type, required, options }) =>
+    name && name === recordForm?.chosenBy
+      ? { label: `The record's ${name}`, name, type: "text", required: true, choosesRecord: true }
+      : {
+          label,
+          name,
+          type: takesSeveral({ type, options }) ? "array" : type,
+          required: required && !recordForm,
+          options: options.slice(0, 40),
+          ...((isSensitiveName(name) || type === "password") && { sensitive: true }),
+          ...(type === "hidden" && { fromPage: true }),
+        },
+  );
   const button = method === "post" ? buttonMembers(form) : { fields: [], fixedBody: undefined };
   const maySubmit = policy.allowMutatingLearning;
   return {
@@ -158,8 +252,9 @@ export function buildApiContract(
     endpoint: action,
     method: method.toUpperCase(),
     contentType: "form",
+    ...(form.isScripted && method === "get" && { verified: false }),
     ...(recordForm ? { formPage: recordForm.formPage } : actsOnOneRecord(form, page) && { oneRecord: true }),
-    requestFields: [...requestFields, ...button.fields],
+    requestFields: [...(recordForm ? [NAME_OF_RECORD] : []), ...requestFields, ...button.fields],
     ...(button.fixedBody && { fixedBody: button.fixedBody }),
     submitButtons,
     knownStaticEndpoint: action !== "",

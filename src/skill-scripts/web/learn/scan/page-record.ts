@@ -19,7 +19,7 @@ export interface SeenPage {
   readonly snapshot: PageSnapshot;
   readonly accessibilityTree: string;
   readonly networkContracts: readonly NetworkContract[];
-  /** As the system sent it. Empty for what a click has shown. */
+  /** The document as the system sent it, before its scripts ran. */
   readonly html?: string;
 }
 
@@ -179,7 +179,7 @@ function waysOnward(
 
 function contentOf({ url, snapshot, html }: SeenPage, config: Scope & LearningPolicy) {
   const forms = snapshot.forms.map((form) =>
-    formRecord(form, { url, baseUri: snapshot.baseUri, html }, config.allowedDomains),
+    formRecord(form, { url, baseUri: snapshot.baseUri, html, forms: snapshot.forms }, config.allowedDomains),
   );
   return {
     buttons: snapshot.buttons

@@ -1,5 +1,5 @@
 import { setTimeout as pause } from "node:timers/promises";
-import type { Page, Response } from "playwright-core";
+import type { Page, Request, Response } from "playwright-core";
 import { clamp } from "../../../../shared/values/index.ts";
 import { isUrlAllowed } from "../../../../shared/web-systems/index.ts";
 import { errorText } from "../../../base/index.ts";
@@ -43,6 +43,8 @@ export class ScanTab {
   readonly #config: ScanConfig;
   readonly #adviser: LinkAdviser;
   #foreignHost = "";
+  /** That of the document which the tab shows. */
+  #navigation: Request | undefined;
   /** Since the last page was opened, so what the page sends may be what a control orders. */
   wasClicked = false;
 
@@ -57,6 +59,7 @@ export class ScanTab {
       const isOwnNavigation = request.isNavigationRequest() && request.frame() === page.mainFrame();
       if (isOwnNavigation && !isUrlAllowed(request.url(), config.allowedDomains))
         this.#foreignHost = new URL(request.url()).host;
+      if (isOwnNavigation) this.#navigation = request;
     });
   }
 
@@ -71,7 +74,7 @@ export class ScanTab {
     this.wasClicked = false;
     const response = await this.#goto(url).finally(() => this.#assertInside());
     if (response && response.status() >= 400) throw new ErrorStatus(response.status());
-    return this.#readWhenReady(response ? await htmlOf(response) : "");
+    return this.#readWhenReady();
   }
 
   async click(scanId: string): Promise<ReadPage> {
@@ -109,9 +112,11 @@ export class ScanTab {
       throw new LeftSystem(`The page leads to ${this.#foreignHost}, which is not an allowed domain.`);
   }
 
-  async #readWhenReady(html = ""): Promise<ReadPage> {
+  async #readWhenReady(): Promise<ReadPage> {
     await this.#waitForRender();
     this.#assertInside();
+    const response = await this.#navigation?.response().catch(() => null);
+    const html = response ? await htmlOf(response) : "";
     const snapshot = await this.#page.evaluate(takeSnapshot, SCAN_ID_ATTRIBUTE);
     const accessibilityTree = await this.#page
       .locator("body")

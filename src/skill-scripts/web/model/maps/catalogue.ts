@@ -1,12 +1,13 @@
 import { createHash } from "node:crypto";
 import { isPlainRecord, plainText } from "../../../../shared/values/index.ts";
 import {
+  holdsMutatingWord,
   isReadMethod,
   isUrlAllowed,
   joinUrl,
   pathParametersOf,
 } from "../../../../shared/web-systems/index.ts";
-import { contractKey, isFullerForm, isReadLikeContract } from "../contracts-document.ts";
+import { contractKey, hasAnswered, isFullerForm, isReadLikeContract } from "../contracts-document.ts";
 import { slugOfUrl } from "./action-texts.ts";
 import type { Evidence, LearnedContract, LearnedPage } from "./evidence.ts";
 
@@ -89,6 +90,7 @@ function catalogued(given: LearnedContract, endpoint: string, { isDiscovered, pa
     responseSchema: given.responseSchema,
     responseShape: given.responseShape ?? {},
     submitButtons: (given.submitButtons ?? []).slice(0, MAX_BUTTONS),
+    formPage: given.formPage,
     knownStaticEndpoint: Boolean(given.knownStaticEndpoint),
     needsSubmitProbe: Boolean(given.needsSubmitProbe),
     probePolicy: given.probePolicy ?? {},
@@ -98,6 +100,20 @@ function catalogued(given: LearnedContract, endpoint: string, { isDiscovered, pa
       urlPattern: page?.urlPattern ?? "",
     },
   };
+}
+
+/** A page that was opened has shown none of the fields by which its own form searches it. */
+function searchOn(page: CatalogueContract, form: CatalogueContract): CatalogueContract | undefined {
+  const isSearch =
+    isReadMethod(form.method) &&
+    form.source === "static-form" &&
+    form.requestFields.some(({ fromPage }) => !fromPage) &&
+    !form.submitButtons.some(holdsMutatingWord);
+  if (!isSearch || page.source !== "har" || page.responseSchema) return undefined;
+  const others = page.requestFields.filter(({ name }) =>
+    form.requestFields.every((one) => one.name !== name),
+  );
+  return { ...form, requestFields: [...form.requestFields, ...others] };
 }
 
 /** The executor finds a contract by its id, so of two with the same one the second would send the first. */
@@ -126,13 +142,14 @@ export function buildApiContractCatalog(evidence: Evidence): CatalogueEntry[] {
     // A hint that no request has confirmed is a guess.
     if (!given || given.verified === false || given.oneRecord || !isUrlAllowed(endpoint, allowedDomains))
       continue;
-    if (isFormWithoutButton(given)) continue;
+    if (isFormWithoutButton(given) || !hasAnswered(given)) continue;
     const seen = catalogued(given, endpoint, candidate);
     const known = entries.get(contractKey(seen));
+    const search = known && searchOn(known.contract, seen);
     const keepsKnown =
       known && ((known.contract.authoritative && !isDiscovered) || isFullerForm(known.contract, seen));
     entries.set(contractKey(seen), {
-      contract: keepsKnown ? known.contract : seen,
+      contract: search ?? (keepsKnown ? known.contract : seen),
       sightings: [...(known?.sightings ?? []), seen],
     });
   }

@@ -44,6 +44,7 @@ const areNumbered = (options: readonly { readonly value: string }[]) =>
 function inferParamType(type: string, optionCount: number, areRecords: boolean) {
   if (/date|time/.test(type)) return "date";
   if (/number|integer|amount|money/.test(type)) return "number";
+  if (type === "array") return "string";
   if (type === "boolean" || (type.includes("checkbox") && optionCount < 2)) return "boolean";
   if (type.includes("radio") && optionCount === 0) return "boolean";
   if (/file|upload/.test(type)) return "file";

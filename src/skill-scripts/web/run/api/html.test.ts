@@ -50,13 +50,33 @@ it("sends the form as its page shows it, with what the caller changes", () => {
 });
 
 it("changes a record only by a form that has its fields", () => {
-  const known = { method: "post", names: ["id", "subject"], hidden: ["id"], changesRecord: true };
+  const record = { chosenBy: [], buttons: ["Cancel"] };
+  const known = { method: "post", names: ["id", "subject"], hidden: ["id"], record };
   const deletion =
     '<form method=post action="/ticket/create"><input type=hidden name=id value=7><button name=commit>';
   const filled = (html: string, given: object) => filledForm({ html, url: URL }, URL, known, { ...given });
   expect(filled(deletion + FORM, { subject: "VPN" })).toMatchObject({ subject: "VPN", queue: "4" });
   expect(() => filled(FORM, { subject: "VPN", due: "1" })).toThrow("no form with due, so nothing was sent");
-  expect(() => filled(deletion, { commit: "Save" })).toThrow("no form to change it");
+  expect(() => filled(deletion, { commit: "Save" })).toThrow("no such form for this record");
+});
+
+it("presses the button of the record that is meant, and only when the user has read its true name", () => {
+  const row = (id: number, name: string) =>
+    ["Approve", "Delete"].map(
+      (button) =>
+        `<tr><td>${name}<td><form method=post action="/orders"><input type=hidden name=id value=${id}><input type=hidden name=do value=${button}><button>${button}</button></form>`,
+    );
+  const html = `<table>${[...row(1, "Ann"), ...row(2, "Bo &amp; Co")].join("")}</table>`;
+  const url = "https://help.example.test/orders";
+  const known = { method: "post", names: ["record-name", "id", "do"], hidden: ["do"] };
+  const pressed = (id: string, name: string, button = "delete") => {
+    const record = { chosenBy: ["id"], buttons: [button] };
+    return { ...filledForm({ html, url }, url, { ...known, record }, { id, "record-name": name }) };
+  };
+  expect(pressed("2", "Bo & Co")).toEqual({ id: "2", do: "Delete" });
+  expect(() => pressed("2", "Ann")).toThrow('does not call this record "Ann", so nothing was sent');
+  expect(() => pressed("3", "Ann")).toThrow("no such form for this record");
+  expect(() => pressed("1", "Ann", "Pay")).toThrow("no such form for this record");
 });
 
 it("knows a form whose values only a script fills in", () => {

@@ -1,4 +1,11 @@
-import { formsIn, joinUrl, tagsIn, withoutEntities } from "../../../../shared/web-systems/index.ts";
+import {
+  formsIn,
+  joinUrl,
+  RECORD_NAME,
+  tagsIn,
+  withoutEntities,
+} from "../../../../shared/web-systems/index.ts";
+import type { RecordForm } from "../plan/operation.ts";
 
 const UNSEEN = /<!--.*?-->|<(head|script|style|svg|template|select)\b.*?<\/\1>/gis;
 const BLOCK_TAGS = /<\/?(?:p|div|br|li|tr|h\d|dt|dd|section|article|nav|main|form|table|pre)\b[^<>]*>/gi;
@@ -10,6 +17,7 @@ const SUCCESSES = noticesNamed(
   "(?:alert|flash|message|toast|notif)[^\"']*success|success[^\"']*(?:alert|flash|message)|flash notice",
 );
 
+const LONGEST_QUOTE = 300;
 const CONTROL_TAGS = ["input", "select", "textarea"];
 
 /** Of the fields and buttons that a person sees. */
@@ -19,21 +27,27 @@ const shownNamesIn = (form: string) =>
     .filter((tag) => tag.get("type")?.toLowerCase() !== "hidden")
     .map((tag) => tag.get("name") ?? "");
 
-/** The markup of the form that is sent to `actionUrl`. Of several the one that has the most of the fields. */
-function formSentTo(
-  html: string,
-  pageUrl: string,
-  actionUrl: string,
-  { fields = [], method = "post" }: { readonly fields?: readonly string[]; readonly method?: string } = {},
-): string | undefined {
-  const withoutQuery = (url: string) => url.replace(/[?#].*/s, "");
-  const forms = formsIn(html).filter((form) =>
+const withoutQuery = (url: string) => url.replace(/[?#].*/s, "");
+
+/** The markup of each form that is sent to `actionUrl`, whatever its query. */
+function formsSentTo(html: string, pageUrl: string, actionUrl: string, method: string): string[] {
+  return formsIn(html).filter((form) =>
     tagsIn(form, "form").some(
       (tag) =>
         (tag.get("method")?.toLowerCase() || "get") === method &&
         withoutQuery(joinUrl(pageUrl, tag.get("action") ?? "")) === withoutQuery(actionUrl),
     ),
   );
+}
+
+/** Of several forms the one that has the most of the fields. */
+function formSentTo(
+  html: string,
+  pageUrl: string,
+  actionUrl: string,
+  { fields = [], method = "post" }: { readonly fields?: readonly string[]; readonly method?: string } = {},
+): string | undefined {
+  const forms = formsSentTo(html, pageUrl, actionUrl, method);
   const countIn = (form: string) => {
     const names = shownNamesIn(form);
     return fields.filter((field) => names.includes(field)).length;
@@ -108,21 +122,90 @@ interface FormFields {
   readonly names: readonly string[];
   readonly hidden: readonly string[];
   /** Without the record's own values the system would empty what the caller leaves out. */
-  readonly changesRecord?: boolean;
+  readonly record?: RecordForm | undefined;
+}
+
+const sameText = (text: string) => text.replace(/\s+/g, "").toLowerCase();
+
+/** What the form's buttons say. */
+function captionsIn(form: string): string[] {
+  const inputs = tagsIn(form, "input").filter((tag) => tag.get("type")?.toLowerCase() === "submit");
+  const buttons = [...form.matchAll(/(<button\b[^<>]*>)(.*?)<\/button/gis)].map(
+    ([, tag = "", content = ""]) => readableText(content) || tagsIn(tag, "button")[0]?.get("aria-label"),
+  );
+  return [...inputs.map((tag) => tag.get("value")), ...buttons].map((text = "") => sameText(text));
+}
+
+/** The markup of the row that holds the form, or of the whole page where no list does. Many pages close no row. */
+function surroundingsOf(form: string, html: string): string {
+  const at = html.indexOf(form);
+  /** Where the row began that is open in each list or table around this place. */
+  const rows: (number | undefined)[] = [undefined];
+  let depth = 0;
+  for (const { 1: end, 2: tag = "", index } of html.matchAll(/<(\/?)(table|ul|ol|tr|li)\b/gi)) {
+    const isRow = /^(?:tr|li)$/i.test(tag);
+    if (index < at) {
+      if (isRow) rows[rows.length - 1] = end ? undefined : index;
+      else if (end) rows.pop();
+      else rows.push(undefined);
+      continue;
+    }
+    const own = rows.findLastIndex((begin) => begin !== undefined);
+    if (own < 0) return html;
+    if (!isRow) depth += end ? -1 : 1;
+    const level = rows.length - 1 + depth;
+    if (level < own || (isRow && level === own)) return html.slice(rows[own], index);
+  }
+  return html.slice(rows.findLast((begin) => begin !== undefined) ?? 0);
 }
 
 /**
- * A record may be locked, or lack a field that others have: the system would pass over such a value in silence. What is
- * left on its page may be the form that deletes it, which has the same address and only buttons.
+ * The form of the record that the caller means. Its neighbours are sent to the same address, for other records or to do
+ * something else.
  */
-function assertTakes(form: string | undefined, given: readonly string[], known: readonly string[]): void {
-  const shown = shownNamesIn(form ?? "");
-  const isIt = known.some((name) => shown.includes(name));
-  const missing = given.filter((name) => !shown.includes(name));
-  if (isIt && missing.length === 0) return;
-  throw new Error(
-    `The page of this record has no form ${isIt ? `with ${missing.join(", ")}` : "to change it"}, so nothing was sent`,
+function formOfRecord(
+  { html, url }: { readonly html: string; readonly url: string },
+  actionUrl: string,
+  { method, names }: FormFields,
+  { chosenBy, buttons }: RecordForm,
+  given: Readonly<Record<string, unknown>>,
+): string {
+  const wanted = [...new URL(actionUrl).searchParams];
+  const isSentThere = (form: string) => {
+    const { searchParams } = new URL(joinUrl(url, tagsIn(form, "form")[0]?.get("action") ?? ""));
+    return wanted.every(([name, value]) => searchParams.getAll(name).includes(value));
+  };
+  const isChosen = (form: string) =>
+    chosenBy.every((name) =>
+      presetsIn(form).some((preset) => preset.name === name && preset.value === String(given[name] ?? "")),
+    );
+  const ofRecord = formsSentTo(html, url, actionUrl, method).filter(
+    (form) => isSentThere(form) && isChosen(form),
   );
+  const captions = buttons.map(sameText);
+  const hasButton = (form: string) => captionsIn(form).some((caption) => captions.includes(caption));
+  const shownIn = (form: string) => shownNamesIn(form).filter((name) => names.includes(name)).length;
+  const [best] = ofRecord.sort(
+    (left, right) => Number(hasButton(right)) - Number(hasButton(left)) || shownIn(right) - shownIn(left),
+  );
+  const hasFields = best && shownIn(best) > 0;
+  if (!best || (!hasFields && !hasButton(best)))
+    throw new Error(
+      `The page ${withoutQuery(url)} has no such form for this record, so nothing was sent. It may be locked, gone, or on another page of the list`,
+    );
+  const name = String(given[RECORD_NAME] ?? "");
+  const shown = surroundingsOf(best, html);
+  if (sameText(withoutEntities(shown)).includes(sameText(name))) return best;
+  const said = readableText(shown).slice(0, LONGEST_QUOTE);
+  throw new Error(`The page does not call this record "${name}", so nothing was sent. It says: ${said}`);
+}
+
+/** A record may lack a field that others have: the system would pass over such a value in silence. */
+function assertTakes(form: string, given: readonly string[]): void {
+  const shown = shownNamesIn(form);
+  const missing = given.filter((name) => !shown.includes(name));
+  if (missing.length === 0) return;
+  throw new Error(`The page of this record has no form with ${missing.join(", ")}, so nothing was sent`);
 }
 
 /**
@@ -133,11 +216,17 @@ function assertTakes(form: string | undefined, given: readonly string[], known: 
 export function filledForm(
   page: { readonly html: string; readonly url: string },
   actionUrl: string,
-  { names, hidden, method, changesRecord }: FormFields,
-  given: Readonly<Record<string, unknown>>,
+  fields: FormFields,
+  values: Readonly<Record<string, unknown>>,
 ): Record<string, unknown> {
-  const form = formSentTo(page.html, page.url, actionUrl, { fields: names, method });
-  if (changesRecord) assertTakes(form, Object.keys(given), names);
+  const given: Record<string, unknown> = { ...values };
+  const { names, hidden, method, record } = fields;
+  const form = record
+    ? formOfRecord(page, actionUrl, fields, record, values)
+    : formSentTo(page.html, page.url, actionUrl, { fields: names, method });
+  delete given[RECORD_NAME];
+  for (const name of record?.chosenBy ?? []) delete given[name];
+  if (record && form) assertTakes(form, Object.keys(given));
   const presets = presetsIn(form ?? page.html).filter(
     ({ name, isHidden }) => form || (isHidden && hidden.includes(name)),
   );
@@ -146,11 +235,25 @@ export function filledForm(
     const own = presets.filter(
       (preset) => preset.name === name && (preset.isHidden || given[name] === undefined),
     );
-    const values = own.map(({ value }) => value);
-    const value = given[name] ?? (values.length > 1 ? values : values[0]);
+    const presetValues = own.map(({ value }) => value);
+    // Of a group without a tick only the hidden value goes out that many systems put before it.
+    const isNothing = Array.isArray(given[name]) && given[name].length === 0;
+    const value =
+      (isNothing ? undefined : given[name]) ?? (presetValues.length > 1 ? presetValues : presetValues[0]);
     if (value !== undefined) filled[name] = value;
   }
   return filled;
+}
+
+/** Whether the page has the form without its scripts, with at least one of these fields. */
+export function hasForm(
+  page: { readonly html: string; readonly url: string },
+  actionUrl: string,
+  method: string,
+  fields: readonly string[],
+): boolean {
+  const forms = formsSentTo(page.html, page.url, actionUrl, method).map(shownNamesIn);
+  return forms.some((names) => fields.length === 0 || fields.some((field) => names.includes(field)));
 }
 
 /**
@@ -176,6 +279,12 @@ export function isWrittenOut(
 }
 
 const LINK = /<a\b[^<>]*?\shref=(["'])(?:https?:\/\/[^/"']*)?([^"'#]*).*?\1[^<>]*>/gis;
+const HIDDEN = /<input\b[^<>]*\btype=["']?hidden\b[^<>]*>/gi;
+/** The button in a row names its record in such a field. */
+function hiddenPair(input: string): string {
+  const [tag] = tagsIn(input, "input");
+  return `\uE000?${tag?.get("name")}=${tag?.get("value")}\uE001`;
+}
 /** Marks the address of a link, by characters that no text has. */
 const MARKED = /\uE000(.*?)\uE001/g;
 /** "customers/12" and "orderId=3". A longer value in a query may be a key. */
@@ -200,6 +309,7 @@ export function readableText(html: string): string {
   const text = html
     .replace(UNSEEN, "")
     .replace(LINK, "\uE000$2\uE001")
+    .replace(HIDDEN, hiddenPair)
     .replace(/\s+/g, " ")
     .replace(/<\/t[dh]>/gi, " | ")
     .replace(BLOCK_TAGS, "\n")

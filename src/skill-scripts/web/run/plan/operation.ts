@@ -52,6 +52,13 @@ export type OperationFields = Optional<(typeof TEXT_FIELDS)[number], string> &
     readonly candidates?: readonly OperationFields[];
   };
 
+/** How the form of one record is known among the others of its page. */
+export interface RecordForm {
+  /** The hidden fields that choose the record. */
+  readonly chosenBy: readonly string[];
+  readonly buttons: readonly string[];
+}
+
 export type PlanOperation = OperationFields & {
   readonly type: OperationKind;
   readonly risk: Risk;
@@ -61,7 +68,7 @@ export type PlanOperation = OperationFields & {
         readonly url: string;
         readonly names: readonly string[];
         readonly hidden: readonly string[];
-        readonly changesRecord: boolean;
+        readonly record?: RecordForm | undefined;
       }
     | undefined;
   /** Of that page, once it was read. */

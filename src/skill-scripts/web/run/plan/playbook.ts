@@ -31,10 +31,12 @@ function contractsOf(stored: unknown): PlaybookContract[] {
     risk: textOf(contract.risk),
     contentType: textOf(contract.contentType),
     defaultQuery: fieldsOf(contract.defaultQuery),
-    requestFields: recordsOf(contract.requestFields).map(({ name, fromPage }) => ({
+    requestFields: recordsOf(contract.requestFields).map(({ name, fromPage, choosesRecord }) => ({
       name: textOf(name),
       fromPage: fromPage === true,
+      choosesRecord: choosesRecord === true,
     })),
+    submitButtons: uniqueStrings(contract.submitButtons),
     source: textOf(contract.source),
     sourcePage: { url: textOf(fieldsOf(contract.sourcePage).url) },
   }));

@@ -1,8 +1,9 @@
-import { fieldsOf } from "../../../../shared/values/index.ts";
+import { fieldsOf, type LooseRecord } from "../../../../shared/values/index.ts";
 import {
   isReadMethod,
   isUrlAllowed,
   type PlaybookContract,
+  RECORD_NAME,
   type ReadJudge,
 } from "../../../../shared/web-systems/index.ts";
 import { textForm } from "./bindings.ts";
@@ -34,29 +35,34 @@ function resolveApiRequestUrl(
   return url.href;
 }
 
-/** The page of the record that `url` names, where `endpoint` has the open place "{id}" that `page` has too. */
-function pageOfRecord(page: string, endpoint: string, url: string): string {
-  const given = new URL(url).pathname.split("/");
-  const places = new URL(endpoint, url).pathname.split("/");
-  return places.reduce((address, place, at) => {
-    return /^%7B.+%7D$/.test(place) ? address.replace(place, () => given[at] ?? "") : address;
-  }, page);
+/** The page of the record that the request is about: `url` or a field of the body fills each open place "{id}". */
+function pageOfRecord(page: string, endpoint: string, url: string, body: LooseRecord): string {
+  const piecesOf = (address: string) => new URL(address, url).href.split(/[/?&;=#]/);
+  const [places, given] = [piecesOf(endpoint), piecesOf(url)];
+  return page.replace(/%7B(.+?)%7D/g, (place, name: string) => {
+    const at = places.indexOf(place);
+    return at < 0 ? encodeURIComponent(textForm(body[decodeURIComponent(name)])) : (given[at] ?? "");
+  });
 }
 
 function formPageOf(
-  { requestFields = [], source, sourcePage, endpoint, method = "GET" }: PlaybookContract,
+  { requestFields = [], source, sourcePage, endpoint, method = "GET", submitButtons = [] }: PlaybookContract,
   target: string,
+  body: unknown,
   scope: ActionScope,
 ) {
   const names = requestFields.map(({ name }) => name);
   const hidden = requestFields.filter(({ fromPage }) => fromPage).map(({ name }) => name);
   const page = sourcePage?.url ?? "";
-  const url = page && pageOfRecord(page, endpoint, target);
+  const url = page && pageOfRecord(page, endpoint, target, fieldsOf(body));
   // Without hidden fields a form still takes the charset of its page.
   const needsPage = hidden.length > 0 || (source === "static-form" && !isReadMethod(method));
-  return needsPage && isUrlAllowed(url, scope.allowedDomains)
-    ? { url, names, hidden, changesRecord: url !== page }
-    : undefined;
+  const chosenBy = requestFields.filter(({ choosesRecord }) => choosesRecord).map(({ name }) => name);
+  const isOfRecord = url !== page || names.includes(RECORD_NAME);
+  const record = isOfRecord ? { chosenBy, buttons: submitButtons } : undefined;
+  if (needsPage && isUrlAllowed(url, scope.allowedDomains)) return { url, names, hidden, record };
+  if (isOfRecord) throw new Error("The page of the record's form is outside allowedDomains");
+  return undefined;
 }
 
 /** `place` begins the messages, as "fallbackOperations[2]". */
@@ -87,7 +93,7 @@ function resolveTarget(operation: PlanOperation, scope: ActionScope, place: stri
     method,
     url: target,
     contentType: operation.contentType || contract?.contentType || "json",
-    formPage: contract && formPageOf(contract, target, scope),
+    formPage: contract && formPageOf(contract, target, operation.body, scope),
   };
 }
 
