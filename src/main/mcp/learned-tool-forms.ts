@@ -52,10 +52,18 @@ function annotationsForRisk(risk: string): ToolAnnotations {
   return { ...(["submit", "destructive"].includes(risk) && { destructiveHint: true }), openWorldHint: true };
 }
 
+/** Its files lack what the form of a record needs, and only its pages have it. */
+const LEARNED_EARLIER =
+  "This system was learned by an earlier version, without the forms that change or delete a record. When the user " +
+  "wants that and no tool here does it, tell them that the system has to be learned again, and offer to do so.";
+
 export const buildSystemTools = (system: LearnedSystem) =>
-  learnedToolsOf(system).map((tool) => ({
+  learnedToolsOf(system).map((tool, at) => ({
     ...tool,
-    description: buildDescription(system.systemName, tool.capability),
+    description: [
+      buildDescription(system.systemName, tool.capability),
+      ...(at === 0 && !system.learnsRecordForms ? [LEARNED_EARLIER] : []),
+    ].join(" "),
     inputSchema: buildToolInputSchema(tool.capability),
     annotations: annotationsForRisk(tool.capability.risk),
   }));

@@ -44,6 +44,8 @@ export interface CapabilityMap {
   readonly systemId: string;
   readonly systemName: string;
   readonly capabilities: readonly Capability[];
+  /** False for a map of an earlier version, which knew no form that changes or deletes a record. */
+  readonly learnsRecordForms: boolean;
 }
 
 export type CallableContract = Pick<ApiContract, "id" | "endpoint" | "method" | "contentType"> & {
@@ -94,7 +96,7 @@ function capabilityOf(stored: Record<string, unknown>): Capability {
 
 /** What `capability-map.json` holds; null when it is no such map. Of two capabilities with one id the later counts. */
 export function capabilityMapOf(stored: unknown, fallbackId: string): CapabilityMap | null {
-  const { systemId, systemName, capabilities } = fieldsOf(stored);
+  const { systemId, systemName, capabilities, learnsRecordForms } = fieldsOf(stored);
   if (!Array.isArray(capabilities)) return null;
   const named = recordsOf(capabilities)
     .map(capabilityOf)
@@ -102,6 +104,7 @@ export function capabilityMapOf(stored: unknown, fallbackId: string): Capability
   return {
     systemId: firstText(systemId, fallbackId),
     systemName: firstText(systemName, systemId, fallbackId),
+    learnsRecordForms: learnsRecordForms === true,
     capabilities: [...new Map(named.map((capability) => [capability.id, capability])).values()],
   };
 }

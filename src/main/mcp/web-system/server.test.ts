@@ -170,6 +170,14 @@ test("a read that the system failed is a failure, and a huge body is cut and say
   expect([cut.body.length, cut.bodyChars, cut.truncated]).toEqual([2_000_000, 3_000_000, expect.any(String)]);
 });
 
+test("the model learns of a system whose files are too old for tools that change records", async () => {
+  const { tools } = await serve([learned("orders", "read", {}), learned("other", "read", {})]);
+  expect((await tools()).map(({ description }) => /learned again/.test(description ?? ""))).toEqual([
+    true,
+    false,
+  ]);
+});
+
 test("every tool has a name of its own that model services take", async () => {
   const ids = ["list", "a-b", "a--b", `${"query-orders-".repeat(4)}open`, `${"query-orders-".repeat(4)}paid`];
   const { tools, folder } = await serve(

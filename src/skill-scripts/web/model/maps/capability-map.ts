@@ -126,6 +126,7 @@ export function buildCapabilityMap({ spec, scan, at }: Evidence, { actions }: Op
     generatedAt: at,
     baseUrl: spec.baseUrl,
     allowedDomains: spec.allowedDomains,
+    learnsRecordForms: true,
     defaultExecutionMode: "learned-graph",
     runtimePolicy: {
       planSource: "learned-graph",
