@@ -49,13 +49,16 @@ it("makes one action of each operation that can be called, and says what it left
         { url: `${BASE}/slow`, error: "TIMEOUT" },
       ],
       apiContracts: [contract("GET /orders/7")],
-      actionCandidates: [1, 2].map((page) => ({
-        kind: "link",
-        label: "Help",
-        riskHint: "read",
-        sourceUrl: `${BASE}/${page}`,
-        targetUrl: `${BASE}/help`,
-      })),
+      actionCandidates: [
+        ...[1, 2].map((page) => ({
+          kind: "link",
+          label: "Help",
+          riskHint: "read",
+          sourceUrl: `${BASE}/${page}`,
+          targetUrl: `${BASE}/help`,
+        })),
+        { kind: "link", label: "Delete", riskHint: "mutating", targetUrl: `${BASE}/?cmd=del&no=3` },
+      ],
     },
     [
       contract("GET /orders/{id}", { operationId: "orders" }),
@@ -80,6 +83,7 @@ it("makes one action of each operation that can be called, and says what it left
     [`GET ${BASE}/cache/clear`],
     [`POST ${BASE}/orders/3`],
     [`${BASE}/slow`],
+    [`Delete: ${BASE}/`],
   ]);
 });
 

@@ -1,4 +1,4 @@
-import type { ApiContract } from "../../../../shared/web-systems/index.ts";
+import { type ApiContract, routeOf } from "../../../../shared/web-systems/index.ts";
 import type { ScanDocument } from "../../model/index.ts";
 import { urlPattern } from "../common/addresses.ts";
 import { DOWNLOAD_URL } from "../scan/vocabulary.ts";
@@ -27,6 +27,21 @@ export function notLearned(
   const opened = new Set(scan.pages.map(({ url }) => urlPattern(url)));
   const links = scan.pages.flatMap(({ links = [] }) => links).filter(({ url }) => !DOWNLOAD_URL.test(url));
   const unopened = links.map(({ url }) => urlPattern(url)).filter((pattern) => !opened.has(pattern));
+  const visited = new Set(scan.pages.map(({ url }) => routeOf(url)));
+  // Such a link often leads to an address that other links have opened, and only its parameters say what it orders.
+  const refused = scan.actionCandidates.filter(
+    ({ kind, riskHint, targetUrl = "" }) =>
+      kind === "link" &&
+      riskHint === "mutating" &&
+      URL.canParse(targetUrl) &&
+      !visited.has(routeOf(targetUrl)) &&
+      opened.has(urlPattern(targetUrl)),
+  );
+  const scripted = scan.pages.flatMap(({ formContracts = [], title = "", url }) =>
+    formContracts.flatMap(({ apiContract: { verified }, submitButtons }) =>
+      verified === false ? `${submitButtons.join(" / ")} (${title || url})` : [],
+    ),
+  );
   const recordForms = scan.pages
     .flatMap(({ formContracts = [] }) => formContracts)
     .flatMap(({ apiContract }) => (apiContract.oneRecord ? apiContract : []));
@@ -43,7 +58,11 @@ export function notLearned(
       contracts.flatMap((one) => (one.graphqlOperation ? (one.operationId ?? []) : [])),
     ],
     ["Pages that could not be read", scan.pages.filter(({ error }) => error).map(({ url }) => url)],
-    ["Links that were not opened, for safety or for the page limit", unopened],
+    [
+      "Links that were not opened, for safety or for the page limit",
+      [...unopened, ...refused.map(({ label, targetUrl = "" }) => `${label}: ${urlPattern(targetUrl)}`)],
+    ],
+    ["Forms that the page's scripts send, which no tool can send", scripted],
     [
       "Requests that were held back while learning",
       scan.warnings.flatMap(({ code, detail = "" }) => (code === "REQUEST_BLOCKED" ? detail : [])),

@@ -50,12 +50,14 @@ it("opens records and their parts, and follows no order to a record, whatever it
   expect(opened(...shown, ...orders)).toEqual(shown);
 });
 
-it("leaves to the model a link whose text and address disagree about an order, and no order that both give", () => {
+it("leaves to the model each link that may show a record, and no order that text and address both give", () => {
   const links: [text: string, route: string, isSure: boolean][] = [
     ["omar", "/auth/user/3/change/", false],
     ["Change", "/auth/user/", false],
     ["Change", "/auth/user/3/change/", true],
     ["Approve", "/orders/3/approve", true],
+    ["修改", "/xg.do?id=3", false],
+    ["Repair pump", "/job.do?cmd=edit&no=3", false],
     ["Refund", "/orders/3?status=paid", true],
     ["Delete", "/orders/3", true],
     ["Order 3", "/orders/3/delete", true],

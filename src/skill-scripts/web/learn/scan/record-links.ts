@@ -99,20 +99,17 @@ export function linkJudge(ways: readonly Way[], baseUrl: string): (way: Way) => 
     return isRecordId(last) && addresses.has(list);
   };
 
+  /** Where nothing here says that it only shows something, only somebody who understands its words can tell. */
   function showsItsRecord({ url, text }: Way): Guess {
-    // "?create=1" may as well be a switch.
-    const numbers = queryPairsOf(url).filter(([, value]) => isRecordNumber(value) && value !== "1");
-    const isNumbered = numbers.length > 0 || namesRecord(url.replace(/\?.*/s, ""));
-    const sure = (opens: boolean) => ({ opens, isSure: opens || isNumbered });
-    if (choosesUnknownAction(url)) return sure(false);
-    if (labelSaysItReads(text)) return sure(true);
+    const judged = (opens: boolean) => ({ opens, isSure: opens });
+    if (choosesUnknownAction(url)) return judged(false);
+    if (labelSaysItReads(text)) return judged(true);
     // Without an id it is the list of what the row counts.
-    if (showsRecord(url)) return sure(namesOnlyRecord(url) || !namesRecord(url));
-    if (!namesOnlyRecord(url)) return sure(false);
+    if (showsRecord(url)) return judged(namesOnlyRecord(url) || !namesRecord(url));
+    if (!namesOnlyRecord(url)) return judged(false);
     const nameCount = idCount(url) <= 1 ? (nameCounts.get(shapeOf(url)) ?? 0) : 0;
     // Two rows may also say "Lock" and "Unlock".
-    if (nameCount === 2 && !isBelowItsList(url)) return { opens: false, isSure: false };
-    return sure(nameCount > 2 || isBelowItsList(url) || isNamedInList(url, text));
+    return judged(nameCount > 2 || isBelowItsList(url) || isNamedInList(url, text));
   }
 
   /**
