@@ -180,7 +180,13 @@ test("a compiled flow replays a plan, runs none of its texts, and stops at what 
   expect(office.log()).not.toContain("GET /logout.do");
 });
 
-async function autorun(main: string, input: { instruction: string; mode?: string }, ...decisions: object[]) {
+interface AutorunInput {
+  readonly instruction: string;
+  readonly mode?: string;
+  readonly confirmedDestructive?: readonly string[];
+}
+
+async function autorun(main: string, input: AutorunInput, ...decisions: object[]) {
   const routes = { "GET /task": () => ({ body: `<title>Task</title>${main}` }) };
   const { office, cwd } = await startOfficeRun({ routes });
   const replies = decisions.map((decision) => ({
@@ -208,6 +214,15 @@ test("an autonomous run succeeds by what its actions bring about, and keeps no v
   });
   expect(JSON.stringify(model.requests[0]?.body)).toContain("[0] <input> team\\n[1] <input:password> pin");
   expect(stdout + JSON.stringify(model.requests)).not.toMatch(/Owls|hunter2/);
+});
+
+test("an autonomous run tells the rows of a list apart, and answers the page's question as the user has", async () => {
+  const row = (name: string) =>
+    `<tr><td>${name}<td><button onclick="if (confirm('Sure?')) this.outerHTML = '<p class=success>${name} is gone</p>'">Delete</button>`;
+  const input = { instruction: "Delete Bo", mode: "authorized", confirmedDestructive: ["Delete"] };
+  const { result, model } = await autorun(`<table>${row("Ann")}${row("Bo")}</table>`, input, { index: 1 });
+  expect(JSON.stringify(model.requests[0]?.body)).toContain('[1] <button> Delete (in the row \\"Bo Delete');
+  expect(result).toMatchObject({ success: true, card: { completionCriteria: ["Bo is gone"] } });
 });
 
 test("an autonomous run writes only when it was confirmed, and ends when a click leads to another site", async () => {

@@ -40,6 +40,7 @@ test("a click is judged by what it does, whatever the model or the control calls
     visible: true,
     isPassword: false,
     href: "",
+    row: "",
     posts: false,
     isNavigation: false,
   };

@@ -97,6 +97,8 @@ async function autorun(terminal: Terminal): Promise<void> {
   try {
     const blockedWrites = mayWrite ? [] : await forbidWrites(browser, readJudge(shownRoutes));
     const page = await (await openSignedInContext(browser, session)).newPage();
+    // "Really delete?" comes after a click that the user has allowed. Unanswered, the library would say no.
+    if (mayWrite) page.on("dialog", (dialog) => void dialog.accept().catch(() => undefined));
     const { stopReason, success, signal } = await runTask({
       task,
       model,

@@ -17,8 +17,8 @@ const SYSTEM_LINES = [
 ];
 
 function decisionMenu(candidates: readonly Candidate[]): string {
-  const line = ({ i, tag, type, name }: Candidate) =>
-    `[${i}] <${tag}${type && `:${type}`}> ${name || "(no label)"}`;
+  const line = ({ i, tag, type, name, row }: Candidate) =>
+    `[${i}] <${tag}${type && `:${type}`}> ${name || "(no label)"}${row && row !== name ? ` (in the row "${row}")` : ""}`;
   return candidates.map(line).join("\n");
 }
 

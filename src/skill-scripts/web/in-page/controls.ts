@@ -8,6 +8,8 @@ export interface Candidate {
   readonly isPassword: boolean;
   /** Of a link. */
   readonly href: string;
+  /** What its row of a list says, since the same button stands in each. */
+  readonly row: string;
   /** It stands in a navigation, or is a tab. */
   readonly isNavigation: boolean;
   /** A click on it posts a form, whatever it says. */
@@ -19,14 +21,19 @@ export function describeElements(elements: HTMLElement[]): Candidate[] {
   return elements.slice(0, 60).map((element, i) => {
     const control =
       element instanceof HTMLInputElement || element instanceof HTMLButtonElement ? element : null;
+    const hasLabels =
+      control || element instanceof HTMLSelectElement || element instanceof HTMLTextAreaElement;
+    const label = hasLabels ? (element as HTMLInputElement).labels?.[0] : null;
+    const isList = element instanceof HTMLSelectElement;
     const type = (element.getAttribute("type") ?? "").toLowerCase();
     const names = [
       element.getAttribute("aria-label"),
       element.getAttribute("placeholder"),
       // biome-ignore lint/performance/useDomNodeTextContent: hidden text is no part of what the user sees
-      element.innerText,
+      isList ? "" : element.innerText,
       ["button", "submit", "reset"].includes(type) ? control?.value : "",
-      control?.labels?.[0]?.textContent,
+      // A label around a list or a text holds what is in them too.
+      label?.textContent?.replace(element.textContent ?? "", ""),
       element.getAttribute("name"),
     ];
     const { width, height, top } = element.getBoundingClientRect();
@@ -37,6 +44,11 @@ export function describeElements(elements: HTMLElement[]): Candidate[] {
       name: (names.find((name) => name?.trim()) ?? "").trim().slice(0, 80),
       visible: width > 0 && height > 0 && top < innerHeight + 200,
       isPassword: type === "password",
+      // biome-ignore lint/performance/useDomNodeTextContent: hidden text is no part of what the user sees
+      row: (element.closest<HTMLElement>("tr, li, [role=row], [role=listitem]")?.innerText ?? "")
+        .replace(/\s+/g, " ")
+        .trim()
+        .slice(0, 80),
       href: element instanceof HTMLAnchorElement ? element.href : "",
       isNavigation: element.closest("nav, aside, [role=navigation], [role=menubar], [role=tab]") !== null,
       posts: control?.type === "submit" && control.form?.getAttribute("method")?.toLowerCase() === "post",
