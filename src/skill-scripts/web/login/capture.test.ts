@@ -1,7 +1,7 @@
 import { chmodSync, mkdirSync, statSync } from "node:fs";
 import path from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { runCommand, scratchFolder, startService } from "../../base/testing/index.ts";
+import { RawAnswer, runCommand, scratchFolder, startService } from "../../base/testing/index.ts";
 import { captureSession } from "./capture.ts";
 import { keepAllowed, withLoginsOfOthers } from "./captured-state.ts";
 import { awaitLogin, type LoginView } from "./login-window.ts";
@@ -32,6 +32,22 @@ test("a stored login needs no browser, and a foreign sign-in page is refused bef
   expect(bridge.requests).toMatchObject([
     { body: { url: "https://crm.example", sessionStatePath: sessionPath } },
   ]);
+});
+
+test("a saved login after which the system still asks for one is no login", async () => {
+  const form = '<form method="post"><input name="user"><input type="password" name="pass"></form>';
+  const system = await startService({ "GET /home": new RawAnswer(200, form) });
+  const bridge = await startService({ "POST /v1/web-system/relogin": { ok: true, cookiesUpdated: 1 } });
+  const { stderr } = await runCommand(captureSession, {
+    args: ["--base-url", `${system.base}/home`, "--system-id", "crm"],
+    env: {
+      TOVIX_CONNECTOR_BRIDGE_URL: bridge.base,
+      TOVIX_CONNECTOR_BRIDGE_TOKEN: "t",
+      TOVIX_USER_DATA_DIR: scratchFolder(),
+      TOVIX_SHELL_BROWSER: "/no/browser",
+    },
+  });
+  expect(stderr).toContain("the system still asks for one");
 });
 
 test("systems with Chinese names have files of their own", () => {

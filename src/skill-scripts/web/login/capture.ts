@@ -2,7 +2,12 @@ import path from "node:path";
 import type { BrowserContext } from "playwright-core";
 import { bridgeRequestOf, RELOGIN_ROUTE } from "../../../shared/connector-bridge/index.ts";
 import { fieldsOf, numberOf } from "../../../shared/values/index.ts";
-import { isUrlAllowed, type StorageState } from "../../../shared/web-systems/index.ts";
+import {
+  isUrlAllowed,
+  looksLikeLoginPage,
+  looksLikeLoginUrl,
+  type StorageState,
+} from "../../../shared/web-systems/index.ts";
 import {
   errorText,
   type Flags,
@@ -13,7 +18,7 @@ import {
   type Terminal,
 } from "../../base/index.ts";
 import { launchPersistentChromiumContext, MissingLibrary, requirePlaywright } from "../browser/index.ts";
-import { allowedDomainsOf } from "../model/index.ts";
+import { allowedDomainsOf, fetchResource } from "../model/index.ts";
 import { authSignalsFromStorageState, keepAllowed, withLoginsOfOthers } from "./captured-state.ts";
 import { type LoginWait, watchLogin } from "./login-window.ts";
 import {
@@ -74,6 +79,16 @@ function readSettings(flags: Flags, { env }: Terminal): { places: Places; wait: 
       successUrlContains: flags.text("success-url-contains"),
     },
   };
+}
+
+/**
+ * Many systems give a cookie to anyone, and answer a wrong password with a page that says so. Their own page tells
+ * whether the user is signed in.
+ */
+async function asksForLogin(baseUrl: string, { allowedDomains }: LoginWait, file: string): Promise<boolean> {
+  const storageState = await readSessionFile(file);
+  const { text } = await fetchResource(baseUrl, { allowedDomains, storageState });
+  return !looksLikeLoginUrl(baseUrl) && looksLikeLoginPage(text);
 }
 
 interface BridgeLogin {
@@ -184,9 +199,14 @@ export const captureSession = jsonProgram(FORM, async (flags, terminal) => {
   const saved = flags.has("by-hand")
     ? { signedIn: false, whyNot: "" }
     : await signInByBridge(terminal, wait.loginUrl, places.sessionPath);
-  if (saved.signedIn) return printJson(terminal, { ok: true, mode: "credential", ...settings });
+  const file = path.resolve(terminal.cwd, places.sessionPath);
+  const wasInVain = saved.signedIn && (await asksForLogin(flags.required("base-url"), wait, file));
+  if (saved.signedIn && !wasInVain) return printJson(terminal, { ok: true, mode: "credential", ...settings });
+  const whyNot = wasInVain
+    ? "The saved website login was tried, and the system still asks for one. "
+    : saved.whyNot;
   try {
-    await signInByHand(terminal, places, wait, saved.whyNot);
+    await signInByHand(terminal, places, wait, whyNot);
   } catch (error) {
     if (!(error instanceof MissingLibrary)) throw error;
     const message = "Browser runtime is not available to capture a login session.";
