@@ -519,6 +519,29 @@ test("an empty table keeps the formats of its columns for what is filled in", as
   expect([1, 2, 3].map((column) => made?.getCell(3, column).numFmt)).toEqual(["yyyy-mm-dd", "@", "#,##0.00"]);
 });
 
+test("a new column gets the look and width of the one that is named, with its own number format", async () => {
+  const columns = ["text", "integer", "date"].map((format) => ({ header: format, format, width: 20 }));
+  const { run, sheet } = desk({
+    "a.json": { sheets: [{ name: "S", columns, rows: [["Tea", 3, "2026-03-15"]] }] },
+    "c.json": {
+      "S!E": { like: "B", format: "date" },
+      D1: [["Sum"], ["=B2*1.5"]],
+      D: { like: "B", format: "decimal" },
+      E1: [["Due"], ["2026-04-01"]],
+    },
+    "none.json": { D1: "Sum", "S!E": { like: "B" } },
+  });
+  await run(makeWorkbook, "a.json a.xlsx");
+  expect(await run(setCells, "a.xlsx none.json b.xlsx")).toMatchObject({ error: "NO_SUCH_COLUMN" });
+  await run(setCells, "a.xlsx c.json b.xlsx");
+  const made = await sheet("b.xlsx");
+  const [header, figure] = ["B1", "B2"].map((name) => made?.getCell(name).style);
+  expect(made?.getCell("D1").style).toEqual(header);
+  expect(made?.getCell("D2").style).toEqual({ ...figure, numFmt: "#,##0.00" });
+  expect(made?.getCell("E2")).toMatchObject({ value: new Date("2026-04-01"), numFmt: "yyyy-mm-dd" });
+  expect([4, 5].map((column) => made?.getColumn(column).width)).toEqual([20, 20]);
+});
+
 test("a table's column that is named like a cell stays itself where a formula goes on", () => {
   const formula = "SUM(Sales[[#This Row],[Q1]:[Q3]])+B2*[@Q1]+'[1]Plan'!$C2&\"B2\"";
   expect(shiftedFormula(formula, 0, 1)).toBe(formula.replace("+B2", "+B3").replace("$C2", "$C3"));

@@ -4,15 +4,9 @@ import { directionOf } from "../../../shared/text-direction/index.ts";
 import { withPlainDigits, writtenNumber } from "../../../shared/values/index.ts";
 import { accentSchema, CJK_FONT, COLOURS, hasChinese, LATIN_FONT, textWidth } from "../look.ts";
 import { officeCommand, readJson, writeOutput } from "../office-call.ts";
+import { NUMBER_FORMATS } from "./cell-styles.ts";
 import { showsTime, timeNumber } from "./times.ts";
 
-const NUMBER_FORMATS: Readonly<Record<string, string>> = {
-  text: "@",
-  integer: "#,##0",
-  decimal: "#,##0.00",
-  percent: "0.0%",
-  date: "yyyy-mm-dd",
-};
 const MAX_COLUMN_WIDTH = 50;
 /** For a formula, whose result is not known yet. */
 const FIGURE_WIDTH = 13;

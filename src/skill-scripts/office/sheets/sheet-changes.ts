@@ -1,5 +1,6 @@
 import { escapeXml } from "../../../shared/xml-text/index.ts";
 import { refusal } from "../office-call.ts";
+import type { CellStyles } from "./cell-styles.ts";
 import { isShared, SheetFormulas, shiftedFormula } from "./formulas.ts";
 import {
   attributeOf,
@@ -23,8 +24,11 @@ export interface Change {
   readonly value: CellValue;
 }
 
-/** The number that stands for a date such as 2026-11-30 in a cell of that style. Null for another text or style. */
-export type DateNumber = (text: string, style: string | undefined) => number | null;
+/** A new column gets the look of another one, with its own number format where one is given. */
+export interface ColumnLook {
+  readonly like: number;
+  readonly format?: string | undefined;
+}
 
 const nameOf = ({ column, row }: { readonly column: number; readonly row: number }) => cellName(column, row);
 
@@ -34,13 +38,14 @@ const isFormula = (value: CellValue): value is string => typeof value === "strin
 export class Sheet {
   readonly #xml: string;
   readonly #name: string;
-  readonly #dateNumber: DateNumber;
+  readonly #styles: CellStyles;
+  readonly #looks: ReadonlyMap<number, ColumnLook>;
   readonly #rows: SheetElement[] = [];
   readonly #rowsByNumber = new Map<number, SheetElement>();
   readonly #cells = new Map<number, Map<number, SheetCell>>();
   readonly #merged: string[] = [];
   /** How cells look that are not there yet. */
-  readonly #columnStyles: { first: number; last: number; style: string | undefined }[] = [];
+  readonly #columns: { first: number; last: number; element: SheetElement }[] = [];
   readonly #formulas: SheetFormulas;
   readonly #changes: readonly Change[];
   /** For each row that was blank, the one that it continues: the last before the new ones. */
@@ -48,10 +53,17 @@ export class Sheet {
   #data: SheetElement | undefined;
   #size: SheetElement | undefined;
 
-  constructor(xml: string, name: string, dateNumber: DateNumber, changes: readonly Change[]) {
+  constructor(
+    xml: string,
+    name: string,
+    styles: CellStyles,
+    changes: readonly Change[],
+    looks: ReadonlyMap<number, ColumnLook>,
+  ) {
     this.#xml = xml;
     this.#name = name;
-    this.#dateNumber = dateNumber;
+    this.#styles = styles;
+    this.#looks = looks;
     this.#changes = changes;
     // A large sheet's cells would fill the memory: only those are kept that are changed or say how a column goes on.
     const nearby = new Set(changes.flatMap(({ row }) => [row, row - 1, row - 2]));
@@ -74,7 +86,7 @@ export class Sheet {
         else if (kind === "dimension") this.#size = element;
         else if (kind === "col") {
           const [first = 0, last = 0] = ["min", "max"].map((name) => Number(attributeOf(element, name)));
-          this.#columnStyles.push({ first, last, style: attributeOf(element, "style") });
+          this.#columns.push({ first, last, element });
         } else if (kind === "mergeCell") this.#merged.push(attributeOf(element, "ref") ?? "");
       },
     });
@@ -153,12 +165,40 @@ export class Sheet {
     return above && attributeOf(above, "s");
   }
 
-  #styleOfColumn(column: number): string | undefined {
-    return this.#columnStyles.find(({ first, last }) => first <= column && column <= last)?.style;
+  #columnOf(column: number): SheetElement | undefined {
+    return this.#columns.find(({ first, last }) => first <= column && column <= last)?.element;
+  }
+
+  /** That of the cell in the same row of the column that this one is to look like. */
+  #styleBeside({ column, row, value }: Change): string | undefined {
+    const look = this.#looks.get(column);
+    const beside = look && this.#cell(look.like, row);
+    const style = beside && attributeOf(beside, "s");
+    // A header stays a text.
+    const isHeader = typeof value === "string" && !isFormula(value) && beside && !isFigure(beside);
+    return beside && look.format && !isHeader ? this.#styles.withFormat(style, look.format) : style;
+  }
+
+  /** A new column is as wide as the one that it looks like: a figure that is too wide shows as "###". */
+  #newWidths(): Edit[] {
+    const inOrder = [...this.#looks].sort(([one], [other]) => one - other);
+    return inOrder.flatMap(([column, { like }]): Edit[] => {
+      const width = this.#columnOf(like);
+      if (!width || this.#columnOf(column)) return [];
+      const before = this.#columns.findLast(({ last }) => last < column)?.element;
+      const at = before ? before.end : (this.#columns[0]?.element.start ?? 0);
+      const kept = ["width", "customWidth", "style"].flatMap((name) => {
+        const value = attributeOf(width, name);
+        return value === undefined ? [] : ` ${name}="${escapeXml(value)}"`;
+      });
+      return [
+        { start: at, end: at, text: `<${width.tag} min="${column}" max="${column}"${kept.join("")}/>` },
+      ];
+    });
   }
 
   #edits(changes: readonly Change[]): Edit[] {
-    const edits: Edit[] = [];
+    const edits = this.#newWidths();
     // A formula that others share goes to them before it is lost.
     const freed = new Set<string>();
     const changed = new Set(changes.map(nameOf));
@@ -218,15 +258,18 @@ export class Sheet {
     return `<${tag} r="${number}"${kept.join("")}>${cells.join("")}</${tag}>`;
   }
 
-  #textOf({ column, row, value }: Change, tag: string): string {
+  #textOf(change: Change, tag: string): string {
+    const { column, row, value } = change;
     const present = this.#cell(column, row);
     const own = present && attributeOf(present, "s");
-    const usual = present ? own : this.#styleOfColumn(column);
-    const style = Number(own ?? 0) > 0 ? own : (this.#styleAbove(column, row) ?? usual);
+    const ofColumn = this.#columnOf(column);
+    const usual = present ? own : ofColumn && attributeOf(ofColumn, "style");
+    const style =
+      Number(own ?? 0) > 0 ? own : (this.#styleBeside(change) ?? this.#styleAbove(column, row) ?? usual);
     const cell = { column, row, tag, head: style === undefined ? "" : `s="${style}"` };
     if (value === null) return cellText(cell, "", "");
     if (isFormula(value)) return cellText(cell, "", formulaText(cell, value.slice(1)));
-    const number = typeof value === "string" ? this.#dateNumber(value, style) : null;
+    const number = typeof value === "string" ? this.#styles.dateNumber(value, style) : null;
     if (typeof value === "number" || number !== null)
       return cellText(cell, "", valueText(cell, String(number ?? value)));
     if (typeof value === "boolean") return cellText(cell, "b", valueText(cell, value ? "1" : "0"));

@@ -1,0 +1,99 @@
+import type { Document, Element } from "@xmldom/xmldom";
+import { withPlainDigits } from "../../../shared/values/index.ts";
+import { elementLike, elementsIn, type OfficePackage } from "../office-package.ts";
+import { showsDays, showsTime, timeNumber } from "./times.ts";
+
+/** The names under which a caller asks for the usual ones. Any other is an Excel format by itself. */
+export const NUMBER_FORMATS: Readonly<Record<string, string>> = {
+  text: "@",
+  integer: "#,##0",
+  decimal: "#,##0.00",
+  percent: "0.0%",
+  date: "yyyy-mm-dd",
+};
+
+const BUILT_IN_TIMES = new Map([18, 19, 20, 21, 45, 46, 47].map((id) => [id, "h:mm"]));
+
+/** 27 to 36 and 50 to 58 are dates in Chinese, Japanese and Korean editions. */
+const isBuiltInDate = (id: number) =>
+  (id >= 14 && id <= 17) || id === 22 || (id >= 27 && id <= 36) || (id >= 50 && id <= 58);
+const FIRST_OWN_FORMAT = 164;
+
+/** How a workbook's cells look. Each cell names one of these styles by its number. */
+export class CellStyles {
+  readonly #epoch: number;
+  readonly #cellStyles: Element | undefined;
+  readonly #styles: Element[];
+  /** The number format of each style, where it is not built in. */
+  readonly #formats: string[];
+  readonly #ownFormats: Element[];
+  readonly #made = new Map<string, string>();
+
+  private constructor(book: Document, styles: Document | null) {
+    const [properties] = elementsIn(book, "workbookPr");
+    // Days are counted from 1900, or from 1904 in workbooks of old Macs. The year 1900 has a day too many.
+    const isFrom1904 = /^(?:1|true)$/.test(properties?.getAttribute("date1904") ?? "");
+    this.#epoch = isFrom1904 ? Date.UTC(1904, 0, 1) : Date.UTC(1899, 11, 30);
+    this.#ownFormats = styles ? elementsIn(styles, "numFmt") : [];
+    const codes = new Map(
+      this.#ownFormats.map((one) => [one.getAttribute("numFmtId"), one.getAttribute("formatCode") ?? ""]),
+    );
+    this.#cellStyles = styles ? elementsIn(styles, "cellXfs")[0] : undefined;
+    this.#styles = this.#cellStyles ? elementsIn(this.#cellStyles, "xf") : [];
+    this.#formats = this.#styles.map((one) => {
+      const id = one.getAttribute("numFmtId");
+      return codes.get(id) ?? BUILT_IN_TIMES.get(Number(id)) ?? (isBuiltInDate(Number(id)) ? "yyyy" : "");
+    });
+  }
+
+  static async of(workbook: OfficePackage): Promise<CellStyles> {
+    const styles = workbook.has("xl/styles.xml") ? await workbook.part("xl/styles.xml") : null;
+    return new CellStyles(await workbook.part("xl/workbook.xml"), styles);
+  }
+
+  /** The number that stands for a date such as 2026-11-30 in a cell of that style. Null for another text or style. */
+  dateNumber(text: string, style: string | undefined): number | null {
+    const format = this.#formats[Number(style ?? 0)] ?? "";
+    const day = withPlainDigits(text);
+    const time = /^\d{4}-\d\d-\d\d$/.test(day) ? Date.parse(day) : Number.NaN;
+    if (showsDays(format) && !Number.isNaN(time)) return (time - this.#epoch) / 86_400_000;
+    return showsTime(format) ? timeNumber(text) : null;
+  }
+
+  /** The style that looks like the given one, but for its number format. */
+  withFormat(style: string | undefined, code: string): string | undefined {
+    const key = `${style} ${code}`;
+    const known = this.#made.get(key);
+    const original = this.#styles[Number(style ?? 0)];
+    if (known || !original || !this.#cellStyles) return known ?? style;
+    const copy = original.cloneNode(true) as Element;
+    copy.setAttribute("numFmtId", this.#formatNumber(code));
+    copy.setAttribute("applyNumberFormat", "1");
+    this.#cellStyles.appendChild(copy);
+    const made = String(this.#styles.push(copy) - 1);
+    this.#formats.push(code);
+    this.#cellStyles.setAttribute("count", String(this.#styles.length));
+    this.#made.set(key, made);
+    return made;
+  }
+
+  #formatNumber(code: string): string {
+    const known = this.#ownFormats.find((one) => one.getAttribute("formatCode") === code);
+    if (known) return known.getAttribute("numFmtId") ?? "0";
+    const root = this.#cellStyles?.parentNode as Element;
+    let [list] = elementsIn(root, "numFmts");
+    if (!list) {
+      list = elementLike(root, "numFmts");
+      root.insertBefore(list, root.firstChild);
+    }
+    const numbers = this.#ownFormats.map((one) => Number(one.getAttribute("numFmtId")));
+    const id = String(Math.max(FIRST_OWN_FORMAT - 1, ...numbers) + 1);
+    const format = elementLike(root, "numFmt");
+    format.setAttribute("numFmtId", id);
+    format.setAttribute("formatCode", code);
+    list.appendChild(format);
+    this.#ownFormats.push(format);
+    list.setAttribute("count", String(elementsIn(list, "numFmt").length));
+    return id;
+  }
+}
