@@ -192,7 +192,9 @@ test("the engine runs on our folders and rules, and commands on the user's own",
   const shellEnv = lastToolResult().split("\n");
   expect(shellEnv).toContain(`HOME=${at("home")}`);
   expect(shellEnv).toContain(`XDG_CONFIG_HOME=${userConfig}`);
-  expect(shellEnv.filter((line) => /^(XDG_DATA_HOME|OPENCODE_|TOVIX_USER_FOLDERS)/.test(line))).toEqual([]);
+  expect(
+    shellEnv.filter((line) => /^(XDG_DATA_HOME|OPENCODE_|TOVIX_USER_ENVIRONMENT|MIMALLOC_)/.test(line)),
+  ).toEqual([]);
   expect(existsSync(at("plug-in-ran"))).toBe(false);
   expect(existsSync(at("home", ".local", "share", "opencode"))).toBe(false);
 

@@ -8,7 +8,7 @@ const PLUGIN_PACKAGE = "@opencode-ai/plugin";
 const PLUGIN_VERSION = "1.19.3";
 
 /** What the plug-in below gives back: name to the user's own value, null where the user has none. */
-const USER_FOLDERS = "TOVIX_USER_FOLDERS";
+const USER_ENVIRONMENT = "TOVIX_USER_ENVIRONMENT";
 
 /** By these the engine finds settings, plug-ins, sign-ins and packages that the user gave to an engine of their own. */
 const ENGINE_FOLDERS = {
@@ -19,11 +19,18 @@ const ENGINE_FOLDERS = {
 } as const;
 
 /**
+ * Has the engine's allocator keep small gaps for good, and larger freed memory for ten seconds. By default it returns
+ * both to the system at every pause, and to get them again, page by page, takes half of the time that the engine needs
+ * for a model request.
+ */
+const ALLOCATOR = { MIMALLOC_PURGE_HOLES: "0", MIMALLOC_PURGE_DELAY: "10000" };
+
+/**
  * Runs inside the engine, which has read its folders and its password by then. Commands and tool servers work
- * for the user: they get the user's folders, and nothing by which a command could steer the engine that runs it.
+ * for the user: they get the user's environment, and nothing by which a command could steer the engine that runs it.
  */
 const USER_ENVIRONMENT_PLUGIN = `export const UserEnvironment = async () => {
-  for (const [name, value] of Object.entries(JSON.parse(process.env.${USER_FOLDERS} || "{}"))) {
+  for (const [name, value] of Object.entries(JSON.parse(process.env.${USER_ENVIRONMENT} || "{}"))) {
     if (value === null) delete process.env[name];
     else process.env[name] = value;
   }
@@ -32,7 +39,7 @@ const USER_ENVIRONMENT_PLUGIN = `export const UserEnvironment = async () => {
     "shell.env": async (call, output) => {
       output.env.${ENGINE_SESSION_VARIABLE} = call.sessionID;
       for (const name of Object.keys(process.env)) {
-        if (name.startsWith("OPENCODE_") || name === "${USER_FOLDERS}") output.env[name] = undefined;
+        if (name.startsWith("OPENCODE_") || name === "${USER_ENVIRONMENT}") output.env[name] = undefined;
       }
     },
   };
@@ -50,12 +57,15 @@ export function prepareEngineHome(dataDir: string, userEnv: NodeJS.ProcessEnv): 
   preparePluginPackage(settings);
   ensureFile(path.join(settings, "plugin", "user-environment.js"), USER_ENVIRONMENT_PLUGIN);
 
-  const names = Object.keys(ENGINE_FOLDERS);
+  const names = Object.keys({ ...ENGINE_FOLDERS, ...ALLOCATOR });
   return {
     ...Object.fromEntries(
       Object.entries(ENGINE_FOLDERS).map(([name, folder]) => [name, path.join(dataDir, folder)]),
     ),
-    [USER_FOLDERS]: JSON.stringify(Object.fromEntries(names.map((name) => [name, userEnv[name] ?? null]))),
+    ...ALLOCATOR,
+    [USER_ENVIRONMENT]: JSON.stringify(
+      Object.fromEntries(names.map((name) => [name, userEnv[name] ?? null])),
+    ),
     // Where the engine looks for further settings of its user. Commands still see the real HOME.
     OPENCODE_TEST_HOME: emptyHome,
     OPENCODE_DISABLE_PROJECT_CONFIG: "1",
