@@ -45,6 +45,7 @@ const TITLE: Field = ["text", "title"];
 it.each<[page: string, action: string, hidden: string, shown: Field[], copies: number, oneRecord: boolean]>([
   ["/orders/new", "/orders", "kind", [TITLE], 1, false],
   ["/orders/3", "/api/2/search", "csrf_token", [TITLE], 1, false],
+  ["/orders/new?order[parent]=3&tab=1", "/orders", "kind", [TITLE, ["text", "order[parent]"]], 1, true],
   ["/orders/3/edit", "/orders/3", "csrf_token", [TITLE], 1, true],
   ["/edit.do?orderId=3", "/save.do", "orderNo", [TITLE], 1, true],
   ["/projects/sales/settings", "/projects/sales", "_method", [TITLE], 1, true],

@@ -119,8 +119,10 @@ export interface FormPage {
 function actsOnOneRecord(form: FormRecord, page: FormPage): boolean {
   const { action, method, fields } = form;
   if (namesRecord(action)) return true;
+  if (method !== "post") return false;
+  if (isFilledInFor(page.url, fields)) return true;
   const hidden = fields.filter(({ type, name }) => type === "hidden" && !namesSignIn(name));
-  if (method !== "post" || hidden.length === 0) return false;
+  if (hidden.length === 0) return false;
   return (
     namesRecord(page.url) ||
     hidden.some(
@@ -130,6 +132,14 @@ function actsOnOneRecord(form: FormRecord, page: FormPage): boolean {
     page.forms.some((other) => other !== form && isTwin(other, form))
   );
 }
+
+/**
+ * The link that opened the page has filled in a record, as "?order[customer]=7" does. All that is sent from there would
+ * belong to that record.
+ */
+const isFilledInFor = (url: string, fields: readonly FieldRecord[]) =>
+  URL.canParse(url) &&
+  queryPairsOf(url).some(([name, value]) => isRecordNumber(value) && fields.some((one) => one.name === name));
 
 /** Where no parameter is called an id, any number may be that of the record which a form shows, as in "?cmd=edit&no=11". */
 function recordNumbersIn(url: string, showsRecord: boolean): string[] {
