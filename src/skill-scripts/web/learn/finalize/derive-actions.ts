@@ -51,7 +51,16 @@ function pageNames(scan: ScanDocument): Map<string, string> {
     isOfRecord: concernsRecord(url),
     kind: concernsRecord(url) ? routeOf(url) : stripQuery(url),
     forms: formContracts.map(({ apiContract }) => apiContract.id),
-    texts: [...headings.map(({ text }) => text), title].map(labelOf).filter(Boolean),
+    // The main heading may stand behind those of the menus. A lower one on a record's page names a part of the record.
+    texts: [
+      ...headings
+        .filter(({ level }) => level !== "h3" || !concernsRecord(url))
+        .toSorted((one, other) => one.level.localeCompare(other.level))
+        .map(({ text }) => text),
+      title,
+    ]
+      .map(labelOf)
+      .filter(Boolean),
   }));
   const nameOf = ({ kind, texts, isOfRecord }: (typeof pages)[number]) => {
     if (isOfRecord && pages.filter((other) => other.kind === kind).length < 2) return "";

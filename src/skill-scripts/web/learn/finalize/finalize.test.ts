@@ -96,6 +96,30 @@ it("finds the form that creates, although a list has one without a button at the
   expect(first?.steps[0]).toBe("Use learned API contract form-Create.");
 });
 
+it("names a form after its page's main heading, and never after a part of a record", () => {
+  const pageOf = (address: string, headings: string[], endpoint: string, more = {}) => ({
+    url: BASE + address,
+    headings: headings.map((heading) => ({ level: heading.slice(0, 2), text: heading.slice(3) })),
+    formContracts: [
+      {
+        ...{ action: BASE + endpoint, method: "post", submitButtons: ["Save"] },
+        apiContract: { ...contract(`POST ${endpoint}`, more), submitButtons: ["Save"] },
+      },
+    ],
+  });
+  const ofRecord = { formPage: `${BASE}/orders/{id}` };
+  const pages = [
+    pageOf("/orders/1", ["h3 Notes (0)", "h2 Order 1"], "/orders/{id}", ofRecord),
+    pageOf("/orders/2", ["h3 Notes (0)", "h2 Order 2"], "/orders/{id}", ofRecord),
+    pageOf("/drafts", ["h3 Sort by", "h2 Drafts"], "/drafts"),
+  ];
+  expect(
+    derive({ pages })
+      .spec.actions.slice(0, 2)
+      .map(({ name }) => name),
+  ).toEqual(["Save (orders)", "Run POST Drafts (Save)"]);
+});
+
 it("keeps room for data, lists and writes, however many pages were met first", () => {
   const pages = Array.from({ length: 30 }, (_, index) => contract(`GET /page-${index}`));
   const late = [
