@@ -225,6 +225,18 @@ test("an autonomous run tells the rows of a list apart, and answers the page's q
   expect(result).toMatchObject({ success: true, card: { completionCriteria: ["Bo is gone"] } });
 });
 
+test("an autonomous run opens a menu that is no button, and does not call done what it gave up", async () => {
+  const menu = `<span style="cursor: pointer" onclick="this.nextSibling.hidden = false">Actions</span><div hidden><a href="/help">Manual</a></div>`;
+  const gaveUp = { done: false, reason: "No way to delete" };
+  const { result, model } = await autorun(menu, { instruction: "Delete it" }, { index: 0 }, gaveUp);
+  expect(JSON.stringify(model.requests[1]?.body)).toContain("[0] <span> Actions\\n[1] <a> Manual");
+  expect(result).toMatchObject({
+    success: false,
+    stopReason: "model-gave-up",
+    trajectory: { finalState: { signal: "No way to delete" } },
+  });
+});
+
 test("an autonomous run writes only when it was confirmed, and ends when a click leads to another site", async () => {
   const input = { instruction: "Pay", baseUrl: "http://127.0.0.1:1", mode: "authorized" };
   expect((await runCommand(autorunWebTask, { input })).stderr).toContain("CONFIRMATION_REQUIRED");

@@ -12,7 +12,7 @@ const SYSTEM_LINES = [
   "You autonomously operate a web app to accomplish a task, one step at a time.",
   "Pick exactly ONE next action from the numbered ELEMENTS menu, or finish.",
   'Reply with ONLY a JSON object: {"index": <number>, "kind": "click" | "fill" | "select", "value": "<text for a fill or select>", "reason": "<short>"}.',
-  'When the task is complete on the current page, reply {"done": true, "reason": "<short>"} instead.',
+  'When the task is complete on the current page, reply {"done": true, "reason": "<short>"} instead, or with "done": false when nothing on the page leads on.',
   "Never choose a password field. Prefer the element whose label most matches the task. Do not invent indices.",
 ];
 

@@ -1,8 +1,9 @@
 import type { Page } from "playwright-core";
-import { type Candidate, describeElements } from "../in-page/controls.ts";
+import { type Candidate, describeElements, markPressable, PRESSABLE_ATTRIBUTE } from "../in-page/controls.ts";
 
-const INTERACTIVE =
+const CONTROLS =
   "a[href], button, [role=button], [role=tab], [role=menuitem], input:not([type=hidden]), select, textarea";
+const INTERACTIVE = `${CONTROLS}, [${PRESSABLE_ATTRIBUTE}]`;
 const ERRORS = "[role=alert], .error, .ant-form-item-explain-error, .el-form-item__error";
 const SUCCESSES = ".success, .ant-message-success, [role=status]";
 const TEXT_CHARS = 1500;
@@ -22,6 +23,7 @@ export interface Feedback {
 }
 
 export async function observePage(page: Page): Promise<PageObservation> {
+  await page.evaluate(markPressable, { controls: CONTROLS, attribute: PRESSABLE_ATTRIBUTE });
   const elements = await page.locator(INTERACTIVE).evaluateAll(describeElements);
   return {
     url: page.url(),

@@ -63,6 +63,8 @@ async function decideAndAct(run: TaskRun, seen: PageObservation): Promise<Ending
   const decision = parseDecision(reply);
   if (!decision) return stopped("undecidable");
   if (decision.done === true) return succeeded("model-done", plainText(decision.reason) || seen.title);
+  if (decision.done === false && decision.index === undefined)
+    return { ...stopped("model-gave-up"), signal: plainText(decision.reason) };
   const chosen = decisionToAction(decision, seen.candidates, run.isShown);
   if (!chosen) return stopped("invalid-decision");
   if (chosen.candidate.isPassword) return stopped("needs-auth");

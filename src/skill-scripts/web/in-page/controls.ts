@@ -16,6 +16,23 @@ export interface Candidate {
   readonly posts: boolean;
 }
 
+export const PRESSABLE_ATTRIBUTE = "data-tovix-pressable";
+
+/** Many menus open by a plain text, which only its pointer tells from the others. Runs inside the page. */
+export function markPressable({ controls, attribute }: { controls: string; attribute: string }): void {
+  const hasPointer = (element: Element | null) => element && getComputedStyle(element).cursor === "pointer";
+  for (const element of document.querySelectorAll("body :is(span, div, li, td, i, svg)"))
+    element.toggleAttribute(
+      attribute,
+      Boolean(
+        hasPointer(element) &&
+          !hasPointer(element.parentElement) &&
+          !element.closest(`${controls}, label`) &&
+          !element.querySelector(controls),
+      ),
+    );
+}
+
 /** What a field holds is never its name, which goes to the model and into the trajectory. */
 export function describeElements(elements: HTMLElement[]): Candidate[] {
   return elements.slice(0, 60).map((element, i) => {
