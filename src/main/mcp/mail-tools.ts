@@ -58,7 +58,7 @@ export const MAIL_TOOL_FORMS = {
   send: {
     name: "send_mail",
     description:
-      "Send an email from a connected account. This performs a real send — the user will be asked to confirm.",
+      "Send an email from a connected account. This performs a real send — the user will be asked to confirm. A call that was aborted or interrupted may have sent the message, even if the folder for sent mail has no copy: tell the user so, and send it again only when they then ask for that.",
     inputSchema: {
       accountId,
       to: z.string().describe("recipient(s), comma-separated"),

@@ -83,6 +83,7 @@ describe("a short follow-up", () => {
       "did NOT finish (it stalled)",
     ],
     [[...ON_ENGINE, asked("two")], "did NOT finish (it was interrupted)"],
+    [[...ON_ENGINE, asked("two")], "is not repeated before the user"],
   ])("is told how the turn before ended: %#", (messages, line) => {
     expect(follow("继续", messages).text).toContain(line);
   });

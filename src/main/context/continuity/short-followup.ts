@@ -23,8 +23,10 @@ const INTRODUCTION = [
 ];
 const COMPLETED =
   "Tovix's turn records show the previous task already COMPLETED. Answer this short follow-up directly and conversationally, building on the finished work — do not restart or re-summarize the completed task.";
+const CUT_OFF =
+  "A call that was cut off may have done its work all the same. One that sends, pays or changes something elsewhere is not repeated before the user, who knows that, has asked for it.";
 const unfinished = (how: string) =>
-  `Tovix's turn records show the previous turn did NOT finish (it ${how}). Silently pick up where it stopped and deliver the missing final result the user was waiting for — do not re-explain or narrate the interruption.`;
+  `Tovix's turn records show the previous turn did NOT finish (it ${how}). Silently pick up where it stopped and deliver the missing final result the user was waiting for — do not re-explain or narrate the interruption.\n${CUT_OFF}`;
 const RULES = [
   'Reply like a capable assistant continuing the conversation: produce the answer itself. An internal status/handoff report ("Objective / Work State / Completed / Active / Blocked / Next Move" sections) is state-tracking scaffolding — keep it internal, never send it as the user-facing reply.',
   "If the user is challenging a prior answer, identify the exact mismatch and re-check the workspace before answering.",

@@ -56,6 +56,11 @@ it("says from the start that plan mode is on", async () => {
   expect(await toldWith({ permissionMode: "ask" })).not.toContain("Plan mode");
 });
 
+it("says of a request that is made again that what was sent for it has gone out", async () => {
+  const { layer } = await send({}, { replacedMessageIds: ["answer"] });
+  expect(layer("execution_constraints")).toContain("do not send it a second time");
+});
+
 it("keeps the task before out of a task of its own", async () => {
   const buildContextMemoryAsync = vi.fn<ContextServices["buildContextMemoryAsync"]>(
     memory("").buildContextMemoryAsync,

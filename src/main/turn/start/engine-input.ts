@@ -26,6 +26,9 @@ export interface EngineInput {
   readonly memory: TurnMemory;
 }
 
+const AGAIN =
+  "This request is made once more, and your next answer takes the place of the last one. A mail or a form that was sent for that one has gone out: do not send it a second time unless the user says so.";
+
 type TextTrace = Omit<EnginePayloadTrace, "dependencyAdvisory" | "capabilityReadiness" | "modelRoute">;
 
 /** Builds what the engine gets for the turn, and keeps it as the turn's payload. */
@@ -87,6 +90,7 @@ async function buildEngineText(
   const isolation = isDocumentCheck ? "" : buildSubagentIsolationHint({ text: rawText, turnPolicy });
   text = addLayersToEngineText(text, { executionConstraints: isolation });
   text = applyInternalRecoveryLayer(text, options.recovery);
+  if (options.replacedMessageIds?.length) text = addLayersToEngineText(text, { executionConstraints: AGAIN });
   if (!isDocumentCheck) text = withTaskContractPrefix(text, taskContract);
 
   const covers = turnPolicy.rigor === "coverage" || turnPolicy.requiresSourceCoverage;
