@@ -4,7 +4,7 @@ import { bash, call, checked } from "../evidence-fixture.ts";
 
 const mail = (to: string, status = "done") => call("mail_send_mail", { to, text: "Hello" }, "", status);
 const REFUSED = mail("li@example.test", "error");
-const NOTE = "\n\nNote: no mail was sent to li@example.test.";
+const NOTE = "\n\nNote: the last mail to li@example.test was not sent.";
 
 it.each<[string, ToolRecord[], boolean, string]>([
   ["one of several was refused", [mail("ann@example.test"), REFUSED], true, NOTE],
