@@ -63,7 +63,7 @@ test("the agent sees the tasks of its user only, and proposes a change of one of
     expect(await call("tovix_schedule_card", wrong)).toMatchObject({ error: "TASK_NOT_FOUND" });
 });
 
-test("a card that could not run says what is wrong with it", async () => {
+test("a card that could not run, or may come too late, says so", async () => {
   const call = await setUp();
   const card = (schedule: object) => call("tovix_schedule_card", { prompt: "Turn off the stove", schedule });
   expect(await card({ type: "once", at: "2020-01-01T07:00:00" })).toMatchObject({
@@ -71,4 +71,10 @@ test("a card that could not run says what is wrong with it", async () => {
     hint: expect.stringMatching(/^It is \d{4}-/),
   });
   expect(await card({ type: "yearly" })).toMatchObject({ error: "INVALID_SCHEDULE" });
+  const noteFor = async (minutes: number) => {
+    const at = new Date(Date.now() + minutes * 60_000).toISOString();
+    return (await card({ type: "once", at })).note;
+  };
+  expect(await noteFor(5)).toMatch(/It is \d{4}-.*too late/);
+  expect(await noteFor(90)).not.toContain("too late");
 });

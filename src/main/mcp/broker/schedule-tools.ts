@@ -29,6 +29,10 @@ const CARD_DESCRIPTION = [
 
 const NOT_FOUND_HINT = `No task has this id. Take it from ${LIST_TOOL}. For a card that the user has not confirmed, nothing is scheduled, so nothing is to be removed; to take it back, use withdraw; to change it, give prompt and schedule as well.`;
 
+const SOON_MS = 30 * 60_000;
+const CARD_MAY_BE_LATE =
+  "If you have work left that may take until then, tell the user now, before you go on, that the card will come too late, and that the scheduled tasks button under the composer schedules it at once.";
+
 const refuse = (error: string, hint: string) => ({ ok: false, error, hint });
 
 /** The tasks of the one whose turn calls. */
@@ -120,11 +124,13 @@ export const scheduleTools = (readTasks: ReadTasks) => [
         ok: true,
         proposal,
         when: describeScheduleToModel(schedule),
-        note: "The card follows your answer. Nothing has changed until the user confirms it there.",
+        note: `The card follows your answer. Nothing has changed until the user confirms it there.${isDueSoon(schedule) ? ` It is ${localTimeOf(Date.now())}. ${CARD_MAY_BE_LATE}` : ""}`,
       };
     },
   }),
 ];
+
+const isDueSoon = (schedule: ScheduleSpec) => hasPassed(schedule, Date.now() + SOON_MS);
 
 function stateOf(schedule: ScheduleSpec, isOn: boolean): string {
   if (schedule.type === "once" && Date.parse(schedule.at) < Date.now()) return "over";

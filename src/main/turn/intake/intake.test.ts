@@ -124,7 +124,9 @@ it("closes the new message again when an old one can't be taken back", async () 
 it("steers into the running turn, or queues what the engine doesn't take", async () => {
   const { core, send, waiting, transcript, runner, state, events } = setUp();
   expect(await send("starts", { mode: "steer" })).toMatchObject({ userCommitted: { text: "starts" } });
+  const steer = vi.spyOn(runner, "steer");
   expect(await send("first", { mode: "steer" })).toMatchObject({ steered: true, steerSeq: 1 });
+  expect(steer.mock.calls).toMatchObject([[{ text: expect.stringMatching(/Current date.time: .*first/s) }]]);
   expect(await send("second", { mode: "steer" })).toMatchObject({ steerSeq: 2, turnId: state.turnId });
   expect(transcript()).toEqual(["starts", "first", "second"]);
   expect(events.slice(-2)).toMatchObject([

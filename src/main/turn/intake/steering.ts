@@ -1,6 +1,7 @@
 import type { Attachment } from "../../../shared/records/index.ts";
 import { appendTimelineNotice } from "../../../shared/turn/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
+import { addLayersToEngineText } from "../../engine-text/index.ts";
 import {
   isActiveTurnPhase,
   type Preflight,
@@ -9,6 +10,7 @@ import {
   type TurnState,
   type TurnSteerMethods,
 } from "../model/index.ts";
+import { currentDateTime } from "../start/clock-line.ts";
 import { allowImageFileParts, engineTextOfUser } from "../start/index.ts";
 
 const log = getLogger("turn-orchestrator");
@@ -39,7 +41,10 @@ export function createTurnSteerMethods(core: TurnCore): TurnSteerMethods {
           workspacePath: core.services.projectManager.find(session.projectId)?.path,
         });
         if (!message || !claim.isActive()) return NOT_STEERED;
-        if (!(await runner.steer({ ...message, allowImageFileParts: nativeImages }))) return NOT_STEERED;
+        // The turn began with the time at its start, from which "in five minutes" would be counted.
+        const timed = addLayersToEngineText(message.text, { platformContext: currentDateTime() });
+        const added = { ...message, text: timed, allowImageFileParts: nativeImages };
+        if (!(await runner.steer(added))) return NOT_STEERED;
       } catch (error) {
         log.warn("steer failed: session=%s %s", session.id, errorMessage(error));
         return NOT_STEERED;

@@ -54,6 +54,7 @@ export async function buildPlatformContext(
   const parts = [
     // A character of the user's own answers from its world, and names no sources.
     intelligence.isScene ? currentDateTime() : currentDateTimeLine(),
+    howLongItWaited(turn),
     isPlanning(turn) ? PLAN_MODE : "",
     describeSpeakerChange(turn),
     memory.trace.deduped ? "" : memory.memory.text,
@@ -66,6 +67,14 @@ export async function buildPlatformContext(
     recallProcedure(turn, intelligence),
   ];
   return { text: parts.filter(Boolean).join("\n\n"), capabilityContext: capabilities.trace };
+}
+
+/** In the queue, behind other work of the conversation. */
+function howLongItWaited({ admitted }: StartingTurn): string {
+  const minutes = Math.floor((Date.now() - admitted.createdAt) / 60_000);
+  return minutes > 0
+    ? `This message has waited for ${minutes} min. A time in it such as "in an hour" counts from when it was written.`
+    : "";
 }
 
 const isPlanning = ({ options, session }: StartingTurn): boolean =>

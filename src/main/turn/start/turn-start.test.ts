@@ -273,6 +273,15 @@ it("never sends a turn again that the ledger knows", async () => {
   expect([runner.sent.length, transcript(), eventTypes()]).toEqual([1, ["hello"], before]);
 });
 
+it("tells the engine how long a message has waited", async () => {
+  const { start, runner, admitWaiting } = setUp();
+  const admitted = admitWaiting();
+  if (!admitted) throw new Error("not admitted");
+  const createdAt = Date.now() - 5 * 60_000;
+  await start("hello", { fromQueue: true, admittedTurnInput: { ...admitted, createdAt } });
+  expect(runner.sent[0]?.text).toContain("has waited for 5 min");
+});
+
 it("lets a waiting message wait for its owner, and commits it once", async () => {
   const { start, core, session, state, runner, admitWaiting, ...seen } = setUp();
   const { eventTypes, statusOf, transcript } = seen;
