@@ -23,6 +23,26 @@ test.each([
   expect([content, isError]).toEqual([[{ type: "text", text: JSON.stringify(result) }], fails]);
 });
 
+test("a mail comes with its words, tables and links, and without how it looks", async () => {
+  const html = `<HEAD><title>x</title></Head ><style>td{}</STYLE><!--[if mso]><i>no</i><![endif]-->
+    <table style="a>b" width=600><tr><td class='c'>5 < 6 &amp; <a style="x" href="https://shop.test/?a=1">Offer</a></td></tr></table>
+    <img src="data:image/png;base64,AAAA" alt="Our shop">`;
+  const answered = async (message: object) => {
+    const { call } = await connectTo(createMailMcpServer(async () => ({ ok: true, message })));
+    return call("read_mail", { accountId: "a", uid: 1 });
+  };
+  expect(await answered({ text: "Offer", html })).toEqual({
+    ok: true,
+    message: {
+      text: "Offer",
+      html: '<table><tr><td>5 < 6 &amp; <a href="https://shop.test/?a=1">Offer</a></td></tr></table> <img alt="Our shop">',
+    },
+  });
+  expect(await answered({ text: "", html: `Words <b${'"<'.repeat(200_000)}` })).toMatchObject({
+    message: { html: "Words <b>" },
+  });
+});
+
 test("saves an attachment under a harmless name in the workspace, and replaces no file", async () => {
   const workspace = folderForTest();
   const save = async (filename: string, text: string) => {

@@ -11,6 +11,7 @@ import { errorMessage } from "../../base/index.ts";
 import { MAIL_TOOL_FORMS } from "../mail-tools.ts";
 import { createToolServer } from "../serve-tools.ts";
 import { saveInWorkspace } from "./save-in-workspace.ts";
+import { withoutLook } from "./without-look.ts";
 
 const ROUTES = { ...MAIL_ROUTES, attachment: ATTACHMENT_ROUTE };
 
@@ -37,7 +38,16 @@ export function createMailMcpServer(ask: RunMailAction, workspace = process.cwd(
       ...search,
       handler: ({ accountId, ...query }, { signal }) => run("search", { accountId, query }, signal),
     },
-    { ...read, handler: ({ accountId, ...query }, { signal }) => run("read", { accountId, query }, signal) },
+    {
+      ...read,
+      async handler({ accountId, ...query }, { signal }) {
+        const answer = fieldsOf(await run("read", { accountId, query }, signal));
+        const message = fieldsOf(answer.message);
+        return message.html
+          ? { ...answer, message: { ...message, html: withoutLook(textOf(message.html)) } }
+          : answer;
+      },
+    },
     {
       ...saveAttachment,
       async handler({ accountId, ...query }, { signal }) {
