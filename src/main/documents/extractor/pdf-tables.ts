@@ -1,14 +1,20 @@
 /* A PDF knows no tables, only texts at places. Lines whose texts stand apart, in the same columns, are taken for one. */
 
-import { cellsOf, gapBetween, overlap, type PlacedText, SAME_LINE, type Span } from "./placed-text.ts";
+import {
+  cellsOf,
+  gapBetween,
+  overlap,
+  type PlacedText,
+  ROW_GAP,
+  SAME_LINE,
+  type Span,
+} from "./placed-text.ts";
 import { withWrappedCellsJoined } from "./wrapped-cells.ts";
 
 type Line = PlacedText[];
 type Column = Span & { readonly lines: readonly Line[] };
 
-// In font sizes.
-/** Without one gap as wide as this, a line is running text. */
-const ROW_GAP = 0.9;
+/** In font sizes. */
 export const MAX_ROW_DISTANCE = 4;
 
 /** Above it, columns are running text. */

@@ -8,8 +8,8 @@ vi.mock("./layout-engine.ts", () => ({ convertWithLayoutEngine: async () => null
 
 const folder = folderForFile();
 
-/** What each glyph stands for. L, H and T are lam-alef: plain, with a hamza, and as some writers turn it round. */
-const GLYPHS = { a: "ا", l: "ل", s: "س", m: "م", e: "ع", d: "د", L: "لا", H: "لأ", T: "ال" };
+/** What each glyph stands for. L, H and T are lam-alef: plain, with a hamza, and as some writers turn it round; X is its shape. */
+const GLYPHS = { a: "ا", l: "ل", s: "س", m: "م", e: "ع", d: "د", L: "لا", H: "لأ", T: "ال", X: "\uFEFC" };
 
 /** Each cell names its glyphs from left to right. */
 async function read(
@@ -46,6 +46,16 @@ test("lam-alef keeps its order, and so does the article", async () => {
     "ال 12 الأمل",
     "سلام",
   ]);
+});
+
+test("a line of Arabic that a browser draws from the left, in many texts, reads from the right", async () => {
+  // The library joins texts of one size.
+  const inTexts = (...texts: string[]) =>
+    texts.map((text, position) => (position ? `) Tj /F ${12 - position / 100} Tf (${text}` : text)).join("");
+  const line = ["NO", " ", "5", " ", "\\(", "L", "\\)", " ", "m", "Ls", "la", " ", "12", "/", "3"];
+  expect(await read([[inTexts(...line)], [inTexts(".3 12", " ", "m", "Xs")]])).toBe(
+    "12/3 السلام (لا) NO 5\nسلام 12 3.",
+  );
 });
 
 test.each([

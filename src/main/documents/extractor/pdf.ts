@@ -8,7 +8,13 @@ import {
   type PDFPageProxy,
   VerbosityLevel,
 } from "pdfjs-dist/legacy/build/pdf.mjs";
-import { hasArabic, inReadingOrder, withLigaturesMended } from "./arabic.ts";
+import {
+  hasArabic,
+  inReadingOrder,
+  withLigaturesMended,
+  withLinesFromTheRight,
+  withPlainLetters,
+} from "./arabic.ts";
 import { type Comment, commentList } from "./comments.ts";
 import { drawnTexts, operatorsOf } from "./drawn-texts.ts";
 import { convertWithLayoutEngine } from "./layout-engine.ts";
@@ -109,7 +115,7 @@ async function piecesOf(page: PDFPageProxy, pageOfGlyphs: () => Promise<PDFPageP
   if (items.length === 0) return [];
   const operators = await operatorsOf(await pageOfGlyphs());
   const given = items.map(({ str }) => str);
-  const texts = given.some(hasArabic) ? withLigaturesMended(given, operators) : given;
+  const texts = given.some(hasArabic) ? withLigaturesMended(given, operators).map(withPlainLetters) : given;
   const viewport = page.getViewport({ scale: 1 });
   const pieces = items.map(({ str, transform, width, height, hasEOL }, position) => {
     const [left = 0, y = 0] = viewport.convertToViewportPoint(transform[4], transform[5]);
@@ -118,7 +124,7 @@ async function piecesOf(page: PDFPageProxy, pageOfGlyphs: () => Promise<PDFPageP
   });
   const drawn = drawnTexts(operators, page);
   const cells = cellsInColumns(drawn);
-  const whole = withRaisedFigures(pieces);
+  const whole = withRaisedFigures(withLinesFromTheRight(pieces));
   return cells.size > 0 ? whole.flatMap((piece) => cutIntoCells(piece, drawn, cells)) : whole;
 }
 

@@ -19,7 +19,9 @@ export type Span = Pick<PlacedText, "left" | "right">;
 /** Nearer than half a line: baselines of one row differ where its cells are in different scripts. */
 export const SAME_LINE = 0.5;
 export const WORD_GAP = 0.15;
-const CELL_GAP = 0.35;
+export const CELL_GAP = 0.35;
+/** Without one gap as wide as this, a line is running text. */
+export const ROW_GAP = 0.9;
 const MIN_RAISE = 0.15;
 const MAX_RAISED_SIZE = 0.85;
 
