@@ -119,6 +119,15 @@ describe("the files of a turn", () => {
     expect(found({ assistantText, fileChanges })).toEqual([]);
   });
 
+  it("are no pictures that were only moved, unless the answer names them", () => {
+    const fileChanges = ["oil.jpg", "tea.jpg", "list.pdf"].map((name) => ({
+      filePath: write(`sorted/${name}`, HOUR),
+      movedFrom: name,
+    }));
+    const listed = ["sorted/oil.jpg file_change,assistant_text", "sorted/list.pdf file_change"];
+    expect(found({ fileChanges, assistantText: "Sorted. See oil.jpg." })).toEqual(listed);
+  });
+
   it("include what the answer names, although it is too old for a later command that mentions it", () => {
     const file = write("a.csv");
     const later = { name: "bash", input: { command: "wc ./a.csv" }, startedAt: startedAt + HOUR };

@@ -78,9 +78,14 @@ class ArtifactSearch {
     const { expectedArtifactPaths = [], fileChanges = [], tools = [], assistantText = "" } = this.#turn;
     const since = timeFloor(this.#turn.startedAt);
     for (const expected of expectedArtifactPaths) this.#addProduced("inherited_delivery", expected);
-    for (const change of fileChanges.length <= MOST_CHANGED_FILES ? fileChanges : [])
-      if (isPlainRecord(change) && typeof change.filePath === "string")
-        this.#addProduced("file_change", change.filePath);
+    const isNamed = namesFileIn(assistantText);
+    for (const change of fileChanges.length <= MOST_CHANGED_FILES ? fileChanges : []) {
+      if (!isPlainRecord(change) || typeof change.filePath !== "string") continue;
+      const { filePath, movedFrom } = change;
+      const isPicture = fileKindOf(extensionOf(filePath))?.kind === "image";
+      // Photos that were renamed or sorted into folders would bury the answer below them.
+      if (!movedFrom || !isPicture || isNamed(filePath)) this.#addProduced("file_change", filePath);
+    }
     for (const tool of tools) if (isPlainRecord(tool)) this.#addTool(tool, since);
     for (const mentioned of collectPathLikeStrings(assistantText, this.#workspacePath))
       for (const reading of [mentioned, withoutPercentCodes(mentioned) ?? ""])
