@@ -346,6 +346,13 @@ test.each(["answer", "message"])(
   },
 );
 
+test("a sign stays before its number in Arabic, and a range is none", async () => {
+  await render(
+    "نزلت المبيعات −15.6٪ أو -270.50. من 10-20 إلى 2026-12-28\n\n| البند | الفرق |\n|---|---|\n| نقدي | +8% |",
+  );
+  expect(await host().locator("bdo").allTextContents()).toEqual(["−15.6٪", "-270.50", "+8%"]);
+});
+
 test("an answer in plain words has no marks, and loads no picture", async () => {
   const asked: string[] = [];
   bench.page.on("request", (request) => asked.push(request.url()));

@@ -6,7 +6,9 @@ import {
 import { el } from "../../base/index.ts";
 
 const BLOCKS_OF_WORDS = "p, h1, h2, h3, h4, h5, h6, ul, ol, blockquote, .markdown-table";
-const NO_TELEPHONES = "a, code, pre, .katex";
+const KEPT_AS_WRITTEN = "a, code, pre, .katex";
+/** For `split`. In a range or a date, the sign stands between two numbers. */
+const SIGNED_NUMBER = /(?<![\p{L}\p{N}]|[\p{N}%٪)]\p{Zs})([-−+]\d(?:[\d.,]*\d)?[%٪]?)/u;
 
 /** Turns the blocks that are written in another script than their answer, as a translation is. */
 export function turnBlocks(tree: DocumentFragment, host: HTMLElement): void {
@@ -22,8 +24,8 @@ export function turnBlocks(tree: DocumentFragment, host: HTMLElement): void {
   }
 }
 
-/** In a text from the right, the groups of a telephone number would change places. */
-export function keepTelephonesInOrder(tree: DocumentFragment, host: HTMLElement): void {
+/** In a text from the right, the groups of a telephone number would change places, and a minus would follow its number. */
+export function keepNumbersInOrder(tree: DocumentFragment, host: HTMLElement): void {
   const isFromRight = ({ parentElement }: Text) =>
     (parentElement?.closest("[dir]")?.getAttribute("dir") ?? host.dir) === "rtl";
   const texts = document.createTreeWalker(tree, NodeFilter.SHOW_TEXT);
@@ -31,30 +33,34 @@ export function keepTelephonesInOrder(tree: DocumentFragment, host: HTMLElement)
   for (let node = texts.nextNode(); node; node = texts.nextNode())
     if (
       node instanceof Text &&
-      /\p{Nd}{2}/u.test(node.data) &&
+      /\p{Nd}{2}|[-−+]\d/u.test(node.data) &&
       isFromRight(node) &&
-      !node.parentElement?.closest(NO_TELEPHONES)
+      !node.parentElement?.closest(KEPT_AS_WRITTEN)
     )
       found.push(node);
   for (const text of found) {
-    const parts = withTelephonesInOrder(text.data);
+    const parts = withNumbersInOrder(text.data);
     if (parts.length > 1) text.replaceWith(...parts);
   }
 }
 
-const withTelephonesInOrder = (text: string): (string | HTMLElement)[] =>
+const withNumbersInOrder = (text: string): (string | HTMLElement)[] =>
   text
     .split(GROUPED_TELEPHONE)
-    .map((part, index) => (index % 2 ? el("bdo", "", { dir: "ltr", textContent: part }) : part));
+    .flatMap((part, index) => (index % 2 ? inOrder(part) : part.split(SIGNED_NUMBER).map(keepEachSecond)));
+
+const keepEachSecond = (part: string, index: number) => (index % 2 ? inOrder(part) : part);
+
+const inOrder = (textContent: string) => el("bdo", "", { dir: "ltr", textContent });
 
 /**
- * Plain text, with its telephone numbers in order, and a mark on each line that runs from the right although its first
+ * Plain text, with its numbers in order, and a mark on each line that runs from the right although its first
  * word does not.
  */
 export function directedLines(text: string): (string | HTMLElement)[] {
   if (!/[\p{sc=Arabic}\p{sc=Hebrew}]/u.test(text)) return [text];
   return text.split(/(\n+)/).flatMap((line) => {
-    const parts = withTelephonesInOrder(line);
+    const parts = withNumbersInOrder(line);
     if (!isMisjudgedByFirstLetter(line)) return parts;
     const turned = el("bdi", "", { dir: "rtl" });
     turned.append(...parts);

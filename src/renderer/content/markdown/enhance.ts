@@ -2,7 +2,7 @@ import { t } from "../../base/index.ts";
 import { showKnownColours } from "./code-colours.ts";
 import { frameCode, openRememberedCode } from "./code-frames.ts";
 import { placeDrawings } from "./diagrams.ts";
-import { keepTelephonesInOrder, turnBlocks } from "./direction.ts";
+import { keepNumbersInOrder, turnBlocks } from "./direction.ts";
 import { listenToHost } from "./host-events.ts";
 import { showKnownImages } from "./images.ts";
 import { autolinkLocalFilePaths } from "./local-paths.ts";
@@ -22,7 +22,7 @@ export function enhanceRenderedMarkdown(
   turnBlocks(tree, host);
   showKnownImages(tree, host);
   autolinkLocalFilePaths(tree);
-  keepTelephonesInOrder(tree, host);
+  keepNumbersInOrder(tree, host);
   for (const link of tree.querySelectorAll<HTMLElement>("a.markdown-local-file-link"))
     link.title ||= link.dataset.localFilePath ?? "";
   for (const image of tree.querySelectorAll<HTMLElement>("img.markdown-image")) {
