@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, statSync, utimesSync, writeFileSync } from "node:fs";
+import { appendFileSync, mkdirSync, readFileSync, statSync, utimesSync, writeFileSync } from "node:fs";
 import { statfs } from "node:fs/promises";
 import path from "node:path";
 import type { Plugin } from "@opencode-ai/plugin";
@@ -243,6 +243,67 @@ test("the model learns once, beside what it reads next, which file the user has 
   expect(await ask(note.id, read, note, again, ran("glob", {}))).toEqual([undefined, told, told, told]);
   // An engine that was started anew has only the times to go by.
   expect(await ask("later", read, note)).toEqual([undefined, told]);
+});
+
+test("what the user saved while the model thought is kept when a command writes over it", async () => {
+  const folder = folderForTest();
+  const file = path.join(folder, "guests.csv");
+  const call = await load(LiveFileHistoryGuardPlugin, folder);
+  const time = { start: 1, end: 1 };
+  const read = { status: "completed", input: { command: "cat guests.csv" }, output: "Anna", time };
+  const step = { type: "tool", tool: "bash", id: "1", callID: "1", state: read };
+  /** What the model reads below the result of a command, after `before` has happened. */
+  const run = async (sessionID: string, before: () => unknown, command: () => void) => {
+    writeFileSync(file, "Anna");
+    utimesSync(file, 0, 0);
+    const messages = [{ info: { role: "assistant", sessionID }, parts: [structuredClone(step)] }];
+    await call("experimental.chat.messages.transform", {}, { messages });
+    await before();
+    const ids = { tool: "bash", sessionID, callID: sessionID };
+    await call("tool.execute.before", ids, { args: { command: "sort -o guests.csv guests.csv" } });
+    await call("shell.env", ids, {});
+    command();
+    return (await call("tool.execute.after", ids, { output: "" }))?.output ?? "";
+  };
+  const save = () => writeFileSync(file, "Anna, Rosa");
+  const overwrite = () => writeFileSync(file, "Anna, Kim");
+  const nothing = () => undefined;
+
+  const told = await run("overwritten", save, overwrite);
+  expect(readFileSync(/is in "(.+?)"/.exec(told)?.[1] ?? "", "utf8")).toBe("Anna, Rosa");
+  expect(await run("only read", save, nothing)).toBe("");
+  expect(await run("not saved", nothing, overwrite)).toBe("");
+  expect(await run("added to", save, () => appendFileSync(file, ", Kim"))).toBe("");
+  const ownWrite = async () => {
+    const ids = { tool: "write", sessionID: "own", callID: "write" };
+    await call(
+      "tool.execute.after",
+      { tool: "read", sessionID: "own", args: { filePath: file } },
+      { output: "" },
+    );
+    await call("tool.execute.before", ids, { args: { filePath: file, content: "Anna, Rosa" } });
+    save();
+    await call("tool.execute.after", { ...ids, args: { filePath: file } }, { output: "" });
+  };
+  expect(await run("own", ownWrite, overwrite)).toBe("");
+});
+
+test("a file outside of the workspace is kept as the user had it before a command writes over it", async () => {
+  const file = path.join(folderForTest(), "letter.txt");
+  writeFileSync(file, "Dear Mr Hobbs");
+  const call = await load(LiveFileHistoryGuardPlugin, folderForTest());
+  const run = async (callID: string, text: string) => {
+    const ids = { tool: "bash", sessionID: "outside", callID };
+    await call("tool.execute.before", ids, { args: { command: `echo '${text}' > '${file}'` } });
+    await call("shell.env", ids, {});
+    writeFileSync(file, text);
+    const told = (await call("tool.execute.after", ids, { output: "" }))?.output ?? "";
+    return /is in "(.+?)"/.exec(told)?.[1];
+  };
+  expect(readFileSync((await run("1", "Hello Mr Hobbs")) ?? "", "utf8")).toBe("Dear Mr Hobbs");
+  expect(await run("2", "Hi Mr Hobbs")).toBeUndefined();
+  writeFileSync(file, "Dear Sir");
+  expect(readFileSync((await run("3", "Hi")) ?? "", "utf8")).toBe("Dear Sir");
 });
 
 test("a document that a program prints as one line can be read and searched", async () => {

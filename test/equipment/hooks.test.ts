@@ -76,6 +76,16 @@ test("a file that the user has changed is read again before it is overwritten", 
   expect(readFileSync(at("letter.txt"), "utf8")).toBe("亲爱的李");
 });
 
+test("what the user saves while the model thinks outlives a command that writes over it", async () => {
+  writeFileSync(at("plan.txt"), "Monday");
+  gateway.reply([read("plan.txt")], () => {
+    writeFileSync(at("plan.txt"), "Monday, with Amal");
+    return [bash("echo Tuesday > plan.txt")];
+  });
+  const copy = /is in "(.+?)"/.exec(await lastResultOf())?.[1] ?? "";
+  expect(readFileSync(copy, "utf8")).toBe("Monday, with Amal");
+});
+
 test("the model hears of a broken file, of a loop and of where a flood of output went", async () => {
   expect(await lastResultOf(write("sound.json", "{}"))).not.toContain("[verify]");
   expect(await lastResultOf(write("broken.json", "{ oops"))).toContain("[verify]");

@@ -10,10 +10,12 @@ import { isOff } from "../settings.ts";
 import { appendNote, hasFailed, resultText } from "../tool-result.ts";
 import { ENCODING_NOTE, isUtf8File, whyDestructive } from "./destructive-write.ts";
 import { digestOf, type LiveFile, liveFile } from "./live-file.ts";
-import { tellUserChanges, WORK_FOLDER } from "./user-changes.ts";
+import { commandHasEnded, commandIsAsked, commandStarts } from "./overwritten-files.ts";
+import { callBegins, callEnds, tellUserChanges, WORK_FOLDER } from "./user-changes.ts";
 
 const SWITCH = "TOVIX_LIVE_FILE_GUARD";
 const READ_REQUIRED = "TOVIX_LIVE_FILE_READ_REQUIRED";
+const COMMAND_TOOL = "bash";
 const READ_TOOLS = ["read", "read_file"];
 const MAX_SESSIONS = 128;
 
@@ -45,8 +47,11 @@ function refusal(file: string): Error {
  * took from it, and the engine from destroying what it cannot read or has no room to write.
  */
 export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
-  async "tool.execute.before"({ tool, sessionID }, { args }) {
-    if (isOff(SWITCH) || !isFileWritingTool(tool)) return;
+  async "tool.execute.before"({ tool, sessionID, callID }, { args }) {
+    if (isOff(SWITCH)) return;
+    if (tool === COMMAND_TOOL) commandIsAsked(callID, args);
+    else callBegins(sessionID, callID);
+    if (!isFileWritingTool(tool)) return;
     const { freshReads, beingWritten, printed } = sessionState.use(sessionID);
     const files = targetPaths(args, directory);
     for (const file of files.filter((target) => !beingWritten.has(target))) {
@@ -63,9 +68,16 @@ export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
     for (const file of files) beingWritten.add(file);
   },
 
-  "tool.execute.after": failOpen(async ({ tool, sessionID, args }, result) => {
+  "shell.env": failOpen(async ({ sessionID, callID }) => {
+    if (!isOff(SWITCH) && sessionID && callID) await commandStarts(sessionID, callID, directory);
+  }),
+
+  "tool.execute.after": failOpen(async ({ tool, sessionID, callID, args }, result) => {
+    if (isOff(SWITCH)) return;
     const name = tool.toLowerCase();
-    if (isOff(SWITCH) || hasFailed(result) || !(isFileWritingTool(name) || READ_TOOLS.includes(name))) return;
+    callEnds(sessionID, callID);
+    if (name === COMMAND_TOOL) await commandHasEnded({ sessionID, callID }, result, directory);
+    if (hasFailed(result) || !(isFileWritingTool(name) || READ_TOOLS.includes(name))) return;
     const { freshReads, beingWritten } = sessionState.use(sessionID);
     for (const file of targetPaths(args, directory)) {
       const live = await liveFile(file);
@@ -84,7 +96,7 @@ export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
     session.beingWritten.clear();
     const calls = messages.flatMap(({ parts }) => parts.filter((part) => part.type === "tool"));
     session.printed = calls.flatMap(({ tool, state }) =>
-      tool === "bash" && state.status === "completed" ? state.output : [],
+      tool === COMMAND_TOOL && state.status === "completed" ? state.output : [],
     );
     const looks = new Map<string, Promise<LiveFile | null>>();
     const look = (file: string) => looks.get(file) ?? looks.set(file, liveFile(file)).get(file);

@@ -19,6 +19,8 @@ const digests = new RecentlyUsed(5000, () => ({ stamp: "", digest: "" }));
 
 export const digestOf = (content: string | Buffer) => createHash("sha256").update(content).digest("hex");
 
+export const contentOf = ({ digest, fingerprint }: LiveFile): string => digest || fingerprint;
+
 /** Null for what is no regular file or cannot be read. */
 export async function liveFile(file: string): Promise<LiveFile | null> {
   try {

@@ -8,7 +8,7 @@ import { isFileWritingTool } from "../../shared/turn/index.ts";
 import { distinct } from "../../shared/values/index.ts";
 import { placeOf, targetPaths } from "../file-tools.ts";
 import { RecentlyUsed } from "../recently-used.ts";
-import { liveFile } from "./live-file.ts";
+import { contentOf, type LiveFile, liveFile } from "./live-file.ts";
 
 type Messages = readonly { readonly info: Message; readonly parts: readonly Part[] }[];
 type EndedCall = ToolPart & { readonly state: ToolStateCompleted | ToolStateError };
@@ -33,6 +33,10 @@ interface FileMemory {
   readonly named: Map<string, readonly string[]>;
   /** Each file as the model was last sent something. */
   readonly contents: Map<string, string>;
+  /** The calls that had ended then. */
+  calls: readonly EndedCall[];
+  /** When each call since then began to run, and ended. */
+  readonly runs: Map<string, { readonly start: number; end: number }>;
   readonly toldAt: Map<string, number>;
   /** By the part below which they stand, so that they stand there in every later request too. */
   readonly notes: Map<string, string>;
@@ -41,6 +45,8 @@ interface FileMemory {
 const memories = new RecentlyUsed<FileMemory>(128, () => ({
   named: new Map(),
   contents: new Map(),
+  calls: [],
+  runs: new Map(),
   toldAt: new Map(),
   notes: new Map(),
 }));
@@ -82,10 +88,12 @@ async function findUserChanges(
       for (const file of await filesOf(memory, part, calls, directory)) note(file, part.state.time.end);
       calls.push(part);
     }
+  memory.calls = calls;
+  memory.runs.clear();
   const changes = [...cameUpAt].slice(-MOST_FILES).map(async ([file, time]): Promise<UserChange[]> => {
     const live = await liveFile(file);
     if (!live) return [];
-    const content = live.digest || live.fingerprint;
+    const content = contentOf(live);
     const known = memory.contents.get(file);
     memory.contents.set(file, content);
     const hasChanged = known === undefined ? live.modifiedAt > time : known !== content;
@@ -101,6 +109,33 @@ async function findUserChanges(
   return (await Promise.all(changes)).flat();
 }
 
+export function callBegins(sessionID: string, callID: string): void {
+  memories.use(sessionID).runs.set(callID, { start: Date.now(), end: Number.POSITIVE_INFINITY });
+}
+
+export function callEnds(sessionID: string, callID: string): void {
+  const run = memories.use(sessionID).runs.get(callID);
+  if (run) run.end = Date.now();
+}
+
+/** The files that a command opens. */
+export async function filesOfCommand(sessionID: string, args: unknown, directory: string): Promise<string[]> {
+  const { calls, named } = memories.use(sessionID);
+  return (await filesOpenedBy(args, calls, named, directory)).filter(isUsers);
+}
+
+/** Whether the user has saved a file since the model was last sent something. */
+export function isSavedUnseen(sessionID: string, file: string, live: LiveFile): boolean {
+  const { contents, calls, runs, named } = memories.use(sessionID);
+  const known = contents.get(file);
+  if (known === undefined || known === contentOf(live)) return false;
+  const time = live.changedAt;
+  return (
+    ![...runs.values()].some(({ start, end }) => time >= start - TICK_MS && time <= end + TICK_MS) &&
+    !calls.some(({ tool, callID }) => jobToolOf(tool) === "job_start" && named.get(callID)?.includes(file))
+  );
+}
+
 const isEnded = (part: Part): part is EndedCall =>
   part.type === "tool" && (part.state.status === "completed" || part.state.status === "error");
 
@@ -108,7 +143,6 @@ const isEnded = (part: Part): part is EndedCall =>
 const ranAt = ({ tool, state }: EndedCall, time: number) =>
   time >= state.time.start - TICK_MS && (time <= state.time.end || jobToolOf(tool) === "job_start");
 
-/** A script that runs opens the files that it names, so these come up with it. */
 async function filesOf(
   { named }: FileMemory,
   { callID, tool, state }: EndedCall,
@@ -119,15 +153,25 @@ async function filesOf(
   if (known) return known;
   const files = isFileWritingTool(tool)
     ? targetPaths(state.input, directory)
-    : await filesNamedIn(state.input, directory);
-  const writing = isFileWritingTool(tool) ? [] : earlier.filter((call) => isFileWritingTool(call.tool));
+    : await filesOpenedBy(state.input, earlier, named, directory);
+  named.set(callID, files);
+  return files;
+}
+
+/** A script that runs opens the files that it names, so these come up with it. */
+async function filesOpenedBy(
+  input: unknown,
+  earlier: readonly EndedCall[],
+  named: FileMemory["named"],
+  directory: string,
+): Promise<string[]> {
+  const files = await filesNamedIn(input, directory);
+  const writing = earlier.filter(({ tool }) => isFileWritingTool(tool));
   const scripts = files.flatMap(
-    (file) => writing.findLast((call) => named.get(call.callID)?.includes(file)) ?? [],
+    (file) => writing.findLast(({ callID }) => named.get(callID)?.includes(file)) ?? [],
   );
   const opened = await Promise.all(scripts.map((script) => filesNamedIn(script.state.input, directory)));
-  const all = distinct([...files, ...opened.flat()]);
-  named.set(callID, all);
-  return all;
+  return distinct([...files, ...opened.flat()]);
 }
 
 const attachedFiles = (message: string) =>
