@@ -4,7 +4,7 @@ import { digestOf, type EarlierFile, type FileContent } from "./file-content.ts"
 import { compareContents, countChangedLines, textAfter } from "./line-diff.ts";
 
 /** What a turn did to one file. */
-export type FileDiffEntry = Omit<FileDiff, "sessionId" | "isUndone">;
+export type FileDiffEntry = Omit<FileDiff, "sessionId" | "isUndone" | "isBack">;
 
 export interface Change {
   /** One file has one place, however tools name it. */
@@ -15,6 +15,8 @@ export interface Change {
   readonly original: () => Promise<EarlierFile>;
   /** Null for a file that the turn has made, undefined for one whose earlier content is not known. */
   readonly originalDigest: string | null | undefined;
+  /** That content is from within the turn: a command of it had changed the file before. */
+  readonly isFromWithin?: boolean | undefined;
   readonly changedAt: number;
   /** An accepted change is no longer up for review, but still belongs to its turn. */
   isAccepted: boolean;
@@ -22,7 +24,10 @@ export interface Change {
   accepted?: EarlierFile | undefined;
 }
 
-export type ChangeFacts = Pick<Change, "location" | "original" | "originalDigest" | "accepted"> &
+export type ChangeFacts = Pick<
+  Change,
+  "location" | "original" | "originalDigest" | "isFromWithin" | "accepted"
+> &
   Pick<
     FileDiffEntry,
     "turnId" | "toolId" | "filePath" | "originalContent" | "revision" | "movedTo" | "movedFrom" | "userWork"
@@ -34,7 +39,8 @@ export type ChangeFacts = Pick<Change, "location" | "original" | "originalDigest
   };
 
 export function createChange(facts: ChangeFacts): Change {
-  const { location, original, originalDigest, accepted, before, after, revision, userWork, ...named } = facts;
+  const { location, original, originalDigest, isFromWithin, accepted, before, after, ...rest } = facts;
+  const { revision, userWork, ...named } = rest;
   const diff = before === undefined || after === undefined ? [] : compareContents(before, after);
   return {
     location,
@@ -50,6 +56,7 @@ export function createChange(facts: ChangeFacts): Change {
     },
     original,
     originalDigest,
+    isFromWithin,
     accepted,
     changedAt: Date.now(),
     isAccepted: false,

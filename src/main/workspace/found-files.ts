@@ -116,7 +116,7 @@ export async function findChangedFiles(
   return rest;
 }
 
-function contentIfReadable(location: string): FileContent | undefined {
+export function contentIfReadable(location: string): FileContent | undefined {
   try {
     return readFileAsItIs(location).content;
   } catch {

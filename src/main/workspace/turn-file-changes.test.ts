@@ -256,6 +256,23 @@ it("rejects back to what was accepted last, and reverts the turn to its start", 
   expect(read("a.txt")).toBe("old");
 });
 
+it("leaves nothing to judge when a turn undoes what earlier ones did, unless the user's work has gone with it", () => {
+  for (const [name, between] of [
+    ["undone.txt", null],
+    ["mine.txt", "changed, and mine"],
+  ] as const) {
+    put(name, "old");
+    write("t1", name, "changed");
+    write("t2", name, "changed more");
+    if (between) put(name, between);
+    write("t3", name, "old");
+  }
+  expect(pushed.map(({ fileName, isBack = false }) => `${fileName} ${isBack}`)).toEqual([
+    ...["undone.txt false", "undone.txt false", "undone.txt true"],
+    ...["mine.txt false", "mine.txt false", "mine.txt false"],
+  ]);
+});
+
 it("keeps what the user wrote between two changes of a turn, but not what a command did there", async () => {
   for (const [name, ranBetween] of [
     ["mine.txt", false],
@@ -284,6 +301,34 @@ it("keeps what the user wrote between two changes of a turn, but not what a comm
   const options = { ...anywhere, recorded: () => ({ changes: record }) };
   expect(await changes.revertTurnChanges("s1", "t1", options)).toEqual(undone);
 });
+
+it("takes back what a command did to a file before a tool changed it, and names each file once", async () => {
+  for (const name of ["price.ts", "judged.ts"]) put(name, "ours\n");
+  const baseline = await versions.captureBaseline(folder);
+  await pause(1200);
+  const startedAt = Date.now();
+  for (const name of ["price.ts", "judged.ts"])
+    put(name, "<<<<<<< HEAD\nours\n=======\ntheirs\n>>>>>>> other\n");
+  put("made.ts", "by the command\n");
+  const calls = [{ id: "bash", startedAt, endedAt: Date.now() + 1000 }];
+  for (const name of ["price.ts", "judged.ts", "made.ts"]) {
+    const patchText = `*** Begin Patch\n*** Update File: ${name}\n*** End Patch`;
+    changes.captureBeforeSnapshot("s1", name, "apply_patch", { patchText });
+    put(name, "both\n");
+    changes.emitDiffForTool("s1", name, "t1", { calls });
+  }
+  changes.removeAcceptedDiff("s1", at("judged.ts"));
+  await changes.takeFolderChanges("s1", { turnId: "t1", baseline: () => baseline, calls, names: () => true });
+  expect(changes.getDiffsForTurn("s1", "t1")).toMatchObject([
+    { filePath: at("price.ts"), status: "modified", stats: { adds: 1, dels: 1 }, userWork: "perhaps" },
+    { filePath: at("judged.ts"), status: "modified" },
+    { filePath: at("made.ts"), status: "added" },
+  ]);
+  for (const name of ["price.ts", "made.ts"]) await changes.rejectChange("s1", at(name), anywhere);
+  expect(["price.ts", "judged.ts", "made.ts"].map(read)).toEqual(["ours\n", "both\n", null]);
+  await changes.revertTurnChanges("s1", "t1", anywhere);
+  expect(read("judged.ts")).toBe("ours\n");
+}, 60_000);
 
 it("does not take for the agent's work what the user saves while a card is open", async () => {
   put("a.txt", "old");

@@ -12,7 +12,13 @@ import {
   recordedChange,
 } from "./file-change.ts";
 import { bringBack, digestOf, type EarlierFile, readFileAsItIs } from "./file-content.ts";
-import { type EndedWork, type FoundFile, findChangedFiles, type VersionFiles } from "./found-files.ts";
+import {
+  contentIfReadable,
+  type EndedWork,
+  type FoundFile,
+  findChangedFiles,
+  type VersionFiles,
+} from "./found-files.ts";
 import { MadeFolders } from "./made-folders.ts";
 
 export interface TurnFileChangesOptions {
@@ -38,7 +44,6 @@ export type UndoAnswer =
 interface NamedFile extends EarlierFile {
   readonly readAt: number;
   readonly changedAt: number;
-  readonly filePath: string;
   readonly location: string;
 }
 
@@ -96,7 +101,7 @@ export class TurnFileChanges {
     const named = writtenPaths(input).flatMap((filePath) => {
       const location = this.#locate(sessionId, filePath);
       if (!location || this.#isScratch(sessionId, location)) return [];
-      return known.find((file) => file.location === location) ?? readNamed(filePath, location);
+      return known.find((file) => file.location === location) ?? readNamed(location);
     });
     if (named.length > 0) running.set(toolId, named);
   }
@@ -108,7 +113,7 @@ export class TurnFileChanges {
     if (named)
       running.set(
         toolId,
-        named.flatMap(({ filePath, location }) => readNamed(filePath, location)),
+        named.flatMap(({ location }) => readNamed(location)),
       );
   }
 
@@ -129,7 +134,7 @@ export class TurnFileChanges {
     const { running } = this.#of(sessionId);
     const named = running.get(toolId) ?? [];
     running.delete(toolId);
-    for (const { filePath, location, readAt, changedAt, ...before } of named) {
+    for (const { location, readAt, changedAt, ...before } of named) {
       this.#foldersOf(sessionId, turnId || NO_TURN).noteWork(readAt);
       try {
         const { content: after } = readFileAsItIs(location);
@@ -149,13 +154,15 @@ export class TurnFileChanges {
           turnId: turnId || NO_TURN,
           toolId,
           ...(userWork && { userWork }),
-          filePath: earlier?.entry.filePath ?? filePath,
+          // Tools name files relative to the folder too, and what commands change is named by its place.
+          filePath: location,
           before: before.content,
           after,
           accepted: isUsers || earlier?.isAccepted ? before : earlier?.accepted,
           ...(earlier
             ? originOf(earlier)
             : {
+                isFromWithin: callAt(changedAt, calls) !== undefined,
                 original: async () => before,
                 originalDigest: digest,
                 // Not decoded for reading, as the diff is: its bytes may be written back.
@@ -178,6 +185,9 @@ export class TurnFileChanges {
     this.#foldersOf(sessionId, turnId).noteWork(calls[0]?.startedAt ?? Date.now());
     const known = this.#changesOf(sessionId, turnId);
     for (const change of known) await this.#lookAgain(sessionId, change, calls);
+    await this.#beginAtTurnStart(sessionId, folder, work).catch((error) =>
+      log.warn("no earlier contents of %s: %s", folder, errorMessage(error)),
+    );
     const isUnknown = (location: string) =>
       !known.some((change) => change.location === location) && !this.#isOfOther(sessionId, location, calls);
     const take = ({ location, wasThere, revision, ...file }: FoundFile) =>
@@ -351,8 +361,13 @@ export class TurnFileChanges {
     if (isUndone) changes.splice(index, index < 0 ? 0 : 1);
     else changes.splice(index < 0 ? changes.length : index, 1, change);
     knownTurns.add(facts.turnId);
+    const isBack = !isUndone && bringsBack(change, changes);
     if (index >= 0 || !isUndone)
-      this.#options.push({ sessionId, ...change.entry, ...(isUndone && { isUndone }) });
+      this.#options.push({
+        ...{ sessionId, ...change.entry },
+        ...(isUndone && { isUndone }),
+        ...(isBack && { isBack }),
+      });
   }
 
   /** A file that a tool has changed may have been changed again by a command, or be as it was. */
@@ -369,6 +384,44 @@ export class TurnFileChanges {
       this.#record(sessionId, { ...facts, ...originOf(change), ...(userWork && { userWork }) });
     } catch (error) {
       log.warn("the last change of %s is not recorded: %s", location, errorMessage(error));
+    }
+  }
+
+  /**
+   * For files that a command of the turn had changed before a tool did, as a merge does that leaves a conflict: they go
+   * back to before the turn, not to what stood there between the two.
+   */
+  async #beginAtTurnStart(sessionId: string, folder: string, { turnId, baseline }: EndedWork): Promise<void> {
+    const changes = this.#changesOf(sessionId, turnId).filter(({ isFromWithin }) => isFromWithin);
+    if (changes.length === 0) return;
+    const { versions } = this.#options;
+    await versions.whenUnchanging(folder);
+    const revision = baseline()?.revisionId;
+    if (!revision) return;
+    const nameOf = ({ location }: Change) => path.relative(folder, location).split(path.sep).join("/");
+    const kept = await versions.readFiles(folder, revision, changes.map(nameOf));
+    const touched = await versions.touchedSince(folder, revision);
+    const made = new Set(touched.filter(({ wasThere }) => !wasThere).map((file) => file.path));
+    for (const change of changes) {
+      const { location, entry, accepted, isAccepted } = change;
+      const isKept = kept.has(nameOf(change));
+      const before = kept.get(nameOf(change))?.content ?? null;
+      const after = contentIfReadable(location);
+      if (after === undefined || digestOf(after) !== entry.digest) continue;
+      const isKnown = isKept || made.has(nameOf(change));
+      if (!isKnown || digestOf(before) === change.originalDigest) continue;
+      const { turnId, toolId, filePath } = entry;
+      const userWork = entry.userWork ?? (isKept && after ? "perhaps" : undefined);
+      const facts: ChangeFacts = {
+        ...{ turnId, toolId, filePath, location, before, after, accepted },
+        original: () => this.#readVersion(location, folder, isKept ? revision : null),
+        originalDigest: digestOf(before),
+        originalContent: null,
+        revision: isKept ? revision : undefined,
+        ...(userWork && { userWork }),
+      };
+      if (isAccepted) this.#replace(sessionId, change, Object.assign(createChange(facts), { isAccepted }));
+      else this.#record(sessionId, facts);
     }
   }
 
@@ -480,6 +533,11 @@ export class TurnFileChanges {
     );
   }
 
+  #replace(sessionId: string, change: Change, next: Change): void {
+    const { changes } = this.#of(sessionId);
+    changes.splice(changes.indexOf(change), 1, next);
+  }
+
   #drop(sessionId: string, change: Change): void {
     const conversation = this.#of(sessionId);
     conversation.changes = conversation.changes.filter((other) => other !== change);
@@ -498,10 +556,10 @@ export class TurnFileChanges {
   }
 }
 
-function readNamed(filePath: string, location: string): NamedFile[] {
+function readNamed(location: string): NamedFile[] {
   try {
     const changedAt = lastChangeOf(location);
-    return [{ filePath, location, readAt: Date.now(), changedAt, ...readFileAsItIs(location) }];
+    return [{ location, readAt: Date.now(), changedAt, ...readFileAsItIs(location) }];
   } catch (error) {
     log.warn("%s is not followed, it could not be read: %s", location, errorMessage(error));
     return [];
@@ -511,10 +569,33 @@ function readNamed(filePath: string, location: string): NamedFile[] {
 const isSameFile = (one: Change, other: Change): boolean =>
   one.location === other.location && one.entry.turnId === other.entry.turnId;
 
+/**
+ * Whether a change undoes those of earlier turns that the user has not judged yet. Not when somebody has written to the
+ * file in between: then that is gone too, and the user must be able to get it back.
+ */
+function bringsBack({ location, entry, originalDigest }: Change, changes: readonly Change[]): boolean {
+  let before = originalDigest;
+  const earlier = changes.filter(
+    (other) => other.location === location && other.entry.turnId !== entry.turnId,
+  );
+  for (const other of earlier.reverse()) {
+    if (other.isAccepted || before === undefined || other.entry.digest !== before) return false;
+    before = other.originalDigest;
+    if (before === entry.digest) return true;
+  }
+  return false;
+}
+
 /** What stays the same however often a turn changes a file. */
-const originOf = ({ original, originalDigest, entry: { originalContent, revision } }: Change) => ({
+const originOf = ({
   original,
   originalDigest,
+  isFromWithin,
+  entry: { originalContent, revision },
+}: Change) => ({
+  original,
+  originalDigest,
+  isFromWithin,
   originalContent,
   revision,
 });

@@ -132,6 +132,8 @@ export type FileDiff = FileChange & {
   sessionId: string;
   /** The turn has taken its change back, and nothing is left of it. */
   isUndone?: true;
+  /** The file is again as it was before the earlier turns whose changes wait for the user: there is nothing to judge. */
+  isBack?: true;
 };
 
 export const turnMembers = {

@@ -144,6 +144,12 @@ test("what could not be taken back stays, with the reason", async () => {
   expect(counted.map(({ fileName }) => fileName)).toEqual(["edited.md", "gone.md"]);
 });
 
+test("a file that a later turn has brought back as it was waits for no word", async () => {
+  await change("plan.md");
+  await change("plan.md", { turnId: "t2", isBack: true });
+  expect(await shownFiles()).toEqual([]);
+});
+
 test("in full mode changes are accepted as they come", async () => {
   await inPage((base) => base.store.set("permissionModeId", "full"));
   await change("plan.md");

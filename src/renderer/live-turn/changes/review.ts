@@ -20,7 +20,8 @@ export function addDiffEntry(sessionId: string, diff: FileDiff): void {
   for (const inline of changeList.inlineDiffs(sessionId, entry.turnId))
     if (inline.toolId === entry.toolId && inline.filePath === entry.filePath)
       showInlineDiff(sessionId, inline);
-  if (store.get("permissionModeId") === FULL_MODE) void acceptFileChange(sessionId, entry.filePath);
+  if (entry.isBack || store.get("permissionModeId") === FULL_MODE)
+    void acceptFileChange(sessionId, entry.filePath);
   else announceDiffEntries(sessionId);
 }
 
