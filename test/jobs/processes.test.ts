@@ -138,6 +138,15 @@ test("whoever may wait for a job is told that its end will not be reported", asy
   expect(await noteOf({ outputFiles: ["forecast.csv"] })).toBeUndefined();
 });
 
+test("what another program answers is not taken for the health of a job", async () => {
+  const { call } = await serve();
+  const { port } = await listenOnce();
+  const start = { command: "sleep 30", healthcheck: JSON.stringify({ type: "tcp", port }) };
+  const answer = await call("start", { ...start, waitForHealthMs: 50_000 });
+  expect(answer).toMatchObject({ ok: true, health: { ok: false, detail: "another_program_answers" } });
+  expect(answer.note).toContain("take another port");
+});
+
 test("a start that is refused leaves no job", async () => {
   const { call, dbPath } = await serve();
   const refusals = {

@@ -43,6 +43,13 @@ export async function evaluateHealth(job: ProbedJob, check: HealthCheck | null):
   return { ok, type, detail };
 }
 
+/** Asked before a job starts: what passes then is another program's work, and tells nothing about the job. */
+export async function isAnsweredByOther(check: HealthCheck): Promise<boolean> {
+  const isAddress = check.type === "http" || check.type === "tcp";
+  const nobody = { stdoutPath: "", stderrPath: "", isAlive: () => false };
+  return isAddress && (await evaluateHealth(nobody, check)).ok;
+}
+
 /** Probes at least once, and again until the job is healthy, the time is over or there is nothing left to wait for. */
 export async function waitForHealth(
   job: ProbedJob & { hasFailed(): boolean },

@@ -1,5 +1,6 @@
 import { mkdirSync } from "node:fs";
 import path from "node:path";
+import { textOf } from "../../../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../../../base/index.ts";
 import {
   ensureLaunchDiskSpace,
@@ -19,7 +20,7 @@ import {
   type NewJob,
   type ProcessJobScope,
 } from "../../../store/index.ts";
-import { parseHealthCheck, waitForHealth } from "../health.ts";
+import { isAnsweredByOther, parseHealthCheck, waitForHealth } from "../health.ts";
 import type {
   Answer,
   ListInput,
@@ -46,6 +47,8 @@ const MAX_KEY_LENGTH = 240;
 const LEASE = { holder: `process-jobs:${process.pid}`, ttlMs: LEASE_MS };
 const NOT_TOLD =
   "You are not told when this job ends. When the user waits for its result, stop it and start it again with replayPolicy inspect.";
+const ADDRESS_TAKEN =
+  "Another program answered at this address before the job started. Whoever opens it reaches that program, which may run older code, and not this job. Stop this job; then stop the other program, if it is a job of yours, and start again, or take another port.";
 
 const log = getLogger("process-jobs");
 
@@ -74,6 +77,8 @@ export class DurableProcessJobRuntime implements ProcessJobs {
       const error = brokenLimit(run, outputFiles);
       if (error) return { ok: false, error };
 
+      const check = parseHealthCheck(input.healthcheck);
+      const isTaken = check !== null && (await isAnsweredByOther(check));
       const idempotencyKey = (input.idempotencyKey || `${scope.turnId}:${id}`).slice(0, MAX_KEY_LENGTH);
       // Somebody waits for the files.
       const replayPolicy = input.replayPolicy ?? (outputFiles.length > 0 ? "inspect" : "never");
@@ -82,7 +87,7 @@ export class DurableProcessJobRuntime implements ProcessJobs {
       if (!isNew) return { ok: true, duplicate: true, ...processJobSummary(this.#reconciled(watch, job)) };
       const launched = await this.#keepingLease(watch, job, () => launchJob(watch, job, run, this.#settings));
       if (!launched.ok) return { ok: false, error: launched.error };
-      return await this.#answerWithHealth(watch, launched.job, input);
+      return await this.#answerWithHealth(watch, launched.job, { ...input, isTaken });
     });
   }
 
@@ -125,7 +130,11 @@ export class DurableProcessJobRuntime implements ProcessJobs {
     }));
   }
 
-  async #answerWithHealth(watch: JobWatch, job: LongTaskJob, input: StartInput): Promise<Answer> {
+  async #answerWithHealth(
+    watch: JobWatch,
+    job: LongTaskJob,
+    input: StartInput & { readonly isTaken: boolean },
+  ): Promise<Answer> {
     const current = () => this.#reconciled(watch, watch.store.jobs.getJob(job, job.id) ?? job);
     const isAlive = () => watch.isAlive(job);
     const hasFailed = () => {
@@ -135,7 +144,9 @@ export class DurableProcessJobRuntime implements ProcessJobs {
       return hasEnded(latest) && latest.status !== "succeeded";
     };
     const check = parseHealthCheck(input.healthcheck);
-    const health = await waitForHealth({ ...job, isAlive, hasFailed }, check, input.waitForHealthMs);
+    const health = input.isTaken
+      ? { ok: false, type: textOf(check?.type), detail: "another_program_answers" }
+      : await waitForHealth({ ...job, isAlive, hasFailed }, check, input.waitForHealthMs);
     // A server has a health check, and nobody waits for its end.
     const mayBeWaitedFor = !input.replayPolicy && !input.healthcheck && job.replayPolicy === "never";
     return {
@@ -143,6 +154,7 @@ export class DurableProcessJobRuntime implements ProcessJobs {
       ...processJobSummary(current()),
       health,
       ...(mayBeWaitedFor && { note: NOT_TOLD }),
+      ...(input.isTaken && { note: ADDRESS_TAKEN }),
       ...runningBeside(watch, job),
     };
   }
@@ -211,7 +223,7 @@ function runningBeside({ store, isAlive }: JobWatch, scope: ProcessJobScope) {
   if (jobs.length === 0) return {};
   return {
     otherConversations: {
-      note: "These jobs run in the same workspace for other conversations. Use such a server instead of starting it again. Only the conversation that started it can stop it.",
+      note: "These jobs run in the same workspace for other conversations. Use such a server instead of starting it again, unless it runs code that has changed since. Only the conversation that started it can stop it.",
       jobs: jobs.map((job) => {
         const { command, args, cwd, startedAt } = processJobSummary(job);
         return { command, args, cwd, startedAt };
