@@ -21,7 +21,8 @@ export interface VersionListing {
 
 /** File systems keep times less exactly than clocks. */
 const TOLERANCE_MS = 1000;
-const NAMED_FILES = 20;
+/** What is not named here, nobody looks for. */
+const NAMED_FILES = 100;
 /** Copies of lost files go there, below the work folder. */
 const COPIES = "lost-files";
 
@@ -143,8 +144,8 @@ const LOSSES = {
     otherwise: "they are gone",
   },
   setBack: {
-    what: "changes of the user that were not committed have been thrown away, in these files",
-    why: "They hold what the repository has, and the user's own text is nowhere in the workspace any more.",
+    what: "changes that were not committed have been thrown away, in these files",
+    why: "They hold what the repository has. What they held before, any work of the user in it too, is nowhere in the workspace any more.",
     putBack: "put them back in their place",
     otherwise: "these changes are gone",
   },
