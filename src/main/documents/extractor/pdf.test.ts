@@ -8,8 +8,14 @@ vi.mock("./layout-engine.ts", () => ({ convertWithLayoutEngine: async () => null
 
 const folder = folderForFile();
 
-/** What each glyph stands for. L, H and T are lam-alef: plain, with a hamza, and as some writers turn it round; X is its shape. */
-const GLYPHS = { a: "ا", l: "ل", s: "س", m: "م", e: "ع", d: "د", L: "لا", H: "لأ", T: "ال", X: "\uFEFC" };
+/**
+ * What each glyph stands for. L, H and T are lam-alef: plain, with a hamza, and as some writers turn it round; X is its
+ * shape. R, r and D hold radicals, which look like letters.
+ */
+const GLYPHS = {
+  ...{ a: "ا", l: "ل", s: "س", m: "م", e: "ع", d: "د", L: "لا", H: "لأ", T: "ال", X: "\uFEFC" },
+  ...{ R: "\u2f7c\u2f08", r: "\u2edb\u2ec5", D: "客\u2f3e", t: "這個", k: "の" },
+};
 
 /** Each cell names its glyphs from left to right. */
 async function read(
@@ -56,6 +62,14 @@ test("a line of Arabic that a browser draws from the left, in many texts, reads 
   expect(await read([[inTexts(...line)], [inTexts(".3 12", " ", "m", "Xs")]])).toBe(
     "12/3 السلام (لا) NO 5\nسلام 12 3.",
   );
+});
+
+test.each([
+  ["RrD", "老人风见客户"],
+  ["tD", "這個客戶"],
+  ["kD", "の客戸"],
+])("%s is found by the letters that people type", async (glyphs, text) => {
+  expect(await read([[glyphs]])).toBe(text);
 });
 
 test.each([

@@ -23,6 +23,7 @@ import { cellsInColumns } from "./narrow-columns.ts";
 import { FORM_NOTE, type Piece, readAdditions, withEntries } from "./pdf-annotations.ts";
 import { findTables, linesOf } from "./pdf-tables.ts";
 import { gapBetween, isRaisedFigure, isSameLine, overlap, type PlacedText, WORD_GAP } from "./placed-text.ts";
+import { withRadicalsAsLetters } from "./radicals.ts";
 import { type Reading, wholly } from "./reading.ts";
 import type { ScannedPage } from "./scanned-pages.ts";
 import { withRaisedDigits } from "./symbols.ts";
@@ -50,7 +51,7 @@ async function openPdf(filePath: string, options?: { maxImageSize: number }): Pr
 
 export async function readPdf(filePath: string): Promise<Reading> {
   const converted = await convertWithLayoutEngine(filePath);
-  if (converted) return wholly(converted);
+  if (converted) return wholly(withRadicalsAsLetters(converted));
   const document = await openPdf(filePath);
   // Listing a page's glyphs would decode its pictures too.
   let withoutPictures: PDFDocumentProxy | undefined;
@@ -88,7 +89,7 @@ export async function readPdf(filePath: string): Promise<Reading> {
     ...pages.map((page, position) => (page && pages.length > 1 ? `${heading(position)}\n\n${page}` : page)),
     commentList("## Comments", comments),
   ]);
-  return { text, unread };
+  return { text: withRadicalsAsLetters(text), unread };
 }
 
 function leavesRoom(pieces: readonly Piece[], page: PDFPageProxy): boolean {
