@@ -258,6 +258,34 @@ test("a new text has the headings and tables of one like it", async () => {
   ]);
 });
 
+test("a chapter that is added to a document has the levels and the look of the others", async () => {
+  const line = (text: string, heading?: "Heading1" | "Heading2") =>
+    new Paragraph({ heading, children: [new TextRun({ text, color: heading ? undefined : "AA0000" })] });
+  const children = [
+    ...[line("1 Depression", "Heading1"), line("Parks help. ".repeat(20)), line("Last words.")],
+    line("References", "Heading1"),
+  ];
+  const { run, part } = desk({
+    "t.docx": await Packer.toBuffer(new Document({ sections: [{ children }] })),
+    "a.md": "---\nafter: Last words\nbefore: References\n---\n# 2 Sleep\n\n## 2.1 Noise\n\nIt wakes.",
+    "b.md": "---\nafter: Last words\nbefore: References\n---\n## 1.1 Age\n\nIt tells.",
+  });
+  const looksOf = async (file: string) => {
+    expect(await run(makeWordDocument, `${file} o.docx --template t.docx`)).toMatchObject({ leftOut: [] });
+    const paragraphs = (await part("o.docx", "word/document.xml")).match(/<w:p>.*?<\/w:p>/gs) ?? [];
+    return paragraphs.slice(3, -1).map((one) => [wordsOf(one), /Title|Heading\d|AA0000/.exec(one)?.[0]]);
+  };
+  expect(await looksOf("a.md")).toEqual([
+    ["2 Sleep|", "Heading1"],
+    ["2.1 Noise|", "Heading2"],
+    ["It wakes.|", "AA0000"],
+  ]);
+  expect(await looksOf("b.md")).toEqual([
+    ["1.1 Age|", "Heading2"],
+    ["It tells.|", "AA0000"],
+  ]);
+});
+
 test("a new text has the title and the indents that were given to an old one by hand", async () => {
   const title = new Paragraph({
     alignment: "center",

@@ -161,7 +161,15 @@ function formulaOf(token: Token): Span | null {
 
 export const plainText = (spans: readonly Span[]) => spans.map(({ text }) => text).join("");
 
-export async function readManuscript(file: string, cwd: string): Promise<Manuscript> {
+/** Where a text stands in a document that it is put into. */
+export type Place = Pick<Manuscript, "after" | "before">;
+
+/** `isPart` tells whether the text is part of a document with headings of its own. It keeps its levels there. */
+export async function readManuscript(
+  file: string,
+  cwd: string,
+  isPart: (place: Place) => Promise<boolean> = async () => false,
+): Promise<Manuscript> {
   const text = (await readText(file)).replaceAll("\r\n", "\n");
   const [head = "", lines = ""] = /^---\n(.*?)\n---(?:\n|$)/s.exec(text) ?? [];
   const pairs = [...lines.matchAll(/^(\w+):[ \t]*(["']?)(.*?)\2[ \t]*$/gm)].map(([, name, , value]) => [
@@ -180,8 +188,10 @@ export async function readManuscript(file: string, cwd: string): Promise<Manuscr
 
   // A document that begins with its only first-level heading has its title there.
   const levels = () => blocks.flatMap((block) => (block.kind === "heading" ? block.level : []));
+  const keepsLevels = await isPart(settings);
   const [first] = blocks;
   const isTitle =
+    !keepsLevels &&
     first?.kind === "heading" &&
     first.level === 1 &&
     levels().lastIndexOf(1) === 0 &&
@@ -191,7 +201,7 @@ export async function readManuscript(file: string, cwd: string): Promise<Manuscr
     blocks.shift();
   }
   const byline = [settings.author, settings.date].filter(Boolean).join("  ·  ");
-  const raise = Math.min(...levels()) - 1;
+  const raise = keepsLevels ? 0 : Math.min(...levels()) - 1;
   const [short, long] = PAPER_POINTS[settings.paper];
   const [width, height] = settings.orientation === "portrait" ? [short, long] : [long, short];
   return {

@@ -15,7 +15,7 @@ import {
   targetOf,
 } from "../package-links.ts";
 import { nearest } from "../templates/paragraphs.ts";
-import type { Manuscript } from "../text/manuscript.ts";
+import type { Manuscript, Place } from "../text/manuscript.ts";
 import { followTable } from "./table-form.ts";
 
 const MAIN = "word/document.xml";
@@ -103,6 +103,19 @@ function isDark(colour: string): boolean {
   return 0.299 * red + 0.587 * green + 0.114 * blue < 140;
 }
 
+/** Whether headings of the document stay around the place of the new text. */
+export async function hasChaptersAround(form: OfficePackage, place: Place): Promise<boolean> {
+  const styles = elementsIn(await form.part("word/styles.xml"), "style");
+  const headings = styles
+    .filter((style) => /^heading \d/i.test(valOf(childOf(style, "name"))))
+    .map((style) => style.getAttribute("w:styleId"));
+  const body = bodyOf(await form.part(MAIN));
+  const { replaced } = placeIn(body, place);
+  return childrenOf(body)
+    .filter((block) => !replaced.includes(block) && textOf(block).trim())
+    .some((block) => elementsIn(block, "pStyle").some((style) => headings.includes(valOf(style))));
+}
+
 /** Answers what it left out of the template's text, for the agent to see. */
 export async function putInto(
   form: OfficePackage,
@@ -114,12 +127,15 @@ export async function putInto(
   const section = mainSection(body);
   const sections = elementsIn(body, "sectPr");
   const { place, replaced } = placeIn(body, manuscript);
+  // A chapter that is added looks like the others.
+  const isAdded = !replaced.some(textOf) && (await hasChaptersAround(form, manuscript));
+  const old = isAdded ? childrenOf(body) : replaced;
   const styles = await mapStyles(form, made);
   if (manuscript.title) followHeadings(styles, replaced);
   const numbers = await copyNumbering(form, made);
   const links = await copyLinks(form, made);
-  const look = commonLook(replaced, styles);
-  const textStyle = await bodyTextStyle(form, replaced);
+  const look = commonLook(old, styles);
+  const textStyle = await bodyTextStyle(form, old);
   if (textStyle) styles.set("Normal", textStyle);
 
   const blocks = childrenOf(bodyOf(source)).filter(
@@ -145,7 +161,7 @@ export async function putInto(
   if (look) for (const copy of copies) applyLook(copy, look, styles);
   const titleLook = manuscript.title ? handmadeTitle(replaced, manuscript.size) : null;
   if (titleLook && copies[0]) wear(copies[0], titleLook, []);
-  const oldTable = replaced.find(({ localName }) => localName === "tbl");
+  const oldTable = old.find(({ localName }) => localName === "tbl");
   if (oldTable)
     for (const copy of copies.filter(({ localName }) => localName === "tbl")) followTable(copy, oldTable);
   keepLookOfSameWords(copies, replaced);
@@ -191,10 +207,7 @@ async function forgetOldText(form: OfficePackage, document: Document): Promise<v
 }
 
 /** Logos and empty lines above the first words stay: they keep the room that a letterhead needs. */
-function placeIn(
-  body: Element,
-  { after, before }: Manuscript,
-): { place: Element | null; replaced: Element[] } {
+function placeIn(body: Element, { after, before }: Place): { place: Element | null; replaced: Element[] } {
   const blocks = childrenOf(body).filter(({ localName }) => localName !== "sectPr");
   const indexOf = (phrase: string) => {
     const index = blocks.findIndex((block) => textOf(block).includes(phrase));

@@ -43,7 +43,7 @@ import {
 } from "../text/manuscript.ts";
 import { CELL_PADDING_POINTS, MAX_PICTURE_SHARE } from "../text/type-scale.ts";
 import { equation } from "./equations.ts";
-import { fittedTo, putInto } from "./form.ts";
+import { fittedTo, hasChaptersAround, putInto } from "./form.ts";
 import { OFFICIAL_MARGINS, officialStyles, redHeadOf, signatureOf } from "./official.ts";
 import { CODE_FONT, INDENTED, lineOf, listIndent, listLevels, quoteBar, stylesOf, twips } from "./styles.ts";
 
@@ -52,11 +52,13 @@ const PIXELS_PER_POINT = 96 / 72;
 export const makeWordDocument = officeCommand(
   ["TEXT.md OUTPUT.docx [--template FILE.docx]"],
   async (call) => {
-    const manuscript = await readManuscript(call.input(), call.cwd);
+    const input = call.input();
     const template = call.template(".docx", ".dotx");
     const output = call.output(".docx");
-    if (!template) return writeOutput(output, await Packer.toBuffer(documentOf(manuscript)));
+    if (!template)
+      return writeOutput(output, await Packer.toBuffer(documentOf(await readManuscript(input, call.cwd))));
     const form = await OfficePackage.open(await readFile(template), template);
+    const manuscript = await readManuscript(input, call.cwd, (place) => hasChaptersAround(form, place));
     const fitted = await fittedTo(form, withEndnotes(manuscript));
     const made = await OfficePackage.open(await Packer.toBuffer(documentOf(fitted)), output);
     const leftOut = await putInto(form, made, fitted);
