@@ -84,6 +84,15 @@ export class KnowledgeRows {
     );
   }
 
+  /** Of how many sources the index holds no text, but what a folder's listing tells of them. */
+  countWithoutText(indexId: string): number {
+    const row = this.#db.get<{ count: number }>(
+      "SELECT count(*) AS count FROM chunks WHERE index_id = ? AND range_type = 'metadata'",
+      indexId,
+    );
+    return row?.count ?? 0;
+  }
+
   readSourceStamps(indexId: string): Map<string, SourceStamp> {
     const rows = this.#db.all<SourceStamp & { sourcePath: string }>(
       `SELECT source_path AS sourcePath, mtime_ms AS mtimeMs, size, content_hash AS contentHash

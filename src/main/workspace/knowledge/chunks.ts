@@ -46,6 +46,15 @@ export function chunksForMetadata(file: FileInspection): EvidenceChunk[] {
   ];
 }
 
+export const hasText = ({ rangeType }: Pick<KnowledgeChunk, "rangeType">): boolean =>
+  rangeType !== "metadata";
+
+/** Without it, a search that finds nothing would read as if the documents held nothing of the kind. */
+export const noteWithoutText = (count: number) =>
+  count > 0 && {
+    textNotIndexed: `Of documents, pictures and archives (${count} here) this index holds the names and no text, so no match says nothing of what stands in them. To search documents, run node "$TOVIX_EXTRACT_SCRIPT" FILE… into a file below .tovix-work/ and search there.`,
+  };
+
 function describe(file: FileInspection): string {
   const entries = (file.archive?.entries ?? []).map(({ kind, path: name, size, encrypted, unsafePath }) => {
     const warnings = `${encrypted ? " [encrypted]" : ""}${unsafePath ? " [unsafe path]" : ""}`;

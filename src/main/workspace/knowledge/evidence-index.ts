@@ -4,6 +4,7 @@ import path from "node:path";
 import { errorMessage } from "../../base/index.ts";
 import type { FileEvidenceIndex, KnowledgeChunk, SourceStamp } from "../../store/index.ts";
 import { failure } from "../file-intelligence/index.ts";
+import { hasText, noteWithoutText } from "./chunks.ts";
 import { queryFallbackIndex, writeFallbackIndex } from "./fallback-index.ts";
 import { workspaceOfIndex } from "./index-registry.ts";
 import { type IndexQuery, withKnowledgeStore } from "./knowledge-store.ts";
@@ -41,7 +42,8 @@ export async function indexPath(request: IndexRequest) {
   const isOneFile = walk.files[0] === root;
   const place = await keep(index, request.workspacePath || (isOneFile ? path.dirname(root) : root));
   const labels = { ok: true, coverage, confidence: "exact" } as const;
-  return { ...labels, indexId, ...place, filesIndexed, chunkCount: chunks.length, ...counts };
+  const withoutText = noteWithoutText(chunks.filter((chunk) => !hasText(chunk)).length);
+  return { ...labels, indexId, ...place, filesIndexed, chunkCount: chunks.length, ...counts, ...withoutText };
 }
 
 async function buildIndex(root: string, walk: Walk, limits: SourceLimits): Promise<FileEvidenceIndex> {

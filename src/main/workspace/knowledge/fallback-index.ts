@@ -5,6 +5,7 @@ import { readJsonFile, writeJsonFileAtomic } from "../../base/index.ts";
 import type { FileEvidenceIndex, KnowledgeChunk } from "../../store/index.ts";
 import { tokenize } from "../../words/index.ts";
 import { failure } from "../file-intelligence/index.ts";
+import { hasText, noteWithoutText } from "./chunks.ts";
 import { partitionMatchesByFreshness } from "./freshness.ts";
 import { DEFAULT_QUERY_LIMIT, type IndexQuery } from "./knowledge-store.ts";
 import { fallbackIndexPath } from "./names.ts";
@@ -42,6 +43,7 @@ export function queryFallbackIndex({ indexId, query, limit = DEFAULT_QUERY_LIMIT
     indexId,
     sourcePath,
     matches: fresh,
+    ...noteWithoutText(chunks.filter((chunk) => !hasText(chunk)).length),
     ...(stale.size > 0 && { staleSourcePaths: [...stale.keys()] }),
   };
 }

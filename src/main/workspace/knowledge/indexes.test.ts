@@ -48,6 +48,11 @@ test.each(["database", "JSON file"])(
     expect(await places(indexId, "预算")).toEqual(["notes.md:1-1"]);
     expect(await places(indexId, "scan legacy")).toHaveLength(2);
     expect(await places(indexId, "合同")).toEqual(["gbk.txt:1-1"]);
+    const textNotIndexed = expect.stringContaining("(1 here)");
+    expect([built, await queryIndex({ indexId, query: "budget" })]).toMatchObject([
+      { textNotIndexed },
+      { matches: [], textNotIndexed },
+    ]);
     expect(await queryIndex({ indexId, query: "a ?" })).toMatchObject({ error: "EMPTY_QUERY" });
     expect(await queryIndex({ indexId: "../../x", query: "line" })).toMatchObject({
       error: "INDEX_UNAVAILABLE",

@@ -2,6 +2,7 @@ import { errorMessage, getLogger } from "../../base/index.ts";
 import { type FileEvidenceIndex, KnowledgeRows, type KnowledgeWorkspace } from "../../store/index.ts";
 import { tokenize } from "../../words/index.ts";
 import { failure } from "../file-intelligence/index.ts";
+import { noteWithoutText } from "./chunks.ts";
 import { partitionMatchesByFreshness } from "./freshness.ts";
 import { registerIndexLocation } from "./index-registry.ts";
 import { locateWorkspace } from "./names.ts";
@@ -57,6 +58,7 @@ export class WorkspaceKnowledgeStore {
       workspaceKey,
       workspacePath,
       matches: fresh,
+      ...noteWithoutText(this.rows.countWithoutText(indexId)),
       ...(stale.size > 0 && {
         staleSourcePaths: [...stale.keys()],
         evictedStale: this.#evict(indexId, stale),
