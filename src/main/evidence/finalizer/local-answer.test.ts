@@ -274,3 +274,12 @@ it("a release is not proven by tests that failed, and words of success are recor
   const fix = await checked({ ...turn, taskContract: contractOfType("bug_investigation", []) });
   expect(fix.assessment?.advisoryReasons).toEqual(["verified_claim_without_verification"]);
 });
+
+it.each([
+  [[bash("cat papers/*.txt")], undefined],
+  [[], ["coverage_claim_without_candidate_set"]],
+])("whoever ran %o and says that all was read is recorded with %o", async (tools, advisoryReasons) => {
+  const turn = { userText: "读完每一篇", assistant: "全部论文都读过了。", tools };
+  const { assessment } = await checked({ ...turn, taskContract: contractOfType("general", []) });
+  expect(assessment?.advisoryReasons).toEqual(advisoryReasons);
+});

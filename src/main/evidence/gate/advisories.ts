@@ -15,8 +15,10 @@ export function collectPolicyAdvisoryReasons({
   const isChecked =
     summary.hasVerificationEvidence || (summary.hasCommandEvidence && counts.verifications === 0);
   const claimsOfSource = turnPolicy?.requiresSourceCoverage === true && says("sourceClaim");
+  // One command may have gone through all files.
   const claimsCoverage =
-    says("coverage") || (turnPolicy?.rigor === "coverage" && (says("noFinding") || says("strongClaim")));
+    !summary.hasCommandEvidence &&
+    (says("coverage") || (turnPolicy?.rigor === "coverage" && (says("noFinding") || says("strongClaim"))));
   const findings = {
     root_cause_without_source_evidence: counts.events === 0 && says("rootCause"),
     fixed_claim_without_change_evidence: changedNothing && says("fixed"),
