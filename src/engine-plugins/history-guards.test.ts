@@ -243,6 +243,7 @@ test("the model learns once, beside what it reads next, which file the user has 
   expect(await ask(note.id, read, note, again, ran("glob", {}))).toEqual([undefined, told, told, told]);
   // An engine that was started anew has only the times to go by.
   expect(await ask("later", read, note)).toEqual([undefined, told]);
+  expect(await ask("all", ran("bash", { command: "cat *.csv" }), note)).toEqual([undefined, told]);
 });
 
 test("what the user saved while the model thought is kept when a command writes over it", async () => {

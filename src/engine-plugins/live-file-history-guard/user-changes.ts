@@ -1,11 +1,11 @@
 /* What the user does to files that have come up in a conversation, for the model that goes on with what it took from them. */
 
-import { stat } from "node:fs/promises";
+import { readdir, stat } from "node:fs/promises";
 import path from "node:path";
 import type { Message, Part, ToolPart, ToolStateCompleted, ToolStateError } from "@opencode-ai/sdk";
 import { ATTACHED_PLACE, jobToolOf } from "../../shared/engine-plugins/index.ts";
 import { isFileWritingTool } from "../../shared/turn/index.ts";
-import { distinct } from "../../shared/values/index.ts";
+import { distinct, escapeRegExp } from "../../shared/values/index.ts";
 import { placeOf, targetPaths } from "../file-tools.ts";
 import { RecentlyUsed } from "../recently-used.ts";
 import { contentOf, type LiveFile, liveFile } from "./live-file.ts";
@@ -199,10 +199,32 @@ async function filesNamedIn(input: unknown, directory: string): Promise<string[]
   ]);
   const names = distinct(words).filter((word) => word.length <= LONGEST_PATH && /[/\\]|\.\w/.test(word));
   const found = names.slice(0, MOST_WORDS).map(async (name) => {
-    const place = path.resolve(directory, name);
-    return (await hasContent(place)) ? [placeOf(place)] : [];
+    const places = await placesLike(path.resolve(directory, name));
+    const isThere = await Promise.all(places.map(hasContent));
+    return places.filter((_, index) => isThere[index]).map(placeOf);
   });
-  return distinct((await Promise.all(found)).flat());
+  return distinct((await Promise.all(found)).flat()).slice(0, MOST_FILES);
+}
+
+/** What a shell puts in place of a name with `*` or `?`. Any other name stands for itself. */
+async function placesLike(name: string): Promise<string[]> {
+  if (!/[*?]/.test(name)) return [name];
+  const { root } = path.parse(name);
+  let places = [root];
+  for (const part of name.slice(root.length).split(path.sep)) {
+    if (!/[*?]/.test(part)) {
+      places = places.map((place) => path.join(place, part));
+      continue;
+    }
+    const anyName = escapeRegExp(part).replaceAll("\\*", ".*").replaceAll("\\?", ".");
+    const pattern = new RegExp(`^(?!\\.)${anyName}$`);
+    const found = places.map(async (place) => {
+      const names = await readdir(place).catch((): string[] => []);
+      return names.filter((each) => pattern.test(each)).map((each) => path.join(place, each));
+    });
+    places = (await Promise.all(found)).flat().slice(0, MOST_FILES);
+  }
+  return places;
 }
 
 /** The application renews the files in its own folder, and nobody else changes the assistant's scratch files. */
