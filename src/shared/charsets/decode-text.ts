@@ -3,6 +3,8 @@ const SAMPLE_LENGTH = 64 * 1024;
 /** They stand alone, or in pairs beside a letter as in "Größe". A Chinese character is such a pair, but rarely stands there. */
 const ACCENTS =
   /(?<![\x80-\xff])(?:[\x80-\xff]|(?<=[a-z])[\x80-\xff]{2}|[\x80-\xff]{2}(?=[a-z]))(?![\x80-\xff])/g;
+/** How Chinese files write "½" and other rare signs. In another text these bytes hardly ever meet. */
+const FOUR_BYTE_SIGNS = /[\x81-\xfe]\d[\x81-\xfe]\d/g;
 
 /**
  * The text of a file, or of a piece whose last character may be cut: by its byte order mark, else as UTF-8 where it is
@@ -39,7 +41,7 @@ function encodingOf(bytes: Uint8Array): string {
   if (brokenIn(asUtf8) * 4 < intact) return "utf-8";
 
   // Chinese takes two bytes a character and Arabic one, so Arabic words of odd length break as Chinese.
-  const latin = latinOf(sample);
+  const latin = latinOf(sample).replace(FOUR_BYTE_SIGNS, "");
   const runs = latin.match(/[\x80-\xff]+/g) ?? [];
   const accents = latin.match(ACCENTS) ?? [];
   if (accents.length > runs.length / 2) return "windows-1252";
