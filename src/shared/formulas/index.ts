@@ -19,16 +19,19 @@ const TWO_DOLLARS = between("\\$\\$", "\\$\\$(?!\\$)", "$");
 const BRACKETS = between("\\\\\\[", "\\\\\\]", "");
 const PARENTHESES = between("\\\\\\(", "\\\\\\)", "");
 
-/** Money is written with dollars too: a formula stands apart from the words around it, and close to its dollars. */
+/**
+ * Money and variables are written with dollars too: a formula is close to its own, and no letter or digit to them from
+ * outside. Chinese has no blanks between words, and Arabic joins "and" to the next one.
+ */
 const ONE_DOLLAR =
-  /^\$(?![\s)）])((?:[^$\\`\n]|\\.){1,500})(?<![\s(（])\$(?=[\s)\].,:;!?，。：；！？、）،؛؟*_"'”’\p{sc=Han}\p{sc=Arabic}]|-\p{L}|$)/u;
-/** Chinese has no blanks between words, and Arabic joins "and" to the next one. */
-const BEFORE_ONE_DOLLAR = /^[\s([:,：，。；、（،؛*_"“\p{sc=Han}\p{sc=Arabic}]?$/u;
+  /^\$(?![\s)）])((?:[^$\\`\n]|\\.){1,500})(?<![\s(（])\$(?!_[A-Za-z])(?=[^$(){}\\\p{L}\p{N}]|[\p{sc=Han}\p{sc=Arabic})]|$)/u;
+const BEFORE_ONE_DOLLAR = /^(?:[^$}\]\\\p{L}\p{N}]|[\p{sc=Han}\p{sc=Arabic}])?$/u;
 
 const MATH_SIGN = /[\\^_={}+<>]/;
 const LETTER_OR_DIGIT = /[\p{L}\p{N}]/u;
 const WORDS = /[a-z]{3}\s+[a-z]{2}|[a-z]{2}\s+[a-z]{3}|[\p{sc=Han}\p{sc=Arabic}]/iu;
-/** In a formula these stand in braces. */
+const COMMAND = /\\[a-z]/i;
+/** In a formula without commands these stand in braces. */
 const UNSPACED_WORDS = /[\p{sc=Han}\p{sc=Arabic}，。；、]/u;
 
 const isProse = (text: string): boolean => !MATH_SIGN.test(text) && WORDS.test(text);
@@ -63,7 +66,7 @@ const NOTATIONS: Notation[] = [
     isMeant: (text, { before }) =>
       BEFORE_ONE_DOLLAR.test(before) &&
       !isProse(text) &&
-      !UNSPACED_WORDS.test(text.replace(/\{[^{}]*\}/g, "")) &&
+      (COMMAND.test(text) || !UNSPACED_WORDS.test(text.replace(/\{[^{}]*\}/g, ""))) &&
       (MATH_SIGN.test(text) || !/^\d.*\s[a-z]{2}/i.test(text)),
   },
 ];
@@ -95,6 +98,17 @@ export function* formulasIn(
     end = index + formula.raw.length;
     yield [index, formula];
   }
+}
+
+/** In a row of a table, a "|" would end the cell in the middle of a formula. */
+export function escapeFormulaPipes(row: string): string {
+  let result = "";
+  let end = 0;
+  for (const [index, { raw }] of formulasIn(row, () => true)) {
+    result += row.slice(end, index) + raw.replace(/(?<!\\)\|/g, "\\|");
+    end = index + raw.length;
+  }
+  return result + row.slice(end);
 }
 
 /**

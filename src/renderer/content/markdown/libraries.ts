@@ -31,7 +31,11 @@ function createLibrary<Type>(name: string, load: () => Promise<Type>): Library<T
 }
 
 export const mathRenderer = createLibrary<MathRenderer>("The math renderer", async () => {
-  const [{ default: katex }] = await Promise.all([import("katex"), import("katex/dist/katex.min.css")]);
+  const [{ default: katex }] = await Promise.all([
+    import("katex"),
+    import("katex/contrib/mhchem"),
+    import("katex/dist/katex.min.css"),
+  ]);
   return katex;
 });
 

@@ -1,5 +1,5 @@
 import type { MarkedToken, Token, Tokens } from "marked";
-import { formulasIn } from "../../../../shared/formulas/index.ts";
+import { escapeFormulaPipes } from "../../../../shared/formulas/index.ts";
 import { CODE_SPAN } from "../../../base/index.ts";
 import type { AnswerLexer } from "./lexer.ts";
 
@@ -13,17 +13,8 @@ const cellsOf = (row: string): string[] =>
     .split(PIPE);
 
 /** The parser ends a cell at any pipe, also inside of code or a formula. */
-function escapeInnerPipes(row: string): string {
-  const escapePipes = (text: string) => text.replace(PIPE, "\\|");
-  const source = row.replace(CODE_SPAN, escapePipes);
-  let result = "";
-  let end = 0;
-  for (const [index, { raw }] of formulasIn(source, () => true)) {
-    result += source.slice(end, index) + escapePipes(raw);
-    end = index + raw.length;
-  }
-  return result + source.slice(end);
-}
+const escapeInnerPipes = (row: string): string =>
+  escapeFormulaPipes(row.replace(CODE_SPAN, (code) => code.replace(PIPE, "\\|")));
 
 /** A row with more cells than the header would lose the last ones. */
 function repairRows(table: Tokens.Table): string {
