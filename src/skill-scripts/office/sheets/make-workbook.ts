@@ -10,6 +10,9 @@ import { showsTime, timeNumber } from "./times.ts";
 const MAX_COLUMN_WIDTH = 50;
 /** For a formula, whose result is not known yet. */
 const FIGURE_WIDTH = 13;
+const LINE_HEIGHT = 15;
+/** Excel allows no more. */
+const MAX_ROW_HEIGHT = 409;
 const PORTRAIT_WIDTH = 110;
 const MIN_ROWS_TO_FILTER = 15;
 const A4 = 9;
@@ -72,6 +75,7 @@ function addSheet(
   const hasTotals = rows.length > 0 && columns.some(({ total }) => total);
   const hasFilter = rows.length >= MIN_ROWS_TO_FILTER;
   let sheetWidth = 0;
+  const lines: number[] = [];
   columns.forEach((column, index) => {
     const place = worksheet.getColumn(index + 1);
     // For what is filled in later: a number such as 0088 would lose its zeros.
@@ -99,6 +103,8 @@ function addSheet(
     cells.forEach((cell, row) => {
       const role = row === 0 ? "header" : row > rows.length ? "total" : "body";
       const isRight = role === "header" ? isFigures : isFigure(cell);
+      const needed = linesOf(cell, place.width ?? 0);
+      lines[row] = Math.max(lines[row] ?? 1, needed);
       const target = worksheet.getCell(row + 1, index + 1);
       target.value = storedValue(cell, row + 1);
       target.style = {
@@ -110,15 +116,17 @@ function addSheet(
           horizontal: isRight || rightToLeft ? "right" : "left",
           // The filter's button covers the right end of a header.
           indent: isRight ? (role === "header" && hasFilter ? 2 : 0) : 1,
-          wrapText: widthOf(cell) > (place.width ?? 0) - 2,
+          wrapText: needed > 1,
         },
       };
     });
   });
-  // A row with a set height does not grow with wrapped text.
-  worksheet.eachRow((row, number) => {
-    const wraps = columns.some((_, index) => row.getCell(index + 1).alignment.wrapText);
-    if (!wraps) row.height = number === 1 ? 24 : 19;
+  // Not every program makes room for wrapped text by itself.
+  lines.forEach((count, index) => {
+    worksheet.getRow(index + 1).height = Math.min(
+      MAX_ROW_HEIGHT,
+      (index === 0 ? 9 : 4) + count * LINE_HEIGHT,
+    );
   });
   if (hasFilter) worksheet.autoFilter = { from: "A1", to: { row: rows.length + 1, column: columns.length } };
   Object.assign(worksheet.pageSetup, {
@@ -158,6 +166,16 @@ function widthOf(cell: Cell): number {
   );
 }
 
+/** In a column of that width. Lines end at words, so they are rarely full. */
+function linesOf(cell: Cell, width: number): number {
+  if (widthOf(cell) <= width - 2 && !String(cell.value).includes("\n")) return 1;
+  if (typeof cell.value !== "string" || isFormula(cell)) return 1;
+  const room = Math.max(4, width - 4);
+  return cell.value
+    .split("\n")
+    .reduce((sum, line) => sum + Math.max(1, Math.ceil(textWidth(line) / room)), 0);
+}
+
 function storedValue(cell: Cell, row: number): ExcelJS.CellValue {
   const { value, format } = cell;
   if (isFormula(cell)) return { formula: String(value).slice(1).replaceAll("{row}", String(row)) };
@@ -175,7 +193,9 @@ function totalOf(sheet: Sheet, index: number, letter: string): Cell {
   const { total, format, header = "" } = columns[index] ?? {};
   if (total?.startsWith("=")) return { value: total, format };
   if (total) return { value: `=${total.toUpperCase()}(${letter}2:${letter}${rows.length + 1})`, format };
-  const usualLabel = (hasChinese(header) && "合计") || (runsFromRight(sheet) && "الإجمالي") || "Total";
+  const isAverage = columns.every((column) => !column.total || column.total === "average");
+  const labels = isAverage ? ["平均", "المتوسط", "Average"] : ["合计", "الإجمالي", "Total"];
+  const usualLabel = labels[hasChinese(header) ? 0 : runsFromRight(sheet) ? 1 : 2] ?? "";
   return { value: index === 0 ? (totalLabel ?? usualLabel) : null, format: "text" };
 }
 

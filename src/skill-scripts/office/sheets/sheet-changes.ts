@@ -175,8 +175,8 @@ export class Sheet {
     const beside = look && this.#cell(look.like, row);
     const style = beside && attributeOf(beside, "s");
     // A header stays a text.
-    const isHeader = typeof value === "string" && !isFormula(value) && beside && !isFigure(beside);
-    return beside && look.format && !isHeader ? this.#styles.withFormat(style, look.format) : style;
+    const isHeader = typeof value === "string" && !isFormula(value) && !(beside && isFigure(beside));
+    return look?.format && !isHeader ? this.#styles.withFormat(style, look.format) : style;
   }
 
   /** A new column is as wide as the one that it looks like: a figure that is too wide shows as "###". */
