@@ -176,6 +176,24 @@ test("a Word file has real equations, and no formula where a price is meant", as
   });
 });
 
+test.each([
+  // LibreOffice, which makes the PDF, reads "lim" as a command and slants units.
+  ["\\lim_{x}", /m:lit.*>lim</],
+  ["5\\,\\mathrm{kg}", /m:lit.*>k<.*m:lit.*>g</],
+  ["\\begin{aligned}a&=5\\end{aligned}", /"right".*"left".*m:lit.*>=</],
+  ["\\underline{\\qquad}", /<m:bar>.*"bot".*\u2003/],
+  ["\\underbrace{a+b}_{2}", /<m:limLow>.*"⏟".*<m:lim>.*>2</],
+  ["\\stackrel{点燃}{=}", /<m:limUpp>.*>=<.*<m:lim>.*点燃/],
+  ["{}^{14}C", /<m:e>.*\u200b.*<m:sup>/],
+  ["x\\in\\mathbb{R}", />ℝ</],
+  ["\\ce{SO4^2-}", />O<.*<m:sub>.*>4<.*<m:sup>.*>2</],
+  ["|v|=\\frac{s}{t}", /<m:num>/],
+])("the formula %s keeps its parts in a table of a Word file", async (tex, parts) => {
+  const { run, part } = desk({ "a.md": `| A | B |\n|-|-|\n| 1 | $${tex}$ |` });
+  await run(makeWordDocument, "a.md a.docx");
+  expect(await part("a.docx", "word/document.xml")).toMatch(parts);
+});
+
 test("a 公文 has the typefaces, indents, ruled tables and signature of its standard", async () => {
   const { run, part } = desk({
     "a.md":
@@ -570,6 +588,33 @@ test("a new column gets the look and width of the one that is named, with its ow
   expect([4, 5].map((column) => made?.getColumn(column).width)).toEqual([20, 20]);
 });
 
+test("a new column has its number format also beside a column that is still empty", async () => {
+  const workbook = new ExcelJS.Workbook();
+  workbook.addWorksheet("S").addRows([["Mark", "Total"], [80]]);
+  const { run, sheet } = desk({
+    "a.xlsx": new Uint8Array(await workbook.xlsx.writeBuffer()),
+    "c.json": { C1: [["Scaled"], ["=A2/3"]], C: { like: "B", format: "0.0" } },
+  });
+  await run(setCells, "a.xlsx c.json b.xlsx");
+  expect((await sheet("b.xlsx"))?.getCell("C2").numFmt).toBe("0.0");
+});
+
+test("a row has room for its wrapped text, and a row of averages is called so", async () => {
+  const columns = [{ header: "评语" }, { header: "分", total: "average" }];
+  const rows = [
+    ["好", 90],
+    ["字".repeat(60), 80],
+    ["一\n二\n三", 70],
+  ];
+  const { run, sheet } = desk({ "a.json": { sheets: [{ name: "S", columns, rows }] } });
+  await run(makeWorkbook, "a.json a.xlsx");
+  const made = await sheet("a.xlsx");
+  const [one = 0, ...more] = [2, 3, 4].map((row) => made?.getRow(row).height ?? 0);
+  expect(Math.min(...more)).toBeGreaterThan(2 * one);
+  expect(made?.getCell("A4").alignment.wrapText).toBe(true);
+  expect(made?.getCell("A5").value).toBe("平均");
+});
+
 test("a table's column that is named like a cell stays itself where a formula goes on", () => {
   const formula = "SUM(Sales[[#This Row],[Q1]:[Q3]])+B2*[@Q1]+'[1]Plan'!$C2&\"B2\"";
   expect(shiftedFormula(formula, 0, 1)).toBe(formula.replace("+B2", "+B3").replace("$C2", "$C3"));
@@ -647,13 +692,12 @@ test("pieces of a text that differ in their typeface only become one text", asyn
   expect(values).toEqual([undefined, "4个", { richText: [expect.anything(), expect.anything()] }]);
 });
 
-test("a slide that is too full is named", async () => {
-  const { run } = desk({
-    "a.json": { slides: [3, 30].map((count) => ({ title: "T", bullets: Array(count).fill("point") })) },
-  });
+test("a slide that is too full, or shows a formula's source, is named", async () => {
+  const bullets = [["$5 or $6"], Array(30).fill("point"), ["$\\frac{a}{b}$"]];
+  const { run } = desk({ "a.json": { slides: bullets.map((points) => ({ title: "T", bullets: points })) } });
   expect(await run(makePresentation, "a.json a.pptx")).toMatchObject({
-    slides: 2,
-    warnings: [expect.stringContaining("Slide 2")],
+    slides: 3,
+    warnings: [expect.stringContaining("Slide 2"), expect.stringContaining("Slide 3 shows $\\frac{a}{b}$")],
   });
 });
 

@@ -1,5 +1,6 @@
 import { readFile } from "node:fs/promises";
 import PptxGenJS from "pptxgenjs";
+import { formulasIn } from "../../../shared/formulas/index.ts";
 import { directionOf } from "../../../shared/text-direction/index.ts";
 import { CJK_FONT, COLOURS, hasChinese, LATIN_FONT } from "../look.ts";
 import { officeCommand, readJson, writeOutput } from "../office-call.ts";
@@ -74,12 +75,20 @@ export const makePresentation = officeCommand(
       const picture = plan.image ? await loadPicture(plan.image, source, call.cwd) : null;
       if (!addSlide(deck, plan, picture, look, frame))
         warnings.push(`Slide ${index + 1} is too full: shorten its text, or split it.`);
+      const formula = wordsIn({ ...plan, notes: "" }).flatMap((text) => [...formulasIn(text, () => true)])[0];
+      if (formula)
+        warnings.push(
+          `Slide ${index + 1} shows ${formula[1].raw} as it is written: use plain signs, as in F = G·Mm/r², or a picture.`,
+        );
     }
     const made = (await deck.write({ outputType: "nodebuffer", compression: true })) as Buffer;
     const content = form ? await form.take(await OfficePackage.open(made, output), slides, footer) : made;
     return { ...(await writeOutput(output, content)), slides: slides.length, warnings };
   },
 );
+
+const wordsIn = (value: unknown): string[] =>
+  typeof value === "string" ? [value] : Object.values(value ?? {}).flatMap(wordsIn);
 
 /** False when something on it will not fit. */
 function addSlide(

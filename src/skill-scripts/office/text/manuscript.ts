@@ -1,7 +1,12 @@
 /* A Markdown file with a head of settings, read into the blocks that the Word and the PDF writer both lay out. */
 import { Marked, type MarkedToken, type Token, type Tokens } from "marked";
 import * as z from "zod";
-import { formulaBlockStart, readFormula, readFormulaBlock } from "../../../shared/formulas/index.ts";
+import {
+  escapeFormulaPipes,
+  formulaBlockStart,
+  readFormula,
+  readFormulaBlock,
+} from "../../../shared/formulas/index.ts";
 import { decodeXml } from "../../../shared/xml-text/index.ts";
 import { accentSchema, CJK_FONT, columnShares, isFigureColumn, LATIN_FONT } from "../look.ts";
 import { checked, readText } from "../office-call.ts";
@@ -180,6 +185,10 @@ export async function readManuscript(
   const isOfficial = settings.style === "公文";
   const { size = isOfficial ? 16 : 10.5, margin = isOfficial ? 2.7 : 2.4 } = settings;
   const tokens = markdown.lexer(text.slice(head.length));
+  markdown.walkTokens(tokens, (token) => {
+    const row = token.type === "table" ? escapeFormulaPipes(token.raw) : token.raw;
+    if (row !== token.raw) Object.assign(token, markdown.lexer(row)[0]);
+  });
   numberFootnotes(tokens);
   const read = await blocksOf(tokens, (name) => loadPicture(name, file, cwd));
   const blocks = read.map((block) =>

@@ -2,6 +2,7 @@
 import { DOMParser, type Element } from "@xmldom/xmldom";
 import { ImportedXmlComponent, type ParagraphChild } from "docx";
 import katex from "katex";
+import "katex/contrib/mhchem";
 import { errorText } from "../../base/index.ts";
 import { refusal } from "../office-call.ts";
 
@@ -86,7 +87,8 @@ function largeOperator(element: Element): Part[] | null {
 function partOf(element: Element): Part[] {
   const children = childrenOf(element);
   const [first, second, third] = children;
-  const inside = (name: string, child: Element | undefined) => part(name, ...(child ? partsOf([child]) : []));
+  const inside = (name: string, child: Element | undefined) =>
+    name === "e" ? operand(child ? [child] : []) : part(name, ...(child ? partsOf([child]) : []));
   switch (element.localName) {
     case "annotation":
     case "mphantom":
@@ -96,7 +98,8 @@ function partOf(element: Element): Part[] {
     case "mo":
     case "mtext":
     case "ms":
-      return run(element);
+      // KaTeX also wraps what stands above a sign, as in "\stackrel".
+      return children.length ? partsOf(children) : run(element);
     case "mspace": {
       const width = Number.parseFloat(element.getAttribute("width") ?? "");
       return width >= 0.5 ? [words("\u2003".repeat(Math.round(width)))] : [];
@@ -119,8 +122,14 @@ function partOf(element: Element): Part[] {
     case "msubsup":
       return [part("sSubSup", inside("e", first), inside("sub", second), inside("sup", third))];
     case "munder":
+      if (!textOf(second).trim()) return partsOf(first ? [first] : []);
+      if (textOf(second) === "⏟") return [brace("bot", inside("e", first))];
+      if (element.getAttribute("accentunder") === "true" && LINE.test(textOf(second)))
+        return [line("bot", inside("e", first))];
       return [part("limLow", inside("e", first), inside("lim", second))];
     case "mover":
+      if (!textOf(second).trim()) return partsOf(first ? [first] : []);
+      if (textOf(second) === "⏞") return [brace("top", inside("e", first))];
       if (element.getAttribute("accent") !== "true")
         return [part("limUpp", inside("e", first), inside("lim", second))];
       return [accent(textOf(second).trim(), inside("e", first))];
@@ -133,19 +142,37 @@ function partOf(element: Element): Part[] {
         ),
       ];
     case "mtable":
-      return [
-        part(
-          "m",
-          ...children.map((row) =>
-            part("mr", ...childrenOf(row).map((cell) => part("e", ...partsOf(childrenOf(cell))))),
-          ),
-        ),
-      ];
+      return [matrix(element)];
     default:
       if (isFence(first) && (isFence(children.at(-1)) || second?.localName === "mtable"))
         return [between(children)];
       return partsOf(children);
   }
+}
+
+/** Word marks an empty place with a box, and LibreOffice the lack of an operand. */
+function operand(elements: readonly Element[]): Part {
+  const parts = partsOf(elements);
+  return part("e", ...(parts.length ? parts : [literal("\u200b")]));
+}
+
+/** Its columns keep their sides, so that the signs of a solved equation stand below each other. */
+function matrix(table: Element): Part {
+  const rows = childrenOf(table).map(childrenOf);
+  // KaTeX centres some tables by empty columns.
+  const columns = Array.from(
+    { length: Math.max(...rows.map((row) => row.length)) },
+    (_, index) => index,
+  ).filter((index) => rows.some((row) => childrenOf(row[index]).length > 0));
+  const sides = table.getAttribute("columnalign")?.split(" ") ?? [];
+  const settings = columns.map((_, index) =>
+    part("mc", part("mcPr", setting("count", "1"), setting("mcJc", sides[index] || "center"))),
+  );
+  return part(
+    "m",
+    part("mPr", part("mcs", ...settings)),
+    ...rows.map((row) => part("mr", ...columns.map((index) => operand(childrenOf(row[index]))))),
+  );
 }
 
 /** Brackets that grow with what stands between them. The second one may be left out. */
@@ -159,9 +186,25 @@ function between([first, ...others]: readonly Element[]): Part {
   return part("d", brackets, part("e", ...partsOf(others)));
 }
 
+const LINE = /^[ˉ¯‾―_]$/;
+
+const line = (side: "top" | "bot", base: Part) => part("bar", part("barPr", setting("pos", side)), base);
+
+const brace = (side: "top" | "bot", base: Part) =>
+  part(
+    "groupChr",
+    part(
+      "groupChrPr",
+      setting("chr", side === "top" ? "⏞" : "⏟"),
+      setting("pos", side),
+      setting("vertJc", side === "top" ? "bot" : "top"),
+    ),
+    base,
+  );
+
 /** Lines above, and the marks that Word writes as combining characters. */
 function accent(mark: string, base: Part): Part {
-  if (/^[ˉ¯‾―_]$/.test(mark)) return part("bar", part("barPr", setting("pos", "top")), base);
+  if (LINE.test(mark)) return line("top", base);
   const combining: Readonly<Record<string, string>> = {
     "^": "\u0302",
     ˆ: "\u0302",
@@ -180,15 +223,28 @@ function run(element: Element): Part[] {
   // KaTeX puts invisible signs between a function and its argument.
   const text = textOf(element).replace(/[\u2061-\u2064]/g, "");
   if (!text) return [];
-  if (element.localName === "mtext" || isHalfOperation(element)) return [words(text)];
-  const isPlain =
-    element.getAttribute("mathvariant") === "normal" || (element.localName === "mi" && text.length > 1);
-  return [part("r", ...(isPlain ? [part("rPr", setting("sty", "p"))] : []), textPart(text))];
+  if (element.localName === "mtext") return [words(text)];
+  const variant = element.getAttribute("mathvariant") ?? "";
+  const isPlain = variant === "normal" || (element.localName === "mi" && text.length > 1);
+  if (isHalfOperation(element) || (isPlain && /^\p{L}+$/u.test(text))) return [literal(text)];
+  const style = isPlain ? "p" : { bold: "b", "bold-italic": "bi" }[variant];
+  const letter =
+    (variant === "double-struck" && DOUBLE_STRUCK.find((one) => one.normalize("NFKC") === text)) || text;
+  return [part("r", ...(style ? [part("rPr", setting("sty", style))] : []), textPart(letter))];
 }
 
-/** "1 + 2 =" leaves the result to the reader. LibreOffice would draw a mark for it. */
+/** The sets of numbers. */
+const DOUBLE_STRUCK = [..."ℂℍℕℙℚℝℤ"];
+
+/** As "1 + 2 =", which leaves the result to the reader, or a line that goes on with "= 3". */
 const isHalfOperation = (element: Element) =>
-  element.localName === "mo" && !element.nextSibling && /^[=+−×÷<>≤≥≈]$/.test(textOf(element).trim());
+  element.localName === "mo" &&
+  /^\p{Sm}$/u.test(textOf(element).trim()) &&
+  !(element.nextSibling && textOf(element.previousSibling as Element | undefined));
+
+/** Upright, as units and the names of functions are. LibreOffice would read a command in "lim", and slant "kg". */
+const literal = (text: string) =>
+  part("r", part("rPr", setting("lit", "1"), setting("sty", "p")), textPart(text));
 
 /** They are not read as mathematics. */
 const words = (text: string) => part("r", part("rPr", setting("nor", "1")), textPart(text));
