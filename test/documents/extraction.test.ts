@@ -105,10 +105,14 @@ test("Word: ticks and choices of a form, signs, formulas, raised figures and str
   const math = (name: string, ...parts: [string, string][]) =>
     `<${name}>${parts.map(([part, text]) => `<${part}><r><t>${text}</t></r></${part}>`).join("")}</${name}>`;
   const [fraction, sum] = [math("f", ["num", "3"], ["den", "5"]), math("d", ["e", "a+b"])];
+  const choices = math("f", ["num", "n"], ["den", "k"]).replace("<f>", '<f><fPr><type val="noBar"/></fPr>');
+  const vector = math("acc", ["e", "AB"]).replace("<acc>", '<acc><accPr><chr val="\u20d7"/></accPr>');
+  const limit = math("limLow", ["e", "lim"], ["lim", "n→∞"]);
   const lines = [
     `${sign("F0FE")}${sign("F0A8")}${sign("F0A3", "Symbol")}${sign("F021")}`,
     `${box("<checked/>")}${box()}${field(list)}`,
     `<oMath>${fraction}${sum}</oMath>`,
+    `<oMath>${vector}${choices}${limit}</oMath>`,
     `${run("<t>10</t>")}${run("<t>5</t>", '<vertAlign val="superscript"/>')}${run("<t> or 10</t>")}${run("<t>6</t>", '<position val="8"/>')}`,
     `${run("<t>90</t>", "<strike/>")}${run("<t>0</t>", "<strike/>")}${run("<t>800</t>", '<strike val="0"/>')}`,
   ];
@@ -122,6 +126,7 @@ test("Word: ticks and choices of a form, signs, formulas, raised figures and str
     "☑☐≤[sign F021 of Wingdings]",
     "☒☐Yearly",
     "$\\frac{3}{5}(a+b)$",
+    "$\\vec{AB}{{n}\\atop{k}}\\underset{n→∞}{lim}$",
     "10⁵ or 10⁶",
     "~~900~~800",
   ]);

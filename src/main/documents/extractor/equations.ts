@@ -1,5 +1,15 @@
 import { attribute, child, type XmlElement } from "./xml.ts";
 
+const ACCENTS: Readonly<Record<string, string>> = {
+  "\u0302": "hat",
+  "\u0303": "tilde",
+  "\u0304": "bar",
+  "\u0305": "overline",
+  "\u0307": "dot",
+  "\u0308": "ddot",
+  "\u20d7": "vec",
+};
+
 /** In TeX: read one after the other, the parts of a fraction or a power would be another number. */
 export function equationText(element: XmlElement): string {
   const part = (name: string) => {
@@ -15,13 +25,29 @@ export function equationText(element: XmlElement): string {
     [part("sub"), part("sup")].map((text, position) => (text.length > 2 ? "_^".charAt(position) + text : ""));
   switch (element.name) {
     case "t":
-      return element.text;
+      return element.text.replaceAll("\u200b", "");
     case "f":
+      // As the number of choices has, which is no fraction.
+      if (set("type", "bar") === "noBar") return `{${part("num")}\\atop${part("den")}}`;
       return `\\frac${part("num")}${part("den")}`;
     case "sSup":
     case "sSub":
     case "sSubSup":
       return part("e") + limits().join("");
+    case "acc": {
+      const mark = set("chr", "\u0302");
+      return `\\${ACCENTS[mark] ?? `overset{${mark}}`}${part("e")}`;
+    }
+    case "bar":
+      return `\\${set("pos", "bot") === "top" ? "overline" : "underline"}${part("e")}`;
+    case "groupChr": {
+      const [mark, side] = [set("chr", "⏟"), set("pos", "bot") === "top" ? "over" : "under"];
+      return `\\${side}${/[⏞⏟]/.test(mark) ? "brace" : `set{${mark}}`}${part("e")}`;
+    }
+    case "limLow":
+      return `\\underset${part("lim")}${part("e")}`;
+    case "limUpp":
+      return `\\overset${part("lim")}${part("e")}`;
     case "rad": {
       const degree = part("deg").slice(1, -1);
       return `\\sqrt${degree && `[${degree}]`}${part("e")}`;
