@@ -144,34 +144,33 @@ test("a selected part reaches a letter with its table or list, and without the c
   await render(
     "A **good** year.\n\n- one\n- two\n- three\n\n| Name | Sum |\n|--|--|\n| Ada | 1 |\n| Bob | 2 |",
   );
-  const copies = await bench.page.evaluate(() => {
-    globalThis.content.initCopying();
-    const copied = (first: string, last: string) => {
-      const range = document.createRange();
-      range.setStartBefore(document.querySelector(`#host ${first}`) as Element);
-      range.setEndAfter(document.querySelector(`#host ${last}`) as Element);
-      getSelection()?.removeAllRanges();
-      getSelection()?.addRange(range);
-      const event = new ClipboardEvent("copy", {
-        clipboardData: new DataTransfer(),
-        bubbles: true,
-        cancelable: true,
-      });
-      document.dispatchEvent(event);
-      return event.clipboardData?.getData("text/html").replace(/\n/g, "");
-    };
-    return [
-      copied("strong", "strong"),
-      copied("li:nth-child(2)", "li:nth-child(3)"),
-      copied("tbody tr:first-child", "tbody tr:last-child"),
-    ];
-  });
+  await bench.page.evaluate(() => globalThis.content.initCopying());
+  const copied = (first: string, last: string) =>
+    bench.page.evaluate(
+      (ends) => {
+        const range = document.createRange();
+        range.setStartBefore(document.querySelector(`#host ${ends.first}`) as Element);
+        range.setEndAfter(document.querySelector(`#host ${ends.last}`) as Element);
+        getSelection()?.removeAllRanges();
+        getSelection()?.addRange(range);
+        const event = new ClipboardEvent("copy", {
+          clipboardData: new DataTransfer(),
+          bubbles: true,
+          cancelable: true,
+        });
+        document.dispatchEvent(event);
+        return event.clipboardData?.getData("text/html").replace(/\n/g, "");
+      },
+      { first, last },
+    );
   const table = '<table border="1" style="border-collapse: collapse"><tbody>';
-  expect(copies).toEqual([
-    "<strong>good</strong>",
-    "<ul><li>two</li><li>three</li></ul>",
+  expect(await copied("strong", "strong")).toBe("<strong>good</strong>");
+  expect(await copied("li:nth-child(2)", "li:nth-child(3)")).toBe("<ul><li>two</li><li>three</li></ul>");
+  expect(await copied("tbody tr:first-child", "tbody tr:last-child")).toBe(
     `${table}<tr><td>Ada</td><td>1</td></tr><tr><td>Bob</td><td>2</td></tr></tbody></table>`,
-  ]);
+  );
+  await render("# الملخص\n\nسنة **جيدة**");
+  expect(await copied("h1", "p")).toBe('<h1 dir="rtl">الملخص</h1><p dir="rtl">سنة <strong>جيدة</strong></p>');
 });
 
 test("code is open while it grows, and afterwards as its reader left it, wherever it is shown", async () => {
@@ -348,9 +347,12 @@ test.each(["answer", "message"])(
 
 test("a sign stays before its number in Arabic, and a range is none", async () => {
   await render(
-    "نزلت المبيعات −15.6٪ أو -270.50. من 10-20 إلى 2026-12-28\n\n| البند | الفرق |\n|---|---|\n| نقدي | +8% |",
+    "نزلت المبيعات −15.6٪ أو -270.50. من 10-20 أو 5%-10% أو 20°-25° إلى 2026-12-28\n\n| البند | الفرق |\n|---|---|\n| نقدي | +8% |\n| دين | (-$1,200) |\n| الحرارة | -5°C |",
   );
-  expect(await host().locator("bdo").allTextContents()).toEqual(["−15.6٪", "-270.50", "+8%"]);
+  expect(await host().locator("bdo").allTextContents()).toEqual([
+    ...["−15.6٪", "-270.50", "+8%"],
+    ...["-$1,200", "-5°C"],
+  ]);
 });
 
 test("an answer in plain words has no marks, and loads no picture", async () => {

@@ -3,6 +3,7 @@ import { renderMarkdownFinal } from "./markdown/complete.ts";
 
 /** What other programs understand; all else belongs to this page. */
 const KEPT_ATTRIBUTES = ["href", "colspan", "rowspan", "start", "dir", "align", "alt", "src"];
+const BLOCKS_OF_WORDS = "p, h1, h2, h3, h4, h5, h6, ul, ol, blockquote, table";
 const NOT_SAID = "button, summary, svg, style, script, input, .katex-html, .markdown-image-error";
 
 /**
@@ -38,6 +39,7 @@ export function initCopying(): void {
     const words = selection.toString();
     if (!within?.closest(".markdown-body") || !words.trim()) return;
     const host = document.createElement("div");
+    host.dir = within.closest<HTMLElement>("[dir]")?.dir ?? "";
     host.append(withFrame(range.cloneContents(), within));
     const html = cleaned(host);
     // Where the page shows other words than it holds, the browser knows better.
@@ -61,6 +63,10 @@ function withFrame(part: Node, within: Element): Node {
 function cleaned(host: HTMLElement): string {
   for (const element of host.querySelectorAll(NOT_SAID)) element.remove();
   for (const element of host.querySelectorAll("*")) clean(element);
+  // A letter runs from the left unless its paragraphs say otherwise.
+  if (host.dir === "rtl")
+    for (const block of host.children)
+      if (block.matches(`:is(${BLOCKS_OF_WORDS}):not([dir])`)) block.setAttribute("dir", "rtl");
   return host.innerHTML;
 }
 

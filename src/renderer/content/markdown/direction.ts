@@ -7,8 +7,9 @@ import { el } from "../../base/index.ts";
 
 const BLOCKS_OF_WORDS = "p, h1, h2, h3, h4, h5, h6, ul, ol, blockquote, .markdown-table";
 const KEPT_AS_WRITTEN = "a, code, pre, .katex";
-/** For `split`. In a range or a date, the sign stands between two numbers. */
-const SIGNED_NUMBER = /(?<![\p{L}\p{N}]|[\p{N}%٪)]\p{Zs})([-−+]\d(?:[\d.,]*\d)?[%٪]?)/u;
+/** For `split`. A sign after another number belongs to a range or a date. Units that stand at the number stay there. */
+const SIGNED_NUMBER =
+  /(?<=^|[\s\p{Cf}\p{Ps}\p{Pi}\p{Sm}:،/])(?<![\p{N}\p{Sc}%٪°)]\p{Zs})([-−+]\p{Sc}?\d(?:[\d.,]*\d)?(?:\/?[\p{Sc}\p{sc=Latin}\d%٪°²³])*)/u;
 
 /** Turns the blocks that are written in another script than their answer, as a translation is. */
 export function turnBlocks(tree: DocumentFragment, host: HTMLElement): void {
@@ -33,7 +34,7 @@ export function keepNumbersInOrder(tree: DocumentFragment, host: HTMLElement): v
   for (let node = texts.nextNode(); node; node = texts.nextNode())
     if (
       node instanceof Text &&
-      /\p{Nd}{2}|[-−+]\d/u.test(node.data) &&
+      /\p{Nd}{2}|[-−+]\p{Sc}?\d/u.test(node.data) &&
       isFromRight(node) &&
       !node.parentElement?.closest(KEPT_AS_WRITTEN)
     )
