@@ -7,9 +7,13 @@ import { type PageBench, startPageBench } from "../base/testing/bench.ts";
 const markup = readFileSync(new URL("../index.html", import.meta.url), "utf8");
 const body = markup.slice(markup.indexOf("<body>") + 6, markup.indexOf('<script type="module"'));
 const answer = "Prices held, but three large customers ordered less. ".repeat(12);
+const code = `\n\n\`\`\`js\n${"line\n".repeat(60)}\`\`\``;
 const conversation = Array.from({ length: 12 }, (_, index) => ({
   role: index % 2 ? "assistant" : "user",
-  content: index % 2 ? answer : `Question ${index / 2 + 1}${index % 4 ? "" : ", about the plan"}`,
+  content:
+    index % 2
+      ? `${answer}${index === 1 ? code : ""}`
+      : `Question ${index / 2 + 1}${index % 4 ? "" : ", about the plan"}`,
   ...(index === 10 && {
     files: ["north", "south"].map((region) => ({
       name: `Report_of_the_third_quarter_${region}_v2.xlsx`,
@@ -134,6 +138,7 @@ test("on paper stands the whole conversation, dark on white, and nothing else", 
     document.documentElement.dataset.theme = "dark";
     const isVisible = (element: Element) => element.checkVisibility({ visibilityProperty: true });
     const turns = [...document.querySelectorAll(".runtime-messages > *")];
+    const code = document.querySelector(".markdown-body pre");
     return {
       controls: [
         ...document.querySelectorAll(":is(button, textarea, input):not(.session-messages *)"),
@@ -141,11 +146,18 @@ test("on paper stands the whole conversation, dark on white, and nothing else", 
       turns: turns.filter(isVisible).length,
       isWhole:
         document.documentElement.scrollHeight >= (turns.at(-1)?.getBoundingClientRect().bottom ?? Infinity),
+      hasAllCode: code?.checkVisibility() && code.scrollHeight <= code.clientHeight,
       text: getComputedStyle(document.body).color,
     };
   });
   await page.emulateMedia({ media: null });
-  expect(paper).toEqual({ controls: 0, turns: conversation.length, isWhole: true, text: "rgb(35, 36, 31)" });
+  expect(paper).toEqual({
+    controls: 0,
+    turns: conversation.length,
+    isWhole: true,
+    hasAllCode: true,
+    text: "rgb(35, 36, 31)",
+  });
 });
 
 test("the search shows a workspace with all it holds, or single conversations", async () => {
