@@ -570,7 +570,7 @@ test("a new column gets the look and width of the one that is named, with its ow
   const { run, sheet } = desk({
     "a.json": { sheets: [{ name: "S", columns, rows: [["Tea", 3, "2026-03-15"]] }] },
     "c.json": {
-      "S!E": { like: "B", format: "date" },
+      "S!E": { like: "A", format: "date" },
       D1: [["Sum"], ["=B2*1.5"]],
       D: { like: "B", format: "decimal" },
       E1: [["Due"], ["2026-04-01"]],

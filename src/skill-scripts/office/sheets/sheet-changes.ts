@@ -174,9 +174,15 @@ export class Sheet {
     const look = this.#looks.get(column);
     const beside = look && this.#cell(look.like, row);
     const style = beside && attributeOf(beside, "s");
-    // A header stays a text.
-    const isHeader = typeof value === "string" && !isFormula(value) && !(beside && isFigure(beside));
-    return look?.format && !isHeader ? this.#styles.withFormat(style, look.format) : style;
+    if (!look?.format) return style;
+    const formatted = this.#styles.withFormat(style, look.format);
+    // A header stays a text, but dates may stand beside names.
+    const isHeader =
+      typeof value === "string" &&
+      !isFormula(value) &&
+      !(beside && isFigure(beside)) &&
+      this.#styles.dateNumber(value, formatted) === null;
+    return isHeader ? style : formatted;
   }
 
   /** A new column is as wide as the one that it looks like: a figure that is too wide shows as "###". */
