@@ -24,8 +24,8 @@ test.each([
 });
 
 test("a mail comes with its words, tables and links, and without how it looks", async () => {
-  const html = `<HEAD><title>x</title></Head ><style>td{}</STYLE><!--[if mso]><i>no</i><![endif]-->
-    <table style="a>b" width=600><tr><td class='c'>5 < 6 &amp; <a style="x" href="https://shop.test/?a=1">Offer</a></td></tr></table>
+  const html = `<head><title>x</Title ><style>td{}</STYLE><body bgcolor="red""><!--[if mso]><i>no</i><![endif]-->
+    <table style="a>b" width=600><tr><td class='c' rowspan="2">5 < 6 &amp; <a style="x" href="https://shop.test/?a=1">Offer</a></td></tr></table>
     <img src="data:image/png;base64,AAAA" alt="Our shop">`;
   const answered = async (message: object) => {
     const { call } = await connectTo(createMailMcpServer(async () => ({ ok: true, message })));
@@ -35,7 +35,7 @@ test("a mail comes with its words, tables and links, and without how it looks", 
     ok: true,
     message: {
       text: "Offer",
-      html: '<table><tr><td>5 < 6 &amp; <a href="https://shop.test/?a=1">Offer</a></td></tr></table> <img alt="Our shop">',
+      html: '<head><body> <table><tr><td rowspan="2">5 < 6 &amp; <a href="https://shop.test/?a=1">Offer</a></td></tr></table> <img alt="Our shop">',
     },
   });
   expect(await answered({ text: "", html: `Words <b${'"<'.repeat(200_000)}` })).toMatchObject({

@@ -1,7 +1,7 @@
-/** Nobody reads what stands in these. */
-const UNREAD = /<(?:head|style|script)\b|<!--/iy;
+/** Nobody reads what stands in these. A head often has no end of its own. */
+const UNREAD = /<(?:title|style|script)\b|<!--/iy;
 const TAG = /<\/?[a-z][\w:-]*/iy;
-const KEPT_ATTRIBUTE = /\s(?:href|alt)\s*=\s*(?:"[^"]*"|'[^']*'|[^\s"'>]+)/gi;
+const KEPT_ATTRIBUTE = /\s(?:href|alt|colspan|rowspan|start)\s*=\s*(?:"[^"]*"|'[^']*'|[^\s"'>]+)/gi;
 
 /**
  * What an HTML mail says, with its links and tables, but without how it looks. That is most of a newsletter, and the user
@@ -36,14 +36,16 @@ export function withoutLook(html: string): string {
   return pieces.join("").replace(/\s+/g, " ").trim();
 }
 
-/** An attribute may hold a ">". */
+/** An attribute may hold a ">". A quotation mark opens one only after "=". */
 function endOfTag(html: string, from: number): number {
   let quote = "";
+  let before = "";
   for (let at = from; at < html.length; at += 1) {
     const character = html.charAt(at);
     if (quote) quote = character === quote ? "" : quote;
-    else if (character === '"' || character === "'") quote = character;
+    else if (before === "=" && (character === '"' || character === "'")) quote = character;
     else if (character === ">") return at + 1;
+    if (character.trim()) before = character;
   }
   return html.length;
 }
