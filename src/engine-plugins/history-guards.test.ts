@@ -217,8 +217,13 @@ test("the model learns once, beside what it reads next, which file the user has 
   const read = ran("bash", { command: "python3 sum.py" });
   const note = ran("write", { filePath: "total.md", content: "10, by budget.csv" });
   const [short, long] = [1000, 60_000].map((ms): [number, number] => [Date.now(), Date.now() + ms]);
+  const startJob = "tovix_process_jobs_job_start";
+  /** As the times look where the files lie on a server whose clock is behind. */
+  const ahead: [number, number] = [Date.now() + 1000, Date.now() + 1100];
   const told = 'the user has changed "budget.csv"';
   for (const [next, expected] of [
+    [ran("bash", { command: "sort -o budget.csv budget.csv" }, ahead), '"budget.csv" changed'],
+    [ran(startJob, { command: "python3 sum.py budget.csv" }), '"budget.csv" changed'],
     [note, told],
     [ran("bash", { command: "sed -i s/10/15/ budget.csv" }, short), undefined],
     [ran("bash", { command: "python3 sum.py budget.csv" }, long), '"budget.csv" changed'],
@@ -244,6 +249,15 @@ test("the model learns once, beside what it reads next, which file the user has 
   // An engine that was started anew has only the times to go by.
   expect(await ask("later", read, note)).toEqual([undefined, told]);
   expect(await ask("all", ran("bash", { command: "cat *.csv" }), note)).toEqual([undefined, told]);
+
+  const write = ran("write", { filePath: file });
+  await call("tool.execute.after", { tool: "write", sessionID: "share", args: write.state.input }, {});
+  expect(await ask("share", write)).toEqual([undefined]);
+  const look = [Date.now() + 500, Date.now() + 500] as [number, number];
+  const log = [ran(startJob, { command: "./train" }), ran("bash", { command: "tail budget.csv" }, look)];
+  expect(await ask("log", ...log)).toEqual([undefined, undefined]);
+  writeFileSync(file, "lamp,30");
+  expect(await ask("log", ...log)).toEqual([undefined, undefined]);
 });
 
 test("what the user saved while the model thought is kept when a command writes over it", async () => {

@@ -11,12 +11,18 @@ import { appendNote, hasFailed, resultText } from "../tool-result.ts";
 import { ENCODING_NOTE, isUtf8File, whyDestructive } from "./destructive-write.ts";
 import { digestOf, type LiveFile, liveFile } from "./live-file.ts";
 import { commandHasEnded, commandIsAsked, commandStarts } from "./overwritten-files.ts";
-import { callBegins, callEnds, tellUserChanges, WORK_FOLDER } from "./user-changes.ts";
+import {
+  callBegins,
+  callEnds,
+  READ_TOOLS,
+  rememberWritten,
+  tellUserChanges,
+  WORK_FOLDER,
+} from "./user-changes.ts";
 
 const SWITCH = "TOVIX_LIVE_FILE_GUARD";
 const READ_REQUIRED = "TOVIX_LIVE_FILE_READ_REQUIRED";
 const COMMAND_TOOL = "bash";
-const READ_TOOLS = ["read", "read_file"];
 const MAX_SESSIONS = 128;
 
 interface SessionState {
@@ -82,6 +88,7 @@ export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
     for (const file of targetPaths(args, directory)) {
       const live = await liveFile(file);
       if (live) freshReads.set(file, live.fingerprint);
+      if (live && isFileWritingTool(name)) rememberWritten(sessionID, file, live);
       if (live && resultText(result)?.includes("\ufffd") && !(await isUtf8File(file)))
         appendNote(result, ENCODING_NOTE);
       beingWritten.delete(file);

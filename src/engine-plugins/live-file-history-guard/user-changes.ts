@@ -15,18 +15,22 @@ type EndedCall = ToolPart & { readonly state: ToolStateCompleted | ToolStateErro
 
 /** Holds the assistant's own scratch files, which every conversation calls `report.md` or `data.json`. */
 export const WORK_FOLDER = ".tovix-work";
+export const READ_TOOLS = ["read", "read_file"];
 const MOST_FILES = 300;
 const MOST_WORDS = 500;
 const LONGEST_PATH = 400;
 const NAMED_FILES = 20;
 /** File systems take their times from a clock that ticks less often than the engine's. */
 const TICK_MS = 20;
+/** Network folders go by their server's clock, and some drives know only every other second. */
+const CLOCKS_DIFFER_MS = 2000;
 
 /**
  * Whoever saves a file that a command names hardly does so in the moment in which the command changes it. During a long
  * command, or while its permission card waits, that is likely.
  */
 const SHORT_CALL_MS = 5000;
+const RIGHT_AFTER_MS = 1000;
 
 interface FileMemory {
   /** By call. */
@@ -50,6 +54,11 @@ const memories = new RecentlyUsed<FileMemory>(128, () => ({
   toldAt: new Map(),
   notes: new Map(),
 }));
+
+/** So that what a tool of ours has written is nobody else's change, whatever the file system's clock says. */
+export function rememberWritten(sessionID: string, file: string, live: LiveFile): void {
+  memories.use(sessionID).contents.set(file, contentOf(live));
+}
 
 /** Tells of a changed file once, until the model has looked at it. Costs one look at each file. */
 export async function tellUserChanges(sessionID: string, messages: Messages, directory: string) {
@@ -98,9 +107,14 @@ async function findUserChanges(
     memory.contents.set(file, content);
     const hasChanged = known === undefined ? live.modifiedAt > time : known !== content;
     if (!hasChanged || time < (memory.toldAt.get(file) ?? 0)) return [];
-    const running = calls.filter((call) => ranAt(call, live.changedAt));
-    const isOwn = ({ callID, state }: EndedCall) =>
-      state.time.end - live.changedAt < SHORT_CALL_MS && memory.named.get(callID)?.includes(file);
+    const running = calls.filter((call) => mayHaveRunAt(call, live.changedAt));
+    const isOwn = (call: EndedCall) =>
+      isJob(call)
+        ? // A file that changes right after each look is one that the job goes on writing.
+          Math.abs(live.changedAt - time) < RIGHT_AFTER_MS
+        : ranAt(call, live.changedAt, TICK_MS) &&
+          call.state.time.end - live.changedAt < SHORT_CALL_MS &&
+          memory.named.get(call.callID)?.includes(file);
     if (running.some(isOwn)) return [];
     // Who has looked at it since has the new content, and is to hear of the next change.
     if (time < live.changedAt) memory.toldAt.set(file, Date.now());
@@ -140,8 +154,15 @@ const isEnded = (part: Part): part is EndedCall =>
   part.type === "tool" && (part.state.status === "completed" || part.state.status === "error");
 
 /** A background job goes on after the call that started it. */
-const ranAt = ({ tool, state }: EndedCall, time: number) =>
-  time >= state.time.start - TICK_MS && (time <= state.time.end || jobToolOf(tool) === "job_start");
+const isJob = ({ tool }: EndedCall) => jobToolOf(tool) === "job_start";
+
+const ranAt = ({ state }: EndedCall, time: number, toleranceMs: number) =>
+  time >= state.time.start - toleranceMs && time <= state.time.end + toleranceMs;
+
+const mayHaveRunAt = (call: EndedCall, time: number) =>
+  isJob(call)
+    ? time >= call.state.time.start - CLOCKS_DIFFER_MS
+    : !READ_TOOLS.includes(call.tool.toLowerCase()) && ranAt(call, time, CLOCKS_DIFFER_MS);
 
 async function filesOf(
   { named }: FileMemory,
