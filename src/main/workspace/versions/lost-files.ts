@@ -23,6 +23,8 @@ export interface VersionListing {
 const TOLERANCE_MS = 1000;
 /** What is not named here, nobody looks for. */
 const NAMED_FILES = 100;
+/** What LibreOffice, Word, Vim and SQLite keep beside a file while they have it open, and remove when they close it. */
+const WHILE_OPEN = /^(?:\.~lock\..+#|~\$.+|\..+\.sw[a-p]|.+\.\w+-(?:wal|shm|journal))$/;
 /** Copies of lost files go there, below the work folder. */
 const COPIES = "lost-files";
 
@@ -93,7 +95,9 @@ async function lookForContents(store: VersionStore, root: string, { id, stored }
   const isTouched = new Set(touched);
   const standing = new Set(digests.values());
   for (const [file, { digest }] of stored) if (!isTouched.has(file)) standing.add(digest);
-  const known = touched.filter((file) => stored.get(file)?.size);
+  const known = touched.filter(
+    (file) => stored.get(file)?.size && !WHILE_OPEN.test(path.posix.basename(file)),
+  );
   const missing = known.filter((file) => !standing.has(stored.get(file)?.digest ?? ""));
   return { present, digests, known, missing };
 }
@@ -142,6 +146,13 @@ const LOSSES = {
     why: "They were deleted or moved elsewhere, or another file was moved to their name.",
     putBack: "put them back under names that are free",
     otherwise: "they are gone",
+  },
+  /** Since a job began that has outlasted its turn. */
+  goneMeanwhile: {
+    what: "since this job began, these files have gone from the workspace, and their content with them",
+    why: "The user may have deleted them, or the job or another command.",
+    putBack: "once the user has agreed, put them back under names that are free",
+    otherwise: "they are gone, unless the user has deleted them",
   },
   setBack: {
     what: "changes that were not committed have been thrown away, in these files",

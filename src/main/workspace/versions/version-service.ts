@@ -163,17 +163,18 @@ export class WorkspaceVersionService {
       const version = await versionAsOf(store, workspace.newest, since);
       if (!version) return "";
       const listing = await listOnce(workspace, store, version.id);
-      await forgetReturned(root, listing);
+      await Promise.all(workspace.listings.map((one) => forgetReturned(root, one)));
       const gone = (await goneSince(root, since, listing)).filter((file) => !listing.gone.has(file));
       for (const file of gone) listing.gone.add(file);
       const mayBeLost = gone.length > 0 && !(await hasSwitched(root, since));
       const found = mayBeLost ? await findLost(store, root, listing) : [];
-      const lost = found.filter((file) => !listing.told.has(file));
+      const lost = found.filter((file) => !workspace.listings.some(({ told }) => told.has(file)));
       for (const file of lost) listing.told.add(file);
       const repository = (await mayHaveSetBack(root, since)) ? await this.#repositoryOf(root) : null;
       const setBack = repository ? await findSetBack(store, root, listing, { since, repository }) : [];
       const kept = { store, root, id: version.id };
-      return [describeLoss(kept, "gone", lost), describeLoss(kept, "setBack", setBack)]
+      const kind = version.id === workspace.newest?.id ? "gone" : "goneMeanwhile";
+      return [describeLoss(kept, kind, lost), describeLoss(kept, "setBack", setBack)]
         .filter(Boolean)
         .join("\n");
     });

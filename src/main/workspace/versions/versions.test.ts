@@ -284,6 +284,7 @@ describe.each(["git", "local"] as const)("after a command, with versions kept by
       twin: "same",
       "sub/twin": "same",
       d: "five",
+      ".~lock.a#": "me",
     };
     const { root, at, write, service } = setUp(mode, files);
     await service.captureBaseline(root);
@@ -295,7 +296,13 @@ describe.each(["git", "local"] as const)("after a command, with versions kept by
       run(`sleep 0.01; ${command}`);
       return service.describeLossSince(root, since);
     };
-    for (const harmless of ["mkdir new; mv a new/a", "echo more >> c", "rm twin", "echo draft > e; mv e e2"])
+    for (const harmless of [
+      "mkdir new; mv a new/a",
+      "echo more >> c",
+      "rm twin",
+      "echo draft > e; mv e e2",
+      "rm .~lock.a#",
+    ])
       expect(await lossOf(harmless), harmless).toBe("");
     expect(await lossOf("mv new/a x; mv b x")).toContain(' any more: "a". ');
     const told = await lossOf(`mv d "it's"`);
@@ -304,10 +311,16 @@ describe.each(["git", "local"] as const)("after a command, with versions kept by
     expect(readFileSync(at(".tovix-work/lost-files/it's"), "utf8")).toBe("four");
 
     // A background job may outlast its turn, whose end saves another version. It is asked about again and again.
+    write("asked", "six");
+    await service.captureBaseline(root);
     const jobStartedAt = Date.now();
     run("sleep 1; rm c");
     await service.captureBaseline(root);
-    expect(await service.describeLossSince(root, jobStartedAt)).toContain(' any more: "c". ');
+    // What a command has cost was told beside it.
+    expect(await lossOf("rm asked")).toContain(' any more: "asked". ');
+    expect(await service.describeLossSince(root, jobStartedAt)).toContain(
+      ' with them: "c". The user may have deleted them',
+    );
     expect(await service.describeLossSince(root, jobStartedAt)).toBe("");
     write("c", "three");
 
