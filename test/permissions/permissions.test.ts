@@ -219,8 +219,10 @@ test("a file that is too large for a version is changed once the user has agreed
   writeFileSync(film, "");
   truncateSync(film, 26 * 1024 * 1024);
   const cut = `node -e 'fs.writeFileSync("film.mp4", "cut")'`;
+  // Git too ends well where it could not replace such a file.
+  const clear = `node -e 'fs.rmSync("film.mp4")' || true`;
   gateway.reply(
-    [bash(cut)],
+    [bash(clear)],
     () => {
       expect(statSync(film).size).toBe(26 * 1024 * 1024);
       const how = /with (TOVIX_ASK=')FILE' written/.exec(toolAnswers()[0] ?? "")?.[1];

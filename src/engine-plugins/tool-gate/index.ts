@@ -53,7 +53,7 @@ const namesIn = (option: unknown) => (Array.isArray(option) ? option.map(String)
 
 /** Says in any language that the network or a place to write was missing, where a pipe has swallowed the exit code. */
 const CONFINEMENT_SHOWS =
-  /ENETUNREACH|EAI_AGAIN|ENOTFOUND|EROFS|resolve host|name resolution|Name or service not known|network is unreachable|Read-only file system/i;
+  /ENETUNREACH|EAI_AGAIN|ENOTFOUND|EROFS|EBUSY|resolve host|name resolution|Name or service not known|network is unreachable|Read-only file system|resource busy|readonly database/i;
 
 const tempFiles = new TempFiles();
 const { TOVIX_USER_DATA_DIR: userData } = process.env;

@@ -48,12 +48,13 @@ const noteWith = (openFolders: readonly string[], temp: string) =>
   `${["the workspace", ...openFolders].join(", ")} and ${temp}. ` +
   `If it has to change files elsewhere, run it again with ${ASK_VARIABLE}='FOLDER' written before it; ` +
   `if it needs the network, or programs that run outside it, with ${MORE_REACH}. The user is then asked.]`;
+const NAMED_FILES = 5;
 const noteAbout = (largeFiles: readonly string[]) => {
-  const [file] = largeFiles;
-  if (!file) return "";
-  const others = largeFiles.length > 1 ? ` and ${largeFiles.length - 1} more` : "";
+  if (largeFiles.length === 0) return "";
+  const named = largeFiles.slice(0, NAMED_FILES).map((file) => JSON.stringify(file));
+  const others = largeFiles.length > NAMED_FILES ? ` and ${largeFiles.length - NAMED_FILES} more` : "";
   return (
-    `\n[Tovix: ${JSON.stringify(file)}${others} could only be read, since no saved version holds files of that size. ` +
+    `\n[Tovix: ${named.join(", ")}${others} could only be read, since no saved version holds files of that size. ` +
     `To change, move or delete such a file, run the command again with ${ASK_VARIABLE}='FILE' written before it.]`
   );
 };
