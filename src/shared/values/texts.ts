@@ -69,3 +69,9 @@ export const forSearch = (text: string): string =>
     .replaceAll("\u0629", "\u0647")
     .replaceAll("\u0649", "\u064a")
     .toLowerCase();
+
+const NAMED = 10;
+
+/** A few names, and how many more there are. */
+export const firstNames = (names: readonly string[]): string =>
+  names.slice(0, NAMED).join(", ") + (names.length > NAMED ? ` +${names.length - NAMED}` : "");

@@ -318,6 +318,26 @@ describe("requests of the engine", () => {
     await answered("per_edit", { reply: "once" });
   });
 
+  it.each([
+    ["in few folders are protected with these", "Films/", [path.join(WORKSPACE, "Films")]],
+    ["beside the user's other files leave commands only reading", "", undefined],
+  ])("many large files %s", async (_what, folder, largeFiles) => {
+    vi.spyOn(confinement, "canConfine").mockReturnValue(true);
+    const films = Array.from({ length: 101 }, (_, index) => `${folder}${index}.mp4`);
+    const keeper = { findUnkept: async () => films, describeLossSince: async () => "" };
+    const { begin, later } = makeRunner({}, { keeper });
+    const view = await begin("List the films");
+    permission(view, "per_1", "python3 list.py");
+    const answer = largeFiles ? { largeFiles } : { isWorkspaceClosed: true };
+    await later(() =>
+      expect(view.respondPermission).toHaveBeenCalledWith(
+        "per_1",
+        expect.objectContaining(answer),
+        expect.anything(),
+      ),
+    );
+  });
+
   it("refuse an unattended turn what nothing would bring back, and say what still works", async () => {
     const keeper = { findUnkept: async () => null, describeLossSince: async () => "" };
     const { runner, views, later } = makeRunner({}, { keeper });

@@ -107,6 +107,8 @@ export class Turn {
   isKept: boolean | undefined;
   /** The files that were too large for that version, by their full paths. */
   largeFiles: readonly string[] = [];
+  /** These files, or the folders that hold them. */
+  protectedPlaces: readonly string[] = [];
   /** The user lets commands change files that no version holds. */
   mayLoseFiles = false;
   /** The model was told that nothing brings them back. */

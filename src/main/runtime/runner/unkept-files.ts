@@ -4,6 +4,7 @@ import path from "node:path";
 import type { GrantScope } from "../../../shared/records/index.ts";
 import { withinTime } from "../../../shared/time-limit/index.ts";
 import { isFileWritingTool, writtenFiles, writtenPaths } from "../../../shared/turn/index.ts";
+import { distinct } from "../../../shared/values/index.ts";
 import { changesWorkspace, filesChangedBy, type Judgement, SHELL_TOOLS } from "../policy/index.ts";
 import type { PermissionReply } from "../server/index.ts";
 import type { FolderKeeper } from "./collaborators.ts";
@@ -14,8 +15,8 @@ import type { PermissionSubject } from "./types.ts";
 const KEEP_WAIT_MS = 20_000;
 /** Another conversation may be saving the folder just now. */
 const SHORTEST_WAIT_MS = 2000;
-/** Each is protected by itself. Where more are too large, it is as if nothing were kept. */
-const MOST_LARGE_FILES = 100;
+/** Each costs a command some time. Where more would have to be protected, it is as if nothing were kept. */
+const MOST_PROTECTED = 100;
 /** A command's result waits so long for what it has cost. */
 const LOOK_WAIT_MS = 3000;
 
@@ -43,8 +44,18 @@ export async function awaitVersion({ engine, turn }: RunningTurn, keeper: Folder
   if (turn.isKept || turn.mayLoseFiles || !engine.cwd) return;
   const waitMs = Math.max(turn.turnStartedAt + KEEP_WAIT_MS - Date.now(), SHORTEST_WAIT_MS);
   const unkept = await withinTime(keeper.findUnkept(engine.cwd), waitMs, () => null);
-  turn.isKept = unkept !== null && unkept.length <= MOST_LARGE_FILES;
-  if (turn.isKept) turn.largeFiles = unkept?.map((file) => path.resolve(engine.cwd ?? "", file)) ?? [];
+  const places = placesToProtect(unkept ?? []);
+  turn.isKept = unkept !== null && places.length <= MOST_PROTECTED;
+  if (!turn.isKept) return;
+  const inWorkspace = (file: string) => path.resolve(engine.cwd ?? "", file);
+  turn.largeFiles = unkept?.map(inWorkspace) ?? [];
+  turn.protectedPlaces = places.map(inWorkspace);
+}
+
+/** Many large files are mostly photos or films in few folders, which can be protected as a whole. */
+function placesToProtect(files: readonly string[]): readonly string[] {
+  const folders = distinct(files.map((file) => path.dirname(file)));
+  return files.length > MOST_PROTECTED && !folders.includes(".") ? folders : files;
 }
 
 /** Those that a call says it changes. */
@@ -56,9 +67,9 @@ export function largeFilesChangedBy({ engine, turn }: RunningTurn, subject: Perm
   return written.map((file) => path.resolve(cwd, file)).filter((file) => turn.largeFiles.includes(file));
 }
 
-/** No command changes them before the user has agreed. */
-export const protectedFiles = (run: RunningTurn): readonly string[] =>
-  hasAgreed(run) ? [] : run.turn.largeFiles;
+/** No command changes what is there before the user has agreed. */
+export const protectedPlaces = (run: RunningTurn): readonly string[] =>
+  hasAgreed(run) ? [] : run.turn.protectedPlaces;
 
 export const unversionedScope = ({ engine }: RunningTurn): GrantScope => ({
   kind: "unversioned",

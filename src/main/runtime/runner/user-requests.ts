@@ -28,7 +28,7 @@ import {
   largeFilesChangedBy,
   NOBODY_AGREES,
   NOBODY_AGREES_TO_LARGE,
-  protectedFiles,
+  protectedPlaces,
   toldAfter,
   unversionedScope,
 } from "./unkept-files.ts";
@@ -263,7 +263,7 @@ export async function answerForTurn(
     if (judgement.verdict !== "deny") return false;
     return answerPermission(view, rawRequestId, automaticAnswer(run, judgement), sessionID);
   }
-  const largeFiles = protectedFiles(run);
+  const largeFiles = protectedPlaces(run);
   const terms = {
     ...(care === "only reads" && { isWorkspaceClosed: true }),
     ...(largeFiles.length > 0 && { largeFiles }),

@@ -1,4 +1,5 @@
 import type { FileDiff } from "../../../shared/channels/index.ts";
+import { firstNames } from "../../../shared/values/index.ts";
 import { client, confirmDialog, showToast, store, t } from "../../base/index.ts";
 import { announceDiffEntries, changeList } from "./changes.ts";
 import { removeInlineDiff, showInlineDiff } from "./inline-diffs.ts";
@@ -46,15 +47,10 @@ export async function acceptFileChange(sessionId: string, filePath: string): Pro
   }
 }
 
-const NAMED_FILES = 10;
-
 /** What to ask before files go back that changed while a command ran: only the user knows who changed them. */
 export function perhapsYours(files: readonly Pick<FileDiff, "fileName" | "userWork">[]): string {
   const names = files.filter(({ userWork }) => userWork === "perhaps").map(({ fileName }) => fileName);
-  const more = names.length > NAMED_FILES ? ` +${names.length - NAMED_FILES}` : "";
-  return names.length > 0
-    ? t("diff.perhapsYours", { files: names.slice(0, NAMED_FILES).join(", ") + more })
-    : "";
+  return names.length > 0 ? t("diff.perhapsYours", { files: firstNames(names) }) : "";
 }
 
 /** One file goes back without a question, unless what the user has saved may go with it. */

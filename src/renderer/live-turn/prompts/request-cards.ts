@@ -2,7 +2,7 @@ import planSign from "lucide-static/icons/list-checks.svg?raw";
 import permissionSign from "lucide-static/icons/shield.svg?raw";
 import type { HookRequest, PermissionRequest } from "../../../shared/records/index.ts";
 import { isFileWritingTool, readToolInput } from "../../../shared/turn/index.ts";
-import { textOf } from "../../../shared/values/index.ts";
+import { firstNames, textOf } from "../../../shared/values/index.ts";
 import { client, el, t } from "../../base/index.ts";
 import { renderMarkdownContent } from "../../content/index.ts";
 import { permissionLabelForView } from "../status/index.ts";
@@ -66,7 +66,7 @@ export function permissionCard(sessionId: string, request: PermissionRequest): H
   if (withoutVersion) {
     const warning = note(
       largeFiles
-        ? t("permission.largeFiles", { names: largeFiles.join(", ") })
+        ? t("permission.largeFiles", { names: firstNames(largeFiles) })
         : t("permission.withoutVersion"),
     );
     warning.className = "assistant-prompt-stake is-grave";
