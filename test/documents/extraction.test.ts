@@ -10,7 +10,7 @@ import { expect, test } from "vitest";
 import { extractorScriptPath } from "../../src/main/config/index.ts";
 import { extractFileText } from "../../src/main/documents/index.ts";
 import { resolveCjkFontPath } from "../../src/main/runtime-packs/cjk-font.ts";
-import { folderForFile } from "../../src/shared/testing/folders.ts";
+import { folderForFile, folderForTest } from "../../src/shared/testing/folders.ts";
 import { lacksPrograms } from "../bench/programs.ts";
 import { pdfFile, slidesFile, wordFile, workbookFile, zipFile } from "./samples.ts";
 
@@ -475,7 +475,7 @@ test.each([
 });
 
 test("the script reads several files in one run, and says which of them it could not read", () => {
-  const folder = folderForFile("several ");
+  const folder = folderForTest("several ");
   const files = ["a.txt", "gone.pdf", "b.txt"].map((name) => path.join(folder, name));
   for (const file of [files[0], files[2]]) writeFileSync(file ?? "", `text of ${path.basename(file ?? "")}`);
   const { stdout, status } = spawnSync(process.execPath, [extractorScriptPath(), ...files], {

@@ -22,6 +22,8 @@ export const changingCalls = (tools: Iterable<ToolRecord>): ChangingCall[] =>
 
 /** The engine tells of a call's start a little late, and file systems keep times less exactly than clocks. */
 const TOLERANCE_MS = 1000;
+/** A clock's milliseconds are rounded down, and a file's time is not. */
+const TICK_MS = 1;
 
 /**
  * The call during which the file last changed; undefined when none ran then: it was somebody else, mostly the user.
@@ -48,7 +50,7 @@ export function callThatBrought(
 }
 
 export const callAt = (time: number, calls: readonly ChangingCall[]): ChangingCall | undefined =>
-  calls.findLast(({ startedAt, endedAt }) => time >= startedAt - TOLERANCE_MS && time <= endedAt);
+  calls.findLast(({ startedAt, endedAt }) => time >= startedAt - TOLERANCE_MS && time < endedAt + TICK_MS);
 
 function folderChangedAt(folder: string): number {
   const stats = statOrNull(folder);

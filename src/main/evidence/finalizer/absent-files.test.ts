@@ -1,7 +1,7 @@
 import { writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect, it } from "vitest";
-import { folderForFile } from "../../../shared/testing/folders.ts";
+import { folderForTest } from "../../../shared/testing/folders.ts";
 import { checked } from "../evidence-fixture.ts";
 
 it("goes through a long conversation once, however many files an answer names", async () => {
@@ -18,7 +18,7 @@ it("goes through a long conversation once, however many files an answer names", 
     userText: "Save all parts",
     assistant,
     taskContract: null,
-    workspacePath: folderForFile("parts "),
+    workspacePath: folderForTest("parts "),
     turnsSoFar: () => [{ user: { files } }],
   });
   expect([result.assistant.slice(assistant.length), readings]).toEqual([
@@ -28,7 +28,7 @@ it("goes through a long conversation once, however many files an answer names", 
 });
 
 it("says that a file was not changed when its patch was refused, whatever ran afterwards", async () => {
-  const workspacePath = folderForFile("code ");
+  const workspacePath = folderForTest("code ");
   const file = path.join(workspacePath, "sum.js");
   writeFileSync(file, "");
   const startedAt = Date.now() + 1000;
