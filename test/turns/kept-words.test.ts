@@ -34,9 +34,13 @@ async function workIn(folder: string): Promise<string> {
 }
 
 async function ask(question: string, answer: string): Promise<void> {
+  const { activeProjectId } = await app.client("getFullState");
   gateway.reply(answer);
   await app.say(question);
-  await gateway.nextTurn(60_000);
+  // On a busy machine the page may not have shown yet that the turn began.
+  await expect
+    .poll(async () => (await textsOf(activeProjectId ?? "")).at(-1), { timeout: 60_000 })
+    .toBe(answer);
   await app.untilTurnEnds();
 }
 

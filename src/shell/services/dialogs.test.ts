@@ -51,7 +51,7 @@ test("a folder is chosen with the keyboard alone, out of the page's hearing", as
   await press("Home", "Control+Enter");
 
   expect(await chosen).toEqual([inFolder("Archive")]);
-  expect(await focusedId()).toBe("opener");
+  await expect.poll(focusedId).toBe("opener");
   expect(await keysOfPage()).toEqual([]);
 });
 
