@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { lstat, mkdir, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { readFile, rm, stat, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import type { Plugin } from "@opencode-ai/plugin";
@@ -8,6 +8,7 @@ import { failOpen } from "../fail-open.ts";
 import { omitMiddle } from "../omit-middle.ts";
 import { isOff, limitSetting } from "../settings.ts";
 import { resultText } from "../tool-result.ts";
+import { makeWorkFolder } from "../work-folder.ts";
 import { inReadableLines } from "./readable-lines.ts";
 
 const MARKER = "[tovix: large tool output externalized]";
@@ -57,13 +58,7 @@ function notesAfter(given: string, whole: string): string {
 }
 
 async function writeSidecar(base: string, tool: string, text: string): Promise<string> {
-  let folder = base;
-  for (const name of [".tovix-work", "tool-output"]) {
-    folder = path.join(folder, name);
-    await mkdir(folder, { recursive: true });
-    // A link that came with the workspace would lead the file out of it.
-    if ((await lstat(folder)).isSymbolicLink()) throw new Error(`${folder} is a link`);
-  }
+  const folder = await makeWorkFolder(base, "tool-output");
   const stem = (tool || "output").replace(/[^\w-]/g, "_").slice(0, 40);
   const file = path.join(folder, `${stem}-${createHash("sha1").update(text).digest("hex").slice(0, 12)}.txt`);
   await rm(file, { force: true });

@@ -8,17 +8,11 @@ import { BODY_KEYS, targetPaths } from "../file-tools.ts";
 import { RecentlyUsed } from "../recently-used.ts";
 import { isOff } from "../settings.ts";
 import { appendNote, hasFailed, resultText } from "../tool-result.ts";
+import { WORK_FOLDER } from "../work-folder.ts";
 import { ENCODING_NOTE, isUtf8File, whyDestructive } from "./destructive-write.ts";
 import { digestOf, type LiveFile, liveFile } from "./live-file.ts";
 import { commandHasEnded, commandIsAsked, commandStarts } from "./overwritten-files.ts";
-import {
-  callBegins,
-  callEnds,
-  READ_TOOLS,
-  rememberWritten,
-  tellUserChanges,
-  WORK_FOLDER,
-} from "./user-changes.ts";
+import { callBegins, callEnds, READ_TOOLS, rememberWritten, tellUserChanges } from "./user-changes.ts";
 
 const SWITCH = "TOVIX_LIVE_FILE_GUARD";
 const READ_REQUIRED = "TOVIX_LIVE_FILE_READ_REQUIRED";

@@ -3,14 +3,15 @@
  * versions, and what the user saves while the model thinks or a permission card waits.
  */
 
-import { access, constants, mkdir, mkdtemp, open, readFile, writeFile } from "node:fs/promises";
+import { access, constants, mkdtemp, open, readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import type { LooseRecord } from "../../shared/values/index.ts";
 import { placeOf } from "../file-tools.ts";
 import { RecentlyUsed } from "../recently-used.ts";
 import { appendNote } from "../tool-result.ts";
+import { makeWorkFolder } from "../work-folder.ts";
 import { contentOf, liveFile } from "./live-file.ts";
-import { callBegins, filesOfCommand, isSavedUnseen, WORK_FOLDER } from "./user-changes.ts";
+import { callBegins, filesOfCommand, isSavedUnseen } from "./user-changes.ts";
 
 const MAX_KEPT_BYTES = 50 * 1024 * 1024;
 /** Copies of lost files go there, below the work folder. */
@@ -77,7 +78,10 @@ export async function commandHasEnded(
     if (isOutside(file, directory)) made.use(sessionID).set(file, contentOf(live));
     // A log grows by itself, and an addition takes nothing away.
     if (!earlier?.bytes || (await beginsWith(file, earlier.bytes))) continue;
-    const copy = path.join(await folderForCopy(directory), path.basename(file));
+    const copy = path.join(
+      await mkdtemp(path.join(await makeWorkFolder(placeOf(directory), COPIES), "saved-")),
+      path.basename(file),
+    );
     await writeFile(copy, earlier.bytes);
     appendNote(
       result,
@@ -108,12 +112,4 @@ const noteOnOutside = (file: string, copy: string) =>
 function isOutside(file: string, directory: string): boolean {
   const way = path.relative(placeOf(directory), file);
   return way.split(path.sep)[0] === ".." || path.isAbsolute(way);
-}
-
-/** A workspace may be a stranger's folder, where a link would lead our writes out of it. */
-async function folderForCopy(directory: string): Promise<string> {
-  const folder = path.join(placeOf(directory), WORK_FOLDER, COPIES);
-  await mkdir(folder, { recursive: true });
-  if (placeOf(folder) !== folder) throw new Error(`${folder} is a link.`);
-  return mkdtemp(path.join(folder, "saved-"));
 }

@@ -8,13 +8,12 @@ import { isFileWritingTool } from "../../shared/turn/index.ts";
 import { distinct, escapeRegExp } from "../../shared/values/index.ts";
 import { placeOf, targetPaths } from "../file-tools.ts";
 import { RecentlyUsed } from "../recently-used.ts";
+import { WORK_FOLDER } from "../work-folder.ts";
 import { contentOf, type LiveFile, liveFile } from "./live-file.ts";
 
 type Messages = readonly { readonly info: Message; readonly parts: readonly Part[] }[];
 type EndedCall = ToolPart & { readonly state: ToolStateCompleted | ToolStateError };
 
-/** Holds the assistant's own scratch files, which every conversation calls `report.md` or `data.json`. */
-export const WORK_FOLDER = ".tovix-work";
 export const READ_TOOLS = ["read", "read_file"];
 const MOST_FILES = 300;
 const MOST_WORDS = 500;
@@ -146,7 +145,7 @@ export function isSavedUnseen(sessionID: string, file: string, live: LiveFile): 
   const time = live.changedAt;
   return (
     ![...runs.values()].some(({ start, end }) => time >= start - TICK_MS && time <= end + TICK_MS) &&
-    !calls.some(({ tool, callID }) => jobToolOf(tool) === "job_start" && named.get(callID)?.includes(file))
+    !calls.some((call) => isJob(call) && named.get(call.callID)?.includes(file))
   );
 }
 
