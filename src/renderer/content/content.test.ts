@@ -345,13 +345,18 @@ test.each(["answer", "message"])(
   },
 );
 
-test("a sign stays before its number in Arabic, and a range is none", async () => {
+test("signs, codes and foreign cells keep their order in Arabic, and a range is none", async () => {
   await render(
-    "نزلت المبيعات −15.6٪ أو -270.50. من 10-20 أو 5%-10% أو 20°-25° إلى 2026-12-28\n\n| البند | الفرق |\n|---|---|\n| نقدي | +8% |\n| دين | (-$1,200) |\n| الحرارة | -5°C |",
+    "نزلت المبيعات −15.6٪ أو -270.50. من 10-20 أو 5%-10% أو 20°-25° إلى 2026-12-28، فاتورة 2026-031\n\n| البند | الفرق |\n|---|---|\n| نقدي | +8% |\n| دين | (-$1,200) |\n| الحرارة | -5°C |\n| القدرة | 7.5 **kW** |\n| Turn it off. | أطفئه |",
   );
   expect(await host().locator("bdo").allTextContents()).toEqual([
-    ...["−15.6٪", "-270.50", "+8%"],
-    ...["-$1,200", "-5°C"],
+    ...["−15.6٪", "-270.50", "2026-031"],
+    ...["+8%", "-$1,200"],
+  ]);
+  expect(await host().locator("td > bdi[dir=ltr]").allTextContents()).toEqual([
+    "-5°C",
+    "7.5 kW",
+    "Turn it off.",
   ]);
 });
 

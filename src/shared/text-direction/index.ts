@@ -45,8 +45,16 @@ export const isMisjudgedByFirstLetter = (line: string): boolean =>
   directionOf(line) === "rtl" && !RIGHT_TO_LEFT.test(wordsOf(line)[0] ?? "");
 
 /**
- * For `split`, which then answers the telephone numbers at odd places. Arabic text around such groups of digits would
- * put the last one first. Nine digits or more, so that no date is among them.
+ * For `split`, which then answers telephone numbers and codes such as 2026-031 at odd places. Arabic text around such
+ * groups of digits would put the last one first. A telephone number has nine digits or more, so that no date is among
+ * them. The second part of a code is shorter or begins with 0, while a range rises, and is read from the right.
  */
-export const GROUPED_TELEPHONE =
-  /(?<![\p{Nd}\p{sc=Latin}+][ -]?)(?=\+|[0٠])(?=\+?\p{Nd}(?:[ -]?\p{Nd}){8})(\+\p{Nd}+(?:[ -]\p{Nd}+)+|\p{Nd}{2,}(?:[ -]\p{Nd}{2,})+)/u;
+export const GROUPED_DIGITS =
+  /((?<![\p{Nd}\p{sc=Latin}+][ -]?)(?=\+|[0٠])(?=\+?\p{Nd}(?:[ -]?\p{Nd}){8})(?:\+\p{Nd}+(?:[ -]\p{Nd}+)+|\p{Nd}{2,}(?:[ -]\p{Nd}{2,})+)|(?<![\p{L}\p{N}.,:/+-])(?:\p{Nd}{3,}-[0٠]\p{Nd}+|\p{Nd}{3}-\p{Nd}{1,2}|\p{Nd}{4,}-\p{Nd}{1,3})(?![\p{N}/-]|[.,:]\p{N}))/u;
+
+/** With its unit. Such a text keeps its order, and only stands where the text around it begins. */
+export const isFigure = (text: string): boolean =>
+  /^[^\p{L}٠-٩]*\d[^\p{sc=Arabic}\p{sc=Hebrew}٠-٩]*$/u.test(text);
+
+/** For office programs, which go by the characters. Word goes by the run that a number stands in. */
+export const withDigitsInOrder = (grouped: string): string => `\u200e${grouped.replaceAll(" ", "\u00a0")}`;

@@ -1,6 +1,6 @@
 import {
   blockDirections,
-  GROUPED_TELEPHONE,
+  GROUPED_DIGITS,
   isMisjudgedByFirstLetter,
 } from "../../../shared/text-direction/index.ts";
 import { el } from "../../base/index.ts";
@@ -22,6 +22,22 @@ export function turnBlocks(tree: DocumentFragment, host: HTMLElement): void {
   for (const [index, block] of blocks.entries()) {
     const direction = directions[index] ?? around;
     if (direction !== around && !block.hasAttribute("dir")) block.setAttribute("dir", direction);
+  }
+}
+
+/**
+ * In a text from the right, the stop of a foreign line would go to its front, and a unit before its figure. Such a line
+ * keeps its order, on the side where the others begin.
+ */
+export function keepForeignLinesInOrder(tree: DocumentFragment, host: HTMLElement): void {
+  if (host.dir !== "rtl" && !tree.querySelector('[dir="rtl"]')) return;
+  for (const line of tree.querySelectorAll<HTMLElement>("td, th, li, p, h1, h2, h3, h4, h5, h6")) {
+    const isFromRight = (line.closest("[dir]")?.getAttribute("dir") ?? host.dir) === "rtl";
+    if (!isFromRight || !/^(?!.*[\p{sc=Arabic}\p{sc=Hebrew}]).*\p{L}/su.test(line.textContent)) continue;
+    if (line.querySelector(":is(p, ul, ol, pre, table, input, .katex)")) continue;
+    const kept = el("bdi", "", { dir: "ltr" });
+    kept.append(...line.childNodes);
+    line.append(kept);
   }
 }
 
@@ -47,7 +63,7 @@ export function keepNumbersInOrder(tree: DocumentFragment, host: HTMLElement): v
 
 const withNumbersInOrder = (text: string): (string | HTMLElement)[] =>
   text
-    .split(GROUPED_TELEPHONE)
+    .split(GROUPED_DIGITS)
     .flatMap((part, index) => (index % 2 ? inOrder(part) : part.split(SIGNED_NUMBER).map(keepEachSecond)));
 
 const keepEachSecond = (part: string, index: number) => (index % 2 ? inOrder(part) : part);

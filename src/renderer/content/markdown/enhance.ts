@@ -2,7 +2,7 @@ import { t } from "../../base/index.ts";
 import { showKnownColours } from "./code-colours.ts";
 import { frameCode, openRememberedCode } from "./code-frames.ts";
 import { placeDrawings } from "./diagrams.ts";
-import { keepNumbersInOrder, turnBlocks } from "./direction.ts";
+import { keepForeignLinesInOrder, keepNumbersInOrder, turnBlocks } from "./direction.ts";
 import { listenToHost } from "./host-events.ts";
 import { showKnownImages } from "./images.ts";
 import { autolinkLocalFilePaths } from "./local-paths.ts";
@@ -20,6 +20,7 @@ export function enhanceRenderedMarkdown(
 ): void {
   listenToHost(host);
   turnBlocks(tree, host);
+  keepForeignLinesInOrder(tree, host);
   showKnownImages(tree, host);
   autolinkLocalFilePaths(tree);
   keepNumbersInOrder(tree, host);

@@ -116,6 +116,8 @@ function addSheet(
           horizontal: isRight || rightToLeft ? "right" : "left",
           // The filter's button covers the right end of a header.
           indent: isRight ? (role === "header" && hasFilter ? 2 : 0) : 1,
+          // LibreOffice takes every text for one from the left.
+          ...(typeof cell.value === "string" && directionOf(cell.value) === "rtl" && { readingOrder: "rtl" }),
           wrapText: needed > 1,
         },
       };

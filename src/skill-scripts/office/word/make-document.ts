@@ -23,7 +23,9 @@ import {
   type Direction,
   directionOf,
   directionWithin,
-  GROUPED_TELEPHONE,
+  GROUPED_DIGITS,
+  isFigure,
+  withDigitsInOrder,
 } from "../../../shared/text-direction/index.ts";
 import { COLOURS } from "../look.ts";
 import { officeCommand, writeOutput } from "../office-call.ts";
@@ -255,15 +257,11 @@ function quoteBarOf(spans: readonly Span[], { accent }: Manuscript, around: Dire
   return { border: { left: { style: BorderStyle.NONE }, right: quoteBar(accent) } };
 }
 
-/** Word goes by the run that a number stands in; other programs go by its characters. */
-const inOrder = (telephone: string) => `\u200e${telephone.replaceAll(" ", "\u00a0")}`;
-
 function paragraph(spans: readonly Span[], options: IParagraphOptions, around: Direction): Paragraph {
   const text = plainText(spans);
   const direction = directionWithin(around, text);
-  // A figure keeps its sign in front, and only stands where the text around it begins.
-  const isFigure = !options.numbering && !options.indent && /^[^\p{L}٠-٩]*\d[^\p{L}٠-٩]*$/u.test(text);
-  const isReversed = (direction === "rtl" && !isFigure) || undefined;
+  const isFigureAlone = !options.numbering && !options.indent && isFigure(text);
+  const isReversed = (direction === "rtl" && !isFigureAlone) || undefined;
   const children = spans.flatMap(
     ({ text, bold, italic, strike, script, code, link, formula, footnote }): ParagraphChild[] => {
       if (formula) return [equation(formula.tex, formula.isDisplayed)];
@@ -283,13 +281,13 @@ function paragraph(spans: readonly Span[], options: IParagraphOptions, around: D
         style: link && "Hyperlink",
       };
       const runs = text.split("\n").flatMap((line, row) =>
-        (isReversed ? line.split(GROUPED_TELEPHONE) : [line]).map((part, index) => {
-          const isTelephone = index % 2 === 1;
+        (isReversed ? line.split(GROUPED_DIGITS) : [line]).map((part, index) => {
+          const isGrouped = index % 2 === 1;
           return new TextRun({
             ...marks,
-            text: isTelephone ? inOrder(part) : part,
+            text: isGrouped ? withDigitsInOrder(part) : part,
             break: row && !index ? 1 : 0,
-            rightToLeft: isReversed && !isTelephone,
+            rightToLeft: isReversed && !isGrouped,
           });
         }),
       );
