@@ -851,6 +851,51 @@ describe("a template", () => {
     expect(wordsOf(await part("o.docx", "word/document.xml"))).toMatch(/Total, you owe .*\|Sum\|/);
   });
 
+  test("runs from the right once its words are Arabic, which a new title alone does not bring about", async () => {
+    const sentence = "Call 079 555 0142 before you open the valve.";
+    const title = { "Supply Agreement": "اتفاقية توريد" };
+    const arabic = { ...title, Pump: "مضخة", Power: "القدرة" };
+    const { run, part } = desk({
+      "a.md": `# Supply Agreement\n\n${sentence}\n\n| Pump | Power |\n|---|---|\n| P-100 | 7.5 kW |`,
+      "a.json": {
+        slides: [
+          {
+            title: "Supply Agreement",
+            bullets: ["Pump"],
+            table: [
+              ["Pump", "Power"],
+              ["", "7.5 kW"],
+            ],
+          },
+        ],
+      },
+      "title.json": title,
+      "text.json": { ...arabic, [sentence]: "اتصل على 079 555 0142 قبل أن تفتح الصمام." },
+      "slides.json": arabic,
+      "name.json": { القدرة: "Rossi" },
+    });
+    const sides = async (file: string) =>
+      ((await part(file, "word/document.xml")).match(/<w:p>.*?<\/w:p>/gs) ?? []).map(
+        (one) => /<w:bidi w:val="1"|<w:jc w:val="right"/.exec(one)?.[0].slice(3, 7) ?? "left",
+      );
+    await run(makeWordDocument, "a.md en.docx");
+    await run(replaceText, "en.docx title.json title.docx");
+    expect(await sides("title.docx")).toEqual(["bidi", ...Array(6).fill("left")]);
+    await run(replaceText, "en.docx text.json ar.docx");
+    expect(await sides("ar.docx")).toEqual([...Array(6).fill("bidi"), "jc w"]);
+    await run(replaceText, "ar.docx name.json name.docx");
+    expect(await sides("name.docx")).toEqual(await sides("ar.docx"));
+    const xml = await part("ar.docx", "word/document.xml");
+    expect(xml).toMatch(/<w:rtl w:val="0"\/><\/w:rPr><w:t[^>]*>\u200e079\u00a0555\u00a00142</);
+    expect(xml).toContain('<w:bidiVisual w:val="1"/>');
+    await run(makePresentation, "a.json en.pptx");
+    await run(replaceText, "en.pptx slides.json ar.pptx");
+    const slide = await part("ar.pptx", "ppt/slides/slide1.xml");
+    expect(slide.match(/algn="r"[^>]* rtl="1"/g)).toHaveLength(5);
+    expect(wordsOf(slide)).toMatch(/القدرة\s*مضخة\s*7\.5 kW/);
+    expect(slide).toMatch(/algn="r"[^>]* rtl="0"(?:(?!<\/a:p>).)*7\.5 kW/);
+  });
+
   test("names taken out of the text are told where no page shows them", async () => {
     const by = { author: "Ann Li", date: "2026-12-21T09:00:00Z" };
     const text = [

@@ -39,14 +39,14 @@ interface DeckForm {
   take(made: OfficePackage, plans: readonly SlidePlan[], footer: string | undefined): Promise<Buffer>;
 }
 
-const placeholdersOf = (part: Document | Element) =>
+export const placeholdersOf = (part: Document | Element) =>
   elementsIn(part, "sp").flatMap((shape) => {
     const [place] = elementsIn(shape, "ph");
     return place
       ? [{ shape, type: place.getAttribute("type") || "obj", index: place.getAttribute("idx") }]
       : [];
   });
-const isTitle = ({ type }: { type: string }) => type === "title" || type === "ctrTitle";
+export const isTitle = ({ type }: { type: string }) => type === "title" || type === "ctrTitle";
 const isText = ({ type }: { type: string }) => ["obj", "body", "subTitle"].includes(type);
 
 function boxOf(shape: Element | undefined): Box | null {
@@ -168,7 +168,7 @@ function setTitleSize(slide: Document, points: number): void {
 const hasExhibit = ({ figures, columns, table, chart, image }: SlidePlan) =>
   Boolean(figures ?? columns ?? table ?? chart ?? image);
 
-const linksTo = async (form: OfficePackage, part: string, kind: string) =>
+export const linksTo = async (form: OfficePackage, part: string, kind: string) =>
   elementsIn(await linksOf(form, part), "Relationship")
     .filter((link) => link.getAttribute("Type")?.endsWith(`/${kind}`))
     .map((link) => targetOf(part, link));
@@ -190,7 +190,7 @@ async function layoutsInUse(form: OfficePackage): Promise<string[]> {
   return layouts;
 }
 
-async function masterOf(form: OfficePackage, layout: string) {
+export async function masterOf(form: OfficePackage, layout: string) {
   const [name = ""] = await linksTo(form, layout, "slideMaster");
   return { name, part: await form.part(name) };
 }

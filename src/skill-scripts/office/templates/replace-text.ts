@@ -6,13 +6,20 @@ import { extensionOf, officeCommand, readJson, refusal, writeOutput } from "../o
 import { OfficePackage, PACKAGE_EXTENSIONS } from "../office-package.ts";
 import { paragraphsIn, replaceInParagraph, textPartsOf } from "./paragraphs.ts";
 import { type Tracking, trackInParagraph } from "./tracked-changes.ts";
+import { directionsOf, turnText } from "./turned-text.ts";
 import { findUnseen } from "./unseen-words.ts";
+
+/** A footer may stand there once for all slides. */
+const BEHIND_SLIDES = /^ppt\/slide(?:Layouts|Masters)\/\w+\.xml$/;
 
 export const changesSchema = z
   .record(z.string().min(1), z.string())
   .refine((changes) => Object.keys(changes).length > 0, "expected at least one phrase");
 
-/** Changes wording and nothing else. All phrases are replaced in one pass, so that no new text is replaced again. */
+/**
+ * Changes wording, and the side that it runs from. All phrases are replaced in one pass, so that no new text is replaced
+ * again.
+ */
 export const replaceText = officeCommand(["FILE CHANGES.json OUTPUT [--track AUTHOR]"], async (call) => {
   const source = call.input(...PACKAGE_EXTENSIONS);
   const { track: author } = call.options;
@@ -22,12 +29,23 @@ export const replaceText = officeCommand(["FILE CHANGES.json OUTPUT [--track AUT
   const output = call.output(extensionOf(source));
   const file = await OfficePackage.open(await readFile(source), source);
   const tracking = author ? { author, date: new Date() } : null;
-  const replaced = replacePhrases((await textPartsOf(file)).flatMap(paragraphsIn), changes, tracking);
+  const paragraphs = (await textPartsOf(file)).flatMap(paragraphsIn);
+  const directions = directionsOf(paragraphs);
+  const behindSlides = await Promise.all(file.names(BEHIND_SLIDES).map((name) => file.part(name)));
+  const replaced = replacePhrases([...paragraphs, ...behindSlides.flatMap(paragraphsIn)], changes, tracking);
+  if (!tracking) await turnText(file, paragraphs, directions);
   const content = await file.save();
   // Tracked changes keep the old words on purpose.
   const stillIn = tracking ? {} : await findUnseen(file, Object.keys(changes));
   const written = await writeOutput(output, content);
-  return { ...written, replaced, ...(Object.keys(stillIn).length > 0 && { stillIn }) };
+  // A whole translation has hundreds of phrases.
+  const counts = Object.entries(replaced);
+  const moreThanOnce = Object.fromEntries(counts.filter(([, count]) => count > 1));
+  return {
+    ...written,
+    replaced: { phrases: counts.length, moreThanOnce },
+    ...(Object.keys(stillIn).length > 0 && { stillIn }),
+  };
 });
 
 /** How often each phrase stood there. Throws for one that did not. */

@@ -88,7 +88,7 @@ function standBeside(mark: Element): void {
 }
 
 /** The run with that part of the text alone. What stands before and after it in the run gets runs of its own. */
-function runWith(piece: Element, from: number, to: number): Element {
+export function runWith(piece: Element, from: number, to: number): Element {
   const run = piece.parentNode as Element;
   const text = piece.textContent ?? "";
   const isFormat = (node: Node) => node.localName === "rPr";

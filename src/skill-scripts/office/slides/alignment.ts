@@ -1,0 +1,29 @@
+import type { Element } from "@xmldom/xmldom";
+import { elementsIn, type OfficePackage } from "../office-package.ts";
+import { isTitle, linksTo, masterOf, placeholdersOf } from "./form.ts";
+
+/** Of a text in `shape`, as the shape, the slide's layout or its master has it. */
+export async function inheritedAlignment(
+  file: OfficePackage,
+  slide: string,
+  { shape, level }: { readonly shape: Element; readonly level: number },
+): Promise<string> {
+  const [place] = elementsIn(shape, "ph");
+  const styles = [shape];
+  const [layout] = place ? await linksTo(file, slide, "slideLayout") : [];
+  if (place && layout) {
+    const { part: master } = await masterOf(file, layout);
+    const [type, index] = [place.getAttribute("type") || "obj", place.getAttribute("idx")];
+    const isHere = (one: { type: string; index: string | null }) =>
+      isTitle({ type }) ? isTitle(one) : !isTitle(one) && (one.index === index || one.type === type);
+    for (const part of [await file.part(layout), master])
+      styles.push(
+        ...placeholdersOf(part)
+          .filter(isHere)
+          .map((one) => one.shape),
+      );
+    styles.push(...elementsIn(master, isTitle({ type }) ? "titleStyle" : "bodyStyle"));
+  }
+  const levels = styles.flatMap((style) => elementsIn(style, `lvl${level + 1}pPr`));
+  return levels.map((one) => one.getAttribute("algn")).find(Boolean) ?? "l";
+}

@@ -1,0 +1,194 @@
+/* A translation may run from the other side than the text in whose place it stands. */
+import type { Document, Element } from "@xmldom/xmldom";
+import {
+  type Direction,
+  directionOf,
+  directionWithin,
+  GROUPED_DIGITS,
+  isFigure,
+  withDigitsInOrder,
+} from "../../../shared/text-direction/index.ts";
+import { elementLike, elementsIn, type OfficePackage } from "../office-package.ts";
+import { inheritedAlignment } from "../slides/alignment.ts";
+import { nearest, piecesOf, setText, textOfParagraph } from "./paragraphs.ts";
+import { runWith } from "./tracked-changes.ts";
+
+/** Word wants its settings in order. These stand behind the one named. */
+const AFTER_JC = ["textDirection", "textAlignment", "textboxTightWrap", "outlineLvl", "divId", "cnfStyle"];
+const BEHIND = {
+  bidi: [
+    ...["adjustRightInd", "snapToGrid", "spacing", "ind", "contextualSpacing", "mirrorIndents"],
+    ...["suppressOverlap", "jc", ...AFTER_JC, "rPr", "sectPr", "pPrChange"],
+  ],
+  jc: [...AFTER_JC, "rPr", "sectPr", "pPrChange"],
+  rtl: ["cs", "em", "lang", "eastAsianLayout", "specVanish", "oMath", "rPrChange"],
+  bidiVisual: [
+    ...["tblStyleRowBandSize", "tblStyleColBandSize", "tblW", "jc", "tblCellSpacing", "tblInd", "tblBorders"],
+    ...["shd", "tblLayout", "tblCellMar", "tblLook", "tblCaption", "tblDescription", "tblPrChange"],
+  ],
+};
+/** Word draws Arabic by formats of its own, which many programs leave out. */
+const FORMAT_OF_ARABIC = { b: "bCs", i: "iCs", sz: "szCs" };
+
+interface Turned {
+  readonly paragraph: Element;
+  readonly direction: Direction;
+}
+
+export const directionsOf = (paragraphs: readonly Element[]): Direction[] =>
+  paragraphs.map((one) => directionOf(textOfParagraph(one)));
+
+/** Turns the paragraphs that have changed their direction, and their tables. */
+export async function turnText(
+  file: OfficePackage,
+  paragraphs: readonly Element[],
+  before: readonly Direction[],
+): Promise<void> {
+  const turned = turnedOf(paragraphs, before);
+  const slides = new Map<Document | null, string>();
+  for (const name of file.names(/^ppt\/slides\/\w+\.xml$/)) slides.set(await file.part(name), name);
+  for (const one of turned) {
+    const slide = slides.get(one.paragraph.ownerDocument);
+    if (one.paragraph.prefix !== "a") turnInWord(one);
+    // A slide's number stays where it is.
+    else if (slide && elementsIn(one.paragraph, "fld").length === 0) await turnOnSlide(file, slide, one);
+  }
+  const inTables = turned.map(({ paragraph }) => nearest(paragraph, ["tbl"]));
+  for (const table of new Set(inTables)) {
+    const count = inTables.filter((one) => one === table).length;
+    const direction = turned[inTables.indexOf(table)]?.direction;
+    if (table && direction && 2 * count >= elementsIn(table, "p").length) turnTable(table, direction);
+  }
+  if (turned.length && file.has("word/document.xml"))
+    for (const name of file.names(/^word\/\w+\.xml$/)) formatArabic(await file.part(name));
+}
+
+function turnedOf(paragraphs: readonly Element[], before: readonly Direction[]): Turned[] {
+  const all = directionsOf(paragraphs).flatMap((direction, index) => {
+    const [paragraph, old] = [paragraphs[index], before[index]];
+    if (paragraph?.localName !== "p" || !old) return [];
+    return [{ paragraph, direction, old, text: textOfParagraph(paragraph) }];
+  });
+  const changed = all.filter(({ direction, old }) => direction !== old);
+  const lengthOf = (some: typeof all) => some.reduce((sum, { text }) => sum + text.length, 0);
+  const around = changed[0]?.direction;
+  // An English name in an Arabic letter stays on its side.
+  if (!around || 2 * lengthOf(changed) <= lengthOf(all))
+    return changed.filter(({ text, direction, old }) => directionWithin(old, text) === direction);
+  // Names, figures and empty lines go with a text that was translated as a whole.
+  return all
+    .map((one) => ({ ...one, direction: directionWithin(around, one.text) }))
+    .filter(({ direction, old }) => direction !== old || direction === around);
+}
+
+function turnInWord({ paragraph, direction }: Turned): void {
+  const settings = settingsOf(paragraph, "pPr");
+  const isReversed = direction === "rtl";
+  if (isReversed && isFigure(textOfParagraph(paragraph)) && !childOf(settings, "numPr")) {
+    if (/^(?:left|start)?$/.test(childOf(settings, "jc")?.getAttribute("w:val") ?? ""))
+      set(settings, "jc", "right");
+    return;
+  }
+  set(settings, "bidi", isReversed ? "1" : "0");
+  // Office programs disagree on what left means in a reversed paragraph.
+  const alignment = childOf(settings, "jc");
+  if (isReversed && alignment?.getAttribute("w:val") === "left") settings.removeChild(alignment);
+  const groups = isReversed ? keepDigitsInOrder(paragraph) : new Set();
+  for (const piece of piecesOf(paragraph)) {
+    const run = nearest(piece, ["r"]);
+    if (run) set(settingsOf(run, "rPr"), "rtl", isReversed && !groups.has(run) ? "1" : "0");
+  }
+}
+
+/** Word goes by the run that a number stands in, so each such group of digits gets a run of its own. */
+function keepDigitsInOrder(paragraph: Element): Set<Element> {
+  const runs = new Set<Element>();
+  const open = piecesOf(paragraph);
+  for (let piece = open.shift(); piece; piece = open.shift()) {
+    const text = piece.textContent ?? "";
+    const [before = "", digits] = text.split(GROUPED_DIGITS);
+    if (!digits) continue;
+    const end = before.length + digits.length;
+    const run = runWith(piece, before.length, end);
+    const [own] = elementsIn(run, "t");
+    if (own) setText(own, withDigitsInOrder(digits));
+    runs.add(run);
+    if (end < text.length) open.unshift(...elementsIn(run.nextSibling as Element, "t").slice(0, 1));
+  }
+  return runs;
+}
+
+async function turnOnSlide(
+  file: OfficePackage,
+  slide: string,
+  { paragraph, direction }: Turned,
+): Promise<void> {
+  const settings = settingsOf(paragraph, "pPr");
+  const shape = nearest(paragraph, ["sp"]);
+  const level = Number(settings.getAttribute("lvl") ?? 0);
+  const alignment =
+    settings.getAttribute("algn") || (shape ? await inheritedAlignment(file, slide, { shape, level }) : "l");
+  const [from, to] = direction === "rtl" ? ["l", "r"] : ["r", "l"];
+  if (alignment === from) settings.setAttribute("algn", to);
+  const mayHaveBullet =
+    Number(settings.getAttribute("marL")) > 0 || (shape && elementsIn(shape, "ph").length > 0);
+  const isFigureAlone = !mayHaveBullet && isFigure(textOfParagraph(paragraph));
+  const isReversed = direction === "rtl" && !isFigureAlone;
+  settings.setAttribute("rtl", isReversed ? "1" : "0");
+  if (!isReversed) return;
+  for (const piece of piecesOf(paragraph)) {
+    const parts = (piece.textContent ?? "").split(GROUPED_DIGITS);
+    if (parts.length > 1)
+      setText(piece, parts.map((part, index) => (index % 2 ? withDigitsInOrder(part) : part)).join(""));
+  }
+}
+
+function turnTable(table: Element, direction: Direction): void {
+  const value = direction === "rtl" ? "1" : "0";
+  const settings = settingsOf(table, "tblPr");
+  const isOnSlide = table.prefix === "a";
+  if (!isOnSlide) set(settings, "bidiVisual", value);
+  // LibreOffice shows the columns of a slide's table from the left, whatever the setting.
+  else if (
+    settings.hasAttribute("rtl") ||
+    elementsIn(table, "tc").some((cell) => cell.hasAttribute("gridSpan"))
+  )
+    settings.setAttribute("rtl", value);
+  else for (const row of [...elementsIn(table, "tr"), ...elementsIn(table, "tblGrid")]) reverseCells(row);
+}
+
+function reverseCells(row: Element): void {
+  const cells = childrenOf(row).filter(({ localName }) => localName === "tc" || localName === "gridCol");
+  const behind = cells.at(-1)?.nextSibling ?? null;
+  for (const cell of cells.reverse()) row.insertBefore(cell, behind);
+}
+
+function formatArabic(part: Document): void {
+  for (const format of elementsIn(part, "rPr"))
+    for (const [name, own] of Object.entries(FORMAT_OF_ARABIC)) {
+      const usual = childOf(format, name);
+      if (!usual || childOf(format, own)) continue;
+      const copy = elementLike(usual, own);
+      const value = usual.getAttribute("w:val");
+      if (value) copy.setAttribute("w:val", value);
+      format.insertBefore(copy, usual.nextSibling);
+    }
+}
+
+const childrenOf = (element: Element): Element[] =>
+  [...element.childNodes].filter((node): node is Element => node.nodeType === 1);
+
+const childOf = (element: Element, name: string) =>
+  childrenOf(element).find(({ localName }) => localName === name);
+
+const settingsOf = (element: Element, name: string): Element =>
+  childOf(element, name) ?? (element.insertBefore(elementLike(element, name), element.firstChild) as Element);
+
+function set(settings: Element, name: keyof typeof BEHIND, value: string): void {
+  const old = childOf(settings, name);
+  const one = old ?? elementLike(settings, name);
+  one.setAttribute("w:val", value);
+  if (old) return;
+  const next = childrenOf(settings).find(({ localName }) => BEHIND[name].includes(localName ?? ""));
+  settings.insertBefore(one, next ?? null);
+}
