@@ -344,3 +344,14 @@ test("a document that a program prints as one line can be read and searched", as
   // What a command prints cannot have another file read.
   expect(await read({ output: cut })).toBe(cut);
 });
+
+test("a long file is read page by page, without a gap that the hint for its next page would lead past", async () => {
+  const lines = Array.from({ length: 90 }, (_, index) => `${index + 11}: ${"word ".repeat(100)}`);
+  const output = `<content>\n${lines.join("\n")}\n\n(Use offset=101 to continue.)\n</content>\n\n[loop] Again.`;
+  const run = await load(LargeOutputGuardPlugin);
+  const page = (await run("tool.execute.after", { tool: "read" }, { output }))?.output ?? "";
+  const next = Number(/offset=(\d+)/.exec(page)?.[1]);
+  expect(page.match(/^\d+(?=: )/gm)).toEqual(lines.slice(0, next - 11).map((line) => line.slice(0, 2)));
+  expect(page.length).toBeGreaterThan(31_000);
+  expect(page).toMatch(/\n\(Output capped.*\)\n<\/content>\n\n\[loop\] Again\.$/);
+});

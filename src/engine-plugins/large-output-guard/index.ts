@@ -26,6 +26,8 @@ export const LargeOutputGuardPlugin: Plugin = async ({ directory, worktree }) =>
       if (isOff("TOVIX_TOOL_OUTPUT_GUARD") || given.includes(MARKER)) return;
       const laidOut = await engineFileInLines(result, given).catch(() => "");
       if (!laidOut && given.length <= limit) return;
+      const page = !laidOut && tool === "read" && firstPage(given, limit);
+      if (page) return replaceText(result, page);
       const text = laidOut || inReadableLines(given);
       const file =
         (!laidOut && ENGINE_NOTICE.exec(given)?.[1]?.trim()) ||
@@ -36,6 +38,22 @@ export const LargeOutputGuardPlugin: Plugin = async ({ directory, worktree }) =>
     }),
   };
 };
+
+/**
+ * A file is read on by its lines. With a gap in the middle, the engine's hint at the end would lead past what is left
+ * out. Empty for what has no numbered lines.
+ */
+function firstPage(text: string, limit: number): string {
+  const lines = [...text.slice(0, limit - 200).matchAll(/^(\d+): /gm)].map(({ index, 1: number }) => ({
+    index,
+    number,
+  }));
+  const [first, next] = [lines[0], lines.at(-1)];
+  const end = text.lastIndexOf("\n</content>");
+  if (!first || !next || first === next || end < next.index) return "";
+  const hint = `(Output capped. Showing lines ${first.number}-${Number(next.number) - 1}. Use offset=${next.number} to continue.)`;
+  return `${text.slice(0, next.index)}\n${hint}${text.slice(end)}`;
+}
 
 /**
  * The engine keeps the last lines of a long output, so of one long line nothing or a fragment is left. Empty where its
