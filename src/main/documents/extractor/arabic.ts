@@ -127,7 +127,7 @@ function seenFromTheRight(text: string): string {
   return [...text].reverse().map(opposite).join("");
 }
 
-const isMostlyArabic = (text: string): boolean => {
+export const isMostlyArabic = (text: string): boolean => {
   const letters = text.match(/\p{L}/gu) ?? [];
   return letters.filter(hasArabic).length > letters.length / 2;
 };
@@ -143,6 +143,11 @@ const kindsOf = (texts: readonly PlacedText[]): string =>
     })
     .join("");
 
-/** A vowel sign's own shape stands for a blank that bears it. */
+/**
+ * A vowel sign's own shape stands for a blank that bears it. The strokes that lengthen a word in justified text come as
+ * control characters.
+ */
 export const withPlainLetters = (text: string): string =>
-  text.replace(SHAPED_LETTERS, (shaped) => shaped.normalize("NFKC").replace(/ (?=\p{M})/gu, ""));
+  text
+    .replace(/\p{Cc}/gu, "")
+    .replace(SHAPED_LETTERS, (shaped) => shaped.normalize("NFKC").replace(/ (?=\p{M})/gu, ""));

@@ -1,5 +1,6 @@
 /* A PDF knows no tables, only texts at places. Lines whose texts stand apart, in the same columns, are taken for one. */
 
+import { isMostlyArabic } from "./arabic.ts";
 import {
   cellsOf,
   gapBetween,
@@ -58,20 +59,28 @@ const isOneCell = (line: Line): boolean =>
     (text, position) => position === 0 || (!text.isCell && gapBetween(text, line[position - 1]) <= ROW_GAP),
   );
 
-/** A line of one cell goes on with a run when it stands right of the first column: a cell's text was wrapped. */
+/** A line of one cell goes on with a run when it stands beyond the first column: a cell's text was wrapped. */
 function runsOfRows(lines: readonly Line[]): Line[][] {
   const runs: Line[][] = [];
   let run: Line[] = [];
   for (const line of lines) {
     const [first] = line;
     const isNear = first && topOf(line) - bottomOf(run.at(-1) ?? line) <= MAX_ROW_DISTANCE * first.fontSize;
-    const isWrapped = first && first.left > (run[0]?.[0]?.right ?? Number.POSITIVE_INFINITY);
+    const isWrapped = run[0] && isBeyondFirstColumn(line, run[0]);
     if (!isNear || (isOneCell(line) && !isWrapped)) run = [];
     if (isOneCell(line) && run.length === 0) continue;
     if (run.length === 0) runs.push(run);
     run.push(line);
   }
   return runs;
+}
+
+/** The first column of an Arabic table stands on the right. */
+function isBeyondFirstColumn(line: Line, header: Line): boolean {
+  const [own, first] = isMostlyArabic(header.map(({ text }) => text).join(""))
+    ? [line.at(-1), header.at(-1)]
+    : [header[0], line[0]];
+  return own !== undefined && first !== undefined && own.right < first.left;
 }
 
 function gridOf(run: readonly Line[]): string[][] {

@@ -80,6 +80,11 @@ test.each([
   expect(text.split("\n")).toEqual(expect.arrayContaining(lines));
 });
 
+test("a line below an Arabic table is no part of it", async () => {
+  const text = await read([["ddela", "msLa"], ["1", "2"], ["3", "4"], [], ["", "sla"]]);
+  expect(text.split("\n").at(-1)).toBe("| 4 | 3 |");
+});
+
 test.each([
   ["that nearly touch", { columnWidth: 14 }],
   ["whose first is in a typeface that stands higher", { rise: 5.5 }],
