@@ -44,7 +44,7 @@ export async function reviewUnreadSources(
       "The answer itself lets its reader know that the content listed as not_read was not read.";
     const [saysSo = namesAll(unread, assistant)] =
       (await askYesOrNo({ texts: question, statements: [statement] }, stop)) ?? [];
-    const note = texts.notRead.replace("{parts}", () => missing.join(texts.checkSeparator));
+    const note = texts.notRead.replace("{parts}", () => missing.join(texts.listSeparator));
     return { isInvented: false, note: saysSo ? "" : note };
   }
 
@@ -52,12 +52,12 @@ export async function reviewUnreadSources(
     !isSourceContentContract(taskContract) || hasNoSourceToRead(request) || mayKnowSource(request);
   if (status === "none" && owesNothing) return NOTHING_MISSING;
   const statement =
-    "Nothing of the file that the user gave or named was read, and the answer nevertheless tells what stands or is shown in it. (Saying that or why it could not be read, asking for something, offering help and giving general advice do not tell its content.)";
+    "Nothing of the file that the user gave or named was read, and the answer nevertheless tells what stands or is shown in it. (Saying that or why it could not be read, telling what was changed in it, asking for something, offering help and giving general advice do not tell its content.)";
   const [isInvented = false] = (await askYesOrNo({ texts: question, statements: [statement] }, stop)) ?? [];
   if (!isInvented) return NOTHING_MISSING;
   const note =
     missing.length > 0
-      ? `\n\n${texts.notRead.replace("{parts}", () => missing.join(texts.checkSeparator))}`
+      ? `\n\n${texts.notRead.replace("{parts}", () => missing.join(texts.listSeparator))}`
       : "";
   return { isInvented: true, assistant: texts.unread + note };
 }
