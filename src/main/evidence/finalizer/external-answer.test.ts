@@ -27,6 +27,8 @@ const page = fetched(
 const objecting =
   (...wrong: string[]): Judge =>
   async () => ({ ok: true, wrong, isCovered: true });
+/** Says of links that nothing was looked up for that they pass for sources. */
+const askYesOrNo = async () => [false];
 const silent: Judge = async () => ({ ok: false, reason: "HTTP_500" });
 
 describe("a true answer is left as it is", () => {
@@ -97,7 +99,7 @@ describe("a true answer is left as it is", () => {
     expect([await shown([], [true]), await shown([], [false]), await shown([], null)]).toEqual([
       true,
       false,
-      false,
+      true,
     ]);
     expect(await shown([page], [true])).toBe(false);
   });
@@ -154,7 +156,7 @@ describe("what is shown to be wrong", () => {
   it("gets one second pass, unless the turn changed something, is one already, or may not search", async () => {
     const assistant = "It opened, see https://fake.example/x";
     const retries = async (turn: object) =>
-      (await checked({ userText: LATEST, assistant, ...turn })).triggerVerifyRetry;
+      (await checked({ userText: LATEST, assistant, ...turn }, { askYesOrNo })).triggerVerifyRetry;
     expect(await retries({})).toBe(true);
     expect(await retries({ tools: [call("write", { filePath: "a" })] })).toBe(false);
     expect(await retries({ recoveryAttempt: true })).toBe(false);
@@ -168,7 +170,8 @@ describe("what is shown to be wrong", () => {
     ["ما هي أحدث الأخبار؟", "ملاحظة:"],
     ["What is the latest price at 云岭茶行?", "Note:"],
   ])("is named in the language of %s", async (userText, note) => {
-    expect((await checked({ userText, assistant: "https://fake.example/x" })).assistant).toContain(note);
+    const turn = { userText, assistant: "https://fake.example/x" };
+    expect((await checked(turn, { askYesOrNo })).assistant).toContain(note);
   });
 });
 

@@ -30,7 +30,7 @@ interface ExternalReviewMeans {
 
 /**
  * Looks in an answer about outside facts for what is shown to be wrong, and names it in one note below the answer.
- * Whatever is only open stays as it is: without a judge that is all but the links.
+ * Whatever is only open stays as it is: without a judge that is all but links that stand in none of the sources read.
  */
 export async function reviewExternalAnswer(
   request: AnswerRequest,
@@ -71,9 +71,9 @@ async function checkLinks(
   const hasResearched = summary.hasFreshEvidence;
   const checked = withoutInventedAddresses(assistant, corpus, { hasResearched });
   if (checked.inventedSites.length === 0 || summary.counts.externalSources > 0) return checked;
-  // Nothing was looked up that an address could be missing from. Only one that passes for a source is invented.
+  // Nothing was looked up that an address could be missing from: only the model can tell that one passes for a source.
   const question = { texts: { user_request: userText, answer: assistant }, statements: [LINKS_LEAD_ON] };
-  const [leadOn = false] = (await askYesOrNo?.(question, stop)) ?? [];
+  const [leadOn = true] = (await askYesOrNo?.(question, stop)) ?? [];
   return leadOn ? unchecked : checked;
 }
 
