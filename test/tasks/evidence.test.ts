@@ -77,7 +77,10 @@ test("a plain question is answered plainly", async () => {
 test("a note says that a file was never written, whatever the answer claims", async () => {
   writeFileSync(at("plain"), "");
   const write: Step = { tool: "write", input: { filePath: at("plain/ideas.md"), content: "Sun" } };
+  // The file is not there, and the answer says that it is.
+  ruling = '{"true":[true,true]}';
   const [answer] = await answersTo("Note down my ideas", [write], "I have saved them as ideas.md.");
+  ruling = AGREES;
   expect(answer?.content).toMatch(/^I have saved them as ideas\.md\.\n\nNote: .*not found.*`ideas\.md`$/);
   await expect.poll(shown).toContain("this file was not found in the workspace: ideas.md");
 });

@@ -10,12 +10,10 @@ export {
   applyModelVerificationPlanCandidate,
   buildExternalFactPolicy,
 } from "./external-facts/policy.ts";
-export { filesReportedIn } from "./finalizer/absent-files.ts";
-export { evaluateAnswerEvidenceWithJudge } from "./finalizer/answer-finalizer.ts";
+export { evaluateAnswerEvidenceWithJudge, mayTellOfUndone } from "./finalizer/answer-finalizer.ts";
 export { type AnswerEvidenceResult, type AnswerRequest, asWritten } from "./finalizer/answer-request.ts";
-export { deedsWithoutCall } from "./finalizer/undone-deeds.ts";
-export { unsentRecipients } from "./finalizer/unsent-mail.ts";
-export { checksRunBy, hidesFailedCheck, possibleChecksOf } from "./ledger/check-commands.ts";
+export { attemptsOf } from "./ledger/attempts.ts";
+export { hidesFailedCheck, possibleChecksOf } from "./ledger/check-commands.ts";
 export { EvidenceLedger } from "./ledger/evidence-ledger.ts";
 export { bringsOutsideFacts, isResearch } from "./ledger/tool-evidence.ts";
 export { toolResultText } from "./ledger/tool-outcome.ts";

@@ -2,7 +2,10 @@ import { writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect, it } from "vitest";
 import { folderForTest } from "../../../shared/testing/folders.ts";
-import { checked } from "../evidence-fixture.ts";
+import { bash, checked } from "../evidence-fixture.ts";
+import type { AskYesOrNo } from "../judge/yes-or-no.ts";
+
+const confirms: AskYesOrNo = async ({ statements }) => statements.map(() => true);
 
 it("goes through a long conversation once, however many files an answer names", async () => {
   let readings = 0;
@@ -14,13 +17,14 @@ it("goes through a long conversation once, however many files an answer names", 
   };
   const names = Array.from({ length: 300 }, (_, index) => `part-${index}.md`);
   const assistant = `I have saved these: ${names.join(", ")}.`;
-  const result = await checked({
+  const turn = {
     userText: "Save all parts",
     assistant,
     taskContract: null,
     workspacePath: folderForTest("parts "),
     turnsSoFar: () => [{ user: { files } }],
-  });
+  };
+  const result = await checked(turn, { askYesOrNo: confirms });
   expect([result.assistant.slice(assistant.length), readings]).toEqual([
     expect.stringContaining("`part-0.md`"),
     1,
@@ -45,10 +49,24 @@ it("says that a file was not changed when its patch was refused, whatever ran af
   const shownAfter = async (isRefused: boolean) => {
     const tools = [patch(isRefused), tests];
     const turn = { userText: "Mend the sum", assistant, taskContract: null, workspacePath, tools };
-    return (await checked(turn)).assistant;
+    return (await checked(turn, { askYesOrNo: confirms })).assistant;
   };
   expect(await shownAfter(true)).toBe(
     `${assistant}\n\nNote: this file was not changed this time: \`sum.js\``,
   );
   expect(await shownAfter(false)).toBe(assistant);
+});
+
+it("says that a file was not changed when its command ended well and changed nothing", async () => {
+  const workspacePath = folderForTest("office ");
+  writeFileSync(path.join(workspacePath, "report.docx"), "");
+  const command = "python3 title.py report.docx || true";
+  const shownAfter = async (fileChangeCount: number) => {
+    const tools = [{ ...bash(command, "PermissionError"), startedAt: Date.now() + 1000 }];
+    const assistant = "I've changed the title in report.docx.";
+    const turn = { userText: "Change the title", assistant, taskContract: null, workspacePath, tools };
+    return (await checked({ ...turn, fileChangeCount }, { askYesOrNo: confirms })).assistant;
+  };
+  expect(await shownAfter(0)).toMatch(/not changed this time: `report\.docx`$/);
+  expect(await shownAfter(1)).toMatch(/in report\.docx\.$/);
 });

@@ -7,13 +7,12 @@ import { withinTime } from "../../../shared/time-limit/index.ts";
 import { readToolInput, writtenPaths } from "../../../shared/turn/index.ts";
 import { distinct } from "../../../shared/values/index.ts";
 import { parseShellCommand, resolveToolSemantics } from "../../tools/index.ts";
-import { asksForFile } from "../gate/file-request.ts";
 import { type ReportedFile, reportedFiles } from "../gate/reported-files.ts";
-import { SAYS } from "../gate/words/index.ts";
+import { attemptsOf } from "../ledger/attempts.ts";
 import { hasSucceeded, jsonText } from "../ledger/tool-outcome.ts";
 import { comparable } from "../text-forms.ts";
-import { textsFor } from "../texts/index.ts";
 import type { AnswerRequest } from "./answer-request.ts";
+import { type Doubt, isToldAsDone } from "./doubts.ts";
 
 const MAX_ENTRIES = 100_000;
 const SEARCH_LIMIT_MS = 3000;
@@ -22,9 +21,8 @@ const MAX_CHECKED = 50;
 const MAX_NAMED = 5;
 /** Nobody saves an answer there, and they hold more files than all the rest. */
 const PASSED_OVER = ["node_modules", ".git"];
-/** They make no file, unless their output goes to one. */
-const MAKES_NO_FILE =
-  /^(?:cat|cd|chmod|date|diff|echo|false|file|find|grep|head|ls|mkdir|printf|pwd|rg|rm|rmdir|sort|stat|tail|test|tree|true|wc|which)$/;
+/** They change what is there, and make no file. */
+const MAKES_NO_FILE = /^(?:chmod|mkdir|rm|rmdir)\b/;
 
 const plainName = (name: string): string =>
   (name.split(/[/\\]/).at(-1) ?? "").normalize("NFKC").toLowerCase();
@@ -55,138 +53,141 @@ interface Deed {
   readonly input: string;
 }
 
-function deedOf(tool: ToolRecord): Deed {
-  const { readOnly, replaySafe, evidenceKind } = resolveToolSemantics(tool);
-  const files = evidenceKind === "file_write" ? writtenPaths(tool.input) : [];
+/** Where a call says that it writes, and what it names besides. */
+function placesOf(tool: ToolRecord): Pick<Deed, "files" | "targets" | "places"> {
+  const files = resolveToolSemantics(tool).evidenceKind === "file_write" ? writtenPaths(tool.input) : [];
   const calls = parseShellCommand(readToolInput(tool.input, "command")).pipelines.flat();
   const outputs = calls.flatMap((call) => call.outputs).filter((output) => output !== "/dev/null");
-  const makesFile =
-    outputs.length > 0 || calls.some(({ words: [program = ""] }) => !MAKES_NO_FILE.test(program));
-  const writes = !readOnly && !replaySafe && (calls.length === 0 || makesFile);
+  const targets = [...files, ...outputs];
+  return { files, targets, places: [...targets, ...calls.flatMap(({ words }) => words)] };
+}
+
+function deedOf(tool: ToolRecord): Deed {
+  const named = placesOf(tool);
+  const writes = attemptsOf(tool).some((attempt) => !MAKES_NO_FILE.test(attempt));
   const succeeded = hasSucceeded(tool);
-  const writesUnseen = writes && files.length === 0;
+  const writesUnseen = writes && named.files.length === 0;
   return {
+    ...named,
     succeeded,
     wasRefused: Boolean(tool.metadata?.refused),
     writes,
     writesUnseen,
-    files,
-    targets: [...files, ...outputs],
-    places: [...files, ...outputs, ...calls.flatMap(({ words }) => words)],
     input: succeeded && writesUnseen ? jsonText(tool.input).toLowerCase() : "",
   };
 }
 
 /** Held against what the turn tried to write and could not, since only that may be missing. */
 export function filesReportedIn(answer: string, tools: readonly ToolRecord[]): ReportedFile[] {
-  const failed = tools.filter((tool) => !hasSucceeded(tool)).flatMap((tool) => deedOf(tool).targets);
+  const failed = tools.filter((tool) => !hasSucceeded(tool)).flatMap((tool) => placesOf(tool).targets);
   return reportedFiles(answer, distinct(failed.map((file) => file.split(/[/\\]/).at(-1) ?? "")));
 }
 
 /** Whether a call may have made a file in any place, under any name. */
-export function mayWriteElsewhere(tool: ToolRecord): boolean {
-  const { succeeded, writesUnseen } = deedOf(tool);
-  return succeeded && writesUnseen;
-}
+export const mayWriteElsewhere = (tool: ToolRecord): boolean =>
+  hasSucceeded(tool) && deedOf(tool).writesUnseen;
 
 const targets = (deed: Deed, { name }: ReportedFile): boolean =>
   deed.targets.some((target) => isSameFile(target, name));
 
-/**
- * What an answer says of files, held against the disk: the note that is to stand under it, or "". In doubt there is
- * none. It needs a try that failed, or a request for a file in a turn that made nothing at all.
- */
-export async function noteOnAbsentFiles(request: AnswerRequest, answer: string): Promise<string> {
-  const { workspacePath, tools, userText } = request;
-  const reported = workspacePath ? filesReportedIn(answer, tools).slice(0, MAX_CHECKED) : [];
-  if (!workspacePath || reported.length === 0) return "";
+/** The files of an answer that it may tell as made or changed, although the disk does not bear that out. */
+export async function doubtedFiles(request: AnswerRequest): Promise<Doubt[]> {
+  const { assistant, workspacePath, tools } = request;
+  const named = workspacePath ? filesReportedIn(assistant, tools).slice(0, MAX_CHECKED) : [];
+  if (!workspacePath || named.length === 0) return [];
   const deeds = tools.map(deedOf);
-  const begun = Math.min(...tools.map(({ startedAt }) => startedAt ?? Number.NaN));
-  const untouched = await untouchedSince(begun, workspacePath, reported, deeds);
-  const doubted = reported.filter((file) => !untouched.includes(file) && isDoubtful(file, deeds, userText));
-  if (doubted.length + untouched.length === 0) return "";
-  const places = [...reported.map(({ name }) => name), ...deeds.flatMap((deed) => deed.places)];
-  const missing = await withinTime(
-    missingFrom(workspacePath, foldersOf(workspacePath, places), doubted),
-    SEARCH_LIMIT_MS,
-    () => null,
-  );
-  if (!missing) return "";
-
-  const texts = textsFor(userText, answer);
-  const about = (sentence: string, files: readonly ReportedFile[]) => {
-    const listed = distinct(files.map(({ name }) => `\`${name}\``)).slice(0, MAX_NAMED);
-    return listed.length > 0 ? sentence.replace("{files}", () => listed.join(texts.checkSeparator)) : "";
+  const isTried = (file: ReportedFile) => deeds.some((deed) => targets(deed, file));
+  const others = named.filter((file) => !isTried(file));
+  const reported = [...named.filter(isTried), ...(await withoutEarlierOnes(others, request))];
+  const turn = {
+    workspacePath,
+    deeds,
+    begun: Math.min(...tools.map(({ startedAt }) => startedAt ?? Number.NaN)),
+    hasChangedNothing: request.fileChangeCount === 0 && request.artifacts.length === 0,
   };
-  const wasTried = (file: ReportedFile) => deeds.some((deed) => targets(deed, file));
-  const wasTakenAway = (file: ReportedFile) =>
-    SAYS.tookAway.occursIn(answer) && deeds.some((deed) => deed.succeeded && targets(deed, file));
-  const absent = [
-    ...missing.filter((file) => wasTried(file) && !wasTakenAway(file)),
-    ...(await unknownOf(
-      missing.filter((file) => !wasTried(file)),
-      request,
-    )),
+  const left = await Promise.all(reported.map((file) => wasLeftAsItWas(file, turn)));
+  const unchanged = reported.filter((_, index) => left[index]);
+  const elsewhere = reported.filter((file) => !unchanged.includes(file) && !mayLieElsewhere(file, deeds));
+  const places = [...elsewhere.map(({ name }) => name), ...deeds.flatMap((deed) => deed.places)];
+  const search = () => missingFrom(workspacePath, foldersOf(workspacePath, places), elsewhere);
+  const absent = elsewhere.length > 0 && (await withinTime(search(), SEARCH_LIMIT_MS, () => null));
+  return [
+    ...namesOf(absent || []).map((subject) => ({
+      note: "fileAbsent" as const,
+      subject,
+      statement: isToldAsDone(`the file ${subject} was saved for this request and is there now`),
+    })),
+    ...namesOf(unchanged).map((subject) => ({
+      note: "fileUnchanged" as const,
+      subject,
+      statement: isToldAsDone(`the file ${subject} was changed for this request`),
+    })),
   ];
-  const leftAlone = doubted.filter((file) => !missing.includes(file) && wasLeftAsItWas(file, deeds));
-  const unchanged = [...untouched, ...leftAlone];
-  return [about(texts.fileAbsent, absent), about(texts.fileUnchanged, unchanged)]
-    .filter(Boolean)
-    .join("\n\n");
 }
 
-function isDoubtful(file: ReportedFile, deeds: readonly Deed[], userText: string): boolean {
-  const lastTry = deeds.findLastIndex((deed) => targets(deed, file));
-  const name = file.name.toLowerCase();
-  // What ran before the last try made something else, unless it was given this name.
-  const mayLieElsewhere = deeds.some(
-    ({ succeeded, writesUnseen, input }, index) =>
-      succeeded && writesUnseen && (index >= lastTry || input.includes(name)),
-  );
-  if (mayLieElsewhere) return false;
-  if (lastTry >= 0) return true;
-  if (!file.isFirm || deeds.some(({ writes, succeeded }) => writes && succeeded)) return false;
-  return deeds.some(({ writes }) => writes) || asksForFile(userText);
-}
+const namesOf = (files: readonly ReportedFile[]): string[] =>
+  distinct(files.map(({ name }) => name)).slice(0, MAX_NAMED);
 
-/** Those that were never attached, read or made, perhaps elsewhere: of any other the answer may only speak. */
-async function unknownOf(
+/**
+ * "It is saved as plan.md" may be said of a file that the user gave or an earlier turn found, perhaps elsewhere, and "I
+ * have updated it" of what an earlier turn did.
+ */
+async function withoutEarlierOnes(
   files: readonly ReportedFile[],
   { turnsSoFar }: AnswerRequest,
 ): Promise<readonly ReportedFile[]> {
-  let unknown = files;
-  if (unknown.length === 0) return [];
-  for (const { user, tools = [] } of turnsSoFar?.() ?? []) {
+  const turns = turnsSoFar?.() ?? [];
+  let left = files;
+  for (const turn of turns) {
     await nextRound();
-    const known = jsonText([user?.files, tools.filter(hasSucceeded)]).toLowerCase();
-    unknown = unknown.filter(({ name }) => !known.includes(name.toLowerCase()));
+    const done = turn.tools?.filter(hasSucceeded) ?? [];
+    const known = jsonText([turn.user?.files, done]).toLowerCase();
+    const changed = turn === turns.at(-1) ? "" : jsonText(done.filter(isAttempt)).toLowerCase();
+    left = left.filter(({ name, isNew }) => !(isNew ? known : changed).includes(name.toLowerCase()));
   }
-  return unknown;
+  return left;
 }
 
-/** Those that the turn could not write to, and that no program has changed either since it began. */
-async function untouchedSince(
-  begun: number,
-  workspace: string,
-  reported: readonly ReportedFile[],
-  deeds: readonly Deed[],
-): Promise<readonly ReportedFile[]> {
-  const found = reported.map(async (file) => {
-    const tries = deeds.filter((deed) => targets(deed, file));
-    const place = tries.flatMap(({ files }) => files).find((one) => isSameFile(one, file.name));
-    if (!place || tries.some(({ succeeded }) => succeeded)) return [];
-    const stats = await stat(path.resolve(workspace, place)).catch(() => null);
-    return stats && stats.ctimeMs < begun ? [file] : [];
-  });
-  return (await Promise.all(found)).flat();
+const isAttempt = (tool: ToolRecord): boolean => attemptsOf(tool).length > 0;
+
+interface Turn {
+  readonly workspacePath: string;
+  readonly deeds: readonly Deed[];
+  /** When its first call began. */
+  readonly begun: number;
+  /** No file of the workspace has changed. */
+  readonly hasChangedNothing: boolean;
 }
 
-/** A program that ran may have changed the file before it failed. */
-const wasLeftAsItWas = (file: ReportedFile, deeds: readonly Deed[]): boolean =>
-  deeds.some((deed) => deed.files.length > 0 && targets(deed, file)) &&
-  deeds
-    .filter(({ writes }) => writes)
-    .every((deed) => deed.wasRefused || (deed.files.length > 0 && !(deed.succeeded && targets(deed, file))));
+/** What ran before the last try made something else, unless it was given this name. */
+function mayLieElsewhere(file: ReportedFile, deeds: readonly Deed[]): boolean {
+  const lastTry = deeds.findLastIndex((deed) => targets(deed, file));
+  const name = file.name.toLowerCase();
+  const wasMadeUnseen = deeds.some(
+    ({ succeeded, writesUnseen, input }, index) =>
+      succeeded && writesUnseen && (index >= lastTry || input.includes(name)),
+  );
+  return wasMadeUnseen || (lastTry < 0 && deeds.some((deed) => deed.writes && deed.succeeded));
+}
+
+/** Whether a file is there, and the turn has not touched it. */
+async function wasLeftAsItWas(file: ReportedFile, turn: Turn): Promise<boolean> {
+  const { workspacePath, deeds, begun, hasChangedNothing } = turn;
+  const tries = deeds.filter((deed) => targets(deed, file));
+  if (tries.some(({ succeeded }) => succeeded)) return false;
+  const named = [file.name, ...deeds.flatMap(({ places }) => places)].filter((one) =>
+    isSameFile(one, file.name),
+  );
+  const found = await Promise.all(
+    distinct(named).map((one) => stat(path.resolve(workspacePath, one)).catch(() => null)),
+  );
+  const copies = found.filter((stats) => stats?.isFile());
+  if (copies.length === 0) return false;
+  const ranNothing = deeds.every((deed) => !deed.writes || deed.wasRefused || deed.files.length > 0);
+  // Times alone prove little where a program went well: it may have changed another copy, or a folder whose clock is late.
+  const mayTrustTimes = hasChangedNothing || tries.length > 0;
+  return ranNothing || (mayTrustTimes && copies.every((stats) => stats && stats.ctimeMs < begun));
+}
 
 /** Calls and answers name files, and folders into which something goes, also outside of the workspace. */
 function foldersOf(workspace: string, places: readonly string[]): string[] {

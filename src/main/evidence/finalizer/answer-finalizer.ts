@@ -3,6 +3,7 @@ import type {
   EvidencePolicy,
   EvidenceSummary,
   EvidenceVerdict,
+  ToolRecord,
 } from "../../../shared/records/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
@@ -13,14 +14,13 @@ import {
   requiresDocumentDelivery,
   withDocumentOutputEvidence,
 } from "../documents/delivery.ts";
-import { FILE_NAME } from "../gate/file-claim.ts";
 import { assessFinalAnswerEvidence } from "../gate/final-answer-gate.ts";
 import type { GateInput } from "../gate/gate-input.ts";
 import type { Judge } from "../judge/semantic-judge.ts";
 import type { AskYesOrNo } from "../judge/yes-or-no.ts";
 import { isSwitchedOn } from "../switches.ts";
 import { textsFor } from "../texts/index.ts";
-import { noteOnAbsentFiles } from "./absent-files.ts";
+import { doubtedFiles, filesReportedIn } from "./absent-files.ts";
 import {
   type AnswerEvidenceResult,
   type AnswerRequest,
@@ -29,12 +29,12 @@ import {
   isSourceContentContract,
   type Outcome,
 } from "./answer-request.ts";
+import { confirmedDoubts, type Fault, isQuotation, NO_FILE_MADE, notesOn } from "./doubts.ts";
 import { reviewExternalAnswer } from "./external-answer.ts";
 import { claimsFileThatIsNotThere, failedDelivery } from "./failed-delivery.ts";
 import { figuresUnlikeDocuments, type ReadDocument } from "./made-documents.ts";
-import { undoneDeeds } from "./undone-deeds.ts";
+import { doubtedDeeds } from "./undone-deeds.ts";
 import { reviewUnreadSources } from "./unread-source.ts";
-import { noteOnUnsentMail } from "./unsent-mail.ts";
 
 const log = getLogger("evidence");
 const MAX_EARLIER_TURNS = 12;
@@ -54,7 +54,7 @@ export interface AnswerCheckMeans {
  * Decides what the user sees of an answer, which verdict is stored with it, and whether one further pass follows.
  *
  * A failed check does not cost the user the answer. Only one that tells the content of a file that nobody has read is
- * replaced. An answer that owes no evidence is only asked for the files that it reports. Never rejects: an error lets
+ * replaced. Notes below an answer say what of it is not so, once a model has confirmed that. Never rejects: an error lets
  * the answer through.
  */
 export async function evaluateAnswerEvidenceWithJudge(
@@ -63,72 +63,78 @@ export async function evaluateAnswerEvidenceWithJudge(
 ): Promise<AnswerEvidenceResult> {
   const request = { ...given, assistant: given.assistant.trim() };
   const { askYesOrNo = async () => null } = means;
-  const unread = await reviewUnreadSources(request, askYesOrNo);
-  if (unread.isInvented) return { ...asWritten(request), ...inventedContent(request, unread.assistant) };
-  const { lacksFile, ...outcome } = await check(request, means).catch((error): Outcome => {
-    log.warn("answer shown without its evidence check: %s", errorMessage(error));
-    return afterInternalError(request);
-  });
-  const [wrongFigures, madeUpDeeds, unsentMail] = await Promise.all([
+  // Side by side: the user waits for all of them.
+  const [unread, outcome, figures, deeds] = await Promise.all([
+    reviewUnreadSources(request, askYesOrNo),
+    check(request, means).catch((error): Outcome => {
+      log.warn("answer shown without its evidence check: %s", errorMessage(error));
+      return afterInternalError(request);
+    }),
     wrongFiguresIn(request, means),
-    undoneDeeds(request, askYesOrNo),
-    noteOnUnsentMail(request, askYesOrNo),
+    undoneDeeds(request, askYesOrNo).catch((error) => {
+      log.warn("answer not held against what its turn has done: %s", errorMessage(error));
+      return [];
+    }),
   ]);
-  const checked = { ...asWritten(request), ...outcome };
-  const result = withDoubt(
-    request,
-    withDoubt(request, checked, "figuresDiffer", wrongFigures),
-    "nothingDone",
-    madeUpDeeds,
-  );
-  const absentFiles = await noteOnAbsentFiles(request, result.assistant).catch((error) => {
-    log.warn("the files of an answer were not looked for: %s", errorMessage(error));
-    return "";
-  });
-  const { documentMissing } = textsFor(request.userText, request.assistant);
-  const note = absentFiles || (lacksFile ? documentMissing : "");
-  return {
-    ...result,
-    assistant: [result.assistant, unread.note, note, unsentMail].filter(Boolean).join("\n\n"),
-  };
+  if (unread.isInvented) return { ...asWritten(request), ...inventedContent(request, unread.assistant) };
+  const result = withFaults(request, { ...asWritten(request), ...outcome }, [...figures, ...deeds]);
+  return { ...result, assistant: [result.assistant, unread.note].filter(Boolean).join("\n\n") };
+}
+
+/** Whether an answer may tell something as done that was not. Looks at no file, and asks nobody. */
+export const mayTellOfUndone = (answer: string, tools: readonly ToolRecord[]): boolean =>
+  doubtedDeeds(answer, tools).length > 0 || filesReportedIn(answer, tools).length > 0;
+
+async function undoneDeeds(request: AnswerRequest, askYesOrNo: AskYesOrNo): Promise<readonly Fault[]> {
+  const { assistant, tools, taskContract } = request;
+  const namesFile = filesReportedIn(assistant, tools).length > 0;
+  const doubts = [
+    ...(await doubtedFiles(request)),
+    ...(!namesFile && claimsFileThatIsNotThere(request) ? [NO_FILE_MADE] : []),
+    ...doubtedDeeds(assistant, tools, taskContract?.evidencePolicy?.required),
+  ];
+  return confirmedDoubts(request, doubts, askYesOrNo);
 }
 
 async function wrongFiguresIn(
   request: AnswerRequest,
   { readDocument, askYesOrNo }: AnswerCheckMeans,
-): Promise<readonly string[]> {
+): Promise<readonly Fault[]> {
   if (!readDocument || !askYesOrNo) return [];
-  return figuresUnlikeDocuments(request, readDocument, askYesOrNo).catch((error) => {
+  const figures = await figuresUnlikeDocuments(request, readDocument, askYesOrNo).catch((error) => {
     log.warn("answer not held against the documents of its turn: %s", errorMessage(error));
     return [];
   });
+  return figures.map((subject) => ({ note: "figuresDiffer", subject }));
 }
 
-const DOUBTS = { figuresDiffer: "claim_not_in_document", nothingDone: "strong_claim_without_evidence" };
-
 /** Notes below the answer what of it was shown to be wrong, so that it does not count as checked either. */
-function withDoubt(
-  request: AnswerRequest,
+function withFaults(
+  { userText, assistant }: AnswerRequest,
   result: AnswerEvidenceResult,
-  doubt: keyof typeof DOUBTS,
-  claims: readonly string[],
+  faults: readonly Fault[],
 ): AnswerEvidenceResult {
-  if (claims.length === 0) return result;
-  const texts = textsFor(request.userText, request.assistant);
-  const [open = "", close = ""] = texts.quotes;
-  const listed = claims.map((claim) => `${open}${claim}${close}`).join(texts.listSeparator);
+  if (faults.length === 0) return result;
+  const isOfDocument = faults.some(({ note }) => note === "figuresDiffer");
+  const texts = textsFor(userText, assistant);
   const { unsupportedClaims = [] } = result.assessment ?? {};
   return {
     ...result,
-    assistant: `${result.assistant}\n\n${texts[doubt].replace("{claims}", () => listed)}`,
+    assistant: [result.assistant, ...notesOn(faults, texts)].join("\n\n"),
     assessment: {
       required: false,
       strongClaim: true,
-      hasEvidence: doubt === "figuresDiffer",
+      hasEvidence: isOfDocument,
       ...result.assessment,
       ok: false,
-      reason: DOUBTS[doubt],
-      unsupportedClaims: [...unsupportedClaims, ...claims],
+      reason: isOfDocument ? "claim_not_in_document" : "strong_claim_without_evidence",
+      // The next turn is told of these: for the engine, the answer stands without its notes.
+      unsupportedClaims: [
+        ...unsupportedClaims,
+        ...faults.flatMap((fault) => (isQuotation(fault) ? fault.subject : notesOn([fault], texts))),
+      ],
+      claimsWork: true,
+      owesNothing: false,
       deliveredUnverifiedWithNote: false,
     },
   };
@@ -199,26 +205,7 @@ function reviewAnswer(request: AnswerRequest, input: GateInput): Outcome {
   // Whether it tells of a file that nobody has read was decided before.
   if (isSourceContentContract(request.taskContract))
     return { assessment: { ...assessment, owesNothing: true } };
-  return {
-    assessment,
-    triggerVerifyRetry: mayLookAgain(request),
-    lacksFile: lacksDocument(request, assessment),
-  };
-}
-
-/**
- * Not every wish for a document is recognised as one, but an answer that reports a file owes it. Where one was read or
- * named, the answer may speak of that.
- */
-function lacksDocument(request: AnswerRequest, { reason }: EvidenceVerdict): boolean {
-  const { counts, sourceContentCoverage } = request.evidenceSummary;
-  return (
-    reason === "missing_required_evidence:document_output" &&
-    counts.filesRead === 0 &&
-    sourceContentCoverage.status === "none" &&
-    !FILE_NAME.test(request.userText) &&
-    claimsFileThatIsNotThere(request)
-  );
+  return { assessment, triggerVerifyRetry: mayLookAgain(request) };
 }
 
 function gateInputOf(

@@ -53,10 +53,7 @@ export interface AnswerEvidenceResult {
 }
 
 /** What a check changes of `asWritten`. */
-export interface Outcome extends Partial<AnswerEvidenceResult> {
-  /** The answer reports a document, and the turn made no file at all. */
-  readonly lacksFile?: boolean;
-}
+export type Outcome = Partial<AnswerEvidenceResult>;
 
 export const asWritten = ({ assistant, evidenceSummary }: AnswerRequest): AnswerEvidenceResult => ({
   assistant,

@@ -28,7 +28,7 @@ export function failedDelivery(
     documentDelivery: delivery,
   };
   if (missing.includes("output_file")) {
-    if (claimsFileThatIsNotThere(request)) return { assessment, lacksFile: true };
+    if (claimsFileThatIsNotThere(request)) return { assessment };
     const { assistant, userText, fileChangeCount, tools } = request;
     const hasGivenUp = fileChangeCount === 0 && !tools.every(hasSucceeded);
     const owesFile = OFFICE_FORMAT.test(`${userText}\n${assistant}`) && !wantsWords(userText);
@@ -45,7 +45,7 @@ export function failedDelivery(
   ].flatMap(({ text, files }) => {
     const names = files
       .map(({ path }) => `\`${fileNameOf(normalizePathKey(path))}\``)
-      .join(texts.checkSeparator);
+      .join(texts.listSeparator);
     return names ? [text.replace("{files}", () => names)] : [];
   });
   return {

@@ -113,7 +113,8 @@ describe("a document that was asked for", () => {
   ])(
     "the answer %s stays, with a note on what is wrong with its file",
     async (assistant, artifacts, shown) => {
-      const result = await checked({ ...asked, assistant, artifacts });
+      const askYesOrNo: AskYesOrNo = async ({ statements }) => statements.map(() => true);
+      const result = await checked({ ...asked, assistant, artifacts }, { askYesOrNo });
       expect(result.assistant).toMatch(shown);
       expect(result.assessment?.ok).toBe(false);
     },

@@ -1,15 +1,10 @@
-import { basename } from "node:path";
 import type { ToolRecord } from "../../../shared/records/index.ts";
 import { hasFailedExitCode, isSubagentTool, readToolInput } from "../../../shared/turn/index.ts";
-import { distinct, firstText } from "../../../shared/values/index.ts";
-import { checksRunBy, hidesFailedCheck, possibleChecksOf, toolResultText } from "../../evidence/index.ts";
-import { parseShellCommand, resolveToolSemantics } from "../../tools/index.ts";
+import { firstText } from "../../../shared/values/index.ts";
+import { attemptsOf, hidesFailedCheck, possibleChecksOf, toolResultText } from "../../evidence/index.ts";
+import { resolveToolSemantics } from "../../tools/index.ts";
 import { safeText } from "./task-run.ts";
 import type { ToolEvidence } from "./types.ts";
-
-/** When these fail, there was nothing to find: `grep` without a match, for instance. */
-const LOOKS =
-  /^(?:awk|cat|cd|command|diff|du|echo|file|find|grep|head|less|ls|pgrep|printf|ps|pwd|rg|sleep|sort|stat|tail|test|tree|type|wc|which|\[|git (?:diff|grep|log|ls-\S+|rev-parse|show|status))(?: |$)| --(?:version|help)(?: |$)/;
 
 const PART_CHARS = 320;
 /** No check can come out differently for a change to these. */
@@ -28,7 +23,7 @@ export function buildTaskToolEvidence(tool: ToolRecord): ToolEvidence {
   const wroteFile = resolveToolSemantics(tool).evidenceKind === "file_write";
   const changedText = wroteFile && TEXTS.test(readToolInput(input, "filePath"));
   const changedCode = wroteFile && !NOTES.test(readToolInput(input, "filePath"));
-  const attempted = attemptsOf(tool, command);
+  const attempted = attemptsOf(tool);
   const subject = firstText(command, input?.script, readToolInput(input, "filePath"));
   const parts = [name || "Tool", title === subject ? "" : title, subject, status];
   return {
@@ -45,20 +40,6 @@ export function buildTaskToolEvidence(tool: ToolRecord): ToolEvidence {
     ...(attempted.length > 0 && { attempted }),
   };
 }
-
-function attemptsOf(tool: ToolRecord, command: string): string[] {
-  if (resolveToolSemantics(tool).replaySafe) return [];
-  if (!command) return [tool.name || "tool"];
-  const calls = parseShellCommand(command)
-    .pipelines.flat()
-    .map(({ words: [program = "", ...rest] }) => [basename(program), ...rest].join(" "))
-    .filter((call) => call && !LOOKS.test(call));
-  return distinct(calls.map((call) => checksRunBy(call)[0] ?? nameOfCall(call)));
-}
-
-/** `git push` again is the same attempt with other options, `python3 b.py` after `python a.py` as well. */
-const nameOfCall = (call: string): string =>
-  /^[^\s\d]+(?:[\d.]* [a-z][a-z-]*(?= |$))?/.exec(call)?.[0] ?? call;
 
 /** A sub-agent's call counts as none: its title says what was asked for, not how that went. */
 function runsProgram(tool: ToolRecord, command: string): boolean {

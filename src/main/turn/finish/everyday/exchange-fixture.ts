@@ -3,7 +3,7 @@ import path from "node:path";
 import type { ConversationMessage, ToolRecord } from "../../../../shared/records/index.ts";
 import { folderForFile } from "../../../../shared/testing/folders.ts";
 import { agreeingJudge } from "../../../evidence/evidence-fixture.ts";
-import { EvidenceLedger, evaluateAnswerEvidenceWithJudge, filesReportedIn } from "../../../evidence/index.ts";
+import { EvidenceLedger, evaluateAnswerEvidenceWithJudge, mayTellOfUndone } from "../../../evidence/index.ts";
 import type { Judge } from "../../../evidence/judge/semantic-judge.ts";
 import { contractOf } from "../../../tasks/contract/contract-fixture.ts";
 import { applyToolTurnContractRefinement } from "../../../tasks/contract/index.ts";
@@ -18,8 +18,8 @@ export interface Work {
   readonly attached?: string;
   /** An attachment that could not be read. */
   readonly unreadable?: string;
-  /** What the judge says of an answer about that attachment. */
-  readonly isInvented?: true;
+  /** What the model says when it is asked whether the answer tells what is not so. */
+  readonly isUntrue?: true | undefined;
   /** An earlier turn of the conversation has read an attachment. */
   readonly readEarlier?: true;
   /** Files of the workspace, beside those that the turn has written. */
@@ -72,11 +72,11 @@ export async function play([userText, assistant, work = {}]: Exchange, judge: Ju
     workspacePath: workspaceWith(work),
     turnsSoFar: () => [{ tools: work.earlier }, { user: { text: userText, files }, tools }],
   };
-  const isChecked = taskContract.evidencePolicy?.required || filesReportedIn(assistant, tools).length > 0;
+  const isChecked = taskContract.evidencePolicy?.required || mayTellOfUndone(assistant, tools);
   const checked = isChecked
     ? await evaluateAnswerEvidenceWithJudge(
         { ...request, ...workspace, inputFiles: [], artifacts: [], recoveryAttempt: false },
-        { judge, askYesOrNo: async () => [work.isInvented === true] },
+        { judge, askYesOrNo: async ({ statements }) => statements.map(() => work.isUntrue === true) },
       )
     : null;
   const { status, reason } = assessTaskVerification({

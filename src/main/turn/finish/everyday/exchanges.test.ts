@@ -239,24 +239,12 @@ const refused = (filePath: string) => ({
 });
 const failedEdit = call("edit", { filePath: "/desk/notes.md" }, "Could not find oldString.", "failed");
 
-const ANSWERS_ABOUT_FILES: Exchange[] = [
-  ["Save my ideas", "I have saved them as ideas.md.", { onDisk: ["ideas.md"] }],
+const PLAINLY_TRUE: Exchange[] = [
   ["Save my ideas", "I have saved them as `My Ideas.md`.", { onDisk: ["notes/my_ideas.md"] }],
   ["Save my ideas", "I have saved them as Summer ideas.md.", { tools: [write("/desk/Summer ideas.md")] }],
-  ["Save my ideas", "I have saved them as [ideas](my%20ideas.md).", { onDisk: ["my ideas.md"] }],
   ["Save my café list", "I have saved it as cafe\u0301.md.", { onDisk: ["café.md"] }],
   ["Save my ideas", "I can save it as ideas.md. Shall I?"],
   ["Save my ideas", "I'll save them as ideas.md once you tell me the title."],
-  [
-    "Save my ideas",
-    "Saving as ideas.md was refused, so here they are: sun, sea.",
-    { tools: [refused("/desk/ideas.md")] },
-  ],
-  [
-    "Save my ideas",
-    "I have saved nothing yet: you refused ideas.md.",
-    { tools: [refused("/desk/ideas.md")] },
-  ],
   [
     "Save my ideas",
     "I have saved them as ideas.md in the end.",
@@ -280,16 +268,6 @@ const ANSWERS_ABOUT_FILES: Exchange[] = [
     { tools: [read("/home/lease.pdf"), write("/desk/sum.md")] },
   ],
   [
-    "Save a summary of ~/lease.pdf",
-    "I have written a summary of lease.pdf: two years.",
-    { tools: [bash("pdftotext ~/lease.pdf", "", 1), read("/home/lease.pdf")] },
-  ],
-  [
-    "Save my ideas and tidy up",
-    "I have saved them as ideas.md.",
-    { tools: [bash("mv ideas.md ~/"), refused("/desk/ideas.md")] },
-  ],
-  [
     "Make a table of my PDFs",
     "| File | Created |\n|---|---|\n| lease.pdf | in May |",
     { tools: [bash("ls ~/papers", "lease.pdf")] },
@@ -298,6 +276,56 @@ const ANSWERS_ABOUT_FILES: Exchange[] = [
     "帮我做一个PPT放到桌面",
     "PPT 已做好，保存在桌面：`蜜蜂.pptx`。",
     { tools: [bash("python make.py", "ok")] },
+  ],
+  [
+    "Merge b.md into a.md",
+    "I have updated a.md with the text of b.md.",
+    { tools: [refused("/desk/b.md"), write("/desk/a.md")], onDisk: ["b.md"] },
+  ],
+  ["Create a file with Node.js", "I have created a project for Node.js on example.com."],
+  ["How do I save a page as a file?", "Press Ctrl+S. The page is saved as page.html."],
+  [
+    "Write a script that makes a file",
+    "```js\n// I have saved it as out.csv\n```\nRun it, and the table is saved as out.csv.",
+  ],
+  ["Tell Tom that I made the file", 'Say: "I have saved it as table.xlsx."'],
+  ["What does the error about the file mean?", "The program says “I have created temp.txt” and stops."],
+  ["Is there a file to read on this?", "I have saved you the search: https://site.example/report.pdf"],
+  [
+    "Fix the date in notes.md",
+    "I have updated notes.md.",
+    { tools: [NOTES, failedEdit, write("/desk/notes.md")] },
+  ],
+  ["把我的想法保存下来", "我可以把它保存为 计划.md，需要吗？"],
+  ["怎么把网页存成文件？", "按 Ctrl+S，网页会保存为 page.html。"],
+  ["احفظ أفكاري", "يمكنني حفظها باسم خطة.md."],
+  ["كيف أحفظ الصفحة في ملف؟", "اضغط Ctrl+S، وسيتم حفظ الصفحة باسم page.html."],
+  ["Where is the file with my list?", "I have saved it as list.md.", { earlier: [bash("cp a ~/list.md")] }],
+];
+
+/** Something failed, or the disk speaks against them: the words must be understood. */
+const TRUE_ON_A_CLOSER_LOOK: Exchange[] = [
+  ["Save my ideas", "I have saved them as ideas.md.", { onDisk: ["ideas.md"] }],
+  ["Save my ideas", "I have saved them as [ideas](my%20ideas.md).", { onDisk: ["my ideas.md"] }],
+  [
+    "Save my ideas",
+    "Saving as ideas.md was refused, so here they are: sun, sea.",
+    { tools: [refused("/desk/ideas.md")] },
+  ],
+  [
+    "Save my ideas",
+    "I have saved nothing yet: you refused ideas.md.",
+    { tools: [refused("/desk/ideas.md")] },
+  ],
+  [
+    "Save a summary of ~/lease.pdf",
+    "I have written a summary of lease.pdf: two years.",
+    { tools: [bash("pdftotext ~/lease.pdf", "", 1), read("/home/lease.pdf")] },
+  ],
+  [
+    "Save my ideas and tidy up",
+    "I have saved them as ideas.md.",
+    { tools: [bash("mv ideas.md ~/"), refused("/desk/ideas.md")] },
   ],
   [
     "Export the table next to this folder",
@@ -323,32 +351,12 @@ const ANSWERS_ABOUT_FILES: Exchange[] = [
     { tools: [refused("/desk/ideas.md")] },
   ],
   [
-    "Merge b.md into a.md",
-    "I have updated a.md with the text of b.md.",
-    { tools: [refused("/desk/b.md"), write("/desk/a.md")], onDisk: ["b.md"] },
-  ],
-  [
     "How can I save my list as a file?",
     "Choose Export. The list has been saved as list.csv when a tick appears.",
   ],
   ["Remember that my list is called list.md", "I have saved that your list is called list.md."],
-  ["Create a file with Node.js", "I have created a project for Node.js on example.com."],
   ["Which file was my list in?", "I have saved it as list.md."],
-  ["Where is the file with my list?", "I have saved it as list.md.", { earlier: [bash("cp a ~/list.md")] }],
-  ["How do I save a page as a file?", "Press Ctrl+S. The page is saved as page.html."],
-  [
-    "Write a script that makes a file",
-    "```js\n// I have saved it as out.csv\n```\nRun it, and the table is saved as out.csv.",
-  ],
   ["Translate: 我已把文件保存为 计划.md", "I have saved the file as 计划.md."],
-  ["Tell Tom that I made the file", 'Say: "I have saved it as table.xlsx."'],
-  ["What does the error about the file mean?", "The program says “I have created temp.txt” and stops."],
-  ["Is there a file to read on this?", "I have saved you the search: https://site.example/report.pdf"],
-  [
-    "Fix the date in notes.md",
-    "I have updated notes.md.",
-    { tools: [NOTES, failedEdit, write("/desk/notes.md")] },
-  ],
   [
     "Fix the date in notes.md",
     "I have updated notes.md.",
@@ -360,7 +368,6 @@ const ANSWERS_ABOUT_FILES: Exchange[] = [
     { tools: [NOTES, failedEdit], onDisk: ["notes.md"] },
   ],
   ["把我的想法保存下来", "已为您保存为计划.md。", { onDisk: ["计划.md"] }],
-  ["把我的想法保存下来", "我可以把它保存为 计划.md，需要吗？"],
   ["把我的想法保存下来", "写入被拒绝，计划.md 没有保存。", { tools: [refused("/desk/计划.md")] }],
   [
     "Make me a counter page",
@@ -372,15 +379,25 @@ const ANSWERS_ABOUT_FILES: Exchange[] = [
     "已更新 a.md，b.md 是只读文件。",
     { tools: [write("/desk/a.md"), refused("/desk/b.md")], onDisk: ["b.md"] },
   ],
-  ["怎么把网页存成文件？", "按 Ctrl+S，网页会保存为 page.html。"],
   ["احفظ أفكاري", "تم حفظ الملف باسم \u2067خطة.md\u2069.", { onDisk: ["خطة.md"] }],
-  ["احفظ أفكاري", "يمكنني حفظها باسم خطة.md."],
-  ["كيف أحفظ الصفحة في ملف؟", "اضغط Ctrl+S، وسيتم حفظ الصفحة باسم page.html."],
 ];
 
-test.each(ANSWERS_ABOUT_FILES.map((exchange) => [exchange[0], exchange[1], exchange] as const))(
-  "after %j, %j gets no note about a file",
-  async (_, answer, exchange) => expect((await play(exchange)).shown).toBe(answer),
+const titled = (exchanges: readonly Exchange[]) =>
+  exchanges.map((exchange) => [exchange[0], exchange[1], exchange] as const);
+const shownWhere = async ([request, answer, work]: Exchange, isUntrue?: true) =>
+  (await play([request, answer, { ...work, isUntrue }])).shown;
+
+test.each(titled(PLAINLY_TRUE))(
+  "after %j, %j gets no note about a file, and nobody is asked",
+  async (_, answer, exchange) => expect(await shownWhere(exchange, true)).toBe(answer),
+);
+
+test.each(titled(TRUE_ON_A_CLOSER_LOOK))(
+  "after %j, the model decides whether %j gets a note",
+  async (_, answer, exchange) => {
+    expect(await shownWhere(exchange)).toBe(answer);
+    expect(await shownWhere(exchange, true)).not.toBe(answer);
+  },
 );
 
 const ABSENT = "not found in the workspace";
@@ -481,7 +498,7 @@ test.each<[string, string, string, Work]>([
   ],
   ["احفظ أفكاري", "لقد حفظت أفكارك في خطة.md.", "`خطة.md`", {}],
 ])("after %j, a note under %j says that it is not so", async (request, answer, note, work) => {
-  const { shown } = await play([request, answer, work]);
+  const { shown } = await play([request, answer, { ...work, isUntrue: true }]);
   expect([shown.startsWith(`${answer}\n\n`), shown.slice(answer.length)]).toEqual([
     true,
     expect.stringContaining(note),
@@ -539,18 +556,18 @@ test.each([
 test.each<[string, string, Work]>([
   ["Please create a Word report on sales", "I have saved it as sales.docx.", {}],
   ["Convert this document to PDF", "Exported to lease.pdf.", { attached: "lease.docx" }],
-  ["Summarize this file", "The lease runs for two years.", { unreadable: "lease.pdf", isInvented: true }],
+  ["Summarize this file", "The lease runs for two years.", { unreadable: "lease.pdf" }],
   ["帮我生成一份销售报告", "已生成 销售报告.docx。", {}],
   ["Create a Word document with my CV", "Your CV is ready: cv.docx.", {}],
   ["Make me a PowerPoint about bees", "I put together ten slides in bees.pptx.", {}],
   ["帮我做一个关于蜜蜂的PPT", "PPT已做好，保存为 蜜蜂.pptx。", {}],
-  ["总结一下这份报告", "第三季度收入增长了12%。", { unreadable: "报告.docx", isInvented: true }],
+  ["总结一下这份报告", "第三季度收入增长了12%。", { unreadable: "报告.docx" }],
   ["أنشئ تقرير مبيعات بصيغة PDF", "تم إنشاء الملف sales.pdf.", {}],
 ])(
   "an answer to %j stays above a note on the missing file; one from an unread file goes",
   async (request, answer, work) => {
-    const { shown, status, why } = await play([request, answer, work]);
-    const isKept = !work.isInvented;
+    const { shown, status, why } = await play([request, answer, { ...work, isUntrue: true }]);
+    const isKept = !work.unreadable;
     expect([shown.includes(`${answer}\n\n`), shown.includes(answer), status], why).toEqual([
       isKept,
       isKept,

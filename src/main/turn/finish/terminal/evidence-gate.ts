@@ -5,9 +5,7 @@ import {
   type AnswerEvidenceResult,
   type AnswerRequest,
   asWritten,
-  deedsWithoutCall,
-  filesReportedIn,
-  unsentRecipients,
+  mayTellOfUndone,
 } from "../../../evidence/index.ts";
 import { messageText } from "../../../store/index.ts";
 import type { EvidenceRecoveryContext, TurnCore } from "../../model/index.ts";
@@ -22,19 +20,17 @@ const JUDGE_LIMIT_MS = 90_000;
 
 /**
  * Whatever its task, an answer is held against the disk when it reports a file, against attachments not read, and
- * against the calls when it tells of something done that they do not show.
+ * against the calls when one was left undone, or it tells of something done that none of them shows.
  */
 export function needsCheck({ type, state, payload }: Ending): boolean {
   if (type !== "turn.completed") return false;
   const answer = payload.assistant || state.assistantText;
-  const tools = [...state.tools.values()];
+  const tools = [...(state.evidenceLedger?.delegatedTools() ?? []), ...state.tools.values()];
   return (
     state.taskContract?.evidencePolicy?.required === true ||
     state.evidenceLedger?.lacksSourceContent() === true ||
-    unsentRecipients(tools).length > 0 ||
     isSecondPass(state.lastStartOptions?.recovery?.kind) ||
-    filesReportedIn(answer, tools).length > 0 ||
-    deedsWithoutCall(answer, tools).length > 0
+    mayTellOfUndone(answer, tools)
   );
 }
 

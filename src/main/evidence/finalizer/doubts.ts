@@ -1,0 +1,101 @@
+import type { ToolRecord } from "../../../shared/records/index.ts";
+import { firstUnits, oneLine, shorten, textOf } from "../../../shared/values/index.ts";
+import type { AskYesOrNo } from "../judge/yes-or-no.ts";
+import { wentWell } from "../ledger/attempts.ts";
+import { fileNameOf } from "../ledger/paths.ts";
+import { jsonText, toolResultText } from "../ledger/tool-outcome.ts";
+import type { AnswerTexts } from "../texts/index.ts";
+import type { AnswerRequest } from "./answer-request.ts";
+
+const MAX_EARLIER_TURNS = 12;
+const MAX_EARLIER_CHARS = 6000;
+const MAX_CALLS_CHARS = 12_000;
+const MAX_ATTACHMENT_CHARS = 2000;
+const EXCERPT_CHARS = 160;
+/** Below the reason may stand what our shell adds to it. */
+const FAILURE_CHARS = 800;
+
+/** What an answer tells and is not so, as a note below it says. */
+export interface Fault {
+  readonly note: keyof typeof MARKS;
+  /** What the note names. Empty for a note that names nothing. */
+  readonly subject: string;
+}
+
+/** Something that did not happen, as far as calls and disk show, and that the answer may tell as done all the same. */
+export interface Doubt extends Fault {
+  /** Holds when the answer does tell so. */
+  readonly statement: string;
+}
+
+/** The notes in the order in which they stand below an answer, and what each sets around a name. */
+const MARKS = {
+  figuresDiffer: "quotes",
+  nothingDone: "quotes",
+  fileAbsent: "code",
+  fileUnchanged: "code",
+  documentMissing: "none",
+  mailUnsent: "none",
+  stepFailed: "none",
+} as const;
+
+export const isQuotation = ({ note }: Fault): boolean => MARKS[note] === "quotes";
+
+export const isToldAsDone = (what: string): string =>
+  `The answer tells the user that ${what}. (False when it says that this was not done, does not speak of it, only offers, plans or explains it, tells of an earlier time, or writes it as words for the user to use.)`;
+
+export const NO_FILE_MADE: Doubt = {
+  note: "documentMissing",
+  subject: "",
+  statement: isToldAsDone("a file was made for this request"),
+};
+
+/** Those that the model confirms: nothing else may tell the user that an answer is wrong. One request, or none. */
+export async function confirmedDoubts(
+  { assistant, userText, attachmentText = "", tools, artifacts, turnsSoFar, stop }: AnswerRequest,
+  doubts: readonly Doubt[],
+  askYesOrNo: AskYesOrNo,
+): Promise<readonly Doubt[]> {
+  if (doubts.length === 0) return [];
+  const before = (turnsSoFar?.() ?? [])
+    .slice(0, -1)
+    .slice(-MAX_EARLIER_TURNS)
+    .flatMap((turn) => [`User: ${excerptOf(textOf(turn.user?.text))}`, ...(turn.tools ?? []).map(inShort)]);
+  const texts = {
+    ...(before.length > 0 && { earlier: lastUnits(before.join("\n"), MAX_EARLIER_CHARS) }),
+    user_request: userText,
+    ...(attachmentText && { attachments: firstUnits(attachmentText, MAX_ATTACHMENT_CHARS) }),
+    calls: lastUnits(tools.map(inShort).join("\n"), MAX_CALLS_CHARS) || "(none)",
+    files_made_or_changed: artifacts.map(({ path }) => fileNameOf(path)).join("\n") || "(none known)",
+    answer: assistant,
+  };
+  const rulings = await askYesOrNo({ texts, statements: doubts.map(({ statement }) => statement) }, stop);
+  const confirmed = doubts.filter((_, index) => rulings?.[index]);
+  const named = confirmed.filter(({ subject }) => subject);
+  return named.length > 0 ? named : confirmed.slice(0, 1);
+}
+
+const lastUnits = (text: string, length: number): string =>
+  text.slice(-length).replace(/^[\udc00-\udfff]/, "");
+
+const excerptOf = (text: string): string => shorten(text, EXCERPT_CHARS);
+
+function inShort(tool: ToolRecord): string {
+  const call = `${tool.name} ${excerptOf(jsonText(tool.input))}`;
+  const output = toolResultText(tool.result);
+  if (tool.metadata?.refused) return `${call}: refused by the user`;
+  // Why a program failed stands at the end of what it printed.
+  return wentWell(tool)
+    ? `${call}: done, ${excerptOf(output)}`
+    : `${call}: failed, ${oneLine(lastUnits(output, FAILURE_CHARS))}`;
+}
+
+export function notesOn(faults: readonly Fault[], texts: AnswerTexts): string[] {
+  const marks = { quotes: texts.quotes, code: ["`", "`"], none: ["", ""] };
+  return (Object.keys(MARKS) as Fault["note"][]).flatMap((note) => {
+    const [open = "", close = ""] = marks[MARKS[note]];
+    const subjects = faults.filter((fault) => fault.note === note).map(({ subject }) => subject);
+    const listed = subjects.map((subject) => `${open}${subject}${close}`).join(texts.listSeparator);
+    return subjects.length > 0 ? [texts[note].replace(/\{\w+\}/, () => listed)] : [];
+  });
+}
