@@ -10,7 +10,3 @@ const isAboutFile = (text: string): boolean =>
 export const wantsWords = (userText: string): boolean =>
   [WORDS.drafting, WORDS.rewording, WORDS.creative].some((words) => words.occursIn(userText)) ||
   sentencesOf(userText).some((sentence) => SAYS.asksAboutFile.occursIn(sentence) && isAboutFile(sentence));
-
-export const asksForFile = (userText: string): boolean =>
-  SAYS.ordersFile.occursIn(userText) ||
-  ((namesFile(userText) || SAYS.asksForFile.occursIn(userText)) && !wantsWords(userText));

@@ -5,8 +5,6 @@ import { SAYS } from "./words/index.ts";
 
 export interface ReportedFile {
   readonly name: string;
-  /** Said outright, where the answer begins or ends. What stands in between may be the text that was asked for. */
-  readonly isFirm: boolean;
   /** Not said of a file that was only changed. */
   readonly isNew: boolean;
 }
@@ -60,17 +58,7 @@ export function reportedFiles(answer: string, tried: readonly string[] = []): Re
 }
 
 function filesReportedBy(answer: string): ReportedFile[] {
-  if (!namesFile(answer)) return [];
-  const sentences = statementsOf(answer);
-  const reports = sentences.map((sentence, at) => filesIn(sentence, at === 0 || at === sentences.length - 1));
-  const isReport = (at: number) => (reports[at]?.length ?? 0) > 0;
-  // Further away, "failed" may be a word of the text that was asked for.
-  const isAboutReport = (sentence: string, at: number) =>
-    [at - 1, at, at + 1].some(isReport) || namesFile(sentence) || SAYS.saving.occursIn(sentence);
-  const isTakenBack = sentences.some(
-    (sentence, at) => SAYS.leftUndone.occursIn(sentence) && isAboutReport(sentence, at),
-  );
-  return isTakenBack ? [] : reports.flat();
+  return namesFile(answer) ? statementsOf(answer).flatMap(filesIn) : [];
 }
 
 /** The sentences in which an answer speaks for itself. */
@@ -89,7 +77,7 @@ export function spokenSentencesOf(answer: string): string[] {
 const isCourtesy = (sentence: string): boolean =>
   sentence.length <= MAX_COURTESY_CHARS && !namesFile(sentence) && SAYS.courtesy.occursIn(sentence);
 
-function filesIn(sentence: string, isInFrame: boolean): ReportedFile[] {
+function filesIn(sentence: string): ReportedFile[] {
   if (!namesFile(sentence)) return [];
   const verb = [SAYS.savedFile, SAYS.changed, SAYS.delivered]
     .map((words) => words.firstIn(sentence))
@@ -104,13 +92,9 @@ function filesIn(sentence: string, isInFrame: boolean): ReportedFile[] {
   // "With no changes" behind the last name denies nothing.
   const report = before + (isNamedBehind ? behind.slice(0, files.at(-1)?.end) : "");
   const isDenied =
-    SAYS.notDone.occursIn(report) ||
-    SAYS.onlyPlanned.occursIn(before) ||
-    SAYS.notThisTurn.occursIn(sentence) ||
-    /[?？؟]\s*$/.test(sentence);
-  const isFirm = isInFrame && SAYS.savedFile.occursIn(sentence);
+    SAYS.notDone.occursIn(report) || SAYS.onlyPlanned.occursIn(before) || /[?？؟]\s*$/.test(sentence);
   const isNew = SAYS.mediaOutput.occursIn(sentence) || SAYS.delivered.occursIn(sentence);
-  return isDenied ? [] : files.map(({ name }) => ({ name, isFirm, isNew }));
+  return isDenied ? [] : files.map(({ name }) => ({ name, isNew }));
 }
 
 /** The first files that are named as results, in one list. */

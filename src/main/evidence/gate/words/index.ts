@@ -53,21 +53,11 @@ export const SAYS = {
     /^[^a-z]*(?:done[^a-z]+)?(?:saved|exported|created|updated)(?= (?:(?:it|them|this|that|everything) )?(?:as|to|in|under)\b| [`"“*]| \S+\.[a-z])/,
     /(?<![ء-ي])[وف]?تم (?:حفظ|إنشاء|تصدير)/,
   ),
-  /** The answer itself tells that something went wrong. */
-  leftUndone: vocabulary("leftUndone", /(?<![ء-ي])لم(?![ء-ي])/),
-  saving: vocabulary("saving"),
-  tookAway: vocabulary("tookAway"),
-  /** The file is from an earlier time, or its text stands in the answer. */
-  notThisTurn: vocabulary("notThisTurn"),
   /** What makes a condition, a plan or an instruction of the words behind it. */
   onlyPlanned: vocabulary("onlyPlanned"),
   /** Before and after what an answer has to say. */
   courtesy: vocabulary("courtesy"),
-  /** These three are said by the user. The first is no part of a text that is to be reworded. */
-  ordersFile: vocabulary(
-    "ordersFile",
-    /(?:^|[.!?,;\n] *|\b(?:and|then|please|also|can you|could you) )(?:save|store|export) /,
-  ),
+  /** These two are said by the user. */
   asksForFile: vocabulary("asksForFile"),
   asksAboutFile: vocabulary(
     "asksAboutFile",
