@@ -12,7 +12,9 @@ const OPENING = [
   "Task: ",
 ].join("\n");
 const DUE = "\nDue: ";
-const WHEN_LATE = " (when it is more than five minutes later by now, begin your answer with when it was due)";
+/** One late run stands for all that were missed, so the day that it was meant for may be any of those. */
+const WHEN_LATE =
+  " (when it is more than five minutes later by now, begin your answer with when it was due, and take a condition on today for met when a day since then meets it)";
 const BEFORE_PROMPT = "\n\nTask content:\n";
 const CLOSING =
   '\n\nExecution boundary: Only complete the "Task content" above. Do NOT create, modify, delete, or write any scheduled task configuration.';
@@ -27,7 +29,7 @@ export function readTaskPrompt(text: string): ScheduledRequest | null {
   const [head = "", ...rest] = text.slice(OPENING.length, -CLOSING.length).split(BEFORE_PROMPT);
   if (rest.length === 0) return null;
   const [title = "", due = ""] = head.split(DUE);
-  const dueAt = due.replace(WHEN_LATE, "");
+  const [dueAt] = due.split(" (");
   return { title, prompt: rest.join(BEFORE_PROMPT), ...(dueAt && { dueAt }) };
 }
 
