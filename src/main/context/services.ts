@@ -68,10 +68,10 @@ export function createContextServices(neighbours: ContextNeighbours) {
     promoteMemoryProposalsFromRecord,
     recordProcedureCardFromTurn,
 
-    /** After a rewind. Lessons are kept by conversation, so those of earlier turns go as well. */
-    forgetSummarizedTurns(sessionId: string) {
+    /** After a rewind. */
+    forgetTurns(sessionId: string, goes: (turnId: string) => boolean) {
       forgetSummarizedTurns(sessionId);
-      forgetLessons(sessionId);
+      forgetLessons(sessionId, goes);
     },
   };
 }

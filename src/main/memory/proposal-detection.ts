@@ -8,6 +8,8 @@ import { withoutComments } from "./rule-text.ts";
 export interface FinishedTurn extends Pick<TurnRecord, "turnId" | "terminal" | "user" | "tools"> {
   /** What the assistant had said before the user wrote. */
   readonly answerBefore?: () => string;
+  /** What is said in a scene is part of the play, and the model tells what is meant beyond it. */
+  readonly isScene?: boolean;
 }
 type Candidate = Pick<MemoryProposal, "text" | "source">;
 
@@ -51,6 +53,7 @@ export function extractMemoryProposalFromRecord(turn: FinishedTurn): Candidate |
   const rule = RULE_CUES.map((cue) => cue.exec(said)?.[0]).find(Boolean) ?? "";
   const ofModel = rulesOfModel(turn);
   if (ofModel) return { source: "explicit_remember", text: ofModel };
+  if (turn.isScene) return null;
   const candidates: Candidate[] = [
     {
       source: "explicit_remember",

@@ -59,9 +59,15 @@ export function promoteMemoryProposalsFromRecord(
   return { status: "proposed", proposal };
 }
 
-export function forgetProposals(projectId: string, sessionId: string): void {
+export function forgetProposals(
+  projectId: string,
+  sessionId: string,
+  goes: (turnId: string) => boolean,
+): void {
   const proposals = readProposals(projectId);
-  const others = proposals.filter((one) => one.sessionId !== sessionId || one.status === "approved");
+  const others = proposals.filter(
+    (one) => one.sessionId !== sessionId || one.status === "approved" || !goes(one.turnId ?? ""),
+  );
   if (others.length < proposals.length) writeProposals(projectId, others);
 }
 

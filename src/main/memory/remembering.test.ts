@@ -83,6 +83,7 @@ describe("proposals", () => {
     text: string,
     terminal: TurnRecord["terminal"] = "turn.completed",
     tools: ToolRecord[] = [],
+    isScene = false,
   ) =>
     promoteMemoryProposalsFromRecord("p", {
       turnId: "t",
@@ -90,6 +91,7 @@ describe("proposals", () => {
       terminal,
       user: { text, files: null },
       tools,
+      isScene,
       answerBefore: () => "Title,\nthen three points",
     });
 
@@ -140,7 +142,7 @@ describe("proposals", () => {
     expect(listMemoryProposals("p")).toEqual([]);
   });
 
-  it("take the rules as the model has put them, all at once", () => {
+  it("take the rules as the model has put them, all at once, and none of a scene's words", () => {
     const rules = ["Use tabs.", "Weekly reports have three points."];
     const calls = rules.map((rule, id) => ({
       ...{ id: String(id), name: "tovix_tool_broker_tovix_remember", status: "done" },
@@ -149,6 +151,8 @@ describe("proposals", () => {
     propose("Good, I want them all like this", "turn.completed", calls);
     const [proposal] = listMemoryProposals("p");
     expect(proposal?.source).toBe("explicit_remember");
+    propose("从现在起你都叫我阿棠，别再叫别的", "turn.completed", [], true);
+    expect(listMemoryProposals("p")).toHaveLength(1);
     approveMemoryProposal("p", proposal?.key ?? "", { approvedBy: "user" });
     expect(listLearnedConventions("p").map(({ text }) => text)).toEqual([
       "Use tabs",
@@ -232,6 +236,9 @@ describe("procedure cards", () => {
     const left = () => [readCards("p").length, listMemoryProposals("p").map(({ text }) => text)];
     forgetLessons("another");
     expect(left()).toEqual([1, ["use four spaces", "my illness is rare"]]);
+    // A later question was taken back.
+    forgetLessons("s", (turnId) => turnId !== "t");
+    expect(left()).toEqual([0, ["use four spaces", "my illness is rare"]]);
     forgetLessons("s");
     expect(left()).toEqual([0, ["use four spaces"]]);
   });

@@ -256,6 +256,13 @@ test("a suggestion to remember takes neither focus nor Enter, and is made once",
   await page.getByRole("button", { name: "No, thanks" }).click();
   await expect.poll(() => bench.calls("dismissMemoryProposal")).toEqual([["a", "short"]]);
   expect(await bench.calls("approveMemoryProposal")).toEqual([["a", "metric"]]);
+  // Its question has been taken back meanwhile.
+  await inPage(({ main }) => {
+    main.answers.approveMemoryProposal = () => ({ ok: false, error: "NOT_FOUND" });
+  });
+  await suggest("brief");
+  await page.getByRole("button", { name: "Remember" }).click();
+  await expect.poll(() => bench.calls("rememberConvention")).toEqual([["a", "Always brief"]]);
   expect(await page.locator(".proposal-message").count()).toBe(0);
 });
 

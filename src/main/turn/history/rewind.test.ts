@@ -26,7 +26,7 @@ function open() {
     unrevert: vi.fn(async () => true),
   };
   const bench = fixture.launch({
-    context: { forgetSummarizedTurns: () => undefined } as never,
+    context: { forgetTurns: () => undefined } as never,
     engine: { ensureSessionRunner: async () => ({ runner: engine }) } as never,
   });
   const { core, sessionId } = bench;

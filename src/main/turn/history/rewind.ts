@@ -12,7 +12,7 @@ export type RewindResult =
 interface Cut {
   /** The turn of the first stored message that goes. */
   readonly turnId: string;
-  hasTurn(turnId: string): boolean;
+  readonly hasTurn: (turnId: string) => boolean;
   /** The engine's names for the answers that go: prompts of earlier versions don't name their turn. */
   readonly engineMessageIds: ReadonlySet<string>;
 }
@@ -90,7 +90,7 @@ async function firstEngineMessageOf(runner: TurnRunner, cut: Cut): Promise<strin
 function cutTranscript(core: TurnCore, sessionId: string, cut: Cut): number {
   const { sessionManager, eventBus, context } = core.services;
   // First: a summary that is lost in vain costs little, one that outlives its turns brings them back.
-  context.forgetSummarizedTurns(sessionId);
+  context.forgetTurns(sessionId, cut.hasTurn);
   const removed = sessionManager.deleteMessagesFromTurn(sessionId, cut.turnId);
   eventBus.forgetRecent(sessionId);
   const state = core._state(sessionId);

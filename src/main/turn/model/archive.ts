@@ -19,7 +19,7 @@ export type CommittedMessage = {
 /** Stores a finished turn as the answer in the transcript. */
 export interface TurnArchiving {
   buildRecord(state: TurnState, type: TerminalEventType, payload: FinalizePayload): TurnRecord;
-  commit(sessionId: string, record: TurnRecord | null): CommittedMessage | null;
+  commit(sessionId: string, record: TurnRecord | null, isScene?: boolean): CommittedMessage | null;
 }
 
 /** Writes the user's side of the transcript. */

@@ -281,3 +281,7 @@ export function beginTurnState(
 /** The name of the character that answers the turn; null for the assistant itself. */
 export const speakerOf = ({ characterTurn }: Pick<TurnState, "characterTurn">): string | null =>
   characterTurn?.context?.activationContract?.conversationRole.name ?? null;
+
+/** Whether a character of the user's own played its part, and did no work. */
+export const isScene = ({ characterTurn }: Pick<TurnState, "characterTurn">): boolean =>
+  characterTurn?.context?.expressionProfile === "immersive";

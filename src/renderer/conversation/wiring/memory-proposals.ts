@@ -32,9 +32,13 @@ async function ask({ sessionId, key, text }: MemoryProposal): Promise<void> {
     refuseText: t("memory.proposalDismiss"),
   }).answer;
   try {
-    const answer = isApproved
+    const decided = isApproved
       ? await client.approveMemoryProposal(sessionId, key)
       : await client.dismissMemoryProposal(sessionId, key);
+    // Its question was taken back while the card was open, and the proposal with it.
+    const isGone = !decided.ok && decided.error === "NOT_FOUND";
+    if (isGone && !isApproved) return;
+    const answer = isGone ? await client.rememberConvention(sessionId, text) : decided;
     if (!answer.ok) throw new Error(answer.detail || answer.error);
     if (isApproved) showToast(t("memory.proposalApproved"), "success");
   } catch (error) {

@@ -19,11 +19,11 @@ export function createTurnArchive(services: TurnServices): TurnArchiving {
   return {
     buildRecord: (state, type, payload) => buildTurnRecord(services, state, type, payload),
 
-    commit(sessionId, record) {
+    commit(sessionId, record, isScene = false) {
       if (!record) return null;
       const message = answerOf(record);
       services.sessionManager.pushAnswerTo(sessionId, record.assistantText, message);
-      followUp(services, index, sessionId, record);
+      followUp(services, index, sessionId, record, isScene);
       return message;
     },
   };
@@ -46,6 +46,7 @@ function followUp(
   index: WorkspaceIndexUpkeep,
   sessionId: string,
   record: TurnRecord,
+  isScene: boolean,
 ): void {
   const { context } = services;
   // A conversation that was deleted during its turn must leave no file behind.
@@ -53,7 +54,7 @@ function followUp(
     attempt("[session-memory] update failed:", () =>
       context.updateSessionSummaryFromRecord(sessionId, record),
     );
-  attempt("[auto-memory] proposal failed:", () => proposeMemory(services, sessionId, record));
+  attempt("[auto-memory] proposal failed:", () => proposeMemory(services, sessionId, record, isScene));
 
   const workspacePath = workspaceFolderOf(services, sessionId);
   if (!workspacePath) return;
@@ -85,7 +86,12 @@ async function saveVersion(
   eventBus.emit(sessionId, { type: "workspace.version.changed", turnId, source: "turn_archive", payload });
 }
 
-function proposeMemory(services: TurnServices, sessionId: string, record: TurnRecord): void {
+function proposeMemory(
+  services: TurnServices,
+  sessionId: string,
+  record: TurnRecord,
+  isScene: boolean,
+): void {
   const { sessionManager, context, eventBus } = services;
   const projectId = sessionManager.findById(sessionId)?.projectId;
   const answerBefore = () => {
@@ -95,7 +101,7 @@ function proposeMemory(services: TurnServices, sessionId: string, record: TurnRe
     return textOf(conversation.findLast(isEarlier)?.content);
   };
   const answer = projectId
-    ? context.promoteMemoryProposalsFromRecord(projectId, { ...record, sessionId, answerBefore })
+    ? context.promoteMemoryProposalsFromRecord(projectId, { ...record, sessionId, answerBefore, isScene })
     : null;
   if (!projectId || answer?.status !== "proposed") return;
   eventBus.emit(sessionId, {

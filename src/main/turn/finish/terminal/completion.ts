@@ -1,7 +1,7 @@
 import type { TurnRecord } from "../../../../shared/records/index.ts";
 import type { AnswerEvidenceResult } from "../../../evidence/index.ts";
 import { compactTaskRun } from "../../../tasks/index.ts";
-import { factsOf } from "../../model/index.ts";
+import { factsOf, isScene } from "../../model/index.ts";
 import { attempt, type Ending } from "./ending.ts";
 
 /** Says how the task of the turn ended. True when its result was stored. */
@@ -52,7 +52,7 @@ export function archiveAnswer(
     });
   }
   const committed = attempt("turn archive commit failed: %s", () =>
-    core.turnArchive.commit(sessionId, record),
+    core.turnArchive.commit(sessionId, record, isScene(state)),
   );
   return { record, messageId: committed?.id ?? "" };
 }
