@@ -105,6 +105,16 @@ test("a turn speaks as the character that it was admitted with, and remembers wh
   expect([roleIn(inScene), wordsIn(inScene)]).toEqual(["Ann", ["answer-1"]]);
   expect(inScene).toContain('"participants":"- Bo: Rows the boat."');
 
+  // What is said in a scene is neither a task that goes on nor a schedule.
+  for (const [index, words] of ["continue", "Remind me when the storm comes"].entries()) {
+    gateway.reply(`And then-${index}`);
+    await app.say(words);
+    await page.getByText(`And then-${index}`).waitFor();
+    await untilQuiet(app, sessionId);
+  }
+  const told = gateway.requests.map(({ userText }) => userText).join();
+  expect(told).not.toMatch(/Short Follow-up|User request: Remind me/);
+
   // Who is tried again after a failure is the one on the banner by then.
   gateway.reply([{ status: 400, message: "Not this time." }]);
   await app.say("ask-7");

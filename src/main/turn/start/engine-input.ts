@@ -134,6 +134,9 @@ function continueConversation(
     userText: given,
     summary,
   });
+  // "And then?" moves a scene on. It asks about no work, and the role would be lost over these instructions.
+  if (intelligence.isScene)
+    return { text: resumed.text, rehydrated: resumed.rehydrated, shortFollowup: false };
   const followup = context.withShortFollowupContext({
     userText: rawText,
     engineText: resumed.text,

@@ -1,5 +1,6 @@
 import type { TurnStarted, UserCommitted } from "../model/index.ts";
 import { endWithOwnAnswer } from "./own-answer.ts";
+import { isInCharacter } from "./plan-turn.ts";
 import { mustBeCurrent, noticeSink, StartEnded, type StartingTurn } from "./starting-turn.ts";
 
 const ANSWER = "I understand this as an automated task. Please confirm to create it.";
@@ -11,7 +12,8 @@ export async function offerSchedule(
   userCommitted: UserCommitted | null,
 ): Promise<TurnStarted | null> {
   const { core, session, state, options, rawText: text, turnId } = turn;
-  if (!options.mayAskForSchedule) return null;
+  // In a scene "Remind me when he comes" is part of the play. The character has a tool for what is meant beyond it.
+  if (!options.mayAskForSchedule || isInCharacter(turn)) return null;
   const { id: sessionId, projectId } = session;
   const { signal } = state.ended;
   // The question takes seconds: the page offers Stop from this notice on, and the message no longer waits.

@@ -55,7 +55,6 @@ export function planTurn(turn: StartingTurn, sourceTaskCore: Stored<TaskCore> | 
     state.documentDeliveryRecovery && turn.options.sourceTurnId
       ? services.sessionManager.turns.getTurnInputByTurnId(session.id, turn.options.sourceTurnId)
       : null;
-  const characterRevisionId = state.characterWorldsSnapshot?.characterRevisionId;
   const intelligence = services.evidence.documentDeliveryTurnIntelligence(
     resolveTurnIntelligence(services, {
       session,
@@ -64,9 +63,7 @@ export function planTurn(turn: StartingTurn, sourceTaskCore: Stored<TaskCore> | 
       files: (source?.files ?? files) as readonly Attachment[],
       turnId: source?.turnId ?? turnId,
       previousIntentContract: fieldsOf(sourceTaskCore?.contract).intentContract,
-      isInCharacter: characterRevisionId
-        ? services.characterDrafts.isOwnCharacter(characterRevisionId)
-        : false,
+      isInCharacter: isInCharacter(turn),
     }),
     state.documentDeliveryRecovery,
   );
@@ -112,4 +109,10 @@ export async function prepareAbilities(
   );
   // Asked only now: the preparation may have installed what was missing.
   return { advisory: buildDependencyAdvisoryForTurn(core.services, text, files), readiness };
+}
+
+/** Whether a character of the user's own answers, and not an official role. */
+export function isInCharacter({ core, state }: StartingTurn): boolean {
+  const revisionId = state.characterWorldsSnapshot?.characterRevisionId;
+  return revisionId ? core.services.characterDrafts.isOwnCharacter(revisionId) : false;
 }
