@@ -39,6 +39,8 @@ export interface CharacterTurnRequest extends Pick<CompilerInput, "taskContract"
   readonly rawText: string;
   /** The same with all layers that the engine gets. */
   readonly engineText: string;
+  /** Whether a turn has answered the same request: what it told did not happen, since this one takes its place. */
+  readonly isReplaced?: (turnId: string) => boolean;
 }
 
 /** What became of a turn's character, and what is kept of it until the turn ends. */
@@ -106,7 +108,7 @@ export class CharacterWorldsRuntime {
       runtimeSnapshot,
       // The bound character answers whoever was picked, so it is the one that the list of the others leaves out.
       scene: scene && { ...scene, activeSpeakerRevisionId: characterRevisionId },
-      sceneMemory: sceneMemorySection(memory ?? []),
+      sceneMemory: sceneMemorySection(memory?.filter((item) => !request.isReplaced?.(item.turnId)) ?? []),
     });
   }
 

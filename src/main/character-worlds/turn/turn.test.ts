@@ -56,6 +56,9 @@ it("names the user in the card, and remembers completed turns alone", () => {
   const text = start({ turnId: "t3" }).context?.text;
   expect(text).toContain("Ada helps User.");
   expect(text).toContain('"memory":"- [scene_fact] It rains."');
+  // The user has asked for another answer.
+  const again = start({ turnId: "t4", isReplaced: (turnId) => turnId === "t1" });
+  expect(again.context?.text).not.toContain("It rains");
 });
 
 it("gives the start of a huge card with macros and CR LF, and unpacks it once for its owner alone", () => {

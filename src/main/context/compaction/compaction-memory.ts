@@ -11,6 +11,8 @@ import { readSessionSummary } from "../summary/summary-store.ts";
 const DEFAULT_MAX_CHARS = 1500;
 const FACT_CHARS = 400;
 const GAP_CHARS = 180;
+/** The engine asks for the state of a work. Of an evening in play that leaves neither names nor promises. */
+const PLAY = "人物与称呼、关系、承诺、未了的线索、情节进展，以及此刻的场景";
 
 /** The engine's plug-in `compaction-memory` reads this folder. Its files are named after engine sessions. */
 export const compactionMemoryDir = (): string => userDataPath("opencode-compaction-memory");
@@ -24,6 +26,7 @@ function buildCompactionMemoryBlocks(summary: SessionMemorySummary): string[] {
   const result = shorten(summary.lastAssistantResult, FACT_CHARS);
   const gaps = summary.recentEvidenceGaps.slice(-3).flatMap(({ reason }) => shorten(reason, GAP_CHARS) || []);
   const facts = [
+    ["角色扮演中须写入摘要：", summary.characterWorlds?.mode === "character" ? PLAY : ""],
     ["未完成/待办：", shorten(summary.pendingTask, FACT_CHARS)],
     ["最近用户意图：", shorten(summary.lastUserIntent, FACT_CHARS)],
     ["最近助手结论：", looksLikeLeakedToolCallText(result) ? "" : result],

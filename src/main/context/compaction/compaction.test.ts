@@ -156,10 +156,11 @@ it("hands the engine the facts that fit, and none that were taken back", () => {
     lastAssistantResult: long,
     recentEvidenceGaps: [gap, gap],
     recentFiles: ["a"],
+    characterWorlds: { mode: "character" },
   });
   for (const id of ["ses_1", "../ses_2"]) writeCompactionMemoryFile("s", id);
   const { blocks } = JSON.parse(readFileSync(file, "utf8"));
-  expect(blocks.map((block: string) => block.length)).toEqual([407, 407, 407]);
+  expect(blocks.map((block: string) => block.length)).toEqual([41, 407, 407, 407]);
   writeCompactionMemoryFile("other", "ses_1");
   expect([existsSync(file), existsSync(at("ses_2.json"))]).toEqual([false, false]);
 });

@@ -17,6 +17,7 @@ export async function compileCharacterContext(
   const snapshot = state.characterWorldsSnapshot;
   payload.characterContext = null;
   if (snapshot?.snapshotStatus !== "ready") return;
+  const { turns } = core.services.sessionManager;
   const character = await core.services.characterWorlds.compileTurnContext({
     ownerScope: state.admittedTurnInput?.ownerScope ?? null,
     sessionId: state.sessionId,
@@ -24,6 +25,7 @@ export async function compileCharacterContext(
     snapshot,
     rawText: payload.rawText,
     engineText: payload.text,
+    isReplaced: (earlier) => turns.firstAttemptOf(earlier) === turns.firstAttemptOf(turnId),
     taskContract: payload.taskContract,
     model: payload.model ?? runner.spawnOptions?.model ?? null,
   });
