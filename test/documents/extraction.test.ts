@@ -152,8 +152,13 @@ test("Excel: saved values, dates as dates, gaps in their columns, notes, and no 
     const sheet = workbook.addWorksheet("销售");
     sheet.addRow([{ richText: [{ text: "Da" }, { text: "y" }] }, null, "Sum", "Paid"]);
     sheet.addRow([]);
-    sheet.addRow([new Date("2024-03-01"), 0.1 + 0.2, { formula: "B3*10", result: 3 }, true]);
-    sheet.addRow([45_352.5, 1.5, 12, { formula: "C4*2" }]);
+    sheet.addRow([
+      new Date("2024-03-01"),
+      0.1 + 0.2,
+      { formula: "4500-4412.35", result: 4500 - 4412.35 },
+      true,
+    ]);
+    sheet.addRow([45_352.5, 1.5, 1 / 3, { formula: "C4*2" }]);
     sheet.getCell("C3").note = "Check this";
     sheet.getCell("A4").numFmt = 'yyyy"年"m"月"d"日" hh:mm';
     sheet.getCell("B4").numFmt = "[h]:mm";
@@ -165,8 +170,8 @@ test("Excel: saved values, dates as dates, gaps in their columns, notes, and no 
     "",
     "| Day |  | Sum | Paid |",
     "| --- | --- | --- | --- |",
-    "| 2024-03-01 | 0.3 | 3 | TRUE |",
-    "| 2024-03-01 12:00:00 | 36:00:00 | 12 | =C4*2 |",
+    "| 2024-03-01 | 0.3 | 87.65 | TRUE |",
+    "| 2024-03-01 12:00:00 | 36:00:00 | 0.333333333333333 | =C4*2 |",
     "",
     "### Comments",
     "- Comment 1; author: Author",

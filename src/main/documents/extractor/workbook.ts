@@ -114,6 +114,11 @@ function cellValue(cell: XmlElement, { sharedStrings, dateKinds, countsFrom1904 
   const number = Number(stored);
   if (type !== "n" || !Number.isFinite(number)) return stored;
   const kind = dateKinds[Number(style)];
-  // Excel shows 15 digits; the further ones are noise of the binary form.
-  return (kind && serialDateText(number, kind, countsFrom1904)) || String(Number(number.toPrecision(15)));
+  return (kind && serialDateText(number, kind, countsFrom1904)) || withoutNoise(number);
+}
+
+/** Excel keeps 15 digits. After a subtraction their end is noise too: 87.6499999999996 is 87.65. */
+function withoutNoise(number: number): string {
+  const [full = "", short = ""] = [15, 12].map((digits) => String(Number(number.toPrecision(digits))));
+  return short.length < full.length - 3 ? short : full;
 }
