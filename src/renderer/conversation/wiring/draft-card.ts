@@ -98,7 +98,9 @@ function buildRows({ action, title, prompt, scheduleText, nextRunAt }: Scheduled
   const next = own(timeInWords(nextRunAt));
   next.dataset.nextRun = "";
   if (action !== "remove") add("scheduled.previewNextRun", next);
-  add("scheduled.previewScope", labelled("strong", "", "scheduled.previewScopeValue"));
+  // A task stays in its own conversation, wherever it is changed.
+  if (action === "create")
+    add("scheduled.previewScope", labelled("strong", "", "scheduled.previewScopeValue"));
   return rows;
 }
 
