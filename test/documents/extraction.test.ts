@@ -310,7 +310,8 @@ test.skipIf(!resolveCjkFontPath())(
     const text = await extract("scan.pdf", file);
     expect(text).toContain(`Before\n\n## Page 2\n\n${stamp}\n\n${RECOGNISED}\n\n${recognized}`);
     expect(text).toMatch(/## Page 3\n\n\[This page is a picture .* not known.*\n\nunread: page 3$/s);
-    expect(await extract("scan.png", scan)).toBe(`${RECOGNISED}\n\n${recognized}`);
+    const askew = sharp(scan).rotate(5, { background: "white" }).png().toBuffer();
+    expect(await extract("askew.png", askew)).toBe(`${RECOGNISED}\n\n${recognized}`);
     expect(await extract("russian.png", russian)).toBe("failed: RECOGNITION_UNSURE");
   },
 );

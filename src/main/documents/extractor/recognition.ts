@@ -68,7 +68,8 @@ function readerWith(worker: Worker, pageMode: PSM): Recognizer["read"] {
       loaded = languages;
       // Told nothing, it guesses, and takes ruled tables and chats for drawings.
       await worker.setParameters({ tessedit_pageseg_mode: pageMode, user_defined_dpi: `${dotsPerInch}` });
-      return (await worker.recognize(picture, {}, { text: true, blocks: true })).data;
+      // A paper that lies askew in a photo would lose whole lines, and nothing would tell of them.
+      return (await worker.recognize(picture, { rotateAuto: true }, { text: true, blocks: true })).data;
     };
     let best = await readAs(preferred);
     for (const languages of [LATIN_FIRST, ARABIC].filter((one) => one !== preferred)) {
