@@ -31,6 +31,7 @@ export class OfficeCall {
     readonly flatten?: boolean;
     readonly template?: string;
     readonly track?: string;
+    readonly final?: boolean;
   };
   readonly #words: string[];
   readonly #inputs: string[] = [];
@@ -42,6 +43,7 @@ export class OfficeCall {
       flatten: { type: "boolean" },
       template: { type: "string" },
       track: { type: "string" },
+      final: { type: "boolean" },
     } as const;
     const { values, positionals } = parseArgs({ args: [...args], options, allowPositionals: true });
     this.env = env;

@@ -726,6 +726,32 @@ describe("a template", () => {
     expect(wordsOf(await part("o.docx", "word/header1.xml"))).toContain("For A &amp;");
   });
 
+  test("without marks is filled in its empty cells, which have the names of their labels", async () => {
+    const cell = (text: string, more = "") =>
+      `<w:tc><w:tcPr>${more}</w:tcPr><w:p><w:pPr><w:rPr><w:ins/><w:b/><w:sz w:val="4"/></w:rPr></w:pPr>${text && `<w:r><w:t>${text}</w:t></w:r>`}</w:p></w:tc>`;
+    const jobs = [cell("Jobs", '<w:vMerge w:val="restart"/>'), cell("", "<w:vMerge/>")];
+    const rows = [
+      [cell("Name"), cell(""), cell("Born"), cell("")],
+      [cell("Address"), cell("", '<w:gridSpan w:val="3"/>')],
+      [jobs[0], cell("From"), cell("To"), cell("Firm")],
+      ...[1, 2].map(() => [jobs[1], cell(""), cell(""), cell("")]),
+      [cell("Phone"), cell(""), cell("Signed"), cell("<w:sym/>")],
+    ].map((cells) => `<w:tr>${cells.join("")}</w:tr>`);
+    const xml = `<w:document xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"><w:body><w:tbl>${rows.join("")}</w:tbl></w:body></w:document>`;
+    const zip = new JSZip().file("[Content_Types].xml", "<Types/>").file("word/document.xml", xml);
+    const places = ["Name", "Born", "Address", "Jobs From", "Jobs To", "Jobs Firm"];
+    places.push("Jobs From 2", "Jobs To 2", "Jobs Firm 2", "Phone");
+    const { run, part } = desk({
+      "t.docx": await zip.generateAsync({ type: "uint8array" }),
+      "d.json": Object.fromEntries(places.map((place, index) => [place, index ? `${index}` : ""])),
+    });
+    expect((await run(fillTemplate, "t.docx")).places).toEqual(places);
+    await run(fillTemplate, "t.docx d.json o.docx");
+    const made = await part("o.docx", "word/document.xml");
+    expect(wordsOf(made)).toBe("Name||Born|1|Address|2|Jobs|From|To|Firm||3|4|5||6|7|8|Phone|9|Signed||");
+    expect(made).toContain('<w:r><w:rPr><w:b/></w:rPr><w:t xml:space="preserve">9</w:t></w:r>');
+  });
+
   test("that is a workbook gets numbers as numbers, and forgets results that no longer hold", async () => {
     const workbook = new ExcelJS.Workbook();
     workbook
@@ -940,6 +966,31 @@ describe("a template", () => {
     expect(wordsOf(marked)).toMatch(
       /total }}\]\[Ann ins Ann, \[Bo del you \]owe \[Bo del 2,400\]\]\[Bo ins 2,500\]\[Ann ins {2}euros. Pay\]\[Bo ins {2}now\]\[Ann ins {2}by May\]\.\|/,
     );
+  });
+
+  test("a final text has no tracked changes and no comments, also where paragraphs and rows went", async () => {
+    const paragraph = (text: string, mark = "") => `<w:p><w:pPr><w:rPr>${mark}</w:rPr></w:pPr>${text}</w:p>`;
+    const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`;
+    const gone = (text: string) => `<w:del><w:r><w:delText>${text}</w:delText></w:r></w:del>`;
+    const row = (text: string, mark = "") => `<w:tr><w:trPr>${mark}</w:trPr><w:tc>${text}</w:tc></w:tr>`;
+    const xml = `<w:document xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"><w:body>${[
+      paragraph(`<w:commentRangeStart/>${run("One")}${gone("1")}<w:r><w:commentReference/></w:r>`),
+      paragraph(gone("Two"), "<w:del/>"),
+      paragraph(run("Three, "), "<w:del/>"),
+      paragraph(`<w:ins>${run("twelve")}</w:ins>${run(" months")}`, "<w:ins/>"),
+      `<w:tbl>${row(paragraph(gone("old")), "<w:del/>")}${row(paragraph(run("kept")))}</w:tbl>`,
+    ].join("")}</w:body></w:document>`;
+    const zip = new JSZip().file("[Content_Types].xml", "<Types/>").file("word/document.xml", xml);
+    zip.file("word/comments.xml", "<w:comments xmlns:w='w'><w:comment>Why?</w:comment></w:comments>");
+    const files = { "t.docx": await zip.generateAsync({ type: "uint8array" }), "none.json": {} };
+    const { run: call, part } = desk({ ...files, "back.json": { "Three, twelve": "Three, six" } });
+    await call(replaceText, "t.docx none.json all.docx --final");
+    const made = await part("all.docx", "word/document.xml");
+    expect(wordsOf(made)).toBe("One|Three, twelve months|kept|");
+    expect(made).not.toMatch(/<w:(?:ins|del|comment)/);
+    expect(await part("all.docx", "word/comments.xml")).not.toContain("Why?");
+    await call(replaceText, "t.docx back.json o.docx --final");
+    expect(wordsOf(await part("o.docx", "word/document.xml"))).toBe("One|Three, six months|kept|");
   });
 });
 

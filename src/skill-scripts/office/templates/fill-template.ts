@@ -7,6 +7,7 @@ import { elementLike, elementsIn, OfficePackage, PACKAGE_EXTENSIONS, remove } fr
 import { cellsOfWorkbook, forgetResults } from "../sheets/formula-cells.ts";
 import { type Choices, decide, describeChoice, placesOf } from "./choices.ts";
 import { openContentControls } from "./content-controls.ts";
+import { openEmptyCells } from "./empty-cells.ts";
 import { openMergeFields } from "./merge-fields.ts";
 import { countPagesOfLetters } from "./page-counts.ts";
 import { nearest, paragraphsIn, replaceInParagraph, textOfParagraph, textPartsOf } from "./paragraphs.ts";
@@ -19,8 +20,9 @@ type Values = Readonly<Record<string, unknown>>;
 const valuesSchema = z.record(z.string(), z.unknown());
 
 /**
- * Fills each `{{name}}` of a Word, Excel or PowerPoint file, and Word's own merge fields and content controls. A list of
- * records gives one Word file in which the text stands once for each. Writes nothing while a place has no value.
+ * Fills each `{{name}}` of a Word, Excel or PowerPoint file, and Word's own merge fields and content controls, or else
+ * the empty cells of a Word file. A list of records gives one Word file in which the text stands once for each. Writes
+ * nothing while a place has no value.
  */
 export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPUT"], async (call) => {
   const source = call.input(...PACKAGE_EXTENSIONS);
@@ -28,16 +30,24 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
   const parts = await textPartsOf(template);
   const { choices, left } = await openMergeFields(template, parts);
   openContentControls(parts);
-  const places = parts.flatMap(placesIn).flatMap((name) => placesOf(name, choices));
+  const data = call.wordsLeft
+    ? await readJson(call.input(), z.union([valuesSchema, z.array(valuesSchema).min(1)]))
+    : null;
+  const listPlaces = () => parts.flatMap(placesIn).flatMap((name) => placesOf(name, choices));
+  let places = listPlaces();
+  // Records may name phrases in place of places.
+  if (!places.length && !Array.isArray(data) && extensionOf(source) === ".docx") {
+    openEmptyCells(parts);
+    places = listPlaces();
+  }
   const leftToWord = left.size > 0 && { leftToWord: [...left] };
-  if (!call.wordsLeft)
+  if (!data)
     return {
       places: [...new Set(places)],
       ...(choices.size && { choices: [...choices.values()].map(describeChoice) }),
       ...leftToWord,
     };
 
-  const data = await readJson(call.input(), z.union([valuesSchema, z.array(valuesSchema).min(1)]));
   const output = call.output(extensionOf(source));
   if (Array.isArray(data)) {
     await fillForEach(template, data, { hasPlaces: places.length > 0, choices });

@@ -4,6 +4,7 @@ import * as z from "zod";
 import { escapeRegExp } from "../../../shared/values/index.ts";
 import { extensionOf, officeCommand, readJson, refusal, writeOutput } from "../office-call.ts";
 import { OfficePackage, PACKAGE_EXTENSIONS } from "../office-package.ts";
+import { makeFinal } from "./final-text.ts";
 import { paragraphsIn, replaceInParagraph, textPartsOf } from "./paragraphs.ts";
 import { type Tracking, trackInParagraph } from "./tracked-changes.ts";
 import { directionsOf, turnText } from "./turned-text.ts";
@@ -12,27 +13,33 @@ import { findUnseen } from "./unseen-words.ts";
 /** A footer may stand there once for all slides. */
 const BEHIND_SLIDES = /^ppt\/slide(?:Layouts|Masters)\/\w+\.xml$/;
 
-export const changesSchema = z
-  .record(z.string().min(1), z.string())
-  .refine((changes) => Object.keys(changes).length > 0, "expected at least one phrase");
+const phrasesSchema = z.record(z.string().min(1), z.string());
+export const changesSchema = phrasesSchema.refine(
+  (changes) => Object.keys(changes).length > 0,
+  "expected at least one phrase",
+);
+
+const FORMS = ["FILE CHANGES.json OUTPUT [--final] [--track AUTHOR]"];
 
 /**
- * Changes wording, and the side that it runs from. All phrases are replaced in one pass, so that no new text is replaced
- * again.
+ * Changes wording, and the side that it runs from, in a text that it first makes final if so told. All phrases are
+ * replaced in one pass, so that no new text is replaced again.
  */
-export const replaceText = officeCommand(["FILE CHANGES.json OUTPUT [--track AUTHOR]"], async (call) => {
+export const replaceText = officeCommand(FORMS, async (call) => {
   const source = call.input(...PACKAGE_EXTENSIONS);
-  const { track: author } = call.options;
-  if (author !== undefined && !extensionOf(source).startsWith(".do"))
-    throw refusal("WRONG_FORMAT", "Only Word files keep tracked changes. Leave --track out.");
-  const changes = await readJson(call.input(), changesSchema);
+  const { track: author, final } = call.options;
+  if ((author !== undefined || final) && !extensionOf(source).startsWith(".do"))
+    throw refusal("WRONG_FORMAT", "Only Word files keep tracked changes. Leave --track and --final out.");
+  const changes = await readJson(call.input(), final ? phrasesSchema : changesSchema);
   const output = call.output(extensionOf(source));
   const file = await OfficePackage.open(await readFile(source), source);
   const tracking = author ? { author, date: new Date() } : null;
+  if (final) await makeFinal(file);
   const paragraphs = (await textPartsOf(file)).flatMap(paragraphsIn);
   const directions = directionsOf(paragraphs);
   const behindSlides = await Promise.all(file.names(BEHIND_SLIDES).map((name) => file.part(name)));
-  const replaced = replacePhrases([...paragraphs, ...behindSlides.flatMap(paragraphsIn)], changes, tracking);
+  const all = [...paragraphs, ...behindSlides.flatMap(paragraphsIn)];
+  const replaced = Object.keys(changes).length > 0 ? replacePhrases(all, changes, tracking) : {};
   if (!tracking) await turnText(file, paragraphs, directions);
   const content = await file.save();
   // Tracked changes keep the old words on purpose.
