@@ -4,8 +4,7 @@ import { folderForFile } from "../../../shared/testing/folders.ts";
 import type { RuntimeDraft } from "../events/index.ts";
 import type { WorkspaceAccessCheck, WorkspaceRefusal } from "../policy/index.ts";
 import type { EngineSessionView, EngineSessionViewOptions, ViewEvents, ViewPrompt } from "../view/index.ts";
-import type { FolderKeeper } from "./collaborators.ts";
-import type { GrantStore } from "./permission-grants.ts";
+import type { RunnerCollaborators } from "./collaborators.ts";
 import { OpencodeAgentSession } from "./runner.ts";
 import { readRunnerTiming } from "./timing.ts";
 import type { RunnerDonePayload, RunnerOrchestrator, RunnerSpawnOptions } from "./types.ts";
@@ -107,7 +106,7 @@ export const WORKSPACE = folderForFile();
 
 export function makeRunner(
   spawn: Partial<RunnerSpawnOptions> = {},
-  given: { readonly grantStore?: GrantStore; readonly keeper?: FolderKeeper } = {},
+  given: Pick<RunnerCollaborators, "grantStore" | "keeper" | "mailAddressOf"> = {},
 ) {
   const views: ScriptedView[] = [];
   const drafts: RuntimeDraft[] = [];

@@ -242,6 +242,19 @@ describe("requests of the engine", () => {
     }
   });
 
+  it("leave a mail from an account that does not exist to its tool, which says so", async () => {
+    const mailAddressOf = (id: string) => (id === "mail_1" ? "ann@example.test" : undefined);
+    const { begin, draftsOf, later } = makeRunner({}, { mailAddressOf });
+    const view = await begin("Write to Li");
+    for (const accountId of ["ann@example.test", "mail_1"]) {
+      const metadata = { accountId, to: "li@example.test" };
+      view.engineSays("permission.asked", { id: accountId, permission: "mail_send_mail", metadata });
+    }
+    await later(() => expect(draftsOf("permission.requested")).toHaveLength(1));
+    expect(draftsOf("permission.requested")).toMatchObject([{ payload: { requestId: "mail_1" } }]);
+    expect(view.respondPermission.mock.calls).toEqual([["ann@example.test", { reply: "once" }, {}]]);
+  });
+
   it("ask once in a turn before a command changes files that no version holds", async () => {
     vi.spyOn(confinement, "canConfine").mockReturnValue(true);
     const keeper = { findUnkept: async () => null, describeLossSince: async () => "" };

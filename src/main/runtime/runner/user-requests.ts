@@ -85,6 +85,13 @@ function senderOf({ collaborators }: RunningTurn, { toolName, input }: Permissio
   return mailFrom ? { mailFrom } : {};
 }
 
+/** A mail from an account that does not exist. Its tool says so, and the user would agree to it in vain. */
+const cannotBeSent = ({ collaborators }: RunningTurn, { toolName, input }: PermissionSubject): boolean =>
+  SENDING_TOOLS.includes(toolName) &&
+  textOf(input.to) !== "" &&
+  collaborators.mailAddressOf !== undefined &&
+  collaborators.mailAddressOf(textOf(input.accountId)) === undefined;
+
 /** What the host adds to the card of a request, the turn's own or a sub-agent's. */
 export function factsForCard(run: RunningTurn, subject: PermissionSubject): CardFacts {
   const decisionReason = reasonToAsk(run, subject);
@@ -112,7 +119,10 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
 /** The host's verdict on a permission request of the turn or of one of its sub-agents. */
 export function decideForTurn(run: RunningTurn, subject: PermissionSubject): Judgement {
   const judgement = judgeWithGrants(run, subject);
-  if (judgement.verdict === "ask") return judge(run, subject, run.turn.nonInteractiveTurn);
+  if (judgement.verdict === "ask") {
+    const final = judge(run, subject, run.turn.nonInteractiveTurn);
+    return final.verdict === "ask" && cannotBeSent(run, subject) ? { verdict: "allow" } : final;
+  }
   if (judgement.verdict === "deny" || careFor(run, subject, judgement) !== "asks") return judgement;
   return run.turn.nonInteractiveTurn
     ? {
