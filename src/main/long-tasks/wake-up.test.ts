@@ -9,9 +9,10 @@ async function deliver({
   owner = OWNER as object,
   sent = {},
   isStored = true,
+  status = "outcome_unknown" as "outcome_unknown" | "succeeded",
 }) {
   const { store, finish } = openJobBench();
-  const job = finish("film", { status: "outcome_unknown" }, { outputFiles: ["/desk/film.mp4"] });
+  const job = finish("film", { status }, { outputFiles: ["/desk/film.mp4"] });
   const { wake } = store.wakes.enqueueWakeForJob(job.id);
   const sendUserMessage = vi.fn(async (..._message: unknown[]) => ({ ok: true, ...sent }));
   const context = {
@@ -51,6 +52,11 @@ test("every delivery is the same turn, under the limits of the one that started 
     permissionMode: "ask",
     nonInteractive: true,
   });
+  // The film of a job that was done before the turn began is its result; one that broke off is none.
+  const optionsOf = ({ sent }: typeof first) => sent[0]?.[3];
+  expect(optionsOf(first)).toMatchObject({ expectedArtifactPaths: [] });
+  const done = await deliver({ status: "succeeded" });
+  expect(optionsOf(done)).toMatchObject({ expectedArtifactPaths: ["/desk/film.mp4"] });
   const refused = await deliver({ sent: { ok: false, error: "TURN_ADMISSION_FAILED" } });
   expect(refused.answer).toEqual({ ok: false, error: "TURN_ADMISSION_FAILED" });
 });

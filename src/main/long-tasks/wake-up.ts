@@ -31,6 +31,8 @@ export function createLongTaskWakeHandler({ sessions, turns }: WakeContext): Wak
       {
         ...turns.limitsOf(wake.sessionId, job.turnId),
         engineText: engineTextOf(job),
+        // They may be older than a turn that had to wait, and are what it reports all the same.
+        expectedArtifactPaths: job.status === "succeeded" ? job.outputFiles : [],
         recordUser: false,
         nonInteractive: true,
         queueOrigin: "long_task",

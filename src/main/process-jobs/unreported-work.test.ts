@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import { expect, test } from "vitest";
 import { fenceOf, type NewJob } from "../store/index.ts";
 import { jobIn, openJobBench, SCOPE } from "../store/long-tasks/jobs-fixture.ts";
-import { captureProcessIdentity, findUnreportedWork, jobFiles } from "./index.ts";
+import { captureProcessIdentity, findUnfinishedFiles, findUnreportedWork, jobFiles } from "./index.ts";
 
 const LIVING = captureProcessIdentity(process.pid, { command: "work", launchNonce: "nonce" }) ?? {};
 const GONE = { ...LIVING, fingerprint: "of an earlier process" };
@@ -24,13 +24,14 @@ test("only files that nobody would tell of keep a turn open, by what the job sto
   };
   const film = { outputFiles: ["film.mp4"] };
   begin("silent", film);
-  begin("reports", { ...film, replayPolicy: "inspect" });
+  begin("reports", { outputFiles: ["song.mp3"], replayPolicy: "inspect" });
   begin("server", {});
   begin("earlier", { ...film, scope: { ...SCOPE, turnId: "turn-0" } });
-  begin("died", film, GONE);
-  writeFileSync(begin("just-done", film).markerPath, "{}");
+  begin("died", { outputFiles: ["lost.mp4"] }, GONE);
+  writeFileSync(begin("just-done", { outputFiles: ["done.mp4"] }).markerPath, "{}");
 
   const turn = { sessionId: SCOPE.sessionId, turnId: SCOPE.turnId, tools: started };
   expect(findUnreportedWork(dbPath, turn)).toMatchObject([{ jobId: "silent", outputFiles: ["film.mp4"] }]);
   expect(findUnreportedWork(`${dbPath}.missing`, turn)).toEqual([]);
+  expect(new Set(findUnfinishedFiles(dbPath))).toEqual(new Set(["film.mp4", "song.mp3"]));
 });

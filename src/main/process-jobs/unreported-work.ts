@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import type { ProcessJob, ToolRecord } from "../../shared/records/index.ts";
 import { firstText } from "../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../base/index.ts";
-import { LongTaskStore } from "../store/index.ts";
+import { type LongTaskJob, LongTaskStore } from "../store/index.ts";
 import { jobFiles, jobsDirBeside } from "./job-files.ts";
 import { isJobAlive } from "./reconcile.ts";
 
@@ -18,32 +18,42 @@ interface EndingTurn {
  */
 export function findUnreportedWork(dbPath: string, { sessionId, turnId, tools }: EndingTurn): ProcessJob[] {
   const hasStartedJob = [...tools.values()].some(({ name }) => name?.endsWith("job_start"));
-  if (!turnId || !hasStartedJob || !existsSync(dbPath)) return [];
-  try {
-    return readUnreportedWork(dbPath, { sessionId, turnId });
-  } catch (error) {
-    getLogger("process-jobs").warn("the jobs of %s were not read: %s", turnId, errorMessage(error));
-    return [];
-  }
-}
-
-function readUnreportedWork(dbPath: string, turn: { sessionId: string; turnId: string }): ProcessJob[] {
-  const store = new LongTaskStore({ filePath: dbPath });
-  try {
-    const jobs = store.jobs.listActiveJobs().filter((job) => {
-      const isOwn = job.sessionId === turn.sessionId && job.turnId === turn.turnId;
-      if (!isOwn || job.replayPolicy !== "never" || job.outputFiles.length === 0) return false;
-      // It may have ended since the supervisor last looked.
-      const hasEnded = existsSync(jobFiles(jobsDirBeside(dbPath), job.id).markerPath);
-      return !hasEnded && isJobAlive(job, Date.now(), true);
-    });
-    return jobs.map(({ id, status, progress, outputFiles }) => ({
+  if (!turnId || !hasStartedJob) return [];
+  return jobsAtWork(dbPath)
+    .filter((job) => job.sessionId === sessionId && job.turnId === turnId && job.replayPolicy === "never")
+    .map(({ id, status, progress, outputFiles }) => ({
       jobId: id,
       status,
       phase: firstText(progress.phase, progress.label),
       progress,
       outputFiles: outputFiles.slice(0, 10),
     }));
+}
+
+/** The files that jobs of any conversation have yet to finish. What lies there is no result. */
+export const findUnfinishedFiles = (dbPath: string): string[] =>
+  jobsAtWork(dbPath).flatMap(({ outputFiles }) => outputFiles);
+
+/** Those that work on files. */
+function jobsAtWork(dbPath: string): LongTaskJob[] {
+  if (!existsSync(dbPath)) return [];
+  try {
+    return readJobsAtWork(dbPath);
+  } catch (error) {
+    getLogger("process-jobs").warn("the running jobs were not read: %s", errorMessage(error));
+    return [];
+  }
+}
+
+function readJobsAtWork(dbPath: string): LongTaskJob[] {
+  const store = new LongTaskStore({ filePath: dbPath });
+  try {
+    return store.jobs.listActiveJobs().filter((job) => {
+      if (job.outputFiles.length === 0) return false;
+      // It may have ended since the supervisor last looked.
+      const hasEnded = existsSync(jobFiles(jobsDirBeside(dbPath), job.id).markerPath);
+      return !hasEnded && isJobAlive(job, Date.now(), true);
+    });
   } finally {
     store.close();
   }

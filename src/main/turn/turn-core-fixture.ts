@@ -33,7 +33,7 @@ export function turnCoreFixture(
     services: servicesOf({
       eventBus,
       loopRounds: { run: (work: () => unknown) => work(), isFull: false, giveWay: async () => undefined },
-      processJobs: { findUnreportedWork: () => [] },
+      processJobs: { findUnreportedWork: () => [], findUnfinishedFiles: () => [] },
       mediaPreviewLabels: () => MEDIA_PREVIEW_LABELS.en,
       projectManager: { find: () => null },
       ...given.services,

@@ -10,7 +10,7 @@ import {
 } from "../../documents/index.ts";
 import { registerArtifactPath } from "../../media/index.ts";
 import { getLocale } from "../../preferences/index.ts";
-import { findUnreportedWork } from "../../process-jobs/index.ts";
+import { findUnfinishedFiles, findUnreportedWork } from "../../process-jobs/index.ts";
 import {
   buildDocumentFailureContext,
   buildVisionFailureContext,
@@ -129,7 +129,10 @@ export function wireTurns(app: Needs): TurnsArea {
     externalCommands: app.externalCommands,
     usage: app.usage,
     support: app.support,
-    processJobs: { findUnreportedWork: (turn) => findUnreportedWork(longTaskDbPath(), turn) },
+    processJobs: {
+      findUnreportedWork: (turn) => findUnreportedWork(longTaskDbPath(), turn),
+      findUnfinishedFiles: () => findUnfinishedFiles(longTaskDbPath()),
+    },
   });
   standing = turns;
   app.connectEngine(turns, app.workspaceVersionService);

@@ -140,6 +140,6 @@ function neighbours(workspacePath: string): Overrides {
     schedules: { completeRunById: () => true },
     characterDrafts: { attachDraftReceipts: ({ record }) => record },
     support: { reportRuntimeDiagnostic: async () => undefined },
-    processJobs: { findUnreportedWork: () => [] },
+    processJobs: { findUnreportedWork: () => [], findUnfinishedFiles: () => [] },
   };
 }

@@ -32,7 +32,7 @@ export function buildTurnRecord(
   const fileChanges = [...services.workspace.getDiffsForTurn(sessionId, turnId)];
   const tools = [...state.tools.values()].map(archivedTool);
   const contentBlocks = state.contentBlocks.slice(-MAX_BLOCKS);
-  const artifacts = buildTurnArtifacts(
+  const files = buildTurnArtifacts(
     {
       assistantText,
       fileChanges,
@@ -43,6 +43,9 @@ export function buildTurnRecord(
     },
     (...artifact) => services.workspace.registerArtifactPath(...artifact),
   );
+  // A film of which a job has written the first second would look finished.
+  const unfinished = files.length > 0 ? services.processJobs.findUnfinishedFiles() : [];
+  const artifacts = files.filter((file) => !unfinished.includes(file.path));
   const record: TurnRecord = {
     turnId,
     sessionId,

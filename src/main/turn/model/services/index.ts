@@ -65,6 +65,8 @@ export interface TurnServices {
   readonly processJobs: {
     /** The jobs that the turn started, that still work, and whose end nobody would be told. */
     findUnreportedWork(turn: Pick<TurnState, "sessionId" | "turnId" | "tools">): ProcessJob[];
+    /** Those that jobs of any conversation still write. */
+    findUnfinishedFiles(): string[];
   };
   /** Tests use it to break a dispatch at a named point; it may throw. */
   readonly turnDispatchFaultInjector?: (
