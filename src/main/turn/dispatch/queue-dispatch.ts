@@ -15,6 +15,7 @@ import { DispatchRetries } from "./dispatch-retries.ts";
 import { isSimulatedCrash } from "./durable-dispatch.ts";
 import { endOfRefusedItem, endUnstartedItem } from "./queue-refusal.ts";
 import { startQueuedItem } from "./queue-start.ts";
+import { isJobEndTold } from "./told-job-end.ts";
 
 const log = getLogger("turn-orchestrator");
 
@@ -55,6 +56,10 @@ export function createTurnQueueDispatchMethods(core: TurnCore): TurnQueueDispatc
       const item = nextItem(core, state.queue);
       if (!item || !isReady(sessionId) || retries.isResting(sessionId, item)) return;
       core._clearDispatchRetry(sessionId);
+      if (isJobEndTold(core, sessionId, item)) {
+        closeEndedItem(core, sessionId, item, "JOB_END_TOLD");
+        return;
+      }
       const { turnId, ownerScope } = item.admittedTurnInput ?? {};
       const selection = turnId && ownerScope ? core._captureQueueDispatchSelection(sessionId, item) : null;
       const { turnGeneration } = state;

@@ -249,6 +249,22 @@ it.each(["long_task", "scheduled_task"])(
   },
 );
 
+it.each([
+  ["succeeded", "turn.completed", []],
+  ["running", "turn.completed", ["later"]],
+  ["succeeded", "turn.interrupted", ["later"]],
+])("wakes for a job that an answer has seen %s (%s): %j", async (status, terminal, expected) => {
+  const { core, sessionId, sent, queue, row } = fixture.launch();
+  const result = { content: JSON.stringify({ ok: true, jobId: "film", status }) };
+  const record = { terminal, tools: [{ id: "1", name: "tovix_process_jobs_job_status", result }] } as never;
+  core.services.sessionManager.pushMessageTo(sessionId, "assistant", "Done.", null, { turnId: "t", record });
+  const wake = queue("later", { queueOrigin: "long_task", durableQueueKey: "wake:film" });
+  await core._dispatchNext(sessionId);
+  expect(sent).toEqual(expected);
+  expect(row(wake)?.status).toBe(expected.length ? "promoted" : "interrupted");
+  expect(core._state(sessionId).queue).toEqual([]);
+});
+
 it("stops a start that has not shown its turn yet", async () => {
   const bench = fixture.launch();
   const item = bench.queue("a");
