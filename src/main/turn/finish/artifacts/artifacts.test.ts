@@ -128,6 +128,14 @@ describe("the files of a turn", () => {
     expect(found({ fileChanges, assistantText: "Sorted. See oil.jpg." })).toEqual(listed);
   });
 
+  it("include a picture that was made and looked at, also among many changed files", () => {
+    const made = write("cover.jpg");
+    const moved = Array.from({ length: 40 }, (_, index) => ({ filePath: `clips/${index}.mp3` }));
+    const tools = [{ name: "read", input: { filePath: made } }];
+    const fileChanges = [{ filePath: made }, ...moved];
+    expect(found({ fileChanges, tools, assistantText: made })).toEqual(["cover.jpg assistant_text"]);
+  });
+
   it("include what the answer names, although it is too old for a later command that mentions it", () => {
     const file = write("a.csv");
     const later = { name: "bash", input: { command: "wc ./a.csv" }, startedAt: startedAt + HOUR };

@@ -79,9 +79,11 @@ class ArtifactSearch {
     const since = timeFloor(this.#turn.startedAt);
     for (const expected of expectedArtifactPaths) this.#addProduced("inherited_delivery", expected);
     const isNamed = namesFileIn(assistantText);
-    for (const change of fileChanges.length <= MOST_CHANGED_FILES ? fileChanges : []) {
+    for (const change of fileChanges) {
       if (!isPlainRecord(change) || typeof change.filePath !== "string") continue;
       const { filePath, movedFrom } = change;
+      this.#produced.add(resolveCandidatePath(filePath, this.#workspacePath));
+      if (fileChanges.length > MOST_CHANGED_FILES) continue;
       const isPicture = fileKindOf(extensionOf(filePath))?.kind === "image";
       // Photos that were renamed or sorted into folders would bury the answer below them.
       if (!movedFrom || !isPicture || isNamed(filePath)) this.#addProduced("file_change", filePath);
