@@ -1,4 +1,5 @@
 import { assistantMembers, type RunningJob } from "../../shared/channels/index.ts";
+import { jobName } from "../../shared/turn/index.ts";
 import { numberOf } from "../../shared/values/index.ts";
 import type { ShellChannels } from "../../shell/index.ts";
 import type { LongTaskSupervisor } from "../long-tasks/index.ts";
@@ -20,11 +21,12 @@ export function registerJobChannels(
   return (jobs) => publish(channels, assistantMembers.onRunningJobs, jobs.map(runningJob));
 }
 
-function runningJob({ id, sessionId, command, args, progress }: LongTaskJob): RunningJob {
+function runningJob({ id, sessionId, command, args, outputFiles, progress }: LongTaskJob): RunningJob {
   const [current, total] = [numberOf(progress.current), numberOf(progress.total)];
   return {
     id,
     sessionId,
+    name: jobName({ command, args, outputFiles }),
     command: [command, ...args].join(" "),
     progress: current !== null && total ? { current, total } : null,
   };

@@ -76,16 +76,16 @@ export function initRunningJobs(onChange: () => void): RunningJobs {
 export const runningJobsText = (count: number): string =>
   t(count === 1 ? "jobs.oneRunning" : "jobs.running", { count });
 
-function renderJob({ id, command }: RunningJob): HTMLElement {
+function renderJob({ id, name, command }: RunningJob): HTMLElement {
   const row = el("div", "running-job");
   const stop = el("button", "btn running-job-stop", {
     type: "button",
     textContent: t("jobs.stop"),
-    "aria-label": t("jobs.stopNamed", { command }),
+    "aria-label": t("jobs.stopNamed", { name }),
     onClick: () => void stopJob(id, stop),
   });
   row.append(
-    el("bdi", "running-job-command", { textContent: command, title: command, dir: "ltr" }),
+    el("bdi", "running-job-name", { textContent: name, title: command, dir: "ltr" }),
     el("span", "running-job-progress"),
     stop,
   );

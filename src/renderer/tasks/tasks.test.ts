@@ -119,7 +119,12 @@ test("a running job stands above its conversation's composer, and in the task ce
     };
     const jobs = initRunningJobs(() => renderTaskCenter());
     const renderTaskCenter = initTaskCenter(nothing, jobs, () => undefined);
-    const job = { id: "a", command: "node <b>simulate.js", progress: { current: 3, total: 40 } };
+    const job = {
+      id: "a",
+      name: "node <b>simulate.js",
+      command: "node <b>simulate.js",
+      progress: { current: 3, total: 40 },
+    };
     pushJobs([
       { ...job, sessionId: "here" },
       { ...job, id: "b", sessionId: "asks", progress: null },

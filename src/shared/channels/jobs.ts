@@ -5,6 +5,8 @@ import type { IpcResult } from "./result.ts";
 export interface RunningJob {
   id: string;
   sessionId: string;
+  /** The files that it makes, or its command. */
+  name: string;
   command: string;
   /** As the command itself reports it; null when it reports none that can be counted. */
   progress: { current: number; total: number } | null;

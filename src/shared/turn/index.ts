@@ -21,6 +21,7 @@ export * from "./timeline.ts";
 export * from "./timeline-activity.ts";
 export {
   buildToolPreviewLabel,
+  jobName,
   MEDIA_PREVIEW_LABELS,
   type MediaPreviewLabels,
   runsSkillScript,

@@ -288,11 +288,15 @@ const browserStep = (tool: string): BrowserStep =>
 
 const shortAddress = (text: string): string => text.replace(/^https?:\/\/(?=\S+$)/, "").replace(/\/$/, "");
 
+/** What a job makes says more than its command, which for two films begins alike. */
+export function jobName({ command, args, outputFiles }: LooseRecord): string {
+  const files = listOf(outputFiles).map((file) => textOf(file).replace(/^.*[/\\]/, ""));
+  return files.join(", ") || [command, ...listOf(args)].map(textOf).join(" ");
+}
+
 /** A job that nobody has named has a number, which tells the user nothing. */
-const jobSubject = ({ command, args, jobId }: LooseRecord): string =>
-  command
-    ? [command, ...listOf(args)].map(textOf).join(" ")
-    : textOf(jobId).replace(/^job_[\da-f-]{36}$/, "");
+const jobSubject = (input: LooseRecord): string =>
+  input.command ? jobName(input) : textOf(input.jobId).replace(/^job_[\da-f-]{36}$/, "");
 
 const withSubject = (verb: string, subject: string): string =>
   subject.trim() && cut(`${verb} ${subject}`, SUBJECT_MAX);

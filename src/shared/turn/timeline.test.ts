@@ -112,6 +112,11 @@ it.each([
     { command: "npm", args: ["run", "dev"] },
     "Start background job npm run dev",
   ],
+  [
+    "tovix_pj_job_start",
+    { command: "ffmpeg -i a.wav a.mp3", outputFiles: ["/desk/a b.mp3", "C:\\desk\\b.mp3"] },
+    "Start background job a b.mp3, b.mp3",
+  ],
   ["web_learned_my_crm_my_crm__add_order", { title: "Lamp" }, "my crm: add order"],
   ["tovix_pj_job_stop", { jobId: "film" }, "Stop background job film"],
   ["tovix_pj_job_logs", { jobId: `job_${crypto.randomUUID()}` }, "Read output of background job"],
