@@ -125,6 +125,8 @@ export interface OpenDialogOptions {
   buttonLabel?: string;
   defaultPath?: string;
   filters?: FileFilter[];
+  /** The place of the filter to begin with; else the first. */
+  filter?: number;
   /** What may be chosen; both at once is allowed. */
   files: boolean;
   folders: boolean;

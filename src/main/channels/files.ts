@@ -40,8 +40,10 @@ function registerAttachmentChannels(context: FileChannelContext): void {
   const members = assistantMembers;
 
   serve(channels, members.pickFiles, []).with(async () => {
-    const options = { files: true, folders: true, multiple: true, filters: getFileFilters() };
-    const chosen = await dialogs.open(options);
+    const filters = getFileFilters();
+    // Anything can be attached. Whoever does not see their recording in the list takes it for missing.
+    const filter = filters.findIndex(({ kind }) => kind === "all");
+    const chosen = await dialogs.open({ files: true, folders: true, multiple: true, filters, filter });
     if (!chosen?.length) return { ok: false, canceled: true };
     return { ok: true, ...(await stageAll(staging, chosen)) };
   });

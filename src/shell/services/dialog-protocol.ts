@@ -10,6 +10,8 @@ export interface BrowseRequest {
   title?: string;
   buttonLabel?: string;
   filters: FileFilter[];
+  /** The place of the filter to begin with. */
+  filter: number;
   files: boolean;
   folders: boolean;
   multiple: boolean;

@@ -63,8 +63,11 @@ test("the newest files stand first on request, below the folders", async () => {
     ["c.md", before],
   ] as const)
     utimesSync(inFolder(name), time, time);
-  const chosen = bench.services.dialogs.open({ files: true, folders: false, defaultPath: folder });
+  const filters = ["md", "*"].map((ending) => ({ name: ending, extensions: [ending] }));
+  const options = { files: true, folders: false, defaultPath: folder, filters, filter: 1 };
+  const chosen = bench.services.dialogs.open(options);
   await row("a.txt").waitFor();
+  expect(await bench.page.getByLabel("File type").inputValue()).toBe("*");
   await button("Newest first").click();
   const names = await bench.page.locator("[role=option] .name").allInnerTexts();
   expect(names.filter((name) => name.includes("."))).toEqual(["b.txt", "a.txt", "c.md"]);
@@ -85,13 +88,20 @@ test("Escape closes only the topmost dialog and answers null", async () => {
   expect(await keysOfPage()).toEqual([]);
 });
 
-test("several files are chosen as a range, and a typed path counts without Enter", async () => {
+test("several files are chosen as a range or all at once, and a typed path counts without Enter", async () => {
   const options = { files: true, folders: false, multiple: true, defaultPath: folder };
   const range = bench.services.dialogs.open(options);
   await row("a.txt").click();
   await row("c.md").click({ modifiers: ["Shift"] });
   await button("Open").last().click();
   expect(await range).toEqual(["a.txt", "b.txt", "c.md"].map((name) => inFolder(name)));
+  await row("a.txt").waitFor({ state: "detached" });
+
+  const all = bench.services.dialogs.open(options);
+  await row("b.txt").click();
+  await press("Control+a");
+  await button("Open").last().click();
+  expect(await all).toEqual(await range);
   await row("a.txt").waitFor({ state: "detached" });
 
   const typed = bench.services.dialogs.open(options);

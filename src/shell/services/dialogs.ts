@@ -35,6 +35,7 @@ export function createDialogs({ link }: ShellServiceContext): ShellDialogs {
       const request: Omit<BrowseRequest, "id"> = {
         ...{ dialog: "open", title, buttonLabel, files, folders, filters, ...start },
         multiple: options.multiple ?? false,
+        filter: options.filter ?? 0,
       };
       const chosen = await desk.ask<string[] | null>(request, null, async (answer) => {
         if ("closed" in answer) return { ok: true, value: null };
@@ -54,7 +55,7 @@ export function createDialogs({ link }: ShellServiceContext): ShellDialogs {
       const start = await startingPoint(options.defaultPath);
       const request: Omit<BrowseRequest, "id"> = {
         ...{ dialog: "save", title, buttonLabel, filters, ...start },
-        ...{ files: true, folders: false, multiple: false },
+        ...{ files: true, folders: false, multiple: false, filter: 0 },
       };
       const target = await desk.ask<string | null>(request, null, async (answer) => {
         if ("closed" in answer) return { ok: true, value: null };

@@ -177,7 +177,7 @@ function drawFields(browser: FileBrowser, isSaving: boolean): TemplateResult {
               <select
                 id="filter"
                 @change=${(event: Event) => browser.chooseFilter((event.target as HTMLSelectElement).selectedIndex)}
-              >${request.filters.map((filter) => html`<option>${filter.kind ? texts.filter[filter.kind] : filter.name}</option>`)}</select>
+              >${request.filters.map((filter, place) => html`<option ?selected=${place === request.filter}>${filter.kind ? texts.filter[filter.kind] : filter.name}</option>`)}</select>
               ${icon("chevronDown")}
             </span>`
           : null

@@ -37,7 +37,7 @@ export class FileBrowser {
   selection: RowSelection = NOTHING_SELECTED;
   /** Which part of the list is in sight. */
   chunk = 0;
-  filter = 0;
+  filter: number;
   problem = "";
 
   readonly #layers: DialogLayers;
@@ -51,6 +51,7 @@ export class FileBrowser {
     this.#layers = layers;
     this.#link = link;
     this.request = request;
+    this.filter = request.filter;
     this.listing = { folder: request.folder, parent: null, entries: [], cut: false, selected: null };
     this.closed = new Promise((resolve) => {
       this.#resolveClosed = resolve;

@@ -15,6 +15,10 @@ export function listKeys(browser: FileBrowser): (event: KeyboardEvent) => void {
     if (target !== null) {
       event.preventDefault();
       browser.select(target, event.shiftKey ? "range" : "only");
+    } else if (isCommand && event.key.toLowerCase() === "a" && browser.request.multiple) {
+      event.preventDefault();
+      browser.select(0, "only");
+      browser.select(browser.rows.length - 1, "range");
     } else if (event.key === "Enter" && !isCommand) {
       event.preventDefault();
       void browser.activate(browser.selection.active);
