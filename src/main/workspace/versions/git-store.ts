@@ -47,6 +47,11 @@ const STATUS = [
 ];
 const UNTRACKED = "??";
 const PATHS_OF_A_COMMAND = 2000;
+/**
+ * Git reads smaller files into memory before it looks at them, and larger ones once, into a pack of their own. It loses
+ * that pack when it also gathers small files to write them out together.
+ */
+const READ_ONCE = ["-c", "core.bigFileThreshold=32k", "-c", "core.fsyncMethod=fsync"];
 /** Between the subject of a version and the request that it belongs to. */
 const REQUEST_MARK = ": ";
 
@@ -136,10 +141,7 @@ export class WorkspaceGit implements VersionStore {
       ["--force-remove"],
       [...tracked.keys()].filter((one) => !present.has(one)),
     );
-    await this.#stage(
-      ["--add", "--remove", "--replace"],
-      [...unsaved].filter((one) => present.has(one)),
-    );
+    await this.#add([...unsaved].filter((one) => present.has(one)));
     const subject = request ? MESSAGES[reason] + REQUEST_MARK + request : MESSAGES[reason];
     return this.#commit(subject, describeFiles(files, leftOut));
   }
@@ -255,8 +257,23 @@ export class WorkspaceGit implements VersionStore {
     return { stored: new Map(files), leftOut: readLeftOut(commit) };
   }
 
-  #stage(how: readonly string[], paths: readonly string[]): Promise<void> {
-    return this.#runOver(paths, ["update-index", ...how, "-z", "--stdin"]);
+  /**
+   * Git looks at a file twice, and gives up on all of them, or crashes, when one changes meanwhile, as a database in use
+   * does.
+   */
+  async #add(paths: readonly string[], triesLeft = 2, settings: readonly string[] = []): Promise<void> {
+    try {
+      await this.#stage(["--add", "--remove", "--replace"], paths, settings);
+    } catch (error) {
+      if (errorCode(error) !== "GIT_OPERATION_FAILED" || triesLeft === 0) throw error;
+      // It clears away the lock of a git that has crashed.
+      await this.#vault.ensure();
+      await this.#add(paths, triesLeft - 1, READ_ONCE);
+    }
+  }
+
+  #stage(how: readonly string[], paths: readonly string[], settings: readonly string[] = []): Promise<void> {
+    return this.#runOver(paths, [...settings, "update-index", ...how, "-z", "--stdin"]);
   }
 
   /**

@@ -122,15 +122,15 @@ export class Vault {
     await this.ensure();
   }
 
-  /** Lock files are a killed git's. Git would write through a link, to wherever it leads. */
+  /** Locks and unfinished files are a killed git's. Git would write through a link, to wherever it leads. */
   async #clearOut(): Promise<void> {
     const entries = await readdir(this.#folder, { recursive: true, withFileTypes: true });
     if (entries.some((entry) => entry.isSymbolicLink()) || (await examine(this.#index))?.isSymbolicLink())
       throw new VersionFailure("UNSAFE_VERSION_PATH", { path: `${WORK_FOLDER}/${VAULT}` });
-    const locks = entries.filter(({ name }) => name.endsWith(".lock"));
+    const remains = entries.filter(({ name }) => name.endsWith(".lock") || name.startsWith("tmp_"));
     const unwanted = [
       `${this.#index}.lock`,
-      ...locks.map(({ parentPath, name }) => path.join(parentPath, name)),
+      ...remains.map(({ parentPath, name }) => path.join(parentPath, name)),
       ...NEVER_IN_A_VAULT.map((name) => path.join(this.#folder, name)),
     ];
     for (const one of unwanted) await rm(one, { recursive: true, force: true });
