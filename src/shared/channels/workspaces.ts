@@ -47,7 +47,7 @@ export interface VersionStatus {
   /** Changed, added or removed since the latest version: the first hundred. */
   unprotectedFiles: { path: string; kind: string; code?: string }[];
   unprotectedCount: number;
-  /** Too large for a version, and never touched by a restore: the first hundred. */
+  /** Too large for a version, or not readable, and never touched by a restore: the first hundred. */
   leftOut: readonly string[];
   /** A restore broke off, and the files may be of two versions. Holds until the next restore, or save by the user. */
   unfinishedRestore?: boolean;

@@ -7,18 +7,21 @@ import { errorCode } from "../../base/index.ts";
 const AT_ONCE = 8;
 const SMALL_BYTES = 256 * 1024;
 
-/** A path below a file is missing too. */
-const isMissing = (error: unknown): boolean => ["ENOENT", "ENOTDIR"].includes(errorCode(error));
+const nullOn =
+  (...codes: string[]) =>
+  async <Result>(work: Promise<Result>): Promise<Result | null> => {
+    try {
+      return await work;
+    } catch (error) {
+      if (codes.includes(errorCode(error))) return null;
+      throw error;
+    }
+  };
 
-/** Null when what the work reads is not there. */
-export async function unlessMissing<Result>(work: Promise<Result>): Promise<Result | null> {
-  try {
-    return await work;
-  } catch (error) {
-    if (isMissing(error)) return null;
-    throw error;
-  }
-}
+/** Null when what the work reads is not there. A path below a file is missing too. */
+export const unlessMissing = nullOn("ENOENT", "ENOTDIR");
+/** Null when only another user may read it. */
+export const unlessClosed = nullOn("EACCES", "EPERM");
 
 // Over thousands of files the functions with callbacks take half the time of those in `fs/promises`.
 const [lstatOf, readWhole] = [promisify(lstat), promisify(readFile)];

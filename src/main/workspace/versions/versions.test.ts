@@ -1,6 +1,8 @@
-import { execFileSync } from "node:child_process";
+import { execFileSync, spawn } from "node:child_process";
+import { randomBytes } from "node:crypto";
 import {
   chmodSync,
+  chownSync,
   existsSync,
   lstatSync,
   mkdirSync,
@@ -32,6 +34,7 @@ vi.setConfig({ testTimeout: 60_000 });
 
 const VAULT = ".tovix-work/version-vault.git";
 const SEARCH_PATH = process.env.PATH;
+const ANOTHER_USER = 65_534;
 
 function fields<Fields extends object>(answer: IpcResult<Fields>): Fields {
   if (!answer.ok) throw new Error(answer.error);
@@ -113,6 +116,31 @@ describe.each(["git", "local"] as const)("versions kept by %s", (mode) => {
     expect(readFileSync(at("app [data]/messages.db"), "utf8")).toBe("newest talk");
     expect(existsSync(at("app [data]/settings.txt"))).toBe(true);
   });
+
+  test.skipIf(process.getuid?.() !== 0)(
+    "leave out and alone what only another user may read, such as a container's database",
+    async () => {
+      const { root, at, write, service, save } = setUp(mode, {
+        "notes.txt": "one",
+        "data/db": "",
+        table: "1",
+      });
+      for (const own of [path.dirname(root), root, at("notes.txt")]) chownSync(own, ANOTHER_USER, -1);
+      chmodSync(at("data"), 0o700);
+      chmodSync(at("table"), 0o600);
+      process.seteuid?.(ANOTHER_USER);
+      try {
+        const first = await save();
+        expect(await service.findUnkept(root)).toEqual(["table"]);
+        write("notes.txt", "two");
+        expect(await service.restore(root, first)).toMatchObject({ ok: true });
+        expect(readFileSync(at("notes.txt"), "utf8")).toBe("one");
+      } finally {
+        process.seteuid?.(0);
+      }
+      expect(["data/db", "table"].map((name) => readFileSync(at(name), "utf8"))).toEqual(["", "1"]);
+    },
+  );
 
   test("save, change everything, restore: the same bytes and modes, and back again", async () => {
     const { root, at, write, service, save, contents, unsaved } = setUp(mode, {
@@ -407,6 +435,28 @@ test("git: no command has so many files to take in that it would be ended before
   expect(longest).toBeLessThanOrEqual(2001);
 });
 
+test("git: a database in use keeps no version from being saved", async () => {
+  const { root, at, write, service, save } = setUp("git", { "live.db-shm": "0", "notes.txt": "one" });
+  write("live.db-wal", randomBytes(4_000_000));
+  const program = `const [index, log] = ["shm", "wal"].map((end) => fs.openSync("live.db-" + end, "r+"));
+    for (let value = 1; ; value++) {
+      fs.writeSync(index, String(value), 0);
+      fs.writeSync(log, String(value), (value * 4099) % 3_999_000);
+    }`;
+  const running = spawn(process.execPath, ["-e", program], { cwd: root, stdio: "ignore" });
+  try {
+    await vi.waitFor(() => expect(readFileSync(at("live.db-shm"), "utf8")).not.toBe("0"));
+    const id = await save();
+    write("notes.txt", "two");
+    await service.captureBaseline(root);
+    const files = await service.readFiles(root, id, ["live.db-wal", "notes.txt"]);
+    expect(files.get("live.db-wal")?.content).toHaveLength(4_000_000);
+    expect(files.get("notes.txt")?.content.toString()).toBe("one");
+  } finally {
+    running.kill("SIGKILL");
+  }
+});
+
 test("git: a full disk hides no version, neither while it lasts nor afterwards", async () => {
   const { root, write, restart, save } = setUp("git", { a: "1" });
   const versions = [{ id: await save() }];
@@ -466,8 +516,10 @@ test("git: a stranger's vault runs nothing and writes nowhere else; a killed git
     write(`${VAULT}/info/attributes`, "* filter=x");
     chmodSync(write(`${VAULT}/hooks/reference-transaction`, `#!/bin/sh\n${command}\n`), 0o755);
     write(".tovix-work/version-index.lock", "");
+    const unfinished = write(`${VAULT}/objects/pack/tmp_pack_1`, "");
     write("a.txt", `change ${index}`);
     expect(await next.save(root)).toMatchObject({ mode: "git" });
+    expect(existsSync(unfinished)).toBe(false);
   }
   expect(fields(await service.history(root)).versions).toHaveLength(3);
 

@@ -1,9 +1,11 @@
-import { readdir } from "node:fs/promises";
+import { open, readdir } from "node:fs/promises";
 import path from "node:path";
 import { compareCodeUnits } from "../../../shared/values/index.ts";
-import { examine, mapFew, unlessMissing } from "./disk.ts";
+import { examine, mapFew, unlessClosed, unlessMissing } from "./disk.ts";
 import { VersionFailure } from "./failure.ts";
 import { type Budget, isIgnoredName, MAX_FILE_BYTES, ownDataIn } from "./policy.ts";
+
+const READABLE_BY_ALL = 0o444;
 
 export interface ProtectedFile {
   readonly relative: string;
@@ -12,14 +14,20 @@ export interface ProtectedFile {
   readonly mode: number;
   /** When its content or its mode last changed. No program can set this time back. */
   readonly changedAt: number;
+  /** Only another user may read it, such as that of a database in a container. */
+  readonly isClosed: boolean;
 }
 
-/** The first `most` files that versions protect, in or below a folder. Links and special files are passed over. */
+/**
+ * The first `most` files that versions protect, in or below a folder. Links, special files and folders that only another
+ * user may open are passed over.
+ */
 export async function listProtectedPaths(root: string, most: number, below = ""): Promise<string[]> {
   const found: string[] = [];
   const isOwnData = ownDataIn(root);
   async function walk(prefix: string): Promise<void> {
-    const entries = (await unlessMissing(readdir(path.join(root, prefix), { withFileTypes: true }))) ?? [];
+    const listed = readdir(path.join(root, prefix), { withFileTypes: true });
+    const entries = (await unlessMissing(unlessClosed(listed))) ?? [];
     for (const entry of entries.sort((left, right) => compareCodeUnits(left.name, right.name))) {
       if (found.length >= most) return;
       if (isIgnoredName(entry.name) || isOwnData(prefix + entry.name)) continue;
@@ -31,13 +39,21 @@ export async function listProtectedPaths(root: string, most: number, below = "")
   return found;
 }
 
+const canOpen = async (absolute: string): Promise<boolean> => {
+  const handle = await unlessMissing(unlessClosed(open(absolute)));
+  await handle?.close();
+  return handle !== null;
+};
+
 /** Those of the paths that are plain files. */
 export async function examineFiles(root: string, paths: readonly string[]): Promise<ProtectedFile[]> {
   const files = await mapFew(paths, async (relative) => {
     const absolute = `${root}/${relative}`;
     const stats = await examine(absolute);
     if (!stats?.isFile()) return [];
-    return { relative, absolute, size: stats.size, mode: stats.mode & 0o777, changedAt: stats.ctimeMs };
+    const mode = stats.mode & 0o777;
+    const isClosed = (mode & READABLE_BY_ALL) !== READABLE_BY_ALL && !(await canOpen(absolute));
+    return { relative, absolute, size: stats.size, mode, changedAt: stats.ctimeMs, isClosed };
   });
   return files.flat();
 }
@@ -59,18 +75,18 @@ export async function pathsInside(root: string, paths: readonly string[]): Promi
 /** What one version takes in. */
 export interface Selection {
   readonly files: readonly ProtectedFile[];
-  /** Too large for a version. They are named, and no restore touches them. */
+  /** Too large for a version, or closed to it. They are named, and no restore touches them. */
   readonly leftOut: readonly string[];
   /** Why no version can hold these files, which are then not all there are. */
   readonly overLimit: VersionFailure | null;
 }
 
-/** A file over the limit is left out; of a workspace over the limit, the largest files. */
+/** A file that is closed or over the limit is left out; of a workspace over the limit, the largest files. */
 export function selectFitting(
   found: readonly ProtectedFile[],
   { maxFiles, maxTotalBytes }: Budget,
 ): Selection {
-  const leftOut = new Set<string>();
+  const leftOut = new Set(found.flatMap(({ relative, isClosed }) => (isClosed ? [relative] : [])));
   let total = totalBytesOf(found);
   for (const { relative, size } of found.toSorted((left, right) => right.size - left.size)) {
     if (size <= MAX_FILE_BYTES && total <= maxTotalBytes) break;
