@@ -210,6 +210,14 @@ describe("an answer about a source", () => {
     },
   );
 
+  it("is judged by what a command printed before its last step failed", async () => {
+    const tools = [{ ...bash("cat a.csv; grep -c x a.csv", "region,sales"), metadata: { exit: 1 } }];
+    const askYesOrNo = rules(true);
+    await checked({ userText: "Summarize a.csv", assistant, tools, taskContract }, { askYesOrNo });
+    const texts = expect.objectContaining({ read_by_commands: "region,sales" });
+    expect(askYesOrNo).toHaveBeenCalledWith(expect.objectContaining({ texts }), undefined);
+  });
+
   it("may rest on what an earlier turn has read of a file that is only named again", async () => {
     const turnsSoFar = () => [{ tools: [read("/w/a.md", "sales")] }, { tools: [] }];
     const answerAbout = async (name: string) => {

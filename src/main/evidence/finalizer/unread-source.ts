@@ -2,7 +2,7 @@ import type { ToolRecord, UnreadSource } from "../../../shared/records/index.ts"
 import { readsUserFile } from "../gate/local-answer.ts";
 import type { AskYesOrNo } from "../judge/yes-or-no.ts";
 import { isResearch, normalizeToolEvidence } from "../ledger/tool-evidence.ts";
-import { hasSucceeded } from "../ledger/tool-outcome.ts";
+import { hasSucceeded, toolResultText } from "../ledger/tool-outcome.ts";
 import { type AnswerTexts, textsFor } from "../texts/index.ts";
 import { type AnswerRequest, isSourceContentContract } from "./answer-request.ts";
 
@@ -36,7 +36,13 @@ export async function reviewUnreadSources(
   const unread = evidenceSummary.sourceContent.flatMap((event) => event.unread ?? []);
   const texts = textsFor(userText, assistant);
   const missing = unread.slice(0, MAX_NAMED).map((source) => describe(source, texts));
-  const question = { user_request: userText, answer: assistant, not_read: missing.join("\n") };
+  const printed = tools.map(printedByCommand).join("\n").trim();
+  const question = {
+    user_request: userText,
+    answer: assistant,
+    not_read: missing.join("\n"),
+    ...(printed && { read_by_commands: printed }),
+  };
 
   if (status === "partial") {
     if (missing.length === 0) return NOTHING_MISSING;
@@ -79,6 +85,10 @@ function mayHaveReadSource(tool: ToolRecord): boolean {
     event.kind === "command" || isResearch(event) || event.tool === "grep" || READING_TOOL.test(event.tool);
   return event.success && reads;
 }
+
+/** One that failed may have shown the file before: its exit code is that of its last step. */
+const printedByCommand = (tool: ToolRecord): string =>
+  normalizeToolEvidence(tool).command ? toolResultText(tool.result) : "";
 
 /** What an earlier turn read still stands in the conversation, and a file that is only named again need not be read again. */
 function mayKnowSource({ inputFiles, turnsSoFar }: AnswerRequest): boolean {
