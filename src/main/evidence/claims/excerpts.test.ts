@@ -30,3 +30,9 @@ it("shows a passage for every sentence of a long report", async () => {
   );
   expect(missing).toEqual([]);
 });
+
+it("shows what stands behind a large picture", async () => {
+  const picture = Buffer.from("picture".repeat(60_000)).toString("base64");
+  const excerpt = await excerptOf(`"image/png": "${picture}",\n"rate = 0.01"`, "The rate is 0.01.");
+  expect(excerpt).toBe('"image/png": "",\n"rate = 0.01"');
+});

@@ -4,6 +4,8 @@ import { termsOf } from "./terms.ts";
 /** A few sentences or rows. Bytes, since in every script they come nearer to a model's tokens than characters do. */
 const PASSAGE_BYTES = 700;
 const MAX_INDEXED_CHARS = 400_000;
+/** A picture within a notebook or a page would leave no room for the words behind it. */
+const EMBEDDED_DATA = /(?<![\w+/=])[\w+/=]{400,}/g;
 /** What a search engine shows is cut at will, and often of another page than its link opens. */
 const SNIPPET_WEIGHT = 0.7;
 const NUMBER_WEIGHT = 2;
@@ -53,13 +55,14 @@ export class Passages {
     const seen = new Set<string>();
     let room = MAX_INDEXED_CHARS;
     for (const page of pages) {
-      for (const [place, text] of piecesOf(page.text.slice(0, room)).entries()) {
+      const words = page.text.replace(EMBEDDED_DATA, "");
+      for (const [place, text] of piecesOf(words.slice(0, room)).entries()) {
         if (loopRounds.isFull) await loopRounds.giveWay();
         if (seen.has(text)) continue;
         seen.add(text);
         all.push({ page, place, text, terms: new Set(termsOf(text)) });
       }
-      room -= Math.min(room, page.text.length);
+      room -= Math.min(room, words.length);
     }
     return new Passages(all);
   }
