@@ -1,4 +1,4 @@
-import { appendFileSync, mkdirSync, readFileSync, statSync, utimesSync, writeFileSync } from "node:fs";
+import { appendFileSync, mkdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { statfs } from "node:fs/promises";
 import path from "node:path";
 import type { Plugin } from "@opencode-ai/plugin";
@@ -194,70 +194,99 @@ test("a file that a command has printed counts as read, until somebody changes i
   await expect(edit()).rejects.toThrow("READ_REQUIRED");
 });
 
-test("the model learns once, beside what it reads next, which file the user has changed, and not what it changed itself", async () => {
+test("the model learns once, beside what it reads next, that a file has changed since it looked, and not what it changed itself", async () => {
   const folder = folderForTest();
-  const file = path.join(folder, "budget.csv");
+  const [file, script] = [path.join(folder, "budget.csv"), path.join(folder, "sum.py")];
+  let late = 0;
+  const { now } = Date;
+  const clock = vi.spyOn(Date, "now").mockImplementation(() => now() + late);
+  onTestFinished(() => clock.mockRestore());
+  const save = (text: string) => writeFileSync(file, text);
+  const nothing = () => undefined;
   const call = await load(LiveFileHistoryGuardPlugin, folder);
-  const ran = (tool: string, input: object, [start, end] = [1, 1]) => {
-    const state = { status: "completed", input, output: "", time: { start, end } };
-    return { type: "tool", tool, id: JSON.stringify(input), callID: JSON.stringify(input), state };
+  const conversation = (sessionID: string) => {
+    const parts: { id: string; state: { output: string; time: object } }[] = [];
+    return {
+      parts,
+      /** `seconds` pass between what happens meanwhile and the end of the call. */
+      async run(tool: string, args: object, meanwhile: () => unknown = nothing, seconds = 0) {
+        const ids = { tool, sessionID, callID: `${parts.length}` };
+        late = 0;
+        await call("tool.execute.before", ids, { args });
+        if (tool === "bash") await call("shell.env", ids, {});
+        meanwhile();
+        late = seconds * 1000;
+        await call("tool.execute.after", { ...ids, args }, { output: "" });
+        const state = { status: "completed", input: args, output: "", time: { end: Date.now() } };
+        parts.push({ ...ids, ...{ type: "tool", id: ids.callID, state } });
+      },
+      /** The calls beside whose results the model reads of the file. */
+      async told() {
+        const sent = structuredClone(parts);
+        const messages = [{ info: { role: "assistant", sessionID }, parts: sent }];
+        await call("experimental.chat.messages.transform", {}, { messages });
+        return sent.flatMap(({ state }, index) =>
+          state.output.includes('changed "budget.csv"') ? index : [],
+        );
+      },
+    };
   };
-  /** What stands below each call's result as the model gets it. */
-  const ask = async (sessionID: string, ...calls: ReturnType<typeof ran>[]) => {
-    const parts = structuredClone(calls);
-    const messages = [{ info: { role: "assistant", sessionID }, parts: [script, ...parts] }];
-    await call("experimental.chat.messages.transform", {}, { messages });
-    return parts.map(
-      ({ state }) => /the user has changed "budget.csv"|"budget.csv" changed/.exec(state.output)?.[0],
-    );
-  };
-  const script = ran("write", { filePath: "sum.py", content: "open('budget.csv')" });
-  writeFileSync(path.join(folder, "sum.py"), "open('budget.csv')");
-  utimesSync(path.join(folder, "sum.py"), 0, 0);
-  const read = ran("bash", { command: "python3 sum.py" });
-  const note = ran("write", { filePath: "total.md", content: "10, by budget.csv" });
-  const [short, long] = [1000, 60_000].map((ms): [number, number] => [Date.now(), Date.now() + ms]);
-  const startJob = "tovix_process_jobs_job_start";
-  /** As the times look where the files lie on a server whose clock is behind. */
-  const ahead: [number, number] = [Date.now() + 1000, Date.now() + 1100];
-  const told = 'the user has changed "budget.csv"';
-  for (const [next, expected] of [
-    [ran("bash", { command: "sort -o budget.csv budget.csv" }, ahead), '"budget.csv" changed'],
-    [ran(startJob, { command: "python3 sum.py budget.csv" }), '"budget.csv" changed'],
-    [note, told],
-    [ran("bash", { command: "sed -i s/10/15/ budget.csv" }, short), undefined],
-    [ran("bash", { command: "python3 sum.py budget.csv" }, long), '"budget.csv" changed'],
-    [ran("bash", { command: "npm run build" }, short), '"budget.csv" changed'],
-  ] as const) {
-    const session = next.id;
-    writeFileSync(file, "lamp,10");
-    utimesSync(file, 0, 0);
-    expect(await ask(session, read)).toEqual([undefined]);
-    writeFileSync(file, "lamp,15");
-    expect(await ask(session, read, next)).toEqual([undefined, expected]);
-    expect(await ask(session, read, next, ran("glob", {}))).toEqual([undefined, expected, undefined]);
-  }
-  // Beside the second reading stands that the first one no longer holds. The next change is news again.
-  writeFileSync(file, "lamp,20");
-  const changedAt = statSync(file).ctimeMs;
-  await expect.poll(() => Date.now() - changedAt).toBeGreaterThan(50);
-  const again = ran("read", { filePath: file }, [Date.now(), Date.now()]);
-  expect(await ask(note.id, read, note, again)).toEqual([undefined, told, told]);
-  await expect.poll(() => Date.now() - again.state.time.end).toBeGreaterThan(50);
-  writeFileSync(file, "lamp,25");
-  expect(await ask(note.id, read, note, again, ran("glob", {}))).toEqual([undefined, told, told, told]);
-  // An engine that was started anew has only the times to go by.
-  expect(await ask("later", read, note)).toEqual([undefined, told]);
-  expect(await ask("all", ran("bash", { command: "cat *.csv" }), note)).toEqual([undefined, told]);
+  const bash = (command: string) => ["bash", { command }] as const;
 
-  const write = ran("write", { filePath: file });
-  await call("tool.execute.after", { tool: "write", sessionID: "share", args: write.state.input }, {});
-  expect(await ask("share", write)).toEqual([undefined]);
-  const look = [Date.now() + 500, Date.now() + 500] as [number, number];
-  const log = [ran(startJob, { command: "./train" }), ran("bash", { command: "tail budget.csv" }, look)];
-  expect(await ask("log", ...log)).toEqual([undefined, undefined]);
-  writeFileSync(file, "lamp,30");
-  expect(await ask("log", ...log)).toEqual([undefined, undefined]);
+  for (const [what, next, meanwhile, seconds, told] of [
+    ["saved while the model thinks", bash("ls"), nothing, 0, [2]],
+    ["changed by its command", bash("sed -i s/10/15/ budget.csv"), () => save("lamp,15"), 0, []],
+    ["saved during a long command", bash("python3 sum.py"), () => save("lamp,15"), 60, [2]],
+    ["made anew by a build", bash("npm run build"), () => save("lamp,15"), 0, [2]],
+  ] as const) {
+    const { run, told: ask } = conversation(what);
+    save("lamp,10");
+    rmSync(script, { force: true });
+    await run("write", { filePath: script, content: "open('budget.csv')" }, () =>
+      writeFileSync(script, "open('budget.csv')"),
+    );
+    await run(...bash("python3 sum.py"));
+    expect(await ask(), what).toEqual([]);
+    if (meanwhile === nothing) save("lamp,20");
+    await run(...next, meanwhile, seconds);
+    expect(await ask(), what).toEqual(told);
+    save("lamp,25");
+    await run("glob", {});
+    expect(await ask(), what).toEqual(told.length > 0 ? told : [3]);
+  }
+
+  const { run, told, parts } = conversation("looks again");
+  await run(...bash("tail *.csv"));
+  // A program that goes on writing has changed it again by now.
+  save("lamp,30");
+  expect(await told()).toEqual([]);
+  await run("glob", {});
+  expect(await told()).toEqual([1]);
+  await run("read", { filePath: file });
+  expect(await told()).toEqual([1]);
+  await run("write", { filePath: file }, () => save("lamp,32"), 60);
+  expect(await told()).toEqual([1]);
+  save("lamp,35");
+  await run("glob", {});
+  expect(await told()).toEqual([1, 4]);
+
+  // An engine that was started anew has only the times to go by.
+  const later = conversation("later");
+  later.parts.push(...parts);
+  expect(await later.told()).toEqual([]);
+  const evenLater = conversation("even later");
+  const time = { end: Date.now() - 60_000 };
+  evenLater.parts.push(...parts.map((part) => ({ ...part, state: { ...part.state, time } })));
+  expect(await evenLater.told()).toEqual([4]);
+  const patched = conversation("patched");
+  const patchText = "*** Begin Patch\n*** Update File: budget.csv\n*** End Patch";
+  const state = { status: "completed", input: { patchText }, output: "", time: { end: Date.now() } };
+  patched.parts.push(...evenLater.parts, {
+    id: "patch",
+    ...{ type: "tool", callID: "patch", tool: "apply_patch" },
+    state,
+  });
+  expect(await patched.told()).toEqual([]);
 });
 
 test("what the user saved while the model thought is kept when a command writes over it", async () => {
@@ -275,10 +304,11 @@ test("what the user saved while the model thought is kept when a command writes 
     await call("experimental.chat.messages.transform", {}, { messages });
     await before();
     const ids = { tool: "bash", sessionID, callID: sessionID };
-    await call("tool.execute.before", ids, { args: { command: "sort -o guests.csv guests.csv" } });
+    const args = { command: "sort -o guests.csv guests.csv" };
+    await call("tool.execute.before", ids, { args });
     await call("shell.env", ids, {});
     command();
-    return (await call("tool.execute.after", ids, { output: "" }))?.output ?? "";
+    return (await call("tool.execute.after", { ...ids, args }, { output: "" }))?.output ?? "";
   };
   const save = () => writeFileSync(file, "Anna, Rosa");
   const overwrite = () => writeFileSync(file, "Anna, Kim");
@@ -289,6 +319,13 @@ test("what the user saved while the model thought is kept when a command writes 
   expect(await run("only read", save, nothing)).toBe("");
   expect(await run("not saved", nothing, overwrite)).toBe("");
   expect(await run("added to", save, () => appendFileSync(file, ", Kim"))).toBe("");
+  const startJob = async () => {
+    const ids = { tool: "tovix_process_jobs_job_start", sessionID: "job", callID: "start" };
+    const args = { command: "node invite.mjs --status guests.csv" };
+    await call("tool.execute.after", { ...ids, args }, { output: "" });
+    save();
+  };
+  expect(await run("job", startJob, overwrite)).toBe("");
   const ownWrite = async () => {
     const ids = { tool: "write", sessionID: "own", callID: "write" };
     await call(
@@ -309,10 +346,11 @@ test("a file outside of the workspace is kept as the user had it before a comman
   const call = await load(LiveFileHistoryGuardPlugin, folderForTest());
   const run = async (callID: string, text: string) => {
     const ids = { tool: "bash", sessionID: "outside", callID };
-    await call("tool.execute.before", ids, { args: { command: `echo '${text}' > '${file}'` } });
+    const args = { command: `echo '${text}' > '${file}'` };
+    await call("tool.execute.before", ids, { args });
     await call("shell.env", ids, {});
     writeFileSync(file, text);
-    const told = (await call("tool.execute.after", ids, { output: "" }))?.output ?? "";
+    const told = (await call("tool.execute.after", { ...ids, args }, { output: "" }))?.output ?? "";
     return /is in "(.+?)"/.exec(told)?.[1];
   };
   expect(readFileSync((await run("1", "Hello Mr Hobbs")) ?? "", "utf8")).toBe("Dear Mr Hobbs");

@@ -10,17 +10,18 @@ import { isOff } from "../settings.ts";
 import { appendNote, hasFailed, resultText } from "../tool-result.ts";
 import { WORK_FOLDER } from "../work-folder.ts";
 import { ENCODING_NOTE, isUtf8File, whyDestructive } from "./destructive-write.ts";
+import { callBegins, callEnds, tellChanges } from "./known-files.ts";
 import { digestOf, type LiveFile, liveFile } from "./live-file.ts";
-import { commandHasEnded, commandIsAsked, commandStarts } from "./overwritten-files.ts";
-import { callBegins, callEnds, READ_TOOLS, rememberWritten, tellUserChanges } from "./user-changes.ts";
+import { keepFiles, tellOverwritten } from "./overwritten-files.ts";
 
 const SWITCH = "TOVIX_LIVE_FILE_GUARD";
 const READ_REQUIRED = "TOVIX_LIVE_FILE_READ_REQUIRED";
+const READ_TOOLS = ["read", "read_file"];
 const COMMAND_TOOL = "bash";
 const MAX_SESSIONS = 128;
 
 interface SessionState {
-  /** The fingerprint of each file after the session's last read or write of it. */
+  /** The content of each file after the session's last read or write of it. */
   readonly freshReads: Map<string, string>;
   /** What commands have printed, as last sent to the model. */
   printed: readonly string[];
@@ -49,8 +50,7 @@ function refusal(file: string): Error {
 export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
   async "tool.execute.before"({ tool, sessionID, callID }, { args }) {
     if (isOff(SWITCH)) return;
-    if (tool === COMMAND_TOOL) commandIsAsked(callID, args);
-    else callBegins(sessionID, callID);
+    await failOpen(callBegins)({ tool, sessionID, callID }, directory, args);
     if (!isFileWritingTool(tool)) return;
     const { freshReads, beingWritten, printed } = sessionState.use(sessionID);
     const files = targetPaths(args, directory);
@@ -59,7 +59,7 @@ export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
       const isKnown =
         !live ||
         file.split(path.sep).includes(WORK_FOLDER) ||
-        freshReads.get(file) === live.fingerprint ||
+        freshReads.get(file) === live.content ||
         (await wasPrinted(file, live, printed));
       if (!isKnown) throw refusal(file);
       const reason = live && (await whyDestructive(tool.toLowerCase(), args, file, live.size));
@@ -69,20 +69,23 @@ export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
   },
 
   "shell.env": failOpen(async ({ sessionID, callID }) => {
-    if (!isOff(SWITCH) && sessionID && callID) await commandStarts(sessionID, callID, directory);
+    if (isOff(SWITCH) || !sessionID || !callID) return;
+    const call = { tool: COMMAND_TOOL, sessionID, callID };
+    await keepFiles(call, await callBegins(call, directory), directory);
   }),
 
   "tool.execute.after": failOpen(async ({ tool, sessionID, callID, args }, result) => {
     if (isOff(SWITCH)) return;
     const name = tool.toLowerCase();
-    callEnds(sessionID, callID);
-    if (name === COMMAND_TOOL) await commandHasEnded({ sessionID, callID }, result, directory);
-    if (hasFailed(result) || !(isFileWritingTool(name) || READ_TOOLS.includes(name))) return;
+    if (hasFailed(result)) return;
+    const call = { tool, sessionID, callID };
+    const changed = await callEnds(call, directory, args);
+    if (name === COMMAND_TOOL) await tellOverwritten(call, changed, result, directory);
+    if (!isFileWritingTool(name) && !READ_TOOLS.includes(name)) return;
     const { freshReads, beingWritten } = sessionState.use(sessionID);
     for (const file of targetPaths(args, directory)) {
       const live = await liveFile(file);
-      if (live) freshReads.set(file, live.fingerprint);
-      if (live && isFileWritingTool(name)) rememberWritten(sessionID, file, live);
+      if (live) freshReads.set(file, live.content);
       if (live && resultText(result)?.includes("\ufffd") && !(await isUtf8File(file)))
         appendNote(result, ENCODING_NOTE);
       beingWritten.delete(file);
@@ -95,6 +98,8 @@ export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
     const session = sessionState.use(sessionID);
     // The step is over; what is left belongs to calls that failed.
     session.beingWritten.clear();
+    // First: below, calls lose the text that names their files.
+    await failOpen(tellChanges)(sessionID, messages, directory);
     const calls = messages.flatMap(({ parts }) => parts.filter((part) => part.type === "tool"));
     session.printed = calls.flatMap(({ tool, state }) =>
       tool === COMMAND_TOOL && state.status === "completed" ? state.output : [],
@@ -112,7 +117,6 @@ export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
         break;
       }
     }
-    await tellUserChanges(sessionID, messages, directory);
   }),
 });
 
@@ -127,9 +131,7 @@ async function wasPrinted(file: string, { size }: LiveFile, printed: readonly st
 
 /** A whole file that was written can be compared. Any other change holds while the file is as the session last saw it. */
 function historicalMutationIsStale(written: unknown, live: LiveFile, lastSeen: string | undefined): boolean {
-  return typeof written === "string" && live.digest
-    ? digestOf(written) !== live.digest
-    : lastSeen !== live.fingerprint;
+  return (typeof written === "string" ? digestOf(written) : lastSeen) !== live.content;
 }
 
 function sanitizeMutationInput(input: LooseRecord, file: string): LooseRecord {

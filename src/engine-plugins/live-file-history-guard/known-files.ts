@@ -1,0 +1,187 @@
+/* What the model knows of each file, held against what stands there: whoever changed it since, the model is told. */
+
+import path from "node:path";
+import type { Message, Part, ToolPart, ToolStateCompleted, ToolStateError } from "@opencode-ai/sdk";
+import { jobToolOf } from "../../shared/engine-plugins/index.ts";
+import { isFileWritingTool } from "../../shared/turn/index.ts";
+import { distinct, firstNames } from "../../shared/values/index.ts";
+import { targetPaths } from "../file-tools.ts";
+import { RecentlyUsed } from "../recently-used.ts";
+import { WORK_FOLDER } from "../work-folder.ts";
+import { type LiveFile, liveFile } from "./live-file.ts";
+import { attachedFiles, filesNamedIn, MOST_FILES } from "./opened-files.ts";
+
+type Messages = readonly { readonly info: Message; readonly parts: readonly Part[] }[];
+export type LiveFiles = ReadonlyMap<string, LiveFile>;
+
+export interface CallIdentity {
+  readonly sessionID: string;
+  readonly callID: string;
+  readonly tool: string;
+}
+
+/**
+ * A file that changes so shortly before a call on it ends was changed by that call, or by a program that goes on writing
+ * to it. The clocks of file servers are mostly off by less.
+ */
+const MOMENT_MS = 5000;
+
+interface KnownFile {
+  /** As the model knows it. Undefined where the engine was started anew since: then only the times tell. */
+  content?: string;
+  /** When it came up last. */
+  readonly at: number;
+  /** The model has been sent nothing since it came up. */
+  isNew?: boolean;
+  /** The model knows that it has changed. */
+  isTold?: boolean;
+}
+
+const memories = new RecentlyUsed(128, () => ({
+  /** The one that came up last stands last. */
+  files: new Map<string, KnownFile>(),
+  /** The calls and messages whose files these are. */
+  heard: new Set<string>(),
+  /** What the model has written to each file: a script opens the files that it names. */
+  writings: new Map<string, unknown[]>(),
+  /** What started background jobs: they go on writing to the files that it names. */
+  jobs: [] as string[],
+  /** By the part below which they stand, so that they stand there in every later request too. */
+  notes: new Map<string, string>(),
+}));
+
+/** By call. One that was stopped stays until it is forgotten. */
+const running = new RecentlyUsed<{ args?: unknown; before: LiveFiles }>(32, () => ({ before: new Map() }));
+
+/** Answers what the call opens. Without `args` for a command whose permission card has been answered: it begins then. */
+export async function callBegins(
+  call: CallIdentity,
+  directory: string,
+  args: unknown = running.use(call.callID).args,
+): Promise<LiveFiles> {
+  const before = await filesOpenedBy(call, directory, args);
+  Object.assign(running.use(call.callID), { args, before });
+  return before;
+}
+
+/** Answers what has changed since the call began of what it opens. */
+export async function callEnds(call: CallIdentity, directory: string, args: unknown): Promise<LiveFiles> {
+  const { before } = running.use(call.callID);
+  const { files } = memories.use(call.sessionID);
+  const opened = await takeUp(call, directory, args, (live, file) => {
+    const mayBeNews = files.has(file) && !isFileWritingTool(call.tool) && !hasJustChanged(live);
+    const { content } = (mayBeNews && before.get(file)) || live;
+    return { content, at: Date.now(), isNew: true };
+  });
+  return new Map([...opened].filter(([file, { content }]) => content !== before.get(file)?.content));
+}
+
+/** Whether a file has changed since the model was last sent something, and not by a background job of its own. */
+export function isUnseen(sessionID: string, file: string, { content }: LiveFile): boolean {
+  const { files, jobs } = memories.use(sessionID);
+  const known = files.get(file)?.content;
+  return (
+    known !== undefined && known !== content && !jobs.some((words) => words.includes(path.basename(file)))
+  );
+}
+
+/** Tells of a changed file once, until it comes up again. Costs one look at each file. */
+export async function tellChanges(sessionID: string, messages: Messages, directory: string): Promise<void> {
+  const { files, heard, notes } = memories.use(sessionID);
+  for (const { info, parts } of messages)
+    for (const part of parts) {
+      if (part.type === "text" && info.role === "user" && !heard.has(part.id)) {
+        heard.add(part.id);
+        for (const file of attachedFiles(part.text)) files.set(file, { at: info.time.created });
+      }
+      if (part.type !== "tool" || part.state.status !== "completed" || heard.has(part.callID)) continue;
+      const { input, time } = part.state;
+      await takeUp({ ...part, sessionID }, directory, input, () => ({ at: time.end }));
+    }
+  const newest = messages.at(-1)?.parts.findLast((part) => part.type === "text" || isEnded(part));
+  if (!newest) return;
+  const known = [...files].filter(([file]) => isUsers(file)).slice(-MOST_FILES);
+  const isNews = await Promise.all(known.map(([file, one]) => hasChanged(file, one)));
+  const changed = known.flatMap(([file], index) => (isNews[index] ? file : []));
+  if (changed.length > 0) notes.set(newest.id, describe(changed, directory));
+  for (const part of messages.flatMap(({ parts }) => parts)) {
+    const note = notes.get(part.id);
+    if (note) append(part, `\n\n${note}`);
+  }
+}
+
+async function hasChanged(file: string, known: KnownFile): Promise<boolean> {
+  const live = known.isTold ? null : await liveFile(file);
+  if (!live) return false;
+  const isOther = known.content ? known.content !== live.content : live.modifiedAt > known.at + MOMENT_MS;
+  // Beside the look at a log it is no news that the log has grown.
+  const isNews = isOther && !(known.isNew && hasJustChanged(live));
+  known.isNew = false;
+  if (isNews || !isOther) Object.assign(known, { content: live.content, isTold: isNews });
+  return isNews;
+}
+
+const hasJustChanged = ({ changedAt }: LiveFile) => Date.now() - changedAt < MOMENT_MS;
+
+/** Notes the files that a call has opened. Answers them. */
+async function takeUp(
+  call: CallIdentity,
+  directory: string,
+  args: unknown,
+  knownAs: (live: LiveFile, file: string) => KnownFile,
+): Promise<LiveFiles> {
+  const { files, heard, jobs, writings } = memories.use(call.sessionID);
+  heard.add(call.callID);
+  const opened = await filesOpenedBy(call, directory, args);
+  if (jobToolOf(call.tool) === "job_start")
+    jobs.push(JSON.stringify([args, ...[...opened.keys()].map((script) => writings.get(script))]));
+  for (const [file, live] of opened) {
+    if (isFileWritingTool(call.tool)) writings.set(file, [...(writings.get(file) ?? []), args]);
+    const known = knownAs(live, file);
+    files.delete(file);
+    files.set(file, known);
+  }
+  return opened;
+}
+
+async function filesOpenedBy(
+  { sessionID, tool }: CallIdentity,
+  directory: string,
+  args: unknown,
+): Promise<LiveFiles> {
+  const { writings } = memories.use(sessionID);
+  const isWriting = isFileWritingTool(tool);
+  const named = isWriting ? targetPaths(args, directory) : await filesNamedIn(args, directory);
+  const scripts = isWriting ? [] : named.flatMap((file) => writings.get(file) ?? []);
+  const opened = new Map<string, LiveFile>();
+  for (const file of distinct([...named, ...(await filesNamedIn(scripts, directory))])) {
+    const live = await liveFile(file);
+    if (live) opened.set(file, live);
+  }
+  return opened;
+}
+
+/** The application renews the files in its own folder, and nobody else changes the assistant's scratch files. */
+export const isUsers = (file: string): boolean =>
+  !file.split(path.sep).includes(WORK_FOLDER) &&
+  !(process.env.TOVIX_USER_DATA_DIR && file.startsWith(process.env.TOVIX_USER_DATA_DIR + path.sep));
+
+function describe(files: readonly string[], directory: string): string {
+  const names = files.map((file) => {
+    const relative = path.relative(directory, file);
+    return JSON.stringify(relative.startsWith("..") ? file : relative);
+  });
+  return (
+    `[Tovix: since you last looked, the user or something that ran has changed ${firstNames(names)}. What you took from ` +
+    "there before may no longer hold: go by what stands there now.]"
+  );
+}
+
+const isEnded = (part: Part): part is ToolPart & { readonly state: ToolStateCompleted | ToolStateError } =>
+  part.type === "tool" && (part.state.status === "completed" || part.state.status === "error");
+
+function append(part: Part, note: string): void {
+  if (part.type === "text") part.text += note;
+  else if (part.type === "tool" && part.state.status === "completed") part.state.output += note;
+  else if (part.type === "tool" && part.state.status === "error") part.state.error += note;
+}
