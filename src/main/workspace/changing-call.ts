@@ -11,12 +11,19 @@ export interface ChangingCall {
   readonly endedAt: number;
 }
 
+/** What ran in a folder while a turn was at work there. */
+export interface FolderWork {
+  readonly calls: readonly ChangingCall[];
+  /** Of conversations that are at work in the same folder. */
+  readonly othersCalls?: readonly ChangingCall[] | undefined;
+}
+
 /** The calls that may have changed files which they do not name. */
-export const changingCalls = (tools: Iterable<ToolRecord>): ChangingCall[] =>
+export const changingCalls = (tools: Iterable<ToolRecord>, endOfRunning = Date.now()): ChangingCall[] =>
   [...tools].flatMap(({ id, name = "", startedAt, endedAt }) =>
     // Asked without the input: what a command does, its words do not tell.
     startedAt && !isFileWritingTool(name) && !resolveToolSemantics(name).readOnly
-      ? [{ id, startedAt, endedAt: endedAt ?? Date.now() }]
+      ? [{ id, startedAt, endedAt: endedAt ?? endOfRunning }]
       : [],
   );
 
@@ -26,11 +33,11 @@ const TOLERANCE_MS = 1000;
 const TICK_MS = 1;
 
 /**
- * The call during which the file last changed; undefined when none ran then: it was somebody else, mostly the user.
- * Of a file that is gone the folder tells.
+ * The turn's call during which the file last changed; undefined when none ran then: it was somebody else, mostly the
+ * user. Of a file that is gone the folder tells, and that others have often changed since.
  */
-export const callThatChanged = (location: string, calls: readonly ChangingCall[]): ChangingCall | undefined =>
-  callAt(lastChangeOf(location), calls);
+export const callThatChanged = (location: string, { calls, othersCalls }: FolderWork) =>
+  callAt(lastChangeOf(location), { calls, ...(statOrNull(location) && { othersCalls }) });
 
 export function lastChangeOf(location: string): number {
   const stats = statOrNull(location);
@@ -42,15 +49,22 @@ export function lastChangeOf(location: string): number {
 export function callThatBrought(
   location: string,
   workspace: string,
-  calls: readonly ChangingCall[],
+  work: FolderWork,
 ): ChangingCall | undefined {
   const folder = path.dirname(location);
   if (!isInsideFolder(workspace, folder)) return undefined;
-  return callAt(statOrNull(folder)?.ctimeMs ?? 0, calls) ?? callThatBrought(folder, workspace, calls);
+  return callAt(statOrNull(folder)?.ctimeMs ?? 0, work) ?? callThatBrought(folder, workspace, work);
 }
 
-export const callAt = (time: number, calls: readonly ChangingCall[]): ChangingCall | undefined =>
-  calls.findLast(({ startedAt, endedAt }) => time >= startedAt - TOLERANCE_MS && time < endedAt + TICK_MS);
+/** Of several that ran then, it was rather the one that had just begun or was about to end: in between most only work. */
+export function callAt(time: number, { calls, othersCalls = [] }: FolderWork): ChangingCall | undefined {
+  const distanceOf = ({ startedAt, endedAt }: ChangingCall) =>
+    startedAt > time ? TOLERANCE_MS : Math.min(time - startedAt, endedAt - time);
+  const [nearest] = [...calls, ...othersCalls]
+    .filter(({ startedAt, endedAt }) => time >= startedAt - TOLERANCE_MS && time < endedAt + TICK_MS)
+    .sort((one, other) => distanceOf(one) - distanceOf(other));
+  return nearest && calls.includes(nearest) ? nearest : undefined;
+}
 
 function folderChangedAt(folder: string): number {
   const stats = statOrNull(folder);

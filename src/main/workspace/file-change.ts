@@ -6,16 +6,18 @@ import { compareContents, countChangedLines, textAfter } from "./line-diff.ts";
 /** What a turn did to one file. */
 export type FileDiffEntry = Omit<FileDiff, "sessionId" | "isUndone" | "isBack">;
 
+/** A file before a turn: itself, or the version that holds it. Null when nobody does any more. */
+export type FileBefore = EarlierFile | { readonly revision: string } | null;
+
 export interface Change {
   /** One file has one place, however tools name it. */
   readonly location: string;
   /** Its `digest` tells whether somebody has written to the file since. */
   readonly entry: FileDiffEntry;
-  /** The file before the turn's first change to it. Throws when nobody holds that any more. */
-  readonly original: () => Promise<EarlierFile>;
+  readonly original: FileBefore;
   /** Null for a file that the turn has made, undefined for one whose earlier content is not known. */
   readonly originalDigest: string | null | undefined;
-  /** That content is from within the turn: a command of it had changed the file before. */
+  /** The original is from within the turn: a command of it had changed the file before. */
   readonly isFromWithin?: boolean | undefined;
   readonly changedAt: number;
   /** An accepted change is no longer up for review, but still belongs to its turn. */
@@ -28,10 +30,7 @@ export type ChangeFacts = Pick<
   Change,
   "location" | "original" | "originalDigest" | "isFromWithin" | "accepted"
 > &
-  Pick<
-    FileDiffEntry,
-    "turnId" | "toolId" | "filePath" | "originalContent" | "revision" | "movedTo" | "movedFrom" | "userWork"
-  > & {
+  Pick<FileDiffEntry, "turnId" | "toolId" | "movedTo" | "movedFrom" | "userWork"> & {
     /** What the shown lines are compared with; without it there are none. */
     readonly before: FileContent | undefined;
     /** Undefined for a file that is too large to be read. */
@@ -39,19 +38,21 @@ export type ChangeFacts = Pick<
   };
 
 export function createChange(facts: ChangeFacts): Change {
-  const { location, original, originalDigest, isFromWithin, accepted, before, after, ...rest } = facts;
-  const { revision, userWork, ...named } = rest;
+  const { location, original, originalDigest, isFromWithin, accepted, before, after, ...named } = facts;
   const diff = before === undefined || after === undefined ? [] : compareContents(before, after);
   return {
     location,
     entry: {
       ...named,
-      fileName: path.basename(named.filePath),
+      filePath: location,
+      fileName: path.basename(location),
       status: after === null ? "deleted" : originalDigest === null ? "added" : "modified",
       diff,
       stats: countChangedLines(diff),
-      ...(revision && { revision }),
-      ...(userWork && { userWork }),
+      // Not decoded for reading, as the diff is: its bytes may be written back.
+      originalContent:
+        original && "content" in original ? (original.content?.toString("utf8") ?? null) : null,
+      ...(original && "revision" in original && original),
       ...(after !== undefined && { digest: digestOf(after) }),
     },
     original,
@@ -63,28 +64,33 @@ export function createChange(facts: ChangeFacts): Change {
   };
 }
 
+/** What stays the same when more is known of a change. */
+export function factsOf({ entry, ...change }: Change): Omit<ChangeFacts, "before" | "after"> {
+  const { location, original, originalDigest, isFromWithin, accepted } = change;
+  const { turnId, toolId, userWork } = entry;
+  const named = { turnId, toolId, ...(userWork && { userWork }) };
+  return { ...named, location, original, originalDigest, isFromWithin, accepted };
+}
+
 /** A change as the turn's stored record tells it, for a turn from before the last restart. */
-export function recordedChange(
-  entry: FileDiffEntry,
-  location: string,
-  readVersion: (revision: string) => Promise<EarlierFile>,
-): Change {
-  const { revision, originalContent, status } = entry;
+export function recordedChange(entry: FileDiffEntry, location: string): Change {
+  const { status, digest } = entry;
   // Earlier records have no digest, but mostly the whole text.
-  const text = entry.digest === undefined ? textAfter(entry.diff) : null;
+  const text = digest === undefined ? textAfter(entry.diff) : null;
   return {
     location,
-    entry: { ...entry, digest: entry.digest ?? digestOf(text === null ? null : Buffer.from(text)) },
-    async original() {
-      if (status === "added") return { content: null };
-      if (revision) return readVersion(revision);
-      // A record holds texts: one that was read from other bytes than plain UTF-8 must not be written back.
-      const isWhole = originalContent !== null && !/^\uFEFF|\uFFFD/.test(originalContent);
-      if (!isWhole) throw new Error("EARLIER_CONTENT_UNKNOWN");
-      return { content: Buffer.from(originalContent) };
-    },
+    entry: { ...entry, digest: digest ?? digestOf(text === null ? null : Buffer.from(text)) },
+    original: recordedOriginal(entry),
     originalDigest: status === "added" ? null : undefined,
     changedAt: 0,
     isAccepted: true,
   };
+}
+
+function recordedOriginal({ status, revision, originalContent }: FileDiffEntry): FileBefore {
+  if (status === "added") return { content: null };
+  if (revision) return { revision };
+  // A record holds texts: one that was read from other bytes than plain UTF-8 must not be written back.
+  const isWhole = originalContent !== null && !/^\uFEFF|\uFFFD/.test(originalContent);
+  return isWhole ? { content: Buffer.from(originalContent) } : null;
 }

@@ -2,18 +2,17 @@ import path from "node:path";
 import { setImmediate as nextRound } from "node:timers/promises";
 import type { WorkspaceVersionBaseline } from "../../shared/records/index.ts";
 import { errorMessage, getLogger } from "../base/index.ts";
-import { type ChangingCall, callThatBrought, callThatChanged } from "./changing-call.ts";
+import { callThatBrought, callThatChanged, type FolderWork } from "./changing-call.ts";
 import { type EarlierFile, type FileContent, isSameContent, readFileAsItIs } from "./file-content.ts";
 import type { TouchedFile, WorkspaceVersionService } from "./versions/index.ts";
 
 export type VersionFiles = Pick<WorkspaceVersionService, "whenUnchanging" | "touchedSince" | "readFiles">;
 
 /** How a turn that ends can have changed its folder. */
-export interface EndedWork {
+export interface EndedWork extends FolderWork {
   readonly turnId: string;
   /** Asked when no version is being saved any more. */
   baseline(): WorkspaceVersionBaseline | null;
-  readonly calls: readonly ChangingCall[];
   /** Whether the turn's calls speak of a file with this name. */
   names(fileName: string): boolean;
 }
@@ -58,7 +57,7 @@ interface Search extends EndedWork {
 export async function findChangedFiles(
   versions: VersionFiles,
   folder: string,
-  { baseline, calls, names, isUnknown, take }: Search,
+  { baseline, names, isUnknown, take, ...work }: Search,
 ): Promise<number> {
   await versions.whenUnchanging(folder);
   const revision = baseline()?.revisionId;
@@ -69,8 +68,8 @@ export async function findChangedFiles(
     const location = path.join(folder, file.path);
     if (!isUnknown(location)) continue;
     const call =
-      callThatChanged(location, calls) ??
-      (file.wasThere ? undefined : callThatBrought(location, folder, calls));
+      callThatChanged(location, work) ??
+      (file.wasThere ? undefined : callThatBrought(location, folder, work));
     if (call) touched.push({ ...file, location, toolId: call.id });
   }
   const origins = new Map(touched.map(({ path: from, movedTo }) => [movedTo, from]));

@@ -12,7 +12,7 @@ import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
-import { beforeEach, describe, expect, it } from "vitest";
+import { beforeEach, describe, expect, it, onTestFinished } from "vitest";
 import type { FileDiff } from "../../shared/channels/index.ts";
 import { folderForTest } from "../../shared/testing/folders.ts";
 import { dataFolderForTest } from "../config/data-folder-fixture.ts";
@@ -35,12 +35,21 @@ beforeEach(() => {
 });
 
 const versions = new WorkspaceVersionService({ packFolder: () => "", installPack: async () => undefined });
-const start = () =>
-  new TurnFileChanges({ workspaceFolder: () => folder, push: (change) => pushed.push(change), versions });
+const start = () => {
+  const made = new TurnFileChanges({
+    workspaceFolder: () => folder,
+    push: (change) => pushed.push(change),
+    versions,
+  });
+  onTestFinished(() => made.close());
+  return made;
+};
 
 const at = (name: string) => path.join(folder, name);
 const read = (name: string) => (existsSync(at(name)) ? readFileSync(at(name), "utf8") : null);
 const put = (name: string, content: string | Buffer) => writeFileSync(at(name), content);
+
+const diffOf = (name: string) => changes.openChanges("s1").findLast(({ filePath }) => filePath === at(name));
 
 /** What a tool call of the agent looks like from here. */
 function write(turnId: string | null, name: string, content: string, input: object = { filePath: at(name) }) {
@@ -58,7 +67,7 @@ describe("recording", () => {
     write("t1", "new.txt", "x\n");
     write("t1", "new.txt", "x\ny\n");
     write(null, "other.txt", "z");
-    expect(changes.findDiffEntry("s1", at("other.txt"))?.stats).toEqual({ adds: 1, dels: 0 });
+    expect(diffOf("other.txt")?.stats).toEqual({ adds: 1, dels: 0 });
 
     expect(changes.getDiffsForTurn("s1", "t1")).toMatchObject([
       {
@@ -98,7 +107,7 @@ describe("recording", () => {
     put("a.txt", "new");
     changes.captureBeforeSnapshot("s1", "tool", "edit", { filePath: at("a.txt") });
     changes.emitDiffForTool("s1", "tool", "t1");
-    expect(changes.findDiffEntry("s1", "a.txt")?.originalContent).toBe("old");
+    expect(diffOf("a.txt")?.originalContent).toBe("old");
   });
 
   it("bounds the comparison of long files", async () => {
@@ -113,13 +122,13 @@ describe("recording", () => {
       "a.csv",
       lines(5000, (line) => `${(line * 104729) % 17}`),
     );
-    const { diff = [], stats } = changes.findDiffEntry("s1", at("a.csv")) ?? {};
+    const { diff = [], stats } = diffOf("a.csv") ?? {};
     expect(diff.filter(({ type }) => type !== "add")).toHaveLength(5000);
     expect(diff.filter(({ type }) => type !== "del")).toHaveLength(5000);
     expect(stats?.adds).toBeGreaterThan(0);
 
     write("t2", "a.csv", lines(6000, String));
-    expect(changes.findDiffEntry("s1", at("a.csv"))).toMatchObject({
+    expect(diffOf("a.csv")).toMatchObject({
       diff: [{ type: "ctx", content: "[File modified, 6000 lines total]" }],
       stats: { adds: 0, dels: 0 },
     });
@@ -141,8 +150,7 @@ describe("taking back", () => {
   it("keeps an accepted change for the turn's record and its revert, but not for a reject", async () => {
     put("a.txt", "old");
     write("t1", "a.txt", "new");
-    expect(changes.removeAcceptedDiff("s1", at("a.txt"))).toBe(true);
-    expect(changes.removeAcceptedDiff("s1", at("a.txt"))).toBe(false);
+    changes.removeAcceptedDiff("s1", at("a.txt"));
     await expect(changes.rejectChange("s1", at("a.txt"), anywhere)).rejects.toThrow("NO_DIFF_RECORD");
     expect(changes.getDiffsForTurn("s1", "t1")).toHaveLength(1);
     expect(await changes.revertTurnChanges("s1", "t1", anywhere)).toEqual([
@@ -256,6 +264,25 @@ it("rejects back to what was accepted last, and reverts the turn to its start", 
   expect(read("a.txt")).toBe("old");
 });
 
+it("has after a restart still up for review what the latest turn changed and nobody has judged", async () => {
+  for (const name of ["a.txt", "b.txt", "c.txt", "d.txt"]) put(name, "old");
+  write("t1", "a.txt", "new");
+  for (const name of ["b.txt", "c.txt", "d.txt"]) write("t2", name, "new");
+  changes.removeAcceptedDiff("s1", at("b.txt"));
+  await changes.rejectChange("s1", at("c.txt"), anywhere);
+  const record = changes.getDiffsForTurn("s1", "t2");
+  changes.close();
+
+  changes = start();
+  expect(changes.openChanges("s1")).toMatchObject([{ fileName: "d.txt", stats: { adds: 1, dels: 1 } }]);
+  await changes.rejectChange("s1", at("d.txt"), anywhere);
+  expect(read("d.txt")).toBe("old");
+  // What was accepted still belongs to the turn.
+  const options = { ...anywhere, recorded: () => ({ changes: record }) };
+  await changes.revertTurnChanges("s1", "t2", options);
+  expect(read("b.txt")).toBe("old");
+});
+
 it("leaves nothing to judge when a turn undoes what earlier ones did, unless the user's work has gone with it", () => {
   for (const [name, between] of [
     ["undone.txt", null],
@@ -365,18 +392,29 @@ it("finds what commands have changed, not what the user has, and takes it back a
   put("prices.txt", "lamp 15\n");
   put("main.js", "formatted");
   put("report.docx", picture);
+  // Some program has the database open.
+  put("stock.db-wal", "pages");
   put("same.txt", "");
   rmSync(at("same.txt"));
+  // While the turn's command still runs, one of another conversation begins, and goes on.
+  await pause(300);
+  const othersCalls = [{ id: "other", startedAt: Date.now(), endedAt: Number.POSITIVE_INFINITY }];
+  await pause(20);
+  put("theirs.txt", "by another conversation");
+  await pause(600);
+  put("last.txt", "made as the command ended");
   const work = {
     turnId: "t1",
     baseline: () => baseline,
     calls: [{ id: "bash", startedAt, endedAt: Date.now() }],
+    othersCalls,
     names: (fileName: string) => fileName === "report.docx",
   };
   await changes.takeFolderChanges("s1", work);
 
   const record = changes.getDiffsForTurn("s1", "t1");
   expect(Object.fromEntries(record.map(({ fileName, status }) => [fileName, status]))).toEqual({
+    "last.txt": "added",
     "main.js": "added",
     "picture.png": "deleted",
     "prices.txt": "modified",
@@ -384,7 +422,7 @@ it("finds what commands have changed, not what the user has, and takes it back a
     "rules.md": "deleted",
   });
   const doubtful = record.filter(({ userWork }) => userWork === "perhaps").map(({ fileName }) => fileName);
-  expect(doubtful.sort()).toEqual(["main.js", "prices.txt"]);
+  expect(doubtful.sort()).toEqual(["last.txt", "main.js", "prices.txt"]);
   expect(record.find(({ fileName }) => fileName === "prices.txt")).toMatchObject({
     toolId: "bash",
     stats: { adds: 1, dels: 1 },

@@ -1,5 +1,4 @@
 import path from "node:path";
-import { setImmediate as nextRound } from "node:timers/promises";
 import type { FileDiff, RevertedFile } from "../../shared/channels/index.ts";
 import { isFileWritingTool, writtenPaths } from "../../shared/turn/index.ts";
 import { errorMessage, getLogger, isFolderOrInside, WORK_FOLDER } from "../base/index.ts";
@@ -8,7 +7,9 @@ import {
   type Change,
   type ChangeFacts,
   createChange,
+  type FileBefore,
   type FileDiffEntry,
+  factsOf,
   recordedChange,
 } from "./file-change.ts";
 import { bringBack, digestOf, type EarlierFile, readFileAsItIs } from "./file-content.ts";
@@ -20,6 +21,7 @@ import {
   type VersionFiles,
 } from "./found-files.ts";
 import { MadeFolders } from "./made-folders.ts";
+import { OpenChanges } from "./open-changes.ts";
 
 export interface TurnFileChangesOptions {
   /** Where the conversation's tools run: they may name files relative to it. */
@@ -77,17 +79,16 @@ const log = getLogger("file-changes");
 
 /**
  * What turns do to files, so that the user can review it and take it back: what the writing tools do as they run, and
- * at the turn's end whatever else differs in its folder. Lives in memory; after a restart a turn is taken back by its
- * stored record. Never fails the turn that it watches.
+ * at the turn's end whatever else differs in its folder. After a restart, what the latest turn changed is still up for
+ * review, and any turn is taken back by its stored record. Never fails the turn that it watches.
  */
 export class TurnFileChanges {
   readonly #options: TurnFileChangesOptions;
   readonly #conversations = new Map<string, ConversationChanges>();
-  /** By version and folder, until the reading begins. */
-  readonly #readings = new Map<
-    string,
-    { readonly paths: string[]; readonly files: Promise<Map<string, EarlierFile>> }
-  >();
+  readonly #open = new OpenChanges((sessionId) =>
+    // One that was deleted leaves nothing behind.
+    this.#options.workspaceFolder(sessionId) ? this.openChanges(sessionId) : [],
+  );
 
   constructor(options: TurnFileChangesOptions) {
     this.#options = options;
@@ -145,29 +146,18 @@ export class TurnFileChanges {
         );
         const isUsers =
           earlier?.entry.userWork === "perhaps" ||
-          (earlier !== undefined && digest !== earlier.entry.digest && !callAt(changedAt, calls));
+          (earlier !== undefined && digest !== earlier.entry.digest && !callAt(changedAt, { calls }));
         const userWork = isUsers
           ? "between"
           : (earlier?.entry.userWork ?? (hasFailed ? "perhaps" : undefined));
+        const isFromWithin = callAt(changedAt, { calls }) !== undefined;
         this.#record(sessionId, {
-          location,
-          turnId: turnId || NO_TURN,
-          toolId,
-          ...(userWork && { userWork }),
-          // Tools name files relative to the folder too, and what commands change is named by its place.
-          filePath: location,
-          before: before.content,
-          after,
-          accepted: isUsers || earlier?.isAccepted ? before : earlier?.accepted,
           ...(earlier
-            ? originOf(earlier)
-            : {
-                isFromWithin: callAt(changedAt, calls) !== undefined,
-                original: async () => before,
-                originalDigest: digest,
-                // Not decoded for reading, as the diff is: its bytes may be written back.
-                originalContent: before.content?.toString("utf8") ?? null,
-              }),
+            ? factsOf(earlier)
+            : { location, original: before, originalDigest: digest, isFromWithin }),
+          ...{ turnId: turnId || NO_TURN, toolId, before: before.content, after },
+          ...(userWork && { userWork }),
+          accepted: isUsers || earlier?.isAccepted ? before : earlier?.accepted,
         });
       } catch (error) {
         log.warn("the change of %s is not recorded: %s", location, errorMessage(error));
@@ -184,35 +174,33 @@ export class TurnFileChanges {
     comparedTurns.add(turnId);
     this.#foldersOf(sessionId, turnId).noteWork(calls[0]?.startedAt ?? Date.now());
     const known = this.#changesOf(sessionId, turnId);
-    for (const change of known) await this.#lookAgain(sessionId, change, calls);
-    await this.#beginAtTurnStart(sessionId, folder, work).catch((error) =>
-      log.warn("no earlier contents of %s: %s", folder, errorMessage(error)),
-    );
+    await this.#completeChanges(sessionId, folder, work);
     const isUnknown = (location: string) =>
       !known.some((change) => change.location === location) && !this.#isOfOther(sessionId, location, calls);
-    const take = ({ location, wasThere, revision, ...file }: FoundFile) =>
+    const take = ({ wasThere, revision, ...file }: FoundFile) =>
       this.#record(sessionId, {
         ...file,
-        revision,
         turnId,
-        location,
-        filePath: location,
-        originalContent: null,
         originalDigest: wasThere ? file.before && digestOf(file.before) : null,
         // Holds none of the contents: it lives as long as the conversation.
-        original: () => this.#readVersion(location, folder, wasThere ? revision : null),
+        original: !wasThere ? NO_FILE : revision ? { revision } : null,
       });
     const rest = await findChangedFiles(this.#options.versions, folder, { ...work, isUnknown, take });
     if (rest > 0) this.#recordRest(sessionId, turnId, folder, rest);
   }
 
-  getDiffsForTurn(sessionId: string, turnId: string): FileDiffEntry[] {
-    return this.#changesOf(sessionId, turnId).map(({ entry }) => entry);
+  /** What is up for review. */
+  openChanges(sessionId: string): FileDiffEntry[] {
+    return this.#of(sessionId).changes.flatMap(({ isAccepted, entry }) => (isAccepted ? [] : entry));
   }
 
-  /** The latest change of the file that is still up for review. */
-  findDiffEntry(sessionId: string, filePath: string): FileDiffEntry | null {
-    return this.#findOpen(sessionId, filePath)?.entry ?? null;
+  /** When the application ends. */
+  close(): void {
+    this.#open.write();
+  }
+
+  getDiffsForTurn(sessionId: string, turnId: string): FileDiffEntry[] {
+    return this.#changesOf(sessionId, turnId).map(({ entry }) => entry);
   }
 
   /** When the latest change that is up for review was seen; undefined without one. */
@@ -220,17 +208,17 @@ export class TurnFileChanges {
     return this.#findOpen(sessionId, filePath)?.changedAt;
   }
 
-  /** Ends the review of the file's latest change. False when there was none. */
-  removeAcceptedDiff(sessionId: string, filePath: string): boolean {
+  /** Ends the review of the file's latest change. */
+  removeAcceptedDiff(sessionId: string, filePath: string): void {
     const change = this.#findOpen(sessionId, filePath);
-    if (!change) return false;
+    if (!change) return;
     change.isAccepted = true;
+    this.#open.noteChange(sessionId);
     try {
       change.accepted = readFileAsItIs(change.location);
     } catch (error) {
       log.warn("%s is accepted, but not kept: %s", change.location, errorMessage(error));
     }
-    return true;
   }
 
   /**
@@ -260,30 +248,16 @@ export class TurnFileChanges {
 
   async #reject(sessionId: string, change: Change, options: RevertOptions): Promise<void> {
     const { accepted, entry, location } = change;
-    const original = await change.original().catch((error: unknown) => {
-      if (!accepted) throw error;
-      return undefined;
-    });
+    const original = (await this.#originalsOf(sessionId, [change])).get(change);
+    const earlier = accepted ?? original;
+    if (!earlier) throw new Error("EARLIER_CONTENT_UNKNOWN");
     const folders = this.#foldersOf(sessionId, entry.turnId);
     if (entry.movedTo) folders.noteMove(location, entry.movedTo);
-    const earlier = accepted ?? original ?? NO_FILE;
     bringBack(targetOf(entry.filePath, options), earlier, entry.digest);
     if (!earlier.content) folders.noteRemoval(location);
     this.#drop(sessionId, change);
     if (!accepted) return;
-    const { turnId, toolId } = entry;
-    const before = original?.content;
-    const { filePath, userWork } = entry;
-    const facts = {
-      turnId,
-      toolId,
-      filePath,
-      location,
-      before,
-      after: accepted.content,
-      ...(userWork && { userWork }),
-    };
-    const kept = createChange({ ...facts, ...originOf(change), accepted });
+    const kept = createChange({ ...factsOf(change), before: original?.content, after: accepted.content });
     this.#of(sessionId).changes.push(Object.assign(kept, { isAccepted: true }));
   }
 
@@ -301,16 +275,14 @@ export class TurnFileChanges {
     const isLater = ({ entry }: Change) => (entry.movedTo ? 0 : 1);
     const changes = this.#changesOf(sessionId, turnId).sort((one, other) => isLater(one) - isLater(other));
     while (changes.length > 0) {
-      const next = changes
-        .splice(0, READ_TOGETHER)
-        .map((change) => ({ change, original: change.original() }));
-      await Promise.allSettled(next.map(({ original }) => original));
-      for (const { change, original } of next) {
+      const next = changes.splice(0, READ_TOGETHER);
+      const originals = await this.#originalsOf(sessionId, next);
+      for (const change of next) {
         const { filePath, digest, movedTo } = change.entry;
         const result = await attempt(filePath, async () => {
-          if (needed.has(change.location)) throw new Error("EARLIER_CONTENT_UNKNOWN");
           if (change.entry.userWork === "between") throw new Error("FILE_CHANGED_SINCE");
-          const earlier = await original;
+          const earlier = originals.get(change);
+          if (!earlier || needed.has(change.location)) throw new Error("EARLIER_CONTENT_UNKNOWN");
           if (movedTo) folders.noteMove(change.location, movedTo);
           const removed = bringBack(targetOf(filePath, options), earlier, digest);
           if (!earlier.content) folders.noteRemoval(change.location);
@@ -340,7 +312,8 @@ export class TurnFileChanges {
       const result = await attempt(filePath, async () => {
         bringBack(targetOf(filePath, options), removed, left);
         conversation.reverted = conversation.reverted.filter((other) => other !== revert);
-        conversation.changes.push(change);
+        // The user has judged it.
+        conversation.changes.push(Object.assign(change, { isAccepted: true }));
       });
       results.push(result);
     }
@@ -352,17 +325,18 @@ export class TurnFileChanges {
     this.#conversations.delete(sessionId);
   }
 
-  /** A later change of the same file in the same turn takes the earlier one's place. */
-  #record(sessionId: string, facts: ChangeFacts): void {
-    const change = createChange(facts);
+  /** A later change of the same file in the same turn takes the earlier one's place. An accepted one stays that. */
+  #record(sessionId: string, facts: ChangeFacts, isAccepted = false): void {
+    const change = Object.assign(createChange(facts), { isAccepted });
     const { changes, knownTurns } = this.#of(sessionId);
     const index = changes.findIndex((other) => isSameFile(other, change));
     const isUndone = change.entry.digest !== undefined && change.entry.digest === change.originalDigest;
     if (isUndone) changes.splice(index, index < 0 ? 0 : 1);
     else changes.splice(index < 0 ? changes.length : index, 1, change);
     knownTurns.add(facts.turnId);
+    this.#open.noteChange(sessionId);
     const isBack = !isUndone && bringsBack(change, changes);
-    if (index >= 0 || !isUndone)
+    if (!isAccepted && (index >= 0 || !isUndone))
       this.#options.push({
         ...{ sessionId, ...change.entry },
         ...(isUndone && { isUndone }),
@@ -370,73 +344,66 @@ export class TurnFileChanges {
       });
   }
 
-  /** A file that a tool has changed may have been changed again by a command, or be as it was. */
-  async #lookAgain(sessionId: string, change: Change, calls: readonly ChangingCall[]): Promise<void> {
-    const { location, entry, accepted } = change;
-    try {
-      const { content: after } = readFileAsItIs(location);
-      const call = callThatChanged(location, calls);
-      if (digestOf(after) === entry.digest || !call) return;
-      const { content: before } = await change.original();
-      const { turnId, filePath } = entry;
-      const userWork = entry.userWork ?? (after ? "perhaps" : undefined);
-      const facts = { turnId, filePath, location, toolId: call.id, before, after, accepted };
-      this.#record(sessionId, { ...facts, ...originOf(change), ...(userWork && { userWork }) });
-    } catch (error) {
-      log.warn("the last change of %s is not recorded: %s", location, errorMessage(error));
+  /**
+   * A command may have changed a file before a tool did, as a merge does that leaves a conflict: then it goes back to
+   * before the turn, not to what stood there between the two. Or after it, or the file is as it was.
+   */
+  async #completeChanges(sessionId: string, folder: string, work: EndedWork): Promise<void> {
+    const changes = this.#changesOf(sessionId, work.turnId);
+    const isFromWithin = changes.filter((change) => change.isFromWithin);
+    const starts = await this.#startsOf(isFromWithin, folder, work).catch((error) =>
+      log.warn("no earlier contents of %s: %s", folder, errorMessage(error)),
+    );
+    for (const change of changes) {
+      const { location, entry, isAccepted } = change;
+      const after = contentIfReadable(location);
+      if (after === undefined) continue;
+      const isSame = digestOf(after) === entry.digest;
+      const call = isSame ? undefined : callThatChanged(location, work);
+      const start = starts?.get(change);
+      if (isSame ? !start : !call) continue;
+      const before = start ?? (await this.#originalsOf(sessionId, [change])).get(change);
+      const isPerhapsUsers = after !== null && (call || start?.content);
+      const facts = {
+        ...factsOf(change),
+        ...(start && {
+          original: start.original,
+          originalDigest: digestOf(start.content),
+          isFromWithin: false,
+        }),
+        ...(isPerhapsUsers && { userWork: entry.userWork ?? "perhaps" }),
+        toolId: call?.id ?? entry.toolId,
+      };
+      this.#record(sessionId, { ...facts, before: before?.content, after }, isSame && isAccepted);
     }
   }
 
-  /**
-   * For files that a command of the turn had changed before a tool did, as a merge does that leaves a conflict: they go
-   * back to before the turn, not to what stood there between the two.
-   */
-  async #beginAtTurnStart(sessionId: string, folder: string, { turnId, baseline }: EndedWork): Promise<void> {
-    const changes = this.#changesOf(sessionId, turnId).filter(({ isFromWithin }) => isFromWithin);
-    if (changes.length === 0) return;
+  /** How the turn found these files, where its version tells something new of it. */
+  async #startsOf(changes: readonly Change[], folder: string, { baseline }: EndedWork) {
+    const starts = new Map<Change, EarlierFile & { readonly original: FileBefore }>();
+    if (changes.length === 0) return starts;
     const { versions } = this.#options;
     await versions.whenUnchanging(folder);
     const revision = baseline()?.revisionId;
-    if (!revision) return;
-    const nameOf = ({ location }: Change) => path.relative(folder, location).split(path.sep).join("/");
-    const kept = await versions.readFiles(folder, revision, changes.map(nameOf));
+    if (!revision) return starts;
+    const names = changes.map((change) => nameIn(folder, change));
+    const kept = await versions.readFiles(folder, revision, names);
     const touched = await versions.touchedSince(folder, revision);
     const made = new Set(touched.filter(({ wasThere }) => !wasThere).map((file) => file.path));
     for (const change of changes) {
-      const { location, entry, accepted, isAccepted } = change;
-      const isKept = kept.has(nameOf(change));
-      const before = kept.get(nameOf(change))?.content ?? null;
-      const after = contentIfReadable(location);
-      if (after === undefined || digestOf(after) !== entry.digest) continue;
-      const isKnown = isKept || made.has(nameOf(change));
-      if (!isKnown || digestOf(before) === change.originalDigest) continue;
-      const { turnId, toolId, filePath } = entry;
-      const userWork = entry.userWork ?? (isKept && after ? "perhaps" : undefined);
-      const facts: ChangeFacts = {
-        ...{ turnId, toolId, filePath, location, before, after, accepted },
-        original: () => this.#readVersion(location, folder, isKept ? revision : null),
-        originalDigest: digestOf(before),
-        originalContent: null,
-        revision: isKept ? revision : undefined,
-        ...(userWork && { userWork }),
-      };
-      if (isAccepted) this.#replace(sessionId, change, Object.assign(createChange(facts), { isAccepted }));
-      else this.#record(sessionId, facts);
+      const name = nameIn(folder, change);
+      const file = kept.get(name) ?? (made.has(name) ? NO_FILE : undefined);
+      if (file && digestOf(file.content) !== change.originalDigest)
+        starts.set(change, { ...file, original: kept.has(name) ? { revision } : NO_FILE });
     }
+    return starts;
   }
 
   /** Stands for the files that are not named, so that nobody takes the list for complete. */
   #recordRest(sessionId: string, turnId: string, folder: string, count: number): void {
     const rest = path.join(folder, `+${count}`);
-    const unknown = { before: undefined, after: undefined, originalDigest: undefined, originalContent: null };
-    this.#record(sessionId, {
-      ...unknown,
-      turnId,
-      toolId: "",
-      location: rest,
-      filePath: rest,
-      original: () => Promise.reject(new Error("TOO_MANY_FILES")),
-    });
+    const unknown = { original: null, originalDigest: undefined, before: undefined, after: undefined };
+    this.#record(sessionId, { ...unknown, turnId, toolId: "", location: rest });
   }
 
   /** Another conversation works in the same folder, and its own calls have told of the file. */
@@ -449,40 +416,33 @@ export class TurnFileChanges {
     );
   }
 
-  /** `revision` is null for a file that was not there, undefined for one that no version holds. */
-  async #readVersion(
-    location: string,
-    folder: string,
-    revision: string | null | undefined,
-  ): Promise<EarlierFile> {
-    if (revision === null) return NO_FILE;
-    const relative = path.relative(folder, location).split(path.sep).join("/");
-    const file = revision && (await this.#readWithOthers(folder, revision, relative));
-    if (!file) throw new Error("EARLIER_CONTENT_UNKNOWN");
-    return file;
-  }
-
-  /** Files that are asked for together are read together: each reading starts several programs. */
-  async #readWithOthers(
-    folder: string,
-    revision: string,
-    relative: string,
-  ): Promise<EarlierFile | undefined> {
+  /** The files before their turns, without those that nobody holds. Each reading of a version starts several programs. */
+  async #originalsOf(sessionId: string, changes: readonly Change[]): Promise<Map<Change, EarlierFile>> {
+    const folder = this.#options.workspaceFolder(sessionId) ?? "";
     const { versions } = this.#options;
-    const key = `${revision} ${folder}`;
-    const paths: string[] = [];
-    const reading = this.#readings.get(key) ?? {
-      paths,
-      files: nextRound().then(() => {
-        this.#readings.delete(key);
-        return versions.readFiles(folder, revision, paths);
-      }),
-    };
-    this.#readings.set(key, reading);
-    reading.paths.push(relative);
-    // One that is damaged must not keep the others back.
-    const files = await reading.files.catch(() => versions.readFiles(folder, revision, [relative]));
-    return files.get(relative);
+    const originals = new Map<Change, EarlierFile>();
+    const stored = new Map<string, Change[]>();
+    for (const change of changes)
+      if (change.original && "revision" in change.original) {
+        const { revision } = change.original;
+        stored.set(revision, [...(stored.get(revision) ?? []), change]);
+      } else if (change.original) originals.set(change, change.original);
+    for (const [revision, held] of stored) {
+      const read = (some: readonly Change[]) =>
+        versions.readFiles(
+          folder,
+          revision,
+          some.map((change) => nameIn(folder, change)),
+        );
+      const files = await read(held).catch(() => null);
+      for (const change of held) {
+        // One that is damaged must not keep the others back.
+        const found = files ?? (await read([change]).catch(() => null));
+        const file = found?.get(nameIn(folder, change));
+        if (file) originals.set(change, file);
+      }
+    }
+    return originals;
   }
 
   #of(sessionId: string): ConversationChanges {
@@ -490,7 +450,9 @@ export class TurnFileChanges {
     if (known) return known;
     const fresh: ConversationChanges = {
       running: new Map(),
-      changes: [],
+      changes: this.#open
+        .read(sessionId)
+        .map((entry) => Object.assign(this.#recorded(sessionId, entry), { isAccepted: false })),
       reverted: [],
       knownTurns: new Set(),
       comparedTurns: new Set(),
@@ -511,15 +473,18 @@ export class TurnFileChanges {
     const { changes, knownTurns } = this.#of(sessionId);
     if (!recorded || knownTurns.has(turnId)) return;
     knownTurns.add(turnId);
-    const folder = this.#options.workspaceFolder(sessionId) ?? "";
     const record = recorded();
     if (record.startedAt) this.#foldersOf(sessionId, turnId).noteWork(record.startedAt);
-    for (const entry of record.changes) {
-      const location = this.#locate(sessionId, entry.filePath) ?? entry.filePath;
-      changes.push(
-        recordedChange(entry, location, (revision) => this.#readVersion(location, folder, revision)),
-      );
+    for (const change of record.changes.map((entry) => this.#recorded(sessionId, entry))) {
+      const index = changes.findIndex((other) => isSameFile(other, change));
+      // What was up for review may have been written down before the turn's end.
+      const isAccepted = changes[index]?.isAccepted ?? true;
+      changes.splice(index < 0 ? changes.length : index, 1, Object.assign(change, { isAccepted }));
     }
+  }
+
+  #recorded(sessionId: string, entry: FileDiffEntry): Change {
+    return recordedChange(entry, this.#locate(sessionId, entry.filePath) ?? entry.filePath);
   }
 
   #changesOf(sessionId: string, turnId: string): Change[] {
@@ -533,14 +498,10 @@ export class TurnFileChanges {
     );
   }
 
-  #replace(sessionId: string, change: Change, next: Change): void {
-    const { changes } = this.#of(sessionId);
-    changes.splice(changes.indexOf(change), 1, next);
-  }
-
   #drop(sessionId: string, change: Change): void {
     const conversation = this.#of(sessionId);
     conversation.changes = conversation.changes.filter((other) => other !== change);
+    this.#open.noteChange(sessionId);
   }
 
   #locate(sessionId: string, filePath: string): string | null {
@@ -586,19 +547,9 @@ function bringsBack({ location, entry, originalDigest }: Change, changes: readon
   return false;
 }
 
-/** What stays the same however often a turn changes a file. */
-const originOf = ({
-  original,
-  originalDigest,
-  isFromWithin,
-  entry: { originalContent, revision },
-}: Change) => ({
-  original,
-  originalDigest,
-  isFromWithin,
-  originalContent,
-  revision,
-});
+/** As versions name it. */
+const nameIn = (folder: string, { location }: Change): string =>
+  path.relative(folder, location).split(path.sep).join("/");
 
 function targetOf(filePath: string, { resolvePath }: RevertOptions): string {
   const target = resolvePath(filePath);

@@ -156,6 +156,7 @@ export function wireTurns(app: Needs): TurnsArea {
     );
   });
   lifeCycle.onStop("turns", () => turns.close());
+  lifeCycle.onStop("file changes", () => fileChanges.close());
   return { turns, eventBus, fileChanges };
 }
 

@@ -28,6 +28,8 @@ const WHILE_OPEN = /^(?:\.~lock\..+#|~\$.+|\..+\.sw[a-p]|.+\.\w+-(?:wal|shm|jour
 /** Copies of lost files go there, below the work folder. */
 const COPIES = "lost-files";
 
+export const isOnlyWhileOpen = (file: string): boolean => WHILE_OPEN.test(path.posix.basename(file));
+
 export async function listVersion(store: VersionStore, id: string): Promise<VersionListing> {
   const { stored, leftOut } = await store.filesOf(id);
   const folders = new Map<string, string[]>();
@@ -95,9 +97,7 @@ async function lookForContents(store: VersionStore, root: string, { id, stored }
   const isTouched = new Set(touched);
   const standing = new Set(digests.values());
   for (const [file, { digest }] of stored) if (!isTouched.has(file)) standing.add(digest);
-  const known = touched.filter(
-    (file) => stored.get(file)?.size && !WHILE_OPEN.test(path.posix.basename(file)),
-  );
+  const known = touched.filter((file) => stored.get(file)?.size && !isOnlyWhileOpen(file));
   const missing = known.filter((file) => !standing.has(stored.get(file)?.digest ?? ""));
   return { present, digests, known, missing };
 }

@@ -28,6 +28,7 @@ import {
   forgetReturned,
   goneSince,
   hasSwitched,
+  isOnlyWhileOpen,
   listVersion,
   mayHaveSetBack,
   type VersionListing,
@@ -206,7 +207,7 @@ export class WorkspaceVersionService {
   /** Which files may have changed since a version, and where those that are gone have been moved. */
   touchedSince(folder: string, revision: string): Promise<TouchedFile[]> {
     return this.#read(folder, async (store, root) => {
-      const touched = await store.touchedSince(revision);
+      const touched = (await store.touchedSince(revision)).filter((file) => !isOnlyWhileOpen(file));
       if (touched.length === 0) return [];
       const { stored, leftOut } = await store.filesOf(revision);
       const moved = await findMoved(store, root, touched, stored);

@@ -12,6 +12,8 @@ interface EndingTurn {
   readonly sessionId: string;
   readonly turnId: string | null;
   readonly tools: Iterable<ToolRecord>;
+  /** Of conversations that are at work in the same folder. */
+  readonly othersTools?: Iterable<ToolRecord>;
   /** Asked when the folder's version from before the turn is there. */
   readonly baseline: () => WorkspaceVersionBaseline | null;
 }
@@ -23,14 +25,15 @@ export async function takeFolderChanges(services: TurnServices, turn: EndingTurn
   const calls = changingCalls(tools);
   const folder = workspaceFolderOf(services, sessionId);
   if (!turnId || !folder || calls.length === 0) return;
-  const { baseline } = turn;
+  const { baseline, othersTools = [] } = turn;
+  const othersCalls = changingCalls(othersTools, Number.POSITIVE_INFINITY);
   let words = "";
   const names = (fileName: string) => {
     words ||= JSON.stringify(tools.map(({ input }) => input));
     return words.includes(JSON.stringify(fileName).slice(1, -1));
   };
   const comparison = services.workspace
-    .takeFolderChanges(sessionId, { turnId, baseline, calls, names })
+    .takeFolderChanges(sessionId, { turnId, baseline, calls, othersCalls, names })
     .catch((error) =>
       getLogger("turn-archive").warn("changes of %s not compared: %s", folder, errorMessage(error)),
     );

@@ -1,4 +1,4 @@
-import type { TerminalEventType, TurnRecord } from "../../../../shared/records/index.ts";
+import type { TerminalEventType, ToolRecord, TurnRecord } from "../../../../shared/records/index.ts";
 import { closeStreamingBlocks } from "../../../../shared/turn/index.ts";
 import { errorMessage } from "../../../base/index.ts";
 import type { AnswerEvidenceResult } from "../../../evidence/index.ts";
@@ -12,7 +12,7 @@ import {
   type TurnCore,
   type TurnState,
 } from "../../model/index.ts";
-import { takeFolderChanges } from "../archive/index.ts";
+import { takeFolderChanges, workspaceFolderOf } from "../archive/index.ts";
 import { archiveAnswer, completeTask } from "./completion.ts";
 import { attempt, type Ending, log } from "./ending.ts";
 import {
@@ -138,6 +138,7 @@ async function draftAhead(ending: Ending): Promise<AnswerDraft> {
     sessionId,
     turnId,
     tools,
+    othersTools: toolsOfNeighbours(core, sessionId),
     baseline: () => state.workspaceVersionBaseline,
   });
   const draft = draftAnswer(ending);
@@ -146,6 +147,14 @@ async function draftAhead(ending: Ending): Promise<AnswerDraft> {
     return checkAnswer(ending, draft);
   await ending.core.services.loopRounds.giveWay();
   return draft;
+}
+
+/** The calls of the other conversations in the same folder. */
+function toolsOfNeighbours({ services, states }: TurnCore, sessionId: string): ToolRecord[] {
+  const folder = workspaceFolderOf(services, sessionId);
+  return [...states].flatMap(([id, { tools }]) =>
+    id !== sessionId && workspaceFolderOf(services, id) === folder ? [...tools.values()] : [],
+  );
 }
 
 async function checkAnswer(ending: Ending, draft: AnswerDraft): Promise<AnswerDraft> {

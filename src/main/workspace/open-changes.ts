@@ -1,0 +1,54 @@
+import { rmSync } from "node:fs";
+import path from "node:path";
+import { errorMessage, getLogger, JsonDocument } from "../base/index.ts";
+import { sessionGuideDir } from "../config/index.ts";
+import type { FileDiffEntry } from "./file-change.ts";
+
+/** "Accept all" may end the review of a thousand files, one after another. */
+const WRITE_AFTER_MS = 500;
+
+/** Keeps what is up for review in each conversation beyond the end of the application, in a folder that goes with it. */
+export class OpenChanges {
+  readonly #openIn: (sessionId: string) => FileDiffEntry[];
+  readonly #changed = new Set<string>();
+  #timer: NodeJS.Timeout | undefined;
+
+  constructor(openIn: (sessionId: string) => FileDiffEntry[]) {
+    this.#openIn = openIn;
+  }
+
+  noteChange(sessionId: string): void {
+    this.#changed.add(sessionId);
+    this.#timer ??= setTimeout(() => this.write(), WRITE_AFTER_MS).unref();
+  }
+
+  read(sessionId: string): FileDiffEntry[] {
+    return documentOf(sessionId).readOr([]);
+  }
+
+  /** Never throws: the changes can still be taken back with their turn. */
+  write(): void {
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
+    for (const sessionId of this.#changed)
+      try {
+        const open = this.#openIn(sessionId);
+        // Whoever has left those of earlier turns does not look for them after a restart.
+        const latest = open.filter(({ turnId }) => turnId === open.at(-1)?.turnId);
+        if (latest.length > 0) documentOf(sessionId).write(latest);
+        else rmSync(fileOf(sessionId), { force: true });
+      } catch (error) {
+        getLogger("file-changes").warn("what is up for review is not kept: %s", errorMessage(error));
+      }
+    this.#changed.clear();
+  }
+}
+
+const fileOf = (sessionId: string) => path.join(sessionGuideDir(sessionId), "open-changes.json");
+
+const documentOf = (sessionId: string) =>
+  new JsonDocument<FileDiffEntry[]>({
+    file: () => fileOf(sessionId),
+    parse: (content) => (Array.isArray(content) ? content : undefined),
+    isExpendable: true,
+  });
