@@ -1,3 +1,4 @@
+import type { FileChange } from "../records/index.ts";
 import { callPacked } from "./member.ts";
 import type { IpcResult, Refusal } from "./result.ts";
 
@@ -38,6 +39,10 @@ export const fileTreeMembers = {
     [rootPath: string, query: string, limit?: number],
     IpcResult<{ files: FoundFile[] }>
   >("filetree:search-files").as((rootPath, query, limit) => [{ rootPath, query, limit }]),
+  /** What is up for review in a conversation, also from before the last start. */
+  openChanges: callPacked<[sessionId: string], { ok: true; changes: FileChange[] }>(
+    "filetree:open-changes",
+  ).as((sessionId) => [{ sessionId }]),
   acceptChange: callPacked<[sessionId: string, filePath: string], { ok: true }>("filetree:accept-change").as(
     (sessionId, filePath) => [{ sessionId, filePath }],
   ),

@@ -22,9 +22,9 @@ beforeEach(async () => {
 
 const inPage = pageRunner<Entry>(() => bench);
 
-async function change(fileName: string, more: Partial<FileDiff> = {}): Promise<void> {
-  const line = { type: "add", content: "const a = 1;" } as const;
-  const diff: FileDiff = {
+const line = { type: "add", content: "const a = 1;" } as const;
+function diffOf(fileName: string, more: Partial<FileDiff> = {}): FileDiff {
+  return {
     sessionId: "a",
     turnId: "t1",
     toolId: "write",
@@ -36,10 +36,23 @@ async function change(fileName: string, more: Partial<FileDiff> = {}): Promise<v
     stats: { adds: 41, dels: 0 },
     ...more,
   };
-  await bench.push("onFileDiff", diff);
 }
+const change = (fileName: string, more?: Partial<FileDiff>): Promise<void> =>
+  bench.push("onFileDiff", diffOf(fileName, more));
 const shownFiles = () => bench.page.locator(".diff-file-label").allInnerTexts();
 const press = (name: string) => bench.page.getByRole("button", { name, exact: true }).first().click();
+
+test("what was up for review when the application ended still is", async () => {
+  await inPage(
+    (base, left: FileDiff[]) => {
+      base.main.answers.openChanges = () => ({ ok: true, changes: left });
+      base.store.set("activeSessionId", "b");
+    },
+    ["plan.md", "budget.csv"].map((name) => diffOf(name)),
+  );
+  await bench.page.locator("#diffToggleBtn").click();
+  await expect.poll(shownFiles).toEqual(["/ws/plan.md", "/ws/budget.csv"]);
+});
 
 test("a moved file is one file, accepted and taken back as a whole", async () => {
   for (const name of ["a.jpg", "b.jpg"]) {

@@ -4,7 +4,7 @@ import { el, icon, onLocaleChange, pageElement, store, t } from "../../base/inde
 import { runtimeStore } from "../runtime.ts";
 import { getActiveTurnDiffEntries, onDiffEntriesChange } from "./changes.ts";
 import { createDiffCard, type DiffCard } from "./diff-card.ts";
-import { acceptFileChange, confirmReject, rejectFileChanges } from "./review.ts";
+import { acceptFileChange, confirmReject, loadOpenChanges, rejectFileChanges } from "./review.ts";
 
 const MANY_FILES = 50;
 
@@ -43,7 +43,12 @@ export function initDiffPanel(): void {
     if (focused) restoreFocus(focused, cards, header.toggle);
   };
 
-  store.on("activeSessionId", () => render());
+  const showConversation = () => {
+    render();
+    const sessionId = store.get("activeSessionId");
+    if (sessionId) void loadOpenChanges(sessionId);
+  };
+  store.on("activeSessionId", showConversation);
   // The end of a turn may tell of a thousand files, one after another.
   let waiting: ReturnType<typeof setTimeout> | undefined;
   onDiffEntriesChange((sessionId) => {
@@ -55,7 +60,7 @@ export function initDiffPanel(): void {
   // What is up for review depends on the running turn, and "all" must mean what is in sight.
   runtimeStore.subscribeRuntime(() => currentTurn() !== shownTurn && render());
   onLocaleChange(() => render(true));
-  render();
+  showConversation();
 }
 
 const currentTurn = (): string | null =>

@@ -26,6 +26,22 @@ export function addDiffEntry(sessionId: string, diff: FileDiff): void {
   else announceDiffEntries(sessionId);
 }
 
+const asked = new Set<string>();
+
+/** Takes what was up for review before the page was loaded. */
+export async function loadOpenChanges(sessionId: string): Promise<void> {
+  if (asked.has(sessionId)) return;
+  asked.add(sessionId);
+  try {
+    const answer = await client.openChanges(sessionId);
+    if (!answer.ok) throw new Error(answer.error);
+    for (const change of answer.changes) addDiffEntry(sessionId, { ...change, sessionId });
+  } catch (error) {
+    asked.delete(sessionId);
+    console.error("[diff-panel] the changes of earlier turns are not known:", error);
+  }
+}
+
 /** A file that was not there is compared as one empty line. Nobody took that line away. */
 function withoutNothing(diff: FileDiff): FileDiff {
   const [first, ...lines] = diff.diff;

@@ -81,6 +81,7 @@ const answers: Answers = {
   getLocale: () => ({ ok: true, locale: "en" }),
   getFullState: () => structuredClone(main.state),
   getSessionConversation: pageOf,
+  openChanges: () => ({ ok: true, changes: [] }),
   getRuntimeSnapshot: () => ({ ok: false, error: "SESSION_ID_REQUIRED" }),
   switchSession: (id: string) => {
     main.state.activeSessionId = id;
