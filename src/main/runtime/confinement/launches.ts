@@ -59,10 +59,10 @@ const noteAbout = (largeFiles: readonly string[]) => {
   );
 };
 const closedNote = (workspace: string) =>
-  "[Tovix: there is no saved version of the files here, so nothing would bring back what a command changes there. This " +
+  "[Tovix: no saved version holds all of the files here, so nothing would bring back what a command changes there. This " +
   "one could therefore only read the workspace, and it had no network access. If it has to change files, run it again " +
   `with ${ASK_VARIABLE}='${workspace}' written before it; if it needs the network, with ${MORE_REACH}. The user is then ` +
-  "asked. The tools edit and write need no question, since what they replace is kept.]";
+  "asked. The tools that edit files need no question, since what they replace is kept.]";
 
 export interface LaunchRequest {
   readonly reach: CommandReach;

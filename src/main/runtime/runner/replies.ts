@@ -4,7 +4,7 @@ import type { PermissionReply } from "../server/index.ts";
 import { haveFilesChanged } from "./file-stamps.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import type { PendingPermission, PermissionDecision, QuestionResponse } from "./types.ts";
-import { USER_DISAGREES, USER_KEEPS_LARGE } from "./unkept-files.ts";
+import { largeFilesChangedBy, USER_DISAGREES, USER_KEEPS_LARGE } from "./unkept-files.ts";
 import {
   allowedReach,
   answerForTurn,
@@ -31,9 +31,10 @@ export function respondPermission(run: RunningTurn, requestId: string, given: Pe
   if (!pending) return false;
   const decision = given.allow && haveFilesChanged(pending.files) ? CHANGED_SINCE : given;
   const { subject } = pending;
-  const { always, withoutVersion, largeFiles } = pending.facts;
+  const { always, withoutVersion } = pending.facts;
+  const isLarge = withoutVersion && largeFilesChangedBy(run, subject).length > 0;
   if (withoutVersion && decision.allow) run.turn.mayLoseFiles = true;
-  const refusal = largeFiles ? USER_KEEPS_LARGE : withoutVersion ? USER_DISAGREES : USER_REFUSES;
+  const refusal = isLarge ? USER_KEEPS_LARGE : withoutVersion ? USER_DISAGREES : USER_REFUSES;
   const message = decision.message || (!decision.allow && refusal);
   if (decision.allow && SENDING_TOOLS.includes(subject.toolName))
     run.collaborators.approveSending?.(subject.input, pending.shownAt);

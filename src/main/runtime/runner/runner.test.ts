@@ -338,7 +338,7 @@ describe("requests of the engine", () => {
     vi.spyOn(confinement, "canConfine").mockReturnValue(true);
     const films = Array.from({ length: 101 }, (_, index) => `${folder}${index}.mp4`);
     const keeper = { findUnkept: async () => films, describeLossSince: async () => "" };
-    const { begin, later } = makeRunner({}, { keeper });
+    const { begin, draftsOf, later } = makeRunner({}, { keeper });
     const view = await begin("List the films");
     permission(view, "per_1", "python3 list.py");
     const answer = largeFiles ? { largeFiles } : { isWorkspaceClosed: true };
@@ -349,6 +349,11 @@ describe("requests of the engine", () => {
         expect.anything(),
       ),
     );
+    if (largeFiles) return;
+    // The user is told that the films are the reason.
+    permission(view, "per_2", "mv a.txt b.txt");
+    const payload = { withoutVersion: true, largeFiles: expect.arrayContaining(["0.mp4", "100.mp4"]) };
+    await later(() => expect(draftsOf("permission.requested")).toMatchObject([{ payload }]));
   });
 
   it("refuse an unattended turn what nothing would bring back, and say what still works", async () => {
@@ -357,7 +362,7 @@ describe("requests of the engine", () => {
     runner.sendUserMessage({ text: "Tidy up", nonInteractive: true });
     await later(() => expect(views[0]?.prompts).toHaveLength(1));
     if (views[0]) permission(views[0], "per_1", "mv a b");
-    const message = expect.stringContaining("The tools edit and write still work");
+    const message = expect.stringContaining("The tools that edit files still work");
     await later(() =>
       expect(views[0]?.respondPermission).toHaveBeenCalledWith(
         "per_1",

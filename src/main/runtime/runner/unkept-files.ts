@@ -21,8 +21,8 @@ const MOST_PROTECTED = 100;
 const LOOK_WAIT_MS = 3000;
 
 export const NOBODY_AGREES =
-  "There is no saved version of the files here, so nothing would bring back what a command changes, and nobody can " +
-  "agree to that now. The tools edit and write still work, since what they replace is kept. Go on with them, and say " +
+  "No saved version holds all of the files here, so nothing would bring back what a command changes, and nobody can " +
+  "agree to that now. The tools that edit files still work, since what they replace is kept. Go on with them, and say " +
   "what was left out and why.";
 export const NOBODY_AGREES_TO_LARGE =
   "No saved version holds a file of this size, so nothing would bring back what this changes, and nobody can agree to " +
@@ -31,10 +31,10 @@ export const USER_KEEPS_LARGE =
   "No saved version holds a file of this size, so nothing would bring back what this changes, and the user does not " +
   "want that. Leave the file as it is; the result can go to a new one.";
 export const USER_DISAGREES =
-  "There is no saved version of the files here, so nothing would bring back what this changes, and the user does not " +
-  "want that. The tools edit and write still work, since what they replace is kept.";
+  "No saved version holds all of the files here, so nothing would bring back what this changes, and the user does not " +
+  "want that. The tools that edit files still work, since what they replace is kept.";
 const NOTHING_KEPT =
-  "[Tovix: there is no saved version of the files here. The user knows and lets commands change them, but nothing " +
+  "[Tovix: no saved version holds all of the files here. The user knows and lets commands change them, but nothing " +
   "brings back what a command overwrites or deletes. Copy what you are not sure about first.]";
 
 const isCommand = ({ toolName }: PermissionSubject) => SHELL_TOOLS.includes(toolName.toLowerCase());
@@ -46,10 +46,9 @@ export async function awaitVersion({ engine, turn }: RunningTurn, keeper: Folder
   const unkept = await withinTime(keeper.findUnkept(engine.cwd), waitMs, () => null);
   const places = placesToProtect(unkept ?? []);
   turn.isKept = unkept !== null && places.length <= MOST_PROTECTED;
-  if (!turn.isKept) return;
   const inWorkspace = (file: string) => path.resolve(engine.cwd ?? "", file);
   turn.largeFiles = unkept?.map(inWorkspace) ?? [];
-  turn.protectedPlaces = places.map(inWorkspace);
+  turn.protectedPlaces = turn.isKept ? places.map(inWorkspace) : [];
 }
 
 /** Many large files are mostly photos or films in few folders, which can be protected as a whole. */

@@ -97,7 +97,9 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
   const decisionReason = reasonToAsk(run, subject);
   const judgement = judgeWithGrants(run, subject);
   const withoutVersion = careFor(run, subject, judgement) === "asks";
-  const largeFiles = withoutVersion ? largeFilesChangedBy(run, subject) : [];
+  const changed = largeFilesChangedBy(run, subject);
+  // Where a command names none, there are too many to protect each of them.
+  const largeFiles = withoutVersion ? (changed.length > 0 ? changed : run.turn.largeFiles) : [];
   const isAskedForThat = withoutVersion && judgement.verdict === "allow";
   const always = isAskedForThat ? unversionedScope(run) : alwaysScopeOf(run, subject);
   const changes = SHELL_TOOLS.includes(subject.toolName.toLowerCase())
