@@ -175,6 +175,8 @@ it("keeps one version for all files that are rejected one after another, and a n
   };
   expect(await versionsAfter(change("1.txt"), change("2.txt"), change("3.txt"))).toBe(1);
   expect(await versionsAfter(change("4.txt"))).toBe(2);
+  const told = bench.context.fileVerdicts.toldSince(0, id, workspace);
+  expect(told).toContain('your changes to "1.txt", "2.txt", "3.txt", "4.txt": ');
   vi.useRealTimers();
 });
 

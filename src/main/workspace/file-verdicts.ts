@@ -47,9 +47,18 @@ export class FileVerdicts {
       .readOr([])
       .filter((one) => one.at > since && one.folder === folder)
       .filter((one) => one.kind === "restored" || one.sessionId === sessionId)
+      .reduce<FileVerdict[]>(withSame, [])
       .map(describe)
       .join("\n");
   }
+}
+
+/** Files that were taken back one after another are told together. */
+function withSame(told: readonly FileVerdict[], next: FileVerdict): FileVerdict[] {
+  const last = told.at(-1);
+  return last && last.kind === next.kind && next.kind !== "restored"
+    ? [...told.slice(0, -1), { ...last, files: [...last.files, ...next.files] }]
+    : [...told, next];
 }
 
 function describe({ kind, files, folder, savedAt = 0 }: FileVerdict): string {
