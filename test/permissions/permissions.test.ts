@@ -235,6 +235,15 @@ test("a file that is too large for a version is changed once the user has agreed
   await press("Allow once");
   await answeredWith("The film is cut.");
   expect(readFileSync(film, "utf8")).toBe("cut");
+
+  // What a command has made itself it may make again.
+  const compute = `node -e 'fs.writeFileSync("table.csv", Buffer.alloc(26 << 20)); console.log("computed")'`;
+  for (const answer of ["The table is there.", "It is there again."]) {
+    gateway.reply([bash(compute)], answer);
+    await app.say("Compute the table.");
+    await answeredWith(answer);
+    expect(toolAnswers()).toEqual([expect.stringMatching(/^computed\s*$/)]);
+  }
 });
 
 test("where no version can be saved, a command only reads until the user has agreed, once", async () => {

@@ -113,6 +113,7 @@ export class ChannelBench {
           touchedSince: async () => [],
           readFiles: async () => new Map(),
         },
+        ownFiles: { note: () => undefined },
       }),
       fileVerdicts: new FileVerdicts(),
       inspectLocalMediaPath: () => ({ ok: false, error: "NOT_FOUND" }),

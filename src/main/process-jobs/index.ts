@@ -15,4 +15,4 @@ export * from "./reconcile.ts";
 export * from "./secret.ts";
 
 export * from "./turn-scope.ts";
-export { findUnfinishedFiles, findUnreportedWork } from "./unreported-work.ts";
+export { findMakingJobs, findUnfinishedFiles, findUnreportedWork } from "./unreported-work.ts";

@@ -34,27 +34,40 @@ export function findUnreportedWork(dbPath: string, { sessionId, turnId, tools }:
 export const findUnfinishedFiles = (dbPath: string): string[] =>
   jobsAtWork(dbPath).flatMap(({ outputFiles }) => outputFiles);
 
-/** Those that work on files. */
-function jobsAtWork(dbPath: string): LongTaskJob[] {
-  if (!existsSync(dbPath)) return [];
-  try {
-    return readJobsAtWork(dbPath);
-  } catch (error) {
-    getLogger("process-jobs").warn("the running jobs were not read: %s", errorMessage(error));
-    return [];
-  }
-}
+/** What jobs were to make, and the time in which each has worked. */
+export const findMakingJobs = (
+  dbPath: string,
+): { outputFiles: readonly string[]; begun: number; ended: number }[] =>
+  readJobs(dbPath, (jobs) =>
+    jobs.listMakers().map(({ outputFiles, createdAt, terminalAt }) => ({
+      outputFiles,
+      begun: createdAt,
+      ended: terminalAt ?? Number.POSITIVE_INFINITY,
+    })),
+  );
 
-function readJobsAtWork(dbPath: string): LongTaskJob[] {
-  const store = new LongTaskStore({ filePath: dbPath });
-  try {
-    return store.jobs.listActiveJobs().filter((job) => {
+/** Those that work on files. */
+const jobsAtWork = (dbPath: string): LongTaskJob[] =>
+  readJobs(dbPath, (jobs) =>
+    jobs.listActiveJobs().filter((job) => {
       if (job.outputFiles.length === 0) return false;
       // It may have ended since the supervisor last looked.
       const hasEnded = existsSync(jobFiles(jobsDirBeside(dbPath), job.id).markerPath);
       return !hasEnded && isJobAlive(job, Date.now(), true);
-    });
-  } finally {
-    store.close();
+    }),
+  );
+
+function readJobs<Found>(dbPath: string, read: (jobs: LongTaskStore["jobs"]) => Found[]): Found[] {
+  if (!existsSync(dbPath)) return [];
+  try {
+    const store = new LongTaskStore({ filePath: dbPath });
+    try {
+      return read(store.jobs);
+    } finally {
+      store.close();
+    }
+  } catch (error) {
+    getLogger("process-jobs").warn("the jobs were not read: %s", errorMessage(error));
+    return [];
   }
 }

@@ -9,6 +9,7 @@ export {
 } from "./file-intelligence/index.ts";
 export { FileVerdicts } from "./file-verdicts.ts";
 export { indexPath, queryIndex, WorkspaceIndex } from "./knowledge/index.ts";
+export { OwnFiles } from "./own-files.ts";
 export * from "./packs/index.ts";
 export { TurnFileChanges } from "./turn-file-changes.ts";
 export { VersionFailure, WorkspaceVersionService } from "./versions/index.ts";

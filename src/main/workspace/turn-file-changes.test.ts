@@ -16,7 +16,7 @@ import { beforeEach, describe, expect, it, onTestFinished } from "vitest";
 import type { FileDiff } from "../../shared/channels/index.ts";
 import { folderForTest } from "../../shared/testing/folders.ts";
 import { dataFolderForTest } from "../config/data-folder-fixture.ts";
-import { TurnFileChanges, WorkspaceVersionService } from "./index.ts";
+import { OwnFiles, TurnFileChanges, WorkspaceVersionService } from "./index.ts";
 
 /** "Grüße" as older programs store it: no valid UTF-8. */
 const LATIN1 = Buffer.from("Gr\xfc\xdfe\n", "latin1");
@@ -35,11 +35,14 @@ beforeEach(() => {
 });
 
 const versions = new WorkspaceVersionService({ packFolder: () => "", installPack: async () => undefined });
+let jobs: ReturnType<ConstructorParameters<typeof OwnFiles>[0]> = [];
+const ownFiles = new OwnFiles(() => jobs);
 const start = () => {
   const made = new TurnFileChanges({
     workspaceFolder: () => folder,
     push: (change) => pushed.push(change),
     versions,
+    ownFiles,
   });
   onTestFinished(() => made.close());
   return made;
@@ -548,4 +551,34 @@ it("keeps no copy in memory of the large files that a command has made", async (
   expect(changes.getDiffsForTurn("s1", "t1").map(({ fileName }) => fileName)).toEqual(names);
   // Memory is given back beside the main thread.
   await expect.poll(() => held() - heldBefore).toBeLessThan(40);
+});
+
+it("takes a large file for the assistant's own that its command or job has made, until somebody else changes it", async () => {
+  const names = ["features.csv", "model.bin", "film.mp4"];
+  const fill = (...some: readonly string[]) => {
+    for (const name of some) {
+      put(name, "");
+      truncateSync(at(name), 26 * 2 ** 20);
+    }
+  };
+  const runCommand = async (turnId: string, ...written: readonly string[]) => {
+    const baseline = await versions.captureBaseline(folder);
+    const startedAt = Date.now();
+    fill(...written);
+    const calls = [{ id: turnId, startedAt, endedAt: Date.now() }];
+    await changes.takeFolderChanges("s1", { turnId, baseline: () => baseline, calls, names: () => true });
+  };
+  const begun = Date.now() - 1000;
+  fill("model.bin", "film.mp4");
+  jobs = [{ outputFiles: [at("model.bin")], begun, ended: Date.now() }];
+  await pause(1100);
+  await runCommand("t1", "features.csv");
+  expect(ownFiles.withoutOwn(folder, names)).toEqual(["film.mp4"]);
+
+  jobs = [];
+  await runCommand("t2", "features.csv", "model.bin", "film.mp4");
+  expect(ownFiles.withoutOwn(folder, names)).toEqual(["film.mp4"]);
+  await pause(20);
+  fill("features.csv");
+  expect(ownFiles.withoutOwn(folder, names)).toEqual(["features.csv", "film.mp4"]);
 });

@@ -22,12 +22,15 @@ import {
 } from "./found-files.ts";
 import { MadeFolders } from "./made-folders.ts";
 import { OpenChanges } from "./open-changes.ts";
+import type { OwnFiles } from "./own-files.ts";
 
 export interface TurnFileChangesOptions {
   /** Where the conversation's tools run: they may name files relative to it. */
   workspaceFolder(sessionId: string): string | null;
   push(change: FileDiff): void;
   readonly versions: VersionFiles;
+  /** Told of each file that a call has changed and that is too large for a version. */
+  readonly ownFiles: Pick<OwnFiles, "note">;
 }
 
 export interface RevertOptions {
@@ -177,7 +180,8 @@ export class TurnFileChanges {
     await this.#completeChanges(sessionId, folder, work);
     const isUnknown = (location: string) =>
       !known.some((change) => change.location === location) && !this.#isOfOther(sessionId, location, calls);
-    const take = ({ wasThere, revision, ...file }: FoundFile) =>
+    const take = ({ wasThere, revision, ...file }: FoundFile) => {
+      if (file.after === undefined) this.#options.ownFiles.note(file.location, { wasThere });
       this.#record(sessionId, {
         ...file,
         turnId,
@@ -185,6 +189,7 @@ export class TurnFileChanges {
         // Holds none of the contents: it lives as long as the conversation.
         original: !wasThere ? NO_FILE : revision ? { revision } : null,
       });
+    };
     const rest = await findChangedFiles(this.#options.versions, folder, { ...work, isUnknown, take });
     if (rest > 0) this.#recordRest(sessionId, turnId, folder, rest);
   }

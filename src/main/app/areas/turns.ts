@@ -10,7 +10,7 @@ import {
 } from "../../documents/index.ts";
 import { registerArtifactPath } from "../../media/index.ts";
 import { getLocale } from "../../preferences/index.ts";
-import { findUnfinishedFiles, findUnreportedWork } from "../../process-jobs/index.ts";
+import { findMakingJobs, findUnfinishedFiles, findUnreportedWork } from "../../process-jobs/index.ts";
 import {
   buildDocumentFailureContext,
   buildVisionFailureContext,
@@ -19,7 +19,7 @@ import {
 import { createTurns, RuntimeEventBus, type Turns } from "../../turn/index.ts";
 import { createWebLearning } from "../../web-systems/index.ts";
 import { compileVocabularies } from "../../words/index.ts";
-import { TurnFileChanges } from "../../workspace/index.ts";
+import { OwnFiles, TurnFileChanges } from "../../workspace/index.ts";
 import type { Application } from "../application.ts";
 import { readEventContext } from "../event-context.ts";
 import type { CapabilitiesArea } from "./capabilities.ts";
@@ -76,10 +76,13 @@ type Needs = Application &
 
 export function wireTurns(app: Needs): TurnsArea {
   const { shell, lifeCycle, projects, sessions, engine } = app;
+  const { workspaceVersionService } = app;
+  const ownFiles = new OwnFiles(() => findMakingJobs(longTaskDbPath()));
   const fileChanges = new TurnFileChanges({
     workspaceFolder: (id) => projects.find(sessions.findById(id)?.projectId)?.path ?? null,
     push: (change) => publish(shell.channels, assistantMembers.onFileDiff, change),
-    versions: app.workspaceVersionService,
+    versions: workspaceVersionService,
+    ownFiles,
   });
   // Putting waiting messages back makes events already, before `createTurns` has answered.
   let standing: Turns | undefined;
@@ -135,7 +138,13 @@ export function wireTurns(app: Needs): TurnsArea {
     },
   });
   standing = turns;
-  app.connectEngine(turns, app.workspaceVersionService);
+  app.connectEngine(turns, {
+    findUnkept: async (folder) => {
+      const unkept = await workspaceVersionService.findUnkept(folder);
+      return unkept && ownFiles.withoutOwn(folder, unkept);
+    },
+    describeLossSince: (...command) => workspaceVersionService.describeLossSince(...command),
+  });
 
   const webLearning = createWebLearning({
     sessions,

@@ -4,7 +4,7 @@ import path from "node:path";
 import type { GrantScope } from "../../../shared/records/index.ts";
 import { withinTime } from "../../../shared/time-limit/index.ts";
 import { isFileWritingTool, writtenFiles, writtenPaths } from "../../../shared/turn/index.ts";
-import { distinct } from "../../../shared/values/index.ts";
+import { distinct, listOf, textOf } from "../../../shared/values/index.ts";
 import { changesWorkspace, filesChangedBy, type Judgement, SHELL_TOOLS } from "../policy/index.ts";
 import type { PermissionReply } from "../server/index.ts";
 import type { FolderKeeper } from "./collaborators.ts";
@@ -61,9 +61,11 @@ function placesToProtect(files: readonly string[]): readonly string[] {
 export function largeFilesChangedBy({ engine, turn }: RunningTurn, subject: PermissionSubject): string[] {
   const cwd = engine.cwd ?? "";
   const { input, toolName } = subject;
-  if (isCommand(subject)) return filesChangedBy(input, cwd, turn.largeFiles);
-  const written = isFileWritingTool(toolName) ? writtenPaths(input) : [];
-  return written.map((file) => path.resolve(cwd, file)).filter((file) => turn.largeFiles.includes(file));
+  const changed = isCommand(subject) ? filesChangedBy(input, cwd, turn.largeFiles) : [];
+  // A background job says what it makes, and would learn only at its end that it may not.
+  const written = isFileWritingTool(toolName) ? writtenPaths(input) : listOf(input.outputFiles).map(textOf);
+  const places = [...changed, ...written.map((file) => path.resolve(cwd, file))];
+  return turn.largeFiles.filter((file) => places.includes(file));
 }
 
 /** No command changes what is there before the user has agreed. */

@@ -92,6 +92,11 @@ export class JobRows {
     );
   }
 
+  /** Of every scope: those that were to make files, whether they still run or not. */
+  listMakers(): LongTaskJob[] {
+    return this.#select("output_files_json <> '[]'");
+  }
+
   /** Of every scope, oldest first. */
   listActiveJobs(limit?: number): LongTaskJob[] {
     const statuses = JSON.stringify([...ACTIVE_LONG_TASK_STATUSES]);
