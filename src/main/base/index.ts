@@ -2,6 +2,7 @@ export { decodeText, isPlainText } from "../../shared/charsets/index.ts";
 export * from "./canonical-json.ts";
 export * from "./download.ts";
 export * from "./files.ts";
+export * from "./files-in-use.ts";
 export * from "./fs-retry.ts";
 export * from "./json-document.ts";
 export * from "./logger.ts";

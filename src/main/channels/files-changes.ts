@@ -1,6 +1,14 @@
 import path from "node:path";
 import { assistantMembers, type RevertedFile } from "../../shared/channels/index.ts";
-import { errorMessage, getLogger, holdsSystem, isInsideFolder, realPathOf } from "../base/index.ts";
+import {
+  errorMessage,
+  findFilesInUse,
+  getLogger,
+  hasWritesBeside,
+  holdsSystem,
+  isInsideFolder,
+  realPathOf,
+} from "../base/index.ts";
 import type { FileVerdicts, TurnFileChanges, WorkspaceVersionService } from "../workspace/index.ts";
 import type { ChannelContext } from "./context.ts";
 import { fields, serve, text, unread } from "./serve.ts";
@@ -11,6 +19,8 @@ export interface FileChangeChannelContext extends ChannelContext {
   /** Null where no versions can be kept. */
   readonly workspaceVersionService: Pick<WorkspaceVersionService, "keepBeforeReject"> | null;
 }
+
+const FILE_IN_USE = "FILE_IN_USE";
 
 /**
  * The user's word on what the agent wrote. What is written back comes from the main process's own record, never
@@ -36,17 +46,19 @@ export function registerFileChangeChannels(context: FileChangeChannelContext): v
     try {
       const changedAt = fileChanges.changedAt(sessionId, filePath);
       const folder = await keepPresentFiles(context, sessionId, changedAt);
-      await fileChanges.rejectChange(sessionId, filePath, withinWorkspace(context, sessionId));
+      await fileChanges.rejectChange(sessionId, filePath, await withinWorkspace(context, sessionId));
       fileVerdicts.add({ kind: "taken_back", sessionId, folder, files: [filePath] });
       return { ok: true };
     } catch (error) {
-      return { ok: false, error: errorMessage(error) };
+      const refused = { ok: false, error: errorMessage(error) } as const;
+      noteInUse(context, sessionId, [{ filePath, ...refused }]);
+      return refused;
     }
   });
   serve(channels, members.revertTurn, oneTurn).with(async ({ sessionId, turnId }) => {
     const folder = await keepPresentFiles(context, sessionId);
     const results = await fileChanges.revertTurnChanges(sessionId, turnId, {
-      ...withinWorkspace(context, sessionId),
+      ...(await withinWorkspace(context, sessionId)),
       recorded() {
         const { persistenceCompact, fileChanges, startedAt } =
           recordWithChanges(context, sessionId, turnId) ?? {};
@@ -54,12 +66,14 @@ export function registerFileChangeChannels(context: FileChangeChannelContext): v
       },
     });
     fileVerdicts.add({ kind: "taken_back", sessionId, folder, files: doneOf(results) });
+    noteInUse(context, sessionId, results);
     const failed = results.filter(({ ok }) => !ok);
     if (results.length === 0) return { ok: false, error: "NOTHING_TO_REVERT", results, failed };
     return { ok: failed.length === 0, results, failed };
   });
   serve(channels, members.unrevertTurn, oneTurn).with(async ({ sessionId, turnId }) => {
-    const answer = await fileChanges.undoRevertTurn(sessionId, turnId, withinWorkspace(context, sessionId));
+    const within = await withinWorkspace(context, sessionId);
+    const answer = await fileChanges.undoRevertTurn(sessionId, turnId, within);
     const folder = workspaceOf(context, sessionId) ?? "";
     fileVerdicts.add({ kind: "brought_again", sessionId, folder, files: doneOf(answer.results) });
     return answer;
@@ -68,6 +82,17 @@ export function registerFileChangeChannels(context: FileChangeChannelContext): v
 
 const doneOf = (results: readonly RevertedFile[]): string[] =>
   results.filter(({ ok }) => ok).map(({ filePath }) => filePath);
+
+/** Of these the model would think that they went back with the others. */
+function noteInUse(
+  context: FileChangeChannelContext,
+  sessionId: string,
+  results: readonly RevertedFile[],
+): void {
+  const files = results.filter(({ error }) => error === FILE_IN_USE).map(({ filePath }) => filePath);
+  const folder = workspaceOf(context, sessionId) ?? "";
+  context.fileVerdicts.add({ kind: "in_use", sessionId, folder, files });
+}
 
 const workspaceOf = ({ sessions, projects }: ChannelContext, sessionId: string): string | undefined =>
   projects.find(sessions.findById(sessionId)?.projectId)?.path;
@@ -101,9 +126,17 @@ const recordWithChanges = ({ sessions }: ChannelContext, sessionId: string, turn
     .getConversation(sessionId)
     .findLast((message) => message.turnId === turnId && message.record?.fileChanges)?.record;
 
-function withinWorkspace(context: ChannelContext, sessionId: string) {
+async function withinWorkspace(context: ChannelContext, sessionId: string) {
   const root = workspaceOf(context, sessionId);
-  return { resolvePath: (filePath: string) => containedTarget(root, filePath) };
+  const isInUse = root ? await findFilesInUse(root) : () => false;
+  return {
+    resolvePath(filePath: string): string | null {
+      const target = containedTarget(root, filePath);
+      if (target && isInUse(target)) throw new Error(FILE_IN_USE);
+      if (target && hasWritesBeside(target)) throw new Error("FILE_CHANGED_SINCE");
+      return target;
+    },
+  };
 }
 
 /** Where a write to the path ends, or null when that is outside: a link in the workspace may lead anywhere. */

@@ -1,8 +1,9 @@
-import { mkdirSync, readFileSync, symlinkSync, truncateSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, rmSync, symlinkSync, truncateSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { assistantMembers as members } from "../../shared/channels/index.ts";
+import { openInOtherProgram } from "../../shared/testing/open-file.ts";
 import { registerFileChannels } from "./files.ts";
 import { ChannelBench } from "./workspaces-fixture.ts";
 
@@ -152,6 +153,40 @@ describe("judging what the agent wrote", () => {
     expect(readFileSync(inside, "utf8")).toBe("new");
     expect(await bench.ask(members.unrevertTurn, id, "t1")).toMatchObject({ error: "NOTHING_TO_UNDO" });
   });
+
+  it.skipIf(process.platform === "win32")(
+    "leaves what another program has open as it is, until it is closed there and has left nothing to write, and tells the model",
+    async () => {
+      const { fileChanges, fileVerdicts, sessions } = bench.context;
+      const id = sessions.activeSessionId ?? "";
+      const names = ["data.db", "report.txt"];
+      const [data = "", report = ""] = names.map((name) => file(name, "old"));
+      for (const filePath of [data, report]) {
+        fileChanges.captureBeforeSnapshot(id, filePath, "write", { filePath });
+        writeFileSync(filePath, "new");
+        fileChanges.emitDiffForTool(id, filePath, "t1");
+      }
+      const contents = () => [data, report].map((each) => readFileSync(each, "utf8"));
+      const close = await openInOtherProgram(data);
+      const refused = { ok: false, error: "FILE_IN_USE" };
+      expect(await bench.ask(members.rejectChange, id, data)).toEqual(refused);
+      expect(await bench.ask(members.revertTurn, id, "t1")).toMatchObject({
+        failed: [{ filePath: data, ...refused }],
+      });
+      expect(contents()).toEqual(["new", "old"]);
+      const told = fileVerdicts.toldSince(0, id, workspace);
+      expect(told).toContain('took back your changes to "report.txt": ');
+      expect(told).toContain('wanted "data.db" back as before, but a program or job that runs has');
+
+      writeFileSync(`${data}-wal`, "rows");
+      await close();
+      const reject = () => bench.ask(members.rejectChange, id, data);
+      await expect.poll(reject).toEqual({ ok: false, error: "FILE_CHANGED_SINCE" });
+      rmSync(`${data}-wal`);
+      expect(await reject()).toEqual({ ok: true });
+      expect(contents()).toEqual(["old", "old"]);
+    },
+  );
 });
 
 it("keeps one version for all files that are rejected one after another, and a new one for what comes later", async () => {

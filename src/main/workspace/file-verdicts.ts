@@ -5,8 +5,9 @@ import { userDataPath } from "../config/index.ts";
 
 const verdictSchema = z.object({
   at: z.number(),
-  /** "restored" concerns every conversation of the folder, the others the one whose changes they are. */
-  kind: z.enum(["taken_back", "brought_again", "restored"]),
+  /** "in_use" names what could not be taken back or restored. */
+  kind: z.enum(["taken_back", "in_use", "brought_again", "restored"]),
+  /** Without one it concerns every conversation of the folder. */
   sessionId: z.string().optional(),
   folder: z.string(),
   /** None for a whole version. */
@@ -45,6 +46,7 @@ export class FileVerdicts {
   toldSince(since: number, sessionId: string, folder: string): string {
     return this.#document
       .readOr([])
+      .map((one) => ({ sessionId, ...one }))
       .filter((one) => one.at > since && one.folder === folder)
       .filter((one) => one.kind === "restored" || one.sessionId === sessionId)
       .reduce<FileVerdict[]>(withSame, [])
@@ -70,6 +72,8 @@ function describe({ kind, files, folder, savedAt = 0 }: FileVerdict): string {
   if (kind === "taken_back")
     return `The user took back your changes to ${named}: these files are as they were before. Do not make the changes again unasked.`;
   if (kind === "brought_again") return `The user brought your changes to ${named} back in.`;
+  if (kind === "in_use")
+    return `The user wanted ${named} back as before, but a program or job that runs has these files open: they were left as they are.`;
   const what = files.length > 0 ? named : "the files of the workspace";
   return (
     `The user restored ${what} as saved on ${new Date(savedAt).toISOString()}. What you remember of them may no ` +

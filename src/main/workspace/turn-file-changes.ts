@@ -34,7 +34,7 @@ export interface TurnFileChangesOptions {
 }
 
 export interface RevertOptions {
-  /** Where to write for a path that a tool named; null for one that must not be touched. */
+  /** Where to write for a path that a tool named; null for one that must not be touched. Throws why it cannot be now. */
   resolvePath(filePath: string): string | null;
 }
 

@@ -134,27 +134,31 @@ test("what could not be taken back stays, with the reason", async () => {
   const { page } = bench;
   await change("edited.md");
   await change("gone.md");
+  await change("open.db");
   await change("added.md", { status: "added" });
   await inPage(({ main }) => {
     main.answers.rejectChange = (_sessionId: string, filePath: string) => {
       if (filePath.includes("edited")) return { ok: false, error: "FILE_CHANGED_SINCE" };
+      if (filePath.includes("open")) return { ok: false, error: "FILE_IN_USE" };
       return filePath.includes("gone") ? { ok: false, error: "NO_DIFF_RECORD" } : { ok: true };
     };
   });
   await press("Reject all");
   await page.locator(".confirm-dialog-confirm").click();
-  await expect.poll(shownFiles).toEqual(["/ws/edited.md"]);
+  await expect.poll(shownFiles).toEqual(["/ws/edited.md", "/ws/open.db"]);
   expect((await bench.calls("rejectChange")).map(([, path]) => path)).toEqual([
     "/ws/edited.md",
     "/ws/gone.md",
+    "/ws/open.db",
     "/ws/added.md",
   ]);
   expect(await page.locator(".toast").allInnerTexts()).toEqual([
     "Edited since, and left as it is: edited.md",
     "The earlier version is no longer there. Left as it is: gone.md",
+    "In use by another program or a running job, and left as it is: open.db. Close it there and try again.",
   ]);
   const counted = await inPage((base) => base.getSessionDiffEntries("a", "t1"));
-  expect(counted.map(({ fileName }) => fileName)).toEqual(["edited.md", "gone.md"]);
+  expect(counted.map(({ fileName }) => fileName)).toEqual(["edited.md", "gone.md", "open.db"]);
 });
 
 test("a file that a later turn has brought back as it was waits for no word", async () => {

@@ -95,6 +95,7 @@ export async function rejectFileChanges(entries: readonly FileDiff[]): Promise<v
 
 const REASONS: Record<string, string> = {
   FILE_CHANGED_SINCE: "diff.rejectChangedSince",
+  FILE_IN_USE: "code.FILE_IN_USE",
   FILE_TOO_LARGE: "diff.rejectTooLarge",
   EARLIER_CONTENT_UNKNOWN: "diff.rejectTooLate",
   NO_DIFF_RECORD: "diff.rejectTooLate",

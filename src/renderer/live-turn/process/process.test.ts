@@ -170,7 +170,10 @@ test("reverting a turn says what it did, and only that", async () => {
   await told("Nothing was undone");
 
   await inPage(({ answers }) => {
-    const failed = [{ filePath: "/desk/plan.md", ok: false, error: "FILE_CHANGED_SINCE" }];
+    const failed = [
+      { filePath: "/desk/plan.md", ok: false, error: "FILE_CHANGED_SINCE" },
+      { filePath: "/desk/data.db", ok: false, error: "FILE_IN_USE" },
+    ];
     answers.revertTurn = () => ({
       ok: false,
       results: [...failed, { filePath: "/desk/new.md", ok: true }],
@@ -179,6 +182,7 @@ test("reverting a turn says what it did, and only that", async () => {
   });
   await revert();
   await told("somebody has changed them since: plan.md");
+  await told("a running job, and left as it is: data.db");
 
   await inPage(({ answers }) => {
     const results = [{ filePath: "/desk/plan.md", ok: true }];

@@ -69,21 +69,27 @@ async function revert(turn: Turn): Promise<void> {
 
 const nameOf = (filePath: string): string => filePath.split(/[\\/]/).findLast(Boolean) ?? filePath;
 
+const REASONS: Record<string, string> = {
+  FILE_CHANGED_SINCE: "timeline.revertTurnNewer",
+  FILE_IN_USE: "code.FILE_IN_USE",
+};
+
 function failuresByReason(failed: readonly RevertedFile[]): [text: string, files: string][] {
-  const isNewer = ({ error }: RevertedFile) => error === "FILE_CHANGED_SINCE";
-  const groups: [string, RevertedFile[]][] = [
-    ["timeline.revertTurnNewer", failed.filter(isNewer)],
-    ["timeline.revertTurnFailed", failed.filter((file) => !isNewer(file))],
-  ];
-  return groups
-    .filter(([, files]) => files.length > 0)
-    .map(([text, files]) => [text, files.map(({ filePath }) => nameOf(filePath)).join(", ")]);
+  const names = new Map<string, string[]>();
+  for (const { filePath, error = "" } of failed) {
+    const text = REASONS[error] ?? "timeline.revertTurnFailed";
+    names.set(text, [...(names.get(text) ?? []), nameOf(filePath)]);
+  }
+  return [...names].map(([text, files]) => [text, files.join(", ")]);
 }
 
 async function undoRevert(turn: Turn): Promise<void> {
-  const { ok } = await client.unrevertTurn(turn.sessionId, turn.turnId);
-  if (!ok) {
-    showToast(t("timeline.revertTurnUndoFailed"), "error");
+  const answer = await client.unrevertTurn(turn.sessionId, turn.turnId);
+  if (!answer.ok) {
+    const results: readonly RevertedFile[] = "results" in answer ? answer.results : [];
+    const inUse = results.filter(({ error }) => error === "FILE_IN_USE");
+    const files = inUse.map(({ filePath }) => nameOf(filePath)).join(", ");
+    showToast(t(files ? "code.FILE_IN_USE" : "timeline.revertTurnUndoFailed", { files }), "error");
     return;
   }
   revertedTurns.delete(keyOf(turn));
