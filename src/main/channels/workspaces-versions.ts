@@ -59,8 +59,9 @@ export function registerVersionChannels(context: VersionChannelContext): void {
         ? versionChange(context, projectId, async (versions, folder) => {
             const answer = await versions.restore(folder, revision.trim(), file ?? "");
             if (answer.ok) {
-              const { savedAt } = answer;
+              const { savedAt, inUse } = answer;
               context.fileVerdicts.add({ kind: "restored", folder, files: file ? [file] : [], savedAt });
+              context.fileVerdicts.add({ kind: "in_use", folder, files: inUse });
             }
             return answer;
           })

@@ -178,6 +178,12 @@ test("the version dialog tells what is unsaved, asks before a restore, and says 
   await page.locator(".workspace-version-restore").click();
   await page.locator(".confirm-dialog-confirm").click();
   await toast("Work is going on");
+  await inPage(({ main: { answers } }) => {
+    answers.restoreProjectVersion = () => ({ ok: true, inUse: ["data.db"] });
+  });
+  await page.locator(".workspace-version-restore").click();
+  await page.locator(".confirm-dialog-confirm").click();
+  await toast("a running job, and left as it is: data.db");
   await page.keyboard.press("Escape");
   expect(await page.getByRole("dialog").count()).toBe(0);
 });

@@ -72,6 +72,8 @@ export interface RestoredVersion {
   /** The version that holds what was there before. */
   restorePoint: string;
   fileCount: number;
+  /** What was left as it is, since another program has it open. */
+  inUse: string[];
   /** The commit that the restore made; null when nothing differed. */
   version?: string | null;
 }

@@ -1,10 +1,14 @@
 import { chmod, cp, mkdir, readdir, rm } from "node:fs/promises";
 import path from "node:path";
+import { firstNames } from "../../../shared/values/index.ts";
 import {
+  databaseOf,
   ensureWorkFolder,
   errorCode,
   errorMessage,
+  findFilesInUse,
   getLogger,
+  realPathOf,
   renameWithRetry,
   WORK_FOLDER,
 } from "../../base/index.ts";
@@ -18,18 +22,25 @@ const log = getLogger("workspace-version");
 /**
  * Makes the workspace what the version is, or with `file` only that one, then runs `conclude`. Whatever can be checked
  * is checked, and every new file is whole, before the first change. What is replaced is only moved aside, so that a
- * failure up to the end of `conclude` is taken back by moves alone, also on a full disk.
+ * failure up to the end of `conclude` is taken back by moves alone, also on a full disk. Files that a program has open for
+ * writing are left as they are, and named `inUse`.
  */
 export async function restoreFiles<Result>(
   root: string,
   store: VersionStore,
   { id, restorePoint, file }: { readonly id: string; readonly restorePoint: string; readonly file: string },
-  conclude: (comparison: Comparison) => Promise<Result>,
+  conclude: (restored: Comparison & { readonly inUse: string[] }) => Promise<Result>,
 ): Promise<Result> {
   const compared = await store.compare(id);
   const { stored } = compared;
-  const entries = file ? compared.entries.filter((entry) => entry.path === file) : compared.entries;
-  await refuseLinks(root, entries);
+  const wanted = compared.entries.filter((entry) => !file || databaseOf(entry.path) === databaseOf(file));
+  await refuseLinks(root, wanted);
+  const isInUse = await findFilesInUse(root);
+  const realRoot = realPathOf(root);
+  const inUse = wanted.map((entry) => entry.path).filter((one) => isInUse(path.join(realRoot, one)));
+  const entries = wanted.filter((entry) => !inUse.includes(entry.path));
+  if (inUse.length > 0 && entries.length === 0)
+    throw new VersionFailure("FILE_IN_USE", { files: firstNames(inUse) });
   const written = entries.filter(({ kind }) => kind !== "deleted").map((entry) => entry.path);
   const replaced = entries.filter(({ kind }) => kind !== "added").map((entry) => entry.path);
 
@@ -51,7 +62,7 @@ export async function restoreFiles<Result>(
     if (entries.some((entry) => unsaved.has(entry.path))) throw new VersionFailure("WORKSPACE_VERSION_BUSY");
     for (const entry of entries) if (entry.kind === "deleted") await moves.setAside(entry.path);
     for (const relative of written) await moves.bringIn(relative, incoming);
-    return await conclude({ ...compared, entries });
+    return await conclude({ ...compared, entries, inUse });
   } catch (error) {
     await moves.takeBack(error);
     throw error;

@@ -325,17 +325,19 @@ export class WorkspaceVersionService {
       const { id } = version;
       const restorePoint = (await store.save("restore", { restoring: id })).id;
       const repository = file && file !== REPOSITORY ? null : await this.#repositoryOf(root);
-      return restoreFiles(root, store, { id, restorePoint, file }, async ({ entries, stored }) => {
+      return restoreFiles(root, store, { id, restorePoint, file }, async ({ entries, stored, inUse }) => {
         const made = (await store.save("restored", { restoring: id })).id;
         const lost = await repository?.lostSince(version.timestamp);
         if (lost != null) await repository?.bringBack(lost);
         const removed = entries.filter(({ kind }) => kind === "deleted").length;
-        const fileCount = file ? entries.length : stored.size + removed;
+        const left = inUse.filter((one) => stored.has(one)).length;
+        const fileCount = file ? entries.length : stored.size - left + removed;
         const restored = {
           ok: true,
           mode: store.mode,
           restorePoint,
           fileCount,
+          inUse,
           savedAt: version.timestamp,
         } as const;
         if (store.mode === "local") return { ...restored, restoredRevision: made };

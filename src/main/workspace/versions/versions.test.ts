@@ -16,6 +16,7 @@ import {
 import path from "node:path";
 import { describe, expect, test, vi } from "vitest";
 import type { IpcResult } from "../../../shared/channels/index.ts";
+import { openInOtherProgram } from "../../../shared/testing/open-file.ts";
 import { writeFileAtomic } from "../../base/files.ts";
 import { renameWithRetry } from "../../base/fs-retry.ts";
 import { aWorkspace } from "../folder-fixture.ts";
@@ -177,6 +178,30 @@ describe.each(["git", "local"] as const)("versions kept by %s", (mode) => {
     expect(contents()).toEqual(changed);
     expect(await service.restore(root, "abcdef0")).toEqual({ ok: false, error: "VERSION_NOT_FOUND" });
   });
+
+  test.skipIf(process.platform === "win32")(
+    "a restore leaves what another program has open as it is, and brings a database back with its companions",
+    async () => {
+      const files = { "data.db": "1", "data.db-wal": "1", "notes.txt": "1" };
+      const { root, at, write, service, save } = setUp(mode, files);
+      const first = await save();
+      const inode = lstatSync(at("data.db")).ino;
+      for (const name of Object.keys(files)) write(name, "2");
+      const close = await openInOtherProgram(at("data.db"));
+      const inUse = ["data.db", "data.db-wal"];
+      expect(await service.restore(root, first)).toMatchObject({ ok: true, inUse, fileCount: 1 });
+      expect(Object.keys(files).map((name) => readFileSync(at(name), "utf8"))).toEqual(["2", "2", "1"]);
+      expect(lstatSync(at("data.db")).ino).toBe(inode);
+      const restoreDatabase = () => service.restore(root, first, "data.db");
+      await expect(restoreDatabase()).rejects.toMatchObject({
+        code: "FILE_IN_USE",
+        params: { files: inUse.join(", ") },
+      });
+      await close();
+      await expect.poll(() => restoreDatabase().catch(() => null)).toMatchObject({ ok: true, fileCount: 2 });
+      expect(inUse.map((name) => readFileSync(at(name), "utf8"))).toEqual(["1", "1"]);
+    },
+  );
 
   test("a restore that fails puts back what it had changed, and says so when it cannot", async () => {
     const { root, at, write, service, restart, save, contents, userData } = setUp(mode, {

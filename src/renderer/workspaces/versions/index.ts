@@ -1,7 +1,8 @@
 import "./versions.css";
 import { render } from "lit-html";
-import type { Refusal } from "../../../shared/channels/index.ts";
+import type { Refusal, RestoredVersion } from "../../../shared/channels/index.ts";
 import type { SavedVersion, WorkspaceVersion } from "../../../shared/records/index.ts";
+import { firstNames } from "../../../shared/values/index.ts";
 import {
   client,
   confirmDialog,
@@ -163,8 +164,11 @@ export function showWorkspaceVersionDialog({
       const confirmText = t(`workspaceVersion.${isRemoved ? fileAction : "restore"}`);
       if (!(await confirmDialog({ title, message: lines.join("\n"), danger: true, confirmText }))) return;
       const request = () => client.restoreProjectVersion(projectId, version.id, file);
-      const done = file ? "workspaceVersion.fileRestored" : "workspaceVersion.restored";
-      await change(version.id, request, () => done, RESTORE_FAILED);
+      const done = ({ inUse }: { ok: true } & RestoredVersion) => {
+        if (inUse.length > 0) showToast(t("code.FILE_IN_USE", { files: firstNames(inUse) }), "warning", 0);
+        return file ? "workspaceVersion.fileRestored" : "workspaceVersion.restored";
+      };
+      await change(version.id, request, done, RESTORE_FAILED);
     });
     isAsking = false;
   }
