@@ -71,6 +71,7 @@ function isOfJob(
   jobs: readonly JobWork[],
 ): boolean {
   const own = jobs.filter(({ outputFiles }) => outputFiles.includes(file));
-  const hasRunAt = (time: number) => own.some(({ begun, ended }) => time >= begun && time <= ended);
+  // A clock's milliseconds are rounded down, and a file's time is not.
+  const hasRunAt = (time: number) => own.some(({ begun, ended }) => time >= begun && time < ended + 1);
   return hasRunAt(ctimeMs) && (known.has(file) || hasRunAt(birthtimeMs));
 }
