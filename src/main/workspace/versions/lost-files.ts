@@ -26,7 +26,7 @@ const NAMED_FILES = 100;
 /** What LibreOffice, Word, Vim and SQLite keep beside a file while they have it open, and remove when they close it. */
 const WHILE_OPEN = /^(?:\.~lock\..+#|~\$.+|\..+\.sw[a-p]|.+\.\w+-(?:wal|shm|journal))$/;
 /** Copies of lost files go there, below the work folder. */
-const COPIES = "lost-files";
+export const COPIES = "lost-files";
 
 export const isOnlyWhileOpen = (file: string): boolean => WHILE_OPEN.test(path.posix.basename(file));
 

@@ -21,6 +21,7 @@ import { compareContents, type DiffLine } from "../line-diff.ts";
 import { contentOf, mapFew } from "./disk.ts";
 import { VersionFailure } from "./failure.ts";
 import { GitFinder, type GitSources } from "./find-git.ts";
+import { type FilesAtStake, holdFiles } from "./held-files.ts";
 import {
   describeLoss,
   findLost,
@@ -33,7 +34,7 @@ import {
   mayHaveSetBack,
   type VersionListing,
 } from "./lost-files.ts";
-import { HISTORY_LIMIT, LISTED_VERSIONS, MAX_FILES } from "./policy.ts";
+import { HISTORY_LIMIT, isSafeRelativePath, LISTED_VERSIONS, MAX_FILES } from "./policy.ts";
 import { RepositoryCopies } from "./repository.ts";
 import { forgetUnfinishedRestore, hasUnfinishedRestore, refuseLinks, restoreFiles } from "./restore-files.ts";
 import type { SaveReason, StoredFiles, VersionStore } from "./store.ts";
@@ -179,6 +180,23 @@ export class WorkspaceVersionService {
         .filter(Boolean)
         .join("\n");
     });
+  }
+
+  /**
+   * Before a command that may cost these files: holds those that no version does, since they lie elsewhere, git ignores
+   * them or they are too large. Call the answer when the command has ended. It says in words for the model which of them
+   * are gone; empty for none.
+   */
+  async holdUnkept(
+    folder: string,
+    atStake: FilesAtStake,
+    turnStartedAt: number,
+  ): Promise<() => Promise<string>> {
+    const { root, listings } = this.#workspace(folder);
+    const stored = listings.at(-1)?.stored;
+    const isUnkept = (name: string) =>
+      stored !== undefined && !stored.has(name) && isSafeRelativePath(name.replace(/^\//, ""));
+    return holdFiles(root, atStake, { isUnkept, turnStartedAt });
   }
 
   /**

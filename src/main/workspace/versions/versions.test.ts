@@ -14,6 +14,7 @@ import {
   utimesSync,
 } from "node:fs";
 import path from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { describe, expect, test, vi } from "vitest";
 import type { IpcResult } from "../../../shared/channels/index.ts";
 import { openInOtherProgram } from "../../../shared/testing/open-file.ts";
@@ -411,6 +412,59 @@ test("git: after a command that sets files back, the model learns of work that w
   expect(told).toContain('thrown away, in these files: "a". ');
   run(/with `(.+)`, and/.exec(told)?.[1] ?? "false");
   expect(readFileSync(at(".tovix-work/lost-files/a"), "utf8")).toBe("draft");
+});
+
+test("git: what a command costs and no version holds is kept for the user, and nothing else is", async () => {
+  const { root, at, write, service } = setUp("git", {
+    ".gitignore": "*.csv\n*.sqlite3\n.env\n",
+    "data/regions.csv": "north",
+    "data/cities.csv": "Ulm",
+    "db.sqlite3": "rows",
+    ".env": "KEY=1",
+    "notes.md": "one",
+    "../photos/phone/1.jpg": "lake",
+    "../photos/camera/1.jpg": "hill",
+    "../photos/2.jpg": "sea",
+  });
+  await service.captureBaseline(root);
+  await service.findUnkept(root);
+  const turnStartedAt = Date.now();
+  // The system's clock for files may be a tick behind.
+  await pause(20);
+  write("made.csv", "draft");
+  const run = async (command: string, { removed = "", moved = "" }) => {
+    const placesOf = (names: string) => (names ? names.split(" ").map(at) : []);
+    const atStake = { removed: placesOf(removed), moved: placesOf(moved) };
+    const letGo = await service.holdUnkept(root, atStake, turnStartedAt);
+    execFileSync("/bin/sh", ["-c", command], { cwd: root });
+    const told = await letGo();
+    const folder = /kept in (.+?)\/\./.exec(told)?.[1] ?? "";
+    return { told, kept: (name: string) => readFileSync(path.join(at(folder), name), "utf8") };
+  };
+
+  for (const [harmless, atStake] of [
+    ["rm made.csv notes.md .env", { removed: "made.csv notes.md .env gone.csv" }],
+    ["mv data/cities.csv .", { moved: "data/cities.csv cities.csv" }],
+    ["echo Bonn > new; mv new cities.csv", { moved: "new cities.csv" }],
+    // As `mv` does between two disks.
+    ["cp -p ../photos/2.jpg 2.jpg; rm ../photos/2.jpg", { moved: "../photos/2.jpg 2.jpg" }],
+  ] as const)
+    expect((await run(harmless, atStake)).told, harmless).toBe("");
+  expect(readdirSync(at(".tovix-work/lost-files"))).toEqual([]);
+
+  const reset = await run("rm db.sqlite3 data/*.csv; echo > db.sqlite3", {
+    removed: "db.sqlite3 data/*.csv",
+  });
+  expect(reset.told).toContain('no saved version holds: "db.sqlite3", "data/regions.csv". ');
+  expect([reset.kept("db.sqlite3"), reset.kept("data/regions.csv")]).toEqual(["rows", "north"]);
+  const [lost, other] = [at("../photos/camera/1.jpg"), at("../photos/phone/1.jpg")];
+  // Those that were unpacked together have the same time.
+  for (const photo of [lost, other]) utimesSync(photo, 0, 0);
+  const sorted = await run(`mv -f ${lost} ../photos; mv -f ${other} ../photos`, {
+    moved: "../photos/*/?.jpg ../photos/?.jpg",
+  });
+  expect(sorted.told).toContain(`holds: ${JSON.stringify(lost)}. `);
+  expect(sorted.kept(lost)).toBe("hill");
 });
 
 test("git: a clone inside is versioned, what git ignores is left alone, and nothing is saved twice", async () => {
