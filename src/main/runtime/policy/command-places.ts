@@ -1,11 +1,12 @@
 import { homedir } from "node:os";
 import path from "node:path";
+import { distinct } from "../../../shared/values/index.ts";
 import { isFolderOrInside, isInsideFolder, WORK_FOLDER } from "../../base/index.ts";
 import { tempFolders } from "../confinement/index.ts";
 import { commandLineOf } from "./command-line.ts";
 import { UNKNOWN } from "./shell/expansion.ts";
 import { type CommandReading, readCommand } from "./shell/read-command.ts";
-import { removedPlaces, STREAMS } from "./shell/risks.ts";
+import { movedBy, removedBy, removedPlaces, STREAMS } from "./shell/risks.ts";
 import type { Judgement, PermissionContext } from "./types.ts";
 import { leavesWorkspace } from "./workspace-bounds.ts";
 
@@ -45,6 +46,27 @@ export function filesChangedBy(input: Input, cwd: string, files: readonly string
   );
 }
 
+/**
+ * Which files its words let a command remove from the workspace, and which move or write over by that. Elsewhere the user
+ * has agreed to what it removes. The paths may hold `*` and `?`.
+ */
+export function filesAtStake(input: Input, cwd: string) {
+  const calls = readCall(input, cwd, homedir())?.calls ?? [];
+  const removed = patternsOf(calls.flatMap(removedBy));
+  return {
+    removed: removed.filter((place) => !leavesWorkspace(place, cwd)),
+    moved: patternsOf(calls.flatMap(movedBy)),
+  };
+}
+
+/** `find` puts the names that it finds in for `{}`. */
+const patternsOf = (places: readonly string[]) =>
+  distinct(
+    places
+      .filter((place) => path.isAbsolute(place))
+      .map((place) => path.normalize(place.replace(/%?\0|\{\}/g, "*").replace(/\[[^\]]*\]/g, "?"))),
+  );
+
 /** A path that the command makes up as it runs may lie anywhere; a made-up name in a known folder stays in it. */
 export function placesOutside(
   { touched }: CommandReading,
@@ -81,10 +103,11 @@ export function placesAskedAbout(
 
 /** Where a confined command would write in vain. */
 export function placesClosedTo(
-  { touched, entered }: CommandReading,
+  { touched, entered, asked }: CommandReading,
   { cwd = "", openFolders = [] }: PermissionContext,
 ): string[] {
-  const written = touched.filter((file) => !entered.includes(file) && !file.startsWith(UNKNOWN));
+  const isOnlyEntered = (file: string) => entered.includes(file) && !asked.includes(file);
+  const written = touched.filter((file) => !isOnlyEntered(file) && !file.startsWith(UNKNOWN));
   return cwd === "" ? [] : written.filter((file) => !isOpen(file, cwd) && isOutsideOf(openFolders, file));
 }
 

@@ -5,6 +5,7 @@ import { folderForTest } from "../../../shared/testing/folders.ts";
 import {
   decidePermission,
   describeSkill,
+  filesAtStake,
   globMatch,
   grantScopeOf,
   judgeRequest,
@@ -307,6 +308,7 @@ it.each([
   ["cp a.md /srv/a.md", true, ["/srv/a.md"]],
   ["TOVIX_ASK=/srv python3 fill.py", true, ["/srv"]],
   ["TOVIX_ASK=/srv cp a.md /srv/", true, ["/srv"]],
+  ["cd /srv && TOVIX_ASK=/srv python3 fill.py", true, ["/srv"]],
   ["rm -r data 'old notes.md'", true, ["data", "old notes.md"]],
   ["cp a.md /srv/a.md && rm -r data", false, ["/srv/a.md", "data"]],
   // They do more than a list of places says.
@@ -319,6 +321,25 @@ it.each([
   const judged = judgeRequest("ask", "bash", { command }, context);
   expect(judged.verdict).toBe("ask");
   expect(placesAskedAbout({ command }, judged, context)).toEqual(places);
+});
+
+it.each([
+  ["rm -f a.csv && python manage.py migrate; cat b.csv", ["/folder/app/a.csv"], []],
+  ["cd data && rm *.[ct]sv /folder/c.csv", ["/folder/app/data/*.?sv"], []],
+  ["find data -name '*.csv' -exec rm {} +", ["/folder/app/data/*"], []],
+  ["mv -t old a.csv; ls *", [], ["/folder/app/a.csv", "/folder/app/old", "/folder/app/old/a.csv"]],
+  [
+    'cd /photos && ls | while read f; do mv "$f" "$(taken "$f")/"; done',
+    [],
+    expect.arrayContaining(["/photos/*", "/photos/*/*"]),
+  ],
+  [
+    'cd /photos && for f in *.jpg; do month=$(date -r "$f" +%Y-%m); mv -f "$f" "$month/"; done',
+    [],
+    expect.arrayContaining(["/photos/*.jpg", "/photos/*/*.jpg"]),
+  ],
+])("finds the files that %j may cost", (command, removed, moved) => {
+  expect(filesAtStake({ command }, "/folder/app")).toEqual({ removed, moved });
 });
 
 describe("where commands can be confined", () => {

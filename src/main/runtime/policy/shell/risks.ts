@@ -3,10 +3,11 @@ import { escapeRegExp } from "../../../../shared/values/index.ts";
 import { isFolderOrInside } from "../../../base/index.ts";
 import { CATASTROPHIC_BASH, DESTRUCTIVE_BASH, isRiskyProgram } from "../confirmed-actions.ts";
 import type { RiskReason } from "../types.ts";
-import { hasOption, readArguments, readGitCall } from "./options.ts";
+import { UNKNOWN } from "./expansion.ts";
+import { hasOption, optionValues, readArguments, readGitCall } from "./options.ts";
 import type { CommandReading, ProgramCall } from "./read-command.ts";
 import { programName } from "./starters.ts";
-import { foldersSearched } from "./written-files.ts";
+import { foldersSearched, TARGET_FOLDER } from "./written-files.ts";
 
 /** Whether the command begins like the pattern; "*" stands for any characters of one line. */
 export function globMatch(command: string, pattern: string): boolean {
@@ -174,10 +175,29 @@ function spellGit(call: readonly string[]): string {
 /** Each file and folder that it removes. Empty when it also throws something away that no word names. */
 export function removedPlaces({ calls }: CommandReading): string[] {
   const risky = calls.filter((call) => matchesAny(spell(call), DESTRUCTIVE_BASH));
-  if (!risky.every(({ program }) => program === "rm")) return [];
-  return calls
-    .filter(({ program }) => program === "rm")
-    .flatMap(({ words, pathsOf }) => readArguments(words).operands.flatMap(pathsOf));
+  return risky.every(({ program }) => program === "rm") ? calls.flatMap(removedBy) : [];
+}
+
+export const removedBy = ({ program, words, pathsOf }: ProgramCall): string[] =>
+  program === "rm" ? readArguments(words).operands.flatMap(pathsOf) : [];
+
+/** Where it takes files from, and where it puts them: what stands there is written over. */
+export function movedBy({ program, words, pathsOf }: ProgramCall): string[] {
+  if (program !== "mv") return [];
+  const given = readArguments(words, TARGET_FOLDER);
+  const [target = given.operands.at(-1) ?? ""] = optionValues(given, TARGET_FOLDER);
+  // A name that the command makes up as it runs mostly lies in the folder where it works.
+  const placesOf = (word: string) =>
+    pathsOf(word).flatMap((place) =>
+      place.startsWith(UNKNOWN) ? pathsOf(".").map((folder) => `${folder}/${place}`) : place,
+    );
+  const named = given.operands.flatMap(placesOf);
+  const targets = placesOf(target);
+  return [
+    ...named,
+    ...targets,
+    ...named.flatMap((file) => targets.map((folder) => `${folder}/${path.basename(file)}`)),
+  ];
 }
 
 /** Folders that tools fill, and fill again when they are gone. */

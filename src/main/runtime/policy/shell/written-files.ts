@@ -17,7 +17,7 @@ const list = (text: string) => text.split(" ");
 const each = (programs: string, writer: Writer) =>
   list(programs).map((program) => [program, writer] as const);
 
-const TARGET_FOLDER = list("-t --target-directory");
+export const TARGET_FOLDER = list("-t --target-directory");
 const OUTPUT = list("-o --output --output-file --output-dir --out --outfile --outdir --out-dir");
 
 const all = ({ operands }: Arguments) => operands;
