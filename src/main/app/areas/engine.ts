@@ -100,6 +100,7 @@ export function wireEngine(
       workspaceAccessCheck,
       keeper: {
         findUnkept: async (folder) => (keeper ? keeper.findUnkept(folder) : []),
+        holdUnkept: async (...files) => keeper?.holdUnkept(...files) ?? (async () => ""),
         describeLossSince: async (...loss) => keeper?.describeLossSince(...loss) ?? "",
       },
       grantStore: {

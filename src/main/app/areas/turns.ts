@@ -143,6 +143,7 @@ export function wireTurns(app: Needs): TurnsArea {
       const unkept = await workspaceVersionService.findUnkept(folder);
       return unkept && ownFiles.withoutOwn(folder, unkept);
     },
+    holdUnkept: (...files) => workspaceVersionService.holdUnkept(...files),
     describeLossSince: (...command) => workspaceVersionService.describeLossSince(...command),
   });
 

@@ -11,6 +11,11 @@ vi.mock(import("../confinement/index.ts"), { spy: true });
 
 const permission = (view: ScriptedView, id: string, command: string) =>
   view.engineSays("permission.asked", { id, permission: "bash", patterns: [command], metadata: { command } });
+const keeperOf = (unkept: string[] | null) => ({
+  findUnkept: async () => unkept,
+  holdUnkept: async () => async () => "",
+  describeLossSince: async () => "",
+});
 const question = (view: ScriptedView) =>
   view.engineSays("question.asked", { id: "que_1", questions: [{ question: "Which?", header: "Choice" }] });
 
@@ -257,7 +262,7 @@ describe("requests of the engine", () => {
 
   it("ask once in a turn before a command changes files that no version holds", async () => {
     vi.spyOn(confinement, "canConfine").mockReturnValue(true);
-    const keeper = { findUnkept: async () => null, describeLossSince: async () => "" };
+    const keeper = keeperOf(null);
     const { runner, begin, draftsOf, later } = makeRunner({}, { keeper });
     const view = await begin("Sort my photos");
     const answered = (id: string, answer: object) =>
@@ -300,7 +305,7 @@ describe("requests of the engine", () => {
 
   it("let no command change a file that is too large for a version, and ask once where one says that it does", async () => {
     vi.spyOn(confinement, "canConfine").mockReturnValue(true);
-    const keeper = { findUnkept: async () => ["film.mp4"], describeLossSince: async () => "" };
+    const keeper = keeperOf(["film.mp4"]);
     const { runner, begin, draftsOf, later } = makeRunner({}, { keeper });
     const view = await begin("Tidy up");
     const film = path.join(WORKSPACE, "film.mp4");
@@ -341,7 +346,7 @@ describe("requests of the engine", () => {
   ])("many large files %s", async (_what, folder, largeFiles) => {
     vi.spyOn(confinement, "canConfine").mockReturnValue(true);
     const films = Array.from({ length: 101 }, (_, index) => `${folder}${index}.mp4`);
-    const keeper = { findUnkept: async () => films, describeLossSince: async () => "" };
+    const keeper = keeperOf(films);
     const { begin, draftsOf, later } = makeRunner({}, { keeper });
     const view = await begin("List the films");
     permission(view, "per_1", "python3 list.py");
@@ -360,8 +365,23 @@ describe("requests of the engine", () => {
     await later(() => expect(draftsOf("permission.requested")).toMatchObject([{ payload }]));
   });
 
+  it("let a command run that removes files, held or not, and let go of them where it is stopped", async () => {
+    const letGo = vi.fn(async () => "");
+    const holdUnkept = vi.fn(async () => letGo).mockRejectedValueOnce(new Error("The disk is full."));
+    const { runner, begin, later } = makeRunner({}, { keeper: { ...keeperOf([]), holdUnkept } });
+    const view = await begin("Reset the demo");
+    const ran = expect.objectContaining({ reply: "once" });
+    for (const id of ["per_1", "per_2"]) {
+      permission(view, id, "rm db.sqlite3");
+      await later(() => expect(view.respondPermission).toHaveBeenCalledWith(id, ran, expect.anything()));
+    }
+    expect(letGo).not.toHaveBeenCalled();
+    runner.interrupt();
+    await later(() => expect(letGo).toHaveBeenCalledOnce());
+  });
+
   it("refuse an unattended turn what nothing would bring back, and say what still works", async () => {
-    const keeper = { findUnkept: async () => null, describeLossSince: async () => "" };
+    const keeper = keeperOf(null);
     const { runner, views, later } = makeRunner({}, { keeper });
     runner.sendUserMessage({ text: "Tidy up", nonInteractive: true });
     await later(() => expect(views[0]?.prompts).toHaveLength(1));

@@ -133,5 +133,6 @@ export function closeTurn(run: RunningTurn): void {
   liveness.clearHealthProbe();
   liveness.clearTurnWatchdog();
   cancelRequests(run);
+  for (const letGo of turn.heldFiles) inBackground(letGo(), "held files were not let go");
   run.subagents.reset();
 }

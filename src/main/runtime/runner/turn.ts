@@ -109,6 +109,8 @@ export class Turn {
   largeFiles: readonly string[] = [];
   /** These files, or the folders that hold them. */
   protectedPlaces: readonly string[] = [];
+  /** Each lets go of the files that are held while a command runs. The engine tells of no end where one is stopped. */
+  readonly heldFiles = new Set<() => Promise<string>>();
   /** The user lets commands change files that no version holds. */
   mayLoseFiles = false;
   /** The model was told that nothing brings them back. */

@@ -5,8 +5,15 @@ import type { GrantScope } from "../../../shared/records/index.ts";
 import { withinTime } from "../../../shared/time-limit/index.ts";
 import { isFileWritingTool, writtenFiles, writtenPaths } from "../../../shared/turn/index.ts";
 import { distinct, listOf, textOf } from "../../../shared/values/index.ts";
-import { changesWorkspace, filesChangedBy, type Judgement, SHELL_TOOLS } from "../policy/index.ts";
+import {
+  changesWorkspace,
+  filesAtStake,
+  filesChangedBy,
+  type Judgement,
+  SHELL_TOOLS,
+} from "../policy/index.ts";
 import type { PermissionReply } from "../server/index.ts";
+import { failureText, log } from "./background.ts";
 import type { FolderKeeper } from "./collaborators.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import type { PermissionSubject } from "./types.ts";
@@ -103,7 +110,10 @@ export function careFor(
 }
 
 /** Has the model told, beside a command's result, what the command has cost, and once that nothing brings it back. */
-export function toldAfter(run: RunningTurn, subject: PermissionSubject): Pick<PermissionReply, "tellAfter"> {
+export async function toldAfter(
+  run: RunningTurn,
+  subject: PermissionSubject,
+): Promise<Pick<PermissionReply, "tellAfter">> {
   const { collaborators, engine, turn } = run;
   const { keeper } = collaborators;
   const { cwd } = engine;
@@ -113,7 +123,19 @@ export function toldAfter(run: RunningTurn, subject: PermissionSubject): Pick<Pe
     turn.knowsOfRisk = true;
     return { tellAfter: async () => NOTHING_KEPT };
   }
+  const holding = keeper.holdUnkept(cwd, filesAtStake(subject.input, cwd), turn.turnStartedAt);
+  // The command runs all the same.
+  const letGo = await holding.catch((error) => {
+    log.warn("what a command removes is not kept: %s", failureText(error));
+    return async () => "";
+  });
+  turn.heldFiles.add(letGo);
   const since = Date.now();
-  const look = () => keeper.describeLossSince(cwd, since);
-  return { tellAfter: () => withinTime(look(), LOOK_WAIT_MS, () => "") };
+  const look = () => withinTime(keeper.describeLossSince(cwd, since), LOOK_WAIT_MS, () => "");
+  return {
+    async tellAfter() {
+      turn.heldFiles.delete(letGo);
+      return (await Promise.all([look(), letGo()])).filter(Boolean).join("\n");
+    },
+  };
 }

@@ -279,7 +279,7 @@ export async function answerForTurn(
   const terms = {
     ...(care === "only reads" && { isWorkspaceClosed: true }),
     ...(largeFiles.length > 0 && { largeFiles }),
-    ...toldAfter(run, subject),
+    ...(await toldAfter(run, subject)),
   };
   return answerPermission(view, rawRequestId, { ...decision, ...terms }, sessionID);
 }
