@@ -107,6 +107,8 @@ export type TurnArtifact = {
   updatedAt: number;
   /** Where the file was found, comma-separated. */
   source: string;
+  /** The turn has only renamed or moved it. */
+  isMoved?: boolean;
 };
 
 /**

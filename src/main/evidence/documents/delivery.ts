@@ -16,7 +16,7 @@ const DOCUMENT_EXTENSIONS = ".doc .docx .xls .xlsx .ppt .pptx .pdf .odt .ods .od
 const DOCUMENT_OPERATIONS = ["create", "modify", "convert"];
 const MAX_DOCUMENTS = 20;
 
-export type Artifact = Pick<TurnArtifact, "path" | "ext"> & Partial<Pick<TurnArtifact, "kind">>;
+export type Artifact = Pick<TurnArtifact, "path" | "ext"> & Partial<Pick<TurnArtifact, "kind" | "isMoved">>;
 
 export function requiresDocumentDelivery(contract: TaskContract | null): boolean {
   if (contract?.taskType !== "document_work") return false;
@@ -30,7 +30,7 @@ const documentArtifacts = (artifacts: readonly Artifact[]): Artifact[] =>
 /**
  * Whether each document of a turn is sound, was rendered and looked at, and had its formulas worked out. Pages are drawn
  * only to be looked at, so a model that sees no pictures owes neither. What other work has produced on its way only has
- * to open.
+ * to open. A document that was only renamed or moved is the user's, and as good as it was.
  */
 export async function assessDocumentDelivery(
   contract: TaskContract | null,
@@ -38,10 +38,10 @@ export async function assessDocumentDelivery(
   tools: readonly ToolRecord[],
   seesPictures = true,
 ): Promise<DocumentDeliveryAssessment> {
-  const isDocumentWork = requiresDocumentDelivery(contract);
-  const documents = isDocumentWork
-    ? documentArtifacts(produced)
-    : await brokenOf(documentArtifacts(produced));
+  const made = produced.filter(({ isMoved }) => !isMoved);
+  const hasOnlyMoved = produced.length > 0 && made.length === 0;
+  const isDocumentWork = requiresDocumentDelivery(contract) && !hasOnlyMoved;
+  const documents = isDocumentWork ? documentArtifacts(made) : await brokenOf(documentArtifacts(made));
   if (!isDocumentWork && documents.length === 0)
     return { required: false, ok: true, status: "not_required", artifacts: [], missing: [] };
   const calls = qualityCallsOf(tools);

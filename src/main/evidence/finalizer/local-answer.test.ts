@@ -90,6 +90,16 @@ describe("a document that was asked for", () => {
     expect(await needs(Buffer.alloc(65 * 2 ** 20, "<f>"))).toBe(false);
   }, 60_000);
 
+  it("is the user's own when it was only renamed, and not gone through", async () => {
+    const renamed = { ...file("lease.pdf", "no PDF"), isMoved: true };
+    const turn = { ...asked, assistant: "It is called lease.pdf.", artifacts: [renamed], fileChangeCount: 2 };
+    const result = await checked(turn);
+    expect([result.assistant, result.triggerDocumentVerifyRetry]).toEqual([turn.assistant, false]);
+    expect(result.assessment?.ok).toBe(true);
+    const { documentDelivery } = await checked({ ...turn, artifacts: [renamed, pdf] });
+    expect(documentDelivery?.artifacts.map((artifact) => artifact.path)).toEqual([pdf.path]);
+  });
+
   it("is delivered without LibreOffice, without a second pass and without a word", async () => {
     const artifacts = [await workbook("plain.xlsx", "")];
     expect(await checked({ ...asked, artifacts }, { canRenderOfficeFiles: () => false })).toMatchObject({

@@ -26,7 +26,7 @@ function write(name: string, ageMs = 0): string {
 const register = () => ({ ok: false, error: "NOT_FOUND" }) as const;
 const found = (turn: FinishedTurn) =>
   buildTurnArtifacts({ workspacePath: folder, startedAt, ...turn }, register).map(
-    ({ relativePath, source }) => `${relativePath} ${source}`,
+    ({ relativePath, source, isMoved }) => `${relativePath} ${source}${isMoved ? " moved" : ""}`,
   );
 
 const HOUR = 3_600_000;
@@ -119,13 +119,13 @@ describe("the files of a turn", () => {
     expect(found({ assistantText, fileChanges })).toEqual([]);
   });
 
-  it("are no pictures that were only moved, unless the answer names them", () => {
+  it("are no files that were only moved, unless the answer names them", () => {
     const fileChanges = ["oil.jpg", "tea.jpg", "list.pdf"].map((name) => ({
       filePath: write(`sorted/${name}`, HOUR),
       movedFrom: name,
     }));
-    const listed = ["sorted/oil.jpg file_change,assistant_text", "sorted/list.pdf file_change"];
-    expect(found({ fileChanges, assistantText: "Sorted. See oil.jpg." })).toEqual(listed);
+    const named = "sorted/oil.jpg file_change,assistant_text moved";
+    expect(found({ fileChanges, assistantText: "Sorted. See oil.jpg." })).toEqual([named]);
   });
 
   it("include a picture that was made and looked at, also among many changed files", () => {

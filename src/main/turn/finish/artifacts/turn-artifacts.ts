@@ -63,6 +63,7 @@ class ArtifactSearch {
   readonly #register: WorkspaceServices["registerArtifactPath"];
   readonly #workspacePath: string;
   readonly #produced = new Set<string>();
+  readonly #moved = new Set<string>();
   readonly #onlyRead = new Set<string>();
   readonly #artifacts = new Map<string, TurnArtifact>();
   /** Each path is looked up once. Whether its file is new enough depends on who names it. */
@@ -82,11 +83,12 @@ class ArtifactSearch {
     for (const change of fileChanges) {
       if (!isPlainRecord(change) || typeof change.filePath !== "string") continue;
       const { filePath, movedFrom } = change;
-      this.#produced.add(resolveCandidatePath(filePath, this.#workspacePath));
+      const location = resolveCandidatePath(filePath, this.#workspacePath);
+      this.#produced.add(location);
+      if (movedFrom) this.#moved.add(location);
       if (fileChanges.length > MOST_CHANGED_FILES) continue;
-      const isPicture = fileKindOf(extensionOf(filePath))?.kind === "image";
-      // Photos that were renamed or sorted into folders would bury the answer below them.
-      if (!movedFrom || !isPicture || isNamed(filePath)) this.#addProduced("file_change", filePath);
+      // Files that were renamed or sorted into folders would bury the answer below them.
+      if (!movedFrom || isNamed(filePath)) this.#addProduced("file_change", filePath);
     }
     for (const tool of tools) if (isPlainRecord(tool)) this.#addTool(tool, since);
     for (const mentioned of collectPathLikeStrings(assistantText, this.#workspacePath))
@@ -186,6 +188,7 @@ class ArtifactSearch {
       ext,
       ...facts,
       source,
+      ...(this.#moved.has(filePath) && { isMoved: true }),
     };
   }
 
