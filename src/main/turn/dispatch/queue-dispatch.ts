@@ -118,6 +118,8 @@ async function settle(
 ): Promise<void> {
   const state = core._state(sessionId);
   if (!result.ok && result.retry) {
+    if (result.error === "CONTEXT_COMPACTING")
+      showObstacle(core, sessionId, item, { code: "compactRunning" });
     retryLater(core, retries, sessionId, result.error);
     return;
   }
@@ -195,8 +197,18 @@ async function refuse(
   // What is over within a second, as the saving of a version, is not worth a word.
   if (retries.rest(sessionId, item) < 2) return;
   const { error, params } = refusal;
-  if (item.obstacle?.params?.cause === error) return;
-  // No turn runs that could carry a notice, so the message's own row tells it.
-  item.obstacle = { code: "queuedMessageWaiting", params: { ...params, cause: error } };
+  showObstacle(core, sessionId, item, { code: "queuedMessageWaiting", params: { ...params, cause: error } });
+}
+
+/** No turn runs that could carry a notice, so the message's own row tells why it waits. */
+function showObstacle(
+  core: TurnCore,
+  sessionId: string,
+  item: QueueItem,
+  obstacle: NonNullable<QueueItem["obstacle"]>,
+): void {
+  const { code, params } = item.obstacle ?? {};
+  if (code === obstacle.code && params?.cause === obstacle.params?.cause) return;
+  item.obstacle = obstacle;
   core._emitQueue(sessionId);
 }

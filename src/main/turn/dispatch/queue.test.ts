@@ -305,13 +305,15 @@ it("replaces a runner that stays busy without a turn, after thirty tries", async
   expect([bench.terminateSession.mock.calls.length, bench.sent]).toEqual([1, ["a"]]);
 });
 
-it("waits for a compaction, however long it takes", async () => {
+it("waits for a compaction, however long it takes, and says so", async () => {
   const bench = fixture.launch();
   Object.assign(bench.core, { contextCompactionRuntime: { isCompacting: () => bench.runner.busy } });
   bench.runner.busy = true;
   bench.queue("a");
   void bench.core._dispatchNext(bench.sessionId);
   await settle(60_000);
+  const told = bench.events.flatMap((event) => (event.type === "queue.updated" ? event.payload.items : []));
+  expect(told.flatMap(({ obstacle }) => obstacle?.code ?? [])).toEqual(["compactRunning"]);
   bench.runner.busy = false;
   await settle(80);
   expect([bench.terminateSession.mock.calls.length, bench.sent]).toEqual([0, ["a"]]);
