@@ -7,6 +7,7 @@ import { pathToFileURL } from "node:url";
 import { promisify } from "node:util";
 import { type Environment, errorText, setting } from "../base/index.ts";
 import { refusal } from "./office-call.ts";
+import { OfficePackage } from "./office-package.ts";
 
 /** Ends before the shell tool's own two minutes do, so that the agent learns why. */
 const TIME_LIMIT_MS = 110_000;
@@ -41,6 +42,21 @@ interface Formats {
   readonly sheetPages?: readonly number[] | undefined;
 }
 
+const MAIN_TEXT = "word/document.xml";
+const BETWEEN_NUMBERS = /(\d[、，；])(?=\d)/g;
+
+/** LibreOffice breaks a list such as "13800001111、13900002222" within its numbers, unless a mark says where. */
+async function withBreaksBetweenNumbers(content: Uint8Array): Promise<Uint8Array> {
+  // LibreOffice also reads files that are no Word files inside, and mends damaged ones.
+  const file = await OfficePackage.open(content, "document.docx").catch(() => null);
+  if (!file?.has(MAIN_TEXT)) return content;
+  const text = await file.text(MAIN_TEXT);
+  const marked = text.replace(BETWEEN_NUMBERS, "$1\u200b");
+  if (marked === text) return content;
+  file.write(MAIN_TEXT, marked);
+  return file.save();
+}
+
 /** Extensions come with their dot. Each run has a profile of its own: an open LibreOffice would swallow it otherwise. */
 export async function convertWithLibreOffice(
   content: Uint8Array,
@@ -51,7 +67,8 @@ export async function convertWithLibreOffice(
   const folder = await mkdtemp(path.join(tmpdir(), "tovix-office-"));
   try {
     const [source, results] = [path.join(folder, `document${from}`), path.join(folder, "results")];
-    await writeFile(source, content);
+    const isDrawn = from === ".docx" && to === ".pdf";
+    await writeFile(source, isDrawn ? await withBreaksBetweenNumbers(content) : content);
     const profile = `-env:UserInstallation=${await makeProfile(path.join(folder, "profile"))}`;
     const range = JSON.stringify({ PageRange: { type: "string", value: sheetPages?.join() } });
     const filter = to.slice(1) + (sheetPages ? `:calc_pdf_Export:${range}` : "");

@@ -400,8 +400,28 @@ test.skipIf(process.platform === "win32")(
       '#!/bin/sh\n[ -e "$0.ran" ] || { touch "$0.ran"; exit 0; }\nmkdir -p "$6" && cp "$7" "$6/document.pdf"';
     writeFileSync(path.join(folder, "soffice"), program, { mode: 0o755 });
     const env = { ...process.env, TOVIX_LIBREOFFICE_PROGRAM: folder };
-    const made = await convertWithLibreOffice(Buffer.from("text"), { from: ".docx", to: ".pdf" }, env);
+    const made = await convertWithLibreOffice(Buffer.from("text"), { from: ".odt", to: ".pdf" }, env);
     expect(`${made}`).toBe("text");
+  },
+);
+
+test.skipIf(process.platform === "win32")(
+  "no number of a list is cut at the end of a PDF's line",
+  async () => {
+    const { run, at, part } = desk({
+      "a.md": "13800001111、13900002222，1,5",
+      soffice: '#!/bin/sh\nmkdir -p "$6" && cp "$7" "$6/document.pdf"',
+    });
+    chmodSync(at("soffice"), 0o755);
+    await run(makeWordDocument, "a.md a.docx");
+    const env = { ...process.env, TOVIX_LIBREOFFICE_PROGRAM: at("") };
+    const given = await convertWithLibreOffice(
+      readFileSync(at("a.docx")),
+      { from: ".docx", to: ".pdf" },
+      env,
+    );
+    writeFileSync(at("given.docx"), given);
+    expect(await part("given.docx", "word/document.xml")).toContain("1111、\u200b13900002222，\u200b1,5");
   },
 );
 
@@ -458,13 +478,17 @@ test("a PDF repeats its table's header, loses no row, and can be stamped, merged
 });
 
 test("a poster has no page number", async () => {
-  const { run, pages, at } = desk({ "a.md": "---\nfooter: none\nsize: 40\n---\nClosed today" });
+  const { run, pages, at } = desk({
+    "a.md": "---\nfooter: none\nsize: 40\n---\nClosed today",
+    "b.md": "---\nfooter: none\nstyle: 公文\n---\n今日休息",
+  });
   await run(makePdf, "a.md a.pdf");
   expect(await pages("a.pdf")).toEqual(["Closed today"]);
-  await run(makeWordDocument, "a.md a.docx");
-  expect(Object.keys((await JSZip.loadAsync(readFileSync(at("a.docx")))).files).join()).not.toContain(
-    "footer",
-  );
+  for (const name of ["a", "b"]) {
+    await run(makeWordDocument, `${name}.md ${name}.docx`);
+    const { files } = await JSZip.loadAsync(readFileSync(at(`${name}.docx`)));
+    expect(Object.keys(files).join()).not.toContain("footer");
+  }
 });
 
 test("a PDF needs no other font for a checklist, and one for a character that is written as a code", async () => {

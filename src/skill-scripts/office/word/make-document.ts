@@ -98,9 +98,7 @@ function documentOf(manuscript: Manuscript): Document {
             margin: { top, bottom, left: margin, right: margin },
           },
         },
-        footers: isOfficial
-          ? { default: officialFooter("right"), even: officialFooter("left") }
-          : { ...(manuscript.footer !== NO_FOOTER && { default: footerOf(manuscript) }) },
+        footers: footersOf(manuscript),
         children: isOfficial
           ? [
               ...redHeadOf(manuscript),
@@ -146,6 +144,13 @@ function titleOf({ title, subtitle, byline, style, text }: Manuscript): Paragrap
       around,
     ),
   ];
+}
+
+function footersOf(manuscript: Manuscript): { default?: Footer; even?: Footer } {
+  if (manuscript.footer === NO_FOOTER) return {};
+  return manuscript.style === "公文"
+    ? { default: officialFooter("right"), even: officialFooter("left") }
+    : { default: footerOf(manuscript) };
 }
 
 function footerOf(manuscript: Manuscript): Footer {
