@@ -63,17 +63,22 @@ export async function dropPart(file: OfficePackage, name: string): Promise<void>
   remove(...types.filter((one) => one.getAttribute("PartName") === `/${name}`));
 }
 
-/**
- * What no part leads to any more, such as the figures behind an old chart, and what tells of the old document beside
- * its text: the picture of its first page and the list of its titles.
- */
-export async function dropLeftovers(file: OfficePackage): Promise<void> {
+/** What tells of the old text beside the text itself: the picture of its first page and the list of its titles. */
+export async function dropPreview(file: OfficePackage): Promise<void> {
   const isPreview = (link: Element) => /\/thumbnail$/.test(link.getAttribute("Type") ?? "");
-  remove(...elementsIn(await linksOf(file, ""), "Relationship").filter(isPreview));
+  for (const link of elementsIn(await linksOf(file, ""), "Relationship").filter(isPreview)) {
+    await dropPart(file, targetOf("", link));
+    remove(link);
+  }
   if (file.has("docProps/app.xml")) {
     const about = await file.part("docProps/app.xml");
     remove(...["HeadingPairs", "TitlesOfParts"].flatMap((name) => elementsIn(about, name)));
   }
+}
+
+/** The preview, and what no part leads to any more, such as the figures behind an old chart. */
+export async function dropLeftovers(file: OfficePackage): Promise<void> {
+  await dropPreview(file);
   // Some programs spell a link and the name of its part differently.
   const spelt = (name: string) => name.replace(/%20/g, " ").toLowerCase();
   const names = new Map(file.names(/./).map((name) => [spelt(name), name]));

@@ -4,6 +4,7 @@ import * as z from "zod";
 import { escapeRegExp } from "../../../shared/values/index.ts";
 import { extensionOf, officeCommand, readJson, refusal, writeOutput } from "../office-call.ts";
 import { OfficePackage, PACKAGE_EXTENSIONS } from "../office-package.ts";
+import { dropPreview } from "../package-links.ts";
 import { makeFinal } from "./final-text.ts";
 import { paragraphsIn, replaceInParagraph, textPartsOf } from "./paragraphs.ts";
 import { type Tracking, trackInParagraph } from "./tracked-changes.ts";
@@ -40,7 +41,10 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const behindSlides = await Promise.all(file.names(BEHIND_SLIDES).map((name) => file.part(name)));
   const all = [...paragraphs, ...behindSlides.flatMap(paragraphsIn)];
   const replaced = Object.keys(changes).length > 0 ? replacePhrases(all, changes, tracking) : {};
-  if (!tracking) await turnText(file, paragraphs, directions);
+  if (!tracking) {
+    await turnText(file, paragraphs, directions);
+    await dropPreview(file);
+  }
   const content = await file.save();
   // Tracked changes keep the old words on purpose.
   const stillIn = tracking ? {} : await findUnseen(file, Object.keys(changes));

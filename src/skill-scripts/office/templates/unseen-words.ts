@@ -26,11 +26,22 @@ const PLACES: Readonly<Record<string, readonly [parts: RegExp, wordsOf: (part: D
         .filter((text) => /\p{L}{2}/u.test(text)),
   ],
   "addresses of links": [
-    /\.rels$/,
-    (part) =>
-      elementsIn(part, "Relationship")
+    /\.rels$|^word\/[^/]+\.xml$/,
+    (part) => [
+      ...elementsIn(part, "Relationship")
         .filter((link) => link.getAttribute("TargetMode") === "External")
         .map((link) => link.getAttribute("Target") ?? ""),
+      ...elementsIn(part, "instrText")
+        .map(textOf)
+        .filter((field) => field.trim().startsWith("HYPERLINK")),
+    ],
+  ],
+  "descriptions of pictures": [
+    /^(?:word|ppt|xl)\/.+\.xml$/,
+    (part) =>
+      ["docPr", "cNvPr"]
+        .flatMap((name) => elementsIn(part, name))
+        .flatMap((picture) => ["title", "descr"].map((name) => picture.getAttribute(name) ?? "")),
   ],
 };
 
