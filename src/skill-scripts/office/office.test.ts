@@ -5,6 +5,7 @@ import {
   DeletedTextRun,
   Document,
   ExternalHyperlink,
+  ImageRun,
   Packer,
   Paragraph,
   Table,
@@ -475,6 +476,38 @@ test("a PDF repeats its table's header, loses no row, and can be stamped, merged
   expect(await run(editPdf, "merge a.pdf b.pdf scan.pdf")).toMatchObject({ error: "CHANGED_SINCE" });
   await run(editPdf, "pages c.pdf 4,1 d.pdf");
   expect(await pages("d.pdf")).toEqual([`${made[1]} Copy 2/2`, made[0]]);
+});
+
+test("what is blackened in a PDF leaves no trace, nor tells how wide its letters were", async () => {
+  const { run, pages, at } = desk({ "form.pdf": await sampleForm(), "none.json": ["Bob"] });
+  const copies: Record<string, Buffer[]> = { letter: [], form: [] };
+  for (const name of ["Emil", "Elim"]) {
+    const box = { page: 1, x: 0, y: 0, width: 9, height: 9 };
+    writeFileSync(at("a.md"), `---\ntitle: Case of ${name}\n---\nCall **Ann O’Neill**, not ${name}.`);
+    writeFileSync(at("values.json"), JSON.stringify({ name }));
+    writeFileSync(at("letter.json"), JSON.stringify([name.toUpperCase(), "Ann O'Neill", box]));
+    writeFileSync(at("form.json"), JSON.stringify([name]));
+    await run(makePdf, `a.md letter-${name}.pdf`);
+    await run(fillPdfForm, `form.pdf values.json form-${name}.pdf`);
+    for (const [kind, found] of [
+      ["letter", [3, 1]],
+      ["form", [1]],
+    ] as const) {
+      const answer = await run(editPdf, `blacken ${kind}-${name}.pdf ${kind}.json ${kind}-${name}-black.pdf`);
+      expect(Object.values(answer.blackened)).toEqual(found);
+      copies[kind]?.push(readFileSync(at(`${kind}-${name}-black.pdf`)));
+    }
+  }
+  for (const [one, other] of Object.values(copies)) expect(other && one?.equals(other)).toBe(true);
+  expect(await pages("letter-Emil-black.pdf")).toEqual([""]);
+  await run(editPdf, "merge letter-Elim.pdf letter-Elim-black.pdf mixed.pdf");
+  expect(await run(editPdf, "blacken mixed.pdf form.json m.pdf")).toMatchObject({ pagesWithoutText: [2] });
+  expect(await run(editPdf, "blacken letter-Emil.pdf none.json o.pdf")).toMatchObject({ missing: ["Bob"] });
+  writeFileSync(at("none.json"), JSON.stringify([{ page: 2, x: 0, y: 0, width: 9, height: 9 }]));
+  expect(await run(editPdf, "blacken letter-Emil.pdf none.json o.pdf")).toMatchObject({
+    error: "NO_SUCH_PAGE",
+  });
+  expect(existsSync(at("o.pdf"))).toBe(false);
 });
 
 test("a poster has no page number", async () => {
@@ -952,6 +985,12 @@ describe("a template", () => {
       new TextRun("Paul Renner drove with 王伟."),
       new DeletedTextRun({ id: 1, ...by, text: " Colin Brace knew." }),
       new ExternalHyperlink({ link: "mailto:paul.renner@example.test", children: [new TextRun("Mail")] }),
+      new ImageRun({
+        type: "png",
+        data: PNG,
+        transformation: { width: 9, height: 9 },
+        altText: { name: "1.png", title: "", description: "Colin Brace at work" },
+      }),
     ];
     const note = new Paragraph({ children: [new TextRun("问王"), new TextRun("伟")] });
     const document = new Document({
@@ -961,8 +1000,12 @@ describe("a template", () => {
         { children: [new Paragraph({ children: text }), new Paragraph("Colin Brace, planned, Ann")] },
       ],
     });
-    const { run } = desk({
-      "s.docx": await Packer.toBuffer(document),
+    const zip = await JSZip.loadAsync(await Packer.toBuffer(document));
+    const links = (await zip.file("_rels/.rels")?.async("string")) ?? "";
+    const preview = '<Relationship Id="p" Type="http://x/thumbnail" Target="docProps/thumbnail.png"/></Rel';
+    zip.file("docProps/thumbnail.png", PNG).file("_rels/.rels", links.replace("</Rel", preview));
+    const { run, at } = desk({
+      "s.docx": await zip.generateAsync({ type: "nodebuffer" }),
       "c.json": { "Paul Renner": "[A]", 王伟: "[B]", "Colin Brace": "[C]", plan: "PLAN", Ann: "[D]" },
     });
     expect((await run(replaceText, "s.docx c.json o.docx")).stillIn).toEqual({
@@ -971,7 +1014,9 @@ describe("a template", () => {
       "authors of comments and changes": ["Ann"],
       "title, author and other properties": ["Paul Renner"],
       "addresses of links": ["Paul Renner"],
+      "descriptions of pictures": ["Colin Brace"],
     });
+    expect(readFileSync(at("o.docx")).includes("thumbnail")).toBe(false);
     expect(await run(replaceText, "s.docx c.json t.docx --track Bo")).not.toHaveProperty("stillIn");
   });
 

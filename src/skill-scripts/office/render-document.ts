@@ -1,25 +1,17 @@
 import { createHash } from "node:crypto";
-import { createRequire } from "node:module";
 import path from "node:path";
-import { pathToFileURL } from "node:url";
-import type { PDFDocumentProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
-import { errorText } from "../base/index.ts";
 import { convertWithLibreOffice } from "./libre-office.ts";
-import { extensionOf, officeCommand, pageNumbers, refusal, writeOutput } from "./office-call.ts";
+import { extensionOf, officeCommand, pageNumbers, writeOutput } from "./office-call.ts";
 import { readDocument } from "./office-package.ts";
+import { openPdf } from "./pdf/shown-pages.ts";
 
 const PIXELS_PER_POINT = 1.5;
-const MAX_EDGE_PIXELS = 2400;
 /** Of a longer document, so many pages are drawn: the first, the last, and others evenly between them. */
 const MAX_PAGES = 12;
 const MAX_SHEET_PAGES = 10_000;
 /** A larger workbook may have thousands of pages, which take minutes. Only its first ones are drawn unasked. */
 const LARGE_WORKBOOK_BYTES = 2 * 2 ** 20;
 const FIRST_PAGES = Array.from({ length: MAX_PAGES }, (_, index) => index + 1);
-
-interface CanvasFactory {
-  create(width: number, height: number): { canvas: { encode(format: "png"): Promise<Buffer> } };
-}
 
 /** Draws a document's pages as pictures, for the agent to look at before it hands the document over. */
 export const renderDocument = officeCommand(["FILE [--pages 1,4-6]"], async (call) => {
@@ -32,7 +24,7 @@ export const renderDocument = officeCommand(["FILE [--pages 1,4-6]"], async (cal
     from === ".pdf"
       ? content
       : await convertWithLibreOffice(content, { from, to: ".pdf", sheetPages }, call.env);
-  const document = await openPdf(pdf);
+  const { document, paint } = await openPdf(pdf);
   try {
     const { numPages: pages } = document;
     // Named by the content, so that a picture of an earlier version is never taken for the present one.
@@ -42,7 +34,8 @@ export const renderDocument = officeCommand(["FILE [--pages 1,4-6]"], async (cal
     for (const number of numbers) {
       const name = `page-${sheetPages?.[number - 1] ?? number}.png`;
       const image = path.join(call.cwd, ".tovix-work", "render", version, name);
-      await writeOutput(image, await drawPage(document, number));
+      const { canvas } = await paint(await document.getPage(number), PIXELS_PER_POINT);
+      await writeOutput(image, await canvas.encode("png"));
       images.push(image);
     }
     const note = sheetPages === FIRST_PAGES &&
@@ -66,30 +59,4 @@ function spreadOver(pages: number): number[] {
     { length },
     (_, index) => 1 + Math.round((index * (pages - 1)) / Math.max(1, length - 1)),
   );
-}
-
-async function openPdf(content: Buffer): Promise<PDFDocumentProxy> {
-  // The library is an ES module, and only `require` looks in `NODE_PATH`.
-  const library = path.dirname(createRequire(import.meta.url).resolve("pdfjs-dist/package.json"));
-  const { getDocument }: typeof import("pdfjs-dist/legacy/build/pdf.mjs") = await import(
-    /* @vite-ignore */ pathToFileURL(path.join(library, "legacy", "build", "pdf.mjs")).href
-  );
-  const [cMapUrl, standardFontDataUrl, wasmUrl] = ["cmaps", "standard_fonts", "wasm"].map(
-    (name) => `${path.join(library, name)}/`,
-  );
-  const settings = { cMapUrl, standardFontDataUrl, wasmUrl, isEvalSupported: false, verbosity: 0 };
-  return getDocument({ data: new Uint8Array(content), ...settings }).promise.catch((error) => {
-    throw refusal(error?.name === "PasswordException" ? "LOCKED" : "DAMAGED", errorText(error));
-  });
-}
-
-async function drawPage(document: PDFDocumentProxy, number: number): Promise<Buffer> {
-  const page = await document.getPage(number);
-  const { width, height } = page.getViewport({ scale: 1 });
-  const viewport = page.getViewport({
-    scale: Math.min(PIXELS_PER_POINT, MAX_EDGE_PIXELS / Math.max(width, height)),
-  });
-  const { canvas } = (document.canvasFactory as CanvasFactory).create(viewport.width, viewport.height);
-  await page.render({ canvas: canvas as never, viewport }).promise;
-  return canvas.encode("png");
 }

@@ -1,5 +1,5 @@
 import { normalizeUnicode, OPS } from "pdfjs-dist/legacy/build/pdf.mjs";
-import type { Glyph, Operators } from "./drawn-texts.ts";
+import type { Glyph, Operators } from "../../../shared/pdf-glyphs/index.ts";
 import type { Piece } from "./pdf-annotations.ts";
 import {
   CELL_GAP,

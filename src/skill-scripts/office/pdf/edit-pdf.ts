@@ -1,6 +1,7 @@
 import { degrees, PDFDocument, type PDFPage } from "pdf-lib";
 import * as z from "zod";
 import { type OfficeCall, officeCommand, pageNumbers, readJson, writeOutput } from "../office-call.ts";
+import { blacken } from "./blackened-pdf.ts";
 import type { Drawing } from "./drawing.ts";
 import { embedOverlays, loadPdf } from "./existing-pdf.ts";
 
@@ -23,45 +24,48 @@ const FORMS = [
   "merge A.pdf B.pdf ... OUTPUT.pdf",
   "pages FILE.pdf 1,4-6 OUTPUT.pdf",
   "stamp FILE.pdf STAMPS.json OUTPUT.pdf",
+  "blacken FILE.pdf HIDDEN.json OUTPUT.pdf",
 ];
 
-const EDITS = new Map([
+const EDITS = new Map<string, (call: OfficeCall) => Promise<{ pdf: PDFDocument }>>([
   ["merge", merge],
   ["pages", takePages],
   ["stamp", stamp],
+  ["blacken", blacken],
 ]);
 
 export const editPdf = officeCommand(FORMS, async (call) => {
   const edit = EDITS.get(call.word());
   if (!edit) throw call.misuse();
-  const pdf = await edit(call);
+  const { pdf, ...told } = await edit(call);
   return {
     ...(await writeOutput(call.output(".pdf"), await pdf.save({ updateFieldAppearances: false }))),
     // With the output forgotten, the last file to merge is taken for it. The list shows that.
     madeFrom: call.inputs,
     pages: pdf.getPageCount(),
+    ...told,
   };
 });
 
-async function merge(call: OfficeCall): Promise<PDFDocument> {
+async function merge(call: OfficeCall) {
   if (call.wordsLeft < 3) throw call.misuse();
   const merged = await PDFDocument.create({ updateMetadata: false });
   while (call.wordsLeft > 1) {
     const source = await loadPdf(call.input(".pdf"));
     for (const page of await merged.copyPages(source, source.getPageIndices())) merged.addPage(page);
   }
-  return merged;
+  return { pdf: merged };
 }
 
-async function takePages(call: OfficeCall): Promise<PDFDocument> {
+async function takePages(call: OfficeCall) {
   const source = await loadPdf(call.input(".pdf"));
   const indices = pageNumbers(call.word(), source.getPageCount()).map((number) => number - 1);
   const taken = await PDFDocument.create({ updateMetadata: false });
   for (const page of await taken.copyPages(source, indices)) taken.addPage(page);
-  return taken;
+  return { pdf: taken };
 }
 
-async function stamp(call: OfficeCall): Promise<PDFDocument> {
+async function stamp(call: OfficeCall) {
   const pdf = await loadPdf(call.input(".pdf"));
   const stamps = await readJson(call.input(), z.array(stampSchema).min(1));
   const count = pdf.getPageCount();
@@ -81,7 +85,7 @@ async function stamp(call: OfficeCall): Promise<PDFDocument> {
   embedded.forEach((overlay, index) => {
     overlays[index]?.page.drawPage(overlay, overlays[index].placing);
   });
-  return pdf;
+  return { pdf };
 }
 
 /** A scan is often stored on its side and turned for showing. The overlay is turned with it. */

@@ -1,0 +1,125 @@
+import type { PDFPageProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
+
+/** It is loaded in different ways, so the caller hands it over. */
+type PdfLibrary = Pick<typeof import("pdfjs-dist/legacy/build/pdf.mjs"), "OPS" | "Util">;
+
+export type Operators = Awaited<ReturnType<PDFPageProxy["getOperatorList"]>>;
+/** A number among the glyphs is a gap. */
+export type Glyph = number | { readonly unicode: string; readonly width: number; readonly isSpace: boolean };
+
+/** Where a glyph stands on the page as it is shown, in points from its top left. */
+export interface DrawnGlyph {
+  readonly text: string;
+  readonly left: number;
+  readonly right: number;
+  /** Of the base line at the glyph's left and at its right, which differ where a text is turned. */
+  readonly y: number;
+  readonly rightY: number;
+  readonly fontSize: number;
+  /** From its base line up to where a line of that font begins: [0, -12] for upright text of 12 points. */
+  readonly up: readonly [across: number, down: number];
+  /** Where the pen stands behind it, letter and word spacing included. */
+  readonly penEnd: number;
+}
+
+/** Widths and gaps are given in thousandths of the font size. */
+const GLYPH_UNITS = 1000;
+
+/** What a page saves before a drawing, and restores after it. */
+const START = {
+  matrix: [1, 0, 0, 1, 0, 0],
+  fontSize: 1,
+  letterSpacing: 0,
+  wordSpacing: 0,
+  stretch: 1,
+  leading: 0,
+  rise: 0,
+};
+
+/** Gives each glyph of a page in the order in which they are drawn. */
+export function followGlyphs(
+  { fnArray, argsArray }: Operators,
+  page: PDFPageProxy,
+  { OPS, Util }: PdfLibrary,
+  take: (glyph: DrawnGlyph) => void,
+): void {
+  const viewport = page.getViewport({ scale: 1 });
+  const saved: (typeof START)[] = [];
+  let state = START;
+  let textMatrix = START.matrix;
+  let [x, lineX, lineY] = [0, 0, 0];
+
+  const moveLine = (across: number, down: number) => {
+    lineX += across;
+    lineY += down;
+    x = lineX;
+  };
+  const draw = (glyphs: readonly Glyph[]) => {
+    const onPage = Util.transform(viewport.transform, Util.transform(state.matrix, textMatrix));
+    const [a = 0, b = 0, c = 0, d = 0, e = 0, f = 0] = onPage;
+    const height = lineY + state.rise;
+    const shownX = () => a * x + c * height + e;
+    const shownY = () => b * x + d * height + f;
+    const fontSize = Math.abs(state.fontSize) * Math.hypot(c, d) || 1;
+    const up = [c * state.fontSize, d * state.fontSize] as const;
+    const unit = (state.fontSize * state.stretch) / GLYPH_UNITS;
+    for (const glyph of glyphs) {
+      if (typeof glyph === "number") {
+        x -= glyph * unit;
+        continue;
+      }
+      const [left, y] = [shownX(), shownY()];
+      x += glyph.width * unit;
+      const [right, rightY] = [shownX(), shownY()];
+      x += (state.letterSpacing + (glyph.isSpace ? state.wordSpacing : 0)) * state.stretch;
+      take({ text: glyph.unicode, left, right, y, rightY, fontSize, up, penEnd: shownX() });
+    }
+  };
+  const save = () => saved.push(state);
+  const restore = () => {
+    state = saved.pop() ?? START;
+  };
+  const set = (change: Partial<typeof START>) => {
+    state = { ...state, ...change };
+  };
+  const transform = (matrix: Iterable<number>) => set({ matrix: Util.transform(state.matrix, [...matrix]) });
+  const setTextMatrix = (matrix: Iterable<number>) => {
+    textMatrix = [...matrix];
+    [x, lineX, lineY] = [0, 0, 0];
+  };
+  // biome-ignore lint/suspicious/noExplicitAny: the library gives each operation arguments of its own
+  const operations = new Map<number, (...args: any[]) => unknown>([
+    [OPS.save, save],
+    [OPS.restore, restore],
+    [OPS.transform, (...matrix: number[]) => transform(matrix)],
+    [OPS.paintFormXObjectBegin, (matrix: number[] | null) => [save(), matrix && transform(matrix)]],
+    [OPS.paintFormXObjectEnd, restore],
+    [
+      OPS.beginAnnotation,
+      (_id: string, _frame: number[], place: number[], matrix: number[]) => [
+        save(),
+        set(START),
+        transform(place),
+        transform(matrix),
+      ],
+    ],
+    [OPS.endAnnotation, restore],
+    [OPS.beginText, () => setTextMatrix(START.matrix)],
+    [OPS.setTextMatrix, setTextMatrix],
+    [OPS.moveText, moveLine],
+    [
+      OPS.setLeadingMoveText,
+      (across: number, down: number) => [set({ leading: -down }), moveLine(across, down)],
+    ],
+    [OPS.nextLine, () => moveLine(0, -state.leading)],
+    [OPS.setLeading, (leading: number) => set({ leading })],
+    [OPS.setFont, (_name: string, fontSize: number) => set({ fontSize })],
+    [OPS.setCharSpacing, (letterSpacing: number) => set({ letterSpacing })],
+    [OPS.setWordSpacing, (wordSpacing: number) => set({ wordSpacing })],
+    [OPS.setHScale, (percent: number) => set({ stretch: percent / 100 })],
+    [OPS.setTextRise, (rise: number) => set({ rise })],
+    [OPS.showText, draw],
+  ]);
+  for (const [index, operation] of fnArray.entries())
+    operations.get(operation)?.(...(argsArray[index] ?? []));
+}

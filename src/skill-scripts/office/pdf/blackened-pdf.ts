@@ -1,0 +1,113 @@
+import { readFile } from "node:fs/promises";
+import { PDFDocument } from "pdf-lib";
+import * as z from "zod";
+import { type DrawnGlyph, followGlyphs } from "../../../shared/pdf-glyphs/index.ts";
+import { type OfficeCall, pageNumbers, readJson, refusal } from "../office-call.ts";
+import { openPdf, type Painting } from "./shown-pages.ts";
+
+const boxSchema = z.strictObject({
+  page: z.number().int().positive(),
+  /** In points from the top left of the page as it is shown. */
+  x: z.number(),
+  y: z.number(),
+  width: z.number().positive(),
+  height: z.number().positive(),
+});
+const hiddenSchema = z.array(z.union([z.string().regex(/\S/), boxSchema])).min(1);
+
+const NOT_FOUND =
+  "Nothing was written. Write a phrase as its page shows it, and give a box for what stands in a picture or a scan.";
+/** Fine enough for print. */
+const PIXELS_PER_POINT = 2.5;
+const JPEG_QUALITY = 75;
+// In font sizes: how far letters reach beyond their base line, and what is added on each side.
+const ABOVE = 1;
+const BELOW = 0.3;
+const BESIDE = 0.1;
+const RIGHT_TO_LEFT = /[\p{sc=Arabic}\p{sc=Hebrew}]/u;
+
+/**
+ * A copy that holds pictures of the pages alone, so that nothing is left below the black, behind the pages or in the
+ * file's properties.
+ */
+export async function blacken(call: OfficeCall) {
+  const { document, library, paint } = await openPdf(await readFile(call.input(".pdf")));
+  try {
+    const hidden = await readJson(call.input(), hiddenSchema);
+    const phrases = hidden.filter((each) => typeof each === "string");
+    const boxes = hidden.filter((each) => typeof each !== "string");
+    for (const { page } of boxes) pageNumbers(String(page), document.numPages);
+    const blackened = Object.fromEntries(phrases.map((phrase) => [phrase, 0]));
+    const pagesWithoutText: number[] = [];
+    for (let number = 1; number <= document.numPages; number += 1) {
+      const page = await document.getPage(number);
+      const glyphs: DrawnGlyph[] = [];
+      followGlyphs(await page.getOperatorList(), page, library, (glyph) => glyphs.push(glyph));
+      if (!glyphs.some(({ text }) => text.trim())) pagesWithoutText.push(number);
+      for (const phrase of phrases)
+        for (const place of placesOf(phrase, glyphs)) {
+          blackened[phrase] = (blackened[phrase] ?? 0) + 1;
+          boxes.push(...place.map((glyph) => ({ page: number, ...boxAround(glyph) })));
+        }
+    }
+    const missing = phrases.filter((phrase) => !blackened[phrase]);
+    if (missing.length) throw refusal("TEXT_NOT_FOUND", NOT_FOUND, { missing });
+
+    const pdf = await PDFDocument.create({ updateMetadata: false });
+    for (let number = 1; number <= document.numPages; number += 1) {
+      const painting = await paint(await document.getPage(number), PIXELS_PER_POINT);
+      const { canvas, context, width, height, scale } = painting;
+      context.setTransform(1, 0, 0, 1, 0, 0);
+      context.fillStyle = "black";
+      for (const box of boxes) if (box.page === number) fillWholePixels(context, box, scale);
+      const picture = await pdf.embedJpg(await canvas.encode("jpeg", JPEG_QUALITY));
+      pdf.addPage([width, height]).drawImage(picture, { width, height });
+    }
+    return { pdf, blackened, pagesWithoutText };
+  } finally {
+    await document.destroy();
+  }
+}
+
+/** A pixel that is black in part would be darker where two boxes meet, and so tell how wide each letter is. */
+function fillWholePixels(context: Painting["context"], box: z.infer<typeof boxSchema>, scale: number): void {
+  const [left, top] = [Math.floor(box.x * scale), Math.floor(box.y * scale)];
+  const [right, bottom] = [Math.ceil((box.x + box.width) * scale), Math.ceil((box.y + box.height) * scale)];
+  context.fillRect(left, top, right - left, bottom - top);
+}
+
+/** Without what the same name is often written with or without. */
+const plain = (text: string) =>
+  text
+    .normalize("NFKD")
+    .replace(/[\s\p{M}\u00ad]/gu, "")
+    .replace(/[’‘ʼ]/g, "'")
+    .toLowerCase();
+
+/** The glyphs of each place where it stands, blanks included. */
+function placesOf(phrase: string, glyphs: readonly DrawnGlyph[]): DrawnGlyph[][] {
+  const letters = glyphs.flatMap(({ text }, index) =>
+    Array.from(plain(text), (letter) => ({ letter, index })),
+  );
+  const wanted = [...plain(phrase)];
+  // Such letters are drawn from the left, which turns them round.
+  const orders = RIGHT_TO_LEFT.test(phrase) ? [wanted, wanted.toReversed()] : [wanted];
+  return letters.flatMap(({ index }, start) =>
+    orders.some((order) => order.every((letter, offset) => letters[start + offset]?.letter === letter))
+      ? [glyphs.slice(index, (letters[start + wanted.length - 1]?.index ?? index) + 1)]
+      : [],
+  );
+}
+
+function boxAround({ left, right, y, rightY, fontSize, up: [across, down] }: DrawnGlyph) {
+  const heights = [ABOVE, -BELOW];
+  const xs = heights.flatMap((height) => [left + height * across, right + height * across]);
+  const ys = heights.flatMap((height) => [y + height * down, rightY + height * down]);
+  const [x, top] = [Math.min(...xs) - BESIDE * fontSize, Math.min(...ys) - BESIDE * fontSize];
+  return {
+    x,
+    y: top,
+    width: Math.max(...xs) + BESIDE * fontSize - x,
+    height: Math.max(...ys) + BESIDE * fontSize - top,
+  };
+}

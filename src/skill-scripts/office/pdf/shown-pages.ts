@@ -1,0 +1,50 @@
+import { createRequire } from "node:module";
+import path from "node:path";
+import { pathToFileURL } from "node:url";
+import type { PDFPageProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
+import { errorText } from "../../base/index.ts";
+import { refusal } from "../office-call.ts";
+
+const MAX_EDGE_PIXELS = 2400;
+
+export interface Painting {
+  readonly canvas: {
+    encode(format: "png"): Promise<Buffer>;
+    encode(format: "jpeg", quality: number): Promise<Buffer>;
+  };
+  readonly context: {
+    fillStyle: string;
+    setTransform(a: number, b: number, c: number, d: number, e: number, f: number): void;
+    fillRect(x: number, y: number, width: number, height: number): void;
+  };
+}
+
+export async function openPdf(content: Buffer) {
+  // The library is an ES module, and only `require` looks in `NODE_PATH`.
+  const folder = path.dirname(createRequire(import.meta.url).resolve("pdfjs-dist/package.json"));
+  const library: typeof import("pdfjs-dist/legacy/build/pdf.mjs") = await import(
+    /* @vite-ignore */ pathToFileURL(path.join(folder, "legacy", "build", "pdf.mjs")).href
+  );
+  const [cMapUrl, standardFontDataUrl, wasmUrl] = ["cmaps", "standard_fonts", "wasm"].map(
+    (name) => `${path.join(folder, name)}/`,
+  );
+  const settings = { cMapUrl, standardFontDataUrl, wasmUrl, isEvalSupported: false, verbosity: 0 };
+  const data = new Uint8Array(content);
+  const document = await library.getDocument({ data, ...settings }).promise.catch((error) => {
+    throw refusal(error?.name === "PasswordException" ? "LOCKED" : "DAMAGED", errorText(error));
+  });
+  const { canvasFactory } = document;
+  return {
+    document,
+    library,
+    async paint(page: PDFPageProxy, pixelsPerPoint: number) {
+      const { width, height } = page.getViewport({ scale: 1 });
+      const scale = Math.min(pixelsPerPoint, MAX_EDGE_PIXELS / Math.max(width, height));
+      const viewport = page.getViewport({ scale });
+      const factory = canvasFactory as { create(width: number, height: number): Painting };
+      const painting = factory.create(viewport.width, viewport.height);
+      await page.render({ canvas: painting.canvas as never, viewport }).promise;
+      return { ...painting, width, height, scale };
+    },
+  };
+}
