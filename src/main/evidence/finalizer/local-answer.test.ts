@@ -170,8 +170,8 @@ describe("what an answer tells of a document that its turn has made", () => {
   const tell = async (assistant: string, ruling = true, made = budget) => {
     const askYesOrNo = vi.fn<AskYesOrNo>(async ({ statements }) => statements.map(() => ruling));
     const turn = { userText: "Make a budget", assistant, artifacts: [made], taskContract: null };
-    const readDocument = async (path: string) => readFileSync(path, "utf8");
-    return { ...(await checked(turn, { askYesOrNo, readDocument })), askYesOrNo };
+    const readDocument = vi.fn(async (path: string) => readFileSync(path, "utf8"));
+    return { ...(await checked(turn, { askYesOrNo, readDocument })), askYesOrNo, readDocument };
   };
 
   it.each([
@@ -187,6 +187,10 @@ describe("what an answer tells of a document that its turn has made", () => {
     // A right answer costs no model request, and one that the model finds right gets no note.
     expect(told.askYesOrNo).toHaveBeenCalledTimes(wrong.length);
     expect((await tell(assistant, false)).assistant).toBe(assistant);
+  });
+
+  it("is held against no document for a number in its name, since a scan takes long to read", async () => {
+    expect((await tell("Budget 2032 is ready.")).readDocument).not.toHaveBeenCalled();
   });
 
   it("is not held against a program", async () => {

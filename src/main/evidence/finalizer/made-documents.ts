@@ -41,7 +41,9 @@ export async function figuresUnlikeDocuments(
   const documents = artifacts
     .filter(({ kind = "file", path: file }) => kind === "file" && !isSourceCode(file))
     .slice(0, MAX_DOCUMENTS);
-  const figures = figuresOf(assistant);
+  const namesHold = holds(documents.flatMap(({ path }) => termsOf(path)));
+  // A number in a document's name is told as its name.
+  const figures = figuresOf(assistant).filter((figure) => !namesHold(figure));
   if (documents.length === 0 || figures.length === 0) return [];
 
   const readUntil = AbortSignal.any([AbortSignal.timeout(READ_LIMIT_MS), ...(stop ? [stop] : [])]);
@@ -51,14 +53,8 @@ export async function figuresUnlikeDocuments(
     if (text) pages.push({ address: fileNameOf(path), text, isSnippet: false });
   }
   const passages = await Passages.of(pages);
-  // A number in a document's name is told as its name.
-  const known = new Set([
-    ...passages.all.flatMap(({ terms }) => [...terms]),
-    ...documents.flatMap(({ path }) => [...termsOf(path)]),
-  ]);
-  const unknown = figures
-    .filter(({ written }) => !termsOf(written).every((term) => known.has(term)))
-    .slice(0, MAX_ASKED);
+  const documentsHold = holds(passages.all.flatMap(({ terms }) => [...terms]));
+  const unknown = figures.filter((figure) => !documentsHold(figure)).slice(0, MAX_ASKED);
   if (unknown.length === 0 || pages.length === 0) return [];
 
   const excerpts = await excerptsFor(assistant, userText, passages);
@@ -70,6 +66,11 @@ export async function figuresUnlikeDocuments(
   const rulings = await askYesOrNo({ texts, statements: unknown.map(isContradicted) }, stop);
   return distinct(unknown.filter((_, index) => rulings?.[index]).map(({ written }) => written));
 }
+
+const holds = (terms: readonly string[]) => {
+  const known = new Set(terms);
+  return ({ written }: Figure) => termsOf(written).every((term) => known.has(term));
+};
 
 const isContradicted = ({ written, sentence }: Figure): string =>
   `The answer tells ${written} as a figure of the documents (${JSON.stringify(sentence)}), and for that very thing they hold another figure. (False for what follows from their figures, for rounding and other units, and for what the answer tells of an earlier version, of a source or of its own work.)`;
