@@ -61,6 +61,19 @@ it("says of a request that is made again that what was sent for it has gone out"
   expect(layer("execution_constraints")).toContain("do not send it a second time");
 });
 
+it("says which calls of a turn that was cut off never ran", async () => {
+  const manager = sessions.start();
+  const { core, session, runner } = startFixture(manager);
+  const mail = (to: string) => ({ id: to, name: "mail_send_mail", input: { to }, status: "failed" });
+  const tools = [mail("li@a.test"), { ...mail("amal@a.test"), metadata: { refused: true } }];
+  const record = { terminal: "turn.interrupted" as const, tools };
+  manager.pushMessageTo(session.id, "assistant", "", null, { turnId: "stopped", record });
+  await guardTurnStart(core, session, "go on", [], {});
+  const told = extractLayerText(runner.sent[0]?.text ?? "", "execution_constraints");
+  expect(told).toMatch(/never ran.*\n- mail_send_mail .*amal@a\.test/);
+  expect(told).not.toContain("li@a.test");
+});
+
 it("keeps the task before out of a task of its own", async () => {
   const buildContextMemoryAsync = vi.fn<ContextServices["buildContextMemoryAsync"]>(
     memory("").buildContextMemoryAsync,

@@ -3,6 +3,7 @@ import { normalizeRequiredTools } from "../../runtime/index.ts";
 import { buildSubagentIsolationHint, withTaskContractPrefix } from "../../tasks/index.ts";
 import type { EnginePayload, EnginePayloadTrace } from "../model/index.ts";
 import { applyInternalRecoveryLayer } from "../recovery/internal-layer.ts";
+import { callsNeverRun } from "./calls-never-run.ts";
 import { compileCharacterContext } from "./character-context.ts";
 import { recallContextMemory, type TurnMemory } from "./context-memory.ts";
 import { routeTrace } from "./model-route.ts";
@@ -91,6 +92,8 @@ async function buildEngineText(
   text = addLayersToEngineText(text, { executionConstraints: isolation });
   text = applyInternalRecoveryLayer(text, options.recovery);
   if (options.replacedMessageIds?.length) text = addLayersToEngineText(text, { executionConstraints: AGAIN });
+  const before = intelligence.committedMessages.findLast(({ turnId }) => turnId !== turn.turnId);
+  text = addLayersToEngineText(text, { executionConstraints: callsNeverRun(before) });
   if (!isDocumentCheck) text = withTaskContractPrefix(text, taskContract);
 
   const covers = turnPolicy.rigor === "coverage" || turnPolicy.requiresSourceCoverage;
