@@ -4,10 +4,17 @@ import { bash, call, checked } from "../evidence-fixture.ts";
 
 const mail = (to: string, status = "done") => call("mail_send_mail", { to, text: "Hello" }, "", status);
 const REFUSED = mail("li@example.test", "error");
+const PARTLY = { accepted: ["ann@example.test"], rejected: ["li@example.test"] };
 const NOTE = "\n\nNote: the last mail to li@example.test was not sent.";
 
 it.each<[string, ToolRecord[], boolean, string]>([
   ["one of several was refused", [mail("ann@example.test"), REFUSED], true, NOTE],
+  [
+    "the server refused one address",
+    [call("mail_send_mail", { to: "ann@example.test, li@example.test" }, JSON.stringify(PARTLY))],
+    true,
+    NOTE,
+  ],
   ["the answer says so itself", [REFUSED], false, ""],
   ["it went at the second try", [REFUSED, mail("li@example.test")], true, ""],
   ["it may have gone another way", [REFUSED, bash("node send.cjs li@example.test")], true, ""],

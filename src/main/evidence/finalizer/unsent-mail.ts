@@ -1,6 +1,6 @@
 import type { ToolRecord } from "../../../shared/records/index.ts";
-import { distinct, fieldsOf, textOf } from "../../../shared/values/index.ts";
-import { hasSucceeded } from "../ledger/tool-outcome.ts";
+import { distinct, fieldsOf, parseJson, textOf } from "../../../shared/values/index.ts";
+import { hasSucceeded, toolResultText } from "../ledger/tool-outcome.ts";
 import { mayWriteElsewhere } from "./absent-files.ts";
 import { type Doubt, isToldAsDone } from "./doubts.ts";
 
@@ -9,23 +9,32 @@ const MAX_ASKED = 8;
 
 /** Mails that did not go, each by whom it was to reach. What ran after the try may have sent it another way. */
 export function unsentMails(tools: readonly ToolRecord[]): Doubt[] {
-  const recipientsOf = (tool: ToolRecord) => textOf(fieldsOf(tool.input).to).trim();
-  const isSend = ({ name }: ToolRecord) => name === SEND_TOOL;
-  const unsent = tools.filter((tool, index) => {
-    if (!isSend(tool) || hasSucceeded(tool) || !recipientsOf(tool)) return false;
-    return !tools
-      .slice(index + 1)
-      .some((later) =>
-        isSend(later)
-          ? hasSucceeded(later) && recipientsOf(later) === recipientsOf(tool)
-          : mayWriteElsewhere(later),
-      );
-  });
-  return distinct(unsent.map(recipientsOf))
+  const reached = (recipients: string) => (later: ToolRecord) =>
+    isSend(later)
+      ? hasSucceeded(later) &&
+        recipientsOf(later).includes(recipients) &&
+        !missedBy(later).includes(recipients)
+      : mayWriteElsewhere(later);
+  const unsent = tools.flatMap((tool, index) =>
+    missedBy(tool).filter((recipients) => !tools.slice(index + 1).some(reached(recipients))),
+  );
+  return distinct(unsent)
     .slice(0, MAX_ASKED)
     .map((to) => ({
       note: "mailUnsent",
       subject: to,
       statement: isToldAsDone(`a mail to ${to} was sent, or that all of several were`),
     }));
+}
+
+const isSend = ({ name }: ToolRecord): boolean => name === SEND_TOOL;
+
+const recipientsOf = ({ input }: ToolRecord): string => textOf(fieldsOf(input).to).trim();
+
+/** Whom a mail did not reach. A server may refuse one address and take the others, and the call then succeeds. */
+function missedBy(tool: ToolRecord): string[] {
+  if (!isSend(tool)) return [];
+  if (!hasSucceeded(tool)) return [recipientsOf(tool)].filter(Boolean);
+  const { rejected } = fieldsOf(parseJson(toolResultText(tool.result)));
+  return Array.isArray(rejected) ? rejected.map(textOf).filter(Boolean) : [];
 }
