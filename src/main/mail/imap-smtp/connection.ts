@@ -25,7 +25,7 @@ export const needsUpgrade = ({ host, secure }: MailEndpoint): boolean =>
   !secure && !/^(?:localhost|127(?:\.\d{1,3}){3})$/i.test(host);
 
 /** The codes of a failure that left no doubt: the server has not got a word. */
-const NOT_REACHED = new RegExp(`EPROXY|TIMED?_?OUT|${NO_CONNECTION.source}`);
+export const NOT_REACHED = new RegExp(`EPROXY|TIMED?_?OUT|${NO_CONNECTION.source}`);
 
 /**
  * Runs `work` by the way that the environment names for requests. Many proxies lead to web servers only, and one may

@@ -4,6 +4,7 @@ import { mailTime } from "../../../shared/calendar/index.ts";
 import { threadAfter } from "../composition.ts";
 import { type FetchedAttachment, type MailQuery, MORE_FOUND, type Thread } from "../types.ts";
 import { type ConnectionOptions, type Login, needsUpgrade, throughProxy, whyRefused } from "./connection.ts";
+import { fewAtOnce } from "./few-at-once.ts";
 
 /** Large enough for few round trips, small enough to be parsed without a pause that the page would feel. */
 const DOWNLOAD_PIECE_BYTES = 128 * 1024;
@@ -147,6 +148,12 @@ const inMailbox = <Result>(
 
 /** Each operation has a connection of its own. */
 const connected = <Result>(
+  login: Login,
+  options: ConnectionOptions,
+  work: (client: ImapFlow) => Promise<Result>,
+): Promise<Result> => fewAtOnce(`${login.account} ${login.imap.host}`, () => connect(login, options, work));
+
+const connect = <Result>(
   login: Login,
   options: ConnectionOptions,
   work: (client: ImapFlow) => Promise<Result>,
