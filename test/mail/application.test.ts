@@ -99,7 +99,10 @@ describe.skipIf(lacksMailServer() || lacksKeyStore())(
       const file = path.join(app.folders.home, "Tovix Workbench", "contract.txt");
       writeFileSync(file, "Signed");
       const read: Step = { tool: "mail_read_mail", input: { accountId, uid: 1 } };
-      await turn([[read], [send({ bcc: "boss@example.test", attachments: [{ path: file }] })]], async () => {
+      // One that cannot be sent asks nobody.
+      const unsendable = send({ attachments: [{ path: `${file}x` }] });
+      const letter = send({ bcc: "boss@example.test", attachments: [{ path: file }] });
+      await turn([[read], [unsendable], [letter]], async () => {
         const card = at(".assistant-prompt-card");
         expect(await card.locator("pre").first().innerText(WAIT)).toBe(
           `From: ${MAIL_ADDRESS}\nTo: li@example.test\nBcc: boss@example.test\nAttachments: ${file}`,

@@ -13,7 +13,8 @@ export function normalizeRecipients(value: unknown): { addresses: string[]; reje
   const entries = Array.isArray(value) ? value.map(plainText) : splitEntries(plainText(value));
   const named = entries
     .flatMap((entry) => entry.match(/(?<=<)[^<>]*(?=>)/g) ?? entry)
-    .map((entry) => entry.trim())
+    // A Chinese keyboard types signs of full width.
+    .map((entry) => entry.normalize("NFKC").replaceAll("。", ".").trim())
     .filter(Boolean);
   const isRecipient = (entry: string) => isMailAddress(entry) && !ADDRESS_SYNTAX.test(entry);
   return { addresses: named.filter(isRecipient), rejected: named.filter((entry) => !isRecipient(entry)) };

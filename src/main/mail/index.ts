@@ -1,4 +1,4 @@
 export { createMailAccountStore } from "./accounts/account-store.ts";
 export { type ApproveSend, createMail, describeMailFailure, type Mail, type MailAction } from "./mail.ts";
-export { assertFilesUnchanged, sentFieldsOf } from "./requests.ts";
+export { assertFilesUnchanged, canBeSent, sentFieldsOf } from "./requests.ts";
 export type { OutgoingMail } from "./types.ts";

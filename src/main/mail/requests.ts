@@ -1,5 +1,6 @@
 /* What a tool, a script or the page asks for is checked here, once for all providers. */
 
+import { existsSync } from "node:fs";
 import { lstat, stat } from "node:fs/promises";
 import path from "node:path";
 import { fieldsOf, plainText, textOf } from "../../shared/values/index.ts";
@@ -49,6 +50,13 @@ export function sentFieldsOf(value: unknown) {
       return { path: textOf(entry) || textOf(file), filename: textOf(filename) };
     }),
   };
+}
+
+/** False for a message that nobody need be asked about: it has no recipient, or a file that is not there. */
+export function canBeSent(value: unknown): boolean {
+  const { to, attachments } = sentFieldsOf(value);
+  const areThere = attachments.every(({ path: file }) => path.isAbsolute(file) && existsSync(file));
+  return areThere && normalizeRecipients(to).addresses.length > 0;
 }
 
 export async function readOutgoingMail(value: unknown): Promise<OutgoingMail> {

@@ -1,6 +1,7 @@
+import { textOf } from "../../../shared/values/index.ts";
 import { registerConnectorHandlers } from "../../channels/index.ts";
 import { createConnectorBridge, createConnectorStore, SendApprovals } from "../../connectors/index.ts";
-import { createMail, createMailAccountStore } from "../../mail/index.ts";
+import { canBeSent, createMail, createMailAccountStore } from "../../mail/index.ts";
 import type { EngineNeighbours } from "../../runtime/index.ts";
 import { createRelogin, WebCredentialStore } from "../../web-systems/index.ts";
 import type { Application } from "../application.ts";
@@ -43,7 +44,8 @@ export function wireConnectors(app: Application & SecretsArea & ServiceArea): Co
       getConnectorBridgeEnvSync: bridge.getConnectorBridgeEnvSync,
       hasMailAccount: () => accounts.listAccountsPublic().length > 0,
       approveSending: (...card) => approvals.add(...card),
-      mailAddressOf: (accountId) => accounts.getAccount(accountId)?.account,
+      mailAddressOf: (message) =>
+        canBeSent(message) ? accounts.getAccount(textOf(message.accountId))?.account : undefined,
     },
   };
 }

@@ -54,8 +54,11 @@ export interface RunnerCollaborators {
   readonly assessWorkspaceWrite?: AssessWorkspaceWrite;
   /** Hears that the user has allowed a call of a sending tool with these arguments, before the engine does. */
   readonly approveSending?: (input: Readonly<Record<string, unknown>>, shownAt: number) => void;
-  /** For the card: a mail account's own address, since its id says nothing to the user. */
-  readonly mailAddressOf?: (accountId: string) => string | undefined;
+  /**
+   * The address that a mail goes out from, for its card. Undefined for one that cannot be sent: its account, a file or
+   * a recipient does not exist.
+   */
+  readonly mailAddressOf?: (message: Readonly<Record<string, unknown>>) => string | undefined;
   /** Without it, "always" answers end with the runner. */
   readonly grantStore?: GrantStore;
   /** For failures that the system's own access rules may explain. */

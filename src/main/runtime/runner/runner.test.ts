@@ -247,8 +247,9 @@ describe("requests of the engine", () => {
     }
   });
 
-  it("leave a mail from an account that does not exist to its tool, which says so", async () => {
-    const mailAddressOf = (id: string) => (id === "mail_1" ? "ann@example.test" : undefined);
+  it("leave a mail that cannot be sent to its tool, which says why", async () => {
+    const mailAddressOf = ({ accountId }: Record<string, unknown>) =>
+      accountId === "mail_1" ? "ann@example.test" : undefined;
     const { begin, draftsOf, later } = makeRunner({}, { mailAddressOf });
     const view = await begin("Write to Li");
     for (const accountId of ["ann@example.test", "mail_1"]) {

@@ -81,16 +81,16 @@ function alwaysScopeOf(run: RunningTurn, subject: PermissionSubject): GrantScope
 }
 
 function senderOf({ collaborators }: RunningTurn, { toolName, input }: PermissionSubject) {
-  const mailFrom = SENDING_TOOLS.includes(toolName) && collaborators.mailAddressOf?.(textOf(input.accountId));
+  const mailFrom = SENDING_TOOLS.includes(toolName) && collaborators.mailAddressOf?.(input);
   return mailFrom ? { mailFrom } : {};
 }
 
-/** A mail from an account that does not exist. Its tool says so, and the user would agree to it in vain. */
+/** A mail that its tool refuses. It says why, and the user would agree to it in vain. */
 const cannotBeSent = ({ collaborators }: RunningTurn, { toolName, input }: PermissionSubject): boolean =>
   SENDING_TOOLS.includes(toolName) &&
   textOf(input.to) !== "" &&
   collaborators.mailAddressOf !== undefined &&
-  collaborators.mailAddressOf(textOf(input.accountId)) === undefined;
+  collaborators.mailAddressOf(input) === undefined;
 
 /** What the host adds to the card of a request, the turn's own or a sub-agent's. */
 export function factsForCard(run: RunningTurn, subject: PermissionSubject): CardFacts {
