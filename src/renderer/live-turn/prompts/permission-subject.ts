@@ -8,7 +8,7 @@ const SILENT_FIELDS: ReadonlySet<string> = new Set(["description", "timeout", "u
 
 /** Those of our own tools and of the engine's that have words for the user. */
 const NAMED_FIELDS: ReadonlySet<string> = new Set([
-  ...["from", "to", "cc", "bcc", "attachments", "subject", "text"],
+  ...["from", "to", "cc", "bcc", "attachments", "subject", "text", "html"],
   ...["workdir", "cwd", "element", "startElement", "endElement", "values", "key", "paths", "page", "fields"],
 ]);
 const nameOf = (field: string) => (NAMED_FIELDS.has(field) ? t(`permission.field.${field}`) : field);
@@ -107,12 +107,30 @@ function readable(value: unknown): string {
  * A mail's recipients and files stand first and apart, so that no long text can push them out of sight. Which message
  * it answers only places it in a thread.
  */
-export function mailSubject(input: LooseRecord = {}, from = input.accountId): string[] {
-  const { to, cc, bcc, attachments, subject, text, ...rest } = input;
+export function mailSubject(input: LooseRecord = {}, from = input.accountId): Subject {
+  const { to, cc, bcc, attachments, subject, text, html: source, ...rest } = input;
   const { accountId: _account, replyToUid: _thread, mailbox: _folder, ...others } = rest;
   const files = recordsOf(attachments).map(({ path, filename }) =>
     filename ? `${path} → ${filename}` : `${path}`,
   );
   const head = { from, to, cc, bcc, attachments: files.join("\n") };
-  return [head, { subject, text, ...others }].flatMap((fields) => permissionSubject(fields).shown);
+  const html = wordsOfHtml(textOf(source));
+  const isToldByText = withoutSpaces(html) === withoutSpaces(textOf(text));
+  const body = { subject, text, ...(!isToldByText && { html }), ...others };
+  return {
+    shown: [head, body].flatMap((fields) => permissionSubject(fields).shown),
+    folded: readableTexts(textOf(source)),
+  };
+}
+
+const withoutSpaces = (text: string): string => text.replace(/\s/g, "");
+
+/** As its recipients read it, and with what they do not see: hidden words, and the address behind a link or picture. */
+function wordsOfHtml(html: string): string {
+  const { body } = new DOMParser().parseFromString(html, "text/html");
+  for (const element of body.querySelectorAll("[href], [src]"))
+    element.append(` <${element.getAttribute("href") ?? element.getAttribute("src")}>`);
+  for (const line of body.querySelectorAll("p, div, h1, h2, h3, h4, h5, h6, li, tr, br")) line.prepend("\n");
+  for (const cell of body.querySelectorAll("td, th")) cell.append("  ");
+  return body.textContent.replace(/\s*\n\s*/g, "\n").trim();
 }

@@ -80,6 +80,15 @@ test("a card shows first what its reader can judge, and folds away only what tha
     base.askPermission("p4", "playwright_browser_fill_form", { fields });
   });
   expect(await seen(/web page/)).toEqual(["Fills in:\nStreet: Hill 5\nGift: true"]);
+
+  await change((base) => {
+    const html = '<p>Hi <a href="https://a.test">Li</a></p><table><tr><td>Lamp<td>85</table><i hidden>x</i>';
+    base.askPermission("p5", "mail_send_mail", { to: "li@a.test", text: "Hi Li", html });
+    base.askPermission("p6", "mail_send_mail", { to: "wu@a.test", text: "Hi Wu", html: "<p>Hi</p> <p>Wu" });
+  });
+  const mails = await card(/Send/).locator("pre:visible").allTextContents();
+  const formatted = "Text: Hi Li\nFormatted text:\nHi Li <https://a.test>\nLamp  85  x";
+  expect(mails).toEqual(["To: li@a.test", formatted, "To: wu@a.test", "Text: Hi Wu"]);
 });
 
 test("the Arabic words of a mail run from the right, and a command never does", async () => {

@@ -122,7 +122,7 @@ function subjectOf(request: PermissionRequest): Subject {
   const whole = (shown: readonly string[]) => ({ shown, folded: [] });
   if (keptSkill) return whole(keptSkill.description ? [keptSkill.description] : []);
   if (webWrite) return whole(webWriteSubject(webWrite));
-  if (toolName === "mail_send_mail") return whole(mailSubject(input, mailFrom));
+  if (toolName === "mail_send_mail") return mailSubject(input, mailFrom);
   if (isFileWritingTool(toolName)) return whole(writeSubject(input));
   return readToolInput(input, "command") ? commandSubject(request) : permissionSubject(input);
 }
