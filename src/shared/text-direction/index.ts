@@ -1,19 +1,26 @@
 export type Direction = "ltr" | "rtl";
 
 const RIGHT_TO_LEFT = /^[\p{sc=Arabic}\p{sc=Hebrew}]/u;
+/** Chinese and Japanese write no spaces between words, which have about two signs. */
+const EAST_ASIAN = /[\u3040-\u9fff]{1,2}/u;
 /** A path or an address counts as one word. */
-const WORD = /\p{L}\S*/gu;
+const WORD = new RegExp(`${EAST_ASIAN.source}|\\p{L}[^\\s\\u3000-\\u9fff\\uff00-\\uffef]*`, "gu");
 /** The beginning decides, so that a growing text does not turn around late. */
 const DECIDING_LENGTH = 400;
 const FEWEST_WORDS = 3;
 
 const wordsOf = (text: string): string[] => text.slice(0, DECIDING_LENGTH).match(WORD) ?? [];
 
-/** The first letter alone would be misleading: an Arabic sentence may begin with "Excel". */
+/**
+ * The first letter alone would be misleading: an Arabic sentence may begin with "Excel", and a Chinese one with an
+ * Arabic name. English words may be most of an Arabic sentence, Chinese ones never are.
+ */
 export function directionOf(text: string): Direction {
   const words = wordsOf(text);
   const rightToLeft = words.filter((word) => RIGHT_TO_LEFT.test(word));
-  const prevails = rightToLeft[0] === words[0] || 2 * rightToLeft.length >= words.length;
+  const eastAsian = words.filter((word) => EAST_ASIAN.test(word));
+  const begins = rightToLeft[0] === words[0] && eastAsian.length <= rightToLeft.length;
+  const prevails = begins || 2 * rightToLeft.length >= words.length;
   return rightToLeft.length > 0 && prevails ? "rtl" : "ltr";
 }
 
@@ -45,12 +52,13 @@ export const isMisjudgedByFirstLetter = (line: string): boolean =>
   directionOf(line) === "rtl" && !RIGHT_TO_LEFT.test(wordsOf(line)[0] ?? "");
 
 /**
- * For `split`, which then answers telephone numbers and codes such as 2026-031 at odd places. Arabic text around such
- * groups of digits would put the last one first. A telephone number has nine digits or more, so that no date is among
- * them. The second part of a code is shorter or begins with 0, while a range rises, and is read from the right.
+ * For `split`, which then answers telephone numbers and codes such as 2026-031 and 4711-B at odd places. Arabic text
+ * around such groups would put the last one first. A telephone number has nine digits or more, so that no date is among
+ * them. The second part of a code has a letter, is shorter or begins with 0, while a range rises, and is read from the
+ * right.
  */
 export const GROUPED_DIGITS =
-  /((?<![\p{Nd}\p{sc=Latin}+][ -]?)(?=\+|[0٠])(?=\+?\p{Nd}(?:[ -]?\p{Nd}){8})(?:\+\p{Nd}+(?:[ -]\p{Nd}+)+|\p{Nd}{2,}(?:[ -]\p{Nd}{2,})+)|(?<![\p{L}\p{N}.,:/+-])(?:\p{Nd}{3,}-[0٠]\p{Nd}+|\p{Nd}{3}-\p{Nd}{1,2}|\p{Nd}{4,}-\p{Nd}{1,3})(?![\p{N}/-]|[.,:]\p{N}))/u;
+  /((?<![\p{Nd}\p{sc=Latin}+][ -]?)(?=\+|[0٠])(?=\+?\p{Nd}(?:[ -]?\p{Nd}){8})(?:\+\p{Nd}+(?:[ -]\p{Nd}+)+|\p{Nd}{2,}(?:[ -]\p{Nd}{2,})+)|(?<![\p{L}\p{N}.,:/+-])(?:\p{Nd}{3,}-[0٠]\p{Nd}+|\p{Nd}{3}-\p{Nd}{1,2}|\p{Nd}{4,}-\p{Nd}{1,3}|\p{Nd}+(?:[-/]\p{Nd}+)*[-/]\p{sc=Latin}[\p{sc=Latin}\p{Nd}/-]*)(?![\p{N}/-]|[.,:]\p{N}))/u;
 
 /** With its unit. Such a text keeps its order, and only stands where the text around it begins. */
 export const isFigure = (text: string): boolean =>

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { GROUPED_DIGITS } from "./index.ts";
+import { directionOf, GROUPED_DIGITS } from "./index.ts";
 
 test.each([
   ["هاتف 079 555 0142 أو +962 6 461 2345.", ["079 555 0142", "+962 6 461 2345"]],
@@ -7,8 +7,18 @@ test.each([
   ["من 05-06-2026 إلى 2026-12-28، ٠ ١ ٢ ٣ ٤ ٥ ٦ ٧ ٨ ٩ ١٠، 0795550142", []],
   ["الفاتورة 2026-031، والطلب 2026-118، والعقد 118-04.", ["2026-031", "2026-118", "118-04"]],
   ["الأعوام 2025-2026، والصفحات 95-110، و10-2 ظهرًا، وNG-2026-118", []],
+  ["جناحك 4711-B، والشقة 12/A، والطراز HC-22، من 5-10", ["4711-B", "12/A"]],
   ["JO94 CBJO 0010 0000 0000 0131 0003 02", []],
 ])("in %j telephone numbers and codes are found, and no date, range, count or account", (text, numbers) => {
   const parts = text.split(GROUPED_DIGITS);
   expect(parts.filter((_, index) => index % 2)).toEqual(numbers);
+});
+
+test.each([
+  ["三封促销邮件（Travel Deals、عروض السوق、每日特惠）和 فاطمة العلي 的对账记录。", "ltr"],
+  ["خالد المنصوري 询问四十盏台灯的价格，希望今天答复。", "ltr"],
+  ["رسالة من 王芳 عن موعد التسليم", "rtl"],
+  ["شغّل npm install typescript vitest", "rtl"],
+])("%j runs from its side, whatever names it holds", (text, direction) => {
+  expect(directionOf(text)).toBe(direction);
 });

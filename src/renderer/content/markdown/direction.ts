@@ -50,7 +50,7 @@ export function keepNumbersInOrder(tree: DocumentFragment, host: HTMLElement): v
   for (let node = texts.nextNode(); node; node = texts.nextNode())
     if (
       node instanceof Text &&
-      /\p{Nd}{2}|[-−+]\p{Sc}?\d/u.test(node.data) &&
+      /\p{Nd}{2}|[-−+]\p{Sc}?\d|\p{Nd}[-/]\p{sc=Latin}/u.test(node.data) &&
       isFromRight(node) &&
       !node.parentElement?.closest(KEPT_AS_WRITTEN)
     )
