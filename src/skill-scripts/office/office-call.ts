@@ -20,6 +20,9 @@ const CHANGED_SINCE = (file: string) =>
   `${file} exists and is not as these programs made it, so it may hold the user's own work. Nothing was written. ` +
   "Name another file for the result. To change that file itself, read it as it is now and change only what must change.";
 
+const CHANGED_MEANWHILE = (file: string) =>
+  `Somebody saved ${file} while this ran, so nothing was written. Run the same command again.`;
+
 export const extensionOf = (file: string) => path.extname(file).toLowerCase();
 
 /** One run of an office command. Its files are taken from the command line in the order in which they are asked for. */
@@ -139,14 +142,23 @@ export async function readJson<Value>(file: string, schema: z.ZodType<Value>): P
   return checked(value, schema, file);
 }
 
-/** An earlier file of that name stays whole until the new one is. The page makes a card of the answer's `output`. */
-export async function writeOutput(output: string, content: Uint8Array): Promise<{ output: string }> {
+/**
+ * An earlier file of that name stays whole until the new one is. The page makes a card of the answer's `output`.
+ * `replaced` is the file as it was read, where the result takes its place: a save in the meantime would be lost.
+ */
+export async function writeOutput(
+  output: string,
+  content: Uint8Array,
+  replaced?: Uint8Array,
+): Promise<{ output: string }> {
   const part = `${output}.${process.pid}.part`;
   // What was worked into the user's own file does not make it one of ours.
   const isOurs = isAsMade(output);
   await mkdir(path.dirname(output), { recursive: true });
   try {
     await writeFile(part, content);
+    if (replaced && !(await readFile(output)).equals(replaced))
+      throw refusal("CHANGED_MEANWHILE", CHANGED_MEANWHILE(output));
     await rename(part, output);
     if (isOurs) noteMade(output, content);
   } finally {

@@ -1,6 +1,6 @@
 import { readFile } from "node:fs/promises";
 import { convertWithLibreOffice } from "../libre-office.ts";
-import { officeCommand, refusal, writeOutput } from "../office-call.ts";
+import { extensionOf, officeCommand, refusal, writeOutput } from "../office-call.ts";
 import { OfficePackage } from "../office-package.ts";
 import { askToCompute } from "./set-cells.ts";
 import {
@@ -25,8 +25,9 @@ const UNKNOWN = /\b_xlfn\.(?:_xlws\.)?[a-z]|\[\d+\][^!]*!\$?[a-z]{1,3}\$?\d/;
  * copy, and only the results go back: its own saving would change styles and drop what it does not know.
  */
 export const recalculate = officeCommand(["FILE.xlsx"], async (call) => {
-  const file = call.input(".xlsx");
-  const workbook = await OfficePackage.open(await readFile(file), file);
+  const file = call.input(".xlsx", ".xlsm");
+  const content = await readFile(file);
+  const workbook = await OfficePackage.open(content, file);
   const parts = await sheetParts(workbook);
   const sheets = new Map<string, { part: string; xml: string; cells: SheetCell[] }>();
   for (const [name, part] of parts) {
@@ -37,16 +38,20 @@ export const recalculate = officeCommand(["FILE.xlsx"], async (call) => {
   const formulas = [...sheets.values()].reduce((sum, { cells }) => sum + cells.length, 0);
   if (!formulas) return { output: file, formulas, errors: [] };
 
-  const copy = await convertWithLibreOffice(await workbook.save(), { from: ".xlsx", to: ".xlsx" }, call.env);
+  const copy = await convertWithLibreOffice(
+    await workbook.save(),
+    { from: extensionOf(file), to: ".xlsx" },
+    call.env,
+  );
   const computed = await OfficePackage.open(copy, file);
   const computedParts = await sheetParts(computed);
   const leftToExcel = await unknownFormulas(computed, computedParts);
   if (leftToExcel.length) {
     // What builds on such a cell is wrong too, and `IFERROR` hides it. So the file keeps the results that it has.
-    const asBefore = await OfficePackage.open(await readFile(file), file);
+    const asBefore = await OfficePackage.open(content, file);
     await askToCompute(asBefore);
     const message = `${leftToExcel.length} formulas use functions or files that LibreOffice does not know. No result was changed: Excel computes them when it opens the file. Tell the user that they were not checked.`;
-    const written = await writeOutput(file, await asBefore.save());
+    const written = await writeOutput(file, await asBefore.save(), content);
     return { ...written, formulas, message, leftToExcel: leftToExcel.slice(0, MAX_LISTED_ERRORS) };
   }
   const errors: { cell: string; value: string }[] = [];
@@ -71,7 +76,7 @@ export const recalculate = officeCommand(["FILE.xlsx"], async (call) => {
     }
     workbook.write(part, edited(xml, edits));
   }
-  await writeOutput(file, await workbook.save());
+  await writeOutput(file, await workbook.save(), content);
   if (!errors.length) return { output: file, formulas, errors };
   const message = `${errors.length} of ${formulas} formulas in ${file} give an error.`;
   throw refusal("FORMULA_ERRORS", message, { errors: errors.slice(0, MAX_LISTED_ERRORS) });
