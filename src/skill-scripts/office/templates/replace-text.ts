@@ -11,8 +11,8 @@ import { type Tracking, trackInParagraph } from "./tracked-changes.ts";
 import { directionsOf, turnText } from "./turned-text.ts";
 import { findUnseen } from "./unseen-words.ts";
 
-/** A footer may stand there once for all slides. */
-const BEHIND_SLIDES = /^ppt\/slide(?:Layouts|Masters)\/\w+\.xml$/;
+/** A footer may stand there once for all slides, and a chart's title in the chart. */
+const BESIDE_TEXT = /^(?:ppt\/slide(?:Layouts|Masters)\/\w+|\w+\/charts\/chart\d*)\.xml$/;
 
 const phrasesSchema = z.record(z.string().min(1), z.string());
 export const changesSchema = phrasesSchema.refine(
@@ -38,8 +38,10 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   if (final) await makeFinal(file);
   const paragraphs = (await textPartsOf(file)).flatMap(paragraphsIn);
   const directions = directionsOf(paragraphs);
-  const behindSlides = await Promise.all(file.names(BEHIND_SLIDES).map((name) => file.part(name)));
-  const all = [...paragraphs, ...behindSlides.flatMap(paragraphsIn)];
+  // Word tracks no changes in a chart.
+  const besideText = tracking ? [] : file.names(BESIDE_TEXT);
+  const others = await Promise.all(besideText.map((name) => file.part(name)));
+  const all = [...paragraphs, ...others.flatMap(paragraphsIn)];
   const replaced = Object.keys(changes).length > 0 ? replacePhrases(all, changes, tracking) : {};
   if (!tracking) {
     await turnText(file, paragraphs, directions);
