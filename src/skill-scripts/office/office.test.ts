@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { chmodSync, existsSync, readFileSync, writeFileSync } from "node:fs";
+import { chmodSync, existsSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import {
   DeletedTextRun,
@@ -688,6 +688,7 @@ test("values go into a workbook that keeps its formats, formulas and charts", as
   kpi.addRows([["Day", "Sum", "Twice"], ...rows]);
   kpi.getColumn(1).numFmt = "yyyy-mm-dd";
   kpi.getCell("E1").value = "Merged";
+  kpi.getCell("J1").value = { formula: "SUM($B$2:$B$4)+SUM(H1:H4)", result: 6 };
   kpi.mergeCells("E1:F1");
   // Two formulas that Excel stores as one.
   kpi.fillFormula("D2:D4", 'IF(B2>1,"Q1",$B$2)', [0, 0, 0]);
@@ -697,6 +698,8 @@ test("values go into a workbook that keeps its formats, formulas and charts", as
   );
   const chart = `<c:chart xmlns:c="urn:c"><c:ser>${series.join("")}</c:ser></c:chart>`;
   zip.file("xl/charts/chart1.xml", chart);
+  const pivot = "xl/pivotCache/pivotCacheDefinition1.xml";
+  zip.file(pivot, '<p><s><worksheetSource ref="A1:C4" sheet="KPI &amp; more"/></s></p>');
   const { run, sheet, part } = desk({
     "a.xlsx": await zip.generateAsync({ type: "uint8array" }),
     "c.json": {
@@ -715,6 +718,8 @@ test("values go into a workbook that keeps its formats, formulas and charts", as
   expect(await run(setCells, "a.xlsx c.json b.xlsx")).toMatchObject({
     formulasFilledDown: ["KPI & more!C5:C6", "KPI & more!D5:D6"],
     chartsGrown: 1,
+    formulasEndingAbove: ["KPI & more!J1"],
+    pivotsRefreshedWhenExcelOpensIt: 1,
   });
   const made = await sheet("b.xlsx");
   expect(
@@ -731,7 +736,68 @@ test("values go into a workbook that keeps its formats, formulas and charts", as
     "<b>",
   ]);
   expect(await part("b.xlsx", "xl/charts/chart1.xml")).toContain("$B$2:$B$6");
+  expect(await part("b.xlsx", pivot)).toMatch(/^<p refreshOnLoad="1">.* ref="A1:C6"/);
 });
+
+test("a chart is drawn of a table's columns, or of its rows where it is wide, beside those that are there", async () => {
+  const table = {
+    name: "Q & A",
+    columns: ["Team", "Jan", "Feb", "Mar"].map((header) => ({ header })),
+    rows: [
+      ["IT", 9, -2, 9],
+      ["HR", 10, 5, "=B3-20"],
+    ],
+  };
+  const { run, part } = desk({
+    "w.json": { sheets: [table] },
+    "c.json": {
+      F2: { chart: "column", of: "A1:D3", title: "Cost < plan" },
+      F20: { chart: "pie", of: "A1:A3,C1:C3" },
+    },
+    "again.json": { F40: { chart: "bar", of: "A1:B3" }, F60: { chart: "bar", of: "A1:A3,D1:D3" } },
+    "wrong.json": { F2: { chart: "line", of: "A1:A3" } },
+    "title.json": { Cost: "Spent" },
+  });
+  await run(makeWorkbook, "w.json a.xlsx");
+  expect(await run(setCells, "a.xlsx wrong.json")).toMatchObject({ error: "NO_SUCH_CELLS" });
+  expect(await run(setCells, "a.xlsx c.json")).toMatchObject({ chartsAdded: 2 });
+  await run(setCells, "a.xlsx again.json");
+  await run(replaceText, "a.xlsx title.json b.xlsx");
+  expect(await part("b.xlsx", "xl/charts/chart1.xml")).toContain("Spent &lt; plan");
+  const references = async (number: number) =>
+    [
+      ...(await part("a.xlsx", `xl/charts/chart${number}.xml`)).matchAll(/<c:f>'Q &amp; A'!(.*?)<\/c:f>/g),
+    ].map(([, cells]) => cells);
+  expect(await references(1)).toEqual(["$A$2", "$B$1:$D$1", "$B$2:$D$2", "$A$3", "$B$1:$D$1", "$B$3:$D$3"]);
+  expect(await references(2)).toEqual(["$C$1", "$A$2:$A$3", "$C$2:$C$3"]);
+  expect((await part("a.xlsx", "xl/drawings/drawing1.xml")).match(/r:id="rId\d"/g)).toHaveLength(4);
+  // Elsewhere bars may lie below zero, also those of a formula that is not computed yet.
+  const isFromZero = async (number: number) =>
+    (await part("a.xlsx", `xl/charts/chart${number}.xml`)).includes('<c:min val="0"/>');
+  expect(await Promise.all([1, 3, 4].map(isFromZero))).toEqual([false, true, false]);
+  // Excel refuses a sheet in which it stands elsewhere.
+  expect(await part("a.xlsx", "xl/worksheets/sheet1.xml")).toMatch(
+    /<\/headerFooter><drawing [^>]*><\/worksheet>$/,
+  );
+});
+
+test.skipIf(process.platform === "win32")(
+  "a workbook that somebody saves while it is computed keeps what they saved",
+  async () => {
+    const { run, at } = desk({
+      "w.json": { sheets: [{ name: "S", columns: [{ header: "A" }], rows: [["=1+1"]] }] },
+      soffice:
+        '#!/bin/sh\nmkdir -p "$6" && cp "$7" "$6/document.xlsx" && echo theirs > "$(dirname "$0")/a.xlsm"',
+    });
+    chmodSync(at("soffice"), 0o755);
+    await run(makeWorkbook, "w.json a.xlsx");
+    renameSync(at("a.xlsx"), at("a.xlsm"));
+    const env = { ...process.env, TOVIX_LIBREOFFICE_PROGRAM: at("") };
+    const { stdout } = await runCommand(recalculate, { cwd: at(""), args: ["a.xlsm"], env });
+    expect(JSON.parse(stdout)).toMatchObject({ ok: false, error: "CHANGED_MEANWHILE" });
+    expect(readFileSync(at("a.xlsm"), "utf8")).toBe("theirs\n");
+  },
+);
 
 test("pieces of a text that differ in their typeface only become one text", async () => {
   const workbook = new ExcelJS.Workbook();

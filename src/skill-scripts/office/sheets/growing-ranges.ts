@@ -1,15 +1,18 @@
 /* A chart or a table that ended just before new cells takes them in, as it does when they are typed in. */
 import path from "node:path";
 import type { Element } from "@xmldom/xmldom";
+import { decodeXml } from "../../../shared/xml-text/index.ts";
 import { elementsIn, type OfficePackage, remove } from "../office-package.ts";
-import { cellName, columnNumber } from "./sheet-text.ts";
+import { cellName, columnNumber, scanSheet } from "./sheet-text.ts";
 
 /** Whether a cell was empty and has a value now. */
 type IsNew = (sheet: string, column: number, row: number) => boolean;
 
+/** In a formula, with the sheet's name. */
+const RANGES = /(?:(?:'(?:[^']|'')+'|[\p{L}\p{N}_.]+)!)?\$?[A-Z]{1,3}\$?\d+:\$?[A-Z]{1,3}\$?\d+/gu;
 const RANGE = /^(?:(.+)!)?\$?([A-Z]+)\$?(\d+):\$?([A-Z]+)\$?(\d+)$/;
 
-function readRange(reference: string) {
+export function readRange(reference: string) {
   const [, sheet = "", left = "", top, right = "", bottom] = RANGE.exec(reference.trim()) ?? [];
   if (!top) return null;
   const name = sheet.replace(/^'(.*)'$/, "$1").replaceAll("''", "'");
@@ -74,15 +77,72 @@ export async function growTables(
     const range = readRange(table?.getAttribute("ref") ?? "");
     const sheet = sheets.get(name);
     if (!table || !range || !sheet || Number(table.getAttribute("totalsRowCount"))) continue;
-    const columns = Array.from(
-      { length: range.toColumn - range.fromColumn + 1 },
-      (_, index) => range.fromColumn + index,
-    );
-    let last = range.toRow;
-    while (columns.some((column) => isNew(sheet, column, last + 1))) last += 1;
-    const reference = `${cellName(range.fromColumn, range.fromRow)}:${cellName(range.toColumn, last)}`;
+    const reference = withNewRows(range, sheet, isNew);
     for (const element of [table, ...elementsIn(table, "autoFilter")]) element.setAttribute("ref", reference);
   }
+}
+
+type Range = NonNullable<ReturnType<typeof readRange>>;
+
+function withNewRows(range: Range, sheet: string, isNew: IsNew): string {
+  let last = range.toRow;
+  while (hasNewCells(range, sheet, last + 1, isNew)) last += 1;
+  return `${cellName(range.fromColumn, range.fromRow)}:${cellName(range.toColumn, last)}`;
+}
+
+function hasNewCells({ fromColumn, toColumn }: Range, sheet: string, row: number, isNew: IsNew): boolean {
+  for (let column = fromColumn; column <= toColumn; column += 1) if (isNew(sheet, column, row)) return true;
+  return false;
+}
+
+/** The cells whose formula reads a table down to its former end. Excel leaves them so, and a sum lacks the new rows. */
+export async function formulasEndingAbove(
+  workbook: OfficePackage,
+  parts: ReadonlyMap<string, string>,
+  newRows: ReadonlySet<number>,
+  isNew: IsNew,
+): Promise<string[]> {
+  const ends = [...newRows].filter((row) => !newRows.has(row - 1)).map((row) => row - 1);
+  const found: string[] = [];
+  if (!ends.length) return found;
+  const end = new RegExp(`:\\$?[A-Z]+\\$?(?:${ends.join("|")})(?!\\d)`);
+  for (const [sheet, part] of parts) {
+    const xml = await workbook.text(part);
+    if (!end.test(xml)) continue;
+    scanSheet(xml, {
+      cell: ({ formula, column, row }) => {
+        const text = formula.replace(/^<[^>]*>/, "");
+        if (!end.test(text)) return;
+        const isShort = (decodeXml(text).match(RANGES) ?? []).some((reference) => {
+          const range = readRange(reference);
+          const of = range?.name || sheet;
+          // A row of totals stands right below what it adds up.
+          const isTotal = of === sheet && row === (range?.toRow ?? 0) + 1;
+          return range && !isTotal && hasNewCells(range, of, range.toRow + 1, isNew);
+        });
+        if (isShort) found.push(`${sheet}!${cellName(column, row)}`);
+      },
+    });
+  }
+  return found;
+}
+
+/**
+ * A pivot table shows what it was made from until it is refreshed. Excel does so at the next opening. Answers how many
+ * there are; those of a database stay as they are, since it would ask for a login.
+ */
+export async function refreshPivots(workbook: OfficePackage, isNew: IsNew): Promise<number> {
+  let refreshed = 0;
+  for (const name of workbook.names(/^xl\/pivotCache\/pivotCacheDefinition\d*\.xml$/)) {
+    const part = await workbook.part(name);
+    const [source] = elementsIn(part, "worksheetSource");
+    if (!source || source.hasAttribute("r:id")) continue;
+    part.documentElement?.setAttribute("refreshOnLoad", "1");
+    refreshed += 1;
+    const range = readRange(source.getAttribute("ref") ?? "");
+    if (range) source.setAttribute("ref", withNewRows(range, source.getAttribute("sheet") ?? "", isNew));
+  }
+  return refreshed;
 }
 
 async function sheetsOfTables(workbook: OfficePackage, parts: ReadonlyMap<string, string>) {

@@ -3,7 +3,8 @@ import * as z from "zod";
 import { extensionOf, officeCommand, readJson, refusal, writeOutput } from "../office-call.ts";
 import { elementLike, elementsIn, OfficePackage, remove } from "../office-package.ts";
 import { CellStyles, NUMBER_FORMATS } from "./cell-styles.ts";
-import { growCharts, growTables } from "./growing-ranges.ts";
+import { addChart, chartSchema } from "./charts.ts";
+import { formulasEndingAbove, growCharts, growTables, refreshPivots } from "./growing-ranges.ts";
 import { type Change, type ColumnLook, Sheet } from "./sheet-changes.ts";
 import { cellName, columnNumber, sheetParts, withoutResults } from "./sheet-text.ts";
 
@@ -12,9 +13,13 @@ const valueSchema = z.union([z.string(), z.number(), z.boolean(), z.null()]);
 const LETTERS = /^[a-z]{1,3}$/i;
 const lookSchema = z.strictObject({ like: z.string().regex(LETTERS), format: z.string().optional() });
 const changesSchema = z
-  .record(z.string(), z.union([valueSchema, lookSchema, z.array(z.array(valueSchema).min(1)).min(1)]))
+  .record(
+    z.string(),
+    z.union([valueSchema, lookSchema, chartSchema, z.array(z.array(valueSchema).min(1)).min(1)]),
+  )
   .refine((changes) => Object.keys(changes).length > 0, "expected at least one cell");
 
+const MAX_LISTED = 50;
 /** A cell, or a whole column. */
 const PLACE = /^(?:(.+)!)?\$?([a-z]{1,3})\$?([1-9]\d{0,6})?$/i;
 
@@ -22,6 +27,7 @@ interface SheetRequest {
   readonly changes: Change[];
   /** By column. */
   readonly looks: Map<number, ColumnLook>;
+  readonly charts: Parameters<typeof addChart>[2][];
 }
 
 /** Puts values into a workbook and leaves all else in it as it is: charts, formats, pivot tables, macros. */
@@ -29,14 +35,17 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
   const source = call.input(".xlsx", ".xlsm");
   const asked = await readJson(call.input(), changesSchema);
   const output = call.wordsLeft ? call.output(extensionOf(source)) : source;
-  const workbook = await OfficePackage.open(await readFile(source), source);
+  const content = await readFile(source);
+  const workbook = await OfficePackage.open(content, source);
   const parts = await sheetParts(workbook);
   const requests = requestsBySheet(asked, [...parts.keys()]);
   const styles = await CellStyles.of(workbook);
 
   const newValues = new Set<string>();
   const [filledDown, formulasReplaced]: [string[], string[]] = [[], []];
-  for (const [sheet, part] of parts) {
+  const count = [...requests.values()].reduce((sum, { changes }) => sum + changes.length, 0);
+  // A chart alone changes no result.
+  for (const [sheet, part] of count ? parts : []) {
     const xml = await workbook.text(part);
     const wanted = requests.get(sheet);
     if (!wanted) {
@@ -53,14 +62,21 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
     newValues.has(`${sheet}!${cellName(column, row)}`);
   const chartsGrown = await growCharts(workbook, isNew);
   await growTables(workbook, parts, isNew);
+  const pivotsRefreshed = count ? await refreshPivots(workbook, isNew) : 0;
+  const newRows = new Set([...newValues].map((name) => Number(/\d+$/.exec(name)?.[0])));
+  const endingAbove = await formulasEndingAbove(workbook, parts, newRows, isNew);
+  const charts = [...requests.values()].flatMap((request) => request.charts);
+  for (const chart of charts) await addChart(workbook, parts, chart);
   await askToCompute(workbook);
-  const count = [...requests.values()].reduce((sum, { changes }) => sum + changes.length, 0);
   return {
-    ...(await writeOutput(output, await workbook.save())),
+    ...(await writeOutput(output, await workbook.save(), output === source ? content : undefined)),
     set: count,
+    ...(charts.length && { chartsAdded: charts.length }),
     ...(filledDown.length && { formulasFilledDown: filledDown }),
     ...(formulasReplaced.length && { formulasReplaced }),
     ...(chartsGrown && { chartsGrown }),
+    ...(endingAbove.length && { formulasEndingAbove: endingAbove.slice(0, MAX_LISTED) }),
+    ...(pivotsRefreshed && { pivotsRefreshedWhenExcelOpensIt: pivotsRefreshed }),
   };
 });
 
@@ -71,18 +87,22 @@ function requestsBySheet(asked: z.infer<typeof changesSchema>, sheets: readonly 
     const [, written, letters = "", digits] = PLACE.exec(place.trim()) ?? [];
     const name = written?.replace(/^'(.*)'$/, "$1").replaceAll("''", "'");
     const sheet = name === undefined && sheets.length === 1 ? sheets[0] : sheets.find((one) => one === name);
-    const isLook = typeof given === "object" && given !== null && !Array.isArray(given);
+    const isLook = typeof given === "object" && given !== null && "like" in given;
     if (!letters || !sheet || isLook === Boolean(digits))
       throw isLook
         ? refusal("NO_SUCH_COLUMN", `"${place}" names no column. Write it as "SHEET!G".`, { sheets })
         : refusal("NO_SUCH_CELL", `"${place}" names no cell. Write it as "SHEET!B14".`, { sheets });
-    const request: SheetRequest = requests.get(sheet) ?? { changes: [], looks: new Map() };
+    const request: SheetRequest = requests.get(sheet) ?? { changes: [], looks: new Map(), charts: [] };
     requests.set(sheet, request);
-    const { changes, looks } = request;
+    const { changes, looks, charts } = request;
     const column = columnNumber(letters);
     if (isLook) {
       const { like, format } = given;
       looks.set(column, { like: columnNumber(like), format: format && (NUMBER_FORMATS[format] ?? format) });
+      continue;
+    }
+    if (typeof given === "object" && given !== null && "chart" in given) {
+      charts.push({ place: { sheet, column, row: Number(digits) }, chart: given });
       continue;
     }
     const rows = Array.isArray(given) ? given : [[given]];

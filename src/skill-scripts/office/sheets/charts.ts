@@ -1,0 +1,230 @@
+/* A chart is a part of its own. Its sheet leads to a drawing, which places all charts of the sheet. */
+import path from "node:path";
+import { DOMParser } from "@xmldom/xmldom";
+import * as z from "zod";
+import { escapeXml } from "../../../shared/xml-text/index.ts";
+import { COLOURS } from "../look.ts";
+import { refusal } from "../office-call.ts";
+import { elementsIn, type OfficePackage } from "../office-package.ts";
+import { addLink, declareType, linksOf, targetOf } from "../package-links.ts";
+import { readRange } from "./growing-ranges.ts";
+import { cellName, type SheetElement, scanSheet } from "./sheet-text.ts";
+
+export const chartSchema = z.strictObject({
+  chart: z.enum(["column", "bar", "line", "pie"]),
+  of: z.string(),
+  title: z.string().optional(),
+});
+type Chart = z.infer<typeof chartSchema>;
+
+/** Where its upper left corner lies, counted from 1. */
+interface Place {
+  readonly sheet: string;
+  readonly column: number;
+  readonly row: number;
+}
+
+/** Labels, names and values are references to cells. */
+interface Figures {
+  readonly labels: string;
+  readonly series: { readonly name: string; readonly values: string }[];
+  /** How many bars or points it has. */
+  readonly marks: number;
+  /** Whether a cell is one of its values. */
+  readonly includes: (cell: { readonly column: number; readonly row: number }) => boolean;
+  readonly sheet: string;
+}
+
+const FORMATS = "http://schemas.openxmlformats.org";
+const LINKS = `${FORMATS}/officeDocument/2006/relationships`;
+const MAIN = `${FORMATS}/drawingml/2006/main`;
+const CHARTS = `${FORMATS}/drawingml/2006/chart`;
+const DRAWINGS = `${FORMATS}/drawingml/2006/spreadsheetDrawing`;
+const TYPE = "application/vnd.openxmlformats-officedocument.drawing";
+const HEAD = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n';
+const EMU_PER_CM = 360_000;
+/** What may stand between the rows of a sheet and its drawing. Excel refuses another order. */
+const BEFORE_DRAWING =
+  /^(?:sheetData|sheetCalcPr|sheetProtection|protectedRanges|scenarios|autoFilter|sortState|dataConsolidate|customSheetViews|mergeCells|phoneticPr|conditionalFormatting|dataValidations|hyperlinks|printOptions|pageMargins|pageSetup|headerFooter|rowBreaks|colBreaks|customProperties|cellWatches|ignoredErrors|smartTags)$/;
+
+/** `parts` names each sheet's part. */
+export async function addChart(
+  workbook: OfficePackage,
+  parts: ReadonlyMap<string, string>,
+  { place, chart }: { place: Place; chart: Chart },
+): Promise<void> {
+  const figures = figuresOf(chart.of, place.sheet, parts);
+  const number = freeNumber(workbook, "xl/charts/chart");
+  const name = `xl/charts/chart${number}.xml`;
+  const isFromZero =
+    ["column", "bar"].includes(chart.chart) &&
+    wouldBeCut(await workbook.text(parts.get(figures.sheet) ?? ""), figures);
+  workbook.write(name, chartText(chart, figures, isFromZero));
+  await declareType(workbook, name, `${TYPE}ml.chart+xml`);
+  const drawing = await drawingOf(workbook, parts.get(place.sheet) ?? "");
+  const id = await addLink(workbook, drawing, { type: `${LINKS}/chart`, target: pathFrom(drawing, name) });
+  const page = await workbook.part(drawing);
+  const text = anchorText(chart, figures, { place, id, number });
+  const anchor = new DOMParser().parseFromString(text, "text/xml").documentElement;
+  if (anchor) page.documentElement?.appendChild(page.importNode(anchor, true));
+}
+
+/** As Excel takes a selection: its first column and row are names, and the longer side of the rest makes the labels. */
+function figuresOf(selected: string, ownSheet: string, parts: ReadonlyMap<string, string>): Figures {
+  const areas = selected.split(",").map(readRange);
+  const [first] = areas;
+  const sheet = first?.name || ownSheet;
+  const isTable = areas.every((area) => area?.fromRow === first?.fromRow && area?.toRow === first?.toRow);
+  const columns = areas.flatMap((area) =>
+    area
+      ? Array.from({ length: area.toColumn - area.fromColumn + 1 }, (_, index) => area.fromColumn + index)
+      : [],
+  );
+  const [label = 0, ...others] = columns;
+  if (!first || !isTable || !parts.has(sheet) || first.toRow === first.fromRow || !others.length)
+    throw refusal(
+      "NO_SUCH_CELLS",
+      `"${selected}" is no table to draw. Write it as "A1:C9", or "A1:A9,D1:D9" for columns that lie apart, with names in its first column and row.`,
+      { sheets: [...parts.keys()] },
+    );
+  const { fromRow: head, toRow: last } = first;
+  const cells = (column: number, row: number, toColumn = column, toRow = row) => {
+    const ends = [cellName(column, row), cellName(toColumn, toRow)].map((one) => one.replace(/\d+/, "$$$&"));
+    return `'${sheet.replaceAll("'", "''")}'!$${[...new Set(ends)].join(":$")}`;
+  };
+  const common = {
+    marks: others.length * (last - head),
+    includes: ({ column, row }: { column: number; row: number }) =>
+      row > head && row <= last && others.includes(column),
+    sheet,
+  };
+  if (areas.length > 1 || others.length <= last - head)
+    return {
+      labels: cells(label, head + 1, label, last),
+      series: others.map((column) => ({
+        name: cells(column, head),
+        values: cells(column, head + 1, column, last),
+      })),
+      ...common,
+    };
+  const end = first.toColumn;
+  return {
+    labels: cells(label + 1, head, end, head),
+    series: Array.from({ length: last - head }, (_, index) => head + 1 + index).map((row) => ({
+      name: cells(label, row),
+      values: cells(label + 1, row, end, row),
+    })),
+    ...common,
+  };
+}
+
+/** Excel cuts off what long bars have in common, and a small difference then looks large. */
+function wouldBeCut(xml: string, { includes }: Figures): boolean {
+  let [least, most] = [Number.POSITIVE_INFINITY, 0];
+  scanSheet(xml, {
+    cell: (cell) => {
+      // A formula without a result may turn out to be anything.
+      const value = Number(cell.value || (cell.formula ? Number.NEGATIVE_INFINITY : Number.NaN));
+      if (!includes(cell) || Number.isNaN(value)) return;
+      least = Math.min(least, value);
+      most = Math.max(most, value);
+    },
+  });
+  return most > 0 && least > 0.8 * most;
+}
+
+const pathFrom = (part: string, other: string) => path.posix.relative(path.posix.dirname(part), other);
+
+function freeNumber(workbook: OfficePackage, start: string): number {
+  let number = 1;
+  while (workbook.has(`${start}${number}.xml`)) number += 1;
+  return number;
+}
+
+async function drawingOf(workbook: OfficePackage, sheet: string): Promise<string> {
+  const known = elementsIn(await linksOf(workbook, sheet), "Relationship").find((link) =>
+    link.getAttribute("Type")?.endsWith("/drawing"),
+  );
+  if (known) return targetOf(sheet, known);
+  const name = `xl/drawings/drawing${freeNumber(workbook, "xl/drawings/drawing")}.xml`;
+  workbook.write(name, `${HEAD}<xdr:wsDr xmlns:xdr="${DRAWINGS}" xmlns:a="${MAIN}"/>`);
+  await declareType(workbook, name, `${TYPE}+xml`);
+  const id = await addLink(workbook, sheet, { type: `${LINKS}/drawing`, target: pathFrom(sheet, name) });
+  const xml = await workbook.text(sheet);
+  let prefix = "";
+  let before: SheetElement | undefined;
+  scanSheet(xml, {
+    other: (kind, element) => {
+      if (kind === "sheetData") prefix = element.tag.slice(0, -kind.length);
+      if (BEFORE_DRAWING.test(kind) && element.tag === prefix + kind) before = element;
+    },
+  });
+  const at = before?.end ?? xml.length;
+  const link = `<${prefix}drawing xmlns:r="${LINKS}" r:id="${id}"/>`;
+  workbook.write(sheet, xml.slice(0, at) + link + xml.slice(at));
+  return name;
+}
+
+function chartText({ chart, title }: Chart, { labels, series }: Figures, isFromZero: boolean): string {
+  const isPie = chart === "pie";
+  const text = (reference: string) => `<c:strRef><c:f>${escapeXml(reference)}</c:f></c:strRef>`;
+  const drawn = (isPie ? series.slice(0, 1) : series).map(
+    ({ name, values }, index) =>
+      `<c:ser><c:idx val="${index}"/><c:order val="${index}"/><c:tx>${text(name)}</c:tx><c:cat>${text(labels)}</c:cat>` +
+      `<c:val><c:numRef><c:f>${escapeXml(values)}</c:f></c:numRef></c:val></c:ser>`,
+  );
+  const all = drawn.join("");
+  const axisIds = '<c:axId val="1"/><c:axId val="2"/>';
+  const plots = {
+    column: `<c:barChart><c:barDir val="col"/><c:grouping val="clustered"/>${all}${axisIds}</c:barChart>`,
+    bar: `<c:barChart><c:barDir val="bar"/><c:grouping val="clustered"/>${all}${axisIds}</c:barChart>`,
+    line: `<c:lineChart><c:grouping val="standard"/>${all}<c:marker val="1"/>${axisIds}</c:lineChart>`,
+    pie:
+      `<c:pieChart><c:varyColors val="1"/>${all}<c:dLbls><c:showLegendKey val="0"/><c:showVal val="0"/>` +
+      '<c:showCatName val="0"/><c:showSerName val="0"/><c:showPercent val="1"/><c:showBubbleSize val="0"/></c:dLbls>' +
+      '<c:firstSliceAng val="0"/></c:pieChart>',
+  };
+  const heading =
+    title &&
+    '<c:title><c:tx><c:rich><a:bodyPr/><a:lstStyle/><a:p><a:pPr><a:defRPr sz="1200" b="1"/></a:pPr><a:r>' +
+      `<a:rPr lang="en-US" sz="1200" b="1"/><a:t>${escapeXml(title)}</a:t></a:r></a:p></c:rich></c:tx><c:overlay val="0"/></c:title>`;
+  const legend =
+    drawn.length > 1 || isPie ? '<c:legend><c:legendPos val="b"/><c:overlay val="0"/></c:legend>' : "";
+  return (
+    `${HEAD}<c:chartSpace xmlns:c="${CHARTS}" xmlns:a="${MAIN}" xmlns:r="${LINKS}"><c:roundedCorners val="0"/>` +
+    `<c:chart>${heading ?? ""}<c:autoTitleDeleted val="0"/><c:plotArea><c:layout/>${plots[chart]}` +
+    `${isPie ? "" : axesText(chart === "bar", isFromZero)}</c:plotArea>${legend}<c:plotVisOnly val="1"/></c:chart></c:chartSpace>`
+  );
+}
+
+/** Bars begin at the top, as the rows of their table do. */
+function axesText(isBar: boolean, isFromZero: boolean): string {
+  const axis = (id: number, order: string, side: string, least = "") =>
+    `<c:axId val="${id}"/><c:scaling><c:orientation val="${order}"/>${least}</c:scaling><c:delete val="0"/><c:axPos val="${side}"/>`;
+  const noMarks = '<c:majorTickMark val="none"/><c:minorTickMark val="none"/>';
+  const lines = `<c:majorGridlines><c:spPr><a:ln w="9525"><a:solidFill><a:srgbClr val="${COLOURS.line}"/></a:solidFill></a:ln></c:spPr></c:majorGridlines>`;
+  return (
+    `<c:catAx>${axis(1, isBar ? "maxMin" : "minMax", isBar ? "l" : "b")}${noMarks}<c:tickLblPos val="low"/>` +
+    '<c:crossAx val="2"/><c:crosses val="autoZero"/><c:auto val="0"/></c:catAx>' +
+    `<c:valAx>${axis(2, "minMax", isBar ? "b" : "l", isFromZero ? '<c:min val="0"/>' : "")}${lines}<c:numFmt formatCode="General" sourceLinked="1"/>${noMarks}` +
+    `<c:tickLblPos val="nextTo"/><c:crossAx val="1"/><c:crosses val="${isBar ? "max" : "autoZero"}"/><c:crossBetween val="between"/></c:valAx>`
+  );
+}
+
+function anchorText(
+  { chart }: Chart,
+  { marks }: Figures,
+  { place, id, number }: { place: Place; id: string; number: number },
+): string {
+  const between = (least: number, wanted: number, most: number) => Math.min(most, Math.max(least, wanted));
+  const [width, height] =
+    chart === "bar" ? [15, between(8, 3 + marks * 0.6, 24)] : [between(15, marks * 0.8, 28), 8.5];
+  const size = `cx="${Math.round(width * EMU_PER_CM)}" cy="${Math.round(height * EMU_PER_CM)}"`;
+  return (
+    `<xdr:oneCellAnchor xmlns:xdr="${DRAWINGS}" xmlns:a="${MAIN}"><xdr:from><xdr:col>${place.column - 1}</xdr:col><xdr:colOff>0</xdr:colOff>` +
+    `<xdr:row>${place.row - 1}</xdr:row><xdr:rowOff>0</xdr:rowOff></xdr:from><xdr:ext ${size}/>` +
+    `<xdr:graphicFrame macro=""><xdr:nvGraphicFramePr><xdr:cNvPr id="${1000 + number}" name="Chart ${number}"/><xdr:cNvGraphicFramePr/></xdr:nvGraphicFramePr>` +
+    `<xdr:xfrm><a:off x="0" y="0"/><a:ext cx="0" cy="0"/></xdr:xfrm><a:graphic><a:graphicData uri="${CHARTS}">` +
+    `<c:chart xmlns:c="${CHARTS}" xmlns:r="${LINKS}" r:id="${id}"/></a:graphicData></a:graphic></xdr:graphicFrame><xdr:clientData/></xdr:oneCellAnchor>`
+  );
+}
