@@ -30,6 +30,8 @@ process.env.DISABLE_SYSTEM_FONTS_LOAD = "1";
 // A scan takes minutes, and nobody reads the answer once the caller has crashed.
 const caller = process.ppid;
 setInterval(() => process.ppid === caller || process.exit(1), 1000).unref();
+// Whoever reads it, such as `head`, has enough.
+process.stdout.on("error", () => process.exit(0));
 const print = (answer: Answer & { file?: string }) =>
   new Promise((resolve) => process.stdout.write(`${JSON.stringify(answer)}\n`, resolve));
 const files = process.argv.slice(2);
