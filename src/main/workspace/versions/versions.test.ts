@@ -524,7 +524,7 @@ test("git: a database in use keeps no version from being saved", async () => {
     }`;
   const running = spawn(process.execPath, ["-e", program], { cwd: root, stdio: "ignore" });
   try {
-    await vi.waitFor(() => expect(readFileSync(at("live.db-shm"), "utf8")).not.toBe("0"));
+    await expect.poll(() => readFileSync(at("live.db-shm"), "utf8")).not.toBe("0");
     const id = await save();
     write("notes.txt", "two");
     await service.captureBaseline(root);
