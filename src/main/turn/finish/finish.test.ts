@@ -206,7 +206,7 @@ describe("an answer that needs evidence", () => {
     const { core, sessionId, state, run, done, answers, rescues } = fixture.bench({
       evidence: {
         evaluateAnswerEvidenceWithJudge: async (_, request) => {
-          await vi.waitFor(() => expect(request.stop?.aborted).toBe(true));
+          await expect.poll(() => request.stop?.aborted).toBe(true);
           return { ...asWritten(request), triggerVerifyRetry: true };
         },
       },

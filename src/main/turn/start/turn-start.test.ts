@@ -82,8 +82,8 @@ it("asks for the schedule of a message in its own turn, which can be stopped, an
   const { start, core, session, state, runner, eventTypes, statusOf } = setUp({ schedules: { cardFor } });
   const ask = async (turnId: string, card: ScheduledDraftCard | null) => {
     const started = start("Every day, sum up", { turnId, mayAskForSchedule: true });
-    await vi.waitFor(() => expect(state.turnId).toBe(turnId));
-    await vi.waitFor(() => expect(eventTypes().at(-1)).toBe("user.committed"));
+    await expect.poll(() => state.turnId).toBe(turnId);
+    await expect.poll(() => eventTypes().at(-1)).toBe("user.committed");
     expect(state.phase).toBe("starting");
     return { started, answer: () => answer(card) };
   };

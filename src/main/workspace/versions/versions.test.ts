@@ -73,7 +73,7 @@ describe.each(["git", "local"] as const)("versions kept by %s", (mode) => {
   test("are looked for once by the turns that start or end together, with all that changed until then", async () => {
     const { root, write, service, unsaved } = setUp(mode, { "notes.txt": "one" });
     const running = service.captureBaseline(root);
-    await vi.waitFor(() => expect(existsSync(path.join(root, ".tovix-work"))).toBe(true));
+    await expect.poll(() => existsSync(path.join(root, ".tovix-work"))).toBe(true);
     const waiting = service.captureBaseline(root);
     write("notes.txt", "two");
     const late = service.captureBaseline(root);
