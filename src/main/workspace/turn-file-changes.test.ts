@@ -553,6 +553,22 @@ it("keeps no copy in memory of the large files that a command has made", async (
   await expect.poll(() => held() - heldBefore).toBeLessThan(40);
 });
 
+it("names no large file as changed that was only held while a command moved others", async () => {
+  put("film.mp4", "");
+  truncateSync(at("film.mp4"), 26 * 2 ** 20);
+  await pause(1100);
+  const baseline = await versions.captureBaseline(folder);
+  await versions.findUnkept(folder);
+  const startedAt = Date.now();
+  const moved = [at("film.mp4"), at("new.txt")];
+  const letGo = await versions.holdUnkept(folder, { removed: [], moved }, startedAt);
+  put("new.txt", "x");
+  expect(await letGo()).toBe("");
+  const calls = [{ id: "bash", startedAt, endedAt: Date.now() }];
+  await changes.takeFolderChanges("s1", { turnId: "t1", baseline: () => baseline, calls, names: () => true });
+  expect(changes.getDiffsForTurn("s1", "t1").map(({ fileName }) => fileName)).toEqual(["new.txt"]);
+});
+
 it("takes a large file for the assistant's own that its command or job has made, until somebody else changes it", async () => {
   const names = ["features.csv", "model.bin", "film.mp4"];
   const fill = (...some: readonly string[]) => {

@@ -2,7 +2,7 @@ import type { Stats } from "node:fs";
 import { link, mkdir, mkdtemp, readdir, rm } from "node:fs/promises";
 import path from "node:path";
 import { distinct, escapeRegExp, firstNames } from "../../../shared/values/index.ts";
-import { ensureWorkFolder, isFolderOrInside } from "../../base/index.ts";
+import { ensureWorkFolder, isFolderOrInside, WORK_FOLDER } from "../../base/index.ts";
 import { examine, mapFew } from "./disk.ts";
 import { COPIES } from "./lost-files.ts";
 
@@ -25,6 +25,14 @@ interface Limits {
 const MOST_FILES = 1000;
 const MOST_PATTERNS = 200;
 
+const HELD = "removed-";
+/** The model is told of a month. */
+const HELD_FOR_MS = 31 * 24 * 60 * 60 * 1000;
+/** Whoever builds a program removes the files of the last build each time. */
+const MOST_HELD_BYTES = 2 ** 30;
+/** The command may still run, or the answer that speaks of the files was given just now. */
+const HELD_AT_LEAST_MS = 60 * 60 * 1000;
+
 /**
  * Gives files a second name while a command runs that may cost them: that keeps their content without copying it. The
  * answer ends this. It tells the model of the files that are gone, and takes the second name from the others.
@@ -41,7 +49,7 @@ export async function holdFiles(
   const files = await olderThan(turnStartedAt, unkept.slice(0, MOST_FILES));
   if (files.length === 0) return async () => "";
 
-  const folder = await mkdtemp(path.join(ensureWorkFolder(root, COPIES), "saved-"));
+  const folder = await mkdtemp(path.join(ensureWorkFolder(root, COPIES), HELD));
   const copyOf = (file: string) => path.join(folder, nameOf(file));
   const folders = distinct(files.map((file) => path.dirname(copyOf(file))));
   await mapFew(folders, (one) => mkdir(one, { recursive: true }));
@@ -70,10 +78,35 @@ export async function holdFiles(
 }
 
 const describe = (files: readonly string[], folder: string) =>
-  "[Tovix: this command has removed or replaced files of the user that no saved version holds: " +
-  `${firstNames(files.map((file) => JSON.stringify(file)))}. They are kept in ${folder}/. If the user wanted them gone, ` +
-  "delete them there too. Otherwise put back what is still needed, or say in your answer what was removed and where it " +
-  "is kept.]";
+  "[Tovix: this command has removed or replaced files that no saved version holds: " +
+  `${firstNames(files.map((file) => JSON.stringify(file)))}. They stay in ${folder}/ for up to a month. What can be made ` +
+  "again or was to go needs nothing more. If the user's own work is among them, put it back, or say in your answer where " +
+  "it is. Only where they want the space or the secret gone at once, delete it there too.]";
+
+/** Nobody else tidies up there, not even after the end of the application in the middle of a command. */
+export async function forgetHeldFiles(root: string): Promise<void> {
+  const work = path.join(root, WORK_FOLDER);
+  const folder = path.join(work, COPIES);
+  // A workspace is a stranger's folder, and a link would lead us out of it.
+  if (!(await mapFew([work, folder], examine)).every((stats) => stats?.isDirectory())) return;
+  const entries = await readdir(folder, { withFileTypes: true });
+  const held = await mapFew(
+    entries.filter((entry) => entry.isDirectory() && entry.name.startsWith(HELD)),
+    async ({ name }) => {
+      const place = path.join(folder, name);
+      const inside = await readdir(place, { recursive: true, withFileTypes: true });
+      const files = await mapFew(inside, (one) => examine(path.join(one.parentPath, one.name)));
+      const bytes = files.reduce((sum, stats) => sum + (stats?.size ?? 0), 0);
+      return { place, bytes, heldAt: (await examine(place))?.mtimeMs ?? 0 };
+    },
+  );
+  let total = 0;
+  for (const { place, bytes, heldAt } of held.sort((a, b) => b.heldAt - a.heldAt)) {
+    total += bytes;
+    const most = total > MOST_HELD_BYTES ? HELD_AT_LEAST_MS : HELD_FOR_MS;
+    if (Date.now() - heldAt > most) await rm(place, { recursive: true, force: true });
+  }
+}
 
 async function olderThan(time: number, files: readonly string[]): Promise<string[]> {
   const found = await mapFew(files, examine);

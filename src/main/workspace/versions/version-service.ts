@@ -21,7 +21,7 @@ import { compareContents, type DiffLine } from "../line-diff.ts";
 import { contentOf, mapFew } from "./disk.ts";
 import { VersionFailure } from "./failure.ts";
 import { GitFinder, type GitSources } from "./find-git.ts";
-import { type FilesAtStake, holdFiles } from "./held-files.ts";
+import { type FilesAtStake, forgetHeldFiles, holdFiles } from "./held-files.ts";
 import {
   describeLoss,
   findLost,
@@ -183,9 +183,9 @@ export class WorkspaceVersionService {
   }
 
   /**
-   * Before a command that may cost these files: holds those that no version does, since they lie elsewhere, git ignores
-   * them or they are too large. Call the answer when the command has ended. It says in words for the model which of them
-   * are gone; empty for none.
+   * Before a command that may cost these files: holds those that no version does, since they lie elsewhere or git ignores
+   * them. About large ones the user is asked, and held they would count as changed. Call the answer when the command has
+   * ended. It says in words for the model which of the files are gone; empty for none.
    */
   async holdUnkept(
     folder: string,
@@ -193,9 +193,12 @@ export class WorkspaceVersionService {
     turnStartedAt: number,
   ): Promise<() => Promise<string>> {
     const { root, listings } = this.#workspace(folder);
-    const stored = listings.at(-1)?.stored;
+    const { stored, leftOut = [] } = listings.at(-1) ?? {};
     const isUnkept = (name: string) =>
-      stored !== undefined && !stored.has(name) && isSafeRelativePath(name.replace(/^\//, ""));
+      stored !== undefined &&
+      !stored.has(name) &&
+      !leftOut.includes(name) &&
+      isSafeRelativePath(name.replace(/^\//, ""));
     return holdFiles(root, atStake, { isUnkept, turnStartedAt });
   }
 
@@ -210,6 +213,9 @@ export class WorkspaceVersionService {
       await this.#repositoryOf(workspace.root)
         .then((repository) => repository?.keep())
         .catch((error) => log.warn("the repository was not copied: %s", errorMessage(error)));
+      await forgetHeldFiles(workspace.root).catch((error) =>
+        log.warn("what commands have removed is still held: %s", errorMessage(error)),
+      );
       const { store, latest, unsaved } = await this.#keep(workspace, "before");
       const paths = unsaved.slice(0, BASELINE_PATHS);
       return { mode: store.mode, clean: true, paths, revisionId: latest.id, capturedAt: Date.now() };

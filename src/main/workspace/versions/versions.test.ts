@@ -438,7 +438,7 @@ test("git: what a command costs and no version holds is kept for the user, and n
     const letGo = await service.holdUnkept(root, atStake, turnStartedAt);
     execFileSync("/bin/sh", ["-c", command], { cwd: root });
     const told = await letGo();
-    const folder = /kept in (.+?)\/\./.exec(told)?.[1] ?? "";
+    const folder = /stay in (.+?)\/ for/.exec(told)?.[1] ?? "";
     return { told, kept: (name: string) => readFileSync(path.join(at(folder), name), "utf8") };
   };
 
@@ -465,6 +465,20 @@ test("git: what a command costs and no version holds is kept for the user, and n
   });
   expect(sorted.told).toContain(`holds: ${JSON.stringify(lost)}. `);
   expect(sorted.kept(lost)).toBe("hill");
+
+  const held = readdirSync(at(".tovix-work/lost-files"));
+  for (const [name, hoursAgo, bytes] of [
+    ["removed-old", 1000, 1],
+    ["removed-large", 2, 2 ** 30],
+    ["saved-by-others", 1000, 1],
+  ] as const) {
+    write(`.tovix-work/lost-files/${name}/a`, "");
+    truncateSync(at(`.tovix-work/lost-files/${name}/a`), bytes);
+    const then = Date.now() / 1000 - hoursAgo * 3600;
+    utimesSync(at(`.tovix-work/lost-files/${name}`), then, then);
+  }
+  await service.captureBaseline(root);
+  expect(readdirSync(at(".tovix-work/lost-files"))).toEqual([...held, "saved-by-others"]);
 });
 
 test("git: a clone inside is versioned, what git ignores is left alone, and nothing is saved twice", async () => {
