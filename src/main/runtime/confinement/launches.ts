@@ -47,7 +47,8 @@ const noteWith = (openFolders: readonly string[], temp: string) =>
   "[Tovix: this command ran without network access and could change files only in " +
   `${["the workspace", ...openFolders].join(", ")} and ${temp}. ` +
   `If it has to change files elsewhere, run it again with ${ASK_VARIABLE}='FOLDER' written before it; ` +
-  `if it needs the network, or programs that run outside it, with ${MORE_REACH}. The user is then asked.]`;
+  "if it needs the network, programs that run outside it, or to change `.git/config` or `.git/hooks`, with " +
+  `${MORE_REACH}. The user is then asked.]`;
 const NAMED_FILES = 5;
 const noteAbout = (largeFiles: readonly string[]) => {
   if (largeFiles.length === 0) return "";

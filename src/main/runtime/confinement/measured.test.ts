@@ -216,6 +216,16 @@ describe.skipIf(process.platform !== "linux")("commands in the balanced mode", {
     expect(note).toContain(`only in the workspace, ${home} and `);
   });
 
+  it("leave what git runs by itself, and are told what may change it", async () => {
+    const place = await placeForWork();
+    const command = "git remote add up ../up.git";
+    const { output } = await run(command, place, "confined");
+    expect(output).toContain("could not write config file");
+    const { note } = launches.launchFor({ reach: "confined", workspace: place.workspace });
+    expect(note).toContain("to change `.git/config` or `.git/hooks`, with TOVIX_ASK=1");
+    expect(await run(command, place, "free")).toEqual({ failed: false, output: "" });
+  });
+
   it("do everyday work, and hardly ask", async () => {
     const [asked, failed]: [string[], string[]] = [[], []];
     // However full this machine's temp folder is: they harm nothing there.
