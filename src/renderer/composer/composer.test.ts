@@ -232,6 +232,20 @@ test("who writes on while the choice comes up loses no word", async () => {
   expect(await written()).toBe("");
 });
 
+test("who writes while no field has the cursor loses no letter, and takes none from another field", async () => {
+  const { page } = bench;
+  await page.evaluate(() => (document.activeElement as HTMLElement).blur());
+  await press("Space", "Control+KeyB");
+  expect(await input().evaluate((element) => element === document.activeElement)).toBe(false);
+  await type("Why ");
+  await page.locator("#attachBtn").focus();
+  await type("not?");
+  expect(await written()).toBe("Why not?");
+  await page.locator("#elsewhere").focus();
+  await type("sought");
+  expect(await written()).toBe("Why not?");
+});
+
 test("a message that waits for a choice goes out when the turn ends, once", async () => {
   await inPage(({ happen }) => happen("turn.started"));
   await type("More");

@@ -2,7 +2,16 @@ import type { Attachment, QueuedMessage } from "../../shared/records/index.ts";
 import { initSetupNotice } from "./setup-notice.ts";
 import "./styles/composer.css";
 import "./texts/index.ts";
-import { el, isComposing, onLocaleChange, pageElement, showToast, store, t } from "../base/index.ts";
+import {
+  el,
+  hasOpenLayer,
+  isComposing,
+  onLocaleChange,
+  pageElement,
+  showToast,
+  store,
+  t,
+} from "../base/index.ts";
 import { onUnsentAnswer, runtimeStore } from "../live-turn/index.ts";
 import { renderFilePreview } from "./attachments/chips.ts";
 import { bindDrop } from "./attachments/drop.ts";
@@ -126,7 +135,7 @@ function initFileChips(input: HTMLElement, intake: ComposerParts["intake"]): () 
   return draw;
 }
 
-/** Escape has a use in them: it takes back what is being typed or chosen there. */
+/** They have a use for letters, and for Escape: it takes back what is being typed or chosen there. */
 const FIELDS = "input, select, textarea, [contenteditable]";
 
 function bindKeys({ form, input, drafts }: ComposerParts, sendPrompt: () => Promise<void>): void {
@@ -156,6 +165,15 @@ function bindKeys({ form, input, drafts }: ComposerParts, sendPrompt: () => Prom
         if (store.get("activeSessionId") === sessionId && !menu.takeKey(event)) void sendPrompt();
       });
     }
+  });
+
+  // Whoever has pressed a button, or clicked into the conversation to read, writes on without a look at the cursor.
+  document.addEventListener("keydown", (event) => {
+    const { key, target, ctrlKey, metaKey, altKey, defaultPrevented } = event;
+    const isCharacter = [...key].length === 1 && key !== " ";
+    if (!isCharacter || ctrlKey || metaKey || altKey || defaultPrevented || hasOpenLayer()) return;
+    // The character lands in the field that has the focus after this.
+    if (target instanceof Element && !target.matches(FIELDS)) input.focus();
   });
 
   // Wherever the reader has clicked. Layers take their Escape before it gets here, and so may any other control.
