@@ -146,7 +146,7 @@ test("Word: notes under their marks, and a header once, also under a wrong name"
   );
 });
 
-test("Excel: saved values, dates as dates, gaps in their columns, notes, and no empty sheet", async () => {
+test("Excel: saved values, dates as dates, codes with their zeros, gaps in their columns, notes, and no empty sheet", async () => {
   const file = workbookFile((workbook) => {
     workbook.addWorksheet("Empty");
     const sheet = workbook.addWorksheet("销售");
@@ -160,6 +160,11 @@ test("Excel: saved values, dates as dates, gaps in their columns, notes, and no 
     ]);
     sheet.addRow([45_352.5, 1.5, 1 / 3, { formula: "C4*2" }]);
     sheet.getCell("C3").note = "Check this";
+    sheet.addRow([147, 12, 1_005_550_199, 12_345]);
+    ["A", "B", "C", "D"].forEach((column, index) => {
+      sheet.getCell(`${column}5`).numFmt =
+        ['"INV-20"000000;-0', "0000", "0000\\-000\\-0000", "0000"][index] ?? "";
+    });
     sheet.getCell("A4").numFmt = 'yyyy"年"m"月"d"日" hh:mm';
     sheet.getCell("B4").numFmt = "[h]:mm";
     sheet.getCell("C4").numFmt = '[Red]0.00 "days"';
@@ -172,6 +177,7 @@ test("Excel: saved values, dates as dates, gaps in their columns, notes, and no 
     "| --- | --- | --- | --- |",
     "| 2024-03-01 | 0.3 | 87.65 | TRUE |",
     "| 2024-03-01 12:00:00 | 36:00:00 | 0.333333333333333 | =C4*2 |",
+    "| INV-20000147 | 0012 | 0100-555-0199 | 12345 |",
     "",
     "### Comments",
     "- Comment 1; author: Author",

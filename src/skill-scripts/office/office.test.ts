@@ -622,6 +622,24 @@ test("an empty table keeps the formats of its columns for what is filled in", as
   expect([1, 2, 3].map((column) => made?.getCell(3, column).numFmt)).toEqual(["yyyy-mm-dd", "@", "#,##0.00"]);
 });
 
+test("a code stays the number that its column shows with zeros, so that it is found among the others", async () => {
+  const workbook = new ExcelJS.Workbook();
+  workbook.addWorksheet("S").addRows([["Code"], [12], [13]]);
+  workbook
+    .getWorksheet("S")
+    ?.getColumn(1)
+    .eachCell((cell) => {
+      cell.numFmt = "0000";
+    });
+  const { run, sheet } = desk({
+    "a.xlsx": new Uint8Array(await workbook.xlsx.writeBuffer()),
+    "c.json": { A3: [["0014"], ["0015"], ["15"], ["B-0016"], [""]] },
+  });
+  await run(setCells, "a.xlsx c.json b.xlsx");
+  const made = await sheet("b.xlsx");
+  expect([3, 4, 5, 6, 7].map((row) => made?.getCell(row, 1).value)).toEqual([14, 15, "15", "B-0016", null]);
+});
+
 test("a new column gets the look and width of the one that is named, with its own number format", async () => {
   const columns = ["text", "integer", "date"].map((format) => ({ header: format, format, width: 20 }));
   const { run, sheet } = desk({

@@ -1,3 +1,4 @@
+import { numberAsCode } from "../../../shared/values/index.ts";
 import { type Comment, commentList } from "./comments.ts";
 import { joinParts, markdownTable } from "./markdown.ts";
 import type { OfficePackage } from "./office-package.ts";
@@ -9,7 +10,7 @@ import { attribute, child, relationId, type XmlElement } from "./xml.ts";
 interface CellContext {
   readonly sharedStrings: readonly string[];
   /** By the number of a cell style. */
-  readonly dateKinds: readonly ReturnType<typeof dateFormatKind>[];
+  readonly formats: readonly { dateKind: ReturnType<typeof dateFormatKind>; formatCode?: string }[];
   readonly countsFrom1904: boolean;
 }
 
@@ -71,9 +72,12 @@ async function cellContext(office: OfficePackage, workbook: string): Promise<Cel
   const [settings] = await office.elements(workbook, "workbookPr");
   return {
     sharedStrings,
-    dateKinds: listed("cellXfs")
+    formats: listed("cellXfs")
       .map((style) => attribute(style, "numFmtId"))
-      .map((id) => dateFormatKind(Number(id), formatCodes.get(id))),
+      .map((id) => ({
+        dateKind: dateFormatKind(Number(id), formatCodes.get(id)),
+        formatCode: formatCodes.get(id),
+      })),
     countsFrom1904: ["1", "true"].includes(attribute(settings, "date1904")),
   };
 }
@@ -103,7 +107,7 @@ function columnOf(reference: string): number | null {
 }
 
 /** Of a formula, the value that was saved with it. Programs that do not calculate save none: then the formula itself. */
-function cellValue(cell: XmlElement, { sharedStrings, dateKinds, countsFrom1904 }: CellContext): string {
+function cellValue(cell: XmlElement, { sharedStrings, formats, countsFrom1904 }: CellContext): string {
   const { t: type = "n", s: style = "0" } = cell.attributes;
   if (type === "inlineStr") return cellText(cell);
   const stored = child(cell, "v")?.text ?? "";
@@ -113,8 +117,11 @@ function cellValue(cell: XmlElement, { sharedStrings, dateKinds, countsFrom1904 
   if (type === "b") return stored === "1" ? "TRUE" : "FALSE";
   const number = Number(stored);
   if (type !== "n" || !Number.isFinite(number)) return stored;
-  const kind = dateKinds[Number(style)];
-  return (kind && serialDateText(number, kind, countsFrom1904)) || withoutNoise(number);
+  const { dateKind, formatCode } = formats[Number(style)] ?? {};
+  const shown = dateKind
+    ? serialDateText(number, dateKind, countsFrom1904)
+    : numberAsCode(number, formatCode);
+  return shown || withoutNoise(number);
 }
 
 /** Excel keeps 15 digits. After a subtraction their end is noise too: 87.6499999999996 is 87.65. */

@@ -1,5 +1,5 @@
 import type { Document, Element } from "@xmldom/xmldom";
-import { withPlainDigits } from "../../../shared/values/index.ts";
+import { numberAsCode, withPlainDigits } from "../../../shared/values/index.ts";
 import { elementLike, elementsIn, type OfficePackage } from "../office-package.ts";
 import { showsDays, showsTime, timeNumber } from "./times.ts";
 
@@ -51,13 +51,18 @@ export class CellStyles {
     return new CellStyles(await workbook.part("xl/workbook.xml"), styles);
   }
 
-  /** The number that stands for a date such as 2026-11-30 in a cell of that style. Null for another text or style. */
-  dateNumber(text: string, style: string | undefined): number | null {
+  /**
+   * The number that a cell of that style shows as this text, such as a date 2026-11-30 or a code 0012. As a text, a code
+   * would not be found among the others. Null for another text or style.
+   */
+  shownNumber(text: string, style: string | undefined): number | null {
     const format = this.#formats[Number(style ?? 0)] ?? "";
-    const day = withPlainDigits(text);
-    const time = /^\d{4}-\d\d-\d\d$/.test(day) ? Date.parse(day) : Number.NaN;
+    const plain = withPlainDigits(text);
+    const time = /^\d{4}-\d\d-\d\d$/.test(plain) ? Date.parse(plain) : Number.NaN;
     if (showsDays(format) && !Number.isNaN(time)) return (time - this.#epoch) / 86_400_000;
-    return showsTime(format) ? timeNumber(text) : null;
+    if (showsTime(format)) return timeNumber(text);
+    const code = Number(plain.replace(/\D/g, ""));
+    return plain && numberAsCode(code, format) === plain ? code : null;
   }
 
   /** The style that looks like the given one, but for its number format. */

@@ -181,7 +181,7 @@ export class Sheet {
       typeof value === "string" &&
       !isFormula(value) &&
       !(beside && isFigure(beside)) &&
-      this.#styles.dateNumber(value, formatted) === null;
+      this.#styles.shownNumber(value, formatted) === null;
     return isHeader ? style : formatted;
   }
 
@@ -275,7 +275,7 @@ export class Sheet {
     const cell = { column, row, tag, head: style === undefined ? "" : `s="${style}"` };
     if (value === null) return cellText(cell, "", "");
     if (isFormula(value)) return cellText(cell, "", formulaText(cell, value.slice(1)));
-    const number = typeof value === "string" ? this.#styles.dateNumber(value, style) : null;
+    const number = typeof value === "string" ? this.#styles.shownNumber(value, style) : null;
     if (typeof value === "number" || number !== null)
       return cellText(cell, "", valueText(cell, String(number ?? value)));
     if (typeof value === "boolean") return cellText(cell, "b", valueText(cell, value ? "1" : "0"));
