@@ -102,7 +102,9 @@ function addSheet(
     sheetWidth += place.width;
     cells.forEach((cell, row) => {
       const role = row === 0 ? "header" : row > rows.length ? "total" : "body";
-      const isRight = role === "header" ? isFigures : isFigure(cell);
+      // A figure may later take the place of "absent", or of nothing.
+      const isForFigure = role === "body" && isFigures && !["text", undefined].includes(column.format);
+      const isRight = role === "header" ? isFigures : isFigure(cell) || isForFigure;
       const needed = linesOf(cell, place.width ?? 0);
       lines[row] = Math.max(lines[row] ?? 1, needed);
       const target = worksheet.getCell(row + 1, index + 1);
