@@ -165,12 +165,14 @@ test("marks with a note become footnotes, and endnotes where the document has no
 
 test("a Word file has real equations, and no formula where a price is meant", async () => {
   const { run, part } = desk({
-    "a.md": "读作 $\\frac{3}{5}$，梨 $3 一个\n\n$$\\sum_{i=1}^n i$$",
+    "a.md": "读作 $$\\frac{3}{5}$$，梨 $3 一个\n\nA. $x$ B. $y$\n\n$$\\sum_{i=1}^n i$$",
     "wrong.md": "It is $\\frac{3$",
   });
   await run(makeWordDocument, "a.md a.docx");
   const xml = await part("a.docx", "word/document.xml");
   expect(xml).toMatch(/<m:num>.*3.*<m:den>.*5.*梨 \$3 一个.*<m:oMathPara>.*<m:nary>.*<m:e><m:r>/s);
+  expect(xml).toMatch(/"BodyTextFirstIndent"\/>(?:(?!<w:p>).)*A\. /s);
+  expect(xml.match(/<m:oMathPara>/g)).toHaveLength(1);
   expect(await run(makeWordDocument, "wrong.md b.docx")).toMatchObject({
     error: "INVALID_FORMULA",
     message: expect.stringContaining("\\$"),
@@ -189,6 +191,8 @@ test.each([
   ["x\\in\\mathbb{R}", />ℝ</],
   ["\\ce{SO4^2-}", />O<.*<m:sub>.*>4<.*<m:sup>.*>2</],
   ["|v|=\\frac{s}{t}", /<m:num>/],
+  // It also shows no formula in which the pair of a bracket has an exponent.
+  ["(x-3)^2", /m:lit.*>\(<.*<m:e>.*m:lit.*>\)<.*<m:sup>/],
 ])("the formula %s keeps its parts in a table of a Word file", async (tex, parts) => {
   const { run, part } = desk({ "a.md": `| A | B |\n|-|-|\n| 1 | $${tex}$ |` });
   await run(makeWordDocument, "a.md a.docx");
@@ -674,12 +678,12 @@ test("a new column has its number format also beside a column that is still empt
   expect((await sheet("b.xlsx"))?.getCell("C2").numFmt).toBe("0.0");
 });
 
-test("a row has room for its wrapped text, and a row of averages is called so", async () => {
-  const columns = [{ header: "评语" }, { header: "分", total: "average" }];
+test("a row has room for its wrapped text, a row of averages is called so, and a missing mark stands below the others", async () => {
+  const columns = [{ header: "评语" }, { header: "分", format: "integer", total: "average" }];
   const rows = [
     ["好", 90],
     ["字".repeat(60), 80],
-    ["一\n二\n三", 70],
+    ["一\n二\n三", "缺考"],
   ];
   const { run, sheet } = desk({ "a.json": { sheets: [{ name: "S", columns, rows }] } });
   await run(makeWorkbook, "a.json a.xlsx");
@@ -688,6 +692,7 @@ test("a row has room for its wrapped text, and a row of averages is called so", 
   expect(Math.min(...more)).toBeGreaterThan(2 * one);
   expect(made?.getCell("A4").alignment.wrapText).toBe(true);
   expect(made?.getCell("A5").value).toBe("平均");
+  expect(made?.getCell("B4").alignment.horizontal).toBe("right");
 });
 
 test("a table's column that is named like a cell stays itself where a formula goes on", () => {

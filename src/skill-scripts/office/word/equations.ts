@@ -226,7 +226,8 @@ function run(element: Element): Part[] {
   if (element.localName === "mtext") return [words(text)];
   const variant = element.getAttribute("mathvariant") ?? "";
   const isPlain = variant === "normal" || (element.localName === "mi" && text.length > 1);
-  if (isHalfOperation(element) || (isPlain && /^\p{L}+$/u.test(text))) return [literal(text)];
+  if (isHalfOperation(element) || isBracket(element) || (isPlain && /^\p{L}+$/u.test(text)))
+    return [literal(text)];
   const style = isPlain ? "p" : { bold: "b", "bold-italic": "bi" }[variant];
   const letter =
     (variant === "double-struck" && DOUBLE_STRUCK.find((one) => one.normalize("NFKC") === text)) || text;
@@ -241,6 +242,10 @@ const isHalfOperation = (element: Element) =>
   element.localName === "mo" &&
   /^\p{Sm}$/u.test(textOf(element).trim()) &&
   !(element.nextSibling && textOf(element.previousSibling as Element | undefined));
+
+/** LibreOffice shows no formula whose brackets are no pair for it, as in "(x-3)^2" and "[0,1)". It takes braces as text. */
+const isBracket = (element: Element) =>
+  element.localName === "mo" && /^(?![{}])[\p{Ps}\p{Pe}]$/u.test(textOf(element).trim());
 
 /** Upright, as units and the names of functions are. LibreOffice would read a command in "lim", and slant "kg". */
 const literal = (text: string) =>

@@ -190,7 +190,9 @@ function partsOf(
       if (/^\[\d+\]\s/.test(text))
         return [paragraph(block.spans, { ...placing, indent: listIndent(0) }, around)];
       // Whom a letter addresses stands at the margin.
-      const isIndented = isChineseText(text) && !/[：:]$/.test(before ? "" : text);
+      const isChinese =
+        isChineseText(text) || (isLineOfFormulas(block.spans) && isChineseText(manuscript.text));
+      const isIndented = isChinese && !/[：:]$/.test(before ? "" : text);
       return [paragraph(block.spans, { ...placing, style: isIndented ? INDENTED : "Normal" }, around)];
     }
     case "quote":
@@ -250,6 +252,11 @@ function partsOf(
 
 const isChineseText = (text: string) => /\p{Script=Han}/u.test(text) && directionOf(text) === "ltr";
 
+/** Such as the choices of a question. It is in the language of the text around it. */
+const isLineOfFormulas = (spans: readonly Span[]) =>
+  spans.some(({ formula }) => formula && !formula.isDisplayed) &&
+  !/\p{L}{2}/u.test(plainText(spans.filter(({ formula }) => !formula)));
+
 /** On the outer side of the sheet, between dashes. */
 function officialFooter(alignment: "left" | "right"): Footer {
   const children = [new TextRun({ children: ["— ", PageNumber.CURRENT, " —"], size: 28, font: "宋体" })];
@@ -267,9 +274,11 @@ function paragraph(spans: readonly Span[], options: IParagraphOptions, around: D
   const direction = directionWithin(around, text);
   const isFigureAlone = !options.numbering && !options.indent && isFigure(text);
   const isReversed = (direction === "rtl" && !isFigureAlone) || undefined;
+  // A formula on a line of its own is centred, and in LibreOffice the words beside it are too.
+  const hasWords = spans.some(({ text, formula }) => !formula && text.trim());
   const children = spans.flatMap(
     ({ text, bold, italic, strike, script, code, link, formula, footnote }): ParagraphChild[] => {
-      if (formula) return [equation(formula.tex, formula.isDisplayed)];
+      if (formula) return [equation(formula.tex, formula.isDisplayed && !hasWords)];
       if (footnote)
         return [
           new FootnoteReferenceRun({
