@@ -80,8 +80,10 @@ export function replacePhrases(
     else replaceInParagraph(paragraph, pattern, replacementOf);
   const missing = longestFirst.filter((phrase) => !counts.has(phrase));
   if (missing.length)
-    throw refusal("TEXT_NOT_FOUND", "Nothing was written. A phrase must stand within one paragraph.", {
-      missing,
-    });
+    throw refusal(
+      "TEXT_NOT_FOUND",
+      "Nothing was written. A phrase must stand within one paragraph, and outside its formulas.",
+      { missing },
+    );
   return Object.fromEntries(counts);
 }
