@@ -141,11 +141,19 @@ async function withoutStartingServices(install) {
   }
 }
 
-/** Node's own headers lie beside most installations; naming them spares the compiler a download. */
-function headersEnv() {
+/**
+ * Node's own headers lie beside most installations; naming them spares the compiler a download. A CI machine throws its
+ * build away, so one that is made in half the time and runs a little slower costs it less.
+ */
+function compilerEnv() {
   const prefix = path.dirname(path.dirname(process.execPath));
   const hasHeaders = existsSync(path.join(prefix, "include", "node", "node.h"));
-  return hasHeaders ? { ...process.env, npm_config_nodedir: prefix } : process.env;
+  return {
+    ...process.env,
+    JOBS: "max",
+    ...(process.env.CI === "true" && { CFLAGS: "-O1", CXXFLAGS: "-O1" }),
+    ...(hasHeaders && { npm_config_nodedir: prefix }),
+  };
 }
 
 function npm(verb, ...options) {
@@ -153,7 +161,7 @@ function npm(verb, ...options) {
   return run(
     isWindows ? "npm.cmd" : "npm",
     [verb, "--no-audit", "--no-fund", "--loglevel=error", ...options],
-    { env: headersEnv(), shell: isWindows },
+    { env: compilerEnv(), shell: isWindows },
   );
 }
 
