@@ -1,4 +1,5 @@
 import path from "node:path";
+import { z } from "zod";
 import { assistantMembers, type RevertedFile } from "../../shared/channels/index.ts";
 import {
   errorMessage,
@@ -11,7 +12,7 @@ import {
 } from "../base/index.ts";
 import type { FileVerdicts, TurnFileChanges, WorkspaceVersionService } from "../workspace/index.ts";
 import type { ChannelContext } from "./context.ts";
-import { fields, serve, text, unread } from "./serve.ts";
+import { fields, optionalText, serve, text, unread } from "./serve.ts";
 
 export interface FileChangeChannelContext extends ChannelContext {
   readonly fileChanges: TurnFileChanges;
@@ -54,6 +55,15 @@ export function registerFileChangeChannels(context: FileChangeChannelContext): v
       noteInUse(context, sessionId, [{ filePath, ...refused }]);
       return refused;
     }
+  });
+  const several = fields({ sessionId: text, filePaths: z.array(text), turnId: optionalText });
+  serve(channels, members.rejectChanges, [several]).with(async ({ sessionId, filePaths, turnId }) => {
+    const folder = await keepPresentFiles(context, sessionId);
+    const within = await withinWorkspace(context, sessionId);
+    const results = await fileChanges.rejectChanges(sessionId, filePaths, { ...within, turnId });
+    fileVerdicts.add({ kind: "taken_back", sessionId, folder, files: doneOf(results) });
+    noteInUse(context, sessionId, results);
+    return { ok: results.every(({ ok }) => ok), results };
   });
   serve(channels, members.revertTurn, oneTurn).with(async ({ sessionId, turnId }) => {
     const folder = await keepPresentFiles(context, sessionId);

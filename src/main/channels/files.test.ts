@@ -170,6 +170,10 @@ describe("judging what the agent wrote", () => {
       const close = await openInOtherProgram(data);
       const refused = { ok: false, error: "FILE_IN_USE" };
       expect(await bench.ask(members.rejectChange, id, data)).toEqual(refused);
+      expect(await bench.ask(members.rejectChanges, id, [data], null)).toEqual({
+        ok: false,
+        results: [{ filePath: data, ...refused }],
+      });
       expect(await bench.ask(members.revertTurn, id, "t1")).toMatchObject({
         failed: [{ filePath: data, ...refused }],
       });

@@ -113,7 +113,7 @@ export class ChannelBench {
           touchedSince: async () => [],
           readFiles: async () => new Map(),
         },
-        ownFiles: { note: () => undefined },
+        ownFiles: { note: () => undefined, noteWork: () => undefined },
       }),
       fileVerdicts: new FileVerdicts(),
       inspectLocalMediaPath: () => ({ ok: false, error: "NOT_FOUND" }),

@@ -74,6 +74,7 @@ export const agentGuidePath = () => userDataPath("tovix-config", "AGENT.md");
 export const mcpConfigPath = () => userDataPath("mcp-active.json");
 export const fileStagingDir = () => userDataPath("file-staging");
 export const ownFilesPath = () => userDataPath("own-files.json");
+export const ownWorkPath = () => userDataPath("own-work.json");
 export const attachmentCopiesPath = () => userDataPath("attachment-copies.json");
 export const scheduledTasksPath = () => userDataPath("scheduled-tasks.json");
 export const scheduledTasksDbPath = () => userDataPath("scheduled-tasks.db");

@@ -15,8 +15,8 @@ export interface Change {
   /** Its `digest` tells whether somebody has written to the file since. */
   readonly entry: FileDiffEntry;
   readonly original: FileBefore;
-  /** Null for a file that the turn has made, undefined for one whose earlier content is not known. */
-  readonly originalDigest: string | null | undefined;
+  /** Null for a file that the turn has made, undefined for one whose earlier content is not known or was not read yet. */
+  originalDigest: string | null | undefined;
   /** The original is from within the turn: a command of it had changed the file before. */
   readonly isFromWithin?: boolean | undefined;
   readonly changedAt: number;

@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
-import { readFileSync, rmSync, statSync } from "node:fs";
+import { lstatSync, mkdirSync, readFileSync, renameSync, rmSync, statSync } from "node:fs";
+import path from "node:path";
 import { errorCode, writeFileAtomic } from "../base/index.ts";
 import { MAX_FILE_BYTES } from "./versions/index.ts";
 
@@ -49,4 +50,21 @@ export function bringBack(
   if (content) writeFileAtomic(filePath, content, { mode: current.mode ?? mode });
   else rmSync(filePath, { force: true });
   return current;
+}
+
+/**
+ * Moves a file, with whatever was written to it since it was moved last. False where it is gone, its new place is taken,
+ * or that lies on another disk.
+ */
+export function moveToFree(from: string, to: string): boolean {
+  const [file, other] = [from, to].map((place) => lstatSync(place, { throwIfNoEntry: false }));
+  if (!file?.isFile() || other) return false;
+  mkdirSync(path.dirname(to), { recursive: true });
+  try {
+    renameSync(from, to);
+    return true;
+  } catch (error) {
+    if (errorCode(error) === "EXDEV") return false;
+    throw error;
+  }
 }

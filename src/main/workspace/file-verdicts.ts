@@ -1,5 +1,6 @@
 import path from "node:path";
 import { z } from "zod";
+import { distinct } from "../../shared/values/index.ts";
 import { errorMessage, getLogger, isFolderOrInside, JsonDocument } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
 
@@ -59,7 +60,7 @@ export class FileVerdicts {
 function withSame(told: readonly FileVerdict[], next: FileVerdict): FileVerdict[] {
   const last = told.at(-1);
   return last && last.kind === next.kind && next.kind !== "restored"
-    ? [...told.slice(0, -1), { ...last, files: [...last.files, ...next.files] }]
+    ? [...told.slice(0, -1), { ...last, files: distinct([...last.files, ...next.files]) }]
     : [...told, next];
 }
 

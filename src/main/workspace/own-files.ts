@@ -1,7 +1,8 @@
 import type { Stats } from "node:fs";
 import path from "node:path";
 import { errorMessage, getLogger, JsonDocument, statOrNull } from "../base/index.ts";
-import { ownFilesPath } from "../config/index.ts";
+import { ownFilesPath, ownWorkPath } from "../config/index.ts";
+import { type ChangingCall, callAt } from "./changing-call.ts";
 
 /** What a background job was to make, and when it worked. */
 export interface JobWork {
@@ -10,6 +11,13 @@ export interface JobWork {
   readonly ended: number;
 }
 
+/** So many calls count in each workspace, the latest ones. */
+const MOST_CALLS = 2000;
+
+const USERS = -1;
+
+type CallTimes = Pick<ChangingCall, "startedAt" | "endedAt">;
+
 /**
  * The files too large for a version that the assistant's own work has made, and nobody has changed since. The same work
  * makes them again: protected like the user's, they would keep a program that runs for the second time from writing its
@@ -17,23 +25,27 @@ export interface JobWork {
  */
 export class OwnFiles {
   readonly #findJobs: () => readonly JobWork[];
-  /** When each last changed, by its path. */
-  readonly #document = new JsonDocument<Record<string, number>>({
-    file: ownFilesPath,
-    parse: (content) =>
-      typeof content === "object" && content ? (content as Record<string, number>) : undefined,
-    isExpendable: true,
-  });
+  /** When each last changed, by its path; `USERS` for one that is known to be the user's. */
+  readonly #document = documentOf<number>(ownFilesPath);
+  /** When calls ran that may have made files, by workspace. Git may ignore what they made, and name it only later. */
+  readonly #work = documentOf<readonly CallTimes[]>(ownWorkPath);
 
   constructor(findJobs: () => readonly JobWork[]) {
     this.#findJobs = findJobs;
   }
 
-  /** When a call has written to a file: it is the assistant's if it was so before, or the call has made it. */
+  /** When calls have ended. */
+  noteWork(workspace: string, calls: readonly CallTimes[]): void {
+    const work = this.#work.readOr({});
+    const times = calls.map(({ startedAt, endedAt }) => ({ startedAt, endedAt }));
+    write(this.#work, { ...work, [workspace]: [...(work[workspace] ?? []), ...times].slice(-MOST_CALLS) });
+  }
+
+  /** When a call has written to a file. One that was there stays the user's, even if their program has just saved it anew. */
   note(file: string, { wasThere }: { readonly wasThere: boolean }): void {
-    const known = this.#document.readOr({});
-    const changedAt = statOrNull(file)?.ctimeMs;
-    if (changedAt && (!wasThere || file in known)) this.#write({ ...known, [file]: changedAt });
+    const { [file]: known, ...others } = this.#document.readOr({});
+    if (wasThere !== (known !== undefined))
+      write(this.#document, wasThere ? { ...others, [file]: USERS } : others);
   }
 
   /** Those of a workspace's files that may be the user's. One that has changed meanwhile is theirs from then on. */
@@ -41,37 +53,56 @@ export class OwnFiles {
     if (files.length === 0) return files;
     const known = new Map(Object.entries(this.#document.readOr({})));
     const jobs = this.#findJobs();
+    const calls = (this.#work.readOr({})[workspace] ?? []).map((times) => ({ id: "", ...times }));
     const others = files.filter((name) => {
       const file = path.resolve(workspace, name);
+      if (known.get(file) === USERS) return true;
       const stats = statOrNull(file);
       const isOwn =
-        stats !== null && (known.get(file) === stats.ctimeMs || isOfJob(file, stats, known, jobs));
+        stats !== null &&
+        (known.get(file) === stats.ctimeMs || isOfWork(file, stats, known, { jobs, calls }));
       if (isOwn) known.set(file, stats.ctimeMs);
       else known.delete(file);
       return !isOwn;
     });
-    this.#write(Object.fromEntries(known));
+    write(this.#document, Object.fromEntries(known));
     return others;
-  }
-
-  #write(known: Record<string, number>): void {
-    try {
-      this.#document.write(known);
-    } catch (error) {
-      getLogger("own-files").warn("the assistant's own files are not kept: %s", errorMessage(error));
-    }
   }
 }
 
-/** Whether a job was the last to write to a file that it or other work of the assistant's has made. */
-function isOfJob(
+function documentOf<Value>(file: () => string) {
+  return new JsonDocument<Record<string, Value>>({
+    file,
+    parse: (content) =>
+      typeof content === "object" && content ? (content as Record<string, Value>) : undefined,
+    isExpendable: true,
+  });
+}
+
+function write<Content>(document: JsonDocument<Content>, content: Content): void {
+  try {
+    document.write(content);
+  } catch (error) {
+    getLogger("own-files").warn("the assistant's own files are not kept: %s", errorMessage(error));
+  }
+}
+
+interface Work {
+  readonly jobs: readonly JobWork[];
+  readonly calls: readonly ChangingCall[];
+}
+
+/** Whether calls or a job were the last to write to a file that they or other work of the assistant's has made. */
+function isOfWork(
   file: string,
   { ctimeMs, birthtimeMs }: Stats,
   known: ReadonlyMap<string, number>,
-  jobs: readonly JobWork[],
+  { jobs, calls }: Work,
 ): boolean {
   const own = jobs.filter(({ outputFiles }) => outputFiles.includes(file));
   // A clock's milliseconds are rounded down, and a file's time is not.
-  const hasRunAt = (time: number) => own.some(({ begun, ended }) => time >= begun && time < ended + 1);
+  const hasRunAt = (time: number) =>
+    own.some(({ begun, ended }) => time >= begun && time < ended + 1) ||
+    callAt(time, { calls }) !== undefined;
   return hasRunAt(ctimeMs) && (known.has(file) || hasRunAt(birthtimeMs));
 }

@@ -16,6 +16,7 @@ import { beforeEach, describe, expect, it, onTestFinished } from "vitest";
 import type { FileDiff } from "../../shared/channels/index.ts";
 import { folderForTest } from "../../shared/testing/folders.ts";
 import { dataFolderForTest } from "../config/data-folder-fixture.ts";
+import { userDataPath } from "../config/index.ts";
 import { OwnFiles, TurnFileChanges, WorkspaceVersionService } from "./index.ts";
 
 /** "Grüße" as older programs store it: no valid UTF-8. */
@@ -96,6 +97,8 @@ describe("recording", () => {
     write("t1", "same.txt", "same");
     mkdirSync(at(".tovix-work"));
     write("t1", ".tovix-work/sums.cjs", "1 + 1");
+    const skill = userDataPath("SKILL.md");
+    write("t1", path.relative(folder, skill), "A kept skill", { filePath: skill });
     mkdirSync(at("locked.txt"));
     changes.captureBeforeSnapshot("s1", "tool", "edit", { filePath: at("locked.txt") });
     rmSync(at("locked.txt"), { recursive: true });
@@ -297,10 +300,9 @@ it("leaves nothing to judge when a turn undoes what earlier ones did, unless the
     if (between) put(name, between);
     write("t3", name, "old");
   }
-  expect(pushed.map(({ fileName, isBack = false }) => `${fileName} ${isBack}`)).toEqual([
-    ...["undone.txt false", "undone.txt false", "undone.txt true"],
-    ...["mine.txt false", "mine.txt false", "mine.txt false"],
-  ]);
+  const told = pushed.flatMap(({ fileName, turnId, isBack }) => (isBack ? `${fileName} ${turnId}` : []));
+  expect(told).toEqual(["undone.txt t1", "undone.txt t2", "undone.txt t3"]);
+  expect(changes.openChanges("s1").map(({ fileName }) => fileName)).toEqual(Array(3).fill("mine.txt"));
 });
 
 it("keeps what the user wrote between two changes of a turn, but not what a command did there", async () => {
@@ -502,6 +504,115 @@ describe("sorting files into a folder", () => {
   }, 60_000);
 });
 
+describe("what several turns have done to a file", () => {
+  /** A command of the turn does it. */
+  async function run(turnId: string, work: () => void) {
+    const baseline = await versions.captureBaseline(folder);
+    await pause(1200);
+    // The clock for files is a little behind.
+    const startedAt = Date.now() - 100;
+    work();
+    const calls = [{ id: turnId, startedAt, endedAt: Date.now() }];
+    await changes.takeFolderChanges("s1", { turnId, baseline: () => baseline, calls, names: () => true });
+  }
+  const rename = (from: string, to: string) => renameSync(at(from), at(to));
+  const open = () => changes.openChanges("s1").map(({ filePath }) => path.relative(folder, filePath));
+  const present = () =>
+    Object.fromEntries(
+      readdirSync(folder, { recursive: true, withFileTypes: true })
+        .filter((entry) => entry.isFile() && !entry.parentPath.includes(".tovix"))
+        .map(({ parentPath, name }) => [
+          name,
+          readFileSync(path.join(parentPath, name), "utf8").slice(0, 20),
+        ]),
+    );
+
+  it("is nothing where photos have their old names again, whatever the user did to them in between", async () => {
+    for (const name of ["1.jpg", "2.jpg", "3.jpg", "same.jpg"]) put(name, `photo ${name}`);
+    put("same too.jpg", "photo same.jpg");
+    write("t0", "1.jpg", "brightened 1.jpg");
+    await run("t1", () => {
+      for (const name of ["1.jpg", "2.jpg", "3.jpg", "same.jpg", "same too.jpg"])
+        rename(name, `trip ${name}`);
+    });
+    put("trip 2.jpg", "cropped by the user");
+    await changes.rejectChange("s1", at("trip 3.jpg"), anywhere);
+    await run("t2", () => {
+      for (const name of ["1.jpg", "2.jpg", "same.jpg", "same too.jpg"]) rename(`trip ${name}`, name);
+    });
+    expect(open()).toEqual(["1.jpg"]);
+    expect(changes.openChanges("s1")).toMatchObject([{ turnId: "t0" }]);
+    expect(present()).toEqual({
+      "1.jpg": "brightened 1.jpg",
+      "2.jpg": "cropped by the user",
+      "3.jpg": "photo 3.jpg",
+      "same.jpg": "photo same.jpg",
+      "same too.jpg": "photo same.jpg",
+    });
+  }, 60_000);
+
+  it("is told for the whole conversation, and goes back all the way", async () => {
+    const picture = "picture".repeat(500_000);
+    for (const name of ["1.jpg", "2.jpg"]) put(name, `photo ${name}`);
+    put("list.txt", "old");
+    await run("t1", () => {
+      for (const name of ["made.png", "also made.png"]) put(name, picture);
+      rename("1.jpg", "trip 1.jpg");
+      rename("2.jpg", "trip 2.jpg");
+      put("list.txt", "first");
+    });
+    put("trip 1.jpg", "cropped by the user");
+    changes.close();
+    changes = start();
+    await run("t2", () => {
+      for (const name of ["made.png", "also made.png", "trip 2.jpg"]) rmSync(at(name));
+      mkdirSync(at("trip"));
+      rename("trip 1.jpg", "trip/1.jpg");
+      put("list.txt", "second");
+    });
+    const shown = open();
+    expect(new Set(shown)).toEqual(
+      new Set(["1.jpg", "2.jpg", "trip 1.jpg", "trip 2.jpg", "trip/1.jpg", "list.txt"]),
+    );
+    const files = ["list.txt", "2.jpg", "trip 2.jpg", "trip/1.jpg"].map(at);
+    const results = await changes.rejectChanges("s1", [...files, at("unknown.txt")], anywhere);
+    expect(results.filter(({ ok }) => !ok)).toEqual([
+      { filePath: at("unknown.txt"), ok: false, error: "NO_DIFF_RECORD" },
+    ]);
+    expect(open()).toEqual([]);
+    expect(present()).toEqual({ "1.jpg": "cropped by the user", "2.jpg": "photo 2.jpg", "list.txt": "old" });
+    expect(existsSync(at("trip"))).toBe(false);
+  }, 60_000);
+
+  it("never costs the only copy where photos were numbered anew and the user has edited one", async () => {
+    for (const name of ["1.jpg", "2.jpg", "3.jpg", "4.jpg"]) put(name, `photo ${name}`);
+    await run("t1", () => {
+      for (const number of [4, 3, 2, 1]) rename(`${number}.jpg`, `${number + 1}.jpg`);
+    });
+    put("3.jpg", "photo 2.jpg, cropped");
+    await changes.revertTurnChanges("s1", "t1", anywhere);
+    expect(present()).toEqual({
+      "1.jpg": "photo 1.jpg",
+      "2.jpg": "photo 2.jpg",
+      "3.jpg": "photo 2.jpg, cropped",
+      "4.jpg": "photo 3.jpg",
+      "5.jpg": "photo 4.jpg",
+    });
+  }, 60_000);
+
+  it("stays where the user has written to it since, and the turns before are left alone with it", async () => {
+    put("a.txt", "old");
+    put("b.txt", "old");
+    for (const turnId of ["t1", "t2"]) for (const name of ["a.txt", "b.txt"]) write(turnId, name, turnId);
+    put("a.txt", "t1, and mine");
+    expect(await changes.rejectChanges("s1", [at("a.txt"), at("b.txt")], anywhere)).toEqual([
+      { filePath: at("a.txt"), ok: false, error: "FILE_CHANGED_SINCE" },
+      { filePath: at("b.txt"), ok: true },
+    ]);
+    expect([read("a.txt"), read("b.txt")]).toEqual(["t1, and mine", "old"]);
+  });
+});
+
 it.each(["turn", "file"])(
   "taken back by %s, leaves no empty folder that it made or renamed",
   async (by) => {
@@ -570,31 +681,40 @@ it("names no large file as changed that was only held while a command moved othe
 });
 
 it("takes a large file for the assistant's own that its command or job has made, until somebody else changes it", async () => {
-  const names = ["features.csv", "model.bin", "film.mp4"];
+  const names = ["features.csv", "model.bin", "ignored.bin", "film.mp4", "renamed.mp4"];
   const fill = (...some: readonly string[]) => {
     for (const name of some) {
       put(name, "");
       truncateSync(at(name), 26 * 2 ** 20);
     }
   };
-  const runCommand = async (turnId: string, ...written: readonly string[]) => {
+  const runCommand = async (turnId: string, work: () => void) => {
     const baseline = await versions.captureBaseline(folder);
     const startedAt = Date.now();
-    fill(...written);
+    work();
     const calls = [{ id: turnId, startedAt, endedAt: Date.now() }];
     await changes.takeFolderChanges("s1", { turnId, baseline: () => baseline, calls, names: () => true });
   };
   const begun = Date.now() - 1000;
-  fill("model.bin", "film.mp4");
+  fill("model.bin", "film.mp4", "other.mp4");
   jobs = [{ outputFiles: [at("model.bin")], begun, ended: Date.now() }];
+  put(".gitignore", "ignored.bin\n");
   await pause(1100);
-  await runCommand("t1", "features.csv");
-  expect(ownFiles.withoutOwn(folder, names)).toEqual(["film.mp4"]);
+  await runCommand("t1", () => {
+    fill("features.csv", "ignored.bin");
+    renameSync(at("other.mp4"), at("renamed.mp4"));
+  });
+  expect(ownFiles.withoutOwn(folder, names)).toEqual(["film.mp4", "renamed.mp4"]);
 
   jobs = [];
-  await runCommand("t2", "features.csv", "model.bin", "film.mp4");
-  expect(ownFiles.withoutOwn(folder, names)).toEqual(["film.mp4"]);
+  await runCommand("t2", () => {
+    fill("features.csv", "model.bin");
+    // A program of the user's saves its file anew meanwhile.
+    fill("film.mp4.part");
+    renameSync(at("film.mp4.part"), at("film.mp4"));
+  });
+  expect(ownFiles.withoutOwn(folder, names)).toEqual(["film.mp4", "renamed.mp4"]);
   await pause(20);
   fill("features.csv");
-  expect(ownFiles.withoutOwn(folder, names)).toEqual(["features.csv", "film.mp4"]);
+  expect(ownFiles.withoutOwn(folder, names)).toEqual(["features.csv", "film.mp4", "renamed.mp4"]);
 });

@@ -1,7 +1,10 @@
+import { existsSync } from "node:fs";
 import path from "node:path";
 import type { FileDiff, RevertedFile } from "../../shared/channels/index.ts";
 import { isFileWritingTool, writtenPaths } from "../../shared/turn/index.ts";
+import { distinct } from "../../shared/values/index.ts";
 import { errorMessage, getLogger, isFolderOrInside, WORK_FOLDER } from "../base/index.ts";
+import { userDataPath } from "../config/index.ts";
 import { type ChangingCall, callAt, callThatChanged, lastChangeOf } from "./changing-call.ts";
 import {
   type Change,
@@ -12,7 +15,7 @@ import {
   factsOf,
   recordedChange,
 } from "./file-change.ts";
-import { bringBack, digestOf, type EarlierFile, readFileAsItIs } from "./file-content.ts";
+import { bringBack, digestOf, type EarlierFile, moveToFree, readFileAsItIs } from "./file-content.ts";
 import {
   contentIfReadable,
   type EndedWork,
@@ -23,19 +26,25 @@ import {
 import { MadeFolders } from "./made-folders.ts";
 import { OpenChanges } from "./open-changes.ts";
 import type { OwnFiles } from "./own-files.ts";
+import {
+  type Attempt,
+  errorOf,
+  READ_TOGETHER,
+  type RevertedChange,
+  type RevertOptions,
+  type TakenBack,
+  type TakingBack,
+  takeBack,
+  targetOf,
+} from "./take-back.ts";
+import { byPlace, findUndone, placesOf } from "./undone-changes.ts";
 
 export interface TurnFileChangesOptions {
   /** Where the conversation's tools run: they may name files relative to it. */
   workspaceFolder(sessionId: string): string | null;
   push(change: FileDiff): void;
   readonly versions: VersionFiles;
-  /** Told of each file that a call has changed and that is too large for a version. */
-  readonly ownFiles: Pick<OwnFiles, "note">;
-}
-
-export interface RevertOptions {
-  /** Where to write for a path that a tool named; null for one that must not be touched. Throws why it cannot be now. */
-  resolvePath(filePath: string): string | null;
+  readonly ownFiles: Pick<OwnFiles, "note" | "noteWork">;
 }
 
 export interface TurnRevertOptions extends RevertOptions {
@@ -50,14 +59,6 @@ interface NamedFile extends EarlierFile {
   readonly readAt: number;
   readonly changedAt: number;
   readonly location: string;
-}
-
-interface RevertedChange {
-  readonly change: Change;
-  /** What the revert took away. */
-  readonly removed: EarlierFile;
-  /** The digest of what it left in its place. */
-  readonly left: string | null;
 }
 
 interface ConversationChanges {
@@ -75,8 +76,6 @@ interface ConversationChanges {
 }
 
 const NO_TURN = "_orphan";
-/** So many earlier contents are in memory at once. */
-const READ_TOGETHER = 20;
 const NO_FILE: EarlierFile = { content: null };
 const log = getLogger("file-changes");
 
@@ -162,6 +161,8 @@ export class TurnFileChanges {
           ...(userWork && { userWork }),
           accepted: isUsers || earlier?.isAccepted ? before : earlier?.accepted,
         });
+        const latest = this.#findOpen(sessionId, location);
+        if (latest) this.#endUndone(sessionId, [latest]);
       } catch (error) {
         log.warn("the change of %s is not recorded: %s", location, errorMessage(error));
       }
@@ -176,6 +177,7 @@ export class TurnFileChanges {
     if (!folder || calls.length === 0 || comparedTurns.has(turnId)) return;
     comparedTurns.add(turnId);
     this.#foldersOf(sessionId, turnId).noteWork(calls[0]?.startedAt ?? Date.now());
+    this.#options.ownFiles.noteWork(folder, calls);
     const known = this.#changesOf(sessionId, turnId);
     await this.#completeChanges(sessionId, folder, work);
     const isUnknown = (location: string) =>
@@ -192,6 +194,8 @@ export class TurnFileChanges {
     };
     const rest = await findChangedFiles(this.#options.versions, folder, { ...work, isUnknown, take });
     if (rest > 0) this.#recordRest(sessionId, turnId, folder, rest);
+    await this.#completeDigests(sessionId);
+    this.#endUndone(sessionId, this.#changesOf(sessionId, turnId));
   }
 
   /** What is up for review. */
@@ -213,16 +217,22 @@ export class TurnFileChanges {
     return this.#findOpen(sessionId, filePath)?.changedAt;
   }
 
-  /** Ends the review of the file's latest change. */
+  /** Ends the review of the file: it stays as it is, whichever turns have changed it. */
   removeAcceptedDiff(sessionId: string, filePath: string): void {
-    const change = this.#findOpen(sessionId, filePath);
-    if (!change) return;
-    change.isAccepted = true;
+    const location = this.#locate(sessionId, filePath);
+    const open = this.#of(sessionId).changes.filter(
+      (change) => change.location === location && !change.isAccepted,
+    );
+    const latest = open.at(-1);
+    if (!latest) return;
+    for (const change of open) change.isAccepted = true;
     this.#open.noteChange(sessionId);
+    // A turn that is over changes nothing more that could go back to this.
+    if (this.#of(sessionId).comparedTurns.has(latest.entry.turnId)) return;
     try {
-      change.accepted = readFileAsItIs(change.location);
+      latest.accepted = readFileAsItIs(latest.location);
     } catch (error) {
-      log.warn("%s is accepted, but not kept: %s", change.location, errorMessage(error));
+      log.warn("%s is accepted, but not kept: %s", latest.location, errorMessage(error));
     }
   }
 
@@ -233,37 +243,75 @@ export class TurnFileChanges {
   async rejectChange(sessionId: string, filePath: string, options: RevertOptions): Promise<void> {
     const change = this.#findOpen(sessionId, filePath);
     if (!change) throw new Error("NO_DIFF_RECORD");
-    const open = this.#changesOf(sessionId, change.entry.turnId).filter(({ isAccepted }) => !isAccepted);
-    const origins = open.filter(({ entry }) => entry.movedTo === change.location);
-    for (const origin of origins) await this.#rejectOther(sessionId, origin, options);
-    await this.#reject(sessionId, change, options);
-    const target = open.find(({ location }) => location === change.entry.movedTo);
-    // What was written there since stays, and stays up for review.
-    if (target?.entry.movedFrom === change.location)
-      await this.#rejectOther(sessionId, target, options).catch((error) =>
-        log.info("%s stays where it was moved to: %s", target.location, errorMessage(error)),
-      );
-    this.#foldersOf(sessionId, change.entry.turnId).removeEmpty();
+    const attempts = await this.#rejectOfTurn(sessionId, [change], options);
+    this.#tellUndone(
+      sessionId,
+      attempts.filter((attempt) => attempt.change !== change),
+    );
+    const error = attempts.find((attempt) => attempt.change === change)?.error;
+    if (error) throw new Error(error);
   }
 
-  async #rejectOther(sessionId: string, change: Change, options: RevertOptions): Promise<void> {
-    await this.#reject(sessionId, change, options);
-    this.#options.push({ sessionId, ...change.entry, isUndone: true });
+  /**
+   * Brings files back to before the first change of them that is up for review, turn by turn; with `turnId` only to before
+   * that turn. The page is told of each change that is gone.
+   */
+  async rejectChanges(
+    sessionId: string,
+    filePaths: readonly string[],
+    { turnId, ...options }: RevertOptions & { readonly turnId?: string | undefined },
+  ): Promise<RevertedFile[]> {
+    const open = this.#of(sessionId).changes.filter(
+      ({ isAccepted, entry }) => !isAccepted && (!turnId || entry.turnId === turnId),
+    );
+    /** Where the files stand, and through where they were moved. */
+    const places = new Set(filePaths.map((filePath) => this.#locate(sessionId, filePath)));
+    const errors = new Map<string, string>();
+    for (const turn of distinct(open.map(({ entry }) => entry.turnId)).reverse()) {
+      const meant = open.filter(({ location, entry }) => entry.turnId === turn && places.has(location));
+      const isFree = (change: Change) => !placesOf(change).some((place) => errors.has(place));
+      const attempts = await this.#rejectOfTurn(sessionId, meant.filter(isFree), options);
+      this.#tellUndone(sessionId, attempts);
+      for (const { change, error } of attempts)
+        for (const place of placesOf(change)) {
+          places.add(place);
+          if (error) errors.set(place, error);
+        }
+    }
+    const known = new Set(open.map(({ location }) => location));
+    return filePaths.map((filePath) => {
+      const location = this.#locate(sessionId, filePath) ?? "";
+      return resultOf(filePath, known.has(location) ? errors.get(location) : "NO_DIFF_RECORD");
+    });
   }
 
-  async #reject(sessionId: string, change: Change, options: RevertOptions): Promise<void> {
-    const { accepted, entry, location } = change;
-    const original = (await this.#originalsOf(sessionId, [change])).get(change);
-    const earlier = accepted ?? original;
-    if (!earlier) throw new Error("EARLIER_CONTENT_UNKNOWN");
-    const folders = this.#foldersOf(sessionId, entry.turnId);
-    if (entry.movedTo) folders.noteMove(location, entry.movedTo);
-    bringBack(targetOf(entry.filePath, options), earlier, entry.digest);
-    if (!earlier.content) folders.noteRemoval(location);
-    this.#drop(sessionId, change);
-    if (!accepted) return;
-    const kept = createChange({ ...factsOf(change), before: original?.content, after: accepted.content });
-    this.#of(sessionId).changes.push(Object.assign(kept, { isAccepted: true }));
+  #tellUndone(sessionId: string, attempts: readonly Attempt[]): void {
+    for (const { change, error } of attempts)
+      if (!error) this.#options.push({ sessionId, ...change.entry, isUndone: true });
+  }
+
+  /** These changes are of one turn. Takes the other places of moved files along. */
+  async #rejectOfTurn(
+    sessionId: string,
+    meant: readonly Change[],
+    options: RevertOptions,
+  ): Promise<readonly Attempt[]> {
+    const places = new Set(meant.map(({ location }) => location));
+    const changes = this.#changesOf(sessionId, meant[0]?.entry.turnId ?? "").filter(
+      (change) => !change.isAccepted && placesOf(change).some((place) => places.has(place)),
+    );
+    const originals = new Map<Change, EarlierFile | undefined>();
+    const { attempts } = await this.#takeBack(sessionId, changes, options, (change, original) => {
+      originals.set(change, original);
+      return change.accepted ?? original;
+    });
+    for (const { change, error } of attempts) {
+      if (error || !change.accepted) continue;
+      const contents = { before: originals.get(change)?.content, after: change.accepted.content };
+      const kept = createChange({ ...factsOf(change), ...contents });
+      this.#of(sessionId).changes.push(Object.assign(kept, { isAccepted: true }));
+    }
+    return attempts;
   }
 
   /** Brings every file of a turn back to before it. One file that fails does not stop the others. */
@@ -273,33 +321,27 @@ export class TurnFileChanges {
     options: TurnRevertOptions,
   ): Promise<RevertedFile[]> {
     this.#recall(sessionId, turnId, options);
-    const results: RevertedFile[] = [];
-    /** Where files stand that could not be brought back to where they were moved from. */
-    const needed = new Set<string>();
-    const folders = this.#foldersOf(sessionId, turnId);
-    const isLater = ({ entry }: Change) => (entry.movedTo ? 0 : 1);
-    const changes = this.#changesOf(sessionId, turnId).sort((one, other) => isLater(one) - isLater(other));
-    while (changes.length > 0) {
-      const next = changes.splice(0, READ_TOGETHER);
-      const originals = await this.#originalsOf(sessionId, next);
-      for (const change of next) {
-        const { filePath, digest, movedTo } = change.entry;
-        const result = await attempt(filePath, async () => {
-          if (change.entry.userWork === "between") throw new Error("FILE_CHANGED_SINCE");
-          const earlier = originals.get(change);
-          if (!earlier || needed.has(change.location)) throw new Error("EARLIER_CONTENT_UNKNOWN");
-          if (movedTo) folders.noteMove(change.location, movedTo);
-          const removed = bringBack(targetOf(filePath, options), earlier, digest);
-          if (!earlier.content) folders.noteRemoval(change.location);
-          this.#of(sessionId).reverted.push({ change, removed, left: digestOf(earlier.content) });
-          this.#drop(sessionId, change);
-        });
-        if (!result.ok && movedTo) needed.add(movedTo);
-        results.push(result);
-      }
-    }
-    folders.removeEmpty();
-    return results;
+    const changes = this.#changesOf(sessionId, turnId);
+    const { attempts, reverted } = await this.#takeBack(sessionId, changes, options, (change, original) => {
+      if (change.entry.userWork === "between") throw new Error("FILE_CHANGED_SINCE");
+      return original;
+    });
+    this.#of(sessionId).reverted.push(...reverted);
+    return attempts.map(({ change, error }) => resultOf(change.entry.filePath, error));
+  }
+
+  /** These changes are of one turn. Forgets each where that has worked. */
+  async #takeBack(
+    sessionId: string,
+    changes: readonly Change[],
+    { resolvePath }: RevertOptions,
+    earlierOf: TakingBack["earlierOf"],
+  ): Promise<TakenBack> {
+    const folders = this.#foldersOf(sessionId, changes[0]?.entry.turnId ?? NO_TURN);
+    const originalsOf = (some: readonly Change[]) => this.#originalsOf(sessionId, some);
+    const taken = await takeBack(changes, { folders, originalsOf, earlierOf, resolvePath });
+    for (const { change } of taken.reverted) this.#drop(sessionId, change);
+    return taken;
   }
 
   /**
@@ -312,15 +354,19 @@ export class TurnFileChanges {
     if (reverted.length === 0) return { ok: false, error: "NOTHING_TO_UNDO", results: [] };
     const results: RevertedFile[] = [];
     for (const revert of reverted) {
-      const { change, removed, left } = revert;
-      const { filePath } = change.entry;
-      const result = await attempt(filePath, async () => {
-        bringBack(targetOf(filePath, options), removed, left);
+      const { change, removed } = revert;
+      const { filePath, movedTo } = change.entry;
+      const error = errorOf(() => {
+        const target = targetOf(filePath, options);
+        if (removed) bringBack(target, removed.file, removed.left);
+        // The other of its two places comes next, and has the file then.
+        else if (movedTo ? !moveToFree(target, targetOf(movedTo, options)) : !existsSync(target))
+          throw new Error("FILE_CHANGED_SINCE");
         conversation.reverted = conversation.reverted.filter((other) => other !== revert);
         // The user has judged it.
         conversation.changes.push(Object.assign(change, { isAccepted: true }));
       });
-      results.push(result);
+      results.push(resultOf(filePath, error));
     }
     return { ok: results.every(({ ok }) => ok), results };
   }
@@ -340,13 +386,37 @@ export class TurnFileChanges {
     else changes.splice(index < 0 ? changes.length : index, 1, change);
     knownTurns.add(facts.turnId);
     this.#open.noteChange(sessionId);
-    const isBack = !isUndone && bringsBack(change, changes);
     if (!isAccepted && (index >= 0 || !isUndone))
-      this.#options.push({
-        ...{ sessionId, ...change.entry },
-        ...(isUndone && { isUndone }),
-        ...(isBack && { isBack }),
-      });
+      this.#options.push({ sessionId, ...change.entry, ...(isUndone && { isUndone }) });
+  }
+
+  /** Ends the review of what a turn has undone of earlier ones. */
+  #endUndone(sessionId: string, recent: readonly Change[]): void {
+    const open = this.#of(sessionId).changes.filter(({ isAccepted }) => !isAccepted);
+    for (const change of findUndone(
+      recent.filter(({ isAccepted }) => !isAccepted),
+      byPlace(open),
+    )) {
+      change.isAccepted = true;
+      this.#options.push({ sessionId, ...change.entry, isBack: true });
+    }
+  }
+
+  /** Where several turns have changed a file, it takes the digests of all its states to say what is left of that. */
+  async #completeDigests(sessionId: string): Promise<void> {
+    const open = byPlace(this.#of(sessionId).changes.filter(({ isAccepted }) => !isAccepted));
+    const unknown = [...open.values()].flatMap((changes) =>
+      changes.length > 1 ? changes.filter(({ originalDigest }) => originalDigest === undefined) : [],
+    );
+    const unread = unknown.filter((change) => {
+      const { movedTo, turnId } = change.entry;
+      const target = open.get(movedTo ?? "")?.find(({ entry }) => entry.turnId === turnId);
+      change.originalDigest = target?.entry.digest;
+      return change.originalDigest === undefined;
+    });
+    while (unread.length > 0)
+      for (const [change, { content }] of await this.#originalsOf(sessionId, unread.splice(0, READ_TOGETHER)))
+        change.originalDigest = digestOf(content);
   }
 
   /**
@@ -515,10 +585,12 @@ export class TurnFileChanges {
     return folder && filePath ? path.join(folder, filePath) : null;
   }
 
-  /** Sources and drafts of the agent's own, which no version holds either. */
+  /** Sources and drafts of the agent's own, which no version holds either, and what it keeps beside us, such as a skill. */
   #isScratch(sessionId: string, location: string): boolean {
     const folder = this.#options.workspaceFolder(sessionId);
-    return folder !== null && isFolderOrInside(path.join(folder, WORK_FOLDER), location);
+    if (folder !== null && isFolderOrInside(folder, location))
+      return isFolderOrInside(path.join(folder, WORK_FOLDER), location);
+    return isFolderOrInside(userDataPath(), location);
   }
 }
 
@@ -535,38 +607,12 @@ function readNamed(location: string): NamedFile[] {
 const isSameFile = (one: Change, other: Change): boolean =>
   one.location === other.location && one.entry.turnId === other.entry.turnId;
 
-/**
- * Whether a change undoes those of earlier turns that the user has not judged yet. Not when somebody has written to the
- * file in between: then that is gone too, and the user must be able to get it back.
- */
-function bringsBack({ location, entry, originalDigest }: Change, changes: readonly Change[]): boolean {
-  let before = originalDigest;
-  const earlier = changes.filter(
-    (other) => other.location === location && other.entry.turnId !== entry.turnId,
-  );
-  for (const other of earlier.reverse()) {
-    if (other.isAccepted || before === undefined || other.entry.digest !== before) return false;
-    before = other.originalDigest;
-    if (before === entry.digest) return true;
-  }
-  return false;
-}
-
 /** As versions name it. */
 const nameIn = (folder: string, { location }: Change): string =>
   path.relative(folder, location).split(path.sep).join("/");
 
-function targetOf(filePath: string, { resolvePath }: RevertOptions): string {
-  const target = resolvePath(filePath);
-  if (!target) throw new Error("PATH_OUTSIDE_PROJECT");
-  return target;
-}
-
-async function attempt(filePath: string, work: () => Promise<void>): Promise<RevertedFile> {
-  try {
-    await work();
-    return { filePath, ok: true };
-  } catch (error) {
-    return { filePath, ok: false, error: errorMessage(error) };
-  }
-}
+const resultOf = (filePath: string, error: string | null | undefined): RevertedFile => ({
+  filePath,
+  ok: !error,
+  ...(error && { error }),
+});

@@ -53,6 +53,11 @@ export const fileTreeMembers = {
   >("filetree:reject-change").as((sessionId, filePath, content, status) => [
     { sessionId, filePath, content, status },
   ]),
+  /** Brings files back to before all that waits for the user's word; with a turn only to before that one. */
+  rejectChanges: callPacked<
+    [sessionId: string, filePaths: readonly string[], turnId: string | null],
+    { ok: boolean; results: RevertedFile[] }
+  >("filetree:reject-changes").as((sessionId, filePaths, turnId) => [{ sessionId, filePaths, turnId }]),
   /** `ok` is true when no file failed. */
   revertTurn: callPacked<
     [sessionId: string, turnId: string],

@@ -132,7 +132,7 @@ export type FileDiff = FileChange & {
   sessionId: string;
   /** The turn has taken its change back, and nothing is left of it. */
   isUndone?: true;
-  /** The file is again as it was before the earlier turns whose changes wait for the user: there is nothing to judge. */
+  /** This change and others of the conversation have undone each other: there is nothing to judge. */
   isBack?: true;
 };
 

@@ -20,7 +20,7 @@ test("a file is judged by its latest change, and stays with every turn that chan
   const list = createChangeList();
   const latest = change("t2", "a");
   for (const entry of [change("t1", "a"), change("t1", "b"), latest, change("t2", "c")]) list.add(entry);
-  expect(names(list.open("s"))).toEqual(["t2:a", "t1:b", "t2:c"]);
+  expect(names(list.open("s"))).toEqual(["t1:a", "t1:b", "t2:a", "t2:c"]);
   expect(names(list.open("s", "t2"))).toEqual(["t2:a", "t2:c"]);
 
   // Taken back, the file is what the earlier turn had made of it.

@@ -31,7 +31,7 @@ export interface ChangeList {
   /** A later change of the same file in the same turn takes the earlier one's place. */
   add(diff: FileDiff): void;
   ofTurn(sessionId: string, turnId?: string | null): FileDiff[];
-  /** What waits for the person: each file once, with its latest change. Without a turn, whatever turn it is from. */
+  /** What waits for the person. A file that several turns have changed is there several times, the latest change last. */
   open(sessionId: string, turnId?: string | null): FileDiff[];
   inlineDiffs(sessionId: string, turnId?: string | null): InlineDiff[];
   /** The file stays as it is now, whichever turns have written it. False when nothing waited. */
@@ -61,12 +61,8 @@ export function createChangeList(): ChangeList {
       else sessions.set(sessionId, [...changes, { entry, isOpen: true, calls }]);
     },
     ofTurn: (sessionId, turnId) => changesOf(sessionId, turnId).map(({ entry }) => entry),
-    open(sessionId, turnId) {
-      const latest = new Map<string, FileDiff>();
-      for (const { entry, isOpen } of changesOf(sessionId, turnId))
-        if (isOpen) latest.set(entry.filePath, entry);
-      return [...latest.values()];
-    },
+    open: (sessionId, turnId) =>
+      changesOf(sessionId, turnId).flatMap(({ entry, isOpen }) => (isOpen ? entry : [])),
     inlineDiffs: (sessionId, turnId) =>
       changesOf(sessionId, turnId).flatMap(({ calls }) => [...calls.values()]),
     accept(sessionId, filePath) {

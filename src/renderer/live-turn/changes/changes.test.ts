@@ -82,7 +82,6 @@ test("a file that a later turn moved on or deleted stands nowhere that it has le
   await bench.page.locator("#diffToggleBtn").click();
   const shown = await bench.page.locator(".diff-file-header").allInnerTexts();
   expect(shown.map((text) => text.split("\n").slice(0, 2).join(" "))).toEqual([
-    "/ws/a.jpg Moved to /ws/e.jpg",
     "/ws/c.jpg Deleted",
     "/ws/d.jpg Deleted",
     "/ws/e.jpg Moved from /ws/b.jpg",
@@ -133,25 +132,28 @@ test("changed files wait above the composer, with their lines under the call tha
 test("what could not be taken back stays, with the reason", async () => {
   const { page } = bench;
   await change("edited.md");
+  await change("edited.md", { turnId: "t0", userWork: "perhaps" });
   await change("gone.md");
   await change("open.db");
   await change("added.md", { status: "added" });
-  await inPage(({ main }) => {
-    main.answers.rejectChange = (_sessionId: string, filePath: string) => {
-      if (filePath.includes("edited")) return { ok: false, error: "FILE_CHANGED_SINCE" };
-      if (filePath.includes("open")) return { ok: false, error: "FILE_IN_USE" };
-      return filePath.includes("gone") ? { ok: false, error: "NO_DIFF_RECORD" } : { ok: true };
+  await inPage(({ main, pushEvents }) => {
+    pushEvents("a", "t1", ["turn.completed"]);
+    const errors: Record<string, string> = {
+      "/ws/edited.md": "FILE_CHANGED_SINCE",
+      "/ws/gone.md": "NO_DIFF_RECORD",
+      "/ws/open.db": "FILE_IN_USE",
     };
+    main.answers.rejectChanges = (_sessionId: string, filePaths: string[]) => ({
+      ok: false,
+      results: filePaths.map((filePath) => ({ filePath, ok: !errors[filePath], error: errors[filePath] })),
+    });
   });
   await press("Reject all");
+  expect(await page.locator(".name-prompt-card").innerText()).toContain("while a command ran: edited.md");
   await page.locator(".confirm-dialog-confirm").click();
+  await expect.poll(() => bench.calls("rejectChanges")).toHaveLength(1);
+  await change("added.md", { status: "added", isUndone: true });
   await expect.poll(shownFiles).toEqual(["/ws/edited.md", "/ws/open.db"]);
-  expect((await bench.calls("rejectChange")).map(([, path]) => path)).toEqual([
-    "/ws/edited.md",
-    "/ws/gone.md",
-    "/ws/open.db",
-    "/ws/added.md",
-  ]);
   expect(await page.locator(".toast").allInnerTexts()).toEqual([
     "Edited since, and left as it is: edited.md",
     "The earlier version is no longer there. Left as it is: gone.md",
@@ -161,9 +163,13 @@ test("what could not be taken back stays, with the reason", async () => {
   expect(counted.map(({ fileName }) => fileName)).toEqual(["edited.md", "gone.md", "open.db"]);
 });
 
-test("a file that a later turn has brought back as it was waits for no word", async () => {
-  await change("plan.md");
-  await change("plan.md", { turnId: "t2", isBack: true });
+test("changes that have undone each other wait for no word, and an earlier one still does", async () => {
+  await change("plan.md", { turnId: "t0" });
+  for (const turnId of ["t1", "t2"]) await change("plan.md", { turnId });
+  for (const turnId of ["t1", "t2"]) await change("plan.md", { turnId, isBack: true });
+  await inPage((base) => base.pushEvents("a", "t1", ["turn.completed"]));
+  await expect.poll(shownFiles).toEqual(["/ws/plan.md"]);
+  await change("plan.md", { turnId: "t0", isBack: true });
   expect(await shownFiles()).toEqual([]);
 });
 

@@ -18,17 +18,19 @@ export interface ChangedFile {
 export const getSessionDiffEntries = (sessionId: string, turnId?: string): FileDiff[] =>
   changeList.ofTurn(sessionId, turnId);
 
-/** What is up for review: of the running turn while one runs, else all that is left. */
-export const getActiveTurnDiffEntries = (sessionId: string): FileDiff[] =>
-  oncePerMove(followMoves(changeList.open(sessionId, runtimeStore.peekRuntimeSession(sessionId)?.turnId)));
+/** What is up for review, each file once: of the running turn while one runs, else all that is left. */
+export function getActiveTurnDiffEntries(sessionId: string): FileDiff[] {
+  const open = changeList.open(sessionId, runtimeStore.peekRuntimeSession(sessionId)?.turnId);
+  const latest = new Map(open.map((file) => [file.filePath, file]));
+  return oncePerMove(followMoves(latest), open);
+}
 
 /** Says of each moved file where it stands now: a later turn may have moved it on, or deleted it. */
-function followMoves(files: readonly FileDiff[]): FileDiff[] {
-  const latest = new Map(files.map((file) => [file.filePath, file]));
-  return files.map((file) => {
+function followMoves(latest: ReadonlyMap<string, FileDiff>): FileDiff[] {
+  return [...latest.values()].map((file) => {
     const { movedTo: first, ...rest } = file;
     let movedTo = first;
-    for (let steps = 0; movedTo && steps < files.length; steps += 1) {
+    for (let steps = 0; movedTo && steps < latest.size; steps += 1) {
       const there = latest.get(movedTo);
       if (there?.status !== "deleted") break;
       movedTo = there.movedTo;
@@ -38,8 +40,8 @@ function followMoves(files: readonly FileDiff[]): FileDiff[] {
 }
 
 /** To the person a moved file is one file, at the place where it stands now. */
-function oncePerMove<File extends FileChange>(files: readonly File[]): File[] {
-  const origins = new Set(files.map(({ movedFrom }) => movedFrom));
+function oncePerMove<File extends FileChange>(files: readonly File[], moves: readonly FileChange[]): File[] {
+  const origins = new Set(moves.map(({ movedFrom }) => movedFrom));
   return files.filter(({ filePath, movedTo }) => !movedTo || !origins.has(filePath));
 }
 
@@ -49,7 +51,8 @@ export function resolveTurnDiffEntries(
   sessionId: string,
 ): ChangedFile[] {
   const seen = sessionId && turnId ? changeList.ofTurn(sessionId, turnId) : [];
-  const files = new Map(oncePerMove([...fileChanges, ...seen]).map((file) => [file.filePath, file]));
+  const all = [...fileChanges, ...seen];
+  const files = new Map(oncePerMove(all, all).map((file) => [file.filePath, file]));
   return [...files.values()].map(({ filePath, fileName, status, movedTo, userWork }) => ({
     filePath,
     fileName,

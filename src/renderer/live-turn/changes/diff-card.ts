@@ -4,7 +4,7 @@ import undo from "lucide-static/icons/undo-2.svg?raw";
 import type { FileDiff } from "../../../shared/channels/index.ts";
 import { el, icon, store, t } from "../../base/index.ts";
 import { diffLineElements } from "./diff-lines.ts";
-import { acceptFileChange, confirmReject, rejectFileChanges } from "./review.ts";
+import { acceptFileChange, confirmReject, rejectFileChange } from "./review.ts";
 
 const STATUS_TEXTS = {
   added: "diff.fileAdded",
@@ -47,7 +47,7 @@ export function createDiffCard(entry: FileDiff, startsOpen: boolean): DiffCard {
     if (!(await confirmReject([entry]))) return;
     accept.disabled = true;
     reject.disabled = true;
-    await rejectFileChanges([entry]);
+    await rejectFileChange(entry);
     accept.disabled = false;
     reject.disabled = false;
   });

@@ -2,7 +2,7 @@ import chevron from "lucide-static/icons/chevron-down.svg?raw";
 import type { FileDiff } from "../../../shared/channels/index.ts";
 import { el, icon, onLocaleChange, pageElement, store, t } from "../../base/index.ts";
 import { runtimeStore } from "../runtime.ts";
-import { getActiveTurnDiffEntries, onDiffEntriesChange } from "./changes.ts";
+import { changeList, getActiveTurnDiffEntries, onDiffEntriesChange } from "./changes.ts";
 import { createDiffCard, type DiffCard } from "./diff-card.ts";
 import { acceptFileChange, confirmReject, loadOpenChanges, rejectFileChanges } from "./review.ts";
 
@@ -102,10 +102,11 @@ function createHeader(list: HTMLElement, shown: () => FileDiff[]) {
   });
   rejectAll.addEventListener("click", async () => {
     const entries = shown();
-    if (!(await confirmReject(entries))) return;
+    const [sessionId, turnId] = [store.get("activeSessionId") ?? "", currentTurn()];
+    if (!(await confirmReject(entries, changeList.open(sessionId, turnId)))) return;
     acceptAll.disabled = true;
     rejectAll.disabled = true;
-    await rejectFileChanges(entries);
+    await rejectFileChanges(entries, turnId);
     acceptAll.disabled = false;
     rejectAll.disabled = false;
   });

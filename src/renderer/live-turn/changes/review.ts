@@ -1,5 +1,5 @@
-import type { FileDiff } from "../../../shared/channels/index.ts";
-import { firstNames } from "../../../shared/values/index.ts";
+import type { FileDiff, RevertedFile } from "../../../shared/channels/index.ts";
+import { distinct, firstNames } from "../../../shared/values/index.ts";
 import { client, confirmDialog, showToast, store, t } from "../../base/index.ts";
 import { announceDiffEntries, changeList } from "./changes.ts";
 import { removeInlineDiff, showInlineDiff } from "./inline-diffs.ts";
@@ -21,8 +21,8 @@ export function addDiffEntry(sessionId: string, diff: FileDiff): void {
   for (const inline of changeList.inlineDiffs(sessionId, entry.turnId))
     if (inline.toolId === entry.toolId && inline.filePath === entry.filePath)
       showInlineDiff(sessionId, inline);
-  if (entry.isBack || store.get("permissionModeId") === FULL_MODE)
-    void acceptFileChange(sessionId, entry.filePath);
+  if (entry.isBack) endTurnReview(sessionId, entry.turnId, [entry.filePath]);
+  else if (store.get("permissionModeId") === FULL_MODE) void acceptFileChange(sessionId, entry.filePath);
   else announceDiffEntries(sessionId);
 }
 
@@ -65,14 +65,21 @@ export async function acceptFileChange(sessionId: string, filePath: string): Pro
 
 /** What to ask before files go back that changed while a command ran: only the user knows who changed them. */
 export function perhapsYours(files: readonly Pick<FileDiff, "fileName" | "userWork">[]): string {
-  const names = files.filter(({ userWork }) => userWork === "perhaps").map(({ fileName }) => fileName);
+  const doubtful = files.filter(({ userWork }) => userWork === "perhaps");
+  const names = distinct(doubtful.map(({ fileName }) => fileName));
   return names.length > 0 ? t("diff.perhapsYours", { files: firstNames(names) }) : "";
 }
 
-/** One file goes back without a question, unless what the user has saved may go with it. */
-export async function confirmReject(entries: readonly FileDiff[]): Promise<boolean> {
+/**
+ * One file goes back without a question, unless what the user has saved may go with it. `changes` are those that would be
+ * taken back.
+ */
+export async function confirmReject(
+  entries: readonly FileDiff[],
+  changes: readonly FileDiff[] = entries,
+): Promise<boolean> {
   const count = entries.length;
-  const questions = [count > 1 && t("diff.rejectAllQuestion", { count }), perhapsYours(entries)].filter(
+  const questions = [count > 1 && t("diff.rejectAllQuestion", { count }), perhapsYours(changes)].filter(
     Boolean,
   );
   const name = t(count > 1 ? "diff.rejectAll" : "diff.reject");
@@ -80,17 +87,42 @@ export async function confirmReject(entries: readonly FileDiff[]): Promise<boole
   return questions.length === 0 || confirmDialog({ ...words, danger: true });
 }
 
-/** Brings files back to before the turn that changed them; new ones are deleted. What fails stays up for review. */
-export async function rejectFileChanges(entries: readonly FileDiff[]): Promise<void> {
-  const failed = new Map<string, string[]>();
-  for (const entry of entries) {
-    // The other place of a moved file has gone with the first one.
-    if (!changeList.ofTurn(entry.sessionId, entry.turnId).some(({ filePath }) => filePath === entry.filePath))
-      continue;
-    const reason = await rejectFileChange(entry);
-    if (reason) failed.set(reason, [...(failed.get(reason) ?? []), entry.fileName]);
+/** Brings a file back to before the turn that changed it last; a new one is deleted. What fails stays up for review. */
+export async function rejectFileChange(entry: FileDiff): Promise<void> {
+  const { sessionId, filePath } = entry;
+  const answer = await client.rejectChange(sessionId, filePath).catch(failed);
+  if (answer.ok) drop(entry, true);
+  else tellLeft([entry], [{ filePath, ...answer }]);
+}
+
+/** Brings all these files back to before what waits for the user: of one turn, or of the whole conversation. */
+export async function rejectFileChanges(entries: readonly FileDiff[], turnId: string | null): Promise<void> {
+  const [first] = entries;
+  if (!first) return;
+  const filePaths = entries.map(({ filePath }) => filePath);
+  const answer = await client.rejectChanges(first.sessionId, filePaths, turnId).catch(failed);
+  // What has gone the main process has told of.
+  tellLeft(
+    entries,
+    "results" in answer ? answer.results : filePaths.map((filePath) => ({ filePath, ...answer })),
+  );
+}
+
+function failed(error: unknown) {
+  console.error("[diff-panel] rejecting a change failed:", error);
+  return { ok: false, error: "" } as const;
+}
+
+function tellLeft(entries: readonly FileDiff[], results: readonly RevertedFile[]): void {
+  const names = new Map<string, string[]>();
+  for (const { filePath, ok, error = "" } of results) {
+    const entry = entries.find((one) => one.filePath === filePath);
+    if (ok || !entry) continue;
+    if (error === "NO_DIFF_RECORD") drop(entry, false);
+    const reason = REASONS[error] ?? "diff.rejectFailed";
+    names.set(reason, [...(names.get(reason) ?? []), entry.fileName]);
   }
-  for (const [reason, names] of failed) showToast(t(reason, { files: names.join(", ") }), "warning");
+  for (const [reason, files] of names) showToast(t(reason, { files: files.join(", ") }), "warning");
 }
 
 const REASONS: Record<string, string> = {
@@ -101,17 +133,6 @@ const REASONS: Record<string, string> = {
   NO_DIFF_RECORD: "diff.rejectTooLate",
   PATH_OUTSIDE_PROJECT: "diff.rejectOutside",
 };
-
-/** Answers the text that says why it did not work; null when it did. */
-async function rejectFileChange(entry: FileDiff): Promise<string | null> {
-  const { sessionId, filePath } = entry;
-  const answer = await client.rejectChange(sessionId, filePath).catch((error: unknown) => {
-    console.error("[diff-panel] rejecting a change failed:", error);
-    return { ok: false, error: "" } as const;
-  });
-  if (answer.ok || answer.error === "NO_DIFF_RECORD") drop(entry, answer.ok);
-  return answer.ok ? null : (REASONS[answer.error] ?? "diff.rejectFailed");
-}
 
 function drop(entry: FileDiff, isTakenBack: boolean): void {
   const { sessionId, turnId, filePath } = entry;

@@ -1,0 +1,136 @@
+import { errorMessage } from "../base/index.ts";
+import type { Change } from "./file-change.ts";
+import { bringBack, digestOf, type EarlierFile, moveToFree } from "./file-content.ts";
+import { contentIfReadable } from "./found-files.ts";
+import type { MadeFolders } from "./made-folders.ts";
+import { byPlace } from "./undone-changes.ts";
+
+export interface RevertOptions {
+  /** Where to write for a path that a tool named; null for one that must not be touched. Throws why it cannot be now. */
+  resolvePath(filePath: string): string | null;
+}
+
+export interface TakingBack extends RevertOptions {
+  readonly folders: MadeFolders;
+  /** The files before the turn, without those that nobody holds. */
+  originalsOf(changes: readonly Change[]): Promise<ReadonlyMap<Change, EarlierFile>>;
+  /** What a file is to be again, or throws why it stays. */
+  earlierOf(change: Change, original: EarlierFile | undefined): EarlierFile | undefined;
+}
+
+export interface RevertedChange {
+  readonly change: Change;
+  /** What went, and the digest of what stands in its place. Nothing went of a file that was moved back. */
+  readonly removed: { readonly file: EarlierFile; readonly left: string | null } | undefined;
+}
+
+export interface Attempt {
+  readonly change: Change;
+  /** Why the file was left as it is. */
+  readonly error?: string;
+}
+
+export interface TakenBack {
+  readonly attempts: readonly Attempt[];
+  readonly reverted: readonly RevertedChange[];
+}
+
+/** So many earlier contents are in memory at once. */
+export const READ_TOGETHER = 20;
+
+/** Takes changes of one turn back. One file that fails does not stop the others. */
+export async function takeBack(changes: readonly Change[], options: TakingBack): Promise<TakenBack> {
+  const { folders, originalsOf, earlierOf } = options;
+  const attempts = new Map<Change, Attempt>();
+  const reverted: RevertedChange[] = [];
+  const end = (change: Change, removed?: RevertedChange["removed"]) => {
+    attempts.set(change, { change });
+    reverted.push({ change, removed });
+  };
+  const places = byPlace(changes);
+  for (const change of changes) {
+    const there = places.get(change.entry.movedTo ?? "") ?? [];
+    const target = there.find(({ entry }) => entry.movedFrom === change.location);
+    if (!target) continue;
+    folders.noteMove(change.location, target.location);
+    const error = errorOf(() => {
+      const from = targetOf(target.entry.filePath, options);
+      if (!moveToFree(from, targetOf(change.entry.filePath, options))) return;
+      folders.noteRemoval(target.location);
+      end(change);
+      end(target);
+    });
+    if (error) for (const one of [change, target]) attempts.set(one, { change: one, error });
+  }
+  /** Where files stand that could not be brought back to where they were moved from. */
+  const needed = new Set<string>();
+  const isLater = ({ entry }: Change) => (entry.movedTo ? 0 : 1);
+  const rest = changes
+    .filter((change) => !attempts.has(change))
+    .sort((one, other) => isLater(one) - isLater(other));
+  const contents = await contentsNeeded(rest, originalsOf);
+  while (rest.length > 0) {
+    const next = rest.splice(0, READ_TOGETHER);
+    const originals = await originalsOf(next);
+    for (const change of next) {
+      const { filePath, digest, movedTo } = change.entry;
+      const error = errorOf(() => {
+        const earlier = earlierOf(change, originals.get(change));
+        if (!earlier || needed.has(change.location) || contents.has(digest))
+          throw new Error("EARLIER_CONTENT_UNKNOWN");
+        if (movedTo) folders.noteMove(change.location, movedTo);
+        const file = bringBack(targetOf(filePath, options), earlier, digest);
+        if (!earlier.content) folders.noteRemoval(change.location);
+        end(change, { file, left: digestOf(earlier.content) });
+      });
+      if (error) attempts.set(change, { change, error });
+      if (error && movedTo) needed.add(movedTo);
+    }
+  }
+  folders.removeEmpty();
+  return { attempts: changes.flatMap((change) => attempts.get(change) ?? []), reverted };
+}
+
+/**
+ * Where files have changed places, one to which the user has written since stays, and what belongs in its place must stay
+ * too where it is: it has no other. Answers the digests of such contents.
+ */
+async function contentsNeeded(
+  changes: readonly Change[],
+  originalsOf: TakingBack["originalsOf"],
+): Promise<ReadonlySet<string | undefined | null>> {
+  const needed = new Set<string | undefined | null>();
+  const digestNow = ({ location }: Change) => digestOf(contentIfReadable(location) ?? null);
+  const staying = new Set(
+    changes.filter(
+      (change) => change.entry.status === "modified" && digestNow(change) !== change.entry.digest,
+    ),
+  );
+  const waiting = [...staying];
+  while (waiting.length > 0) {
+    for (const [change, { content }] of await originalsOf(waiting.splice(0, READ_TOGETHER))) {
+      const digest = digestOf(content);
+      if (digest && digest !== digestNow(change)) needed.add(digest);
+    }
+    const more = changes.filter((change) => !staying.has(change) && needed.has(change.entry.digest));
+    for (const change of more) staying.add(change);
+    waiting.push(...more);
+  }
+  return needed;
+}
+
+export function targetOf(filePath: string, { resolvePath }: RevertOptions): string {
+  const target = resolvePath(filePath);
+  if (!target) throw new Error("PATH_OUTSIDE_PROJECT");
+  return target;
+}
+
+/** Null when the work was done. */
+export function errorOf(work: () => void): string | null {
+  try {
+    work();
+    return null;
+  } catch (error) {
+    return errorMessage(error);
+  }
+}

@@ -1,0 +1,72 @@
+import type { Change } from "./file-change.ts";
+
+/** The changes that are up for review, by the place of their file, the oldest first. */
+type OpenChanges = ReadonlyMap<string, readonly Change[]>;
+
+/** Where a change's file stands, and for a moved one also its other place. */
+export const placesOf = ({ location, entry }: Change): string[] =>
+  [location, entry.movedFrom, entry.movedTo].flatMap((place) => place ?? []);
+
+export function byPlace(changes: readonly Change[]): OpenChanges {
+  const places = new Map<string, Change[]>();
+  for (const change of changes) {
+    const here = places.get(change.location);
+    if (here) here.push(change);
+    else places.set(change.location, [change]);
+  }
+  return places;
+}
+
+/**
+ * The changes that the recent ones have undone, and they with them: nothing of these is left that the user could judge. Not
+ * where somebody has written to a file in between, whose work would be gone too.
+ */
+export function findUndone(recent: readonly Change[], open: OpenChanges): ReadonlySet<Change> {
+  const undone = new Set<Change>();
+  for (const change of recent)
+    if (!undone.has(change)) {
+      const moves = movesBack(change, open);
+      for (const one of moves.length > 0 ? moves : changesToNothing(change, open)) undone.add(one);
+    }
+  return undone;
+}
+
+/** Those that have moved a file away and back. What was written to it meanwhile has come along. */
+function movesBack(change: Change, open: OpenChanges): readonly Change[] {
+  const moves: Change[] = [];
+  let last: Change | undefined = change;
+  while (last?.entry.movedFrom) {
+    const { movedFrom, turnId }: Change["entry"] = last.entry;
+    const there: readonly Change[] = open.get(movedFrom) ?? [];
+    const index = there.findIndex(({ entry }) => entry.turnId === turnId);
+    const origin = there[index];
+    if (!origin) return [];
+    moves.push(last, origin);
+    if (movedFrom === change.location) return moves;
+    last = there[index - 1];
+  }
+  return [];
+}
+
+/** All changes of the file, and of those that moves have mixed up with it, when each place is again as it was. */
+function changesToNothing({ location }: Change, open: OpenChanges): ReadonlySet<Change> {
+  const changes = new Set<Change>();
+  const places = new Set([location]);
+  for (const place of places) {
+    const here = open.get(place) ?? [];
+    if (!isAsBefore(here)) return new Set();
+    for (const change of here) {
+      changes.add(change);
+      for (const other of placesOf(change)) places.add(other);
+    }
+  }
+  return changes;
+}
+
+function isAsBefore(changes: readonly Change[]): boolean {
+  const isUnbroken = changes.every(
+    ({ originalDigest }, index) => index === 0 || changes[index - 1]?.entry.digest === originalDigest,
+  );
+  const [first, last] = [changes[0]?.originalDigest, changes.at(-1)?.entry.digest];
+  return isUnbroken && first !== undefined && first === last;
+}
