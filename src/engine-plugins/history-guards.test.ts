@@ -26,7 +26,8 @@ async function load(plugin: Plugin, directory = "") {
   };
 }
 
-const message = <Part>(role: string, ...parts: Part[]) => ({ info: { role }, parts });
+const time = { created: 0 };
+const message = <Part>(role: string, ...parts: Part[]) => ({ info: { role, time }, parts });
 const text = (content: string) => ({ type: "text", text: content });
 const transform = async (plugin: Plugin, ...messages: object[]) =>
   (await load(plugin))("experimental.chat.messages.transform", {}, { messages });
@@ -166,7 +167,7 @@ test("a patch moves no file over one that was not read, and a refused call keeps
     tool: "apply_patch",
     state: state(status),
   }));
-  const info = { role: "assistant", sessionID: "move" };
+  const info = { role: "assistant", sessionID: "move", time };
   await call("experimental.chat.messages.transform", {}, { messages: [{ info, parts: calls }] });
   expect(calls.map(({ state: { input } }) => input.patchText === patchText)).toEqual([true, false]);
   await read("plan.md");
@@ -203,6 +204,7 @@ test("the model learns once, beside what it reads next, that a file has changed 
   onTestFinished(() => clock.mockRestore());
   const save = (text: string) => writeFileSync(file, text);
   const nothing = () => undefined;
+  let note = "";
   const call = await load(LiveFileHistoryGuardPlugin, folder);
   const conversation = (sessionID: string) => {
     const parts: { id: string; state: { output: string; time: object } }[] = [];
@@ -220,11 +222,15 @@ test("the model learns once, beside what it reads next, that a file has changed 
         const state = { status: "completed", input: args, output: "", time: { end: Date.now() } };
         parts.push({ ...ids, ...{ type: "tool", id: ids.callID, state } });
       },
-      /** The calls beside whose results the model reads of the file. */
-      async told() {
+      /** The calls beside whose results the model reads of the file. `answeredAt`: when it was asked again after each. */
+      async told(answeredAt: readonly number[] = [0]) {
         const sent = structuredClone(parts);
-        const messages = [{ info: { role: "assistant", sessionID }, parts: sent }];
+        const messages = answeredAt.map((created, index) => ({
+          info: { role: "assistant", sessionID, time: { created } },
+          parts: index < answeredAt.length - 1 ? sent.slice(index, index + 1) : sent.slice(index),
+        }));
         await call("experimental.chat.messages.transform", {}, { messages });
+        note = sent.map(({ state }) => state.output).join("");
         return sent.flatMap(({ state }, index) =>
           state.output.includes('changed "budget.csv"') ? index : [],
         );
@@ -250,6 +256,8 @@ test("the model learns once, beside what it reads next, that a file has changed 
     if (meanwhile === nothing) save("lamp,20");
     await run(...next, meanwhile, seconds);
     expect(await ask(), what).toEqual(told);
+    // Only the model knows whether the command writes to the file.
+    expect(note.includes("it or the user has"), what).toBe(what === "saved during a long command");
     save("lamp,25");
     await run("glob", {});
     expect(await ask(), what).toEqual(told.length > 0 ? told : [3]);
@@ -278,6 +286,9 @@ test("the model learns once, beside what it reads next, that a file has changed 
   const time = { end: Date.now() - 60_000 };
   evenLater.parts.push(...parts.map((part) => ({ ...part, state: { ...part.state, time } })));
   expect(await evenLater.told()).toEqual([4]);
+  const toldBefore = conversation("told before");
+  toldBefore.parts.push(...evenLater.parts);
+  expect(await toldBefore.told([0, 0, 0, Date.now() + 1000])).toEqual([2]);
   const patched = conversation("patched");
   const patchText = "*** Begin Patch\n*** Update File: budget.csv\n*** End Patch";
   const state = { status: "completed", input: { patchText }, output: "", time: { end: Date.now() } };
@@ -300,7 +311,9 @@ test("what the user saved while the model thought is kept when a command writes 
   const run = async (sessionID: string, before: () => unknown, command: () => void) => {
     writeFileSync(file, "Anna");
     utimesSync(file, 0, 0);
-    const messages = [{ info: { role: "assistant", sessionID }, parts: [structuredClone(step)] }];
+    const messages = [
+      { info: { role: "assistant", sessionID, time: { created: 0 } }, parts: [structuredClone(step)] },
+    ];
     await call("experimental.chat.messages.transform", {}, { messages });
     await before();
     const ids = { tool: "bash", sessionID, callID: sessionID };
@@ -350,13 +363,19 @@ test("a file outside of the workspace is kept as the user had it before a comman
     await call("tool.execute.before", ids, { args });
     await call("shell.env", ids, {});
     writeFileSync(file, text);
-    const told = (await call("tool.execute.after", { ...ids, args }, { output: "" }))?.output ?? "";
+    told = (await call("tool.execute.after", { ...ids, args }, { output: "" }))?.output ?? "";
     return /is in "(.+?)"/.exec(told)?.[1];
   };
+  let told = "";
   expect(readFileSync((await run("1", "Hello Mr Hobbs")) ?? "", "utf8")).toBe("Dear Mr Hobbs");
   expect(await run("2", "Hi Mr Hobbs")).toBeUndefined();
   writeFileSync(file, "Dear Sir");
   expect(readFileSync((await run("3", "Hi")) ?? "", "utf8")).toBe("Dear Sir");
+  expect(told).toContain("Compare the two");
+  writeFileSync(file, "Dear Madam");
+  await call("tool.execute.after", { tool: "read", sessionID: "outside", args: { filePath: file } }, {});
+  expect(readFileSync((await run("4", "Hey")) ?? "", "utf8")).toBe("Dear Madam");
+  expect(told).not.toContain("Compare the two");
 });
 
 test("a document that a program prints as one line can be read and searched", async () => {

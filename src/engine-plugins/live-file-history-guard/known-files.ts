@@ -35,6 +35,8 @@ interface KnownFile {
   isNew?: boolean;
   /** The model knows that it has changed. */
   isTold?: boolean;
+  /** While the call ran in which it came up last: the call may have done it. */
+  readonly hasChangedInCall?: boolean;
 }
 
 const memories = new RecentlyUsed(128, () => ({
@@ -71,7 +73,7 @@ export async function callEnds(call: CallIdentity, directory: string, args: unkn
   const opened = await takeUp(call, directory, args, (live, file) => {
     const mayBeNews = files.has(file) && !isFileWritingTool(call.tool) && !hasJustChanged(live);
     const { content } = (mayBeNews && before.get(file)) || live;
-    return { content, at: Date.now(), isNew: true };
+    return { content, at: Date.now(), isNew: true, hasChangedInCall: content !== live.content };
   });
   return new Map([...opened].filter(([file, { content }]) => content !== before.get(file)?.content));
 }
@@ -84,6 +86,10 @@ export function isUnseen(sessionID: string, file: string, { content }: LiveFile)
     known !== undefined && known !== content && !jobs.some((words) => words.includes(path.basename(file)))
   );
 }
+
+/** Whether the model knows a file as it is now. */
+export const isSeen = (sessionID: string, file: string, { content }: LiveFile): boolean =>
+  memories.use(sessionID).files.get(file)?.content === content;
 
 /** Tells of a changed file once, until it comes up again. Costs one look at each file. */
 export async function tellChanges(sessionID: string, messages: Messages, directory: string): Promise<void> {
@@ -98,27 +104,48 @@ export async function tellChanges(sessionID: string, messages: Messages, directo
       const { input, time } = part.state;
       await takeUp({ ...part, sessionID }, directory, input, () => ({ at: time.end }));
     }
-  const newest = messages.at(-1)?.parts.findLast((part) => part.type === "text" || isEnded(part));
-  if (!newest) return;
+  if (!newestPartAt(Date.now(), messages)) return;
   const known = [...files].filter(([file]) => isUsers(file)).slice(-MOST_FILES);
-  const isNews = await Promise.all(known.map(([file, one]) => hasChanged(file, one)));
-  const changed = known.flatMap(([file], index) => (isNews[index] ? file : []));
-  if (changed.length > 0) notes.set(newest.id, describe(changed, directory));
+  const news = (await Promise.all(known.map(([file, one]) => newsOf(file, one)))).flat();
+  const places = distinct(news.map(({ changedAt }) => newestPartAt(changedAt, messages)));
+  for (const place of places) {
+    const told = news.filter(({ changedAt }) => newestPartAt(changedAt, messages) === place);
+    if (place) notes.set(place.id, describe(told, directory));
+  }
   for (const part of messages.flatMap(({ parts }) => parts)) {
     const note = notes.get(part.id);
     if (note) append(part, `\n\n${note}`);
   }
 }
 
-async function hasChanged(file: string, known: KnownFile): Promise<boolean> {
+interface News {
+  readonly file: string;
+  readonly changedAt: number;
+  readonly isFromCall: boolean;
+}
+
+/** Empty, or what the model has to be told of a file. */
+async function newsOf(file: string, known: KnownFile): Promise<News[]> {
   const live = known.isTold ? null : await liveFile(file);
-  if (!live) return false;
+  if (!live) return [];
+  const isFromCall = known.hasChangedInCall === true && live.changedAt <= known.at;
+  const changedAt = known.content ? Date.now() : live.modifiedAt;
   const isOther = known.content ? known.content !== live.content : live.modifiedAt > known.at + MOMENT_MS;
   // Beside the look at a log it is no news that the log has grown.
   const isNews = isOther && !(known.isNew && hasJustChanged(live));
   known.isNew = false;
   if (isNews || !isOther) Object.assign(known, { content: live.content, isTold: isNews });
-  return isNews;
+  return isNews ? [{ file, changedAt, isFromCall }] : [];
+}
+
+/**
+ * Beside it the model was told of what had changed by then, or is told now. An engine that was started anew puts the note
+ * where it stood, since there it is no news.
+ */
+function newestPartAt(time: number, messages: Messages): Part | undefined {
+  const next = messages.findIndex(({ info }) => info.role === "assistant" && info.time.created > time);
+  const latest = messages.at(next < 0 ? -1 : next - 1);
+  return latest?.parts.findLast((part) => part.type === "text" || isEnded(part));
 }
 
 const hasJustChanged = ({ changedAt }: LiveFile) => Date.now() - changedAt < MOMENT_MS;
@@ -166,15 +193,24 @@ export const isUsers = (file: string): boolean =>
   !file.split(path.sep).includes(WORK_FOLDER) &&
   !(process.env.TOVIX_USER_DATA_DIR && file.startsWith(process.env.TOVIX_USER_DATA_DIR + path.sep));
 
-function describe(files: readonly string[], directory: string): string {
-  const names = files.map((file) => {
-    const relative = path.relative(directory, file);
-    return JSON.stringify(relative.startsWith("..") ? file : relative);
-  });
-  return (
-    `[Tovix: since you last looked, the user or something that ran has changed ${firstNames(names)}. What you took from ` +
-    "there before may no longer hold: go by what stands there now.]"
-  );
+function describe(news: readonly News[], directory: string): string {
+  const namesOf = (files: readonly News[]) =>
+    firstNames(
+      files.map(({ file }) => {
+        const relative = path.relative(directory, file);
+        return JSON.stringify(relative.startsWith("..") ? file : relative);
+      }),
+    );
+  const [fromCall, others] = [true, false].map((isFrom) => news.filter((one) => one.isFromCall === isFrom));
+  const notes = [
+    fromCall?.length &&
+      `[Tovix: while this ran, it or the user has changed ${namesOf(fromCall)}. Where that was not its own work, go by ` +
+        "what stands there now.]",
+    others?.length &&
+      `[Tovix: since you last looked, the user or something that ran has changed ${namesOf(others)}. What you took from ` +
+        "there before may no longer hold: go by what stands there now.]",
+  ];
+  return notes.filter(Boolean).join("\n");
 }
 
 const isEnded = (part: Part): part is ToolPart & { readonly state: ToolStateCompleted | ToolStateError } =>

@@ -10,14 +10,20 @@ import { placeOf } from "../file-tools.ts";
 import { RecentlyUsed } from "../recently-used.ts";
 import { appendNote } from "../tool-result.ts";
 import { makeWorkFolder } from "../work-folder.ts";
-import { type CallIdentity, isUnseen, isUsers, type LiveFiles } from "./known-files.ts";
+import { type CallIdentity, isSeen, isUnseen, isUsers, type LiveFiles } from "./known-files.ts";
 
 const MAX_KEPT_BYTES = 50 * 1024 * 1024;
 /** Copies of lost files go there, below the work folder. */
 const COPIES = "lost-files";
 
+interface KeptFile {
+  readonly bytes: Buffer;
+  /** The model knew it so. */
+  readonly wasSeen: boolean;
+}
+
 /** By call. One that was stopped stays until it is forgotten. */
-const kept = new RecentlyUsed(32, () => new Map<string, Buffer>());
+const kept = new RecentlyUsed(32, () => new Map<string, KeptFile>());
 /** The files outside of the workspace as commands have left them, by engine session. */
 const made = new RecentlyUsed(128, () => new Map<string, string>());
 
@@ -28,7 +34,7 @@ export async function keepFiles(call: CallIdentity, opened: LiveFiles, directory
     const isAtStake = isUnseen(call.sessionID, file, live) || (isOutside(file, directory) && !isMade);
     if (!isAtStake || !isUsers(file) || live.size > MAX_KEPT_BYTES) continue;
     const bytes = await changeableBytes(file);
-    if (bytes) kept.use(call.callID).set(file, bytes);
+    if (bytes) kept.use(call.callID).set(file, { bytes, wasSeen: isSeen(call.sessionID, file, live) });
   }
 }
 
@@ -50,7 +56,7 @@ export async function tellOverwritten(
   kept.use(call.callID).clear();
   for (const [file, { content }] of changed) {
     if (isOutside(file, directory)) made.use(call.sessionID).set(file, content);
-    const bytes = earlier.get(file);
+    const { bytes, wasSeen } = earlier.get(file) ?? {};
     // A log grows by itself, and an addition takes nothing away.
     if (!bytes || (await beginsWith(file, bytes))) continue;
     const folder = await makeWorkFolder(placeOf(directory), COPIES);
@@ -58,8 +64,10 @@ export async function tellOverwritten(
     await writeFile(copy, bytes);
     appendNote(
       result,
-      `[Tovix: ${JSON.stringify(file)} has changed while this command ran. What it held just before, perhaps saved by ` +
-        `the user since you last looked, is in ${JSON.stringify(copy)}. Compare the two, and put back what should not be lost.]`,
+      wasSeen
+        ? `[Tovix: what ${JSON.stringify(file)} held before this command is in ${JSON.stringify(copy)}.]`
+        : `[Tovix: ${JSON.stringify(file)} has changed while this command ran. What it held just before, perhaps saved by ` +
+            `the user since you last looked, is in ${JSON.stringify(copy)}. Compare the two, and put back what should not be lost.]`,
     );
   }
 }
