@@ -1,6 +1,6 @@
 import { homedir } from "node:os";
 import path from "node:path";
-import { distinct } from "../../../shared/values/index.ts";
+import { distinct, escapeRegExp } from "../../../shared/values/index.ts";
 import { isFolderOrInside, isInsideFolder, WORK_FOLDER } from "../../base/index.ts";
 import { tempFolders } from "../confinement/index.ts";
 import { commandLineOf } from "./command-line.ts";
@@ -41,9 +41,18 @@ export function filesChangedBy(input: Input, cwd: string, files: readonly string
   const command = files.length > 0 ? readCall(input, cwd, homedir()) : null;
   if (!command) return [];
   const whole = [...command.asked, ...removedPlaces(command)];
+  const touched = command.touched.map(placesLike);
   return files.filter(
-    (file) => command.touched.includes(file) || whole.some((place) => isFolderOrInside(place, file)),
+    (file) => touched.some((isLike) => isLike(file)) || whole.some((place) => isFolderOrInside(place, file)),
   );
+}
+
+/** Tells whether a shell would put this path in for the given one, which may hold `*` and `?`. */
+function placesLike(place: string): (file: string) => boolean {
+  if (!/[*?]/.test(place)) return (file) => file === place;
+  const anyName = escapeRegExp(place).replaceAll("\\*", "[^/]*").replaceAll("\\?", "[^/]");
+  const pattern = new RegExp(`^${anyName}$`);
+  return (file) => pattern.test(file);
 }
 
 /**

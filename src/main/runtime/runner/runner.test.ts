@@ -325,13 +325,14 @@ describe("requests of the engine", () => {
       metadata: { filepath: film },
     });
     permission(view, "per_2", `TOVIX_ASK='${film}' python3 tidy.py`);
+    permission(view, "per_many", "mv *.mp4 films/");
     view.engineSays("permission.asked", {
       ...{ id: "per_job", permission: "job_start" },
       metadata: { command: "python3", args: ["cut.py"], outputFiles: ["film.mp4"] },
     });
     const payload = { withoutVersion: true, largeFiles: ["film.mp4"] };
     await later(() =>
-      expect(draftsOf("permission.requested")).toMatchObject([1, 2, 3, 4].map(() => ({ payload }))),
+      expect(draftsOf("permission.requested")).toMatchObject([1, 2, 3, 4, 5].map(() => ({ payload }))),
     );
     runner.respondPermission("per_refused", { allow: false });
     const message = expect.stringContaining("No saved version holds a file of this size");
