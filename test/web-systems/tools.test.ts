@@ -1,4 +1,4 @@
-import { writeFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import { type RunningApplication, removeFolders, startApplication } from "../bench/application.ts";
@@ -49,6 +49,12 @@ describe("the tools of a learned system", { timeout: 240_000 }, () => {
     await gateway?.stop();
     office?.close();
     if (app) removeFolders(app.folders);
+  });
+
+  test("the model gets the guide for learning one, in whatever words the user asks for that", async () => {
+    await turn([[{ tool: "tovix_tool_broker_tovix_learn_web_system", input: {} }]]);
+    const [guide = ""] = /\/[^"\\]*SKILL\.md/.exec(toldToModel() ?? "") ?? [];
+    expect(readFileSync(guide, "utf8")).toContain("learn_web_system.cjs");
   });
 
   test("come with the turn after the learning, and each sends its own request", async () => {

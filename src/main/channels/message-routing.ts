@@ -1,5 +1,4 @@
 import type { Refusal } from "../../shared/channels/index.ts";
-import type { Attachment } from "../../shared/records/index.ts";
 import { CHARACTER_DRAFT_TOOL } from "../../shared/turn/index.ts";
 import { errorMessage } from "../base/index.ts";
 import {
@@ -11,33 +10,26 @@ import {
 import { resolveSessionPermissionMode } from "../preferences/index.ts";
 import type { EngineHost } from "../runtime/index.ts";
 import type { SessionRecord } from "../sessions/index.ts";
-import type { WebLearning } from "../web-systems/index.ts";
 
 const AUTHORING_REFRESH_TIMEOUT_MS = 15_000;
 
 const AUTHORING_UNAVAILABLE =
   "角色库服务当前未启用或配置尚未刷新。Tovix 已自动刷新服务配置，但仍无法安全保存角色；请检查生产服务的 CHARACTER_WORLDS_ENABLED 配置。";
-const NO_LEARNING_SKILL =
-  "Web system learning skill is not available. Please refresh the skill catalog and try again.";
 
 /** What the engine gets in place of the user's words, and what it must have done before it may answer. */
 export interface EngineRouting {
   readonly ok: true;
   readonly engineText: string | null;
   readonly requiredSuccessfulTools: readonly string[];
-  /** The user wants a web system to be learned, which takes a skill. */
-  readonly webLearningIntent: boolean;
 }
 
 export interface RoutingContext {
   readonly characterDrafts: CharacterDrafts;
-  readonly webLearning: WebLearning;
   readonly engine: Pick<EngineHost, "refreshRemoteConfigForSend">;
 }
 
 export interface RoutedMessage {
   readonly text: string;
-  readonly files: readonly Attachment[];
   readonly characterAuthoringKind?: string | undefined;
   readonly characterWorldsAdjustmentHandle?: string | undefined;
 }
@@ -46,14 +38,14 @@ type Unavailable = Refusal<"CHARACTER_WORLDS_UNAVAILABLE"> & { reason: string; r
 
 /**
  * A character must be saved only where the user chose that, and such a message is refused while none can be. In any
- * other message it is the model that tells a character to talk to from one of a game or a text: it has the tool too.
+ * other message it is the model that tells a character to talk to from one of a game or a text, and a web system to be
+ * learned from a page to be read: it has tools for both.
  */
 export async function resolveEngineRouting(
   context: RoutingContext,
   session: SessionRecord,
   message: RoutedMessage,
 ): Promise<EngineRouting | Refusal> {
-  const { text, files } = message;
   const intent = chosenIntent(context.characterDrafts, session.id, message);
   if (intent) {
     if (intent.kind !== "character") return { ok: false, error: "FEATURE_DISABLED" };
@@ -61,15 +53,11 @@ export async function resolveEngineRouting(
     if (!available.ok) return available;
     return {
       ok: true,
-      engineText: buildCharacterAuthoringEngineText(text, intent),
+      engineText: buildCharacterAuthoringEngineText(message.text, intent),
       requiredSuccessfulTools: [CHARACTER_DRAFT_TOOL],
-      webLearningIntent: false,
     };
   }
-  const { webLearning } = context;
-  const webLearningIntent = webLearning.looksLikeWebSystemLearningIntent(text, files);
-  const engineText = webLearningIntent ? webLearning.buildWebSystemLearningPrompt(text) : null;
-  return { ok: true, engineText, requiredSuccessfulTools: [], webLearningIntent };
+  return { ok: true, engineText: null, requiredSuccessfulTools: [] };
 }
 
 /** By a receipt's "adjust", or by the library's "create with the assistant". */
@@ -109,16 +97,4 @@ export async function ensureCharacterAuthoringAvailable(
     ...(!refresh.ok && { refreshError: refresh.error || "REFRESH_FAILED" }),
     detail: AUTHORING_UNAVAILABLE,
   };
-}
-
-/** Gives the conversation the skill that the message needs. True when the next turn must read its skills anew. */
-export async function prepareLearningSkill(
-  webLearning: WebLearning,
-  sessionId: string,
-  { webLearningIntent }: EngineRouting,
-): Promise<{ readonly ok: true; readonly reloadSkillsBeforeStart: boolean } | Refusal> {
-  if (!webLearningIntent) return { ok: true, reloadSkillsBeforeStart: false };
-  const skill = await webLearning.ensureWebSystemLearningSkillForSession(sessionId);
-  if (!skill.ok) return { ok: false, error: skill.error, detail: NO_LEARNING_SKILL };
-  return { ok: true, reloadSkillsBeforeStart: skill.needsReloadBeforeNextTurn };
 }

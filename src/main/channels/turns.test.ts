@@ -2,7 +2,6 @@ import { expect, test, vi } from "vitest";
 import { assistantMembers as members, type SendOptions, type SentFile } from "../../shared/channels/index.ts";
 import { draftLibrary } from "../character-worlds/testing/drafts.ts";
 import type { TurnInput } from "../store/index.ts";
-import type { WebLearning } from "../web-systems/index.ts";
 import { ConversationBench } from "./conversations-fixture.ts";
 import { registerSendChannels, type ScheduleDrafts } from "./turns.ts";
 
@@ -15,16 +14,11 @@ function open() {
   const library = draftLibrary(() => rollout);
   const refreshRemoteConfigForSend = vi.fn(async () => ({ ok: false, error: "TIMEOUT" }) as const);
   const engine = { ...opened.context.engine, refreshRemoteConfigForSend };
-  const webLearning: WebLearning = {
-    looksLikeWebSystemLearningIntent: (text) => text.includes("https://"),
-    buildWebSystemLearningPrompt: (text) => `Learn: ${text}`,
-    ensureWebSystemLearningSkillForSession: async () => ({ ok: true, needsReloadBeforeNextTurn: true }),
-  };
   const scheduleDrafts: ScheduleDrafts = {
     looksLikeScheduledTaskIntent: (text) => text.startsWith("Remind me"),
     parseDraftSmart: async () => ({ ok: false, error: "EMPTY" }),
   };
-  registerSendChannels({ ...opened.context, ...library, engine, webLearning, scheduleDrafts });
+  registerSendChannels({ ...opened.context, ...library, engine, scheduleDrafts });
   const session = opened.sessions.create("p");
   const lastOptions = () => (opened.turns.sendUserMessage.mock.lastCall as unknown[] | undefined)?.[3];
   const say = (text: string, options: SendOptions = {}) =>
@@ -66,19 +60,15 @@ test("only a character that the user chose to make must be saved, also as a stee
   }
 });
 
-test("a chosen character is never taken for web learning", async () => {
+test("the engine gets the user's own words, and beside them only what they chose", async () => {
   const { say, lastOptions } = open();
 
   await say("See https://a.test", { characterAuthoringKind: "character" });
   expect(lastOptions()).toMatchObject({
     engineText: expect.stringMatching(/action=create.*WORKFLOW\]\n\nSee https:\/\/a\.test$/s),
-    reloadSkillsBeforeStart: false,
   });
-  await say("See https://a.test");
-  expect(lastOptions()).toMatchObject({
-    engineText: "Learn: See https://a.test",
-    reloadSkillsBeforeStart: true,
-  });
+  await say("Study the prices at https://a.test");
+  expect(lastOptions()).toMatchObject({ engineText: null });
   expect(await say("A sailor", { characterAuthoringKind: "persona" })).toMatchObject({
     error: "FEATURE_DISABLED",
   });

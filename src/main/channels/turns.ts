@@ -17,7 +17,6 @@ import type { ChannelContext } from "./context.ts";
 import {
   chosenIntent,
   ensureCharacterAuthoringAvailable,
-  prepareLearningSkill,
   type RoutingContext,
   resolveEngineRouting,
 } from "./message-routing.ts";
@@ -94,19 +93,9 @@ export function registerSendChannels(context: TurnChannelContext): void {
   ): Promise<{ readonly ok: true; readonly options: SendOptions } | Refusal> => {
     const routing = await resolveEngineRouting(context, session, message);
     if (!routing.ok) return routing;
-    const skill = await prepareLearningSkill(context.webLearning, session.id, routing);
-    if (!skill.ok) return skill;
     const { engineText, requiredSuccessfulTools } = routing;
     const { displayFiles, modelSelection } = message;
-    const { reloadSkillsBeforeStart } = skill;
-    const options = {
-      displayFiles,
-      engineText,
-      requiredSuccessfulTools,
-      reloadSkillsBeforeStart,
-      modelSelection,
-    };
-    return { ok: true, options };
+    return { ok: true, options: { displayFiles, engineText, requiredSuccessfulTools, modelSelection } };
   };
 
   serve(channels, assistantMembers.sendMessage, [sendRequest]).with(
@@ -218,7 +207,7 @@ async function retry(
     return available.ok ? turns.retryLastMessage(session.id) : available;
   }
   const content = textOf(asked.content);
-  const routing = await resolveEngineRouting(context, session, { ...request, text: content, files });
+  const routing = await resolveEngineRouting(context, session, { ...request, text: content });
   if (!routing.ok) return routing;
   const { engineText, requiredSuccessfulTools } = routing;
   const answer = await turns.retryLastMessage(session.id, { engineText, requiredSuccessfulTools });

@@ -21,7 +21,14 @@ async function start() {
   const approvals = new SendApprovals();
   const askUser = vi.fn(async () => false);
   const relogin = async () => ({ ok: true });
-  const bridge = createConnectorBridge({ mail: fixture.mail, relogin, approvals, askUser });
+  const provideLearningGuide = relogin;
+  const bridge = createConnectorBridge({
+    mail: fixture.mail,
+    relogin,
+    provideLearningGuide,
+    approvals,
+    askUser,
+  });
   await bridge.ensureConnectorBridgeStarted();
   onTestFinished(bridge.stopConnectorBridge);
   const { TOVIX_CONNECTOR_BRIDGE_URL: url, TOVIX_CONNECTOR_BRIDGE_TOKEN: secret } =

@@ -4,6 +4,7 @@ import {
   ATTACHMENT_ROUTE,
   BRIDGE_TOKEN_VARIABLE,
   BRIDGE_URL_VARIABLE,
+  LEARNING_GUIDE_ROUTE,
   MAIL_ROUTES,
   RELOGIN_ROUTE,
 } from "../../shared/connector-bridge/index.ts";
@@ -22,6 +23,7 @@ export interface ConnectorBridgeOptions {
   readonly mail: Mail;
   /** Signs in to a learned web system again. */
   readonly relogin: (request: unknown) => Promise<object>;
+  readonly provideLearningGuide: (sessionId: string) => Promise<object>;
   readonly approvals: SendApprovals;
   /** For a message that comes without the approval of a card: from a script, for instance. */
   readonly askUser: ApproveSend;
@@ -99,7 +101,8 @@ function sendFile(response: ServerResponse, content: Buffer, name: string): void
     .end(content);
 }
 
-function routesOf({ mail, relogin, approvals, askUser }: ConnectorBridgeOptions): Map<string, Route> {
+function routesOf(options: ConnectorBridgeOptions): Map<string, Route> {
+  const { mail, relogin, provideLearningGuide, approvals, askUser } = options;
   let isAsking = false;
   /** One question at a time, so that a loop cannot bury the user in them. A caller that has gone sends nothing. */
   const askOnce =
@@ -137,5 +140,6 @@ function routesOf({ mail, relogin, approvals, askUser }: ConnectorBridgeOptions)
     ),
     [ATTACHMENT_ROUTE, mailRoute("attachment")],
     [RELOGIN_ROUTE, ({ body }) => relogin(body)],
+    [LEARNING_GUIDE_ROUTE, ({ body }) => provideLearningGuide(textOf(fieldsOf(body).sessionId))],
   ]);
 }

@@ -13,6 +13,7 @@ test("the user reads words for every tool that our servers offer", async () => {
     capabilities: createCapabilities({ loadBundledRegistry }),
     legalKnowledgeManager: { search: () => null },
     saveDraft: async () => ({}) as never,
+    provideLearningGuide: async () => ({}),
     runtimePackInstaller: {} as never,
   }).filter(({ executionSurface }) => executionSurface === "tool_broker");
   const offered = {

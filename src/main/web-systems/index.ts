@@ -1,3 +1,3 @@
 export { WebCredentialStore } from "./credential-store.ts";
-export { createWebLearning, type WebLearning } from "./learning-skill.ts";
+export { createLearningGuides, type LearningGuides } from "./learning-skill.ts";
 export { createRelogin } from "./relogin.ts";

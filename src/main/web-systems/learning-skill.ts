@@ -1,7 +1,6 @@
 import type { Refusal } from "../../shared/channels/index.ts";
 import type { SessionManager } from "../sessions/index.ts";
-import type { SkillManager } from "../skills/index.ts";
-import { buildWebSystemLearningPrompt, looksLikeWebSystemLearningIntent } from "./learning-intent.ts";
+import { findInstalledGuide, type SkillManager } from "../skills/index.ts";
 
 const WEB_SYSTEM_LEARNING_SKILL_ID = "tovix-web-system-learning";
 
@@ -14,31 +13,28 @@ interface LearningSkillContext {
     | "setSkillEnabled"
     | "normalizeSessionSkillSelection"
   >;
-  isAtWork(sessionId: string): boolean;
-  /** The next turn then gets a runner with the new selection, and a guide that lists it. */
-  endRunner(sessionId: string): void;
 }
 
-type Ensured = { ok: true; needsReloadBeforeNextTurn: boolean } | Refusal;
-
-/** What the routing of a message needs to take it for a wish to learn a web system. */
-export interface WebLearning {
-  looksLikeWebSystemLearningIntent(text: string, files: readonly unknown[]): boolean;
-  buildWebSystemLearningPrompt(text: string): string;
-  ensureWebSystemLearningSkillForSession(sessionId: string): Promise<Ensured>;
+/** By which the agent learns a web system. Only the model knows that wish in any words and language, and asks for it. */
+export interface LearningGuides {
+  /** The guide can be read at once. From the next turn on it is also among the conversation's skills. */
+  provideLearningGuide(sessionId: string): Promise<{ ok: true; guide: string } | Refusal>;
 }
 
-export const createWebLearning = (context: LearningSkillContext): WebLearning => ({
-  looksLikeWebSystemLearningIntent,
-  buildWebSystemLearningPrompt,
-  ensureWebSystemLearningSkillForSession: (sessionId) => ensureLearningSkill(context, sessionId),
+export const createLearningGuides = (context: LearningSkillContext): LearningGuides => ({
+  async provideLearningGuide(sessionId) {
+    const refusal = await ensureLearningSkill(context, sessionId);
+    if (refusal) return refusal;
+    const guide = findInstalledGuide(WEB_SYSTEM_LEARNING_SKILL_ID);
+    return guide ? { ok: true, guide } : { ok: false, error: "SKILL_NOT_AVAILABLE" };
+  },
 });
 
 /** The learning skill is heavy: it is installed at the first wish, and is on only where it was wished for. */
 async function ensureLearningSkill(
-  { sessions, skills, isAtWork, endRunner }: LearningSkillContext,
+  { sessions, skills }: LearningSkillContext,
   sessionId: string,
-): Promise<Ensured> {
+): Promise<Refusal | null> {
   // Read anew after the installation: the user may have changed the selection meanwhile.
   const look = () => {
     const session = sessions.findById(sessionId);
@@ -55,12 +51,9 @@ async function ensureLearningSkill(
   const now = look();
   if (!now) return { ok: false, error: "NO_SESSION" };
   if (!now.skill) return { ok: false, error: "SKILL_NOT_AVAILABLE" };
-  if (now.skill.sessionEnabled) return { ok: true, needsReloadBeforeNextTurn: false };
+  if (now.skill.sessionEnabled) return null;
 
   const wanted = [...new Set([...now.effectiveIds, WEB_SYSTEM_LEARNING_SKILL_ID])];
   const selection = skills.normalizeSessionSkillSelection(wanted, now.session.projectId);
-  if (!sessions.setEnabledSkillIds(sessionId, selection)) return { ok: false, error: "NOT_FOUND" };
-  const isBusy = isAtWork(sessionId);
-  if (!isBusy) endRunner(sessionId);
-  return { ok: true, needsReloadBeforeNextTurn: isBusy };
+  return sessions.setEnabledSkillIds(sessionId, selection) ? null : { ok: false, error: "NOT_FOUND" };
 }

@@ -5,7 +5,6 @@ import { useDataFolder } from "../config/data-folder-fixture.ts";
 import { userDataPath } from "../config/index.ts";
 import { Secrets } from "../secrets/index.ts";
 import { WebCredentialStore } from "./credential-store.ts";
-import { buildWebSystemLearningPrompt, looksLikeWebSystemLearningIntent } from "./learning-intent.ts";
 import { createRelogin } from "./relogin.ts";
 
 useDataFolder();
@@ -156,73 +155,5 @@ describe("signing in again", () => {
       await expect(relogin([], { sessionStatePath })).rejects.toThrow("directly in web-sessions");
     }
     expect((await relogin([], { url: "https://other.test" })).reply).toMatchObject({ code: "NO_CREDENTIAL" });
-  });
-});
-
-describe("a wish to learn a web system", () => {
-  test.each([
-    "Learn our CRM at https://crm.test",
-    "https://crm.test/home automate",
-    "I want you to learn how to use our ERP, so that you can file my reports",
-    "Please connect to our admin portal and study it",
-    "请学习 https://oa.test，以后帮我查报告",
-    "Create a skill of the sales dashboard",
-    "Open our ERP and learn how orders are made",
-    "Here is our portal. I'd like you to study it",
-    "学习一下我们的OA系统",
-    "请你帮我接入公司的CRM",
-    "帮我把这个网站自动化",
-    "هل يمكنك أن تتعلم نظام الإدارة لدينا؟",
-    "https://oa.test学习一下这个",
-    "把这个后台做成技能",
-    "能不能学习一下 https://oa.test 这个系统",
-    "让 AI 学习我们的 OA 系统",
-    "学习我们的视频管理系统",
-    "学习课程管理系统",
-    "I'd like to automate our ERP",
-    "تعلّم نظام الإدارة لدينا",
-  ])("is %s", (text) => {
-    expect(looksLikeWebSystemLearningIntent(text)).toBe(true);
-    expect(looksLikeWebSystemLearningIntent(text, [{}])).toBe(false);
-  });
-
-  test.each([
-    "Write a roadmap for learning Python",
-    "download a file and connect to a database",
-    "Summarise https://docs.test/learn/python",
-    "I want to learn how a CRM works",
-    "Add access control to the dashboard",
-    "Create a CV: skills include CRM and ERP",
-    "我不能学习这个系统，为什么？",
-    "学习网站上的视频课程",
-    "推荐几个机器学习的网站",
-    "学习英语",
-    "Write an email telling staff to learn the new CRM",
-    "I teach ERP courses, suggest a quiz",
-    "Design a dashboard to control the lights in my house",
-    "帮我写简历：熟悉ERP和CRM，三年经验",
-    "Study this paper and sum it up: https://papers.test/1",
-    "What does this study say? https://news.test/a",
-    "I can't connect to https://vpn.test, what is wrong?",
-    "How do I connect my dashboard to a spreadsheet?",
-    "Where can I learn dashboard design?",
-    "Explain how to automate CRM follow-ups",
-    "Write a memo on inventory control in our ERP",
-    "帮我学习一下这篇文章 https://blog.test/1",
-    "帮我学习一下这个网站上的文章 https://blog.test/1",
-    "网站怎么接入扫码登录？",
-    "写一份办公自动化（OA）的介绍",
-    "我已经很熟悉这个后台了，帮我写周报",
-    "أريد تعلم البرمجة من https://school.test",
-    "لخص مقال التعلم الآلي https://news.test/a",
-    "https://crm.test",
-  ])("is not %s", (text) => expect(looksLikeWebSystemLearningIntent(text)).toBe(false));
-
-  test("keeps the user's words in the engine's text, and names the address alone", () => {
-    const prompt = buildWebSystemLearningPrompt("学习\n这个系统（https://oa.test/a）");
-    expect(prompt).toContain(
-      "原始需求：\n学习 这个系统（https://oa.test/a）\n\n用户提到的入口地址：https://oa.test/a\n",
-    );
-    expect(buildWebSystemLearningPrompt("学习我们的 OA")).not.toContain("\n\n");
   });
 });

@@ -17,6 +17,8 @@ export const ATTACHMENT_ROUTE = "/v1/mail/attachment";
 export const ATTACHMENT_NAME_HEADER = "x-attachment-name";
 
 export const RELOGIN_ROUTE = "/v1/web-system/relogin";
+/** Answers where the guide lies by which the agent learns a web system. */
+export const LEARNING_GUIDE_ROUTE = "/v1/web-system/learning-guide";
 
 export type MailRoute = keyof typeof MAIL_ROUTES;
 

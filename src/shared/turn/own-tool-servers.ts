@@ -56,7 +56,7 @@ export const OWN_TOOL_SERVERS = {
       "tovix_capability_status",
       "runtime_pack_list",
     ],
-    unaskedTools: [CHARACTER_DRAFT_TOOL],
+    unaskedTools: [CHARACTER_DRAFT_TOOL, "tovix_learn_web_system"],
     wording: "each tool",
   },
   tovix_file_intelligence: {

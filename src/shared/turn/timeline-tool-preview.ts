@@ -21,6 +21,7 @@ type BrokerTool =
   | "tovix_legal_search"
   | "tovix_capability_list"
   | "tovix_capability_status"
+  | "tovix_learn_web_system"
   | "runtime_pack_list"
   | "runtime_pack_install";
 type BrowserStep = "browserOpen" | "browserPress" | "browserFill" | "browserLook";
@@ -57,6 +58,7 @@ export const MEDIA_PREVIEW_LABELS = {
     tovix_legal_search: "查找法律条文：",
     tovix_capability_list: "查看可用的能力",
     tovix_capability_status: "查看一项能力是否可用",
+    tovix_learn_web_system: "准备学习网页系统",
     runtime_pack_list: "查看可选组件",
     runtime_pack_install: "安装可选组件",
     largeFile: "查看文件",
@@ -88,6 +90,7 @@ export const MEDIA_PREVIEW_LABELS = {
     tovix_legal_search: "Search the law:",
     tovix_capability_list: "Look up what can be done here",
     tovix_capability_status: "Check whether something can be done here",
+    tovix_learn_web_system: "Prepare to learn a web system",
     runtime_pack_list: "Look up optional components",
     runtime_pack_install: "Install an optional component",
     largeFile: "Look into file",
@@ -119,6 +122,7 @@ export const MEDIA_PREVIEW_LABELS = {
     tovix_legal_search: "البحث في القوانين:",
     tovix_capability_list: "الاطلاع على ما يمكن فعله هنا",
     tovix_capability_status: "التحقق من إمكان فعل شيء هنا",
+    tovix_learn_web_system: "التحضير لتعلم نظام ويب",
     runtime_pack_list: "الاطلاع على المكوّنات الاختيارية",
     runtime_pack_install: "تثبيت مكوّن اختياري",
     largeFile: "فحص الملف",

@@ -3,7 +3,7 @@ import { registerConnectorHandlers } from "../../channels/index.ts";
 import { createConnectorBridge, createConnectorStore, SendApprovals } from "../../connectors/index.ts";
 import { canBeSent, createMail, createMailAccountStore } from "../../mail/index.ts";
 import type { EngineNeighbours } from "../../runtime/index.ts";
-import { createRelogin, WebCredentialStore } from "../../web-systems/index.ts";
+import { createRelogin, type LearningGuides, WebCredentialStore } from "../../web-systems/index.ts";
 import type { Application } from "../application.ts";
 import { askAboutMail } from "../ask-about-mail.ts";
 import type { SecretsArea } from "./secrets.ts";
@@ -14,6 +14,8 @@ export interface ConnectorsArea {
     EngineNeighbours,
     "getConnectorBridgeEnvSync" | "hasMailAccount" | "approveSending" | "mailAddressOf"
   >;
+  /** The conversations, whose skills it changes, are wired later. */
+  connectLearning(guides: LearningGuides): void;
 }
 
 /** Comes before the engine, and so stops after it. */
@@ -27,10 +29,13 @@ export function wireConnectors(app: Application & SecretsArea & ServiceArea): Co
   });
   const webCredentials = new WebCredentialStore(app.secrets);
   const approvals = new SendApprovals();
+  let learning: LearningGuides | null = null;
   const bridge = createConnectorBridge({
     mail,
     approvals,
     relogin: createRelogin(webCredentials, app.service.proxyAwareFetch),
+    provideLearningGuide: async (sessionId) =>
+      (await learning?.provideLearningGuide(sessionId)) ?? { ok: false, error: "NOT_READY" },
     askUser: async (account, message) => !app.isWindowless() && askAboutMail(shell.dialogs, account, message),
   });
 
@@ -40,6 +45,9 @@ export function wireConnectors(app: Application & SecretsArea & ServiceArea): Co
   lifeCycle.onStop("connector bridge", bridge.stopConnectorBridge);
 
   return {
+    connectLearning(guides) {
+      learning = guides;
+    },
     connectors: {
       getConnectorBridgeEnvSync: bridge.getConnectorBridgeEnvSync,
       hasMailAccount: () => accounts.listAccountsPublic().length > 0,

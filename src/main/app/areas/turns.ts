@@ -17,7 +17,7 @@ import {
   mergeDisplayFileMetadata,
 } from "../../runtime/index.ts";
 import { createTurns, RuntimeEventBus, type Turns } from "../../turn/index.ts";
-import { createWebLearning } from "../../web-systems/index.ts";
+import { createLearningGuides } from "../../web-systems/index.ts";
 import { compileVocabularies } from "../../words/index.ts";
 import { OwnFiles, TurnFileChanges } from "../../workspace/index.ts";
 import type { Application } from "../application.ts";
@@ -25,6 +25,7 @@ import { readEventContext } from "../event-context.ts";
 import type { CapabilitiesArea } from "./capabilities.ts";
 import type { CharacterDraftsArea } from "./character-drafts.ts";
 import type { CharacterWorldsArea } from "./character-worlds.ts";
+import type { ConnectorsArea } from "./connectors.ts";
 import type { ContextArea } from "./context.ts";
 import type { DocumentsArea } from "./documents.ts";
 import type { EngineArea } from "./engine.ts";
@@ -52,6 +53,7 @@ export interface TurnsArea {
 }
 
 type Needs = Application &
+  Pick<ConnectorsArea, "connectLearning"> &
   SkillsArea &
   SupportArea &
   TasksArea &
@@ -147,13 +149,8 @@ export function wireTurns(app: Needs): TurnsArea {
     describeLossSince: (...command) => workspaceVersionService.describeLossSince(...command),
   });
 
-  const webLearning = createWebLearning({
-    sessions,
-    skills: app.skills,
-    isAtWork: (sessionId) => turns.isAtWork(sessionId),
-    endRunner: (sessionId) => engine.pool.terminateSession(sessionId),
-  });
-  registerSendChannels({ ...app, turns, webLearning });
+  app.connectLearning(createLearningGuides({ sessions, skills: app.skills }));
+  registerSendChannels({ ...app, turns });
   registerTurnControlChannels({ ...app, turns });
   lifeCycle.when("windowOpen", "waiting messages", async () => {
     await Promise.all([turns.resumePendingParentClosures(), turns.startRecoveredTurns()]);

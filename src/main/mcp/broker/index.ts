@@ -17,6 +17,7 @@ import { readStartUpContext } from "./context.ts";
 import { createLazyDraftAuthoring } from "./lazy-drafts.ts";
 import { createToolBrokerMcpServer, type ToolBrokerOptions } from "./server.ts";
 import { createTaskReader } from "./stored-tasks.ts";
+import { learningGuideFrom } from "./web-learning-tool.ts";
 
 function identityOfEnvironment(): ToolBrokerOptions["runtimeIdentity"] {
   const secret = process.env.TOVIX_RUNTIME_IDENTITY_SECRET?.trim();
@@ -38,6 +39,7 @@ await serveOverStdio("tool-broker-mcp", () =>
       readLearnedSystems,
       saveDraft: createLazyDraftAuthoring(),
       readTasks: createTaskReader(),
+      provideLearningGuide: learningGuideFrom(process.env),
       legalKnowledgeManager: { search: (request) => searchLegalKnowledge(legalKnowledgePackRoot(), request) },
       runtimePackInstaller: { PACK_SPECS, installedRuntimePackIds, runtimePackJob, startRuntimePackInstall },
     },

@@ -9,6 +9,7 @@ import { BROWSER_TOOLS, learnedSystemTools, MAIL_TOOLS } from "./described-tools
 import { intentContractTool } from "./intent-contract-tool.ts";
 import { rememberTool } from "./remember-tool.ts";
 import { type ReadTasks, scheduleTools } from "./schedule-tools.ts";
+import { type ProvideLearningGuide, webLearningTool } from "./web-learning-tool.ts";
 
 interface LegalKnowledge {
   search(request: { readonly query: string; readonly topK?: number | undefined }): unknown;
@@ -31,6 +32,7 @@ export interface BrokerDependencies {
   readonly legalKnowledgeManager?: LegalKnowledge;
   readonly saveDraft?: SaveDraft;
   readonly readTasks?: ReadTasks;
+  readonly provideLearningGuide?: ProvideLearningGuide;
   readonly runtimePackInstaller?: RuntimePackInstaller;
   /** Asked at each report, since a system may have been learned meanwhile. */
   readonly readLearnedSystems?: (activeSkillIds?: readonly string[]) => readonly LearnedSystem[];
@@ -92,7 +94,8 @@ const runtimePackTools = (installer: RuntimePackInstaller) => [
 
 /** Every tool that the broker knows of, whoever may see it. */
 export function allToolDefinitions(dependencies: BrokerDependencies): readonly BrokerToolDefinition[] {
-  const { capabilities, legalKnowledgeManager, runtimePackInstaller, saveDraft, readTasks } = dependencies;
+  const { capabilities, legalKnowledgeManager, runtimePackInstaller } = dependencies;
+  const { saveDraft, readTasks, provideLearningGuide } = dependencies;
   const reports = {
     capabilities,
     allTools: ({ activeSkillIds }: ToolBrokerContext) => [
@@ -111,6 +114,7 @@ export function allToolDefinitions(dependencies: BrokerDependencies): readonly B
     ...BROWSER_TOOLS,
     ...(saveDraft ? [buildCharacterDraftTool(saveDraft)] : []),
     ...(readTasks ? scheduleTools(readTasks) : []),
+    ...(provideLearningGuide ? [webLearningTool(provideLearningGuide)] : []),
     rememberTool,
   ];
   return tools;

@@ -36,7 +36,6 @@ const OPTION_KEYS = [
   "recordUser",
   "recovery",
   "localAssistant",
-  "reloadSkillsBeforeStart",
   "spawnEngine",
   "mayAskForSchedule",
   "skipPreflight",

@@ -35,10 +35,6 @@ export async function startQueuedItem(
       : "RUNNER_BUSY";
     return { ok: false, retry: true, error };
   }
-  if (options.reloadSkillsBeforeStart && runner?.isAlive()) {
-    if (!(await runner.reloadSkills())) runnerPool.terminateSession(sessionId);
-    if (core._state(sessionId).phase !== "idle") return { ok: false, retry: true, error: "TURN_START_BUSY" };
-  }
   return guardTurnStart(core, session, item.text, item.files, {
     ...options,
     fromQueue: true,

@@ -67,7 +67,6 @@ export function queueDispatchOptions(options: SendOptions = {}): QueueDispatchOp
     recordUser: options.recordUser !== false,
     recovery: recordOr(options.recovery),
     localAssistant,
-    reloadSkillsBeforeStart: Boolean(options.reloadSkillsBeforeStart),
     spawnEngine: options.spawnEngine,
     ...(options.mayAskForSchedule && { mayAskForSchedule: true }),
     skipPreflight: Boolean(options.skipPreflight),

@@ -59,7 +59,6 @@ export interface TurnRunner extends CompactingRunner {
   respondPermission(requestId: string, decision: PermissionDecision): boolean;
   respondUserQuestion(requestId: string, answer: QuestionResponse): boolean;
   respondHook(requestId: string, decision: unknown): boolean;
-  reloadSkills(): boolean | Promise<boolean>;
   /** Holds at least `busy` and `modelRoute`. */
   diagnostics(): Readonly<Record<string, unknown>>;
   /** The newest messages as the engine itself keeps them. */

@@ -74,7 +74,6 @@ export interface SendOptions extends TurnStartOptions {
   /** "steer" puts the message into the running turn when that is possible. */
   readonly mode?: string;
   readonly localAssistant?: LocalAssistantAnswer | null;
-  readonly reloadSkillsBeforeStart?: boolean;
   readonly queueVisibility?: string;
   readonly durableQueueKey?: string | null;
   readonly externalCommand?: ExternalCommandRecord | null;
