@@ -46,6 +46,20 @@ it.each([
   expect(unnamedAddresses([address], conversation, sources)).toEqual(wasNamed ? [] : [address]);
 });
 
+it.each([
+  ["打开https://news.test/2024，总结一下", "https://news.test/2024"],
+  ["看看shop.test/list里的价格", "https://shop.test/list"],
+  ["看一下「https://zh.test/wiki/北京」。", "https://zh.test/wiki/%E5%8C%97%E4%BA%AC"],
+  ["افتح https://shop.test/a، ولخص", "https://shop.test/a"],
+  ["Schau auf Müller-Bau.de nach", "https://www.müller-bau.de/"],
+  ["Посмотри на сайте услуги.рф, что нужно", "https://услуги.рф"],
+])("%s names %s, and nothing that is only written alike", (text, address) => {
+  const named = [message("user", { type: "text", text })];
+  const others = [`${address}x`, `${address}?k=secret`, address.replace("://", "://secret@")];
+  others.push(address.replace(/:\/\/(?:www\.)?./, "://"), address.replace(/(?<=test|de|рф)/, ".evil.test"));
+  expect(unnamedAddresses([address, ...others], named, sources)).toEqual(others);
+});
+
 it("doesn't take a sub-agent's task for the user's words", () => {
   const address = "https://shop.test/prices";
   expect(unnamedAddresses([address], conversation, { ...sources, isChild: true })).toEqual([address]);

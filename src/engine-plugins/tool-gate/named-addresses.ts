@@ -2,22 +2,51 @@
 
 import path from "node:path";
 import type { Message, Part, ToolPart } from "@opencode-ai/sdk";
-import { textOf } from "../../shared/values/index.ts";
+import { decodePercents, escapeRegExp, textOf } from "../../shared/values/index.ts";
 
 type Conversation = readonly { readonly info: Message; readonly parts: readonly Part[] }[];
 
 const ADDRESS = /https?:\/\/[^\s"'`<>()[\]{}\\|^]+/gi;
-/** As people write them. */
-const BARE_ADDRESS = /(?<![\w@./-])(?:[\w-]+\.)+[a-z]{2,}(?:\/[^\s"'`<>()[\]{}\\|^]*)?/gi;
+/** What an address goes on with. Chinese and Arabic words may touch it without belonging to it. */
+const GOES_ON = String.raw`[\p{sc=Latin}\p{sc=Cyrillic}\p{sc=Greek}\p{N}_@-]`;
+/** People also write it without its scheme. */
+const START = String.raw`(?:https?:\/\/|(?<!${GOES_ON}|[./]))(?:www\.)?`;
+const END = `(?!${GOES_ON}|[.:]${GOES_ON}|[=%])`;
 /** Their results come from outside, before anything could have been written into them. */
 const WEB_TOOLS = /^(?:webfetch|websearch|playwright_|mail_)/;
 
-/** One spelling for addresses that lead to the same page. */
-function pageOf(address: string): string {
-  const whole = address.includes("://") ? address : `https://${address}`;
-  if (!URL.canParse(whole)) return "";
-  const { host, pathname, search } = new URL(whole.replace(/[.,;:!?]+$/, ""));
-  return `${host.replace(/^www\./, "")}${pathname.replace(/\/$/, "")}${search}`;
+/**
+ * Tells whether a text holds an address. A text is not taken apart for that, since no rule knows where an address ends
+ * that is followed by Chinese. One that goes on behind a whole word is held too: who opens less than what stands there
+ * tells nobody anything.
+ */
+function finderOf(address: string): (text: string) => boolean {
+  const whole = address.replace(/[.,;:!?]+$/, "");
+  if (!URL.canParse(whole)) return () => false;
+  const { host, pathname, search } = new URL(whole);
+  const asWritten = /^https?:\/\/([^/?#]*)/i.exec(whole)?.[1]?.toLowerCase() ?? host;
+  // A name and password before the host are sent too.
+  const hosts = (asWritten.includes("@") ? [asWritten] : [host, asWritten]).map((name) =>
+    escapeRegExp(name.replace(/^www\./, "")),
+  );
+  const pages = [pathname, readable(pathname)].map((path) => path.replace(/\/$/, ""));
+  const searches = [search, readable(search)];
+  const anyOf = (choices: readonly string[]) => `(${choices.map(escapeRegExp).join("|")})`;
+  const pattern = new RegExp(
+    `${START}(?:${hosts.join("|")})${anyOf(pages)}/?${anyOf(searches)}${END}`,
+    "giu",
+  );
+  // Only hosts may be written in any case: that of other letters could carry a secret.
+  return (text) =>
+    Array.from(text.matchAll(pattern)).some(
+      ([, page = "", query = ""]) => pages.includes(page) && searches.includes(query),
+    );
+}
+
+/** With its Chinese letters, say, where it has them in the one form in which they are sent. */
+function readable(part: string): string {
+  const decoded = part.replace(/(?:%[89A-F][\dA-F])+/g, decodePercents);
+  return decoded.replace(/[^\0-\x7f]+/g, encodeURIComponent) === part ? decoded : part;
 }
 
 export const addressesIn = (text: string): string[] => text.match(ADDRESS) ?? [];
@@ -62,11 +91,6 @@ export function unnamedAddresses(
   sources: Sources,
 ): string[] {
   if (addresses.length === 0) return [];
-  const named = new Set(
-    conversation
-      .flatMap((message) => textsNaming(message, sources))
-      .flatMap((text) => [...addressesIn(text), ...(text.match(BARE_ADDRESS) ?? [])])
-      .map(pageOf),
-  );
-  return addresses.filter((address) => !named.has(pageOf(address)));
+  const texts = conversation.flatMap((message) => textsNaming(message, sources));
+  return addresses.filter((address) => !texts.some(finderOf(address)));
 }
