@@ -264,6 +264,17 @@ test("an autonomous run writes only when it was confirmed, and ends when a click
   expect(unknown.office.tickets).toHaveLength(3);
 });
 
+test("an autonomous run asks its model what a click does whose words no list has", async () => {
+  const page = `<button onclick="this.outerHTML = '<p>3 pedidos</p>'">Buscar</button><a href="/pedidos/eliminar/1">Eliminar</a>`;
+  const [search, remove] = [
+    { index: 0, changes: false },
+    { index: 0, changes: true },
+  ];
+  const { result, office } = await autorun(page, { instruction: "Ver los pedidos" }, search, remove);
+  expect(result).toMatchObject({ steps: 3, stopReason: "action-blocked:write-blocked-in-read-only" });
+  expect(office.log()).not.toContain("GET /pedidos/eliminar/1");
+});
+
 test("a capture waits until the user has signed in, and its file opens the system", async () => {
   const typedByUser = `document.forms[0].username.value = "${OFFICE_LOGIN.username}";
     document.forms[0].password.value = "${OFFICE_LOGIN.password}"; document.forms[0].submit()`;

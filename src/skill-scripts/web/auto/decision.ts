@@ -11,7 +11,8 @@ const EXCERPT_CHARS = 800;
 const SYSTEM_LINES = [
   "You autonomously operate a web app to accomplish a task, one step at a time.",
   "Pick exactly ONE next action from the numbered ELEMENTS menu, or finish.",
-  'Reply with ONLY a JSON object: {"index": <number>, "kind": "click" | "fill" | "select", "value": "<text for a fill or select>", "reason": "<short>"}.',
+  'Reply with ONLY a JSON object: {"index": <number>, "kind": "click" | "fill" | "select", "value": "<text for a fill or select>", "changes": <true or false>, "reason": "<short>"}.',
+  '"changes" is true when a click may change anything in the system, as deleting, sending, approving and saving do, in whatever language the page has it; false when it only shows, searches, sorts or opens something.',
   'When the task is complete on the current page, reply {"done": true, "reason": "<short>"} instead, or with "done": false when nothing on the page leads on.',
   "Never choose a password field. Prefer the element whose label most matches the task. Do not invent indices.",
 ];
@@ -47,7 +48,12 @@ export function parseDecision(reply: string): LooseRecord | null {
 export type IsShown = (url: string) => boolean;
 
 /** Whatever is no fill and no selection is performed as a click, so it is judged by what that click does. */
-function typeOf(kind: string, { tag, type, href, posts }: Candidate, isShown: IsShown): string {
+function typeOf(
+  kind: string,
+  { tag, type, href, posts }: Candidate,
+  isShown: IsShown,
+  isSaidToChange: boolean,
+): string {
   const isField =
     tag === "textarea" || (tag === "input" && !["button", "submit", "reset", "image"].includes(type));
   const chosen = kind.toLowerCase() || (tag === "select" ? "select" : isField ? "fill" : "click");
@@ -55,7 +61,7 @@ function typeOf(kind: string, { tag, type, href, posts }: Candidate, isShown: Is
   const ordersSomething =
     !isShown(href) &&
     (!mayOpenWhileLearning({ url: href, isLink: true }) || (href !== "" && actsOnRecord(href)));
-  return posts || ordersSomething ? "submit" : "click";
+  return posts || ordersSomething || isSaidToChange ? "submit" : "click";
 }
 
 /** Null when the decision names no element of the menu. */
@@ -68,8 +74,10 @@ export function decisionToAction(
   if (!candidate) return null;
   const { name, href, isNavigation } = candidate;
   const value = decision.value === 0 ? "0" : plainText(decision.value);
-  const opensPage = isNavigation || /^https?:[^#]*(?:#!?\/.*)?$/.test(href);
-  const type = typeOf(plainText(decision.kind), candidate, isShown);
+  // No list of words knows every language. What writes all the same, the browser keeps back in the modes that only read.
+  const { changes } = decision;
+  const opensPage = isNavigation || changes === false || /^https?:[^#]*(?:#!?\/.*)?$/.test(href);
+  const type = typeOf(plainText(decision.kind), candidate, isShown, changes === true);
   const action = { type, label: name, target: name, value, opensPage };
   return { action: action satisfies ProposedAction, candidate };
 }

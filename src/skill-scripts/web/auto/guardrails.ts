@@ -18,7 +18,7 @@ export interface ProposedAction {
   readonly target?: string;
   readonly value?: string;
   readonly url?: string;
-  /** A click on it leads to another page, or to another part of this one. */
+  /** A click on it leads to another page or another part of this one, or changes nothing by the model's word. */
   readonly opensPage?: boolean;
 }
 
