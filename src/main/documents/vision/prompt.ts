@@ -7,6 +7,9 @@ interface VisionMode {
   readonly schema?: object | undefined;
 }
 
+const ONLY_GUESSED =
+  "\nThat image type was guessed from words alone. When the image shows something else, ignore it and the structure above.";
+
 function inferVisionMode(userText: string, labels: readonly string[]): VisionMode {
   const haystack = [userText, ...labels].join(" ").toLowerCase();
   return (
@@ -27,6 +30,8 @@ export function buildVisionPrompt(userText: string, labels: readonly string[]): 
     `Inferred image type: ${mode.mode}`,
     "",
     ...answerLayout(mode),
+    // "UI" stands in "fruit" and "quiero", too, and only who sees the picture can tell.
+    ...(mode === MODES.general ? [] : [ONLY_GUESSED, ...answerLayout(MODES.general)]),
   ].join("\n");
 }
 

@@ -57,6 +57,8 @@ test.each([
     const layered = buildLayeredEngineText({ userText, platformContext: "An error in the console" });
     const [{ prompt = "" } = {}] = (await translate([await picture(name)], [], layered)).sent;
     expect(prompt).toContain(`Inferred image type: ${mode}`);
+    // For a picture of another kind than the words let expect.
+    expect(prompt).toContain("Key objects / regions:");
     expect(prompt).not.toContain("tovix_layer");
   },
 );
