@@ -68,6 +68,12 @@ export function filesAtStake(input: Input, cwd: string) {
   };
 }
 
+/** What its words let a command remove or move, wherever that lies. In the form of `filesAtStake`. */
+export const placesTakenAway = (input: Input, cwd: string): string[] =>
+  patternsOf(
+    (readCall(input, cwd, homedir())?.calls ?? []).flatMap((call) => [...removedBy(call), ...movedBy(call)]),
+  );
+
 /** `find` puts the names that it finds in for `{}`. */
 const patternsOf = (places: readonly string[]) =>
   distinct(

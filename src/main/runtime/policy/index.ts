@@ -1,6 +1,12 @@
 export * from "./attachment-fallback.ts";
 export * from "./capabilities.ts";
-export { changesWorkspace, filesAtStake, filesChangedBy, placesAskedAbout } from "./command-places.ts";
+export {
+  changesWorkspace,
+  filesAtStake,
+  filesChangedBy,
+  placesAskedAbout,
+  placesTakenAway,
+} from "./command-places.ts";
 export * from "./confirmed-actions.ts";
 export * from "./error-classification.ts";
 export { answersByExitCode } from "./exit-answer.ts";

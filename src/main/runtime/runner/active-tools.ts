@@ -1,5 +1,6 @@
 import { isReplaySafeTool } from "../../tools/index.ts";
 import type { RuntimeDraft } from "../events/index.ts";
+import { SHELL_TOOLS } from "../policy/index.ts";
 import { type RawTool, rawToolFromEvent } from "./engine-events.ts";
 import type { Turn } from "./turn.ts";
 
@@ -10,8 +11,11 @@ const RUNNING = new Set(["running", "pending", ""]);
 export function noteRawToolActivity(turn: Turn, event: unknown): void {
   const tool = rawToolFromEvent(event);
   if (!tool) return;
-  if (ENDED.has(tool.status)) turn.activeTools.delete(tool.id);
-  else if (RUNNING.has(tool.status)) startOrTouchActiveTool(turn, tool);
+  if (ENDED.has(tool.status)) {
+    const { input } = { ...turn.activeTools.get(tool.id), ...tool };
+    turn.activeTools.delete(tool.id);
+    if (SHELL_TOOLS.includes(tool.name.toLowerCase())) turn.commands.set(tool.id, input);
+  } else if (RUNNING.has(tool.status)) startOrTouchActiveTool(turn, tool);
 }
 
 /** Keeps which tools run, and whether one ran that must not run twice. */

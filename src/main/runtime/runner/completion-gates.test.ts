@@ -25,6 +25,8 @@ describe("deliverables that an answer names", () => {
     [`\`\`\`py\nopen("${folder}/gone.csv")\n\`\`\` reads it, as \`cat ${folder}/gone.csv\` does.`, null],
     ['Put <img src="/images/logo.png"> there, and link to /reports/2026.pdf or /2026.pdf', null],
     [`Done: ${full}`, null],
+    [`已保存到 ${file("报告.docx", "x")}和摘要.pdf。`, null],
+    [`已保存到 ${folder}/没有.docx、摘要.pdf。`, { path: `${folder}/没有.docx`, reason: "does not exist" }],
     [`Done: [it](${file("two words.csv", "x").replace(" ", "%20")})`, null],
     ["https://host/gone.pdf, ~/gone.pdf, C:/gone.pdf and notes/gone.pdf", null],
     [`${Array.from({ length: 12 }, (_, index) => file(`${index}.png`, "x")).join(" ")} /gone.pdf`, null],
@@ -103,6 +105,17 @@ describe("a missing deliverable", () => {
     expect(view.prompts[1]).toContain(`the deliverable "${gone}" but it does not exist.`);
     view.answer("I could not make it.");
     expect(await nextEnd()).toMatchObject({ code: 0, output: `It is at ${gone}\n\nI could not make it.` });
+  });
+
+  it("is not asked for where a command has taken it away", async () => {
+    const { begin, nextEnd } = makeRunner();
+    const view = await begin("Delete the old scan");
+    const gone = path.join(folder, "scan.pdf");
+    const state = { status: "completed", input: { command: `rm "${gone}"` }, output: "" };
+    view.message("assistant", [{ type: "tool", tool: "bash", callID: "call_1", state }]);
+    view.answer(`I have deleted ${gone}`);
+    expect(await nextEnd()).toMatchObject({ code: 0, output: `I have deleted ${gone}` });
+    expect(view.prompts).toHaveLength(1);
   });
 });
 

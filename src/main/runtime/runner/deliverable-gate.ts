@@ -1,6 +1,7 @@
 import { existsSync, statSync } from "node:fs";
 import { withoutPercentCodes } from "../../base/index.ts";
 import { CONTINUATION_STARTS, withoutCode } from "../../engine-text/index.ts";
+import { globMatch, placesTakenAway } from "../policy/index.ts";
 import { continueTurn } from "./continuation.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import type { RunnerDonePayload } from "./types.ts";
@@ -11,6 +12,8 @@ const EXTENSIONS = "docx|xlsx|pptx|pdf|png|jpe?g|gif|webp|svg|mp3|wav|mp4|webm|h
 const PATH = `(?:/|[a-z]:\\\\)[^\\s"'\`)<>|]*\\.(?:${EXTENSIONS})`;
 /** An absolute path up to its last such extension. */
 const DELIVERABLE_PATH = new RegExp(`(?<=^|[\\s"'(>])${PATH}`, "gi");
+/** Chinese goes on behind a name without a blank, up to the next one: "/a/报告.docx和摘要.pdf". */
+const END_OF_NAME = new RegExp(`\\.(?:${EXTENSIONS})(?![\\w.-])`, "gi");
 /** Between these marks a path alone is a name, and anything more is code. */
 const MARKED_PATH = new RegExp(`(?<!\`)\`(${PATH})\`(?!\`)`, "gi");
 
@@ -22,18 +25,33 @@ export interface MissingDeliverable {
 
 /**
  * The first file that an answer names as delivered and that isn't there. A path whose folder this computer does not have
- * is one of a web site, or of another computer.
+ * is one of a web site, or of another computer, and one that was taken away is named for that.
  */
-export function detectIncompleteDeliverable(answer: string | undefined): MissingDeliverable | null {
+export function detectIncompleteDeliverable(
+  answer: string | undefined,
+  wasTakenAway: (path: string) => boolean = () => false,
+): MissingDeliverable | null {
   const said = withoutCode((answer ?? "").replace(MARKED_PATH, " $1 "));
   const named = new Set([...said.matchAll(DELIVERABLE_PATH)].map(([path]) => path));
   for (const path of [...named].filter(isOnThisComputer).slice(0, MAX_PATHS)) {
     const decoded = withoutPercentCodes(path);
     if (decoded && existsSync(decoded)) continue;
-    if (!existsSync(path)) return { path, reason: "does not exist" };
-    if (isEmptyFile(path)) return { path, reason: "is empty" };
+    const names = [
+      path,
+      ...Array.from(path.matchAll(END_OF_NAME), (end) => path.slice(0, end.index) + end[0]),
+    ];
+    const found = names.find((name) => existsSync(name));
+    const [, shortest = path] = names;
+    if (!found && !wasTakenAway(shortest)) return { path: shortest, reason: "does not exist" };
+    if (found && isEmptyFile(found)) return { path: found, reason: "is empty" };
   }
   return null;
+}
+
+/** Whether a command of the turn has removed or moved what lay there. */
+function isTakenAway({ turn, engine }: RunningTurn, path: string): boolean {
+  const places = [...turn.commands.values()].flatMap((input) => placesTakenAway(input, engine.cwd ?? ""));
+  return places.some((place) => globMatch(path, place));
 }
 
 function isOnThisComputer(path: string): boolean {
@@ -54,7 +72,7 @@ export function deliverableGate(run: RunningTurn, payload: RunnerDonePayload): b
   const { turn } = run;
   if (!isCleanEnd(payload) || turn.gatedThisTurn || !run.engine.view) return false;
   if (process.env.TOVIX_DISABLE_COMPLETION_GATE === "1") return false;
-  const missing = detectIncompleteDeliverable(payload.output);
+  const missing = detectIncompleteDeliverable(payload.output, (path) => isTakenAway(run, path));
   if (!missing) return false;
   turn.gatedThisTurn = true;
   continueTurn(

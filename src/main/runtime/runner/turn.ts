@@ -76,6 +76,8 @@ export class Turn {
   sawUnsafeToolActivity = false;
   readonly toolReplaySafe = new Map<string, boolean>();
   readonly activeTools = new Map<string, ActiveTool>();
+  /** The input of each command that has ended, by its call. */
+  readonly commands = new Map<string, ActiveTool["input"]>();
   /** The first engine message of the turn, to which a rewind goes back. */
   turnEngineMessageId: string | null = null;
   collectedOutput = "";
