@@ -54,12 +54,11 @@ export function extractMemoryProposalFromRecord(turn: FinishedTurn): Candidate |
   const ofModel = rulesOfModel(turn);
   if (ofModel) return { source: "explicit_remember", text: ofModel };
   if (turn.isScene) return null;
+  const isKept = turn.tools.some(keepsForLater);
+  const remembered = REMEMBER_REQUEST.test(said) ? said.replace(REMEMBER_REQUEST, "") : "";
   const candidates: Candidate[] = [
-    {
-      source: "explicit_remember",
-      text: REMEMBER_REQUEST.test(said) ? said.replace(REMEMBER_REQUEST, "") : "",
-    },
-    { source: "user_correction", text: turn.tools.some(keepsForLater) ? "" : rule },
+    { source: "explicit_remember", text: isKept ? "" : remembered },
+    { source: "user_correction", text: isKept ? "" : rule },
     { source: "distilled_solution", text: detectSolutionLesson(turn, said) },
   ];
   const normalized = candidates.map(({ text, source }) => ({ text: normalizeProposalText(text), source }));
@@ -69,7 +68,10 @@ export function extractMemoryProposalFromRecord(turn: FinishedTurn): Candidate |
   return meant ? { ...found, text: `${found.text}: «${cutWithMark(meant, MAX_POINTED_CHARS)}»` } : found;
 }
 
-/** "Do it like this from now on" has become a skill or a scheduled task, and needs no rule beside it. */
+/**
+ * "Do it like this from now on" or "Remember to call Ann" has become a skill or a scheduled task, and needs no rule
+ * beside it.
+ */
 const keepsForLater = ({ name = "", input }: ToolRecord): boolean =>
   isScheduleCardTool(name) ||
   writtenPaths(input).some((file) => /(?:^|[/\\])skill\.manifest\.json$/.test(file));

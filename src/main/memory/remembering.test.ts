@@ -138,7 +138,8 @@ describe("proposals", () => {
     ["apply_patch", { patchText: "*** Add File: /data/inbox/sales/skill.manifest.json\n+{}" }],
     ["tovix_tool_broker_tovix_schedule_card", {}],
   ])("are not made of what has become a skill or a scheduled task: %s", (name, input) => {
-    propose("以后每周都按这个流程做周报", "turn.completed", [{ id: "1", name, input, status: "done" }]);
+    for (const asked of ["以后每周都按这个流程做周报", "Remember to send the weekly report"])
+      propose(asked, "turn.completed", [{ id: "1", name, input, status: "done" }]);
     expect(listMemoryProposals("p")).toEqual([]);
   });
 

@@ -1,5 +1,10 @@
 import type { NoticeEntry, TextEntry, TimelineEntry } from "../../../shared/records/index.ts";
-import { buildTimelineFromLegacy } from "../../../shared/turn/index.ts";
+import {
+  buildTimelineFromLegacy,
+  ownToolOf,
+  REMEMBER_TOOL,
+  SCHEDULE_CARD_TOOL,
+} from "../../../shared/turn/index.ts";
 import { sentenceFor, t } from "../../base/index.ts";
 import { isTokenCountDetail } from "./activity.ts";
 import type { LiveTurn } from "./live-turn.ts";
@@ -44,24 +49,28 @@ function isSaidBeside(
 const answerOf = (timeline: readonly TimelineEntry[]): TextEntry | undefined =>
   timeline.findLast((entry) => entry.kind === "text");
 
-const isPlan = (entry: TimelineEntry): boolean => entry.kind === "tool" && isTodoTool(entry.name);
+/** A tick on the to-do list, or something that is put to the user below the answer: no work that parts the answer. */
+const isAside = (entry: TimelineEntry): boolean =>
+  entry.kind === "tool" &&
+  (isTodoTool(entry.name) || ASKING_TOOLS.includes(ownToolOf(entry.name ?? "")?.tool ?? ""));
+const ASKING_TOOLS = [REMEMBER_TOOL, SCHEDULE_CARD_TOOL];
 
 /**
- * The texts before the last one that only to-do calls follow: a tick on the list is no work that parts an answer.
- * The list keeps the place of its first call, so the texts around a later one stand side by side.
+ * The texts before the last one that only such calls follow. The to-do list keeps the place of its first call, so the
+ * texts around a later one stand side by side.
  */
 function leadingTextsOf(timeline: readonly TimelineEntry[]): TextEntry[] {
-  if (!timeline.some(isPlan)) return [];
+  if (!timeline.some(isAside)) return [];
   const end = timeline.findLastIndex(({ kind }) => kind === "text");
   const before = timeline.slice(0, Math.max(end, 0));
   return before
-    .slice(before.findLastIndex((entry) => entry.kind === "tool" && !isPlan(entry)) + 1)
+    .slice(before.findLastIndex((entry) => entry.kind === "tool" && !isAside(entry)) + 1)
     .filter((entry): entry is TextEntry => entry.kind === "text");
 }
 
 /** What the agent said before the step that it is at stands above that step, like all that it did in that order. */
 function isBackAtWork({ timeline, final }: Pick<LiveTurn, "timeline" | "final">): boolean {
-  const latest = timeline.findLast((entry) => entry.kind !== "notice" && !isPlan(entry));
+  const latest = timeline.findLast((entry) => entry.kind !== "notice" && !isAside(entry));
   return !final && (latest?.kind === "tool" || latest?.kind === "thinking");
 }
 
@@ -83,7 +92,7 @@ export function earlierAnswersOf({ timeline }: Pick<LiveTurn, "timeline">): Read
   const hasAdded = timeline.some((entry) => entry.kind === "notice" && entry.code === "turnSteered");
   const steps = hasAdded
     ? joinTexts(timeline).filter(
-        (entry) => entry.kind === "text" || (entry.kind === "tool" && !isPlan(entry)),
+        (entry) => entry.kind === "text" || (entry.kind === "tool" && !isAside(entry)),
       )
     : [];
   const answers = steps.filter(({ kind }, index) => kind === "text" && steps[index + 1]?.kind === "text");

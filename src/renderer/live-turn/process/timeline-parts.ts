@@ -35,7 +35,10 @@ const LONGEST_REMARK = 400;
 const STRUCTURE = /^(?:#{1,6} |\||```)/m;
 
 /** What the agent said in passing folds away with its steps. Whatever was written to be read stays. */
-const isRemark = (text: string): boolean => text.trim().length <= LONGEST_REMARK && !STRUCTURE.test(text);
+const isRemark = (text: string): boolean => lengthOf(text) <= LONGEST_REMARK && !STRUCTURE.test(text);
+/** A Chinese character says about as much as three letters. */
+const lengthOf = (text: string): number =>
+  text.trim().length + 2 * (text.match(/\p{Script=Han}/gu)?.length ?? 0);
 const isWork = (entry: ProcessEntry, { earlierAnswers }: ProcessRenderView): boolean =>
   entry.kind === "text" ? isRemark(entry.text) && !earlierAnswers.has(entry.id) : !isQuestionEntry(entry);
 

@@ -72,6 +72,10 @@ test("an answer that repeats a file, or that goes on after a tick on the plan, s
     index === 2 && entry.kind === "text" ? { ...entry, status: "streaming" } : entry,
   );
   expect(buildTurnViewModel(growing).narrative.text).toBe(report);
+
+  // What it was asked to keep or to schedule waits for the user elsewhere.
+  for (const name of ["tovix_tool_broker_tovix_remember", "tovix_tb_tovix_schedule_card"])
+    expect(narrativeOf({ said: [read, report, { name, input: {} }, "All done."] }).text).toBe(whole);
 });
 
 test("every end but a separate result shows its words, and a failure keeps what was said before it", () => {
