@@ -168,6 +168,21 @@ test("a Python runtime and the packs of every source reach the agent's environme
   ]);
 });
 
+test("a turn downloads a pack that its words name only when it is needed", async () => {
+  const installer = installerOf(await zipFile(program));
+  const packs = createRuntimePackServices(installer, () => []);
+  const turn = { turnId: "t", requiredPackIds: ["pandoc"], onProgress: () => undefined };
+  expect(await packs.prepare({ ...turn, isNeeded: async () => false })).toMatchObject({
+    ok: true,
+    refreshRequired: false,
+  });
+  expect(installer.proxyAwareFetch).not.toHaveBeenCalled();
+  expect(await packs.prepare({ ...turn, isNeeded: async (what) => /Converts/.test(what) })).toMatchObject({
+    ok: true,
+    readyPackIds: ["pandoc"],
+  });
+});
+
 test("a turn does not wait for a service that is silent, and the user is told once", async () => {
   const installer = installerOf(Buffer.of());
   installer.runtimePackArtifact.mockReturnValue(new Promise(() => undefined));
@@ -177,6 +192,7 @@ test("a turn does not wait for a service that is silent, and the user is told on
     turnId: "t",
     requiredPackIds: ["ffmpeg", "pro-pdf"],
     onProgress: (event: PackProgressEvent) => void told.push(event),
+    isNeeded: async () => true,
   };
   for (const _ of ["first", "second"])
     expect(await packs.prepare(turn)).toMatchObject({ ok: false, unavailablePackIds: ["ffmpeg", "pro-pdf"] });

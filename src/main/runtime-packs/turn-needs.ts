@@ -45,11 +45,14 @@ export interface RuntimePackServices {
     readonly turnId: string;
     readonly requiredPackIds: readonly string[];
     onProgress(event: PackProgressEvent): void;
+    /** Asked before a download, which may take long, since words of the request have only raised the question. */
+    isNeeded(whatItDoes: string): Promise<boolean>;
   }): Promise<PreparedPacks>;
   publishRuntimePackProgress(progress: RuntimePackProgress): void;
 }
 
-type Outcome = "ready" | "failed" | "unavailable";
+type Outcome = "ready" | "failed" | "unavailable" | "unneeded";
+type Preparation = Parameters<RuntimePackServices["prepare"]>[0];
 
 export function createRuntimePackServices(
   installer: RuntimePackInstaller,
@@ -66,8 +69,11 @@ export function createRuntimePackServices(
         .finally(() => clearTimeout(timer));
     });
 
-  async function install(id: string, onProgress: (event: PackProgressEvent) => void): Promise<Outcome> {
-    if (!installer.installingRuntimePackIds().has(id) && !(await isOffered(id))) return "unavailable";
+  async function install(id: string, { onProgress, isNeeded }: Preparation): Promise<Outcome> {
+    if (!installer.installingRuntimePackIds().has(id)) {
+      if (!(await isOffered(id))) return "unavailable";
+      if (!(await isNeeded(packSpec(id)?.description ?? id))) return "unneeded";
+    }
     const detail = packSpec(id)?.label ?? id;
     const stopListening = installer.onProgress((progress) => {
       if (progress.id === id) onProgress({ ...progress, detail });
@@ -76,16 +82,16 @@ export function createRuntimePackServices(
     return ok ? "ready" : "failed";
   }
 
-  async function obtain(id: string, onProgress: (event: PackProgressEvent) => void): Promise<Outcome> {
+  async function obtain(id: string, preparation: Preparation): Promise<Outcome> {
     const lastTry = givenUpAt.get(id);
     if (lastTry !== undefined && Date.now() - lastTry < RETRY_AFTER_MS) return "unavailable";
-    const outcome = await install(id, onProgress);
-    if (outcome === "ready") return outcome;
+    const outcome = await install(id, preparation);
+    if (outcome === "ready" || outcome === "unneeded") return outcome;
     givenUpAt.set(id, Date.now());
     const spec = packSpec(id);
     // A Python pack is nothing that the user could install in its place.
     if (lastTry === undefined && spec && !spec.pythonPath)
-      onProgress({ id, phase: "unavailable", detail: spec.label });
+      preparation.onProgress({ id, phase: "unavailable", detail: spec.label });
     return outcome;
   }
 
@@ -105,11 +111,11 @@ export function createRuntimePackServices(
         installingPackIds: absent.filter((id) => installing.has(id)),
       };
     },
-    async prepare({ requiredPackIds, onProgress }) {
-      const ids: Record<Outcome, string[]> = { ready: [], failed: [], unavailable: [] };
-      for (const id of requiredPackIds) ids[await obtain(id, onProgress)].push(id);
+    async prepare(preparation) {
+      const ids: Record<Outcome, string[]> = { ready: [], failed: [], unavailable: [], unneeded: [] };
+      for (const id of preparation.requiredPackIds) ids[await obtain(id, preparation)].push(id);
       return {
-        ok: ids.ready.length === requiredPackIds.length,
+        ok: ids.failed.length + ids.unavailable.length === 0,
         readyPackIds: ids.ready,
         failedPackIds: ids.failed,
         unavailablePackIds: ids.unavailable,
@@ -138,6 +144,6 @@ function buildRuntimePackAdvisory({ missingPackIds, installingPackIds }: Runtime
       : []),
   ];
   const advice =
-    "Do not wait for them. Do what the available tools allow, and tell the user plainly what could not be done or checked without them.";
+    "Words and files of the request have named them, so pass over those that it does not need, and do not speak of them. Do not wait for the others: do what the available tools allow, and tell the user plainly what could not be done or checked without them.";
   return lines.length > 0 ? [...lines, advice].join("\n") : "";
 }

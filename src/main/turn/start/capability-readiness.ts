@@ -38,7 +38,7 @@ export interface ReadinessQuestion {
   onProgress(event: PackProgressEvent): void;
 }
 
-type Services = Pick<TurnServices, "capabilities" | "runtimePacks" | "engine">;
+type Services = Pick<TurnServices, "capabilities" | "runtimePacks" | "engine" | "evidence">;
 
 const log = getLogger("turn-orchestrator");
 
@@ -86,7 +86,14 @@ async function prepare(
   const unresolved = [...new Set([...found.missingRequiredPackIds, ...found.installingPackIds])];
   if (unresolved.length === 0) return traceOf(plan, "ready", { readyPackIds: found.readyPackIds });
 
-  const prepared = await runtimePacks.prepare({ turnId, requiredPackIds: unresolved, onProgress });
+  const isNeeded = async (whatItDoes: string) => {
+    const statement = `What the user asks for cannot be done well without a program for this: ${whatItDoes} (False when the request only speaks of such things, or is answered in words.)`;
+    const attached_files = files.map((file) => file.name).join("\n");
+    const question = { texts: { user_request: text, attached_files }, statements: [statement] };
+    const [isTrue = true] = (await services.evidence.askYesOrNo(sessionId, question)) ?? [];
+    return isTrue;
+  };
+  const prepared = await runtimePacks.prepare({ turnId, requiredPackIds: unresolved, onProgress, isNeeded });
   if (prepared.refreshRequired) {
     const id = prepared.readyPackIds?.[0] ?? unresolved[0] ?? "";
     const error = await refreshRuntime(services, sessionId, turnId, id);

@@ -127,7 +127,8 @@ function limitationOf({ readiness }: TurnAbilities): string {
   return missing.includes("web-automation")
     ? NO_BROWSER
     : `Capability readiness: optional task tooling could not be prepared (${missing.slice(0, MAX_NAMED_PACKS).join(", ")}). ` +
-        "Continue once with the listed fallback capabilities and state any verification limitation.";
+        "Continue once with the listed fallback capabilities and state any verification limitation. Where the request " +
+        "does not need such tooling, there is none.";
 }
 
 function describeCapabilities(
