@@ -1,12 +1,15 @@
-const WORD = /[\p{L}\p{N}_-]{2,}/gu;
-const CHINESE = /[\u3400-\u9fff]/;
+import { withoutVowelMarks } from "../../shared/values/index.ts";
 
-/** The distinct words, then the pairs of neighbouring characters in Chinese ones, which have no blanks between words. */
+const WORD = /[\p{L}\p{M}\p{N}_-]{2,}/gu;
+/** Thai, Lao, Burmese, Khmer, Japanese and Chinese have no blanks between words. */
+const WITHOUT_BLANKS = /[\u0e00-\u0eff\u1000-\u109f\u1780-\u17ff\u3040-\u30ff\u3400-\u9fff]/;
+
+/** The distinct words, then the pairs of neighbouring characters in those of a script without blanks. */
 export function tokenize(text: string): string[] {
-  const words = new Set(text.toLowerCase().match(WORD));
+  const words = new Set(withoutVowelMarks(text.normalize("NFC")).toLowerCase().match(WORD));
   const tokens = new Set(words);
   for (const word of words) {
-    const characters = CHINESE.test(word) ? [...word] : [];
+    const characters = WITHOUT_BLANKS.test(word) ? [...word] : [];
     for (let at = 1; at < characters.length; at++) tokens.add(`${characters[at - 1]}${characters[at]}`);
   }
   return [...tokens];

@@ -1,4 +1,4 @@
-import { clamp } from "../values/index.ts";
+import { clamp, withoutVowelMarks } from "../values/index.ts";
 import { type DocumentChunk, type DocumentQueryRecord, normalizeDocumentQueryRecord } from "./records.ts";
 
 const DEFAULT_LIMIT = 8;
@@ -55,14 +55,17 @@ export function queryDocumentQueryIndex(
 
 /** Chinese has no blanks between words, so each pair of its characters counts as a term too. */
 function termsOf(query: string): string[] {
-  const runs = query.toLowerCase().match(/[\p{L}\p{N}]{2,}/gu) ?? [];
+  const runs =
+    withoutVowelMarks(query)
+      .toLowerCase()
+      .match(/[\p{L}\p{M}\p{N}]{2,}/gu) ?? [];
   const pairsOf = (run: string) =>
     Array.from({ length: run.length - 1 }, (_, start) => run.slice(start, start + 2));
   return [...new Set(runs.flatMap((run) => (/[\u3400-\u9fff]/.test(run) ? [run, ...pairsOf(run)] : [run])))];
 }
 
 function scoreOf({ label, heading, excerpt }: DocumentChunk, terms: readonly string[]): number {
-  const haystack = `${label} ${heading} ${excerpt}`.toLowerCase();
+  const haystack = withoutVowelMarks(`${label} ${heading} ${excerpt}`).toLowerCase();
   return terms
     .filter((term) => haystack.includes(term))
     .reduce((score, term) => score + (term.length > 3 ? 2 : 1), 0);

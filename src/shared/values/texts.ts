@@ -70,6 +70,10 @@ export const forSearch = (text: string): string =>
     .replaceAll("\u0649", "\u064a")
     .toLowerCase();
 
+/** Arabic and Hebrew are mostly written without these. The vowel signs of Hindi or Thai belong to their words. */
+export const withoutVowelMarks = (text: string): string =>
+  text.replace(/[\u0591-\u05bd\u05bf\u05c1\u05c2\u05c4\u05c5\u05c7\u0610-\u061a\u064b-\u065f\u0670]/g, "");
+
 const NAMED = 10;
 
 /** A few names, and how many more there are. */

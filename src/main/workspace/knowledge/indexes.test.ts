@@ -27,7 +27,7 @@ test.each(["database", "JSON file"])(
   async (kept) => {
     const { root, userData, at, write } = aWorkspace({
       "contract.txt": `${numberedLines(170)}The termination clause.\n`,
-      "资料/notes.md": "一个clause：年度预算表格",
+      "资料/notes.md": "一个clause：年度预算表格\nमासिक किराया\nค่าเช่าบ้าน\nعَقْد الإيجار",
       "scan.pdf": "%PDF",
       "gbk.txt": Buffer.from("legacy \xba\xcf\xcd\xac", "latin1"),
       "blob.bin": "\0",
@@ -45,7 +45,8 @@ test.each(["database", "JSON file"])(
       indexPath: expect.stringMatching(kept === "database" ? /content\.sqlite$/ : /\.json$/),
     });
     expect(await places(indexId, 'termination" OR (')).toEqual(["contract.txt:161-171"]);
-    expect(await places(indexId, "预算")).toEqual(["notes.md:1-1"]);
+    for (const word of ["预算", "किराया", "บ้าน", "عقد"])
+      expect([word, await places(indexId, word)]).toEqual([word, ["notes.md:1-4"]]);
     expect(await places(indexId, "scan legacy")).toHaveLength(2);
     expect(await places(indexId, "合同")).toEqual(["gbk.txt:1-1"]);
     const textNotIndexed = expect.stringContaining("(1 here)");
