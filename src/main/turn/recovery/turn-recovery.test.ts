@@ -233,6 +233,17 @@ it("keeps the old answer when a retry is refused, and replaces it when one is ac
   expect([next.shown(), next.sends[0]?.options.engineText, sends.length]).toEqual([["b"], "B", 1]);
 });
 
+it("does not repeat a request that a running turn goes on with", async () => {
+  const { core, sessionId, play, sends } = createBench();
+  play({ turnId: "t1", text: "mail all tenants", answer: "failed" });
+  const options = { recordUser: false, sourceTurnId: "t1", recovery: { kind: "parent_task_closure" } };
+  beginTurnState(core._state(sessionId), { turnId: "t2", options, modelRoute: null });
+  expect(await core.retryLastMessage(sessionId)).toEqual({ ok: false, error: "BUSY" });
+  clearTurnState(core._state(sessionId));
+  expect(await core.retryLastMessage(sessionId)).toMatchObject({ ok: true });
+  expect(sends).toHaveLength(1);
+});
+
 it("replaces the end of a turn that was stopped before its first word", async () => {
   const { core, sessionId, events, play, sends } = createBench();
   const { turns } = core.services.sessionManager;

@@ -2,7 +2,7 @@ import { fieldsOf } from "../../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import { isHealableFailureCode } from "../../models/index.ts";
 import { inUserLanguage } from "../../preferences/index.ts";
-import type { RescueRequest, TurnCore, TurnRecoveryMethods } from "../model/index.ts";
+import type { RescueRequest, TurnCore, TurnRecoveryMethods, TurnState } from "../model/index.ts";
 import { isReplaySafe, isStillLast, isStillWanted, lastTurnOf } from "./failed-turn.ts";
 import { lastRequest } from "./repeated-request.ts";
 import { answersToReplace, replaceAnswer, storeWordlessEnd } from "./replaced-answer.ts";
@@ -22,6 +22,7 @@ export function createTurnRecoveryMethods(core: TurnCore): TurnRecoveryMethods {
       if (core._state(sessionId).historyReservation) return { ok: false, error: "BUSY" };
       const request = lastRequest(core, sessionId);
       if (!request) return { ok: false, error: "NO_USER_MESSAGE" };
+      if (isAtWorkOn(core._state(sessionId), request.turnId)) return { ok: false, error: "BUSY" };
       storeWordlessEnd(core.services.sessionManager, sessionId);
       const answers = answersToReplace(core, sessionId);
       const { text, files } = request;
@@ -102,6 +103,10 @@ export function createTurnRecoveryMethods(core: TurnCore): TurnRecoveryMethods {
     _selfHealProbeText: (sessionId) => core.services.engine.readProbeText(sessionId),
   };
 }
+
+/** A turn that repeats or continues this one runs already. Another behind it would do the same work twice. */
+const isAtWorkOn = ({ phase, lastStartOptions }: TurnState, turnId: string | null): boolean =>
+  phase !== "idle" && turnId !== null && lastStartOptions?.sourceTurnId === turnId;
 
 /** Rescues the turn, or finds out whether the active model has changed, and repeats the turn if it has. */
 async function selfHeal(core: TurnCore, sessionId: string, failure: RescueRequest): Promise<void> {
