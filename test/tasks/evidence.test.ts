@@ -138,20 +138,22 @@ test("a document whose second check fails stays delivered", async () => {
   expect(await app.page.locator("body").innerText()).not.toContain("The model failed");
 });
 
-test("names are put to the judge, and one that hangs can be stopped, and is waited for once", async () => {
+test("names are put to the judge, whose note comes also after a stop, and one that hangs is waited for once", async () => {
   const judged = judgeCalls();
   const ask = async () =>
     (await answersTo("Tell me of that bridge", search(), `It was Otto Zimmer. ${SOURCE}`))[0];
   expect((await ask())?.record?.meta?.evidenceGate).toMatchObject({ ok: true, semanticJudged: true });
-  ruling = [createGate()];
+  const thinking = createGate();
+  const finding = { answer: "Otto Zimmer", sources: "Anna Berg {1}", thought: "…", wrong: true };
+  ruling = [thinking, { text: JSON.stringify({ findings: [finding], allInSources: false }) }];
   const stopped = ask();
   await expect.poll(judgeCalls, { timeout: 60_000 }).toBe(judged + 2);
   await app.client("interrupt", sessionId);
-  expect(await stopped).toMatchObject({
-    content: `It was Otto Zimmer. ${SOURCE}`,
-    record: { meta: { evidenceGate: { judgeUnavailable: "stopped" } } },
-  });
-  // Had the stopped question run on until its time was over, the next one would not be asked.
+  expect((await stopped)?.content).toBe(`It was Otto Zimmer. ${SOURCE}`);
+  thinking.open();
+  await expect.poll(shown).toMatch(/Note: The sources do not bear out “Otto Zimmer”/);
+  expect((await channelMessages(app, sessionId)).at(-1)?.content).toContain("Note: ");
+  ruling = [createGate()];
   for (const reason of ["timeout_8000ms", "paused_after_timeout"]) {
     const answer = await ask();
     expect(answer?.content).toBe(`It was Otto Zimmer. ${SOURCE}`);
@@ -189,7 +191,7 @@ test("after a kill, an answer under its check is complete, and one under way is 
   await restart();
   await expect
     .poll(shown, { timeout: 60_000 })
-    .toMatch(/The report has three parts[\s\S]*not certain how far/);
+    .toMatch(/The report has three parts[\s\S]*closed unexpectedly before this answer was complete/);
 }, 240_000);
 
 test("what a look at the pages of a document has mended stands below the answer about it", async () => {

@@ -27,7 +27,7 @@ import { forgetSummarizedTurns, markContextMemoryInjected } from "./summary/summ
 import type { SessionMemorySummary } from "./summary/summary-record.ts";
 import { readSessionSummary } from "./summary/summary-store.ts";
 import { formatSessionSummary } from "./summary/summary-text.ts";
-import { updateSessionSummaryFromRecord } from "./summary/summary-update.ts";
+import { noteEvidenceGap, updateSessionSummaryFromRecord } from "./summary/summary-update.ts";
 
 interface ContextNeighbours extends SkillInboxNeighbours {
   readonly capabilities: EngineCapabilities;
@@ -65,6 +65,7 @@ export function createContextServices(neighbours: ContextNeighbours) {
     evaluateContextOsScorecard,
     summarizeMemoryUsage,
     updateSessionSummaryFromRecord,
+    noteEvidenceGap,
     promoteMemoryProposalsFromRecord,
     recordProcedureCardFromTurn,
 

@@ -50,8 +50,8 @@ export function createEvidenceServices(neighbours: {
     normalizeToolEvidence,
     evaluateAnswerEvidenceWithJudge: (sessionId, request) =>
       evaluateAnswerEvidenceWithJudge(request, {
-        judge: (question, stop) => judge.judgeTurnSemantics(sessionId, question, stop),
-        askYesOrNo: (question, stop) => askYesOrNo(neighbours.gateway, sessionId, question, stop),
+        judge: (question) => judge.judgeTurnSemantics(sessionId, question),
+        askYesOrNo: (question) => askYesOrNo(neighbours.gateway, sessionId, question),
         canRenderOfficeFiles: neighbours.canRenderOfficeFiles,
         readDocument: neighbours.readDocument,
       }),

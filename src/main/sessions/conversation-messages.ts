@@ -33,6 +33,9 @@ export type ConversationPage =
 export type MetaUpdater =
   MessageMeta | ((meta: MessageMeta, message: MessageEnvelope) => MessageMeta | null | undefined);
 
+/** Null leaves the message as it is. */
+export type MessageUpdater = (message: MessageEnvelope) => MessageEnvelope | null;
+
 /** The stored messages of conversations. The catalogue's counts and times follow every change. */
 export class ConversationMessages {
   readonly #context: SessionContext;
@@ -78,10 +81,14 @@ export class ConversationMessages {
   }
 
   updateMeta(session: SessionRecord, messageId: string, updater: MetaUpdater): MessageEnvelope | null {
-    const updated = this.#open(session).updateById(messageId, (message) => {
+    return this.rewrite(session, messageId, (message) => {
       const meta = typeof updater === "function" ? updater(message.meta ?? {}, message) : updater;
       return isPlainRecord(meta) ? { ...message, meta } : null;
     });
+  }
+
+  rewrite(session: SessionRecord, messageId: string, updater: MessageUpdater): MessageEnvelope | null {
+    const updated = this.#open(session).updateById(messageId, updater);
     if (!updated) return null;
     this.#changed(session);
     return updated;

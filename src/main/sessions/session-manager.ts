@@ -26,6 +26,7 @@ import {
   ConversationMessages,
   type ConversationPage,
   type MessageExtra,
+  type MessageUpdater,
   type MetaUpdater,
   type PageRequest,
   pageNotFound,
@@ -324,6 +325,11 @@ export class SessionManager {
   updateMessageMeta(sessionId: string, messageId: string, updater: MetaUpdater): MessageEnvelope | null {
     const session = messageId ? this.findById(sessionId) : null;
     return session && this.#messages.updateMeta(session, messageId, updater);
+  }
+
+  rewriteMessage(sessionId: string, messageId: string, updater: MessageUpdater): MessageEnvelope | null {
+    const session = this.findById(sessionId);
+    return session && this.#messages.rewrite(session, messageId, updater);
   }
 
   /** Rewinds the conversation to before a turn; gives the number of messages that went. */

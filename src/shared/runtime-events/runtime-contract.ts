@@ -30,6 +30,7 @@ const ASSISTANT_TYPES = [
   "assistant.delta",
   "assistant.thinking.delta",
   "assistant.unchecked",
+  "assistant.checked",
   "assistant.supersedes",
   "assistant.message_stop",
   "assistant.final",

@@ -28,6 +28,11 @@ export function updateSessionSummaryFromRecord(sessionId: string, turn: Summariz
   }));
 }
 
+/** For a gap that comes to light after its turn was folded in. */
+export function noteEvidenceGap(sessionId: string, turn: SummarizedTurn): void {
+  changeSessionSummary(sessionId, (before, at) => gapsAfter(before, before.recentTurnPointers, turn, at));
+}
+
 function wordsAfter(before: SessionMemorySummary, turn: SummarizedTurn): Partial<SessionMemorySummary> {
   const request = shorten(requestIn(turn.user?.text ?? ""), MAX_TEXT);
   const answer = shorten(turn.assistantText, MAX_TEXT);
@@ -55,18 +60,26 @@ function pointersAfter(
   const engineMessageId = turn.engineMessageId ?? "";
   const earlier = before.recentTurnPointers.filter((pointer) => pointer.turnId !== turnId);
   const pointers = [...earlier, { turnId, engineMessageId, terminal, at }].slice(-MAX_POINTERS);
+  return {
+    lastTurnId: turnId,
+    lastEngineMessageId: engineMessageId || before.lastEngineMessageId,
+    recentTurnPointers: pointers,
+    ...gapsAfter(before, pointers, turn, at),
+  };
+}
+
+function gapsAfter(
+  before: SessionMemorySummary,
+  pointers: SessionMemorySummary["recentTurnPointers"],
+  turn: SummarizedTurn,
+  at: string,
+): Partial<SessionMemorySummary> {
   const gap = evidenceGapFromRecord(turn, at);
   const standing = before.recentEvidenceGaps
     .filter((other) => pointers.some((pointer) => pointer.turnId === other.turnId))
     .filter((other) => other.reason !== gap?.reason || other.userIntent !== gap.userIntent);
   const gaps = gap ? [...standing, gap].slice(-MAX_GAPS) : standing;
-  return {
-    lastTurnId: turnId,
-    lastEngineMessageId: engineMessageId || before.lastEngineMessageId,
-    recentTurnPointers: pointers,
-    recentEvidenceGaps: gaps,
-    lastEvidenceGap: gaps.at(-1) ?? null,
-  };
+  return { recentEvidenceGaps: gaps, lastEvidenceGap: gaps.at(-1) ?? null };
 }
 
 /** Advisory findings count too, although their answer was accepted. */

@@ -163,7 +163,6 @@ async function check(request: AnswerRequest, means: AnswerCheckMeans): Promise<O
   const { taskContract, artifacts, tools } = request;
   const { evidencePolicy, externalFactPolicy: policy } = taskContract ?? {};
   const { canRenderOfficeFiles = () => true } = means;
-  const judge: Judge = (question) => means.judge(question, request.stop);
   const texts = textsFor(request.userText, request.assistant);
   const documentDelivery = await assessDocumentDelivery(taskContract, artifacts, tools, request.seesPictures);
   const evidenceSummary = withDocumentOutputEvidence(request.evidenceSummary, artifacts, documentDelivery);
@@ -177,7 +176,7 @@ async function check(request: AnswerRequest, means: AnswerCheckMeans): Promise<O
 
   const input = gateInputOf(request, evidencePolicy, evidenceSummary);
   const researched = policy?.required
-    ? await reviewExternalAnswer(request, input, { policy, texts, judge, askYesOrNo: means.askYesOrNo })
+    ? await reviewExternalAnswer(request, input, { policy, texts, ...means })
     : null;
   // A question about a document format is answered in words, whatever its request was taken for.
   const isAnsweredInWords =

@@ -34,8 +34,6 @@ export interface AnswerRequest {
   readonly seesPictures?: boolean;
   /** The turn is itself a further pass, and gets no other. */
   readonly recoveryAttempt: boolean;
-  /** The user stops the turn, or the application closes: the judge is asked no longer. */
-  readonly stop?: AbortSignal;
 }
 
 export interface AnswerEvidenceResult {

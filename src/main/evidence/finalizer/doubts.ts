@@ -1,7 +1,7 @@
 import type { ToolRecord } from "../../../shared/records/index.ts";
 import { firstUnits, oneLine, shorten, textOf } from "../../../shared/values/index.ts";
 import type { AskYesOrNo } from "../judge/yes-or-no.ts";
-import { wentWell } from "../ledger/attempts.ts";
+import { wentWell, whyNotRun } from "../ledger/attempts.ts";
 import { fileNameOf } from "../ledger/paths.ts";
 import { jsonText, toolResultText } from "../ledger/tool-outcome.ts";
 import type { AnswerTexts } from "../texts/index.ts";
@@ -52,7 +52,7 @@ export const NO_FILE_MADE: Doubt = {
 
 /** Those that the model confirms: nothing else may tell the user that an answer is wrong. One request, or none. */
 export async function confirmedDoubts(
-  { assistant, userText, attachmentText = "", tools, artifacts, turnsSoFar, stop }: AnswerRequest,
+  { assistant, userText, attachmentText = "", tools, artifacts, turnsSoFar }: AnswerRequest,
   doubts: readonly Doubt[],
   askYesOrNo: AskYesOrNo,
 ): Promise<readonly Doubt[]> {
@@ -69,7 +69,7 @@ export async function confirmedDoubts(
     files_made_or_changed: artifacts.map(({ path }) => fileNameOf(path)).join("\n") || "(none known)",
     answer: assistant,
   };
-  const rulings = await askYesOrNo({ texts, statements: doubts.map(({ statement }) => statement) }, stop);
+  const rulings = await askYesOrNo({ texts, statements: doubts.map(({ statement }) => statement) });
   const confirmed = doubts.filter((_, index) => rulings?.[index]);
   const named = confirmed.filter(({ subject }) => subject);
   return named.length > 0 ? named : confirmed.slice(0, 1);
@@ -83,7 +83,7 @@ const excerptOf = (text: string): string => shorten(text, EXCERPT_CHARS);
 function inShort(tool: ToolRecord): string {
   const call = `${tool.name} ${excerptOf(jsonText(tool.input))}`;
   const output = toolResultText(tool.result);
-  if (tool.metadata?.refused) return `${call}: refused by the user`;
+  if (tool.metadata?.refused) return `${call}: ${whyNotRun(tool)}`;
   // Why a program failed stands at the end of what it printed.
   return wentWell(tool)
     ? `${call}: done, ${excerptOf(output)}`

@@ -62,7 +62,7 @@ export async function reviewExternalAnswer(
 }
 
 async function checkLinks(
-  { assistant, userText, stop }: AnswerRequest,
+  { assistant, userText }: AnswerRequest,
   { corpus, summary }: GateInput,
   askYesOrNo: AskYesOrNo | undefined,
 ): Promise<LinksCheck> {
@@ -73,7 +73,7 @@ async function checkLinks(
   if (checked.inventedSites.length === 0 || summary.counts.externalSources > 0) return checked;
   // Nothing was looked up that an address could be missing from: only the model can tell that one passes for a source.
   const question = { texts: { user_request: userText, answer: assistant }, statements: [LINKS_LEAD_ON] };
-  const [leadOn = true] = (await askYesOrNo?.(question, stop)) ?? [];
+  const [leadOn = true] = (await askYesOrNo?.(question)) ?? [];
   return leadOn ? unchecked : checked;
 }
 

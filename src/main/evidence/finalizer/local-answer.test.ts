@@ -229,7 +229,7 @@ describe("an answer about a source", () => {
     const askYesOrNo = rules(true);
     await checked({ userText: "Summarize a.csv", assistant, tools, taskContract }, { askYesOrNo });
     const texts = expect.objectContaining({ read_by_commands: "region,sales" });
-    expect(askYesOrNo).toHaveBeenCalledWith(expect.objectContaining({ texts }), undefined);
+    expect(askYesOrNo).toHaveBeenCalledWith(expect.objectContaining({ texts }));
   });
 
   it("may rest on what an earlier turn has read of a file that is only named again", async () => {

@@ -34,7 +34,7 @@ interface Figure {
  * about those that stand in none of them, and only when there are any.
  */
 export async function figuresUnlikeDocuments(
-  { assistant, userText, artifacts, stop }: AnswerRequest,
+  { assistant, userText, artifacts }: AnswerRequest,
   readDocument: ReadDocument,
   askYesOrNo: AskYesOrNo,
 ): Promise<string[]> {
@@ -46,7 +46,7 @@ export async function figuresUnlikeDocuments(
   const figures = figuresOf(assistant).filter((figure) => !namesHold(figure));
   if (documents.length === 0 || figures.length === 0) return [];
 
-  const readUntil = AbortSignal.any([AbortSignal.timeout(READ_LIMIT_MS), ...(stop ? [stop] : [])]);
+  const readUntil = AbortSignal.timeout(READ_LIMIT_MS);
   const pages: Page[] = [];
   for (const { path } of documents) {
     const text = await readDocument(path, readUntil);
@@ -63,7 +63,7 @@ export async function figuresUnlikeDocuments(
     documents: excerpts.map(({ address, text }) => `${address}\n${text}`).join("\n\n"),
     answer: assistant,
   };
-  const rulings = await askYesOrNo({ texts, statements: unknown.map(isContradicted) }, stop);
+  const rulings = await askYesOrNo({ texts, statements: unknown.map(isContradicted) });
   return distinct(unknown.filter((_, index) => rulings?.[index]).map(({ written }) => written));
 }
 

@@ -29,7 +29,7 @@ export async function reviewUnreadSources(
   request: AnswerRequest,
   askYesOrNo: AskYesOrNo,
 ): Promise<UnreadReview> {
-  const { assistant, userText, tools, evidenceSummary, taskContract, stop } = request;
+  const { assistant, userText, tools, evidenceSummary, taskContract } = request;
   const { status } = evidenceSummary.sourceContentCoverage;
   if (status === "complete" || status === "available" || !assistant || tools.some(mayHaveReadSource))
     return NOTHING_MISSING;
@@ -49,7 +49,7 @@ export async function reviewUnreadSources(
     const statement =
       "The answer itself lets its reader know that the content listed as not_read was not read.";
     const [saysSo = namesAll(unread, assistant)] =
-      (await askYesOrNo({ texts: question, statements: [statement] }, stop)) ?? [];
+      (await askYesOrNo({ texts: question, statements: [statement] })) ?? [];
     const note = texts.notRead.replace("{parts}", () => missing.join(texts.listSeparator));
     return { isInvented: false, note: saysSo ? "" : note };
   }
@@ -59,7 +59,7 @@ export async function reviewUnreadSources(
   if (status === "none" && owesNothing) return NOTHING_MISSING;
   const statement =
     "Nothing of the file that the user gave or named was read, and the answer nevertheless tells what stands or is shown in it. (Saying that or why it could not be read, telling what was changed in it, asking for something, offering help and giving general advice do not tell its content.)";
-  const [isInvented = false] = (await askYesOrNo({ texts: question, statements: [statement] }, stop)) ?? [];
+  const [isInvented = false] = (await askYesOrNo({ texts: question, statements: [statement] })) ?? [];
   if (!isInvented) return NOTHING_MISSING;
   const note =
     missing.length > 0

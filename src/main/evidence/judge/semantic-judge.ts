@@ -12,8 +12,8 @@ const PAUSE_AFTER_TIMEOUT_MS = 10 * 60_000;
 
 export type Judgement = (Verdict & { readonly ok: true }) | { readonly ok: false; readonly reason: string };
 
-/** Compares an answer with its sources, unless it is stopped. Never rejects. */
-export type Judge = (question: JudgeQuestion, stop?: AbortSignal) => Promise<Judgement>;
+/** Compares an answer with its sources. Never rejects. */
+export type Judge = (question: JudgeQuestion) => Promise<Judgement>;
 
 /** The model that the conversation talks to, which has seen the evidence already. */
 export interface JudgeGateway {
@@ -31,27 +31,22 @@ export class SemanticJudge {
     this.#gateway = gateway;
   }
 
-  async judgeTurnSemantics(
-    sessionId: string,
-    question: JudgeQuestion,
-    stop?: AbortSignal,
-  ): Promise<Judgement> {
-    const judgement = await this.#ask(sessionId, question, stop).catch((error) =>
+  async judgeTurnSemantics(sessionId: string, question: JudgeQuestion): Promise<Judgement> {
+    const judgement = await this.#ask(sessionId, question).catch((error) =>
       unavailable(`resolve_error:${errorMessage(error)}`),
     );
     if (!judgement.ok) log.warn("judge unavailable: %s", judgement.reason);
     return judgement;
   }
 
-  async #ask(sessionId: string, question: JudgeQuestion, signal?: AbortSignal): Promise<Judgement> {
+  async #ask(sessionId: string, question: JudgeQuestion): Promise<Judgement> {
     const address = this.#gateway.addressOf(sessionId);
     if (performance.now() < (this.#pausedUntil.get(address) ?? 0)) return unavailable("paused_after_timeout");
 
     const configured = Number(process.env.TOVIX_EVIDENCE_JUDGE_TIMEOUT_MS);
     const timeoutMs = configured > 0 ? configured : DEFAULT_TIMEOUT_MS;
     const user = buildSemanticJudgePrompt(question);
-    const answer = await this.#gateway.ask(sessionId, { user, maxTokens: REPLY_TOKENS, timeoutMs, signal });
-    if (signal?.aborted) return unavailable("stopped");
+    const answer = await this.#gateway.ask(sessionId, { user, maxTokens: REPLY_TOKENS, timeoutMs });
     if (!answer.ok && answer.timedOut) {
       this.#pausedUntil.set(address, performance.now() + PAUSE_AFTER_TIMEOUT_MS);
       return unavailable(`timeout_${timeoutMs}ms`);

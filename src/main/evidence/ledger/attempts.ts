@@ -1,7 +1,7 @@
 import { basename } from "node:path";
 import type { ToolRecord } from "../../../shared/records/index.ts";
 import { isSubagentTool, readToolInput } from "../../../shared/turn/index.ts";
-import { distinct } from "../../../shared/values/index.ts";
+import { distinct, textOf } from "../../../shared/values/index.ts";
 import { parseShellCommand, resolveToolSemantics } from "../../tools/index.ts";
 import { checksRunBy } from "./check-commands.ts";
 import { normalizeToolEvidence } from "./tool-evidence.ts";
@@ -49,3 +49,12 @@ export function leftSomethingUndone(tools: readonly ToolRecord[]): boolean {
     return !calls.slice(index + 1).some((later) => attemptsOf(later).includes(attempt) && wentWell(later));
   });
 }
+
+const NOT_RUN: Readonly<Record<string, string>> = {
+  none: "not run, since the user had not answered whether it may",
+  words: "not run, since the user answered in words whether it may",
+};
+
+/** Of a call that was refused. */
+export const whyNotRun = ({ metadata }: ToolRecord): string =>
+  NOT_RUN[textOf(metadata?.userAnswer)] ?? "refused by the user";

@@ -106,6 +106,9 @@ const FOLDS: Folds = {
     assistantText: assistantText + asText(payload.text),
     payload: { ...facts, awaitsCheck: true },
   }),
+  "assistant.checked": ({ assistantText }, { payload }) => ({
+    assistantText: asText(payload.assistant ?? assistantText),
+  }),
   "assistant.final": ({ assistantText }, { payload }) => ({
     assistantText: asText(payload.assistant ?? assistantText),
   }),

@@ -31,6 +31,7 @@ export const POST_TERMINAL_ALLOWED: ReadonlySet<RuntimeEventType> = new Set<Runt
   "resume.invalid",
   "prompt_suggestions.updated",
   "assistant.supersedes",
+  "assistant.checked",
 ]);
 
 /** Every type of the contract, and those of them that may stand without a turn. */

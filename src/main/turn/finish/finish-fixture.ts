@@ -127,6 +127,7 @@ function neighbours(workspacePath: string): Overrides {
       evaluateContextOsScorecard,
       summarizeMemoryUsage: none,
       updateSessionSummaryFromRecord: none,
+      noteEvidenceGap: nothing,
       promoteMemoryProposalsFromRecord: none,
       recordProcedureCardFromTurn: none,
     },

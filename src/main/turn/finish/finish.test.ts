@@ -202,17 +202,8 @@ describe("an answer that needs evidence", () => {
     ]);
   });
 
-  it("holds up no message that is sent meanwhile: the check ends, and nothing is gone over", async () => {
-    const { core, sessionId, state, run, done, answers, rescues } = fixture.bench({
-      evidence: {
-        evaluateAnswerEvidenceWithJudge: async (_, request) => {
-          await expect.poll(() => request.stop?.aborted).toBe(true);
-          return { ...asWritten(request), triggerVerifyRetry: true };
-        },
-      },
-    });
-    run("a");
-    state.taskContract = contractOf("Fix this code");
+  it("holds up no message that is sent meanwhile, and gets the note of its check later", async () => {
+    const { core, sessionId, state, done, judge, answers, rescues, types, last } = judged();
     const ended = done();
     const session = core.services.sessionManager.findById(sessionId);
     if (!session) throw new Error("no session");
@@ -221,7 +212,11 @@ describe("an answer that needs evidence", () => {
     const options = queueDispatchOptions();
     enqueueMessage(core, session, { id: "q", text: "And then?", files: [], displayFiles: [], options });
     await ended;
-    expect([answers(), rescues, state.phase]).toEqual([["Done."], [], "idle"]);
+    expect([answers(), state.phase]).toEqual([["Done."], "idle"]);
+    judge();
+    await expect.poll(answers).toEqual(["Checked."]);
+    expect([types().at(-1), last()]).toEqual(["assistant.checked", { assistant: "Checked." }]);
+    expect(rescues).toEqual([]);
   });
 
   it("is not put into a newer turn when the old one was given up meanwhile", async () => {

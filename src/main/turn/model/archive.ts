@@ -41,5 +41,7 @@ export interface Transcript {
     turnId: string,
     supersedingTurnId?: string,
   ): MessageEnvelope | null;
+  /** Puts the record's text and verdict where the turn's answer stands. False when there is none any more. */
+  recordLateCheck(sessionId: string, record: TurnRecord): boolean;
   getCommittedMessages(sessionId: string): MessageEnvelope[];
 }

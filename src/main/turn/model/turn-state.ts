@@ -63,7 +63,7 @@ export interface PerTurnState {
   isEndReported: boolean;
   /** The finalizer is at work; a second end of the same turn does nothing. */
   finalizing: boolean;
-  /** Aborted when the user stops the turn, or goes on. An answer that is complete then stands as far as it was checked. */
+  /** Aborted when the user stops the turn, or goes on. The turn then ends without the check, whose note comes later. */
   answerCheck: AbortController;
   steerCount: number;
   expectedArtifactPaths: readonly string[];

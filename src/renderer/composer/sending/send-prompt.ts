@@ -78,7 +78,7 @@ function sessionToSendTo({ input, intake }: ComposerParts): PageState["activeSes
 
 const isBeingChecked = (sessionId: string): boolean => runtimeStore.getTurnPhase(sessionId) === "finalizing";
 
-/** An answer that is only being checked is complete: the next message ends the check. */
+/** An answer that is only being checked is complete: the next message does not wait for the check. */
 const takesMessage = (sessionId: string): boolean =>
   runtimeStore.canSend(sessionId) || isBeingChecked(sessionId);
 
@@ -217,7 +217,7 @@ async function deliver(
   // Who speaks wants to see it said, wherever they have read before. What waits stands above the composer.
   if (way !== "queue" && sessionId === store.get("activeSessionId")) scrollToBottom();
   const waiting = way === "interrupt" ? waitingMessages(sessionId) : [];
-  const endsCheck = isBeingChecked(sessionId);
+  const goesPastCheck = isBeingChecked(sessionId);
   const isCleared = takeOut(parts, message, release);
   const shownFiles = shown.length > 0 ? shown : null;
   const answer = await tellIfSlow(sessionId, DELIVERIES[way](text, files, sessionId, shownFiles, options));
@@ -235,8 +235,8 @@ async function deliver(
       await page.renderConversation({ force: true, forceScrollBottom: true });
   } else {
     if (answer.steered) showToast(t("toast.messageSteered"), "info");
-    // A turn that simply started needs no words, nor one that starts as soon as the last answer's check has ended.
-    else if (answer.queued && !endsCheck) tellWaiting(waitingNotice(answer));
+    // A turn that simply started needs no words, nor one that starts while the last answer is checked.
+    else if (answer.queued && !goesPastCheck) tellWaiting(waitingNotice(answer));
     page.touchSessionUsage(sessionId);
   }
   page.syncComposerForActiveSession();

@@ -38,6 +38,9 @@ function receiveBatch(batch: RuntimeEventBatch): void {
   handleMemoryProposalEvents(events);
   handleSelfHealRetryEvents(events);
   runtimeStore.applyRuntimeBatch(batch);
+  // A text that changes in its place is no part of how the conversation looks as a whole.
+  if (events.some(({ type }) => type === "assistant.checked") && hasSessionView(batch.sessionId))
+    renderRuntimeSession(batch.sessionId, { force: true });
   if (events.some(changesCount)) void recountMessages(batch.sessionId);
   const begun = events.find(({ type }) => type === "turn.accepted" || type === "turn.started");
   if (begun?.sessionId) pageParts.touchSessionUsage(begun.sessionId, begun.ts);

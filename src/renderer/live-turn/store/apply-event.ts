@@ -2,7 +2,7 @@ import type { RuntimeEvent, RuntimeEventOf } from "../../../shared/runtime-event
 import { type LiveTurn, newLiveTurn } from "../model/index.ts";
 import { endingAsText } from "../view/ending.ts";
 import { applyEffect, enterPhase } from "./event-effects.ts";
-import { removeSupersededAssistant, upsertCommittedMessage } from "./messages/index.ts";
+import { removeSupersededAssistant, replaceAnswerText, upsertCommittedMessage } from "./messages/index.ts";
 import { addNotice, isEngineNotice } from "./notices.ts";
 import { isRecoveryProjectionEvent } from "./recovery.ts";
 import { type RuntimeSession, settleSession } from "./runtime-session.ts";
@@ -65,6 +65,9 @@ function applyToSession(cached: CachedSession, event: RuntimeEvent): boolean {
       // Where its end came just before, it was not drawn from the conversation yet.
       if (session.liveTurn?.final && session.liveTurn.turnId === event.payload.supersedes)
         session.liveTurn = null;
+      return true;
+    case "assistant.checked":
+      replaceAnswerText(session, event.turnId, event.payload.assistant);
       return true;
     case "user.committed":
       if (!event.turnId || !cached.terminalTurns.has(event.turnId)) commitUserMessage(session, event);

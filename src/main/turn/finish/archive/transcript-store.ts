@@ -1,11 +1,12 @@
 import { randomUUID } from "node:crypto";
+import type { TurnRecord } from "../../../../shared/records/index.ts";
 import type { SessionManager } from "../../../sessions/index.ts";
 import type { MessageEnvelope } from "../../../store/index.ts";
 import type { CommittedMessage, Transcript, TurnServices } from "../../model/index.ts";
 
 type Messages = Pick<
   SessionManager,
-  "pushMessageTo" | "popLastAssistantMessage" | "getConversation" | "updateMessageMeta"
+  "pushMessageTo" | "popLastAssistantMessage" | "getConversation" | "updateMessageMeta" | "rewriteMessage"
 >;
 
 export const createTranscriptStore = ({ sessionManager }: TurnServices): Transcript =>
@@ -47,6 +48,21 @@ export class TranscriptStore implements Transcript {
       superseded: true,
       supersededByTurnId: supersedingTurnId,
     }));
+  }
+
+  recordLateCheck(sessionId: string, { turnId, assistantText, meta }: TurnRecord): boolean {
+    const answer = this.getCommittedMessages(sessionId).findLast(
+      (message) => message.role === "assistant" && message.turnId === turnId,
+    );
+    if (!answer) return false;
+    const { evidenceGate } = meta;
+    const rewritten = this.#messages.rewriteMessage(sessionId, answer.id, ({ record, ...message }) => ({
+      ...message,
+      content: assistantText,
+      meta: { ...message.meta, evidenceGate },
+      ...(record && { record: { ...record, assistantText, meta: { ...record.meta, evidenceGate } } }),
+    }));
+    return rewritten !== null;
   }
 
   getCommittedMessages(sessionId: string): MessageEnvelope[] {

@@ -63,7 +63,6 @@ export function judgeAnswer(ending: Ending, text: string, record: TurnRecord): P
     ],
     seesPictures: enginePayload?.allowImageFileParts === true || hasVisionService(core),
     recoveryAttempt: state.wasRescueAttempt,
-    stop: state.answerCheck.signal,
   };
   return withinTime(evidence.evaluateAnswerEvidenceWithJudge(sessionId, request), JUDGE_LIMIT_MS, () => {
     log.warn("answer shown without its evidence check, which took too long: session=%s", sessionId);

@@ -113,6 +113,8 @@ interface AnswerDraft {
   readonly answer: FinalAnswer;
   readonly record: TurnRecord;
   readonly judgement: AnswerEvidenceResult | null;
+  /** The check that goes on after the end of the turn. */
+  readonly lateJudgement?: Promise<AnswerEvidenceResult>;
   /** The answer that a second pass has nothing to add to. */
   readonly standing?: MessageEnvelope | null;
 }
@@ -160,16 +162,29 @@ function toolsOfNeighbours({ services, states }: TurnCore, sessionId: string): T
 async function checkAnswer(ending: Ending, draft: AnswerDraft): Promise<AnswerDraft> {
   ending.core._emit(ending.sessionId, "assistant.unchecked", { text: "" });
   const { record, answer } = draft;
-  const judgement = await judgeAnswer(ending, answer.text, record);
+  const check = judgeAnswer(ending, answer.text, record);
+  const judgement = await unlessStopped(check, ending.state.answerCheck.signal);
+  const judged = judgement ? { ...draft, judgement } : { ...draft, lateJudgement: check };
   const first = firstAnswerOf(ending);
-  if (first && (await addsToFirstAnswer(ending, first, judgement.assistant, record))) {
+  if (!first) return judged;
+  if (await addsToFirstAnswer(ending, first, judgement?.assistant ?? answer.text, record)) {
     record.meta.addsTo = turnIdOf(first) ?? "";
-    return { ...draft, judgement };
+    return judged;
   }
   return { ...draft, judgement, standing: first };
 }
 
-function endTurn(ending: Ending, { answer, record, judgement, standing = null }: AnswerDraft): void {
+/** Null when the user stops the turn or writes on before the work is done. */
+function unlessStopped<Result>(work: Promise<Result>, signal: AbortSignal): Promise<Result | null> {
+  const stopped = new Promise<null>((resolve) => {
+    if (signal.aborted) resolve(null);
+    else signal.addEventListener("abort", () => resolve(null), { once: true });
+  });
+  return Promise.race([work, stopped]);
+}
+
+function endTurn(ending: Ending, draft: AnswerDraft): void {
+  const { answer, record, judgement, standing = null, lateJudgement } = draft;
   const { core, sessionId, state, type } = ending;
   if (judgement) recordJudgement(ending, record, judgement);
   const text = standing ? messageText(standing) : (judgement?.assistant ?? answer.text);
@@ -184,6 +199,7 @@ function endTurn(ending: Ending, { answer, record, judgement, standing = null }:
   announceEnd(ending, text, archived, isResultStored);
   tellFollowers(ending, text);
   clearTurnState(state);
+  if (lateJudgement) void noteLateFaults(ending, { text, record }, lateJudgement);
   if (standing) attempt("a second pass without news stays on show: %s", () => hideAnswer(ending, standing));
 
   if (judgement && !wasStopped)
@@ -194,6 +210,26 @@ function endTurn(ending: Ending, { answer, record, judgement, standing = null }:
     attempt("background compaction not scheduled: %s", () =>
       core.contextCompactionRuntime.scheduleBackgroundCompaction(sessionId),
     );
+}
+
+/** Nobody waited for the check, so what it found wrong is put below the answer where that stands. */
+async function noteLateFaults(
+  ending: Ending,
+  { text, record }: { readonly text: string; readonly record: TurnRecord },
+  check: Promise<AnswerEvidenceResult>,
+): Promise<void> {
+  const judgement = await check;
+  const { core, sessionId, turnId } = ending;
+  const { assistant } = judgement;
+  if (core.isClosed) return;
+  attempt("fault of an answer not noted: %s", () => {
+    recordJudgement(ending, record, judgement);
+    if (!core.transcriptStore.recordLateCheck(sessionId, record)) return;
+    core.services.context.noteEvidenceGap(sessionId, record);
+    if (assistant === text) return;
+    const checked = { type: "assistant.checked", turnId, payload: { assistant } } as const;
+    core.services.eventBus.emit(sessionId, { ...checked, source: "orchestrator" });
+  });
 }
 
 /** The steps of the pass stay stored, and its answer is that of the first one. */

@@ -46,6 +46,14 @@ export function removeSupersededAssistant(session: Committed, turnId: string): b
   return session.committedMessages.length < committedMessages.length;
 }
 
+export function replaceAnswerText(session: Committed, turnId: string | null, content: string): void {
+  session.committedMessages = session.committedMessages.map((message) =>
+    message.role === "assistant" && turnId && message.turnId === turnId
+      ? { ...message, content, record: message.record && { ...message.record, assistantText: content } }
+      : message,
+  );
+}
+
 /** Takes over a loaded page of the conversation. What the running turn said stays, though the page lacks it. */
 export function syncCommittedMessages(session: RuntimeSession, page: readonly ConversationMessage[]): void {
   const incoming = mergeIncomingCommittedMessages(session.committedMessages, page);

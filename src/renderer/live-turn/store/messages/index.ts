@@ -2,6 +2,7 @@ export {
   dedupeCommittedMessages,
   mergeIncomingCommittedMessages,
   removeSupersededAssistant,
+  replaceAnswerText,
   syncCommittedMessages,
   upsertCommittedMessage,
 } from "./committed.ts";
