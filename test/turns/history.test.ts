@@ -179,14 +179,14 @@ test("after a crash the streamed text stands above the notice, and both keep the
   await app.kill();
   await startAgain();
   const shown = () => open().innerText();
-  await expect.poll(shown).toMatch(/ask-1.*answer-1\s+It is not certain how far/s);
+  await expect.poll(shown).toMatch(/ask-1.*answer-1\s+Tovix closed unexpectedly before/s);
   expect(await open().getByRole("button", { name: "Try again" }).count()).toBe(0);
 
   expect(await exchange(2)).toContain("ask-1");
   await app.stop();
   await startAgain();
-  await expect.poll(shown).toMatch(/ask-1.*answer-1\s+It is not certain how far.*ask-2.*answer-2/s);
-  expect((await shown()).match(/It is not certain/g)).toHaveLength(1);
+  await expect.poll(shown).toMatch(/ask-1.*answer-1\s+Tovix closed unexpectedly before.*ask-2.*answer-2/s);
+  expect((await shown()).match(/closed unexpectedly/g)).toHaveLength(1);
   await expectHistory("ask-1", "outcome_unknown answer-1", "ask-2", "completed answer-2");
 });
 

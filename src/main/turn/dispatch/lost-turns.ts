@@ -3,6 +3,7 @@ import type {
   MessageMeta,
   TerminalEventType,
   TurnEndType,
+  TurnRecord,
 } from "../../../shared/records/index.ts";
 import { lostTurnNote } from "../../../shared/runtime-events/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
@@ -44,9 +45,23 @@ const NOT_DELIVERED = {
 
 type Loss = typeof OUTCOME_UNKNOWN | typeof NOT_DELIVERED;
 
+type Work = Pick<TurnRecord, "timeline"> & Partial<TurnRecord>;
+
+/** What there is of a turn without its own end. */
+interface Remains {
+  readonly streamed: { readonly thinkingText: string; readonly updatedAt: number } | null;
+  readonly work: Work;
+}
+
 /** Whoever sent nothing can't be told to send it again. */
 function noteOf(core: TurnCore, turn: TurnInput, { code, unaskedCode }: Loss) {
   return lostTurnNote(isUnasked(core, turn) ? unaskedCode : code, getLocale());
+}
+
+/** What a turn is known to have done is not in doubt. Null when nothing is known of it. */
+function noteOfKnown({ timeline, tools = [] }: Work) {
+  if (timeline.length === 0) return null;
+  return lostTurnNote(tools.length > 0 ? "WORK_BROKEN_OFF" : "ANSWER_BROKEN_OFF", getLocale());
 }
 
 /** A scheduled run, or the news of a background job's end. A repeated turn has its request above the first attempt. */
@@ -124,7 +139,7 @@ export function completeStoredEnd(core: TurnCore, sessionId: string): void {
       errorCode && terminal !== "turn.completed" ? inUserLanguage(errorCode, { code: errorCode }) : "";
     let assistant = [streamed.assistantText.trim(), reason].filter(Boolean).join("\n\n");
     if (assistant && !sessionManager.hasTurnMessage(sessionId, turnId, "assistant"))
-      assistant = storeAnswer(core, turn, { terminal }, assistant, streamed);
+      assistant = storeAnswer(core, turn, { terminal }, assistant, { streamed, work: workSoFar(core, turn) });
     core._emit(sessionId, terminal, { assistant, ...(errorCode && { errorCode }) }, { turnId });
   } catch (error) {
     log.warn("stored end of a turn not completed: session=%s %s", sessionId, errorMessage(error));
@@ -146,17 +161,19 @@ function endTurnUnderCheck({ services }: TurnCore, sessionId: string): TurnInput
 function keep(core: TurnCore, turn: TurnInput, loss: Loss): string | null {
   const { sessionManager } = core.services;
   const { sessionId, turnId } = turn;
-  const note = noteOf(core, turn, loss);
-  let { text } = note;
+  let { text } = noteOf(core, turn, loss);
   try {
     const streamed = sessionManager.getTurnProjection(sessionId, turnId);
     const isTold = streamed?.terminalType === loss.terminal;
     if (isTold || sessionManager.hasTurnMessage(sessionId, turnId, "assistant")) return null;
     const said = streamed?.assistantText.trim();
-    text = [said, text].filter(Boolean).join("\n\n");
+    const work = workSoFar(core, turn);
+    const note = noteOfKnown(work) ?? noteOf(core, turn, loss);
+    text = [said, note.text].filter(Boolean).join("\n\n");
     if (!isNewestTurn(core, turn)) return text;
     keepUserMessage(core, turn);
-    text = storeAnswer(core, turn, { ...loss.facts, terminal: loss.terminal, notes: [note] }, text, streamed);
+    const meta = { ...loss.facts, terminal: loss.terminal, notes: [note] };
+    text = storeAnswer(core, turn, meta, text, { streamed, work });
   } catch (error) {
     log.warn(
       "lost turn not in the transcript: session=%s turn=%s %s",
@@ -188,11 +205,10 @@ function storeAnswer(
   { sessionId, turnId, createdAt }: TurnInput,
   meta: MessageMeta & { readonly terminal: TurnEndType },
   text: string,
-  streamed: { readonly thinkingText: string; readonly updatedAt: number } | null,
+  { streamed, work }: Remains,
 ): string {
   const { sessionManager } = core.services;
   const { terminal } = meta;
-  const work = workSoFar(core, sessionId, turnId);
   const assistantText = partedBySteps(work.timeline, text);
   const record = {
     turnId,
@@ -212,7 +228,7 @@ function storeAnswer(
 }
 
 /** The steps that the page had shown, with cards for the files that they made. The answer is kept without them, too. */
-function workSoFar({ services }: TurnCore, sessionId: string, turnId: string) {
+function workSoFar({ services }: TurnCore, { sessionId, turnId }: TurnInput): Work {
   const { sessionManager, mediaPreviewLabels, workspace } = services;
   try {
     const events = sessionManager.getEventsOfTurn(sessionId, turnId, STEP_EVENT_TYPES);

@@ -28,9 +28,14 @@ export interface TurnEnding {
   readonly lines: readonly EndingLine[];
 }
 
-/** These two are stored without a note. */
-const DISPATCH_CODES: Readonly<Record<string, readonly [usual: LostTurnCode, unasked: LostTurnCode]>> = {
-  "turn.dispatch_outcome_unknown": ["DISPATCH_OUTCOME_UNKNOWN", "UNASKED_OUTCOME_UNKNOWN"],
+/** The event of such an end has no note. The first code stands for an end without words. */
+const DISPATCH_CODES: Readonly<Record<string, readonly [LostTurnCode, ...LostTurnCode[]]>> = {
+  "turn.dispatch_outcome_unknown": [
+    "DISPATCH_OUTCOME_UNKNOWN",
+    "UNASKED_OUTCOME_UNKNOWN",
+    "WORK_BROKEN_OFF",
+    "ANSWER_BROKEN_OFF",
+  ],
   "turn.dispatch_blocked": ["DISPATCH_BLOCKED", "UNASKED_BLOCKED"],
 };
 
@@ -55,10 +60,9 @@ function notesOf({ type, payload }: NonNullable<LiveTurn["final"]>, stored: stri
   );
   if (given.length > 0) return given;
   const notes = Object.entries(DISPATCH_CODES).map(
-    ([end, [usual, unasked]]) =>
-      lostTurnNoteIn(stored, usual) ??
-      lostTurnNoteIn(stored, unasked) ??
-      (end === type ? { code: usual } : null),
+    ([end, codes]) =>
+      codes.map((code) => lostTurnNoteIn(stored, code)).find((note) => note !== null) ??
+      (end === type ? { code: codes[0] } : null),
   );
   return notes.filter((note) => note !== null);
 }

@@ -92,10 +92,14 @@ test("every end but a separate result shows its words, and a failure keeps what 
 });
 
 test("our own words are told by their code, in whatever language they were stored", () => {
-  for (const code of ["DISPATCH_BLOCKED", "UNASKED_BLOCKED"] as const)
+  for (const [code, type] of [
+    ["DISPATCH_BLOCKED", "turn.dispatch_blocked"],
+    ["UNASKED_BLOCKED", "turn.dispatch_blocked"],
+    ["WORK_BROKEN_OFF", "turn.dispatch_outcome_unknown"],
+  ] as const)
     for (const locale of ["zh-CN", "en", "ar"] as const) {
       const told = `Half an answer\n\n${lostTurnNote(code, locale).text}`;
-      const { answer, lines } = endingOf(turnOf({ told, type: "turn.dispatch_blocked" }));
+      const { answer, lines } = endingOf(turnOf({ told, type }));
       expect([answer?.trim(), lines]).toMatchObject([
         "Half an answer",
         [{ sentence: SENTENCES.en[`code.${code}`] }],
