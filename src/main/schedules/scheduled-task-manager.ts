@@ -195,7 +195,7 @@ export class ScheduledTaskManager {
   }
 
   remove(taskId: string, scope: Scope): Result<object, "NOT_FOUND" | "TASK_ACTIVE"> {
-    const task = this.#findOwnedTask(taskId, scope);
+    const task = this.#findFreedTask(taskId, scope);
     if (!task) return refuse("NOT_FOUND");
     if (hasActiveRun(task)) return refuse("TASK_ACTIVE");
     this.#book.store.deleteTask(task.id);
@@ -204,7 +204,7 @@ export class ScheduledTaskManager {
 
   /** Also a paused task. The next occurrence stays as it is. */
   runNow(taskId: string, scope: Scope): Result<{ queued: true; run: ScheduledTaskRun }> {
-    const task = this.#findOwnedTask(taskId, scope);
+    const task = this.#findFreedTask(taskId, scope);
     return task ? this.#runTask(task, null) : refuse("NOT_FOUND");
   }
 
@@ -250,6 +250,12 @@ export class ScheduledTaskManager {
   #findOwnedTask(taskId: string, scope: Scope): ScheduledTask | null {
     const task = this.#book.find(taskId);
     return task?.ownerPrincipal === this.#context.resolvePrincipal() && isInScope(task, scope) ? task : null;
+  }
+
+  /** Only its own next occurrence waits for a run whose end nobody knows, not the user. */
+  #findFreedTask(taskId: string, scope: Scope): ScheduledTask | null {
+    const task = this.#findOwnedTask(taskId, scope);
+    return task && this.#runs.endInDoubt(taskId) ? this.#book.find(taskId) : task;
   }
 
   #scopeError({ sessionId, projectId }: ScheduledTask): "SCOPE_MISSING" | "SCOPE_MISMATCH" | null {

@@ -231,6 +231,18 @@ it.each([
   expect([sends.length, store.findActiveRun(runId(0))]).toEqual([sendCount, null]);
 });
 
+it("lets the user run or delete a task at once whose run a crash has cut off", async () => {
+  const id = create(DAILY);
+  for (const _run of [1, 2]) {
+    expect(scheduler.runNow(id, {})).toMatchObject({ ok: true });
+    await pass(0);
+    begin(runId(-1));
+    expect(scheduler.remove(id, {})).toMatchObject({ error: "TASK_ACTIVE" });
+    crashFor(0);
+  }
+  expect([scheduler.remove(id, {}), listed(), sends.length]).toEqual([{ ok: true }, undefined, 2]);
+});
+
 it.each([
   ["a quit", { type: "once", at: "2026-12-21T10:20:30Z" }, true],
   ["a crash", DAILY, true],

@@ -126,6 +126,14 @@ export class Runs {
     else if (isNew) this.#book.saveRun(inDoubt);
   }
 
+  /** False when the task has no such run. */
+  endInDoubt(taskId: string): boolean {
+    const run = this.#book.store.lastRunOf(taskId);
+    if (run?.status !== "promoted" && run?.status !== "dispatch_unknown") return false;
+    this.finish(run, { status: "interrupted", error: OUTCOME_UNKNOWN });
+    return true;
+  }
+
   /** For a run of an earlier start. The user waits for its time, as for that of a reminder, and not for an answer. */
   #tellCutOff(task: ScheduledTask | null, { id, leaseOwner }: ScheduledTaskRun): void {
     if (!task || leaseOwner === this.#leaseOwner) return;

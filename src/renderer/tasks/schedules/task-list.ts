@@ -129,7 +129,7 @@ export class TaskList {
   #item(task: ListedTask): TemplateResult {
     const { id, sessionId, projectId, enabled } = task;
     const scope = { sessionId, projectId };
-    const isActive = task.status === "queued" || task.status === "running";
+    const isActive = !isInDoubt(task) && (task.status === "queued" || task.status === "running");
     const button = (action: string, key: string, isOff: boolean, act: () => unknown) =>
       html`<button type="button" class="btn" data-action=${action} ?disabled=${isOff} @click=${act}>${t(key)}</button>`;
     const run = () => this.#act(task, () => client.runScheduledTaskNow(id, scope), "scheduled.runQueued");
