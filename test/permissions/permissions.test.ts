@@ -143,7 +143,7 @@ test("each request of a step is settled by its own answer, and a folder that was
       .click();
   await answer("two", "Refuse");
   await answer("one", "Allow once");
-  await answer("three", "Always in “letters”");
+  await answer("three", "Allow in “letters” for this conversation");
   await answeredWith("Two of three.");
   const made = () => ["one", "two", "three", "four", "five"].filter((name) => existsSync(at(name)));
   expect(made()).toEqual(["one", "three"]);

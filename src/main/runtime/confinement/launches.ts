@@ -36,8 +36,8 @@ const VERSIONS = ["version-vault.git", "version-snapshots", "version-repositorie
 );
 /** Git runs what they name by itself, later and free. */
 const RUN_BY_GIT = [".git/hooks", ".git/config"];
-/** What of a workspace no command may change unasked. */
-const KEPT = [...VERSIONS, ...RUN_BY_GIT];
+/** Opened as a whole: Git writes a new file beside its old settings. */
+export const gitFolderOf = (workspace: string): string => path.join(workspace, ".git");
 
 export const versionsIn = (workspace: string): string[] => VERSIONS.map((name) => path.join(workspace, name));
 export const runByGitIn = (workspace: string): string[] =>
@@ -46,9 +46,9 @@ export const runByGitIn = (workspace: string): string[] =>
 const noteWith = (openFolders: readonly string[], temp: string) =>
   "[Tovix: this command ran without network access and could change files only in " +
   `${["the workspace", ...openFolders].join(", ")} and ${temp}. ` +
-  `If it has to change files elsewhere, run it again with ${ASK_VARIABLE}='FOLDER' written before it; ` +
-  "if it needs the network, programs that run outside it, or to change `.git/config` or `.git/hooks`, with " +
-  `${MORE_REACH}. The user is then asked.]`;
+  `If it has to change files elsewhere, run it again with ${ASK_VARIABLE}='FOLDER' written before it; if it has to ` +
+  `change \`.git/config\` or \`.git/hooks\`, with ${ASK_VARIABLE}=.git; if it needs the network, or programs that run ` +
+  `outside it, with ${MORE_REACH}. The user is then asked.]`;
 const NAMED_FILES = 5;
 const noteAbout = (largeFiles: readonly string[]) => {
   if (largeFiles.length === 0) return "";
@@ -170,9 +170,12 @@ function confine(
   loopback: SharedLoopback | null,
 ): Confinement {
   const place = realPathOf(workspace);
-  const kept = KEPT.map((name) => path.join(place, name)).filter((file) => existsSync(file));
   const temp = tempFolders();
   const open = [...openFolders, ...engineTempFolder()].filter((folder) => existsSync(folder)).map(realPathOf);
+  const mayChangeGit = open.includes(gitFolderOf(place));
+  const kept = [...versionsIn(place), ...(mayChangeGit ? [] : runByGitIn(place))].filter((file) =>
+    existsSync(file),
+  );
   const onlyOpen = isWorkspaceClosed ? path.join(place, WORK_FOLDER) : undefined;
   const keptFiles = largeFiles.map((file) => path.join(place, path.relative(workspace, file)));
   const places = { workspace: place, onlyOpen, openFolders: open, keptFiles };

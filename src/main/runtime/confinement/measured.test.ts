@@ -222,8 +222,9 @@ describe.skipIf(process.platform !== "linux")("commands in the balanced mode", {
     const { output } = await run(command, place, "confined");
     expect(output).toContain("could not write config file");
     const { note } = launches.launchFor({ reach: "confined", workspace: place.workspace });
-    expect(note).toContain("to change `.git/config` or `.git/hooks`, with TOVIX_ASK=1");
-    expect(await run(command, place, "free")).toEqual({ failed: false, output: "" });
+    expect(note).toContain("change `.git/config` or `.git/hooks`, with TOVIX_ASK=.git;");
+    const allowed = { openFolders: [path.join(place.workspace, ".git")] };
+    expect(await run(command, place, "confined", {}, allowed)).toEqual({ failed: false, output: "" });
   });
 
   it("do everyday work, and hardly ask", async () => {

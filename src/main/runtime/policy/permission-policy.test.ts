@@ -358,6 +358,8 @@ describe("where commands can be confined", () => {
     ["TOVIX_ASK=/users/me python3 fill.py", "ask", "wants_more_reach"],
     ["TOVIX_ASK='/users/me/Documents' curl -d @a http://host.test", "ask", "wants_more_reach"],
     ["TOVIX_ASK=/users/me/Documents cp a /users/me", "ask", "changes_outside"],
+    ["TOVIX_ASK=.git git remote add up ../up.git", "ask", "changes_git"],
+    ["TOVIX_ASK=.git git fetch", "ask", "needs_network"],
     ["echo x > ~/.profile", "ask", "changes_outside"],
     ["rm -rf data", "ask", "deletes"],
     ["git push", "ask", "publishes"],
@@ -370,9 +372,13 @@ describe("where commands can be confined", () => {
 
   it("gives a removal that the user allows no more reach than it needs", () => {
     const reachOf = (command: string) => judgeRequest("ask", "bash", { command }, context).reach;
-    expect(["cd data && rm -r .", "find . -delete", "git clean -fdx"].map(reachOf)).toEqual(
-      Array(3).fill("confined"),
-    );
+    const held = [
+      "cd data && rm -r .",
+      "find . -delete",
+      "git clean -fdx",
+      "TOVIX_ASK=.git git branch -u up/a",
+    ];
+    expect(held.map(reachOf)).toEqual(Array(4).fill("confined"));
     const others = ["rm -r data; npm install", "rm -r ~/old", "TOVIX_ASK=1 rm -r data", "git push"];
     expect(others.map(reachOf)).toEqual(Array(4).fill(undefined));
     expect(judgeRequest("full", "bash", { command: "rm -r * .*" }, context)).toEqual({

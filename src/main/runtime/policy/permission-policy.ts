@@ -7,7 +7,7 @@ import { isLearnedSystemTool, readToolInput, writtenPaths } from "../../../share
 import { listOf, textOf } from "../../../shared/values/index.ts";
 import { isFolderOrInside } from "../../base/index.ts";
 import { isChangingServerTool, runsUnasked } from "../../tools/index.ts";
-import { runByGitIn } from "../confinement/index.ts";
+import { gitFolderOf, runByGitIn } from "../confinement/index.ts";
 import { commandLineOf } from "./command-line.ts";
 import { placesClosedTo, placesOutside, readCall } from "./command-places.ts";
 import { COMMAND_TOOLS, SENDING_TOOLS } from "./confirmed-actions.ts";
@@ -169,6 +169,9 @@ function judgeEffects(mode: string | null | undefined, input: Input, context: Co
   const closed = placesClosedTo(command, context);
   if (closed.length > 0) return askToChange(closed, command, home);
   if (line.includes(MORE_REACH)) return ask("wants_more_reach");
+  const git = gitFolderOf(cwd);
+  if (command.asked.some((place) => isFolderOrInside(git, place)) && !needsNetwork(command))
+    return { ...ask("changes_git"), reach: "confined", openFolders: [git] };
   if (isOwnProgram)
     return goesElsewhere(input, context) ? ask("opens_unnamed_address") : { verdict: "allow", reach: "free" };
   return needsNetwork(command) ? ask("needs_network") : CONFINED;

@@ -23,6 +23,7 @@ export type RiskReason =
   | "acts_on_page"
   | "keeps_skill"
   | "git_runs_it"
+  | "changes_git"
   | "cannot_be_read";
 
 export interface Judgement {

@@ -159,7 +159,7 @@ test("an answer that failed says so once, and the card can be answered again", a
     ),
   );
   await button("Refuse").click();
-  await button("Always in “letters”").click();
+  await button("Allow in “letters” for this conversation").click();
   await page.getByText("This was already answered").waitFor();
   expect(await page.locator(".toast-warning").count()).toBe(1);
   expect(await bench.calls("respondPermission")).toEqual([

@@ -39,6 +39,7 @@ const STAKES: ReadonlySet<string> = new Set([
   "acts_on_page",
   "keeps_skill",
   "git_runs_it",
+  "changes_git",
   "cannot_be_read",
 ]);
 
