@@ -3,7 +3,7 @@ import path from "node:path";
 import { expect, onTestFailed, onTestFinished, test } from "vitest";
 import { isPidInUse } from "../../src/main/base/index.ts";
 import { endRun, startApplication } from "../bench/application.ts";
-import { type ModelRequest, type Script, startGateway } from "../bench/gateway.ts";
+import { bash, type ModelRequest, type Script, startGateway } from "../bench/gateway.ts";
 import { channelMessages, untilQuiet } from "../bench/story.ts";
 
 const WAKE = "A durable background process started by this conversation";
@@ -73,13 +73,20 @@ test("a job obeys the permission mode, outlives a crash, and wakes its conversat
 
   await app.stop();
   writeFileSync(inWorkspace("go"), "");
-  gateway.reply(job("logs", { jobId: "render" }), "The film is ready.");
+  gateway.reply([bash("echo well > checked")], job("logs", { jobId: "render" }), "The film is ready.");
   app = await startApplication({ folders });
   await answered("The film is ready.");
   expect(JSON.parse(toolAnswer())).toMatchObject({ status: "succeeded", stdout: { text: "all done\n" } });
+  // The version is named by what the user had asked for, not by the news of the job.
+  const { activeProjectId } = await app.client("getFullState");
+  const newest = async () => {
+    const history = await app.client("getProjectVersionHistory", activeProjectId ?? "");
+    return history.ok ? history.versions[0]?.request : history;
+  };
+  await expect.poll(newest).toBe("Go on.");
   const [wake, ...others] = gateway.turns().filter(({ userText }) => userText.includes(WAKE));
   expect(wake?.userText).toContain("reached terminal state: succeeded.");
-  expect(others).toHaveLength(1);
+  expect(others).toHaveLength(2);
   expect(readFileSync(inWorkspace("runs"), "utf8")).toBe("ran\n");
 
   const messages = await channelMessages(app, sessionId);

@@ -1,5 +1,5 @@
 import type { RunningJob } from "../../shared/channels/index.ts";
-import { distinct, oneLine, textOf } from "../../shared/values/index.ts";
+import { distinct, textOf } from "../../shared/values/index.ts";
 import { type ProjectSummary, t } from "../base/index.ts";
 import {
   endingAsText,
@@ -12,7 +12,8 @@ import { runningJobsText } from "./running-jobs.ts";
 
 /** The most urgent first. */
 const STATUSES = ["failed", "waiting", "running", "stopping", "queued", "background", "done"] as const;
-const SNIPPET_CHARS = 80;
+const COMMANDS_CHARS = 80;
+const ANSWER_CHARS = 400;
 
 type TaskStatus = (typeof STATUSES)[number];
 
@@ -26,6 +27,8 @@ export interface TaskCenterItem {
   readonly queueCount: number;
   readonly jobCount: number;
   readonly details: string;
+  /** The beginning of what the agent said last, with its marks. Only of a turn that has ended. */
+  readonly answer: string;
 }
 
 export function buildTaskCenterItems(
@@ -41,7 +44,8 @@ export function buildTaskCenterItems(
     // Deleted or archived since it ended: there is nothing left to open.
     const isGone = record.phase === "idle" && !findConversation(projects, sessionId);
     if (!status || isGone) return [];
-    return [{ sessionId, status, startedAt, queueCount: queue.length, details: detailsText(record, status) }];
+    const answer = status === "done" || status === "failed" ? latestAnswer(record) : "";
+    return [{ sessionId, status, startedAt, queueCount: queue.length, details: detailsText(record), answer }];
   });
   // A job may belong to a conversation that has not been opened since the start.
   const others = distinct(jobs.map(({ sessionId }) => sessionId)).filter((sessionId) =>
@@ -49,13 +53,13 @@ export function buildTaskCenterItems(
   );
   const inBackground = others.map((sessionId) => {
     const commands = jobs.filter((job) => job.sessionId === sessionId).map(({ command }) => command);
-    const details = commands.join(" · ").slice(0, SNIPPET_CHARS);
-    return { sessionId, status: "background" as const, startedAt: 0, queueCount: 0, details };
+    const details = commands.join(" · ").slice(0, COMMANDS_CHARS);
+    return { sessionId, status: "background" as const, startedAt: 0, queueCount: 0, details, answer: "" };
   });
   const weightOf = ({ status }: { status: TaskStatus }) => STATUSES.indexOf(status);
   return [...atWork, ...inBackground]
     .sort((one, other) => weightOf(one) - weightOf(other) || other.startedAt - one.startedAt)
-    .map(({ sessionId, status, queueCount, details }) => {
+    .map(({ sessionId, status, queueCount, details, answer }) => {
       const found = findConversation(projects, sessionId);
       return {
         sessionId,
@@ -66,6 +70,7 @@ export function buildTaskCenterItems(
         queueCount,
         jobCount: jobs.filter((job) => job.sessionId === sessionId).length,
         details,
+        answer,
       };
     });
 }
@@ -95,21 +100,20 @@ function statusForRuntime(record: RuntimeSession): TaskStatus | null {
   return phase === "stopping" ? "stopping" : "running";
 }
 
-function detailsText(record: RuntimeSession, status: TaskStatus): string {
+function detailsText(record: RuntimeSession): string {
   const queued = record.queue.length;
   const artifacts = record.liveTurn?.artifacts.length ?? 0;
   return [
     queued > 0 && t("taskCenter.queueCount", { count: queued }),
     artifacts > 0 && t("taskCenter.artifactCount", { count: artifacts }),
-    (status === "done" || status === "failed") && latestAssistantSnippet(record).slice(0, SNIPPET_CHARS),
   ]
     .filter(Boolean)
     .join(" · ");
 }
 
-function latestAssistantSnippet({ liveTurn, committedMessages }: RuntimeSession): string {
+function latestAnswer({ liveTurn, committedMessages }: RuntimeSession): string {
   const stored = () =>
     committedMessages.findLast(({ role, content }) => role === "assistant" && textOf(content).trim());
   const turn = liveTurn ?? liveTurnFromMessage(stored() ?? {});
-  return oneLine(endingAsText(turn));
+  return endingAsText(turn).slice(0, ANSWER_CHARS);
 }

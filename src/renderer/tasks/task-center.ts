@@ -1,9 +1,11 @@
 import { el, openPopover, type Popover, pageElement, store, t, walkWithKeys } from "../base/index.ts";
+import { plainWordsOf } from "../content/index.ts";
 import type { RuntimeStore } from "../live-turn/index.ts";
 import type { RunningJobs } from "./running-jobs.ts";
 import { buildTaskCenterItems, summaryText, type TaskCenterItem } from "./task-center-items.ts";
 
 const MAX_VISIBLE_ITEMS = 8;
+const ANSWER_CHARS = 80;
 
 /** Gathers the conversations that run, wait, failed, finished out of sight or have a job in the background. Answers the function that redraws it. */
 export function initTaskCenter(
@@ -85,7 +87,7 @@ function renderRows(
 }
 
 function renderItem(item: TaskCenterItem, onClick: () => void): HTMLElement {
-  const { sessionId, status, active, sessionTitle, projectLabel, details } = item;
+  const { sessionId, status, active, sessionTitle, projectLabel, details, answer } = item;
   const row = el("button", `task-center-item is-${status}`, {
     type: "button",
     "data-session-id": sessionId,
@@ -98,6 +100,7 @@ function renderItem(item: TaskCenterItem, onClick: () => void): HTMLElement {
     el("span", "", { dir: "auto", textContent: projectLabel }),
   );
   row.append(main, el("span", "task-center-item-status", { textContent: t(`taskCenter.status.${status}`) }));
-  if (details) row.append(el("span", "task-center-item-details", { dir: "auto", textContent: details }));
+  const textContent = [details, plainWordsOf(answer, ANSWER_CHARS)].filter(Boolean).join(" · ");
+  if (textContent) row.append(el("span", "task-center-item-details", { dir: "auto", textContent }));
   return row;
 }

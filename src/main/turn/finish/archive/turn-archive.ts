@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { requestIn } from "../../../../shared/conversation/index.ts";
 import type { ConversationMessage, MessageMeta, TurnRecord } from "../../../../shared/records/index.ts";
-import { textOf } from "../../../../shared/values/index.ts";
+import { fieldsOf, textOf } from "../../../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../../../base/index.ts";
 import type { CommittedMessage, TurnArchiving, TurnServices } from "../../model/index.ts";
 import { takeFolderChanges } from "./folder-changes.ts";
@@ -79,11 +79,21 @@ async function saveVersion(
   const result = await workspace.versions.autoSaveTurn({
     workspacePath,
     terminal,
-    request: requestIn(user?.text ?? ""),
+    request: requestOf(services, sessionId, turnId) ?? requestIn(user?.text ?? ""),
   });
   if (!result.saved) return;
   const payload = { projectId, mode: result.mode, version: result.version };
   eventBus.emit(sessionId, { type: "workspace.version.changed", turnId, source: "turn_archive", payload });
+}
+
+/** For a turn that the end of a background job has begun: what the user had asked for when the job was started. */
+function requestOf({ sessionManager }: TurnServices, sessionId: string, turnId: string): string | null {
+  const rowOf = (id: unknown) => sessionManager.turns.getTurnInputByTurnId(sessionId, textOf(id));
+  const startOf = (row: ReturnType<typeof rowOf>) => fieldsOf(row?.metadata.queueRecovery?.options);
+  let row = rowOf(turnId);
+  if (startOf(row).queueOrigin !== "long_task") return null;
+  while (startOf(row).queueOrigin === "long_task") row = rowOf(startOf(row).sourceTurnId);
+  return requestIn(row?.userText ?? "");
 }
 
 function proposeMemory(
