@@ -99,7 +99,7 @@ test("a call whose turn is stopped while its card asks has not run", async () =>
   await shown(".assistant-prompt-card").waitFor(WAIT);
   await textOf(".assistant-turn-status").toMatch(/^Waiting/);
   await app.page.locator("#interruptBtn").click();
-  await textOf(".assistant-tool-summary").toContain("RemoveRefused, not run");
+  await textOf(".assistant-tool-summary").toContain("RemoveNot answered, not run");
 });
 
 test("a failure is told in the page's language, and stored as it always was", async () => {

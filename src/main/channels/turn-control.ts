@@ -31,7 +31,13 @@ export function registerTurnControlChannels({ shell, sessions, engine, turns }: 
   const refuse = ({ sessionId, requestId }: { sessionId: string; requestId: string }) =>
     (!sessionId && NO_SESSION_ID) || (!requestId && INVALID);
 
-  const permission = fields({ ...reply, allow: flag, remember: flag, message: optionalText });
+  const permission = fields({
+    ...reply,
+    allow: flag,
+    remember: flag,
+    message: optionalText,
+    words: optionalText,
+  });
   serve(channels, assistantMembers.respondPermission, [permission]).with(
     ({ sessionId, requestId, ...decision }) => {
       return refuse({ sessionId, requestId }) || turns.respondPermission(sessionId, requestId, decision);

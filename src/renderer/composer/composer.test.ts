@@ -191,9 +191,7 @@ test("while a turn runs the person chooses how the message goes, and to where it
   ]);
   await press("Escape");
   expect(await written()).toBe("More");
-  await inPage(({ happen }) =>
-    happen("permission.requested", { requestId: "p", toolName: "bash", input: {} }),
-  );
+  await inPage(({ happen }) => happen("hook.requested", { requestId: "h", hookName: "check" }));
   await press("Enter");
   await bench.page.getByText("The assistant is waiting for your choice above.").waitFor();
   await inPage(({ show }) => show("b"));

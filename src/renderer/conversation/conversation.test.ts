@@ -219,6 +219,19 @@ test("a question counts only while its turn runs", async () => {
     ["a", "q1", { "Which?": "The first" }, "The first"],
   ]);
 
+  await inPage(async (base) => {
+    base.pushEvents(
+      "a",
+      "t1",
+      ["user_question.resolved", { requestId: "q1" }],
+      ["permission.requested", { requestId: "p1", toolName: "bash", input: {} }],
+    );
+    await base.respondPendingUserQuestionFromComposer("a", "yes, but only one");
+  });
+  expect(await bench.calls("respondPermission")).toEqual([
+    ["a", "p1", false, { words: "yes, but only one" }],
+  ]);
+
   await inPage((base) => base.pushEvents("a", "t1", ["turn.interrupted", { assistant: "" }]));
   await expect.poll(() => text("#sessionStatus")).toBe("Ready");
   expect(await bench.page.locator("#interruptBtn").isVisible()).toBe(false);

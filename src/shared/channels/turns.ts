@@ -152,11 +152,18 @@ export const turnMembers = {
       sessionId: string,
       requestId: string,
       allow: boolean,
-      options?: { remember?: boolean; message?: string },
+      options?: { remember?: boolean; message?: string; words?: string },
     ],
     ReplyAnswer
   >("assistant:permission-response").as((sessionId, requestId, allow, options) => [
-    { sessionId, requestId, allow, remember: Boolean(options?.remember), message: options?.message },
+    {
+      sessionId,
+      requestId,
+      allow,
+      remember: Boolean(options?.remember),
+      message: options?.message,
+      words: options?.words,
+    },
   ]),
   /** `response` answers the questions that `answers` leaves open. */
   respondUserQuestion: callPacked<

@@ -76,13 +76,26 @@ export interface GateVerdict {
 const REJECTED = "The user rejected permission to use this specific tool call";
 const FORBIDDEN = "The user has specified a rule which prevents you from using this specific tool call";
 
+const ANSWERED = "The user was asked about this call and answered in words, so it has not run";
+
+/** For a call whose card the user has answered by writing. Only its buttons allow a call, whatever the words say. */
+export const answeredInWords = (words: string): string =>
+  `${ANSWERED}. They wrote: ${JSON.stringify(words)}. Do as they say. For what they agree to, make the call again as they want it: they then see it once more, with a button that allows it.`;
+
 /** The engine's own words for a refused call, so that a refusal reads the same whichever side asked. */
 export function refusalText(message?: string): string {
+  if (message?.startsWith(ANSWERED)) return message;
   return message ? `${REJECTED} with the following feedback: ${message}` : `${REJECTED}.`;
 }
 
-/** Whether the error of a tool call says that it was refused and never ran. The engine keeps nothing else of it. */
-export function isRefusalText(error: string): boolean {
-  if (error.startsWith(HOOK_DENIED)) return !error.endsWith(CALL_WAS_MADE);
-  return error.startsWith(REJECTED) || error.startsWith(FORBIDDEN);
+/**
+ * What the error of a tool call says of one that was refused and never ran, as its metadata. Null for any other. The
+ * engine keeps nothing else of a refusal.
+ */
+export function refusalIn(error: string): { refused: true; userAnswer?: "words" } | null {
+  if (error.includes(ANSWERED)) return { refused: true, userAnswer: "words" };
+  const isRefusal = error.startsWith(HOOK_DENIED)
+    ? !error.endsWith(CALL_WAS_MADE)
+    : error.startsWith(REJECTED) || error.startsWith(FORBIDDEN);
+  return isRefusal ? { refused: true } : null;
 }

@@ -1,4 +1,4 @@
-import { isRefusalText } from "../../../shared/engine-plugins/index.ts";
+import { refusalIn } from "../../../shared/engine-plugins/index.ts";
 import type { Attachment, ToolRecord } from "../../../shared/records/index.ts";
 import { fieldsOf, firstText, listOf } from "../../../shared/values/index.ts";
 import { coalesceAssistantMessageRuns } from "./message-runs.ts";
@@ -150,7 +150,8 @@ function toolOf(part: Fields): ToolRecord[] {
   const content = firstText(state.output, metadata.output, isError && errorText(state.error));
   const result = { content, truncated: Boolean(metadata.truncated) };
   if (!isError) return [{ ...call, result }];
-  return [{ ...call, result, isError, ...(isRefusalText(content) && { metadata: { refused: true } }) }];
+  const refusal = refusalIn(content);
+  return [{ ...call, result, isError, ...(refusal && { metadata: refusal }) }];
 }
 
 function attachedFile(part: Fields): Attachment {

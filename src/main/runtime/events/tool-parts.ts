@@ -1,4 +1,4 @@
-import { isRefusalText } from "../../../shared/engine-plugins/index.ts";
+import { refusalIn } from "../../../shared/engine-plugins/index.ts";
 import { fieldsOf, firstText } from "../../../shared/values/index.ts";
 import {
   progressAtEnd,
@@ -115,7 +115,8 @@ function close(
   const guide = isError ? findMistakenGuide(call.name, call.input, output, findGuide) : null;
   const content = guide ? [output, fallbackText(guide)].filter(Boolean).join("\n\n") : output;
   const { id, title } = call;
-  const metadata = isError && isRefusalText(output) ? { ...call.metadata, refused: true } : call.metadata;
+  const refusal = isError ? refusalIn(output) : null;
+  const metadata = refusal ? { ...call.metadata, ...refusal } : call.metadata;
   const done = draft("tool.done", { id, isError, content, metadata, title });
   return { output: content, drafts: guide ? [done, ...fallbackDrafts(guide)] : [done] };
 }

@@ -1,3 +1,4 @@
+import { answeredInWords } from "../../../shared/engine-plugins/index.ts";
 import type { UserQuestion } from "../../../shared/records/index.ts";
 import { SENDING_TOOLS } from "../policy/index.ts";
 import type { PermissionReply } from "../server/index.ts";
@@ -30,6 +31,12 @@ export function respondPermission(run: RunningTurn, requestId: string, given: Pe
   const pending = run.turn.pendingPermissions.get(requestId);
   if (!pending) return false;
   const decision = given.allow && haveFilesChanged(pending.files) ? CHANGED_SINCE : given;
+  const { words } = given;
+  if (!given.allow && words) {
+    const answer = { reply: "reject", message: answeredInWords(words) } as const;
+    for (const [id, waiting] of [...run.turn.pendingPermissions]) settleRequest(run, id, waiting, answer);
+    return true;
+  }
   const { subject } = pending;
   const { always, withoutVersion } = pending.facts;
   const isLarge = withoutVersion && largeFilesChangedBy(run, subject).length > 0;

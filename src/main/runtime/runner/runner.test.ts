@@ -1,6 +1,7 @@
 import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { describe, expect, it, onTestFinished, vi } from "vitest";
+import { refusalIn } from "../../../shared/engine-plugins/index.ts";
 import { folderForTest } from "../../../shared/testing/folders.ts";
 import * as confinement from "../confinement/index.ts";
 import { markPromptParts } from "../events/index.ts";
@@ -230,6 +231,26 @@ describe("requests of the engine", () => {
     expect(runner.respondPermission("per_1", { allow: true, remember: true })).toBe(true);
     // Kept here and not in the engine, which would let other conversations of the folder have it too.
     expect(view.respondPermission).toHaveBeenLastCalledWith("per_1", { reply: "once" }, expect.anything());
+  });
+
+  it("are all answered by words, which allow none of them", async () => {
+    const { runner, begin, draftsOf, later } = makeRunner();
+    const view = await begin("Publish both");
+    for (const id of ["per_1", "per_2"]) permission(view, id, `git push ${id}`);
+    await later(() => expect(draftsOf("permission.requested")).toHaveLength(2));
+    expect(runner.respondPermission("per_1", { allow: false, words: "yes, the first" })).toBe(true);
+    await later(() => expect(draftsOf("permission.resolved")).toHaveLength(2));
+    for (const [, answer] of view.respondPermission.mock.calls as unknown as [
+      string,
+      { message: string },
+    ][]) {
+      expect(answer).toMatchObject({ reply: "reject", message: expect.stringContaining('"yes, the first"') });
+      // The engine puts its own words before it.
+      expect(refusalIn(`The user rejected this: ${answer.message}`)).toEqual({
+        refused: true,
+        userAnswer: "words",
+      });
+    }
   });
 
   it("let a removal that the user allows reach no further than other commands", async () => {

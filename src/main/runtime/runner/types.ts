@@ -176,6 +176,8 @@ export interface PermissionDecision {
   readonly allow: boolean;
   readonly remember?: boolean;
   readonly message?: string;
+  /** What the user wrote in place of pressing a button. It answers all that the turn asks. */
+  readonly words?: string;
 }
 
 /** `answers` stands by position, or under a question's header or text. */

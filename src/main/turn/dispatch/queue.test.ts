@@ -135,7 +135,8 @@ it("after a hard kill shows what the turn had done and said, with the step that 
   );
   const { core, sessionId } = fixture.launch();
   core.restorePendingTurns(sessionId);
-  const record = core.services.sessionManager.getLastMessage(sessionId)?.record;
+  const { content, record } = core.services.sessionManager.getLastMessage(sessionId) ?? {};
+  expect(content).toContain(lostTurnNote("WORK_BROKEN_OFF", getLocale()).text);
   expect(record?.timeline).toMatchObject([
     { kind: "text", text: "First the table.", status: "done" },
     { kind: "tool", name: "write", status: "done", result: "Wrote it." },
@@ -147,7 +148,7 @@ it("after a hard kill shows what the turn had done and said, with the step that 
     { name: "write", input: { filePath: "table.csv" }, durationMs: 1 },
     { name: "bash", status: "failed" },
     // Its card was never answered, so it did not run.
-    { name: "mail_send_mail", status: "failed", metadata: { refused: true } },
+    { name: "mail_send_mail", status: "failed", metadata: { refused: true, userAnswer: "none" } },
   ]);
   expect(record?.tools?.[1]?.metadata).not.toHaveProperty("refused");
 });

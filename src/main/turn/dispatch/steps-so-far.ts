@@ -68,7 +68,7 @@ export function stepsSoFar(events: readonly StoredRuntimeEvent[], labels: MediaP
   const notAllowed = new Set(steps.asked.values());
   for (const { id, status, startedAt, metadata } of steps.tools.values()) {
     if (status !== "running") continue;
-    const refused = notAllowed.has(id) && { metadata: { ...metadata, refused: true } };
+    const refused = notAllowed.has(id) && { metadata: { ...metadata, refused: true, userAnswer: "none" } };
     putTool(steps, { id, status: "failed", ...refused }, startedAt ?? 0);
   }
   closeStreamingBlocks(steps);

@@ -187,13 +187,15 @@ it("lets a character say who it is", async () => {
 });
 
 it("hands answers to the engine while it waits for them", async () => {
-  const { core, session, runner, state, send, events } = setUp();
+  const { core, session, runner, state, send, events, transcript } = setUp();
   await send("runs");
   state.pendingPermissions.set("r", { requestId: "r", toolName: "bash" });
   const decision = { allow: true, remember: false };
   expect(core.respondPermission(session.id, "r", decision)).toMatchObject({ ok: true, requestId: "r" });
   expect(state.pendingPermissions.size).toBe(0);
   expect(events.at(-1)).toMatchObject({ type: "permission.resolved", payload: { allow: true } });
+  core.respondPermission(session.id, "r", { allow: false, words: "Only the first" });
+  expect(transcript()).toEqual(["runs", "Only the first"]);
   runner.respondPermission = () => false;
   expect(core.respondPermission(session.id, "r", decision)).toEqual({ ok: false, error: "NOT_PENDING" });
 });

@@ -1,4 +1,5 @@
 import type { LocalTurnMethods, PromptAnswer, TurnCore, TurnRunner, TurnState } from "../model/index.ts";
+import { recordSteer } from "./steering.ts";
 
 type PromptAnswers = Pick<LocalTurnMethods, "respondPermission" | "respondUserQuestion" | "respondHook">;
 
@@ -29,7 +30,12 @@ export function createPromptAnswers(core: TurnCore): PromptAnswers {
         requestId,
         "pendingPermissions",
         (runner) => runner.respondPermission(requestId, decision),
-        () => core._emit(sessionId, "permission.resolved", { requestId, allow }),
+        () => {
+          core._emit(sessionId, "permission.resolved", { requestId, allow });
+          const state = core._state(sessionId);
+          const { turnId } = state;
+          if (!allow && decision.words && turnId) recordSteer(core, { state, turnId }, decision.words, []);
+        },
       );
     },
     respondUserQuestion(sessionId, requestId, response) {

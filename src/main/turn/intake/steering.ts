@@ -121,9 +121,9 @@ async function readAttachments(
 }
 
 /** Without a wait, so that two messages which were taken get numbers in that order. */
-function recordSteer(
+export function recordSteer(
   core: TurnCore,
-  { state, turnId }: SteerClaim,
+  { state, turnId }: Pick<SteerClaim, "state" | "turnId">,
   text: string,
   files: readonly Attachment[],
 ): number {

@@ -1,5 +1,6 @@
 import type { ConversationMessage } from "../../../shared/records/index.ts";
 import { shorten } from "../../../shared/values/index.ts";
+import { whyNotRun } from "../../evidence/index.ts";
 
 const MAX_CALLS = 20;
 const CALL_CHARS = 200;
@@ -13,9 +14,11 @@ export function callsNeverRun(last: ConversationMessage | undefined): string {
   if (!terminal || terminal === "turn.completed") return "";
   const calls = tools
     .filter(({ metadata }) => metadata?.refused === true)
-    .map(({ name, input }) => `- ${shorten(`${name} ${JSON.stringify(input)}`, CALL_CHARS)}`);
+    .map(
+      (tool) => `- ${shorten(`${tool.name} ${JSON.stringify(tool.input)}`, CALL_CHARS)}: ${whyNotRun(tool)}`,
+    );
   if (calls.length === 0) return "";
   const head =
-    "The turn before was cut off. These of its calls never ran, since the user had not allowed them, so nothing of them has been sent or changed:";
+    "The turn before was cut off. These of its calls never ran, so nothing of them has been sent or changed:";
   return [head, ...calls.slice(0, MAX_CALLS)].join("\n");
 }

@@ -65,12 +65,15 @@ it("says which calls of a turn that was cut off never ran", async () => {
   const manager = sessions.start();
   const { core, session, runner } = startFixture(manager);
   const mail = (to: string) => ({ id: to, name: "mail_send_mail", input: { to }, status: "failed" });
-  const tools = [mail("li@a.test"), { ...mail("amal@a.test"), metadata: { refused: true } }];
+  const open = { ...mail("eva@a.test"), metadata: { refused: true, userAnswer: "none" } };
+  const tools = [mail("li@a.test"), { ...mail("amal@a.test"), metadata: { refused: true } }, open];
   const record = { terminal: "turn.interrupted" as const, tools };
   manager.pushMessageTo(session.id, "assistant", "", null, { turnId: "stopped", record });
   await guardTurnStart(core, session, "go on", [], {});
   const told = extractLayerText(runner.sent[0]?.text ?? "", "execution_constraints");
-  expect(told).toMatch(/never ran.*\n- mail_send_mail .*amal@a\.test/);
+  expect(told).toMatch(
+    /never ran.*\n- mail_send_mail .*amal@a\.test.*refused by the user\n.*eva@a\.test.*not answered/,
+  );
   expect(told).not.toContain("li@a.test");
 });
 

@@ -1,20 +1,30 @@
-import type { QuestionRequest } from "../../../shared/records/index.ts";
-import { answerQuestionInWords, runtimeStore } from "../../live-turn/index.ts";
+import { client, showToast, t } from "../../base/index.ts";
+import { answerQuestionInWords, type LiveTurn, runtimeStore } from "../../live-turn/index.ts";
 
-/** The oldest question that the running turn waits for. One that ended left its questions unanswered for good. */
-function pendingQuestion(sessionId: string): (QuestionRequest & { readonly turnId: string }) | null {
+/** The running turn. One that ended left its questions unanswered for good. */
+function openTurn(sessionId: string): LiveTurn | null {
   const turn = runtimeStore.peekRuntimeSession(sessionId)?.liveTurn;
-  if (!turn || turn.final) return null;
-  const [request] = turn.questions.values();
-  return request ? { ...request, turnId: turn.turnId } : null;
+  return turn && !turn.final ? turn : null;
 }
 
 /** Whether what is written in the composer answers the agent instead of starting a turn. */
-export const hasPendingUserQuestion = (sessionId: string): boolean => pendingQuestion(sessionId) !== null;
+export function hasPendingUserQuestion(sessionId: string): boolean {
+  const turn = openTurn(sessionId);
+  return turn !== null && turn.questions.size + turn.permissions.size > 0;
+}
 
+/** Answers the oldest question, or else all that waits for a permission. */
 export async function respondPendingUserQuestionFromComposer(sessionId: string, text: string) {
-  const request = pendingQuestion(sessionId);
-  if (!request) return { ok: false, error: "NO_PENDING_QUESTION" } as const;
-  const { turnId, requestId, questions } = request;
-  return answerQuestionInWords({ sessionId, turnId, requestId }, questions, text);
+  const turn = openTurn(sessionId);
+  const [question] = turn?.questions.values() ?? [];
+  if (turn && question) {
+    const { requestId, questions } = question;
+    return answerQuestionInWords({ sessionId, turnId: turn.turnId, requestId }, questions, text);
+  }
+  const [permission] = turn?.permissions.values() ?? [];
+  if (!permission) return { ok: false, error: "NO_PENDING_QUESTION" } as const;
+  const answer = await client.respondPermission(sessionId, permission.requestId, false, { words: text });
+  // Whoever has written "yes" is asked again.
+  if (answer.ok) showToast(t("composer.answeredCard"), "info");
+  return answer;
 }

@@ -28,7 +28,14 @@ test("rows name the file as the engine does, and open to what the call was given
       ...{ input: { filePath: "/desk/b.md", content: "x" }, status: "failed", metadata: { refused: true } },
       result: "The user rejected permission to use this specific tool call.",
     } as const;
-    base.show(base.turnWith([base.tool("a", "edit", { input, result }), base.tool("b", "write", refused)]));
+    const open = { status: "failed", metadata: { refused: true, userAnswer: "none" } } as const;
+    base.show(
+      base.turnWith([
+        base.tool("a", "edit", { input, result }),
+        base.tool("b", "write", refused),
+        base.tool("c", "bash", open),
+      ]),
+    );
   });
   expect(await line("a").innerText()).toContain("Edited\nplan.md");
   expect(await row("a").getAttribute("data-tool-file-path")).toBe("/desk/plan.md");
@@ -41,6 +48,7 @@ test("rows name the file as the engine does, and open to what the call was given
   await line("b").click();
   await expect.poll(() => row("b").innerText()).toContain("/desk/b.md");
   expect(await row("b").innerText()).toContain("Refused, not run");
+  expect(await row("c").innerText()).toContain("Not answered, not run");
   expect(await row("b").locator(".assistant-tool-result").count()).toBe(0);
 });
 

@@ -3,6 +3,11 @@ import { clamp, numberOf, recordOf } from "../../../shared/values/index.ts";
 import { t } from "../../base/index.ts";
 
 const TIMED: ReadonlySet<string> = new Set(["done", "failed", "unconfirmed", "running"]);
+/** The others are told as done. */
+const TOLD: ReadonlySet<string> = new Set([
+  ...["failed", "unconfirmed", "running", "waiting"],
+  ...["refused", "unanswered", "answered", "stopped"],
+]);
 const SHORTEST_SHOWN_MS = 100;
 
 type ToolState = { readonly name?: string; readonly status?: string };
@@ -10,8 +15,7 @@ type ToolState = { readonly name?: string; readonly status?: string };
 /** The status of a tool row in a word. */
 export function buildToolStatusLabel(tool: ToolState | string): string {
   const { name = "", status = "" } = typeof tool === "string" ? { status: tool } : tool;
-  if (["failed", "unconfirmed", "running", "waiting", "refused", "stopped"].includes(status))
-    return t(`tool.status.${status}`);
+  if (TOLD.has(status)) return t(`tool.status.${status}`);
   return t(name.toLowerCase() === "bash" ? "tool.status.commandDone" : "tool.status.done");
 }
 

@@ -157,7 +157,7 @@ const EFFECTS: Effects = {
     const tool = turn.tools.get(callId ?? "");
     // A call whose card went away unanswered never ran, and the engine will not say so.
     if (payload.cancelled && tool?.status === "running")
-      updateTool(turn, tool.id, { metadata: { ...tool.metadata, refused: true } }, ts);
+      updateTool(turn, tool.id, { metadata: { ...tool.metadata, refused: true, userAnswer: "none" } }, ts);
     turn.permissions.delete(payload.requestId);
     // The end of a question may be reported under this name too.
     turn.questions.delete(payload.requestId);

@@ -212,7 +212,10 @@ test("a call whose card went away with the engine counts as not run", () => {
   push(event("turn.started"), event("tool.started", { id: "c", name: "bash" }));
   push(event("permission.requested", { requestId: "p", callId: "c" }));
   push(event("permission.resolved", { requestId: "p", cancelled: true }), event("turn.failed"));
-  expect(store.getRuntimeSession("s").liveTurn?.tools.get("c")?.metadata).toEqual({ refused: true });
+  expect(store.getRuntimeSession("s").liveTurn?.tools.get("c")?.metadata).toEqual({
+    refused: true,
+    userAnswer: "none",
+  });
 });
 
 test("a broken event or listener stops nobody else", () => {

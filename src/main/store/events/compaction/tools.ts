@@ -39,6 +39,7 @@ const KEPT_METADATA = [
   "exitCode",
   "exit",
   "refused",
+  "userAnswer",
 ];
 
 export function keptMetadata(value: unknown): LooseRecord {

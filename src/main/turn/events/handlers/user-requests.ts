@@ -50,7 +50,7 @@ function noteDecision(
   if (tool?.status !== "running") return;
   // What the user has saved while the card was open is not the call's work.
   tool.startedAt = Date.now();
-  if (cancelled) tool.metadata = { ...tool.metadata, refused: true };
+  if (cancelled) tool.metadata = { ...tool.metadata, refused: true, userAnswer: "none" };
 }
 
 export const USER_REQUEST_HANDLERS: DraftHandlers = {

@@ -86,8 +86,8 @@ export function buildTurnRecord(
 }
 
 function archivedTool(tool: ToolRecord): ToolRecord {
-  // Of all metadata, these two say how the call really ended. A command that was cut off has the exit code null.
-  const { refused, exit } = tool.metadata ?? {};
+  // Of all metadata, these say how the call really ended. A command that was cut off has the exit code null.
+  const { refused, userAnswer, exit } = tool.metadata ?? {};
   const hasEnd = exit === null || typeof exit === "number";
   return {
     id: tool.id,
@@ -96,7 +96,7 @@ function archivedTool(tool: ToolRecord): ToolRecord {
     ...(tool.partialJson && { partialJson: tool.partialJson }),
     result: tool.result ?? null,
     status: tool.status || "done",
-    ...(refused === true ? { metadata: { refused } } : hasEnd && { metadata: { exit } }),
+    ...(refused === true ? { metadata: { refused, userAnswer } } : hasEnd && { metadata: { exit } }),
     parentToolUseId: tool.parentToolUseId ?? null,
     startedAt: tool.startedAt ?? null,
     endedAt: tool.endedAt ?? null,

@@ -7,7 +7,7 @@ export function settleTools({ core, state, type }: Ending): void {
   for (const tool of state.tools.values()) {
     if (tool.status !== "running") continue;
     const wasNotAllowed = [...state.pendingPermissions.values()].some(({ callId }) => callId === tool.id);
-    if (wasNotAllowed) tool.metadata = { ...tool.metadata, refused: true };
+    if (wasNotAllowed) tool.metadata = { ...tool.metadata, refused: true, userAnswer: "none" };
     tool.status = type === "turn.completed" && !tool.metadata?.refused ? "done" : "failed";
     upsertTimelineTool(state, tool, mediaLabels);
   }

@@ -63,6 +63,8 @@ const MARKS: Readonly<Record<string, string>> = {
   unconfirmed: alert,
   waiting: shield,
   refused: ban,
+  unanswered: ban,
+  answered: ban,
   stopped: ban,
 };
 

@@ -37,7 +37,8 @@ export const isTool = (entry: ProcessEntry): entry is ProcessTool =>
   entry.kind === "tool" || entry.kind === "toolGroup";
 
 /** A call that waits for the user's permission, or did not get it. */
-export const isNotRun = (status: string): boolean => status === "waiting" || status === "refused";
+export const isNotRun = (status: string): boolean =>
+  ["waiting", "refused", "unanswered", "answered"].includes(status);
 
 export const isTodoEntry = (entry: ProcessEntry): entry is ToolEntry =>
   entry.kind === "tool" && isTodoTool(entry.name);

@@ -22,6 +22,12 @@ export function timelineForProcessView(turn: LiveTurn, sealed: boolean): Process
   return collapseRepeatedReadTools(entries.map((entry) => withTrueStatus(entry, turn)));
 }
 
+/** By what the user said when asked about the call. */
+const NOT_RUN: Readonly<Record<string, string>> = { none: "unanswered", words: "answered" };
+
+/** The ends of turns that the user or a crash has stopped. */
+const CUT_SHORT = ["turn.interrupted", "turn.dispatch_outcome_unknown"];
+
 const waitsForPermission = (id: string, { permissions }: LiveTurn): boolean =>
   [...permissions.values()].some(({ callId }) => callId === id);
 
@@ -34,10 +40,11 @@ function withTrueStatus(entry: TimelineEntry, turn: LiveTurn): TimelineEntry {
   if (entry.status === "running")
     return waitsForPermission(entry.id, turn) ? { ...entry, status: "waiting" } : entry;
   const metadata = turn.tools.get(entry.id)?.metadata ?? entry.metadata ?? {};
-  if (metadata.refused === true) return { ...entry, status: "refused" };
+  if (metadata.refused === true)
+    return { ...entry, status: NOT_RUN[textOf(metadata.userAnswer)] ?? "refused" };
   const wasCutShort = metadata.exit === null || (entry.status === "failed" && !entry.result);
   if (wasCutShort && reachesOthers(entry)) return { ...entry, status: "unconfirmed" };
-  if (wasCutShort && turn.final?.type === "turn.interrupted") return { ...entry, status: "stopped" };
+  if (wasCutShort && CUT_SHORT.includes(turn.final?.type ?? "")) return { ...entry, status: "stopped" };
   const status = hasFailedExitCode({ metadata }) ? "failed" : reportedFailure(entry);
   return status ? { ...entry, status } : entry;
 }
