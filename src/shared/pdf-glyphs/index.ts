@@ -1,5 +1,13 @@
 import type { PDFPageProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
 
+export {
+  hasTextFromTheRight,
+  inWrittenOrder,
+  isTurned,
+  withPlainLetters,
+  withWrittenLines,
+} from "./written-lines.ts";
+
 /** It is loaded in different ways, so the caller hands it over. */
 type PdfLibrary = Pick<typeof import("pdfjs-dist/legacy/build/pdf.mjs"), "OPS" | "Util">;
 

@@ -1,6 +1,6 @@
 /* A PDF knows no tables, only texts at places. Lines whose texts stand apart, in the same columns, are taken for one. */
 
-import { isMostlyArabic } from "./arabic.ts";
+import { inReadingOrder, isMostlyArabic } from "./arabic.ts";
 import {
   cellsOf,
   gapBetween,
@@ -21,7 +21,7 @@ export const MAX_ROW_DISTANCE = 4;
 /** Above it, columns are running text. */
 const MAX_MEAN_LINE_CHARS = 30;
 const MIN_FILLED_CELLS = 6;
-const LIST_MARK = /^(?:[^\p{L}\p{N}]|\(?\w{1,2}[.)])$/u;
+const LIST_MARK = /^(?:[^\p{L}\p{N}]|\(?[\p{L}\p{N}]{1,2}[.)])$/u;
 
 /** `texts` stand in the order in which the page draws them. */
 export function findTables(texts: readonly PlacedText[]): string[][][] {
@@ -135,11 +135,11 @@ function isListItem(row: readonly string[]): boolean {
   return LIST_MARK.test(mark) && texts.length <= 1;
 }
 
-function looksLikeTable(rows: readonly (readonly string[])[]): boolean {
+function looksLikeTable(rows: readonly string[][]): boolean {
   const filled = rows.flat().filter(Boolean);
   const width = rows[0]?.length ?? 0;
   if (rows.length < 2 || width < 2 || filled.length < MIN_FILLED_CELLS) return false;
-  return !rows.every(isListItem);
+  return !inReadingOrder(rows).every(isListItem);
 }
 
 function hasShortLines(run: readonly Line[]): boolean {

@@ -65,6 +65,45 @@ test("a line of Arabic that a browser draws from the left, in many texts, reads 
 });
 
 test.each([
+  [
+    "between words",
+    "5",
+    [
+      [19, "x"],
+      [9.5, "="],
+    ],
+    "5 = x",
+  ],
+  [
+    "within a number",
+    "16",
+    [
+      [16.7, "5 N"],
+      [13.3, ","],
+    ],
+    "16,5 N",
+  ],
+  [
+    "around Arabic, named by their sense",
+    "\\)",
+    [
+      [26.7, "\\("],
+      [4, "mLs"],
+      [34, "L"],
+    ],
+    "لا (سلام)",
+  ],
+] as const)("signs that a typeface lacks, %s, stand in their place", async (_, first, further, text) => {
+  let last = 0;
+  const drawn = further.map(([place, glyphs]) => {
+    const step = place - last;
+    last = place;
+    return `) Tj ${step} 0 Td (${glyphs}`;
+  });
+  expect(await read([[first + drawn.join("")]])).toBe(text);
+});
+
+test.each([
   ["RrD", "老人风见客户"],
   ["tD", "這個客戶"],
   ["kD", "の客戸"],
@@ -80,6 +119,12 @@ test.each([
   expect(text.split("\n")).toEqual(expect.arrayContaining(lines));
 });
 
+test("an Arabic list is no table, and each of its numbers ends with the stop", async () => {
+  const items = ["mLs", "sla", "dela", "msLa"];
+  const text = await read(items.map((item, index) => [item, `.${index + 1}`]));
+  expect(text).toBe("سلام 1.\nالس 2.\nالعد 3.\nالاسم 4.");
+});
+
 test("a line below an Arabic table is no part of it", async () => {
   const text = await read([["ddela", "msLa"], ["1", "2"], ["3", "4"], [], ["", "sla"]]);
   expect(text.split("\n").at(-1)).toBe("| 4 | 3 |");
@@ -93,6 +138,16 @@ test.each([
   const text = await read(rows, look);
   expect(text.split("\n")).toEqual(expect.arrayContaining(rows.map((row) => `| ${row.join(" | ")} |`)));
   expect(text).toMatch(/^11\s12\s13\s21/);
+});
+
+test("a head whose letters move together stands above its own column", async () => {
+  const rows = [
+    ["NO", "SU) Tj 15.9 0 Td (M"],
+    ["1", "12"],
+    ["2", "13"],
+    ["3", "14"],
+  ];
+  expect(await read(rows, { columnWidth: 18.8 })).toContain("| NO | SUM |\n");
 });
 
 test("a small figure that stands high is no further digit", async () => {

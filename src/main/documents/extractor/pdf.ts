@@ -8,15 +8,10 @@ import {
   type PDFPageProxy,
   VerbosityLevel,
 } from "pdfjs-dist/legacy/build/pdf.mjs";
-import {
-  hasArabic,
-  inReadingOrder,
-  withLigaturesMended,
-  withLinesFromTheRight,
-  withPlainLetters,
-} from "./arabic.ts";
+import { type DrawnGlyph, withPlainLetters, withWrittenLines } from "../../../shared/pdf-glyphs/index.ts";
+import { inReadingOrder } from "./arabic.ts";
 import { type Comment, commentList } from "./comments.ts";
-import { drawnTexts, operatorsOf } from "./drawn-texts.ts";
+import { drawnTexts, glyphsOf } from "./drawn-texts.ts";
 import { convertWithLayoutEngine } from "./layout-engine.ts";
 import { joinParts, markdownTable } from "./markdown.ts";
 import { cellsInColumns } from "./narrow-columns.ts";
@@ -114,19 +109,30 @@ async function showsScan(page: PDFPageProxy): Promise<boolean> {
 async function piecesOf(page: PDFPageProxy, pageOfGlyphs: () => Promise<PDFPageProxy>): Promise<Piece[]> {
   const items = (await page.getTextContent()).items.filter((item) => "str" in item);
   if (items.length === 0) return [];
-  const operators = await operatorsOf(await pageOfGlyphs());
-  const given = items.map(({ str }) => str);
-  const texts = given.some(hasArabic) ? withLigaturesMended(given, operators).map(withPlainLetters) : given;
+  const glyphs = await glyphsOf(await pageOfGlyphs());
   const viewport = page.getViewport({ scale: 1 });
-  const pieces = items.map(({ str, transform, width, height, hasEOL }, position) => {
+  const pieces = items.map(({ str, transform, width, height, hasEOL }) => {
     const [left = 0, y = 0] = viewport.convertToViewportPoint(transform[4], transform[5]);
     const place = { left, right: left + width, y, lastY: y, lineCount: 1, fontSize: height || 1 };
-    return { placed: { text: texts[position] ?? str, ...place }, endsLine: hasEOL };
+    return { placed: { text: str, ...place }, endsLine: hasEOL };
   });
-  const drawn = drawnTexts(operators, page);
+  const drawn = drawnTexts(glyphs);
   const cells = cellsInColumns(drawn);
-  const whole = withRaisedFigures(withLinesFromTheRight(pieces));
+  const whole = withRaisedFigures(withLinesAsWritten(pieces, glyphs));
   return cells.size > 0 ? whole.flatMap((piece) => cutIntoCells(piece, drawn, cells)) : whole;
+}
+
+function withLinesAsWritten(pieces: readonly Piece[], glyphs: readonly DrawnGlyph[]): Piece[] {
+  const texts = pieces.map(({ placed, endsLine }) => ({ ...placed, endsLine }));
+  return withWrittenLines(texts, glyphs, (line, replaced) => ({
+    ...line,
+    lastY: line.y,
+    lineCount: 1,
+    endsLine: replaced.some(({ endsLine }) => endsLine),
+  })).map(({ endsLine, ...placed }) => ({
+    placed: { ...placed, text: withPlainLetters(placed.text) },
+    endsLine,
+  }));
 }
 
 function withRaisedFigures(pieces: readonly Piece[]): Piece[] {

@@ -30,7 +30,13 @@ beforeAll(async () => {
 afterAll(() => bench?.stop());
 
 async function makePdf(): Promise<Buffer> {
-  const texts = ["One.", "A needle, and another Needle.", "Three.", "Four.", "The last needle."];
+  const texts = [
+    "One.",
+    "A needle, and another Needle.",
+    "الاستشارة (مرحلة <b>1</b>)",
+    "Four.",
+    "The last needle.",
+  ];
   await bench.page.setContent(texts.map((text) => `<p style="break-after: page">${text}</p>`).join(""));
   return bench.page.pdf({ format: "A4" });
 }
@@ -67,6 +73,9 @@ test("a document opens whatever its name, zooms within its limits and finds word
   await expect.poll(place).toEqual(["1 / 3", "2"]);
   await page.keyboard.press("Shift+Enter");
   await expect.poll(place).toEqual(["3 / 3", "5"]);
+  await page.keyboard.press("Control+a");
+  await page.keyboard.insertText("الاستشارة (مرحلة 1)");
+  await expect.poll(place).toEqual(["1 / 1", "3"]);
   await page.keyboard.press("Escape");
   expect(await viewer.count()).toBe(0);
 });

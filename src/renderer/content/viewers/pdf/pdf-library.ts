@@ -4,7 +4,7 @@ import { client, localMediaUrlFromPath } from "../../../base/index.ts";
 import { firstText } from "../block-fields.ts";
 
 export type PdfLibrary = typeof import("pdfjs-dist");
-export type { PDFDocumentLoadingTask, PDFDocumentProxy, RenderTask } from "pdfjs-dist";
+export type { PDFDocumentLoadingTask, PDFDocumentProxy, PDFPageProxy, RenderTask } from "pdfjs-dist";
 
 let loading: Promise<PdfLibrary> | null = null;
 

@@ -1,0 +1,340 @@
+/*
+ * The text of a line as people write it, from the places of its glyphs. The order in which a page draws them tells
+ * little: a sign that a typeface lacks comes before or after its line, and some writers draw Arabic from the left.
+ */
+
+import { GROUPED_DIGITS } from "../text-direction/index.ts";
+import type { DrawnGlyph } from "./index.ts";
+
+/** A part of a line that stands apart, such as a table's cell. */
+export interface LinePart {
+  readonly text: string;
+  readonly left: number;
+  readonly right: number;
+  readonly y: number;
+  readonly fontSize: number;
+}
+
+interface Sign extends LinePart {
+  /** Where the glyphs begin that were drawn in one go with it. Recognised words may overlap. */
+  readonly start: number;
+  /** Its own and those of its marks. */
+  readonly glyphs: readonly DrawnGlyph[];
+  /** Vowel signs that stand above or below the letter. */
+  readonly marks: string;
+}
+
+type Place = Pick<LinePart, "text" | "left" | "right" | "y">;
+
+// In font sizes.
+const SAME_LINE = 0.5;
+const WORD_GAP = 0.15;
+const CELL_GAP = 0.35;
+/** Beside a blank, which justified text widens. */
+const WIDE_GAP = 0.9;
+/** Nearer is the same place. */
+const LEAST_JUMP = 0.05;
+const MIN_RAISE = 0.15;
+const MAX_RAISED_SIZE = 0.85;
+
+const LETTER = /(?=\p{L})[\p{sc=Arabic}\p{sc=Hebrew}]/u;
+const MARK = /^\p{M}+$/u;
+/** Letters by the shape they take in a word, ligatures and special blanks. Nobody types these, so no search finds them. */
+const SHAPED = /[\uFB00-\uFDCF\uFDF0-\uFDFC\uFE70-\uFEFC\u00a0\u2000-\u200a\u202f]+/g;
+/** Alef never joins the lam after it: such a glyph is a lam-alef that its writer has already turned round. */
+const TURNED_LAM_ALEF = /^[اأإآ]ل$/;
+const RAISED_DIGITS = "⁰¹²³⁴⁵⁶⁷⁸⁹";
+/** Each beside its opposite. */
+const BRACKETS = "()[]{}«»";
+/** Of a list from the right, as it looks. */
+const NUMBER_OF_ITEM = /^([.)])(\p{N}{1,3})$/u;
+const STOP = /[.،؛؟!:]/;
+/** What stands beside a bracket on its outer side. */
+const OUTSIDE = /[\s.,،؛;:!?؟]/;
+
+/** Stands for a letter from the right where only its kind matters. */
+const REVERSED = "#";
+/** Of a line from the right as it looks, which read from the left. Numbers go with the Latin words before them. */
+const KEPT_IN_ORDER = new RegExp(
+  [
+    GROUPED_DIGITS.source,
+    /(?:\p{N}[\p{N}.,:/-]*)?\p{L}(?:[^#٠-٩۰-۹]*[\p{L}\p{N}])?/u.source,
+    /\p{N}+(?:[.,:/٫٬-]\p{N}+)*[%٪]?/u.source,
+  ].join("|"),
+  "gu",
+);
+/** Of a line from the left as it looks, which read from the right. */
+const TURNED = /#(?:\P{L}*#)?/gu;
+const RANGE = /^(\p{Nd}+)-(\p{Nd}+)$/u;
+
+export const hasTextFromTheRight = (text: string): boolean => LETTER.test(text);
+
+/** A vowel sign's own shape stands for a blank that bears it. Strokes that lengthen a word come as control characters. */
+export const withPlainLetters = (text: string): string =>
+  text
+    .replace(/\p{Cc}/gu, "")
+    .replace(SHAPED, (shaped) => shaped.normalize("NFKC").replace(/ (?=\p{M})/gu, ""));
+
+export const isTurned = ({ left, right, y, rightY, fontSize }: DrawnGlyph): boolean =>
+  right < left || Math.abs(rightY - y) > LEAST_JUMP * fontSize;
+
+/** The signs of a page in the order in which people write them, without those that stand turned. */
+export function inWrittenOrder(glyphs: readonly DrawnGlyph[]): Sign[] {
+  const isPageReversed = isMostlyReversed(glyphs);
+  return linesOf(glyphs).flatMap((line) => {
+    const parts = partsOf(line).map((part) => signsAsWritten(part, isPageReversed));
+    return (isPageReversed ? parts.reverse() : parts).flat();
+  });
+}
+
+/**
+ * `texts` are what the library makes of a page. Those that stand in another order than people write them give way to
+ * the text of their part of the line.
+ */
+export function withWrittenLines<Text extends Place>(
+  texts: readonly Text[],
+  glyphs: readonly DrawnGlyph[],
+  replaced: (line: LinePart, texts: readonly Text[]) => Text,
+): Text[] {
+  const isPageReversed = isMostlyReversed(glyphs);
+  const result = [...texts];
+  for (const part of linesOf(glyphs).flatMap(partsOf).filter(canBeOrdered)) {
+    const span = spanOf(part);
+    const own = result.filter((text) => text.text && standsWithin(text, span));
+    const given = own.map((each) => each.text).join("");
+    const text = writtenText(part, isPageReversed);
+    const [first] = own;
+    // A typeface may measure its letters in its own way, so that they seem to stand elsewhere.
+    if (!first || withoutBlanks(given) === withoutBlanks(text) || !hasSameSigns(given, text)) continue;
+    const [from, to] = [first, own.at(-1) ?? first].map((each) => result.indexOf(each)) as [number, number];
+    // The library ends a line wherever a sign stands a little higher.
+    const others = result.slice(from, to + 1).filter((each) => each.text && !own.includes(each));
+    result.splice(from, to + 1 - from, replaced({ ...span, text }, own), ...others);
+  }
+  return result;
+}
+
+const withoutBlanks = (text: string): string => withPlainLetters(text).normalize("NFKC").replace(/\s/g, "");
+
+/** In any order, and with each bracket on either side. */
+function hasSameSigns(one: string, other: string): boolean {
+  const signsIn = (text: string) =>
+    [...withoutBlanks(text)].map((sign) => BRACKETS.charAt(BRACKETS.indexOf(sign) & ~1) || sign).sort();
+  return signsIn(one).join("") === signsIn(other).join("");
+}
+
+/** Signs that are made of two, such as © of a letter and a ring, overlap. */
+const canBeOrdered = (part: readonly Sign[]): boolean =>
+  part.some(({ text }) => hasTextFromTheRight(text)) ||
+  part.every(
+    ({ left, fontSize }, position) => left >= (part[position - 1]?.right ?? left) - WORD_GAP * fontSize,
+  );
+
+function writtenText(part: readonly Sign[], isPageReversed: boolean): string {
+  const signs = signsAsWritten(part, isPageReversed);
+  const text = signs.map((sign) => sign.text + sign.marks).join("");
+  // Marks that turn text round are drawn as blanks.
+  if (hasTextFromTheRight(text)) return withBracketsPaired(text.trim().replace(/\s+/g, " "));
+  return isPageReversed ? text.trim().replace(NUMBER_OF_ITEM, "$2$1") : text.trim();
+}
+
+function signsAsWritten(part: readonly Sign[], isPageReversed: boolean): readonly Sign[] {
+  if (!part.some(({ text }) => hasTextFromTheRight(text))) return part;
+  return isReversed(part, isPageReversed) ? seenFromTheRight(part) : seenFromTheLeft(part);
+}
+
+function isMostlyReversed(glyphs: readonly DrawnGlyph[]): boolean {
+  const letters = glyphs.flatMap(({ text }) => text.match(/\p{L}/gu) ?? []);
+  return 2 * letters.filter(hasTextFromTheRight).length > letters.length;
+}
+
+const standsWithin = ({ left, right, y }: Place, line: Omit<LinePart, "text">): boolean =>
+  (left + right) / 2 >= line.left - LEAST_JUMP * line.fontSize &&
+  (left + right) / 2 <= line.right + LEAST_JUMP * line.fontSize &&
+  Math.abs(y - line.y) <= SAME_LINE * line.fontSize;
+
+/** What stands in another line in between, such as a note at the margin, parts a line in two. */
+function linesOf(glyphs: readonly DrawnGlyph[]): DrawnGlyph[][] {
+  const lines: DrawnGlyph[][] = [];
+  for (const glyph of glyphs) {
+    if (isTurned(glyph)) continue;
+    const line = lines.at(-1);
+    const [first] = line ?? [];
+    const isNear =
+      first && Math.abs(glyph.y - first.y) <= SAME_LINE * Math.max(glyph.fontSize, first.fontSize);
+    if (line && (isNear || MARK.test(glyph.text))) line.push(glyph);
+    else lines.push([glyph]);
+  }
+  return lines;
+}
+
+/** From left to right, with a blank where only a gap parts two words. */
+function partsOf(line: readonly DrawnGlyph[]): Sign[][] {
+  const parts: Sign[][] = [];
+  let right = 0;
+  for (const sign of signsOf(line)) {
+    const last = parts.at(-1)?.at(-1);
+    const gap = (sign.left - right) / sign.fontSize;
+    const isBesideBlank = !sign.text.trim() || !last?.text.trim();
+    if (!last || gap > (isBesideBlank ? WIDE_GAP : CELL_GAP)) parts.push([sign]);
+    else {
+      if (gap > WORD_GAP && !isBesideBlank)
+        parts.at(-1)?.push({ ...sign, text: " ", left: right, right: sign.left, marks: "", glyphs: [] });
+      parts.at(-1)?.push(isRaisedFigure(sign, last) ? { ...sign, text: raised(sign.text) } : sign);
+    }
+    right = Math.max(right, sign.right);
+  }
+  return parts;
+}
+
+const raised = (digit: string): string => RAISED_DIGITS.charAt(Number(digit));
+
+/** Whether a small figure stands high behind another, as in 10⁵: in line with it, it would make another number. */
+function isRaisedFigure(sign: Sign, before: Sign): boolean {
+  if (!/^\d$/.test(sign.text)) return false;
+  if (/^[⁰¹²³⁴⁵⁶⁷⁸⁹]$/.test(before.text)) return sign.fontSize === before.fontSize && sign.y === before.y;
+  const isSmaller = sign.fontSize <= MAX_RAISED_SIZE * before.fontSize;
+  return /^\d$/.test(before.text) && isSmaller && before.y - sign.y >= MIN_RAISE * before.fontSize;
+}
+
+function signsOf(line: readonly DrawnGlyph[]): Sign[] {
+  const signs: { -readonly [Key in keyof Sign]: Sign[Key] }[] = [];
+  const marks: { readonly glyph: DrawnGlyph; readonly before: number }[] = [];
+  let [start, penEnd] = [0, Number.NaN];
+  for (const glyph of line) {
+    const { left, right, y, fontSize } = glyph;
+    const text = withPlainLetters(TURNED_LAM_ALEF.test(glyph.text) ? turned(glyph.text) : glyph.text);
+    if (!(Math.abs(left - penEnd) <= LEAST_JUMP * fontSize)) start = left;
+    penEnd = glyph.penEnd;
+    if (MARK.test(text)) marks.push({ glyph, before: signs.length });
+    else signs.push({ text, left, right, y, fontSize, start, marks: "", glyphs: [glyph] });
+  }
+  for (const { glyph, before } of marks) {
+    const [last, next] = [signs[before - 1], signs[before]].map((sign) =>
+      sign && isLetter(sign) ? sign : undefined,
+    );
+    // Whoever draws from the left draws a mark before its letter.
+    const isFromLeft = !last || (next !== undefined && next.left > last.left);
+    const drawn = isFromLeft ? next : last;
+    const distance = (sign: Sign) => Math.max(sign.left - glyph.right, glyph.left - sign.right, 0);
+    const isNear = drawn && distance(drawn) <= WORD_GAP * glyph.fontSize;
+    const letter = isNear
+      ? drawn
+      : signs.filter(isLetter).sort((one, other) => distance(one) - distance(other))[0];
+    const mark = withPlainLetters(glyph.text);
+    if (!letter) continue;
+    letter.marks = isFromLeft ? mark + letter.marks : letter.marks + mark;
+    letter.glyphs = [...letter.glyphs, glyph];
+  }
+  return signs.sort((one, other) => one.start - other.start);
+}
+
+const isLetter = ({ text }: Sign): boolean => /\p{L}/u.test(text);
+
+const turned = (text: string): string => [...text].reverse().join("");
+
+const spanOf = (part: readonly Sign[]) => ({
+  left: Math.min(...part.map(({ left }) => left)),
+  right: Math.max(...part.map(({ right }) => right)),
+  y: part[0]?.y ?? 0,
+  fontSize: Math.max(...part.map(({ fontSize }) => fontSize)),
+});
+
+/** One character for each sign. */
+const kindsOf = (signs: readonly Sign[]): string =>
+  signs
+    .map(({ text }) => {
+      if (hasTextFromTheRight(text)) return REVERSED;
+      return text === REVERSED ? "&" : /\p{L}/u.test(text) ? "a" : text.charAt(0) || " ";
+    })
+    .join("");
+
+/** The stop of a sentence tells where it ends, else the language of the page counts. */
+function isReversed(part: readonly Sign[], isPageReversed: boolean): boolean {
+  const shown = kindsOf(part).trim();
+  const letters = shown.match(/[#a]/g) ?? [];
+  if (STOP.test(shown.charAt(0))) return true;
+  if (STOP.test(shown.slice(-1)) && letters[0] === "a") return false;
+  return isPageReversed || (letters[0] === REVERSED && letters.at(-1) === REVERSED);
+}
+
+function seenFromTheRight(signs: readonly Sign[]): Sign[] {
+  return stretchesOf(signs, KEPT_IN_ORDER)
+    .map(({ kinds, stretch }) => (isTurnedRange(kinds) ? rangeFromTheRight(kinds, stretch) : stretch))
+    .reverse()
+    .flat();
+}
+
+const seenFromTheLeft = (signs: readonly Sign[]): Sign[] =>
+  stretchesOf(signs, TURNED).flatMap(({ kinds, stretch }) =>
+    kinds.startsWith(REVERSED) ? seenFromTheRight(stretch) : stretch,
+  );
+
+interface Stretch {
+  readonly kinds: string;
+  readonly stretch: readonly Sign[];
+}
+
+/** Signs that `pattern` does not take stand alone. */
+function stretchesOf(signs: readonly Sign[], pattern: RegExp): Stretch[] {
+  const kinds = kindsOf(signs);
+  const sticky = new RegExp(pattern, "uy");
+  const result: Stretch[] = [];
+  for (let start = 0; start < signs.length; ) {
+    sticky.lastIndex = start;
+    const end = endWithBrackets(kinds, start, start + (sticky.exec(kinds)?.[0].length ?? 1));
+    result.push({ kinds: kinds.slice(start, end), stretch: signs.slice(start, end) });
+    start = end;
+  }
+  return result;
+}
+
+/** A stretch takes in the second of its own brackets, and ends before the second of a pair around it. */
+function endWithBrackets(kinds: string, start: number, end: number): number {
+  let open = 0;
+  for (let position = start + 1; position < end; position++) {
+    if (!BRACKETS.includes(kinds.charAt(position))) continue;
+    if (opens(kinds, position, open > 0)) open++;
+    else if (open > 0) open--;
+    else return start + kinds.slice(start, position).trimEnd().length;
+  }
+  return open > 0 && end < kinds.length && BRACKETS.includes(kinds.charAt(end)) ? end + 1 : end;
+}
+
+/** A document may name a bracket by its look or by its sense, also both ways in one line. What stands beside it tells. */
+function withBracketsPaired(text: string): string {
+  const open = new Map<number, number>();
+  return text.replace(/[()[\]{}«»]/g, (bracket, position: number) => {
+    const pair = BRACKETS.indexOf(bracket) & ~1;
+    const count = open.get(pair) ?? 0;
+    const isOpening = opens(text, position, count > 0);
+    open.set(pair, Math.max(count + (isOpening ? 1 : -1), 0));
+    return BRACKETS.charAt(isOpening ? pair : pair + 1);
+  });
+}
+
+function opens(text: string, position: number, isOpen: boolean): boolean {
+  const isOutside = (step: number) => {
+    let place = position + step;
+    while (place >= 0 && place < text.length && BRACKETS.includes(text.charAt(place))) place += step;
+    return place < 0 || place >= text.length || OUTSIDE.test(text.charAt(place));
+  };
+  const begins = isOutside(-1);
+  return begins === isOutside(1) ? !isOpen : begins;
+}
+
+/** A range rises, while a code such as 2026-031 keeps its order. */
+function isTurnedRange(kinds: string): boolean {
+  const [, first = "", second = ""] = RANGE.exec(kinds) ?? [];
+  const [one, other] = [numberOf(first), numberOf(second)];
+  return one > other && !/^[0٠]/.test(second) && (one < 3 * other || !GROUPED_DIGITS.test(kinds));
+}
+
+/** Of Arabic digits too. */
+const numberOf = (digits: string): number =>
+  [...digits].reduce((value, digit) => 10 * value + (digit.charCodeAt(0) & 15), 0);
+
+function rangeFromTheRight(kinds: string, stretch: readonly Sign[]): Sign[] {
+  const hyphen = kinds.indexOf("-");
+  return [...stretch.slice(hyphen + 1), ...stretch.slice(hyphen, hyphen + 1), ...stretch.slice(0, hyphen)];
+}
