@@ -1,7 +1,13 @@
 import { readFile } from "node:fs/promises";
 import { PDFDocument } from "pdf-lib";
 import * as z from "zod";
-import { type DrawnGlyph, followGlyphs } from "../../../shared/pdf-glyphs/index.ts";
+import {
+  type DrawnGlyph,
+  followGlyphs,
+  hasTextFromTheRight,
+  inWrittenOrder,
+  isTurned,
+} from "../../../shared/pdf-glyphs/index.ts";
 import { type OfficeCall, pageNumbers, readJson, refusal } from "../office-call.ts";
 import { openPdf, type Painting } from "./shown-pages.ts";
 
@@ -24,7 +30,6 @@ const JPEG_QUALITY = 75;
 const ABOVE = 1;
 const BELOW = 0.3;
 const BESIDE = 0.1;
-const RIGHT_TO_LEFT = /[\p{sc=Arabic}\p{sc=Hebrew}]/u;
 
 /**
  * A copy that holds pictures of the pages alone, so that nothing is left below the black, behind the pages or in the
@@ -76,27 +81,37 @@ function fillWholePixels(context: Painting["context"], box: z.infer<typeof boxSc
   context.fillRect(left, top, right - left, bottom - top);
 }
 
-/** Without what the same name is often written with or without. */
+/** Without what the same name is often written with or without. A document may name a bracket by its look. */
 const plain = (text: string) =>
   text
     .normalize("NFKD")
     .replace(/[\s\p{M}\u00ad]/gu, "")
     .replace(/[’‘ʼ]/g, "'")
+    .replace(/[)\]}»]/g, (bracket) => "([{«".charAt(")]}»".indexOf(bracket)))
     .toLowerCase();
 
 /** The glyphs of each place where it stands, blanks included. */
 function placesOf(phrase: string, glyphs: readonly DrawnGlyph[]): DrawnGlyph[][] {
-  const letters = glyphs.flatMap(({ text }, index) =>
+  const turned = glyphs.filter(isTurned).map((glyph) => ({ text: glyph.text, glyphs: [glyph] }));
+  const orders = [inWrittenOrder(glyphs), turned];
+  // Such letters are drawn from the left.
+  if (hasTextFromTheRight(phrase)) orders.push(turned.toReversed());
+  return orders.flatMap((signs) => placesIn(signs, phrase));
+}
+
+function placesIn(
+  signs: readonly { readonly text: string; readonly glyphs: readonly DrawnGlyph[] }[],
+  phrase: string,
+): DrawnGlyph[][] {
+  const letters = signs.flatMap(({ text }, index) =>
     Array.from(plain(text), (letter) => ({ letter, index })),
   );
   const wanted = [...plain(phrase)];
-  // Such letters are drawn from the left, which turns them round.
-  const orders = RIGHT_TO_LEFT.test(phrase) ? [wanted, wanted.toReversed()] : [wanted];
-  return letters.flatMap(({ index }, start) =>
-    orders.some((order) => order.every((letter, offset) => letters[start + offset]?.letter === letter))
-      ? [glyphs.slice(index, (letters[start + wanted.length - 1]?.index ?? index) + 1)]
-      : [],
-  );
+  return letters.flatMap(({ index }, start) => {
+    const isThere = wanted.every((letter, offset) => letters[start + offset]?.letter === letter);
+    const end = letters[start + wanted.length - 1]?.index ?? index;
+    return isThere ? [signs.slice(index, end + 1).flatMap((sign) => sign.glyphs)] : [];
+  });
 }
 
 function boxAround({ left, right, y, rightY, fontSize, up: [across, down] }: DrawnGlyph) {

@@ -1,23 +1,33 @@
 import { degrees, PDFDocument, type PDFPage } from "pdf-lib";
 import * as z from "zod";
 import { type OfficeCall, officeCommand, pageNumbers, readJson, writeOutput } from "../office-call.ts";
+import { loadPicture, type Picture } from "../picture.ts";
 import { blacken } from "./blackened-pdf.ts";
 import type { Drawing } from "./drawing.ts";
 import { embedOverlays, loadPdf } from "./existing-pdf.ts";
 
-const stampSchema = z.strictObject({
-  text: z.string().min(1),
+const place = {
   pages: z.coerce.string().optional(),
-  /** In points from the top left of the page as it is shown. Without them the text is centred. */
+  /** In points from the top left of the page as it is shown. Without them the stamp is centred. */
   x: z.number().optional(),
   y: z.number().optional(),
+  opacity: z.number().min(0).max(1).default(1),
+  angle: z.number().default(0),
+};
+const textStampSchema = z.strictObject({
+  ...place,
+  text: z.string().min(1),
   size: z.number().positive().default(11),
   color: z
     .string()
     .regex(/^[\da-f]{6}$/i)
     .default("000000"),
-  opacity: z.number().min(0).max(1).default(1),
-  angle: z.number().default(0),
+});
+/** Such as a signature or a logo. */
+const pictureStampSchema = z.strictObject({
+  ...place,
+  image: z.string().min(1),
+  width: z.number().positive().default(120),
 });
 
 const FORMS = [
@@ -67,19 +77,28 @@ async function takePages(call: OfficeCall) {
 
 async function stamp(call: OfficeCall) {
   const pdf = await loadPdf(call.input(".pdf"));
-  const stamps = await readJson(call.input(), z.array(stampSchema).min(1));
+  const source = call.input();
+  const given = await readJson(source, z.array(z.union([textStampSchema, pictureStampSchema])).min(1));
+  const stamps = await Promise.all(
+    given.map(async (one) =>
+      "image" in one ? { ...one, picture: await loadPicture(one.image, source, call.cwd) } : one,
+    ),
+  );
   const count = pdf.getPageCount();
   const overlays = pdf.getPages().flatMap((page, index) => {
     const own = stamps.filter(({ pages }) => !pages || pageNumbers(pages, count).includes(index + 1));
     const { size, placing } = shownFrameOf(page);
     const draw = (drawing: Drawing) => {
       for (const one of own)
-        drawStamp(drawing, {
-          ...one,
-          text: one.text.replaceAll("{page}", `${index + 1}`).replaceAll("{pages}", `${count}`),
-        });
+        if ("text" in one)
+          drawText(drawing, {
+            ...one,
+            text: one.text.replaceAll("{page}", `${index + 1}`).replaceAll("{pages}", `${count}`),
+          });
+        else drawPicture(drawing, one);
     };
-    return own.length ? { ...size, text: own.map(({ text }) => text).join(""), draw, page, placing } : [];
+    const text = own.map((one) => ("text" in one ? one.text : "")).join("");
+    return own.length ? { ...size, text, draw, page, placing } : [];
   });
   const embedded = await embedOverlays(pdf, overlays, call.env);
   embedded.forEach((overlay, index) => {
@@ -102,13 +121,31 @@ function shownFrameOf(page: PDFPage) {
   };
 }
 
-function drawStamp(
-  drawing: Drawing,
-  { text, x, y, size, color, opacity, angle }: z.infer<typeof stampSchema>,
-): void {
+function drawText(drawing: Drawing, stamp: z.infer<typeof textStampSchema>): void {
+  const { text, size, color, opacity } = stamp;
   drawing.save().fontSize(size).fillColor(`#${color}`, opacity);
-  const [width, height] = [drawing.widthOfString(text), drawing.currentLineHeight()];
+  const box = { width: drawing.widthOfString(text), height: drawing.currentLineHeight() };
+  const [left, top] = turnAround(drawing, stamp, box);
+  drawing.text(text, left, top, { lineBreak: false }).restore();
+}
+
+function drawPicture(
+  drawing: Drawing,
+  stamp: z.infer<typeof pictureStampSchema> & { readonly picture: Picture },
+): void {
+  const { picture, width, opacity } = stamp;
+  drawing.save().opacity(opacity);
+  const [left, top] = turnAround(drawing, stamp, { width, height: (width * picture.height) / picture.width });
+  drawing.image(picture.data, left, top, { width }).restore();
+}
+
+/** Answers where the stamp's box begins. */
+function turnAround(
+  drawing: Drawing,
+  { x, y, angle }: { x?: number | undefined; y?: number | undefined; angle: number },
+  { width, height }: { width: number; height: number },
+): [left: number, top: number] {
   const [left, top] = [x ?? (drawing.page.width - width) / 2, y ?? (drawing.page.height - height) / 2];
   drawing.rotate(-angle, { origin: [left + width / 2, top + height / 2] });
-  drawing.text(text, left, top, { lineBreak: false }).restore();
+  return [left, top];
 }
