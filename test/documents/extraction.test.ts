@@ -179,6 +179,8 @@ test("Excel: saved values, dates as dates, codes with their zeros, gaps in their
     "| 2024-03-01 12:00:00 | 36:00:00 | 0.333333333333333 | =C4*2 |",
     "| INV-20000147 | 0012 | 0100-555-0199 | 12345 |",
     "",
+    "[These lines are the sheet's rows 1, 3-5.]",
+    "",
     "### Comments",
     "- Comment 1; author: Author",
     "  - Anchor: C3",

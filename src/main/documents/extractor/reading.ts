@@ -19,13 +19,16 @@ export const LAST_START_SECONDS = 140;
 export const LAST_END_SECONDS = 170;
 
 /** "pages 3, 7-12" */
-export function pagesText(numbers: readonly number[]): string {
+export const pagesText = (numbers: readonly number[]): string =>
+  `${numbers.length > 1 ? "pages" : "page"} ${rangesText(numbers)}`;
+
+/** "3, 7-12" */
+export function rangesText(numbers: readonly number[]): string {
   const ranges: [first: number, last: number][] = [];
   for (const number of numbers) {
     const range = ranges.at(-1);
     if (range && range[1] === number - 1) range[1] = number;
     else ranges.push([number, number]);
   }
-  const named = ranges.map(([first, last]) => (first === last ? `${first}` : `${first}-${last}`)).join(", ");
-  return `${numbers.length > 1 ? "pages" : "page"} ${named}`;
+  return ranges.map(([first, last]) => (first === last ? `${first}` : `${first}-${last}`)).join(", ");
 }

@@ -3,8 +3,12 @@ import { type Comment, commentList } from "./comments.ts";
 import { joinParts, markdownTable } from "./markdown.ts";
 import type { OfficePackage } from "./office-package.ts";
 import { textIn } from "./office-text.ts";
+import { rangesText } from "./reading.ts";
 import { dateFormatKind, serialDateText } from "./serial-dates.ts";
 import { attribute, child, relationId, type XmlElement } from "./xml.ts";
+
+/** In characters: a sheet may have gaps throughout. */
+const MAX_ROWS_NOTE = 2000;
 
 /** What a cell needs of its workbook to give its value. */
 interface CellContext {
@@ -21,13 +25,27 @@ export async function readWorkbook(office: OfficePackage, workbook: string): Pro
   const sheets: string[] = [];
   for (const sheet of await office.elements(workbook, "sheet")) {
     const rows: string[][] = [];
+    const places: number[] = [];
     const part = relations.find(({ id }) => id === relationId(sheet))?.part ?? "";
-    await office.eachElement(part, "row", (row) => rows.push(cellsOf(row, context)));
+    await office.eachElement(part, "row", (row) => {
+      places.push(Number(attribute(row, "r")) || (places.at(-1) ?? 0) + 1);
+      rows.push(cellsOf(row, context));
+    });
     const comments = commentList("### Comments", await commentsOf(office, part, people));
-    const content = joinParts([markdownTable(rows), comments]);
+    const filled = places.filter((_, index) => rows[index]?.some((cell) => cell?.trim()));
+    const content = joinParts([markdownTable(rows), rowsNote(filled), comments]);
     if (content) sheets.push(`## Sheet: ${attribute(sheet, "name")}\n\n${content}`);
   }
   return joinParts(sheets);
+}
+
+/** Whoever writes a cell names its row, and the table has none for empty ones. */
+function rowsNote(filled: readonly number[]): string {
+  const isCounted = filled.every((row, index) => row === index + 1);
+  if (isCounted) return "";
+  const rows = rangesText(filled);
+  const cut = rows.lastIndexOf(",", MAX_ROWS_NOTE);
+  return `[These lines are the sheet's rows ${rows.length > MAX_ROWS_NOTE ? `${rows.slice(0, cut)} and further ones` : rows}.]`;
 }
 
 /** A thread is also saved as a plain note of its cell, for older programs. */
