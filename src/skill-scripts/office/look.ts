@@ -45,10 +45,14 @@ const PAGE_WIDTH_CHARS = 756;
 /** A short cell, such as 元/斤, is not to break either. */
 const SHORT_CELL_WIDTH = 8;
 
+const EMPTY_COLUMN_WIDTH = 24;
+
 /** Each column's part of a table's width. Long texts wrap, so that they do not squeeze the short ones. */
 export function columnShares(rows: readonly (readonly string[])[], points = 10.5): number[] {
   const needs = (rows[0] ?? []).map((_, column) => {
     const widest = rows.reduce((most, row) => Math.max(most, textWidth(row[column] ?? "")), 0);
+    // Somebody is to write there.
+    if (widest === 0) return EMPTY_COLUMN_WIDTH;
     return 4 + (widest <= 16 ? widest : 16 + Math.min(20, (widest - 16) / 2));
   });
   // Wordy columns give way first: a figure that is broken in two reads as two figures.

@@ -15,6 +15,7 @@ import {
 } from "docx";
 import ExcelJS from "exceljs";
 import JSZip from "jszip";
+import { PDFDocument } from "pdf-lib";
 import { getDocument } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { describe, expect, test } from "vitest";
 import type { Command } from "../base/index.ts";
@@ -467,13 +468,19 @@ test("a PDF repeats its table's header, loses no row, and can be stamped, merged
   const { run, pages, at } = desk({
     "a.md": `# Plan\n${LONG_TABLE}`,
     "scan.pdf": "the user's",
-    "s.json": [{ text: "Copy {page}/{pages}", pages: 2 }],
+    "s.json": [
+      { text: "Copy {page}/{pages}", pages: 2 },
+      { image: "seal.png", pages: 1, width: 50 },
+    ],
+    "seal.png": PNG,
   });
   await run(makePdf, "a.md a.pdf");
   const made = await pages("a.pdf");
   expect(made.map((page) => page.includes("Item Sum"))).toEqual([true, true]);
   expect(made.join().match(/row \d+/g)).toHaveLength(60);
   await run(editPdf, "stamp a.pdf s.json b.pdf");
+  const pictures = [...readFileSync(at("b.pdf"), "latin1").matchAll(/\/Subtype ?\/Image/g)];
+  expect(pictures.length).toBeGreaterThan(0);
   const parts = ["a.pdf", "b.pdf"].map(at);
   for (const _again of parts)
     expect(await run(editPdf, "merge a.pdf b.pdf c.pdf")).toMatchObject({ ok: true, madeFrom: parts });
@@ -512,6 +519,22 @@ test("what is blackened in a PDF leaves no trace, nor tells how wide its letters
     error: "NO_SUCH_PAGE",
   });
   expect(existsSync(at("o.pdf"))).toBe(false);
+});
+
+test("a name is blackened whatever the order in which its page draws it", async () => {
+  const pdf = await PDFDocument.create();
+  const page = pdf.addPage();
+  for (const [text, x, y] of [
+    ["Luc", 50, 90],
+    ["Jean", 50, 50],
+    ["Luc", 77, 50],
+    ["-", 73.4, 50],
+  ] as const)
+    page.drawText(text, { x, y, size: 12 });
+  const { run } = desk({ "a.pdf": await pdf.save(), "a.json": ["Jean-Luc", "Luc"] });
+  expect(await run(editPdf, "blacken a.pdf a.json b.pdf")).toMatchObject({
+    blackened: { "Jean-Luc": 1, Luc: 2 },
+  });
 });
 
 test("a poster has no page number", async () => {
@@ -710,6 +733,7 @@ test("values go into a workbook that keeps its formats, formulas and charts", as
   const kpi = workbook.addWorksheet("KPI & more");
   kpi.addRows([["Day", "Sum", "Twice"], ...rows]);
   kpi.getColumn(1).numFmt = "yyyy-mm-dd";
+  kpi.getColumn(12).width = 12;
   kpi.getCell("E1").value = "Merged";
   kpi.getCell("J1").value = { formula: "SUM($B$2:$B$4)+SUM(H1:H4)", result: 6 };
   kpi.mergeCells("E1:F1");
@@ -732,6 +756,7 @@ test("values go into a workbook that keeps its formats, formulas and charts", as
       ],
       "KPI & more!D2": "=1<2",
       "KPI & more!H9": "<b>",
+      "KPI & more!K9": [["2026-11-30", "2026-11-30"]],
     },
     "hidden.json": { "KPI & more!F1": 1 },
     "nowhere.json": { "Other!A1": 1 },
@@ -746,7 +771,9 @@ test("values go into a workbook that keeps its formats, formulas and charts", as
   });
   const made = await sheet("b.xlsx");
   expect(
-    ["A5", "B5", "C5", "A6", "C6", "D2", "D3", "D5", "H9"].map((cell) => made?.getCell(cell).value),
+    ["A5", "B5", "C5", "A6", "C6", "D2", "D3", "D5", "H9", "K9", "L9"].map(
+      (cell) => made?.getCell(cell).value,
+    ),
   ).toEqual([
     new Date("2026-01-04"),
     4,
@@ -757,6 +784,9 @@ test("values go into a workbook that keeps its formats, formulas and charts", as
     { formula: 'IF(B3>1,"Q1",$B$2)' },
     { formula: 'IF(B5>1,"Q1",$B$2)' },
     "<b>",
+    // In a narrow column a date would show as "###".
+    "2026-11-30",
+    new Date("2026-11-30"),
   ]);
   expect(await part("b.xlsx", "xl/charts/chart1.xml")).toContain("$B$2:$B$6");
   expect(await part("b.xlsx", pivot)).toMatch(/^<p refreshOnLoad="1">.* ref="A1:C6"/);
@@ -798,9 +828,9 @@ test("a chart is drawn of a table's columns, or of its rows where it is wide, be
   const isFromZero = async (number: number) =>
     (await part("a.xlsx", `xl/charts/chart${number}.xml`)).includes('<c:min val="0"/>');
   expect(await Promise.all([1, 3, 4].map(isFromZero))).toEqual([false, true, false]);
-  // Excel refuses a sheet in which it stands elsewhere.
+  // On an upright page both would be small. Excel refuses a sheet in which the drawing stands elsewhere.
   expect(await part("a.xlsx", "xl/worksheets/sheet1.xml")).toMatch(
-    /<\/headerFooter><drawing [^>]*><\/worksheet>$/,
+    /orientation="landscape".*<\/headerFooter><drawing [^>]*><\/worksheet>$/,
   );
 });
 
@@ -1193,9 +1223,14 @@ test.each<[string, Command, string]>([
   expect(["o.docx", "o.pptx", "o.pdf"].map(at).filter(existsSync)).toEqual([]);
 });
 
-test("a column of figures keeps its width beside wordy columns", () => {
+test("a column of figures keeps its width beside wordy columns, and an empty one has room for an entry", () => {
   const words = "Delivery within thirty days of the order. ".repeat(3);
   const [, , figures = 0] = columnShares([[words, words, "12,400.00", words]]);
+  const [label = 0, entry = 0] = columnShares([
+    ["Department", ""],
+    ["From", ""],
+  ]);
+  expect(entry).toBeGreaterThan(label);
   const [pagePoints, paddingPoints, digitPoints] = [451, 16, 6.2];
   expect(figures * pagePoints - paddingPoints).toBeGreaterThan(9 * digitPoints);
 });

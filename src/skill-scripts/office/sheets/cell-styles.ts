@@ -19,6 +19,8 @@ const isBuiltInDate = (id: number) =>
   (id >= 14 && id <= 17) || id === 22 || (id >= 27 && id <= 36) || (id >= 50 && id <= 58);
 const FIRST_OWN_FORMAT = 164;
 
+const isDate = (text: string): boolean => /^\d{4}-\d\d-\d\d$/.test(text) && !Number.isNaN(Date.parse(text));
+
 /** How a workbook's cells look. Each cell names one of these styles by its number. */
 export class CellStyles {
   readonly #epoch: number;
@@ -58,11 +60,18 @@ export class CellStyles {
   shownNumber(text: string, style: string | undefined): number | null {
     const format = this.#formats[Number(style ?? 0)] ?? "";
     const plain = withPlainDigits(text);
-    const time = /^\d{4}-\d\d-\d\d$/.test(plain) ? Date.parse(plain) : Number.NaN;
-    if (showsDays(format) && !Number.isNaN(time)) return (time - this.#epoch) / 86_400_000;
+    if (showsDays(format) && isDate(plain)) return (Date.parse(plain) - this.#epoch) / 86_400_000;
     if (showsTime(format)) return timeNumber(text);
     const code = Number(plain.replace(/\D/g, ""));
     return plain && numberAsCode(code, format) === plain ? code : null;
+  }
+
+  /** As when a person types a date or a time into a cell without a number format. */
+  styleFor(text: string, style: string | undefined): string | undefined {
+    if (this.#styles[Number(style ?? 0)]?.getAttribute("numFmtId") !== "0") return style;
+    if (isDate(text)) return this.withFormat(style, "yyyy-mm-dd");
+    const time = timeNumber(text);
+    return time === null ? style : this.withFormat(style, time < 1 ? "h:mm" : "[h]:mm");
   }
 
   /** The style that looks like the given one, but for its number format. */

@@ -43,6 +43,11 @@ const DRAWINGS = `${FORMATS}/drawingml/2006/spreadsheetDrawing`;
 const TYPE = "application/vnd.openxmlformats-officedocument.drawing";
 const HEAD = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n';
 const EMU_PER_CM = 360_000;
+/** Of a column's width in characters. */
+const CM_PER_CHARACTER = 0.19;
+const USUAL_COLUMN_WIDTH = 9;
+/** What an upright A4 page has between its margins. */
+const PAGE_WIDTH_CM = 17;
 /** What may stand between the rows of a sheet and its drawing. Excel refuses another order. */
 const BEFORE_DRAWING =
   /^(?:sheetData|sheetCalcPr|sheetProtection|protectedRanges|scenarios|autoFilter|sortState|dataConsolidate|customSheetViews|mergeCells|phoneticPr|conditionalFormatting|dataValidations|hyperlinks|printOptions|pageMargins|pageSetup|headerFooter|rowBreaks|colBreaks|customProperties|cellWatches|ignoredErrors|smartTags)$/;
@@ -64,7 +69,9 @@ export async function addChart(
   const drawing = await drawingOf(workbook, parts.get(place.sheet) ?? "");
   const id = await addLink(workbook, drawing, { type: `${LINKS}/chart`, target: pathFrom(drawing, name) });
   const page = await workbook.part(drawing);
-  const text = anchorText(chart, figures, { place, id, number });
+  const [width, height] = sizeOf(chart, figures);
+  await turnPage(workbook, parts.get(place.sheet) ?? "", { before: place.column, width });
+  const text = anchorText({ width, height }, { place, id, number });
   const anchor = new DOMParser().parseFromString(text, "text/xml").documentElement;
   if (anchor) page.documentElement?.appendChild(page.importNode(anchor, true));
 }
@@ -211,14 +218,36 @@ function axesText(isBar: boolean, isFromZero: boolean): string {
   );
 }
 
+/** In cm. */
+function sizeOf({ chart }: Chart, { marks }: Figures): [width: number, height: number] {
+  const between = (least: number, wanted: number, most: number) => Math.min(most, Math.max(least, wanted));
+  return chart === "bar" ? [15, between(8, 3 + marks * 0.6, 24)] : [between(15, marks * 0.8, 28), 8.5];
+}
+
+/** A sheet that is fitted to the width of its page gets smaller by what stands beside its table. */
+async function turnPage(
+  workbook: OfficePackage,
+  sheet: string,
+  { before, width }: { before: number; width: number },
+): Promise<void> {
+  const xml = await workbook.text(sheet);
+  if (!/<(?:\w+:)?pageSetUpPr\b[^>]*\bfitToPage="(?:1|true)"/.test(xml)) return;
+  const widths = Array<number>(before - 1).fill(USUAL_COLUMN_WIDTH);
+  for (const [column] of xml.matchAll(/<(?:\w+:)?col\s[^>]*>/g)) {
+    const [from = 0, to = 0, own = 0] = ["min", "max", "width"].map((name) =>
+      Number(new RegExp(`\\b${name}="([\\d.]+)"`).exec(column)?.[1] ?? 0),
+    );
+    if (own) widths.fill(own, from - 1, to);
+  }
+  const left = CM_PER_CHARACTER * widths.reduce((sum, one) => sum + one, 0);
+  if (left + width <= PAGE_WIDTH_CM) return;
+  workbook.write(sheet, xml.replace(/(<(?:\w+:)?pageSetup\b[^>]*\borientation=")portrait"/, '$1landscape"'));
+}
+
 function anchorText(
-  { chart }: Chart,
-  { marks }: Figures,
+  { width, height }: { width: number; height: number },
   { place, id, number }: { place: Place; id: string; number: number },
 ): string {
-  const between = (least: number, wanted: number, most: number) => Math.min(most, Math.max(least, wanted));
-  const [width, height] =
-    chart === "bar" ? [15, between(8, 3 + marks * 0.6, 24)] : [between(15, marks * 0.8, 28), 8.5];
   const size = `cx="${Math.round(width * EMU_PER_CM)}" cy="${Math.round(height * EMU_PER_CM)}"`;
   return (
     `<xdr:oneCellAnchor xmlns:xdr="${DRAWINGS}" xmlns:a="${MAIN}"><xdr:from><xdr:col>${place.column - 1}</xdr:col><xdr:colOff>0</xdr:colOff>` +

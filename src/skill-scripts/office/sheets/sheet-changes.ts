@@ -32,6 +32,9 @@ export interface ColumnLook {
 
 const nameOf = ({ column, row }: { readonly column: number; readonly row: number }) => cellName(column, row);
 
+/** In characters. */
+const DATE_WIDTH = 10.5;
+
 const isFormula = (value: CellValue): value is string => typeof value === "string" && /^=./.test(value);
 
 /** A sheet's text, with what is needed to put values into it. */
@@ -270,8 +273,11 @@ export class Sheet {
     const own = present && attributeOf(present, "s");
     const ofColumn = this.#columnOf(column);
     const usual = present ? own : ofColumn && attributeOf(ofColumn, "style");
-    const style =
+    const given =
       Number(own ?? 0) > 0 ? own : (this.#styleBeside(change) ?? this.#styleAbove(column, row) ?? usual);
+    // A date that is too wide for its column shows as "###", while a text runs on.
+    const isWide = Number(ofColumn && attributeOf(ofColumn, "width")) >= DATE_WIDTH;
+    const style = typeof value === "string" && isWide ? this.#styles.styleFor(value, given) : given;
     const cell = { column, row, tag, head: style === undefined ? "" : `s="${style}"` };
     if (value === null) return cellText(cell, "", "");
     if (isFormula(value)) return cellText(cell, "", formulaText(cell, value.slice(1)));
