@@ -1,6 +1,7 @@
 import { once } from "node:events";
 import { createServer as createProxy } from "node:http";
 import { type AddressInfo, connect, createServer, type Socket } from "node:net";
+import { ImapFlow } from "imapflow";
 import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from "vitest";
 import { needsUpgrade } from "../../src/main/mail/imap-smtp/connection.ts";
 import { keepSentCopy } from "../../src/main/mail/imap-smtp/imap.ts";
@@ -76,6 +77,16 @@ describe.skipIf(lacksMailServer())("with Dovecot (package dovecot-imapd)", () =>
       messages: [],
       folders: ["INBOX", "Gesendet"],
     });
+  });
+
+  test("a search names attached files, and one is fetched without the rest of its message", async () => {
+    const { run } = await signedIn();
+    expect(await run("search")).toMatchObject({ messages: [{}, { uid: 2, attachments: ["报价.pdf"] }, {}] });
+    const download = vi.spyOn(ImapFlow.prototype, "download");
+    onTestFinished(() => download.mockRestore());
+    const { content } = fieldsOf(await run("attachment", { query: { uid: 2, filename: "报价.pdf" } }));
+    expect(Buffer.alloc(2_000_000).equals(content as Buffer)).toBe(true);
+    expect(download).not.toHaveBeenCalled();
   });
 
   test("says why it failed, and never repeats the password", async () => {

@@ -22,7 +22,7 @@ export const MAIL_TOOL_FORMS = {
   search: {
     name: "search_mail",
     description:
-      "Search a connected mailbox and return recent message envelopes (uid, subject, from, date). Use the uid with read_mail.",
+      "Search a connected mailbox and return recent message envelopes (uid, subject, from, date, and the names of attached files, or hasAttachments). Use the uid with read_mail.",
     inputSchema: {
       accountId,
       text: optionalText("filter: a word or phrase anywhere in the message"),
@@ -51,7 +51,7 @@ export const MAIL_TOOL_FORMS = {
     inputSchema: {
       accountId,
       uid: uid.describe("uid or id of the message, as for read_mail"),
-      filename: z.string().describe("the attachment's filename from read_mail"),
+      filename: z.string().describe("the attachment's filename from search_mail or read_mail"),
       mailbox,
     },
   },

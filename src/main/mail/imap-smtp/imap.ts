@@ -1,6 +1,14 @@
+import { Readable } from "node:stream";
 import { setTimeout as pause } from "node:timers/promises";
-import { type FetchMessageObject, ImapFlow, type MessageAddressObject, type SearchObject } from "imapflow";
+import {
+  type FetchMessageObject,
+  ImapFlow,
+  type MessageAddressObject,
+  type MessageStructureObject,
+  type SearchObject,
+} from "imapflow";
 import { mailTime } from "../../../shared/calendar/index.ts";
+import { createAttachmentNames, isSameName } from "../attachments.ts";
 import { threadAfter } from "../composition.ts";
 import { type FetchedAttachment, type MailQuery, MORE_FOUND, type Thread } from "../types.ts";
 import { type ConnectionOptions, type Login, needsUpgrade, throughProxy, whyRefused } from "./connection.ts";
@@ -28,7 +36,7 @@ export function searchImapMessages(login: Login, query: MailQuery, options: Conn
     const fetched = uids.length
       ? await client.fetchAll(
           uids,
-          { envelope: true, size: true, flags: true, internalDate: true },
+          { envelope: true, size: true, flags: true, internalDate: true, bodyStructure: true },
           { uid: true },
         )
       : [];
@@ -61,9 +69,15 @@ export async function fetchImapAttachment(
 ): Promise<FetchedAttachment> {
   const uid = uidOf(query);
   const { attachmentIn } = await import("./parse-message.ts");
-  return inMailbox(login, query.mailbox, options, async (client) =>
-    attachmentIn((await download(client, uid)).content, query.filename),
-  );
+  return inMailbox(login, query.mailbox, options, async (client) => {
+    const message = (await client.fetchOne(String(uid), { bodyStructure: true }, { uid: true })) || null;
+    const part = message?.bodyStructure && partNamed(message.bodyStructure, query.filename);
+    // Servers describe odd messages in odd ways. The whole message tells which file was meant.
+    const found =
+      part &&
+      (await attachmentIn(Readable.from(piecesOf(client, uid, part)), query.filename).catch(() => null));
+    return found || attachmentIn((await download(client, uid)).content, query.filename);
+  });
 }
 
 /** The thread of the message that is answered; null when that has no id. */
@@ -132,6 +146,46 @@ async function download(client: ImapFlow, uid: number) {
   const { content, meta } = await client.download(String(uid), undefined, options);
   if (!content) throw new Error(`message not found: ${uid}`);
   return { content, size: meta.expectedSize ?? 0 };
+}
+
+/** A part of a message with its own head, so that it reads like a message. */
+async function* piecesOf(client: ImapFlow, uid: number, part: string): AsyncGenerator<Buffer> {
+  const fetchPiece = async (key: string, start: number) => {
+    const bodyParts = [{ key, start, maxLength: DOWNLOAD_PIECE_BYTES }];
+    const message = (await client.fetchOne(String(uid), { bodyParts }, { uid: true })) || null;
+    return message?.bodyParts?.get(key) ?? Buffer.alloc(0);
+  };
+  yield fetchPiece(`${part}.mime`, 0);
+  for (let start = 0; ; start += DOWNLOAD_PIECE_BYTES) {
+    const piece = await fetchPiece(part, start);
+    yield piece;
+    if (piece.length < DOWNLOAD_PIECE_BYTES) return;
+  }
+}
+
+const filesIn = (node: MessageStructureObject): MessageStructureObject[] => {
+  if (node.childNodes && node.type !== "message/rfc822") return node.childNodes.flatMap(filesIn);
+  const isBody = /^text\/(?:plain|html)$/.test(node.type) && node.disposition !== "attachment";
+  return isBody ? [] : [node];
+};
+
+const givenName = ({ dispositionParameters, parameters }: MessageStructureObject): string =>
+  dispositionParameters?.filename || parameters?.name || "";
+
+/** Null unless the sender gave that name to one file, and none to two. */
+function partNamed(structure: MessageStructureObject, wanted: string): string | null {
+  const files = filesIn(structure);
+  const isClear = new Set(files.map(givenName)).size === files.length;
+  return (isClear && files.find((file) => isSameName(givenName(file), wanted))?.part) || null;
+}
+
+/** Without the pictures that stand within the text, such as the logo in a signature. */
+function attachmentNames(structure: MessageStructureObject): string[] {
+  const nameOf = createAttachmentNames();
+  return filesIn(structure)
+    .map((file) => ({ file, name: nameOf(givenName(file), file.type) }))
+    .filter(({ file }) => file.disposition === "attachment" || !(file.id && file.type.startsWith("image/")))
+    .map(({ name }) => name);
 }
 
 /** The mailbox is opened for reading, so no message is marked as seen. */
@@ -210,7 +264,8 @@ function buildSearchQuery({ unread, since, from, subject, text }: MailQuery): Se
   return Object.keys(criteria).length ? criteria : { all: true };
 }
 
-function envelopeOf({ uid, size = 0, envelope, flags }: FetchMessageObject) {
+function envelopeOf({ uid, size = 0, envelope, flags, bodyStructure }: FetchMessageObject) {
+  const attachments = bodyStructure ? attachmentNames(bodyStructure) : [];
   return {
     uid,
     size,
@@ -221,6 +276,7 @@ function envelopeOf({ uid, size = 0, envelope, flags }: FetchMessageObject) {
     messageId: envelope?.messageId ?? "",
     // A message may be answered and unread, since reading for the agent leaves it unread.
     ...(flags?.has(ANSWERED) && { answered: true }),
+    ...(attachments.length > 0 && { attachments }),
   };
 }
 

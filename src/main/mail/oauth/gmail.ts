@@ -23,13 +23,16 @@ export function gmailExecutor(sender: Sender, call: CallApi): Omit<MailExecutor,
   const provider = "gmail";
   return {
     async search(query) {
-      const q = buildGmailQuery(query);
-      const listing = await call(
-        `${MESSAGES}?${new URLSearchParams({ maxResults: String(query.limit), ...(q && { q }) })}`,
-      );
-      const messages = [];
+      const list = (q: string) =>
+        call(`${MESSAGES}?${new URLSearchParams({ maxResults: String(query.limit), ...(q && { q }) })}`);
+      const listing = await list(buildGmailQuery(query));
+      const messages: (ReturnType<typeof envelopeOf> & { hasAttachments?: true })[] = [];
       for (const { id } of recordsOf(listing.messages).slice(0, query.limit))
         messages.push(envelopeOf(await call(`${messageUrl(MESSAGES, { id: textOf(id) })}?${METADATA}`)));
+      // An envelope does not tell it, and the newest with files include all of these that have some.
+      const withFiles = messages.length ? await list(`${buildGmailQuery(query)} has:attachment`.trim()) : {};
+      const ids = new Set(recordsOf(withFiles.messages).map(({ id }) => id));
+      for (const message of messages) if (ids.has(message.id)) message.hasAttachments = true;
       return { provider, messages, ...(textOf(listing.nextPageToken) && { more: MORE_FOUND }) };
     },
     async read(query) {

@@ -119,7 +119,7 @@ function searchParameters({ limit, unread, since, from, subject, text }: MailQue
   ].filter(Boolean);
   return new URLSearchParams({
     $top: String(from || text ? SIFTED_MESSAGES : limit),
-    $select: `${ENVELOPE_FIELDS},bodyPreview${text ? ",body" : ""}`,
+    $select: `${ENVELOPE_FIELDS},hasAttachments,bodyPreview${text ? ",body" : ""}`,
     ...(conditions.length > 0 && { $filter: conditions.join(" and ") }),
     ...(isDated && { $orderby: "receivedDateTime desc" }),
   });
@@ -149,6 +149,7 @@ function envelopeOf(message: LooseRecord) {
     ...{ id: textOf(message.id), subject: textOf(message.subject) },
     ...{ from: firstText(address, name), to: addressesIn(message.toRecipients) },
     ...{ date: mailTime(textOf(message.receivedDateTime)), snippet: textOf(message.bodyPreview) },
+    ...(message.hasAttachments === true && { hasAttachments: true }),
   };
 }
 

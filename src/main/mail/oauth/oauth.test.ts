@@ -126,21 +126,23 @@ test("Gmail: searches by date, reads a body that is only HTML, and sends the who
   answers.push(
     { messages: [{ id: "m1" }], nextPageToken: "2" },
     { id: "m1", payload },
+    { messages: [{ id: "m1" }] },
     { id: "m1", payload },
     { id: "sent" },
   );
   const query = { unread: true, from: "li (wei)", since: "2026-01-01" };
   expect(await run("search", { query })).toMatchObject({
-    messages: [{ id: "m1", subject: "Offer" }],
+    messages: [{ id: "m1", subject: "Offer", hasAttachments: true }],
     more: expect.stringContaining("only the newest"),
   });
   expect(requests[0]?.url.searchParams.get("q")).toBe("is:unread from:(li wei) after:1767225600");
+  expect(requests[2]?.url.searchParams.get("q")).toMatch(/after:1767225600 has:attachment$/);
   expect(await run("read", { query: { uid: "m1" } })).toMatchObject({ message: { text: "你好 Ann" } });
   expect(await run("read", { query: { id: ".." } })).toMatchObject({ message: "message id is required" });
 
   answers.unshift({ id: "m1", payload }, { data: Buffer.from("340").toString("base64url") });
   const attachment = fieldsOf(await run("attachment", { query: { uid: "m1", filename: "offer.pdf" } }));
-  expect([String(attachment.content), requests[4]?.url.pathname]).toEqual([
+  expect([String(attachment.content), requests[5]?.url.pathname]).toEqual([
     "340",
     "/gmail/v1/users/me/messages/m1/attachments/x",
   ]);
@@ -150,7 +152,7 @@ test("Gmail: searches by date, reads a body that is only HTML, and sends the who
   const files = [write("a.txt", "price")];
   const message = { ...LETTER, html: "<b>Hi</b>", attachments: files, replyToUid: "m1" };
   expect(await run("send", { message })).toEqual({ ok: true, provider: "gmail", id: "sent" });
-  const { raw, threadId } = JSON.parse(requests[6]?.body ?? "");
+  const { raw, threadId } = JSON.parse(requests[7]?.body ?? "");
   expect(threadId).toBe("t1");
   expect(await simpleParser(Buffer.from(raw, "base64url"))).toMatchObject({
     inReplyTo: "<m1@example.test>",
