@@ -102,6 +102,11 @@ describe("the files of a turn", () => {
     ["my_trip.ics", "- my\\_trip.ics: open it in your calendar"],
     ["notes.txt", "[Notes](./notes.txt)"],
     ["out/plan.odt", "Here is out/plan.odt"],
+    ["العقد.docx", "أعددت الفاتورة.pdf والعقد.docx"],
+    ["offer.pdf", "جهّزت الملف وoffer.pdf"],
+    ["合同（终稿） v2.docx", "已生成发票.pdf和合同（终稿） v2.docx、清单.xlsx"],
+    ["Ann's plan.docx", "See **Ann’s plan.docx**"],
+    ["plan.pdf", "plan.pdf를 만들었습니다"],
   ])("include %j as it is named in a sentence", (name, assistantText) => {
     write(name);
     const script = { fileChanges: [{ filePath: path.join(folder, name) }] };
@@ -112,9 +117,9 @@ describe("the files of a turn", () => {
   });
 
   it("are not those that merely have a similar name, another folder, or an earlier date", () => {
-    for (const name of ["plan.txt", "report.doc", "out/notes.txt"]) write(name);
+    for (const name of ["plan.txt", "report.doc", "out/notes.txt", "عقد.txt"]) write(name);
     write("old.txt", HOUR);
-    const assistantText = "See floorplan.txt, report.docx, plans/notes.txt and old.txt.";
+    const assistantText = "See floorplan.txt, report.docx, plans/notes.txt, العقد.txt and old.txt.";
     const fileChanges = [{ filePath: "out/notes.txt" }];
     expect(found({ assistantText, fileChanges })).toEqual([]);
   });

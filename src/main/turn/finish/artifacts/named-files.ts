@@ -3,9 +3,22 @@ import { withoutPercentCodes } from "../../../base/index.ts";
 
 /** What goes on with the word beside it. Chinese, Japanese and Thai put no blank between words. */
 const JOINS_WORD = /(?![\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}])[\p{L}\p{N}_-]/u;
-const ESCAPED = /\\(?=[_*~()[\]-])/g;
+/** Arabic writes its shortest words, such as "and", together with the next one. */
+const ARABIC_PREFIX = /(?<![\p{L}\p{N}_-])[وفبلك]{1,2}ـ?$/u;
+const LONGEST_PREFIX = 4;
+/** An ending has Latin letters, so any other begins a word. */
+const GOES_ON = /^(?:[\p{Script=Latin}\p{N}_-]|\.\w)/u;
+const ESCAPED = /\\(?=[_*~()[\]#+&!'-])/g;
 
-const comparable = (text: string): string => text.normalize("NFC").toLowerCase();
+/** Without the marks that turn text round, and with one kind of quotes and blanks. */
+const comparable = (text: string): string =>
+  text
+    .normalize("NFC")
+    .replace(/[\u200b-\u200f\u202a-\u202e\u2066-\u2069]/g, "")
+    .replace(/[‘’]/g, "'")
+    .replace(/[“”]/g, '"')
+    .replace(/[\u00a0\u202f]/g, " ")
+    .toLowerCase();
 
 /**
  * Answers whether a text names a file, however it is written: plain, bold, in code, in a link or within a Chinese
@@ -22,13 +35,13 @@ export function namesFileIn(text: string): (filePath: string) => boolean {
 
 function standsIn(text: string, name: string, folder: string): boolean {
   for (let at = text.indexOf(name); at >= 0; at = text.indexOf(name, at + 1)) {
-    const after = text.slice(at + name.length, at + name.length + 2);
-    const isEnded = !JOINS_WORD.test(after.charAt(0)) && !/^\.\w/.test(after);
+    const isEnded = !GOES_ON.test(text.slice(at + name.length, at + name.length + 2));
     const edge = text.charAt(at - 1);
     // "plans/notes.md" is not the file of that name in another folder.
     const isHere = /[/\\]/.test(edge)
       ? [folder, "."].some((place) => text.endsWith(place, at - 1))
-      : !(JOINS_WORD.test(edge) && JOINS_WORD.test(name.charAt(0)));
+      : !(JOINS_WORD.test(edge) && JOINS_WORD.test(name.charAt(0))) ||
+        ARABIC_PREFIX.test(text.slice(Math.max(0, at - LONGEST_PREFIX), at));
     if (isEnded && isHere) return true;
   }
   return false;
