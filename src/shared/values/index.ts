@@ -6,6 +6,7 @@
 export { type CodedMessage, type MessageParams, paramsOf, type TurnNote } from "./coded-message.ts";
 export { numberAsCode } from "./number-codes.ts";
 export * from "./texts.ts";
+export * from "./wildcards.ts";
 
 /** A record from outside, or of an area that has not named its fields: they are read one by one. */
 export type LooseRecord = Record<string, unknown>;
