@@ -202,6 +202,19 @@ test("the model learns that a command has cost a file of the user, and brings it
   expect(left).toEqual(["one", "two"]);
 });
 
+test("a secret that a program has deleted comes back from its copy, since no version holds it", async () => {
+  const secret = path.join(workspace, ".env");
+  writeFileSync(secret, "KEY=1");
+  gateway.reply(
+    [bash(`node -e 'fs.rmSync(".env")'`)],
+    () => [bash(`cp -p ${/before are in (\S+), under/.exec(toolAnswers()[0] ?? "")?.[1]}.env .`)],
+    "The settings are back.",
+  );
+  await app.say("Reset the settings.");
+  await answeredWith("The settings are back.");
+  expect(readFileSync(secret, "utf8")).toBe("KEY=1");
+});
+
 test("what a background job has cost is told in the answer about it", async () => {
   writeFileSync(path.join(workspace, "letter.txt"), "Dear Anna");
   const start = {

@@ -111,6 +111,7 @@ export class ChannelBench {
         versions: {
           whenUnchanging: async () => undefined,
           touchedSince: async () => [],
+          ignoredLostSince: async () => [],
           readFiles: async () => new Map(),
         },
         ownFiles: { note: () => undefined, noteWork: () => undefined },

@@ -6,7 +6,10 @@ import { callThatBrought, callThatChanged, type FolderWork } from "./changing-ca
 import { type EarlierFile, type FileContent, isSameContent, readFileAsItIs } from "./file-content.ts";
 import type { TouchedFile, WorkspaceVersionService } from "./versions/index.ts";
 
-export type VersionFiles = Pick<WorkspaceVersionService, "whenUnchanging" | "touchedSince" | "readFiles">;
+export type VersionFiles = Pick<
+  WorkspaceVersionService,
+  "whenUnchanging" | "touchedSince" | "ignoredLostSince" | "readFiles"
+>;
 
 /** How a turn that ends can have changed its folder. */
 export interface EndedWork extends FolderWork {
@@ -60,9 +63,9 @@ export async function findChangedFiles(
   { baseline, names, isUnknown, take, ...work }: Search,
 ): Promise<number> {
   await versions.whenUnchanging(folder);
-  const revision = baseline()?.revisionId;
+  const { revisionId: revision, capturedAt = 0 } = baseline() ?? {};
   if (!revision) return 0;
-  const touched: (TouchedFile & Pick<FoundFile, "location" | "toolId">)[] = [];
+  const touched: (TouchedFile & Pick<FoundFile, "location" | "toolId"> & { copy?: string })[] = [];
   for (const [index, file] of (await versions.touchedSince(folder, revision)).entries()) {
     if (index % LOOKED_AT_IN_A_ROUND === 0) await nextRound();
     const location = path.join(folder, file.path);
@@ -72,9 +75,15 @@ export async function findChangedFiles(
       (file.wasThere ? undefined : callThatBrought(location, folder, work));
     if (call) touched.push({ ...file, location, toolId: call.id });
   }
+  for (const { file, revision: copy } of await versions.ignoredLostSince(folder, revision, capturedAt)) {
+    const location = path.join(folder, file);
+    const call = isUnknown(location) && callThatChanged(location, work);
+    if (call) touched.push({ path: file, wasThere: true, isKept: true, location, toolId: call.id, copy });
+  }
   const origins = new Map(touched.map(({ path: from, movedTo }) => [movedTo, from]));
   const compared = touched
-    .filter(({ isKept, movedTo }) => isKept && !movedTo)
+    // Of what git ignores no lines are shown, which would be stored with the turn: it may be a secret.
+    .filter(({ isKept, movedTo, copy }) => isKept && !movedTo && !copy)
     .slice(0, COMPARED_FILES)
     .map((file) => file.path);
   const earlier = await versions.readFiles(folder, revision, compared).catch((error) => {
@@ -82,7 +91,8 @@ export async function findChangedFiles(
     return new Map<string, EarlierFile>();
   });
   let [found, bytes, rest] = [0, 0, 0];
-  for (const [index, { path: relative, location, toolId, wasThere, isKept, movedTo }] of touched.entries()) {
+  for (const [index, file] of touched.entries()) {
+    const { path: relative, location, toolId, wasThere, isKept, movedTo, copy } = file;
     if (found === NAMED_FILES) {
       rest = touched.length - index;
       break;
@@ -103,7 +113,7 @@ export async function findChangedFiles(
       after,
       // All lines of a moved file would stand there as removed, and as added.
       before: isMoved || bytes > COMPARED_BYTES ? undefined : before,
-      revision: isKept ? revision : undefined,
+      revision: copy ?? (isKept ? revision : undefined),
       // What is gone or stands elsewhere comes back whole. A new file that a call speaks of is that call's.
       ...(after !== null &&
         !isMoved &&

@@ -334,6 +334,47 @@ it("keeps what the user wrote between two changes of a turn, but not what a comm
   expect(await changes.revertTurnChanges("s1", "t1", options)).toEqual(undone);
 });
 
+it("brings back what git ignores and a program has emptied or deleted, and stores none of its words with the turn", async () => {
+  const orders = JSON.stringify(Array.from({ length: 50 }, (_, number) => ({ number })));
+  put(".gitignore", "*.json\n*.log\n");
+  for (const name of ["orders.json", "later.json"]) put(name, orders);
+  for (const name of [".env", "server.log"]) put(name, "KEY=1\n");
+  const baseline = await versions.captureBaseline(folder);
+  await versions.holdUnkept(folder, [], baseline.capturedAt);
+  const startedAt = Date.now();
+  for (const name of ["orders.json", "later.json"]) put(name, "[]");
+  put("server.log", "KEY=2\n");
+  rmSync(at(".env"));
+  const calls = [{ id: "bash", startedAt, endedAt: Date.now() + 1000 }];
+  await changes.takeFolderChanges("s1", {
+    turnId: "t1",
+    baseline: () => baseline,
+    calls,
+    names: () => false,
+  });
+  const record = changes.getDiffsForTurn("s1", "t1");
+  expect(Object.fromEntries(record.map(({ fileName, status }) => [fileName, status]))).toEqual({
+    ".env": "deleted",
+    "orders.json": "modified",
+    "later.json": "modified",
+  });
+  expect(JSON.stringify(record)).not.toMatch(/KEY|number/);
+
+  put("later.json", "[mine]");
+  // Another turn has begun, and the application was started anew.
+  await versions.captureBaseline(folder);
+  await versions.holdUnkept(folder, [], Date.now());
+  changes = start();
+  const results = await changes.revertTurnChanges("s1", "t1", {
+    ...anywhere,
+    recorded: () => ({ changes: record }),
+  });
+  expect(results.filter(({ ok }) => !ok)).toEqual([
+    { filePath: at("later.json"), ok: false, error: "FILE_CHANGED_SINCE" },
+  ]);
+  expect([".env", "orders.json", "later.json"].map(read)).toEqual(["KEY=1\n", orders, "[mine]"]);
+});
+
 it("takes back what a command did to a file before a tool changed it, and names each file once", async () => {
   for (const name of ["price.ts", "judged.ts"]) put(name, "ours\n");
   const baseline = await versions.captureBaseline(folder);
@@ -672,7 +713,7 @@ it("names no large file as changed that was only held while a command moved othe
   await versions.findUnkept(folder);
   const startedAt = Date.now();
   const moved = [at("film.mp4"), at("new.txt")];
-  const letGo = await versions.holdUnkept(folder, { removed: [], moved }, startedAt);
+  const letGo = await versions.holdUnkept(folder, moved, startedAt);
   put("new.txt", "x");
   expect(await letGo()).toBe("");
   const calls = [{ id: "bash", startedAt, endedAt: Date.now() }];

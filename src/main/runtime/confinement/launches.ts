@@ -31,7 +31,7 @@ const log = getLogger("confinement");
 const run = promisify(execFile);
 const TRIAL_TIMEOUT_MS = 10_000;
 
-const VERSIONS = ["version-vault.git", "version-snapshots", "version-repositories"].map(
+const VERSIONS = ["version-vault.git", "version-snapshots", "version-repositories", "version-ignored"].map(
   (name) => `.tovix-work/${name}`,
 );
 /** Git runs what they name by itself, later and free. */

@@ -55,20 +55,11 @@ function placesLike(place: string): (file: string) => boolean {
   return (file) => pattern.test(file);
 }
 
-/**
- * Which files its words let a command remove from the workspace, and which move or write over by that. Elsewhere the user
- * has agreed to what it removes. The paths may hold `*` and `?`.
- */
-export function filesAtStake(input: Input, cwd: string) {
-  const calls = readCall(input, cwd, homedir())?.calls ?? [];
-  const removed = patternsOf(calls.flatMap(removedBy));
-  return {
-    removed: removed.filter((place) => !leavesWorkspace(place, cwd)),
-    moved: patternsOf(calls.flatMap(movedBy)),
-  };
-}
+/** What its words let a command move, and where to: it writes over what stands there. The paths may hold `*` and `?`. */
+export const filesMovedBy = (input: Input, cwd: string): string[] =>
+  patternsOf((readCall(input, cwd, homedir())?.calls ?? []).flatMap(movedBy));
 
-/** What its words let a command remove or move, wherever that lies. In the form of `filesAtStake`. */
+/** What its words let a command remove or move, wherever that lies. The paths may hold `*` and `?`. */
 export const placesTakenAway = (input: Input, cwd: string): string[] =>
   patternsOf(
     (readCall(input, cwd, homedir())?.calls ?? []).flatMap((call) => [...removedBy(call), ...movedBy(call)]),

@@ -2,8 +2,8 @@ export * from "./attachment-fallback.ts";
 export * from "./capabilities.ts";
 export {
   changesWorkspace,
-  filesAtStake,
   filesChangedBy,
+  filesMovedBy,
   placesAskedAbout,
   placesTakenAway,
 } from "./command-places.ts";

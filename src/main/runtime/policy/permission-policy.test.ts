@@ -5,7 +5,7 @@ import { folderForTest } from "../../../shared/testing/folders.ts";
 import {
   decidePermission,
   describeSkill,
-  filesAtStake,
+  filesMovedBy,
   globMatch,
   grantScopeOf,
   judgeRequest,
@@ -324,22 +324,19 @@ it.each([
 });
 
 it.each([
-  ["rm -f a.csv && python manage.py migrate; cat b.csv", ["/folder/app/a.csv"], []],
-  ["cd data && rm *.[ct]sv /folder/c.csv", ["/folder/app/data/*.?sv"], []],
-  ["find data -name '*.csv' -exec rm {} +", ["/folder/app/data/*"], []],
-  ["mv -t old a.csv; ls *", [], ["/folder/app/a.csv", "/folder/app/old", "/folder/app/old/a.csv"]],
+  ["rm -f a.csv && cat b.csv", []],
+  ["find data -name '*.csv' -exec mv {} old +", expect.arrayContaining(["/folder/app/data/*"])],
+  ["mv -t old a.csv; ls *", ["/folder/app/a.csv", "/folder/app/old", "/folder/app/old/a.csv"]],
   [
     'cd /photos && ls | while read f; do mv "$f" "$(taken "$f")/"; done',
-    [],
     expect.arrayContaining(["/photos/*", "/photos/*/*"]),
   ],
   [
     'cd /photos && for f in *.jpg; do month=$(date -r "$f" +%Y-%m); mv -f "$f" "$month/"; done',
-    [],
     expect.arrayContaining(["/photos/*.jpg", "/photos/*/*.jpg"]),
   ],
-])("finds the files that %j may cost", (command, removed, moved) => {
-  expect(filesAtStake({ command }, "/folder/app")).toEqual({ removed, moved });
+])("finds the files that %j moves or may write over", (command, moved) => {
+  expect(filesMovedBy({ command }, "/folder/app")).toEqual(moved);
 });
 
 describe("where commands can be confined", () => {

@@ -7,8 +7,8 @@ import { isFileWritingTool, writtenFiles, writtenPaths } from "../../../shared/t
 import { distinct, listOf, textOf } from "../../../shared/values/index.ts";
 import {
   changesWorkspace,
-  filesAtStake,
   filesChangedBy,
+  filesMovedBy,
   type Judgement,
   SHELL_TOOLS,
 } from "../policy/index.ts";
@@ -123,7 +123,7 @@ export async function toldAfter(
     turn.knowsOfRisk = true;
     return { tellAfter: async () => NOTHING_KEPT };
   }
-  const holding = keeper.holdUnkept(cwd, filesAtStake(subject.input, cwd), turn.turnStartedAt);
+  const holding = keeper.holdUnkept(cwd, filesMovedBy(subject.input, cwd), turn.turnStartedAt);
   // The command runs all the same.
   const letGo = await holding.catch((error) => {
     log.warn("what a command removes is not kept: %s", failureText(error));

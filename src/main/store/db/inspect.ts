@@ -20,3 +20,31 @@ export function whyUnreadable(file: string): string | null {
     connection?.close();
   }
 }
+
+/**
+ * The tables that hold rows; null for what is no database. For a copy only: it takes in what the log beside it holds, and
+ * needs none from then on, since with one it could not be opened in a folder that is closed.
+ */
+export function filledTables(copy: string): string[] | null {
+  let connection: Database.Database | undefined;
+  try {
+    connection = new Database(copy, { fileMustExist: true, timeout: 0 });
+    const database = connection;
+    database.pragma("journal_mode = DELETE");
+    const names = database
+      .prepare("SELECT name FROM sqlite_master WHERE type = 'table' AND sql NOT LIKE 'CREATE VIRTUAL%'")
+      .pluck()
+      .all()
+      .map(String);
+    return names.filter((name) =>
+      database
+        .prepare(`SELECT EXISTS (SELECT 1 FROM "${name.replaceAll('"', '""')}")`)
+        .pluck()
+        .get(),
+    );
+  } catch {
+    return null;
+  } finally {
+    connection?.close();
+  }
+}

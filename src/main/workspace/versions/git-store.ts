@@ -45,6 +45,7 @@ const STATUS = [
   "--no-renames",
   "--ignore-submodules=all",
 ];
+const IGNORED = ["ls-files", "-z", "--others", "--ignored", "--exclude-standard", "--directory"];
 const UNTRACKED = "??";
 const PATHS_OF_A_COMMAND = 2000;
 /**
@@ -152,6 +153,10 @@ export class WorkspaceGit implements VersionStore {
       this.#records(["diff-index", "--cached", "--name-only", "--no-renames", "-z", id]),
     ]);
     return [...new Set([...changed.map(({ path }) => path), ...saved.filter(isSafeRelativePath)])];
+  }
+
+  ignored(): Promise<string[]> {
+    return this.#records(IGNORED);
   }
 
   digestOfFile = blobIdOf;

@@ -1,22 +1,17 @@
 import type { Stats } from "node:fs";
 import { link, mkdir, mkdtemp, readdir, rm } from "node:fs/promises";
 import path from "node:path";
-import { distinct, escapeRegExp, firstNames } from "../../../shared/values/index.ts";
+import { distinct, firstNames, pathsLike } from "../../../shared/values/index.ts";
 import { ensureWorkFolder, isFolderOrInside, WORK_FOLDER } from "../../base/index.ts";
 import { examine, mapFew } from "./disk.ts";
-import { COPIES } from "./lost-files.ts";
+import { COPIES, isEmptied } from "./lost-files.ts";
+import { isIgnoredName } from "./policy.ts";
 
-/** Absolute paths, in which `*` and `?` stand for what a shell puts there. */
-export interface FilesAtStake {
-  /** By a command that removes them. */
-  readonly removed: readonly string[];
-  /** By one that moves them, or others to their places. */
+interface FilesAtStake {
+  /** Of the workspace. Any program may remove them. */
+  readonly uncopied: readonly string[];
+  /** What the command moves, and where to. `*` and `?` stand for what a shell puts there. */
   readonly moved: readonly string[];
-}
-
-interface Limits {
-  /** Takes a file's path as seen from the workspace, or from the root where it lies elsewhere. */
-  isUnkept(name: string): boolean;
   /** What is younger, the assistant has made. */
   readonly turnStartedAt: number;
 }
@@ -39,14 +34,14 @@ const HELD_AT_LEAST_MS = 60 * 60 * 1000;
  */
 export async function holdFiles(
   root: string,
-  { removed, moved }: FilesAtStake,
-  { isUnkept, turnStartedAt }: Limits,
+  { uncopied, moved, turnStartedAt }: FilesAtStake,
 ): Promise<() => Promise<string>> {
   const nameOf = (file: string) => (isFolderOrInside(root, file) ? path.relative(root, file) : file);
-  const toRemove = await filesLike(removed);
-  const named = distinct([...toRemove, ...(await filesLike(moved))]);
-  const unkept = named.filter((file) => isUnkept(nameOf(file).replaceAll(path.sep, "/")));
-  const files = await olderThan(turnStartedAt, unkept.slice(0, MOST_FILES));
+  // Of the workspace's own there are versions or copies.
+  const elsewhere = (await filesLike(moved)).filter(
+    (file) => !isFolderOrInside(root, file) && !file.split(path.sep).some(isIgnoredName),
+  );
+  const files = await olderThan(turnStartedAt, [...uncopied, ...elsewhere].slice(0, MOST_FILES));
   if (files.length === 0) return async () => "";
 
   const folder = await mkdtemp(path.join(ensureWorkFolder(root, COPIES), HELD));
@@ -59,9 +54,10 @@ export async function holdFiles(
   async function isGone(file: string, made: readonly string[]): Promise<boolean> {
     const copy = await examine(copyOf(file));
     if (copy?.nlink !== 1 || made.includes(stampOf(copy))) return false;
+    const successor = await examine(file);
     // Whoever changes a file may write a new one and then move it to the old one's place.
-    const successor = toRemove.includes(file) ? null : await examine(file);
-    return successor === null || successor.birthtimeMs < turnStartedAt;
+    const isChanged = successor !== null && successor.birthtimeMs >= turnStartedAt;
+    return !isChanged || isEmptied(copy, successor);
   }
 
   return async () => {
@@ -119,27 +115,10 @@ async function olderThan(time: number, files: readonly string[]): Promise<string
 /** A file that is moved to another disk is copied, and keeps these. */
 const stampOf = ({ size, mtimeMs }: Stats) => `${size}:${mtimeMs}`;
 
-/** A path without wildcards stands for itself. */
 async function filesLike(patterns: readonly string[]): Promise<string[]> {
-  const found = await mapFew(patterns.slice(0, MOST_PATTERNS), async (pattern) => {
-    const { root } = path.parse(pattern);
-    const names = pattern.slice(root.length).split(path.sep);
-    let places = [root];
-    for (const [index, name] of names.entries()) {
-      const isLast = index === names.length - 1;
-      const next = /[*?]/.test(name)
-        ? await mapFew(places, (folder) => entriesLike(name, folder, isLast))
-        : places.map((folder) => path.join(folder, name));
-      places = next.flat().slice(0, MOST_FILES);
-    }
-    return places;
-  });
+  const namesIn = (folder: string) => readdir(folder).catch((): string[] => []);
+  const found = await mapFew(patterns.slice(0, MOST_PATTERNS), (pattern) =>
+    pathsLike(pattern, MOST_FILES, { separator: path.sep, namesIn }),
+  );
   return distinct(found.flat());
-}
-
-async function entriesLike(name: string, folder: string, isFile: boolean): Promise<string[]> {
-  const form = new RegExp(`^${escapeRegExp(name).replaceAll("\\*", ".*").replaceAll("\\?", ".")}$`);
-  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
-  const fitting = entries.filter((entry) => entry.isFile() === isFile && form.test(entry.name));
-  return fitting.map((entry) => path.join(folder, entry.name));
 }

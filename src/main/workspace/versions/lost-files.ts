@@ -30,6 +30,10 @@ export const COPIES = "lost-files";
 
 export const isOnlyWhileOpen = (file: string): boolean => WHILE_OPEN.test(path.posix.basename(file));
 
+/** Who writes a file anew may leave its headings. */
+export const isEmptied = (before: { readonly size: number }, now: { readonly size: number }): boolean =>
+  now.size <= before.size / 10;
+
 export async function listVersion(store: VersionStore, id: string): Promise<VersionListing> {
   const { stored, leftOut } = await store.filesOf(id);
   const folders = new Map<string, string[]>();

@@ -42,11 +42,15 @@ const IGNORED_NAME = new RegExp(
 export const isIgnoredName = (name: string): boolean =>
   IGNORED_DIRECTORY_NAMES.has(name) || IGNORED_NAME.test(name);
 
-/** Whether a version may read or write this path, which is written with forward slashes. */
-export function isSafeRelativePath(relative: string): boolean {
+/** Whether a path, which is written with forward slashes, stays where it begins. */
+export function staysInside(relative: string): boolean {
   if (relative.includes("\0") || (path.sep === "\\" && /[\\:]/.test(relative))) return false;
-  return relative.split("/").every((name) => !NO_NAMES.has(name) && !isIgnoredName(name));
+  return relative.split("/").every((name) => !NO_NAMES.has(name));
 }
+
+/** Whether a version may read or write this path. */
+export const isSafeRelativePath = (relative: string): boolean =>
+  staysInside(relative) && !relative.split("/").some(isIgnoredName);
 
 /**
  * Tells the paths of a workspace that belong to the application's own data: a restore would put old conversations in

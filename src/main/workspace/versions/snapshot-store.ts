@@ -13,7 +13,7 @@ import {
 } from "../../base/index.ts";
 import { contentOf, digestOf, examine, mapFew, unlessMissing } from "./disk.ts";
 import { VersionFailure } from "./failure.ts";
-import { isSafeRelativePath, LISTED_VERSIONS, ownDataIn, SNAPSHOT_BUDGET } from "./policy.ts";
+import { isIgnoredName, isSafeRelativePath, LISTED_VERSIONS, ownDataIn, SNAPSHOT_BUDGET } from "./policy.ts";
 import {
   type Comparison,
   differences,
@@ -24,7 +24,7 @@ import {
   type StoredFiles,
   type VersionStore,
 } from "./store.ts";
-import { collectSafeFiles, type ProtectedFile, totalBytesOf } from "./walk.ts";
+import { collectSafeFiles, listFiles, type ProtectedFile, totalBytesOf } from "./walk.ts";
 
 const SNAPSHOTS = "version-snapshots";
 const SNAPSHOT_ID = /^local-\d+-[0-9a-f]+$/i;
@@ -118,6 +118,11 @@ export class WorkspaceSnapshotStore implements VersionStore {
     const spared = new Set([...lackedByVersion, ...leftOut]);
     const entries = await differences(files, stored, spared, (file) => this.digestOfFile(file));
     return { entries, stored, leftOut, truncated: overLimit !== null, currentFileCount: files.length };
+  }
+
+  /** There are no rules but our own, and the folders that these name are made by programs. */
+  ignored(): Promise<string[]> {
+    return listFiles(this.#root, SNAPSHOT_BUDGET.maxFiles, { isWanted: isIgnoredName });
   }
 
   async unpack(id: string, paths: readonly string[], folder: string): Promise<void> {

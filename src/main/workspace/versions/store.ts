@@ -55,6 +55,8 @@ export interface VersionStore {
   /** Of what the file holds now, to compare with that of a stored file. Null when it is gone. */
   digestOfFile(file: ProtectedFile): Promise<string | null>;
   compare(id: string): Promise<Comparison>;
+  /** What versions leave out: files, and with a slash at the end whole folders. */
+  ignored(): Promise<string[]>;
   /** Writes these files of the version below `folder`, under their relative paths. */
   unpack(id: string, paths: readonly string[], folder: string): Promise<void>;
   /** A shell line for the workspace's folder that prints these files of the version as an archive. */

@@ -15,13 +15,15 @@ import type {
   WorkspaceVersion,
   WorkspaceVersionBaseline,
 } from "../../../shared/records/index.ts";
+import { withinTime } from "../../../shared/time-limit/index.ts";
 import { clamp, shorten } from "../../../shared/values/index.ts";
 import { errorCode, errorMessage, foldersOverlap, getLogger, redactSecrets } from "../../base/index.ts";
 import { compareContents, type DiffLine } from "../line-diff.ts";
 import { contentOf, mapFew } from "./disk.ts";
 import { VersionFailure } from "./failure.ts";
 import { GitFinder, type GitSources } from "./find-git.ts";
-import { type FilesAtStake, forgetHeldFiles, holdFiles } from "./held-files.ts";
+import { forgetHeldFiles, holdFiles } from "./held-files.ts";
+import { IgnoredFiles } from "./ignored-files.ts";
 import {
   describeLoss,
   findLost,
@@ -34,7 +36,7 @@ import {
   mayHaveSetBack,
   type VersionListing,
 } from "./lost-files.ts";
-import { HISTORY_LIMIT, isSafeRelativePath, LISTED_VERSIONS, MAX_FILES } from "./policy.ts";
+import { HISTORY_LIMIT, LISTED_VERSIONS, MAX_FILES } from "./policy.ts";
 import { RepositoryCopies } from "./repository.ts";
 import { forgetUnfinishedRestore, hasUnfinishedRestore, refuseLinks, restoreFiles } from "./restore-files.ts";
 import type { SaveReason, StoredFiles, VersionStore } from "./store.ts";
@@ -72,6 +74,9 @@ export interface KeptFile {
 interface Workspace {
   readonly root: string;
   readonly stores: StoreChoice;
+  readonly ignored: IgnoredFiles;
+  /** When the turn began before whose first command they are to be copied; null when they are. */
+  copiesDue: number | null;
   /** Settles when the last operation that was asked for has ended. */
   tail: Promise<unknown>;
   /** Each from its entry to its end, its wait included. */
@@ -104,6 +109,8 @@ const BASELINE_PATHS = 10;
 const REST_MS = 30 * 60_000;
 /** Of the present turn, and of those that have started the jobs that still run. */
 const MOST_LISTINGS = 4;
+/** A slow disk must not keep a command from running. */
+const COPY_WAIT_MS = 10_000;
 /** A version is named after the beginning of the request. */
 const REQUEST_MAX = 120;
 const VERSION_NOT_FOUND: Refusal = { ok: false, error: "VERSION_NOT_FOUND" };
@@ -176,30 +183,33 @@ export class WorkspaceVersionService {
       const setBack = repository ? await findSetBack(store, root, listing, { since, repository }) : [];
       const kept = { store, root, id: version.id };
       const kind = version.id === workspace.newest?.id ? "gone" : "goneMeanwhile";
-      return [describeLoss(kept, kind, lost), describeLoss(kept, "setBack", setBack)]
+      const ignored = await workspace.ignored
+        .describeLossSince(since, () => unversionedFiles(store, version.id))
+        .catch(without(""));
+      return [describeLoss(kept, kind, lost), describeLoss(kept, "setBack", setBack), ignored]
         .filter(Boolean)
         .join("\n");
     });
   }
 
   /**
-   * Before a command that may cost these files: holds those that no version does, since they lie elsewhere or git ignores
-   * them. About large ones the user is asked, and held they would count as changed. Call the answer when the command has
-   * ended. It says in words for the model which of the files are gone; empty for none.
+   * Before a command: copies what versions leave out, once a turn. Most turns run none, and the model is asked without
+   * waiting for that. Holds what the command may cost and has neither a version nor a copy: files that are too large for
+   * one, and what it moves elsewhere. Call the answer when the command has ended. It says in words for the model which of
+   * the files are gone; empty for none.
    */
   async holdUnkept(
     folder: string,
-    atStake: FilesAtStake,
+    moved: readonly string[],
     turnStartedAt: number,
   ): Promise<() => Promise<string>> {
-    const { root, listings } = this.#workspace(folder);
-    const { stored, leftOut = [] } = listings.at(-1) ?? {};
-    const isUnkept = (name: string) =>
-      stored !== undefined &&
-      !stored.has(name) &&
-      !leftOut.includes(name) &&
-      isSafeRelativePath(name.replace(/^\//, ""));
-    return holdFiles(root, atStake, { isUnkept, turnStartedAt });
+    const workspace = this.#workspace(folder);
+    if (workspace.copiesDue !== null) {
+      const copying = this.#read(folder, (store) => copyIgnored(workspace, store));
+      await withinTime(copying, COPY_WAIT_MS, () => undefined);
+    }
+    const { uncopied } = workspace.ignored;
+    return holdFiles(workspace.root, { uncopied, moved, turnStartedAt });
   }
 
   /**
@@ -218,14 +228,20 @@ export class WorkspaceVersionService {
       );
       const { store, latest, unsaved } = await this.#keep(workspace, "before");
       const paths = unsaved.slice(0, BASELINE_PATHS);
-      return { mode: store.mode, clean: true, paths, revisionId: latest.id, capturedAt: Date.now() };
+      const capturedAt = Date.now();
+      workspace.copiesDue = capturedAt;
+      return { mode: store.mode, clean: true, paths, revisionId: latest.id, capturedAt };
     });
     return asked.waitingBaseline;
   }
 
-  /** Before the user takes changes back: what they throw away stays in a version. */
+  /** Before the user takes changes back: what they throw away stays in a version, or in a copy. */
   async keepBeforeReject(folder: string): Promise<void> {
-    await this.#mutate(folder, "automatic", (workspace) => this.#keep(workspace, "reject"));
+    await this.#mutate(folder, "automatic", async (workspace) => {
+      const { store } = await this.#keep(workspace, "reject");
+      workspace.copiesDue = Date.now();
+      await copyIgnored(workspace, store);
+    });
   }
 
   /** Which files may have changed since a version, and where those that are gone have been moved. */
@@ -242,13 +258,29 @@ export class WorkspaceVersionService {
     });
   }
 
+  /**
+   * Which files that versions leave out have gone or been emptied since the turn began that found this version. Each has
+   * the name by which `readFiles` knows its copy.
+   */
+  ignoredLostSince(folder: string, revision: string, since: number) {
+    const { ignored } = this.#workspace(folder);
+    return this.#read(folder, (store) =>
+      ignored.lostSince(since, () => unversionedFiles(store, revision)).catch(without([])),
+    );
+  }
+
   /** These files as a version holds them, by their path. */
   async readFiles(
     folder: string,
     revision: string,
     paths: readonly string[],
   ): Promise<Map<string, KeptFile>> {
-    return paths.length > 0 ? this.#read(folder, (store) => readStored(store, revision, paths)) : new Map();
+    if (paths.length === 0) return new Map();
+    const { ignored } = this.#workspace(folder);
+    return this.#read(
+      folder,
+      async (store) => (await ignored.read(revision, paths)) ?? readStored(store, revision, paths),
+    );
   }
 
   status(folder: string): Promise<IpcResult<VersionStatus>> {
@@ -407,6 +439,8 @@ export class WorkspaceVersionService {
     const workspace = this.#workspaces.get(root) ?? {
       root,
       stores: new StoreChoice(root, this.#finder),
+      ignored: new IgnoredFiles(root),
+      copiesDue: null,
       tail: Promise.resolve(),
       mutations: new Set(),
       waitingBaseline: null,
@@ -450,6 +484,18 @@ function inTurn<Result>(workspace: Workspace, operation: () => Promise<Result>):
   return result;
 }
 
+async function copyIgnored(workspace: Workspace, store: VersionStore): Promise<void> {
+  const { copiesDue, ignored } = workspace;
+  if (copiesDue === null) return;
+  try {
+    await ignored.keep(await store.ignored(), copiesDue);
+  } catch (error) {
+    log.warn("what versions leave out was not copied: %s", errorMessage(error));
+  }
+  // A command that begins meanwhile waits too.
+  workspace.copiesDue = null;
+}
+
 /** The version that holds the files as something found them that began then: other turns may have saved some since. */
 async function versionAsOf(store: VersionStore, newest: WorkspaceVersion | null | undefined, time: number) {
   if (!newest || newest.timestamp <= time) return newest;
@@ -462,6 +508,18 @@ async function listOnce(workspace: Workspace, store: VersionStore, id: string): 
   workspace.listings = [...others, listing].slice(-MOST_LISTINGS);
   return listing;
 }
+
+/** What is known of versions counts all the same. */
+const without =
+  <Nothing>(nothing: Nothing) =>
+  (error: unknown): Nothing => {
+    log.warn("what versions leave out was not compared: %s", errorMessage(error));
+    return nothing;
+  };
+
+/** Where a file that has gone may stand: under a name that is ignored too, or that no version knows. */
+const unversionedFiles = async (store: VersionStore, id: string) =>
+  (await Promise.all([store.ignored(), store.touchedSince(id)])).flat();
 
 /** Where the content of a version's files stands that are gone from their place, by that place. */
 async function findMoved(

@@ -8,13 +8,16 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   symlinkSync,
   truncateSync,
   utimesSync,
+  writeFileSync,
 } from "node:fs";
 import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
+import Database from "better-sqlite3";
 import { describe, expect, test, vi } from "vitest";
 import type { IpcResult } from "../../../shared/channels/index.ts";
 import { openInOtherProgram } from "../../../shared/testing/open-file.ts";
@@ -35,6 +38,7 @@ vi.mock("../../base/files.ts", { spy: true });
 vi.setConfig({ testTimeout: 60_000 });
 
 const VAULT = ".tovix-work/version-vault.git";
+const IGNORED = ".tovix-work/version-ignored";
 const SEARCH_PATH = process.env.PATH;
 const ANOTHER_USER = 65_534;
 
@@ -50,6 +54,12 @@ function setUp(mode: "git" | "local", files: Parameters<typeof aWorkspace>[0] = 
   const installPack = vi.fn(async () => undefined);
   const restart = () => new WorkspaceVersionService({ packFolder: () => "", installPack });
   const service = restart();
+  /** A turn that is about to run a command. */
+  const begin = async (working = service) => {
+    const { revisionId, capturedAt } = await working.captureBaseline(root);
+    await working.holdUnkept(root, [], capturedAt);
+    return { revisionId: revisionId ?? "", capturedAt };
+  };
   const save = async () => fields(await service.save(root)).version.id;
   const unsaved = async () => fields(await service.status(root)).unprotectedFiles.map((file) => file.path);
   /** Every file with its mode and bytes. */
@@ -59,7 +69,7 @@ function setUp(mode: "git" | "local", files: Parameters<typeof aWorkspace>[0] = 
         .filter((name) => !name.startsWith(".tovix-work") && lstatSync(at(name)).isFile())
         .map((name) => [name, `${lstatSync(at(name)).mode.toString(8)} ${readFileSync(at(name), "latin1")}`]),
     );
-  return { ...folder, service, restart, installPack, save, unsaved, contents };
+  return { ...folder, service, begin, restart, installPack, save, unsaved, contents };
 }
 
 test("secrets, build output and paths that leave are never part of a version", () => {
@@ -93,7 +103,7 @@ describe.each(["git", "local"] as const)("versions kept by %s", (mode) => {
   });
 
   test("leave the application's own data alone, also those of a time when they held it", async () => {
-    const { root, at, write, service, save, unsaved } = setUp(mode, {
+    const { root, at, write, service, begin, save, unsaved } = setUp(mode, {
       "notes.txt": "one",
       "app [data]/messages.db": "old talk",
     });
@@ -105,6 +115,8 @@ describe.each(["git", "local"] as const)("versions kept by %s", (mode) => {
     write("notes.txt", "two");
     const without = await save();
     write("app [data]/messages.db", "newest talk");
+    await begin();
+    expect(readdirSync(at(IGNORED))).toEqual([]);
     for (const [version, text] of [
       [withData, "one"],
       [without, "two"],
@@ -414,55 +426,174 @@ test("git: after a command that sets files back, the model learns of work that w
   expect(readFileSync(at(".tovix-work/lost-files/a"), "utf8")).toBe("draft");
 });
 
-test("git: what a command costs and no version holds is kept for the user, and nothing else is", async () => {
+test.each(["git", "local"] as const)(
+  "%s: what versions leave out has a copy, whatever a program does to it, and only a loss is told",
+  async (mode) => {
+    const rules = "*.db\n*.log\n*.jpg\ndata/\ncache/\nnode_modules/\n";
+    const { root, at, write, service, begin } = setUp(mode, {
+      ".env": "KEY=1",
+      ...(mode === "git" && {
+        ".gitignore": rules,
+        "server.log": "one\n".repeat(100),
+        "photos/lake.jpg": "lake",
+        "data/moved.csv": "Ulm",
+        "data/deleted.csv": "Bonn",
+        "cache/CACHEDIR.TAG": "Signature",
+        "cache/made.bin": "made",
+        "node_modules/pkg/index.js": "made",
+      }),
+    });
+    chmodSync(at(".env"), 0o600);
+    const sql = (text: string) => {
+      const database = new Database(at("shop.db"));
+      database.exec(text);
+      return database;
+    };
+    const isGit = mode === "git";
+    // Its rows are in the log beside it as long as it is open.
+    const open = isGit
+      ? sql(
+          "PRAGMA journal_mode = WAL; CREATE TABLE orders (n); CREATE TABLE notes (n); INSERT INTO orders VALUES (7);",
+        )
+      : undefined;
+    const { revisionId, capturedAt } = await begin();
+    open?.close();
+    const lost = async () =>
+      (await service.ignoredLostSince(root, revisionId, capturedAt)).map(({ file }) => file).sort();
+    expect(await lost()).toEqual([]);
+    expect(
+      readdirSync(at(IGNORED), { recursive: true }).filter((name) => /cache|node_modules/.test(String(name))),
+    ).toEqual([]);
+
+    if (isGit) {
+      write("server.log", "two\n".repeat(100));
+      sql("INSERT INTO notes VALUES (1); INSERT INTO orders VALUES (8);").close();
+      renameSync(at("data/moved.csv"), at("data/named.csv"));
+      rmSync(at("cache"), { recursive: true });
+      expect([await lost(), await service.describeLossSince(root, capturedAt)]).toEqual([[], ""]);
+      sql("DELETE FROM orders").close();
+      rmSync(at("data/deleted.csv"));
+      rmSync(at("photos/lake.jpg"));
+    }
+    rmSync(at(".env"));
+    const names = isGit ? [".env", "data/deleted.csv", "photos/lake.jpg", "shop.db"] : [".env"];
+    expect(await lost()).toEqual(names);
+    const told = await service.describeLossSince(root, capturedAt);
+    const toldOf = /emptied: (.+?)\. Copies/.exec(told)?.[1]?.split(", ").sort();
+    expect(toldOf).toEqual(names.map((name) => JSON.stringify(name)));
+    expect(await service.describeLossSince(root, capturedAt)).toBe("");
+
+    // The next turn finds nothing in their place, and keeps the copies.
+    await begin();
+    const folder = at(/Copies from before are in (\S+)\//.exec(told)?.[1] ?? "");
+    expect(lstatSync(path.join(folder, ".env")).mode & 0o777).toBe(0o600);
+    const [{ revision = "" } = {}] = await service.ignoredLostSince(root, revisionId, capturedAt);
+    const files = await service.readFiles(root, revision, names);
+    expect(files.get(".env")).toEqual({ content: Buffer.from("KEY=1"), mode: 0o600 });
+    if (!isGit) return;
+    // SQLite opens it also where commands can only read.
+    expect(files.get("shop.db")?.content[18]).toBe(1);
+    write("shop.db", files.get("shop.db")?.content ?? "");
+    const database = new Database(at("shop.db"));
+    expect(database.prepare("SELECT n FROM orders").pluck().all()).toEqual([7]);
+    database.close();
+  },
+);
+
+test("copies of what versions leave out take little room, and a stranger's lead nowhere", async () => {
+  const { root, at, write, begin, restart, userData } = setUp("git", {
+    ".gitignore": "*.log\n*.dat\n*.o\n",
+    "server.log": "one\n",
+    "orders.dat": "first",
+  });
+  const copies = () =>
+    (readdirSync(at(IGNORED), { recursive: true, encoding: "utf8" }) as string[])
+      .filter((name) => /\.(?:log|dat)$/.test(name))
+      .map((name) => readFileSync(at(`${IGNORED}/${name}`), "utf8"))
+      .sort();
+  const beginWith = async (log: string, orders: string) => {
+    write("server.log", log);
+    write("orders.dat", orders);
+    await begin();
+    return copies();
+  };
+  expect(await beginWith("one\n", "first")).toEqual(["first", "one\n"]);
+  // A log that has grown still holds all that it held.
+  expect(await beginWith("one\ntwo\n", "2nd")).toEqual(["2nd", "first", "one\ntwo\n"]);
+  const index = at(`${IGNORED}/index.json`);
+  const aged = readFileSync(index, "utf8").replace(
+    /"until": \d+/,
+    `"until": ${Date.now() - 32 * 24 * 3600_000}`,
+  );
+  write(`${IGNORED}/index.json`, aged);
+  expect(await beginWith("one\ntwo\n", "the third")).toEqual(["2nd", "one\ntwo\n", "the third"]);
+
+  writeFileSync(path.join(userData, "orders.dat"), "secret");
+  const entry = { file: "../../../../data/orders.dat", folder: "x", stamp: "1:1", size: 1, keptAt: 1 };
+  write(`${IGNORED}/index.json`, JSON.stringify([entry]));
+  symlinkSync(userData, at(`${IGNORED}/x`));
+  const stranger = restart();
+  expect(await stranger.readFiles(root, "ignored:x", [entry.file])).toEqual(new Map());
+  await begin(stranger);
+  expect(copies()).toEqual(["one\ntwo\n", "the third"]);
+  expect(readdirSync(userData)).toEqual(["orders.dat"]);
+
+  for (const name of readdirSync(at(IGNORED)).filter((one) => one !== "index.json"))
+    rmSync(at(`${IGNORED}/${name}`), { recursive: true });
+  await begin(stranger);
+  expect(copies()).toEqual(["one\ntwo\n", "the third"]);
+
+  // Thousands of object files must not take the place of the one table.
+  for (let number = 0; number < 2100; number++) write(`${number}.o`, "x");
+  expect(await beginWith("one\ntwo\n", "4th")).toContain("4th");
+});
+
+test("git: what a command costs and has neither a version nor a copy is kept for the user, and nothing else is", async () => {
   const { root, at, write, service } = setUp("git", {
-    ".gitignore": "*.csv\n*.sqlite3\n.env\n",
-    "data/regions.csv": "north",
-    "data/cities.csv": "Ulm",
-    "db.sqlite3": "rows",
-    ".env": "KEY=1",
+    ".gitignore": "*.csv\n*.mov\n",
+    "regions.csv": "north",
+    "film.mov": "",
     "notes.md": "one",
+    "../lists/cities.csv": "Ulm",
     "../photos/phone/1.jpg": "lake",
     "../photos/camera/1.jpg": "hill",
     "../photos/2.jpg": "sea",
   });
+  truncateSync(at("film.mov"), 101 * 2 ** 20);
   await service.captureBaseline(root);
   await service.findUnkept(root);
   const turnStartedAt = Date.now();
   // The system's clock for files may be a tick behind.
   await pause(20);
   write("made.csv", "draft");
-  const run = async (command: string, { removed = "", moved = "" }) => {
-    const placesOf = (names: string) => (names ? names.split(" ").map(at) : []);
-    const atStake = { removed: placesOf(removed), moved: placesOf(moved) };
-    const letGo = await service.holdUnkept(root, atStake, turnStartedAt);
+  const run = async (command: string, moved = "") => {
+    const letGo = await service.holdUnkept(root, moved ? moved.split(" ").map(at) : [], turnStartedAt);
     execFileSync("/bin/sh", ["-c", command], { cwd: root });
     const told = await letGo();
     const folder = /stay in (.+?)\/ for/.exec(told)?.[1] ?? "";
     return { told, kept: (name: string) => readFileSync(path.join(at(folder), name), "utf8") };
   };
 
-  for (const [harmless, atStake] of [
-    ["rm made.csv notes.md .env", { removed: "made.csv notes.md .env gone.csv" }],
-    ["mv data/cities.csv .", { moved: "data/cities.csv cities.csv" }],
-    ["echo Bonn > new; mv new cities.csv", { moved: "new cities.csv" }],
+  for (const [harmless, moved] of [
+    ["rm made.csv notes.md regions.csv", ""],
+    ["mv ../lists/cities.csv ..", "../lists/cities.csv ../cities.csv"],
+    ["echo Bonn > new; mv new ../cities.csv", "new ../cities.csv"],
     // As `mv` does between two disks.
-    ["cp -p ../photos/2.jpg 2.jpg; rm ../photos/2.jpg", { moved: "../photos/2.jpg 2.jpg" }],
+    ["cp -p ../photos/2.jpg 2.jpg; rm ../photos/2.jpg", "../photos/2.jpg 2.jpg"],
   ] as const)
-    expect((await run(harmless, atStake)).told, harmless).toBe("");
+    expect((await run(harmless, moved)).told, harmless).toBe("");
   expect(readdirSync(at(".tovix-work/lost-files"))).toEqual([]);
 
-  const reset = await run("rm db.sqlite3 data/*.csv; echo > db.sqlite3", {
-    removed: "db.sqlite3 data/*.csv",
-  });
-  expect(reset.told).toContain('no saved version holds: "db.sqlite3", "data/regions.csv". ');
-  expect([reset.kept("db.sqlite3"), reset.kept("data/regions.csv")]).toEqual(["rows", "north"]);
+  const reset = await run("rm *.mov; echo > film.mov");
+  expect(reset.told).toContain('no saved version holds: "film.mov". ');
+  expect(reset.kept("film.mov")).toHaveLength(101 * 2 ** 20);
   const [lost, other] = [at("../photos/camera/1.jpg"), at("../photos/phone/1.jpg")];
   // Those that were unpacked together have the same time.
   for (const photo of [lost, other]) utimesSync(photo, 0, 0);
-  const sorted = await run(`mv -f ${lost} ../photos; mv -f ${other} ../photos`, {
-    moved: "../photos/*/?.jpg ../photos/?.jpg",
-  });
+  const sorted = await run(
+    `mv -f ${lost} ../photos; mv -f ${other} ../photos`,
+    "../photos/*/?.jpg ../photos/?.jpg",
+  );
   expect(sorted.told).toContain(`holds: ${JSON.stringify(lost)}. `);
   expect(sorted.kept(lost)).toBe("hill");
 

@@ -22,7 +22,15 @@ export interface ProtectedFile {
  * The first `most` files that versions protect, in or below a folder. Links, special files and folders that only another
  * user may open are passed over.
  */
-export async function listProtectedPaths(root: string, most: number, below = ""): Promise<string[]> {
+export const listProtectedPaths = (root: string, most: number, below = ""): Promise<string[]> =>
+  listFiles(root, most, { below, isWanted: (name) => !isIgnoredName(name) });
+
+/** Those of the files whose names are wanted, outside of the folders that versions leave out. */
+export async function listFiles(
+  root: string,
+  most: number,
+  { below = "", isWanted }: { readonly below?: string; isWanted(name: string): boolean },
+): Promise<string[]> {
   const found: string[] = [];
   const isOwnData = ownDataIn(root);
   async function walk(prefix: string): Promise<void> {
@@ -30,9 +38,9 @@ export async function listProtectedPaths(root: string, most: number, below = "")
     const entries = (await unlessMissing(unlessClosed(listed))) ?? [];
     for (const entry of entries.sort((left, right) => compareCodeUnits(left.name, right.name))) {
       if (found.length >= most) return;
-      if (isIgnoredName(entry.name) || isOwnData(prefix + entry.name)) continue;
-      if (entry.isDirectory()) await walk(`${prefix}${entry.name}/`);
-      else if (entry.isFile()) found.push(prefix + entry.name);
+      if (isOwnData(prefix + entry.name)) continue;
+      if (entry.isFile() && isWanted(entry.name)) found.push(prefix + entry.name);
+      else if (entry.isDirectory() && !isIgnoredName(entry.name)) await walk(`${prefix}${entry.name}/`);
     }
   }
   await walk(below);

@@ -1,0 +1,414 @@
+import { constants, type Stats } from "node:fs";
+import { copyFile, mkdir, open, readdir, readFile, rm, statfs } from "node:fs/promises";
+import path from "node:path";
+import {
+  distinct,
+  fieldsOf,
+  firstNames,
+  listOf,
+  numberOf,
+  parseJson,
+  textOf,
+} from "../../../shared/values/index.ts";
+import {
+  ensureWorkFolder,
+  errorMessage,
+  getLogger,
+  WORK_FOLDER,
+  writeJsonFileAtomic,
+} from "../../base/index.ts";
+import { filledTables } from "../../store/index.ts";
+import { examine, mapFew, unlessMissing } from "./disk.ts";
+import { isEmptied, isOnlyWhileOpen } from "./lost-files.ts";
+import { isIgnoredName, ownDataIn, staysInside } from "./policy.ts";
+import { pathsInside } from "./walk.ts";
+
+/** A file as it stood there for some time. */
+interface Copy {
+  /** From the workspace, and from the folder that the copy is in. */
+  readonly file: string;
+  readonly folder: string;
+  /** Tells the file from a changed one. */
+  readonly stamp: string;
+  readonly size: number;
+  /** Those that hold rows, for a database. */
+  readonly tables?: readonly string[];
+  readonly keptAt: number;
+  /** When something else, or nothing, was found in its place. */
+  readonly until?: number;
+}
+
+interface Standing {
+  readonly file: string;
+  readonly stamp: string;
+  readonly size: number;
+}
+
+/** Lists what a lost file may have become: files, and with a slash at the end whole folders. */
+type Elsewhere = () => Promise<readonly string[]>;
+
+const COPIES = "version-ignored";
+const INDEX = "index.json";
+const REVISION = "ignored:";
+
+const MIB = 1024 * 1024;
+/** A larger file would cost every turn before which it has changed a second and more. */
+const MAX_FILE_BYTES = 100 * MIB;
+const MAX_TOTAL_BYTES = 512 * MIB;
+/** Each costs every command a look. */
+const MAX_FILES = 2000;
+/** Packages and caches have hundreds of folders. What somebody collects has few. */
+const MAX_FOLDERS = 100;
+/** By this file programs mark a folder whose files they can make again. */
+const CACHE_MARK = "CACHEDIR.TAG";
+/** What stands there no longer is kept for a month, while there is room. */
+const KEPT_FOR_MS = 31 * 24 * 60 * 60 * 1000;
+const MAX_FORMER_BYTES = 512 * MIB;
+
+const DATABASE = Buffer.from("SQLite format 3\0");
+const LOGS = ["-wal", "-journal"];
+const CHUNK_BYTES = MIB;
+const log = getLogger("workspace-version");
+
+/**
+ * Copies of what versions leave out: single files that git ignores are mostly somebody's data or settings, and a program
+ * could empty or delete them for good. Whole ignored folders count when they are small enough to be somebody's. Commands
+ * can only read the copies.
+ */
+export class IgnoredFiles {
+  readonly #root: string;
+  readonly #folder: string;
+  /** Where there was no room for a copy, with their whole paths. */
+  uncopied: readonly string[] = [];
+  #isChecked = false;
+  /** By copy and by what stands in its place: whether that is empty. */
+  readonly #judged = new Map<string, boolean>();
+  /** The copies of lost files that the model knows of. */
+  readonly #told = new Set<string>();
+
+  constructor(root: string) {
+    this.#root = root;
+    this.#folder = path.join(root, WORK_FOLDER, COPIES);
+  }
+
+  /**
+   * Copies what has changed since the last time, as it stands since `now`. `ignored` are files, and with a slash at the end
+   * whole folders.
+   */
+  async keep(ignored: readonly string[], now: number): Promise<void> {
+    ensureWorkFolder(this.#root, COPIES);
+    if (!this.#isChecked) await this.#refuseLinks();
+    const known = await this.#copies();
+    // The user may have deleted some.
+    const isThere = await mapFew(known, (copy) => examine(this.#placeOf(copy)));
+    const copies = known.filter((_, index) => isThere[index]);
+    const files = rarestFirst(await this.#filesOf(ignored)).slice(0, MAX_FILES);
+    const found = (await this.#examineAll(files)).filter(({ size }) => size > 0);
+    const standing = await this.#fitting(found);
+    const stamps = new Map(standing.map(({ file, stamp }) => [file, stamp]));
+    const dated = copies.map((copy) =>
+      copy.until || stamps.get(copy.file) === copy.stamp ? copy : { ...copy, until: now },
+    );
+    const current = new Set(dated.filter(({ until }) => !until).map(({ file }) => file));
+    const fitting = new Set(standing);
+    this.uncopied = found.flatMap((one) => (fitting.has(one) ? [] : path.join(this.#root, one.file)));
+    const folder = new Date(now).toISOString().replaceAll(":", "-");
+    const fresh = standing.filter(({ file }) => !current.has(file));
+    const places = distinct(fresh.map(({ file }) => path.dirname(this.#placeOf({ folder, file }))));
+    await mapFew(places, (place) => mkdir(place, { recursive: true, mode: 0o700 }));
+    const made = (await mapFew(fresh, (one) => this.#copy(one, folder, now))).flat();
+    const former = dated.filter(({ until }) => until === now);
+    const grown = await mapFew(former, async (copy) => {
+      const successor = made.find(({ file }) => file === copy.file);
+      return successor && (await beginsWith(this.#placeOf(successor), this.#placeOf(copy))) ? copy : [];
+    });
+    const kept = [...worthKeeping(dated.filter((copy) => !grown.flat().includes(copy))), ...made];
+    if (made.length === 0 && former.length === 0 && kept.length === known.length) return;
+    writeJsonFileAtomic(path.join(this.#folder, INDEX), kept, { isExpendable: true });
+    await this.#removeOthers(kept);
+  }
+
+  /** Which files have gone or been emptied since then, each with the name by which `read` knows its copy. */
+  async lostSince(since: number, elsewhere: Elsewhere): Promise<{ file: string; revision: string }[]> {
+    const lost = await this.#lostOf(await this.#copiesAt(since), elsewhere);
+    return lost.map(({ file, folder }) => ({ file, revision: REVISION + folder }));
+  }
+
+  /** The same in words for the model, each file once; empty for none. */
+  async describeLossSince(since: number, elsewhere: Elsewhere): Promise<string> {
+    const copies = await this.#copiesAt(since);
+    const lost = new Set(await this.#lostOf(copies, elsewhere));
+    const news = [...lost].filter((copy) => !this.#told.has(this.#placeOf(copy)));
+    for (const copy of copies)
+      if (lost.has(copy)) this.#told.add(this.#placeOf(copy));
+      else this.#told.delete(this.#placeOf(copy));
+    return news.length > 0 ? describe(news) : "";
+  }
+
+  async #copiesAt(time: number): Promise<Copy[]> {
+    const isFrom = ({ keptAt, until = Number.POSITIVE_INFINITY }: Copy) => keptAt <= time && time < until;
+    return (await this.#copies()).filter(isFrom);
+  }
+
+  async #lostOf(copies: readonly Copy[], elsewhere: Elsewhere): Promise<Copy[]> {
+    const files = await this.#examineAll(copies.map(({ file }) => file));
+    const standing = new Map(files.map((one) => [one.file, one]));
+    const gone = copies.filter(({ file }) => !standing.has(file));
+    const places = gone.length > 0 ? await this.#filesOf(await elsewhere()) : [];
+    // Files that were unpacked together have the same time.
+    const present = new Set(
+      (await this.#examineAll(places.filter((file) => !standing.has(file)))).map(({ stamp }) => stamp),
+    );
+    const lost = gone.filter(({ stamp }) => !present.has(stamp));
+    for (const copy of copies) {
+      const now = standing.get(copy.file);
+      if (now && now.stamp !== copy.stamp && (await this.#isEmptied(copy, now))) lost.push(copy);
+    }
+    return lost;
+  }
+
+  /** Null for the name of another version. */
+  async read(revision: string, files: readonly string[]) {
+    if (!revision.startsWith(REVISION)) return null;
+    const folder = revision.slice(REVISION.length);
+    const wanted = (await this.#copies()).filter(
+      (copy) => copy.folder === folder && files.includes(copy.file),
+    );
+    const found = await mapFew(wanted, async (copy) => {
+      const stats = await examine(this.#placeOf(copy));
+      if (!stats?.isFile()) return [];
+      return [
+        [copy.file, { content: await readFile(this.#placeOf(copy)), mode: stats.mode & 0o777 }],
+      ] as const;
+    });
+    return new Map(found.flat());
+  }
+
+  #placeOf({ folder, file }: Pick<Copy, "folder" | "file">): string {
+    return path.join(this.#folder, folder, file);
+  }
+
+  /** They may have come with a stranger's folder, and would lead our copies out of it. */
+  async #refuseLinks(): Promise<void> {
+    const entries = await readdir(this.#folder, { recursive: true, withFileTypes: true });
+    this.#isChecked = true;
+    if (!entries.some((entry) => entry.isSymbolicLink())) return;
+    await rm(this.#folder, { recursive: true });
+    ensureWorkFolder(this.#root, COPIES);
+  }
+
+  async #copies(): Promise<Copy[]> {
+    const index = await unlessMissing(readFile(path.join(this.#folder, INDEX), "utf8"));
+    return listOf(parseJson(index)).flatMap((entry) => {
+      const { file, folder, stamp, size, tables, keptAt, until } = fieldsOf(entry);
+      const copy = {
+        ...{ file: textOf(file), folder: textOf(folder), stamp: textOf(stamp) },
+        ...{ size: numberOf(size) ?? 0, keptAt: numberOf(keptAt) ?? 0 },
+        ...(Array.isArray(tables) && { tables: tables.map(textOf) }),
+        ...(numberOf(until) && { until: numberOf(until) ?? 0 }),
+      };
+      return staysInside(copy.file) && staysInside(copy.folder) ? copy : [];
+    });
+  }
+
+  async #filesOf(ignored: readonly string[]): Promise<string[]> {
+    const isOwnData = ownDataIn(this.#root);
+    const isWanted = (file: string) => !isOnlyWhileOpen(file) && !isOwnData(file);
+    const found = await mapFew(ignored, async (one) => {
+      if (!one.endsWith("/")) return isWanted(one) ? [one] : [];
+      const folder = one.slice(0, -1);
+      return isIgnoredName(path.posix.basename(folder)) ? [] : this.#filesBelow(folder, isWanted);
+    });
+    // Git names a folder of ignored files besides the files.
+    return distinct(found.flat());
+  }
+
+  async #filesBelow(top: string, isWanted: (file: string) => boolean): Promise<string[]> {
+    const files: string[] = [];
+    const folders = [top];
+    for (const folder of folders) {
+      if (folders.length > MAX_FOLDERS || files.length > MAX_FILES) return [];
+      const entries = await readdir(path.join(this.#root, folder), { withFileTypes: true }).catch(() => []);
+      if (entries.some(({ name }) => name === CACHE_MARK)) continue;
+      for (const entry of entries) {
+        const place = `${folder}/${entry.name}`;
+        if (entry.isFile() && isWanted(place)) files.push(place);
+        else if (entry.isDirectory() && !isIgnoredName(entry.name)) folders.push(place);
+      }
+    }
+    return files;
+  }
+
+  async #examineAll(files: readonly string[]): Promise<Standing[]> {
+    const found = await mapFew(await pathsInside(this.#root, files), (file) => this.#examine(file));
+    return found.flat();
+  }
+
+  /** What a database's log holds belongs to it. */
+  async #examine(file: string): Promise<Standing[]> {
+    const absolute = path.join(this.#root, file);
+    const stats = await examine(absolute);
+    if (!stats?.isFile()) return [];
+    const beside = mayBeDatabase(stats) ? await examine(`${absolute}-wal`) : null;
+    const stamp = [stats, ...(beside?.size ? [beside] : [])].map(stampOf).join("+");
+    return [{ file, stamp, size: stats.size }];
+  }
+
+  /** As many as there is room for, the smallest first. */
+  async #fitting(files: readonly Standing[]): Promise<Standing[]> {
+    const { blocks, bavail, bsize } = await statfs(this.#root);
+    // Some network drives do not tell.
+    let room = blocks === 0 ? MAX_TOTAL_BYTES : Math.min(MAX_TOTAL_BYTES, (bavail * bsize) / 4);
+    return files
+      .filter(({ size }) => size <= MAX_FILE_BYTES)
+      .sort((one, other) => one.size - other.size)
+      .filter(({ size }) => {
+        room -= size;
+        return room >= 0;
+      });
+  }
+
+  async #copy({ file }: Standing, folder: string, keptAt: number): Promise<Copy[]> {
+    const place = this.#placeOf({ folder, file });
+    try {
+      const copied = await this.#copyWhole(file, place);
+      return copied ? [{ ...copied, folder, keptAt, ...(await tablesIn(place, copied)) }] : [];
+    } catch (error) {
+      // Such as one that only another user may read.
+      log.info("no copy of %s: %s", file, errorMessage(error));
+      await rm(place, { force: true });
+      return [];
+    }
+  }
+
+  /** Another program may be writing to it. */
+  async #copyWhole(file: string, place: string, triesLeft = 3): Promise<Standing | undefined> {
+    const [before] = await this.#examine(file);
+    if (!before) return undefined;
+    for (const one of mayBeDatabase(before) ? ["", ...LOGS] : [""]) {
+      const source = path.join(this.#root, file) + one;
+      // A disk that can, has the copy share its space until one of them changes.
+      await unlessMissing(copyFile(source, place + one, constants.COPYFILE_FICLONE));
+    }
+    const [after] = await this.#examine(file);
+    if (before.stamp === after?.stamp || triesLeft === 1) return before;
+    for (const one of ["", ...LOGS]) await rm(place + one, { force: true });
+    return this.#copyWhole(file, place, triesLeft - 1);
+  }
+
+  async #isEmptied(copy: Copy, now: Standing): Promise<boolean> {
+    const { file, folder, tables } = copy;
+    if (isEmptied(copy, now)) return true;
+    if (!tables?.length) return false;
+    const key = [folder, file, now.stamp].join("\n");
+    const known = this.#judged.get(key);
+    if (known !== undefined) return known;
+    // Whoever opens a database may write to it.
+    const look = path.join(this.#folder, "look", path.basename(file));
+    try {
+      await mkdir(path.dirname(look), { recursive: true, mode: 0o700 });
+      await this.#copyWhole(file, look);
+      const { tables: present = [] } = await tablesIn(look, now);
+      const hasLost = tables.some((table) => !present.includes(table));
+      this.#judged.set(key, hasLost);
+      return hasLost;
+    } finally {
+      await rm(path.dirname(look), { recursive: true, force: true });
+    }
+  }
+
+  async #removeOthers(kept: readonly Copy[]): Promise<void> {
+    const places = new Set(kept.map((copy) => this.#placeOf(copy)));
+    const folders = new Set(kept.map(({ folder }) => folder));
+    for (const name of await readdir(this.#folder)) {
+      const folder = path.join(this.#folder, name);
+      if (name === INDEX) continue;
+      if (!folders.has(name)) await rm(folder, { recursive: true, force: true });
+      else
+        for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
+          const place = path.join(entry.parentPath, entry.name);
+          if (entry.isFile() && !places.has(place)) await rm(place, { force: true });
+        }
+    }
+  }
+}
+
+/** What a program makes, such as object files, is mostly many of a kind, and must not take the place of a database. */
+function rarestFirst(files: readonly string[]): string[] {
+  const kindOf = (file: string) => path.posix.extname(file) || path.posix.basename(file);
+  const counts = new Map<string, number>();
+  for (const file of files) counts.set(kindOf(file), (counts.get(kindOf(file)) ?? 0) + 1);
+  const countOf = (file: string) => counts.get(kindOf(file)) ?? 0;
+  return files.toSorted((one, other) => countOf(one) - countOf(other));
+}
+
+/** A file that is moved keeps these. */
+const stampOf = ({ size, mtimeMs }: Stats) => `${size}:${mtimeMs}`;
+
+/** SQLite writes whole pages. */
+const mayBeDatabase = ({ size }: { readonly size: number }) => size > 0 && size % 512 === 0;
+
+/** Takes in what the log of a copied database holds. */
+async function tablesIn(file: string, copied: Pick<Copy, "size">): Promise<Pick<Copy, "tables">> {
+  if (!mayBeDatabase(copied)) return {};
+  const handle = await open(file);
+  const { buffer } = await handle.read(Buffer.alloc(DATABASE.length)).finally(() => handle.close());
+  const tables = buffer.equals(DATABASE) ? filledTables(file) : null;
+  for (const one of [...LOGS, "-shm"]) await rm(file + one, { force: true });
+  return tables ? { tables } : {};
+}
+
+function describe(lost: readonly Copy[]): string {
+  const files = firstNames(lost.map(({ file }) => JSON.stringify(file)));
+  const folders = distinct(lost.map(({ folder }) => `${WORK_FOLDER}/${COPIES}/${folder}/`)).join(" and ");
+  const ofDatabases = lost.some(({ tables }) => tables)
+    ? " Before a database goes back, close what has it open, and delete the `-wal` file beside it."
+    : "";
+  return (
+    `[Tovix: while this ran, files that no saved version holds were deleted or emptied: ${files}. Copies from before are ` +
+    `in ${folders}, under the same paths, for up to a month; only the user can delete them there. What can be made again ` +
+    "or was to go needs nothing more. If the user's own work is among them, copy it back, or say in your answer where it " +
+    `is.${ofDatabases}]`
+  );
+}
+
+/**
+ * The latest former copy of each file comes before the second latest of any, so that a file that always changes takes no
+ * room from others.
+ */
+function worthKeeping(copies: readonly Copy[]): Copy[] {
+  const newestFirst = copies
+    .filter(({ until }) => until && Date.now() - until < KEPT_FOR_MS)
+    .sort((one, other) => (other.until ?? 0) - (one.until ?? 0));
+  const ranks = new Map<string, number>();
+  const ranked = newestFirst.map((copy) => {
+    const rank = ranks.get(copy.file) ?? 0;
+    ranks.set(copy.file, rank + 1);
+    return { copy, rank };
+  });
+  let room = MAX_FORMER_BYTES;
+  const former = ranked
+    .sort((one, other) => one.rank - other.rank)
+    .filter(({ copy }) => {
+      room -= copy.size;
+      return room >= 0;
+    });
+  return [...copies.filter(({ until }) => !until), ...former.map(({ copy }) => copy)];
+}
+
+/** An addition, as to a log, takes nothing away. */
+async function beginsWith(file: string, earlier: string): Promise<boolean> {
+  const handles = [await open(file), await open(earlier)] as const;
+  try {
+    for (let at = 0; ; at += CHUNK_BYTES) {
+      const [now, then] = await mapFew(handles, async (handle) => {
+        const { buffer, bytesRead } = await handle.read(Buffer.alloc(CHUNK_BYTES), 0, CHUNK_BYTES, at);
+        return buffer.subarray(0, bytesRead);
+      });
+      if (!now || !then || then.length === 0) return true;
+      if (!now.subarray(0, then.length).equals(then)) return false;
+    }
+  } finally {
+    for (const handle of handles) await handle.close();
+  }
+}
