@@ -51,6 +51,9 @@ const QUIET = [
   "--use-mock-keychain",
 ];
 
+/** The browser loads what little the page asks of this machine itself, and starts no process for that. */
+const WITHOUT_NETWORK_PROCESS = "--enable-features=NetworkServiceInProcess2";
+
 /** A hidden window works on: answers keep streaming, timers keep their pace. */
 const AWAKE = [
   "--disable-background-timer-throttling",
@@ -74,6 +77,7 @@ export function browserArguments(conditions: LaunchConditions): string[] {
     "--remote-debugging-pipe",
     ...QUIET,
     ...AWAKE,
+    ...(conditions.platform === "linux" ? [WITHOUT_NETWORK_PROCESS] : []),
     ...(debugPort && /^\d+$/.test(debugPort) ? [`--remote-debugging-port=${debugPort}`] : []),
     ...(isHeadless(env) ? ["--headless"] : []),
     ...(conditions.hasSharedMemory ? [] : ["--disable-dev-shm-usage"]),
