@@ -18,12 +18,8 @@ const LIMITS = { testTimeout: 240_000, hookTimeout: 180_000, expect: { poll: { t
 /** Starting a process and loading packages takes longer than most of these tests, so their files share some. */
 const SHARING = { ...LIMITS, isolate: false, setupFiles: ["src/shared/testing/fresh-file.ts"] };
 
-/** Each of these brings a browser and an engine of its own, so they run after the others. */
-const LARGE = {
-  ...SHARING,
-  sequence: { groupOrder: 1 },
-  setupFiles: [...SHARING.setupFiles, "test/bench/each-file.ts"],
-};
+/** Each of these brings a browser and an engine of its own. */
+const LARGE = { ...SHARING, setupFiles: [...SHARING.setupFiles, "test/bench/each-file.ts"] };
 
 /** The files that take longest, about in that order. Begun late, one of them would run on alone. */
 const BEGIN_FIRST = [
@@ -42,6 +38,7 @@ const BEGIN_FIRST = [
   "test/trouble/model-service.test.ts",
   "test/turns/kept-words.test.ts",
   "test/jobs/application.test.ts",
+  "src/main/runtime/server/real-engine.test.ts",
 ].map((file) => path.join(import.meta.dirname, file));
 
 const placeOf = ({ moduleId }: TestSpecification) => {
