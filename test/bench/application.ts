@@ -188,6 +188,8 @@ export async function attach(
       const page = browser.contexts().flatMap((context) => context.pages())[0];
       if (page) {
         page.setDefaultTimeout(PATIENCE_MS);
+        // What moves while a turn runs takes a tenth of a processor. Benchmarks, which run outside Vitest, measure it.
+        if (process.env.VITEST) await page.emulateMedia({ reducedMotion: "reduce" });
         await page.waitForFunction(() => document.documentElement.dataset.ready === "true", null, {
           timeout: 20_000,
         });
