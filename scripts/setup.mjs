@@ -143,7 +143,7 @@ async function withoutStartingServices(install) {
 
 /**
  * Node's own headers lie beside most installations; naming them spares the compiler a download. A CI machine throws its
- * build away, so one that is made in half the time and runs a little slower costs it less.
+ * build away, so one that is made sooner and runs a little slower costs it less.
  */
 function compilerEnv() {
   const prefix = path.dirname(path.dirname(process.execPath));
@@ -151,7 +151,7 @@ function compilerEnv() {
   return {
     ...process.env,
     JOBS: "max",
-    ...(process.env.CI === "true" && { CFLAGS: "-O1", CXXFLAGS: "-O1" }),
+    ...(process.env.CI === "true" && { CFLAGS: "-O0", CXXFLAGS: "-O0" }),
     ...(hasHeaders && { npm_config_nodedir: prefix }),
   };
 }
