@@ -149,7 +149,9 @@ test("what could not be taken back stays, with the reason", async () => {
     });
   });
   await press("Reject all");
-  expect(await page.locator(".name-prompt-card").innerText()).toContain("while a command ran: edited.md");
+  const question = await page.locator(".name-prompt-card").innerText();
+  expect(question).toContain("what earlier tasks did to: edited.md\n");
+  expect(question).toContain("while a command ran: edited.md");
   await page.locator(".confirm-dialog-confirm").click();
   await expect.poll(() => bench.calls("rejectChanges")).toHaveLength(1);
   await change("added.md", { status: "added", isUndone: true });

@@ -70,6 +70,14 @@ export function perhapsYours(files: readonly Pick<FileDiff, "fileName" | "userWo
   return names.length > 0 ? t("diff.perhapsYours", { files: firstNames(names) }) : "";
 }
 
+/** Whoever regrets the last task may not think of the invoice that one before it has made. */
+function ofEarlierTasks(changes: readonly FileDiff[]): string {
+  const latest = changes.at(-1)?.turnId;
+  const earlier = changes.filter(({ turnId, movedTo }) => turnId !== latest && !movedTo);
+  const names = distinct(earlier.map(({ fileName }) => fileName));
+  return names.length > 0 ? t("diff.rejectAllEarlier", { files: firstNames(names) }) : "";
+}
+
 /**
  * One file goes back without a question, unless what the user has saved may go with it. `changes` are those that would be
  * taken back.
@@ -79,9 +87,11 @@ export async function confirmReject(
   changes: readonly FileDiff[] = entries,
 ): Promise<boolean> {
   const count = entries.length;
-  const questions = [count > 1 && t("diff.rejectAllQuestion", { count }), perhapsYours(changes)].filter(
-    Boolean,
-  );
+  const questions = [
+    count > 1 && t("diff.rejectAllQuestion", { count }),
+    ofEarlierTasks(changes),
+    perhapsYours(changes),
+  ].filter(Boolean);
   const name = t(count > 1 ? "diff.rejectAll" : "diff.reject");
   const words = { title: name, message: questions.join("\n"), confirmText: name };
   return questions.length === 0 || confirmDialog({ ...words, danger: true });
