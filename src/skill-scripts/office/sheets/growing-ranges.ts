@@ -9,7 +9,7 @@ import { cellName, columnNumber, scanSheet } from "./sheet-text.ts";
 type IsNew = (sheet: string, column: number, row: number) => boolean;
 
 /** In a formula, with the sheet's name. */
-const RANGES = /(?:(?:'(?:[^']|'')+'|[\p{L}\p{N}_.]+)!)?\$?[A-Z]{1,3}\$?\d+:\$?[A-Z]{1,3}\$?\d+/gu;
+export const RANGES = /(?:(?:'(?:[^']|'')+'|[\p{L}\p{N}_.]+)!)?\$?[A-Z]{1,3}\$?\d+:\$?[A-Z]{1,3}\$?\d+/gu;
 const RANGE = /^(?:(.+)!)?\$?([A-Z]+)\$?(\d+):\$?([A-Z]+)\$?(\d+)$/;
 
 export function readRange(reference: string) {

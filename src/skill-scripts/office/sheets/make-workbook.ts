@@ -1,10 +1,11 @@
 import ExcelJS from "exceljs";
 import * as z from "zod";
 import { directionOf } from "../../../shared/text-direction/index.ts";
-import { withPlainDigits, writtenNumber } from "../../../shared/values/index.ts";
+import { withPlainDigits } from "../../../shared/values/index.ts";
 import { accentSchema, CJK_FONT, COLOURS, hasChinese, LATIN_FONT, textWidth } from "../look.ts";
 import { officeCommand, readJson, writeOutput } from "../office-call.ts";
 import { NUMBER_FORMATS } from "./cell-styles.ts";
+import { figureIn } from "./figures-as-text.ts";
 import { showsTime, timeNumber } from "./times.ts";
 
 const MAX_COLUMN_WIDTH = 50;
@@ -144,15 +145,13 @@ function addSheet(
 
 const numberFormatOf = (format: string | undefined) => format && { numFmt: NUMBER_FORMATS[format] ?? format };
 
-/** A figure that was written as text would be left out of every sum. A long or padded one is a number of something. */
+/** A figure that was written as text would be left out of every sum. */
 function figureOrText(value: Cell["value"], format = ""): Cell["value"] {
   if (typeof value !== "string") return value;
   const time = format in NUMBER_FORMATS || !showsTime(format) ? null : timeNumber(value);
   if (time !== null) return time;
   if (!/[0#]/.test(NUMBER_FORMATS[format] ?? format)) return value;
-  const number = writtenNumber(value);
-  const isName = /^0\d/.test(withPlainDigits(value)) || Math.abs(number ?? 0) > Number.MAX_SAFE_INTEGER;
-  return isName ? value : (number ?? value);
+  return figureIn(value) ?? value;
 }
 
 /** In a column of texts nothing is a formula, so that data from outside cannot become one. */

@@ -2,6 +2,7 @@ import { readFile } from "node:fs/promises";
 import { convertWithLibreOffice } from "../libre-office.ts";
 import { extensionOf, officeCommand, refusal, writeOutput } from "../office-call.ts";
 import { OfficePackage } from "../office-package.ts";
+import { figuresAsText } from "./figures-as-text.ts";
 import { askToCompute } from "./set-cells.ts";
 import {
   attributeOf,
@@ -77,7 +78,9 @@ export const recalculate = officeCommand(["FILE.xlsx"], async (call) => {
     workbook.write(part, edited(xml, edits));
   }
   await writeOutput(file, await workbook.save(), content);
-  if (!errors.length) return { output: file, formulas, errors };
+  const asText = await figuresAsText(workbook);
+  const passedOver = asText.length ? { figuresAsText: asText.slice(0, MAX_LISTED_ERRORS) } : {};
+  if (!errors.length) return { output: file, formulas, errors, ...passedOver };
   const message = `${errors.length} of ${formulas} formulas in ${file} give an error.`;
   throw refusal("FORMULA_ERRORS", message, { errors: errors.slice(0, MAX_LISTED_ERRORS) });
 });
