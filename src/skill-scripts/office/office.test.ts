@@ -27,6 +27,7 @@ import { editPdf } from "./pdf/edit-pdf.ts";
 import { makePdf } from "./pdf/make-pdf.ts";
 import { fillPdfForm } from "./pdf/pdf-form.ts";
 import { renderDocument } from "./render-document.ts";
+import { figuresAsText } from "./sheets/figures-as-text.ts";
 import { shiftedFormula } from "./sheets/formulas.ts";
 import { joinPieces } from "./sheets/join-pieces.ts";
 import { makeWorkbook } from "./sheets/make-workbook.ts";
@@ -259,6 +260,17 @@ test("the words of a form that was formatted by hand look as before, also beside
     ["Sincerely yours|", true],
     ["Paris, 3 May 2026|", true],
   ]);
+});
+
+test("a picture in a table stands in its cell, also in a PDF, which then takes the way by Word", async () => {
+  const { run, part } = desk({
+    "a.md": "| Photo | Price |\n|---|---|\n| ![](red cup.png)<br>Cup | 12 |",
+    "red cup.png": PNG,
+  });
+  await run(makeWordDocument, "a.md a.docx");
+  const cells = (await part("a.docx", "word/document.xml")).split("<w:tc>").slice(1);
+  expect(cells.map((cell) => cell.includes("<a:blip "))).toEqual([false, false, true, false]);
+  expect(await run(makePdf, "a.md a.pdf")).toMatchObject({ error: "NEEDS_WORD" });
 });
 
 test("a new text has the headings and tables of one like it", async () => {
@@ -851,6 +863,22 @@ test.skipIf(process.platform === "win32")(
     expect(readFileSync(at("a.xlsm"), "utf8")).toBe("theirs\n");
   },
 );
+
+test("figures that a sum passes over are found, but no numbers of things", async () => {
+  const workbook = new ExcelJS.Workbook();
+  const debts = workbook.addWorksheet("Debts");
+  debts.addRows([
+    ["Code", "Sum"],
+    ["0101", 20],
+    [7, "٤٥٠"],
+    ["12", "1,200"],
+    ["13", "paid"],
+  ]);
+  debts.getCell("B7").value = { formula: "SUM(B2:B5)" };
+  workbook.addWorksheet("Codes").addRows([["11"], ["12"], [{ formula: 'MATCH("12",A1:A2,0)' }]]);
+  const file = await OfficePackage.open(new Uint8Array(await workbook.xlsx.writeBuffer()), "a.xlsx");
+  expect(await figuresAsText(file)).toEqual(["Debts!B3", "Debts!B4"]);
+});
 
 test("pieces of a text that differ in their typeface only become one text", async () => {
   const workbook = new ExcelJS.Workbook();

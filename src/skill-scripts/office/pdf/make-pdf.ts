@@ -3,9 +3,9 @@ import { officeCommand, refusal, writeOutput } from "../office-call.ts";
 import { fitInto, type Picture } from "../picture.ts";
 import {
   type Block,
-  hasFormulas,
   type Manuscript,
   NO_FOOTER,
+  needsWord,
   plainText,
   readManuscript,
   type Span,
@@ -24,10 +24,10 @@ import { type Drawing, type FontName, finishDrawing, startDrawing } from "./draw
 
 export const makePdf = officeCommand(["TEXT.md OUTPUT.pdf"], async (call) => {
   const manuscript = withEndnotes(await readManuscript(call.input(), call.cwd));
-  if (hasFormulas(manuscript) || manuscript.style === "公文")
+  if (needsWord(manuscript))
     throw refusal(
       "NEEDS_WORD",
-      "Formulas and 公文 are set by make_docx. Convert its file with convert_document.",
+      "Formulas, pictures in tables and 公文 are set by make_docx. Convert its file with convert_document.",
     );
   const output = call.output(".pdf");
   const { title, author, page, text } = manuscript;

@@ -25,6 +25,8 @@ export interface Span {
   readonly formula?: { readonly tex: string; readonly isDisplayed: boolean };
   /** What the footnote says whose number the text is. */
   readonly footnote?: readonly Span[];
+  /** Stands among the words of a table's cell. */
+  readonly picture?: Picture;
 }
 
 export interface TableBlock {
@@ -270,8 +272,10 @@ function spansIn(block: Block): readonly Span[] {
 
 export const wordsOf = (block: Block) => plainText(spansIn(block));
 
-export const hasFormulas = ({ blocks }: Manuscript) =>
-  blocks.some((block) => spansIn(block).some(({ formula }) => formula));
+/** What only the Word writer can set. */
+export const needsWord = ({ blocks, style }: Manuscript) =>
+  style === "公文" ||
+  blocks.some((block) => spansIn(block).some(({ formula, picture }) => formula || picture));
 
 type LoadPicture = (name: string) => Promise<Picture>;
 
@@ -294,7 +298,7 @@ async function blocksOf(tokens: readonly Token[], load: LoadPicture, listLevel =
       case "list":
         return itemsOf(token, load, listLevel);
       case "table":
-        return [tableOf(token)];
+        return [await tableOf(token, load)];
       case "hr":
         return [{ kind: "rule" }];
       case "html":
@@ -339,7 +343,9 @@ async function itemsOf(list: Tokens.List, load: LoadPicture, level: number): Pro
   return blocks;
 }
 
-function tableOf({ header, rows: body, align }: Tokens.Table): TableBlock {
+async function tableOf({ header, rows: body, align }: Tokens.Table, load: LoadPicture): Promise<TableBlock> {
+  for (const token of [header, ...body].flat().flatMap(({ tokens }) => tokens))
+    if (token.type === "image") Object.assign(token, { picture: await load(token.href) });
   const rows = [header, ...body].map((row) => row.map((cell) => spansOf(cell.tokens)));
   const texts = rows.map((row) => row.map(plainText));
   const columns = align.map((given, index) => {
@@ -349,10 +355,14 @@ function tableOf({ header, rows: body, align }: Tokens.Table): TableBlock {
   return { kind: "table", rows, columns };
 }
 
+const AS_WIDE_AS_A_PICTURE = "x".repeat(8);
+
 /** With their parts of the width, which depend on how many letters fit across the page. */
 function columnsOf({ rows, columns }: TableBlock, size: number): TableBlock["columns"] {
+  const widthOf = (spans: readonly Span[]) =>
+    spans.some(({ picture }) => picture) ? AS_WIDE_AS_A_PICTURE : plainText(spans);
   const shares = columnShares(
-    rows.map((row) => row.map(plainText)),
+    rows.map((row) => row.map(widthOf)),
     size,
   );
   return columns.map((column, index) => ({ ...column, share: shares[index] ?? 0 }));
@@ -369,8 +379,9 @@ function spansOf(tokens: readonly Token[], outerMarks: Omit<Span, "text"> = {}):
     }
     const formula = formulaOf(token);
     if (formula) return [formula];
-    const { footnote, text } = token as Tokens.Generic;
+    const { footnote, picture, text } = token as Tokens.Generic;
     if (footnote) return [{ text, script: "sup", footnote }];
+    if (picture) return [{ text: "", picture }];
     switch (token.type) {
       case "strong":
         return spansOf(token.tokens, { ...marks, bold: true });

@@ -269,7 +269,13 @@ function quoteBarOf(spans: readonly Span[], { accent }: Manuscript, around: Dire
   return { border: { left: { style: BorderStyle.NONE }, right: quoteBar(accent) } };
 }
 
-function paragraph(spans: readonly Span[], options: IParagraphOptions, around: Direction): Paragraph {
+/** `width` is that of a table's cell, in pixels. */
+function paragraph(
+  spans: readonly Span[],
+  options: IParagraphOptions,
+  around: Direction,
+  width = 0,
+): Paragraph {
   const text = plainText(spans);
   const direction = directionWithin(around, text);
   const isFigureAlone = !options.numbering && !options.indent && isFigure(text);
@@ -277,7 +283,7 @@ function paragraph(spans: readonly Span[], options: IParagraphOptions, around: D
   // A formula on a line of its own is centred, and in LibreOffice the words beside it are too.
   const hasWords = spans.some(({ text, formula }) => !formula && text.trim());
   const children = spans.flatMap(
-    ({ text, bold, italic, strike, script, code, link, formula, footnote }): ParagraphChild[] => {
+    ({ text, bold, italic, strike, script, code, link, formula, footnote, picture }): ParagraphChild[] => {
       if (formula) return [equation(formula.tex, formula.isDisplayed && !hasWords)];
       if (footnote)
         return [
@@ -285,6 +291,16 @@ function paragraph(spans: readonly Span[], options: IParagraphOptions, around: D
             children: [paragraph([{ text: " " }, ...footnote], { style: "FootnoteText" }, direction)],
           }),
         ];
+      if (picture) {
+        const { type, data } = picture;
+        return [
+          new ImageRun({
+            type,
+            data,
+            transformation: fitInto(picture, Math.min(picture.width, width), width),
+          }),
+        ];
+      }
       const marks = {
         bold,
         italics: italic,
@@ -330,15 +346,16 @@ function tableOf({ rows, columns }: TableBlock, manuscript: Manuscript, directio
     const style = isHeader ? "TableHeader" : "TableText";
     // Neither the header nor the last row stands alone on a page.
     const keepNext = row < rows.length - 1 && (row < 2 || row === rows.length - 2);
-    const children = cells.map(
-      (spans, column) =>
-        new TableCell({
-          width: { size: widths[column] ?? 0, type: "dxa" },
-          verticalAlign: "center",
-          ...(isHeader && !isOfficial && { shading: { fill: manuscript.accent } }),
-          children: [paragraph(spans, { style, keepNext, alignment: columns[column]?.align }, direction)],
-        }),
-    );
+    const children = cells.map((spans, column) => {
+      const size = widths[column] ?? 0;
+      const room = ((size - 2 * across) / twips(1)) * PIXELS_PER_POINT;
+      return new TableCell({
+        width: { size, type: "dxa" },
+        verticalAlign: "center",
+        ...(isHeader && !isOfficial && { shading: { fill: manuscript.accent } }),
+        children: [paragraph(spans, { style, keepNext, alignment: columns[column]?.align }, direction, room)],
+      });
+    });
     return new TableRow({ children, cantSplit: true, ...(isHeader && { tableHeader: true }) });
   };
   return new Table({
