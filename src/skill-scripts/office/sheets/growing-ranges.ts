@@ -82,6 +82,18 @@ export async function growTables(
   }
 }
 
+/** What colours certain values, or offers a choice, names its cells as in `sqref="D2:D25 F2:F25"`. */
+export function growRules(xml: string, sheet: string, isNew: IsNew): string {
+  const grown = (reference: string) => {
+    const range = readRange(reference);
+    return range && range.toRow > range.fromRow ? withNewRows(range, sheet, isNew) : reference;
+  };
+  return xml.replace(
+    /(\bsqref(?:="|>))([A-Z\d: ]+)/g,
+    (_, before: string, ranges: string) => before + ranges.split(" ").map(grown).join(" "),
+  );
+}
+
 type Range = NonNullable<ReturnType<typeof readRange>>;
 
 function withNewRows(range: Range, sheet: string, isNew: IsNew): string {

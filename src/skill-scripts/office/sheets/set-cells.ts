@@ -4,7 +4,7 @@ import { extensionOf, officeCommand, readJson, refusal, writeOutput } from "../o
 import { elementLike, elementsIn, OfficePackage, remove } from "../office-package.ts";
 import { CellStyles, NUMBER_FORMATS } from "./cell-styles.ts";
 import { addChart, chartSchema } from "./charts.ts";
-import { formulasEndingAbove, growCharts, growTables, refreshPivots } from "./growing-ranges.ts";
+import { formulasEndingAbove, growCharts, growRules, growTables, refreshPivots } from "./growing-ranges.ts";
 import { type Change, type ColumnLook, Sheet } from "./sheet-changes.ts";
 import { cellName, columnNumber, sheetParts, withoutResults } from "./sheet-text.ts";
 
@@ -62,6 +62,8 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
     newValues.has(`${sheet}!${cellName(column, row)}`);
   const chartsGrown = await growCharts(workbook, isNew);
   await growTables(workbook, parts, isNew);
+  for (const [sheet, part] of parts)
+    if (requests.has(sheet)) workbook.write(part, growRules(await workbook.text(part), sheet, isNew));
   const pivotsRefreshed = count ? await refreshPivots(workbook, isNew) : 0;
   const newRows = new Set([...newValues].map((name) => Number(/\d+$/.exec(name)?.[0])));
   const endingAbove = await formulasEndingAbove(workbook, parts, newRows, isNew);
