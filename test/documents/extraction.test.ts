@@ -108,11 +108,15 @@ test("Word: ticks and choices of a form, signs, formulas, raised figures and str
   const choices = math("f", ["num", "n"], ["den", "k"]).replace("<f>", '<f><fPr><type val="noBar"/></fPr>');
   const vector = math("acc", ["e", "AB"]).replace("<acc>", '<acc><accPr><chr val="\u20d7"/></accPr>');
   const limit = math("limLow", ["e", "lim"], ["lim", "n→∞"]);
+  const [first, second] = ["x&amp;=1", "y&amp;=2"].map((text) => `<e><r><t>${text}</t></r></e>`);
+  const system = `<d><dPr><begChr val="{"/><endChr val=""/></dPr><e><eqArr>${first}${second}</eqArr></e></d>`;
+  const unit = '<r><rPr><nor/></rPr><t> </t></r><r><rPr><sty val="p"/></rPr><t>V</t></r>';
   const lines = [
     `${sign("F0FE")}${sign("F0A8")}${sign("F0A3", "Symbol")}${sign("F021")}`,
     `${box("<checked/>")}${box()}${field(list)}`,
     `<oMath>${fraction}${sum}</oMath>`,
     `<oMath>${vector}${choices}${limit}</oMath>`,
+    `<oMath>${system}${unit}</oMath>`,
     `${run("<t>10</t>")}${run("<t>5</t>", '<vertAlign val="superscript"/>')}${run("<t> or 10</t>")}${run("<t>6</t>", '<position val="8"/>')}`,
     `${run("<t>90</t>", "<strike/>")}${run("<t>0</t>", "<strike/>")}${run("<t>800</t>", '<strike val="0"/>')}`,
   ];
@@ -127,6 +131,7 @@ test("Word: ticks and choices of a form, signs, formulas, raised figures and str
     "☒☐Yearly",
     "$\\frac{3}{5}(a+b)$",
     "$\\vec{AB}{{n}\\atop{k}}\\underset{n→∞}{lim}$",
+    "$\\left\\{\\begin{aligned}x&=1 \\\\ y&=2\\end{aligned}\\right.\\ \\mathrm{V}$",
     "10⁵ or 10⁶",
     "~~900~~800",
   ]);

@@ -25,7 +25,14 @@ export function equationText(element: XmlElement): string {
     [part("sub"), part("sup")].map((text, position) => (text.length > 2 ? "_^".charAt(position) + text : ""));
   switch (element.name) {
     case "t":
-      return element.text.replaceAll("\u200b", "");
+      return element.text.replaceAll("\u200b", "").replace(/[{}%#$_]/g, "\\$&");
+    case "r": {
+      const text = element.children.map(equationText).join("");
+      if (child(element, "rPr", "nor")) return text.trim() ? `\\text{${text}}` : "\\ ";
+      // Upright, as "sin" or the unit of a figure: other letters are factors.
+      const isUpright = attribute(child(element, "rPr", "sty"), "val") === "p" && /[a-z]/i.test(text);
+      return isUpright ? `\\mathrm{${text}}` : text;
+    }
     case "f":
       // As the number of choices has, which is no fraction.
       if (set("type", "bar") === "noBar") return `{${part("num")}\\atop${part("den")}}`;
@@ -52,12 +59,21 @@ export function equationText(element: XmlElement): string {
       const degree = part("deg").slice(1, -1);
       return `\\sqrt${degree && `[${degree}]`}${part("e")}`;
     }
-    case "d":
-      return set("begChr", "(") + all("e").join(set("sepChr", "|")) + set("endChr", ")");
+    case "d": {
+      const [left, right] = [set("begChr", "("), set("endChr", ")")].map((mark) =>
+        mark.replace(/[{}]/, "\\$&"),
+      );
+      const inside = all("e").join(set("sepChr", "|"));
+      // Such as the brace before a system of equations, which nothing closes.
+      return left && right ? left + inside + right : `\\left${left || "."}${inside}\\right${right || "."}`;
+    }
     case "nary":
       return `${set("chr", "∫")}${limits().join("")} ${part("e")}`;
     case "m":
       return `\\begin{matrix}${all("mr").join(" \\\\ ")}\\end{matrix}`;
+    case "eqArr":
+      // "&" marks in its texts what stands below each other.
+      return `\\begin{aligned}${all("e").join(" \\\\ ")}\\end{aligned}`;
     case "mr":
       return all("e").join(" & ");
     default:
