@@ -184,14 +184,14 @@ test("a Word file has real equations, and no formula where a price is meant", as
 test.each([
   // LibreOffice, which makes the PDF, reads "lim" as a command and slants units.
   ["\\lim_{x}", /m:lit.*>lim</],
-  ["5\\,\\mathrm{kg}", /m:lit.*>k<.*m:lit.*>g</],
+  ["5\\,\\mathrm{kg}", /m:lit.*>kg</],
   ["\\begin{aligned}a&=5\\end{aligned}", /"right".*"left".*m:lit.*>=</],
   ["\\underline{\\qquad}", /<m:bar>.*"bot".*\u2003/],
   ["\\underbrace{a+b}_{2}", /<m:limLow>.*"⏟".*<m:lim>.*>2</],
   ["\\stackrel{点燃}{=}", /<m:limUpp>.*>=<.*<m:lim>.*点燃/],
   ["{}^{14}C", /<m:e>.*\u200b.*<m:sup>/],
   ["x\\in\\mathbb{R}", />ℝ</],
-  ["\\ce{SO4^2-}", />O<.*<m:sub>.*>4<.*<m:sup>.*>2</],
+  ["\\ce{SO4^2-}", />SO<.*<m:sub>.*>4<.*<m:sup>.*>2</],
   ["|v|=\\frac{s}{t}", /<m:num>/],
   // It also shows no formula in which the pair of a bracket has an exponent.
   ["(x-3)^2", /m:lit.*>\(<.*<m:e>.*m:lit.*>\)<.*<m:sup>/],
@@ -199,6 +199,15 @@ test.each([
   const { run, part } = desk({ "a.md": `| A | B |\n|-|-|\n| 1 | $${tex}$ |` });
   await run(makeWordDocument, "a.md a.docx");
   expect(await part("a.docx", "word/document.xml")).toMatch(parts);
+});
+
+test("letters address their reader at the margin, and an English one that names a Chinese child has no indents", async () => {
+  const letters =
+    "Dear all,\n\n# Invitation\n\nDear 王子涵,\n\nYour seat is 王子涵's own.\n\n<!-- pagebreak -->\n\n尊敬的家长：\n\n请用 App 报名。";
+  const { run, part } = desk({ "a.md": letters });
+  await run(makeWordDocument, "a.md a.docx");
+  const styles = (await part("a.docx", "word/document.xml")).match(/(?<=<w:pStyle w:val=")\w+/g);
+  expect(styles).toEqual(["Normal", "Heading1", "Normal", "Normal", "Normal", "BodyTextFirstIndent"]);
 });
 
 test("a 公文 has the typefaces, indents, ruled tables and signature of its standard", async () => {
@@ -751,6 +760,10 @@ test("values go into a workbook that keeps its formats, formulas and charts", as
   kpi.mergeCells("E1:F1");
   // Two formulas that Excel stores as one.
   kpi.fillFormula("D2:D4", 'IF(B2>1,"Q1",$B$2)', [0, 0, 0]);
+  kpi.addConditionalFormatting({
+    ref: "B1:C1 B2:B4",
+    rules: [{ type: "cellIs", operator: "lessThan", formulae: [2], priority: 1, style: {} }],
+  });
   const zip = await JSZip.loadAsync(await workbook.xlsx.writeBuffer());
   const series = ["A", "B"].map(
     (column) => `<c:cat><c:f>'KPI &amp; more'!$${column}$2:$${column}$4</c:f></c:cat>`,
@@ -801,6 +814,7 @@ test("values go into a workbook that keeps its formats, formulas and charts", as
     new Date("2026-11-30"),
   ]);
   expect(await part("b.xlsx", "xl/charts/chart1.xml")).toContain("$B$2:$B$6");
+  expect(await part("b.xlsx", "xl/worksheets/sheet1.xml")).toContain('sqref="B1:C1 B2:B6"');
   expect(await part("b.xlsx", pivot)).toMatch(/^<p refreshOnLoad="1">.* ref="A1:C6"/);
 });
 

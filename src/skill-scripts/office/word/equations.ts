@@ -47,11 +47,22 @@ const isLargeOperator = (element: Element | undefined) => /^[∑∏∐∫∬∭�
 const isFence = (element: Element | undefined) =>
   element?.localName === "mo" && element.getAttribute("fence") === "true";
 
+const isUprightLetter = (element: Element | undefined) =>
+  element?.getAttribute("mathvariant") === "normal" && /^\p{L}$/u.test(textOf(element));
+
 function partsOf(elements: readonly Element[]): Part[] {
   const parts: Part[] = [];
   for (let index = 0; index < elements.length; index += 1) {
     const element = elements[index];
     if (!element) continue;
+    // LibreOffice would show a gap between the letters of "kg".
+    let name = "";
+    for (; isUprightLetter(elements[index]); index += 1) name += textOf(elements[index]);
+    if (name) {
+      parts.push(literal(name));
+      index -= 1;
+      continue;
+    }
     const limits = largeOperator(element);
     if (!limits) {
       parts.push(...partOf(element));

@@ -189,10 +189,13 @@ function partsOf(
       // An entry of a list of references: its number stands out.
       if (/^\[\d+\]\s/.test(text))
         return [paragraph(block.spans, { ...placing, indent: listIndent(0) }, around)];
+      const words = plainText(block.spans.filter(({ formula, code }) => !formula && !code));
+      const isChinese = isLineOfFormulas(block.spans)
+        ? isChineseText(manuscript.text)
+        : isChineseText(words) && !isMostlyLatin(words);
       // Whom a letter addresses stands at the margin.
-      const isChinese =
-        isChineseText(text) || (isLineOfFormulas(block.spans) && isChineseText(manuscript.text));
-      const isIndented = isChinese && !/[：:]$/.test(before ? "" : text);
+      const isAddress = (!before || before.kind === "pageBreak" ? /[：:,]$/ : /,$/).test(text);
+      const isIndented = isChinese && !isAddress;
       return [paragraph(block.spans, { ...placing, style: isIndented ? INDENTED : "Normal" }, around)];
     }
     case "quote":
@@ -251,6 +254,10 @@ function partsOf(
 }
 
 const isChineseText = (text: string) => /\p{Script=Han}/u.test(text) && directionOf(text) === "ltr";
+
+/** Such as an English letter's sentence that names a Chinese person. What a Chinese text names begins with a capital. */
+const isMostlyLatin = (text: string) =>
+  (text.match(/(?<!\p{L})\p{Ll}{2,}/gu) ?? []).length >= (text.match(/\p{Script=Han}/gu) ?? []).length;
 
 /** Such as the choices of a question. It is in the language of the text around it. */
 const isLineOfFormulas = (spans: readonly Span[]) =>
