@@ -23,6 +23,9 @@ describe("a queue recovery envelope", () => {
     const first = { ...rest, schemaVersion: 1, displayFiles: fileRefs };
     expect(normalizeQueueRecoveryEnvelope(first)).toEqual(sound);
     expect(normalizeQueueRecoveryEnvelope({ ...first, schemaVersion: 2 })).toBeNull();
+    // As an earlier version has left it waiting, with the limits of its turn.
+    const options = { reloadSkillsBeforeStart: false, permissionMode: "plan" };
+    expect(normalizeQueueRecoveryEnvelope({ ...sound, options })).toMatchObject({ options });
   });
 
   it.each([

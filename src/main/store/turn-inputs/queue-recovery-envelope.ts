@@ -59,6 +59,8 @@ const OPTION_KEYS = [
   "turnId",
   "durableQueueKey",
   "modelSelection",
+  // Says nothing, but stands in every message that an earlier version left waiting.
+  "reloadSkillsBeforeStart",
 ] as const;
 
 export type QueueRecoveryOption = (typeof OPTION_KEYS)[number];
