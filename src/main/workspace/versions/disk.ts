@@ -1,5 +1,6 @@
 import { createHash, subtle } from "node:crypto";
 import { lstat, readFile, type Stats } from "node:fs";
+import { stat } from "node:fs/promises";
 import { promisify } from "node:util";
 import { errorCode } from "../../base/index.ts";
 
@@ -28,6 +29,15 @@ const [lstatOf, readWhole] = [promisify(lstat), promisify(readFile)];
 
 /** Links are not followed. */
 export const examine = (absolute: string): Promise<Stats | null> => unlessMissing(lstatOf(absolute));
+
+/** A loop of links leads nowhere. */
+const unlessUnreachable = nullOn("ENOENT", "ENOTDIR", "ELOOP", "EACCES", "EPERM");
+
+/** The same for all names that lead to a file, links too. Null where there is none. */
+export async function fileIdOf(absolute: string): Promise<string | null> {
+  const stats = await unlessUnreachable(stat(absolute, { bigint: true }));
+  return stats?.isFile() ? `${stats.dev}:${stats.ino}` : null;
+}
 
 export const contentOf = (absolute: string) => unlessMissing(readWhole(absolute));
 

@@ -26,6 +26,7 @@ import {
   pathsInside,
   type Selection,
   selectFitting,
+  withoutSecondNames,
 } from "./walk.ts";
 
 const MESSAGES: Record<SaveReason, string> = {
@@ -172,7 +173,13 @@ export class WorkspaceGit implements VersionStore {
     const entries = await differences(files, stored, spared, async (file) =>
       unsaved.has(file.relative) ? this.digestOfFile(file) : (tracked.get(file.relative) ?? null),
     );
-    return { entries, stored, truncated: overLimit !== null };
+    const paths = entries.map((entry) => entry.path);
+    const names = new Set(await withoutSecondNames(this.#root, paths, stored));
+    return {
+      entries: entries.filter((entry) => names.has(entry.path)),
+      stored,
+      truncated: overLimit !== null,
+    };
   }
 
   async unpack(id: string, paths: readonly string[], folder: string): Promise<void> {

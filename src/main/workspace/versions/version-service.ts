@@ -41,7 +41,7 @@ import { RepositoryCopies } from "./repository.ts";
 import { forgetUnfinishedRestore, hasUnfinishedRestore, refuseLinks, restoreFiles } from "./restore-files.ts";
 import type { SaveReason, StoredFiles, VersionStore } from "./store.ts";
 import { StoreChoice } from "./store-choice.ts";
-import { examineFiles, listProtectedPaths } from "./walk.ts";
+import { examineFiles, listProtectedPaths, withoutSecondNames } from "./walk.ts";
 
 interface EndedTurn {
   readonly workspacePath: string;
@@ -247,9 +247,10 @@ export class WorkspaceVersionService {
   /** Which files may have changed since a version, and where those that are gone have been moved. */
   touchedSince(folder: string, revision: string): Promise<TouchedFile[]> {
     return this.#read(folder, async (store, root) => {
-      const touched = (await store.touchedSince(revision)).filter((file) => !isOnlyWhileOpen(file));
-      if (touched.length === 0) return [];
+      const all = (await store.touchedSince(revision)).filter((file) => !isOnlyWhileOpen(file));
+      if (all.length === 0) return [];
       const { stored, leftOut } = await store.filesOf(revision);
+      const touched = await withoutSecondNames(root, all, stored);
       const moved = await findMoved(store, root, touched, stored);
       return touched.map((one) => {
         const isKept = stored.has(one);
@@ -541,12 +542,18 @@ async function findMoved(
     if (!digest || stored.get(file.relative)?.digest === digest) return;
     places.set(digest, [...(places.get(digest) ?? []), file.relative]);
   });
-  const moved = gone.flatMap(({ path: from, digest }): [string, string][] => {
+  const moved = new Map<string, string>();
+  const taken = new Set<string>();
+  for (const { path: from, digest } of gone) {
     const found = places.get(digest) ?? [];
-    const to = found.find((one) => path.basename(one) === path.basename(from)) ?? found[0];
-    return to ? [[from, to]] : [];
-  });
-  return new Map(moved);
+    const to =
+      found.find((one) => path.basename(one) === path.basename(from)) ??
+      found.find((one) => !taken.has(one)) ??
+      found[0];
+    if (to) moved.set(from, to);
+    if (to) taken.add(to);
+  }
+  return moved;
 }
 
 async function readStored(

@@ -4,6 +4,7 @@ import {
   chmodSync,
   chownSync,
   existsSync,
+  linkSync,
   lstatSync,
   mkdirSync,
   readdirSync,
@@ -77,6 +78,19 @@ test("secrets, build output and paths that leave are never part of a version", (
   const never = ["src/build/a", "out", "CONFIG.JSON", "a/Server.PEM", ".env.local", "id_ed25519.pub"];
   const odd = ["credentials.dev.json", "a/../b", "/etc/x", "a//b", "a/", "", ".tovix-work/version-index"];
   expect([...kept, ...never, ...odd].filter(isSafeRelativePath)).toEqual(kept);
+});
+
+test("a restore removes no file that was only renamed, where the disk ignores case", async () => {
+  const { root, at, write, service, save } = setUp("git", { "IMG.JPG": "photo", "notes.txt": "one" });
+  const first = await save();
+  // Such a disk has the file by both names.
+  linkSync(at("IMG.JPG"), at("img.jpg"));
+  write("notes.txt", "two");
+  expect(await service.restore(root, first)).toMatchObject({ ok: true });
+  expect([at("img.jpg"), at("notes.txt")].map((file) => readFileSync(file, "utf8"))).toEqual([
+    "photo",
+    "one",
+  ]);
 });
 
 describe.each(["git", "local"] as const)("versions kept by %s", (mode) => {

@@ -1,7 +1,7 @@
 import { open, readdir } from "node:fs/promises";
 import path from "node:path";
 import { compareCodeUnits } from "../../../shared/values/index.ts";
-import { examine, mapFew, unlessClosed, unlessMissing } from "./disk.ts";
+import { examine, fileIdOf, mapFew, unlessClosed, unlessMissing } from "./disk.ts";
 import { VersionFailure } from "./failure.ts";
 import { type Budget, isIgnoredName, MAX_FILE_BYTES, ownDataIn } from "./policy.ts";
 
@@ -78,6 +78,30 @@ export async function pathsInside(root: string, paths: readonly string[]): Promi
   const isInside = (folder: string): boolean =>
     folder === "." || (folders.get(folder) === true && isInside(path.posix.dirname(folder)));
   return paths.filter((one) => isInside(path.posix.dirname(one)));
+}
+
+/**
+ * Without new names of files to which an earlier name leads too, as where the folder's disk ignores case, or where a link
+ * was left in the old place. Whoever took such a name for a new file, and removed it, would remove the only one.
+ */
+export async function withoutSecondNames(
+  root: string,
+  touched: readonly string[],
+  stored: ReadonlyMap<string, unknown>,
+): Promise<readonly string[]> {
+  const added = touched.filter((one) => !stored.has(one));
+  if (added.length === 0) return touched;
+  const idOf = (one: string) => fileIdOf(`${root}/${one}`);
+  const ids = await mapFew(added, idOf);
+  const idsInCapitals = await mapFew(added, (one) => idOf(one.toUpperCase()));
+  const earlier = touched.filter((one) => stored.has(one));
+  if (ids.some((id, index) => id && id === idsInCapitals[index])) {
+    const spellings = new Set(added.map((one) => one.toLowerCase()));
+    for (const one of stored.keys()) if (spellings.has(one.toLowerCase())) earlier.push(one);
+  }
+  const known = new Set(await mapFew(earlier, idOf));
+  const second = new Set(added.filter((_, index) => ids[index] && known.has(ids[index])));
+  return touched.filter((one) => !second.has(one));
 }
 
 /** What one version takes in. */
