@@ -2,7 +2,7 @@ import path from "node:path";
 import type { ToolRecord } from "../../shared/records/index.ts";
 import { isFileWritingTool } from "../../shared/turn/index.ts";
 import { isInsideFolder, statOrNull } from "../base/index.ts";
-import { resolveToolSemantics } from "../tools/index.ts";
+import { isReplaySafeTool } from "../tools/index.ts";
 
 /** A tool call that may have changed files which it does not name, and when it ran. */
 export interface ChangingCall {
@@ -21,8 +21,8 @@ export interface FolderWork {
 /** The calls that may have changed files which they do not name. */
 export const changingCalls = (tools: Iterable<ToolRecord>, endOfRunning = Date.now()): ChangingCall[] =>
   [...tools].flatMap(({ id, name = "", startedAt, endedAt }) =>
-    // Asked without the input: what a command does, its words do not tell.
-    startedAt && !isFileWritingTool(name) && !resolveToolSemantics(name).readOnly
+    // Asked without the input: what a command does, its words do not tell. While a question is open, the user is at work.
+    startedAt && !isFileWritingTool(name) && !isReplaySafeTool(name)
       ? [{ id, startedAt, endedAt: endedAt ?? endOfRunning }]
       : [],
   );
@@ -43,6 +43,21 @@ export function lastChangeOf(location: string): number {
   const stats = statOrNull(location);
   // No program can set this time back, as unpacking or copying does with the time of the content.
   return stats ? stats.ctimeMs : folderChangedAt(path.dirname(location));
+}
+
+/**
+ * Whether a new file is older than the calls, which have then only moved it here. A move from another disk, or out of a
+ * confined command, makes it anew and keeps the time of its content, as unpacking does too.
+ */
+export function isOlderThan(
+  calls: readonly ChangingCall[],
+  location: string,
+  { hasMoved }: { readonly hasMoved: boolean },
+): boolean {
+  const stats = statOrNull(location);
+  const begun = (calls[0]?.startedAt ?? 0) - TOLERANCE_MS;
+  if (!stats || stats.mtimeMs >= begun) return false;
+  return hasMoved || (stats.birthtimeMs > 0 && stats.birthtimeMs < begun);
 }
 
 /** The call that moved a folder here with the new file in it, of which only the folder tells. */

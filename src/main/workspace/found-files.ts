@@ -2,7 +2,7 @@ import path from "node:path";
 import { setImmediate as nextRound } from "node:timers/promises";
 import type { WorkspaceVersionBaseline } from "../../shared/records/index.ts";
 import { errorMessage, getLogger } from "../base/index.ts";
-import { callThatBrought, callThatChanged, type FolderWork } from "./changing-call.ts";
+import { callThatBrought, callThatChanged, type FolderWork, isOlderThan } from "./changing-call.ts";
 import { type EarlierFile, type FileContent, isSameContent, readFileAsItIs } from "./file-content.ts";
 import type { TouchedFile, WorkspaceVersionService } from "./versions/index.ts";
 
@@ -18,6 +18,8 @@ export interface EndedWork extends FolderWork {
   baseline(): WorkspaceVersionBaseline | null;
   /** Whether the turn's calls speak of a file with this name. */
   names(fileName: string): boolean;
+  /** Whether its commands took files of the user's away from outside of the workspace. */
+  takesFromOutside?(): boolean;
 }
 
 /** A file that a turn has changed without naming it. */
@@ -29,6 +31,7 @@ export interface FoundFile {
   readonly before: FileContent | undefined;
   /** Undefined for a file that is too large to be read. */
   readonly after: FileContent | undefined;
+  /** Or somewhere else, in no version: nobody knows where it would have to go back to, and it may be the only copy. */
   readonly wasThere: boolean;
   /** The version that holds the file as it was. */
   readonly revision: string | undefined;
@@ -60,7 +63,7 @@ interface Search extends EndedWork {
 export async function findChangedFiles(
   versions: VersionFiles,
   folder: string,
-  { baseline, names, isUnknown, take, ...work }: Search,
+  { baseline, names, takesFromOutside, isUnknown, take, ...work }: Search,
 ): Promise<number> {
   await versions.whenUnchanging(folder);
   const { revisionId: revision, capturedAt = 0 } = baseline() ?? {};
@@ -90,6 +93,7 @@ export async function findChangedFiles(
     getLogger("file-changes").warn("no earlier contents of %s: %s", folder, errorMessage(error));
     return new Map<string, EarlierFile>();
   });
+  const hasMoved = takesFromOutside?.() ?? false;
   let [found, bytes, rest] = [0, 0, 0];
   for (const [index, file] of touched.entries()) {
     const { path: relative, location, toolId, wasThere, isKept, movedTo, copy } = file;
@@ -104,12 +108,13 @@ export async function findChangedFiles(
     if (before !== undefined && after !== undefined && isSameContent(before, after)) continue;
     found += 1;
     const movedFrom = wasThere ? undefined : origins.get(relative);
-    const isMoved = Boolean(movedTo ?? movedFrom);
+    const wasElsewhere = !wasThere && !movedFrom && isOlderThan(work.calls, location, { hasMoved });
+    const isMoved = wasElsewhere || Boolean(movedTo ?? movedFrom);
     if (!isMoved) bytes += (before?.length ?? 0) + (after?.length ?? 0);
     take({
       location,
       toolId,
-      wasThere,
+      wasThere: wasThere || wasElsewhere,
       after,
       // All lines of a moved file would stand there as removed, and as added.
       before: isMoved || bytes > COMPARED_BYTES ? undefined : before,

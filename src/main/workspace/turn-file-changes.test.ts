@@ -1,11 +1,14 @@
 import {
   existsSync,
+  linkSync,
   mkdirSync,
   readdirSync,
   readFileSync,
   renameSync,
   rmSync,
+  symlinkSync,
   truncateSync,
+  utimesSync,
   writeFileSync,
 } from "node:fs";
 import path from "node:path";
@@ -17,7 +20,7 @@ import type { FileDiff } from "../../shared/channels/index.ts";
 import { folderForTest } from "../../shared/testing/folders.ts";
 import { dataFolderForTest } from "../config/data-folder-fixture.ts";
 import { userDataPath } from "../config/index.ts";
-import { OwnFiles, TurnFileChanges, WorkspaceVersionService } from "./index.ts";
+import { changingCalls, OwnFiles, TurnFileChanges, WorkspaceVersionService } from "./index.ts";
 
 /** "Grüße" as older programs store it: no valid UTF-8. */
 const LATIN1 = Buffer.from("Gr\xfc\xdfe\n", "latin1");
@@ -419,6 +422,9 @@ it("does not take for the agent's work what the user saves while a card is open"
   write("t1", "a.txt", "saved again, and changed");
   await changes.rejectChange("s1", at("a.txt"), anywhere);
   expect(read("a.txt")).toBe("saved again");
+
+  const tools = ["question", "todowrite", "bash", "task"].map((name) => ({ id: name, name, startedAt: 1 }));
+  expect(changingCalls(tools).map(({ id }) => id)).toEqual(["bash", "task"]);
 });
 
 it("finds what commands have changed, not what the user has, and takes it back after a restart too", async () => {
@@ -554,7 +560,8 @@ describe("what several turns have done to a file", () => {
     const startedAt = Date.now() - 100;
     work();
     const calls = [{ id: turnId, startedAt, endedAt: Date.now() }];
-    await changes.takeFolderChanges("s1", { turnId, baseline: () => baseline, calls, names: () => true });
+    const words = { names: () => true, takesFromOutside: () => true };
+    await changes.takeFolderChanges("s1", { turnId, baseline: () => baseline, calls, ...words });
   }
   const rename = (from: string, to: string) => renameSync(at(from), at(to));
   const open = () => changes.openChanges("s1").map(({ filePath }) => path.relative(folder, filePath));
@@ -639,6 +646,36 @@ describe("what several turns have done to a file", () => {
       "4.jpg": "photo 3.jpg",
       "5.jpg": "photo 4.jpg",
     });
+  }, 60_000);
+
+  it("never costs the only copy of a file that was brought here, or to which its earlier name leads too", async () => {
+    const downloads = folderForTest();
+    const before = new Date(Date.now() - 60_000);
+    for (const name of ["bill.pdf", "other bill.pdf"]) writeFileSync(path.join(downloads, name), name);
+    mkdirSync(at("trip"));
+    for (const name of ["IMG.JPG", "report.pdf", "trip/1.jpg"]) put(name, name);
+    await run("t1", () => {
+      renameSync(path.join(downloads, "bill.pdf"), at("bill.pdf"));
+      // As a move between disks does it.
+      put("other bill.pdf", "other bill.pdf");
+      utimesSync(at("other bill.pdf"), before, before);
+      // As a disk that ignores case has a file that was renamed.
+      linkSync(at("IMG.JPG"), at("img.jpg"));
+      mkdirSync(at("archive"));
+      for (const name of ["report.pdf", "trip"]) {
+        rename(name, `archive/${name}`);
+        symlinkSync(at(`archive/${name}`), at(name));
+      }
+    });
+    expect(await changes.revertTurnChanges("s1", "t1", anywhere)).toEqual(
+      ["bill.pdf", "other bill.pdf"].map((name) => ({
+        filePath: at(name),
+        ok: false,
+        error: "EARLIER_CONTENT_UNKNOWN",
+      })),
+    );
+    const names = ["bill.pdf", "other bill.pdf", "img.jpg", "report.pdf", "trip/1.jpg"];
+    expect(names.map(read)).toEqual(["bill.pdf", "other bill.pdf", "IMG.JPG", "report.pdf", "trip/1.jpg"]);
   }, 60_000);
 
   it("stays where the user has written to it since, and the turns before are left alone with it", async () => {

@@ -1,6 +1,9 @@
+import { tmpdir } from "node:os";
 import type { ToolRecord, WorkspaceVersionBaseline } from "../../../../shared/records/index.ts";
 import { withinTime } from "../../../../shared/time-limit/index.ts";
-import { errorMessage, getLogger } from "../../../base/index.ts";
+import { fieldsOf } from "../../../../shared/values/index.ts";
+import { errorMessage, getLogger, isFolderOrInside } from "../../../base/index.ts";
+import { placesTakenAway } from "../../../runtime/index.ts";
 import { changingCalls } from "../../../workspace/index.ts";
 import type { TurnServices } from "../../model/index.ts";
 import { workspaceFolderOf } from "./workspace-folder.ts";
@@ -32,8 +35,12 @@ export async function takeFolderChanges(services: TurnServices, turn: EndingTurn
     words ||= JSON.stringify(tools.map(({ input }) => input));
     return words.includes(JSON.stringify(fileName).slice(1, -1));
   };
+  const takesFromOutside = () =>
+    tools
+      .flatMap(({ input }) => placesTakenAway(fieldsOf(input), folder))
+      .some((place) => ![folder, tmpdir()].some((own) => isFolderOrInside(own, place)));
   const comparison = services.workspace
-    .takeFolderChanges(sessionId, { turnId, baseline, calls, othersCalls, names })
+    .takeFolderChanges(sessionId, { turnId, baseline, calls, othersCalls, names, takesFromOutside })
     .catch((error) =>
       getLogger("turn-archive").warn("changes of %s not compared: %s", folder, errorMessage(error)),
     );
