@@ -6,7 +6,7 @@ import { tempFolders } from "../confinement/index.ts";
 import { commandLineOf } from "./command-line.ts";
 import { UNKNOWN } from "./shell/expansion.ts";
 import { type CommandReading, readCommand } from "./shell/read-command.ts";
-import { movedBy, removedBy, removedPlaces, STREAMS } from "./shell/risks.ts";
+import { movedBy, removedBy, removedPlaces, STREAMS, takenAwayBy } from "./shell/risks.ts";
 import type { Judgement, PermissionContext } from "./types.ts";
 import { leavesWorkspace } from "./workspace-bounds.ts";
 
@@ -41,7 +41,7 @@ export function filesChangedBy(input: Input, cwd: string, files: readonly string
   const command = files.length > 0 ? readCall(input, cwd, homedir()) : null;
   if (!command) return [];
   const whole = [...command.asked, ...removedPlaces(command)];
-  const touched = command.touched.map(placesLike);
+  const touched = command.touched.map((place) => placesLike(path.normalize(place)));
   return files.filter(
     (file) => touched.some((isLike) => isLike(file)) || whole.some((place) => isFolderOrInside(place, file)),
   );
@@ -59,11 +59,9 @@ function placesLike(place: string): (file: string) => boolean {
 export const filesMovedBy = (input: Input, cwd: string): string[] =>
   patternsOf((readCall(input, cwd, homedir())?.calls ?? []).flatMap(movedBy));
 
-/** What its words let a command remove or move, wherever that lies. The paths may hold `*` and `?`. */
+/** What its words let a command remove or move away, wherever that lies. The paths may hold `*` and `?`. */
 export const placesTakenAway = (input: Input, cwd: string): string[] =>
-  patternsOf(
-    (readCall(input, cwd, homedir())?.calls ?? []).flatMap((call) => [...removedBy(call), ...movedBy(call)]),
-  );
+  patternsOf((readCall(input, cwd, homedir())?.calls ?? []).flatMap(takenAwayBy));
 
 /** `find` puts the names that it finds in for `{}`. */
 const patternsOf = (places: readonly string[]) =>

@@ -1,4 +1,4 @@
-import { writeFileSync } from "node:fs";
+import { mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { describe, expect, it } from "vitest";
 import { folderForFile } from "../../../shared/testing/folders.ts";
@@ -32,6 +32,19 @@ describe("deliverables that an answer names", () => {
     [`${Array.from({ length: 12 }, (_, index) => file(`${index}.png`, "x")).join(" ")} /gone.pdf`, null],
     ["", null],
   ])("%s", (answer, missing) => expect(detectIncompleteDeliverable(answer)).toEqual(missing));
+
+  it("are looked for in a workspace whose name has a blank", () => {
+    const workspace = path.join(folder, "My work");
+    mkdirSync(workspace);
+    const [there, gone] = [path.join(workspace, "there.pdf"), path.join(workspace, "gone.pdf")];
+    writeFileSync(there, "x");
+    const missingIn = (answer: string) => detectIncompleteDeliverable(answer, workspace)?.path;
+    expect([`${there}, ${gone}`, `\`${gone}\``, `[It](<${there}>)`].map(missingIn)).toEqual([
+      gone,
+      gone,
+      undefined,
+    ]);
+  });
 });
 
 describe("the engine's to-do list", () => {
@@ -107,15 +120,23 @@ describe("a missing deliverable", () => {
     expect(await nextEnd()).toMatchObject({ code: 0, output: `It is at ${gone}\n\nI could not make it.` });
   });
 
-  it("is not asked for where a command has taken it away", async () => {
+  it.each([
+    ["rm scan.pdf", false],
+    ["mv scan.pdf archive/", false],
+    ["mv .tovix-work/scan.pdf .", true],
+    ["mv notes.txt . && rm sca", true],
+  ])("after `%s` is asked for: %s", async (command, isAsked) => {
     const { begin, nextEnd } = makeRunner();
-    const view = await begin("Delete the old scan");
-    const gone = path.join(folder, "scan.pdf");
-    const state = { status: "completed", input: { command: `rm "${gone}"` }, output: "" };
+    const view = await begin("Sort the scans");
+    const state = { status: "completed", input: { command, workdir: folder }, output: "" };
     view.message("assistant", [{ type: "tool", tool: "bash", callID: "call_1", state }]);
-    view.answer(`I have deleted ${gone}`);
-    expect(await nextEnd()).toMatchObject({ code: 0, output: `I have deleted ${gone}` });
-    expect(view.prompts).toHaveLength(1);
+    view.answer(`I have sorted ${path.join(folder, "scan.pdf")}`);
+    if (isAsked) {
+      await expect.poll(() => view.prompts.length).toBe(2);
+      view.answer("I could not make it.");
+    }
+    await nextEnd();
+    expect(view.prompts).toHaveLength(isAsked ? 2 : 1);
   });
 });
 

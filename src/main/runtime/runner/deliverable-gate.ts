@@ -25,14 +25,20 @@ export interface MissingDeliverable {
 
 /**
  * The first file that an answer names as delivered and that isn't there. A path whose folder this computer does not have
- * is one of a web site, or of another computer, and one that was taken away is named for that.
+ * is one of a web site, or of another computer, and one that was taken away is named for that. Blanks in the name of the
+ * workspace's folder end no path.
  */
 export function detectIncompleteDeliverable(
   answer: string | undefined,
+  workspace = "",
   wasTakenAway: (path: string) => boolean = () => false,
 ): MissingDeliverable | null {
-  const said = withoutCode((answer ?? "").replace(MARKED_PATH, " $1 "));
-  const named = new Set([...said.matchAll(DELIVERABLE_PATH)].map(([path]) => path));
+  const unbroken = workspace.replaceAll(" ", "%20");
+  const text = (answer ?? "").replaceAll(workspace, () => unbroken);
+  const said = withoutCode(text.replace(MARKED_PATH, " $1 "));
+  const named = new Set(
+    Array.from(said.matchAll(DELIVERABLE_PATH), ([path]) => path.replace(unbroken, () => workspace)),
+  );
   for (const path of [...named].filter(isOnThisComputer).slice(0, MAX_PATHS)) {
     const decoded = withoutPercentCodes(path);
     if (decoded && existsSync(decoded)) continue;
@@ -51,7 +57,7 @@ export function detectIncompleteDeliverable(
 /** Whether a command of the turn has removed or moved what lay there. */
 function isTakenAway({ turn, engine }: RunningTurn, path: string): boolean {
   const places = [...turn.commands.values()].flatMap((input) => placesTakenAway(input, engine.cwd ?? ""));
-  return places.some((place) => globMatch(path, place));
+  return places.some((place) => globMatch(`${path}/`, `${place.replace(/\/$/, "")}/`));
 }
 
 function isOnThisComputer(path: string): boolean {
@@ -72,7 +78,9 @@ export function deliverableGate(run: RunningTurn, payload: RunnerDonePayload): b
   const { turn } = run;
   if (!isCleanEnd(payload) || turn.gatedThisTurn || !run.engine.view) return false;
   if (process.env.TOVIX_DISABLE_COMPLETION_GATE === "1") return false;
-  const missing = detectIncompleteDeliverable(payload.output, (path) => isTakenAway(run, path));
+  const missing = detectIncompleteDeliverable(payload.output, run.engine.cwd ?? "", (path) =>
+    isTakenAway(run, path),
+  );
   if (!missing) return false;
   turn.gatedThisTurn = true;
   continueTurn(

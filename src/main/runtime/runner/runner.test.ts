@@ -346,7 +346,7 @@ describe("requests of the engine", () => {
       metadata: { filepath: film },
     });
     permission(view, "per_2", `TOVIX_ASK='${film}' python3 tidy.py`);
-    permission(view, "per_many", "mv *.mp4 films/");
+    permission(view, "per_many", "mv ./*.mp4 films/");
     view.engineSays("permission.asked", {
       ...{ id: "per_job", permission: "job_start" },
       metadata: { command: "python3", args: ["cut.py"], outputFiles: ["film.mp4"] },

@@ -182,8 +182,22 @@ export const removedBy = ({ program, words, pathsOf }: ProgramCall): string[] =>
   program === "rm" ? readArguments(words).operands.flatMap(pathsOf) : [];
 
 /** Where it takes files from, and where it puts them: what stands there is written over. */
-export function movedBy({ program, words, pathsOf }: ProgramCall): string[] {
-  if (program !== "mv") return [];
+export function movedBy(call: ProgramCall): string[] {
+  const { named, targets } = moveOf(call);
+  return [
+    ...named,
+    ...targets,
+    ...named.flatMap((file) => targets.map((folder) => `${folder}/${path.basename(file)}`)),
+  ];
+}
+
+export function takenAwayBy(call: ProgramCall): string[] {
+  const { named, targets } = moveOf(call);
+  return [...removedBy(call), ...named.filter((place) => !targets.includes(place))];
+}
+
+function moveOf({ program, words, pathsOf }: ProgramCall) {
+  if (program !== "mv") return { named: [], targets: [] };
   const given = readArguments(words, TARGET_FOLDER);
   const [target = given.operands.at(-1) ?? ""] = optionValues(given, TARGET_FOLDER);
   // A name that the command makes up as it runs mostly lies in the folder where it works.
@@ -191,13 +205,7 @@ export function movedBy({ program, words, pathsOf }: ProgramCall): string[] {
     pathsOf(word).flatMap((place) =>
       place.startsWith(UNKNOWN) ? pathsOf(".").map((folder) => `${folder}/${place}`) : place,
     );
-  const named = given.operands.flatMap(placesOf);
-  const targets = placesOf(target);
-  return [
-    ...named,
-    ...targets,
-    ...named.flatMap((file) => targets.map((folder) => `${folder}/${path.basename(file)}`)),
-  ];
+  return { named: given.operands.flatMap(placesOf), targets: placesOf(target) };
 }
 
 /** Folders that tools fill, and fill again when they are gone. */
