@@ -6,7 +6,7 @@ import { tempFolders } from "../confinement/index.ts";
 import { commandLineOf } from "./command-line.ts";
 import { UNKNOWN } from "./shell/expansion.ts";
 import { type CommandReading, readCommand } from "./shell/read-command.ts";
-import { movedBy, removedBy, removedPlaces, STREAMS, takenAwayBy } from "./shell/risks.ts";
+import { movedBy, removedPlaces, STREAMS, takenAwayBy } from "./shell/risks.ts";
 import type { Judgement, PermissionContext } from "./types.ts";
 import { leavesWorkspace } from "./workspace-bounds.ts";
 
