@@ -278,6 +278,14 @@ test("the model learns once, beside what it reads next, that a file has changed 
   await run("glob", {});
   expect(await told()).toEqual([1, 4]);
 
+  const job = conversation("job");
+  const launch = JSON.stringify({ through: ["--ro-bind-try", file] });
+  await job.run("tovix_process_jobs_job_start", { command: "npm start", launch });
+  expect(await job.told()).toEqual([]);
+  save("lamp,40");
+  await job.run("glob", {});
+  expect(await job.told()).toEqual([]);
+
   // An engine that was started anew has only the times to go by.
   const later = conversation("later");
   later.parts.push(...parts);
