@@ -49,9 +49,12 @@ export function createChange(facts: ChangeFacts): Change {
       status: after === null ? "deleted" : originalDigest === null ? "added" : "modified",
       diff,
       stats: countChangedLines(diff),
-      // Not decoded for reading, as the diff is: its bytes may be written back.
+      // Not decoded for reading, as the diff is: its bytes may be written back. After a crash nobody would complete what is
+      // from within the turn, such as a file with the marks of a conflict.
       originalContent:
-        original && "content" in original ? (original.content?.toString("utf8") ?? null) : null,
+        original && "content" in original && !isFromWithin
+          ? (original.content?.toString("utf8") ?? null)
+          : null,
       ...(original && "revision" in original && original),
       ...(after !== undefined && { digest: digestOf(after) }),
     },

@@ -393,6 +393,9 @@ it("takes back what a command did to a file before a tool changed it, and names 
     put(name, "both\n");
     changes.emitDiffForTool("s1", name, "t1", { calls });
   }
+  changes.close();
+  const afterCrash = start().rejectChange("s1", at("price.ts"), anywhere);
+  await expect(afterCrash).rejects.toThrow("EARLIER_CONTENT_UNKNOWN");
   changes.removeAcceptedDiff("s1", at("judged.ts"));
   await changes.takeFolderChanges("s1", { turnId: "t1", baseline: () => baseline, calls, names: () => true });
   expect(changes.getDiffsForTurn("s1", "t1")).toMatchObject([
