@@ -19,6 +19,7 @@ import type { Manuscript, Place } from "../text/manuscript.ts";
 import { followTable } from "./table-form.ts";
 
 const MAIN = "word/document.xml";
+const NOTES = "word/footnotes.xml";
 const MAIN_TYPE = "application/vnd.openxmlformats-officedocument.wordprocessingml.document.main+xml";
 const TWIPS = 20;
 const MAX_SHOWN = 80;
@@ -133,7 +134,8 @@ export async function putInto(
   const styles = await mapStyles(form, made);
   if (manuscript.title) followHeadings(styles, replaced);
   const numbers = await copyNumbering(form, made);
-  const links = await copyLinks(form, made);
+  const notes = await copyFootnotes(form, made, styles);
+  const links = await copyLinks(form, made, MAIN);
   const look = commonLook(old, styles);
   const textStyle = await bodyTextStyle(form, old);
   if (textStyle) styles.set("Normal", textStyle);
@@ -143,19 +145,7 @@ export async function putInto(
   );
   const copies = blocks.map((block) => document.importNode(block as Node, true) as Element);
   for (const copy of copies) {
-    for (const [name, ids] of [
-      ["pStyle", styles],
-      ["rStyle", styles],
-      ["tblStyle", styles],
-      ["numId", numbers],
-    ] as const)
-      for (const one of elementsIn(copy, name)) one.setAttribute("w:val", ids.get(valOf(one)) ?? valOf(one));
-    for (const [element, attribute] of [
-      ["hyperlink", "r:id"],
-      ["blip", "r:embed"],
-    ] as const)
-      for (const one of elementsIn(copy, element))
-        one.setAttribute(attribute, links.get(one.getAttribute(attribute) ?? "") ?? "");
+    rename(copy, { styles, numbers, notes, links });
     body.insertBefore(copy, place);
   }
   if (look) for (const copy of copies) applyLook(copy, look, styles);
@@ -195,14 +185,24 @@ async function forgetOldText(form: OfficePackage, document: Document): Promise<v
   remove(...gone);
   await dropLeftovers(form);
   for (const [name, kind] of [
-    ["word/footnotes.xml", "footnote"],
+    [NOTES, "footnote"],
     ["word/endnotes.xml", "endnote"],
   ] as const) {
     if (!form.has(name)) continue;
-    const kept = new Set(elementsIn(document, `${kind}Reference`).map((one) => one.getAttribute("w:id")));
-    const notes = elementsIn(await form.part(name), kind);
+    const [root] = elementsIn(await form.part(name), `${kind}s`);
+    const all = root ? elementsIn(root, kind) : [];
     // Those with a type are the lines above all notes.
-    remove(...notes.filter((one) => !one.getAttribute("w:type") && !kept.has(one.getAttribute("w:id"))));
+    const notes = all.filter((one) => !one.getAttribute("w:type"));
+    const byId = new Map(notes.map((one) => [one.getAttribute("w:id"), one]));
+    remove(...notes);
+    // LibreOffice gives the marks their notes in the order of the file, whatever their numbers say.
+    for (const [index, mark] of elementsIn(document, `${kind}Reference`).entries()) {
+      const note = byId.get(mark.getAttribute("w:id"))?.cloneNode(true) as Element | undefined;
+      if (!note) continue;
+      const id = String(all.length - notes.length + index + 1);
+      for (const one of [mark, note]) one.setAttribute("w:id", id);
+      root?.appendChild(note);
+    }
   }
 }
 
@@ -352,20 +352,81 @@ async function copyNumbering(form: OfficePackage, made: OfficePackage): Promise<
   return numbers;
 }
 
-/** The pictures and addresses that the text names. */
-async function copyLinks(form: OfficePackage, made: OfficePackage): Promise<Map<string, string>> {
+/** Answers the ids that they get beside the form's own. */
+async function copyFootnotes(
+  form: OfficePackage,
+  made: OfficePackage,
+  styles: Ids,
+): Promise<Map<string, string>> {
   const ids = new Map<string, string>();
-  for (const link of elementsIn(await linksOf(made, MAIN), "Relationship")) {
+  const isNote = (note: Element) => !note.getAttribute("w:type");
+  const fresh = elementsIn(await made.part(NOTES), "footnote").filter(isNote);
+  if (!fresh.length) return ids;
+  if (!form.has(NOTES)) {
+    await copyPart(form, NOTES, { from: made });
+    remove(...elementsIn(await form.part(NOTES), "footnote").filter(isNote));
+    const type = "http://schemas.openxmlformats.org/officeDocument/2006/relationships/footnotes";
+    await addLink(form, MAIN, { type, target: "footnotes.xml" });
+  }
+  const own = await form.part(NOTES);
+  const taken = elementsIn(own, "footnote").map((note) => Number(note.getAttribute("w:id")) || 0);
+  const links = await copyLinks(form, made, NOTES);
+  for (const [index, note] of fresh.entries()) {
+    const copy = own.importNode(note as Node, true) as Element;
+    const id = String(Math.max(0, ...taken) + 1 + index);
+    ids.set(note.getAttribute("w:id") ?? "", id);
+    copy.setAttribute("w:id", id);
+    rename(copy, { styles, links });
+    elementsIn(own, "footnotes")[0]?.appendChild(copy);
+  }
+  return ids;
+}
+
+type Ids = ReadonlyMap<string, string>;
+
+/** Gives what the text names the ids that it has in the form. */
+function rename(
+  copy: Element,
+  {
+    styles,
+    links,
+    numbers = new Map(),
+    notes = new Map(),
+  }: Record<"styles" | "links", Ids> & Partial<Record<"numbers" | "notes", Ids>>,
+): void {
+  for (const [element, attribute, ids] of [
+    ["pStyle", "w:val", styles],
+    ["rStyle", "w:val", styles],
+    ["tblStyle", "w:val", styles],
+    ["numId", "w:val", numbers],
+    ["footnoteReference", "w:id", notes],
+    ["hyperlink", "r:id", links],
+    ["blip", "r:embed", links],
+  ] as const)
+    for (const one of elementsIn(copy, element)) {
+      const id = one.getAttribute(attribute) ?? "";
+      one.setAttribute(attribute, ids.get(id) ?? id);
+    }
+}
+
+/** The pictures and addresses that one of its texts names. */
+async function copyLinks(
+  form: OfficePackage,
+  made: OfficePackage,
+  text: string,
+): Promise<Map<string, string>> {
+  const ids = new Map<string, string>();
+  for (const link of elementsIn(await linksOf(made, text), "Relationship")) {
     const type = link.getAttribute("Type") ?? "";
     const isOutside = link.getAttribute("TargetMode") === "External";
     if (!/\/(?:image|hyperlink)$/.test(type)) continue;
     let target = link.getAttribute("Target") ?? "";
     if (!isOutside) {
-      const part = targetOf(MAIN, link);
+      const part = targetOf(text, link);
       target = `media/text-${part.split("/").at(-1)}`;
       await copyPart(form, `word/${target}`, { from: made, part });
     }
-    ids.set(link.getAttribute("Id") ?? "", await addLink(form, MAIN, { type, target, isOutside }));
+    ids.set(link.getAttribute("Id") ?? "", await addLink(form, text, { type, target, isOutside }));
   }
   return ids;
 }

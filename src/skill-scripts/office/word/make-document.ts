@@ -40,7 +40,6 @@ import {
   readManuscript,
   type Span,
   type TableBlock,
-  withEndnotes,
   wordsOf,
 } from "../text/manuscript.ts";
 import { CELL_PADDING_POINTS, MAX_PICTURE_SHARE } from "../text/type-scale.ts";
@@ -61,7 +60,7 @@ export const makeWordDocument = officeCommand(
       return writeOutput(output, await Packer.toBuffer(documentOf(await readManuscript(input, call.cwd))));
     const form = await OfficePackage.open(await readFile(template), template);
     const manuscript = await readManuscript(input, call.cwd, (place) => hasChaptersAround(form, place));
-    const fitted = await fittedTo(form, withEndnotes(manuscript));
+    const fitted = await fittedTo(form, manuscript);
     const made = await OfficePackage.open(await Packer.toBuffer(documentOf(fitted)), output);
     const leftOut = await putInto(form, made, fitted);
     return { ...(await writeOutput(output, await form.save())), leftOut };
