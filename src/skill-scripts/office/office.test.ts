@@ -146,23 +146,44 @@ test("an Arabic document runs from the right around English names, empty lines, 
   expect(xml).toMatch(/<w:rtl w:val="false"\/><\/w:rPr><w:t[^>]*>\u200e079\u00a0555\u00a00142</);
 });
 
-test("marks with a note become footnotes, and endnotes where the document has none", async () => {
+test("marks with a note become footnotes, in the user's own form too, and endnotes in a PDF", async () => {
   const text =
-    "# One[^b]\n\nTwo.[^1] Open.[^x]\n\n- three[^b]\n[^1]: *Ito*\n\n[^b]: 12. Novak\n[^y]: Unused\n\nEnd.";
-  const { run, part, pages } = desk({ "a.md": text });
+    "# One[^b]\n\nTwo.[^1] Open.[^x]\n\n- three[^b]\n[^1]: *Ito*, <https://a.example>\n\n[^b]: 12. Novak\n[^y]: Unused\n\nEnd.";
+  const more = "---\nafter: Two\nbefore: three\n---\nMore.[^1]\n\n[^1]: Late";
+  const { run, part, pages, at } = desk({ "a.md": text, "more.md": more });
   await run(makeWordDocument, "a.md a.docx");
-  const xml = await part("a.docx", "word/document.xml");
-  expect(wordsOf(xml)).toContain("One|Two. Open.[^x]|three|[^y]: Unused|End.|");
-  const notes = (await part("a.docx", "word/footnotes.xml")).split("<w:footnote ");
-  const marks = [...xml.matchAll(/<w:footnoteReference (w:id="\d+")/g)];
-  expect(marks.map(([, id = ""]) => wordsOf(notes.find((note) => note.startsWith(id)) ?? ""))).toEqual(
-    ["12. Novak", "Ito", "12. Novak"].map((note) => expect.stringContaining(note)),
-  );
+  // As Word saves a text that has no notes.
+  const bare = await JSZip.loadAsync(readFileSync(at("a.docx")));
+  bare.remove("word/footnotes.xml").remove("word/_rels/footnotes.xml.rels");
+  const links = await part("a.docx", "word/_rels/document.xml.rels");
+  bare.file("word/_rels/document.xml.rels", links.replace(/<Relationship [^>]*footnotes.xml"\/>/, ""));
+  writeFileSync(at("bare.docx"), await bare.generateAsync({ type: "nodebuffer" }));
   await run(makeWordDocument, "a.md b.docx --template a.docx");
-  const atEnd = /End\.\|+1 12\. Novak\|2 Ito\|3 12\. Novak/;
-  expect(wordsOf(await part("b.docx", "word/document.xml"))).toMatch(atEnd);
+  await run(makeWordDocument, "a.md c.docx --template bare.docx");
+  for (const file of ["a.docx", "b.docx", "c.docx"]) {
+    const xml = await part(file, "word/document.xml");
+    expect(wordsOf(xml)).toContain("One|Two. Open.[^x]|three|[^y]: Unused|End.|");
+    expect(await part(file, "word/_rels/document.xml.rels")).toContain('"footnotes.xml"');
+    const notes = (await part(file, "word/footnotes.xml")).split("<w:footnote ").slice(1);
+    const marks = [...xml.matchAll(/<w:footnoteReference (w:id="\d+")/g)];
+    const marked = marks.map(([, id = ""]) => notes.find((note) => note.includes(id)) ?? "");
+    expect(marked.map(wordsOf)).toEqual(
+      ["12. Novak", "Ito, https://a.example", "12. Novak"].map((note) => expect.stringContaining(note)),
+    );
+    // Besides these there are the two lines above all notes.
+    expect(notes).toHaveLength(5);
+    const [, link] = /<w:hyperlink [^>]*r:id="([^"]+)"/.exec(marked[1] ?? "") ?? [];
+    expect(await part(file, "word/_rels/footnotes.xml.rels")).toContain(`Id="${link}"`);
+  }
+  await run(makeWordDocument, "more.md d.docx --template a.docx");
+  const [, ...ids] = (await part("d.docx", "word/document.xml")).split(/<w:footnoteReference w:id="(\d+)"/);
+  const notes = (await part("d.docx", "word/footnotes.xml")).split(/<w:footnote w:id="(\d+)"/).slice(1);
+  // LibreOffice goes by their order alone.
+  const isId = (_: string, index: number) => index % 2 === 0;
+  expect(notes.filter(isId)).toEqual(ids.filter(isId));
+  expect(wordsOf(notes.join())).toMatch(/Novak.*Ito.*Late.*Novak/s);
   await run(makePdf, "a.md a.pdf");
-  expect((await pages("a.pdf")).join()).toMatch(/End\.\s+1\s+12\. Novak\s+2\s+Ito\s+3\s+12\. Novak/);
+  expect((await pages("a.pdf")).join()).toMatch(/End\.\s+1\s+12\. Novak\s+2\s+Ito.*\s+3\s+12\. Novak/);
 });
 
 test("a Word file has real equations, and no formula where a price is meant", async () => {
@@ -1196,6 +1217,20 @@ describe("a template", () => {
     expect(wordsOf(marked)).toMatch(
       /total }}\]\[Ann ins Ann, \[Bo del you \]owe \[Bo del 2,400\]\]\[Bo ins 2,500\]\[Ann ins {2}euros. Pay\]\[Bo ins {2}now\]\[Ann ins {2}by May\]\.\|/,
     );
+  });
+
+  test("a clause that is struck out goes with its number, and a new one gets the next", async () => {
+    const { run, part } = desk({
+      "a.md": "1. One\n2. Two\n3. Three.\n\n| Four |\n|---|\n| Five |",
+      "a.json": { Two: "", Five: "", "Three.": "Three!\nNew." },
+      "none.json": {},
+    });
+    await run(makeWordDocument, "a.md a.docx");
+    await run(replaceText, "a.docx a.json b.docx --track Bo");
+    await run(replaceText, "b.docx none.json c.docx --final");
+    const xml = await part("c.docx", "word/document.xml");
+    expect(wordsOf(xml)).toBe("One|Three!|New.|Four||");
+    expect(xml.match(/<w:numPr>/g)).toHaveLength(3);
   });
 
   test("a final text has no tracked changes and no comments, also where paragraphs and rows went", async () => {

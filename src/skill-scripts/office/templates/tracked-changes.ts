@@ -1,7 +1,7 @@
 /* Changes as Word marks them, so that whoever gets the file sees each one and accepts or rejects it. */
 import type { Element, Node } from "@xmldom/xmldom";
-import { elementLike, elementsIn } from "../office-package.ts";
-import { piecesOf, releaseControlsAround, setText } from "./paragraphs.ts";
+import { elementLike, elementsIn, remove } from "../office-package.ts";
+import { piecesOf, releaseControlsAround, setText, textOfParagraph } from "./paragraphs.ts";
 
 export interface Tracking {
   readonly author: string;
@@ -28,15 +28,59 @@ export function trackInParagraph(
   replacementOf: (match: RegExpMatchArray) => string,
   tracking: Tracking,
 ): void {
-  const text = piecesOf(paragraph)
-    .map((piece) => piece.textContent)
-    .join("");
+  const text = textOfParagraph(paragraph);
   // From the end, so that the earlier matches keep their places.
   for (const match of [...text.matchAll(pattern)].reverse()) {
-    const { skipped, removed, added } = difference(match[0], replacementOf(match));
+    const replacement = replacementOf(match);
+    const isLast = !text.slice(match.index + match[0].length).trim();
+    const [line = "", ...clauses] = isLast ? replacement.split("\n") : [replacement];
+    for (const clause of clauses.reverse()) addParagraph(paragraph, clause, tracking);
+    const { skipped, removed, added } = difference(match[0], line);
     if (removed || added)
       trackChange(paragraph, { at: match.index + skipped, length: removed.length, added, tracking });
   }
+  if (text && !textOfParagraph(paragraph)) removeEnd(paragraph, tracking);
+}
+
+const childOf = (parent: Element, name: string) =>
+  [...parent.childNodes].find((node): node is Element => node.localName === name);
+
+/** Like the one before it, so that a new clause gets the next number. */
+function addParagraph(before: Element, text: string, tracking: Tracking): void {
+  const paragraph = elementLike(before, "p");
+  before.parentNode?.insertBefore(paragraph, before.nextSibling);
+  const format = childOf(before, "pPr")?.cloneNode(true) as Element | undefined;
+  if (format) paragraph.appendChild(format);
+  const ofOnePlace = ["sectPr", "pPrChange", "pageBreakBefore", "ins", "del"];
+  remove(...ofOnePlace.flatMap((name) => elementsIn(paragraph, name)));
+  markEnd(paragraph, "ins", tracking);
+  const [mark, run, words] = [
+    markLike(before, "ins", tracking),
+    elementLike(before, "r"),
+    elementLike(before, "t"),
+  ];
+  paragraph.appendChild(mark).appendChild(run);
+  const look = childOf(piecesOf(before).at(-1)?.parentNode as Element, "rPr");
+  if (look) run.appendChild(look.cloneNode(true));
+  run.appendChild(words);
+  setText(words, text);
+}
+
+const BESIDE_TEXT = ["sectPr", "drawing", "pict", "object", "footnoteReference", "endnoteReference"];
+
+/** Else a clause that is struck out would leave an empty line with its number. A cell and a section keep their end. */
+function removeEnd(paragraph: Element, tracking: Tracking): void {
+  const hasMore = BESIDE_TEXT.some((name) => elementsIn(paragraph, name).length);
+  if (!hasMore && paragraph.nextSibling?.localName === "p") markEnd(paragraph, "del", tracking);
+}
+
+function markEnd(paragraph: Element, kind: "ins" | "del", tracking: Tracking): void {
+  const format = childOf(paragraph, "pPr") ?? elementLike(paragraph, "pPr");
+  if (!format.parentNode) paragraph.insertBefore(format, paragraph.firstChild);
+  const end = childOf(format, "rPr") ?? elementLike(paragraph, "rPr");
+  if (!end.parentNode) format.insertBefore(end, childOf(format, "pPrChange") ?? null);
+  if (childOf(end, kind)) return;
+  end.insertBefore(markLike(paragraph, kind, tracking), childOf(end, "ins")?.nextSibling ?? end.firstChild);
 }
 
 interface Change {
