@@ -1,5 +1,5 @@
 /** How a model writes a schedule. */
-export const SCHEDULE_SHAPES = `{"type":"once","at":"ISO 8601 date-time with its offset, such as 2026-12-24T09:00:00+08:00"}
+export const SCHEDULE_SHAPES = `{"type":"once","at":"date and time on the user's clock, such as 2026-12-24T09:00:00; an offset follows only for another time zone that they name"}
 {"type":"daily","hour":0-23,"minute":0-59}
 {"type":"daily_times","times":[{"hour":0-23,"minute":0-59}]}
 {"type":"weekly","weekday":0-6 (0 = Sunday),"hour":0-23,"minute":0-59}
