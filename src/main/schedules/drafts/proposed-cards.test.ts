@@ -17,6 +17,23 @@ it("makes a card of each sound call of the agent's tool, and of nothing else", (
   observe("s", call("3", "somebody_tovix_schedule_card", { ok: true, proposal }));
   expect(taken).toEqual([["s", proposal]]);
 
+  const [first, second, lost] = ["4", "5", "6"].map((id) =>
+    call(id, "tovix_tb_tovix_schedule_card", { ok: true, proposal: { title: id } }),
+  );
+  observe(
+    "s",
+    [lost, first, second].flatMap((events) => events?.[0] ?? []),
+  );
+  observe(
+    "s",
+    [second, first].flatMap((events) => events?.[1] ?? []),
+  );
+  observe("s", [{ type: "assistant.final", payload: {} }] as unknown as RuntimeEvent[]);
+  expect(taken.slice(1)).toEqual([
+    ["s", { title: "4" }],
+    ["s", { title: "5" }],
+  ]);
+
   const stateOf = (id: string) => (id === "t" ? "made" : id === "open" ? "offered" : "unknown");
   const scope = { sessionId: "s", projectId: "p", stateOf } as const;
   expect(cardOfProposal({ ...proposal, taskId: "t", removes: true }, scope, Date.now())).toMatchObject({

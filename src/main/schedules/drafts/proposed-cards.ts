@@ -6,20 +6,34 @@ import { fieldsOf, parseJsonObject, textOf } from "../../../shared/values/index.
 import { promptOf } from "../texts.ts";
 import { draftOf } from "./drafts.ts";
 
-/** An observer of the event bus that hands on the proposal of each call with which the agent puts up a card. */
+/**
+ * An observer of the event bus that hands on the proposal of each call with which the agent puts up a card. Calls run
+ * side by side and end in any order; their cards stand as the agent has put them.
+ */
 export function createProposalObserver(
   take: (sessionId: string, proposal: unknown) => void,
 ): (sessionId: string, events: readonly RuntimeEvent[]) => void {
-  const calls = new Set<string>();
+  /** Of each conversation, what its calls propose; undefined while one runs. */
+  const conversations = new Map<string, Map<string, unknown>>();
   return (sessionId, events) => {
+    const calls = conversations.get(sessionId) ?? new Map<string, unknown>();
     for (const event of events) {
       if (event.type === "tool.started" && isScheduleCardTool(event.payload.name))
-        calls.add(event.payload.id);
-      if (event.type !== "tool.done" || !calls.delete(event.payload.id)) continue;
-      // As the page shows it: the text, and whether it was cut.
-      const answer = parseJsonObject(textOf(fieldsOf(event.payload.result).content));
-      if (answer?.ok === true) take(sessionId, answer.proposal);
+        calls.set(event.payload.id, undefined);
+      if (event.type === "tool.done" && calls.has(event.payload.id)) {
+        // As the page shows it: the text, and whether it was cut.
+        const answer = parseJsonObject(textOf(fieldsOf(event.payload.result).content));
+        calls.set(event.payload.id, answer?.ok === true ? answer.proposal : null);
+      }
+      for (const [id, proposal] of calls) {
+        // One that has not ended with its turn never does.
+        if (proposal === undefined && event.type !== "assistant.final") break;
+        calls.delete(id);
+        if (proposal) take(sessionId, proposal);
+      }
     }
+    if (calls.size) conversations.set(sessionId, calls);
+    else conversations.delete(sessionId);
   };
 }
 
