@@ -163,14 +163,18 @@ describe.skipIf(lacksMailServer())("with Dovecot (package dovecot-imapd)", () =>
       expect(await run("send", request)).toEqual({ ok: false, error: "SEND_FAILED", message });
 
     const to = '"Wei, Li" <li@example.test>; nobody@example.test, sales';
+    const attachments = [file, write("冬.png", "picture")];
+    const html = '<img src="cid:冬.png">';
     expect(
-      await run("send", { message: { ...LETTER, to, bcc: "boss@example.test", attachments: [file] } }),
+      await run("send", { message: { ...LETTER, html, to, bcc: "boss@example.test", attachments } }),
     ).toMatchObject({
       accepted: ["li@example.test", "boss@example.test"],
       rejected: ["sales", "nobody@example.test"],
     });
     expect(server.received).toHaveLength(1);
     expect(server.received[0]?.source).toContain("offer.txt");
+    for (const line of ['<img src="cid:picture-2@mail">', "Content-ID: <picture-2@mail>"])
+      expect(server.received[0]?.source).toContain(line);
     expect(server.received[0]?.source).not.toContain("boss@");
   });
 

@@ -1,6 +1,6 @@
 import { buffer } from "node:stream/consumers";
 import type { SendMailOptions } from "nodemailer";
-import type { OutgoingMail, Sender, Thread } from "./types.ts";
+import type { MailAttachment, OutgoingMail, Sender, Thread } from "./types.ts";
 
 /** The message as the mail library takes it. The library reads the files from disk while it sends. */
 export function compositionOf(from: Sender, mail: OutgoingMail, thread?: Thread | null): SendMailOptions {
@@ -10,9 +10,28 @@ export function compositionOf(from: Sender, mail: OutgoingMail, thread?: Thread 
     ...thread,
     ...(text && { text }),
     ...(html && { html }),
-    attachments: mail.attachments.map(({ path, filename }) => ({ path, filename })),
+    attachments: mail.attachments.map(({ path, filename, contentId: cid }) => ({
+      ...{ path, filename },
+      ...(cid && { cid }),
+    })),
     disableUrlAccess: true,
   };
+}
+
+/**
+ * Whoever writes the HTML places an attached picture by its file name, as in `cid:winter.jpg`. Mail programs find it by a
+ * content id, in which not all signs of a name may stand.
+ */
+export function placePictures(html: string, files: readonly MailAttachment[]) {
+  let placed = html;
+  const attachments = files.map((file, index) => {
+    const contentId = `picture-${index + 1}@mail`;
+    const before = placed;
+    for (const name of [file.filename, encodeURI(file.filename), encodeURIComponent(file.filename)])
+      placed = placed.replaceAll(`cid:${name}`, `cid:${contentId}`);
+    return placed === before ? file : { ...file, contentId };
+  });
+  return { html: placed, attachments };
 }
 
 /** This transport only composes. It keeps the Bcc header. */

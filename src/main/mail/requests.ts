@@ -5,6 +5,7 @@ import { lstat, stat } from "node:fs/promises";
 import path from "node:path";
 import { fieldsOf, plainText, textOf } from "../../shared/values/index.ts";
 import { normalizeRecipients } from "./addresses.ts";
+import { placePictures } from "./composition.ts";
 import type { MailAttachment, MailQuery, OutgoingMail } from "./types.ts";
 
 const SEARCH_DEFAULT = 10;
@@ -74,8 +75,8 @@ export async function readOutgoingMail(value: unknown): Promise<OutgoingMail> {
   return {
     ...{ to: to.addresses, cc: cc.addresses, bcc: bcc.addresses },
     rejected: [...to.rejected, ...cc.rejected, ...bcc.rejected],
-    ...{ subject, text, html },
-    attachments: await buildAttachments(message.attachments),
+    ...{ subject, text },
+    ...placePictures(html, await buildAttachments(message.attachments)),
     repliesTo: repliedUid ? { uid: repliedUid, mailbox: plainText(message.mailbox) || "INBOX" } : null,
   };
 }

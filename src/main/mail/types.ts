@@ -55,6 +55,8 @@ export interface MailAttachment {
   readonly path: string;
   readonly filename: string;
   readonly size: number;
+  /** Of a picture that the HTML shows. */
+  readonly contentId?: string;
 }
 
 /** A message that has passed all checks. */

@@ -66,7 +66,9 @@ export const MAIL_TOOL_FORMS = {
       bcc: optionalText("bcc recipient(s), comma-separated"),
       subject: z.string(),
       text: z.string().describe("plain-text body"),
-      html: optionalText("optional HTML body (text is kept as the plain-text fallback)"),
+      html: optionalText(
+        'optional HTML body (text is kept as the plain-text fallback). <img src="cid:FILENAME"> shows an attached picture in it',
+      ),
       replyToUid: uid
         .optional()
         .describe("when this answers a message: its uid or id, which keeps the answer in the thread"),

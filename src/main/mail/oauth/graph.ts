@@ -170,9 +170,10 @@ function fileAttachments(attachments: readonly MailAttachment[]) {
     throw new Error(`attachments are too large for this account (max 3 MiB in all): ${names}`);
   }
   return Promise.all(
-    attachments.map(async ({ path, filename }) => ({
+    attachments.map(async ({ path, filename, contentId }) => ({
       "@odata.type": "#microsoft.graph.fileAttachment",
       name: filename,
+      ...(contentId && { contentId, isInline: true }),
       contentBytes: await readFile(path, "base64"),
     })),
   );

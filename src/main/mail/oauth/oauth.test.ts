@@ -196,12 +196,13 @@ test("Graph: honours every filter, sends the whole message, and names files that
     "receivedDateTime ge 2026-01-01T00:00:00.000Z and isRead eq false and contains(subject,'Ann''s')",
   );
 
-  const message = { ...LETTER, html: "<b>Hi</b>", attachments: [write("a.txt", "price")] };
+  const html = '<img src="cid:a%20b.png">';
+  const message = { ...LETTER, html, attachments: [write("a b.png", "price")] };
   expect(await run("send", { message })).toMatchObject({ ok: true });
   expect(JSON.parse(requests[1]?.body ?? "").message).toMatchObject({
-    body: { contentType: "HTML" },
+    body: { contentType: "HTML", content: '<img src="cid:picture-1@mail">' },
     bccRecipients: [{ emailAddress: { address: LETTER.bcc } }],
-    attachments: [{ name: "a.txt", contentBytes: "cHJpY2U=" }],
+    attachments: [{ name: "a b.png", contentId: "picture-1@mail", isInline: true, contentBytes: "cHJpY2U=" }],
   });
   answers.push(
     { attachments: [{ id: "x", name: "offer.pdf", contentType: "application/pdf", size: 3 }] },
