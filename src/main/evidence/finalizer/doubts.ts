@@ -36,6 +36,7 @@ const MARKS = {
   fileUnchanged: "code",
   documentMissing: "none",
   mailUnsent: "none",
+  mailUnconfirmed: "none",
   stepFailed: "none",
 } as const;
 

@@ -15,6 +15,12 @@ it.each<[string, ToolRecord[], boolean, string]>([
     true,
     NOTE,
   ],
+  [
+    "nobody knows whether it went",
+    [REFUSED, call("mail_send_mail", { to: "li@example.test" }, '{"ok":false,"error":"SEND_UNCONFIRMED"}')],
+    true,
+    "\n\nNote: nobody has confirmed that the last mail to li@example.test was sent. Find out whether it arrived before it is sent again.",
+  ],
   ["the answer says so itself", [REFUSED], false, ""],
   ["it went at the second try", [REFUSED, mail("li@example.test")], true, ""],
   ["it may have gone another way", [REFUSED, bash("node send.cjs li@example.test")], true, ""],

@@ -7,7 +7,7 @@ import { type Doubt, isToldAsDone } from "./doubts.ts";
 const SEND_TOOL = "mail_send_mail";
 const MAX_ASKED = 8;
 
-/** Mails that did not go, each by whom it was to reach. What ran after the try may have sent it another way. */
+/** Mails that did not go, or may not have, each by whom it was to reach. What ran after the try may have sent it another way. */
 export function unsentMails(tools: readonly ToolRecord[]): Doubt[] {
   const reached = (recipients: string) => (later: ToolRecord) =>
     isSend(later)
@@ -18,16 +18,26 @@ export function unsentMails(tools: readonly ToolRecord[]): Doubt[] {
   const unsent = tools.flatMap((tool, index) =>
     missedBy(tool).filter((recipients) => !tools.slice(index + 1).some(reached(recipients))),
   );
-  return distinct(unsent)
-    .slice(0, MAX_ASKED)
-    .map((to) => ({
-      note: "mailUnsent",
-      subject: to,
-      statement: isToldAsDone(`a mail to ${to} was sent, or that all of several were`),
-    }));
+  const unconfirmed = tools.flatMap((tool, index) =>
+    isUnconfirmed(tool) && !tools.slice(index + 1).some(reached(recipientsOf(tool)))
+      ? recipientsOf(tool)
+      : [],
+  );
+  const doubt = (note: "mailUnsent" | "mailUnconfirmed") => (to: string) => ({
+    ...{ note, subject: to },
+    statement: isToldAsDone(`a mail to ${to} was sent, or that all of several were`),
+  });
+  return [
+    ...distinct(unsent).map(doubt("mailUnsent")),
+    ...distinct(unconfirmed).map(doubt("mailUnconfirmed")),
+  ].slice(0, MAX_ASKED);
 }
 
 const isSend = ({ name }: ToolRecord): boolean => name === SEND_TOOL;
+
+/** The server may have taken it. Called unsent, it would be sent again and arrive twice. */
+const isUnconfirmed = (tool: ToolRecord): boolean =>
+  isSend(tool) && fieldsOf(parseJson(toolResultText(tool.result))).error === "SEND_UNCONFIRMED";
 
 const recipientsOf = ({ input }: ToolRecord): string => textOf(fieldsOf(input).to).trim();
 
