@@ -178,6 +178,7 @@ describe("what an answer tells of a document that its turn has made", () => {
     ["Done: 1,450 for rent, 1,830 in all.", []],
     ["budget-2031.csv has 3 rows, see https://a.example/2031.", []],
     ["Budget 2032 is ready: budget 2032, final.csv", []],
+    ["Done, and Li knows that we meet at 9:15.", []],
     ["Done: the total is 1,930.", ["1,930"]],
     ["المجموع ١٩٣٠ والإيجار ١٤٥٠", ["1930"]],
   ])("%s", async (assistant, wrong) => {
@@ -187,6 +188,11 @@ describe("what an answer tells of a document that its turn has made", () => {
     // A right answer costs no model request, and one that the model finds right gets no note.
     expect(told.askYesOrNo).toHaveBeenCalledTimes(wrong.length);
     expect((await tell(assistant, false)).assistant).toBe(assistant);
+  });
+
+  it("may tell another time than the document", async () => {
+    const told = await tell("It starts at 15:45.", true, file("plan.csv", "Start,14:30\n"));
+    expect(told.assessment?.unsupportedClaims).toEqual(["15:45"]);
   });
 
   it("is held against no document for a number in its name, since a scan takes long to read", async () => {

@@ -15,7 +15,8 @@ const MAX_ASKED = 8;
 /** For all of them. Scanned pages take minutes, and the user waits. */
 const READ_LIMIT_MS = 15_000;
 /** Of two digits or more, and no part of a word: "3 sheets" and "Q4" are not told as results. */
-const FIGURE = /(?<![\p{L}\d.,])\d(?:[\d.,'\u00a0\u202f]*\d)+(?!\p{Script=Latin}{3})/gu;
+const FIGURE = /(?<![\p{L}\d.,:])\d(?:[\d.,:'\u00a0\u202f]*\d)+(?!\p{Script=Latin}{3})/gu;
+const TIME_OF_DAY = /\b\d{1,2}:\d\d\b/;
 const FILE_NAMES = /\S+\.[a-z]\w{1,4}\b/gi;
 
 /** The text of a file; null when it cannot be read. Never rejects. */
@@ -54,7 +55,11 @@ export async function figuresUnlikeDocuments(
   }
   const passages = await Passages.of(pages);
   const documentsHold = holds(passages.all.flatMap(({ terms }) => [...terms]));
-  const unknown = figures.filter((figure) => !documentsHold(figure)).slice(0, MAX_ASKED);
+  // "The meeting is at 9:00" tells nothing of a table without times.
+  const haveTimes = pages.some(({ text }) => TIME_OF_DAY.test(text));
+  const unknown = figures
+    .filter((figure) => !documentsHold(figure) && (haveTimes || !TIME_OF_DAY.test(figure.written)))
+    .slice(0, MAX_ASKED);
   if (unknown.length === 0 || pages.length === 0) return [];
 
   const excerpts = await excerptsFor(assistant, userText, passages);
