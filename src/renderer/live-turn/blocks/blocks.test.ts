@@ -71,6 +71,15 @@ test("each kind of block has its own look, and all texts stay texts", async () =
     .toMatch(/^Notes\s+Preview truncated/);
 });
 
+test("documents show their pages, but not so many that they push the answer away", async () => {
+  await bench.load('<div id="host" class="assistant-turn-artifacts"></div>');
+  const shownOf = async (count: number) => {
+    await show(...Array.from({ length: count }, (_, index) => ({ type: "pdf", id: `${index}` })));
+    return host().locator(".pdf-block-pages:visible").count();
+  };
+  expect([await shownOf(2), await shownOf(3)]).toEqual([2, 0]);
+});
+
 test("what did not change is not touched, and what goes is released", async () => {
   const table = { type: "table", id: "t", rows: [{ a: 1 }] };
   const code = { type: "code", id: "c", code: "x" };
