@@ -20,6 +20,10 @@ export const MAX_ROW_DISTANCE = 4;
 
 /** Above it, columns are running text. */
 const MAX_MEAN_LINE_CHARS = 30;
+/** In font sizes. */
+const WIDE_LINE = 15;
+/** A table has labels or figures beside its long texts. */
+const MAX_WIDE_SHARE = 2 / 3;
 const MIN_FILLED_CELLS = 6;
 const LIST_MARK = /^(?:[^\p{L}\p{N}]|\(?[\p{L}\p{N}]{1,2}[.)])$/u;
 
@@ -145,5 +149,21 @@ function looksLikeTable(rows: readonly string[][]): boolean {
 function hasShortLines(run: readonly Line[]): boolean {
   const cells = run.flat();
   const lineCount = cells.reduce((sum, cell) => sum + cell.lineCount, 0);
-  return cells.reduce((sum, { text }) => sum + text.length, 0) / lineCount <= MAX_MEAN_LINE_CHARS;
+  const isShort = cells.reduce((sum, { text }) => sum + text.length, 0) / lineCount <= MAX_MEAN_LINE_CHARS;
+  return isShort && !isRunningText(run);
+}
+
+/**
+ * Of a page in two columns. Chinese has few characters in a line. Justified words stand apart like cells, and then the
+ * lines around them span many columns.
+ */
+function isRunningText(run: readonly Line[]): boolean {
+  const isWide = ({ left, right, fontSize, lineCount }: PlacedText) =>
+    lineCount === 1 && right - left > WIDE_LINE * fontSize;
+  const cells = run.flat();
+  if (cells.filter(isWide).length > MAX_WIDE_SHARE * cells.length) return true;
+  const columns = columnsOf(run);
+  const spansColumns = (cell: PlacedText) =>
+    isWide(cell) && columns.filter((column) => overlap(column, cell)).length > 1;
+  return run.filter((line) => line.some(spansColumns)).length > run.length / 2;
 }

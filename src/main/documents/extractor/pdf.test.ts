@@ -54,6 +54,22 @@ test("lam-alef keeps its order, and so does the article", async () => {
   ]);
 });
 
+const FULL_LINE = "W".repeat(18);
+const JUSTIFIED_LINE = ["WWWWW", "WWWWW", "WWWWW"].join(") Tj 75 0 Td (");
+
+test.each([
+  ["of few characters", FULL_LINE],
+  ["whose words are drawn apart", JUSTIFIED_LINE],
+])("a text in two columns is no table, though it has lines %s", async (_, line) => {
+  const rows = [
+    [FULL_LINE, line],
+    [line, FULL_LINE],
+    [line, line],
+    [FULL_LINE, FULL_LINE],
+  ];
+  expect(await read(rows, { columnWidth: 240 })).not.toContain("|");
+});
+
 test("a line of Arabic that a browser draws from the left, in many texts, reads from the right", async () => {
   // The library joins texts of one size.
   const inTexts = (...texts: string[]) =>
