@@ -138,9 +138,11 @@ async function extractAll(
   const shown = documents.map(({ text }, position) => beginningOf(text, shares[position] ?? 0));
   const sections = documents.map((document, position) => documentSection(document, shown[position] ?? ""));
   const partNotShown = ({ source, text, unread }: ReadDocument, position: number): UnreadSource[] => {
-    const charsRead = shown[position]?.length ?? 0;
+    const part = shown[position] ?? "";
     if (unread) return [{ name: source.label }];
-    return charsRead < text.length ? [{ name: source.label, charsRead }] : [];
+    if (part.length === text.length) return [];
+    const [, lastPage] = [...part.matchAll(/^## Page (\d+)/gm)].at(-1) ?? [];
+    return [{ name: source.label, charsRead: part.length, ...(lastPage && { lastPage: Number(lastPage) }) }];
   };
   return {
     ok: true,

@@ -50,8 +50,13 @@ describe("the documents of a message", () => {
 
   test("share the prompt, and the whole text of each stands in a file of its own", async () => {
     const long = (letter: string) => `${letter.repeat(99)}\n`.repeat(1000);
-    const files = [write("a.txt", long("a")), write("b.txt", long("甲")), write("short.txt", "All of it")];
-    const { text, documentIndex, extractedPaths } = await translate(...files);
+    const paged = long("a").replace("a".repeat(9), "## Page 7");
+    const files = [write("a.txt", paged), write("b.txt", long("甲")), write("short.txt", "All of it")];
+    const { text, documentIndex, extractedPaths, unread } = await translate(...files);
+    expect(unread).toEqual([
+      { name: "a.txt", charsRead: 59_899, lastPage: 7 },
+      { name: "b.txt", charsRead: 20_099 },
+    ]);
     expect(text).toContain('"short.txt"');
     expect(text).toContain("\n\nAll of it");
     expect(extractedPaths).toEqual(files.map((file) => file.path));
@@ -60,7 +65,7 @@ describe("the documents of a message", () => {
       ["59", "600"],
       ["20", "202"],
     ]);
-    expect(notes.map(([, , , saved]) => readFileSync(saved ?? "", "utf8"))).toEqual([long("a"), long("甲")]);
+    expect(notes.map(([, , , saved]) => readFileSync(saved ?? "", "utf8"))).toEqual([paged, long("甲")]);
     expect(documentIndex?.documents[0]).toMatchObject({ charLength: 100_000, textPath: notes[0]?.[3] });
   });
 

@@ -29,11 +29,12 @@ export type EvidenceEvent = {
 };
 
 /** How much of the attached documents or images reached the model. */
-/** An attachment that did not reach the model, or only with its first `charsRead` characters. */
+/** An attachment that did not reach the model, or only with its first `charsRead` characters, which end on `lastPage`. */
 export type UnreadSource = {
   readonly name: string;
   readonly isLocked?: boolean;
   readonly charsRead?: number;
+  readonly lastPage?: number;
 };
 
 export type SourceContentEvent = {

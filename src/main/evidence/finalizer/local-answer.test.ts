@@ -199,13 +199,17 @@ describe("what an answer tells of a document that its turn has made", () => {
     expect((await tell("Budget 2032 is ready.")).readDocument).not.toHaveBeenCalled();
   });
 
-  it("is not held against a program", async () => {
+  it("is not held against a program, or a file that was only renamed", async () => {
     const told = await tell(
       "BUG-217 is mended, and port 8080 answers.",
       true,
       file("total.js", "let n = 10;"),
     );
     expect(told.askYesOrNo).not.toHaveBeenCalled();
+    const renamed = { ...budget, isMoved: true };
+    expect(
+      (await tell("Renamed: it was scan_20310711 (1).csv.", true, renamed)).askYesOrNo,
+    ).not.toHaveBeenCalled();
   });
 });
 
@@ -256,6 +260,7 @@ describe("an answer about a source", () => {
       /^It is about sales\.\n\nNote: not read: `locked\.pdf` \(locked/,
     ],
     ["zh", [{ name: "长.docx", charsRead: 80_000 }], /`长\.docx` 前 80,000 个字符之后的部分。$/],
+    ["zh", [{ name: "长.pdf", charsRead: 80_000, lastPage: 37 }], /`长\.pdf` 第 37 页起的部分。$/],
   ])("has a line on what was not read, unless it says so itself: %s", async (language, unread, shown) => {
     const ledger = new EvidenceLedger();
     ledger.recordDocumentExtraction({ status: "partial", sourceCount: 2, observedCount: 1, unread });

@@ -40,7 +40,7 @@ export async function figuresUnlikeDocuments(
   askYesOrNo: AskYesOrNo,
 ): Promise<string[]> {
   const documents = artifacts
-    .filter(({ kind = "file", path: file }) => kind === "file" && !isSourceCode(file))
+    .filter(({ kind = "file", isMoved, path: file }) => kind === "file" && !isMoved && !isSourceCode(file))
     .slice(0, MAX_DOCUMENTS);
   const namesHold = holds(documents.flatMap(({ path }) => termsOf(path)));
   // A number in a document's name is told as its name.

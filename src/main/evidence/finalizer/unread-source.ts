@@ -68,10 +68,11 @@ export async function reviewUnreadSources(
   return { isInvented: true, assistant: texts.unread + note };
 }
 
-function describe({ name, isLocked, charsRead }: UnreadSource, texts: AnswerTexts): string {
-  const sentence = charsRead ? texts.notReadRest : isLocked ? texts.notReadLocked : "{file}";
+function describe({ name, isLocked, charsRead, lastPage }: UnreadSource, texts: AnswerTexts): string {
+  const rest = lastPage ? texts.notReadPages : texts.notReadRest;
+  const sentence = charsRead ? rest : isLocked ? texts.notReadLocked : "{file}";
   return sentence
-    .replace("{count}", (charsRead ?? 0).toLocaleString("en-US"))
+    .replace("{count}", (lastPage ?? charsRead ?? 0).toLocaleString("en-US"))
     .replace("{file}", () => `\`${name}\``);
 }
 

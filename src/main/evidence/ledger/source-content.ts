@@ -38,14 +38,16 @@ export function sourceContentEvent(observation: SourceObservation): SourceConten
   };
 }
 
-function unreadSource({ name, isLocked, charsRead }: Stored<UnreadSource>): UnreadSource[] {
+function unreadSource({ name, isLocked, charsRead, lastPage }: Stored<UnreadSource>): UnreadSource[] {
   const readInPart = countOf(charsRead);
+  const page = countOf(lastPage);
   if (!textOf(name)) return [];
   return [
     {
       name: textOf(name),
       ...(isLocked === true && { isLocked }),
       ...(readInPart > 0 && { charsRead: readInPart }),
+      ...(page > 0 && { lastPage: page }),
     },
   ];
 }
