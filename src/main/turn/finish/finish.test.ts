@@ -219,6 +219,27 @@ describe("an answer that needs evidence", () => {
     expect(rescues).toEqual([]);
   });
 
+  it("is held against all that the user has said, also while the turn ran", async () => {
+    const evaluateAnswerEvidenceWithJudge = vi.fn(async (_: string, request: AnswerRequest) =>
+      asWritten(request),
+    );
+    const { core, sessionId, state, run, done } = fixture.bench({
+      evidence: { evaluateAnswerEvidenceWithJudge },
+    });
+    const turnId = run("a");
+    state.taskContract = contractOf("Fix this code");
+    state.steerCount = 1;
+    core.transcriptStore.commitUserMessage(sessionId, {
+      text: "1,250 people",
+      turnId,
+      steer: true,
+      steerSeq: 1,
+    });
+    await done();
+    const [, request] = evaluateAnswerEvidenceWithJudge.mock.lastCall ?? [];
+    expect(request?.userText).toBe("a\n\n1,250 people");
+  });
+
   it("is not put into a newer turn when the old one was given up meanwhile", async () => {
     const { state, run, done, judge, answers } = judged();
     const ended = done();

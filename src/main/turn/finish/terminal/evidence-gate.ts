@@ -82,10 +82,18 @@ function hasVisionService({ services }: TurnCore): boolean {
   return Boolean(env?.VISION_API_KEY || env?.DASHSCOPE_API_KEY);
 }
 
-/** The prompt of a turn that checks documents again is ours, and need not be in the user's language. */
-function wordsOfUser({ core, sessionId, state }: Ending): string {
-  const asked = state.documentDeliveryRecovery && core.services.sessionManager.getLastUserMessage(sessionId);
-  return asked ? messageText(asked) : (state.enginePayload?.rawText ?? "");
+/**
+ * With what the user has added while the turn ran. The prompt of a turn that checks documents again is ours, and need
+ * not be in the user's language.
+ */
+function wordsOfUser({ core, sessionId, turnId, state }: Ending): string {
+  const { sessionManager } = core.services;
+  const asked = state.documentDeliveryRecovery && sessionManager.getLastUserMessage(sessionId);
+  const added = state.steerCount > 0 ? sessionManager.getConversation(sessionId) : [];
+  return [
+    asked ? messageText(asked) : (state.enginePayload?.rawText ?? ""),
+    ...added.filter((message) => message.turnId === turnId && message.meta?.steer).map(messageText),
+  ].join("\n\n");
 }
 
 export function recordJudgement({ core }: Ending, record: TurnRecord, judgement: AnswerEvidenceResult): void {
