@@ -330,6 +330,7 @@ test("a chapter that is added to a document has the levels and the look of the o
   const children = [
     ...[line("1 Depression", "Heading1"), line("Parks help. ".repeat(20)), line("Last words.")],
     line("References", "Heading1"),
+    new Paragraph({ indent: { left: 400, hanging: 400 }, text: "[1] Ito, H. Parks. ".repeat(20) }),
   ];
   const { run, part } = desk({
     "t.docx": await Packer.toBuffer(new Document({ sections: [{ children }] })),
@@ -339,7 +340,7 @@ test("a chapter that is added to a document has the levels and the look of the o
   const looksOf = async (file: string) => {
     expect(await run(makeWordDocument, `${file} o.docx --template t.docx`)).toMatchObject({ leftOut: [] });
     const paragraphs = (await part("o.docx", "word/document.xml")).match(/<w:p>.*?<\/w:p>/gs) ?? [];
-    return paragraphs.slice(3, -1).map((one) => [wordsOf(one), /Title|Heading\d|AA0000/.exec(one)?.[0]]);
+    return paragraphs.slice(3, -2).map((one) => [wordsOf(one), /Title|Heading\d|AA0000/.exec(one)?.[0]]);
   };
   expect(await looksOf("a.md")).toEqual([
     ["2 Sleep|", "Heading1"],

@@ -442,7 +442,7 @@ function commonLook(replaced: readonly Element[], styles: ReadonlyMap<string, st
   const looks = new Map<string, { look: Look; length: number }>();
   for (const paragraph of replaced.filter(({ localName }) => localName === "p")) {
     const format = childOf(paragraph, "pPr");
-    if (format && (headings.has(valOf(childOf(format, "pStyle"))) || childOf(format, "numPr"))) continue;
+    if (format && (headings.has(valOf(childOf(format, "pStyle"))) || isEntry(format))) continue;
     const look = {
       paragraph: format ?? elementLike(paragraph, "pPr"),
       run: childOf(longestRun(paragraph), "rPr"),
@@ -455,6 +455,10 @@ function commonLook(replaced: readonly Element[], styles: ReadonlyMap<string, st
   const [most] = [...looks.values()].sort((one, other) => other.length - one.length);
   return most && most.length >= MIN_TEXT_TO_FOLLOW ? most.look : null;
 }
+
+/** Of a list or a bibliography, whose first line may stand out to the left. */
+const isEntry = (format: Element): boolean =>
+  childOf(format, "numPr") !== undefined || Number(childOf(format, "ind")?.getAttribute("w:hanging")) > 0;
 
 /** The form's own title, headings, date and signature look as before, however they were formatted. */
 function keepLookOfSameWords(copies: readonly Element[], replaced: readonly Element[]): void {
