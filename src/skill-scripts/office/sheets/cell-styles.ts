@@ -7,6 +7,7 @@ import { showsDays, showsTime, timeNumber } from "./times.ts";
 export const NUMBER_FORMATS: Readonly<Record<string, string>> = {
   text: "@",
   integer: "#,##0",
+  year: "0",
   decimal: "#,##0.00",
   percent: "0.0%",
   date: "yyyy-mm-dd",
