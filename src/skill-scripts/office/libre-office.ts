@@ -11,6 +11,7 @@ import { OfficePackage } from "./office-package.ts";
 
 /** Ends before the shell tool's own two minutes do, so that the agent learns why. */
 const TIME_LIMIT_MS = 110_000;
+const MOST_REPEATS = 2;
 
 /** With a profile that seems older than itself, LibreOffice first tests its graphics, which takes most of a run. */
 const PROFILE_SETTINGS = `<?xml version="1.0"?>
@@ -82,8 +83,9 @@ export async function convertWithLibreOffice(
     // It ends with status 0 also when it could not read the file.
     const result = path.join(results, `document${to}`);
     let said = await convert();
-    // Now and then its first start with a new profile ends without a word.
-    if (!existsSync(result) && endsAt - Date.now() > TIME_LIMIT_MS / 2) said = await convert();
+    // On a busy machine it now and then ends without a word, mostly at its first start with a new profile.
+    for (let again = 0; again < MOST_REPEATS && !existsSync(result); again += 1)
+      if (endsAt - Date.now() > TIME_LIMIT_MS / 2) said = await convert();
     if (existsSync(result)) return await readFile(result);
     const why =
       Date.now() < endsAt ? said.trim().slice(-400) : `It was not done after ${TIME_LIMIT_MS / 1000} s.`;
