@@ -1,10 +1,13 @@
-import type { DocumentDeliveryAssessment } from "../../../shared/records/index.ts";
+import { jobToolOf } from "../../../shared/engine-plugins/index.ts";
+import type { DocumentDeliveryAssessment, ToolRecord } from "../../../shared/records/index.ts";
+import { isScheduleCardTool } from "../../../shared/turn/index.ts";
+import { fieldsOf, parseJson } from "../../../shared/values/index.ts";
 import { lacksOnlyOfficeChecks } from "../documents/delivery.ts";
 import { claimsMadeFile } from "../gate/file-claim.ts";
 import { wantsWords } from "../gate/file-request.ts";
 import { isQuestionBack } from "../gate/question-back.ts";
 import { fileNameOf, normalizePathKey } from "../ledger/paths.ts";
-import { hasSucceeded } from "../ledger/tool-outcome.ts";
+import { hasSucceeded, toolResultText } from "../ledger/tool-outcome.ts";
 import type { AnswerTexts } from "../texts/index.ts";
 import { mayWriteElsewhere } from "./absent-files.ts";
 import type { AnswerRequest, Outcome } from "./answer-request.ts";
@@ -32,7 +35,7 @@ export function failedDelivery(
     const { assistant, userText, fileChangeCount, tools } = request;
     const hasGivenUp = fileChangeCount === 0 && !tools.every(hasSucceeded);
     const owesFile = OFFICE_FORMAT.test(`${userText}\n${assistant}`) && !wantsWords(userText);
-    const owesNothing = !hasGivenUp && !owesFile;
+    const owesNothing = !hasGivenUp && (!owesFile || tools.some(isForLater));
     return { assessment: { ...assessment, clarification: isQuestionBack(assistant), owesNothing } };
   }
 
@@ -54,6 +57,11 @@ export function failedDelivery(
     triggerDocumentVerifyRetry,
   };
 }
+
+/** What a job or a schedule makes, the turn owes that reports the job's end or is scheduled. */
+const isForLater = ({ name = "", result }: ToolRecord): boolean =>
+  isScheduleCardTool(name) ||
+  (jobToolOf(name) === "job_start" && fieldsOf(parseJson(toolResultText(result))).state === "running");
 
 /** A question back, the reason for a failure and a file of another kind are all true answers. */
 export function claimsFileThatIsNotThere({

@@ -200,6 +200,16 @@ const TRUE_ANSWERS: Record<string, Exchange[]> = {
   "work on files and code": [
     ["Fix this code", "Fixed: it subtracted. All 12 tests pass.", PASSING],
     [
+      "Simulate the prices 6000 times and write the ranges to a workbook ranges.xlsx",
+      "The computation runs in the background. I report the ranges when it has ended.",
+      { tools: [call("tovix_process_jobs_job_start", { command: "node sim.js" }, '{"state":"running"}')] },
+    ],
+    [
+      "On the first of every month, make a sales report like may.xlsx",
+      "Press the button on the card, and I make it on the first of every month.",
+      { tools: [call("tovix_tool_broker_tovix_schedule_card", { title: "Report" }, '{"ok":true}')] },
+    ],
+    [
       "Explain this code",
       "It subtracts where it should add, which is a bug.",
       { tools: [bash("ls", "sum.js"), CODE] },
