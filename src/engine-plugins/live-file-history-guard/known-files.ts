@@ -2,9 +2,9 @@
 
 import path from "node:path";
 import type { Message, Part, ToolPart, ToolStateCompleted, ToolStateError } from "@opencode-ai/sdk";
-import { jobToolOf, LAUNCH_ARGUMENT } from "../../shared/engine-plugins/index.ts";
+import { jobToolOf, withoutTokens } from "../../shared/engine-plugins/index.ts";
 import { isFileWritingTool } from "../../shared/turn/index.ts";
-import { distinct, fieldsOf, firstNames } from "../../shared/values/index.ts";
+import { distinct, firstNames } from "../../shared/values/index.ts";
 import { targetPaths } from "../file-tools.ts";
 import { RecentlyUsed } from "../recently-used.ts";
 import { WORK_FOLDER } from "../work-folder.ts";
@@ -154,13 +154,13 @@ const hasJustChanged = ({ changedAt }: LiveFile) => Date.now() - changedAt < MOM
 async function takeUp(
   call: CallIdentity,
   directory: string,
-  input: unknown,
+  given: unknown,
   knownAs: (live: LiveFile, file: string) => KnownFile,
 ): Promise<LiveFiles> {
+  // How a job is confined names much that it never opens.
+  const args = withoutTokens(given);
   const { files, heard, jobs, writings } = memories.use(call.sessionID);
   heard.add(call.callID);
-  // What the application adds to a job names everything in the temp folder, and the model knows nothing of it.
-  const args = jobToolOf(call.tool) ? { ...fieldsOf(input), [LAUNCH_ARGUMENT]: undefined } : input;
   const opened = await filesOpenedBy(call, directory, args);
   if (jobToolOf(call.tool) === "job_start")
     jobs.push(JSON.stringify([args, ...[...opened.keys()].map((script) => writings.get(script))]));
