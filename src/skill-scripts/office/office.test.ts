@@ -811,6 +811,7 @@ test("values go into a workbook that keeps its formats, formulas and charts", as
   expect(await run(setCells, "a.xlsx hidden.json b.xlsx")).toMatchObject({ error: "MERGED_CELL" });
   expect(await run(setCells, "a.xlsx nowhere.json b.xlsx")).toMatchObject({ sheets: ["KPI & more"] });
   expect(await run(setCells, "a.xlsx c.json b.xlsx")).toMatchObject({
+    recalcNeeded: true,
     formulasFilledDown: ["KPI & more!C5:C6", "KPI & more!D5:D6"],
     chartsGrown: 1,
     formulasEndingAbove: ["KPI & more!J1"],
@@ -843,7 +844,7 @@ test("values go into a workbook that keeps its formats, formulas and charts", as
 test("a chart is drawn of a table's columns, or of its rows where it is wide, beside those that are there", async () => {
   const table = {
     name: "Q & A",
-    columns: ["Team", "Jan", "Feb", "Mar"].map((header) => ({ header })),
+    columns: ["Team", "Jan", "Feb", "Mar"].map((header) => ({ header, format: "integer" })),
     rows: [
       ["IT", 9, -2, 9],
       ["HR", 10, 5, "=B3-20"],
@@ -855,7 +856,11 @@ test("a chart is drawn of a table's columns, or of its rows where it is wide, be
       F2: { chart: "column", of: "A1:D3", title: "Cost < plan" },
       F20: { chart: "pie", of: "A1:A3,C1:C3" },
     },
-    "again.json": { F40: { chart: "bar", of: "A1:B3" }, F60: { chart: "bar", of: "A1:A3,D1:D3" } },
+    "again.json": {
+      F40: { chart: "bar", of: "A1:B3" },
+      F60: { chart: "bar", of: "A1:A3,D1:D3" },
+      F80: { chart: "line", of: "A1:B3" },
+    },
     "wrong.json": { F2: { chart: "line", of: "A1:A3" } },
     "title.json": { Cost: "Spent" },
   });
@@ -869,9 +874,12 @@ test("a chart is drawn of a table's columns, or of its rows where it is wide, be
     [
       ...(await part("a.xlsx", `xl/charts/chart${number}.xml`)).matchAll(/<c:f>'Q &amp; A'!(.*?)<\/c:f>/g),
     ].map(([, cells]) => cells);
+  // Only Excel looks at the cells for it.
+  expect(await part("a.xlsx", "xl/charts/chart1.xml")).toContain('formatCode="#,##0" sourceLinked="1"');
   expect(await references(1)).toEqual(["$A$2", "$B$1:$D$1", "$B$2:$D$2", "$A$3", "$B$1:$D$1", "$B$3:$D$3"]);
   expect(await references(2)).toEqual(["$C$1", "$A$2:$A$3", "$C$2:$C$3"]);
-  expect((await part("a.xlsx", "xl/drawings/drawing1.xml")).match(/r:id="rId\d"/g)).toHaveLength(4);
+  expect((await part("a.xlsx", "xl/drawings/drawing1.xml")).match(/r:id="rId\d"/g)).toHaveLength(5);
+  expect(await part("a.xlsx", "xl/charts/chart5.xml")).toContain('<c:smooth val="0"/></c:ser>');
   // Elsewhere bars may lie below zero, also those of a formula that is not computed yet.
   const isFromZero = async (number: number) =>
     (await part("a.xlsx", `xl/charts/chart${number}.xml`)).includes('<c:min val="0"/>');

@@ -13,6 +13,14 @@ export const NUMBER_FORMATS: Readonly<Record<string, string>> = {
   date: "yyyy-mm-dd",
 };
 
+const BUILT_IN_NUMBERS = new Map([
+  ["1", "0"],
+  ["2", "0.00"],
+  ["3", "#,##0"],
+  ["4", "#,##0.00"],
+  ["9", "0%"],
+  ["10", "0.00%"],
+]);
 const BUILT_IN_TIMES = new Map([18, 19, 20, 21, 45, 46, 47].map((id) => [id, "h:mm"]));
 
 /** 27 to 36 and 50 to 58 are dates in Chinese, Japanese and Korean editions. */
@@ -65,6 +73,13 @@ export class CellStyles {
     if (showsTime(format)) return timeNumber(text);
     const code = Number(plain.replace(/\D/g, ""));
     return plain && numberAsCode(code, format) === plain ? code : null;
+  }
+
+  /** As Excel writes it. */
+  numberFormat(style: string | undefined): string {
+    const id = this.#styles[Number(style ?? 0)]?.getAttribute("numFmtId") ?? "";
+    const own = this.#ownFormats.find((one) => one.getAttribute("numFmtId") === id);
+    return own?.getAttribute("formatCode") ?? BUILT_IN_NUMBERS.get(id) ?? "General";
   }
 
   /** As when a person types a date or a time into a cell without a number format. */

@@ -7,8 +7,9 @@ import { COLOURS } from "../look.ts";
 import { refusal } from "../office-call.ts";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
 import { addLink, declareType, linksOf, targetOf } from "../package-links.ts";
+import type { CellStyles } from "./cell-styles.ts";
 import { readRange } from "./growing-ranges.ts";
-import { cellName, type SheetElement, scanSheet } from "./sheet-text.ts";
+import { attributeOf, cellName, type SheetElement, scanSheet } from "./sheet-text.ts";
 
 export const chartSchema = z.strictObject({
   chart: z.enum(["column", "bar", "line", "pie"]),
@@ -57,14 +58,15 @@ export async function addChart(
   workbook: OfficePackage,
   parts: ReadonlyMap<string, string>,
   { place, chart }: { place: Place; chart: Chart },
+  styles: CellStyles,
 ): Promise<void> {
   const figures = figuresOf(chart.of, place.sheet, parts);
   const number = freeNumber(workbook, "xl/charts/chart");
   const name = `xl/charts/chart${number}.xml`;
-  const isFromZero =
-    ["column", "bar"].includes(chart.chart) &&
-    wouldBeCut(await workbook.text(parts.get(figures.sheet) ?? ""), figures);
-  workbook.write(name, chartText(chart, figures, isFromZero));
+  const cells = await workbook.text(parts.get(figures.sheet) ?? "");
+  const isFromZero = ["column", "bar"].includes(chart.chart) && wouldBeCut(cells, figures);
+  const format = styles.numberFormat(styleOf(cells, figures));
+  workbook.write(name, chartText(chart, figures, { isFromZero, format }));
   await declareType(workbook, name, `${TYPE}ml.chart+xml`);
   const drawing = await drawingOf(workbook, parts.get(place.sheet) ?? "");
   const id = await addLink(workbook, drawing, { type: `${LINKS}/chart`, target: pathFrom(drawing, name) });
@@ -140,6 +142,17 @@ function wouldBeCut(xml: string, { includes }: Figures): boolean {
   return most > 0 && least > 0.8 * most;
 }
 
+/** That of its first value. */
+function styleOf(xml: string, { includes }: Figures): string | undefined {
+  const styles: (string | undefined)[] = [];
+  scanSheet(xml, {
+    cell: (cell) => {
+      if (styles.length === 0 && includes(cell)) styles.push(attributeOf(cell, "s"));
+    },
+  });
+  return styles[0];
+}
+
 const pathFrom = (part: string, other: string) => path.posix.relative(path.posix.dirname(part), other);
 
 function freeNumber(workbook: OfficePackage, start: string): number {
@@ -172,13 +185,21 @@ async function drawingOf(workbook: OfficePackage, sheet: string): Promise<string
   return name;
 }
 
-function chartText({ chart, title }: Chart, { labels, series }: Figures, isFromZero: boolean): string {
+interface ValueAxis {
+  readonly isFromZero: boolean;
+  /** Excel takes that of the cells. Other programs go by this one. */
+  readonly format: string;
+}
+
+function chartText({ chart, title }: Chart, { labels, series }: Figures, values: ValueAxis): string {
   const isPie = chart === "pie";
   const text = (reference: string) => `<c:strRef><c:f>${escapeXml(reference)}</c:f></c:strRef>`;
+  // Without that, a line swings to values that nobody measured.
+  const straight = chart === "line" ? '<c:smooth val="0"/>' : "";
   const drawn = (isPie ? series.slice(0, 1) : series).map(
     ({ name, values }, index) =>
       `<c:ser><c:idx val="${index}"/><c:order val="${index}"/><c:tx>${text(name)}</c:tx><c:cat>${text(labels)}</c:cat>` +
-      `<c:val><c:numRef><c:f>${escapeXml(values)}</c:f></c:numRef></c:val></c:ser>`,
+      `<c:val><c:numRef><c:f>${escapeXml(values)}</c:f></c:numRef></c:val>${straight}</c:ser>`,
   );
   const all = drawn.join("");
   const axisIds = '<c:axId val="1"/><c:axId val="2"/>';
@@ -200,12 +221,12 @@ function chartText({ chart, title }: Chart, { labels, series }: Figures, isFromZ
   return (
     `${HEAD}<c:chartSpace xmlns:c="${CHARTS}" xmlns:a="${MAIN}" xmlns:r="${LINKS}"><c:roundedCorners val="0"/>` +
     `<c:chart>${heading ?? ""}<c:autoTitleDeleted val="0"/><c:plotArea><c:layout/>${plots[chart]}` +
-    `${isPie ? "" : axesText(chart === "bar", isFromZero)}</c:plotArea>${legend}<c:plotVisOnly val="1"/></c:chart></c:chartSpace>`
+    `${isPie ? "" : axesText(chart === "bar", values)}</c:plotArea>${legend}<c:plotVisOnly val="1"/></c:chart></c:chartSpace>`
   );
 }
 
 /** Bars begin at the top, as the rows of their table do. */
-function axesText(isBar: boolean, isFromZero: boolean): string {
+function axesText(isBar: boolean, { isFromZero, format }: ValueAxis): string {
   const axis = (id: number, order: string, side: string, least = "") =>
     `<c:axId val="${id}"/><c:scaling><c:orientation val="${order}"/>${least}</c:scaling><c:delete val="0"/><c:axPos val="${side}"/>`;
   const noMarks = '<c:majorTickMark val="none"/><c:minorTickMark val="none"/>';
@@ -213,7 +234,7 @@ function axesText(isBar: boolean, isFromZero: boolean): string {
   return (
     `<c:catAx>${axis(1, isBar ? "maxMin" : "minMax", isBar ? "l" : "b")}${noMarks}<c:tickLblPos val="low"/>` +
     '<c:crossAx val="2"/><c:crosses val="autoZero"/><c:auto val="0"/></c:catAx>' +
-    `<c:valAx>${axis(2, "minMax", isBar ? "b" : "l", isFromZero ? '<c:min val="0"/>' : "")}${lines}<c:numFmt formatCode="General" sourceLinked="1"/>${noMarks}` +
+    `<c:valAx>${axis(2, "minMax", isBar ? "b" : "l", isFromZero ? '<c:min val="0"/>' : "")}${lines}<c:numFmt formatCode="${escapeXml(format)}" sourceLinked="1"/>${noMarks}` +
     `<c:tickLblPos val="nextTo"/><c:crossAx val="1"/><c:crosses val="${isBar ? "max" : "autoZero"}"/><c:crossBetween val="between"/></c:valAx>`
   );
 }

@@ -20,6 +20,7 @@ const changesSchema = z
   .refine((changes) => Object.keys(changes).length > 0, "expected at least one cell");
 
 const MAX_LISTED = 50;
+const FORMULA = /<(?:[\w.-]+:)?f[\s/>]/;
 /** A cell, or a whole column. */
 const PLACE = /^(?:(.+)!)?\$?([a-z]{1,3})\$?([1-9]\d{0,6})?$/i;
 
@@ -67,12 +68,14 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
   const pivotsRefreshed = count ? await refreshPivots(workbook, isNew) : 0;
   const newRows = new Set([...newValues].map((name) => Number(/\d+$/.exec(name)?.[0])));
   const endingAbove = await formulasEndingAbove(workbook, parts, newRows, isNew);
+  const changed = await Promise.all((count ? [...parts.values()] : []).map((part) => workbook.text(part)));
   const charts = [...requests.values()].flatMap((request) => request.charts);
-  for (const chart of charts) await addChart(workbook, parts, chart);
+  for (const chart of charts) await addChart(workbook, parts, chart, styles);
   await askToCompute(workbook);
   return {
     ...(await writeOutput(output, await workbook.save(), output === source ? content : undefined)),
     set: count,
+    ...(changed.some((xml) => FORMULA.test(xml)) && { recalcNeeded: true }),
     ...(charts.length && { chartsAdded: charts.length }),
     ...(filledDown.length && { formulasFilledDown: filledDown }),
     ...(formulasReplaced.length && { formulasReplaced }),
