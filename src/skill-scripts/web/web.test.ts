@@ -146,7 +146,8 @@ describe("fetch", () => {
   });
 
   test.each([
-    ["https://127.0.0.1:48211/", "The server takes no connections there"],
+    // Below the ports that the system gives to other tests.
+    ["https://127.0.0.1:1443/", "The server takes no connections there"],
     ["https://no-such-host.invalid/", /No server has this name|could not be looked up/],
   ])("says why %s could not be read", async (url, reason) => {
     const { stderr, status } = await runCommand(fetchPage, { input: { url, prompt: "x" } });

@@ -21,7 +21,7 @@ const NEVER_SHOWN = new Set([
   ...["QUEUE_ITEM_STALE", "DISPATCH_CAS_FAILED", "TURN_CLAIM_MISMATCH", "TIMEOUT"],
   ...["REVISION_UNAVAILABLE", "CONTEXT_COMPACTING"],
   // For the model, or for support.
-  ...["VISION_FAILED", "DOCUMENT_FAILED", "UNCLASSIFIED_FAILURE"],
+  ...["VISION_FAILED", "DOCUMENT_FAILED", "UNCLASSIFIED_FAILURE", "NOT_READY"],
   ...["DOCUMENT_DELIVERY_UNVERIFIED", "EVIDENCE_UNVERIFIED"],
   // For the list of scheduled tasks, which has a sentence of its own.
   "SCOPE_MISSING",
