@@ -1,4 +1,4 @@
-export { decodeText, isPlainText } from "../../shared/charsets/index.ts";
+export { decodeText, isPlainText, looksLikeText } from "../../shared/charsets/index.ts";
 export * from "./canonical-json.ts";
 export * from "./download.ts";
 export * from "./files.ts";

@@ -54,7 +54,11 @@ describe("staging a path", () => {
       ]),
       [file("c.tar.gz"), { kind: "archive", type: "tar.gz", extension: ".tar.gz" }],
       [file("d.jar"), { kind: "archive", type: "jar", extension: ".jar" }],
-      [file("e.exe"), { kind: "binary", type: "exe", staged: false, pathOnly: true, contentHash: null }],
+      [file("Dockerfile", "FROM debian"), { kind: "file", type: "file", staged: false, pathOnly: true }],
+      [
+        file("e.exe", "MZ\0\x03"),
+        { kind: "binary", type: "exe", staged: false, pathOnly: true, contentHash: null },
+      ],
       [file("photo", PNG), { kind: "image", name: "photo.png", type: "png", isImage: true, staged: true }],
       [
         path.join(root, "pictures.png"),

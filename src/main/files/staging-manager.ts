@@ -4,12 +4,14 @@ import { access, copyFile, mkdir, open, rm, stat } from "node:fs/promises";
 import path from "node:path";
 import { pipeline } from "node:stream/promises";
 import type { StagedFile } from "../../shared/channels/index.ts";
-import { errorCode, errorMessage, getLogger, sha256Hex } from "../base/index.ts";
+import { decodeText, errorCode, errorMessage, getLogger, looksLikeText, sha256Hex } from "../base/index.ts";
 import { ARCHIVE_SUFFIXES, detectArchiveFormat, isSemanticZipContainerPath } from "./archive-format.ts";
 import { ALL_SUPPORTED, extensionOf, isImageExtension } from "./file-kinds.ts";
-import { imageExtensionFromBuffer, imageExtensionFromFile } from "./first-bytes.ts";
+import { imageExtensionFromBuffer, imageExtensionFromFile, readFirstBytes } from "./first-bytes.ts";
 import { COPY_INTO_STAGING_MAX_BYTES, MAX_PATHLESS_BUFFER_BYTES } from "./limits.ts";
 import { numberedName, safeAttachmentName, withExtension } from "./staged-name.ts";
+
+const SAMPLE_BYTES = 4096;
 
 export type StagingFailure = "FILE_NOT_FOUND" | "UNSUPPORTED_PATH" | "UNSUPPORTED_TYPE" | "FILE_TOO_LARGE";
 
@@ -64,7 +66,7 @@ export class FileStagingManager {
       sourcePath,
       type: isDirectory ? "directory" : archive || extension.slice(1) || "file",
       extension: archiveSuffixOf(sourcePath) || extension,
-      kind: kindOf({ isDirectory, archive, isImage, isSupported }),
+      kind: kindOf({ isDirectory, archive, isImage, isKnown: isSupported || isText(sourcePath) }),
       size: isDirectory ? 0 : stats.size,
       mtimeMs: stats.mtimeMs,
       contentHash: copy && (await hashFile(copy)),
@@ -118,6 +120,10 @@ export class FileStagingManager {
   }
 }
 
+/** Endings such as that of a Dockerfile say nothing. A folder has no bytes to read. */
+const isText = (sourcePath: string): boolean =>
+  looksLikeText(decodeText(readFirstBytes(sourcePath, SAMPLE_BYTES)));
+
 async function statOf(sourcePath: string): Promise<Stats> {
   try {
     return await stat(sourcePath);
@@ -131,12 +137,12 @@ function kindOf(facts: {
   isDirectory: boolean;
   archive: string;
   isImage: boolean;
-  isSupported: boolean;
+  isKnown: boolean;
 }): StagedFile["kind"] {
   if (facts.isDirectory) return "directory";
   if (facts.archive) return "archive";
   if (facts.isImage) return "image";
-  return facts.isSupported ? "file" : "binary";
+  return facts.isKnown ? "file" : "binary";
 }
 
 /** Shorter than the list by which archives are known: the other suffixes are extensions of their own. */

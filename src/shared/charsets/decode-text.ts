@@ -28,6 +28,14 @@ const latinOf = (bytes: Uint8Array) => Array.from(bytes, (byte) => String.fromCh
 /** Whether a decoded file is a text at all. Some programs pad one at its end. */
 export const isPlainText = (text: string): boolean => !/\0[^\0]/.test(text.slice(0, SAMPLE_LENGTH));
 
+/** Of a file that no name calls a text. Compressed bytes may hold no zero, but signs that texts don't have. */
+export function looksLikeText(text: string): boolean {
+  const sample = text.slice(0, SAMPLE_LENGTH);
+  const areRare = (signs: RegExp, share: number) =>
+    (sample.match(signs)?.length ?? 0) <= sample.length * share;
+  return !sample.includes("\0") && areRare(/(?![\t\n\r])\p{Cc}/gu, 0.05) && areRare(/\ufffd/g, 0.01);
+}
+
 /** Of what is no clean UTF-8. */
 function encodingOf(bytes: Uint8Array): string {
   const start = bytes.findIndex((byte) => byte > 0x7f);

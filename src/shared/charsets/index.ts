@@ -1,6 +1,6 @@
 import { decodeText } from "./decode-text.ts";
 
-export { decodeText, isPlainText } from "./decode-text.ts";
+export { decodeText, isPlainText, looksLikeText } from "./decode-text.ts";
 
 /** That of the first declaration that names a known charset. A declaration is a Content-Type, or a meta tag. */
 function knownCharset(declarations: readonly string[]): string | null {

@@ -3,7 +3,7 @@
 import { isUtf8 } from "node:buffer";
 import { stat } from "node:fs/promises";
 import path from "node:path";
-import { decodeText, withZipArchive } from "../../base/index.ts";
+import { decodeText, looksLikeText, withZipArchive } from "../../base/index.ts";
 import { isArchiveFilePath } from "../../files/index.ts";
 import {
   type ArchiveEntry,
@@ -12,7 +12,6 @@ import {
   parseSevenZipList,
   unsafeArchiveEntryPath,
 } from "./archive-manifest.ts";
-import { isBinary } from "./bounded-reads.ts";
 import { type FileIntelligenceFailure, type FoundPath, factsOf, failure, statPath } from "./failure.ts";
 import { isCompressedTar, isSevenZipInstalled, runSevenZip } from "./seven-zip.ts";
 
@@ -84,9 +83,10 @@ export async function readArchiveEntry(input: ArchiveEntryRequest) {
     const message = `7-Zip gave ${byteSize} of the entry's ${entry.size} bytes.`;
     return refuse("ARCHIVE_ENTRY_READ_FAILED", { exitCode: 0, message });
   }
-  if (looksBinary(output)) return refuse("ARCHIVE_ENTRY_BINARY", { byteSize });
+  const text = decodeText(output);
+  if (text.includes("\0") || !looksLikeText(text)) return refuse("ARCHIVE_ENTRY_BINARY", { byteSize });
   const labels = { sourceType: "archive-entry", coverage: "full", confidence: "exact", wroteFiles: false };
-  return { ok: true, sourcePath, entryPath, byteSize, ...labels, text: decodeText(output) };
+  return { ok: true, sourcePath, entryPath, byteSize, ...labels, text };
 }
 
 /** 7-Zip gives names in an older charset byte for byte. Its order is that of the archive. */
@@ -135,12 +135,4 @@ async function findEntry(
   if (!namesake) return entry;
   // 7-Zip would give them one after the other, as if they were one text.
   return refuse("ARCHIVE_ENTRY_READ_FAILED", { exitCode: null, message: "Several entries have this path." });
-}
-
-function looksBinary(bytes: Buffer): boolean {
-  if (isBinary(bytes)) return true;
-  const text = decodeText(bytes);
-  const controls = [...text.matchAll(/(?![\t\n\r])\p{Cc}/gu)].length;
-  const undecoded = text.length - text.replaceAll("\ufffd", "").length;
-  return controls > text.length * 0.05 || undecoded > text.length * 0.01;
 }

@@ -1,10 +1,10 @@
 import { stat } from "node:fs/promises";
 import path from "node:path";
-import { decodeText } from "../../base/index.ts";
+import { decodeText, looksLikeText } from "../../base/index.ts";
 import { extensionOf } from "../../files/index.ts";
 import type { ArchiveManifest } from "./archive-manifest.ts";
 import { readManifest } from "./archives.ts";
-import { isBinary, readDirectoryEntriesBounded, readPrefix, splitTextLines } from "./bounded-reads.ts";
+import { readDirectoryEntriesBounded, readPrefix, splitTextLines } from "./bounded-reads.ts";
 import { type FileIntelligenceFailure, type FoundPath, factsOf, failure, statPath } from "./failure.ts";
 import { IMAGE_HEADER_BYTES, type ImageMetadata, inspectImageMetadata } from "./image-header.ts";
 import { type FileKind, kindOfFile, type ReadingRoute, routeOf } from "./kinds.ts";
@@ -83,7 +83,9 @@ async function inspectContent({ sourcePath, stats }: FoundPath, timeoutMs?: numb
   if (kind !== "text" && kind !== "binary") return { kind };
   const limit = kind === "text" ? DEFAULT_MAX_TEXT_BYTES : PROBE_BYTES;
   const prefix = await readPrefix(sourcePath, limit);
-  if (isBinary(prefix) || (kind === "binary" && !prefix.toString().trim())) return { kind: "binary" };
+  const text = decodeText(prefix);
+  const isText = kind === "text" ? !text.includes("\0") : text.trim() !== "" && looksLikeText(text);
+  if (!isText) return { kind: "binary" };
   return { kind: "text", ...countLinesFromPrefix(prefix, stats.size) };
 }
 
@@ -115,5 +117,11 @@ async function describeEntry(folder: string, name: string) {
   const entryPath = path.join(folder, name);
   const stats = await stat(entryPath).catch(() => null);
   if (!stats) return { name, kind: "unknown" };
-  return { name, kind: stats.isDirectory() ? "directory" : kindOfFile(entryPath), byteSize: stats.size };
+  const named = stats.isDirectory() ? "directory" : kindOfFile(entryPath);
+  // Opening a pipe would wait for its writer.
+  const isUnknown = named === "binary" && stats.isFile();
+  const content = isUnknown
+    ? await inspectContent({ ok: true, sourcePath: entryPath, stats }).catch(() => null)
+    : null;
+  return { name, kind: content?.kind ?? named, byteSize: stats.size };
 }

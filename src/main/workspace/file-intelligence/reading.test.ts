@@ -32,6 +32,12 @@ test("a folder's listing says whether it is whole", async () => {
   });
   write("one more", "");
   expect(await inspectPath({ path: root })).toMatchObject({ coverage: "sampled", entryCount: 81 });
+
+  const small = aWorkspace();
+  small.write("Makefile", "all:");
+  expect(await inspectPath({ path: small.root })).toMatchObject({
+    entries: [{ name: "Makefile", kind: "text" }],
+  });
 });
 
 test.each([
