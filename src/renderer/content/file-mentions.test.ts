@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { fileMentionInfo } from "./file-mentions.ts";
+import { fileMentionInfo, isOpenable } from "./file-mentions.ts";
 
 test.each([
   ["output/chart.svg", "svg", true],
@@ -24,4 +24,17 @@ test("other code is no file", () => {
     "file://host/my share/x.png",
   ];
   expect(codes.filter(fileMentionInfo)).toEqual([]);
+});
+
+test("a file that a system could run is never opened, one that a person reads is", () => {
+  const files = [
+    "/w/refs.bib",
+    "/w/app.log",
+    "/w/report.docx",
+    "/w/all.zip",
+    "/w/run.sh",
+    "/w/a.bat",
+    "/w/Makefile",
+  ];
+  expect(files.filter(isOpenable)).toEqual(files.slice(0, 4));
 });

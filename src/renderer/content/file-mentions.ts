@@ -1,5 +1,6 @@
 import eye from "lucide-static/icons/eye.svg?raw";
 import folder from "lucide-static/icons/folder.svg?raw";
+import { PLAIN_TEXT_EXTENSIONS } from "../../shared/text-files/index.ts";
 import { el, icon, isFileUrl, localFilePathFromUrl, t } from "../base/index.ts";
 import { openLocalFile, revealLocalFileInFolder } from "./local-files.ts";
 
@@ -58,7 +59,10 @@ function pathsByName(files: readonly NamedFile[]): Map<string, string> {
 }
 
 /** What will be opened decides what is done with it, not the name that an answer gives it. */
-const canOpen = (path: string): boolean => PREVIEWABLE.has(extensionOf(path.trim()));
+function canOpen(path: string): boolean {
+  const extension = extensionOf(path.trim());
+  return PREVIEWABLE.has(extension) || PLAIN_TEXT_EXTENSIONS.has(`.${extension}`);
+}
 
 /** Whether it is a file that a person reads or unpacks. Any other is shown in its folder: opening might run it. */
 export const isOpenable = (path: string): boolean => canOpen(path) || ARCHIVES.includes(extensionOf(path));

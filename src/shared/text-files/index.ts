@@ -1,9 +1,13 @@
 const setOf = (extensions: string): ReadonlySet<string> =>
   new Set(extensions.split(" ").map((extension) => `.${extension}`));
 
-/** Texts, tables, data, logs and settings that people write or export. Attached, they travel in the prompt. */
+/**
+ * Texts, tables, data, logs and settings that people write or export. Attached, they travel in the prompt, and no system
+ * runs them when they are opened. A file with an unknown ending is judged by what it holds.
+ */
 export const PLAIN_TEXT_EXTENSIONS = setOf(
-  "txt md markdown csv tsv log json jsonl ndjson geojson yaml yml toml ini cfg conf properties xml xhtml html htm",
+  "txt md markdown csv tsv log json jsonl ndjson geojson yaml yml toml ini cfg conf properties xml xhtml html htm " +
+    "tex bib srt vtt po ics vcf",
 );
 
 /** With what programs are set up by, which may hold keys. */
