@@ -80,7 +80,8 @@ function markEnd(paragraph: Element, kind: "ins" | "del", tracking: Tracking): v
   const end = childOf(format, "rPr") ?? elementLike(paragraph, "rPr");
   if (!end.parentNode) format.insertBefore(end, childOf(format, "pPrChange") ?? null);
   if (childOf(end, kind)) return;
-  end.insertBefore(markLike(paragraph, kind, tracking), childOf(end, "ins")?.nextSibling ?? end.firstChild);
+  const inserted = childOf(end, "ins");
+  end.insertBefore(markLike(paragraph, kind, tracking), inserted ? inserted.nextSibling : end.firstChild);
 }
 
 interface Change {
