@@ -512,6 +512,10 @@ function wear(paragraph: Element, { paragraph: format, run }: Look, except = OF_
   if (old) {
     const copy = format.cloneNode(true) as Element;
     remove(...childrenOf(copy).filter(({ localName }) => OF_ONE_PLACE.includes(localName ?? "")));
+    // A line of a fixed height would cut a fraction.
+    const spacing = childOf(copy, "spacing");
+    if (spacing?.getAttribute("w:lineRule") === "exact" && elementsIn(paragraph, "oMath").length)
+      spacing.setAttribute("w:lineRule", "atLeast");
     const breaks = childOf(old, "pageBreakBefore");
     if (breaks)
       copy.insertBefore(

@@ -16,7 +16,8 @@ export const OFFICIAL_MARGINS = { top: 105, bottom: 99 } as const;
 /** Over the usual styles. */
 export function officialStyles(usual: IStylesOptions, { size }: Manuscript): IStylesOptions {
   const black = { color: "000000", size: size * 2 };
-  const line = { line: twips((LINE_POINTS * size) / 16), lineRule: "exact", before: 0, after: 0 } as const;
+  // A fixed height would cut formulas.
+  const line = { line: twips((LINE_POINTS * size) / 16), lineRule: "atLeast", before: 0, after: 0 } as const;
   const indent = { firstLineChars: 200, firstLine: twips(2 * size) };
   const headings = [1, 2, 3, 4, 5, 6].map((level) => {
     const font = faceOf(HEADING_FACES[level - 1] ?? TEXT_FACE);
