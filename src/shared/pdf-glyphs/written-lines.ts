@@ -58,7 +58,7 @@ const REVERSED = "#";
 const KEPT_IN_ORDER = new RegExp(
   [
     GROUPED_DIGITS.source,
-    /(?:\p{N}[\p{N}.,:/-]*)?\p{L}(?:[^#٠-٩۰-۹]*[\p{L}\p{N}])?/u.source,
+    /(?:\p{N}[\p{N}.,:/-]*(?: ?\p{Sm} ?)?)?\p{L}(?:[^#٠-٩۰-۹]*[\p{L}\p{N}])?/u.source,
     /\p{N}+(?:[.,:/٫٬-]\p{N}+)*[%٪]?/u.source,
   ].join("|"),
   "gu",

@@ -46,12 +46,10 @@ async function read(
   return (await readPdf(path.join(folder, "a.pdf"))).text;
 }
 
-test("lam-alef keeps its order, and so does the article", async () => {
-  expect((await read([["mLsla L"], ["lmHa 12 la"], ["mTs"]])).split("\n")).toEqual([
-    "لا السلام",
-    "ال 12 الأمل",
-    "سلام",
-  ]);
+test("lam-alef keeps its order, and so do the article and a formula that begins with a figure", async () => {
+  expect(
+    (await read([["mLsla L"], ["lmHa 12 la"], ["mTs"], ["5=N mLsla"], ["5 = N mLsla"]])).split("\n"),
+  ).toEqual(["لا السلام", "ال 12 الأمل", "سلام", "السلام 5=N", "السلام 5 = N"]);
 });
 
 const FULL_LINE = "W".repeat(18);
