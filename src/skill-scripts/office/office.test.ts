@@ -249,7 +249,10 @@ test("a 公文 has the typefaces, indents, ruled tables and signature of its sta
   ].map((measure) => Number(measure.exec(xml)?.[1]));
   expect(table).toBeCloseTo(Number(page) - Number(left) - Number(right), -1);
   expect(xml).not.toContain("w:fill=");
-  expect(await part("a.docx", "word/styles.xml")).toMatch(/仿宋.*方正小标宋简体.*黑体/s);
+  const styles = await part("a.docx", "word/styles.xml");
+  expect(styles).toMatch(/仿宋.*方正小标宋简体.*黑体/s);
+  // So that a formula is not cut.
+  expect(styles).toMatch(/<w:pPrDefault>.*w:lineRule="atLeast".*<\/w:pPrDefault>/s);
 });
 
 test("a new text takes the user's document as its form, and leaves nothing of the old text in it", async () => {
@@ -358,15 +361,18 @@ test("a new text has the title and the indents that were given to an old one by 
     alignment: "center",
     children: [new TextRun({ text: "《燕子》教案", bold: true, size: 36 })],
   });
-  const text = new Paragraph(
-    "自由读课文，标出自然段，圈出生字，再说说燕子的样子。读一读，比一比，背诵第一自然段，画一画燕子。课后把课文读给家长听。",
-  );
+  const text = new Paragraph({
+    spacing: { line: 400, lineRule: "exact" },
+    text: "自由读课文，标出自然段，圈出生字，再说说燕子的样子。读一读，比一比，背诵第一自然段，画一画燕子。课后把课文读给家长听。",
+  });
   const { run, part } = desk({
     "t.docx": await Packer.toBuffer(new Document({ sections: [{ children: [title, text] }] })),
-    "a.md": "# 《荷花》教案\n\n出示荷花图片，请学生说说荷花的样子。",
+    "a.md": "# 《荷花》教案\n\n出示荷花图片，请学生说说荷花的样子。\n\n荷叶占 $\\frac{1}{2}$。",
   });
   await run(makeWordDocument, "a.md o.docx --template t.docx");
   const xml = await part("o.docx", "word/document.xml");
+  // A line of a fixed height would cut the fraction.
+  expect(xml.match(/(?<=w:lineRule=")\w+/g)).toEqual(["exact", "atLeast"]);
   expect(xml).toMatch(
     /<w:pPr><w:jc w:val="center"\/><\/w:pPr><w:r><w:rPr><w:b\/>.*<w:sz w:val="36"\/>.*荷花/,
   );
@@ -786,6 +792,8 @@ test("values go into a workbook that keeps its formats, formulas and charts", as
     ref: "B1:C1 B2:B4",
     rules: [{ type: "cellIs", operator: "lessThan", formulae: [2], priority: 1, style: {} }],
   });
+  for (const [row, choice] of [2, 3, 4, 6].entries())
+    kpi.getCell(`B${choice}`).dataValidation = { type: "list", formulae: [row < 3 ? '"1,2"' : '"4,5"'] };
   const zip = await JSZip.loadAsync(await workbook.xlsx.writeBuffer());
   const series = ["A", "B"].map(
     (column) => `<c:cat><c:f>'KPI &amp; more'!$${column}$2:$${column}$4</c:f></c:cat>`,
@@ -837,7 +845,11 @@ test("values go into a workbook that keeps its formats, formulas and charts", as
     new Date("2026-11-30"),
   ]);
   expect(await part("b.xlsx", "xl/charts/chart1.xml")).toContain("$B$2:$B$6");
-  expect(await part("b.xlsx", "xl/worksheets/sheet1.xml")).toContain('sqref="B1:C1 B2:B6"');
+  // A cell has one choice at most, so the first list ends where the next one begins.
+  const rules = (await part("b.xlsx", "xl/worksheets/sheet1.xml")).matchAll(
+    /<(c|d)\w+ [^>]*?sqref="(\w+:[^"]+|B6)"/g,
+  );
+  expect(Array.from(rules, ([, , cells]) => cells).sort()).toEqual(["B1:C1 B2:B6", "B2:B5", "B6"]);
   expect(await part("b.xlsx", pivot)).toMatch(/^<p refreshOnLoad="1">.* ref="A1:C6"/);
 });
 
@@ -912,16 +924,17 @@ test("figures that a sum passes over are found, but no numbers of things", async
   const workbook = new ExcelJS.Workbook();
   const debts = workbook.addWorksheet("Debts");
   debts.addRows([
-    ["Code", "Sum"],
-    ["0101", 20],
-    [7, "٤٥٠"],
+    ["Code", "Sum", "2026"],
+    ["0101", 20, 5],
+    [7, "٤٥٠", "6"],
     ["12", "1,200"],
     ["13", "paid"],
   ]);
   debts.getCell("B7").value = { formula: "SUM(B2:B5)" };
-  workbook.addWorksheet("Codes").addRows([["11"], ["12"], [{ formula: 'MATCH("12",A1:A2,0)' }]]);
+  const codes = [["11"], ["12"], [{ formula: 'MATCH("12",A1:A2,0)' }], [{ formula: "SUM(Debts!$C:$C)" }]];
+  workbook.addWorksheet("Codes").addRows(codes);
   const file = await OfficePackage.open(new Uint8Array(await workbook.xlsx.writeBuffer()), "a.xlsx");
-  expect(await figuresAsText(file)).toEqual(["Debts!B3", "Debts!B4"]);
+  expect(await figuresAsText(file)).toEqual(["Debts!B3", "Debts!B4", "Debts!C3"]);
 });
 
 test("pieces of a text that differ in their typeface only become one text", async () => {
@@ -1231,12 +1244,16 @@ describe("a template", () => {
   test("a clause that is struck out goes with its number, and a new one gets the next", async () => {
     const { run, part } = desk({
       "a.md": "1. One\n2. Two\n3. Three.\n\n| Four |\n|---|\n| Five |",
-      "a.json": { Two: "", Five: "", "Three.": "Three!\nNew." },
+      "a.json": { One: "One\nMore", Two: "", Five: "", "Three.": "Three!\nNew." },
+      "more.json": { More: "" },
       "none.json": {},
     });
     await run(makeWordDocument, "a.md a.docx");
     await run(replaceText, "a.docx a.json b.docx --track Bo");
-    await run(replaceText, "b.docx none.json c.docx --final");
+    await run(replaceText, "b.docx more.json both.docx --track Al");
+    // Word calls a file damaged that has them the other way round.
+    expect(await part("both.docx", "word/document.xml")).toMatch(/<w:rPr><w:ins [^>]*Bo[^>]*><w:del [^>]*Al/);
+    await run(replaceText, "both.docx none.json c.docx --final");
     const xml = await part("c.docx", "word/document.xml");
     expect(wordsOf(xml)).toBe("One|Three!|New.|Four||");
     expect(xml.match(/<w:numPr>/g)).toHaveLength(3);

@@ -5,6 +5,10 @@ import type { OfficePackage } from "../office-package.ts";
 import { RANGES, readRange } from "./growing-ranges.ts";
 import { attributeOf, cellName, scanSheet, sheetParts } from "./sheet-text.ts";
 
+/** As in `SUM(D:D)`. */
+const WHOLE_COLUMNS = /(?<![\p{L}\p{N}_$.])(?<from>\$?[A-Z]{1,3}):(?<to>\$?[A-Z]{1,3})(?![\p{L}\p{N}_$(])/gu;
+const LAST_ROW = 1_048_576;
+
 interface Column {
   from: number;
   to: number;
@@ -68,7 +72,10 @@ function columnsRead(sheets: ReadonlyMap<string, string>) {
   for (const [sheet, xml] of sheets)
     scanSheet(xml, {
       cell: ({ formula }) => {
-        if (formula) for (const reference of wordsOf(formula).match(RANGES) ?? []) note(sheet, reference);
+        if (!formula) return;
+        // A header, such as a year, is no amount.
+        const text = wordsOf(formula).replace(WHOLE_COLUMNS, `$<from>2:$<to>${LAST_ROW}`);
+        for (const reference of text.match(RANGES) ?? []) note(sheet, reference);
       },
     });
   return read;

@@ -82,17 +82,40 @@ export async function growTables(
   }
 }
 
+const RULE_CELLS = /(\bsqref(?:="|>))([A-Z\d: ]+)/g;
+const CHOICES = /(<(?:\w+:)?dataValidations\b.*?<\/(?:\w+:)?dataValidations>)/s;
+
 /** What colours certain values, or offers a choice, names its cells as in `sqref="D2:D25 F2:F25"`. */
 export function growRules(xml: string, sheet: string, isNew: IsNew): string {
-  const grown = (reference: string) => {
+  const parts = xml.split(CHOICES);
+  const isOfChoices = (index: number) => index % 2 === 1;
+  const taken = [
+    ...parts
+      .filter((_, index) => isOfChoices(index))
+      .join("")
+      .matchAll(RULE_CELLS),
+  ]
+    .flatMap(([, , cells = ""]) => cells.split(" "))
+    .flatMap((cell) => readRange(cell.includes(":") ? cell : `${cell}:${cell}`) ?? []);
+  // A cell has many colours, but one choice.
+  const isFree: IsNew = (name, column, row) =>
+    isNew(name, column, row) && !taken.some((range) => isWithin(range, column, row));
+  const grown = (reference: string, isOwn: IsNew) => {
     const range = readRange(reference);
-    return range && range.toRow > range.fromRow ? withNewRows(range, sheet, isNew) : reference;
+    return range && range.toRow > range.fromRow ? withNewRows(range, sheet, isOwn) : reference;
   };
-  return xml.replace(
-    /(\bsqref(?:="|>))([A-Z\d: ]+)/g,
-    (_, before: string, ranges: string) => before + ranges.split(" ").map(grown).join(" "),
-  );
+  return parts
+    .map((part, index) =>
+      part.replace(RULE_CELLS, (_, before: string, cells: string) => {
+        const isOwn = isOfChoices(index) ? isFree : isNew;
+        return before + cells.replace(/\S+/g, (reference) => grown(reference, isOwn));
+      }),
+    )
+    .join("");
 }
+
+const isWithin = ({ fromColumn, toColumn, fromRow, toRow }: Range, column: number, row: number): boolean =>
+  column >= fromColumn && column <= toColumn && row >= fromRow && row <= toRow;
 
 type Range = NonNullable<ReturnType<typeof readRange>>;
 
