@@ -122,7 +122,10 @@ export class IgnoredFiles {
       const successor = made.find(({ file }) => file === copy.file);
       return successor && (await beginsWith(this.#placeOf(successor), this.#placeOf(copy))) ? copy : [];
     });
-    const kept = [...worthKeeping(dated.filter((copy) => !grown.flat().includes(copy))), ...made];
+    const outgrown = new Map(grown.flat().map((copy) => [copy.file, copy]));
+    // It stands for the shorter one too, which a turn may need that began earlier and still runs.
+    const successors = made.map((copy) => ({ ...copy, keptAt: outgrown.get(copy.file)?.keptAt ?? now }));
+    const kept = [...worthKeeping(dated.filter((copy) => outgrown.get(copy.file) !== copy)), ...successors];
     if (made.length === 0 && former.length === 0 && kept.length === known.length) return;
     writeJsonFileAtomic(path.join(this.#folder, INDEX), kept, { isExpendable: true });
     await this.#removeOthers(kept);
@@ -299,7 +302,8 @@ export class IgnoredFiles {
   async #isEmptied(copy: Copy, now: Standing): Promise<boolean> {
     const { file, folder, tables } = copy;
     if (isEmptied(copy, now)) return true;
-    if (!tables?.length) return false;
+    // An import may have made it huge, and would be looked at again and again.
+    if (!tables?.length || now.size > MAX_FILE_BYTES) return false;
     const key = [folder, file, now.stamp].join("\n");
     const known = this.#judged.get(key);
     if (known !== undefined) return known;
@@ -312,6 +316,10 @@ export class IgnoredFiles {
       const hasLost = tables.some((table) => !present.includes(table));
       this.#judged.set(key, hasLost);
       return hasLost;
+    } catch (error) {
+      // The other losses count all the same.
+      log.info("not looked into %s: %s", file, errorMessage(error));
+      return false;
     } finally {
       await rm(path.dirname(look), { recursive: true, force: true });
     }

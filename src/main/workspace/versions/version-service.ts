@@ -75,7 +75,7 @@ interface Workspace {
   readonly root: string;
   readonly stores: StoreChoice;
   readonly ignored: IgnoredFiles;
-  /** When the turn began before whose first command they are to be copied; null when they are. */
+  /** When the first of the turns began before whose commands they are to be copied; null when they are. */
   copiesDue: number | null;
   /** Settles when the last operation that was asked for has ended. */
   tail: Promise<unknown>;
@@ -229,7 +229,7 @@ export class WorkspaceVersionService {
       const { store, latest, unsaved } = await this.#keep(workspace, "before");
       const paths = unsaved.slice(0, BASELINE_PATHS);
       const capturedAt = Date.now();
-      workspace.copiesDue = capturedAt;
+      workspace.copiesDue ??= capturedAt;
       return { mode: store.mode, clean: true, paths, revisionId: latest.id, capturedAt };
     });
     return asked.waitingBaseline;
@@ -239,7 +239,7 @@ export class WorkspaceVersionService {
   async keepBeforeReject(folder: string): Promise<void> {
     await this.#mutate(folder, "automatic", async (workspace) => {
       const { store } = await this.#keep(workspace, "reject");
-      workspace.copiesDue = Date.now();
+      workspace.copiesDue ??= Date.now();
       await copyIgnored(workspace, store);
     });
   }

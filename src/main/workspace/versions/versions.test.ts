@@ -562,6 +562,46 @@ test("copies of what versions leave out take little room, and a stranger's lead 
   expect(await beginWith("one\ntwo\n", "4th")).toContain("4th");
 });
 
+test("a turn finds what was copied for others that began after it in the same folder", async () => {
+  const { root, at, write, service, begin } = setUp("git", { ".gitignore": "*.csv\n", "orders.csv": "1\n" });
+  const { revisionId = "", capturedAt } = await service.captureBaseline(root);
+  // It has run no command yet.
+  await begin();
+  write("orders.csv", "1\n2\n");
+  await begin();
+  rmSync(at("orders.csv"));
+  const [{ revision } = { revision: "" }] = await service.ignoredLostSince(
+    root,
+    revisionId ?? "",
+    capturedAt,
+  );
+  const files = await service.readFiles(root, revision, ["orders.csv"]);
+  expect(files.get("orders.csv")?.content.toString()).toBe("1\n2\n");
+});
+
+test.skipIf(process.getuid?.() !== 0)(
+  "a database that only another user may read by now hides no other loss",
+  async () => {
+    const { root, at, service, begin } = setUp("git", { ".env": "KEY=1", ".gitignore": "*.db\n" });
+    new Database(at("shop.db")).exec("CREATE TABLE orders (n); INSERT INTO orders VALUES (7);").close();
+    for (const own of [path.dirname(root), root, at(".env"), at("shop.db")]) chownSync(own, ANOTHER_USER, -1);
+    process.seteuid?.(ANOTHER_USER);
+    try {
+      const { revisionId, capturedAt } = await begin();
+      rmSync(at(".env"));
+      process.seteuid?.(0);
+      new Database(at("shop.db")).exec("INSERT INTO orders VALUES (8);").close();
+      chownSync(at("shop.db"), 0, -1);
+      chmodSync(at("shop.db"), 0o600);
+      process.seteuid?.(ANOTHER_USER);
+      const lost = await service.ignoredLostSince(root, revisionId, capturedAt);
+      expect(lost.map(({ file }) => file)).toEqual([".env"]);
+    } finally {
+      process.seteuid?.(0);
+    }
+  },
+);
+
 test("git: what a command costs and has neither a version nor a copy is kept for the user, and nothing else is", async () => {
   const { root, at, write, service } = setUp("git", {
     ".gitignore": "*.csv\n*.mov\n",
