@@ -111,6 +111,9 @@ test("Redmine is learned from a message, unchanged, and is then worked in by its
     return line.replace(/(?<= "?)[A-Z]{2,}\b/g, (blank) => values[blank] ?? blank);
   }
   function* followingTheGuide(): Model {
+    expect(yield { tool: "tovix_tool_broker_tovix_learn_web_system", input: {} }).toContain(
+      `${SKILL}/SKILL.md`,
+    );
     sessionPath = JSON.parse(yield shell(commandOf("capture_session"))).sessionPath;
     const command = `${commandOf("learn_web_system")} --max-pages 11 --closure-passes 1`;
     const { pid } = JSON.parse(yield job("start", { command, cwd: workspace }));
@@ -122,7 +125,6 @@ test("Redmine is learned from a message, unchanged, and is then worked in by its
   const summary = await turn(`Learn our web system at ${address}`, followingTheGuide(), () =>
     signInAsUser(app.folders.userData),
   );
-  expect(JSON.stringify(gateway.turns()[0]?.body.messages)).toContain(`${SKILL}/SKILL.md`);
   expect(JSON.parse(summary)).toMatchObject({
     warnings: [],
     learned: expect.arrayContaining([expect.stringMatching(/^Query issues/i)]),

@@ -10,7 +10,7 @@ const AGENT_DRAFT_SOURCE = { kind: AGENT_DRAFT_SOURCE_KIND, format: "tovix", con
 
 const STORES = { character: "characters", persona: "personas", worldBook: "worldBooks" } as const;
 
-/** What the agent asks for. A revision names a receipt, or the entity with the revision that it builds on. */
+/** What the agent asks for. A revision names a receipt, or the revision that it builds on. */
 export interface DraftRequest {
   readonly action: "create" | "revise";
   readonly kind: AuthoringKind;
@@ -44,7 +44,7 @@ export function openDraftLibrary(stores: { readonly db: Db; readonly blobs: Blob
 
 /** Stores what the agent wrote as a revision that is marked as its draft, and answers ids only. Throws coded errors. */
 export function saveDraft(library: DraftLibrary, ownerScope: string, request: DraftRequest): SavedDraft {
-  const { repository, receipts } = library;
+  const { repository } = library;
   const service = new CharacterAuthoringService({ repository, resolveOwnerScope: () => ownerScope });
   const authoring = service[request.kind];
   const entry = { ownerScope, canonical: request.canonical, source: AGENT_DRAFT_SOURCE };
@@ -52,7 +52,7 @@ export function saveDraft(library: DraftLibrary, ownerScope: string, request: Dr
     const created = authoring.create(entry);
     return savedDraft(created.entity.id, created, request);
   }
-  const target = targetOf(receipts, ownerScope, request);
+  const target = targetOf(library, ownerScope, request);
   return repository.db.transaction(() => {
     // The agent cannot read the stored card, so what it leaves out must stay.
     const amended = authoring.amend({ ...entry, ...target });
@@ -62,11 +62,14 @@ export function saveDraft(library: DraftLibrary, ownerScope: string, request: Dr
   })();
 }
 
-function targetOf(receipts: CharacterWorldsReceiptStore, ownerScope: string, request: DraftRequest) {
-  const { kind, entityId, expectedBaseRevisionId, targetReceiptId } = request;
+function targetOf({ repository, receipts }: DraftLibrary, ownerScope: string, request: DraftRequest) {
+  const { kind, expectedBaseRevisionId, targetReceiptId } = request;
   if (!targetReceiptId) {
-    if (entityId && expectedBaseRevisionId) return { entityId, expectedBaseRevisionId };
-    throw codedError("INVALID_INPUT", "revise needs targetReceiptId, or entityId and expectedBaseRevisionId");
+    if (!expectedBaseRevisionId)
+      throw codedError("INVALID_INPUT", "revise needs expectedBaseRevisionId, or targetReceiptId");
+    // Of the character that it plays, the agent knows only the revision.
+    const base = repository.characters.getRevision(ownerScope, expectedBaseRevisionId);
+    return { entityId: request.entityId ?? base?.characterId ?? "", expectedBaseRevisionId };
   }
   const receipt = receipts.getOfOwner(ownerScope, targetReceiptId);
   if (receipt?.kind !== kind)

@@ -72,6 +72,13 @@ test("a revision keeps what it does not name, also the user's edits since the re
     scenario: "At sea",
     personality: "Warm",
   });
+
+  const played = { action: "revise", canonical: { personality: "Stern" } };
+  const base = characters.getCurrent(OWNER, entityId)?.revision.id;
+  expect(await draft({ ...played, expectedBaseRevisionId: base })).toMatchObject({
+    entityId,
+    revisionNumber: 4,
+  });
 });
 
 test.each([

@@ -73,8 +73,12 @@ export const buildCharacterDraftTool = (saveDraft: SaveDraft) =>
       canonical: CANONICAL_INPUT_SCHEMA.describe(
         "a flat canonical object; name is required for create; use standard narrative fields such as description, personality, scenario, firstMessage, exampleDialogue, systemPrompt, postHistoryInstructions, tags, and alternateGreetings",
       ),
-      entityId: id.describe("required for revise: the library entity id"),
-      expectedBaseRevisionId: id.describe("required for revise: the revision id the draft is based on (CAS)"),
+      entityId: id.describe(
+        "for revise: the library entity id; leave it out for the active role, which its revision id names",
+      ),
+      expectedBaseRevisionId: id.describe(
+        "required for revise: the revision id the draft is based on (CAS), such as that of the active role",
+      ),
       targetReceiptId: id.describe("opaque trusted receipt target for a receipt-originated revise request"),
     },
     isAvailable: (context) => ownerOf(context) !== "",
