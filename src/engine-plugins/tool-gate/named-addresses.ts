@@ -22,8 +22,10 @@ const WEB_TOOLS = /^(?:webfetch|websearch|playwright_|mail_)/;
  */
 function finderOf(address: string): (text: string) => boolean {
   const whole = address.replace(/[.,;:!?]+$/, "");
-  if (!URL.canParse(whole)) return () => false;
-  const { host, pathname, search } = new URL(whole);
+  // After some thousand calls, Node's `URL.canParse` refuses addresses with an umlaut.
+  const url = URL.parse(whole);
+  if (!url) return () => false;
+  const { host, pathname, search } = url;
   const asWritten = /^https?:\/\/([^/?#]*)/i.exec(whole)?.[1]?.toLowerCase() ?? host;
   // A name and password before the host are sent too.
   const hosts = (asWritten.includes("@") ? [asWritten] : [host, asWritten]).map((name) =>

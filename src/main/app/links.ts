@@ -6,16 +6,12 @@ import { getLogger } from "../base/index.ts";
 const log = getLogger("links");
 const WEB_SCHEMES = new Set(["http:", "https:", "mailto:"]);
 
-function parseUrl(text: string): URL | null {
-  return URL.canParse(text) ? new URL(text) : null;
-}
-
 const logFailure = (error: unknown) =>
   log.warn("opening failed: %s", error instanceof Error ? error.message : error);
 
 /** Hands a link of the page to the user's system. False when it is no web, mail or file address. */
 export function openExternalUrl(system: ShellSystem, address: string): boolean {
-  const url = parseUrl(address);
+  const url = URL.parse(address);
   if (!url) return false;
   if (url.protocol === "file:") return openLocalFileUrl(system, address);
   if (!WEB_SCHEMES.has(url.protocol)) return false;
@@ -28,7 +24,7 @@ export function openExternalUrl(system: ShellSystem, address: string): boolean {
  * on Windows the mere look at another machine's share hands that machine the user's login.
  */
 export function openLocalFileUrl(system: ShellSystem, address: string): boolean {
-  const url = parseUrl(address);
+  const url = URL.parse(address);
   if (url?.protocol !== "file:" || (url.host !== "" && url.host !== "localhost")) return false;
   let filePath: string;
   try {

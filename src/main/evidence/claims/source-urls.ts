@@ -38,8 +38,10 @@ function withoutSentenceMarks(link: string): string {
 /** Without credentials, fragment and closing slashes. Empty for what is no address. */
 function normalizeHttpUrl(written: string): string {
   const text = written.replace(/&amp;/gi, "&");
-  if (!URL.canParse(text)) return "";
-  const { protocol, host, pathname, search } = new URL(text);
+  // After some thousand calls, Node's `URL.canParse` refuses addresses with an umlaut or an accent.
+  const url = URL.parse(text);
+  if (!url) return "";
+  const { protocol, host, pathname, search } = url;
   return `${protocol}//${host}${pathname.replace(/(?<!\/)\/+$/, "") || "/"}${search}`;
 }
 
