@@ -8,7 +8,6 @@ declare class URLSearchParams {
   entries(): Iterable<[name: string, value: string]>;
 }
 declare class URL {
-  static canParse(address: string, base?: string): boolean;
   constructor(address: string, base?: string);
   readonly href: string;
   readonly origin: string;

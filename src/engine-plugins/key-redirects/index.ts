@@ -1,4 +1,5 @@
 import type { Plugin } from "@opencode-ai/plugin";
+import { parseUrl } from "../../shared/addresses/index.ts";
 
 const KEY_HEADER = "x-api-key";
 const MAX_REDIRECTS = 5;
@@ -15,7 +16,7 @@ async function fetchWithinOrigin(input: string | URL, options?: RequestInit): Pr
   for (let followed = 0; ; followed += 1) {
     const response = await plainFetch(url, { ...options, redirect: "manual" });
     const location = REPEATING_STATUSES.includes(response.status) && response.headers.get("location");
-    const next = location && URL.canParse(location, url.href) ? new URL(location, url) : null;
+    const next = location ? parseUrl(location, url.href) : null;
     if (next?.origin !== url.origin || followed === MAX_REDIRECTS) return response;
     await response.body?.cancel();
     url = next;

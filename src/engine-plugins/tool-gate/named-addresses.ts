@@ -2,6 +2,7 @@
 
 import path from "node:path";
 import type { Message, Part, ToolPart } from "@opencode-ai/sdk";
+import { parseUrl } from "../../shared/addresses/index.ts";
 import { decodePercents, escapeRegExp, textOf } from "../../shared/values/index.ts";
 
 type Conversation = readonly { readonly info: Message; readonly parts: readonly Part[] }[];
@@ -22,8 +23,7 @@ const WEB_TOOLS = /^(?:webfetch|websearch|playwright_|mail_)/;
  */
 function finderOf(address: string): (text: string) => boolean {
   const whole = address.replace(/[.,;:!?]+$/, "");
-  // After some thousand calls, Node's `URL.canParse` refuses addresses with an umlaut.
-  const url = URL.parse(whole);
+  const url = parseUrl(whole);
   if (!url) return () => false;
   const { host, pathname, search } = url;
   const asWritten = /^https?:\/\/([^/?#]*)/i.exec(whole)?.[1]?.toLowerCase() ?? host;

@@ -1,5 +1,6 @@
 import { existsSync, statSync } from "node:fs";
 import { fileURLToPath } from "node:url";
+import { parseUrl } from "../../shared/addresses/index.ts";
 import type { ShellSystem } from "../../shell/index.ts";
 import { getLogger } from "../base/index.ts";
 
@@ -11,7 +12,7 @@ const logFailure = (error: unknown) =>
 
 /** Hands a link of the page to the user's system. False when it is no web, mail or file address. */
 export function openExternalUrl(system: ShellSystem, address: string): boolean {
-  const url = URL.parse(address);
+  const url = parseUrl(address);
   if (!url) return false;
   if (url.protocol === "file:") return openLocalFileUrl(system, address);
   if (!WEB_SCHEMES.has(url.protocol)) return false;
@@ -24,7 +25,7 @@ export function openExternalUrl(system: ShellSystem, address: string): boolean {
  * on Windows the mere look at another machine's share hands that machine the user's login.
  */
 export function openLocalFileUrl(system: ShellSystem, address: string): boolean {
-  const url = URL.parse(address);
+  const url = parseUrl(address);
   if (url?.protocol !== "file:" || (url.host !== "" && url.host !== "localhost")) return false;
   let filePath: string;
   try {

@@ -1,3 +1,4 @@
+import { parseUrl } from "../../shared/addresses/index.ts";
 import type { ProductEnvironment } from "../config/index.ts";
 import { GATEWAY_TOKEN_PLACEHOLDER, isGatewayToken } from "../service/index.ts";
 import { connectionOf } from "./product-environment.ts";
@@ -14,7 +15,7 @@ function safeUrlSummary(raw: string) {
     const [path = ""] = raw.split(/[?#]/);
     return { ...none, baseUrl: path, path, relative: true };
   }
-  const url = URL.canParse(raw) ? new URL(raw) : null;
+  const url = parseUrl(raw);
   // Without a host, "user:password@host" parses as a scheme and a path.
   if (!url?.host) return { ...none, baseUrl: "invalid-url", invalid: true };
   const path = url.pathname || "/";

@@ -1,3 +1,4 @@
+import { parseUrl } from "../../shared/addresses/index.ts";
 import type { IpcResult, SearchSettings } from "../../shared/channels/index.ts";
 import { type LooseRecord, textOf } from "../../shared/values/index.ts";
 import { OWNER_ONLY, recordDocument } from "../base/index.ts";
@@ -39,7 +40,7 @@ const document = recordDocument(() => userDataPath("search-settings.json"), { mo
 function normalizeSearxngUrl(value: unknown): string | null {
   const text = textOf(value).trim();
   if (!text) return "";
-  const url = URL.canParse(text) ? new URL(text) : null;
+  const url = parseUrl(text);
   if (url?.protocol !== "http:" && url?.protocol !== "https:") return null;
   return url.origin + url.pathname.replace(/\/+$/, "");
 }

@@ -1,4 +1,4 @@
-import { isLoopbackUrl } from "../../shared/addresses/index.ts";
+import { isLoopbackUrl, isUrl } from "../../shared/addresses/index.ts";
 import { fieldsOf, firstText, textOf } from "../../shared/values/index.ts";
 import type { AppEdition } from "../config/index.ts";
 
@@ -39,7 +39,7 @@ export function normalizeBaseUrl(value: unknown): string {
 /** Codes and tokens travel to a base, so plain http is for this machine only. Empty for any other. */
 export function secureBaseUrl(value: unknown): string {
   const base = normalizeBaseUrl(value);
-  if (!URL.canParse(base)) return "";
+  if (!isUrl(base)) return "";
   const url = new URL(base);
   return url.protocol === "https:" || (url.protocol === "http:" && isLoopbackUrl(base)) ? base : "";
 }

@@ -1,3 +1,4 @@
+import { parseUrl } from "../../shared/addresses/index.ts";
 import { clamp } from "../../shared/values/index.ts";
 import { isPlainRecord } from "../base/index.ts";
 import { hideAddressSecrets } from "./address-secrets.ts";
@@ -99,7 +100,7 @@ export function formatWorkProgressDetail(progress: WorkProgress): string {
 /** An address without its host, or a path, in at most `limit` characters: the end tells the most. */
 export function compactPathLike(location: string, limit = 72): string {
   const trimmed = location.trim();
-  const address = URL.parse(trimmed);
+  const address = parseUrl(trimmed);
   const text = address ? `${address.pathname || "/"}${address.search}` : trimmed;
   return text.length > limit ? `...${text.slice(3 - limit)}` : text;
 }

@@ -1,4 +1,4 @@
-import { isSecureAddress } from "../../shared/addresses/index.ts";
+import { isSecureAddress, isUrl } from "../../shared/addresses/index.ts";
 import { firstText, textOf } from "../../shared/values/index.ts";
 import { appEdition } from "../config/index.ts";
 import { normalizeBaseUrl } from "../service/index.ts";
@@ -27,13 +27,11 @@ export function deriveAutoFeedUrl(): string {
 
 export function trustedUpdateOrigins(serviceBaseUrl: string): Set<string> {
   const addresses = [defaultManifestUrl(), defaultAutoUpdateBaseUrl(), fixedFeedUrl(), serviceBaseUrl];
-  return new Set(addresses.filter((url) => URL.canParse(url)).map((url) => new URL(url).origin));
+  return new Set(addresses.filter((url) => isUrl(url)).map((url) => new URL(url).origin));
 }
 
 export function isTrustedUpdateUrl(url: string, serviceBaseUrl: string): boolean {
-  return (
-    URL.canParse(url) && isSecureAddress(url) && trustedUpdateOrigins(serviceBaseUrl).has(new URL(url).origin)
-  );
+  return isUrl(url) && isSecureAddress(url) && trustedUpdateOrigins(serviceBaseUrl).has(new URL(url).origin);
 }
 
 export function getUpdateSettings() {

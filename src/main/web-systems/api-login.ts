@@ -1,3 +1,4 @@
+import { isUrl } from "../../shared/addresses/index.ts";
 import { fieldsOf, type LooseRecord, numberOf, plainText } from "../../shared/values/index.ts";
 import {
   followRedirects,
@@ -40,7 +41,7 @@ export async function reloginViaApi(
   const mayVisit = (address: string) =>
     isUrlAllowed(address, [domain]) || normalizeDomain(address) === normalizeDomain(loginUrl);
   const isDowngrade = (address: string) => /^https:/i.test(loginUrl) && !/^https:/i.test(address);
-  const isFit = (address: string) => URL.canParse(address) && mayVisit(address) && !isDowngrade(address);
+  const isFit = (address: string) => isUrl(address) && mayVisit(address) && !isDowngrade(address);
   const described = {
     url: plainText(spec.url) || loginUrl,
     method: (plainText(spec.method) || "POST").toUpperCase(),

@@ -1,3 +1,4 @@
+import { isUrl } from "../../shared/addresses/index.ts";
 import type { WebCredential } from "../../shared/channels/index.ts";
 import { isPlainRecord, type LooseRecord, plainText, recordsOf } from "../../shared/values/index.ts";
 import { isHostAllowed, normalizeDomain } from "../../shared/web-systems/index.ts";
@@ -65,7 +66,7 @@ export class WebCredentialStore {
 
   /** The longest domain wins, so that a site with a login of its own never gets its parent's. */
   findCredentialForUrl(url: string): WebCredential | null {
-    if (!URL.canParse(url)) return null;
+    if (!isUrl(url)) return null;
     const { hostname } = new URL(url);
     const fitting = this.listCredentialsPublic().filter(({ domain }) => isHostAllowed(hostname, [domain]));
     return fitting.sort((a, b) => b.domain.length - a.domain.length)[0] ?? null;

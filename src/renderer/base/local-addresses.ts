@@ -1,6 +1,7 @@
+import { isUrl } from "../../shared/addresses/index.ts";
 /** Of a `file:` address; null when it names no file on this machine. */
 export function pathFromFileUrl(address: string): string | null {
-  if (!URL.canParse(address)) return null;
+  if (!isUrl(address)) return null;
   const url = new URL(address);
   if (url.protocol !== "file:" || url.host) return null;
   try {

@@ -1,5 +1,6 @@
 import eye from "lucide-static/icons/eye.svg?raw";
 import folder from "lucide-static/icons/folder.svg?raw";
+import { parseUrl } from "../../shared/addresses/index.ts";
 import { PLAIN_TEXT_EXTENSIONS } from "../../shared/text-files/index.ts";
 import { el, icon, isFileUrl, localFilePathFromUrl, t } from "../base/index.ts";
 import { openLocalFile, revealLocalFileInFolder } from "./local-files.ts";
@@ -31,7 +32,7 @@ const NOT_IN_A_PATH = /[<>|*?"\r\n]/;
 const NOT_IN_A_NAME = /[\s:]/;
 
 function extensionOf(path: string): string {
-  const name = isFileUrl(path) && URL.canParse(path) ? new URL(path).pathname : path;
+  const name = (isFileUrl(path) && parseUrl(path)?.pathname) || path;
   return /\.([a-z\d]{1,8})$/i.exec(name)?.[1]?.toLowerCase() ?? "";
 }
 

@@ -1,11 +1,25 @@
+/** The address, or null for a text that is none. */
+export function parseUrl(text: string, base?: string): URL | null {
+  try {
+    return new URL(text, base);
+  } catch {
+    return null;
+  }
+}
+
+/** In place of `URL.canParse`: after some thousand calls, Node's refuses addresses with an umlaut or an accent. */
+export function isUrl(text: string, base?: string): boolean {
+  return parseUrl(text, base) !== null;
+}
+
 /** Whether an address leads to this machine. False for a text that is no address. */
 export function isLoopbackUrl(url: string): boolean {
-  return URL.canParse(url) && /^(?:localhost|127(?:\.\d+){3}|\[::1\])$/.test(new URL(url).hostname);
+  return isUrl(url) && /^(?:localhost|127(?:\.\d+){3}|\[::1\])$/.test(new URL(url).hostname);
 }
 
 /** For an address from which code comes, or to which secrets go: plain http is for this machine only. */
 export function isSecureAddress(address: string): boolean {
-  if (!URL.canParse(address)) return false;
+  if (!isUrl(address)) return false;
   const url = new URL(address);
   return url.protocol === "https:" || (url.protocol === "http:" && isLoopbackUrl(address));
 }

@@ -1,8 +1,9 @@
+import { isUrl, parseUrl } from "../addresses/index.ts";
 /** The lower-case host name of a URL or of a bare domain, without port and path. Empty for a blank text. */
 export function normalizeDomain(text: string): string {
   const trimmed = text.trim();
   const url = trimmed.includes("://") ? trimmed : `https://${trimmed}`;
-  if (URL.canParse(url)) return new URL(url).hostname.toLowerCase();
+  if (isUrl(url)) return new URL(url).hostname.toLowerCase();
   return trimmed.toLowerCase().replace(/[/:].*/s, "");
 }
 
@@ -18,12 +19,12 @@ export function isHostAllowed(host: string, allowedDomains: readonly string[]): 
 
 /** Only http and https, on any port. `allowedDomains` are normalized already. */
 export function isUrlAllowed(url: string, allowedDomains: readonly string[]): boolean {
-  if (!URL.canParse(url)) return false;
+  if (!isUrl(url)) return false;
   const { protocol, hostname } = new URL(url);
   return ["http:", "https:"].includes(protocol) && isHostAllowed(hostname, allowedDomains);
 }
 
 /** Empty when the reference cannot be resolved. */
 export function joinUrl(base: string, reference: string): string {
-  return URL.canParse(reference, base) ? new URL(reference, base).href : "";
+  return parseUrl(reference, base)?.href ?? "";
 }

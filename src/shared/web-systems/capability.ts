@@ -1,4 +1,6 @@
 /* What the tools of a learned system are made of, read from the files that the generator wrote. */
+
+import { isUrl } from "../addresses/index.ts";
 import {
   fieldsOf,
   firstText,
@@ -128,7 +130,7 @@ function requestFieldOf(stored: Record<string, unknown>): RequestField {
 export function callableContractsOf(apiMap: unknown): CallableContract[] {
   const contracts = recordsOf(fieldsOf(apiMap).contracts);
   return contracts
-    .filter(({ endpoint }) => URL.canParse(textOf(endpoint)))
+    .filter(({ endpoint }) => isUrl(textOf(endpoint)))
     .map((stored) => ({
       id: textOf(stored.id),
       endpoint: textOf(stored.endpoint),

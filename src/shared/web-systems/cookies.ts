@@ -1,4 +1,4 @@
-import { isSecureAddress } from "../addresses/index.ts";
+import { isSecureAddress, isUrl, parseUrl } from "../addresses/index.ts";
 import { isHostAllowed } from "./allow-list.ts";
 import type { StorageState, StoredCookie } from "./storage-state.ts";
 
@@ -8,7 +8,7 @@ export const bareDomain = (domain: string) => domain.replace(/^\./, "").toLowerC
 
 /** In stored order. A `Secure` cookie goes only over https or to this machine. Expiry is left to the server. */
 export function cookiesFor(url: string, { cookies }: CookieJar): StoredCookie[] {
-  if (!URL.canParse(url)) return [];
+  if (!isUrl(url)) return [];
   const { hostname, pathname } = new URL(url);
   return cookies.filter(
     ({ domain, path, secure }) =>
@@ -32,7 +32,7 @@ function splitPair(piece: string): [name: string, value: string] {
 
 /** The cookies of an answer's `Set-Cookie` headers. As in a browser, a host cannot set one for a foreign domain. */
 export function parseSetCookies(headers: readonly string[], url: string): StoredCookie[] {
-  const host = URL.canParse(url) ? new URL(url).hostname : "";
+  const host = parseUrl(url)?.hostname ?? "";
   return headers.flatMap((header) => {
     const [[name, value] = ["", ""], ...pairs] = header.split(";").map(splitPair);
     const attributes = new Map(pairs.map(([key, text]) => [key.toLowerCase(), text]));

@@ -1,4 +1,6 @@
 /* What may be sent without the user's word. The request itself decides, whatever a skill or a plan calls it. */
+
+import { isUrl } from "../addresses/index.ts";
 import { fieldsOf, parseJson, plainText } from "../values/index.ts";
 import { bodyCallsOf } from "./body-calls.ts";
 import { routeOf } from "./routes.ts";
@@ -49,7 +51,7 @@ export function isDisguisedWrite(request: JudgedRequest): boolean {
  */
 export function onlyReads(request: JudgedRequest): boolean {
   const { method, url, body = "" } = request;
-  if (!URL.canParse(url, "http://host") || isDisguisedWrite(request)) return false;
+  if (!isUrl(url, "http://host") || isDisguisedWrite(request)) return false;
   const calls = bodyCallsOf(body);
   if (calls.length > 0) return calls.every(({ reads }) => reads);
   const parameters = parametersOf(request);
@@ -66,7 +68,7 @@ export const readJudge =
   (shownRoutes: readonly string[]): ReadJudge =>
   (request) =>
     onlyReads(request) ||
-    (isReadMethod(request.method) && URL.canParse(request.url) && shownRoutes.includes(routeOf(request.url)));
+    (isReadMethod(request.method) && isUrl(request.url) && shownRoutes.includes(routeOf(request.url)));
 
 /** Wider, for the scripts of a page, which also renew their token. */
 export function pageOnlyReads(request: JudgedRequest): boolean {

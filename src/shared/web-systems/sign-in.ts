@@ -1,3 +1,4 @@
+import { isUrl } from "../addresses/index.ts";
 import { formsIn, tagsIn } from "./html-tags.ts";
 import { isSignOutUrl } from "./words.ts";
 
@@ -9,7 +10,7 @@ export const SIGN_IN_PATH = new RegExp(
 
 /** By its path or its route behind "#": "/user/login.do" and "/#/sign-in" do, "/authorize" does not. */
 export function looksLikeLoginUrl(url: string): boolean {
-  if (!URL.canParse(url)) return new RegExp(SIGN_IN_WORD, "i").test(url);
+  if (!isUrl(url)) return new RegExp(SIGN_IN_WORD, "i").test(url);
   const { pathname, hash } = new URL(url);
   return SIGN_IN_PATH.test(pathname) || SIGN_IN_PATH.test(hash.replace(/^#|\?.*/g, ""));
 }

@@ -1,3 +1,4 @@
+import { isUrl } from "../addresses/index.ts";
 import { decodePercents } from "../values/index.ts";
 import words from "./words.json" with { type: "json" };
 
@@ -74,7 +75,7 @@ function namesIn(url: string): string[] {
   return [...segmentsOf(url), ...names, ...pairs.map(([, value]) => value)];
 }
 
-const isAddress = (url: string) => URL.canParse(url, "http://host");
+const isAddress = (url: string) => isUrl(url, "http://host");
 
 /** Anywhere in the text. */
 export function holdsDestructiveWord(text: string): boolean {

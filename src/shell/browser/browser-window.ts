@@ -1,3 +1,4 @@
+import { isUrl } from "../../shared/addresses/index.ts";
 import type { BrowserProtocol } from "../internal.ts";
 import { MEDIA_SCHEMES, mediaPath } from "../media-address.ts";
 import { PAGE_HOST, PAGE_ORIGIN, SECRET_COOKIE } from "../server/access.ts";
@@ -107,7 +108,7 @@ async function answerPaused(
 
 /** The page itself, whatever its query and fragment. */
 export function isOwnAddress(address: string): boolean {
-  if (!URL.canParse(address)) return false;
+  if (!isUrl(address)) return false;
   const url = new URL(address);
   return (
     url.protocol === "http:" &&

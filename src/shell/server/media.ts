@@ -1,4 +1,5 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
+import { parseUrl } from "../../shared/addresses/index.ts";
 import { MEDIA_SCHEMES } from "../media-address.ts";
 import type { SchemeAnswer, ShellSchemes } from "../types.ts";
 import { sendBytes, sendFile, sendStatus } from "./send-body.ts";
@@ -20,7 +21,7 @@ export class MediaSchemes implements ShellSchemes {
   }
 
   async serve(request: IncomingMessage, response: ServerResponse, address: string | null): Promise<void> {
-    const url = address && URL.canParse(address) ? new URL(address) : null;
+    const url = address && parseUrl(address);
     const handler = url && this.#handlers.get(url.protocol.slice(0, -1));
     if (!handler) return sendStatus(response, 400, "Not an address of the application.");
     const answer = await handler(url);

@@ -1,6 +1,7 @@
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { Duplex } from "node:stream";
 import { type WebSocket, WebSocketServer } from "ws";
+import { isUrl } from "../../shared/addresses/index.ts";
 import type { PageGreeting } from "../connection/channels.ts";
 import { FRAME_LIMIT, SOCKET_PATH } from "../connection/frame.ts";
 import { listenOnLoopback, makeSecret, turnAway } from "../loopback/index.ts";
@@ -63,7 +64,7 @@ async function answer(
   response: ServerResponse,
 ): Promise<void> {
   const address = `${PAGE_ORIGIN}${request.url ?? "/"}`;
-  if (!URL.canParse(address)) return sendStatus(response, 400);
+  if (!isUrl(address)) return sendStatus(response, 400);
   const { pathname, searchParams } = new URL(address);
   if (pathname === MEDIA_PATH) return schemes.serve(request, response, searchParams.get("url"));
   if (pathname === "/favicon.ico" && iconPath)

@@ -1,6 +1,7 @@
 import type { ChildProcess } from "node:child_process";
 import { lstat, stat } from "node:fs/promises";
 import path from "node:path";
+import { parseUrl } from "../../shared/addresses/index.ts";
 import type { ShellSystem } from "../types.ts";
 import { revealCommands } from "./reveal.ts";
 import { runsWell } from "./run-program.ts";
@@ -39,7 +40,7 @@ export function createSystem(): ShellSystem {
 
 /** Parsed and written anew, so that the opener never sees the text as it came in. */
 export function externalAddress(address: string): string {
-  const url = URL.canParse(address) ? new URL(address) : null;
+  const url = parseUrl(address);
   if (!url || !EXTERNAL_SCHEMES.has(url.protocol)) {
     throw new Error(`Only web and mail addresses are opened outside, not this one: ${address.slice(0, 200)}`);
   }

@@ -1,5 +1,5 @@
 import { Agent, EnvHttpProxyAgent, fetch, type Headers } from "undici";
-import { isLoopbackUrl } from "../../shared/addresses/index.ts";
+import { isLoopbackUrl, isUrl } from "../../shared/addresses/index.ts";
 import { fieldsOf } from "../../shared/values/index.ts";
 import type { Terminal } from "./terminal.ts";
 
@@ -54,7 +54,7 @@ export async function sendPatiently(
   clock: Pick<Terminal, "pause">,
   request: HttpRequest,
 ): Promise<HttpAnswer> {
-  const isRead = (request.method ?? "GET").toUpperCase() === "GET" && URL.canParse(request.url);
+  const isRead = (request.method ?? "GET").toUpperCase() === "GET" && isUrl(request.url);
   for (const delay of isRead ? RETRY_DELAYS_MS : []) {
     const answer = await send(request).catch(() => null);
     if (answer && answer.status < 500 && answer.status !== 429) return answer;

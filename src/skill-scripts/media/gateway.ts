@@ -1,6 +1,6 @@
 /* The product's own media gateway: where it is, and how its answers, which have no fixed form, are searched. */
 import path from "node:path";
-import { isLoopbackUrl } from "../../shared/addresses/index.ts";
+import { isLoopbackUrl, isUrl } from "../../shared/addresses/index.ts";
 import type { GeneratedMediaKind } from "../../shared/generated-media/index.ts";
 import { fieldsOf, isPlainRecord } from "../../shared/values/index.ts";
 import { baseSetting, type Environment, setting, textAt, valuesAt } from "../base/index.ts";
@@ -50,7 +50,7 @@ export function requireGatewayEndpoint(context: AdapterContext): string {
 /** The gateway's key goes to the gateway alone, whatever address an answer names. */
 export function downloadHeaders(url: string, env: Environment): Record<string, string> {
   const key = gatewayKey(env);
-  if (!key || !URL.canParse(url)) return {};
+  if (!key || !isUrl(url)) return {};
   const { origin, pathname, protocol } = new URL(url);
   const isGateway = KINDS.flatMap((kind) => [
     ...variablesOf(kind, "ENDPOINT"),
@@ -58,7 +58,7 @@ export function downloadHeaders(url: string, env: Environment): Record<string, s
   ])
     .concat(SHARED_BASES)
     .map((name) => setting(env, name))
-    .some((address) => URL.canParse(address) && new URL(address).origin === origin);
+    .some((address) => isUrl(address) && new URL(address).origin === origin);
   const needsKey = isGateway && /^https?:$/.test(protocol) && pathname.includes("/llm/media/tovix/");
   return needsKey ? { Authorization: `Bearer ${key}` } : {};
 }

@@ -1,3 +1,4 @@
+import { parseUrl } from "../../../shared/addresses/index.ts";
 import { distinct } from "../../../shared/values/index.ts";
 
 /** Prose and markdown set these directly behind a link. Answers and evidence are read by the same rule. */
@@ -38,8 +39,7 @@ function withoutSentenceMarks(link: string): string {
 /** Without credentials, fragment and closing slashes. Empty for what is no address. */
 function normalizeHttpUrl(written: string): string {
   const text = written.replace(/&amp;/gi, "&");
-  // After some thousand calls, Node's `URL.canParse` refuses addresses with an umlaut or an accent.
-  const url = URL.parse(text);
+  const url = parseUrl(text);
   if (!url) return "";
   const { protocol, host, pathname, search } = url;
   return `${protocol}//${host}${pathname.replace(/(?<!\/)\/+$/, "") || "/"}${search}`;

@@ -1,3 +1,4 @@
+import { isUrl } from "../../../shared/addresses/index.ts";
 import { cleanText, distinct, listOf } from "../../../shared/values/index.ts";
 
 const MAX_AUTHORITY_HOSTS = 12;
@@ -14,5 +15,5 @@ function normalizeAuthorityHost(value: unknown): string {
 }
 
 function bareHostOf(url: string): string {
-  return URL.canParse(url) ? new URL(url).hostname.toLowerCase().replace(/^www\.|\.$/g, "") : "";
+  return isUrl(url) ? new URL(url).hostname.toLowerCase().replace(/^www\.|\.$/g, "") : "";
 }

@@ -1,5 +1,6 @@
 import { connect } from "node:net";
 import { setTimeout as pause } from "node:timers/promises";
+import { parseUrl } from "../../../shared/addresses/index.ts";
 import { firstText, parseJson, recordOf, type Stored, textOf } from "../../../shared/values/index.ts";
 import { errorCode, errorMessage } from "../../base/index.ts";
 import { type JobLogs, logTails } from "../../process-jobs/index.ts";
@@ -96,7 +97,7 @@ async function probeTcp(check: HealthCheck): Promise<Finding> {
 /** Asks the address itself, past any proxy, and follows no redirection. */
 async function probeHttp(check: HealthCheck): Promise<Finding> {
   if (!check.url) return failed("url_required");
-  const url = URL.parse(textOf(check.url));
+  const url = parseUrl(textOf(check.url));
   if (!url) return failed("invalid_url");
   const { get } = url.protocol === "https:" ? await import("node:https") : await import("node:http");
   const request = get(url, { timeout: timeoutOf(check), agent: false });

@@ -1,3 +1,4 @@
+import { isUrl } from "../../../shared/addresses/index.ts";
 import type { Refusal } from "../../../shared/channels/index.ts";
 import { withPlainDigits } from "../../../shared/values/index.ts";
 
@@ -27,7 +28,7 @@ export function validateBaseUrl(value: string | undefined): string | null {
   const [schemes = "", scheme] = SCHEMES.exec(typed) ?? [];
   const address = typed.slice(schemes.length);
   const text = `${scheme ?? (LOCAL_HOST.test(address) ? "http" : "https")}://${address}`;
-  if (text.length > MAX_URL_CHARS || /^[^/?]*:\/\//.test(address) || !URL.canParse(text)) return null;
+  if (text.length > MAX_URL_CHARS || /^[^/?]*:\/\//.test(address) || !isUrl(text)) return null;
   const { username, password, hostname, href } = new URL(text);
   // A single word is no address that anybody meant.
   if (username || password || !(scheme || /[.:]/.test(address) || hostname === "localhost")) return null;
@@ -35,7 +36,7 @@ export function validateBaseUrl(value: string | undefined): string | null {
 }
 
 export function isLoopbackBaseUrl(baseUrl: string): boolean {
-  return URL.canParse(baseUrl) && LOOPBACK_HOSTS.includes(new URL(baseUrl).hostname);
+  return isUrl(baseUrl) && LOOPBACK_HOSTS.includes(new URL(baseUrl).hostname);
 }
 
 /** No new key will do where one is stored, and at an endpoint on this machine. */
@@ -50,7 +51,7 @@ export function wouldMoveKey(
   newKey: string,
 ): boolean {
   if (newKey || !stored?.key) return false;
-  return !URL.canParse(stored.baseUrl) || new URL(stored.baseUrl).origin !== new URL(baseUrl).origin;
+  return !isUrl(stored.baseUrl) || new URL(stored.baseUrl).origin !== new URL(baseUrl).origin;
 }
 
 export function maskApiKey(key: string): string {

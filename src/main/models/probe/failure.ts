@@ -1,3 +1,4 @@
+import { isUrl } from "../../../shared/addresses/index.ts";
 import { redactSecrets } from "../../base/index.ts";
 import type { Endpoint } from "./chat.ts";
 import { isClientError, type ProbeReply, refusalText, refusalTexts } from "./reply.ts";
@@ -77,7 +78,7 @@ function refusalFault(reply: ProbeReply, baseUrl: string): ConnectionFault | nul
   if (!isClientError(reply) || isTransientProbeError(reply.error)) return "MODEL_CONNECTION_FAILED";
   if (status === 401) return "MODEL_KEY_REFUSED";
   // An answer to a wrong path may repeat it, and "model" may stand in it.
-  const path = URL.canParse(baseUrl) ? new URL(baseUrl).pathname.toLowerCase() : "/";
+  const path = isUrl(baseUrl) ? new URL(baseUrl).pathname.toLowerCase() : "/";
   const text = path === "/" ? refusalText(reply) : refusalText(reply).replaceAll(path, "");
   if (MODEL.test(text) && (status === 404 || UNKNOWN.test(text))) return "MODEL_NAME_UNKNOWN";
   if (status === 404 || status === 405) return "MODEL_ADDRESS_WRONG";

@@ -1,7 +1,7 @@
 import { statSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
-import { isLoopbackUrl } from "../../../shared/addresses/index.ts";
+import { isLoopbackUrl, isUrl } from "../../../shared/addresses/index.ts";
 import { MORE_REACH } from "../../../shared/engine-plugins/index.ts";
 import { isLearnedSystemTool, readToolInput, writtenPaths } from "../../../shared/turn/index.ts";
 import { listOf, textOf } from "../../../shared/values/index.ts";
@@ -121,7 +121,7 @@ const PAGE_ACTIONS =
 
 /** The host that a click or an entry reaches; empty for all that may reach others. */
 export function actionHostOf(tool: string, { page, filename }: Input): string {
-  const isKnown = PAGE_ACTIONS.test(tool) && !filename && URL.canParse(textOf(page));
+  const isKnown = PAGE_ACTIONS.test(tool) && !filename && isUrl(textOf(page));
   return isKnown ? new URL(textOf(page)).host : "";
 }
 
@@ -221,7 +221,7 @@ const CONFINED: Judgement = { verdict: "allow", reach: "confined" };
 /** The hosts of the addresses that the assistant has made up for a call. */
 export const hostsOf = ({ url, unnamedAddresses }: Input): string[] =>
   [url, ...listOf(unnamedAddresses)]
-    .filter((address) => typeof address === "string" && URL.canParse(address))
+    .filter((address) => typeof address === "string" && isUrl(address))
     .map((address) => new URL(String(address)).host);
 
 const goesElsewhere = (input: Input, { openHosts = [] }: PermissionContext) =>

@@ -1,4 +1,5 @@
 import path from "node:path";
+import { isUrl } from "../../../shared/addresses/index.ts";
 import { fileNamedBy } from "../../tools/index.ts";
 import { leavesWorkspace } from "../policy/index.ts";
 
@@ -27,7 +28,7 @@ export function fileAccessQuestion(
 
 /** Opening a page only reads, but an address can be a script, which acts on the page that is open. */
 export function scriptAddressQuestion({ url }: Readonly<Record<string, unknown>>): GateQuestion | null {
-  const isScript = typeof url === "string" && URL.canParse(url) && new URL(url).protocol === "javascript:";
+  const isScript = typeof url === "string" && isUrl(url) && new URL(url).protocol === "javascript:";
   return isScript ? { permission: "playwright_browser_evaluate", metadata: { url } } : null;
 }
 

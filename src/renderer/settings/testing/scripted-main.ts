@@ -1,3 +1,4 @@
+import { isUrl } from "../../../shared/addresses/index.ts";
 import type {
   AssistantClient,
   CustomModelInput,
@@ -132,9 +133,7 @@ export const usual = {
   listSearchSettings: () => stored(search),
   setSearchProvider: (providerId: string) => stored(search, { providerId, inUseId: providerId }),
   setSearxngUrl: (url: string) =>
-    URL.canParse(url)
-      ? stored(search, { searxngUrl: new URL(url).origin })
-      : { ok: false, error: "INVALID_URL" },
+    isUrl(url) ? stored(search, { searxngUrl: new URL(url).origin }) : { ok: false, error: "INVALID_URL" },
   listMediaProviders: () => stored(media),
   setMediaChoice: ({ modality, ...choice }: MediaChoice & { modality: MediaModality }) =>
     stored(media, { [modality]: choice }),

@@ -1,4 +1,5 @@
 import path from "node:path";
+import { isUrl } from "../../../shared/addresses/index.ts";
 import {
   fieldsOf,
   firstText,
@@ -105,7 +106,7 @@ async function autorun(terminal: Terminal): Promise<void> {
       page,
       steps,
       blockedWrites,
-      isShown: (url) => URL.canParse(url) && shownRoutes.includes(routeOf(url)),
+      isShown: (url) => isUrl(url) && shownRoutes.includes(routeOf(url)),
       secrets,
     });
     const trajectory = { instruction: task.instruction, steps, finalState: { success, signal } };

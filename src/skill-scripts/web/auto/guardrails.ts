@@ -1,3 +1,4 @@
+import { isUrl } from "../../../shared/addresses/index.ts";
 import {
   holdsDestructiveWord,
   holdsMutatingWord,
@@ -59,7 +60,7 @@ function classifyRisk(action: ProposedAction): ActionVerdict["risk"] {
 /** Unlike the allow-list of a playbook, this one tells ports apart. */
 export function domainAllowed(url: string, allowedDomains: readonly string[]): boolean {
   const domains = allowedDomains.map((domain) => domain.toLowerCase().replace(/^\*\.?/, ""));
-  return URL.canParse(url) && isHostAllowed(new URL(url).host, domains);
+  return isUrl(url) && isHostAllowed(new URL(url).host, domains);
 }
 
 export function validateAction(
@@ -86,7 +87,7 @@ export function validateAction(
 
 /** The query does not count, nor does a fragment unless it is a route. */
 export function progressSignature({ url, title }: { url: string; title: string }): string {
-  if (!URL.canParse(url)) return `|${title.trim()}`;
+  if (!isUrl(url)) return `|${title.trim()}`;
   const { host, pathname, hash } = new URL(url);
   return `${host}${pathname}${/^#!?\/[^?]*/.exec(hash)?.[0] ?? ""}|${title.trim()}`;
 }

@@ -1,3 +1,4 @@
+import { isUrl } from "../../../shared/addresses/index.ts";
 import {
   fieldsOf,
   firstText,
@@ -60,7 +61,7 @@ function serversOf(document: LooseRecord, baseUrl: string): string[] {
 }
 
 function swaggerBasesOf({ schemes, host, basePath }: LooseRecord, baseUrl: string): string[] {
-  const base = URL.canParse(baseUrl) ? new URL(baseUrl) : { protocol: "https:", host: "" };
+  const base = isUrl(baseUrl) ? new URL(baseUrl) : { protocol: "https:", host: "" };
   const listed = listOf(schemes).length > 0 ? listOf(schemes) : [base.protocol.slice(0, -1)];
   return listed.map((scheme) => `${scheme}://${firstText(host, base.host)}${textOf(basePath)}`);
 }
@@ -72,11 +73,11 @@ function swaggerBasesOf({ schemes, host, basePath }: LooseRecord, baseUrl: strin
  */
 function reachableBases(servers: readonly string[], { url, baseUrl, allowedDomains }: Origin): string[] {
   const under = (origin: string, server: string) =>
-    URL.canParse(server) ? new URL(origin).origin + new URL(server).pathname : server;
+    isUrl(server) ? new URL(origin).origin + new URL(server).pathname : server;
   const base = new URL(baseUrl);
   const isBehindProxy = (server: string) =>
     base.protocol === "https:" &&
-    URL.canParse(server) &&
+    isUrl(server) &&
     new URL(server).hostname === base.hostname &&
     server.startsWith("http:");
   const placed = servers.map((server) => (isBehindProxy(server) ? under(baseUrl, server) : server));

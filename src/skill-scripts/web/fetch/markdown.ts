@@ -2,6 +2,7 @@ import { Readability } from "@mozilla/readability";
 import { parseHTML } from "linkedom";
 import TurndownService from "turndown";
 import { gfm } from "turndown-plugin-gfm";
+import { parseUrl } from "../../../shared/addresses/index.ts";
 
 /** The search for the article walks up from each element, so its time grows with the square of the depth. */
 const MAX_SEARCHED_DEPTH = 300;
@@ -48,8 +49,7 @@ function parsePage(html: string, url: string) {
   const { document } = parseHTML(
     /<body[\s>]/i.test(html) && /<html[\s>]/i.test(html) ? html : `<html><body>${html}</body></html>`,
   );
-  const absolute = (address: string, base: string) =>
-    URL.canParse(address, base) ? new URL(address, base).href : address;
+  const absolute = (address: string, base: string) => parseUrl(address, base)?.href ?? address;
   const base = absolute(document.querySelector("base")?.getAttribute("href") ?? "", url);
   for (const [selector, name] of [
     ["a[href]", "href"],

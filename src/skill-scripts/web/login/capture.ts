@@ -1,5 +1,6 @@
 import path from "node:path";
 import type { BrowserContext } from "playwright-core";
+import { isUrl } from "../../../shared/addresses/index.ts";
 import { bridgeRequestOf, RELOGIN_ROUTE } from "../../../shared/connector-bridge/index.ts";
 import { fieldsOf, numberOf } from "../../../shared/values/index.ts";
 import {
@@ -125,7 +126,7 @@ async function signInByBridge(
  * the login again. What follows ";" or "?" in a route may be a key of the user, or what they looked at last.
  */
 function entryRouteOf(endedAt: string, loginUrl: string): string {
-  const documentOf = (url: string) => (URL.canParse(url) ? new URL(url).origin + new URL(url).pathname : "");
+  const documentOf = (url: string) => (isUrl(url) ? new URL(url).origin + new URL(url).pathname : "");
   const route = endedAt.replace(/^[^#]*#?/, "").replace(/[;?].*/s, "");
   return route && documentOf(endedAt) === documentOf(loginUrl) ? `${documentOf(endedAt)}#${route}` : "";
 }

@@ -1,3 +1,4 @@
+import { isUrl } from "../../../shared/addresses/index.ts";
 import {
   bareDomain,
   isHostAllowed,
@@ -51,7 +52,7 @@ function keepWhere(
   isSent: (domain: string) => boolean,
 ): StorageState {
   const isWantedOrigin = ({ origin }: { origin: string }) =>
-    URL.canParse(origin) && isWanted(new URL(origin).hostname);
+    isUrl(origin) && isWanted(new URL(origin).hostname);
   return {
     cookies: state.cookies.filter(({ domain }) => isSent(bareDomain(domain))),
     origins: state.origins.filter(isWantedOrigin),

@@ -1,4 +1,5 @@
 import type { BrowserContext } from "playwright-core";
+import { parseUrl } from "../../../shared/addresses/index.ts";
 import { isUrlAllowed, looksLikeLoginUrl, type StorageState } from "../../../shared/web-systems/index.ts";
 import { errorText, type Terminal } from "../../base/index.ts";
 import { readPage } from "../in-page/storage.ts";
@@ -28,7 +29,7 @@ export interface LoginView {
   readonly looksInside?: boolean;
 }
 
-const pathOf = (url: string) => (URL.canParse(url) ? new URL(url).pathname : url);
+const pathOf = (url: string) => parseUrl(url)?.pathname ?? url;
 
 /** Of the newest page, since some systems open in a second window. Null when the user has closed them all. */
 async function lookAt(context: BrowserContext, allowedDomains: readonly string[]): Promise<LoginView | null> {

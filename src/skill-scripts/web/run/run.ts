@@ -1,4 +1,5 @@
 import { appendFile } from "node:fs/promises";
+import { isUrl } from "../../../shared/addresses/index.ts";
 import type { AuthRecipe, StorageState } from "../../../shared/web-systems/index.ts";
 import { errorText, type Terminal } from "../../base/index.ts";
 import { firstUnbound } from "./plan/bindings.ts";
@@ -77,7 +78,7 @@ export async function appendAudit({ auditLog, terminal }: RunOptions, entry: obj
 }
 
 export function redactUrl(text: string): string {
-  if (!URL.canParse(text)) return text;
+  if (!isUrl(text)) return text;
   const url = new URL(text);
   for (const name of new Set(url.searchParams.keys())) url.searchParams.set(name, "<redacted>");
   return url.href;

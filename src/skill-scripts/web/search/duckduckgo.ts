@@ -1,3 +1,4 @@
+import { isUrl } from "../../../shared/addresses/index.ts";
 import { decodeXml } from "../../../shared/xml-text/index.ts";
 import { send } from "../../base/index.ts";
 import type { Search, SearchResult } from "./provider.ts";
@@ -36,7 +37,7 @@ export async function searchDDG(
 /** A result links to the search engine's own redirection, which carries the target in `uddg`. */
 function targetOf(href: string): string {
   const url = href.startsWith("//") ? `https:${href}` : href;
-  const target = URL.canParse(url) ? new URL(url).searchParams.get("uddg") : null;
+  const target = isUrl(url) ? new URL(url).searchParams.get("uddg") : null;
   if (!target) return url;
   // A target that is an address by now has its own escapes, which a second decoding would break.
   return /^https?%3a/i.test(target) ? (new URLSearchParams(`u=${target}`).get("u") ?? href) : target;

@@ -1,3 +1,4 @@
+import { isUrl } from "../../../shared/addresses/index.ts";
 import { fieldsOf, listOf, textOf } from "../../../shared/values/index.ts";
 import { escapeXml } from "../../../shared/xml-text/index.ts";
 import { type Command, createLog, errorText, type Log, setting, type Terminal } from "../../base/index.ts";
@@ -48,7 +49,7 @@ const normalizeDomain = (text: string) =>
 
 function isWanted(url: string, { allowed, blocked }: Search): boolean {
   if (!allowed.length && !blocked.length) return true;
-  if (!URL.canParse(url)) return false;
+  if (!isUrl(url)) return false;
   const host = normalizeDomain(new URL(url).hostname);
   const covers = (domain: string) => host === domain || host.endsWith(`.${domain}`);
   return allowed.length ? allowed.some(covers) : !blocked.some(covers);

@@ -10,6 +10,7 @@ import type { PageContext, PageView, SettingsPage } from "../../sheet/page.ts";
 import { availableRow, installedRow } from "./rows.ts";
 import { SkillShelf } from "./skill-shelf.ts";
 import "./texts/index.ts";
+import { parseUrl } from "../../../../shared/addresses/index.ts";
 
 export const skillsPage: SettingsPage = { id: "skills", group: "assistant", icon: wand, create };
 
@@ -79,7 +80,7 @@ function catalogueLine({ catalog, offered }: SkillShelf): string {
 /** Web addresses only: the system would open a file address, which a stranger's catalogue must not bring about. */
 function drawRemoteIndexes(catalog: SkillCatalog | null): unknown {
   const links = (catalog?.remoteIndexes ?? []).flatMap(({ name, description, url }) => {
-    const address = URL.parse(textOf(url));
+    const address = parseUrl(textOf(url));
     if (address?.protocol !== "https:" && address?.protocol !== "http:") return [];
     const text = [textOf(name) || address.host, textOf(description)].filter(Boolean).join(" — ");
     return [html`<a href=${address.href} target="_blank" rel="noopener noreferrer">${text}</a>`];

@@ -1,3 +1,4 @@
+import { isUrl } from "../../../../shared/addresses/index.ts";
 import { joinUrl, looksLikeLoginUrl, namesId, queryPairsOf } from "../../../../shared/web-systems/index.ts";
 import { withoutSecrets } from "./secrets.ts";
 
@@ -18,7 +19,7 @@ export function normalizeUrl(url: string, entry = ""): string {
 
 /** As "/auth/login" does. "/auth/roles" is where many systems keep their roles. */
 export function endsInSignIn(url: string): boolean {
-  if (!URL.canParse(url)) return false;
+  if (!isUrl(url)) return false;
   const { origin, pathname, hash } = new URL(url);
   const lastOf = (route: string) =>
     route
@@ -36,7 +37,7 @@ export function resolveReference(pageUrl: string, reference: string, entry = "")
 
 /** Origin and path. A text that is no absolute address stays as it is. */
 export function stripQuery(url: string): string {
-  if (!URL.canParse(url)) return url;
+  if (!isUrl(url)) return url;
   const { origin, pathname } = new URL(withoutSecrets(url));
   return origin + pathname;
 }
@@ -53,7 +54,7 @@ export function isRecordSegment(segments: readonly string[], place: number): boo
 
 /** Those of its path first. */
 export function recordIdsIn(url: string): string[] {
-  if (!URL.canParse(url)) return [];
+  if (!isUrl(url)) return [];
   const segments = new URL(url).pathname.split("/");
   const inQuery = queryPairsOf(url).flatMap(([name, value]) => (namesId(name) && value ? value : []));
   return [...segments.filter((_, place) => isRecordSegment(segments, place)), ...inQuery];
@@ -71,7 +72,7 @@ function pathPattern(path: string): string {
 
 /** The same for the pages of all records of one kind, and for a template of them. */
 export function urlPattern(url: string): string {
-  if (!URL.canParse(url)) return url;
+  if (!isUrl(url)) return url;
   const { origin, pathname } = new URL(withoutSecrets(url));
   const route = hashRouteOf(url).replace(/^#!?|\?.*/gs, "");
   return origin + pathPattern(pathname) + (route && `#${pathPattern(route)}`);

@@ -1,4 +1,5 @@
 import path from "node:path";
+import { isUrl } from "../../../../shared/addresses/index.ts";
 import { mayOpenWhileLearning } from "../../../../shared/web-systems/index.ts";
 import type { Flags, Terminal } from "../../../base/index.ts";
 import { allowedDomainsOf } from "../../model/index.ts";
@@ -32,7 +33,7 @@ export const siblingProgram = ({ script }: Pick<Terminal, "script">, name: strin
 
 /** The folder of the base URL is not judged: a system at "/pay/" or "/archive/" could not be learned at all. */
 export function mayOpen(baseUrl: string, target: { url: string; text?: string; isLink?: boolean }): boolean {
-  const folder = URL.canParse(baseUrl) ? new URL(".", baseUrl).href : "";
+  const folder = isUrl(baseUrl) ? new URL(".", baseUrl).href : "";
   const url = folder && target.url.startsWith(folder) ? `./${target.url.slice(folder.length)}` : target.url;
   return mayOpenWhileLearning({ ...target, url });
 }

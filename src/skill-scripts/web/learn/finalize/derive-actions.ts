@@ -1,3 +1,4 @@
+import { isUrl } from "../../../../shared/addresses/index.ts";
 import { fieldsOf, uniqueStrings } from "../../../../shared/values/index.ts";
 import {
   type ApiContract,
@@ -30,7 +31,7 @@ const examples = (label: string, ...verbs: string[]) => verbs.map((verb) => verb
 const idOf = (prefix: string, value: string) => slug(`${prefix}-${value}`);
 
 function routeLabel(url: string): string {
-  if (!URL.canParse(url)) return compactText(url, 60) || "page";
+  if (!isUrl(url)) return compactText(url, 60) || "page";
   const { pathname, hostname } = new URL(url);
   const segments = pathname
     .replace(/%7B(\w+)%7D/gi, "{$1}")

@@ -1,3 +1,4 @@
+import { isUrl } from "../../../../shared/addresses/index.ts";
 import { type ApiContract, routeOf } from "../../../../shared/web-systems/index.ts";
 import type { ScanDocument } from "../../model/index.ts";
 import { urlPattern } from "../common/addresses.ts";
@@ -33,7 +34,7 @@ export function notLearned(
     ({ kind, riskHint, targetUrl = "" }) =>
       kind === "link" &&
       riskHint === "mutating" &&
-      URL.canParse(targetUrl) &&
+      isUrl(targetUrl) &&
       !visited.has(routeOf(targetUrl)) &&
       opened.has(urlPattern(targetUrl)),
   );

@@ -2,6 +2,7 @@
 import { createHash } from "node:crypto";
 import { readdir } from "node:fs/promises";
 import path from "node:path";
+import { isUrl } from "../../../../shared/addresses/index.ts";
 import { fieldsOf, textOf } from "../../../../shared/values/index.ts";
 import { type Environment, readJsonFile, setting } from "../../../base/index.ts";
 import type { WebSystemSpec } from "../../model/index.ts";
@@ -20,7 +21,7 @@ async function learnedSystems(env: Environment): Promise<Identity[]> {
         await readJsonFile(path.join(folder, name, "capability-map.json")).catch(() => null),
       );
       const [id, baseUrl] = [textOf(map.systemId), textOf(map.baseUrl)];
-      if (id && URL.canParse(baseUrl)) systems.push({ id, baseUrl, name: textOf(map.systemName) });
+      if (id && isUrl(baseUrl)) systems.push({ id, baseUrl, name: textOf(map.systemName) });
     }
   return systems;
 }

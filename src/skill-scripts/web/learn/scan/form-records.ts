@@ -1,3 +1,4 @@
+import { isUrl } from "../../../../shared/addresses/index.ts";
 import {
   holdsMutatingWord,
   isRecordNumber,
@@ -138,12 +139,12 @@ function actsOnOneRecord(form: FormRecord, page: FormPage): boolean {
  * belong to that record.
  */
 const isFilledInFor = (url: string, fields: readonly FieldRecord[]) =>
-  URL.canParse(url) &&
+  isUrl(url) &&
   queryPairsOf(url).some(([name, value]) => isRecordNumber(value) && fields.some((one) => one.name === name));
 
 /** Where no parameter is called an id, any number may be that of the record which a form shows, as in "?cmd=edit&no=11". */
 function recordNumbersIn(url: string, showsRecord: boolean): string[] {
-  if (!URL.canParse(url)) return [];
+  if (!isUrl(url)) return [];
   const ids = recordIdsIn(url);
   return ids.length > 0 || !showsRecord
     ? ids

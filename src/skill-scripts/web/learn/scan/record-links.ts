@@ -1,3 +1,4 @@
+import { isUrl } from "../../../../shared/addresses/index.ts";
 import { decodePercents } from "../../../../shared/values/index.ts";
 import {
   choosesUnknownAction,
@@ -38,7 +39,7 @@ const holdsNumber = (address: string) => queryPairsOf(address).some(([, value]) 
 
 /** The address of one record, or of something that belongs to it or is done to it. */
 export const concernsRecord = (address: string) =>
-  URL.canParse(address) && (namesRecord(address) || holdsNumber(address));
+  isUrl(address) && (namesRecord(address) || holdsNumber(address));
 
 /** The same for the links of one column: without the ids, or without the last segment where there is none. */
 function shapeOf(address: string): string {
@@ -92,7 +93,7 @@ export function linkJudge(ways: readonly Way[], baseUrl: string): (way: Way) => 
   const addresses = new Set(ways.map(({ url }) => url.replace(/[?#]?$/, "")));
   // Each entry of a menu has a name of its own too.
   const nameCounts = namesByShape(
-    ways.filter(({ url, isOnRecord }) => URL.canParse(url) && (isOnRecord || concernsRecord(url))),
+    ways.filter(({ url, isOnRecord }) => isUrl(url) && (isOnRecord || concernsRecord(url))),
   );
   const isBelowItsList = (url: string) => {
     const [, list = "", last = ""] = /^(.*)\/([^/?#]+)$/.exec(url) ?? [];
@@ -125,7 +126,7 @@ export function linkJudge(ways: readonly Way[], baseUrl: string): (way: Way) => 
 
   return (way) => {
     const { url, text, isOnRecord } = way;
-    if (!URL.canParse(url)) return { opens: true, isSure: true };
+    if (!isUrl(url)) return { opens: true, isSure: true };
     const isAllowed = mayOpen(baseUrl, { url, text, isLink: true });
     if (!isOnRecord && !concernsRecord(url))
       return { opens: isAllowed, isSure: isAllowed ? labelSaysItReads(text) : holdsDestructiveWord(text) };

@@ -1,5 +1,6 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
+import { isUrl } from "../../../../shared/addresses/index.ts";
 import { clamp, fieldsOf, listOf, textOf } from "../../../../shared/values/index.ts";
 import { isUrlAllowed, normalizeAllowList, normalizeDomain } from "../../../../shared/web-systems/index.ts";
 import { errorText, type Flags, Refusal, readJsonFile, type Terminal } from "../../../base/index.ts";
@@ -41,7 +42,7 @@ const refusal = (code: string, message: string, members: object = {}) =>
 
 function checkedScope(flags: Flags): Scope {
   const baseUrl = normalizeUrl(flags.text("base-url"), flags.text("base-url"));
-  if (!/^https?:\/\//i.test(baseUrl) || !URL.canParse(baseUrl))
+  if (!/^https?:\/\//i.test(baseUrl) || !isUrl(baseUrl))
     throw refusal("INVALID_BASE_URL", "base URL must be http(s)");
   const allowedDomains = normalizeAllowList(flags.all("allowed-domain"));
   if (allowedDomains.length === 0)

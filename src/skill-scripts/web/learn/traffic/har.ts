@@ -1,4 +1,5 @@
 import { createReadStream } from "node:fs";
+import { isUrl } from "../../../../shared/addresses/index.ts";
 import { fieldsOf, numberOf, parseJson, recordsOf, textOf } from "../../../../shared/values/index.ts";
 import { isSecretParameter } from "../common/secrets.ts";
 import { ASSET_URL } from "../scan/vocabulary.ts";
@@ -48,7 +49,7 @@ export function secretParametersOf(url: string, { text, mimeType }: Body): Secre
   const isForm = json.length === 0 && mimeType.includes("x-www-form-urlencoded");
   const inBody = isForm ? [...new URLSearchParams(text)] : json;
   return [
-    ...[...(URL.canParse(url) ? new URL(url).searchParams : [])].map((pair) => ({
+    ...[...(isUrl(url) ? new URL(url).searchParams : [])].map((pair) => ({
       pair,
       in: "query" as const,
     })),
