@@ -81,11 +81,14 @@ function fillWholePixels(context: Painting["context"], box: z.infer<typeof boxSc
   context.fillRect(left, top, right - left, bottom - top);
 }
 
-/** Without what the same name is often written with or without. A document may name a bracket by its look. */
+/**
+ * Without what the same name is often written with or without, such as the hyphen where a line ends. A document may
+ * name a bracket by its look.
+ */
 const plain = (text: string) =>
   text
     .normalize("NFKD")
-    .replace(/[\s\p{M}\u00ad]/gu, "")
+    .replace(/[\s\p{M}\p{Pd}\u00ad]/gu, "")
     .replace(/[’‘ʼ]/g, "'")
     .replace(/[)\]}»]/g, (bracket) => "([{«".charAt(")]}»".indexOf(bracket)))
     .toLowerCase();
@@ -107,6 +110,7 @@ function placesIn(
     Array.from(plain(text), (letter) => ({ letter, index })),
   );
   const wanted = [...plain(phrase)];
+  if (!wanted.length) return [];
   return letters.flatMap(({ index }, start) => {
     const isThere = wanted.every((letter, offset) => letters[start + offset]?.letter === letter);
     const end = letters[start + wanted.length - 1]?.index ?? index;
