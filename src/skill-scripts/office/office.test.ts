@@ -20,6 +20,7 @@ import { getDocument } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { describe, expect, test } from "vitest";
 import type { Command } from "../base/index.ts";
 import { PNG, runCommand, scratchFolder } from "../base/testing/index.ts";
+import { convertDocument } from "./convert-document.ts";
 import { convertWithLibreOffice } from "./libre-office.ts";
 import { columnShares } from "./look.ts";
 import { OfficePackage } from "./office-package.ts";
@@ -570,7 +571,7 @@ test("what is blackened in a PDF leaves no trace, nor tells how wide its letters
   expect(existsSync(at("o.pdf"))).toBe(false);
 });
 
-test("a name is blackened whatever the order in which its page draws it", async () => {
+test("a name is blackened whatever the order in which its page draws it, and where a line end parts it", async () => {
   const pdf = await PDFDocument.create();
   const page = pdf.addPage();
   for (const [text, x, y] of [
@@ -578,12 +579,16 @@ test("a name is blackened whatever the order in which its page draws it", async 
     ["Jean", 50, 50],
     ["Luc", 77, 50],
     ["-", 73.4, 50],
+    ["by Jean-", 50, 35],
+    ["Luc and Lu-", 50, 20],
+    ["c", 50, 5],
   ] as const)
     page.drawText(text, { x, y, size: 12 });
-  const { run } = desk({ "a.pdf": await pdf.save(), "a.json": ["Jean-Luc", "Luc"] });
+  const { run } = desk({ "a.pdf": await pdf.save(), "a.json": ["Jean-Luc", "Luc"], "none.json": ["–"] });
   expect(await run(editPdf, "blacken a.pdf a.json b.pdf")).toMatchObject({
-    blackened: { "Jean-Luc": 1, Luc: 2 },
+    blackened: { "Jean-Luc": 2, Luc: 4 },
   });
+  expect(await run(editPdf, "blacken a.pdf none.json c.pdf")).toMatchObject({ missing: ["–"] });
 });
 
 test("a poster has no page number", async () => {
@@ -1241,6 +1246,30 @@ describe("a template", () => {
     );
   });
 
+  test("a reference to a clause stays where it is while a sentence changes, and goes with a translated one", async () => {
+    const run = (content: string) => `<w:r>${content}</w:r>`;
+    const words = (text: string) => run(`<w:t xml:space="preserve">${text}</w:t>`);
+    const mark = (type: string) => run(`<w:fldChar w:fldCharType="${type}"/>`);
+    const reference = `${mark("begin")}${run("<w:instrText>REF a</w:instrText>")}${mark("separate")}${words("5.1")}${mark("end")}`;
+    const note = run('<w:footnoteReference w:id="1"/>');
+    const text = `${words("Under clause ")}${reference}${words(" the Supplier pays all costs")}${note}${words(" within 30 days.")}`;
+    const xml = `<w:document xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"><w:body><w:p>${text}</w:p></w:body></w:document>`;
+    const zip = new JSZip().file("[Content_Types].xml", "<Types/>").file("word/document.xml", xml);
+    const sentence = "Under clause 5.1 the Supplier pays all costs within 30 days.";
+    const { run: call, part } = desk({
+      "t.docx": await zip.generateAsync({ type: "uint8array" }),
+      "new.json": { [sentence]: "Under clause 5.1 the Supplier now pays all costs within 60 days." },
+      "german.json": { [sentence]: "Nach Ziffer 5.1 zahlt alles der Lieferant." },
+    });
+    await call(replaceText, "t.docx new.json new.docx");
+    const changed = text.replace("Supplier pays", "Supplier now pays").replace("30", "60");
+    expect(await part("new.docx", "word/document.xml")).toContain(changed);
+    await call(replaceText, "t.docx german.json german.docx");
+    const german = await part("german.docx", "word/document.xml");
+    expect(wordsOf(german)).toBe("Nach Ziffer 5.1 zahlt alles der Lieferant.|");
+    expect(german).not.toContain("fldChar");
+  });
+
   test("a clause that is struck out goes with its number, and a new one gets the next", async () => {
     const { run, part } = desk({
       "a.md": "1. One\n2. Two\n3. Three.\n\n| Four |\n|---|\n| Five |",
@@ -1257,6 +1286,28 @@ describe("a template", () => {
     const xml = await part("c.docx", "word/document.xml");
     expect(wordsOf(xml)).toBe("One|Three!|New.|Four||");
     expect(xml.match(/<w:numPr>/g)).toHaveLength(3);
+    await run(replaceText, "a.docx a.json d.docx --final");
+    expect(wordsOf(await part("d.docx", "word/document.xml"))).toBe("One|More|Three!|New.|Four||");
+  });
+
+  test("a sentence that is written anew is marked only where it differs, and keeps its look there", async () => {
+    const { run, part } = desk({
+      "a.md": "The liability of the Supplier is limited to **£250,000** for each year.",
+      "a.json": {
+        "The liability of the Supplier is limited to £250,000 for each year.":
+          "The liability of each party is limited to £500,000 for each year.",
+      },
+    });
+    await run(makeWordDocument, "a.md a.docx");
+    await run(replaceText, "a.docx a.json b.docx --track Bo");
+    const runs =
+      (await part("b.docx", "word/document.xml")).match(/<w:(?:ins|del) .*?<\/w:(?:ins|del)>/g) ?? [];
+    expect(runs.map((one) => `${/<w:b\/>/.test(one) ? "bold " : ""}${wordsOf(one)}`)).toEqual([
+      "the Supplier",
+      "each party",
+      "bold 250,000",
+      "bold 500,000",
+    ]);
   });
 
   test("a final text has no tracked changes and no comments, also where paragraphs and rows went", async () => {
@@ -1311,6 +1362,7 @@ test.each<[string, Command, string]>([
   ["TEXT_NOT_FOUND", replaceText, "t.docx wrong.json o.docx"],
   ["INVALID_VALUE", fillPdfForm, "f.pdf wrong.json o.pdf"],
   ["NO_SUCH_PAGE", editPdf, "pages f.pdf 1-2 o.pdf"],
+  ["WRONG_FORMAT", convertDocument, "mail.eml o.pdf"],
   ["DAMAGED", renderDocument, "text.docx"],
   ["LIBREOFFICE_MISSING", renderDocument, "t.docx"],
 ])("%s is told, and nothing is written", async (error, command, line) => {
@@ -1320,6 +1372,7 @@ test.each<[string, Command, string]>([
     "a.md": "中文",
     "picture.md": "![](none.png)",
     "text.docx": "text",
+    "mail.eml": "From: Ann\n\nHello",
     "wrong.json": { country: "Mars" },
   });
   expect(await run(command, line)).toMatchObject({ ok: false, error, message: expect.any(String) });

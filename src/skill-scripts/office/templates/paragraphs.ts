@@ -1,7 +1,8 @@
 /* Office programs cut a paragraph into runs wherever they like, so a phrase is found in the joined text. */
 import type { Document, Element } from "@xmldom/xmldom";
-import { elementLike, elementsIn, type OfficePackage } from "../office-package.ts";
+import { elementLike, elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import { releaseControl } from "./content-controls.ts";
+import { differences } from "./differences.ts";
 
 const TEXT_PARTS =
   /^(?:word\/(?:document|header\d*|footer\d*|footnotes|endnotes)|ppt\/(?:slides|notesSlides)\/\w+|xl\/(?:sharedStrings|worksheets\/\w+))\.xml$/;
@@ -34,7 +35,10 @@ export const textOfParagraph = (paragraph: Element) =>
     .map((piece) => piece.textContent)
     .join("");
 
-/** The new text takes the format of the run in which the old one began. Null from `replacementOf` leaves a match. */
+/**
+ * Only what differs is written anew, in the format of the run in which it began, so that footnotes and references to
+ * other clauses keep their places. Null from `replacementOf` leaves a match.
+ */
 export function replaceInParagraph(
   paragraph: Element,
   pattern: RegExp,
@@ -43,25 +47,49 @@ export function replaceInParagraph(
   const pieces = piecesOf(paragraph);
   const before = pieces.map((piece) => piece.textContent ?? "");
   const after = [...before];
+  const put = (start: number, removed: string, added: string) => {
+    let offset = 0;
+    before.forEach(({ length }, index) => {
+      const [from, to, text = ""] = [start - offset, start + removed.length - offset, after[index]];
+      offset += length;
+      if (to > 0 && from < length)
+        after[index] = text.slice(0, Math.max(0, from)) + (from >= 0 ? added : "") + text.slice(to);
+    });
+  };
   // From the end, so that the earlier matches keep their places.
   for (const match of [...before.join("").matchAll(pattern)].reverse()) {
     const replacement = replacementOf(match);
     if (replacement === null) continue;
-    let offset = 0;
-    before.forEach(({ length }, index) => {
-      const [from, to, text = ""] = [
-        match.index - offset,
-        match.index + match[0].length - offset,
-        after[index],
-      ];
-      offset += length;
-      if (to > 0 && from < length)
-        after[index] = text.slice(0, Math.max(0, from)) + (from >= 0 ? replacement : "") + text.slice(to);
-    });
+    for (const { at, removed, added } of differences(match[0], replacement).reverse()) {
+      // What is only added joins the letter beside it, and so one run.
+      const beside = removed ? "" : match[0].charAt(Math.max(0, at - 1));
+      if (at && beside) put(match.index + at - 1, beside, beside + added);
+      else put(match.index + at, removed || beside, added + beside);
+    }
   }
+  const emptied: Element[] = [];
   pieces.forEach((piece, index) => {
-    if (after[index] !== before[index]) setText(piece, after[index] ?? "");
+    if (after[index] === before[index]) return;
+    if (!after[index]) emptied.push(piece.parentNode as Element);
+    setText(piece, after[index] ?? "");
   });
+  for (const run of emptied) removeFieldAround(run);
+}
+
+/** Word would write its text again, behind the words that took its place. */
+function removeFieldAround(shown: Element): void {
+  const markOf = (run: Element) => elementsIn(run, "fldChar")[0]?.getAttribute("w:fldCharType");
+  const runs = [...(shown.parentNode?.childNodes ?? [])].filter(
+    (node): node is Element => node.localName === "r",
+  );
+  const place = runs.indexOf(shown);
+  const separate = runs.findLastIndex((run, index) => index < place && markOf(run));
+  const end = runs.findIndex((run, index) => index > place && markOf(run));
+  const begin = runs.findLastIndex((run, index) => index < separate && markOf(run));
+  const marks = [begin, separate, end].map((index) => runs[index] && markOf(runs[index]));
+  if (marks.join() !== "begin,separate,end") return;
+  if (runs.slice(separate, end).some((run) => elementsIn(run, "t").some((text) => text.textContent))) return;
+  remove(...runs.slice(begin, end + 1));
 }
 
 export function releaseControlsAround(piece: Element): void {

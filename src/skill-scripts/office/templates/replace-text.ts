@@ -34,22 +34,24 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const changes = await readJson(call.input(), final ? phrasesSchema : changesSchema);
   const output = call.output(extensionOf(source));
   const file = await OfficePackage.open(await readFile(source), source);
-  const tracking = author ? { author, date: new Date() } : null;
+  // Tracked changes take a clause away with its number, so a final text has them for a moment.
+  const tracking = author || final ? { author: author ?? "", date: new Date() } : null;
   if (final) await makeFinal(file);
   const paragraphs = (await textPartsOf(file)).flatMap(paragraphsIn);
   const directions = directionsOf(paragraphs);
   // Word tracks no changes in a chart.
-  const besideText = tracking ? [] : file.names(BESIDE_TEXT);
+  const besideText = author ? [] : file.names(BESIDE_TEXT);
   const others = await Promise.all(besideText.map((name) => file.part(name)));
   const all = [...paragraphs, ...others.flatMap(paragraphsIn)];
   const replaced = Object.keys(changes).length > 0 ? replacePhrases(all, changes, tracking) : {};
-  if (!tracking) {
+  if (final && !author) await makeFinal(file);
+  if (!author) {
     await turnText(file, paragraphs, directions);
     await dropPreview(file);
   }
   const content = await file.save();
   // Tracked changes keep the old words on purpose.
-  const stillIn = tracking ? {} : await findUnseen(file, Object.keys(changes));
+  const stillIn = author ? {} : await findUnseen(file, Object.keys(changes));
   const written = await writeOutput(output, content);
   // A whole translation has hundreds of phrases.
   const counts = Object.entries(replaced);
@@ -60,6 +62,8 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     ...(Object.keys(stillIn).length > 0 && { stillIn }),
   };
 });
+
+const isDrawn = ({ namespaceURI }: Element) => namespaceURI?.includes("drawingml") ?? false;
 
 /** How often each phrase stood there. Throws for one that did not. */
 export function replacePhrases(
@@ -76,7 +80,7 @@ export function replacePhrases(
     return changes.get(phrase) ?? phrase;
   };
   for (const paragraph of paragraphs)
-    if (tracking) trackInParagraph(paragraph, pattern, replacementOf, tracking);
+    if (tracking && !isDrawn(paragraph)) trackInParagraph(paragraph, pattern, replacementOf, tracking);
     else replaceInParagraph(paragraph, pattern, replacementOf);
   const missing = longestFirst.filter((phrase) => !counts.has(phrase));
   if (missing.length)

@@ -1,25 +1,12 @@
 /* Changes as Word marks them, so that whoever gets the file sees each one and accepts or rejects it. */
 import type { Element, Node } from "@xmldom/xmldom";
 import { elementLike, elementsIn, remove } from "../office-package.ts";
+import { differences } from "./differences.ts";
 import { piecesOf, releaseControlsAround, setText, textOfParagraph } from "./paragraphs.ts";
 
 export interface Tracking {
   readonly author: string;
   readonly date: Date;
-}
-
-/** What is marked as one: a Chinese character, a figure, a word. */
-const UNIT = /\d+(?:[.,]\d+)*[%‰]?|\p{sc=Han}|(?:(?!\p{sc=Han})[\p{L}\p{M}])+|./gsu;
-
-/** Without what both have in common at the start and at the end. */
-function difference(before: string, after: string) {
-  const [old, fresh] = [before.match(UNIT) ?? [], after.match(UNIT) ?? []];
-  const most = Math.min(old.length, fresh.length);
-  let [start, end] = [0, 0];
-  while (start < most && old[start] === fresh[start]) start += 1;
-  while (end < most - start && old.at(-1 - end) === fresh.at(-1 - end)) end += 1;
-  const between = (units: string[]) => units.slice(start, units.length - end).join("");
-  return { skipped: old.slice(0, start).join("").length, removed: between(old), added: between(fresh) };
 }
 
 export function trackInParagraph(
@@ -35,9 +22,8 @@ export function trackInParagraph(
     const isLast = !text.slice(match.index + match[0].length).trim();
     const [line = "", ...clauses] = isLast ? replacement.split("\n") : [replacement];
     for (const clause of clauses.reverse()) addParagraph(paragraph, clause, tracking);
-    const { skipped, removed, added } = difference(match[0], line);
-    if (removed || added)
-      trackChange(paragraph, { at: match.index + skipped, length: removed.length, added, tracking });
+    for (const { at, removed, added } of differences(match[0], line).reverse())
+      trackChange(paragraph, { at: match.index + at, length: removed.length, added, tracking });
   }
   if (text && !textOfParagraph(paragraph)) removeEnd(paragraph, tracking);
 }
