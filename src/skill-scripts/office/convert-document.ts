@@ -1,11 +1,15 @@
 import { convertWithLibreOffice } from "./libre-office.ts";
-import { extensionOf, officeCommand, writeOutput } from "./office-call.ts";
+import { extensionOf, officeCommand, refusal, writeOutput } from "./office-call.ts";
 import { OfficePackage, readDocument } from "./office-package.ts";
 import { joinPieces } from "./sheets/join-pieces.ts";
+
+const MAIL_SOURCE =
+  'LibreOffice would print the source of a mail, each attachment as pages of letters. Save the text that "$TOVIX_EXTRACT_SCRIPT" gives of it as a .txt file, and convert that.';
 
 export const convertDocument = officeCommand(["FILE OUTPUT"], async (call) => {
   const source = call.input();
   const output = call.output(".pdf", ".docx", ".xlsx", ".pptx", ".odt", ".ods", ".odp", ".rtf");
+  if ([".eml", ".msg"].includes(extensionOf(source))) throw refusal("WRONG_FORMAT", MAIL_SOURCE);
   const formats = { from: extensionOf(source), to: extensionOf(output) };
   const converted = await convertWithLibreOffice(await readDocument(source), formats, call.env);
   if (formats.to !== ".xlsx") return writeOutput(output, converted);

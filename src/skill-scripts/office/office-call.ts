@@ -94,7 +94,7 @@ export class OfficeCall {
     if (this.#inputs.includes(file))
       throw refusal(
         "SAME_FILE",
-        `${file} is what the result is made from. Name another file for the result, last.`,
+        `${file} is what the result is made from. Name another file for the result, last. To change that file itself, then move the result to its name.`,
       );
     if (!isAsMade(file)) throw refusal("CHANGED_SINCE", CHANGED_SINCE(file));
     return file;
