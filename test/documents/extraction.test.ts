@@ -360,17 +360,17 @@ test("a mail gives its head, its words and its attachments, also of one inside a
   const invoice = (await wordFile({ sections: [{ children: [new docx.Paragraph("Due in May")] }] })).toString(
     "base64",
   );
-  const inner = `From: li@example.test\n${boundary([
+  const inner = `To: li@example.test\n${boundary([
     `Content-Disposition: attachment; filename="invoice.docx"\nContent-Transfer-Encoding: base64\n\n${invoice}\n`,
   ])}`;
   const mail = `From: Ben <ben@example.test>\nTo: anna@example.test\nSubject: =?utf-8?B?5oql5Lu3?=\n${boundary(
     [
       "Content-Type: text/html; charset=utf-8\n\n<p>Dear Anna,</p><p>see <b>below</b>: 10<sup>5</sup>.</p>",
-      `Content-Type: message/rfc822\nContent-Disposition: attachment; filename="forwarded.eml"\n\n${inner}`,
+      `Content-Type: message/rfc822\nContent-Disposition: attachment; filename="draft.eml"\n\n${inner}`,
     ],
   )}`;
   expect(await extract("offer.eml", mail)).toMatch(
-    /^From: "Ben" <ben@example.test>\nTo: anna@example.test\nSubject: 报价\n\nDear Anna,\n\nsee below: 10\^5\.\n\n## Attachment: forwarded\.eml .*## Attachment: invoice\.docx .*\n\nDue in May$/s,
+    /^From: "Ben" <ben@example.test>\nTo: anna@example.test\nSubject: 报价\n\nDear Anna,\n\nsee below: 10\^5\.\n\n## Attachment: draft\.eml .*## Attachment: invoice\.docx .*\n\nDue in May$/s,
   );
 });
 

@@ -51,5 +51,8 @@ function startsAsMail(head: string): boolean {
   const lines = header.split(/\r?\n/);
   // The last line may be cut.
   const areFields = lines.slice(0, -1).every((line) => /^(?:[!-9;-~]+:|[ \t])/.test(line));
-  return areFields && /^From:/im.test(header) && /^(?:MIME-Version|Message-ID|Received):/im.test(header);
+  if (!areFields) return false;
+  // A draft names no sender yet.
+  if (/^(?:MIME-Version|Message-ID):/im.test(header)) return true;
+  return /^From:/im.test(header) && /^Received:/im.test(header);
 }
