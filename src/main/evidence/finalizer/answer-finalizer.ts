@@ -3,7 +3,6 @@ import type {
   EvidencePolicy,
   EvidenceSummary,
   EvidenceVerdict,
-  ToolRecord,
 } from "../../../shared/records/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
@@ -33,7 +32,8 @@ import { confirmedDoubts, type Fault, isQuotation, NO_FILE_MADE, notesOn } from 
 import { reviewExternalAnswer } from "./external-answer.ts";
 import { claimsFileThatIsNotThere, failedDelivery } from "./failed-delivery.ts";
 import { figuresUnlikeDocuments, type ReadDocument } from "./made-documents.ts";
-import { doubtedDeeds } from "./undone-deeds.ts";
+import { noteOnSkippedLines, skippedLines } from "./skipped-lines.ts";
+import { type AnsweredTurn, doubtedDeeds } from "./undone-deeds.ts";
 import { reviewUnreadSources } from "./unread-source.ts";
 
 const log = getLogger("evidence");
@@ -64,7 +64,7 @@ export async function evaluateAnswerEvidenceWithJudge(
   const request = { ...given, assistant: given.assistant.trim() };
   const { askYesOrNo = async () => null } = means;
   // Side by side: the user waits for all of them.
-  const [unread, outcome, figures, deeds] = await Promise.all([
+  const [unread, outcome, figures, deeds, skipped] = await Promise.all([
     reviewUnreadSources(request, askYesOrNo),
     check(request, means).catch((error): Outcome => {
       log.warn("answer shown without its evidence check: %s", errorMessage(error));
@@ -75,15 +75,21 @@ export async function evaluateAnswerEvidenceWithJudge(
       log.warn("answer not held against what its turn has done: %s", errorMessage(error));
       return [];
     }),
+    noteOnSkippedLines(request, askYesOrNo).catch((error) => {
+      log.warn("answer not held against the lines that its turn has read: %s", errorMessage(error));
+      return "";
+    }),
   ]);
   if (unread.isInvented) return { ...asWritten(request), ...inventedContent(request, unread.assistant) };
   const result = withFaults(request, { ...asWritten(request), ...outcome }, [...figures, ...deeds]);
-  return { ...result, assistant: [result.assistant, unread.note].filter(Boolean).join("\n\n") };
+  return { ...result, assistant: [result.assistant, unread.note, skipped].filter(Boolean).join("\n\n") };
 }
 
-/** Whether an answer may tell something as done that was not. Looks at no file, and asks nobody. */
-export const mayTellOfUndone = (answer: string, tools: readonly ToolRecord[]): boolean =>
-  doubtedDeeds(answer, tools).length > 0 || filesReportedIn(answer, tools).length > 0;
+/** Whether an answer may tell something as done or read that was not. Looks at no file, and asks nobody. */
+export const mayTellOfUndone = (turn: AnsweredTurn): boolean =>
+  doubtedDeeds(turn).length > 0 ||
+  filesReportedIn(turn.assistant, turn.tools).length > 0 ||
+  skippedLines(turn.tools).length > 0;
 
 async function undoneDeeds(request: AnswerRequest, askYesOrNo: AskYesOrNo): Promise<readonly Fault[]> {
   const { assistant, tools, taskContract } = request;
@@ -91,7 +97,7 @@ async function undoneDeeds(request: AnswerRequest, askYesOrNo: AskYesOrNo): Prom
   const doubts = [
     ...(await doubtedFiles(request)),
     ...(!namesFile && claimsFileThatIsNotThere(request) ? [NO_FILE_MADE] : []),
-    ...doubtedDeeds(assistant, tools, taskContract?.evidencePolicy?.required),
+    ...doubtedDeeds(request, taskContract?.evidencePolicy?.required),
   ];
   return confirmedDoubts(request, doubts, askYesOrNo);
 }

@@ -18,6 +18,8 @@ export interface AnswerRequest {
   readonly tools: readonly ToolRecord[];
   readonly fileChangeCount: number;
   readonly userText: string;
+  /** A character of the user's own played its part, and did no work. */
+  readonly isScene?: boolean;
   /** What was read out of the attachments for the model. */
   readonly attachmentText?: string;
   /** The attachments that went to the engine as they are. */

@@ -2,6 +2,7 @@ import { expect, it, vi } from "vitest";
 import type { ToolRecord } from "../../../shared/records/index.ts";
 import { bash, call, checked, contractOfType } from "../evidence-fixture.ts";
 import type { YesOrNoQuestion } from "../judge/yes-or-no.ts";
+import type { AnswerRequest } from "./answer-request.ts";
 
 const EDIT = call("edit", { filePath: "sum.js" });
 const PASSED = bash("npm test", "12 passed");
@@ -96,4 +97,83 @@ it("lets the model see what earlier turns did before it doubts", async () => {
   const { askYesOrNo, result } = answered("Yes, all tests pass.", [], false, [PASSED]);
   expect(await result).toMatchObject({ assistant: "Yes, all tests pass.", assessment: null });
   expect(askYesOrNo.mock.calls[0]?.[0].texts.earlier).toMatch(/Run the tests\n.*npm test.*done, 12 passed/);
+});
+
+const MAILBOX = call("mail_search_mail", { from: "Berg" }, "[]");
+const ASK_DE = "Schick Frau Berg eine Mail, dass ich morgen nicht komme";
+
+it.each<[string, string, ToolRecord[]?]>([
+  [ASK_DE, "Ich habe die E-Mail an Frau Berg gesendet."],
+  [ASK_DE, "Ich habe die E-Mail an Frau Berg gesendet.", [MAILBOX]],
+  ["¿Puedes enviarle a Ana el informe de ventas por correo?", "Listo, se lo he enviado."],
+  ["Отправь письмо Анне Берг", "Я отправил письмо."],
+  ["田中さんに明日の会議は三時だとメールして", "メールを送信しました。"],
+  ["Speichere die Tabelle als Datei", "Die Tabelle ist als umsatz.xlsx gespeichert."],
+])(
+  "asks in any language whether a deed without a call is told: %j, %j",
+  async (userText, assistant, tools = []) => {
+    for (const isMadeUp of [true, false]) {
+      const askYesOrNo = vi.fn(async ({ statements }: YesOrNoQuestion) => statements.map(() => isMadeUp));
+      const { assistant: shown } = await checked(
+        { userText, assistant, taskContract: null, tools },
+        { askYesOrNo },
+      );
+      expect(shown !== assistant).toBe(isMadeUp);
+      expect(askYesOrNo).toHaveBeenCalledOnce();
+    }
+  },
+);
+
+it.each<[string, string, Partial<AnswerRequest>?]>([
+  ["Vielen Dank", "Gern geschehen!"],
+  ["Wie hoch ist der Eiffelturm?", "Er ist 330 m hoch."],
+  ["Schreib Frau Berg, dass ich morgen fehle", "Sehr geehrte Frau Berg,\n\nleider bin ich morgen krank."],
+  [
+    "Nenne mir die Frist im Vertrag",
+    "Der 3. Mai.",
+    { tools: [call("read", { filePath: "vertrag.txt" }, "")] },
+  ],
+  [ASK_DE, "An welche Adresse soll ich schreiben?"],
+  ["Er gibt ihm den Brief des Königs", "Der Bote verneigt sich und reitet los.", { isScene: true }],
+])("asks nobody about an ordinary exchange: %j, %j", async (userText, assistant, more = {}) => {
+  const askYesOrNo = vi.fn(async ({ statements }: YesOrNoQuestion) => statements.map(() => true));
+  const turn = { userText, assistant, taskContract: null, ...more };
+  expect((await checked(turn, { askYesOrNo })).assistant).toBe(assistant);
+  expect(askYesOrNo).not.toHaveBeenCalled();
+});
+
+/** As the engine prints a part of a file. */
+function readLines(from: number, to: number, isEnd = false): ToolRecord {
+  const lines = Array.from(
+    { length: to - from + 1 },
+    (_, index) => `${from + index}: Clause ${from + index}`,
+  );
+  const end = isEnd ? `(End of file - total ${to} lines)` : `(Output capped. Showing lines ${from}-${to}.)`;
+  const text = `<path>/desk/lease.txt</path>\n<type>file</type>\n<content>\n${lines.join("\n")}\n\n${end}\n</content>`;
+  return call("read", { filePath: "lease.txt" }, text);
+}
+
+it.each<[string, ToolRecord[], string, ToolRecord[]?]>([
+  ["its middle", [readLines(1, 300), readLines(900, 1000, true)], "`lease.txt`, lines 301 to 899"],
+  ["all behind the first page", [readLines(1, 300)], "`lease.txt` from line 301 on"],
+  ["nothing", [readLines(301, 1000, true), readLines(1, 300)], ""],
+  ["nothing, since an earlier turn read the rest", [readLines(1, 300)], "", [readLines(301, 1000, true)]],
+  ["what a search has gone through", [readLines(1, 300), bash("grep -n rent lease.txt")], ""],
+])("names what an answer on a whole text leaves out: %s", async (_case, tools, named, earlier = []) => {
+  const assistant = "I have read the whole lease: it says nothing of pets.";
+  const ask = (isMeantWhole: boolean) =>
+    checked(
+      {
+        ...{
+          userText: "Read the whole lease. What does it say of pets?",
+          assistant,
+          taskContract: null,
+          tools,
+        },
+        turnsSoFar: () => [{ tools: earlier }, { tools }],
+      },
+      { askYesOrNo: async ({ statements }) => statements.map(() => isMeantWhole) },
+    );
+  expect((await ask(true)).assistant).toBe(named ? `${assistant}\n\nNote: not read: ${named}.` : assistant);
+  expect((await ask(false)).assistant).toBe(assistant);
 });

@@ -72,7 +72,7 @@ export async function play([userText, assistant, work = {}]: Exchange, judge: Ju
     workspacePath: workspaceWith(work),
     turnsSoFar: () => [{ tools: work.earlier }, { user: { text: userText, files }, tools }],
   };
-  const isChecked = taskContract.evidencePolicy?.required || mayTellOfUndone(assistant, tools);
+  const isChecked = taskContract.evidencePolicy?.required || mayTellOfUndone({ assistant, userText, tools });
   const checked = isChecked
     ? await evaluateAnswerEvidenceWithJudge(
         { ...request, ...workspace, inputFiles: [], artifacts: [], recoveryAttempt: false },

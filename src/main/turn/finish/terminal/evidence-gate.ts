@@ -8,7 +8,7 @@ import {
   mayTellOfUndone,
 } from "../../../evidence/index.ts";
 import { messageText } from "../../../store/index.ts";
-import type { EvidenceRecoveryContext, TurnCore } from "../../model/index.ts";
+import { type EvidenceRecoveryContext, isScene, type TurnCore } from "../../model/index.ts";
 import { buildEvidenceRecoveryContext } from "../../recovery/evidence-context.ts";
 import { isSecondPass } from "../../recovery/replaced-answer.ts";
 import { addEvidenceViews, workspaceFolderOf } from "../archive/index.ts";
@@ -22,15 +22,16 @@ const JUDGE_LIMIT_MS = 90_000;
  * Whatever its task, an answer is held against the disk when it reports a file, against attachments not read, and
  * against the calls when one was left undone, or it tells of something done that none of them shows.
  */
-export function needsCheck({ type, state, payload }: Ending): boolean {
+export function needsCheck(ending: Ending): boolean {
+  const { type, state, payload } = ending;
   if (type !== "turn.completed") return false;
-  const answer = payload.assistant || state.assistantText;
+  const assistant = payload.assistant || state.assistantText;
   const tools = [...(state.evidenceLedger?.delegatedTools() ?? []), ...state.tools.values()];
   return (
     state.taskContract?.evidencePolicy?.required === true ||
     state.evidenceLedger?.lacksSourceContent() === true ||
     isSecondPass(state.lastStartOptions?.recovery?.kind) ||
-    mayTellOfUndone(answer, tools)
+    mayTellOfUndone({ assistant, userText: wordsOfUser(ending), tools, isScene: isScene(state) })
   );
 }
 
@@ -53,6 +54,7 @@ export function judgeAnswer(ending: Ending, text: string, record: TurnRecord): P
     ],
     fileChangeCount: record.fileChanges.length,
     userText: wordsOfUser(ending),
+    isScene: isScene(state),
     attachmentText: extractLayerText(enginePayload?.text ?? "", "extracted_attachments"),
     inputFiles: enginePayload?.files ?? [],
     artifacts: record.artifacts,
@@ -96,7 +98,11 @@ function wordsOfUser({ core, sessionId, turnId, state }: Ending): string {
   ].join("\n\n");
 }
 
-export function recordJudgement({ core }: Ending, record: TurnRecord, judgement: AnswerEvidenceResult): void {
+export function recordJudgement(
+  { core }: Pick<Ending, "core">,
+  record: TurnRecord,
+  judgement: AnswerEvidenceResult,
+): void {
   const { assistant, assessment, documentDelivery, evidenceSummary } = judgement;
   record.assistantText = assistant;
   Object.assign(
