@@ -61,7 +61,10 @@ export async function confirmedDoubts(
   const before = (turnsSoFar?.() ?? [])
     .slice(0, -1)
     .slice(-MAX_EARLIER_TURNS)
-    .flatMap((turn) => [`User: ${excerptOf(textOf(turn.user?.text))}`, ...(turn.tools ?? []).map(inShort)]);
+    .flatMap((turn) => {
+      const request = excerptOf(textOf(turn.user?.text));
+      return [...(request ? [`User: ${request}`] : []), ...(turn.tools ?? []).map(inShort)];
+    });
   const texts = {
     ...(before.length > 0 && { earlier: lastUnits(before.join("\n"), MAX_EARLIER_CHARS) }),
     user_request: userText,

@@ -282,6 +282,10 @@ export function beginTurnState(
 export const speakerOf = ({ characterTurn }: Pick<TurnState, "characterTurn">): string | null =>
   characterTurn?.context?.activationContract?.conversationRole.name ?? null;
 
+/** Whether the application itself began the turn. What it was told is not the user's then, as a card's title. */
+export const isUnprompted = ({ lastStartOptions }: Pick<TurnState, "lastStartOptions">): boolean =>
+  lastStartOptions?.recordUser === false && !lastStartOptions.repeatedTurnId;
+
 /** Whether a character of the user's own played its part, and did no work. */
 export const isScene = ({ characterTurn }: Pick<TurnState, "characterTurn">): boolean =>
   characterTurn?.context?.expressionProfile === "immersive";

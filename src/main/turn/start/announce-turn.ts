@@ -1,7 +1,7 @@
 import { pickModelId } from "../../config/index.ts";
 import { defuseLayerTags } from "../../engine-text/index.ts";
 import { taskContractEventPayload } from "../../tasks/index.ts";
-import { type EnginePayload, speakerOf } from "../model/index.ts";
+import { type EnginePayload, isUnprompted, speakerOf } from "../model/index.ts";
 import { failTurn, mustBeCurrent, noticeSink, type StartingTurn } from "./starting-turn.ts";
 
 /** A conversation whose own choice of a model is gone is answered by the current one. */
@@ -23,7 +23,7 @@ export function announceTurn(
   const { taskType, rigor, requiresFreshness, requiresSourceCoverage } = turnPolicy;
   core._emit(session.id, "turn.started", {
     text: rawText,
-    ...(options.recordUser === false && !options.repeatedTurnId && { unprompted: true }),
+    ...(isUnprompted(state) && { unprompted: true }),
     ...(speaker !== null && { speaker }),
     queueLength: state.queue.length,
     engine: {

@@ -1,6 +1,6 @@
 import type { TerminalEventType, ToolRecord, TurnRecord } from "../../../../shared/records/index.ts";
 import { ARTIFACT_SCHEMA_VERSION } from "../../../sessions/index.ts";
-import type { FinalizePayload, TurnServices, TurnState } from "../../model/index.ts";
+import { type FinalizePayload, isUnprompted, type TurnServices, type TurnState } from "../../model/index.ts";
 import {
   buildTurnArtifacts,
   buildTurnResultBlocks,
@@ -52,10 +52,10 @@ export function buildTurnRecord(
     startedAt,
     endedAt,
     terminal,
-    user: currentPayload && {
-      text: currentPayload.rawText || currentPayload.text,
-      files: currentPayload.displayFiles,
-    },
+    user:
+      currentPayload && !isUnprompted(state)
+        ? { text: currentPayload.rawText || currentPayload.text, files: currentPayload.displayFiles }
+        : null,
     assistantText,
     thinkingText: state.thinkingText,
     contentBlocks,
