@@ -137,6 +137,8 @@ export type TurnMeta = RecoveryMeta &
     failure?: FailureMeta | null;
     /** The turn whose answer this one was added to, after a further look at what that turn had done. */
     addsTo?: string;
+    /** The turn ended before the check of its answer did. */
+    awaitsCheck?: boolean;
     /** What the application added to the answer. */
     notes?: readonly TurnNote[];
     resultFromCli?: boolean;

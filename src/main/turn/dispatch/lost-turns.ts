@@ -138,8 +138,9 @@ export function completeStoredEnd(core: TurnCore, sessionId: string): void {
     const reason =
       errorCode && terminal !== "turn.completed" ? inUserLanguage(errorCode, { code: errorCode }) : "";
     let assistant = [streamed.assistantText.trim(), reason].filter(Boolean).join("\n\n");
+    const meta = { terminal, awaitsCheck: streamed.payload.awaitsCheck === true };
     if (assistant && !sessionManager.hasTurnMessage(sessionId, turnId, "assistant"))
-      assistant = storeAnswer(core, turn, { terminal }, assistant, { streamed, work: workSoFar(core, turn) });
+      assistant = storeAnswer(core, turn, meta, assistant, { streamed, work: workSoFar(core, turn) });
     core._emit(sessionId, terminal, { assistant, ...(errorCode && { errorCode }) }, { turnId });
   } catch (error) {
     log.warn("stored end of a turn not completed: session=%s %s", sessionId, errorMessage(error));
@@ -202,18 +203,20 @@ export function keepUserMessage(core: TurnCore, turn: TurnInput): void {
 /** Gives the text as it is stored, with its parts set off. */
 function storeAnswer(
   core: TurnCore,
-  { sessionId, turnId, createdAt }: TurnInput,
+  turn: TurnInput,
   meta: MessageMeta & { readonly terminal: TurnEndType },
   text: string,
   { streamed, work }: Remains,
 ): string {
   const { sessionManager } = core.services;
+  const { sessionId, turnId, createdAt } = turn;
   const { terminal } = meta;
   const assistantText = partedBySteps(work.timeline, text);
   const record = {
     turnId,
     sessionId,
     terminal,
+    user: hasRequest(turn) ? { text: turn.userText, files: turn.files as Attachment[] } : null,
     assistantText,
     thinkingText: streamed?.thinkingText ?? "",
     startedAt: createdAt,

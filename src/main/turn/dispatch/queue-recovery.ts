@@ -3,6 +3,7 @@ import { lostTurnNote } from "../../../shared/runtime-events/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import { getLocale } from "../../preferences/index.ts";
 import type { TurnInput } from "../../store/index.ts";
+import { resumeCheck } from "../finish/terminal/late-check.ts";
 import {
   type QueueItem,
   queueDispatchOptions,
@@ -55,7 +56,10 @@ export function createTurnQueueRecoveryMethods(core: TurnCore): TurnQueueRecover
 
     _restorePendingTurnsIntoState(sessionId, state) {
       if (!core.services.sessionManager.findById(sessionId)) return 0;
-      if (state.turnGeneration === 0) completeStoredEnd(core, sessionId);
+      if (state.turnGeneration === 0) {
+        completeStoredEnd(core, sessionId);
+        void resumeCheck(core, state);
+      }
       core._restoreOutcomeUnknownIntoState(sessionId);
       for (const turn of read(core, sessionId, "undispatchedTurnInputs"))
         if (turn.turnId !== state.turnId) endUndispatchedTurn(core, turn);

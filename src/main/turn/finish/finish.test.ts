@@ -12,6 +12,7 @@ import type { TurnRunner } from "../model/index.ts";
 import { clearTurnState, queueDispatchOptions } from "../model/index.ts";
 import { createTurnRecoveryMethods } from "../recovery/index.ts";
 import { FinishFixture } from "./finish-fixture.ts";
+import { resumeCheck } from "./terminal/late-check.ts";
 
 const fixture = new FinishFixture();
 
@@ -65,6 +66,19 @@ describe("the end of a turn", () => {
     state.lastStopReason = "length";
     await done({ code: 0, output: "The first of ten chapters" });
     expect(last()).toMatchObject({ notes: [{ code: "ANSWER_CUT_OFF" }] });
+  });
+
+  it.each([
+    [{}, "Steuer prüfen"],
+    [{ recordUser: false }, undefined],
+    [{ recordUser: false, repeatedTurnId: "turn_1" }, "Steuer prüfen"],
+  ])("notes down as the user's words only what the user has said: %j", async (options, words) => {
+    const { core, sessionId, state, run, done } = fixture.bench();
+    run("Steuer prüfen");
+    state.lastStartOptions = options;
+    await done();
+    const answer = core.services.sessionManager.getConversation(sessionId).at(-1);
+    expect(answer?.record?.user?.text).toBe(words);
   });
 
   it("happens once, whoever else reports one", async () => {
@@ -217,6 +231,24 @@ describe("an answer that needs evidence", () => {
     await expect.poll(answers).toEqual(["Checked."]);
     expect([types().at(-1), last()]).toEqual(["assistant.checked", { assistant: "Checked." }]);
     expect(rescues).toEqual([]);
+  });
+
+  it("is checked after the next start when the application ended first", async () => {
+    const { core, state, done, judge, answers } = judged();
+    const ended = done();
+    core.isClosed = true;
+    state.answerCheck.abort();
+    await ended;
+    judge();
+    await Promise.resolve();
+    expect(answers()).toEqual(["Done."]);
+    core.isClosed = false;
+    vi.useFakeTimers();
+    const noted = resumeCheck(core, state);
+    await vi.advanceTimersByTimeAsync(3000);
+    judge();
+    await noted;
+    expect(answers()).toEqual(["Checked."]);
   });
 
   it("is held against all that the user has said, also while the turn ran", async () => {

@@ -59,7 +59,7 @@ export class TranscriptStore implements Transcript {
     const rewritten = this.#messages.rewriteMessage(sessionId, answer.id, ({ record, ...message }) => ({
       ...message,
       content: assistantText,
-      meta: { ...message.meta, evidenceGate },
+      meta: { ...message.meta, evidenceGate, awaitsCheck: false },
       ...(record && { record: { ...record, assistantText, meta: { ...record.meta, evidenceGate } } }),
     }));
     return rewritten !== null;

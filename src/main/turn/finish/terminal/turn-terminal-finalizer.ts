@@ -24,6 +24,7 @@ import {
 } from "./evidence-gate.ts";
 import { type FinalAnswer, finalAnswerOf } from "./final-answer.ts";
 import { recoverFinalizationFailure } from "./finalize-fallback.ts";
+import { noteLateFaults } from "./late-check.ts";
 import { collectLearnedSkills } from "./learned-skills.ts";
 import { addsToFirstAnswer, firstAnswerOf } from "./second-pass.ts";
 import { settleTools } from "./settle-tools.ts";
@@ -189,6 +190,7 @@ function endTurn(ending: Ending, draft: AnswerDraft): void {
   if (judgement) recordJudgement(ending, record, judgement);
   const text = standing ? messageText(standing) : (judgement?.assistant ?? answer.text);
   if (standing) record.assistantText = text;
+  if (lateJudgement) record.meta.awaitsCheck = true;
   const evidenceRecoveryContext = judgement?.triggerVerifyRetry ? recoveryContextOf(ending) : null;
   const wasStopped = state.answerCheck.signal.aborted;
   const userText = state.enginePayload?.rawText ?? "";
@@ -199,7 +201,7 @@ function endTurn(ending: Ending, draft: AnswerDraft): void {
   announceEnd(ending, text, archived, isResultStored);
   tellFollowers(ending, text);
   clearTurnState(state);
-  if (lateJudgement) void noteLateFaults(ending, { text, record }, lateJudgement);
+  if (lateJudgement) void noteLateFaults(ending, record, lateJudgement);
   if (standing) attempt("a second pass without news stays on show: %s", () => hideAnswer(ending, standing));
 
   if (judgement && !wasStopped)
@@ -210,26 +212,6 @@ function endTurn(ending: Ending, draft: AnswerDraft): void {
     attempt("background compaction not scheduled: %s", () =>
       core.contextCompactionRuntime.scheduleBackgroundCompaction(sessionId),
     );
-}
-
-/** Nobody waited for the check, so what it found wrong is put below the answer where that stands. */
-async function noteLateFaults(
-  ending: Ending,
-  { text, record }: { readonly text: string; readonly record: TurnRecord },
-  check: Promise<AnswerEvidenceResult>,
-): Promise<void> {
-  const judgement = await check;
-  const { core, sessionId, turnId } = ending;
-  const { assistant } = judgement;
-  if (core.isClosed) return;
-  attempt("fault of an answer not noted: %s", () => {
-    recordJudgement(ending, record, judgement);
-    if (!core.transcriptStore.recordLateCheck(sessionId, record)) return;
-    core.services.context.noteEvidenceGap(sessionId, record);
-    if (assistant === text) return;
-    const checked = { type: "assistant.checked", turnId, payload: { assistant } } as const;
-    core.services.eventBus.emit(sessionId, { ...checked, source: "orchestrator" });
-  });
 }
 
 /** The steps of the pass stay stored, and its answer is that of the first one. */
