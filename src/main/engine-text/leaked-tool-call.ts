@@ -16,9 +16,15 @@ const CALLS: readonly RegExp[] = [
   new RegExp(`^[ \\t]*</${NAME}>|</${NAME}>\\s*(?![\\s\\S])`, "im"),
 ];
 
+/** Behind a call stand its tags or its JSON. */
+const STRAY_END = new RegExp(`(?<=[^\\s>}\\]])\\s*(?:</${NAME}>\\s*)+$`, "i");
+
+/** Local models also close a call that they never began, below a whole answer. */
+export const withoutStrayEnd = (text: string): string => text.replace(STRAY_END, "");
+
 /** Whether a model wrote its tool call as text in place of making it. Code that a text shows is no call. */
 export function looksLikeLeakedToolCallText(text: string): boolean {
   if (!text.includes("<") && !/DSML/i.test(text)) return false;
-  const said = withoutCode(text);
+  const said = withoutStrayEnd(withoutCode(text));
   return CALLS.some((call) => call.test(said));
 }

@@ -38,6 +38,7 @@ export function buildTaskToolEvidence(tool: ToolRecord): ToolEvidence {
     ...(changedText && { changedText }),
     ...(changedCode && { changedCode }),
     ...(attempted.length > 0 && { attempted }),
+    ...(tool.metadata?.refused === true && { isRefused: true }),
   };
 }
 

@@ -20,6 +20,8 @@ export type ToolEvidence = {
   readonly changedText?: true;
   /** What the call was to get done, beyond looking: kinds of check, programs or the tool itself. */
   readonly attempted?: readonly string[];
+  /** The user did not let it run. */
+  readonly isRefused?: true;
 };
 
 export type RunEvidence = ToolEvidence & { readonly id: string; readonly ts: number };

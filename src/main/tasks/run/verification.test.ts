@@ -45,8 +45,16 @@ it.each<[string, ToolRecord[], boolean]>([
   );
 });
 
-it.each<[string, ToolRecord[], boolean]>([
-  ["a refused push", [bash("npm test"), call("bash", { command: "git push" }, { status: "failed" })], true],
+it.each<[string, ToolRecord[], boolean, string?]>([
+  [
+    "a push that the user refused",
+    [
+      bash("npm test"),
+      call("bash", { command: "git push" }, { status: "failed", metadata: { refused: true } }),
+    ],
+    false,
+    "observed",
+  ],
   [
     "a push that failed behind a commit",
     [bash("git commit -m x && git push", 128), bash("git commit -m y")],
@@ -57,7 +65,7 @@ it.each<[string, ToolRecord[], boolean]>([
   ["a script in its second form", [bash("python a.py", 1), bash("python3 b.py")], false],
   ["a search without a match", [bash("ls | grep x", 1), call("read", {}, { status: "failed" })], false],
   ["a file that was not written", [call("write", { filePath: "a.md" }, { status: "failed" })], true],
-])("a turn with %s", (_, tools, hasFailed) => {
+])("a turn with %s", (_, tools, hasFailed, ends = hasFailed ? "observed" : "verified") => {
   const { status, hasFailedSteps = false } = assessTaskVerification({
     taskType: "external_fact",
     evidence: tools.map(buildTaskToolEvidence),
@@ -65,7 +73,15 @@ it.each<[string, ToolRecord[], boolean]>([
     successCriteria: [],
     deliverables: [],
   });
-  expect([hasFailedSteps, status]).toEqual([hasFailed, hasFailed ? "observed" : "verified"]);
+  expect([hasFailedSteps, status]).toEqual([hasFailed, ends]);
+});
+
+it("a task of which the user has refused all that was tried has nothing to prove", () => {
+  const push = call("bash", { command: "git push" }, { status: "failed", metadata: { refused: true } });
+  const gate = { ok: false, reason: "missing_required_evidence" };
+  expect(verdict("code_change", [push], { evidenceGateAssessment: gate })).toBe("not_required");
+  const claims = { ...gate, unsupportedClaims: ["It is online"] };
+  expect(verdict("code_change", [push], { evidenceGateAssessment: claims })).toContain("unverified");
 });
 
 const screenshot = [call("playwright_screenshot", {}, { title: "A screenshot" })];

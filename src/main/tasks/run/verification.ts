@@ -48,13 +48,15 @@ const ARTIFACT_CRITERION_RE = anywhere(WORDS.artifactCriterion);
 /** How well what the turn did proves its task. Where there is something to prove, a failed evidence gate outweighs all else. */
 export function assessTaskVerification(input: VerificationInput): RunVerification {
   const assessed = assessProof(input);
-  if (!hasFailedSteps(input.evidence)) return assessed;
+  const undone = undoneSteps(input.evidence);
+  if (undone.length === 0) return assessed;
   const left = assessed.status === "verified" ? { ...assessed, ...OBSERVED } : assessed;
-  return { ...left, hasFailedSteps: true };
+  // What the user has refused did not fail.
+  return undone.every(({ isRefused }) => isRefused) ? left : { ...left, hasFailedSteps: true };
 }
 
-function hasFailedSteps(evidence: readonly ToolEvidence[]): boolean {
-  return evidence.some(({ attempted, ...call }, index) => {
+function undoneSteps(evidence: readonly ToolEvidence[]): readonly ToolEvidence[] {
+  return evidence.filter(({ attempted, ...call }, index) => {
     const last = attempted?.at(-1);
     if (!last || succeeded(call)) return false;
     return !evidence.slice(index + 1).some((later) => later.attempted?.includes(last) && succeeded(later));
@@ -62,7 +64,9 @@ function hasFailedSteps(evidence: readonly ToolEvidence[]): boolean {
 }
 
 function assessProof(input: VerificationInput): RunVerification {
-  const { evidenceGateAssessment: gate, taskType } = input;
+  const { evidenceGateAssessment: gate, taskType, evidence } = input;
+  const wasRefused = evidence.length > 0 && evidence.every(({ isRefused }) => isRefused);
+  if (wasRefused && !gate?.unsupportedClaims?.length) return { ...NOT_REQUIRED, criteria: [] };
   const findings = findingsOf(input);
   if (hasNothingToProve(input, findings))
     return { ...(findings.hasEvidence ? OBSERVED : NOT_REQUIRED), criteria: [] };

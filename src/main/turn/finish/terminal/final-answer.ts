@@ -1,4 +1,4 @@
-import { stripStatusScaffoldPrefix } from "../../../engine-text/index.ts";
+import { stripStatusScaffoldPrefix, withoutStrayEnd } from "../../../engine-text/index.ts";
 import { attempt, type Ending, log } from "./ending.ts";
 import { partedBySteps, promoteTerminalNarrative } from "./terminal-narrative.ts";
 
@@ -21,7 +21,7 @@ export function finalAnswerOf({ core, sessionId, state, type, payload }: Ending)
         )
       : null;
   if (narrative?.promoted) state.timeline = narrative.timeline;
-  const text = narrative?.promoted ? narrative.assistant : said;
+  const text = withoutStrayEnd(narrative?.promoted ? narrative.assistant : said);
   const promoted = narrative?.promoted ? { terminalNarrativePromoted: true as const } : {};
 
   const reply = stripStatusScaffoldPrefix(text);
