@@ -1,3 +1,4 @@
+import path from "node:path";
 import type {
   ContextMemoryItem,
   ContextMemoryTrace,
@@ -5,7 +6,10 @@ import type {
   MemorySourcePointer,
   MemoryUsage,
 } from "../../../shared/records/index.ts";
-import { sourceLabel } from "../../memory/index.ts";
+import { readOwnConventions, readProjectMemoryIndex, sourceLabel } from "../../memory/index.ts";
+import { ideographWindows } from "./lexical.ts";
+
+const MAX_COMPARED_CHARS = 1200;
 
 const KIND_META: Record<MemoryKind, { label: string; labelEn: string; scope: "session" | "workspace" }> = {
   session_summary: { label: "会话摘要", labelEn: "Session summary", scope: "session" },
@@ -44,10 +48,23 @@ function explainMemoryItem({ kind, reason, relevance, trust, sourcePointers }: C
   ].join("; ");
 }
 
-/** What the page shows of the memories that a turn used. Null when there is nothing to show. */
-export function summarizeMemoryUsage(trace: ContextMemoryTrace | null | undefined): MemoryUsage | null {
+/**
+ * What the page shows of the memories that a turn used. Null when there is nothing to show. What the user has asked to
+ * remember goes into every turn, and counts where the answer has words of it that the request did not give.
+ */
+export function summarizeMemoryUsage(
+  trace: ContextMemoryTrace | null | undefined,
+  { request, answer }: { readonly request: string; readonly answer: string },
+): MemoryUsage | null {
   if (process.env.TOVIX_MEMORY_USAGE === "0" || !trace?.injected) return null;
-  const items = trace.items.map(({ kind, reason, trust, relevance, semanticRelevance, sourcePointers }) => ({
+  const given = new Set(wordsOf(request));
+  const told = new Set(wordsOf(answer).filter((word) => !given.has(word)));
+  const used = trace.items.filter((item) => {
+    const remembered = rememberedText(item);
+    return remembered === null || wordsOf(remembered).some((word) => told.has(word));
+  });
+  if (used.length === 0) return null;
+  const items = used.map(({ kind, reason, trust, relevance, semanticRelevance, sourcePointers }) => ({
     kind,
     ...KIND_META[kind],
     reason,
@@ -65,6 +82,21 @@ export function summarizeMemoryUsage(trace: ContextMemoryTrace | null | undefine
     items,
   };
 }
+
+/** Null for what tells of the conversation and its workspace. */
+function rememberedText({ kind, sourcePointers: [source] }: ContextMemoryItem): string | null {
+  if (kind === "learned_conventions" && source && "projectId" in source)
+    return readOwnConventions(source.projectId);
+  if (kind !== "project_memory" || !source || !("filePath" in source)) return null;
+  const workspace = path.dirname(path.dirname(source.filePath));
+  return readProjectMemoryIndex(workspace, { maxChars: MAX_COMPARED_CHARS })?.text ?? "";
+}
+
+/** Short ones are in every text. */
+const wordsOf = (text: string): string[] => [
+  ...(text.toLowerCase().match(/(?:(?!\p{Script=Han})[\p{L}\p{N}]){5,}/gu) ?? []),
+  ...ideographWindows(text, 3),
+];
 
 /** The name of a file or folder. That a memory is from this conversation, its scope says in the user's language. */
 function sourceOf(pointer: MemorySourcePointer | undefined): string {

@@ -8,7 +8,7 @@ const MAX_RETRIEVAL_TOKENS = 80;
 const IDEOGRAPH = /[\u3400-\u9fff\uf900-\ufaff]/;
 
 /** Chinese has no blanks between its words, so every run of `size` characters with an ideograph stands for one. */
-function ideographWindows(text: string, size: number): string[] {
+export function ideographWindows(text: string, size: number): string[] {
   if (!IDEOGRAPH.test(text)) return [];
   const joined = text.replace(/\s+/g, "");
   const windows = Array.from({ length: joined.length - size + 1 }, (_, start) =>

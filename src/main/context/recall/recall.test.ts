@@ -1,5 +1,6 @@
 import { describe, expect, it, onTestFinished, vi } from "vitest";
 import { useDataFolder } from "../../config/data-folder-fixture.ts";
+import { appendLearnedConvention } from "../../memory/index.ts";
 import { evaluateContextOsScorecard } from "../scorecard.ts";
 import { emptySummary } from "../summary/summary-record.ts";
 import { buildContextMemory } from "./context-memory.ts";
@@ -91,7 +92,7 @@ describe("the memory block", () => {
       ],
       skipped: ["learned_conventions: memory_budget_exceeded", "project_identity: memory_budget_exceeded"],
     });
-    expect(summarizeMemoryUsage(trace)).toMatchObject({
+    expect(summarizeMemoryUsage(trace, { request: "", answer: "" })).toMatchObject({
       count: 1,
       mode: "lexical",
       items: [{ source: "garden" }],
@@ -103,6 +104,21 @@ describe("the memory block", () => {
     const failed = checks.filter(({ ok, level }) => !ok && level === "required").map(({ id }) => id);
     expect(failed).toEqual(["runtime_boundary", "token_budget_observable", "fast_path_bounded"]);
   });
+
+  it.each([
+    ["Write a letter to Ms Berg", "Dear Ms Berg, … Kelso Gardens", true],
+    ["What is the capital of France?", "Paris.", false],
+    ["Is Kelso Gardens a good name?", "Kelso Gardens sounds fine.", false],
+    ["给王经理写封信", "王经理，您好！……凯尔索园艺公司", true],
+  ])(
+    "counts what the user asked to remember where the answer shows it: %s",
+    async (request, answer, isUsed) => {
+      appendLearnedConvention("p", "Our company is called Kelso Gardens, 中文名凯尔索园艺公司");
+      const trace = { ...(await recall()), injected: true, deduped: false, contextEpoch: 0 };
+      const kinds = summarizeMemoryUsage(trace, { request, answer })?.items?.map(({ kind }) => kind);
+      expect(kinds?.includes("learned_conventions")).toBe(isUsed);
+    },
+  );
 
   it("prefers what was used often and lately", () => {
     for (const keys of [["once", "thrice", "once"], ["thrice"], ["thrice"]]) recordUsage("p", keys, 0);

@@ -7,7 +7,7 @@ import { changeSessionSummary } from "./summary-store.ts";
 
 type SummarizedTurn = Pick<
   TurnRecord,
-  "turnId" | "terminal" | "engineMessageId" | "user" | "assistantText" | "fileChanges" | "meta"
+  "turnId" | "startedAt" | "terminal" | "engineMessageId" | "user" | "assistantText" | "fileChanges" | "meta"
 >;
 
 export const MAX_TEXT = 900;
@@ -50,7 +50,7 @@ function wordsAfter(before: SessionMemorySummary, turn: SummarizedTurn): Partial
   };
 }
 
-/** A gap is kept as long as its turn is among the recent ones; else it would go into every later prompt. */
+/** A gap is kept until the model has answered with it in mind, and its turn is among the recent ones. */
 function pointersAfter(
   before: SessionMemorySummary,
   turn: SummarizedTurn,
@@ -75,7 +75,11 @@ function gapsAfter(
   at: string,
 ): Partial<SessionMemorySummary> {
   const gap = evidenceGapFromRecord(turn, at);
+  // The model has been reminded in this turn, and has answered: reminded again, it tells of the matter again.
+  const hasAnswered = turn.terminal === "turn.completed" && Boolean(turn.meta.engine);
+  const begunAt = hasAnswered ? new Date(turn.startedAt).toISOString() : "";
   const standing = before.recentEvidenceGaps
+    .filter((other) => other.turnId === turn.turnId || other.at > begunAt)
     .filter((other) => pointers.some((pointer) => pointer.turnId === other.turnId))
     .filter((other) => other.reason !== gap?.reason || other.userIntent !== gap.userIntent);
   const gaps = gap ? [...standing, gap].slice(-MAX_GAPS) : standing;

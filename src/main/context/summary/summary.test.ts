@@ -18,7 +18,7 @@ function turn(text: string, more: Partial<TurnRecord> = {}): void {
   turns += 1;
   updateSessionSummaryFromRecord("s", {
     ...{ turnId: `t${turns}`, terminal: "turn.completed", engineMessageId: null, fileChanges: [], meta: {} },
-    ...{ user: { text, files: null }, assistantText: `Answer to ${text}`, ...more },
+    ...{ startedAt: Date.now(), user: { text, files: null }, assistantText: `Answer to ${text}`, ...more },
   });
 }
 
@@ -93,6 +93,10 @@ it("reminds of an answer without evidence for some turns, not for ever", () => {
   for (let count = 0; count < 7; count += 1) turn("later");
   expect(prompt()).toMatch(/- Recent evidence gaps:\n {2}- a, b for: claim$/);
   turn("later");
+  expect(prompt()).not.toContain("evidence");
+  turn("claim", { meta });
+  // The engine has answered since, and was reminded then.
+  turn("corrected", { ...counted(1, "runtime_usage"), startedAt: Date.now() + 1 });
   expect(prompt()).not.toContain("evidence");
   turn("figures from a script", {
     meta: { evidenceGate: { ...passed, ok: false, reason: "c", owesNothing: true } },

@@ -20,7 +20,8 @@ export function addAssessments(services: TurnServices, state: TurnState, record:
   addEvidenceViews(services, record);
   assess("contextOsScorecard", () => context.evaluateContextOsScorecard(record, state.enginePayload?.trace));
   assess("speaker", () => speakerOf(state));
-  assess("memoryUsage", () => context.summarizeMemoryUsage(state.enginePayload?.trace?.contextMemory));
+  const said = { request: record.user?.text ?? "", answer: record.assistantText };
+  assess("memoryUsage", () => context.summarizeMemoryUsage(state.enginePayload?.trace?.contextMemory, said));
 
   const breaches = Number(telemetry?.nestedTaskBreaches) || 0;
   if (breaches > 0)
