@@ -144,6 +144,19 @@ describe.skipIf(lacksMailServer() || lacksKeyStore())(
       expect(server.received.slice(1)).toMatchObject([{ recipients: ["amal@example.test"] }]);
     });
 
+    test("one answer sends several mails, each of which could be read", async () => {
+      const recipients = ["one@example.test", "two@example.test"];
+      await turn([recipients.map((to) => send({ to }))], () =>
+        app.page.getByRole("button", { name: "Allow all 2" }).click(WAIT),
+      );
+      expect(
+        server.received
+          .slice(2)
+          .flatMap((mail) => mail.recipients)
+          .sort(),
+      ).toEqual(recipients);
+    });
+
     test("the password stands in no file, no log and no request to the model", async () => {
       await app.stop();
       const files = readdirSync(app.folders.root, { recursive: true, withFileTypes: true })

@@ -5,7 +5,7 @@ import type { PromptItem, PromptViewModel } from "../view/index.ts";
 import { reopenCard } from "./prompt-card.ts";
 import { questionCard } from "./question-card.ts";
 import { pruneQuestionDrafts } from "./question-drafts.ts";
-import { hookCard, permissionCard, planApprovalCard } from "./request-cards.ts";
+import { hookCard, isMail, mailsCard, permissionCard, planApprovalCard } from "./request-cards.ts";
 
 interface ShownCard {
   item: PromptItem;
@@ -35,6 +35,11 @@ export function renderTurnPromptsSlot(
     // An answer that did not arrive brings its request back under the same id.
     if (known && known.item !== item) reopenCard(known.card);
     cards.set(key, { item, card: known?.card ?? buildCard(sessionId, turnId, item) });
+  }
+  const mails = view.entries.filter(isPermission).filter(isMail);
+  if (mails[0] && mails.length > 1) {
+    const key = [getLocale(), ...mails.map(({ requestId }) => requestId)].join(" ");
+    cards.set(key, { item: mails[0], card: before.get(key)?.card ?? mailsCard(sessionId, mails) });
   }
   shownCards.set(host, cards);
   const gone = [...before].filter(([key]) => !cards.has(key)).map(([, { card }]) => card);

@@ -89,6 +89,15 @@ test("a card shows first what its reader can judge, and folds away only what tha
   const mails = await card(/Send/).locator("pre:visible").allTextContents();
   const formatted = "Text: Hi Li\nFormatted text:\nHi Li <https://a.test>\nLamp  85  x";
   expect(mails).toEqual(["To: li@a.test", formatted, "To: wu@a.test", "Text: Hi Wu"]);
+
+  // One answer for both, which holds for no mail that comes later.
+  await button("Allow all 2").click();
+  await expect
+    .poll(() => bench.calls("respondPermission"))
+    .toMatchObject([
+      ["session", "p5", true],
+      ["session", "p6", true],
+    ]);
 });
 
 test("the Arabic words of a mail run from the right, and a command never does", async () => {

@@ -115,6 +115,28 @@ export function permissionCard(sessionId: string, request: PermissionRequest): H
   return card;
 }
 
+export const isMail = ({ toolName }: Pick<PermissionRequest, "toolName">): boolean =>
+  toolName === "mail_send_mail";
+
+/** One answer for several mails, below their own cards: it holds for those that could be read there. */
+export function mailsCard(sessionId: string, mails: readonly PermissionRequest[]): HTMLElement {
+  const count = mails.length;
+  const card = promptCard(permissionSign, t("permission.mails.title", { count }));
+  const answerAll = (allow: boolean) => async () => {
+    const answers = await Promise.all(
+      mails.map(({ requestId }) => client.respondPermission(sessionId, requestId, allow)),
+    );
+    return answers.find(({ ok }) => !ok) ?? ({ ok: true } as const);
+  };
+  card.append(
+    actionRow(
+      actionButton(t("permission.mails.approve", { count }), answerAll(true), { look: "btn-main" }),
+      actionButton(t("permission.mails.deny"), answerAll(false), { look: "btn-edged" }),
+    ),
+  );
+  return card;
+}
+
 /** Of a folder. Programs and hosts have no path. */
 const lastName = (name: string) => name.split(/[/\\]/).findLast(Boolean) ?? name;
 
@@ -123,7 +145,7 @@ function subjectOf(request: PermissionRequest): Subject {
   const whole = (shown: readonly string[]) => ({ shown, folded: [] });
   if (keptSkill) return whole(keptSkill.description ? [keptSkill.description] : []);
   if (webWrite) return whole(webWriteSubject(webWrite));
-  if (toolName === "mail_send_mail") return mailSubject(input, mailFrom);
+  if (isMail(request)) return mailSubject(input, mailFrom);
   if (isFileWritingTool(toolName)) return whole(writeSubject(input));
   return readToolInput(input, "command") ? commandSubject(request) : permissionSubject(input);
 }
