@@ -228,7 +228,7 @@ test("a task is over once nothing repeats its turn, and then counts from the fir
   ]);
 });
 
-test("while no conversation is open, the list of scheduled tasks says what to do", async () => {
+test("the list of scheduled tasks says what to do while no conversation is open, and ends with what is over", async () => {
   await inPage(({ initScheduledTasks, store }) => {
     store.set("activeSessionId", null);
     const button = document.createElement("button");
@@ -244,4 +244,25 @@ test("while no conversation is open, the list of scheduled tasks says what to do
   await expect
     .poll(() => bench.page.locator("#scheduledTaskList").innerText())
     .toBe("Open a conversation first: a task runs in the one it was made in.");
+
+  await inPage(() => {
+    const at = "2030-05-01T09:00:00.000Z";
+    const task = (title: string, more: object) => ({
+      ...{ id: title, title, prompt: "", projectId: "p", sessionId: "here", hasConversation: true },
+      ...{ enabled: true, status: "idle", lastRun: null, lastRunAt: null, nextRunAt: at, ...more },
+    });
+    const tasks = [
+      task("Call Li", { schedule: { type: "once", at }, lastRunAt: at }),
+      task("Daily report", { schedule: { type: "daily", hour: 9, minute: 0 }, lastRunAt: at }),
+      task("Pay rent", { schedule: { type: "once", at } }),
+    ];
+    const resting = { ofDevice: 0, ofAccounts: 0 };
+    Object.assign(globalThis.assistantClient, {
+      listScheduledTasks: async () => ({ ok: true, tasks, resting }),
+    });
+  });
+  await bench.page.locator("[data-scheduled-scope=all]").click();
+  await expect
+    .poll(() => bench.page.locator("#scheduledTaskList h4").allInnerTexts())
+    .toEqual(["Daily report", "Pay rent", "Call Li"]);
 });

@@ -75,7 +75,7 @@ export class TaskList {
     const answer = await client.listScheduledTasks({ sessionId: null, projectId }).catch(asRefusal);
     if (!isCurrent()) return;
     if (answer.ok) {
-      this.#tasks = answer.tasks;
+      this.#tasks = answer.tasks.toSorted((one, other) => Number(isSpent(one)) - Number(isSpent(other)));
       this.#resting = answer.resting;
       this.#failure = "";
     } else if (store.get("activeSessionId"))
