@@ -657,6 +657,37 @@ test("a workbook stores dates and formulas as such, and no outside text as a for
   expect(await run(recalculate, "a.xlsx")).toMatchObject({ error: "LIBREOFFICE_MISSING" });
 });
 
+test("a workbook of many rows looks like one of a few", async () => {
+  const columns = [
+    { header: "Id", format: "text" },
+    { header: "€", format: "decimal", total: "sum" },
+  ];
+  const table = (count: number) => ({
+    sheets: [{ name: "Q & A", columns, rows: Array(count).fill(["007", 1.5]) }],
+  });
+  const { run, part } = desk({ "few.json": table(20), "many.json": table(50_001) });
+  const lookOf = async (name: string) => {
+    await run(makeWorkbook, `${name}.json ${name}.xlsx`);
+    const sheet = await part(`${name}.xlsx`, "xl/worksheets/sheet1.xml");
+    const parts = [
+      /<sheetPr>.*?<\/sheetPr>/,
+      /<sheetViews>.*?<\/row>/,
+      /<c r="A2".*?<\/row>/,
+      /<pageMargins.*/,
+    ];
+    return {
+      sheet: parts.map((one) => one.exec(sheet)?.[0]),
+      styles: await part(`${name}.xlsx`, "xl/styles.xml"),
+      last: sheet.match(/<f>.*?<\/f>|<autoFilter[^>]*>/g),
+    };
+  };
+  const few = await lookOf("few");
+  expect(await lookOf("many")).toEqual({
+    ...few,
+    last: ["<f>SUM(B2:B50002)</f>", '<autoFilter ref="A1:B50002"/>'],
+  });
+});
+
 test("hours that were written as text are counted", async () => {
   const columns = [{ header: "Worked", format: "[h]:mm" }];
   const { run, part } = desk({

@@ -1,3 +1,4 @@
+import { Writable } from "node:stream";
 import ExcelJS from "exceljs";
 import * as z from "zod";
 import { directionOf } from "../../../shared/text-direction/index.ts";
@@ -17,6 +18,10 @@ const MAX_ROW_HEIGHT = 409;
 const PORTRAIT_WIDTH = 110;
 const MIN_ROWS_TO_FILTER = 15;
 const A4 = 9;
+/** Below the header, with a row of totals. */
+const MAX_ROWS = 2 ** 20 - 2;
+/** More would take gigabytes, and minutes. */
+const MAX_CELLS_IN_MEMORY = 100_000;
 
 const columnSchema = z.strictObject({
   header: z.string(),
@@ -31,14 +36,23 @@ const sheetSchema = z
   .strictObject({
     name: z.string().regex(/^[^*?:\\/[\]]{1,31}$/, "expected at most 31 characters, none of * ? : \\ / [ ]"),
     columns: z.array(columnSchema).min(1),
-    rows: z.array(z.array(cellSchema)),
+    rows: z.array(z.array(cellSchema)).max(MAX_ROWS),
     totalLabel: z.string().optional(),
   })
   .refine(
     ({ columns, rows }) => rows.every((row) => row.length <= columns.length),
     "a row has more cells than there are columns",
   );
-const workbookSchema = z.strictObject({ accent: accentSchema, sheets: z.array(sheetSchema).min(1) });
+const workbookSchema = z.strictObject({
+  accent: accentSchema,
+  sheets: z
+    .array(sheetSchema)
+    .min(1)
+    .refine(
+      (sheets) => new Set(sheets.map(({ name }) => name.toLowerCase())).size === sheets.length,
+      "two sheets have the same name",
+    ),
+});
 
 type Sheet = z.infer<typeof sheetSchema>;
 type Cell = { readonly value: z.infer<typeof valueSchema>; readonly format: string | undefined };
@@ -47,13 +61,41 @@ type Cell = { readonly value: z.infer<typeof valueSchema>; readonly format: stri
 export const makeWorkbook = officeCommand(["WORKBOOK.json OUTPUT.xlsx"], async (call) => {
   const { accent, sheets } = await readJson(call.input(), workbookSchema);
   const output = call.output(".xlsx");
-  const workbook = new ExcelJS.Workbook();
-  workbook.creator = "";
-  workbook.calcProperties.fullCalcOnLoad = true;
   const font = { name: hasChinese(JSON.stringify(sheets)) ? CJK_FONT : LATIN_FONT, size: 10 };
-  for (const sheet of sheets) addSheet(workbook, sheet, { font, accent });
-  return writeOutput(output, new Uint8Array(await workbook.xlsx.writeBuffer()));
+  const fill = (workbook: ExcelJS.Workbook) => {
+    workbook.creator = "";
+    workbook.lastModifiedBy = "";
+    for (const sheet of sheets) addSheet(workbook, sheet, { font, accent });
+  };
+  const cellCount = sheets.reduce((sum, { columns, rows }) => sum + columns.length * rows.length, 0);
+  return writeOutput(output, await (cellCount > MAX_CELLS_IN_MEMORY ? streamed(fill) : whole(fill)));
 });
+
+async function whole(fill: (workbook: ExcelJS.Workbook) => void): Promise<Uint8Array> {
+  const workbook = new ExcelJS.Workbook();
+  workbook.calcProperties.fullCalcOnLoad = true;
+  fill(workbook);
+  return new Uint8Array(await workbook.xlsx.writeBuffer());
+}
+
+/** Keeps no row once it is written. */
+async function streamed(fill: (workbook: ExcelJS.Workbook) => void): Promise<Uint8Array> {
+  const pieces: Buffer[] = [];
+  const stream = new Writable({
+    write(piece: Buffer, _encoding, done) {
+      pieces.push(piece);
+      done();
+    },
+  });
+  const workbook = new ExcelJS.stream.xlsx.WorkbookWriter({
+    stream,
+    useStyles: true,
+    useSharedStrings: true,
+  });
+  fill(workbook);
+  await workbook.commit();
+  return Buffer.concat(pieces);
+}
 
 function addSheet(
   workbook: ExcelJS.Workbook,
@@ -72,12 +114,12 @@ function addSheet(
       },
     ],
     headerFooter: { oddFooter: "&L&A&R&P / &N" },
+    pageSetup: { paperSize: A4, fitToPage: true, fitToHeight: 0, printTitlesRow: "1:1" },
   });
   const hasTotals = rows.length > 0 && columns.some(({ total }) => total);
   const hasFilter = rows.length >= MIN_ROWS_TO_FILTER;
   let sheetWidth = 0;
-  const lines: number[] = [];
-  columns.forEach((column, index) => {
+  const filled = columns.map((column, index) => {
     const place = worksheet.getColumn(index + 1);
     // For what is filled in later: a number such as 0088 would lose its zeros.
     place.style = {
@@ -94,23 +136,35 @@ function addSheet(
         typeof given === "object" && given ? given : { value: given, format: column.format };
       return { value: figureOrText(value, format), format };
     });
-    const isFigures = body.some(isFigure);
     const total = hasTotals ? [totalOf(sheet, index, place.letter)] : [];
-    const cells = [{ value: column.header, format: "text" }, ...body, ...total];
     const least = Math.max(textWidth(column.header) + 2, rows.length > 0 ? 0 : FIGURE_WIDTH);
     const widest = [...body, ...total].reduce((most, cell) => Math.max(most, widthOf(cell)), least);
-    place.width = column.width ?? Math.min(MAX_COLUMN_WIDTH, widest + 4);
-    sheetWidth += place.width;
-    cells.forEach((cell, row) => {
-      const role = row === 0 ? "header" : row > rows.length ? "total" : "body";
+    const width = column.width ?? Math.min(MAX_COLUMN_WIDTH, widest + 4);
+    place.width = width;
+    sheetWidth += width;
+    const cells: Cell[] = [{ value: column.header, format: "text" }, ...body, ...total];
+    return { cells, width, format: column.format, isFigures: body.some(isFigure) };
+  });
+  if (hasFilter) worksheet.autoFilter = { from: "A1", to: { row: rows.length + 1, column: columns.length } };
+  worksheet.pageSetup.orientation = sheetWidth > PORTRAIT_WIDTH ? "landscape" : "portrait";
+  /** One object for all cells that look alike: with one each, a hundred thousand rows take minutes. */
+  const styles: Record<string, Partial<ExcelJS.Style>> = {};
+  for (let row = 0; row <= rows.length + (hasTotals ? 1 : 0); row += 1) {
+    const role = row === 0 ? "header" : row > rows.length ? "total" : "body";
+    const target = worksheet.getRow(row + 1);
+    let lines = 1;
+    for (const [index, { cells, width, format, isFigures }] of filled.entries()) {
+      const cell = cells[row];
+      if (!cell) continue;
       // A figure may later take the place of "absent", or of nothing.
-      const isForFigure = role === "body" && isFigures && !["text", undefined].includes(column.format);
+      const isForFigure = role === "body" && isFigures && !["text", undefined].includes(format);
       const isRight = role === "header" ? isFigures : isFigure(cell) || isForFigure;
-      const needed = linesOf(cell, place.width ?? 0);
-      lines[row] = Math.max(lines[row] ?? 1, needed);
-      const target = worksheet.getCell(row + 1, index + 1);
-      target.value = storedValue(cell, row + 1);
-      target.style = {
+      const needed = linesOf(cell, width);
+      lines = Math.max(lines, needed);
+      const wrapText = needed > 1;
+      const isFromRight = typeof cell.value === "string" && directionOf(cell.value) === "rtl";
+      const kind = [role, cell.format, isRight, wrapText, isFromRight].join();
+      styles[kind] ??= {
         ...styleOf(role, look),
         ...numberFormatOf(cell.format),
         alignment: {
@@ -120,27 +174,18 @@ function addSheet(
           // The filter's button covers the right end of a header.
           indent: isRight ? (role === "header" && hasFilter ? 2 : 0) : 1,
           // LibreOffice takes every text for one from the left.
-          ...(typeof cell.value === "string" && directionOf(cell.value) === "rtl" && { readingOrder: "rtl" }),
-          wrapText: needed > 1,
+          ...(isFromRight && { readingOrder: "rtl" }),
+          wrapText,
         },
       };
-    });
-  });
-  // Not every program makes room for wrapped text by itself.
-  lines.forEach((count, index) => {
-    worksheet.getRow(index + 1).height = Math.min(
-      MAX_ROW_HEIGHT,
-      (index === 0 ? 9 : 4) + count * LINE_HEIGHT,
-    );
-  });
-  if (hasFilter) worksheet.autoFilter = { from: "A1", to: { row: rows.length + 1, column: columns.length } };
-  Object.assign(worksheet.pageSetup, {
-    paperSize: A4,
-    orientation: sheetWidth > PORTRAIT_WIDTH ? "landscape" : "portrait",
-    fitToPage: true,
-    fitToHeight: 0,
-    printTitlesRow: "1:1",
-  });
+      const place = target.getCell(index + 1);
+      place.value = storedValue(cell, row + 1);
+      place.style = styles[kind];
+    }
+    // Not every program makes room for wrapped text by itself.
+    target.height = Math.min(MAX_ROW_HEIGHT, (row === 0 ? 9 : 4) + lines * LINE_HEIGHT);
+    target.commit();
+  }
 }
 
 const numberFormatOf = (format: string | undefined) => format && { numFmt: NUMBER_FORMATS[format] ?? format };
