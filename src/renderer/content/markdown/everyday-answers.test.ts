@@ -95,7 +95,14 @@ const ANSWERS: [written: string, shown?: string][] = [
   ["As shown \\[1\\] and \\[2, 3\\] \\(see the note\\).", "p(As shown [1] and [2, 3] (see the note).)"],
   ["True.[^1]\n\n[^1]: Smith", "p(True.[^1])p([^1]: Smith)"],
   ["见[1]。\n\n[1]: 张三，《年度报告》", "p(见[1]。)p([1]: 张三，《年度报告》)"],
-  ["[The plan](/tmp/my files/plan (2).pdf) is there.", "p(a(The plan) is there.)"],
+  [
+    "[The plan](/tmp/my files/plan (2).pdf) is there, [here](/tmp/plan(2) b.pdf).",
+    "p(a(The plan) is there, a(here).)",
+  ],
+  [
+    "[Q4 plan.xlsx](Q4 plan.xlsx), [计划](年度 计划/表 1.docx) and [this](see page 3.2)",
+    "p(Q4 plan.xlsx, 计划 and [this](see page 3.2))",
+  ],
   ["[张三]: 同意\n[Note]: Important"],
   ["[1]: https://a.org", "p([1]: a(https://a.org))"],
   ["\\[[more](https://a.org/b_c)\\]", "p([a(more)])"],

@@ -1,6 +1,7 @@
 import type { Lexer, Token, Tokens } from "marked";
 import { FORMULA_MARK, formulasIn, readFormula } from "../../../../shared/formulas/index.ts";
 import { decodePercents } from "../../../../shared/values/index.ts";
+import { endsLikeFile } from "../local-paths.ts";
 import { isNeverClosed } from "./tags.ts";
 
 /** The text of one paragraph, cell or emphasis, while the parser reads it. */
@@ -88,14 +89,14 @@ const unspacedEmphasis: InlineRule = {
 };
 
 const SPACED_PATH =
-  /^(!?\[(?:[^[\]\n]|\[[^[\]\n]*\]){0,1000}\]\()((?:\/(?![\\/])|file:\/\/\/|[a-z]:[\\/])(?:[^()<>"\n]|\([^()<>"\n]*\)){1,1000}?)((?: +"[^"\n]*")?\))/i;
+  /^(!?\[(?:[^[\]\n]|\[[^[\]\n]*\]){0,1000}\]\()((?:\/(?![\\/])|file:\/\/\/|[a-z]:[\\/]|(?![a-z][\w+.-]*:)[\p{L}\p{N}._])(?:[^()<>"\n]|\([^()<>"\n]*\)){1,1000}?)((?: +"[^"\n]*")?\))/iu;
 
-/** Folders have names with spaces, at which markdown would end the address of a link or image. */
+/** Files and folders have names with spaces, at which markdown would end the address of a link or image. */
 const spacedPaths: InlineRule = {
-  concerns: (source) => /\]\((?:\/|file:|[a-z]:[\\/])/i.test(source),
+  concerns: (source) => /\]\(\S+ /.test(source),
   read(rest, { lexer: { tokenizer } }) {
     const [raw, head, path = "", tail] = SPACED_PATH.exec(rest) ?? [];
-    const namesFile = /.[\\/]|\.\w+$/.test(path);
+    const namesFile = endsLikeFile(path) || /^(?:\/|[a-z]+:).*(?:[\\/]|\.\w+$)/i.test(path);
     if (!raw || !namesFile || tokenizer.rules.inline.link.test(raw)) return undefined;
     const link = tokenizer.link(`${head}<${path}>${tail}`);
     return link && { ...link, raw };
