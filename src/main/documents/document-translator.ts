@@ -183,6 +183,7 @@ function shareNote(shown: string, text: string, place: string): string {
     `Shown here: only the first ${percent}% of the text.`,
     `You have not seen the rest, which goes on at line ${nextLine} of ${place}.`,
     "Search that file for what the request is about, in the document's language and with several words for it (grep, or index_path and query_index of tovix_file_intelligence), and read the lines around each hit, before you answer and before you say that the document does not mention something.",
+    "Count and add up with a program that reads the source file whole.",
     /^## Page \d/m.test(text) ? 'The page of a hit is named by the last line "## Page …" above it.' : "",
   ]
     .join(" ")

@@ -265,7 +265,7 @@ function ownToolLabel(
   mediaLabels: MediaPreviewLabels,
 ): string {
   if (server.wording === "largeFile")
-    return withSubject(mediaLabels.largeFile, readToolInput(input, "filePath"));
+    return withSubject(mediaLabels.largeFile, fileNameIn(readToolInput(input, "filePath")));
   const words = server.wording === "browser" ? browserStep(tool) : tool;
   if (!Object.hasOwn(mediaLabels, words)) return "";
   const label = mediaLabels[words as keyof MediaPreviewLabels];
@@ -292,9 +292,11 @@ const browserStep = (tool: string): BrowserStep =>
 
 const shortAddress = (text: string): string => text.replace(/^https?:\/\/(?=\S+$)/, "").replace(/\/$/, "");
 
+const fileNameIn = (path: string): string => path.replace(/^.*[/\\](?=.)/, "");
+
 /** What a job makes says more than its command, which for two films begins alike. */
 export function jobName({ command, args, outputFiles }: LooseRecord): string {
-  const files = listOf(outputFiles).map((file) => textOf(file).replace(/^.*[/\\]/, ""));
+  const files = listOf(outputFiles).map((file) => fileNameIn(textOf(file)));
   return files.join(", ") || [command, ...listOf(args)].map(textOf).join(" ");
 }
 

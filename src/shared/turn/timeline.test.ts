@@ -129,7 +129,7 @@ it.each([
   ["skill", { name: "tovix-docx" }, "Skill docx"],
   ["mail_send_mail", { to: "li@a.test", subject: "Invoice", text: "Hi" }, "Send mail: li@a.test · Invoice"],
   ["mail_search_mail", { accountId: "mail_1", from: "Li" }, "Search mail Li"],
-  ["tovix_fi_sample_file", { path: "/big.log" }, "Look into file /big.log"],
+  ["tovix_fi_sample_file", { path: "/my data/big.log" }, "Look into file big.log"],
   [
     "bash",
     { command: '"/my data/runtime-bin/node" "/my data/tovix-config/skills/a/scripts/make.cjs" in.md' },
