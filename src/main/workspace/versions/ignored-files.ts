@@ -1,5 +1,5 @@
-import { constants, type Stats } from "node:fs";
-import { copyFile, mkdir, open, readdir, readFile, rm, statfs } from "node:fs/promises";
+import { constants, readFileSync, type Stats } from "node:fs";
+import { copyFile, link, mkdir, open, readdir, readFile, rm, statfs } from "node:fs/promises";
 import path from "node:path";
 import {
   distinct,
@@ -33,6 +33,8 @@ interface Copy {
   readonly size: number;
   /** Those that hold rows, for a database. */
   readonly tables?: readonly string[];
+  /** A second name of the file: whoever writes into the file changes the copy too. */
+  readonly isLink?: boolean;
   readonly keptAt: number;
   /** When something else, or nothing, was found in its place. */
   readonly until?: number;
@@ -52,9 +54,12 @@ const INDEX = "index.json";
 const REVISION = "ignored:";
 
 const MIB = 1024 * 1024;
-/** A larger file would cost every turn before which it has changed a second and more. */
-const MAX_FILE_BYTES = 100 * MIB;
-const MAX_TOTAL_BYTES = 512 * MIB;
+/**
+ * Copying a larger file would cost every turn before which it has changed half a second and more. Some disks can clone it,
+ * and most can give it a second name, which keeps it when it is deleted or replaced.
+ */
+const MAX_FILE_BYTES = 300 * MIB;
+const MAX_TOTAL_BYTES = 1024 * MIB;
 /** Each costs every command a look. */
 const MAX_FILES = 2000;
 /** Packages and caches have hundreds of folders. What somebody collects has few. */
@@ -64,6 +69,8 @@ const CACHE_MARK = "CACHEDIR.TAG";
 /** What stands there no longer is kept for a month, while there is room. */
 const KEPT_FOR_MS = 31 * 24 * 60 * 60 * 1000;
 const MAX_FORMER_BYTES = 512 * MIB;
+/** The last copy of each file stays so long, whatever its size: the user may look for the file tomorrow. */
+const KEPT_AT_LEAST_MS = 24 * 60 * 60 * 1000;
 
 const DATABASE = Buffer.from("SQLite format 3\0");
 const LOGS = ["-wal", "-journal"];
@@ -110,8 +117,7 @@ export class IgnoredFiles {
       copy.until || stamps.get(copy.file) === copy.stamp ? copy : { ...copy, until: now },
     );
     const current = new Set(dated.filter(({ until }) => !until).map(({ file }) => file));
-    const fitting = new Set(standing);
-    this.uncopied = found.flatMap((one) => (fitting.has(one) ? [] : path.join(this.#root, one.file)));
+    this.uncopied = found.flatMap(({ file }) => (stamps.has(file) ? [] : path.join(this.#root, file)));
     const folder = new Date(now).toISOString().replaceAll(":", "-");
     const fresh = standing.filter(({ file }) => !current.has(file));
     const places = distinct(fresh.map(({ file }) => path.dirname(this.#placeOf({ folder, file }))));
@@ -119,7 +125,7 @@ export class IgnoredFiles {
     const made = (await mapFew(fresh, (one) => this.#copy(one, folder, now))).flat();
     const former = dated.filter(({ until }) => until === now);
     const grown = await mapFew(former, async (copy) => {
-      const successor = made.find(({ file }) => file === copy.file);
+      const successor = copy.size <= MAX_FILE_BYTES && made.find(({ file }) => file === copy.file);
       return successor && (await beginsWith(this.#placeOf(successor), this.#placeOf(copy))) ? copy : [];
     });
     const outgrown = new Map(grown.flat().map((copy) => [copy.file, copy]));
@@ -178,11 +184,17 @@ export class IgnoredFiles {
       (copy) => copy.folder === folder && files.includes(copy.file),
     );
     const found = await mapFew(wanted, async (copy) => {
-      const stats = await examine(this.#placeOf(copy));
+      const place = this.#placeOf(copy);
+      const stats = await examine(place);
       if (!stats?.isFile()) return [];
-      return [
-        [copy.file, { content: await readFile(this.#placeOf(copy)), mode: stats.mode & 0o777 }],
-      ] as const;
+      const kept = {
+        // All together may be larger than the memory.
+        get content() {
+          return readFileSync(place);
+        },
+        mode: stats.mode & 0o777,
+      };
+      return [[copy.file, kept]] as const;
     });
     return new Map(found.flat());
   }
@@ -202,16 +214,22 @@ export class IgnoredFiles {
 
   async #copies(): Promise<Copy[]> {
     const index = await unlessMissing(readFile(path.join(this.#folder, INDEX), "utf8"));
-    return listOf(parseJson(index)).flatMap((entry) => {
-      const { file, folder, stamp, size, tables, keptAt, until } = fieldsOf(entry);
+    const copies = listOf(parseJson(index)).flatMap((entry) => {
+      const { file, folder, stamp, size, tables, isLink, keptAt, until } = fieldsOf(entry);
       const copy = {
         ...{ file: textOf(file), folder: textOf(folder), stamp: textOf(stamp) },
         ...{ size: numberOf(size) ?? 0, keptAt: numberOf(keptAt) ?? 0 },
         ...(Array.isArray(tables) && { tables: tables.map(textOf) }),
+        ...(isLink === true && { isLink }),
         ...(numberOf(until) && { until: numberOf(until) ?? 0 }),
       };
       return staysInside(copy.file) && staysInside(copy.folder) ? copy : [];
     });
+    const areWhole = await mapFew(copies, async (copy) => {
+      const stats = copy.isLink ? await examine(this.#placeOf(copy)) : null;
+      return !stats || copy.stamp.split("+")[0] === stampOf(stats);
+    });
+    return copies.filter((_, index) => areWhole[index]);
   }
 
   async #filesOf(ignored: readonly string[]): Promise<string[]> {
@@ -257,23 +275,37 @@ export class IgnoredFiles {
     return [{ file, stamp, size: stats.size }];
   }
 
-  /** As many as there is room for, the smallest first. */
-  async #fitting(files: readonly Standing[]): Promise<Standing[]> {
+  /**
+   * As many as there is room for, the smallest first. Also of what needs no space while it stands: whoever deletes a large
+   * file on a full disk wants its space.
+   */
+  async #fitting(files: readonly Standing[]): Promise<(Standing & { readonly isLarge: boolean })[]> {
     const { blocks, bavail, bsize } = await statfs(this.#root);
     // Some network drives do not tell.
-    let room = blocks === 0 ? MAX_TOTAL_BYTES : Math.min(MAX_TOTAL_BYTES, (bavail * bsize) / 4);
+    let room = blocks === 0 ? MAX_TOTAL_BYTES : (bavail * bsize) / 4;
+    let roomForCopies = MAX_TOTAL_BYTES;
     return files
-      .filter(({ size }) => size <= MAX_FILE_BYTES)
-      .sort((one, other) => one.size - other.size)
-      .filter(({ size }) => {
-        room -= size;
-        return room >= 0;
+      .toSorted((one, other) => one.size - other.size)
+      .flatMap((one) => {
+        room -= one.size;
+        const isLarge = one.size > Math.min(MAX_FILE_BYTES, roomForCopies);
+        if (!isLarge) roomForCopies -= one.size;
+        return room >= 0 ? { ...one, isLarge } : [];
       });
   }
 
-  async #copy({ file }: Standing, folder: string, keptAt: number): Promise<Copy[]> {
+  async #copy(
+    { isLarge, ...standing }: Standing & { readonly isLarge: boolean },
+    folder: string,
+    keptAt: number,
+  ): Promise<Copy[]> {
+    const { file } = standing;
     const place = this.#placeOf({ folder, file });
     try {
+      if (isLarge) {
+        const isLink = !(await cloneOrLink(path.join(this.#root, file), place));
+        return [{ ...standing, folder, keptAt, ...(isLink && { isLink }) }];
+      }
       const copied = await this.#copyWhole(file, place);
       return copied ? [{ ...copied, folder, keptAt, ...(await tablesIn(place, copied)) }] : [];
     } catch (error) {
@@ -356,6 +388,18 @@ const stampOf = ({ size, mtimeMs }: Stats) => `${size}:${mtimeMs}`;
 /** SQLite writes whole pages. */
 const mayBeDatabase = ({ size }: { readonly size: number }) => size > 0 && size % 512 === 0;
 
+/** Answers whether the copy is a clone, which stays as it is when the file is written to. */
+async function cloneOrLink(source: string, place: string): Promise<boolean> {
+  try {
+    await copyFile(source, place, constants.COPYFILE_FICLONE_FORCE);
+    return true;
+  } catch {
+    await rm(place, { force: true });
+    await link(source, place);
+    return false;
+  }
+}
+
 /** Takes in what the log of a copied database holds. */
 async function tablesIn(file: string, copied: Pick<Copy, "size">): Promise<Pick<Copy, "tables">> {
   if (!mayBeDatabase(copied)) return {};
@@ -397,9 +441,9 @@ function worthKeeping(copies: readonly Copy[]): Copy[] {
   let room = MAX_FORMER_BYTES;
   const former = ranked
     .sort((one, other) => one.rank - other.rank)
-    .filter(({ copy }) => {
+    .filter(({ copy, rank }) => {
       room -= copy.size;
-      return room >= 0;
+      return room >= 0 || (rank === 0 && Date.now() - (copy.until ?? 0) < KEPT_AT_LEAST_MS);
     });
   return [...copies.filter(({ until }) => !until), ...former.map(({ copy }) => copy)];
 }
