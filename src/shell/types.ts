@@ -196,7 +196,7 @@ export interface ShellSystem {
   openPath(filePath: string): Promise<void>;
   /** Shows a file selected in the file manager, or its folder where the file manager cannot select. */
   revealPath(filePath: string): Promise<void>;
-  trash(filePath: string): Promise<void>;
+  trash(...filePaths: readonly string[]): Promise<void>;
 }
 
 /** Protected storage: texts are sealed with a key that the system's key store holds. */

@@ -1,3 +1,4 @@
+import { rmSync } from "node:fs";
 import path from "node:path";
 import { z } from "zod";
 import { assistantMembers, type RevertedFile } from "../../shared/channels/index.ts";
@@ -107,7 +108,7 @@ function noteInUse(
 const workspaceOf = ({ sessions, projects }: ChannelContext, sessionId: string): string | undefined =>
   projects.find(sessions.findById(sessionId)?.projectId)?.path;
 
-/** By folder. */
+/** By folder, where the latest try has worked. */
 const keptAt = new Map<string, number>();
 
 /**
@@ -122,6 +123,7 @@ async function keepPresentFiles(
   const folder = workspaceOf(context, sessionId) ?? "";
   if (!folder || changedAt < (keptAt.get(folder) ?? 0)) return folder;
   const now = Date.now();
+  keptAt.delete(folder);
   try {
     await context.workspaceVersionService?.keepBeforeReject(folder);
     keptAt.set(folder, now);
@@ -140,6 +142,15 @@ async function withinWorkspace(context: ChannelContext, sessionId: string) {
   const root = workspaceOf(context, sessionId);
   const isInUse = root ? await findFilesInUse(root) : () => false;
   return {
+    /** A program may have brought the user's own file here, and whoever misses one looks in the trash first. */
+    async discard(files: readonly string[]): Promise<void> {
+      try {
+        await context.shell.system.trash(...files);
+      } catch (error) {
+        getLogger("file-changes").warn("not moved to the trash: %s", errorMessage(error));
+        if (root && keptAt.has(root)) for (const file of files) rmSync(file, { force: true });
+      }
+    },
     resolvePath(filePath: string): string | null {
       const target = containedTarget(root, filePath);
       if (target && isInUse(target)) throw new Error(FILE_IN_USE);

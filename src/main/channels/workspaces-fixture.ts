@@ -1,4 +1,4 @@
-import { mkdirSync } from "node:fs";
+import { mkdirSync, rmSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, vi } from "vitest";
 import type { CallMember } from "../../shared/channels/index.ts";
@@ -88,6 +88,9 @@ export class ChannelBench {
         system: {
           openPath: async (target: string) => void this.opened.push(`open ${target}`),
           revealPath: async (target: string) => void this.opened.push(`reveal ${target}`),
+          trash: async (...targets: string[]) => {
+            for (const target of targets) rmSync(target);
+          },
         },
       },
       engine: {

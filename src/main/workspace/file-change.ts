@@ -15,7 +15,7 @@ export interface Change {
   /** Its `digest` tells whether somebody has written to the file since. */
   readonly entry: FileDiffEntry;
   readonly original: FileBefore;
-  /** Null for a file that the turn has made, undefined for one whose earlier content is not known or was not read yet. */
+  /** Null where there was no file, undefined for one whose earlier content is not known or was not read yet. */
   originalDigest: string | null | undefined;
   /** The original is from within the turn: a command of it had changed the file before. */
   readonly isFromWithin?: boolean | undefined;
@@ -46,7 +46,7 @@ export function createChange(facts: ChangeFacts): Change {
       ...named,
       filePath: location,
       fileName: path.basename(location),
-      status: after === null ? "deleted" : originalDigest === null ? "added" : "modified",
+      status: after === null ? "deleted" : originalDigest === null && original ? "added" : "modified",
       diff,
       stats: countChangedLines(diff),
       // Not decoded for reading, as the diff is: its bytes may be written back. After a crash nobody would complete what is

@@ -37,18 +37,19 @@ export function digestOf(content: FileContent): string | null {
 
 /**
  * Brings an earlier file back, unless somebody has written to it since `expected` was noted: then it throws and leaves
- * the file alone. Gives what was there before.
+ * the file alone. Gives what was there before. `remove` is called for a file that was not there.
  */
 export function bringBack(
   filePath: string,
   { content, mode }: EarlierFile,
   expected: string | null | undefined,
+  remove: (filePath: string) => void = (file) => rmSync(file, { force: true }),
 ): EarlierFile {
   const current = readFileAsItIs(filePath);
   if (isSameContent(current.content, content)) return current;
   if (digestOf(current.content) !== expected) throw new Error("FILE_CHANGED_SINCE");
   if (content) writeFileAtomic(filePath, content, { mode: current.mode ?? mode });
-  else rmSync(filePath, { force: true });
+  else remove(filePath);
   return current;
 }
 

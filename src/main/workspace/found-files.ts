@@ -20,6 +20,8 @@ export interface EndedWork extends FolderWork {
   names(fileName: string): boolean;
   /** Whether its commands took files of the user's away from outside of the workspace. */
   takesFromOutside?(): boolean;
+  /** By the end of the application: nobody knows when, and the user may have made files since. */
+  readonly isBrokenOff?: boolean | undefined;
 }
 
 /** A file that a turn has changed without naming it. */
@@ -33,6 +35,8 @@ export interface FoundFile {
   readonly after: FileContent | undefined;
   /** Or somewhere else, in no version: nobody knows where it would have to go back to, and it may be the only copy. */
   readonly wasThere: boolean;
+  /** It stands again where it stood before the turns that have taken it away. */
+  readonly isBack: boolean;
   /** The version that holds the file as it was. */
   readonly revision: string | undefined;
   /** Where the same content has appeared, for a file that is gone. */
@@ -63,7 +67,7 @@ interface Search extends EndedWork {
 export async function findChangedFiles(
   versions: VersionFiles,
   folder: string,
-  { baseline, names, takesFromOutside, isUnknown, take, ...work }: Search,
+  { baseline, names, takesFromOutside, isBrokenOff, isUnknown, take, ...work }: Search,
 ): Promise<number> {
   await versions.whenUnchanging(folder);
   const { revisionId: revision, capturedAt = 0 } = baseline() ?? {};
@@ -81,7 +85,8 @@ export async function findChangedFiles(
   for (const { file, revision: copy } of await versions.ignoredLostSince(folder, revision, capturedAt)) {
     const location = path.join(folder, file);
     const call = isUnknown(location) && callThatChanged(location, work);
-    if (call) touched.push({ path: file, wasThere: true, isKept: true, location, toolId: call.id, copy });
+    const kept = { wasThere: true, isKept: true, isBack: false };
+    if (call) touched.push({ path: file, ...kept, location, toolId: call.id, copy });
   }
   const origins = new Map(touched.map(({ path: from, movedTo }) => [movedTo, from]));
   const compared = touched
@@ -106,23 +111,26 @@ export async function findChangedFiles(
     const before = wasThere ? earlier.get(relative)?.content : null;
     const after = contentIfReadable(location);
     if (before !== undefined && after !== undefined && isSameContent(before, after)) continue;
-    found += 1;
     const movedFrom = wasThere ? undefined : origins.get(relative);
-    const wasElsewhere = !wasThere && !movedFrom && isOlderThan(work.calls, location, { hasMoved });
+    const isNamed = wasThere || names(path.basename(location));
+    if (isBrokenOff && !isNamed && !movedFrom) continue;
+    found += 1;
+    const isBack = file.isBack && !movedFrom;
+    const wasElsewhere =
+      !wasThere && !movedFrom && (isBack || isOlderThan(work.calls, location, { hasMoved }));
     const isMoved = wasElsewhere || Boolean(movedTo ?? movedFrom);
     if (!isMoved) bytes += (before?.length ?? 0) + (after?.length ?? 0);
     take({
       location,
       toolId,
       wasThere: wasThere || wasElsewhere,
+      isBack,
       after,
       // All lines of a moved file would stand there as removed, and as added.
       before: isMoved || bytes > COMPARED_BYTES ? undefined : before,
       revision: copy ?? (isKept ? revision : undefined),
       // What is gone or stands elsewhere comes back whole. A new file that a call speaks of is that call's.
-      ...(after !== null &&
-        !isMoved &&
-        (wasThere || !names(path.basename(location))) && { userWork: "perhaps" }),
+      ...(after !== null && !isMoved && (wasThere || !isNamed) && { userWork: "perhaps" }),
       ...(movedTo && { movedTo: path.join(folder, movedTo) }),
       ...(movedFrom && { movedFrom: path.join(folder, movedFrom) }),
     });

@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { errorMessage } from "../base/index.ts";
 import type { Change } from "./file-change.ts";
 import { bringBack, digestOf, type EarlierFile, moveToFree } from "./file-content.ts";
@@ -8,6 +9,8 @@ import { byPlace } from "./undone-changes.ts";
 export interface RevertOptions {
   /** Where to write for a path that a tool named; null for one that must not be touched. Throws why it cannot be now. */
   resolvePath(filePath: string): string | null;
+  /** Removes new files. Those that it leaves there count as not taken back. */
+  discard(files: readonly string[]): Promise<void>;
 }
 
 export interface TakingBack extends RevertOptions {
@@ -69,17 +72,21 @@ export async function takeBack(changes: readonly Change[], options: TakingBack):
     .filter((change) => !attempts.has(change))
     .sort((one, other) => isLater(one) - isLater(other));
   const contents = await contentsNeeded(rest, originalsOf);
+  const removals = new Map<string, Change>();
   while (rest.length > 0) {
     const next = rest.splice(0, READ_TOGETHER);
     const originals = await originalsOf(next);
     for (const change of next) {
       const { filePath, digest, movedTo } = change.entry;
       const error = errorOf(() => {
-        const earlier = earlierOf(change, originals.get(change));
-        if (!earlier || needed.has(change.location) || contents.has(digest))
+        const found = earlierOf(change, originals.get(change));
+        if (!found || needed.has(change.location) || contents.has(digest))
           throw new Error("EARLIER_CONTENT_UNKNOWN");
+        // A large one is read each time.
+        const earlier = { ...found };
         if (movedTo) folders.noteMove(change.location, movedTo);
-        const file = bringBack(targetOf(filePath, options), earlier, digest);
+        const target = targetOf(filePath, options);
+        const file = bringBack(target, earlier, digest, () => removals.set(target, change));
         if (!earlier.content) folders.noteRemoval(change.location);
         end(change, { file, left: digestOf(earlier.content) });
       });
@@ -87,8 +94,14 @@ export async function takeBack(changes: readonly Change[], options: TakingBack):
       if (error && movedTo) needed.add(movedTo);
     }
   }
+  if (removals.size > 0) await options.discard([...removals.keys()]);
+  for (const [target, change] of removals)
+    if (existsSync(target)) attempts.set(change, { change, error: "FILE_NOT_REMOVED" });
   folders.removeEmpty();
-  return { attempts: changes.flatMap((change) => attempts.get(change) ?? []), reverted };
+  return {
+    attempts: changes.flatMap((change) => attempts.get(change) ?? []),
+    reverted: reverted.filter(({ change }) => !attempts.get(change)?.error),
+  };
 }
 
 /**

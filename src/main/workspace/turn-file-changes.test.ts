@@ -29,7 +29,12 @@ let folder: string;
 let changes: TurnFileChanges;
 let pushed: FileDiff[];
 let calls = 0;
-const anywhere = { resolvePath: (filePath: string) => path.resolve(folder, filePath) };
+const anywhere = {
+  resolvePath: (filePath: string) => path.resolve(folder, filePath),
+  discard: async (files: readonly string[]) => {
+    for (const file of files) rmSync(file);
+  },
+};
 
 beforeEach(() => {
   dataFolderForTest();
@@ -192,6 +197,7 @@ describe("taking back", () => {
     write("t1", "b.txt", "new");
     await changes.revertTurnChanges("s1", "t1", anywhere);
     const onlyB = {
+      ...anywhere,
       resolvePath: (filePath: string) => (filePath.endsWith("b.txt") ? filePath : null),
     };
     expect(await changes.undoRevertTurn("s1", "t1", onlyB)).toEqual({
@@ -542,7 +548,10 @@ describe("sorting files into a folder", () => {
     const undone = pushed.filter(({ isUndone }) => isUndone).map(({ filePath }) => filePath);
     expect(undone).toEqual([at("5.jpg"), at("2024/6.jpg")]);
 
-    const notTo7 = { resolvePath: (filePath: string) => (filePath === at("7.jpg") ? null : filePath) };
+    const notTo7 = {
+      ...anywhere,
+      resolvePath: (filePath: string) => (filePath === at("7.jpg") ? null : filePath),
+    };
     await changes.revertTurnChanges("s1", "t1", notTo7);
     const left = ["5", "6", "7", "8"].map((name) => [read(`${name}.jpg`), read(`2024/${name}.jpg`)]);
     expect(left).toEqual([
@@ -556,14 +565,14 @@ describe("sorting files into a folder", () => {
 
 describe("what several turns have done to a file", () => {
   /** A command of the turn does it. */
-  async function run(turnId: string, work: () => void) {
+  async function run(turnId: string, work: () => void, more = {}) {
     const baseline = await versions.captureBaseline(folder);
     await pause(1200);
     // The clock for files is a little behind.
     const startedAt = Date.now() - 100;
     work();
     const calls = [{ id: turnId, startedAt, endedAt: Date.now() }];
-    const words = { names: () => true, takesFromOutside: () => true };
+    const words = { names: () => true, takesFromOutside: () => true, ...more };
     await changes.takeFolderChanges("s1", { turnId, baseline: () => baseline, calls, ...words });
   }
   const rename = (from: string, to: string) => renameSync(at(from), at(to));
@@ -679,6 +688,33 @@ describe("what several turns have done to a file", () => {
     );
     const names = ["bill.pdf", "other bill.pdf", "img.jpg", "report.pdf", "trip/1.jpg"];
     expect(names.map(read)).toEqual(["bill.pdf", "other bill.pdf", "IMG.JPG", "report.pdf", "trip/1.jpg"]);
+  }, 60_000);
+
+  it("never costs what a stash has brought back, though the user has accepted that it went", async () => {
+    put("mine.txt", "my notes");
+    await run("t0", () => put("made.txt", "made"));
+    await versions.autoSaveTurn({ workspacePath: folder, terminal: "turn.completed", request: "" });
+    await changes.rejectChange("s1", at("made.txt"), anywhere);
+    await run("t1", () => rmSync(at("mine.txt")));
+    changes.removeAcceptedDiff("s1", at("mine.txt"));
+    await run("t2", () => {
+      put("mine.txt", "my notes");
+      put("made.txt", "made");
+    });
+    expect(open()).toEqual(["made.txt"]);
+    await changes.revertTurnChanges("s1", "t2", anywhere);
+    expect(present()).toEqual({ "mine.txt": "my notes" });
+  }, 60_000);
+
+  it("leaves out what the user may have made between the end of the application and its next start", async () => {
+    put("old.txt", "old");
+    const work = () => {
+      rmSync(at("old.txt"));
+      put("made.txt", "made");
+      put("mine.txt", "by hand");
+    };
+    await run("t1", work, { isBrokenOff: true, names: (name: string) => name === "made.txt" });
+    expect(open().sort()).toEqual(["made.txt", "old.txt"]);
   }, 60_000);
 
   it("stays where the user has written to it since, and the turns before are left alone with it", async () => {

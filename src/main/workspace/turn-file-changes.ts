@@ -182,12 +182,12 @@ export class TurnFileChanges {
     await this.#completeChanges(sessionId, folder, work);
     const isUnknown = (location: string) =>
       !known.some((change) => change.location === location) && !this.#isOfOther(sessionId, location, calls);
-    const take = ({ wasThere, revision, ...file }: FoundFile) => {
+    const take = ({ wasThere, isBack, revision, ...file }: FoundFile) => {
       if (file.after === undefined) this.#options.ownFiles.note(file.location, { wasThere });
       this.#record(sessionId, {
         ...file,
         turnId,
-        originalDigest: wasThere ? file.before && digestOf(file.before) : null,
+        originalDigest: wasThere && !isBack ? file.before && digestOf(file.before) : null,
         // Holds none of the contents: it lives as long as the conversation.
         original: !wasThere ? NO_FILE : revision ? { revision } : null,
       });
@@ -334,12 +334,12 @@ export class TurnFileChanges {
   async #takeBack(
     sessionId: string,
     changes: readonly Change[],
-    { resolvePath }: RevertOptions,
+    options: RevertOptions,
     earlierOf: TakingBack["earlierOf"],
   ): Promise<TakenBack> {
     const folders = this.#foldersOf(sessionId, changes[0]?.entry.turnId ?? NO_TURN);
     const originalsOf = (some: readonly Change[]) => this.#originalsOf(sessionId, some);
-    const taken = await takeBack(changes, { folders, originalsOf, earlierOf, resolvePath });
+    const taken = await takeBack(changes, { ...options, folders, originalsOf, earlierOf });
     for (const { change } of taken.reverted) this.#drop(sessionId, change);
     return taken;
   }
@@ -391,12 +391,12 @@ export class TurnFileChanges {
   }
 
   /** Ends the review of what a turn has undone of earlier ones. */
-  #endUndone(sessionId: string, recent: readonly Change[]): void {
+  #endUndone(sessionId: string, changes: readonly Change[]): void {
     const open = this.#of(sessionId).changes.filter(({ isAccepted }) => !isAccepted);
-    for (const change of findUndone(
-      recent.filter(({ isAccepted }) => !isAccepted),
-      byPlace(open),
-    )) {
+    const recent = changes.filter(({ isAccepted }) => !isAccepted);
+    // Also where nobody knows any more which turn had taken a file away.
+    const back = recent.filter(({ original, originalDigest }) => !original && originalDigest === null);
+    for (const change of distinct([...findUndone(recent, byPlace(open)), ...back])) {
       change.isAccepted = true;
       this.#options.push({ sessionId, ...change.entry, isBack: true });
     }

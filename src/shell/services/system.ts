@@ -28,12 +28,12 @@ export function createSystem(): ShellSystem {
       }
       await launch(path.dirname(target));
     },
-    async trash(filePath) {
-      const target = path.resolve(filePath);
+    async trash(...filePaths) {
+      const targets = filePaths.map((filePath) => path.resolve(filePath));
       // A missing file would pass for a trashed one, and a name with `*` for a pattern.
-      await lstat(target);
+      for (const target of targets) await lstat(target);
       const { default: trash } = await import("trash");
-      await trash(target, { glob: false });
+      await trash(targets, { glob: false });
     },
   };
 }

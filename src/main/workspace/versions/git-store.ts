@@ -46,6 +46,19 @@ const STATUS = [
   "--no-renames",
   "--ignore-submodules=all",
 ];
+/** What versions have taken in that were not saved after a task: each with the id of its content, before its path. */
+const FOUND = [
+  "log",
+  "-z",
+  "--format=",
+  "--raw",
+  "--no-abbrev",
+  "--no-renames",
+  "--diff-filter=AM",
+  `--max-count=${HISTORY_LIMIT}`,
+  `--grep=^${MESSAGES.task}`,
+  "--invert-grep",
+];
 const IGNORED = ["ls-files", "-z", "--others", "--ignored", "--exclude-standard", "--directory"];
 const UNTRACKED = "??";
 const PATHS_OF_A_COMMAND = 2000;
@@ -154,6 +167,16 @@ export class WorkspaceGit implements VersionStore {
       this.#records(["diff-index", "--cached", "--name-only", "--no-renames", "-z", id]),
     ]);
     return [...new Set([...changed.map(({ path }) => path), ...saved.filter(isSafeRelativePath)])];
+  }
+
+  async usersContents(paths: ReadonlySet<string>): Promise<Map<string, string[]>> {
+    const contents = new Map<string, string[]>();
+    const records = await this.#records([...FOUND, "HEAD", "--"]);
+    for (const [index, path] of records.entries()) {
+      const id = records[index - 1]?.split(" ")[3];
+      if (id && index % 2 === 1 && paths.has(path)) contents.set(path, [...(contents.get(path) ?? []), id]);
+    }
+    return contents;
   }
 
   ignored(): Promise<string[]> {

@@ -120,6 +120,18 @@ export class WorkspaceSnapshotStore implements VersionStore {
     return { entries, stored, leftOut, truncated: overLimit !== null, currentFileCount: files.length };
   }
 
+  async usersContents(paths: ReadonlySet<string>): Promise<Map<string, string[]>> {
+    const contents = new Map<string, string[]>();
+    const known = new Set<string>();
+    for (const { id, reason } of (await this.history(LISTED_VERSIONS)).reverse())
+      for (const [path, { digest }] of (await this.filesOf(id)).stored) {
+        if (!paths.has(path) || known.has(digest + path)) continue;
+        known.add(digest + path);
+        if (reason !== "task") contents.set(path, [...(contents.get(path) ?? []), digest]);
+      }
+    return contents;
+  }
+
   /** There are no rules but our own, and the folders that these name are made by programs. */
   ignored(): Promise<string[]> {
     return listFiles(this.#root, SNAPSHOT_BUDGET.maxFiles, { isWanted: isIgnoredName });

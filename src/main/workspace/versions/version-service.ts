@@ -63,6 +63,8 @@ export interface TouchedFile {
   readonly isKept: boolean;
   /** Where its content stands now, for a file that is gone. */
   readonly movedTo?: string | undefined;
+  /** It is the user's, and an earlier version had it in the same place: a stash or a copy has brought it back. */
+  readonly isBack: boolean;
 }
 
 /** A file as a version holds it. */
@@ -235,6 +237,15 @@ export class WorkspaceVersionService {
     return asked.waitingBaseline;
   }
 
+  /** For work from before a crash that began then: the version that it found. Null without one. */
+  async baselineAt(folder: string, time: number): Promise<WorkspaceVersionBaseline | null> {
+    return this.#read(folder, async (store) => {
+      const version = (await store.history(HISTORY_LIMIT)).find(({ timestamp }) => timestamp <= time);
+      if (!version) return null;
+      return { mode: store.mode, clean: true, paths: [], revisionId: version.id, capturedAt: time };
+    });
+  }
+
   /** Before the user takes changes back: what they throw away stays in a version, or in a copy. */
   async keepBeforeReject(folder: string): Promise<void> {
     await this.#mutate(folder, "automatic", async (workspace) => {
@@ -252,9 +263,12 @@ export class WorkspaceVersionService {
       const { stored, leftOut } = await store.filesOf(revision);
       const touched = await withoutSecondNames(root, all, stored);
       const moved = await findMoved(store, root, touched, stored);
+      const added = touched.filter((one) => !stored.has(one) && !leftOut.includes(one));
+      const back = await findBack(store, root, added).catch(without(new Set<string>()));
       return touched.map((one) => {
         const isKept = stored.has(one);
-        return { path: one, isKept, wasThere: isKept || leftOut.includes(one), movedTo: moved.get(one) };
+        const wasThere = isKept || leftOut.includes(one);
+        return { path: one, isKept, wasThere, movedTo: moved.get(one), isBack: back.has(one) };
       });
     });
   }
@@ -514,7 +528,7 @@ async function listOnce(workspace: Workspace, store: VersionStore, id: string): 
 const without =
   <Nothing>(nothing: Nothing) =>
   (error: unknown): Nothing => {
-    log.warn("what versions leave out was not compared: %s", errorMessage(error));
+    log.warn("what has changed was not fully compared: %s", errorMessage(error));
     return nothing;
   };
 
@@ -554,6 +568,18 @@ async function findMoved(
     if (to) taken.add(to);
   }
   return moved;
+}
+
+/** The files that hold what the user had in the same place before. */
+async function findBack(store: VersionStore, root: string, added: readonly string[]): Promise<Set<string>> {
+  if (added.length === 0) return new Set();
+  const former = await store.usersContents(new Set(added));
+  const present = await examineFiles(root, [...former.keys()]);
+  const back = await mapFew(present, async (file) => {
+    const digest = await store.digestOfFile(file);
+    return digest && former.get(file.relative)?.includes(digest) ? file.relative : [];
+  });
+  return new Set(back.flat());
 }
 
 async function readStored(

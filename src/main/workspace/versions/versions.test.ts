@@ -302,6 +302,18 @@ describe.each(["git", "local"] as const)("versions kept by %s", (mode) => {
     expect(contents()["a.txt"]).toContain("mine");
   });
 
+  test("a file that is back in its place is known as the user's, unless a task had made it", async () => {
+    const { root, at, write, service } = setUp(mode, { "mine.md": "mine", "plan.md": "plan" });
+    await service.captureBaseline(root);
+    write("made.md", "made");
+    await service.autoSaveTurn({ workspacePath: root, terminal: "turn.completed", request: "" });
+    for (const name of ["mine.md", "made.md"]) rmSync(at(name));
+    const { revisionId } = await service.captureBaseline(root);
+    for (const name of ["mine", "made"]) write(`${name}.md`, name);
+    const touched = await service.touchedSince(root, revisionId ?? "");
+    expect(touched.filter(({ isBack }) => isBack).map((file) => file.path)).toEqual(["mine.md"]);
+  });
+
   test("what is too large is left out and named, and no restore touches it", async () => {
     const { root, at, write, service, save, contents } = setUp(mode, { notes: "1", "grows.csv": "small" });
     const first = await save();
@@ -562,6 +574,24 @@ test("copies of what versions leave out take little room, and a stranger's lead 
   expect(await beginWith("one\ntwo\n", "4th")).toContain("4th");
 });
 
+test("a large file that git ignores outlives also a job that deletes it after its turn", async () => {
+  const films = { "lake.mov": "", "sea.mov": "" };
+  const { root, at, service, begin } = setUp("git", { ".gitignore": "*.mov\n", ...films });
+  const bytes = 301 * 2 ** 20;
+  for (const name of Object.keys(films)) truncateSync(at(name), bytes);
+  const { revisionId, capturedAt } = await begin();
+  rmSync(at("lake.mov"));
+  // Where the disk can clone no file, the copy has changed too, and is none.
+  writeFileSync(at("sea.mov"), "cut", { flag: "r+" });
+  expect(await service.describeLossSince(root, capturedAt)).toContain('emptied: "lake.mov". Copies');
+  await begin();
+  const lost = await service.ignoredLostSince(root, revisionId, capturedAt);
+  expect(lost.map(({ file }) => file)).toEqual(["lake.mov"]);
+  const files = await service.readFiles(root, lost[0]?.revision ?? "", Object.keys(films));
+  expect(files.get("lake.mov")?.content).toHaveLength(bytes);
+  expect(files.get("sea.mov")?.content[0] ?? 0).toBe(0);
+});
+
 test("a turn finds what was copied for others that began after it in the same folder", async () => {
   const { root, at, write, service, begin } = setUp("git", { ".gitignore": "*.csv\n", "orders.csv": "1\n" });
   const { revisionId = "", capturedAt } = await service.captureBaseline(root);
@@ -613,7 +643,8 @@ test("git: what a command costs and has neither a version nor a copy is kept for
     "../photos/camera/1.jpg": "hill",
     "../photos/2.jpg": "sea",
   });
-  truncateSync(at("film.mov"), 101 * 2 ** 20);
+  // More than there can be room for.
+  truncateSync(at("film.mov"), 2 ** 43);
   await service.captureBaseline(root);
   await service.findUnkept(root);
   const turnStartedAt = Date.now();
@@ -625,7 +656,7 @@ test("git: what a command costs and has neither a version nor a copy is kept for
     execFileSync("/bin/sh", ["-c", command], { cwd: root });
     const told = await letGo();
     const folder = /stay in (.+?)\/ for/.exec(told)?.[1] ?? "";
-    return { told, kept: (name: string) => readFileSync(path.join(at(folder), name), "utf8") };
+    return { told, placeOf: (name: string) => path.join(at(folder), name) };
   };
 
   for (const [harmless, moved] of [
@@ -640,7 +671,7 @@ test("git: what a command costs and has neither a version nor a copy is kept for
 
   const reset = await run("rm *.mov; echo > film.mov");
   expect(reset.told).toContain('no saved version holds: "film.mov". ');
-  expect(reset.kept("film.mov")).toHaveLength(101 * 2 ** 20);
+  expect(lstatSync(reset.placeOf("film.mov")).size).toBe(2 ** 43);
   const [lost, other] = [at("../photos/camera/1.jpg"), at("../photos/phone/1.jpg")];
   // Those that were unpacked together have the same time.
   for (const photo of [lost, other]) utimesSync(photo, 0, 0);
@@ -649,7 +680,7 @@ test("git: what a command costs and has neither a version nor a copy is kept for
     "../photos/*/?.jpg ../photos/?.jpg",
   );
   expect(sorted.told).toContain(`holds: ${JSON.stringify(lost)}. `);
-  expect(sorted.kept(lost)).toBe("hill");
+  expect(readFileSync(sorted.placeOf(lost), "utf8")).toBe("hill");
 
   const held = readdirSync(at(".tovix-work/lost-files"));
   for (const [name, hoursAgo, bytes] of [
