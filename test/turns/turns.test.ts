@@ -1,4 +1,4 @@
-import { renameSync } from "node:fs";
+import { renameSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { endRun, type RunningApplication, startApplication } from "../bench/application.ts";
@@ -30,8 +30,10 @@ const sayNext = async (text: string) => {
   await app.page.getByRole("button", { name: "Send when it is done" }).click();
 };
 
-test("after a crash, waiting messages run once each and in order; the running one is not sent again", async () => {
-  gateway.reply([{ text: "Working on alpha" }, { waitMs: 60_000 }]);
+test("after a crash, waiting messages run once each and in order; the running one is not sent again, and can be taken back", async () => {
+  writeFileSync(path.join(app.folders.home, "Tovix Workbench", "plan.txt"), "my plan");
+  const rm = { command: "rm plan.txt", description: "Tidy up" };
+  gateway.reply([{ tool: "bash", input: rm }], [{ text: "Working on alpha" }, { waitMs: 60_000 }]);
   await app.say("alpha");
   await see("Working on alpha");
   await sayNext("beta");
@@ -39,12 +41,14 @@ test("after a crash, waiting messages run once each and in order; the running on
   await app.page.locator(".message-queue-item").nth(1).waitFor();
   await app.kill();
   // The engine ends too, and with it what the model would be paid for.
-  await expect.poll(() => gateway.turns()[0]?.aborted).toBe(true);
+  await expect.poll(() => gateway.turns()[1]?.aborted).toBe(true);
 
   gateway.reply("Beta is done.", "Gamma is done.");
   app = await startApplication({ gatewayUrl: gateway.url, folders: app.folders });
   await see("Gamma is done.");
-  expect(asked("alpha", "beta", "gamma")).toEqual(["alpha", "beta", "gamma"]);
+  expect(asked("alpha", "beta", "gamma")).toEqual(["alpha", "alpha", "beta", "gamma"]);
+  const openChanges = async () => app.client("openChanges", await app.activeSessionId());
+  await expect.poll(openChanges).toMatchObject({ changes: [{ fileName: "plan.txt", status: "deleted" }] });
 });
 
 test("a message sent in the instant of a stop is answered; the stopped one is not", async () => {

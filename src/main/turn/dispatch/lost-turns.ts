@@ -11,6 +11,7 @@ import { getLocale, inUserLanguage } from "../../preferences/index.ts";
 import { ARTIFACT_SCHEMA_VERSION } from "../../sessions/index.ts";
 import type { TurnInput } from "../../store/index.ts";
 import { isTerminalType } from "../events/index.ts";
+import { takeFolderChanges } from "../finish/archive/folder-changes.ts";
 import { workspaceFolderOf } from "../finish/archive/workspace-folder.ts";
 import {
   buildTurnArtifacts,
@@ -175,6 +176,9 @@ function keep(core: TurnCore, turn: TurnInput, loss: Loss): string | null {
     keepUserMessage(core, turn);
     const meta = { ...loss.facts, terminal: loss.terminal, notes: [note] };
     text = storeAnswer(core, turn, meta, text, { streamed, work });
+    takeChangesSoFar(core, turn, work).catch((error) =>
+      log.warn("changes of a lost turn left out: turn=%s %s", turnId, errorMessage(error)),
+    );
   } catch (error) {
     log.warn(
       "lost turn not in the transcript: session=%s turn=%s %s",
@@ -228,6 +232,26 @@ function storeAnswer(
   const answer = { turnId, failed: !isWhole, meta, record };
   sessionManager.pushMessageTo(sessionId, "assistant", assistantText, null, answer);
   return assistantText;
+}
+
+/** What its commands had deleted and changed when they broke off is up for review, as after any other turn. */
+async function takeChangesSoFar(
+  { services }: TurnCore,
+  { sessionId, turnId }: TurnInput,
+  { tools = [] }: Work,
+): Promise<void> {
+  const ran = tools.filter(({ metadata }) => !metadata?.refused);
+  const folder = workspaceFolderOf(services, sessionId);
+  if (!folder || !ran[0]?.startedAt) return;
+  const found = await services.workspace.versions.baselineAt(folder, ran[0].startedAt);
+  await takeFolderChanges(services, {
+    sessionId,
+    turnId,
+    baseline: () => found,
+    isBrokenOff: true,
+    // Since the start of this process, whatever changes is the work of others.
+    tools: ran.map((tool) => ({ ...tool, endedAt: tool.endedAt ?? performance.timeOrigin })),
+  });
 }
 
 /** The steps that the page had shown, with cards for the files that they made. The answer is kept without them, too. */

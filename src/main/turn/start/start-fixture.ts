@@ -218,6 +218,7 @@ type Versions = TurnCore["services"]["workspace"]["versions"];
 export const versionsFixture = (given: Partial<Versions> = {}): Versions => ({
   holdsTurnsBack: () => false,
   captureBaseline: async () => ({ mode: "git", clean: true, paths: [], revisionId: null, capturedAt: 0 }),
+  baselineAt: async () => null,
   autoSaveTurn: async () => ({ ok: true, saved: false, skipped: "no_safe_changes" }),
   ...given,
 });

@@ -19,6 +19,7 @@ interface EndingTurn {
   readonly othersTools?: Iterable<ToolRecord>;
   /** Asked when the folder's version from before the turn is there. */
   readonly baseline: () => WorkspaceVersionBaseline | null;
+  readonly isBrokenOff?: boolean;
 }
 
 /** Finds what the turn's calls have changed without telling. Costs nothing where none could have. Never throws. */
@@ -28,7 +29,7 @@ export async function takeFolderChanges(services: TurnServices, turn: EndingTurn
   const calls = changingCalls(tools);
   const folder = workspaceFolderOf(services, sessionId);
   if (!turnId || !folder || calls.length === 0) return;
-  const { baseline, othersTools = [] } = turn;
+  const { baseline, isBrokenOff, othersTools = [] } = turn;
   const othersCalls = changingCalls(othersTools, Number.POSITIVE_INFINITY);
   let words = "";
   const names = (fileName: string) => {
@@ -40,7 +41,10 @@ export async function takeFolderChanges(services: TurnServices, turn: EndingTurn
       .flatMap(({ input }) => placesTakenAway(fieldsOf(input), folder))
       .some((place) => ![folder, tmpdir()].some((own) => isFolderOrInside(own, place)));
   const comparison = services.workspace
-    .takeFolderChanges(sessionId, { turnId, baseline, calls, othersCalls, names, takesFromOutside })
+    .takeFolderChanges(sessionId, {
+      ...{ turnId, baseline, isBrokenOff, calls, othersCalls },
+      ...{ names, takesFromOutside },
+    })
     .catch((error) =>
       getLogger("turn-archive").warn("changes of %s not compared: %s", folder, errorMessage(error)),
     );

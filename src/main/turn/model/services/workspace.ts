@@ -14,7 +14,10 @@ export interface WorkspaceServices {
   getDiffsForTurn(sessionId: string, turnId: string): readonly FileChange[];
   /** For the model: what the user did to files since then; "" for nothing. */
   fileVerdictsSince(since: number, sessionId: string, folder: string): string;
-  readonly versions: Pick<WorkspaceVersionService, "holdsTurnsBack" | "captureBaseline" | "autoSaveTurn">;
+  readonly versions: Pick<
+    WorkspaceVersionService,
+    "holdsTurnsBack" | "captureBaseline" | "baselineAt" | "autoSaveTurn"
+  >;
   resolveMentionedDocumentFiles(
     text: string,
     projectPath: string,
