@@ -80,11 +80,10 @@ export const SIDE_ENTRANCES = [
   // For the tool broker, which writes drafts and needs neither the catalogue nor the import of cards.
   "src/main/character-worlds/authoring/index.ts",
   // For the extractor of documents, whose process starts anew for each file and needs nothing else of base/.
+  "src/main/base/attached-files.ts",
   "src/main/base/decode-text.ts",
   "src/main/base/zip-archive.ts",
   "src/main/base/process-tree.ts",
-  // For the mail tool server, which names saved attachments and needs nothing else of files/.
-  "src/main/files/staged-name.ts",
   // For the boot script, which runs before the first paint and must not bring the whole of base/.
   "src/renderer/base/appearance.ts",
 ];

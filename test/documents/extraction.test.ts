@@ -1,8 +1,8 @@
 import { spawnSync } from "node:child_process";
-import { writeFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import path from "node:path";
-import { burn } from "@kenjiuno/msgreader/lib/Burner.js";
+import { burn, type Entry } from "@kenjiuno/msgreader/lib/Burner.js";
 import { TypeEnum } from "@kenjiuno/msgreader/lib/Reader.js";
 import * as docx from "docx";
 import sharp from "sharp";
@@ -392,25 +392,26 @@ test("a screenshot that was pasted into a mail is read once, and a logo only nam
   ]);
 });
 
+interface Streams {
+  readonly [name: string]: Buffer | Streams;
+}
+
 /** The container of Outlook's messages and of encrypted files. */
-function compoundFile(streams: Readonly<Record<string, Buffer>>): Uint8Array {
-  const names = Object.keys(streams);
-  const root = {
-    name: "Root Entry",
-    type: TypeEnum.ROOT,
-    length: 0,
-    children: names.map((_, index) => index + 1),
-  };
-  return burn([
-    root,
-    ...Object.entries(streams).map(([name, content]) => ({
-      name,
-      type: TypeEnum.DOCUMENT,
-      length: content.length,
+function compoundFile(streams: Streams): Uint8Array {
+  const entries: Entry[] = [];
+  const add = (name: string, content: Buffer | Streams): number => {
+    const type = entries.length === 0 ? TypeEnum.ROOT : TypeEnum.DIRECTORY;
+    const entry: Entry = { name, type, length: 0 };
+    const index = entries.push(entry) - 1;
+    if (content instanceof Buffer) {
       // A small buffer is a part of a larger one, which the writer would take from its start.
-      binaryProvider: () => new Uint8Array(content),
-    })),
-  ]);
+      const binaryProvider = () => new Uint8Array(content);
+      Object.assign(entry, { type: TypeEnum.DOCUMENT, length: content.length, binaryProvider });
+    } else entry.children = Object.entries(content).map(([one, inner]) => add(one, inner));
+    return index;
+  };
+  add("Root Entry", streams);
+  return burn(entries);
 }
 
 test("an Outlook message is read under any name", async () => {
@@ -421,6 +422,36 @@ test("an Outlook message is read under any name", async () => {
     "__substg1.0_1000001F": Buffer.from("It comes on Monday.", "utf16le"),
   });
   expect(await extract("saved.dat", message)).toBe("From: Ben\nSubject: Delivery\n\nIt comes on Monday.");
+});
+
+test.each([
+  [
+    "offer.eml",
+    () =>
+      `From: ben@example.test\n${boundary([
+        `Content-Disposition: attachment; filename="=?utf-8?B?5oql5Lu3LnBkZg==?="\nContent-Transfer-Encoding: base64\n\n${Buffer.from("340").toString("base64")}\n`,
+      ])}`,
+  ],
+  [
+    "offer.msg",
+    () =>
+      compoundFile({
+        "__properties_version1.0": Buffer.alloc(32),
+        "__attach_version1.0_#00000000": {
+          "__properties_version1.0": Buffer.alloc(8),
+          "__substg1.0_3707001F": Buffer.from("报价.pdf", "utf16le"),
+          "__substg1.0_37010102": Buffer.from("340"),
+        },
+      }),
+  ],
+])("what is attached to %s is saved", (name, make) => {
+  const folder = folderForTest();
+  const [mail, to] = [path.join(folder, name), path.join(folder, "new")];
+  writeFileSync(mail, make());
+  const asked = [extractorScriptPath(), "--attachments", to, mail];
+  const { stdout } = spawnSync(process.execPath, asked, { encoding: "utf8" });
+  expect(JSON.parse(stdout)).toEqual({ ok: true, saved: [path.join(to, "报价.pdf")] });
+  expect(readFileSync(path.join(to, "报价.pdf"), "utf8")).toBe("340");
 });
 
 /** As LibreOffice writes it, with the least that it needs. */

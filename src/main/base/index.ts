@@ -1,4 +1,5 @@
 export { decodeText, isPlainText, looksLikeText } from "../../shared/charsets/index.ts";
+export * from "./attached-files.ts";
 export * from "./canonical-json.ts";
 export * from "./download.ts";
 export * from "./files.ts";

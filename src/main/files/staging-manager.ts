@@ -4,12 +4,21 @@ import { access, copyFile, mkdir, open, rm, stat } from "node:fs/promises";
 import path from "node:path";
 import { pipeline } from "node:stream/promises";
 import type { StagedFile } from "../../shared/channels/index.ts";
-import { decodeText, errorCode, errorMessage, getLogger, looksLikeText, sha256Hex } from "../base/index.ts";
+import {
+  decodeText,
+  errorCode,
+  errorMessage,
+  getLogger,
+  looksLikeText,
+  numberedName,
+  safeAttachmentName,
+  sha256Hex,
+  withExtension,
+} from "../base/index.ts";
 import { ARCHIVE_SUFFIXES, detectArchiveFormat, isSemanticZipContainerPath } from "./archive-format.ts";
 import { ALL_SUPPORTED, extensionOf, isImageExtension } from "./file-kinds.ts";
 import { imageExtensionFromBuffer, imageExtensionFromFile, readFirstBytes } from "./first-bytes.ts";
 import { COPY_INTO_STAGING_MAX_BYTES, MAX_PATHLESS_BUFFER_BYTES } from "./limits.ts";
-import { numberedName, safeAttachmentName, withExtension } from "./staged-name.ts";
 
 const SAMPLE_BYTES = 4096;
 

@@ -1,6 +1,8 @@
 /*
  * The extraction script: a path in, a JSON object out, and with several paths a line for each, which then names its
  * file. It runs as a child, since a stranger's file may hang or crash a reader.
+ *
+ * `--attachments FOLDER MAIL` saves what came with a mail, and answers where.
  */
 
 import path from "node:path";
@@ -34,6 +36,16 @@ setInterval(() => process.ppid === caller || process.exit(1), 1000).unref();
 process.stdout.on("error", () => process.exit(0));
 const print = (answer: Answer & { file?: string }) =>
   new Promise((resolve) => process.stdout.write(`${JSON.stringify(answer)}\n`, resolve));
+if (process.argv[2] === "--attachments") {
+  const [folder = "", mail = ""] = process.argv.slice(3);
+  const { saveAttachments } = await import("./mail.ts");
+  const answer = await saveAttachments(mail, path.resolve(folder)).then(
+    (saved) => ({ ok: true, saved }),
+    (error: unknown) => ({ ok: false, error: String(error) }),
+  );
+  await new Promise((resolve) => process.stdout.write(`${JSON.stringify(answer)}\n`, resolve));
+  process.exit(answer.ok ? 0 : 1);
+}
 const files = process.argv.slice(2);
 let hasRead = false;
 if (files.length === 0) await print({ ok: false, error: "USAGE" });

@@ -1,8 +1,10 @@
-import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { mailTime } from "../../../shared/calendar/index.ts";
 import { decodeText } from "../../../shared/charsets/index.ts";
+import { saveAttached } from "../../base/attached-files.ts";
+import { documentFormatOf } from "../document-format.ts";
 import { joinParts } from "./markdown.ts";
 import { LAST_START_SECONDS, type Reading } from "./reading.ts";
 
@@ -32,8 +34,21 @@ export async function readMail(filePath: string, depth: number, read: ReadFile):
 
 /** As Outlook saves a mail. */
 export async function readOutlookMessage(filePath: string, depth: number, read: ReadFile): Promise<Reading> {
+  return await mailText(await parseOutlookMessage(await readFile(filePath)), depth, read);
+}
+
+/** What came with a mail goes into a folder, under the names that are answered. */
+export async function saveAttachments(filePath: string, folder: string): Promise<string[]> {
+  const parse = documentFormatOf(filePath) === "compound" ? parseOutlookMessage : parseMail;
+  const { attachments } = await parse(await readFile(filePath));
+  await mkdir(folder, { recursive: true });
+  const saved: string[] = [];
+  for (const { name, content } of attachments) saved.push(await saveAttached(folder, name, content));
+  return saved;
+}
+
+async function parseOutlookMessage(bytes: Buffer): Promise<Mail> {
   const { default: library } = await import("@kenjiuno/msgreader");
-  const bytes = await readFile(filePath);
   const MsgReader = "default" in library ? (library.default as typeof library) : library;
   const reader = new MsgReader(new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength));
   const found = reader.getFileData();
@@ -55,7 +70,7 @@ export async function readOutlookMessage(filePath: string, depth: number, read: 
     const { fileName, content } = reader.getAttachment(attachment);
     return { name: fileName, content, isShown: attachment.attachmentHidden };
   });
-  return await mailText({ fields, body, attachments }, depth, read);
+  return { fields, body, attachments };
 }
 
 const addressText = (name = "", address = ""): string =>
