@@ -24,6 +24,7 @@ import type { IpcResult } from "../../../shared/channels/index.ts";
 import { openInOtherProgram } from "../../../shared/testing/open-file.ts";
 import { writeFileAtomic } from "../../base/files.ts";
 import { renameWithRetry } from "../../base/fs-retry.ts";
+import { AGENT_GUIDE_I18N } from "../../skills/personas/index.ts";
 import { aWorkspace } from "../folder-fixture.ts";
 import { GitFinder } from "./find-git.ts";
 import { WorkspaceGit } from "./git-store.ts";
@@ -91,6 +92,23 @@ test("a restore removes no file that was only renamed, where the disk ignores ca
     "photo",
     "one",
   ]);
+});
+
+test("the assistant brings a file back by the commands that its guide names", async () => {
+  const { root, at, write, save } = setUp("git", { "price list.txt": "one" });
+  await save();
+  write("price list.txt", "two");
+  await save();
+  const [list = "", put = ""] =
+    AGENT_GUIDE_I18N.en.platformFacts.join("\n").match(/(?<=`)git --git-dir[^`]+/g) ?? [];
+  const run = (command: string) =>
+    execFileSync("/bin/sh", ["-c", command.replaceAll("PATH", "price list.txt")], {
+      cwd: root,
+      encoding: "utf8",
+    });
+  const [, earlier = ""] = run(list).split("\n");
+  run(put.replace("VERSION", earlier.split(" ")[0] ?? ""));
+  expect(readFileSync(at("price list.txt"), "utf8")).toBe("one");
 });
 
 describe.each(["git", "local"] as const)("versions kept by %s", (mode) => {
