@@ -55,16 +55,19 @@ test("what was up for review when the application ended still is", async () => {
 });
 
 test("a moved file is one file, accepted and taken back as a whole", async () => {
+  // With the same content as a.jpg, and thrown away.
+  await change("double.jpg", { status: "deleted", movedTo: "/ws/2024/a.jpg" });
   for (const name of ["a.jpg", "b.jpg"]) {
     const moved = `/ws/2024/${name}`;
     await change(name, { status: "deleted", movedTo: moved });
     await change(name, { status: "added", filePath: moved, movedFrom: `/ws/${name}` });
   }
   await bench.page.locator("#diffToggleBtn").click();
-  expect(await shownFiles()).toEqual(["/ws/2024/a.jpg", "/ws/2024/b.jpg"]);
-  expect(await bench.page.locator(".diff-file-status").first().innerText()).toBe("Moved from /ws/a.jpg");
-  await bench.page.locator(".diff-accept-btn").first().click();
-  expect(await shownFiles()).toEqual(["/ws/2024/b.jpg"]);
+  expect(await shownFiles()).toEqual(["/ws/double.jpg", "/ws/2024/a.jpg", "/ws/2024/b.jpg"]);
+  const states = () => bench.page.locator(".diff-file-status").allInnerTexts();
+  expect(await states()).toEqual(["Deleted", "Moved from /ws/a.jpg", "Moved from /ws/b.jpg"]);
+  await bench.page.locator(".diff-accept-btn").nth(1).click();
+  expect(await states()).toEqual(["Deleted", "Moved from /ws/b.jpg"]);
   await expect.poll(() => bench.calls("acceptChange")).toHaveLength(2);
 });
 

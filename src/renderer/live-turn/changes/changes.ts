@@ -22,7 +22,7 @@ export const getSessionDiffEntries = (sessionId: string, turnId?: string): FileD
 export function getActiveTurnDiffEntries(sessionId: string): FileDiff[] {
   const open = changeList.open(sessionId, runtimeStore.peekRuntimeSession(sessionId)?.turnId);
   const latest = new Map(open.map((file) => [file.filePath, file]));
-  return oncePerMove(followMoves(latest), open);
+  return oncePerMove(followMoves(latest), getSessionDiffEntries(sessionId));
 }
 
 /** Says of each moved file where it stands now: a later turn may have moved it on, or deleted it. */
@@ -39,10 +39,15 @@ function followMoves(latest: ReadonlyMap<string, FileDiff>): FileDiff[] {
   });
 }
 
-/** To the person a moved file is one file, at the place where it stands now. */
+/** To the person a moved file is one file, at the place where it stands now. A double that is gone was deleted. */
 function oncePerMove<File extends FileChange>(files: readonly File[], moves: readonly FileChange[]): File[] {
-  const origins = new Set(moves.map(({ movedFrom }) => movedFrom));
-  return files.filter(({ filePath, movedTo }) => !movedTo || !origins.has(filePath));
+  const origins = new Map(moves.map(({ filePath, movedFrom }) => [filePath, movedFrom]));
+  const moved = new Set(moves.map(({ movedFrom }) => movedFrom));
+  return files.flatMap((file) => {
+    if (!file.movedTo) return file;
+    if (moved.has(file.filePath)) return [];
+    return origins.get(file.movedTo) ? { ...file, movedTo: undefined } : file;
+  });
 }
 
 /** The files that a turn has changed. A turn that is over carries them itself, but for what was found after its end. */

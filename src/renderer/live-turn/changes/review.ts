@@ -51,8 +51,10 @@ function withoutNothing(diff: FileDiff): FileDiff {
 
 /** The file stays as the agent wrote it. Its turn still counts it, and can still be taken back as a whole. */
 export async function acceptFileChange(sessionId: string, filePath: string): Promise<void> {
+  const open = changeList.open(sessionId);
   if (!changeList.accept(sessionId, filePath)) return;
-  const origin = changeList.open(sessionId).find(({ movedTo }) => movedTo === filePath);
+  const origins = open.flatMap((file) => (file.filePath === filePath ? file.movedFrom : []));
+  const origin = open.find((file) => file.movedTo === filePath && origins.includes(file.filePath));
   if (origin) await acceptFileChange(sessionId, origin.filePath);
   announceDiffEntries(sessionId);
   try {
