@@ -35,8 +35,8 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
     : null;
   const listPlaces = () => parts.flatMap(placesIn).flatMap((name) => placesOf(name, choices));
   let places = listPlaces();
-  // Records may name phrases in place of places.
-  if (!places.length && !Array.isArray(data) && extensionOf(source) === ".docx") {
+  const isForm = !places.length && !Array.isArray(data) && extensionOf(source) === ".docx";
+  if (isForm) {
     openEmptyCells(parts);
     places = listPlaces();
   }
@@ -57,6 +57,7 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
     throw refusal("NO_PLACES", "The template has no {{name}} to fill. Use replace_text on its wording.");
   if (extensionOf(source) === ".xlsx") await fillNumberCells(template, data);
   else for (const part of parts) repeatForLists(part, data);
+  if (isForm) replaceWording(parts.flatMap(paragraphsIn), data, places, "The data");
   const filled = fillPlaces(parts.flatMap(paragraphsIn), data, choices);
   return { ...(await writeOutput(output, await template.save())), filled, ...leftToWord };
 });
@@ -88,7 +89,23 @@ function fillPlaces(paragraphs: readonly Element[], data: Values, choices: Choic
   return filled;
 }
 
-/** Without places in the template, each record names the phrases that it replaces. */
+/** In a form, all that names no cell is a phrase of its other wording. */
+function replaceWording(
+  paragraphs: readonly Element[],
+  record: Values,
+  cells: readonly string[],
+  name: string,
+): void {
+  const phrases = Object.fromEntries(Object.entries(record).filter(([key]) => !cells.includes(key)));
+  const wording = paragraphs.filter((paragraph) => !placesIn(paragraph).length);
+  if (Object.keys(phrases).length || !cells.length)
+    replacePhrases(wording, checked(phrases, changesSchema, name));
+}
+
+/**
+ * Without places in the template, each record names empty cells by their labels, and the phrases that it replaces. Where
+ * none names a cell, all of them stay empty.
+ */
 async function fillForEach(
   template: OfficePackage,
   records: readonly Values[],
@@ -102,15 +119,17 @@ async function fillForEach(
       "Only the text of a Word file can stand in one file for each record, not a header, a slide or a sheet. Fill the template once for each record.",
     );
   const text = await template.part(main);
+  if (!hasPlaces) openEmptyCells([text]);
+  const cells = hasPlaces ? [] : placesIn(text);
+  const namesCell = records.some((record) => cells.some((name) => Object.hasOwn(record, name)));
+  const empty = namesCell ? {} : Object.fromEntries(cells.map((name) => [name, ""]));
   const isOneSection = elementsIn(text, "sectPr").length === 1;
   repeatBody(text, records.length, (copy, index) => {
     const record = records[index] ?? {};
     const which = ` This is record ${index + 1}.`;
-    if (!hasPlaces) replacePhrases(paragraphsIn(copy), checked(record, changesSchema, `Record ${index + 1}`));
-    else {
-      repeatForLists(copy, record);
-      fillPlaces(paragraphsIn(copy), record, choices, which);
-    }
+    if (hasPlaces) repeatForLists(copy, record);
+    else replaceWording(paragraphsIn(copy), record, cells, `Record ${index + 1}`);
+    fillPlaces(paragraphsIn(copy), { ...empty, ...record }, choices, which);
   });
   if (isOneSection) await countPagesOfLetters(template, text);
 }

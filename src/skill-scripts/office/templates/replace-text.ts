@@ -43,7 +43,9 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const besideText = author ? [] : file.names(BESIDE_TEXT);
   const others = await Promise.all(besideText.map((name) => file.part(name)));
   const all = [...paragraphs, ...others.flatMap(paragraphsIn)];
-  const replaced = Object.keys(changes).length > 0 ? replacePhrases(all, changes, tracking) : {};
+  const { counts, leftInNumbers } = Object.keys(changes).length
+    ? replacePhrases(all, changes, tracking)
+    : { counts: [], leftInNumbers: [] };
   if (final && !author) await makeFinal(file);
   if (!author) {
     await turnText(file, paragraphs, directions);
@@ -54,28 +56,43 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const stillIn = author ? {} : await findUnseen(file, Object.keys(changes));
   const written = await writeOutput(output, content);
   // A whole translation has hundreds of phrases.
-  const counts = Object.entries(replaced);
   const moreThanOnce = Object.fromEntries(counts.filter(([, count]) => count > 1));
   return {
     ...written,
     replaced: { phrases: counts.length, moreThanOnce },
+    ...(leftInNumbers.length > 0 && { leftInNumbers }),
     ...(Object.keys(stillIn).length > 0 && { stillIn }),
   };
 });
 
 const isDrawn = ({ namespaceURI }: Element) => namespaceURI?.includes("drawingml") ?? false;
 
-/** How often each phrase stood there. Throws for one that did not. */
+/** The longer number that a phrase is part of, as "5 kg" is of "15 kg". */
+function numberAround({ 0: phrase, index = 0, input = "" }: RegExpMatchArray): string | null {
+  const end = index + phrase.length;
+  const before = /^\p{Nd}/u.test(phrase) && /\p{Nd}+$/u.exec(input.slice(Math.max(0, index - 20), index));
+  const after = /\p{Nd}$/u.test(phrase) && /^\p{Nd}+/u.exec(input.slice(end, end + 20));
+  return before || after ? `${before || ""}${phrase}${after || ""}` : null;
+}
+
+/** How often each phrase stood there, and the longer numbers that keep theirs. Throws for one that did not. */
 export function replacePhrases(
   paragraphs: readonly Element[],
   phrases: Readonly<Record<string, string>>,
   tracking: Tracking | null = null,
-): Record<string, number> {
+): { counts: [phrase: string, count: number][]; leftInNumbers: string[] } {
   const changes = new Map(Object.entries(phrases));
   const longestFirst = [...changes.keys()].sort((one, other) => other.length - one.length);
   const pattern = new RegExp(longestFirst.map(escapeRegExp).join("|"), "g");
   const counts = new Map<string, number>();
-  const replacementOf = ([phrase]: RegExpMatchArray) => {
+  const leftInNumbers = new Set<string>();
+  const replacementOf = (match: RegExpMatchArray) => {
+    const [phrase] = match;
+    const number = numberAround(match);
+    if (number) {
+      leftInNumbers.add(number);
+      return phrase;
+    }
     counts.set(phrase, (counts.get(phrase) ?? 0) + 1);
     return changes.get(phrase) ?? phrase;
   };
@@ -86,8 +103,8 @@ export function replacePhrases(
   if (missing.length)
     throw refusal(
       "TEXT_NOT_FOUND",
-      "Nothing was written. A phrase must stand within one paragraph, and outside its formulas.",
+      "Nothing was written. A phrase must stand within one paragraph, outside its formulas, and be no part of a longer number.",
       { missing },
     );
-  return Object.fromEntries(counts);
+  return { counts: [...counts], leftInNumbers: [...leftInNumbers] };
 }
