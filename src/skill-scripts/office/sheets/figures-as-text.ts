@@ -1,13 +1,16 @@
-/* A sum passes over a figure that is stored as text, and then shows a total that looks right. */
+/* A sum passes over a figure that is stored as text, and a test for a number finds none: both results look right. */
 import { withPlainDigits, writtenNumber } from "../../../shared/values/index.ts";
 import { decodeXml } from "../../../shared/xml-text/index.ts";
 import type { OfficePackage } from "../office-package.ts";
 import { RANGES, readRange } from "./growing-ranges.ts";
-import { attributeOf, cellName, scanSheet, sheetParts } from "./sheet-text.ts";
+import { attributeOf, cellName, columnNumber, scanSheet, sheetParts } from "./sheet-text.ts";
 
 /** As in `SUM(D:D)`. */
 const WHOLE_COLUMNS = /(?<![\p{L}\p{N}_$.])(?<from>\$?[A-Z]{1,3}):(?<to>\$?[A-Z]{1,3})(?![\p{L}\p{N}_$(])/gu;
 const LAST_ROW = 1_048_576;
+const CELL = /(?<![\p{L}\p{N}_$.:!])\$?([A-Z]{1,3})(\d+)(?![\p{L}\p{N}_(:!])/gu;
+/** Excel stores a formula that was filled down once, with the cells that have it. */
+const LAST_SHARED_ROW = /^<[^>]* ref="\w+:[A-Z]+(\d+)"/;
 
 interface Column {
   from: number;
@@ -56,26 +59,30 @@ export async function figuresAsText(workbook: OfficePackage): Promise<string[]> 
 /** Which rows of each column formulas read, by sheet. */
 function columnsRead(sheets: ReadonlyMap<string, string>) {
   const read = new Map<string, Map<number, Column>>();
-  const note = (sheet: string, reference: string) => {
-    const range = readRange(reference);
-    if (!range || range.fromRow === range.toRow) return;
-    const name = range.name || sheet;
-    const columns = read.get(name) ?? new Map<number, Column>();
-    read.set(name, columns);
-    for (let number = range.fromColumn; number <= range.toColumn; number += 1) {
-      const column = columns.get(number) ?? { from: range.fromRow, to: 0, hasNumbers: false, figures: [] };
-      column.from = Math.min(column.from, range.fromRow);
-      column.to = Math.max(column.to, range.toRow);
-      columns.set(number, column);
-    }
+  const note = (sheet: string, number: number, from: number, to: number) => {
+    const columns = read.get(sheet) ?? new Map<number, Column>();
+    read.set(sheet, columns);
+    const column = columns.get(number) ?? { from, to, hasNumbers: false, figures: [] };
+    column.from = Math.min(column.from, from);
+    column.to = Math.max(column.to, to);
+    columns.set(number, column);
   };
   for (const [sheet, xml] of sheets)
     scanSheet(xml, {
-      cell: ({ formula }) => {
+      cell: ({ formula, row }) => {
         if (!formula) return;
         // A header, such as a year, is no amount.
         const text = wordsOf(formula).replace(WHOLE_COLUMNS, `$<from>2:$<to>${LAST_ROW}`);
-        for (const reference of text.match(RANGES) ?? []) note(sheet, reference);
+        for (const reference of text.match(RANGES) ?? []) {
+          const range = readRange(reference);
+          if (!range || range.fromRow === range.toRow) continue;
+          for (let number = range.fromColumn; number <= range.toColumn; number += 1)
+            note(range.name || sheet, number, range.fromRow, range.toRow);
+        }
+        // A column of formulas reads the others row by row.
+        const last = Number(LAST_SHARED_ROW.exec(formula)?.[1] ?? row);
+        for (const [, letters = "", digits] of text.matchAll(CELL))
+          if (Number(digits) === row) note(sheet, columnNumber(letters), row, last);
       },
     });
   return read;

@@ -8,7 +8,8 @@ import { formulasEndingAbove, growCharts, growRules, growTables, refreshPivots }
 import { type Change, type ColumnLook, Sheet } from "./sheet-changes.ts";
 import { cellName, columnNumber, sheetParts, withoutResults } from "./sheet-text.ts";
 
-const valueSchema = z.union([z.string(), z.number(), z.boolean(), z.null()]);
+const plainSchema = z.union([z.string(), z.number(), z.boolean(), z.null()]);
+const valueSchema = z.union([plainSchema, z.strictObject({ value: plainSchema, format: z.string() })]);
 
 const LETTERS = /^[a-z]{1,3}$/i;
 const lookSchema = z.strictObject({ like: z.string().regex(LETTERS), format: z.string().optional() });
@@ -85,6 +86,11 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
   };
 });
 
+const formatOf = (format: string) => NUMBER_FORMATS[format] ?? format;
+
+const cellOf = (given: z.infer<typeof valueSchema>) =>
+  typeof given === "object" && given ? { ...given, format: formatOf(given.format) } : { value: given };
+
 /** A list of rows begins at the named cell. */
 function requestsBySheet(asked: z.infer<typeof changesSchema>, sheets: readonly string[]) {
   const requests = new Map<string, SheetRequest>();
@@ -103,7 +109,7 @@ function requestsBySheet(asked: z.infer<typeof changesSchema>, sheets: readonly 
     const column = columnNumber(letters);
     if (isLook) {
       const { like, format } = given;
-      looks.set(column, { like: columnNumber(like), format: format && (NUMBER_FORMATS[format] ?? format) });
+      looks.set(column, { like: columnNumber(like), format: format && formatOf(format) });
       continue;
     }
     if (typeof given === "object" && given !== null && "chart" in given) {
@@ -113,7 +119,7 @@ function requestsBySheet(asked: z.infer<typeof changesSchema>, sheets: readonly 
     const rows = Array.isArray(given) ? given : [[given]];
     rows.forEach((values, down) => {
       values.forEach((value, across) => {
-        changes.push({ column: column + across, row: Number(digits) + down, value });
+        changes.push({ column: column + across, row: Number(digits) + down, ...cellOf(value) });
       });
     });
   }

@@ -22,6 +22,8 @@ export interface Change {
   readonly row: number;
   /** A text that begins with "=" is a formula. Null empties the cell. */
   readonly value: CellValue;
+  /** Of its number. Else the cell keeps its own, or goes on as those around it. */
+  readonly format?: string;
 }
 
 /** A new column gets the look of another one, with its own number format where one is given. */
@@ -273,8 +275,9 @@ export class Sheet {
     const own = present && attributeOf(present, "s");
     const ofColumn = this.#columnOf(column);
     const usual = present ? own : ofColumn && attributeOf(ofColumn, "style");
-    const given =
+    const kept =
       Number(own ?? 0) > 0 ? own : (this.#styleBeside(change) ?? this.#styleAbove(column, row) ?? usual);
+    const given = change.format ? this.#styles.withFormat(kept, change.format) : kept;
     // A date that is too wide for its column shows as "###", while a text runs on.
     const isWide = Number(ofColumn && attributeOf(ofColumn, "width")) >= DATE_WIDTH;
     const style = typeof value === "string" && isWide ? this.#styles.styleFor(value, given) : given;
