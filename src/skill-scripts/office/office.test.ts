@@ -307,6 +307,22 @@ test("a picture in a table stands in its cell, also in a PDF, which then takes t
   expect(await run(makePdf, "a.md a.pdf")).toMatchObject({ error: "NEEDS_WORD" });
 });
 
+test("a picture stands between its lines at its own size, and empty lines leave room for an answer", async () => {
+  const svg = '<svg xmlns="http://www.w3.org/2000/svg" width="96" height="48"><path d="M0 0H9"/></svg>';
+  const { run, part } = desk({
+    "a.md":
+      "1. Which is true?\n   ![](a.svg)\n   A. AB = 5 &le; 6\n\n<br><br>\n\n&nbsp;\n\nSee ![](a.svg) <u>here</u>. <!-- x -->\n\n<!-- y -->\n<!-- z -->",
+    "a.svg": svg,
+  });
+  expect(await run(makeWordDocument, "a.md a.docx")).toMatchObject({ tagsShownAsText: ["<u>"] });
+  const xml = await part("a.docx", "word/document.xml");
+  const shown = wordsOf(xml.replace(/<wp:extent cx="(\d+)".*?<\/w:drawing>/gs, "[$1]"));
+  const inch = 914_400;
+  expect(shown).toBe(
+    `Which is true?|[${inch}]|A. AB = 5 ≤ 6|\n\n|\u00a0|See  &lt;u&gt;here&lt;/u&gt;. |[${inch}]|`,
+  );
+});
+
 test("a new text has the headings and tables of one like it", async () => {
   const line = (text: string, heading?: "Heading1" | "Heading2") =>
     new Paragraph({ heading, children: [new TextRun({ text, color: heading ? undefined : "AA0000" })] });
@@ -775,15 +791,20 @@ test("a new column gets the look and width of the one that is named, with its ow
   expect([4, 5].map((column) => made?.getColumn(column).width)).toEqual([20, 20]);
 });
 
-test("a new column has its number format also beside a column that is still empty", async () => {
+test("a new column has its number format also beside a column that is still empty, and so has a single cell", async () => {
   const workbook = new ExcelJS.Workbook();
   workbook.addWorksheet("S").addRows([["Mark", "Total"], [80]]);
   const { run, sheet } = desk({
     "a.xlsx": new Uint8Array(await workbook.xlsx.writeBuffer()),
-    "c.json": { C1: [["Scaled"], ["=A2/3"]], C: { like: "B", format: "0.0" } },
+    "c.json": {
+      C1: [["Scaled"], ["=A2/3"]],
+      C: { like: "B", format: "0.0" },
+      E1: [["Passed", { value: "=A2/100", format: "percent" }]],
+    },
   });
   await run(setCells, "a.xlsx c.json b.xlsx");
-  expect((await sheet("b.xlsx"))?.getCell("C2").numFmt).toBe("0.0");
+  const made = await sheet("b.xlsx");
+  expect(["C2", "E1", "F1"].map((name) => made?.getCell(name).numFmt)).toEqual(["0.0", undefined, "0.0%"]);
 });
 
 test("a row has room for its wrapped text, a row of averages is called so, and a missing mark stands below the others", async () => {
@@ -969,8 +990,17 @@ test("figures that a sum passes over are found, but no numbers of things", async
   debts.getCell("B7").value = { formula: "SUM(B2:B5)" };
   const codes = [["11"], ["12"], [{ formula: 'MATCH("12",A1:A2,0)' }], [{ formula: "SUM(Debts!$C:$C)" }]];
   workbook.addWorksheet("Codes").addRows(codes);
+  const marks = workbook.addWorksheet("Marks");
+  marks.addRows([
+    ["Name", "Mark"],
+    ["Ann", 71],
+    ["Bo", "78"],
+    ["Li", "absent"],
+    ["5", "60"],
+  ]);
+  marks.fillFormula("C2:C4", 'IF(ISNUMBER(B2),B2*2,"absent")', []);
   const file = await OfficePackage.open(new Uint8Array(await workbook.xlsx.writeBuffer()), "a.xlsx");
-  expect(await figuresAsText(file)).toEqual(["Debts!B3", "Debts!B4", "Debts!C3"]);
+  expect(await figuresAsText(file)).toEqual(["Debts!B3", "Debts!B4", "Debts!C3", "Marks!B3"]);
 });
 
 test("pieces of a text that differ in their typeface only become one text", async () => {
@@ -1047,6 +1077,30 @@ describe("a template", () => {
     const made = await part("o.docx", "word/document.xml");
     expect(wordsOf(made)).toBe("Name||Born|1|Address|2|Jobs|From|To|Firm||3|4|5||6|7|8|Phone|9|Signed||");
     expect(made).toContain('<w:r><w:rPr><w:b/></w:rPr><w:t xml:space="preserve">9</w:t></w:r>');
+  });
+
+  test("without marks is filled for each record in its empty cells and its wording, and keeps its labels", async () => {
+    const { run, part } = desk({
+      "t.md": "Dear ____, Final marks:\n\n| Name | |\n|---|---|\n| Final | |",
+      "d.json": [
+        { "Dear ____": "Dear Khan", Name: "Ann", Final: "82" },
+        { "Dear ____": "Dear Li", Name: "Bo", Final: "" },
+      ],
+      "half.json": [{ Name: "Ann" }],
+      "wording.json": [{ ____: "Khan" }],
+      "one.json": { ____: "Khan", Name: "Ann", Final: "82" },
+    });
+    await run(makeWordDocument, "t.md t.docx");
+    await run(fillTemplate, "t.docx d.json o.docx");
+    const words = async () => wordsOf(await part("o.docx", "word/document.xml")).replace(/\|+/g, "|");
+    expect(await words()).toBe(
+      "Dear Khan, Final marks:|Name|Ann|Final|82|Dear Li, Final marks:|Name|Bo|Final|",
+    );
+    expect(await run(fillTemplate, "t.docx half.json o.docx")).toMatchObject({ missing: ["Final"] });
+    await run(fillTemplate, "t.docx wording.json o.docx");
+    expect(await words()).toBe("Dear Khan, Final marks:|Name|Final|");
+    await run(fillTemplate, "t.docx one.json o.docx");
+    expect(await words()).toBe("Dear Khan, Final marks:|Name|Ann|Final|82|");
   });
 
   test("that is a workbook gets numbers as numbers, and forgets results that no longer hold", async () => {
@@ -1172,6 +1226,18 @@ describe("a template", () => {
     });
     await run(replaceText, "t.docx c.json o.docx");
     expect(wordsOf(await part("o.docx", "word/document.xml"))).toMatch(/Total, you owe .*\|Sum\|/);
+  });
+
+  test("keeps a longer number that a phrase is part of, and tells it", async () => {
+    const { run, part } = desk({
+      "t.md": "A lesson of 45 minutes: 5 minutes of play on 31.12.2025, No. 202517.",
+      "c.json": { "5 minutes": "8 minutes", "2025": "2026" },
+    });
+    await run(makeWordDocument, "t.md t.docx");
+    const { replaced, leftInNumbers } = await run(replaceText, "t.docx c.json o.docx");
+    expect([replaced.phrases, leftInNumbers.sort()]).toEqual([2, ["202517", "45 minutes"]]);
+    const text = "A lesson of 45 minutes: 8 minutes of play on 31.12.2026, No. 202517.";
+    expect(wordsOf(await part("o.docx", "word/document.xml"))).toContain(text);
   });
 
   test("runs from the right once its words are Arabic, which a new title alone does not bring about", async () => {

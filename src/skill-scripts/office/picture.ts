@@ -5,10 +5,13 @@ import { decodePercents } from "../../shared/values/index.ts";
 import { refusal } from "./office-call.ts";
 
 const MAX_EDGE_PIXELS = 2400;
+/** Drawn larger than it is shown, so that its lines stay sharp on paper. */
+const SVG_SCALE = 192 / 72;
 
 export interface Picture {
   readonly type: "png" | "jpg";
   readonly data: Buffer;
+  /** As it is shown at its own size. */
   readonly width: number;
   readonly height: number;
 }
@@ -22,12 +25,13 @@ export async function loadPicture(name: string, source: string, cwd: string): Pr
   // Loaded for the first picture, and by `require`, which alone looks in `NODE_PATH`.
   const sharp: typeof import("sharp").default = createRequire(import.meta.url)("sharp");
   const type = /\.jpe?g$/i.test(file) ? "jpg" : "png";
-  const { data, info } = await sharp(file, { density: 192 })
+  const { data, info } = await sharp(file, { density: 72 * SVG_SCALE })
     .rotate()
     .resize(MAX_EDGE_PIXELS, MAX_EDGE_PIXELS, { fit: "inside", withoutEnlargement: true })
     .toFormat(type === "jpg" ? "jpeg" : "png")
     .toBuffer({ resolveWithObject: true });
-  return { type, data, width: info.width, height: info.height };
+  const scale = /\.svg$/i.test(file) ? SVG_SCALE : 1;
+  return { type, data, width: info.width / scale, height: info.height / scale };
 }
 
 /** The largest size inside a box that keeps the picture's proportions. */

@@ -38,7 +38,7 @@ export const makePdf = officeCommand(["TEXT.md OUTPUT.pdf"], async (call) => {
     info: { Title: title, Author: author },
   });
   const pages = new Typesetter(drawing, manuscript).setAll();
-  return { ...(await writeOutput(output, await finishDrawing(drawing))), pages };
+  return { ...(await writeOutput(output, await finishDrawing(drawing))), pages, ...manuscript.warning };
 });
 
 interface Setting {

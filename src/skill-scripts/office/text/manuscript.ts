@@ -1,4 +1,5 @@
 /* A Markdown file with a head of settings, read into the blocks that the Word and the PDF writer both lay out. */
+import { DOMParser } from "@xmldom/xmldom";
 import { Marked, type MarkedToken, type Token, type Tokens } from "marked";
 import * as z from "zod";
 import {
@@ -7,6 +8,7 @@ import {
   readFormula,
   readFormulaBlock,
 } from "../../../shared/formulas/index.ts";
+import { distinct } from "../../../shared/values/index.ts";
 import { decodeXml } from "../../../shared/xml-text/index.ts";
 import { accentSchema, CJK_FONT, columnShares, isFigureColumn, LATIN_FONT } from "../look.ts";
 import { checked, readText } from "../office-call.ts";
@@ -89,6 +91,8 @@ export interface Manuscript extends z.infer<typeof settingsSchema> {
   readonly text: string;
   /** Author and date. */
   readonly byline: string;
+  /** For the answer of whoever writes the document: the HTML tags that stand in it as they are written. */
+  readonly warning: { readonly tagsShownAsText?: readonly string[] };
   /** In points, as the page is held. */
   readonly page: { readonly width: number; readonly height: number; readonly margin: number };
 }
@@ -217,6 +221,7 @@ export async function readManuscript(
   const [width, height] = settings.orientation === "portrait" ? [short, long] : [long, short];
   return {
     ...settings,
+    warning: warningOf(tokens),
     size,
     blocks: blocks.map((block) =>
       block.kind === "heading" ? { ...block, level: block.level - raise } : block,
@@ -228,6 +233,14 @@ export async function readManuscript(
     byline,
     page: { width, height, margin: margin * POINTS_PER_CM },
   };
+}
+
+function warningOf(tokens: Token[]): Manuscript["warning"] {
+  const tags: string[] = [];
+  markdown.walkTokens(tokens, (token) => {
+    if (token.type === "html") tags.push(...(plainText(spansOf([token])).match(/<[a-z][^<>]*>/gi) ?? []));
+  });
+  return tags.length ? { tagsShownAsText: distinct(tags) } : {};
 }
 
 /** Gives each mark its number, in the order of the text, and its note. What has no counterpart stays text. */
@@ -311,13 +324,29 @@ async function blocksOf(tokens: readonly Token[], load: LoadPicture, listLevel =
   return (await Promise.all(lists)).flat();
 }
 
-/** Its pictures follow it, each on a line of its own. */
+/** A picture on a line of its own stands between the lines around it. Others follow the text. */
 async function paragraphOf(tokens: readonly Token[], load: LoadPicture): Promise<Block[]> {
-  const spans = spansOf(tokens.filter(({ type }) => type !== "image"));
-  const blocks: Block[] = plainText(spans).trim() ? [{ kind: "paragraph", spans }] : [];
-  for (const token of tokens as readonly MarkedToken[])
-    if (token.type === "image")
-      blocks.push({ kind: "picture", picture: await load(token.href), caption: token.text });
+  const parts: Token[][] = [[]];
+  tokens.forEach((token, index) => {
+    const [before, after] = [tokens[index - 1]?.raw ?? "\n", tokens[index + 1]?.raw ?? "\n"];
+    const isLine = token.type === "image" && /\n\s*$/.test(before) && /^\s*\n/.test(after);
+    if (isLine) parts.push([token], []);
+    else parts.at(-1)?.push(token);
+  });
+  const blocks: Block[] = [];
+  for (const [index, part] of parts.entries()) {
+    // The line ends beside a picture belong to neither text.
+    const spans = spansOf(part.filter(({ type }) => type !== "image")).map((span, place, { length }) => {
+      const text = index > 0 && place === 0 ? span.text.replace(/^\n/, "") : span.text;
+      const isEnd = index < parts.length - 1 && place === length - 1;
+      return { ...span, text: isEnd ? text.replace(/\n$/, "") : text };
+    });
+    // Lines of `<br>` alone leave room, such as for an answer by hand.
+    if (/[^ \t]/.test(plainText(spans))) blocks.push({ kind: "paragraph", spans });
+    for (const token of part as readonly MarkedToken[])
+      if (token.type === "image")
+        blocks.push({ kind: "picture", picture: await load(token.href), caption: token.text });
+  }
   return blocks;
 }
 
@@ -325,7 +354,8 @@ async function itemsOf(list: Tokens.List, load: LoadPicture, level: number): Pro
   const blocks: Block[] = [];
   for (const [index, item] of list.items.entries()) {
     const inner = await blocksOf(item.tokens, load, level + 1);
-    const [first] = inner;
+    // Its number stands beside words, also where a picture comes first.
+    const first = inner.find(({ kind }) => kind !== "picture");
     const words = first?.kind === "paragraph" ? first.spans : [];
     const number = list.ordered ? Number(list.start || 1) + index : null;
     blocks.push(
@@ -337,7 +367,7 @@ async function itemsOf(list: Tokens.List, load: LoadPicture, level: number): Pro
         isFirst: index === 0,
         isDone: item.task ? item.checked === true : null,
       },
-      ...inner.slice(words.length ? 1 : 0),
+      ...inner.filter((block) => !words.length || block !== first),
     );
   }
   return blocks;
@@ -368,6 +398,16 @@ function columnsOf({ rows, columns }: TableBlock, size: number): TableBlock["col
   return columns.map((column, index) => ({ ...column, share: shares[index] ?? 0 }));
 }
 
+const html = new DOMParser({ onError: () => undefined });
+
+/** With the characters that it names as HTML does, such as `&nbsp;`. */
+const shownText = (text: string): string =>
+  text.replace(/&#?\w{2,32};/g, (name) => {
+    const known = decodeXml(name);
+    if (known !== name || name.startsWith("&#")) return known;
+    return html.parseFromString(`<p>${name}</p>`, "text/html").documentElement?.textContent ?? name;
+  });
+
 function spansOf(tokens: readonly Token[], outerMarks: Omit<Span, "text"> = {}): Span[] {
   let marks = outerMarks;
   return (tokens as readonly MarkedToken[]).flatMap((token): Span[] => {
@@ -396,9 +436,9 @@ function spansOf(tokens: readonly Token[], outerMarks: Omit<Span, "text"> = {}):
       case "br":
         return [{ text: "\n" }];
       case "html":
-        return [{ ...marks, text: token.text.replace(/<br\s*\/?>/gi, "\n").replace(/<!--.*?-->/gs, "") }];
+        return [{ ...marks, text: token.text.replace(/<br\s*\/?>/gi, "\n").replace(/<!--.*?-->\n?/gs, "") }];
       default:
-        return [{ ...marks, text: decodeXml("text" in token ? token.text : "") }];
+        return [{ ...marks, text: "text" in token ? shownText(token.text) : "" }];
     }
   });
 }

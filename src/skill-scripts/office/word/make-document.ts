@@ -56,14 +56,17 @@ export const makeWordDocument = officeCommand(
     const input = call.input();
     const template = call.template(".docx", ".dotx");
     const output = call.output(".docx");
-    if (!template)
-      return writeOutput(output, await Packer.toBuffer(documentOf(await readManuscript(input, call.cwd))));
+    if (!template) {
+      const manuscript = await readManuscript(input, call.cwd);
+      const written = await writeOutput(output, await Packer.toBuffer(documentOf(manuscript)));
+      return { ...written, ...manuscript.warning };
+    }
     const form = await OfficePackage.open(await readFile(template), template);
     const manuscript = await readManuscript(input, call.cwd, (place) => hasChaptersAround(form, place));
     const fitted = await fittedTo(form, manuscript);
     const made = await OfficePackage.open(await Packer.toBuffer(documentOf(fitted)), output);
     const leftOut = await putInto(form, made, fitted);
-    return { ...(await writeOutput(output, await form.save())), leftOut };
+    return { ...(await writeOutput(output, await form.save())), leftOut, ...manuscript.warning };
   },
 );
 
