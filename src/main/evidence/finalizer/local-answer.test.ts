@@ -190,6 +190,15 @@ describe("what an answer tells of a document that its turn has made", () => {
     expect((await tell(assistant, false)).assistant).toBe(assistant);
   });
 
+  it("may round what a workbook stores whole, but not otherwise", async () => {
+    const told = await tell(
+      "71.32 on average, 30.8% and 40.8%.",
+      true,
+      file("marks.csv", "71.3153846\n0.3076923\n"),
+    );
+    expect(told.assessment?.unsupportedClaims).toEqual(["40.8"]);
+  });
+
   it("may tell another time than the document", async () => {
     const told = await tell("It starts at 15:45.", true, file("plan.csv", "Start,14:30\n"));
     expect(told.assessment?.unsupportedClaims).toEqual(["15:45"]);

@@ -17,6 +17,9 @@ const READ_LIMIT_MS = 15_000;
 /** Of two digits or more, and no part of a word: "3 sheets" and "Q4" are not told as results. */
 const FIGURE = /(?<![\p{L}\d.,:])\d(?:[\d.,:'\u00a0\u202f]*\d)+(?!\p{Script=Latin}{3})/gu;
 const TIME_OF_DAY = /\b\d{1,2}:\d\d\b/;
+const DECIMAL = /^\d+\.\d+$/;
+/** As a workbook stores what a formula gives, and shows it rounded. */
+const UNROUNDED = /\.\d{6,}$/;
 const FILE_NAMES = /\S+\.[a-z]\w{1,4}\b/gi;
 
 /** The text of a file; null when it cannot be read. Never rejects. */
@@ -54,11 +57,17 @@ export async function figuresUnlikeDocuments(
     if (text) pages.push({ address: fileNameOf(path), text, isSnippet: false });
   }
   const passages = await Passages.of(pages);
-  const documentsHold = holds(passages.all.flatMap(({ terms }) => [...terms]));
+  const terms = passages.all.flatMap((passage) => [...passage.terms]);
+  const documentsHold = holds(terms);
+  // A workbook stores 30.8% as 0.308.
+  const shown = terms
+    .filter((term) => DECIMAL.test(term))
+    .flatMap((term) => [100 * Number(term), ...(UNROUNDED.test(term) ? [Number(term)] : [])]);
   // "The meeting is at 9:00" tells nothing of a table without times.
   const haveTimes = pages.some(({ text }) => TIME_OF_DAY.test(text));
   const unknown = figures
-    .filter((figure) => !documentsHold(figure) && (haveTimes || !TIME_OF_DAY.test(figure.written)))
+    .filter((figure) => !documentsHold(figure) && !isRoundedFrom(shown, figure))
+    .filter(({ written }) => haveTimes || !TIME_OF_DAY.test(written))
     .slice(0, MAX_ASKED);
   if (unknown.length === 0 || pages.length === 0) return [];
 
@@ -76,6 +85,12 @@ const holds = (terms: readonly string[]) => {
   const known = new Set(terms);
   return ({ written }: Figure) => termsOf(written).every((term) => known.has(term));
 };
+
+function isRoundedFrom(numbers: readonly number[], { written }: Figure): boolean {
+  const figure = Number(termsOf(written).join(" "));
+  const half = 0.5 / 10 ** (/\.(\d+)$/.exec(written)?.[1]?.length ?? 0);
+  return numbers.some((number) => Math.abs(number - figure) <= half);
+}
 
 const isContradicted = ({ written, sentence }: Figure): string =>
   `The answer tells ${written} as a figure of the documents (${JSON.stringify(sentence)}), and for that very thing they hold another figure. (False for what follows from their figures, for rounding and other units, and for what the answer tells of an earlier version, of a source or of its own work.)`;
