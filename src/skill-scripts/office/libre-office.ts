@@ -1,27 +1,26 @@
 import { execFile } from "node:child_process";
-import { existsSync } from "node:fs";
+import { existsSync, realpathSync } from "node:fs";
 import { mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
 import { promisify } from "node:util";
+import { OFFICE_VERSION_FILES, officeProfile } from "../../shared/office-profile/index.ts";
 import { type Environment, errorText, setting } from "../base/index.ts";
 import { refusal } from "./office-call.ts";
 import { OfficePackage } from "./office-package.ts";
+import { withPagesCounted } from "./word/page-references.ts";
 
 /** Ends before the shell tool's own two minutes do, so that the agent learns why. */
 const TIME_LIMIT_MS = 110_000;
-const MOST_REPEATS = 2;
 
-/** With a profile that seems older than itself, LibreOffice first tests its graphics, which takes most of a run. */
-const PROFILE_SETTINGS = `<?xml version="1.0"?>
-<oor:items xmlns:oor="http://openoffice.org/2001/registry">
-<item oor:path="/org.openoffice.Setup/Product"><prop oor:name="ooSetupLastVersion" oor:op="fuse"><value>999.0</value></prop></item>
-</oor:items>`;
-
-async function makeProfile(folder: string): Promise<URL> {
-  await mkdir(path.join(folder, "user"), { recursive: true });
-  await writeFile(path.join(folder, "user", "registrymodifications.xcu"), PROFILE_SETTINGS);
+async function makeProfile(folder: string, program: string): Promise<URL> {
+  const home = path.dirname(realpathSync(program));
+  const version = OFFICE_VERSION_FILES.map((name) => path.join(home, name)).find(existsSync);
+  for (const [place, text] of officeProfile(version ? await readFile(version, "utf8") : "")) {
+    await mkdir(path.dirname(path.join(folder, place)), { recursive: true });
+    await writeFile(path.join(folder, place), text);
+  }
   return pathToFileURL(folder);
 }
 
@@ -46,13 +45,16 @@ interface Formats {
 const MAIN_TEXT = "word/document.xml";
 const BETWEEN_NUMBERS = /(\d[、，；])(?=\d)/g;
 
-/** LibreOffice breaks a list such as "13800001111、13900002222" within its numbers, unless a mark says where. */
-async function withBreaksBetweenNumbers(content: Uint8Array): Promise<Uint8Array> {
+/**
+ * What a PDF needs: LibreOffice breaks a list such as "13800001111、13900002222" within its numbers, unless a mark says
+ * where, and counts no pages for a table of contents.
+ */
+async function madeForPrint(content: Uint8Array): Promise<Uint8Array> {
   // LibreOffice also reads files that are no Word files inside, and mends damaged ones.
   const file = await OfficePackage.open(content, "document.docx").catch(() => null);
   if (!file?.has(MAIN_TEXT)) return content;
   const text = await file.text(MAIN_TEXT);
-  const marked = text.replace(BETWEEN_NUMBERS, "$1\u200b");
+  const marked = withPagesCounted(text.replace(BETWEEN_NUMBERS, "$1\u200b"));
   if (marked === text) return content;
   file.write(MAIN_TEXT, marked);
   return file.save();
@@ -69,8 +71,8 @@ export async function convertWithLibreOffice(
   try {
     const [source, results] = [path.join(folder, `document${from}`), path.join(folder, "results")];
     const isDrawn = from === ".docx" && to === ".pdf";
-    await writeFile(source, isDrawn ? await withBreaksBetweenNumbers(content) : content);
-    const profile = `-env:UserInstallation=${await makeProfile(path.join(folder, "profile"))}`;
+    await writeFile(source, isDrawn ? await madeForPrint(content) : content);
+    const profile = `-env:UserInstallation=${await makeProfile(path.join(folder, "profile"), program)}`;
     const range = JSON.stringify({ PageRange: { type: "string", value: sheetPages?.join() } });
     const filter = to.slice(1) + (sheetPages ? `:calc_pdf_Export:${range}` : "");
     const args = ["--headless", profile, "--convert-to", filter, "--outdir", results, source];
@@ -83,9 +85,8 @@ export async function convertWithLibreOffice(
     // It ends with status 0 also when it could not read the file.
     const result = path.join(results, `document${to}`);
     let said = await convert();
-    // On a busy machine it now and then ends without a word, mostly at its first start with a new profile.
-    for (let again = 0; again < MOST_REPEATS && !existsSync(result); again += 1)
-      if (endsAt - Date.now() > TIME_LIMIT_MS / 2) said = await convert();
+    // Where its build is not known, it begins anew with a new profile, and may end there without a word.
+    if (!existsSync(result) && endsAt - Date.now() > TIME_LIMIT_MS / 2) said = await convert();
     if (existsSync(result)) return await readFile(result);
     const why =
       Date.now() < endsAt ? said.trim().slice(-400) : `It was not done after ${TIME_LIMIT_MS / 1000} s.`;

@@ -1,10 +1,11 @@
 /* Brings documents of older and other programs into the form that the readers know. */
 
-import { existsSync } from "node:fs";
-import { copyFile, mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
+import { existsSync, realpathSync } from "node:fs";
+import { copyFile, mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
+import { OFFICE_VERSION_FILES, officeProfile } from "../../../shared/office-profile/index.ts";
 import { runProgram } from "./child-program.ts";
 import { LAST_END_SECONDS } from "./reading.ts";
 
@@ -13,12 +14,6 @@ const LAST_RETRY_SECONDS = 60;
 
 const MISSING =
   'LIBREOFFICE_MISSING: This format is read with LibreOffice, which is not installed. Install the runtime pack "libreoffice" and extract the file again, or ask the user for it as .docx, .xlsx, .pptx or PDF.';
-
-/** With a profile that seems older than itself, LibreOffice first tests its graphics, which takes most of a run. */
-const PROFILE_SETTINGS = `<?xml version="1.0"?>
-<oor:items xmlns:oor="http://openoffice.org/2001/registry">
-<item oor:path="/org.openoffice.Setup/Product"><prop oor:name="ooSetupLastVersion" oor:op="fuse"><value>999.0</value></prop></item>
-</oor:items>`;
 
 function findProgram(): string {
   const { TOVIX_LIBREOFFICE_PROGRAM: given = "", PATH = "" } = process.env;
@@ -43,8 +38,12 @@ export async function withConverted<Result>(
     await copyFile(filePath, source);
     // An open LibreOffice would take over a run that shares its profile.
     const profile = path.join(folder, "profile");
-    await mkdir(path.join(profile, "user"), { recursive: true });
-    await writeFile(path.join(profile, "user", "registrymodifications.xcu"), PROFILE_SETTINGS);
+    const home = path.dirname(realpathSync(program));
+    const version = OFFICE_VERSION_FILES.map((name) => path.join(home, name)).find(existsSync);
+    for (const [place, text] of officeProfile(version ? await readFile(version, "utf8") : "")) {
+      await mkdir(path.dirname(path.join(profile, place)), { recursive: true });
+      await writeFile(path.join(profile, place), text);
+    }
     const results = path.join(folder, "results");
     const args = ["--headless", `-env:UserInstallation=${pathToFileURL(profile)}`, "--convert-to", to];
     const env = { ...process.env, SAL_USE_VCLPLUGIN: "svp" };
@@ -56,7 +55,7 @@ export async function withConverted<Result>(
     // It ends with status 0 also when it could not read the file.
     const converted = path.join(results, `document.${to}`);
     let { complaint } = await convert();
-    // Now and then its first start with a new profile ends without a word.
+    // Where its build is not known, it begins anew with a new profile, and may end there without a word.
     if (!existsSync(converted) && process.uptime() < LAST_RETRY_SECONDS) ({ complaint } = await convert());
     if (!existsSync(converted))
       throw new Error(
