@@ -4,6 +4,8 @@ import path from "node:path";
 import type { Plugin } from "@opencode-ai/plugin";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { folderForTest } from "../shared/testing/folders.ts";
+import { runCommand } from "../skill-scripts/base/testing/index.ts";
+import { makeWordDocument } from "../skill-scripts/office/word/make-document.ts";
 import { AnswerEndPlugin } from "./answer-end/index.ts";
 import { CompactionMemoryPlugin } from "./compaction-memory/index.ts";
 import { ContextWindowGuardPlugin } from "./context-window-guard/index.ts";
@@ -384,6 +386,26 @@ test("a file outside of the workspace is kept as the user had it before a comman
   await call("tool.execute.after", { tool: "read", sessionID: "outside", args: { filePath: file } }, {});
   expect(readFileSync((await run("4", "Hey")) ?? "", "utf8")).toBe("Dear Madam");
   expect(told).not.toContain("Compare the two");
+});
+
+test("a document that a script of the assistant has changed is made anew, and one that the user has changed is not", async () => {
+  const folder = folderForTest();
+  const file = path.join(folder, "report.docx");
+  mkdirSync(path.join(folder, ".tovix-work"));
+  writeFileSync(path.join(folder, "report.md"), "# Plan");
+  const make = async () =>
+    JSON.parse((await runCommand(makeWordDocument, { cwd: folder, args: ["report.md", file] })).stdout).ok;
+  const call = await load(LiveFileHistoryGuardPlugin, folder);
+  expect(await make()).toBe(true);
+  const ids = { tool: "bash", sessionID: "own script", callID: "1" };
+  const args = { command: "node .tovix-work/columns.cjs report.docx" };
+  await call("tool.execute.before", ids, { args });
+  await call("shell.env", ids, {});
+  appendFileSync(file, "columns");
+  await call("tool.execute.after", { ...ids, args }, { output: "" });
+  expect(await make()).toBe(true);
+  appendFileSync(file, "the user's");
+  expect(await make()).toBe(false);
 });
 
 test("a document that a program prints as one line can be read and searched", async () => {

@@ -9,6 +9,7 @@ import { targetPaths } from "../file-tools.ts";
 import { RecentlyUsed } from "../recently-used.ts";
 import { WORK_FOLDER } from "../work-folder.ts";
 import { type LiveFile, liveFile } from "./live-file.ts";
+import { noteOwnChanges } from "./made-files.ts";
 import { attachedFiles, filesNamedIn, MOST_FILES } from "./opened-files.ts";
 
 type Messages = readonly { readonly info: Message; readonly parts: readonly Part[] }[];
@@ -75,7 +76,9 @@ export async function callEnds(call: CallIdentity, directory: string, args: unkn
     const { content } = (mayBeNews && before.get(file)) || live;
     return { content, at: Date.now(), isNew: true, hasChangedInCall: content !== live.content };
   });
-  return new Map([...opened].filter(([file, { content }]) => content !== before.get(file)?.content));
+  const changed = new Map([...opened].filter(([file, { content }]) => content !== before.get(file)?.content));
+  await noteOwnChanges(before, changed, directory);
+  return changed;
 }
 
 /** Whether a file has changed since the model was last sent something, and not by a background job of its own. */

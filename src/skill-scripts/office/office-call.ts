@@ -18,7 +18,8 @@ export const refusal = (code: string, message: string, members: object = {}) =>
 
 const CHANGED_SINCE = (file: string) =>
   `${file} exists and is not as these programs made it, so it may hold the user's own work. Nothing was written. ` +
-  "Name another file for the result. To change that file itself, read it as it is now and change only what must change.";
+  "Name another file for the result, or delete this one first if only you have changed it. To change that file itself, " +
+  "read it as it is now and change only what must change.";
 
 const CHANGED_MEANWHILE = (file: string) =>
   `Somebody saved ${file} while this ran, so nothing was written. Run the same command again.`;
