@@ -151,9 +151,9 @@ export async function formulasEndingAbove(
         const isShort = (decodeXml(text).match(RANGES) ?? []).some((reference) => {
           const range = readRange(reference);
           const of = range?.name || sheet;
-          // A row of totals stands right below what it adds up.
-          const isTotal = of === sheet && row === (range?.toRow ?? 0) + 1;
-          return range && !isTotal && hasNewCells(range, of, range.toRow + 1, isNew);
+          // A row of totals stands right below what it adds up, and a sum that grows with each row ends in its own.
+          const isWhole = of === sheet && [0, 1].includes(row - (range?.toRow ?? 0));
+          return range && !isWhole && hasNewCells(range, of, range.toRow + 1, isNew);
         });
         if (isShort) found.push(`${sheet}!${cellName(column, row)}`);
       },

@@ -5,6 +5,7 @@ import { elementLike, elementsIn, OfficePackage, remove } from "../office-packag
 import { CellStyles, NUMBER_FORMATS } from "./cell-styles.ts";
 import { addChart, chartSchema } from "./charts.ts";
 import { formulasEndingAbove, growCharts, growRules, growTables, refreshPivots } from "./growing-ranges.ts";
+import { formulaWithRows, type Insertion, insertRows, isBelowHeader } from "./inserted-rows.ts";
 import { type Change, type ColumnLook, Sheet } from "./sheet-changes.ts";
 import { cellName, columnNumber, sheetParts, withoutResults } from "./sheet-text.ts";
 
@@ -13,12 +14,13 @@ const valueSchema = z.union([plainSchema, z.strictObject({ value: plainSchema, f
 
 const LETTERS = /^[a-z]{1,3}$/i;
 const lookSchema = z.strictObject({ like: z.string().regex(LETTERS), format: z.string().optional() });
+const rowsSchema = z.array(z.array(valueSchema).min(1)).min(1);
+const insertSchema = z.strictObject({ insert: rowsSchema });
 const changesSchema = z
-  .record(
-    z.string(),
-    z.union([valueSchema, lookSchema, chartSchema, z.array(z.array(valueSchema).min(1)).min(1)]),
-  )
+  .record(z.string(), z.union([valueSchema, lookSchema, chartSchema, insertSchema, rowsSchema]))
   .refine((changes) => Object.keys(changes).length > 0, "expected at least one cell");
+
+type Rows = z.infer<typeof rowsSchema>;
 
 const MAX_LISTED = 50;
 const FORMULA = /<(?:[\w.-]+:)?f[\s/>]/;
@@ -26,10 +28,11 @@ const FORMULA = /<(?:[\w.-]+:)?f[\s/>]/;
 const PLACE = /^(?:(.+)!)?\$?([a-z]{1,3})\$?([1-9]\d{0,6})?$/i;
 
 interface SheetRequest {
-  readonly changes: Change[];
+  changes: Change[];
   /** By column. */
   readonly looks: Map<number, ColumnLook>;
-  readonly charts: Parameters<typeof addChart>[2][];
+  charts: Parameters<typeof addChart>[2][];
+  readonly insertions: (Insertion & { readonly column: number; readonly values: Rows; start: number })[];
 }
 
 /** Puts values into a workbook and leaves all else in it as it is: charts, formats, pivot tables, macros. */
@@ -41,6 +44,10 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
   const workbook = await OfficePackage.open(content, source);
   const parts = await sheetParts(workbook);
   const requests = requestsBySheet(asked, [...parts.keys()]);
+  for (const insertion of [...requests.values()].flatMap(({ insertions }) => insertions)) {
+    insertion.isFirst = isBelowHeader(await workbook.text(parts.get(insertion.sheet) ?? ""), insertion.row);
+    await insertRows(workbook, parts, insertion);
+  }
   const styles = await CellStyles.of(workbook);
 
   const newValues = new Set<string>();
@@ -54,7 +61,12 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
       workbook.write(part, withoutResults(xml));
       continue;
     }
-    const done = new Sheet(xml, sheet, styles, wanted.changes, wanted.looks).changed();
+    const firstRows = wanted.insertions
+      .filter(({ isFirst }) => isFirst)
+      .flatMap(({ values, start }) =>
+        values.map((_, index) => [start + index, start + values.length] as const),
+      );
+    const done = new Sheet(xml, sheet, styles, wanted.changes, wanted.looks, new Map(firstRows)).changed();
     workbook.write(part, withoutResults(done.xml));
     for (const name of done.newValues) newValues.add(`${sheet}!${name}`);
     filledDown.push(...done.filledDown.map((name) => `${sheet}!${name}`));
@@ -103,9 +115,11 @@ function requestsBySheet(asked: z.infer<typeof changesSchema>, sheets: readonly 
       throw isLook
         ? refusal("NO_SUCH_COLUMN", `"${place}" names no column. Write it as "SHEET!G".`, { sheets })
         : refusal("NO_SUCH_CELL", `"${place}" names no cell. Write it as "SHEET!B14".`, { sheets });
-    const request: SheetRequest = requests.get(sheet) ?? { changes: [], looks: new Map(), charts: [] };
+    const request: SheetRequest = requests.get(sheet) ?? {
+      ...{ changes: [], looks: new Map(), charts: [], insertions: [] },
+    };
     requests.set(sheet, request);
-    const { changes, looks, charts } = request;
+    const { changes, looks, charts, insertions } = request;
     const column = columnNumber(letters);
     if (isLook) {
       const { like, format } = given;
@@ -116,18 +130,43 @@ function requestsBySheet(asked: z.infer<typeof changesSchema>, sheets: readonly 
       charts.push({ place: { sheet, column, row: Number(digits) }, chart: given });
       continue;
     }
-    const rows = Array.isArray(given) ? given : [[given]];
-    rows.forEach((values, down) => {
-      values.forEach((value, across) => {
-        changes.push({ column: column + across, row: Number(digits) + down, ...cellOf(value) });
-      });
-    });
+    if (typeof given === "object" && given !== null && "insert" in given) {
+      const { insert: values } = given;
+      insertions.push({ sheet, row: Number(digits), count: values.length, column, values, start: 0 });
+      continue;
+    }
+    changes.push(...changesOf(Array.isArray(given) ? given : [[given]], column, Number(digits)));
   }
+  for (const request of requests.values()) makeRoom(request);
   for (const [sheet, { changes, looks }] of requests)
     for (const column of looks.keys())
       if (!changes.some((change) => change.column === column))
         throw refusal("NO_SUCH_COLUMN", `Only new cells get a look, and ${sheet} gets none in that column.`);
   return requests;
+}
+
+const changesOf = (rows: Rows, column: number, row: number): Change[] =>
+  rows.flatMap((values, down) =>
+    values.map((value, across) => ({ column: column + across, row: row + down, ...cellOf(value) })),
+  );
+
+/** All places are named as the file has them, and what stands below new rows moves down. */
+function makeRoom(request: SheetRequest): void {
+  // From below, so that each is made where it is named.
+  const insertions = request.insertions.sort((one, other) => other.row - one.row);
+  const above = (row: number) => insertions.reduce((sum, one) => sum + (one.row < row ? one.count : 0), row);
+  for (const one of insertions) one.start = above(one.row);
+  request.changes = [
+    ...request.changes.map((change) => ({ ...change, row: above(change.row + 1) - 1 })),
+    ...insertions.flatMap(({ values, column, start }) => changesOf(values, column, start)),
+  ];
+  request.charts = request.charts.map(({ place, chart }) => {
+    const of = insertions.reduce(
+      (cells, one) => formulaWithRows(cells, one.sheet, one, () => true),
+      chart.of,
+    );
+    return { place: { ...place, row: above(place.row + 1) - 1 }, chart: { ...chart, of } };
+  });
 }
 
 /** Excel computes at the next opening. The order that it noted names cells whose formula may be gone, so it goes too. */

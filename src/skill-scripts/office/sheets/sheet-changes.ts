@@ -53,7 +53,7 @@ export class Sheet {
   readonly #columns: { first: number; last: number; element: SheetElement }[] = [];
   readonly #formulas: SheetFormulas;
   readonly #changes: readonly Change[];
-  /** For each row that was blank, the one that it continues: the last before the new ones. */
+  /** For each row that was blank, the one that it continues: the last before the new ones, or the first after them. */
   readonly #rowAbove = new Map<number, number>();
   #data: SheetElement | undefined;
   #size: SheetElement | undefined;
@@ -64,6 +64,8 @@ export class Sheet {
     styles: CellStyles,
     changes: readonly Change[],
     looks: ReadonlyMap<number, ColumnLook>,
+    /** For new rows that stand first in their table, the row below that they are to be like. */
+    rowsBelow: ReadonlyMap<number, number> = new Map(),
   ) {
     this.#xml = xml;
     this.#name = name;
@@ -72,6 +74,7 @@ export class Sheet {
     this.#changes = changes;
     // A large sheet's cells would fill the memory: only those are kept that are changed or say how a column goes on.
     const nearby = new Set(changes.flatMap(({ row }) => [row, row - 1, row - 2]));
+    for (const row of rowsBelow.values()) nearby.add(row).add(row + 1);
     const withFormula: SheetCell[] = [];
     let cells = new Map<number, SheetCell>();
     scanSheet(xml, {
@@ -99,7 +102,7 @@ export class Sheet {
     const changed = [...new Set(changes.map(({ row }) => row))].sort((one, other) => one - other);
     for (const row of changed)
       if ([...(this.#cells.get(row)?.values() ?? [])].every(({ isBlank }) => isBlank))
-        this.#rowAbove.set(row, this.#rowAbove.get(row - 1) ?? row - 1);
+        this.#rowAbove.set(row, rowsBelow.get(row) ?? this.#rowAbove.get(row - 1) ?? row - 1);
   }
 
   /** The sheet with these values, and what else became of them. */
@@ -148,8 +151,9 @@ export class Sheet {
     return [...this.#rowAbove].flatMap(([row, last]) =>
       [...(this.#cells.get(last)?.keys() ?? [])].flatMap((column): Change[] => {
         if (given.has(cellName(column, row)) || !this.#isContinued(column, row)) return [];
-        const [above, before] = [last, last - 1].map((one) => this.#formulas.textOf({ column, row: one }));
-        const goesOn = above && before && shiftedFormula(before, 0, 1) === above;
+        const further = rowBeyond(last, row);
+        const [above, before] = [last, further].map((one) => this.#formulas.textOf({ column, row: one }));
+        const goesOn = above && before && shiftedFormula(before, 0, last - further) === above;
         return [{ column, row, value: goesOn ? `=${shiftedFormula(above, 0, row - last)}` : null }];
       }),
     );
@@ -158,7 +162,7 @@ export class Sheet {
   /** Whether a cell belongs to the column above it. A header or a row of totals differs from the row next to it. */
   #isContinued(column: number, row: number): boolean {
     const last = this.#rowAbove.get(row) ?? row - 1;
-    const [above, before] = [this.#cell(column, last), this.#cell(column, last - 1)];
+    const [above, before] = [this.#cell(column, last), this.#cell(column, rowBeyond(last, row))];
     if (!above) return false;
     if (isFigure(above) && !(before && isFigure(before))) return true;
     return before !== undefined && attributeOf(before, "s") === attributeOf(above, "s");
@@ -315,7 +319,10 @@ function rangesOf(cells: readonly Change[]): string[] {
   );
 }
 
-const isFigure = (cell: SheetCell) =>
+/** The neighbour of the row that a new one continues, on its other side. */
+const rowBeyond = (last: number, row: number) => (last < row ? last - 1 : last + 1);
+
+export const isFigure = (cell: SheetCell) =>
   cell.formula !== "" || (cell.value !== "" && (attributeOf(cell, "t") ?? "n") === "n");
 
 function formulaText({ tag }: Pick<SheetCell, "tag">, formula: string): string {
