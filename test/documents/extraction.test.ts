@@ -325,6 +325,28 @@ test.skipIf(!resolveCjkFontPath())(
     expect(text).toMatch(/## Page 3\n\n\[This page is a picture .* not known.*\n\nunread: page 3$/s);
     const askew = sharp(scan).rotate(5, { background: "white" }).png().toBuffer();
     expect(await extract("askew.png", askew)).toBe(`${RECOGNISED}\n\n${recognized}`);
+
+    writeFileSync(path.join(folder, "upright.png"), scan);
+    const files = ["upright.png", "askew.png"].map((name) => path.join(folder, name));
+    const { stdout } = spawnSync(process.execPath, [extractorScriptPath(), "--words", "96", ...files]);
+    const centres = `${stdout}`
+      .trim()
+      .split("\n")
+      .map((line) => {
+        const { left, top, right, bottom } = JSON.parse(line).find(
+          (word: { text: string }) => word.text === "4821",
+        );
+        return [(left + right) / 2, (top + bottom) / 2];
+      });
+    const [[x = 0, y = 0] = [], turned = []] = centres;
+    const [across, down, angle] = [x - 500, y - 450, (5 * Math.PI) / 180];
+    const { width = 0, height = 0 } = await sharp(await askew).metadata();
+    expect(
+      Math.abs((turned[0] ?? 0) - width / 2 - across * Math.cos(angle) + down * Math.sin(angle)),
+    ).toBeLessThan(8);
+    expect(
+      Math.abs((turned[1] ?? 0) - height / 2 - across * Math.sin(angle) - down * Math.cos(angle)),
+    ).toBeLessThan(8);
     expect(await extract("russian.png", russian)).toBe("failed: RECOGNITION_UNSURE");
   },
 );

@@ -2,7 +2,8 @@
  * The extraction script: a path in, a JSON object out, and with several paths a line for each, which then names its
  * file. It runs as a child, since a stranger's file may hang or crash a reader.
  *
- * `--attachments FOLDER MAIL` saves what came with a mail, and answers where.
+ * `--attachments FOLDER MAIL` saves what came with a mail, and answers where. `--words RESOLUTION PICTURE…` answers where
+ * each word stands in a picture.
  */
 
 import path from "node:path";
@@ -34,7 +35,7 @@ const caller = process.ppid;
 setInterval(() => process.ppid === caller || process.exit(1), 1000).unref();
 // Whoever reads it, such as `head`, has enough.
 process.stdout.on("error", () => process.exit(0));
-const print = (answer: Answer & { file?: string }) =>
+const print = (answer: unknown) =>
   new Promise((resolve) => process.stdout.write(`${JSON.stringify(answer)}\n`, resolve));
 if (process.argv[2] === "--attachments") {
   const [folder = "", mail = ""] = process.argv.slice(3);
@@ -43,10 +44,15 @@ if (process.argv[2] === "--attachments") {
     (saved) => ({ ok: true, saved }),
     (error: unknown) => ({ ok: false, error: String(error) }),
   );
-  await new Promise((resolve) => process.stdout.write(`${JSON.stringify(answer)}\n`, resolve));
+  await print(answer);
   process.exit(answer.ok ? 0 : 1);
 }
 const files = process.argv.slice(2);
+if (files[0] === "--words") {
+  const { placeWords } = await import("./recognition.ts");
+  for await (const words of placeWords(files.slice(2), Number(files[1]))) await print(words);
+  process.exit(0);
+}
 let hasRead = false;
 if (files.length === 0) await print({ ok: false, error: "USAGE" });
 for (const file of files) {

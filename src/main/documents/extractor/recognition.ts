@@ -21,12 +21,28 @@ const CELL_GAP = 0.9;
 /** Of a screen, which is what a picture without a resolution usually shows. */
 const SCREEN_DPI = 96;
 
+/** The shell tool ends after two minutes, and the pages have to be drawn too. */
+const LAST_WORDS_SECONDS = 75;
+
 /** The recogniser sets blanks between Chinese words. */
 const BLANK_IN_CHINESE = /(?<=[\p{sc=Han}，。、：；！？（）]) +(?=[\p{sc=Han}，。、：；！？（）])/gu;
+
+/** In the picture's pixels. */
+export interface PlacedWord {
+  readonly text: string;
+  /** In percent. */
+  readonly confidence: number;
+  readonly left: number;
+  readonly top: number;
+  readonly right: number;
+  readonly bottom: number;
+}
 
 export interface Recognizer {
   /** Null for a picture whose characters are not recognised with certainty; empty for one without any. */
   read(picture: Buffer, dotsPerInch: number): Promise<string | null>;
+  /** Where each word stands. Null as with `read`. */
+  placeWords(picture: Buffer, dotsPerInch: number): Promise<PlacedWord[] | null>;
   close(): Promise<unknown>;
 }
 
@@ -48,8 +64,16 @@ export async function startRecognizer(): Promise<Recognizer> {
     // It complains of a language without a name when it changes to Chinese, and then reads that well.
     const quiet = "debug_file /dev/null";
     const worker = await tesseract.createWorker(LATIN_FIRST, tesseract.OEM.LSTM_ONLY, options, quiet);
+    const recognize = recognizerWith(worker, tesseract.PSM.AUTO);
     return {
-      read: readerWith(worker, tesseract.PSM.AUTO),
+      async read(picture, dotsPerInch) {
+        const page = await recognize(picture, dotsPerInch);
+        return page && textOf(page);
+      },
+      async placeWords(picture, dotsPerInch) {
+        const page = await recognize(picture, dotsPerInch);
+        return page && (await wordsOf(page, picture));
+      },
       close: () => worker.terminate().finally(removeData),
     };
   } catch (error) {
@@ -59,10 +83,10 @@ export async function startRecognizer(): Promise<Recognizer> {
 }
 
 /** The languages that served a page come first for the next one: a scan rarely changes them. */
-function readerWith(worker: Worker, pageMode: PSM): Recognizer["read"] {
+function recognizerWith(worker: Worker, pageMode: PSM) {
   let loaded = LATIN_FIRST;
   let preferred = LATIN_FIRST;
-  return async (picture, dotsPerInch) => {
+  return async (picture: Buffer, dotsPerInch: number): Promise<Page | null> => {
     const readAs = async (languages: string[]): Promise<Page> => {
       if (languages !== loaded) await worker.reinitialize(languages.join("+"));
       loaded = languages;
@@ -86,7 +110,7 @@ function readerWith(worker: Worker, pageMode: PSM): Recognizer["read"] {
         preferred = CHINESE_FIRST;
       }
     }
-    return best.text.trim() && best.confidence < LEAST_CONFIDENCE ? null : textOf(best);
+    return best.text.trim() && best.confidence < LEAST_CONFIDENCE ? null : best;
   };
 }
 
@@ -106,6 +130,24 @@ function textOf({ text, blocks }: Page): string {
   return joinParts([cleaned(text).replace(/\n\s*\n/g, "\n"), ...tables.map(markdownTable)]);
 }
 
+/** It reads a page that lies askew after it has turned it, so the places are turned back. */
+async function wordsOf({ blocks, rotateRadians }: Page, picture: Buffer): Promise<PlacedWord[]> {
+  const { default: sharp } = await import("sharp");
+  const { width = 0, height = 0 } = await sharp(picture).metadata();
+  const [sine, cosine] = [Math.sin(rotateRadians ?? 0), Math.cos(rotateRadians ?? 0)];
+  return (blocks ?? [])
+    .flatMap(({ paragraphs }) => paragraphs.flatMap(({ lines }) => lines.flatMap(({ words }) => words)))
+    .map(({ text, confidence, bbox: { x0, x1, y0, y1 } }) => {
+      const corners = [x0, x1].flatMap((x) => [y0, y1].map((y) => [x - width / 2, y - height / 2] as const));
+      const xs = corners.map(([x, y]) => x * cosine + y * sine + width / 2);
+      const ys = corners.map(([x, y]) => y * cosine - x * sine + height / 2);
+      return {
+        ...{ text, confidence: Math.round(confidence) },
+        ...{ left: Math.min(...xs), top: Math.min(...ys), right: Math.max(...xs), bottom: Math.max(...ys) },
+      };
+    });
+}
+
 function cellsOfLine({ words, bbox }: Line): PlacedText[] {
   const cells: PlacedText[] = [];
   for (const word of words) {
@@ -123,6 +165,15 @@ function cellsOfLine({ words, bbox }: Line): PlacedText[] {
     else cells[cells.length - 1] = { ...last, text: cleaned(`${last.text} ${word.text}`), right: cell.right };
   }
   return cells;
+}
+
+/** Of each picture for which there is time. */
+export async function* placeWords(files: readonly string[], dotsPerInch: number) {
+  const recognizer = await startRecognizer();
+  for (const file of files)
+    if (process.uptime() < LAST_WORDS_SECONDS)
+      yield await recognizer.placeWords(await readFile(file), dotsPerInch);
+  await recognizer.close();
 }
 
 /** A fax or a scan that was saved as TIFF may have many pages. */

@@ -9,6 +9,7 @@ import {
   isTurned,
 } from "../../../shared/pdf-glyphs/index.ts";
 import { type OfficeCall, pageNumbers, readJson, refusal } from "../office-call.ts";
+import { type ScannedWord, wordsOnScans } from "./scanned-words.ts";
 import { openPdf, type Painting } from "./shown-pages.ts";
 
 const boxSchema = z.strictObject({
@@ -30,13 +31,22 @@ const JPEG_QUALITY = 75;
 const ABOVE = 1;
 const BELOW = 0.3;
 const BESIDE = 0.1;
+/** In heights of a scanned word. */
+const ABOUT_SCANNED = 0.2;
+/** In percent. Clean print is recognised with more than 90. */
+const DOUBTFUL = 75;
+const MOST_DOUBTFUL = 30;
+const MOST_STAMPED_LETTERS = 300;
+/** An A4 page at 100 dots an inch has nearly a million. */
+const LEAST_SCAN_PIXELS = 800_000;
 
 /**
  * A copy that holds pictures of the pages alone, so that nothing is left below the black, behind the pages or in the
  * file's properties.
  */
 export async function blacken(call: OfficeCall) {
-  const { document, library, paint } = await openPdf(await readFile(call.input(".pdf")));
+  const opened = await openPdf(await readFile(call.input(".pdf")));
+  const { document, library, paint } = opened;
   try {
     const hidden = await readJson(call.input(), hiddenSchema);
     const phrases = hidden.filter((each) => typeof each === "string");
@@ -44,17 +54,39 @@ export async function blacken(call: OfficeCall) {
     for (const { page } of boxes) pageNumbers(String(page), document.numPages);
     const blackened = Object.fromEntries(phrases.map((phrase) => [phrase, 0]));
     const pagesWithoutText: number[] = [];
+    const scannedPages: number[] = [];
     for (let number = 1; number <= document.numPages; number += 1) {
       const page = await document.getPage(number);
       const glyphs: DrawnGlyph[] = [];
-      followGlyphs(await page.getOperatorList(), page, library, (glyph) => glyphs.push(glyph));
-      if (!glyphs.some(({ text }) => text.trim())) pagesWithoutText.push(number);
+      const drawn = await page.getOperatorList();
+      followGlyphs(drawn, page, library, (glyph) => glyphs.push(glyph));
+      const letters = glyphs.filter(({ text }) => text.trim()).length;
+      if (!letters) pagesWithoutText.push(number);
+      // A scan may bear a stamp as text.
+      const picture = drawn.fnArray.findIndex(
+        (operation, index) =>
+          operation === library.OPS.paintImageXObject &&
+          drawn.argsArray[index][1] * drawn.argsArray[index][2] >= LEAST_SCAN_PIXELS,
+      );
+      if (!letters || (letters < MOST_STAMPED_LETTERS && picture >= 0)) scannedPages.push(number);
       for (const phrase of phrases)
         for (const place of placesOf(phrase, glyphs)) {
           blackened[phrase] = (blackened[phrase] ?? 0) + 1;
           boxes.push(...place.map((glyph) => ({ page: number, ...boxAround(glyph) })));
         }
     }
+    const scans = phrases.length
+      ? await wordsOnScans(opened, scannedPages, call.env)
+      : new Map<number, ScannedWord[]>();
+    for (const [page, words] of scans)
+      for (const phrase of phrases)
+        for (const place of placesIn(
+          words.map((word) => ({ text: word.text, glyphs: [word] })),
+          phrase,
+        )) {
+          blackened[phrase] = (blackened[phrase] ?? 0) + 1;
+          boxes.push(...place.map((word) => ({ page, ...widened(word) })));
+        }
     const missing = phrases.filter((phrase) => !blackened[phrase]);
     if (missing.length) throw refusal("TEXT_NOT_FOUND", NOT_FOUND, { missing });
 
@@ -68,7 +100,18 @@ export async function blacken(call: OfficeCall) {
       const picture = await pdf.embedJpg(await canvas.encode("jpeg", JPEG_QUALITY));
       pdf.addPage([width, height]).drawImage(picture, { width, height });
     }
-    return { pdf, blackened, pagesWithoutText };
+    if (!phrases.length || !scannedPages.length) return { pdf, blackened, pagesWithoutText };
+    const notRecognised = scannedPages.filter((page) => !scans.has(page));
+    const doubtfulWords = [...scans]
+      .flatMap(([page, words]) => words.map((word) => ({ page, ...word })))
+      .filter(({ text, confidence }) => confidence < DOUBTFUL && /[\p{L}\p{N}]/u.test(text))
+      .sort((one, other) => one.confidence - other.confidence)
+      .slice(0, MOST_DOUBTFUL)
+      .map(({ page, text, x, y, width, height }) => {
+        const [left, top, across, down] = [x, y, width, height].map(Math.round);
+        return { text, box: { page, x: left, y: top, width: across, height: down } };
+      });
+    return { pdf, blackened, pagesWithoutText, notRecognised, doubtfulWords };
   } finally {
     await document.destroy();
   }
@@ -102,10 +145,10 @@ function placesOf(phrase: string, glyphs: readonly DrawnGlyph[]): DrawnGlyph[][]
   return orders.flatMap((signs) => placesIn(signs, phrase));
 }
 
-function placesIn(
-  signs: readonly { readonly text: string; readonly glyphs: readonly DrawnGlyph[] }[],
+function placesIn<Glyph>(
+  signs: readonly { readonly text: string; readonly glyphs: readonly Glyph[] }[],
   phrase: string,
-): DrawnGlyph[][] {
+): Glyph[][] {
   const letters = signs.flatMap(({ text }, index) =>
     Array.from(plain(text), (letter) => ({ letter, index })),
   );
@@ -116,6 +159,12 @@ function placesIn(
     const end = letters[start + wanted.length - 1]?.index ?? index;
     return isThere ? [signs.slice(index, end + 1).flatMap((sign) => sign.glyphs)] : [];
   });
+}
+
+/** What is recognised ends at the letters' edges at best. */
+function widened({ x, y, width, height }: ScannedWord) {
+  const by = height * ABOUT_SCANNED;
+  return { x: x - by, y: y - by, width: width + 2 * by, height: height + 2 * by };
 }
 
 function boxAround({ left, right, y, rightY, fontSize, up: [across, down] }: DrawnGlyph) {

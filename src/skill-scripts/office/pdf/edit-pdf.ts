@@ -5,6 +5,7 @@ import { loadPicture, type Picture } from "../picture.ts";
 import { blacken } from "./blackened-pdf.ts";
 import type { Drawing } from "./drawing.ts";
 import { embedOverlays, loadPdf } from "./existing-pdf.ts";
+import { shrink } from "./smaller-pdf.ts";
 
 const place = {
   pages: z.coerce.string().optional(),
@@ -35,6 +36,7 @@ const FORMS = [
   "pages FILE.pdf 1,4-6 OUTPUT.pdf",
   "stamp FILE.pdf STAMPS.json OUTPUT.pdf",
   "blacken FILE.pdf HIDDEN.json OUTPUT.pdf",
+  "shrink FILE.pdf OUTPUT.pdf",
 ];
 
 const EDITS = new Map<string, (call: OfficeCall) => Promise<{ pdf: PDFDocument }>>([
@@ -42,14 +44,17 @@ const EDITS = new Map<string, (call: OfficeCall) => Promise<{ pdf: PDFDocument }
   ["pages", takePages],
   ["stamp", stamp],
   ["blacken", blacken],
+  ["shrink", shrink],
 ]);
 
 export const editPdf = officeCommand(FORMS, async (call) => {
   const edit = EDITS.get(call.word());
   if (!edit) throw call.misuse();
   const { pdf, ...told } = await edit(call);
+  const content = await pdf.save({ updateFieldAppearances: false });
   return {
-    ...(await writeOutput(call.output(".pdf"), await pdf.save({ updateFieldAppearances: false }))),
+    ...(await writeOutput(call.output(".pdf"), content)),
+    bytes: content.length,
     // With the output forgotten, the last file to merge is taken for it. The list shows that.
     madeFrom: call.inputs,
     pages: pdf.getPageCount(),
