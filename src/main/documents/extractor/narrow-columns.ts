@@ -1,7 +1,7 @@
 /* Cells of narrow columns stand as near as words, or nearer. That they stand below each other tells them apart. */
 
 import { linesOf, MAX_ROW_DISTANCE } from "./pdf-tables.ts";
-import type { PlacedText } from "./placed-text.ts";
+import { gapBetween, joined, overlap, type PlacedText, type Span } from "./placed-text.ts";
 
 type Line = readonly PlacedText[];
 
@@ -9,15 +9,75 @@ const LEAST_LINES = 3;
 const LEAST_CELLS = 6;
 
 /** Of texts that a page draws one by one, those in lines that fall into the same columns. */
-export function cellsInColumns(texts: readonly PlacedText[]): Set<PlacedText> {
-  const found = new Set<PlacedText>();
+export const cellsInColumns = (texts: readonly PlacedText[]): Set<PlacedText> =>
+  new Set(tablesIn(texts).flatMap((table) => table.flat()));
+
+/**
+ * The words of a table's head, which some programs draw one by one, as one text for each column below them. Between two
+ * cells there may be no more room than between two words.
+ */
+export function withHeadsJoined(texts: readonly PlacedText[]): readonly PlacedText[] {
+  const lines = linesOf(texts);
+  const heads = new Map<PlacedText, PlacedText | null>();
+  for (const table of tablesIn(texts)) {
+    const first = lines.findIndex((line) => line[0] === table[0]?.[0]);
+    const head = lines[first - 1];
+    const distance = (table[0]?.[0]?.y ?? 0) - (head?.[0]?.y ?? 0);
+    if (!head || distance > MAX_ROW_DISTANCE * (head[0]?.fontSize ?? 0)) continue;
+    const cells = headCells(head, spansOf(table));
+    for (const words of cells ?? []) {
+      const [start, ...further] = words;
+      if (start)
+        heads.set(
+          start,
+          further.reduce((cell, word) => joined(cell, word, " "), start),
+        );
+      for (const word of further) heads.set(word, null);
+    }
+  }
+  return texts.flatMap((text) => (heads.has(text) ? (heads.get(text) ?? []) : text));
+}
+
+/** Null where the words do not fill each column. */
+function headCells(words: Line, columns: readonly Span[]): PlacedText[][] | null {
+  const cells: PlacedText[][] = [];
+  let [last, column] = [-1, -1];
+  for (const [index, word] of words.entries()) {
+    const own = columns.findIndex((span) => overlap(span, word));
+    const [before, next] = [words[index - 1], words[index + 1]];
+    const isNearerBefore = !next || gapBetween(word, before) <= gapBetween(word, next);
+    column = own >= 0 ? own : before && isNearerBefore ? last : last + 1;
+    if (column === last) cells.at(-1)?.push(word);
+    else if (column === last + 1) cells.push([word]);
+    else return null;
+    last = column;
+  }
+  return cells.length === columns.length ? cells : null;
+}
+
+/** From the left. */
+function spansOf(table: readonly Line[]): Span[] {
+  const spans: { left: number; right: number }[] = [];
+  for (const { left, right } of table.flat().sort((one, other) => one.left - other.left)) {
+    const span = spans.at(-1);
+    if (span && left <= span.right) span.right = Math.max(span.right, right);
+    else spans.push({ left, right });
+  }
+  return spans;
+}
+
+function tablesIn(texts: readonly PlacedText[]): Line[][] {
+  const found: Line[][] = [];
   let run: Line[] = [];
   for (const line of linesOf(texts)) {
     const [last, fontSize] = [run.at(-1)?.[0], line[0]?.fontSize ?? 0];
     if (last && (line[0]?.y ?? 0) - last.y > MAX_ROW_DISTANCE * fontSize) run = [];
     run.push(line);
     while (!standsInColumns(run)) run = run.slice(1);
-    if (isTable(run)) for (const text of run.flat()) found.add(text);
+    if (!isTable(run)) continue;
+    // It has grown by a line.
+    if (found.at(-1)?.[0] === run[0]) found.pop();
+    found.push(run.slice());
   }
   return found;
 }

@@ -164,6 +164,12 @@ test("a head whose letters move together stands above its own column", async () 
   expect(await read(rows, { columnWidth: 18.8 })).toContain("| NO | SUM |\n");
 });
 
+test("the words of a head that are drawn one by one stand above their columns", async () => {
+  const head = ["NO) Tj 20 0 Td (M", "SUM) Tj 29.7 0 Td (N", "ON"];
+  const figures = [1, 2, 3].map((row) => [`${row}${row}1`, `${row}${row}2`, `${row}3`]);
+  expect(await read([head, ...figures], { columnWidth: 42.2 })).toContain("| NO M | SUM N | ON |\n");
+});
+
 test("a small figure that stands high is no further digit", async () => {
   const withMark = (digits: string) => `${digits}) Tj /F 7 Tf 5 Ts (3`;
   expect(await read([["11", withMark("12"), "13 N"]], { columnWidth: 24 })).toBe("11 12³ 13 N");

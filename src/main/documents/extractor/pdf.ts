@@ -14,7 +14,7 @@ import { type Comment, commentList } from "./comments.ts";
 import { drawnTexts, glyphsOf } from "./drawn-texts.ts";
 import { convertWithLayoutEngine } from "./layout-engine.ts";
 import { joinParts, markdownTable } from "./markdown.ts";
-import { cellsInColumns } from "./narrow-columns.ts";
+import { cellsInColumns, withHeadsJoined } from "./narrow-columns.ts";
 import { FORM_NOTE, type Piece, readAdditions, withEntries } from "./pdf-annotations.ts";
 import { findTables, linesOf } from "./pdf-tables.ts";
 import { gapBetween, isRaisedFigure, isSameLine, overlap, type PlacedText, WORD_GAP } from "./placed-text.ts";
@@ -116,7 +116,7 @@ async function piecesOf(page: PDFPageProxy, pageOfGlyphs: () => Promise<PDFPageP
     const place = { left, right: left + width, y, lastY: y, lineCount: 1, fontSize: height || 1 };
     return { placed: { text: str, ...place }, endsLine: hasEOL };
   });
-  const drawn = drawnTexts(glyphs);
+  const drawn = withHeadsJoined(drawnTexts(glyphs));
   const cells = cellsInColumns(drawn);
   const whole = withRaisedFigures(withLinesAsWritten(pieces, glyphs));
   return cells.size > 0 ? whole.flatMap((piece) => cutIntoCells(piece, drawn, cells)) : whole;
