@@ -67,6 +67,31 @@ export function columnShares(rows: readonly (readonly string[])[], points = 10.5
   return least.map((share, column) => share + spare * (wishes[column] ?? 0));
 }
 
+/** Of a letter's size, in a header that is bold. Short words are the ones with an "M" or a "W". */
+const LETTER_WIDTH = 0.6;
+const LEAST_PADDING = 2.5;
+const LEAST_SCALE = 0.55;
+
+/**
+ * What becomes of a table whose words would break in their narrow columns, such as one with a column for each month: less
+ * room beside them first, then smaller letters. Null where all fit.
+ */
+export function narrowedTable(
+  rows: readonly (readonly string[])[],
+  { letters, width, padding }: { letters: number; width: number; padding: number },
+) {
+  const words = (rows[0] ?? []).map((_, column) =>
+    rows
+      .flatMap((row) => unbrokenWidths(row[column] ?? ""))
+      .reduce((most, one) => Math.max(most, (1 + Math.min(16, one)) * LETTER_WIDTH * letters), 0),
+  );
+  const room = (width - sumOf(words)) / (2 * words.length);
+  if (room >= padding) return null;
+  const left = Math.max(room, LEAST_PADDING);
+  const scale = Math.max(LEAST_SCALE, Math.min(1, (width - 2 * left * words.length) / sumOf(words)));
+  return { scale, padding: left, shares: sharesOf(words.map((word) => word * scale + 2 * left)) };
+}
+
 const unbrokenWidths = (text: string) =>
   textWidth(text) <= SHORT_CELL_WIDTH ? [textWidth(text)] : (text.match(/[!-\u2e7f]+/g) ?? []).map(textWidth);
 

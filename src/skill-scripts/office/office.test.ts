@@ -17,6 +17,7 @@ import ExcelJS from "exceljs";
 import JSZip from "jszip";
 import { PDFDocument } from "pdf-lib";
 import { getDocument } from "pdfjs-dist/legacy/build/pdf.mjs";
+import sharp from "sharp";
 import { describe, expect, test } from "vitest";
 import type { Command } from "../base/index.ts";
 import { PNG, runCommand, scratchFolder } from "../base/testing/index.ts";
@@ -30,6 +31,7 @@ import { fillPdfForm } from "./pdf/pdf-form.ts";
 import { renderDocument } from "./render-document.ts";
 import { figuresAsText } from "./sheets/figures-as-text.ts";
 import { shiftedFormula } from "./sheets/formulas.ts";
+import { formulaWithRows } from "./sheets/inserted-rows.ts";
 import { joinPieces } from "./sheets/join-pieces.ts";
 import { makeWorkbook } from "./sheets/make-workbook.ts";
 import { recalculate } from "./sheets/recalculate.ts";
@@ -465,23 +467,25 @@ test("a title that is too long for the template's size is set smaller, and one t
 });
 
 test.skipIf(process.platform === "win32")(
-  "LibreOffice gets a second start when the first leaves no file",
+  "LibreOffice finds its build in the profile, and gets a second start when the first leaves no file",
   async () => {
     const folder = scratchFolder();
     const program =
-      '#!/bin/sh\n[ -e "$0.ran" ] || { touch "$0.ran"; exit 0; }\nmkdir -p "$6" && cp "$7" "$6/document.pdf"';
+      '#!/bin/sh\n[ -e "$0.ran" ] || { touch "$0.ran"; exit 0; }\n' +
+      'mkdir -p "$6" && cp "$(echo "$2" | sed s,.*file://,,)/user/extensions/buildid" "$6/document.pdf"';
     writeFileSync(path.join(folder, "soffice"), program, { mode: 0o755 });
+    writeFileSync(path.join(folder, "versionrc"), "[Version]\nbuildid=40(Build:2)\nVendor=x\n");
     const env = { ...process.env, TOVIX_LIBREOFFICE_PROGRAM: folder };
     const made = await convertWithLibreOffice(Buffer.from("text"), { from: ".odt", to: ".pdf" }, env);
-    expect(`${made}`).toBe("text");
+    expect(`${made}`).toBe("40(Build:2)");
   },
 );
 
 test.skipIf(process.platform === "win32")(
-  "no number of a list is cut at the end of a PDF's line",
+  "for a PDF, no number of a list is cut at a line's end, and the pages of the contents are counted anew",
   async () => {
     const { run, at, part } = desk({
-      "a.md": "13800001111、13900002222，1,5",
+      "a.md": "---\ncontents: 目录\n---\n# 电话\n\n13800001111、13900002222，1,5\n\n# 地址",
       soffice: '#!/bin/sh\nmkdir -p "$6" && cp "$7" "$6/document.pdf"',
     });
     chmodSync(at("soffice"), 0o755);
@@ -493,7 +497,14 @@ test.skipIf(process.platform === "win32")(
       env,
     );
     writeFileSync(at("given.docx"), given);
-    expect(await part("given.docx", "word/document.xml")).toContain("1111、\u200b13900002222，\u200b1,5");
+    const [made, drawn] = [
+      await part("a.docx", "word/document.xml"),
+      await part("given.docx", "word/document.xml"),
+    ];
+    expect(made).toMatch(/TOC .*电话.*PAGEREF _Toc1 .*地址.*PAGEREF _Toc2 /);
+    expect(drawn).toContain("1111、\u200b13900002222，\u200b1,5");
+    expect(drawn).toMatch(/PAGEREF _Toc1 /);
+    expect(drawn).not.toContain("TOC ");
   },
 );
 
@@ -1503,4 +1514,166 @@ test("what the user has changed or made is never made anew", async () => {
     });
     expect(readFileSync(at(name))).toEqual(before);
   }
+});
+
+test("rows are put in above a row of totals, and all that names cells by their place goes along", async () => {
+  const columns = [
+    { header: "Item" },
+    { header: "Price", format: "decimal", total: "sum" },
+    { header: "So far", format: "decimal", formula: "=SUM(B$2:B{row})" },
+  ];
+  const rows = [
+    ["Rent", 100],
+    ["Power", 20],
+  ];
+  const summary = {
+    name: "Year's end",
+    columns: [{ header: "Sum" }],
+    rows: [["=Costs!B4"], ["=MAX(Costs!B2:B3)"]],
+  };
+  const { run, at } = desk({
+    "w.json": { sheets: [{ name: "Costs", columns, rows }, summary] },
+    "c.json": { "Costs!E1": { chart: "column", of: "A1:B3" } },
+    "i.json": {
+      "Costs!A4": {
+        insert: [
+          ["Post", 5],
+          ["Phone", 7],
+        ],
+      },
+      "Costs!A2": { insert: [["Loan", 9]] },
+      "Costs!B3": 21,
+    },
+  });
+  await run(makeWorkbook, "w.json w.xlsx");
+  const book = await new ExcelJS.Workbook().xlsx.readFile(at("w.xlsx"));
+  const [costs] = book.worksheets;
+  costs?.addConditionalFormatting({
+    ref: "B2:B3",
+    rules: [{ type: "cellIs", operator: "greaterThan", formulae: ["$B$4/2"], priority: 1, style: {} }],
+  });
+  costs?.mergeCells("A6:B6");
+  await book.xlsx.writeFile(at("w.xlsx"));
+  await run(setCells, "w.xlsx c.json");
+  expect(await run(setCells, "w.xlsx i.json")).not.toHaveProperty("formulasEndingAbove");
+
+  const changed = await new ExcelJS.Workbook().xlsx.readFile(at("w.xlsx"));
+  const shown = changed.worksheets.map((sheet) =>
+    (sheet.getSheetValues() as unknown[][])
+      .slice(2)
+      .map((row) => row.slice(1).map((cell) => (cell as { formula?: string })?.formula ?? cell)),
+  );
+  expect(shown[0]?.slice(0, 6)).toEqual([
+    ["Loan", 9, "SUM(B$2:B2)"],
+    ["Rent", 100, "SUM(B$2:B3)"],
+    ["Power", 21, "SUM(B$2:B4)"],
+    ["Post", 5, "SUM(B$2:B5)"],
+    ["Phone", 7, "SUM(B$2:B6)"],
+    ["Total", "SUM(B2:B6)"],
+  ]);
+  expect(shown[1]).toEqual([["Costs!B7"], ["MAX(Costs!B2:B6)"]]);
+  const zip = await JSZip.loadAsync(readFileSync(at("w.xlsx")));
+  const sheet = await zip.file("xl/worksheets/sheet1.xml")?.async("string");
+  expect(sheet).toMatch(/<conditionalFormatting sqref="B2:B6">.*<formula>\$B\$7\/2<.*/);
+  expect(sheet).toContain('<mergeCell ref="A9:B9"');
+  expect(await zip.file("xl/charts/chart1.xml")?.async("string")).toContain("$B$2:$B$6");
+});
+
+test.each([
+  ["SUM(B2:B4)+B5", "SUM(B2:B6)+B7"],
+  ['LOG10(B9)&"B9"&[1]S!B9&T[B9]&Q1_B9', 'LOG10(B11)&"B9"&[1]S!B9&T[B9]&Q1_B9'],
+  ["'S'!$B$5*Other!B5+'It''s'!B5", "'S'!$B$7*Other!B5+'It''s'!B5"],
+  ["COUNTA($1:$4)+COUNTA(5:5)+SUM(B:B)", "COUNTA($1:$6)+COUNTA(7:7)+SUM(B:B)"],
+])("the formula %s follows two rows that are put in as row 5", (formula, moved) => {
+  expect(formulaWithRows(formula, "S", { sheet: "S", row: 5, count: 2 }, () => true)).toBe(moved);
+});
+
+test("a table with many columns is set smaller, so that no word breaks in two", async () => {
+  const months = ["Region", ..."Jan Feb Mar Apr May Jun Jul Aug Sep Oct Nov Dec Sum".split(" ")];
+  const row = (cells: readonly string[]) => `| ${cells.join(" | ")} |`;
+  const table = [months, months.map(() => "---"), months.map((_, index) => (index ? "128" : "North"))]
+    .map(row)
+    .join("\n");
+  const { run, pages, part } = desk({ "t.md": table });
+  await run(makePdf, "t.md t.pdf");
+  expect(await pages("t.pdf")).toEqual([expect.stringContaining(months.join(" "))]);
+  await run(makeWordDocument, "t.md t.docx");
+  expect(await part("t.docx", "word/document.xml")).toMatch(/<w:left w:type="dxa" w:w="\d\d"\/>/);
+});
+
+test("an address is replaced over the ends of its lines", async () => {
+  const { run, part } = desk({
+    "a.md": "Bill to:\nVoss Interiors\n7 Mill Lane\nBath",
+    "c.json": { "Voss Interiors\n7 Mill Lane\nBath": "Berg GmbH\nHamburg" },
+  });
+  await run(makeWordDocument, "a.md a.docx");
+  await run(replaceText, "a.docx c.json b.docx");
+  const text = (await part("b.docx", "word/document.xml")).replace(/<w:br\/>/g, "/").replace(/<[^>]+>/g, "");
+  expect(text).toBe("Bill to:/Berg GmbH/Hamburg");
+});
+
+test("an Arabic table of contents runs from the right", async () => {
+  const { run, part } = desk({ "a.md": "---\ncontents: المحتويات\n---\n# الملخص\n\n# النتائج" });
+  await run(makeWordDocument, "a.md a.docx");
+  expect(await part("a.docx", "word/styles.xml")).toMatch(/w:styleId="TOC1"(?:(?!<\/w:style>).)*<w:bidi\/>/);
+});
+
+test("the paragraphs of a letter stand apart also on a letterhead without space between them", async () => {
+  const { run, at, part } = desk({
+    "letter.md": "Dear Ms Voss,\n\nWe deliver:\n\n- chairs\n- tables\n\nYours",
+  });
+  const letterhead = new Document({ sections: [{ children: [new Paragraph("Dear customer")] }] });
+  writeFileSync(at("head.docx"), await Packer.toBuffer(letterhead));
+  await run(makeWordDocument, "letter.md letter.docx --template head.docx");
+  const paragraphs = (await part("letter.docx", "word/document.xml")).match(/<w:p>.*?<\/w:p>/g) ?? [];
+  expect(paragraphs.map((one) => /w:after="[1-9]/.test(one))).toEqual([true, true, false, true, false]);
+});
+
+test("names on a scan are blackened where they are recognised, and what is doubtful is named", async () => {
+  const words = [
+    { text: "Ann", confidence: 96, left: 300, top: 300, right: 360, bottom: 330 },
+    { text: "Lee,", confidence: 95, left: 370, top: 300, right: 420, bottom: 330 },
+    { text: "Iee", confidence: 41, left: 600, top: 600, right: 660, bottom: 630 },
+  ];
+  const { at } = desk({
+    "hidden.json": ["Ann Lee"],
+    "reader.cjs": `console.log(${JSON.stringify(JSON.stringify(words))}); console.log("null")`,
+  });
+  const pdf = await PDFDocument.create();
+  for (const _ of [1, 2]) pdf.addPage([600, 800]).drawRectangle({ x: 10, y: 10, width: 5, height: 5 });
+  writeFileSync(at("scan.pdf"), await pdf.save());
+  const env = { ...process.env, TOVIX_EXTRACT_SCRIPT: at("reader.cjs") };
+  const args = "blacken scan.pdf hidden.json black.pdf".split(" ");
+  const { stdout } = await runCommand(editPdf, { cwd: at(""), args, env });
+  expect(JSON.parse(stdout)).toMatchObject({
+    blackened: { "Ann Lee": 1 },
+    notRecognised: [2],
+    doubtfulWords: [{ text: "Iee", box: { page: 1, x: 200, y: 200, width: 20, height: 10 } }],
+  });
+});
+
+test("a PDF gets smaller by its pictures, and stays as it looks", async () => {
+  const { run, at } = desk({});
+  const noise = sharp(randomBytes(40 * 30 * 3), { raw: { width: 40, height: 30, channels: 3 } }).resize(
+    2000,
+    300,
+  );
+  const pdf = await PDFDocument.create();
+  for (const [picture, row] of [
+    [await pdf.embedJpg(await noise.clone().jpeg({ quality: 100 }).toBuffer()), 0],
+    [await pdf.embedPng(await noise.clone().png().toBuffer()), 400],
+  ] as const)
+    (pdf.getPages()[0] ?? pdf.addPage([600, 800])).drawImage(picture, { y: row, width: 600, height: 90 });
+  writeFileSync(at("large.pdf"), await pdf.save());
+  const { bytes, picturesReduced } = await run(editPdf, "shrink large.pdf small.pdf");
+  expect(picturesReduced).toBe(2);
+  expect(bytes).toBeLessThan(readFileSync(at("large.pdf")).length / 4);
+  const [before, after] = await Promise.all(
+    ["large.pdf", "small.pdf"].map(async (name) => {
+      const { images } = await run(renderDocument, name);
+      return sharp(images[0]).resize(60, 80).removeAlpha().raw().toBuffer();
+    }),
+  );
+  const differences = [...(before ?? [])].map((value, index) => Math.abs(value - (after?.[index] ?? 0)));
+  expect(Math.max(...differences)).toBeLessThan(40);
 });

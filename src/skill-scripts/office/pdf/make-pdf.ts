@@ -27,7 +27,7 @@ export const makePdf = officeCommand(["TEXT.md OUTPUT.pdf"], async (call) => {
   if (needsWord(manuscript))
     throw refusal(
       "NEEDS_WORD",
-      "Formulas, pictures in tables and 公文 are set by make_docx. Convert its file with convert_document.",
+      "Formulas, pictures in tables, a table of contents and 公文 are set by make_docx. Convert its file with convert_document.",
     );
   const output = call.output(".pdf");
   const { title, author, page, text } = manuscript;
@@ -205,10 +205,10 @@ class Typesetter {
   }
 
   /** The header stands again on each further page. */
-  #table({ rows, columns }: TableBlock): void {
+  #table({ rows, columns, scale, padding: across }: TableBlock): void {
     const drawing = this.#drawing;
     const { accent, size } = this.#manuscript;
-    const { across, down } = CELL_PADDING_POINTS;
+    const { down } = CELL_PADDING_POINTS;
     const measured = rows.map((row, index) => {
       let left = this.#left;
       const cells = columns.map(({ share, align }, column) => {
@@ -217,7 +217,7 @@ class Typesetter {
         const [text, options] = [plainText(spans), { width: share * this.#width - 2 * across, align }];
         const height = drawing
           .font(font)
-          .fontSize(size * TYPE_SCALE.small)
+          .fontSize(size * scale)
           .heightOfString(text || " ", options);
         left += share * this.#width;
         return { text, font, options, height, left: left - share * this.#width + across };

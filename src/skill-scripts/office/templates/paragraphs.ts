@@ -35,6 +35,14 @@ export const textOfParagraph = (paragraph: Element) =>
     .map((piece) => piece.textContent)
     .join("");
 
+/** With the ends of its lines, which a phrase may go over. On a slide they stand outside of the runs. */
+const piecesAndBreaksOf = (paragraph: Element) =>
+  elementsIn(paragraph, "*").filter(
+    (one) =>
+      (one.localName === "t" || (one.nodeName === "w:br" && !one.getAttribute("w:type"))) &&
+      nearest(one, PARAGRAPH_NAMES) === paragraph,
+  );
+
 /**
  * Only what differs is written anew, in the format of the run in which it began, so that footnotes and references to
  * other clauses keep their places. Null from `replacementOf` leaves a match.
@@ -44,8 +52,8 @@ export function replaceInParagraph(
   pattern: RegExp,
   replacementOf: (match: RegExpMatchArray) => string | null,
 ): void {
-  const pieces = piecesOf(paragraph);
-  const before = pieces.map((piece) => piece.textContent ?? "");
+  const pieces = piecesAndBreaksOf(paragraph);
+  const before = pieces.map((piece) => (piece.localName === "br" ? "\n" : (piece.textContent ?? "")));
   const after = [...before];
   const put = (start: number, removed: string, added: string) => {
     let offset = 0;

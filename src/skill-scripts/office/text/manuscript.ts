@@ -10,9 +10,10 @@ import {
 } from "../../../shared/formulas/index.ts";
 import { distinct } from "../../../shared/values/index.ts";
 import { decodeXml } from "../../../shared/xml-text/index.ts";
-import { accentSchema, CJK_FONT, columnShares, isFigureColumn, LATIN_FONT } from "../look.ts";
+import { accentSchema, CJK_FONT, columnShares, isFigureColumn, LATIN_FONT, narrowedTable } from "../look.ts";
 import { checked, readText } from "../office-call.ts";
 import { loadPicture, type Picture } from "../picture.ts";
+import { CELL_PADDING_POINTS, TYPE_SCALE } from "./type-scale.ts";
 
 export interface Span {
   readonly text: string;
@@ -36,6 +37,10 @@ export interface TableBlock {
   /** The first is the header. */
   readonly rows: readonly (readonly Span[])[][];
   readonly columns: readonly { readonly share: number; readonly align: "left" | "center" | "right" }[];
+  /** Of its letters, as a multiple of the running text's. */
+  readonly scale: number;
+  /** On each side of a cell's text, in points. */
+  readonly padding: number;
 }
 
 export interface ItemBlock {
@@ -75,6 +80,8 @@ const settingsSchema = z.strictObject({
   size: z.coerce.number().min(8).max(72).optional(),
   /** 公文 is the form in which Chinese offices write to each other. */
   style: z.enum(["plain", "公文"]).default("plain"),
+  /** The heading of the table of contents. Without one there is none. */
+  contents: z.string().default(""),
   redHead: z.string().default(""),
   number: z.string().default(""),
   after: z.string().default(""),
@@ -197,9 +204,10 @@ export async function readManuscript(
   });
   numberFootnotes(tokens);
   const read = await blocksOf(tokens, (name) => loadPicture(name, file, cwd));
-  const blocks = read.map((block) =>
-    block.kind === "table" ? { ...block, columns: columnsOf(block, size) } : block,
-  );
+  const [short, long] = PAPER_POINTS[settings.paper];
+  const [width, height] = settings.orientation === "portrait" ? [short, long] : [long, short];
+  const page = { width, height, margin: margin * POINTS_PER_CM };
+  const blocks = withFittedTables(read, { size, page });
 
   // A document that begins with its only first-level heading has its title there.
   const levels = () => blocks.flatMap((block) => (block.kind === "heading" ? block.level : []));
@@ -217,8 +225,6 @@ export async function readManuscript(
   }
   const byline = [settings.author, settings.date].filter(Boolean).join("  ·  ");
   const raise = keepsLevels ? 0 : Math.min(...levels()) - 1;
-  const [short, long] = PAPER_POINTS[settings.paper];
-  const [width, height] = settings.orientation === "portrait" ? [short, long] : [long, short];
   return {
     ...settings,
     warning: warningOf(tokens),
@@ -231,7 +237,7 @@ export async function readManuscript(
       ...[...blocks.map(wordsOf), ...footnotesIn(blocks).map(plainText)],
     ].join("\n"),
     byline,
-    page: { width, height, margin: margin * POINTS_PER_CM },
+    page,
   };
 }
 
@@ -286,8 +292,9 @@ function spansIn(block: Block): readonly Span[] {
 export const wordsOf = (block: Block) => plainText(spansIn(block));
 
 /** What only the Word writer can set. */
-export const needsWord = ({ blocks, style }: Manuscript) =>
+export const needsWord = ({ blocks, style, contents }: Manuscript) =>
   style === "公文" ||
+  contents !== "" ||
   blocks.some((block) => spansIn(block).some(({ formula, picture }) => formula || picture));
 
 type LoadPicture = (name: string) => Promise<Picture>;
@@ -382,21 +389,35 @@ async function tableOf({ header, rows: body, align }: Tokens.Table, load: LoadPi
     const isFigures = isFigureColumn(texts.slice(1).map((row) => row[index] ?? ""));
     return { share: 0, align: given ?? (isFigures && index > 0 ? "right" : "left") };
   });
-  return { kind: "table", rows, columns };
+  return { kind: "table", rows, columns, scale: 1, padding: 0 };
 }
 
 const AS_WIDE_AS_A_PICTURE = "x".repeat(8);
 
-/** With their parts of the width, which depend on how many letters fit across the page. */
-function columnsOf({ rows, columns }: TableBlock, size: number): TableBlock["columns"] {
-  const widthOf = (spans: readonly Span[]) =>
-    spans.some(({ picture }) => picture) ? AS_WIDE_AS_A_PICTURE : plainText(spans);
-  const shares = columnShares(
-    rows.map((row) => row.map(widthOf)),
-    size,
-  );
-  return columns.map((column, index) => ({ ...column, share: shares[index] ?? 0 }));
-}
+/** Tables with their columns' parts of the width, which depend on how many letters fit across the page. */
+export const withFittedTables = (
+  blocks: readonly Block[],
+  { size, page }: Pick<Manuscript, "size" | "page">,
+): Block[] =>
+  blocks.map((block) => {
+    if (block.kind !== "table") return block;
+    const texts = block.rows.map((row) =>
+      row.map((spans) => (spans.some(({ picture }) => picture) ? AS_WIDE_AS_A_PICTURE : plainText(spans))),
+    );
+    const usual = { scale: TYPE_SCALE.small, padding: CELL_PADDING_POINTS.across };
+    const fit = narrowedTable(texts, {
+      letters: size * usual.scale,
+      width: page.width - 2 * page.margin,
+      padding: usual.padding,
+    });
+    const shares = fit?.shares ?? columnShares(texts, size);
+    return {
+      ...block,
+      scale: usual.scale * (fit?.scale ?? 1),
+      padding: fit?.padding ?? usual.padding,
+      columns: block.columns.map((column, index) => ({ ...column, share: shares[index] ?? 0 })),
+    };
+  });
 
 const html = new DOMParser({ onError: () => undefined });
 

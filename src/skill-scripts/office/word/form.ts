@@ -3,6 +3,7 @@
  * between them is replaced.
  */
 import type { Document, Element, Node } from "@xmldom/xmldom";
+import { hasChinese } from "../look.ts";
 import { refusal } from "../office-call.ts";
 import { elementLike, elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import {
@@ -15,7 +16,7 @@ import {
   targetOf,
 } from "../package-links.ts";
 import { nearest } from "../templates/paragraphs.ts";
-import type { Manuscript, Place } from "../text/manuscript.ts";
+import { type Manuscript, type Place, withFittedTables } from "../text/manuscript.ts";
 import { followTable } from "./table-form.ts";
 
 const MAIN = "word/document.xml";
@@ -78,10 +79,12 @@ export async function fittedTo(form: OfficePackage, manuscript: Manuscript): Pro
   const sizes = [normal, elementsIn(styles, "rPrDefault")[0]].flatMap((one) =>
     one ? elementsIn(one, "sz") : [],
   );
+  const letters = Number(valOf(sizes[0])) / 2 || 10;
   return {
     ...manuscript,
+    blocks: withFittedTables(manuscript.blocks, { size: letters, page }),
     page,
-    size: Number(valOf(sizes[0])) / 2 || 10,
+    size: letters,
     accent: (await themeColour(form)) ?? manuscript.accent,
   };
 }
@@ -155,6 +158,7 @@ export async function putInto(
   if (oldTable)
     for (const copy of copies.filter(({ localName }) => localName === "tbl")) followTable(copy, oldTable);
   keepLookOfSameWords(copies, replaced);
+  if (!hasChinese(manuscript.text)) await setApart(copies, form, manuscript.size);
 
   keepFloating(replaced, copies[0]);
   const leftOut = replaced.map(textOf).filter((text) => text.trim());
@@ -469,6 +473,44 @@ function keepLookOfSameWords(copies: readonly Element[], replaced: readonly Elem
     if (!old) continue;
     const paragraph = childOf(old, "pPr") ?? elementLike(old, "pPr");
     wear(copy, { paragraph, run: childOf(longestRun(old), "rPr") }, []);
+  }
+}
+
+const AFTER_SPACING =
+  /^(?:ind|contextualSpacing|mirrorIndents|suppressOverlap|jc|text\w+|outlineLvl|divId|cnfStyle|rPr|sectPr|pPrChange)$/;
+
+/** In a form without space between paragraphs people type empty lines there, which the new text does not bring. */
+async function setApart(copies: readonly Element[], form: OfficePackage, size: number): Promise<void> {
+  const styles = await form.part("word/styles.xml");
+  const all = elementsIn(styles, "style");
+  const usual = all.find(
+    (one) => one.getAttribute("w:default") && one.getAttribute("w:type") === "paragraph",
+  );
+  const isPlain = (format: Element | undefined): boolean =>
+    !elementsIn(format ?? styles, "spacing").some((one) =>
+      ["before", "after", "beforeAutospacing", "afterAutospacing"].some((side) =>
+        Number(one.getAttribute(`w:${side}`)),
+      ),
+    ) && !(format && elementsIn(format, "ind").some((one) => Number(one.getAttribute("w:firstLine"))));
+  const isPlainStyle = (id: string): boolean => {
+    const style = all.find((one) => one.getAttribute("w:styleId") === id);
+    const above = valOf(childOf(style, "basedOn"));
+    return (!style || isPlain(style)) && (!above || isPlainStyle(above));
+  };
+  const defaults = elementsIn(styles, "pPrDefault")[0];
+  if (defaults && !isPlain(defaults)) return;
+  const isEntryOf = (block: Element | undefined) => Boolean(block && elementsIn(block, "numPr").length);
+  for (const [index, copy] of copies.entries()) {
+    const format = childOf(copy, "pPr");
+    const next = copies[index + 1];
+    if (copy.localName !== "p" || !next || (isEntryOf(copy) && isEntryOf(next))) continue;
+    const style = valOf(childOf(format, "pStyle")) || (usual?.getAttribute("w:styleId") ?? "");
+    if ((format && !isPlain(format)) || !isPlainStyle(style)) continue;
+    const settings = format ?? (copy.insertBefore(elementLike(copy, "pPr"), copy.firstChild) as Element);
+    const spacing = childOf(settings, "spacing") ?? elementLike(settings, "spacing");
+    spacing.setAttribute("w:after", String(Math.round(size * TWIPS)));
+    const following = childrenOf(settings).find(({ localName }) => AFTER_SPACING.test(localName ?? ""));
+    if (!spacing.parentNode) settings.insertBefore(spacing, following ?? null);
   }
 }
 

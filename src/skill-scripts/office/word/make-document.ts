@@ -1,4 +1,5 @@
 import { readFile } from "node:fs/promises";
+import { createRequire } from "node:module";
 import {
   BorderStyle,
   Document,
@@ -15,6 +16,7 @@ import {
   Tab,
   Table,
   TableCell,
+  TableOfContents,
   TableRow,
   TextRun,
 } from "docx";
@@ -42,7 +44,7 @@ import {
   type TableBlock,
   wordsOf,
 } from "../text/manuscript.ts";
-import { CELL_PADDING_POINTS, MAX_PICTURE_SHARE } from "../text/type-scale.ts";
+import { CELL_PADDING_POINTS, MAX_PICTURE_SHARE, TYPE_SCALE } from "../text/type-scale.ts";
 import { equation } from "./equations.ts";
 import { fittedTo, hasChaptersAround, putInto } from "./form.ts";
 import { OFFICIAL_MARGINS, officialStyles, redHeadOf, signatureOf } from "./official.ts";
@@ -58,17 +60,26 @@ export const makeWordDocument = officeCommand(
     const output = call.output(".docx");
     if (!template) {
       const manuscript = await readManuscript(input, call.cwd);
-      const written = await writeOutput(output, await Packer.toBuffer(documentOf(manuscript)));
-      return { ...written, ...manuscript.warning };
+      return { ...(await writeOutput(output, await packed(manuscript, output))), ...manuscript.warning };
     }
     const form = await OfficePackage.open(await readFile(template), template);
     const manuscript = await readManuscript(input, call.cwd, (place) => hasChaptersAround(form, place));
     const fitted = await fittedTo(form, manuscript);
-    const made = await OfficePackage.open(await Packer.toBuffer(documentOf(fitted)), output);
+    const made = await OfficePackage.open(await packed(fitted, output), output);
     const leftOut = await putInto(form, made, fitted);
     return { ...(await writeOutput(output, await form.save())), leftOut, ...manuscript.warning };
   },
 );
+
+async function packed(manuscript: Manuscript, name: string): Promise<Buffer> {
+  const content = await Packer.toBuffer(documentOf(manuscript));
+  if (!manuscript.contents || directionOf(manuscript.text) === "ltr") return content;
+  // The library's styles for a table of contents all run from the left.
+  const file = await OfficePackage.open(content, name);
+  const styles = await file.text("word/styles.xml");
+  file.write("word/styles.xml", styles.replace(/w:styleId="TOC\d".*?<w:pPr>/gs, "$&<w:bidi/>"));
+  return file.save();
+}
 
 function documentOf(manuscript: Manuscript): Document {
   const { title, author, page, orientation, blocks } = manuscript;
@@ -91,6 +102,7 @@ function documentOf(manuscript: Manuscript): Document {
     lastModifiedBy: author || " ",
     styles: isOfficial ? officialStyles(styles, manuscript) : styles,
     evenAndOddHeaderAndFooters: isOfficial,
+    ...(manuscript.contents && { pageNumbers: layout().estimatePageNumbers }),
     numbering: { config: lists.definitions },
     sections: [
       {
@@ -105,10 +117,11 @@ function documentOf(manuscript: Manuscript): Document {
           ? [
               ...redHeadOf(manuscript),
               ...titleOf({ ...manuscript, byline: "" }),
+              ...contentsOf(manuscript),
               ...body,
               ...signatureOf(manuscript),
             ]
-          : [...titleOf(manuscript), ...body],
+          : [...titleOf(manuscript), ...contentsOf(manuscript), ...body],
       },
     ],
   });
@@ -145,6 +158,18 @@ function titleOf({ title, subtitle, byline, style, text }: Manuscript): Paragrap
       { ...side, style: "Byline", ...(!byline && { spacing: { line: 20, lineRule: "exact" } }) },
       around,
     ),
+  ];
+}
+
+/** It is large, and takes its time to load. */
+const layout = (): typeof import("docx/layout") => createRequire(import.meta.url)("docx/layout");
+
+/** With the page numbers as they are. Word can update them later. */
+function contentsOf({ contents, text }: Manuscript): (Paragraph | TableOfContents)[] {
+  if (!contents) return [];
+  return [
+    paragraph([{ text: contents }], { style: "ContentsHeading" }, directionOf(text)),
+    new TableOfContents(contents, { hyperlink: true, headingStyleRange: "1-3" }),
   ];
 }
 
@@ -278,12 +303,13 @@ function quoteBarOf(spans: readonly Span[], { accent }: Manuscript, around: Dire
   return { border: { left: { style: BorderStyle.NONE }, right: quoteBar(accent) } };
 }
 
-/** `width` is that of a table's cell, in pixels. */
+/** `width` is that of a table's cell, in pixels, and `size` in half points, where it is not that of the style. */
 function paragraph(
   spans: readonly Span[],
   options: IParagraphOptions,
   around: Direction,
   width = 0,
+  size?: number,
 ): Paragraph {
   const text = plainText(spans);
   const direction = directionWithin(around, text);
@@ -311,6 +337,7 @@ function paragraph(
         ];
       }
       const marks = {
+        size,
         bold,
         italics: italic,
         strike,
@@ -343,10 +370,14 @@ function paragraph(
   return new Paragraph({ ...options, alignment, children, widowControl: true, bidirectional: isReversed });
 }
 
-function tableOf({ rows, columns }: TableBlock, manuscript: Manuscript, direction: Direction): Table {
+function tableOf(
+  { rows, columns, scale, padding }: TableBlock,
+  manuscript: Manuscript,
+  direction: Direction,
+): Table {
   const width = twips(textWidthOf(manuscript));
   const widths = columns.map(({ share }) => Math.floor(share * width));
-  const [across, down] = [twips(CELL_PADDING_POINTS.across), twips(CELL_PADDING_POINTS.down)];
+  const [across, down] = [twips(padding), twips(CELL_PADDING_POINTS.down)];
   const isOfficial = manuscript.style === "公文";
   const line = lineOf(isOfficial ? "000000" : COLOURS.line);
   const side = isOfficial ? line : { style: BorderStyle.NONE, size: 0 };
@@ -358,11 +389,14 @@ function tableOf({ rows, columns }: TableBlock, manuscript: Manuscript, directio
     const children = cells.map((spans, column) => {
       const size = widths[column] ?? 0;
       const room = ((size - 2 * across) / twips(1)) * PIXELS_PER_POINT;
+      const letters = scale < TYPE_SCALE.small ? Math.floor(manuscript.size * scale * 2) : undefined;
       return new TableCell({
         width: { size, type: "dxa" },
         verticalAlign: "center",
         ...(isHeader && !isOfficial && { shading: { fill: manuscript.accent } }),
-        children: [paragraph(spans, { style, keepNext, alignment: columns[column]?.align }, direction, room)],
+        children: [
+          paragraph(spans, { style, keepNext, alignment: columns[column]?.align }, direction, room, letters),
+        ],
       });
     });
     return new TableRow({ children, cantSplit: true, ...(isHeader && { tableHeader: true }) });

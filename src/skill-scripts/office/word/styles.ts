@@ -68,6 +68,11 @@ export function stylesOf(manuscript: Manuscript): IStylesOptions {
         paragraph: { spacing: spacing(0, 14), border: { bottom: lineOf(accent, 8, 8) } },
       },
       {
+        ...style("ContentsHeading", "TOC Heading"),
+        run: { size: halfPoints(1.22), bold: true, color: accent },
+        paragraph: { spacing: spacing(10, 6), keepNext: true },
+      },
+      {
         ...style("Quote", "Quote"),
         run: { color: COLOURS.quiet },
         paragraph: {
