@@ -125,7 +125,10 @@ describe.skipIf(lacksKeyStore() || lacksMailServer() || lacksPrograms("soffice")
 
     async function restoreSpoiltReport(): Promise<void> {
       const report = readFileSync(inWorkspace("report.docx"));
-      // What the task has made is saved already.
+      // What the task has made is saved first, or there would be nothing left for the user to save.
+      await expect
+        .poll(() => app.client("getProjectVersionStatus", projectId))
+        .toMatchObject({ latest: { subject: "Task completed snapshot" } });
       writeFileSync(inWorkspace("notes.txt"), "Mine");
       await at(".workspace-version-entry").click();
       await at(".workspace-version-save").click();
