@@ -27,6 +27,21 @@ it("tells the model of what was answered without it since its last turn, and how
   expect(tellOwnAnswers([said("user", "1", "hello")])).toBe("");
 });
 
+it("tells of an older card that the user has pressed since the last turn began", () => {
+  const at = (minute: number) => `2026-12-28T09:0${minute}:00.000Z`;
+  const pressed = (turnId: string, updatedAt: string) => {
+    const { meta, ...message } = card(turnId, "created");
+    return { ...message, meta: { ...meta, scheduledDraft: { ...meta?.scheduledDraft, updatedAt } } };
+  };
+  const told = tellOwnAnswers([
+    pressed("1", at(1)),
+    pressed("2", at(4)),
+    { ...said("user", "3", "Yes, please"), timestamp: at(2) },
+    { ...said("assistant", "3", "Press the button.", { engine: {} }), timestamp: at(3) },
+  ] as ConversationMessage[]).split("\n");
+  expect(told.slice(1)).toEqual([expect.stringMatching(/sched_assistant-2\..* confirmed/)]);
+});
+
 it("names the day of a card so that no country reads another one", () => {
   const schedule = { type: "once", at: "2027-04-10T09:00:00.000Z" };
   const once = said("assistant", "1", "", {

@@ -10,12 +10,18 @@ const TITLE =
 
 /**
  * What the application has answered since the engine's last turn, as with the card of a schedule. The engine's history
- * has nothing of it, and "make it four o'clock" may be all that the user says next.
+ * has nothing of it, and "make it four o'clock" may be all that the user says next. An older card that the user has
+ * pressed since that turn began is told again: the model still takes it for open.
  */
 export function tellOwnAnswers(messages: readonly ConversationMessage[]): string {
   const last = messages.findLastIndex(({ role, meta }) => role === "assistant" && meta?.engine);
   const recent = messages.slice(last + 1);
-  const lines = recent.filter(isOwnAnswer).map((answer) => {
+  const lastTurn = messages.find(({ turnId }) => turnId === messages[last]?.turnId);
+  const pressedSince = ({ meta }: ConversationMessage) =>
+    meta?.scheduledDraft?.status !== "withdrawn" &&
+    timeOf(meta?.scheduledDraft?.updatedAt) > timeOf(lastTurn?.timestamp);
+  const older = messages.slice(0, Math.max(last, 0)).filter(pressedSince);
+  const lines = [...older, ...recent].filter(isOwnAnswer).map((answer) => {
     const question = recent.find(({ role, turnId }) => role === "user" && turnId === answer.turnId);
     const asked = question ? `To ${quoted(question.content)}: ` : "";
     const card = answer.meta?.scheduledDraft;
@@ -23,6 +29,8 @@ export function tellOwnAnswers(messages: readonly ConversationMessage[]): string
   });
   return lines.length > 0 ? [TITLE, ...lines].join("\n") : "";
 }
+
+const timeOf = (date: string | undefined): number => Date.parse(date ?? "") || 0;
 
 const isOwnAnswer = ({ role, meta }: ConversationMessage): boolean =>
   role === "assistant" && meta?.terminal === "turn.completed" && meta.engine === null;
