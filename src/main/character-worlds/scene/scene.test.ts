@@ -106,6 +106,15 @@ describe("scene memory", () => {
     expect([sceneMemory.rewindTo(scope, "t1").invalidated, texts()]).toEqual([1, ["It rains"]]);
   });
 
+  it("stays with a character that the user changes, and with no other", () => {
+    const { at, create, revise, sceneMemory } = setUp();
+    const ada = create("Ada");
+    sceneMemory.rememberAnswer({ ...at, characterRevisionId: ada }, "t1", "I promise");
+    sceneMemory.rememberAnswer({ ...at, characterRevisionId: create("Bo") }, "t2", "I don't");
+    const characterRevisionId = revise(ada, { name: "Ada", description: "Older now." });
+    expect(sceneMemory.listMemory({ ...at, characterRevisionId })).toMatchObject([{ text: "I promise" }]);
+  });
+
   it("holds the newest answers when not all of them fit", () => {
     const { sceneMemory, scope, texts } = setUp();
     for (let turn = 0; turn < 10; turn++)

@@ -24,6 +24,10 @@ export interface SceneMemoryItem extends MemoryScope {
 const OF_SCOPE = `${OF_SESSION} AND character_revision_id = ?`;
 const scopeValues = (scope: MemoryScope) => [...sessionValues(scope), scope.characterRevisionId];
 
+/** Also under its other revisions: a character that the user changes still knows what was said. */
+const OF_CHARACTER = `${OF_SESSION} AND character_revision_id IN (SELECT ? UNION SELECT id FROM character_revisions
+  WHERE entity_id = (SELECT entity_id FROM character_revisions WHERE id = ?))`;
+
 /** What a character remembers of a conversation. An item that a rewind has invalidated is never read again. */
 export class SceneMemoryRows {
   readonly #db: Db;
@@ -53,9 +57,9 @@ export class SceneMemoryRows {
   /** The newest items that no valid item supersedes, the oldest of them first. */
   active(scope: MemoryScope, limit: number): SceneMemoryItem[] {
     const superseded = `SELECT supersedes_id FROM character_scene_memory
-      WHERE ${OF_SCOPE} AND invalidated_at IS NULL AND supersedes_id IS NOT NULL`;
-    const values = scopeValues(scope);
-    return this.#newest(`${OF_SCOPE} AND id NOT IN (${superseded})`, [...values, ...values], limit);
+      WHERE ${OF_CHARACTER} AND invalidated_at IS NULL AND supersedes_id IS NOT NULL`;
+    const values = [...scopeValues(scope), scope.characterRevisionId];
+    return this.#newest(`${OF_CHARACTER} AND id NOT IN (${superseded})`, [...values, ...values], limit);
   }
 
   /** The newest items of every character of the conversation, superseded ones too. */
