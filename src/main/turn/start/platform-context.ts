@@ -1,3 +1,4 @@
+import { requestIn } from "../../../shared/conversation/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import { resolveSessionPermissionMode } from "../../preferences/index.ts";
 import type { TurnPolicy } from "../model/index.ts";
@@ -137,7 +138,7 @@ function describeCapabilities(
 ): { text: string; trace: CapabilityContextTrace | null } {
   const { capabilities } = core.services;
   const question = {
-    text: rawText,
+    text: requestIn(rawText),
     files: message.files,
     dependencyAdvisory: abilities.advisory,
     turnPolicy: intelligence.turnPolicy,
@@ -174,7 +175,7 @@ function recallProcedure(
   try {
     return core.services.context.buildProcedureCardContext({
       projectId: session.projectId,
-      text: rawText,
+      text: requestIn(rawText),
       relation: taskContract.intentContract?.relation ?? "new",
       requireExplicitReuse: true,
     });
