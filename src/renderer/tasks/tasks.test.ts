@@ -228,7 +228,7 @@ test("a task is over once nothing repeats its turn, and then counts from the fir
   ]);
 });
 
-test("the list of scheduled tasks says what to do while no conversation is open, and ends with what is over", async () => {
+test("the list of scheduled tasks says what to do while no conversation is open, and else what runs next", async () => {
   await inPage(({ initScheduledTasks, store }) => {
     store.set("activeSessionId", null);
     const button = document.createElement("button");
@@ -254,7 +254,12 @@ test("the list of scheduled tasks says what to do while no conversation is open,
     const tasks = [
       task("Call Li", { schedule: { type: "once", at }, lastRunAt: at }),
       task("Daily report", { schedule: { type: "daily", hour: 9, minute: 0 }, lastRunAt: at }),
-      task("Pay rent", { schedule: { type: "once", at } }),
+      task("Pay rent", { schedule: { type: "once", at }, nextRunAt: "2030-04-01T09:00:00.000Z" }),
+      task("Old report", {
+        schedule: { type: "daily", hour: 9, minute: 0 },
+        enabled: false,
+        nextRunAt: null,
+      }),
     ];
     const resting = { ofDevice: 0, ofAccounts: 0 };
     Object.assign(globalThis.assistantClient, {
@@ -264,5 +269,5 @@ test("the list of scheduled tasks says what to do while no conversation is open,
   await bench.page.locator("[data-scheduled-scope=all]").click();
   await expect
     .poll(() => bench.page.locator("#scheduledTaskList h4").allInnerTexts())
-    .toEqual(["Daily report", "Pay rent", "Call Li"]);
+    .toEqual(["Pay rent", "Daily report", "Old report", "Call Li"]);
 });

@@ -40,6 +40,12 @@ const isInDoubt = ({ lastRun }: ListedTask) =>
 const isSpent = ({ schedule, lastRunAt }: ListedTask) =>
   schedule.type === "once" && (lastRunAt ?? "") >= schedule.at;
 
+/** What runs next comes first; what is paused or over has no next run. */
+const soonestFirst = (one: ListedTask, other: ListedTask): number =>
+  Number(isSpent(one)) - Number(isSpent(other)) || turnOf(one).localeCompare(turnOf(other));
+
+const turnOf = ({ enabled, nextRunAt }: ListedTask): string => (enabled && nextRunAt) || "paused";
+
 /** The tasks of the workspace on screen, or of all. */
 export class TaskList {
   #scope: keyof typeof SCOPES = "workspace";
@@ -75,7 +81,7 @@ export class TaskList {
     const answer = await client.listScheduledTasks({ sessionId: null, projectId }).catch(asRefusal);
     if (!isCurrent()) return;
     if (answer.ok) {
-      this.#tasks = answer.tasks.toSorted((one, other) => Number(isSpent(one)) - Number(isSpent(other)));
+      this.#tasks = answer.tasks.toSorted(soonestFirst);
       this.#resting = answer.resting;
       this.#failure = "";
     } else if (store.get("activeSessionId"))
