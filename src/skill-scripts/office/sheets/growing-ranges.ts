@@ -153,7 +153,8 @@ export async function formulasEndingAbove(
           const of = range?.name || sheet;
           // A row of totals stands right below what it adds up, and a sum that grows with each row ends in its own.
           const isWhole = of === sheet && [0, 1].includes(row - (range?.toRow ?? 0));
-          return range && !isWhole && hasNewCells(range, of, range.toRow + 1, isNew);
+          const isOneRow = range?.fromRow === range?.toRow && range?.fromColumn !== range?.toColumn;
+          return range && !isWhole && !isOneRow && hasNewCells(range, of, range.toRow + 1, isNew);
         });
         if (isShort) found.push(`${sheet}!${cellName(column, row)}`);
       },

@@ -41,7 +41,7 @@ export function formulaWithRows(
   formula: string,
   own: string,
   { sheet, row, count, isFirst = false }: Insertion,
-  isIncluded: (fromRow: number, toRow: number) => boolean = () => false,
+  isIncluded: (toRow: number) => boolean = () => false,
 ): string {
   const down = (one: string | number) => Number(one) + (Number(one) >= row ? count : 0);
   return formula.replace(
@@ -55,7 +55,9 @@ export function formulaWithRows(
         isFirst && Number(from) === row && to && (Number(to) > row || /.\$$/.test(column ?? ""));
       const start = `${written ? `${written}!` : ""}${column ?? firstFixed}${isBegun ? from : down(from)}`;
       if (!to) return start;
-      const grows = Number(to) === row - 1 && isIncluded(Number(from), Number(to));
+      // Figures that stand side by side in the last row have nothing to do with those in the new ones.
+      const isOneRow = from === to && (column ?? "").replaceAll("$", "") !== lastColumn?.replaceAll("$", "");
+      const grows = Number(to) === row - 1 && !isOneRow && isIncluded(Number(to));
       return `${start}:${lastColumn ?? lastFixed}${grows ? Number(to) + count : down(to)}`;
     },
   );
@@ -67,10 +69,12 @@ export async function insertRows(
   parts: ReadonlyMap<string, string>,
   insertion: Insertion,
 ): Promise<void> {
-  const inFormula = (own: string) => (_: string, before: string, text: string) =>
-    before + escapeXml(formulaWithRows(decodeXml(text), own, insertion));
+  const inFormula =
+    (own: string, grows = false) =>
+    (_: string, before: string, text: string) =>
+      before + escapeXml(formulaWithRows(decodeXml(text), own, insertion, () => grows));
   const places = (_: string, before: string, text: string) =>
-    before + formulaWithRows(text, insertion.sheet, insertion);
+    before + formulaWithRows(text, insertion.sheet, insertion, () => /autoFilter/.test(before));
   const change = async (name: string, changed: (xml: string) => string) =>
     workbook.write(name, changed(await workbook.text(name)));
 
@@ -90,7 +94,7 @@ export async function insertRows(
       return head + (Number(number) + (isBelow ? insertion.count : 0));
     });
 
-  await change("xl/workbook.xml", (xml) => xml.replace(NAMES, inFormula("")));
+  await change("xl/workbook.xml", (xml) => xml.replace(NAMES, inFormula("", true)));
   for (const name of workbook.names(/^xl\/charts\/[^/]+\.xml$/))
     await change(name, (xml) => xml.replace(CHART_FORMULAS, inFormula("")));
   for (const name of workbook.names(/^xl\/pivotCache\/pivotCacheDefinition\d*\.xml$/)) {
@@ -115,7 +119,8 @@ export async function insertRows(
 
 const RULE_FORMULAS = /(<(?:[\w.-]+:)?(?:formula[12]?|f)>)([^<]+)/g;
 const LINKS = /(<(?:[\w.-]+:)?hyperlink\b[^>]*?\slocation=")([^"]+)/g;
-const PLACES = /(\s(?:ref|sqref|topLeftCell|activeCell)="|<(?:[\w.-]+:)?sqref>)([^"<]+)/g;
+const PLACES =
+  /((?:<(?:[\w.-]+:)?autoFilter)?\s(?:ref|sqref|topLeftCell|activeCell)="|<(?:[\w.-]+:)?sqref>)([^"<]+)/g;
 const PAGE_BREAKS = /<(?:[\w.-]+:)?rowBreaks\b.*?<\/(?:[\w.-]+:)?rowBreaks>/s;
 const BREAK = /(<(?:[\w.-]+:)?brk\b[^>]*?\sid=")(\d+)/g;
 const NAMES = /(<(?:[\w.-]+:)?definedName\b[^>]*>)([^<]+)/g;
@@ -172,8 +177,12 @@ function sheetWithRows(xml: string, sheet: string, insertion: Insertion) {
 
 /** Cells that share a formula would share one that is right for some of them only, so each gets its own. */
 function movedFormula(cell: SheetCell, formulas: SheetFormulas, sheet: string, insertion: Insertion): string {
-  // A sum that has grown with each row ends in its own row.
-  const isIncluded = (_: number, toRow: number) => sheet !== insertion.sheet || cell.row !== toRow;
+  // A sum that grows with each row ends in its own row. One that each row is a share of ends there in all of them.
+  const above = formulas.textOf({ column: cell.column, row: cell.row - 1 }) ?? "";
+  const isIncluded = (toRow: number) =>
+    sheet !== insertion.sheet ||
+    cell.row !== toRow ||
+    new RegExp(`:\\$?[A-Z]+\\$?${toRow}(?!\\d)`).test(above);
   const moved = (text: string) => escapeXml(formulaWithRows(text, sheet, insertion, isIncluded));
   const text = formulas.textOf(cell);
   const tag = /^<([^\s/>]+)/.exec(cell.formula)?.[1] ?? "f";
