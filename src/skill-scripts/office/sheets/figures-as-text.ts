@@ -21,10 +21,15 @@ interface Column {
 
 /** Null for a text that says more, or is a number of something: a long or a padded one. */
 export function figureIn(text: string): number | null {
-  const number = writtenNumber(text);
-  const isName = /^0\d/.test(withPlainDigits(text)) || Math.abs(number ?? 0) > Number.MAX_SAFE_INTEGER;
-  return isName ? null : number;
+  const [written = "", share] = withPlainDigits(text).split(/\s*[%٪]$/);
+  const number = writtenNumber(written);
+  const isName = /^0\d/.test(written) || Math.abs(number ?? 0) > Number.MAX_SAFE_INTEGER;
+  if (isName || number === null) return null;
+  return share === undefined ? number : number / 100;
 }
+
+/** Also one with its currency. */
+const isAmount = (text: string) => figureIn(text.replace(/\p{Sc}/u, "")) !== null;
 
 /** The cells with a figure as text in a column of numbers that a formula reads. */
 export async function figuresAsText(workbook: OfficePackage): Promise<string[]> {
@@ -33,9 +38,7 @@ export async function figuresAsText(workbook: OfficePackage): Promise<string[]> 
   for (const [name, part] of await sheetParts(workbook)) sheets.set(name, await workbook.text(part));
   const columns = columnsRead(sheets);
   const [shared] = workbook.names(/^xl\/sharedStrings\.xml$/);
-  const isFigure = shared
-    ? [...sharedTexts(await workbook.text(shared))].map((text) => figureIn(text) !== null)
-    : [];
+  const isFigure = shared ? [...sharedTexts(await workbook.text(shared))].map(isAmount) : [];
   for (const [name, xml] of sheets) {
     const ofSheet = columns.get(name);
     if (!ofSheet) continue;
@@ -47,7 +50,7 @@ export async function figuresAsText(workbook: OfficePackage): Promise<string[]> 
         if (type === "n") column.hasNumbers = true;
         const isText =
           (type === "s" && isFigure[Number(cell.value)]) ||
-          (type === "inlineStr" && figureIn(wordsOf(xml.slice(cell.contentStart, cell.end))) !== null);
+          (type === "inlineStr" && isAmount(wordsOf(xml.slice(cell.contentStart, cell.end))));
         if (isText) column.figures.push(`${name}!${cellName(cell.column, cell.row)}`);
       },
     });

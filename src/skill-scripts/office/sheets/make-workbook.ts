@@ -195,7 +195,8 @@ function figureOrText(value: Cell["value"], format = ""): Cell["value"] {
   if (typeof value !== "string") return value;
   const time = format in NUMBER_FORMATS || !showsTime(format) ? null : timeNumber(value);
   if (time !== null) return time;
-  if (!/[0#]/.test(NUMBER_FORMATS[format] ?? format)) return value;
+  const code = NUMBER_FORMATS[format] ?? format;
+  if (!/[0#]/.test(code) || (/[%٪]/.test(value) && !code.includes("%"))) return value;
   return figureIn(value) ?? value;
 }
 
