@@ -997,8 +997,10 @@ test("figures that a sum passes over are found, but no numbers of things", async
     [7, "٤٥٠", "6"],
     ["12", "1,200"],
     ["13", "paid"],
+    ["14", "€ 62.5"],
+    ["15", "62.5 %"],
   ]);
-  debts.getCell("B7").value = { formula: "SUM(B2:B5)" };
+  debts.getCell("B9").value = { formula: "SUM(B2:B7)" };
   const codes = [["11"], ["12"], [{ formula: 'MATCH("12",A1:A2,0)' }], [{ formula: "SUM(Debts!$C:$C)" }]];
   workbook.addWorksheet("Codes").addRows(codes);
   const marks = workbook.addWorksheet("Marks");
@@ -1011,7 +1013,10 @@ test("figures that a sum passes over are found, but no numbers of things", async
   ]);
   marks.fillFormula("C2:C4", 'IF(ISNUMBER(B2),B2*2,"absent")', []);
   const file = await OfficePackage.open(new Uint8Array(await workbook.xlsx.writeBuffer()), "a.xlsx");
-  expect(await figuresAsText(file)).toEqual(["Debts!B3", "Debts!B4", "Debts!C3", "Marks!B3"]);
+  expect(await figuresAsText(file)).toEqual([
+    ...["Debts!B3", "Debts!B4", "Debts!B6", "Debts!B7"],
+    ...["Debts!C3", "Marks!B3"],
+  ]);
 });
 
 test("pieces of a text that differ in their typeface only become one text", async () => {
@@ -1241,13 +1246,14 @@ describe("a template", () => {
 
   test("keeps a longer number that a phrase is part of, and tells it", async () => {
     const { run, part } = desk({
-      "t.md": "A lesson of 45 minutes: 5 minutes of play on 31.12.2025, No. 202517.",
-      "c.json": { "5 minutes": "8 minutes", "2025": "2026" },
+      "t.md": "45 minutes or 2.5 minutes: 5 minutes of play on 31.12.2025, No. 202517, § 5 and § 5a.",
+      "c.json": { "5 minutes": "8 minutes", "2025": "2026", "§ 5": "§ 6" },
     });
     await run(makeWordDocument, "t.md t.docx");
     const { replaced, leftInNumbers } = await run(replaceText, "t.docx c.json o.docx");
-    expect([replaced.phrases, leftInNumbers.sort()]).toEqual([2, ["202517", "45 minutes"]]);
-    const text = "A lesson of 45 minutes: 8 minutes of play on 31.12.2026, No. 202517.";
+    expect(replaced.phrases).toBe(3);
+    expect(leftInNumbers.sort()).toEqual(["2.5 minutes", "202517", "45 minutes", "§ 5a"]);
+    const text = "45 minutes or 2.5 minutes: 8 minutes of play on 31.12.2026, No. 202517, § 6 and § 5a.";
     expect(wordsOf(await part("o.docx", "word/document.xml"))).toContain(text);
   });
 
@@ -1521,6 +1527,7 @@ test("rows are put in above a row of totals, and all that names cells by their p
     { header: "Item" },
     { header: "Price", format: "decimal", total: "sum" },
     { header: "So far", format: "decimal", formula: "=SUM(B$2:B{row})" },
+    { header: "Share", format: "percent", formula: "=B{row}/SUM(B$2:B$3)" },
   ];
   const rows = [
     ["Rent", 100],
@@ -1529,7 +1536,7 @@ test("rows are put in above a row of totals, and all that names cells by their p
   const summary = {
     name: "Year's end",
     columns: [{ header: "Sum" }],
-    rows: [["=Costs!B4"], ["=MAX(Costs!B2:B3)"]],
+    rows: [["=Costs!B4"], ["=MAX(Costs!B2:B3)"], ["=SUM(Costs!B3:C3)"]],
   };
   const { run, at } = desk({
     "w.json": { sheets: [{ name: "Costs", columns, rows }, summary] },
@@ -1542,6 +1549,7 @@ test("rows are put in above a row of totals, and all that names cells by their p
         ],
       },
       "Costs!A2": { insert: [["Loan", 9]] },
+      "Debts!A3": { insert: [["Bo"]] },
       "Costs!B3": 21,
     },
   });
@@ -1553,6 +1561,9 @@ test("rows are put in above a row of totals, and all that names cells by their p
     rules: [{ type: "cellIs", operator: "greaterThan", formulae: ["$B$4/2"], priority: 1, style: {} }],
   });
   costs?.mergeCells("A6:B6");
+  book.definedNames.add("Costs!$B$2:$B$3", "Prices");
+  const table = { name: "T", ref: "A1", totalsRow: true, columns: [{ name: "Who" }], rows: [["Ann"]] };
+  book.addWorksheet("Debts").addTable(table);
   await book.xlsx.writeFile(at("w.xlsx"));
   await run(setCells, "w.xlsx c.json");
   expect(await run(setCells, "w.xlsx i.json")).not.toHaveProperty("formulasEndingAbove");
@@ -1564,19 +1575,22 @@ test("rows are put in above a row of totals, and all that names cells by their p
       .map((row) => row.slice(1).map((cell) => (cell as { formula?: string })?.formula ?? cell)),
   );
   expect(shown[0]?.slice(0, 6)).toEqual([
-    ["Loan", 9, "SUM(B$2:B2)"],
-    ["Rent", 100, "SUM(B$2:B3)"],
-    ["Power", 21, "SUM(B$2:B4)"],
-    ["Post", 5, "SUM(B$2:B5)"],
-    ["Phone", 7, "SUM(B$2:B6)"],
+    ["Loan", 9, "SUM(B$2:B2)", "B2/SUM(B$2:B$6)"],
+    ["Rent", 100, "SUM(B$2:B3)", "B3/SUM(B$2:B$6)"],
+    ["Power", 21, "SUM(B$2:B4)", "B4/SUM(B$2:B$6)"],
+    ["Post", 5, "SUM(B$2:B5)", "B5/SUM(B$2:B$6)"],
+    ["Phone", 7, "SUM(B$2:B6)", "B6/SUM(B$2:B$6)"],
     ["Total", "SUM(B2:B6)"],
   ]);
-  expect(shown[1]).toEqual([["Costs!B7"], ["MAX(Costs!B2:B6)"]]);
+  expect(shown[1]).toEqual([["Costs!B7"], ["MAX(Costs!B2:B6)"], ["SUM(Costs!B4:C4)"]]);
+  expect(changed.definedNames.getRanges("Prices").ranges).toEqual(["Costs!$B$2:$B$6"]);
   const zip = await JSZip.loadAsync(readFileSync(at("w.xlsx")));
   const sheet = await zip.file("xl/worksheets/sheet1.xml")?.async("string");
   expect(sheet).toMatch(/<conditionalFormatting sqref="B2:B6">.*<formula>\$B\$7\/2<.*/);
   expect(sheet).toContain('<mergeCell ref="A9:B9"');
   expect(await zip.file("xl/charts/chart1.xml")?.async("string")).toContain("$B$2:$B$6");
+  // Excel calls a file damaged whose filter ends elsewhere than the rows above the totals.
+  expect(await zip.file("xl/tables/table1.xml")?.async("string")).toMatch(/ ref="A1:A4".* ref="A1:A3"/);
 });
 
 test.each([
@@ -1601,16 +1615,19 @@ test("a table with many columns is set smaller, so that no word breaks in two", 
   expect(await part("t.docx", "word/document.xml")).toMatch(/<w:left w:type="dxa" w:w="\d\d"\/>/);
 });
 
-test("an address is replaced over the ends of its lines", async () => {
-  const { run, part } = desk({
-    "a.md": "Bill to:\nVoss Interiors\n7 Mill Lane\nBath",
-    "c.json": { "Voss Interiors\n7 Mill Lane\nBath": "Berg GmbH\nHamburg" },
-  });
-  await run(makeWordDocument, "a.md a.docx");
-  await run(replaceText, "a.docx c.json b.docx");
-  const text = (await part("b.docx", "word/document.xml")).replace(/<w:br\/>/g, "/").replace(/<[^>]+>/g, "");
-  expect(text).toBe("Bill to:/Berg GmbH/Hamburg");
-});
+test.each(["", " --final", " --track Ann"])(
+  "an address is replaced over the ends of its lines%s",
+  async (mode) => {
+    const { run, part } = desk({
+      "a.md": "Bill to:\nVoss Interiors\n7 Mill Lane\nBath",
+      "c.json": { "Voss Interiors\n7 Mill Lane\nBath": "Berg GmbH\nHamburg" },
+    });
+    await run(makeWordDocument, "a.md a.docx");
+    await run(replaceText, `a.docx c.json b.docx${mode}`);
+    const xml = (await part("b.docx", "word/document.xml")).replace(/<w:del .*?<\/w:del>/g, "");
+    expect(xml.replace(/<w:br\/>/g, "/").replace(/<[^>]+>/g, "")).toBe("Bill to:/Berg GmbH/Hamburg");
+  },
+);
 
 test("an Arabic table of contents runs from the right", async () => {
   const { run, part } = desk({ "a.md": "---\ncontents: المحتويات\n---\n# الملخص\n\n# النتائج" });

@@ -35,13 +35,16 @@ export const textOfParagraph = (paragraph: Element) =>
     .map((piece) => piece.textContent)
     .join("");
 
+const isLineEnd = (one: Element) =>
+  one.nodeName === "w:br" && !one.getAttribute("w:type") && !nearest(one, ["del"]);
+
 /** With the ends of its lines, which a phrase may go over. On a slide they stand outside of the runs. */
-const piecesAndBreaksOf = (paragraph: Element) =>
+export const piecesAndBreaksOf = (paragraph: Element) =>
   elementsIn(paragraph, "*").filter(
-    (one) =>
-      (one.localName === "t" || (one.nodeName === "w:br" && !one.getAttribute("w:type"))) &&
-      nearest(one, PARAGRAPH_NAMES) === paragraph,
+    (one) => (one.localName === "t" || isLineEnd(one)) && nearest(one, PARAGRAPH_NAMES) === paragraph,
   );
+
+export const textOfPiece = (piece: Element) => (piece.localName === "br" ? "\n" : (piece.textContent ?? ""));
 
 /**
  * Only what differs is written anew, in the format of the run in which it began, so that footnotes and references to
@@ -53,7 +56,7 @@ export function replaceInParagraph(
   replacementOf: (match: RegExpMatchArray) => string | null,
 ): void {
   const pieces = piecesAndBreaksOf(paragraph);
-  const before = pieces.map((piece) => (piece.localName === "br" ? "\n" : (piece.textContent ?? "")));
+  const before = pieces.map(textOfPiece);
   const after = [...before];
   const put = (start: number, removed: string, added: string) => {
     let offset = 0;

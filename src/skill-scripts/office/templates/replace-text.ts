@@ -67,11 +67,15 @@ export const replaceText = officeCommand(FORMS, async (call) => {
 
 const isDrawn = ({ namespaceURI }: Element) => namespaceURI?.includes("drawingml") ?? false;
 
-/** The longer number that a phrase is part of, as "5 kg" is of "15 kg". */
+/** The longer number that a phrase is part of, as "5 kg" is of "15 kg" and "2.5 kg", and "§ 5" of "§ 5a". */
 function numberAround({ 0: phrase, index = 0, input = "" }: RegExpMatchArray): string | null {
   const end = index + phrase.length;
-  const before = /^\p{Nd}/u.test(phrase) && /\p{Nd}+$/u.exec(input.slice(Math.max(0, index - 20), index));
-  const after = /\p{Nd}$/u.test(phrase) && /^\p{Nd}+/u.exec(input.slice(end, end + 20));
+  // A year may stand behind the points of a date.
+  const isDate = /^\p{Nd}{4}(?!\p{Nd})/u.test(phrase + input.slice(end, end + 4));
+  const digits = isDate ? /\p{Nd}+$/u : /(?:\p{Nd}[.,'’٫٬]?)+$/u;
+  const before = /^\p{Nd}/u.test(phrase) && digits.exec(input.slice(Math.max(0, index - 20), index));
+  const after =
+    /\p{Nd}$/u.test(phrase) && /^(?:\p{Nd}+|[a-z](?![\p{L}\p{N}]))/u.exec(input.slice(end, end + 20));
   return before || after ? `${before || ""}${phrase}${after || ""}` : null;
 }
 

@@ -2,7 +2,14 @@
 import type { Element, Node } from "@xmldom/xmldom";
 import { elementLike, elementsIn, remove } from "../office-package.ts";
 import { differences } from "./differences.ts";
-import { piecesOf, releaseControlsAround, setText, textOfParagraph } from "./paragraphs.ts";
+import {
+  piecesAndBreaksOf,
+  piecesOf,
+  releaseControlsAround,
+  setText,
+  textOfParagraph,
+  textOfPiece,
+} from "./paragraphs.ts";
 
 export interface Tracking {
   readonly author: string;
@@ -15,12 +22,13 @@ export function trackInParagraph(
   replacementOf: (match: RegExpMatchArray) => string,
   tracking: Tracking,
 ): void {
-  const text = textOfParagraph(paragraph);
+  const text = piecesAndBreaksOf(paragraph).map(textOfPiece).join("");
   // From the end, so that the earlier matches keep their places.
   for (const match of [...text.matchAll(pattern)].reverse()) {
     const replacement = replacementOf(match);
-    const isLast = !text.slice(match.index + match[0].length).trim();
-    const [line = "", ...clauses] = isLast ? replacement.split("\n") : [replacement];
+    // An address has its lines within one paragraph.
+    const endsClause = !match[0].includes("\n") && !text.slice(match.index + match[0].length).trim();
+    const [line = "", ...clauses] = endsClause ? replacement.split("\n") : [replacement];
     for (const clause of clauses.reverse()) addParagraph(paragraph, clause, tracking);
     for (const { at, removed, added } of differences(match[0], line).reverse())
       trackChange(paragraph, { at: match.index + at, length: removed.length, added, tracking });
@@ -79,8 +87,8 @@ interface Change {
 
 function trackChange(paragraph: Element, { at, length, added, tracking }: Change): void {
   let [offset, last]: [number, Element | undefined] = [0, undefined];
-  for (const piece of piecesOf(paragraph)) {
-    const size = piece.textContent?.length ?? 0;
+  for (const piece of piecesAndBreaksOf(paragraph)) {
+    const size = textOfPiece(piece).length;
     const [from, to] = [Math.max(0, at - offset), Math.min(size, at + length - offset)];
     offset += size;
     if (from > to || (length > 0 && from === to) || (last && !length)) continue;
@@ -91,7 +99,7 @@ function trackChange(paragraph: Element, { at, length, added, tracking }: Change
   if (!last) return;
   if (added) {
     const fresh = last.cloneNode(true) as Element;
-    const [piece] = [...elementsIn(fresh, "delText"), ...elementsIn(fresh, "t")];
+    const [piece] = ["delText", "t", "br"].flatMap((name) => elementsIn(fresh, name));
     if (piece) {
       const words = elementLike(piece, "t");
       piece.parentNode?.replaceChild(words, piece);
@@ -121,7 +129,7 @@ function standBeside(mark: Element): void {
 /** The run with that part of the text alone. What stands before and after it in the run gets runs of its own. */
 export function runWith(piece: Element, from: number, to: number): Element {
   const run = piece.parentNode as Element;
-  const text = piece.textContent ?? "";
+  const text = textOfPiece(piece);
   const isFormat = (node: Node) => node.localName === "rPr";
   const content = [...run.childNodes].filter((node) => !isFormat(node));
   const index = content.indexOf(piece);
@@ -131,6 +139,7 @@ export function runWith(piece: Element, from: number, to: number): Element {
     return copy;
   };
   const partOf = (words: string) => {
+    if (words === "\n") return piece.cloneNode(true);
     const part = elementLike(piece, "t", words);
     part.setAttribute("xml:space", "preserve");
     return part;
