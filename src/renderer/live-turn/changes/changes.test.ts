@@ -132,6 +132,19 @@ test("changed files wait above the composer, with their lines under the call tha
   expect(await shownFiles()).toEqual(["/ws/new.md"]);
 });
 
+test("the file of an earlier task is named before it goes, also when the latest has changed none", async () => {
+  await change("label.pdf", { status: "added" });
+  await inPage(({ pushEvents }) => {
+    pushEvents("a", "t1", ["turn.completed"]);
+    pushEvents("a", "t2", ["turn.started"], ["turn.completed"]);
+  });
+  await press("Reject all");
+  expect(await bench.page.locator(".name-prompt-card").innerText()).toContain(
+    "earlier tasks did to: label.pdf",
+  );
+  expect(await bench.calls("rejectChanges")).toEqual([]);
+});
+
 test("what could not be taken back stays, with the reason", async () => {
   const { page } = bench;
   await change("edited.md");
@@ -163,6 +176,7 @@ test("what could not be taken back stays, with the reason", async () => {
     "Edited since, and left as it is: edited.md",
     "The earlier version is no longer there. Left as it is: gone.md",
     "In use by another program or a running job, and left as it is: open.db. Close it there and try again.",
+    "Changes taken back: added.md. What was there stays in the versions of the workspace.",
   ]);
   const counted = await inPage((base) => base.getSessionDiffEntries("a", "t1"));
   expect(counted.map(({ fileName }) => fileName)).toEqual(["edited.md", "gone.md", "open.db"]);

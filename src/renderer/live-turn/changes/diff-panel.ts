@@ -66,6 +66,12 @@ export function initDiffPanel(): void {
 const currentTurn = (): string | null =>
   runtimeStore.peekRuntimeSession(store.get("activeSessionId") ?? "")?.turnId ?? null;
 
+/** It may have changed no file, while those of an earlier turn still wait. */
+const latestAnswered = (sessionId: string): string | undefined =>
+  runtimeStore
+    .peekRuntimeSession(sessionId)
+    ?.committedMessages.findLast(({ role, turnId }) => role === "assistant" && turnId)?.turnId ?? undefined;
+
 const isSameFile = (one: FileDiff, other: FileDiff): boolean =>
   one.sessionId === other.sessionId && one.filePath === other.filePath;
 
@@ -103,7 +109,8 @@ function createHeader(list: HTMLElement, shown: () => FileDiff[]) {
   rejectAll.addEventListener("click", async () => {
     const entries = shown();
     const [sessionId, turnId] = [store.get("activeSessionId") ?? "", currentTurn()];
-    if (!(await confirmReject(entries, changeList.open(sessionId, turnId)))) return;
+    const latest = turnId ?? latestAnswered(sessionId);
+    if (!(await confirmReject(entries, changeList.open(sessionId, turnId), latest))) return;
     acceptAll.disabled = true;
     rejectAll.disabled = true;
     await rejectFileChanges(entries, turnId);

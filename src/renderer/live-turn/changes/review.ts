@@ -73,8 +73,7 @@ export function perhapsYours(files: readonly Pick<FileDiff, "fileName" | "userWo
 }
 
 /** Whoever regrets the last task may not think of the invoice that one before it has made. */
-function ofEarlierTasks(changes: readonly FileDiff[]): string {
-  const latest = changes.at(-1)?.turnId;
+function ofEarlierTasks(changes: readonly FileDiff[], latest: string | undefined): string {
   const earlier = changes.filter(({ turnId, movedTo }) => turnId !== latest && !movedTo);
   const names = distinct(earlier.map(({ fileName }) => fileName));
   return names.length > 0 ? t("diff.rejectAllEarlier", { files: firstNames(names) }) : "";
@@ -82,16 +81,17 @@ function ofEarlierTasks(changes: readonly FileDiff[]): string {
 
 /**
  * One file goes back without a question, unless what the user has saved may go with it. `changes` are those that would be
- * taken back.
+ * taken back, and `latest` is the turn that the user regrets.
  */
 export async function confirmReject(
   entries: readonly FileDiff[],
   changes: readonly FileDiff[] = entries,
+  latest = changes.at(-1)?.turnId,
 ): Promise<boolean> {
   const count = entries.length;
   const questions = [
     count > 1 && t("diff.rejectAllQuestion", { count }),
-    ofEarlierTasks(changes),
+    ofEarlierTasks(changes, latest),
     perhapsYours(changes),
   ].filter(Boolean);
   const name = t(count > 1 ? "diff.rejectAll" : "diff.reject");
@@ -104,7 +104,7 @@ export async function rejectFileChange(entry: FileDiff): Promise<void> {
   const { sessionId, filePath } = entry;
   const answer = await client.rejectChange(sessionId, filePath).catch(failed);
   if (answer.ok) drop(entry, true);
-  else tellLeft([entry], [{ filePath, ...answer }]);
+  tellOutcome([entry], [{ filePath, ...answer }]);
 }
 
 /** Brings all these files back to before what waits for the user: of one turn, or of the whole conversation. */
@@ -114,7 +114,7 @@ export async function rejectFileChanges(entries: readonly FileDiff[], turnId: st
   const filePaths = entries.map(({ filePath }) => filePath);
   const answer = await client.rejectChanges(first.sessionId, filePaths, turnId).catch(failed);
   // What has gone the main process has told of.
-  tellLeft(
+  tellOutcome(
     entries,
     "results" in answer ? answer.results : filePaths.map((filePath) => ({ filePath, ...answer })),
   );
@@ -125,18 +125,22 @@ function failed(error: unknown) {
   return { ok: false, error: "" } as const;
 }
 
-function tellLeft(entries: readonly FileDiff[], results: readonly RevertedFile[]): void {
+/** Whoever pressed "Reject" to be rid of the question looks for the file next. */
+function tellOutcome(entries: readonly FileDiff[], results: readonly RevertedFile[]): void {
   const names = new Map<string, string[]>();
   for (const { filePath, ok, error = "" } of results) {
     const entry = entries.find((one) => one.filePath === filePath);
-    if (ok || !entry) continue;
+    if (!entry) continue;
     if (error === "NO_DIFF_RECORD") drop(entry, false);
-    const reason = REASONS[error] ?? "diff.rejectFailed";
-    names.set(reason, [...(names.get(reason) ?? []), entry.fileName]);
+    const outcome = ok ? TAKEN_BACK : (REASONS[error] ?? "diff.rejectFailed");
+    names.set(outcome, [...(names.get(outcome) ?? []), entry.fileName]);
   }
-  for (const [reason, files] of names) showToast(t(reason, { files: files.join(", ") }), "warning");
+  for (const [outcome, files] of names)
+    if (outcome === TAKEN_BACK) showToast(t(outcome, { files: firstNames(files) }), "info");
+    else showToast(t(outcome, { files: files.join(", ") }), "warning");
 }
 
+const TAKEN_BACK = "diff.takenBack";
 const REASONS: Record<string, string> = {
   FILE_CHANGED_SINCE: "diff.rejectChangedSince",
   FILE_IN_USE: "code.FILE_IN_USE",
