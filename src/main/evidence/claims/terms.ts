@@ -25,6 +25,15 @@ export function termsOf(text: string): string[] {
   });
 }
 
+/** What a number may mean: where one country writes 8,640.5, another writes 8.640,5. */
+export function readingsOf(number: string): string[] {
+  const other = number.replace(/[.,]/g, (sign) => (sign === "." ? "," : "."));
+  return termsOf(other).length === 1 ? [number, other] : [number];
+}
+
+export const isNumberIn = (known: ReadonlySet<string>, number: string): boolean =>
+  readingsOf(number).some((reading) => termsOf(reading).every((term) => known.has(term)));
+
 /** A page may hold a number of a hundred thousand digits, for which a pattern would take seconds. */
 function withoutLastZeros(number: string): string {
   let end = number.length;

@@ -176,6 +176,7 @@ describe("what an answer tells of a document that its turn has made", () => {
 
   it.each([
     ["Done: 1,450 for rent, 1,830 in all.", []],
+    ["Hecho: 1.450 € de alquiler, 1.830,00 € en total.", []],
     ["budget-2031.csv has 3 rows, see https://a.example/2031.", []],
     ["Budget 2032 is ready: budget 2032, final.csv", []],
     ["Done, and Li knows that we meet at 9:15.", []],
@@ -192,7 +193,7 @@ describe("what an answer tells of a document that its turn has made", () => {
 
   it("may round what a workbook stores whole, but not otherwise", async () => {
     const told = await tell(
-      "71.32 on average, 30.8% and 40.8%.",
+      "71.32 on average, 30.8%, 30,8 % and 40.8%.",
       true,
       file("marks.csv", "71.3153846\n0.3076923\n"),
     );

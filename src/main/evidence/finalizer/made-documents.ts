@@ -4,7 +4,7 @@ import { distinct } from "../../../shared/values/index.ts";
 import { excerptsFor } from "../claims/excerpts.ts";
 import { type Page, Passages } from "../claims/passages.ts";
 import { withoutLinks } from "../claims/source-urls.ts";
-import { termsOf, withWesternNumbers } from "../claims/terms.ts";
+import { isNumberIn, readingsOf, termsOf, withWesternNumbers } from "../claims/terms.ts";
 import type { AskYesOrNo } from "../judge/yes-or-no.ts";
 import { fileNameOf } from "../ledger/paths.ts";
 import { sentencesOf } from "../text-forms.ts";
@@ -83,13 +83,15 @@ export async function figuresUnlikeDocuments(
 
 const holds = (terms: readonly string[]) => {
   const known = new Set(terms);
-  return ({ written }: Figure) => termsOf(written).every((term) => known.has(term));
+  return ({ written }: Figure) => isNumberIn(known, written);
 };
 
 function isRoundedFrom(numbers: readonly number[], { written }: Figure): boolean {
-  const figure = Number(termsOf(written).join(" "));
-  const half = 0.5 / 10 ** (/\.(\d+)$/.exec(written)?.[1]?.length ?? 0);
-  return numbers.some((number) => Math.abs(number - figure) <= half);
+  return readingsOf(written).some((reading) => {
+    const figure = Number(termsOf(reading).join(" "));
+    const half = 0.5 / 10 ** (/\.(\d+)$/.exec(reading)?.[1]?.length ?? 0);
+    return numbers.some((number) => Math.abs(number - figure) <= half);
+  });
 }
 
 const isContradicted = ({ written, sentence }: Figure): string =>

@@ -3,7 +3,7 @@ import { distinct } from "../../../shared/values/index.ts";
 import { namesIn } from "../claims/names.ts";
 import { significantNumbers } from "../claims/numbers.ts";
 import { findLinks } from "../claims/source-urls.ts";
-import { termsOf } from "../claims/terms.ts";
+import { isNumberIn, termsOf } from "../claims/terms.ts";
 import { isSwitchedOn } from "../switches.ts";
 import { collectPolicyAdvisoryReasons } from "./advisories.ts";
 import { claimsChangedFile, claimsMadeFile } from "./file-claim.ts";
@@ -90,7 +90,7 @@ function numbersWithoutSource({ assistant, corpus, hasImageInput }: GateInput): 
   if (hasImageInput) return [];
   const known = new Set(termsOf(`${corpus.observed}\n${corpus.supplied}`));
   return distinct(significantNumbers(assistant))
-    .filter((number) => !termsOf(number).every((term) => known.has(term)))
+    .filter((number) => !isNumberIn(known, number))
     .slice(0, MAX_LISTED_NUMBERS);
 }
 
