@@ -32,6 +32,23 @@ export function pdfResourceOptions() {
   };
 }
 
+/**
+ * Many documents leave Helvetica to the machine. Where no face has its widths, the library would squeeze the letters of
+ * another one into them, ahead of the face that it brings along.
+ */
+const hasHelvetica = (): Promise<boolean> =>
+  new FontFace(
+    "Helvetica of this machine",
+    ["Helvetica", "Arial", "Liberation Sans", "Arimo", "Nimbus Sans"]
+      .map((name) => `local("${name}")`)
+      .join(),
+  )
+    .load()
+    .then(
+      () => true,
+      () => false,
+    );
+
 export type PdfSource = { data: Uint8Array } | { url: string };
 
 /** The bytes that a block carries, else where they are; null when it has neither. */
@@ -48,9 +65,9 @@ function base64ToBytes(text: string): Uint8Array {
 
 /** Opens a block's document. Whoever gets the task destroys it, which also ends a document that is open. */
 export async function openPdfDocument(block: LooseRecord, isWanted: () => boolean) {
-  const library = await loadPdfLibrary();
+  const [library, useSystemFonts] = await Promise.all([loadPdfLibrary(), hasHelvetica()]);
   if (!isWanted()) return null;
   const source = pdfSourceFromBlock(block);
   if (!source) throw new Error("no PDF source (missing path/data)");
-  return library.getDocument({ ...source, ...pdfResourceOptions() });
+  return library.getDocument({ ...source, ...pdfResourceOptions(), useSystemFonts });
 }
