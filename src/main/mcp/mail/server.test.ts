@@ -27,9 +27,9 @@ test("a mail comes with its words, tables and links, and without how it looks", 
   const html = `<head><title>x</Title ><style>td{}</STYLE><body bgcolor="red""><!--[if mso]><i>no</i><![endif]-->
     <table style="a>b" width=600><tr><td class='c' rowspan="2">5 < 6 &amp; <a style="x" href="https://shop.test/?a=1">Offer</a></td></tr></table>
     <img src="data:image/png;base64,AAAA" alt="Our shop">`;
-  const answered = async (message: object) => {
+  const answered = async (message: object, more = {}) => {
     const { call } = await connectTo(createMailMcpServer(async () => ({ ok: true, message })));
-    return call("read_mail", { accountId: "a", uid: 1 });
+    return call("read_mail", { accountId: "a", uid: 1, ...more });
   };
   expect(await answered({ text: "Offer", html })).toEqual({
     ok: true,
@@ -41,6 +41,15 @@ test("a mail comes with its words, tables and links, and without how it looks", 
   expect(await answered({ text: "", html: `Words <b${'"<'.repeat(200_000)}` })).toMatchObject({
     message: { html: "Words <b>" },
   });
+  // The links of a newsletter are many times longer than its words.
+  const news = `<a href="https://shop.test/${"x".repeat(5000)}">Twelve lamps for the new year</a>`;
+  const text = "Twelve lamps for the new year";
+  expect(await answered({ text, html: news })).toEqual({
+    ok: true,
+    message: { text, htmlLeftOut: expect.stringContaining("html: true") },
+  });
+  expect(await answered({ text, html: news }, { html: true })).toMatchObject({ message: { html: news } });
+  expect(await answered({ text: "See online", html: news })).toMatchObject({ message: { html: news } });
 });
 
 test("saves an attachment under a harmless name in the workspace, and replaces no file", async () => {

@@ -15,6 +15,11 @@ import { withoutLook } from "./without-look.ts";
 
 const ROUTES = { ...MAIL_ROUTES, attachment: ATTACHMENT_ROUTE };
 
+/** A newsletter's links alone fill thousands of tokens, and a morning's mail has a dozen of them. */
+const LONG_HTML_CHARS = 4000;
+const HTML_LEFT_OUT =
+  "It is long, and text says the same without the links. For those, read the message again with html: true.";
+
 /** Answers a result record, also for a failure. That of an attachment holds its `filename` and `content`. */
 type RunMailAction = (
   action: MailRoute | "attachment",
@@ -40,12 +45,17 @@ export function createMailMcpServer(ask: RunMailAction, workspace = process.cwd(
     },
     {
       ...read,
-      async handler({ accountId, ...query }, { signal }) {
+      async handler({ accountId, html: wantsHtml = false, ...query }, { signal }) {
         const answer = fieldsOf(await run("read", { accountId, query }, signal));
-        const message = fieldsOf(answer.message);
-        return message.html
-          ? { ...answer, message: { ...message, html: withoutLook(textOf(message.html)) } }
-          : answer;
+        const { html: source, ...message } = fieldsOf(answer.message);
+        if (!source) return answer;
+        const html = withoutLook(textOf(source));
+        const isLeftOut =
+          !wantsHtml && html.length > LONG_HTML_CHARS && saysAsMuch(textOf(message.text), html);
+        return {
+          ...answer,
+          message: { ...message, ...(isLeftOut ? { htmlLeftOut: HTML_LEFT_OUT } : { html }) },
+        };
       },
     },
     {
@@ -64,6 +74,10 @@ export function createMailMcpServer(ask: RunMailAction, workspace = process.cwd(
     },
   ]);
 }
+
+/** Some programs write no more into the text than where the message can be read. */
+const saysAsMuch = (text: string, html: string): boolean =>
+  text.length > html.replace(/<[^<>]*>/g, "").length / 2;
 
 export function bridgeRun(env: NodeJS.ProcessEnv): RunMailAction {
   const requestTo = bridgeRequestOf(env);
