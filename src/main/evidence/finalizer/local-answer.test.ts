@@ -139,7 +139,13 @@ describe("a document that was asked for", () => {
     const broken = await checked({ ...turn, artifacts: [file("letter.docx", "Dear Ms Berg")] });
     expect(broken.assistant).toMatch(/^Here it is\.\n\nNote: .*damaged.*`letter\.docx`$/);
     expect(broken.triggerDocumentVerifyRetry).toBe(true);
-    expect(await checked({ ...turn, artifacts: [pdf] })).toMatchObject({
+    // Office stores a file with a password in another container.
+    const container = Buffer.concat([
+      Buffer.from("d0cf11e0a1b11ae1", "hex"),
+      Buffer.from("EncryptedPackage", "utf16le"),
+    ]);
+    const sound = [pdf, file("bank.pdf", "\r\n%PDF-1.4 %%EOF"), file("payroll.xlsx", container)];
+    expect(await checked({ ...turn, artifacts: sound })).toMatchObject({
       assistant: "Here it is.",
       triggerDocumentVerifyRetry: false,
     });
