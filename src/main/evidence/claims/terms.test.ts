@@ -6,6 +6,7 @@ test("a number is one term, however it is written, and a very long one costs no 
     ...["1250.5", "and", "1250.5"],
     ...["3", "or", "100", "0"],
   ]);
+  expect(termsOf("by 15.01.2027")).toEqual(["by", "15", "01", "2027"]);
   const began = process.cpuUsage();
   for (const digits of ["1", "0", "01"]) termsOf(`7.${digits.repeat(100_000)}1`);
   expect(process.cpuUsage(began).user).toBeLessThan(1_000_000);

@@ -2,6 +2,8 @@ import { withPlainDigits } from "../../../shared/values/index.ts";
 
 const EASTERN_SIGNS: Readonly<Record<string, string>> = { "٫": ".", "٬": ",", "٪": "%" };
 const GROUPED_DIGITS = /(?<=\d)[,'\u00a0\u202f](?=\d{3}(?!\d))/g;
+/** Read as a decimal, the day of "15.01.2027" would be found in no text that says "15 January". */
+const DOTTED_DATE = /(?<![\d.])(\d{1,2})\.(\d{1,2})\.(?=\d{4}(?!\d))/g;
 /** "A4" and "X5" are words, "16GB" is a number with its unit. */
 const TERM =
   /(?<!\p{Script=Latin})[a-z]{1,2}\d+|\d+(?:\.\d+)?|\p{Script=Han}+|(?:(?!\p{Script=Han})\p{L})+/gu;
@@ -18,7 +20,8 @@ export const withWesternNumbers = (text: string): string =>
  */
 export function termsOf(text: string): string[] {
   const plain = withWesternNumbers(text.normalize("NFKD").replace(/\p{M}+/gu, "")).toLowerCase();
-  return (plain.replace(GROUPED_DIGITS, "").match(TERM) ?? []).flatMap((term) => {
+  const spaced = plain.replace(GROUPED_DIGITS, "").replace(DOTTED_DATE, "$1 $2 ");
+  return (spaced.match(TERM) ?? []).flatMap((term) => {
     if (/^\d/.test(term)) return term.includes(".") ? withoutLastZeros(term) : term;
     if (/^\p{Script=Han}/u.test(term)) return pairsOf(term);
     return term.replace(ARABIC_PREFIX, "").replace(LATIN_ENDING, "").replace(/ł/g, "l");
