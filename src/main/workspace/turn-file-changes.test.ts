@@ -72,7 +72,7 @@ function write(turnId: string | null, name: string, content: string, input: obje
 }
 
 describe("recording", () => {
-  it("keeps one change for each turn and file: the latest diff, the earliest content", async () => {
+  it("keeps one change for each turn and file, with all lines that a reject takes back", async () => {
     put("a.md", "one\ntwo\n");
     write("t1", "a.md", "one\n2\n");
     write("t1", "a.md", "one\n3\n", { file_path: "a.md" });
@@ -89,12 +89,12 @@ describe("recording", () => {
         stats: { adds: 1, dels: 1 },
         diff: [
           { type: "ctx", content: "one" },
-          { type: "del", content: "2" },
+          { type: "del", content: "two" },
           { type: "add", content: "3" },
           { type: "ctx", content: "" },
         ],
       },
-      { fileName: "new.txt", status: "added", originalContent: null },
+      { fileName: "new.txt", status: "added", originalContent: null, stats: { adds: 2, dels: 0 } },
     ]);
     expect(pushed).toHaveLength(5);
     expect(pushed.at(-1)).toMatchObject({ sessionId: "s1", turnId: "_orphan" });
@@ -273,6 +273,7 @@ it("rejects back to what was accepted last, and reverts the turn to its start", 
   write("t1", "a.txt", "accepted");
   changes.removeAcceptedDiff("s1", at("a.txt"));
   write("t1", "a.txt", "too much");
+  expect(diffOf("a.txt")?.diff[0]).toEqual({ type: "del", content: "accepted" });
   await changes.rejectChange("s1", at("a.txt"), anywhere);
   expect(read("a.txt")).toBe("accepted");
   await changes.revertTurnChanges("s1", "t1", anywhere);

@@ -153,13 +153,16 @@ export class TurnFileChanges {
           ? "between"
           : (earlier?.entry.userWork ?? (hasFailed ? "perhaps" : undefined));
         const isFromWithin = callAt(changedAt, { calls }) !== undefined;
+        const accepted = isUsers || earlier?.isAccepted ? before : earlier?.accepted;
+        const original = earlier?.original && "content" in earlier.original ? earlier.original : before;
         this.#record(sessionId, {
           ...(earlier
             ? factsOf(earlier)
             : { location, original: before, originalDigest: digest, isFromWithin }),
-          ...{ turnId: turnId || NO_TURN, toolId, before: before.content, after },
+          // The lines are those that a reject takes back, not only the last ones that were written.
+          ...{ turnId: turnId || NO_TURN, toolId, before: (accepted ?? original).content, after },
           ...(userWork && { userWork }),
-          accepted: isUsers || earlier?.isAccepted ? before : earlier?.accepted,
+          accepted,
         });
         const latest = this.#findOpen(sessionId, location);
         if (latest) this.#endUndone(sessionId, [latest]);
