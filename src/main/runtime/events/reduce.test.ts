@@ -174,6 +174,16 @@ describe("tool calls", () => {
   });
 });
 
+it("announces a call that writes files before it is permitted, once, since its files are read then", () => {
+  const input = { filePath: "a.md", content: "New" };
+  const asked = { id: "per_1", permission: "write", metadata: input, tool: { callID: "c" } };
+  expect(reduce("permission.asked", asked).drafts).toMatchObject([
+    { type: "tool.started", payload: { id: "c", name: "write", input } },
+  ]);
+  expect(tool("running", { input }, "write").drafts).toEqual([]);
+  expect(tool("completed", { input, output: "Done" }, "write").drafts).toMatchObject([{ type: "tool.done" }]);
+});
+
 it("passes on what a request covers, and lets the user answer in own words unless the engine forbids it", () => {
   const asked = {
     id: "per_1",

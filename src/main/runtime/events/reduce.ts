@@ -14,7 +14,7 @@ import {
   reduceTextPart,
 } from "./text-parts.ts";
 import { engineFailureText } from "./texts.ts";
-import { reduceToolEvent, reduceToolPart } from "./tool-parts.ts";
+import { announceWriting, reduceToolEvent, reduceToolPart } from "./tool-parts.ts";
 import type { OpencodeRuntimeState, ReducedEngineEvent } from "./types.ts";
 import { usageCounts } from "./usage.ts";
 
@@ -103,8 +103,10 @@ function reduceType(
       return { drafts: [draft("user_question.resolved", { requestId, rejected })], progress: true };
     }
     case "permission.asked":
-    case "permission.updated":
-      return { effects: [permissionEffect(properties)], progress: true };
+    case "permission.updated": {
+      const effect = permissionEffect(properties);
+      return { drafts: announceWriting(effect, state), effects: [effect], progress: true };
+    }
     case "permission.replied": {
       const { allow, answer } = properties;
       const resolved = {

@@ -1,4 +1,5 @@
 import { refusalIn } from "../../../shared/engine-plugins/index.ts";
+import { isFileWritingTool } from "../../../shared/turn/index.ts";
 import { fieldsOf, firstText } from "../../../shared/values/index.ts";
 import {
   progressAtEnd,
@@ -9,7 +10,7 @@ import {
 import { draft, NOTHING, type Reduction } from "./reduction.ts";
 import { fallbackDrafts, fallbackText, findMistakenGuide, type GuideCatalogue } from "./skill-fallback.ts";
 import { contentText, stringifyToolOutput } from "./texts.ts";
-import type { OpencodeRuntimeState, RuntimeDraft } from "./types.ts";
+import type { HostEffectOf, OpencodeRuntimeState, RuntimeDraft } from "./types.ts";
 
 /* Each tool call is announced once and closed once, however often the engine repeats itself. */
 
@@ -89,6 +90,18 @@ export function reduceToolEvent(
   const announced = mark ? [] : [announce(call, state)];
   const closing = close(call, contentText(properties), isFailure, state, findGuide);
   return { drafts: [...announced, ...closing.drafts], progress: true };
+}
+
+/**
+ * A request for permission may overtake the report of its call. What the call's file holds must be read before the
+ * answer, or the change is never seen.
+ */
+export function announceWriting(
+  { callId, toolName, input }: HostEffectOf<"permission">,
+  state: OpencodeRuntimeState,
+): RuntimeDraft[] {
+  if (!callId || state.tools.has(callId) || !isFileWritingTool(toolName)) return [];
+  return [announce({ id: callId, name: toolName, input, metadata: {}, title: "" }, state)];
 }
 
 function announce(call: ToolCall, state: OpencodeRuntimeState): RuntimeDraft {
