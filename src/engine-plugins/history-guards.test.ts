@@ -176,6 +176,23 @@ test("a patch moves no file over one that was not read, and a refused call keeps
   await patch();
 });
 
+test("a patch keeps the line ends of each file", async () => {
+  const folder = folderForTest();
+  writeFileSync(path.join(folder, "dos.bat"), "a\r\n\r\nb\r\n");
+  writeFileSync(path.join(folder, "mixed.txt"), "a\r\nb\n");
+  const call = await load(LiveFileHistoryGuardPlugin, folder);
+  for (const filePath of ["dos.bat", "mixed.txt"])
+    await call("tool.execute.after", { tool: "read", sessionID: "ends", args: { filePath } }, { output: "" });
+  const dos = [" a", " ", "-b", "+c"];
+  const patchOf = (changed: readonly string[]) =>
+    ["*** Begin Patch", "*** Update File: dos.bat", "@@", ...changed, "*** Add File: new.txt", "+x"]
+      .concat("*** Update File: mixed.txt", "@@", "-b", "+c", "*** End Patch")
+      .join("\n");
+  const args = { patchText: patchOf(dos) };
+  await call("tool.execute.before", { tool: "apply_patch", sessionID: "ends" }, { args });
+  expect(args.patchText).toBe(patchOf(dos.map((line) => `${line}\r`)));
+});
+
 test("a file that a command has printed counts as read, until somebody changes it", async () => {
   const folder = folderForTest();
   const file = path.join(folder, "plan.md");

@@ -11,6 +11,7 @@ import { appendNote, hasFailed, resultText } from "../tool-result.ts";
 import { WORK_FOLDER } from "../work-folder.ts";
 import { ENCODING_NOTE, isUtf8File, whyDestructive } from "./destructive-write.ts";
 import { callBegins, callEnds, tellChanges } from "./known-files.ts";
+import { keepLineEnds } from "./line-ends.ts";
 import { digestOf, type LiveFile, liveFile } from "./live-file.ts";
 import { keepFiles, tellOverwritten } from "./overwritten-files.ts";
 
@@ -66,6 +67,7 @@ export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
       if (reason) throw reason;
     }
     for (const file of files) beingWritten.add(file);
+    await failOpen(keepLineEnds)(fieldsOf(args), directory);
   },
 
   "shell.env": failOpen(async ({ sessionID, callID }) => {
