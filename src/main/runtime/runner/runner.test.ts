@@ -403,6 +403,28 @@ describe("requests of the engine", () => {
     await later(() => expect(letGo).toHaveBeenCalledOnce());
   });
 
+  it("hold no command to account for what the model has moved by a patch", async () => {
+    const describeLossSince = vi.fn(async () => "");
+    const { begin, later } = makeRunner({}, { keeper: { ...keeperOf([]), describeLossSince } });
+    const view = await begin("Tidy the code");
+    const patchText =
+      "*** Update File: old.js\n*** Move to: new.js\n*** Delete File: new/old.js\n*** Add File: new/old.js";
+    view.engineSays("permission.asked", {
+      id: "per_patch",
+      permission: "apply_patch",
+      metadata: { patchText },
+    });
+    permission(view, "per_tests", "npm test");
+    await later(() => expect(view.respondPermission).toHaveBeenCalledTimes(2));
+    const [, [, { tellAfter }]] = view.respondPermission.mock.calls as unknown as [
+      unknown,
+      [string, { tellAfter(): Promise<string> }],
+    ];
+    await tellAfter();
+    const moved = new Set([path.join(WORKSPACE, "old.js")]);
+    expect(describeLossSince).toHaveBeenCalledWith(WORKSPACE, expect.any(Number), moved);
+  });
+
   it("refuse an unattended turn what nothing would bring back, and say what still works", async () => {
     const keeper = keeperOf(null);
     const { runner, views, later } = makeRunner({}, { keeper });

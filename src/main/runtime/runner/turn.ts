@@ -113,6 +113,8 @@ export class Turn {
   protectedPlaces: readonly string[] = [];
   /** Each lets go of the files that are held while a command runs. The engine tells of no end where one is stopped. */
   readonly heldFiles = new Set<() => Promise<string>>();
+  /** No command has cost these: the model has deleted or moved them by a patch. */
+  readonly removedByPatches = new Set<string>();
   /** The user lets commands change files that no version holds. */
   mayLoseFiles = false;
   /** The model was told that nothing brings them back. */

@@ -117,7 +117,14 @@ export async function toldAfter(
   const { collaborators, engine, turn } = run;
   const { keeper } = collaborators;
   const { cwd } = engine;
-  if (!keeper || !cwd || !isCommand(subject)) return {};
+  if (!keeper || !cwd) return {};
+  if (!isCommand(subject)) {
+    for (const { path: file, kind, movedTo } of writtenFiles(subject.input)) {
+      const isRemoved = kind === "deleted" || movedTo !== undefined;
+      turn.removedByPatches[isRemoved ? "add" : "delete"](path.resolve(cwd, file));
+    }
+    return {};
+  }
   if (turn.isKept === false) {
     if (turn.knowsOfRisk || !hasAgreed(run)) return {};
     turn.knowsOfRisk = true;
@@ -131,7 +138,8 @@ export async function toldAfter(
   });
   turn.heldFiles.add(letGo);
   const since = Date.now();
-  const look = () => withinTime(keeper.describeLossSince(cwd, since), LOOK_WAIT_MS, () => "");
+  const look = () =>
+    withinTime(keeper.describeLossSince(cwd, since, turn.removedByPatches), LOOK_WAIT_MS, () => "");
   return {
     async tellAfter() {
       turn.heldFiles.delete(letGo);

@@ -166,9 +166,14 @@ export class WorkspaceVersionService {
 
   /**
    * After a command or a background job: which of the user's files were lost since it began, in words for the model;
-   * empty for none. Each is told once. Cheap where no file has left its place and git has put none there.
+   * empty for none. Each is told once. Cheap where no file has left its place and git has put none there. What `meant`
+   * names is no loss.
    */
-  async describeLossSince(folder: string, since: number): Promise<string> {
+  async describeLossSince(
+    folder: string,
+    since: number,
+    meant: ReadonlySet<string> = new Set(),
+  ): Promise<string> {
     const workspace = this.#workspace(folder);
     return this.#read(folder, async (store, root) => {
       const version = await versionAsOf(store, workspace.newest, since);
@@ -179,8 +184,9 @@ export class WorkspaceVersionService {
       for (const file of gone) listing.gone.add(file);
       const mayBeLost = gone.length > 0 && !(await hasSwitched(root, since));
       const found = mayBeLost ? await findLost(store, root, listing) : [];
-      const lost = found.filter((file) => !workspace.listings.some(({ told }) => told.has(file)));
-      for (const file of lost) listing.told.add(file);
+      const untold = found.filter((file) => !workspace.listings.some(({ told }) => told.has(file)));
+      for (const file of untold) listing.told.add(file);
+      const lost = untold.filter((file) => !meant.has(path.join(folder, file)));
       const repository = (await mayHaveSetBack(root, since)) ? await this.#repositoryOf(root) : null;
       const setBack = repository ? await findSetBack(store, root, listing, { since, repository }) : [];
       const kept = { store, root, id: version.id };

@@ -394,6 +394,7 @@ describe.each(["git", "local"] as const)("after a command, with versions kept by
       twin: "same",
       "sub/twin": "same",
       d: "five",
+      "asked-to-go": "old code",
       ".~lock.a#": "me",
     };
     const { root, at, write, service } = setUp(mode, files);
@@ -414,6 +415,9 @@ describe.each(["git", "local"] as const)("after a command, with versions kept by
       "rm .~lock.a#",
     ])
       expect(await lossOf(harmless), harmless).toBe("");
+    const patchedAt = Date.now();
+    run("sleep 0.01; rm asked-to-go");
+    expect(await service.describeLossSince(root, patchedAt, new Set([at("asked-to-go")]))).toBe("");
     expect(await lossOf("mv new/a x; mv b x")).toContain(' any more: "a". ');
     const told = await lossOf(`mv d "it's"`);
     expect(told).toContain(` any more: "it's". `);
