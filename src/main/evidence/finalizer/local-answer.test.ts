@@ -215,13 +215,15 @@ describe("what an answer tells of a document that its turn has made", () => {
     expect((await tell("Budget 2032 is ready.")).readDocument).not.toHaveBeenCalled();
   });
 
-  it("is not held against a program, or a file that was only renamed", async () => {
+  it("tells no figures where it names a program, its output, a commit or a file that was only renamed", async () => {
     const told = await tell(
       "BUG-217 is mended, and port 8080 answers.",
       true,
       file("total.js", "let n = 10;"),
     );
     expect(told.askYesOrNo).not.toHaveBeenCalled();
+    const committed = "It is on the branch as 66e5d69 and 734751f, and prints:\n```\n99 rows\n```";
+    expect((await tell(committed)).askYesOrNo).not.toHaveBeenCalled();
     const renamed = { ...budget, isMoved: true };
     expect(
       (await tell("Renamed: it was scan_20310711 (1).csv.", true, renamed)).askYesOrNo,

@@ -20,7 +20,8 @@ const TIME_OF_DAY = /\b\d{1,2}:\d\d\b/;
 const DECIMAL = /^\d+\.\d+$/;
 /** As a workbook stores what a formula gives, and shows it rounded. */
 const UNROUNDED = /\.\d{6,}$/;
-const FILE_NAMES = /\S+\.[a-z]\w{1,4}\b/gi;
+/** Blocks of code, names of files and commits. What a program has printed is told as its output. */
+const NO_FIGURES = /```[\s\S]*?(?:```|$)|\S+\.[a-z]\w{1,4}\b|\b(?=\d*[a-f])[a-f\d]{7,40}\b/gi;
 
 /** The text of a file; null when it cannot be read. Never rejects. */
 export type ReadDocument = (path: string, stop: AbortSignal) => Promise<string | null>;
@@ -98,7 +99,7 @@ const isContradicted = ({ written, sentence }: Figure): string =>
   `The answer tells ${written} as a figure of the documents (${JSON.stringify(sentence)}), and for that very thing they hold another figure. (False for what follows from their figures, for rounding and other units, and for what the answer tells of an earlier version, of a source or of its own work.)`;
 
 function figuresOf(answer: string): Figure[] {
-  const said = withWesternNumbers(withoutLinks(answer).replace(FILE_NAMES, " "));
+  const said = withWesternNumbers(withoutLinks(answer).replace(NO_FIGURES, " "));
   return sentencesOf(said).flatMap((sentence) =>
     (sentence.match(FIGURE) ?? []).map((written) => ({ written, sentence: sentence.trim() })),
   );
