@@ -223,7 +223,7 @@ function runningBeside({ store, isAlive }: JobWatch, scope: ProcessJobScope) {
   if (jobs.length === 0) return {};
   return {
     otherConversations: {
-      note: "These jobs run in the same workspace for other conversations. Use such a server instead of starting it again, unless it runs code that has changed since. Only the conversation that started it can stop it.",
+      note: "These jobs run in the same workspace for other conversations. Use such a server instead of starting it again, unless it runs code that has changed since. Only the conversation that started it can stop it, or the user with 'Stop' above its composer; the list of what runs, at the top right, leads there.",
       jobs: jobs.map((job) => {
         const { command, args, cwd, startedAt } = processJobSummary(job);
         return { command, args, cwd, startedAt };
