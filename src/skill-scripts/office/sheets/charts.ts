@@ -3,7 +3,7 @@ import path from "node:path";
 import { DOMParser } from "@xmldom/xmldom";
 import * as z from "zod";
 import { escapeXml } from "../../../shared/xml-text/index.ts";
-import { COLOURS } from "../look.ts";
+import { ACCENT, COLOURS, SERIES_COLOURS } from "../look.ts";
 import { refusal } from "../office-call.ts";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
 import { addLink, declareType, linksOf, targetOf } from "../package-links.ts";
@@ -66,7 +66,8 @@ export async function addChart(
   const cells = await workbook.text(parts.get(figures.sheet) ?? "");
   const isFromZero = ["column", "bar"].includes(chart.chart) && wouldBeCut(cells, figures);
   const format = styles.numberFormat(styleOf(cells, figures));
-  workbook.write(name, chartText(chart, figures, { isFromZero, format }));
+  const hasTheme = workbook.names(/^xl\/theme\//).length > 0;
+  workbook.write(name, chartText(chart, figures, { isFromZero, format, hasTheme }));
   await declareType(workbook, name, `${TYPE}ml.chart+xml`);
   const drawing = await drawingOf(workbook, parts.get(place.sheet) ?? "");
   const id = await addLink(workbook, drawing, { type: `${LINKS}/chart`, target: pathFrom(drawing, name) });
@@ -185,20 +186,36 @@ async function drawingOf(workbook: OfficePackage, sheet: string): Promise<string
   return name;
 }
 
-interface ValueAxis {
+interface ChartSetting {
+  /** Whether bars begin at zero. */
   readonly isFromZero: boolean;
   /** Excel takes that of the cells. Other programs go by this one. */
   readonly format: string;
+  /** It colours the series. LibreOffice saves workbooks without one, and then shows only those with a colour of their own. */
+  readonly hasTheme: boolean;
 }
 
-function chartText({ chart, title }: Chart, { labels, series }: Figures, values: ValueAxis): string {
+function chartText(
+  { chart, title }: Chart,
+  { labels, series, marks }: Figures,
+  setting: ChartSetting,
+): string {
   const isPie = chart === "pie";
+  const ownLook = (index: number) => {
+    if (setting.hasTheme) return "";
+    if (!isPie) return lookText(index, chart === "line");
+    // Its labels are black, and the first colour is dark.
+    const slices = Array.from({ length: marks / series.length }, (_, slice) => slice);
+    return slices
+      .map((slice) => `<c:dPt><c:idx val="${slice}"/><c:bubble3D val="0"/>${lookText(slice + 1)}</c:dPt>`)
+      .join("");
+  };
   const text = (reference: string) => `<c:strRef><c:f>${escapeXml(reference)}</c:f></c:strRef>`;
   // Without that, a line swings to values that nobody measured.
   const straight = chart === "line" ? '<c:smooth val="0"/>' : "";
   const drawn = (isPie ? series.slice(0, 1) : series).map(
     ({ name, values }, index) =>
-      `<c:ser><c:idx val="${index}"/><c:order val="${index}"/><c:tx>${text(name)}</c:tx><c:cat>${text(labels)}</c:cat>` +
+      `<c:ser><c:idx val="${index}"/><c:order val="${index}"/><c:tx>${text(name)}</c:tx>${ownLook(index)}<c:cat>${text(labels)}</c:cat>` +
       `<c:val><c:numRef><c:f>${escapeXml(values)}</c:f></c:numRef></c:val>${straight}</c:ser>`,
   );
   const all = drawn.join("");
@@ -221,12 +238,23 @@ function chartText({ chart, title }: Chart, { labels, series }: Figures, values:
   return (
     `${HEAD}<c:chartSpace xmlns:c="${CHARTS}" xmlns:a="${MAIN}" xmlns:r="${LINKS}"><c:roundedCorners val="0"/>` +
     `<c:chart>${heading ?? ""}<c:autoTitleDeleted val="0"/><c:plotArea><c:layout/>${plots[chart]}` +
-    `${isPie ? "" : axesText(chart === "bar", values)}</c:plotArea>${legend}<c:plotVisOnly val="1"/></c:chart></c:chartSpace>`
+    `${isPie ? "" : axesText(chart === "bar", setting)}</c:plotArea>${legend}<c:plotVisOnly val="1"/></c:chart></c:chartSpace>`
+  );
+}
+
+function lookText(index: number, isLine = false): string {
+  const colours = [ACCENT, ...SERIES_COLOURS];
+  const colour = colours[index % colours.length];
+  const fill = `<a:solidFill><a:srgbClr val="${colour}"/></a:solidFill>`;
+  if (!isLine) return `<c:spPr>${fill}</c:spPr>`;
+  return (
+    `<c:spPr><a:ln w="28575">${fill}</a:ln></c:spPr>` +
+    `<c:marker><c:symbol val="circle"/><c:size val="5"/><c:spPr>${fill}</c:spPr></c:marker>`
   );
 }
 
 /** Bars begin at the top, as the rows of their table do. */
-function axesText(isBar: boolean, { isFromZero, format }: ValueAxis): string {
+function axesText(isBar: boolean, { isFromZero, format }: ChartSetting): string {
   const axis = (id: number, order: string, side: string, least = "") =>
     `<c:axId val="${id}"/><c:scaling><c:orientation val="${order}"/>${least}</c:scaling><c:delete val="0"/><c:axPos val="${side}"/>`;
   const noMarks = '<c:majorTickMark val="none"/><c:minorTickMark val="none"/>';

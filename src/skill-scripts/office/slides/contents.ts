@@ -1,6 +1,13 @@
 /* What can stand on a slide. Those that hold text answer whether it fits its box. */
 import type PptxGenJS from "pptxgenjs";
-import { COLOURS, columnShares, hasReversedLetter, isFigureColumn, textWidth } from "../look.ts";
+import {
+  COLOURS,
+  columnShares,
+  hasReversedLetter,
+  isFigureColumn,
+  SERIES_COLOURS,
+  textWidth,
+} from "../look.ts";
 import { fitInto, type Picture } from "../picture.ts";
 import type { Box, Bullets, Chart, DeckLook, SlidePlan } from "./deck.ts";
 
@@ -13,9 +20,6 @@ export const typeOf = ({ type }: DeckLook, text: string): DeckLook["type"] => ({
 });
 
 export const GAP = 0.3;
-/** After the accent. They differ in brightness too, for grey print and colour-blind readers. */
-const SERIES_COLOURS = ["E39B2D", "5BA4CF", "3E8E6B", "9AA5B1", "B5524B", "7A62A8"];
-
 /** In inches. An estimate that errs on the tall side: only a rendering knows. */
 export function heightOf(text: string, points: number, width: number): number {
   const lines = text
