@@ -24,6 +24,10 @@ const CHANGED_SINCE = (file: string) =>
 const CHANGED_MEANWHILE = (file: string) =>
   `Somebody saved ${file} while this ran, so nothing was written. Run the same command again.`;
 
+const OPEN_ELSEWHERE =
+  "Another program, such as Excel, has this file open. Its window shows the file as it was, and saving there would undo " +
+  "this change. Tell the user to open the file anew, and what they have changed there to save under another name first.";
+
 export const extensionOf = (file: string) => path.extname(file).toLowerCase();
 
 /** One run of an office command. Its files are taken from the command line in the order in which they are asked for. */
@@ -151,7 +155,7 @@ export async function writeOutput(
   output: string,
   content: Uint8Array,
   replaced?: Uint8Array,
-): Promise<{ output: string }> {
+): Promise<{ output: string; openElsewhere?: string }> {
   const part = `${output}.${process.pid}.part`;
   // What was worked into the user's own file does not make it one of ours.
   const isOurs = isAsMade(output);
@@ -165,7 +169,14 @@ export async function writeOutput(
   } finally {
     await rm(part, { force: true });
   }
-  return { output };
+  return { output, ...(isOpenElsewhere(output) && { openElsewhere: OPEN_ELSEWHERE }) };
+}
+
+/** By the file that LibreOffice, Excel or Word keeps beside it meanwhile. Word leaves out two letters of a longer name. */
+function isOpenElsewhere(file: string): boolean {
+  const { dir, base } = path.parse(file);
+  const marks = [`.~lock.${base}#`, `~$${base}`, `~$${base.slice(2)}`];
+  return marks.some((mark) => existsSync(path.join(dir, mark)));
 }
 
 /** Reads a list such as "1,4-6" into numbers from 1, in the order written. */

@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { chmodSync, existsSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { chmodSync, existsSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import {
   DeletedTextRun,
@@ -761,6 +761,20 @@ test("an empty table keeps the formats of its columns for what is filled in", as
   expect([1, 2, 3].map((column) => made?.getCell(3, column).numFmt)).toEqual(["yyyy-mm-dd", "@", "#,##0.00"]);
 });
 
+test("whoever changes a file learns that another program has it open, since saving there would undo the change", async () => {
+  const { run, at } = desk({
+    "w.json": { sheets: [{ name: "S", columns: [{ header: "A" }], rows: [[1]] }] },
+    "c.json": { A2: 2 },
+  });
+  await run(makeWorkbook, "w.json prices.xlsx");
+  expect(await run(setCells, "prices.xlsx c.json")).not.toHaveProperty("openElsewhere");
+  for (const mark of [".~lock.prices.xlsx#", "~$prices.xlsx", "~$ices.xlsx"]) {
+    writeFileSync(at(mark), "");
+    expect(await run(setCells, "prices.xlsx c.json")).toHaveProperty("openElsewhere");
+    rmSync(at(mark));
+  }
+});
+
 test("a code stays the number that its column shows with zeros, so that it is found among the others", async () => {
   const workbook = new ExcelJS.Workbook();
   workbook.addWorksheet("S").addRows([["Code"], [12], [13]]);
@@ -779,10 +793,20 @@ test("a code stays the number that its column shows with zeros, so that it is fo
   expect([3, 4, 5, 6, 7].map((row) => made?.getCell(row, 1).value)).toEqual([14, 15, "15", "B-0016", null]);
 });
 
-test("a new column gets the look and width of the one that is named, with its own number format", async () => {
+test("a new column gets the look and width of the one that is named, its own number format, and room for its sums", async () => {
   const columns = ["text", "integer", "date"].map((format) => ({ header: format, format, width: 20 }));
+  const plain = new ExcelJS.Workbook();
+  plain.addWorksheet("S").addRows([["Cash"], [38_000]]);
   const { run, sheet } = desk({
     "a.json": { sheets: [{ name: "S", columns, rows: [["Tea", 3, "2026-03-15"]] }] },
+    "plain.xlsx": new Uint8Array(await plain.xlsx.writeBuffer()),
+    "sum.json": {
+      A3: 1,
+      C1: [
+        ["Week", "Takings", "No"],
+        ["23 to 30 November", "=SUM(A2:A2)", 7],
+      ],
+    },
     "c.json": {
       "S!E": { like: "A", format: "date" },
       D1: [["Sum"], ["=B2*1.5"]],
@@ -800,6 +824,10 @@ test("a new column gets the look and width of the one that is named, with its ow
   expect(made?.getCell("D2").style).toEqual({ ...figure, numFmt: "#,##0.00" });
   expect(made?.getCell("E2")).toMatchObject({ value: new Date("2026-04-01"), numFmt: "yyyy-mm-dd" });
   expect([4, 5].map((column) => made?.getColumn(column).width)).toEqual([20, 20]);
+  await run(setCells, "plain.xlsx sum.json");
+  const summed = await sheet("plain.xlsx");
+  const widths = [1, 3, 4, 5].map((column) => summed?.getColumn(column).width);
+  expect(widths).toEqual([undefined, 19, 13, undefined]);
 });
 
 test("a new column has its number format also beside a column that is still empty, and so has a single cell", async () => {
@@ -968,6 +996,32 @@ test("a chart is drawn of a table's columns, or of its rows where it is wide, be
   expect(await part("a.xlsx", "xl/worksheets/sheet1.xml")).toMatch(
     /orientation="landscape".*<\/headerFooter><drawing [^>]*><\/worksheet>$/,
   );
+});
+
+test("a chart has colours of its own in a workbook without a theme, as LibreOffice saves it", async () => {
+  const workbook = new ExcelJS.Workbook();
+  workbook.addWorksheet("S").addRows([
+    ["Week", "Cash", "Card"],
+    ["1", 5, 6],
+    ["2", 7, 8],
+  ]);
+  const zip = await JSZip.loadAsync(await workbook.xlsx.writeBuffer());
+  zip.remove("xl/theme/theme1.xml");
+  const { run, part } = desk({
+    "a.xlsx": await zip.generateAsync({ type: "uint8array" }),
+    "c.json": {
+      F1: { chart: "column", of: "A1:C3" },
+      F20: { chart: "line", of: "A1:C3" },
+      F40: { chart: "pie", of: "A1:C3" },
+    },
+  });
+  await run(setCells, "a.xlsx c.json");
+  const coloured = /<c:spPr>(?:<a:ln [^>]*>)?<a:solidFill><a:srgbClr val="(\w+)"/g;
+  for (const number of [1, 2, 3]) {
+    const series = (await part("a.xlsx", `xl/charts/chart${number}.xml`)).split("<c:cat>").slice(0, -1);
+    const colours = series.join("").matchAll(coloured);
+    expect(new Set([...colours].map(([, colour]) => colour)).size).toBe(2);
+  }
 });
 
 test.skipIf(process.platform === "win32")(

@@ -1,4 +1,5 @@
 import { escapeXml } from "../../../shared/xml-text/index.ts";
+import { textWidth } from "../look.ts";
 import { refusal } from "../office-call.ts";
 import type { CellStyles } from "./cell-styles.ts";
 import { isShared, SheetFormulas, shiftedFormula } from "./formulas.ts";
@@ -36,8 +37,19 @@ const nameOf = ({ column, row }: { readonly column: number; readonly row: number
 
 /** In characters. */
 const DATE_WIDTH = 10.5;
+/** A formula's result is not known yet. So much holds nine digits with their marks. */
+const RESULT_WIDTH = 13;
+const MAX_TEXT_WIDTH = 30;
 
 const isFormula = (value: CellValue): value is string => typeof value === "string" && /^=./.test(value);
+
+function widthNeeded(value: CellValue): number {
+  if (value === null) return 0;
+  if (isFormula(value)) return RESULT_WIDTH;
+  // Its format may group a number's digits and add cents.
+  const more = typeof value === "number" ? 5 : 2;
+  return Math.min(MAX_TEXT_WIDTH, textWidth(String(value)) + more);
+}
 
 /** A sheet's text, with what is needed to put values into it. */
 export class Sheet {
@@ -55,6 +67,9 @@ export class Sheet {
   readonly #changes: readonly Change[];
   /** For each row that was blank, the one that it continues: the last before the new ones, or the first after them. */
   readonly #rowAbove = new Map<number, number>();
+  readonly #filledColumns = new Set<number>();
+  /** Of columns that have none of their own. */
+  #usualWidth = 9;
   #data: SheetElement | undefined;
   #size: SheetElement | undefined;
 
@@ -79,6 +94,7 @@ export class Sheet {
     let cells = new Map<number, SheetCell>();
     scanSheet(xml, {
       cell: (cell) => {
+        if (!cell.isBlank) this.#filledColumns.add(cell.column);
         if (nearby.has(cell.row)) cells.set(cell.column, cell);
         if (cell.formula && (nearby.has(cell.row) || isShared(cell))) withFormula.push(cell);
       },
@@ -92,6 +108,8 @@ export class Sheet {
       other: (kind, element) => {
         if (kind === "sheetData") this.#data = element;
         else if (kind === "dimension") this.#size = element;
+        else if (kind === "sheetFormatPr")
+          this.#usualWidth = Number(attributeOf(element, "defaultColWidth") ?? this.#usualWidth);
         else if (kind === "col") {
           const [first = 0, last = 0] = ["min", "max"].map((name) => Number(attributeOf(element, name)));
           this.#columns.push({ first, last, element });
@@ -194,22 +212,41 @@ export class Sheet {
     return isHeader ? style : formatted;
   }
 
-  /** A new column is as wide as the one that it looks like: a figure that is too wide shows as "###". */
+  /**
+   * A new column is as wide as the one that it looks like, and wider where its cells need that: a figure that is too wide
+   * shows as "###".
+   */
   #newWidths(): Edit[] {
-    const inOrder = [...this.#looks].sort(([one], [other]) => one - other);
-    return inOrder.flatMap(([column, { like }]): Edit[] => {
-      const width = this.#columnOf(like);
-      if (!width || this.#columnOf(column)) return [];
-      const before = this.#columns.findLast(({ last }) => last < column)?.element;
-      const at = before ? before.end : (this.#columns[0]?.element.start ?? 0);
-      const kept = ["width", "customWidth", "style"].flatMap((name) => {
-        const value = attributeOf(width, name);
-        return value === undefined ? [] : ` ${name}="${escapeXml(value)}"`;
+    const needed = new Map<number, number>();
+    for (const { column, value } of this.#changes)
+      needed.set(column, Math.max(needed.get(column) ?? 0, widthNeeded(value)));
+    const edits = [...needed]
+      .sort(([one], [other]) => one - other)
+      .flatMap(([column, width]): Edit[] => {
+        const look = this.#looks.get(column);
+        const model = look && this.#columnOf(look.like);
+        if (
+          this.#columnOf(column) ||
+          (!model && (width <= this.#usualWidth || this.#filledColumns.has(column)))
+        )
+          return [];
+        const before = this.#columns.findLast(({ last }) => last < column)?.element;
+        const at = before ? before.end : (this.#columns[0]?.element.start ?? this.#data?.start ?? 0);
+        const widest = Math.max(width, Number((model && attributeOf(model, "width")) ?? 0));
+        const style = model && attributeOf(model, "style");
+        const text =
+          `<${this.#prefix}col min="${column}" max="${column}" width="${widest}" customWidth="1"` +
+          `${style === undefined ? "" : ` style="${escapeXml(style)}"`}/>`;
+        return [{ start: at, end: at, text }];
       });
-      return [
-        { start: at, end: at, text: `<${width.tag} min="${column}" max="${column}"${kept.join("")}/>` },
-      ];
-    });
+    const [first] = edits;
+    if (!first || this.#columns.length) return edits;
+    const all = edits.map(({ text }) => text).join("");
+    return [{ ...first, text: `<${this.#prefix}cols>${all}</${this.#prefix}cols>` }];
+  }
+
+  get #prefix(): string {
+    return this.#data?.tag.slice(0, -"sheetData".length) ?? "";
   }
 
   #edits(changes: readonly Change[]): Edit[] {
