@@ -206,6 +206,12 @@ describe("what an answer tells of a document that its turn has made", () => {
     expect(told.assessment?.unsupportedClaims).toEqual(["40.8"]);
   });
 
+  it("may tell what a table comes to that has no row for it", async () => {
+    const costs = file("costs.md", "| Item | Cost |\n| --- | --- |\n| Rent | 1,450.5 |\n| Food | 380 |\n");
+    expect((await tell("Done: 1,830.50 in all.", true, costs)).askYesOrNo).not.toHaveBeenCalled();
+    expect((await tell("Done: 1,930.50 in all.", true, costs)).askYesOrNo).toHaveBeenCalled();
+  });
+
   it("may tell another time than the document", async () => {
     const told = await tell("It starts at 15:45.", true, file("plan.csv", "Start,14:30\n"));
     expect(told.assessment?.unsupportedClaims).toEqual(["15:45"]);

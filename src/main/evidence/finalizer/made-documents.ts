@@ -22,6 +22,9 @@ const DECIMAL = /^\d+\.\d+$/;
 const UNROUNDED = /\.\d{6,}$/;
 /** Blocks of code, names of files and commits. What a program has printed is told as its output. */
 const NO_FIGURES = /```[\s\S]*?(?:```|$)|\S+\.[a-z]\w{1,4}\b|\b(?=\d*[a-f])[a-f\d]{7,40}\b/gi;
+/** In characters. The sums of a longer text would take too long. */
+const MAX_SUMMED = 200_000;
+const PLAIN_NUMBER = /^\s*-?[\d,]+(?:\.\d+)?\s*$/;
 
 /** The text of a file; null when it cannot be read. Never rejects. */
 export type ReadDocument = (path: string, stop: AbortSignal) => Promise<string | null>;
@@ -58,7 +61,8 @@ export async function figuresUnlikeDocuments(
     if (text) pages.push({ address: fileNameOf(path), text, isSnippet: false });
   }
   const passages = await Passages.of(pages);
-  const terms = passages.all.flatMap((passage) => [...passage.terms]);
+  const sums = pages.flatMap(({ text }) => columnSums(text));
+  const terms = [...passages.all.flatMap((passage) => [...passage.terms]), ...sums];
   const documentsHold = holds(terms);
   // A workbook stores 30.8% as 0.308.
   const shown = terms
@@ -93,6 +97,22 @@ function isRoundedFrom(numbers: readonly number[], { written }: Figure): boolean
     const half = 0.5 / 10 ** (/\.(\d+)$/.exec(reading)?.[1]?.length ?? 0);
     return numbers.some((number) => Math.abs(number - figure) <= half);
   });
+}
+
+/** Whoever has a table filled in is told what it comes to, which mostly stands nowhere in it. */
+function columnSums(text: string): string[] {
+  const sums: string[] = [];
+  let columns: number[] = [];
+  for (const line of [...text.slice(0, MAX_SUMMED).split("\n"), ""]) {
+    if (!line.startsWith("|")) {
+      sums.push(...columns.flatMap((sum) => termsOf(sum.toFixed(2))));
+      columns = [];
+      continue;
+    }
+    for (const [index, cell] of line.split("|").entries())
+      if (PLAIN_NUMBER.test(cell)) columns[index] = (columns[index] ?? 0) + Number(cell.replaceAll(",", ""));
+  }
+  return sums;
 }
 
 const isContradicted = ({ written, sentence }: Figure): string =>
