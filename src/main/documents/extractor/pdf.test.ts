@@ -15,6 +15,7 @@ const folder = folderForFile();
 const GLYPHS = {
   ...{ a: "ا", l: "ل", s: "س", m: "م", e: "ع", d: "د", L: "لا", H: "لأ", T: "ال", X: "\uFEFC" },
   ...{ R: "\u2f7c\u2f08", r: "\u2edb\u2ec5", D: "客\u2f3e", t: "這個", k: "の" },
+  ...{ z: "绿", g: "地", n: "人", c: "，" },
 };
 
 /** Each cell names its glyphs from left to right. */
@@ -123,6 +124,12 @@ test.each([
   ["kD", "の客戸"],
 ])("%s is found by the letters that people type", async (glyphs, text) => {
   expect(await read([[glyphs]])).toBe(text);
+});
+
+test("a line that is spread over its width keeps its words, and blanks that part words stay", async () => {
+  const apart = (...texts: string[]) => texts.join(") Tj 12 0 Td (");
+  const rows = [apart("z", "g", "c", "n", "z", "12"), apart("z", "g", "n"), apart("zg", " c", "ng")];
+  expect(await read(rows.map((row) => [row]))).toBe("绿地，人绿 12\n绿 地 人\n绿地 ， 人地");
 });
 
 test.each([

@@ -21,6 +21,7 @@ import { gapBetween, isRaisedFigure, isSameLine, overlap, type PlacedText, WORD_
 import { withRadicalsAsLetters } from "./radicals.ts";
 import { type Reading, wholly } from "./reading.ts";
 import type { ScannedPage } from "./scanned-pages.ts";
+import { withSpreadLinesClosed } from "./spread-lines.ts";
 import { withRaisedDigits } from "./symbols.ts";
 
 /** Of a page's height. Archives, courts and scanner programs put stamps and headers on a scan as text. */
@@ -46,7 +47,7 @@ async function openPdf(filePath: string, options?: { maxImageSize: number }): Pr
 
 export async function readPdf(filePath: string): Promise<Reading> {
   const converted = await convertWithLayoutEngine(filePath);
-  if (converted) return wholly(withRadicalsAsLetters(converted));
+  if (converted) return wholly(withSpreadLinesClosed(withRadicalsAsLetters(converted)));
   const document = await openPdf(filePath);
   // Listing a page's glyphs would decode its pictures too.
   let withoutPictures: PDFDocumentProxy | undefined;
@@ -84,7 +85,7 @@ export async function readPdf(filePath: string): Promise<Reading> {
     ...pages.map((page, position) => (page && pages.length > 1 ? `${heading(position)}\n\n${page}` : page)),
     commentList("## Comments", comments),
   ]);
-  return { text: withRadicalsAsLetters(text), unread };
+  return { text: withSpreadLinesClosed(withRadicalsAsLetters(text)), unread };
 }
 
 function leavesRoom(pieces: readonly Piece[], page: PDFPageProxy): boolean {
