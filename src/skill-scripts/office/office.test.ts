@@ -114,6 +114,17 @@ test("reference marks are raised, and the entries that they point at line up in 
   expect(await pages("b.pdf")).toEqual(["Sleep [1] , CO 2 1 / 1"]);
 });
 
+test("a list of references by author hangs in each language, and a text that cites them does not", async () => {
+  const { run, part } = desk({
+    "a.md":
+      "# 综述\n\n绿地有益，见 Ito (2021). 仍需研究。\n\n只有短期结果。\n\n# 参考文献\n\n何蔓、Ito, H.（2021）。*绿地*。科学社。\n\nWeber, A. (2019, May). Trees.",
+  });
+  await run(makeWordDocument, "a.md a.docx");
+  const paragraphs = (await part("a.docx", "word/document.xml")).match(/<w:p>.*?<\/w:p>/g) ?? [];
+  const hanging = paragraphs.filter((each) => each.includes("w:hanging=")).map(wordsOf);
+  expect(hanging).toEqual(["何蔓、Ito, H.（2021）。绿地。科学社。|", "Weber, A. (2019, May). Trees.|"]);
+});
+
 test("an Arabic document runs from the right around English names, empty lines, figures and telephones", async () => {
   const text = [
     "---\ntitle: نتائج الصف\nsubtitle: Results of the Class\n---",

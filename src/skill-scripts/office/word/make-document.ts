@@ -213,8 +213,8 @@ function partsOf(
       return [paragraph(block.spans, { ...placing, style: `Heading${block.level}` }, around)];
     case "paragraph": {
       const text = plainText(block.spans);
-      // An entry of a list of references: its number stands out.
-      if (/^\[\d+\]\s/.test(text))
+      // An entry of a list of references: its number or its author stands out.
+      if (/^\[\d+\]\s/.test(text) || isAmongReferences(block, manuscript.blocks))
         return [paragraph(block.spans, { ...placing, indent: listIndent(0) }, around)];
       const words = plainText(block.spans.filter(({ formula, code }) => !formula && !code));
       const isChinese = isLineOfFormulas(block.spans)
@@ -278,6 +278,21 @@ function partsOf(
     case "pageBreak":
       return [];
   }
+}
+
+/** Such as "Ito, H. (2021). Parks." A sentence of a text can look like it, but not each paragraph below a heading. */
+const isReference = (block: Block | undefined) =>
+  block?.kind === "paragraph" &&
+  /^\p{L}[^?!。？！]{0,400}?[(（](?:\d{4}|n\.d\.)[^()（）]{0,30}[)）][.．。]/u.test(plainText(block.spans));
+
+function isAmongReferences(block: Block, blocks: readonly Block[]): boolean {
+  if (!isReference(block)) return false;
+  const place = blocks.indexOf(block);
+  const isHeading = ({ kind }: Block) => kind === "heading";
+  const start = blocks.slice(0, place).findLastIndex(isHeading) + 1;
+  const next = blocks.findIndex((each, position) => position > place && isHeading(each));
+  const section = blocks.slice(start, next < 0 ? undefined : next);
+  return section.length > 1 && section.every(isReference);
 }
 
 const isChineseText = (text: string) => /\p{Script=Han}/u.test(text) && directionOf(text) === "ltr";
