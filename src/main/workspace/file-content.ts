@@ -12,6 +12,8 @@ export interface EarlierFile {
   readonly content: FileContent;
   /** For one that has to be made anew. */
   readonly mode?: number | undefined;
+  /** Puts one that may be too large for the memory where nothing stands. */
+  readonly putAt?: (filePath: string) => void;
 }
 
 /** Throws when a file is there but cannot be read, or is too large to be kept: it must never pass for a missing one. */

@@ -82,6 +82,13 @@ export async function takeBack(changes: readonly Change[], options: TakingBack):
         const found = earlierOf(change, originals.get(change));
         if (!found || needed.has(change.location) || contents.has(digest))
           throw new Error("EARLIER_CONTENT_UNKNOWN");
+        if (found.putAt && digest === null) {
+          const target = targetOf(filePath, options);
+          if (existsSync(target)) throw new Error("FILE_CHANGED_SINCE");
+          found.putAt(target);
+          end(change, { file: { content: null }, left: "" });
+          return;
+        }
         // A large one is read each time.
         const earlier = { ...found };
         if (movedTo) folders.noteMove(change.location, movedTo);

@@ -6,6 +6,7 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  statSync,
   symlinkSync,
   truncateSync,
   utimesSync,
@@ -346,7 +347,10 @@ it("keeps what the user wrote between two changes of a turn, but not what a comm
 
 it("brings back what git ignores and a program has emptied or deleted, and stores none of its words with the turn", async () => {
   const orders = JSON.stringify(Array.from({ length: 50 }, (_, number) => ({ number })));
-  put(".gitignore", "*.json\n*.log\n");
+  put(".gitignore", "*.json\n*.log\n*.mov\n");
+  // No memory takes it in.
+  put("film.mov", "");
+  truncateSync(at("film.mov"), 2 ** 31);
   for (const name of ["orders.json", "later.json"]) put(name, orders);
   for (const name of [".env", "server.log"]) put(name, "KEY=1\n");
   const baseline = await versions.captureBaseline(folder);
@@ -354,7 +358,7 @@ it("brings back what git ignores and a program has emptied or deleted, and store
   const startedAt = Date.now();
   for (const name of ["orders.json", "later.json"]) put(name, "[]");
   put("server.log", "KEY=2\n");
-  rmSync(at(".env"));
+  for (const name of [".env", "film.mov"]) rmSync(at(name));
   const calls = [{ id: "bash", startedAt, endedAt: Date.now() + 1000 }];
   await changes.takeFolderChanges("s1", {
     turnId: "t1",
@@ -365,6 +369,7 @@ it("brings back what git ignores and a program has emptied or deleted, and store
   const record = changes.getDiffsForTurn("s1", "t1");
   expect(Object.fromEntries(record.map(({ fileName, status }) => [fileName, status]))).toEqual({
     ".env": "deleted",
+    "film.mov": "deleted",
     "orders.json": "modified",
     "later.json": "modified",
   });
@@ -383,6 +388,7 @@ it("brings back what git ignores and a program has emptied or deleted, and store
     { filePath: at("later.json"), ok: false, error: "FILE_CHANGED_SINCE" },
   ]);
   expect([".env", "orders.json", "later.json"].map(read)).toEqual(["KEY=1\n", orders, "[mine]"]);
+  expect(statSync(at("film.mov")).size).toBe(2 ** 31);
 });
 
 it("takes back what a command did to a file before a tool changed it, and names each file once", async () => {

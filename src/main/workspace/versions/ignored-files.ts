@@ -1,4 +1,4 @@
-import { constants, readFileSync, type Stats } from "node:fs";
+import { constants, copyFileSync, linkSync, mkdirSync, readFileSync, type Stats } from "node:fs";
 import { copyFile, link, mkdir, open, readdir, readFile, rm, statfs } from "node:fs/promises";
 import path from "node:path";
 import {
@@ -85,7 +85,7 @@ const log = getLogger("workspace-version");
 export class IgnoredFiles {
   readonly #root: string;
   readonly #folder: string;
-  /** Where there was no room for a copy, with their whole paths. */
+  /** Those without a copy, as where there was no room, with their whole paths. */
   uncopied: readonly string[] = [];
   #isChecked = false;
   /** By copy and by what stands in its place: whether that is empty. */
@@ -105,10 +105,9 @@ export class IgnoredFiles {
   async keep(ignored: readonly string[], now: number): Promise<void> {
     ensureWorkFolder(this.#root, COPIES);
     if (!this.#isChecked) await this.#refuseLinks();
-    const known = await this.#copies();
-    // The user may have deleted some.
-    const isThere = await mapFew(known, (copy) => examine(this.#placeOf(copy)));
-    const copies = known.filter((_, index) => isThere[index]);
+    const known = await this.#listed();
+    const areWhole = await mapFew(known, (copy) => this.#isWhole(copy));
+    const copies = known.filter((_, index) => areWhole[index]);
     const files = rarestFirst(await this.#filesOf(ignored)).slice(0, MAX_FILES);
     const found = (await this.#examineAll(files)).filter(({ size }) => size > 0);
     const standing = await this.#fitting(found);
@@ -117,12 +116,13 @@ export class IgnoredFiles {
       copy.until || stamps.get(copy.file) === copy.stamp ? copy : { ...copy, until: now },
     );
     const current = new Set(dated.filter(({ until }) => !until).map(({ file }) => file));
-    this.uncopied = found.flatMap(({ file }) => (stamps.has(file) ? [] : path.join(this.#root, file)));
     const folder = new Date(now).toISOString().replaceAll(":", "-");
     const fresh = standing.filter(({ file }) => !current.has(file));
     const places = distinct(fresh.map(({ file }) => path.dirname(this.#placeOf({ folder, file }))));
     await mapFew(places, (place) => mkdir(place, { recursive: true, mode: 0o700 }));
     const made = (await mapFew(fresh, (one) => this.#copy(one, folder, now))).flat();
+    for (const { file } of made) current.add(file);
+    this.uncopied = found.flatMap(({ file }) => (current.has(file) ? [] : path.join(this.#root, file)));
     const former = dated.filter(({ until }) => until === now);
     const grown = await mapFew(former, async (copy) => {
       const successor = copy.size <= MAX_FILE_BYTES && made.find(({ file }) => file === copy.file);
@@ -193,6 +193,13 @@ export class IgnoredFiles {
           return readFileSync(place);
         },
         mode: stats.mode & 0o777,
+        ...((copy.isLink || copy.size > MAX_FILE_BYTES) && {
+          putAt(filePath: string) {
+            mkdirSync(path.dirname(filePath), { recursive: true });
+            if (copy.isLink) linkSync(place, filePath);
+            else copyFileSync(place, filePath, constants.COPYFILE_FICLONE | constants.COPYFILE_EXCL);
+          },
+        }),
       };
       return [[copy.file, kept]] as const;
     });
@@ -213,8 +220,20 @@ export class IgnoredFiles {
   }
 
   async #copies(): Promise<Copy[]> {
+    const listed = await this.#listed();
+    const areWhole = await mapFew(listed, async (copy) => !copy.isLink || this.#isWhole(copy));
+    return listed.filter((_, index) => areWhole[index]);
+  }
+
+  /** The user may have deleted it, and a program may have written to it by its other name. */
+  async #isWhole(copy: Copy): Promise<boolean> {
+    const stats = await examine(this.#placeOf(copy));
+    return stats !== null && (!copy.isLink || copy.stamp.split("+")[0] === stampOf(stats));
+  }
+
+  async #listed(): Promise<Copy[]> {
     const index = await unlessMissing(readFile(path.join(this.#folder, INDEX), "utf8"));
-    const copies = listOf(parseJson(index)).flatMap((entry) => {
+    return listOf(parseJson(index)).flatMap((entry) => {
       const { file, folder, stamp, size, tables, isLink, keptAt, until } = fieldsOf(entry);
       const copy = {
         ...{ file: textOf(file), folder: textOf(folder), stamp: textOf(stamp) },
@@ -225,11 +244,6 @@ export class IgnoredFiles {
       };
       return staysInside(copy.file) && staysInside(copy.folder) ? copy : [];
     });
-    const areWhole = await mapFew(copies, async (copy) => {
-      const stats = copy.isLink ? await examine(this.#placeOf(copy)) : null;
-      return !stats || copy.stamp.split("+")[0] === stampOf(stats);
-    });
-    return copies.filter((_, index) => areWhole[index]);
   }
 
   async #filesOf(ignored: readonly string[]): Promise<string[]> {

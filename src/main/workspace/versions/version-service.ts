@@ -71,6 +71,7 @@ export interface TouchedFile {
 export interface KeptFile {
   readonly content: Buffer;
   readonly mode: number | undefined;
+  readonly putAt?: (filePath: string) => void;
 }
 
 interface Workspace {

@@ -612,6 +612,15 @@ test("a large file that git ignores outlives also a job that deletes it after it
   const files = await service.readFiles(root, lost[0]?.revision ?? "", Object.keys(films));
   expect(files.get("lake.mov")?.content).toHaveLength(bytes);
   expect(files.get("sea.mov")?.content[0] ?? 0).toBe(0);
+
+  writeFileSync(at("sea.mov"), "spoilt", { flag: "r+" });
+  rmSync(at("sea.mov"));
+  await begin();
+  // Its space would not be free.
+  const left = readdirSync(root, { recursive: true, encoding: "utf8" }).filter((file) =>
+    file.endsWith("sea.mov"),
+  );
+  expect(left.filter((file) => readFileSync(at(file)).toString("latin1", 0, 6) === "spoilt")).toEqual([]);
 });
 
 test("a turn finds what was copied for others that began after it in the same folder", async () => {
