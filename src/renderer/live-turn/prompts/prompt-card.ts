@@ -2,6 +2,8 @@ import type { IpcResult } from "../../../shared/channels/index.ts";
 import { el, icon, refusalSentence, showToast, t } from "../../base/index.ts";
 
 const ANSWERS = ".assistant-action-btn, .assistant-question-option";
+/** Whoever has begun to press doesn't see what appears meanwhile. */
+const OPENED_AFTER_MS = 700;
 
 export type SendAnswer = () => Promise<IpcResult>;
 
@@ -62,6 +64,12 @@ async function answerFrom(button: HTMLElement, send: SendAnswer): Promise<void> 
 
 /** Lets the user answer again. */
 export const reopenCard = (card: HTMLElement): void => setClosed(card, false);
+
+/** A card that takes another one's place would get the press that was meant for that. */
+export function openCardLater(card: HTMLElement): void {
+  setClosed(card, true);
+  setTimeout(reopenCard, OPENED_AFTER_MS, card);
+}
 
 function setClosed(card: HTMLElement, isClosed: boolean): void {
   for (const button of card.querySelectorAll(ANSWERS)) button.ariaDisabled = String(isClosed);

@@ -90,13 +90,20 @@ test("a card shows first what its reader can judge, and folds away only what tha
   const formatted = "Text: Hi Li\nFormatted text:\nHi Li <https://a.test>\nLamp  85  x";
   expect(mails).toEqual(["To: li@a.test", formatted, "To: wu@a.test", "Text: Hi Wu"]);
 
-  // One answer for both, which holds for no mail that comes later.
-  await button("Allow all 2").click();
+  // One answer for all, which a press that was meant for two doesn't give.
+  await change((base, host) => {
+    base.askPermission("p7", "mail_send_mail", { to: "xi@a.test", text: "Hi Xi" });
+    base.render(host);
+    const pressed = [...host.querySelectorAll("button")].find((one) => one.textContent === "Allow all 3");
+    pressed?.click();
+  });
+  await button("Allow all 3").click();
   await expect
     .poll(() => bench.calls("respondPermission"))
     .toMatchObject([
       ["session", "p5", true],
       ["session", "p6", true],
+      ["session", "p7", true],
     ]);
 });
 

@@ -14,7 +14,7 @@ import {
   webWriteSubject,
   writeSubject,
 } from "./permission-subject.ts";
-import { actionButton, actionRow, promptCard } from "./prompt-card.ts";
+import { actionButton, actionRow, openCardLater, promptCard } from "./prompt-card.ts";
 
 const GROUNDS = ["new_top_level_without_grounding", "new_nested_parent_without_grounding"];
 
@@ -134,6 +134,7 @@ export function mailsCard(sessionId: string, mails: readonly PermissionRequest[]
       actionButton(t("permission.mails.deny"), answerAll(false), { look: "btn-edged" }),
     ),
   );
+  openCardLater(card);
   return card;
 }
 
