@@ -16,7 +16,7 @@ import {
 import { assessFinalAnswerEvidence } from "../gate/final-answer-gate.ts";
 import type { GateInput } from "../gate/gate-input.ts";
 import type { Judge } from "../judge/semantic-judge.ts";
-import type { AskYesOrNo } from "../judge/yes-or-no.ts";
+import type { AskYesOrNo, YesOrNoQuestion } from "../judge/yes-or-no.ts";
 import { isSwitchedOn } from "../switches.ts";
 import { textsFor } from "../texts/index.ts";
 import { doubtedFiles, filesReportedIn } from "./absent-files.ts";
@@ -59,10 +59,16 @@ export interface AnswerCheckMeans {
  */
 export async function evaluateAnswerEvidenceWithJudge(
   given: AnswerRequest,
-  means: AnswerCheckMeans,
+  offered: AnswerCheckMeans,
 ): Promise<AnswerEvidenceResult> {
   const request = { ...given, assistant: given.assistant.trim() };
-  const { askYesOrNo = async () => null } = means;
+  const unsettled: YesOrNoQuestion[] = [];
+  const askYesOrNo: AskYesOrNo = async (question, ...more) => {
+    const rulings = (await offered.askYesOrNo?.(question, ...more)) ?? null;
+    if (!rulings) unsettled.push(question);
+    return rulings;
+  };
+  const means = { ...offered, askYesOrNo };
   // Side by side: the user waits for all of them.
   const [unread, outcome, figures, deeds, skipped] = await Promise.all([
     reviewUnreadSources(request, askYesOrNo),
@@ -82,7 +88,8 @@ export async function evaluateAnswerEvidenceWithJudge(
   ]);
   if (unread.isInvented) return { ...asWritten(request), ...inventedContent(request, unread.assistant) };
   const result = withFaults(request, { ...asWritten(request), ...outcome }, [...figures, ...deeds]);
-  return { ...result, assistant: [result.assistant, unread.note, skipped].filter(Boolean).join("\n\n") };
+  const assistant = [result.assistant, unread.note, skipped].filter(Boolean).join("\n\n");
+  return { ...result, assistant, ...(unsettled.length > 0 && { isUnsettled: true }) };
 }
 
 /** Whether an answer may tell something as done or read that was not. Looks at no file, and asks nobody. */

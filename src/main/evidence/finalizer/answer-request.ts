@@ -50,6 +50,8 @@ export interface AnswerEvidenceResult {
   /** What the further pass is to mend, where the verdict no longer says so: a repaired answer may pass. */
   readonly retryReason?: string;
   readonly triggerDocumentVerifyRetry: boolean;
+  /** A question got no reply, as without a network: a later check may find more. */
+  readonly isUnsettled?: boolean;
 }
 
 /** What a check changes of `asWritten`. */

@@ -88,13 +88,14 @@ const PASSES_FOR_WHOLE =
 
 /** Names below an answer the lines that it leaves out unsaid. "" when there are none. */
 export async function noteOnSkippedLines(request: AnswerRequest, askYesOrNo: AskYesOrNo): Promise<string> {
-  const { assistant, userText, tools, turnsSoFar } = request;
+  const { assistant, userText, attachmentText = "", tools, turnsSoFar } = request;
   if (skippedLines(tools).length === 0) return "";
   const earlier = turnsSoFar?.().slice(0, -1) ?? [];
   const skipped = skippedLines(
     tools,
     earlier.flatMap((turn) => turn.tools ?? []),
-  );
+    // The model has more of an attachment than its reads have given.
+  ).filter(({ file }) => !attachmentText.toLowerCase().includes(fileNameOf(file).toLowerCase()));
   if (skipped.length === 0) return "";
   const texts = textsFor(userText, assistant);
   const parts = skipped.slice(0, MAX_NAMED).map(({ file, from, to }) =>

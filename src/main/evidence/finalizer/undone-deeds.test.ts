@@ -161,7 +161,7 @@ it.each<[string, ToolRecord[], string, ToolRecord[]?]>([
   ["what a search has gone through", [readLines(1, 300), bash("grep -n rent lease.txt")], ""],
 ])("names what an answer on a whole text leaves out: %s", async (_case, tools, named, earlier = []) => {
   const assistant = "I have read the whole lease: it says nothing of pets.";
-  const ask = (isMeantWhole: boolean) =>
+  const ask = (isMeantWhole: boolean, attachmentText = "") =>
     checked(
       {
         ...{
@@ -169,6 +169,7 @@ it.each<[string, ToolRecord[], string, ToolRecord[]?]>([
           assistant,
           taskContract: null,
           tools,
+          attachmentText,
         },
         turnsSoFar: () => [{ tools: earlier }, { tools }],
       },
@@ -176,4 +177,5 @@ it.each<[string, ToolRecord[], string, ToolRecord[]?]>([
     );
   expect((await ask(true)).assistant).toBe(named ? `${assistant}\n\nNote: not read: ${named}.` : assistant);
   expect((await ask(false)).assistant).toBe(assistant);
+  expect((await ask(true, "## Document: lease.txt")).assistant).toBe(assistant);
 });

@@ -194,7 +194,7 @@ describe("an answer that needs evidence", () => {
       documentDelivery: null,
       evidenceSummary: new EvidenceLedger().summary(),
     };
-    return { ...bench, judge: () => answer(judgement) };
+    return { ...bench, judge: (more = {}) => answer({ ...judgement, ...more }) };
   }
 
   it("is shown as the check left it, and gone over once more when it asks for that", async () => {
@@ -240,14 +240,19 @@ describe("an answer that needs evidence", () => {
     state.answerCheck.abort();
     await ended;
     judge();
-    await Promise.resolve();
+    await new Promise((resolve) => setImmediate(resolve));
     expect(answers()).toEqual(["Done."]);
     core.isClosed = false;
     vi.useFakeTimers();
-    const noted = resumeCheck(core, state);
-    await vi.advanceTimersByTimeAsync(3000);
-    judge();
-    await noted;
+    const start = async (outcome = {}) => {
+      const noted = resumeCheck(core, { ...state });
+      await vi.advanceTimersByTimeAsync(3000);
+      judge(outcome);
+      await noted;
+    };
+    // Without a network.
+    await start({ assistant: "Done.", isUnsettled: true });
+    await start();
     expect(answers()).toEqual(["Checked."]);
   });
 

@@ -21,7 +21,7 @@ export async function noteLateFaults(
   const judgement = await check;
   const { assistant } = judgement;
   // The answer still says that it awaits its check, which the next start makes up for.
-  if (core.isClosed) return;
+  if (core.isClosed || (judgement.isUnsettled && assistant === text)) return;
   attempt("fault of an answer not noted: %s", () => {
     recordJudgement({ core }, record, judgement);
     if (!core.transcriptStore.recordLateCheck(sessionId, record)) return;
