@@ -19,12 +19,21 @@ const CALLS: readonly RegExp[] = [
 /** Behind a call stand its tags or its JSON. */
 const STRAY_END = new RegExp(`(?<=[^\\s>}\\]])\\s*(?:</${NAME}>\\s*)+$`, "i");
 
-/** Local models also close a call that they never began, below a whole answer. */
-export const withoutStrayEnd = (text: string): string => text.replace(STRAY_END, "");
+const TAG = new RegExp(`</?${NAME}\\b`, "i");
+
+/**
+ * Local models also close a call that they never began, below a whole answer. An answer on such tags shows more of them, or
+ * names one within a sentence.
+ */
+export function withoutStrayEnd(text: string): string {
+  const answer = text.replace(STRAY_END, "");
+  const isNamed = /^ /.test(text.slice(answer.length)) && !/[.!?]$/.test(answer);
+  return isNamed || TAG.test(answer) ? text : answer;
+}
 
 /** Whether a model wrote its tool call as text in place of making it. Code that a text shows is no call. */
 export function looksLikeLeakedToolCallText(text: string): boolean {
   if (!text.includes("<") && !/DSML/i.test(text)) return false;
-  const said = withoutStrayEnd(withoutCode(text));
+  const said = withoutCode(text).replace(STRAY_END, "");
   return CALLS.some((call) => call.test(said));
 }

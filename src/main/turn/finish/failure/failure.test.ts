@@ -7,7 +7,7 @@ import {
   upsertTimelineTool,
 } from "../../../../shared/turn/index.ts";
 import { dataFolderForTest } from "../../../config/data-folder-fixture.ts";
-import { looksLikeLeakedToolCallText } from "../../../engine-text/index.ts";
+import { looksLikeLeakedToolCallText, withoutStrayEnd } from "../../../engine-text/index.ts";
 import { setLocale } from "../../../preferences/index.ts";
 import { beginTurnState, createTurnState, type RunnerDone, type TurnState } from "../../model/index.ts";
 import { classifyTurnFailure } from "./classify-failure.ts";
@@ -130,6 +130,18 @@ it.each([
 ])("takes %j for a leaked call: %s", (text, isLeak) => {
   expect(looksLikeLeakedToolCallText(text)).toBe(isLeak);
 });
+
+it.each([
+  ["The rent is 1,450 a month.\n</tool_call>", "The rent is 1,450 a month."],
+  ["Die Miete beträgt 1.450 €</function></tool_call>\n", "Die Miete beträgt 1.450 €"],
+  ["What is missing at the end is </function>"],
+  ['Write:\n\n    <function name="sum">\n      a + b\n    </function>'],
+])(
+  "takes off the end of a call that was never begun, and no tag that the answer is about: %j",
+  (text, answer = text) => {
+    expect(withoutStrayEnd(text)).toBe(answer);
+  },
+);
 
 describe("the summary of an unfinished turn", () => {
   beforeEach(() => {
