@@ -85,21 +85,12 @@ exec /bin/sh -c "$0" once "$@"`;
  * In place of each socket the program finds an empty file. One that vanishes just then keeps `bwrap` from starting
  * anything, so it is tried again. Its complaint is kept from the program's output; the program itself says first that it
  * runs, and is never run again. Older systems have no `setpriv` that could hold the shell, and there it is tried once.
- *
- * In a folder that can be written to, `bwrap` puts a file where the socket was. It has to go at once: LibreOffice, the
- * user's own too, would never start again, since it could not listen there.
  */
 function confineScript(through: readonly string[], sockets: readonly string[]): string {
   const [options, end] = [through.slice(0, -1), through.slice(-1)];
   const hide = (socket: string) =>
     `[ -S ${quoted(socket)} ] && set -- --ro-bind /dev/null ${quoted(socket)} "$@"`;
-  const free = (socket: string) =>
-    `[ -f ${quoted(socket)} ] && [ ! -s ${quoted(socket)} ] && rm -f ${quoted(socket)}`;
-  return `(for pause in 1 9; do
-sleep $pause
-${sockets.map(free).join("\n")}
-done) </dev/null >/dev/null 2>&1 &
-confine() {
+  return `confine() {
 set -- ${end.map(quoted).join(" ")} "$@"
 ${sockets.map(hide).join("\n")}
 exec ${options.map(quoted).join(" ")} "$@"

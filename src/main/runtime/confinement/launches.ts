@@ -17,6 +17,7 @@ import {
   cachesIn,
   engineTempFolder,
   foreignTempFiles,
+  freePlacesOf,
   isRoot,
   listeningSockets,
   type MachinePrograms,
@@ -202,10 +203,12 @@ function confine(
       caches: system.hasOverlay ? cachesIn(homedir()) : [],
     },
   );
+  // Through them a command would get others to act for it. An empty folder stands in place of `/run`.
+  const sockets = listeningSockets().filter((socket) => !socket.startsWith("/run/"));
+  freePlacesOf(sockets);
   return {
     through,
-    // Through them a command would get others to act for it. An empty folder stands in place of `/run`.
-    sockets: listeningSockets().filter((socket) => !socket.startsWith("/run/")),
+    sockets,
     enterNetwork,
     variables: tempVariables(isFull ? [...engineTempFolder(), ...changeable] : temp, isFull),
     note: noteFor(isFull ? "$TMPDIR" : "the temp folder"),

@@ -8,6 +8,7 @@ import {
   realpathSync,
   statSync,
 } from "node:fs";
+import { lstat, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 
@@ -68,6 +69,8 @@ function isOurs(file: string): boolean {
 }
 
 const LISTENS = "00010000";
+/** On a busy machine a command begins late. */
+const FREED_AFTER_MS = [1000, 10_000];
 
 /** Where other programs listen for local connections, by the system's own list. */
 export function listeningSockets(list = readText("/proc/net/unix")): string[] {
@@ -77,6 +80,19 @@ export function listeningSockets(list = readText("/proc/net/unix")): string[] {
     return flags === LISTENS && place.startsWith("/") ? [place] : [];
   });
   return realPlaces(named);
+}
+
+/**
+ * Where a socket goes just as a command begins, `bwrap` leaves an empty file. That has to go too: LibreOffice, the user's
+ * own as well, could not listen there, and would never start again.
+ */
+export function freePlacesOf(sockets: readonly string[]): void {
+  const free = async (place: string) => {
+    const found = await lstat(place);
+    if (found.isFile() && found.size === 0) await rm(place);
+  };
+  const freeAll = () => void Promise.allSettled(sockets.map(free));
+  for (const pause of FREED_AFTER_MS) setTimeout(freeAll, pause).unref();
 }
 
 /** The disks that this user could write to past all files. */

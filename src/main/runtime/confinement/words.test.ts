@@ -1,13 +1,13 @@
 import { execFileSync, spawnSync } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { createServer } from "node:net";
 import path from "node:path";
 import { expect, it, onTestFinished } from "vitest";
 import { type CommandLaunch, launchScript } from "../../../shared/engine-plugins/index.ts";
 import { folderForTest } from "../../../shared/testing/folders.ts";
 import { confinedWords } from "./linux.ts";
-import { listeningSockets } from "./machine.ts";
+import { freePlacesOf, listeningSockets } from "./machine.ts";
 import { sandboxExecWords } from "./macos.ts";
 
 it("keeps a saved version where the workspace around it can be changed", () => {
@@ -69,21 +69,28 @@ it("hides the sockets that are still there, and begins again when one has just g
   onTestFinished(() => void server.close());
   await once(server, "listening");
   const tries = path.join(folder, "tries");
-  const gone = path.join(folder, "gone.sock");
-  const standIn = `: > ${gone}; echo "$*" >> ${tries}; [ $(wc -l < ${tries}) = 2 ] || { echo "Read-only file system" >&2; exit 1; }
+  const standIn = `echo "$*" >> ${tries}; [ $(wc -l < ${tries}) = 2 ] || { echo "Read-only file system" >&2; exit 1; }
     while [ "$1" != -- ]; do shift; done; shift; exec "$@"`;
   const launch: CommandLaunch = {
-    ...{ through: ["/bin/sh", "-c", standIn, "bwrap", "--"], sockets: [socket, gone] },
+    ...{ through: ["/bin/sh", "-c", standIn, "bwrap", "--"], sockets: [socket, "/gone.sock"] },
     ...{ enterNetwork: [], shell: "sh", keys: [], variables: {} },
   };
   const run = ["-c", launchScript(launch, []), "launcher", "-c", "echo out; echo error >&2; exit 1"];
   const { status, stdout, stderr } = spawnSync("/bin/sh", run, { encoding: "utf8" });
   expect([status, stdout, stderr]).toEqual([1, "out\n", "error\n"]);
-  // No program could listen where a file stands.
-  await expect.poll(() => existsSync(gone), { timeout: 5000 }).toBe(false);
   const tried = readFileSync(tries, "utf8").trim().split("\n");
   expect(tried).toHaveLength(2);
   for (const words of tried) expect(words).toMatch(/^--ro-bind \/dev\/null \S+it's\.sock -- /);
+});
+
+it("takes the empty file away that stands where a socket was, and nothing else", async () => {
+  const folder = folderForTest();
+  const [gone = "", written = ""] = ["gone.sock", "written"].map((name) => path.join(folder, name));
+  writeFileSync(gone, "");
+  writeFileSync(written, "mine");
+  freePlacesOf([path.join(folder, "never"), gone, written]);
+  await expect.poll(() => existsSync(gone), { timeout: 5000 }).toBe(false);
+  expect(existsSync(written)).toBe(true);
 });
 
 it("finds where other programs listen", () => {
