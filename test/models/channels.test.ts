@@ -53,13 +53,18 @@ test("the list waits for neither service nor probe, and ends runners only when t
 });
 
 test("refusals say what is wrong", async () => {
-  const { call, keyStore, file } = await open();
+  const { call, keyStore } = await open();
   keyStore.locked = true;
-  const model = { label: "A", model: "m", baseUrl: "http://127.0.0.1:9", apiKey: "12345678" };
+  const model = {
+    label: "A",
+    model: "m",
+    baseUrl: "http://127.0.0.1:9",
+    apiKey: "12345678",
+    requestBodyOverlay: { a: 1 },
+  };
   expect(await call("models:save-custom", model)).toEqual({
     ok: false,
     error: "KEY_STORE_UNAVAILABLE",
-    params: { file: file("tovix-config/settings.json") },
   });
   for (const channel of ["models:selection-list", "models:set-selection"])
     expect(await call(channel, { sessionId: "gone", selection: {} })).toEqual({

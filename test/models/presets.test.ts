@@ -22,7 +22,10 @@ const unprobed = {
 
 describe.each(["openai", "anthropic"])("a save for the protocol %s", (protocol) => {
   test("says which of address, key and model name is wrong, and stores only what may be right", async () => {
-    const { presets, customPresets } = await modelsFixture().start();
+    const { keyStore, start } = modelsFixture();
+    const { presets, customPresets } = await start();
+    // How to keep a key is a question for one that works.
+    keyStore.locked = true;
     const { url } = await gatewayFixture({ key: KEY, model: "m" });
     const elsewhere = await gatewayFixture();
     const answering = async (...steps: Step[]) => (await gatewayFixture({ probe: () => steps })).url;
@@ -62,6 +65,8 @@ describe.each(["openai", "anthropic"])("a save for the protocol %s", (protocol) 
     expect(presets.listPresetsPublic().presets).toEqual([]);
     expect(elsewhere.requests).toEqual([]);
 
+    await expect(save({})).rejects.toThrow("unavailable");
+    keyStore.locked = false;
     expect(await save({})).not.toHaveProperty("probeDeferred");
     const busy = await answering({ status: 429, message: "Later." });
     expect(await save({ baseUrl: busy })).toMatchObject({

@@ -3,7 +3,6 @@ import { z } from "zod";
 import { assistantMembers, type Refusal } from "../../shared/channels/index.ts";
 import { withinTime } from "../../shared/time-limit/index.ts";
 import { errorMessage, getLogger } from "../base/index.ts";
-import { agentSettingsFile } from "../config/index.ts";
 import { type Models, REPAIR_TIMEOUT_MS } from "../models/index.ts";
 import { KeyStoreUnavailableError } from "../secrets/index.ts";
 import type { ChannelContext } from "./context.ts";
@@ -39,7 +38,7 @@ const customModel = fields({
   requestBodyOverlay: record.nullish(),
 });
 
-/** Answers a key store that does not take a new key by its code, with the file that does without one. */
+/** Answers a key store that does not take a new key by its code. */
 export async function refuseWithoutKeyStore<Answer>(
   save: Promise<Answer>,
 ): Promise<Answer | Refusal<"KEY_STORE_UNAVAILABLE">> {
@@ -48,7 +47,7 @@ export async function refuseWithoutKeyStore<Answer>(
   } catch (error) {
     if (!(error instanceof KeyStoreUnavailableError)) throw error;
     log.warn(error.message);
-    return { ok: false, error: error.code, params: { file: agentSettingsFile() } };
+    return { ok: false, error: error.code };
   }
 }
 

@@ -151,7 +151,10 @@ export class CustomPresets {
     return result;
   }
 
-  /** Validates, has a new key protected, and tries the connection unless it is known to work. */
+  /**
+   * Validates, tries the connection unless it is known to work, and then has a new key protected: nobody need decide
+   * how to keep a key that the provider refuses.
+   */
   async #check(
     input: CustomModelInput,
     previous: CustomPresetEntry | null,
@@ -161,8 +164,7 @@ export class CustomPresets {
     if (!valid.ok) return valid;
     if (wouldMoveKey(previous, valid.fields.baseUrl, valid.newKey)) return refused("API_KEY_OF_OTHER_HOST");
     await this.#keys.open([previous?.key]);
-    const newKey = input.withoutEncryption ? valid.newKey : await this.#keys.protect(valid.newKey);
-    const key = newKey || previous?.key || null;
+    const key = valid.newKey || previous?.key || null;
     await this.#keys.open([key]);
     const fresh: Unsaved = { ...valid.fields, key, compatibilityProfile: null, requestBodyOverlay: null };
     const kept = previous && this.#sameCustomConnection(previous, fresh) ? previous : null;
@@ -172,9 +174,12 @@ export class CustomPresets {
       compatibilityProfile: kept?.compatibilityProfile ?? null,
       requestBodyOverlay: overlay ?? kept?.requestBodyOverlay ?? null,
     };
-    if (overlay || (kept && !customPresetNeedsCompatibilityProbe(entry))) return { ok: true, entry };
-    if (this.#keys.isClosed(key)) return kept ? { ok: true, entry } : refused("API_KEY_LOCKED");
-    return this.#tryConnection(entry, options);
+    const isKnown =
+      overlay || (kept && (!customPresetNeedsCompatibilityProbe(entry) || this.#keys.isClosed(key)));
+    if (!isKnown && this.#keys.isClosed(key)) return refused("API_KEY_LOCKED");
+    const checked: Checked = isKnown ? { ok: true, entry } : await this.#tryConnection(entry, options);
+    if (!checked.ok || !valid.newKey || input.withoutEncryption) return checked;
+    return { ...checked, entry: { ...checked.entry, key: await this.#keys.protect(valid.newKey) } };
   }
 
   async #tryConnection(entry: Unsaved, options: ProbeOptions): Promise<Checked> {

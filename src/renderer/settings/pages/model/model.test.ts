@@ -69,11 +69,11 @@ test.each([
   ["MODEL_ADDRESS_WRONG", "Check the address", ["modelCustomBaseUrl"]],
   ["MODEL_KEY_REFUSED", "Check the key", ["modelCustomApiKey"]],
   ["MODEL_NAME_UNKNOWN", "Check the model's name", ["modelCustomId"]],
-  ["KEY_STORE_UNAVAILABLE", "or put the model into /data/settings.json", []],
+  ["KEY_STORE_UNAVAILABLE", "Unlock it and save again", []],
   ["BUSY", "once no task is running", []],
   ["HTTP_418", "This could not be saved. Try again. (HTTP_418)", []],
 ])("the refusal %s is told below the form, which keeps what was typed", async (error, words, marked) => {
-  await answer("saveCustomModel", { ok: false, error, params: { file: "/data/settings.json" } });
+  await answer("saveCustomModel", { ok: false, error });
   await typeEndpoint();
   await press("Enter");
   await textOf("#modelCustomStatus").toContain(words);
@@ -87,7 +87,7 @@ test("without a key store the key is kept in the clear, once the user has read w
     base.main.answers.saveCustomModel = (values) =>
       (values as CustomModelInput).withoutEncryption
         ? base.usual.saveCustomModel(values)
-        : { ok: false, error: "KEY_STORE_UNAVAILABLE", params: { file: "/data/settings.json" } };
+        : { ok: false, error: "KEY_STORE_UNAVAILABLE" };
   });
   await typeEndpoint();
   await press("Enter");
