@@ -1,4 +1,4 @@
-import { el } from "../base/index.ts";
+import { el, t } from "../base/index.ts";
 import { findLocalMedia } from "./local-media.ts";
 import { localFilePathFromUrl, localMediaUrlFromPath } from "./markdown/addresses.ts";
 import { openImageViewer } from "./viewers/image-viewer.ts";
@@ -49,9 +49,13 @@ function createPlayer(kind: "video" | "audio", name: string): HTMLMediaElement {
 }
 
 async function recoverLocalMediaElement(element: MediaElement, path: string): Promise<void> {
+  element.classList.add("is-sought");
   const found = await findLocalMedia(path, () => element.isConnected);
+  element.classList.remove("is-sought");
   if (!found?.ok) {
     element.classList.add("is-missing");
+    if (found?.error === "NOT_FOUND")
+      element.replaceWith(el("span", "rich-media-gone", { textContent: t("file.revealNotFound") }));
     return;
   }
   element.dataset.localFilePath = found.path;

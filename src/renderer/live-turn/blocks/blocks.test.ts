@@ -10,7 +10,10 @@ let bench: PageBench;
 beforeAll(async () => {
   bench = await startPageBench({
     entry: "live-turn/blocks/index.ts",
-    answers: { readTextFile: { ok: true, text: "# Notes", truncated: true, bytes: 2_000_000 } },
+    answers: {
+      readTextFile: { ok: true, text: "# Notes", truncated: true, bytes: 2_000_000 },
+      localMediaStatus: { ok: false, error: "NOT_FOUND" },
+    },
   });
 }, 60_000);
 afterAll(() => bench?.stop());
@@ -71,13 +74,38 @@ test("each kind of block has its own look, and all texts stay texts", async () =
     .toMatch(/^Notes\s+Preview truncated/);
 });
 
-test("documents show their pages, but not so many that they push the answer away", async () => {
+test("documents and pictures are shown large, but not so many that they push the answer away", async () => {
   await bench.load('<div id="host" class="assistant-turn-artifacts"></div>');
   const shownOf = async (count: number) => {
     await show(...Array.from({ length: count }, (_, index) => ({ type: "pdf", id: `${index}` })));
     return host().locator(".pdf-block-pages:visible").count();
   };
   expect([await shownOf(2), await shownOf(3)]).toEqual([2, 0]);
+
+  const data = 'data:image/svg+xml,<svg xmlns="http://www.w3.org/2000/svg" width="400" height="400"/>';
+  const heightOf = async (count: number) => {
+    await show(...Array.from({ length: count }, (_, index) => ({ type: "image", id: `${index}`, data })));
+    return host()
+      .locator("img")
+      .first()
+      .evaluate(async (image: HTMLImageElement) => {
+        await image.decode();
+        return image.clientHeight;
+      });
+  };
+  expect([await heightOf(2), await heightOf(3)]).toEqual([400, 150]);
+});
+
+test("a picture that was deleted since is told in words", async () => {
+  const { clock } = bench.page;
+  await clock.install();
+  await show({ type: "image", path: "/w/a.png" });
+  await expect
+    .poll(async () => {
+      await clock.runFor(2000);
+      return host().innerText();
+    })
+    .toBe("The file is no longer there.\n/w/a.png");
 });
 
 test("what did not change is not touched, and what goes is released", async () => {
