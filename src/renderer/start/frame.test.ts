@@ -197,6 +197,14 @@ test("the search shows a workspace with all it holds, or single conversations", 
   await page.locator("#globalSearch").fill("tariff");
   await page.locator("#globalSearch").press("ArrowDown");
   expect(await focused()).toBe("Said");
+  const opened = page.evaluate(
+    () =>
+      new Promise((resolve) => {
+        document.querySelector(".said-row")?.addEventListener("click", () => resolve("Said"));
+      }),
+  );
+  await page.locator("#globalSearch").press("Enter");
+  expect(await opened).toBe("Said");
 });
 
 test("what is dropped or pasted onto an open dialog goes there or nowhere, not with the next message", async () => {

@@ -29,10 +29,13 @@ export function initGlobalSearch(): () => void {
   const search = () => filterTree(tree, forSearch(field.value.trim()));
   field.addEventListener("input", search);
   field.addEventListener("keydown", (event) => {
-    if (event.key !== "ArrowDown" || isComposing(event)) return;
+    const isOpening = event.key === "Enter" && field.value.trim() !== "";
+    if ((event.key !== "ArrowDown" && !isOpening) || isComposing(event)) return;
     event.preventDefault();
     // What was said stands below the tree.
-    tree.parentElement?.querySelector<HTMLElement>(FOUND)?.focus();
+    const found = tree.parentElement?.querySelector<HTMLElement>(FOUND);
+    if (isOpening) found?.click();
+    else found?.focus();
   });
   search();
   return search;
