@@ -45,7 +45,7 @@ function providerIdsOf(
 }
 
 function choiceText(data: MediaOverview, { source, provider }: MediaChoice): string {
-  if (!provider) return source === "own" ? "-" : t("settings.mediaAuto");
+  if (!provider) return source === "own" ? "" : t("settings.mediaAuto");
   if (source === "service") return labelOf(data, provider);
   const suffix = data.keysPresent[provider] ? "settings.mediaOwnSuffix" : "settings.mediaOwnPending";
   return labelOf(data, provider) + t(suffix);
@@ -54,6 +54,7 @@ function choiceText(data: MediaOverview, { source, provider }: MediaChoice): str
 export function drawCard(kind: Kind, data: MediaOverview, actions: MediaActions): TemplateResult {
   const { modality } = kind;
   const choice = data[modality];
+  const chosen = choiceText(data, choice);
   const sourceButton = (source: MediaChoice["source"], label: string) => {
     const provider = providerIdsOf(data, modality, source).includes(choice.provider) ? choice.provider : "";
     return html`<button type="button" class="btn" data-source=${source} aria-pressed=${choice.source === source}
@@ -63,7 +64,7 @@ export function drawCard(kind: Kind, data: MediaOverview, actions: MediaActions)
     <div class="settings-row">
       <div>
         <h4 id="media-${modality}">${t(`settings.${kind.title}`)}</h4>
-        ${note(`${t("settings.mediaCurrent")}: ${choiceText(data, choice)}`)}
+        ${chosen ? note(`${t("settings.mediaCurrent")}: ${chosen}`) : nothing}
       </div>
       <div class="media-sources">
         ${sourceButton("service", "settings.mediaUseOurs")}${sourceButton("own", "settings.mediaUseOwn")}

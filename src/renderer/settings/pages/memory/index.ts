@@ -95,7 +95,9 @@ function create({ redraw }: PageContext): PageView {
       ]);
     };
     const label = t("settings.memoryClear");
-    const clearButton = button({ id: "memoryClearLearnedBtn", label, look: "danger", onClick: clear });
+    const clearButton = learned.length
+      ? button({ id: "memoryClearLearnedBtn", label, look: "danger", onClick: clear })
+      : nothing;
     const rows = entries(learned, draw, "settings.memoryEmptyLearned");
     return card("memoryLearnedList", t("settings.memoryLearned"), rows, clearButton);
   }
