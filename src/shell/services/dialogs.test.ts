@@ -15,7 +15,8 @@ let bench: ServicesBench;
 
 beforeAll(async () => {
   for (const name of ["Archive", "Thesis"]) mkdirSync(inFolder(name));
-  for (const name of ["a.txt", "b.txt", "c.md", ".hidden"]) writeFileSync(inFolder(name), "kept");
+  for (const name of ["a.txt", "b.txt", "c.md", ".hidden", "Archive/old.txt"])
+    writeFileSync(inFolder(name), "kept");
   bench = await startServicesBench();
 });
 
@@ -48,7 +49,9 @@ test("a folder is chosen with the keyboard alone, out of the page's hearing", as
   await bench.page.getByText("This folder is empty.").waitFor();
   await press("Backspace");
   await row("Archive").waitFor();
-  await press("Home", "Control+Enter");
+  await press("Home", "Enter");
+  await bench.page.getByText("“Choose” takes the folder").waitFor();
+  await press("Control+Enter");
 
   expect(await chosen).toEqual([inFolder("Archive")]);
   await expect.poll(focusedId).toBe("opener");

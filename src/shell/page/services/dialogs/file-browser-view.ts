@@ -94,7 +94,8 @@ function drawList(browser: FileBrowser): TemplateResult {
   const { texts, rows, selection, listing } = browser;
   const dates = new Intl.DateTimeFormat(browser.language || undefined, { dateStyle: "medium" });
   const { first, end, spaceBefore, spaceAfter } = listWindow(browser.chunk, rows.length);
-  const emptyText = listing.entries.length === 0 ? texts.emptyFolder : texts.nothingFits;
+  const unfitText = browser.onlyFolders ? texts.onlyFiles : texts.nothingFits;
+  const emptyText = listing.entries.length === 0 ? texts.emptyFolder : unfitText;
   // A list box must hold options, and nothing else that can be read.
   const hasRows = rows.length > 0;
   return html`

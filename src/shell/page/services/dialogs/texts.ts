@@ -21,6 +21,7 @@ export interface DialogTexts {
   create: string;
   emptyFolder: string;
   nothingFits: string;
+  onlyFiles: string;
   cutList: string;
   replaceTitle: (name: string) => string;
   replaceDetail: string;
@@ -51,6 +52,7 @@ const english: DialogTexts = {
   create: "Create",
   emptyFolder: "This folder is empty.",
   nothingFits: "Nothing here can be chosen.",
+  onlyFiles: "There are only files in here. “Choose” takes the folder with them.",
   cutList: "This folder holds more than is listed. Type a path above to reach the rest.",
   replaceTitle: (name) => `Replace “${name}”?`,
   replaceDetail: "A file with this name already exists in the folder. Its content will be lost.",
@@ -102,6 +104,7 @@ const chinese: DialogTexts = {
   create: "创建",
   emptyFolder: "此文件夹为空。",
   nothingFits: "这里没有可选择的内容。",
+  onlyFiles: "此文件夹中只有文件。点击“选择”即可选择此文件夹。",
   cutList: "此文件夹中的内容未全部列出。请在上方输入路径以访问其余内容。",
   replaceTitle: (name) => `要替换“${name}”吗？`,
   replaceDetail: "此文件夹中已有同名文件，其内容将丢失。",
@@ -153,6 +156,7 @@ const arabic: DialogTexts = {
   create: "إنشاء",
   emptyFolder: "هذا المجلد فارغ.",
   nothingFits: "لا يوجد هنا ما يمكن اختياره.",
+  onlyFiles: "لا يوجد هنا سوى ملفات. يختار الزر «اختيار» المجلد بما فيه.",
   cutList: "يحتوي هذا المجلد على أكثر مما هو معروض. اكتب مسارًا في الأعلى للوصول إلى الباقي.",
   replaceTitle: (name) => `هل تريد استبدال «${name}»؟`,
   replaceDetail: "يوجد ملف بهذا الاسم في المجلد. سيُفقد محتواه.",
