@@ -11,7 +11,6 @@ import {
 } from "./documents/continuation.ts";
 import { evaluateAnswerEvidenceWithJudge } from "./finalizer/answer-finalizer.ts";
 import type { AnswerEvidenceResult, AnswerRequest } from "./finalizer/answer-request.ts";
-import type { ReadDocument } from "./finalizer/made-documents.ts";
 import { type JudgeGateway, SemanticJudge } from "./judge/semantic-judge.ts";
 import { askYesOrNo, type YesOrNoQuestion } from "./judge/yes-or-no.ts";
 import { EvidenceLedger } from "./ledger/evidence-ledger.ts";
@@ -42,7 +41,6 @@ export interface EvidenceServices {
 export function createEvidenceServices(neighbours: {
   readonly gateway: JudgeGateway;
   canRenderOfficeFiles(): boolean;
-  readonly readDocument: ReadDocument;
 }): EvidenceServices {
   const judge = new SemanticJudge(neighbours.gateway);
   return {
@@ -53,7 +51,6 @@ export function createEvidenceServices(neighbours: {
         judge: (question) => judge.judgeTurnSemantics(sessionId, question),
         askYesOrNo: (question) => askYesOrNo(neighbours.gateway, sessionId, question),
         canRenderOfficeFiles: neighbours.canRenderOfficeFiles,
-        readDocument: neighbours.readDocument,
       }),
     askYesOrNo: (sessionId, question, stop) => askYesOrNo(neighbours.gateway, sessionId, question, stop),
     buildEvidenceRecoveryHint,

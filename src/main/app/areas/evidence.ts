@@ -1,13 +1,12 @@
 import path from "node:path";
 import { agentSettingsFile, PROJECT_ROOT } from "../../config/index.ts";
-import { extractFileText } from "../../documents/index.ts";
 import {
   createEvidenceServices,
   type EvidenceServices,
   ensureVerificationHooks,
 } from "../../evidence/index.ts";
 import { askModel, directConnectionOf } from "../../models/index.ts";
-import { getBundledPythonEnv, runtimeLocations } from "../../runtime-packs/index.ts";
+import { runtimeLocations } from "../../runtime-packs/index.ts";
 import type { Application } from "../application.ts";
 import type { ModelsArea } from "./models.ts";
 
@@ -20,10 +19,6 @@ export function wireEvidence({ lifeCycle, models }: Application & ModelsArea): E
     gateway: {
       addressOf: (sessionId) => directConnectionOf(models.environmentOf(sessionId)).baseUrl,
       ask: (sessionId, question) => askModel(models.environmentOf(sessionId), question),
-    },
-    readDocument: async (filePath, signal) => {
-      const read = await extractFileText(filePath, { signal, env: getBundledPythonEnv() });
-      return read.ok ? read.text : null;
     },
     canRenderOfficeFiles: () => "TOVIX_LIBREOFFICE_PROGRAM" in runtimeLocations.getRuntimeEnvExtras(),
   });

@@ -29,7 +29,7 @@ export function termsOf(text: string): string[] {
 }
 
 /** What a number may mean: where one country writes 8,640.5, another writes 8.640,5. */
-export function readingsOf(number: string): string[] {
+function readingsOf(number: string): string[] {
   const other = number.replace(/[.,]/g, (sign) => (sign === "." ? "," : "."));
   return termsOf(other).length === 1 ? [number, other] : [number];
 }

@@ -31,7 +31,6 @@ import {
 import { confirmedDoubts, type Fault, isQuotation, NO_FILE_MADE, notesOn } from "./doubts.ts";
 import { reviewExternalAnswer } from "./external-answer.ts";
 import { claimsFileThatIsNotThere, failedDelivery } from "./failed-delivery.ts";
-import { figuresUnlikeDocuments, type ReadDocument } from "./made-documents.ts";
 import { noteOnSkippedLines, skippedLines } from "./skipped-lines.ts";
 import { type AnsweredTurn, doubtedDeeds } from "./undone-deeds.ts";
 import { reviewUnreadSources } from "./unread-source.ts";
@@ -46,8 +45,6 @@ export interface AnswerCheckMeans {
   readonly askYesOrNo?: AskYesOrNo;
   /** Whether LibreOffice is there. Taken for granted when absent. */
   readonly canRenderOfficeFiles?: () => boolean;
-  /** Without it an answer is not held against the documents that its turn has made. */
-  readonly readDocument?: ReadDocument;
 }
 
 /**
@@ -70,13 +67,12 @@ export async function evaluateAnswerEvidenceWithJudge(
   };
   const means = { ...offered, askYesOrNo };
   // Side by side: the user waits for all of them.
-  const [unread, outcome, figures, deeds, skipped] = await Promise.all([
+  const [unread, outcome, deeds, skipped] = await Promise.all([
     reviewUnreadSources(request, askYesOrNo),
     check(request, means).catch((error): Outcome => {
       log.warn("answer shown without its evidence check: %s", errorMessage(error));
       return afterInternalError(request);
     }),
-    wrongFiguresIn(request, means),
     undoneDeeds(request, askYesOrNo).catch((error) => {
       log.warn("answer not held against what its turn has done: %s", errorMessage(error));
       return [];
@@ -87,7 +83,7 @@ export async function evaluateAnswerEvidenceWithJudge(
     }),
   ]);
   if (unread.isInvented) return { ...asWritten(request), ...inventedContent(request, unread.assistant) };
-  const result = withFaults(request, { ...asWritten(request), ...outcome }, [...figures, ...deeds]);
+  const result = withFaults(request, { ...asWritten(request), ...outcome }, deeds);
   const assistant = [result.assistant, unread.note, skipped].filter(Boolean).join("\n\n");
   return { ...result, assistant, ...(unsettled.length > 0 && { isUnsettled: true }) };
 }
@@ -109,27 +105,14 @@ async function undoneDeeds(request: AnswerRequest, askYesOrNo: AskYesOrNo): Prom
   return confirmedDoubts(request, doubts, askYesOrNo);
 }
 
-async function wrongFiguresIn(
-  request: AnswerRequest,
-  { readDocument, askYesOrNo }: AnswerCheckMeans,
-): Promise<readonly Fault[]> {
-  if (!readDocument || !askYesOrNo) return [];
-  const figures = await figuresUnlikeDocuments(request, readDocument, askYesOrNo).catch((error) => {
-    log.warn("answer not held against the documents of its turn: %s", errorMessage(error));
-    return [];
-  });
-  return figures.map((subject) => ({ note: "figuresDiffer", subject }));
-}
-
 /** Notes below the answer what of it was shown to be wrong, so that it does not count as checked either. */
 function withFaults(
-  { userText, assistant }: AnswerRequest,
+  request: AnswerRequest,
   result: AnswerEvidenceResult,
   faults: readonly Fault[],
 ): AnswerEvidenceResult {
   if (faults.length === 0) return result;
-  const isOfDocument = faults.some(({ note }) => note === "figuresDiffer");
-  const texts = textsFor(userText, assistant);
+  const texts = textsFor(request);
   const { unsupportedClaims = [] } = result.assessment ?? {};
   return {
     ...result,
@@ -137,10 +120,10 @@ function withFaults(
     assessment: {
       required: false,
       strongClaim: true,
-      hasEvidence: isOfDocument,
+      hasEvidence: false,
       ...result.assessment,
       ok: false,
-      reason: isOfDocument ? "claim_not_in_document" : "strong_claim_without_evidence",
+      reason: "strong_claim_without_evidence",
       // The next turn is told of these: for the engine, the answer stands without its notes.
       unsupportedClaims: [
         ...unsupportedClaims,
@@ -176,7 +159,7 @@ async function check(request: AnswerRequest, means: AnswerCheckMeans): Promise<O
   const { taskContract, artifacts, tools } = request;
   const { evidencePolicy, externalFactPolicy: policy } = taskContract ?? {};
   const { canRenderOfficeFiles = () => true } = means;
-  const texts = textsFor(request.userText, request.assistant);
+  const texts = textsFor(request);
   const documentDelivery = await assessDocumentDelivery(taskContract, artifacts, tools, request.seesPictures);
   const evidenceSummary = withDocumentOutputEvidence(request.evidenceSummary, artifacts, documentDelivery);
   const facts = { documentDelivery, evidenceSummary };

@@ -1,3 +1,4 @@
+import type { Locale } from "../../../shared/locales/index.ts";
 import type {
   Attachment,
   DocumentDeliveryAssessment,
@@ -18,6 +19,8 @@ export interface AnswerRequest {
   readonly tools: readonly ToolRecord[];
   readonly fileChangeCount: number;
   readonly userText: string;
+  /** Of the window. */
+  readonly locale?: Locale;
   /** A character of the user's own played its part, and did no work. */
   readonly isScene?: boolean;
   /** What was read out of the attachments for the model. */

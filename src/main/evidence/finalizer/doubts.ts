@@ -30,7 +30,6 @@ export interface Doubt extends Fault {
 
 /** The notes in the order in which they stand below an answer, and what each sets around a name. */
 const MARKS = {
-  figuresDiffer: "quotes",
   nothingDone: "quotes",
   fileAbsent: "code",
   fileUnchanged: "code",

@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from "node:fs";
+import { writeFileSync } from "node:fs";
 import path from "node:path";
 import JSZip from "jszip";
 import { describe, expect, it, vi } from "vitest";
@@ -110,7 +110,11 @@ describe("a document that was asked for", () => {
   });
 
   it.each([
-    ["I created the report.", [], /^I created the report\.\n\nNote: no file was made this time\.$/],
+    [
+      "I created the report.",
+      [],
+      /^I created the report\.\n\nNote: nothing was done .* “I created the report”\.$/,
+    ],
     [
       "I created the report.",
       [file("cut.pdf", "%PDF-1.7")],
@@ -124,7 +128,8 @@ describe("a document that was asked for", () => {
     "the answer %s stays, with a note on what is wrong with its file",
     async (assistant, artifacts, shown) => {
       const askYesOrNo: AskYesOrNo = async ({ statements }) => statements.map(() => true);
-      const result = await checked({ ...asked, assistant, artifacts }, { askYesOrNo });
+      const tools = artifacts.map(({ path }) => call("write", { filePath: path }));
+      const result = await checked({ ...asked, assistant, artifacts, tools }, { askYesOrNo });
       expect(result.assistant).toMatch(shown);
       expect(result.assessment?.ok).toBe(false);
     },
@@ -171,72 +176,6 @@ describe("a document that was asked for", () => {
   });
 });
 
-describe("what an answer tells of a document that its turn has made", () => {
-  const budget = file("budget 2032, final.csv", "Item,Cost\nRent,1450.00\nFood,380\nTotal,1830\n");
-  const tell = async (assistant: string, ruling = true, made = budget) => {
-    const askYesOrNo = vi.fn<AskYesOrNo>(async ({ statements }) => statements.map(() => ruling));
-    const turn = { userText: "Make a budget", assistant, artifacts: [made], taskContract: null };
-    const readDocument = vi.fn(async (path: string) => readFileSync(path, "utf8"));
-    return { ...(await checked(turn, { askYesOrNo, readDocument })), askYesOrNo, readDocument };
-  };
-
-  it.each([
-    ["Done: 1,450 for rent, 1,830 in all.", []],
-    ["Hecho: 1.450 € de alquiler, 1.830,00 € en total.", []],
-    ["budget-2031.csv has 3 rows, see https://a.example/2031.", []],
-    ["Budget 2032 is ready: budget 2032, final.csv", []],
-    ["Done, and Li knows that we meet at 9:15.", []],
-    ["Done: the total is 1,930.", ["1,930"]],
-    ["المجموع ١٩٣٠ والإيجار ١٤٥٠", ["1930"]],
-  ])("%s", async (assistant, wrong) => {
-    const told = await tell(assistant);
-    expect(told.assessment?.unsupportedClaims ?? []).toEqual(wrong);
-    expect(told.assistant === assistant).toBe(wrong.length === 0);
-    // A right answer costs no model request, and one that the model finds right gets no note.
-    expect(told.askYesOrNo).toHaveBeenCalledTimes(wrong.length);
-    expect((await tell(assistant, false)).assistant).toBe(assistant);
-  });
-
-  it("may round what a workbook stores whole, but not otherwise", async () => {
-    const told = await tell(
-      "71.32 on average, 30.8%, 30,8 % and 40.8%.",
-      true,
-      file("marks.csv", "71.3153846\n0.3076923\n"),
-    );
-    expect(told.assessment?.unsupportedClaims).toEqual(["40.8"]);
-  });
-
-  it("may tell what a table comes to that has no row for it", async () => {
-    const costs = file("costs.md", "| Item | Cost |\n| --- | --- |\n| Rent | 1,450.5 |\n| Food | 380 |\n");
-    expect((await tell("Done: 1,830.50 in all.", true, costs)).askYesOrNo).not.toHaveBeenCalled();
-    expect((await tell("Done: 1,930.50 in all.", true, costs)).askYesOrNo).toHaveBeenCalled();
-  });
-
-  it("may tell another time than the document", async () => {
-    const told = await tell("It starts at 15:45.", true, file("plan.csv", "Start,14:30\n"));
-    expect(told.assessment?.unsupportedClaims).toEqual(["15:45"]);
-  });
-
-  it("is held against no document for a number in its name, since a scan takes long to read", async () => {
-    expect((await tell("Budget 2032 is ready.")).readDocument).not.toHaveBeenCalled();
-  });
-
-  it("tells no figures where it names a program, its output, a commit or a file that was only renamed", async () => {
-    const told = await tell(
-      "BUG-217 is mended, and port 8080 answers.",
-      true,
-      file("total.js", "let n = 10;"),
-    );
-    expect(told.askYesOrNo).not.toHaveBeenCalled();
-    const committed = "It is on the branch as 66e5d69 and 734751f, and prints:\n```\n99 rows\n```";
-    expect((await tell(committed)).askYesOrNo).not.toHaveBeenCalled();
-    const renamed = { ...budget, isMoved: true };
-    expect(
-      (await tell("Renamed: it was scan_20310711 (1).csv.", true, renamed)).askYesOrNo,
-    ).not.toHaveBeenCalled();
-  });
-});
-
 describe("an answer about a source", () => {
   const taskContract = contractOfType("content_extraction", ["source_content"]);
   const assistant = "It is about sales.";
@@ -247,7 +186,7 @@ describe("an answer about a source", () => {
     ["لخص الملف", [call("read", { filePath: "a.md" }, "no such file", "failed"), read("/s/SKILL.md")], true],
     ["总结这个文件夹里的文件内容", [read("/w/a.md", "销售")], false],
     ["Summarize the PDF", [bash("pdftotext a.pdf -", "sales")], false],
-    ["Summarize this document: sales rose in May.", [], false],
+    ["Summarize this document: the shops did well in May.", [], false],
   ])(
     "%s is taken back only when nothing was read, and the judge finds it invented",
     async (userText, tools, mayBe) => {

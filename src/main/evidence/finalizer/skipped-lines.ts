@@ -97,7 +97,7 @@ export async function noteOnSkippedLines(request: AnswerRequest, askYesOrNo: Ask
     // The model has more of an attachment than its reads have given.
   ).filter(({ file }) => !attachmentText.toLowerCase().includes(fileNameOf(file).toLowerCase()));
   if (skipped.length === 0) return "";
-  const texts = textsFor(userText, assistant);
+  const texts = textsFor(request);
   const parts = skipped.slice(0, MAX_NAMED).map(({ file, from, to }) =>
     (to === null ? texts.notReadFromLine : texts.notReadLines)
       .replace("{from}", String(from))

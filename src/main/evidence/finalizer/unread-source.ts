@@ -34,7 +34,7 @@ export async function reviewUnreadSources(
   if (status === "complete" || status === "available" || !assistant || tools.some(mayHaveReadSource))
     return NOTHING_MISSING;
   const unread = evidenceSummary.sourceContent.flatMap((event) => event.unread ?? []);
-  const texts = textsFor(userText, assistant);
+  const texts = textsFor(request);
   const missing = unread.slice(0, MAX_NAMED).map((source) => describe(source, texts));
   const printed = tools.map(printedByCommand).join("\n").trim();
   const question = {

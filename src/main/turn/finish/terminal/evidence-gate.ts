@@ -7,6 +7,7 @@ import {
   asWritten,
   mayTellOfUndone,
 } from "../../../evidence/index.ts";
+import { getLocale } from "../../../preferences/index.ts";
 import { messageText } from "../../../store/index.ts";
 import { type EvidenceRecoveryContext, isScene, type TurnCore } from "../../model/index.ts";
 import { buildEvidenceRecoveryContext } from "../../recovery/evidence-context.ts";
@@ -54,6 +55,7 @@ export function judgeAnswer(ending: Ending, text: string, record: TurnRecord): P
     ],
     fileChangeCount: record.fileChanges.length,
     userText: wordsOfUser(ending),
+    locale: getLocale(),
     isScene: isScene(state),
     attachmentText: extractLayerText(enginePayload?.text ?? "", "extracted_attachments"),
     inputFiles: enginePayload?.files ?? [],

@@ -1,5 +1,6 @@
 import type { TurnRecord } from "../../../../shared/records/index.ts";
 import type { AnswerEvidenceResult, AnswerRequest } from "../../../evidence/index.ts";
+import { getLocale } from "../../../preferences/index.ts";
 import type { TurnCore, TurnState } from "../../model/index.ts";
 import { workspaceFolderOf } from "../archive/index.ts";
 import { attempt, type Ending } from "./ending.ts";
@@ -71,6 +72,7 @@ function requestOf({ services }: TurnCore, answer: TurnRecord, turns: readonly T
   return {
     assistant: answer.assistantText,
     userText: user?.text ?? "",
+    locale: getLocale(),
     taskContract: null,
     turnPolicy: null,
     evidenceSummary: meta.evidenceSummary ?? services.evidence.createEvidenceLedger().summary(),
