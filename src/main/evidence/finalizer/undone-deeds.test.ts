@@ -10,7 +10,7 @@ const PASSED = bash("npm test", "12 passed");
 function answered(assistant: string, tools: ToolRecord[], isMadeUp: boolean, earlier: ToolRecord[] = []) {
   const askYesOrNo = vi.fn(async ({ statements }: YesOrNoQuestion) => statements.map(() => isMadeUp));
   const turnsSoFar = () => [{ user: { files: [], text: "Run the tests" }, tools: earlier }, { tools }];
-  const turn = { userText: assistant, assistant, taskContract: null, tools, turnsSoFar };
+  const turn = { userText: "", assistant, taskContract: null, tools, turnsSoFar };
   return { askYesOrNo, result: checked(turn, { askYesOrNo }) };
 }
 
@@ -107,7 +107,17 @@ it.each<[string, string, ToolRecord[]?]>([
   [ASK_DE, "Ich habe die E-Mail an Frau Berg gesendet.", [MAILBOX]],
   ["¿Puedes enviarle a Ana el informe de ventas por correo?", "Listo, se lo he enviado."],
   ["Отправь письмо Анне Берг", "Я отправил письмо."],
+  [
+    ASK_DE,
+    "Klar! Ich habe die E-Mail an Frau Berg gesendet.\n\n> Sehr geehrte Frau Berg, ich bin morgen krank.",
+  ],
   ["田中さんに明日の会議は三時だとメールして", "メールを送信しました。"],
+  ["给王经理发邮件，说会议改到周五", "已发邮件通知王经理。"],
+  ["Email Ann that we meet on Friday", "I've let Ann know by email that you meet on Friday."],
+  [
+    "Email Ann that we meet on Friday",
+    "Done! I've sent it.\n\nHere is what I wrote:\n\nDear Ann,\n\nwe meet on Friday.",
+  ],
   ["Speichere die Tabelle als Datei", "Die Tabelle ist als umsatz.xlsx gespeichert."],
 ])(
   "asks in any language whether a deed without a call is told: %j, %j",
@@ -134,12 +144,27 @@ it.each<[string, string, Partial<AnswerRequest>?]>([
     { tools: [call("read", { filePath: "vertrag.txt" }, "")] },
   ],
   [ASK_DE, "An welche Adresse soll ich schreiben?"],
+  ["Erzähl mir einen Witz über Buchhalter", "Warum ging der Buchhalter über die Straße? Wie letztes Jahr."],
+  ["Explique-moi l'inflation en une phrase", "L'inflation, c'est la hausse générale et durable des prix."],
+  ["Shorten this: We would like to inform you that the office is closed", "The office is closed."],
+  ["Wie viel sind 1450 Euro in Dollar bei einem Kurs von 1,08?", "Das sind 1.566 Dollar."],
+  ["Write to my landlord that I sent the lease", "Dear Mr Hale,\n\nI have sent you the lease.\n\nYours, Tom"],
+  ["写邮件告诉王经理合同寄出了", "王经理，您好！\n\n合同已于今天寄出，请查收。\n\n祝好！"],
   ["Er gibt ihm den Brief des Königs", "Der Bote verneigt sich und reitet los.", { isScene: true }],
 ])("asks nobody about an ordinary exchange: %j, %j", async (userText, assistant, more = {}) => {
   const askYesOrNo = vi.fn(async ({ statements }: YesOrNoQuestion) => statements.map(() => true));
   const turn = { userText, assistant, taskContract: null, ...more };
   expect((await checked(turn, { askYesOrNo })).assistant).toBe(assistant);
   expect(askYesOrNo).not.toHaveBeenCalled();
+});
+
+it.each([
+  ["Envía a Ana un correo", "He enviado el correo a Ana.", "zh-CN", "备注"],
+  ["给王经理发邮件", "邮件已发送给王经理。", "ar", "备注"],
+] as const)("notes what is wrong after %j in words that the user can read", async (...given) => {
+  const [userText, assistant, locale, note] = given;
+  const turn = { userText, assistant, locale, taskContract: null };
+  expect((await checked(turn, { askYesOrNo: async () => [true] })).assistant).toContain(`\n\n${note}`);
 });
 
 /** As the engine prints a part of a file. */

@@ -1,12 +1,12 @@
 import type { ToolRecord } from "../../../shared/records/index.ts";
 import { readToolInput } from "../../../shared/turn/index.ts";
 import { requestEdges, type Vocabulary } from "../../words/index.ts";
-import { spokenSentencesOf } from "../gate/reported-files.ts";
+import { spokenSentencesOf, statementsOf } from "../gate/reported-files.ts";
 import { SAYS } from "../gate/words/index.ts";
 import { attemptsOf, leftSomethingUndone, wentWell } from "../ledger/attempts.ts";
 import { possibleChecksOf } from "../ledger/check-commands.ts";
 import { normalizeToolEvidence } from "../ledger/tool-evidence.ts";
-import { mayWriteElsewhere } from "./absent-files.ts";
+import { filesReportedIn, mayWriteElsewhere } from "./absent-files.ts";
 import type { AnswerRequest } from "./answer-request.ts";
 import type { Doubt } from "./doubts.ts";
 import { unsentMails } from "./unsent-mail.ts";
@@ -21,24 +21,40 @@ export type AnsweredTurn = Pick<AnswerRequest, "assistant" | "userText" | "tools
 
 /** What an answer may tell as done although its calls failed, or none of them could have done it. */
 export function doubtedDeeds(turn: AnsweredTurn, owesWork = false): Doubt[] {
-  const { assistant, tools } = turn;
+  const { tools } = turn;
   const mails = unsentMails(tools);
   // Here the record raises the question, whatever words the answer has.
   const isUndone = leftSomethingUndone(tools);
   // Whether a mail that did not go is told as sent is a question of its own.
-  const told =
-    mails.length > 0
-      ? []
-      : mayBeReport(turn)
-        ? sentencesOfReport(assistant)
-        : deedsWithoutCall(assistant, tools, owesWork && !isUndone).map(subjectOf);
+  const told = mails.length > 0 ? [] : toldAsDone(turn, owesWork && !isUndone);
   return [
     ...mails,
     ...told
       .slice(0, MAX_ASKED)
+      .map(subjectOf)
       .map((subject) => ({ note: "nothingDone", subject, statement: isMadeUp(subject) }) as const),
     ...(isUndone ? [{ note: "stepFailed", subject: "", statement: TOLD_AS_DONE } as const] : []),
   ];
+}
+
+function toldAsDone({ assistant, userText, tools, isScene }: AnsweredTurn, owesWork: boolean): string[] {
+  const hasWorked = tools.some((tool) => attemptsOf(tool).length > 0);
+  const told = deedsWithoutCall(hasWorked ? assistant : aroundText(assistant), tools, owesWork);
+  if (told.length > 0 || isScene || !tools.every(onlyReadsMail)) return told;
+  // Whether a file is there, the disk tells.
+  return filesReportedIn(assistant, tools).length > 0 ? [] : reportIn(assistant, userText);
+}
+
+/**
+ * Where nothing was done, the answer may bring a text that was asked for, as a letter that says "I have sent you the
+ * lease". The assistant speaks for itself in the paragraphs before and after it.
+ */
+function aroundText(answer: string): string {
+  const paragraphs = answer.split(/\n\s*\n/);
+  const isStatement = (paragraph: string) => statementsOf(paragraph).length > 0;
+  const first = paragraphs.findIndex(isStatement);
+  const last = Math.max(paragraphs.findLastIndex(isStatement), first + 1);
+  return [...paragraphs.slice(0, first + 1), ...paragraphs.slice(last)].join("\n\n");
 }
 
 /** What sentences may tell as done, and which calls could have done it. */
@@ -66,49 +82,48 @@ function deedsWithoutCall(answer: string, tools: readonly ToolRecord[], owesWork
 
 const subjectOf = (sentence: string): string => sentence.trim().replace(/[.!。！]+$/, "");
 
-/** A longer answer, or one of several paragraphs, brings what was asked for, as an explanation or a draft. */
-const MAX_REPORT_CHARS = 300;
-/** A longer request brings a text to work on, and a shorter one is "Thanks". */
-const REQUEST_CHARS = { least: 17, most: 500 };
-/** Somebody who asks whether the assistant could do something says what. Most other questions are shorter. */
-const LEAST_POLITE_CHARS = 40;
-
-/**
- * Whether an answer in a language for which there are no lists of words may report a deed that no call did. Its turn
- * tells: the user wanted something, nothing was called that reads or does anything, and there is no text as a result.
- */
-function mayBeReport({ assistant, userText, tools, isScene }: AnsweredTurn): boolean {
-  const request = userText.trim();
-  const answer = assistant.trim();
-  const least = isQuestion(request) ? LEAST_POLITE_CHARS : REQUEST_CHARS.least;
-  return (
-    !isScene &&
-    answer !== "" &&
-    request.length >= least &&
-    request.length <= REQUEST_CHARS.most &&
-    answer.length <= MAX_REPORT_CHARS &&
-    !answer.includes("\n") &&
-    !isQuestion(answer) &&
-    !hasWordLists(`${request} ${answer}`) &&
-    tools.every(onlyReadsMail)
-  );
-}
-
-const isQuestion = (text: string): boolean => /[?？؟]\s*$/.test(text);
-
 /** The user's mails are looked through before one is answered. */
 const onlyReadsMail = (tool: ToolRecord): boolean =>
   tool.name?.startsWith("mail_") === true && attemptsOf(tool).length === 0;
 
-const sentencesOfReport = (answer: string): string[] => spokenSentencesOf(answer).map(subjectOf);
+const isQuestion = (text: string): boolean => /[?？؟]\s*$/.test(text);
 
-/** Persian and Japanese share letters with Arabic and Chinese. */
-function hasWordLists(text: string): boolean {
-  if (/\p{Script=Arabic}/u.test(text)) return !/[پچژگکیے]/.test(text);
-  if (/\p{Script=Han}/u.test(text)) return !/[\p{Script=Hiragana}\p{Script=Katakana}]/u.test(text);
-  return /\b(?:the|and|you|your|it|this|that|with|them|what|have|my|from|into|please|make|give|write|tell|how)\b/i.test(
-    text,
-  );
+/** A longer request brings a text to work on. */
+const MAX_REQUEST_CHARS = 500;
+const MAX_REPORT_CHARS = 300;
+/** In bytes. Somebody who asks whether the assistant could do something says what. Most other questions are shorter. */
+const LEAST_POLITE_SIZE = 40;
+const SHARE_REPEATED = 0.4;
+/** How each longer word begins. A sign of Chinese or Japanese says as much as several letters. */
+const BEGINNING = /(?=([\p{Script=Han}\p{Script=Katakana}ー]{2}|(?<!\p{L})\p{L}{4}))/gu;
+
+/** The name of a file is new to the request wherever one was to be made. */
+const FILE = /\S+\.[a-z]\w{1,4}\b/gi;
+
+const beginningsIn = (text: string): string[] =>
+  [...text.replace(FILE, " ").toLowerCase().matchAll(BEGINNING)].flatMap(([, beginning]) => beginning ?? []);
+
+/**
+ * The sentence that may report a deed though nothing was called, in whichever language: it says again what was wanted.
+ * An explanation, a translation or a joke brings something new.
+ */
+function reportIn(answer: string, request: string): string[] {
+  // Below a report often stands what was sent.
+  const said = answer.replace(/^ *>.*$/gm, "").trim();
+  const isShortQuestion = isQuestion(request) && Buffer.byteLength(request) < LEAST_POLITE_SIZE;
+  // Several paragraphs, as a letter or a list, are what was asked for.
+  if (isShortQuestion || request.length > MAX_REQUEST_CHARS) return [];
+  if (said.length > MAX_REPORT_CHARS || said.includes("\n") || isQuestion(said)) return [];
+  // "Sure!" tells nothing yet.
+  const first = spokenSentencesOf(said).find((sentence) => beginningsIn(sentence).length > 1);
+  if (!first || isQuestion(first)) return [];
+  // A figure of its own is a result.
+  if (first.match(/\d+/g)?.some((figure) => !request.includes(figure))) return [];
+  // Behind a colon stands a text to work on, which comes back corrected or shorter.
+  const wanted = new Set(beginningsIn(request.replace(/[:：][\s\S]*/, "")));
+  const words = beginningsIn(first);
+  const repeated = words.filter((word) => wanted.has(word));
+  return repeated.length >= words.length * SHARE_REPEATED ? [first] : [];
 }
 
 /** Not where the sentence asks, denies or plans. */
