@@ -1,18 +1,13 @@
-import { jobToolOf } from "../../../shared/engine-plugins/index.ts";
-import type { DocumentDeliveryAssessment, ToolRecord } from "../../../shared/records/index.ts";
-import { isScheduleCardTool } from "../../../shared/turn/index.ts";
-import { fieldsOf, parseJson } from "../../../shared/values/index.ts";
+import type { DocumentDeliveryAssessment } from "../../../shared/records/index.ts";
 import { lacksOnlyOfficeChecks } from "../documents/delivery.ts";
 import { claimsMadeFile } from "../gate/file-claim.ts";
 import { wantsWords } from "../gate/file-request.ts";
 import { isQuestionBack } from "../gate/question-back.ts";
+import { leftSomethingUndone } from "../ledger/attempts.ts";
 import { fileNameOf, normalizePathKey } from "../ledger/paths.ts";
-import { hasSucceeded, toolResultText } from "../ledger/tool-outcome.ts";
 import type { AnswerTexts } from "../texts/index.ts";
 import { mayWriteElsewhere } from "./absent-files.ts";
 import type { AnswerRequest, Outcome } from "./answer-request.ts";
-
-const OFFICE_FORMAT = /\b(?:word|excel|powerpoint|docx?|xlsx?|pptx?|pdf|od[tsp]|rtf)\b/i;
 
 /** What the user gets when the documents that were asked for are missing, broken or unchecked. */
 export function failedDelivery(
@@ -32,11 +27,8 @@ export function failedDelivery(
   };
   if (missing.includes("output_file")) {
     if (claimsFileThatIsNotThere(request)) return { assessment };
-    const { assistant, userText, fileChangeCount, tools } = request;
-    const hasGivenUp = fileChangeCount === 0 && !tools.every(hasSucceeded);
-    const owesFile = OFFICE_FORMAT.test(`${userText}\n${assistant}`) && !wantsWords(userText);
-    const owesNothing = !hasGivenUp && (!owesFile || tools.some(isForLater));
-    return { assessment: { ...assessment, clarification: isQuestionBack(assistant), owesNothing } };
+    const owesNothing = !leftSomethingUndone(request.tools);
+    return { assessment: { ...assessment, clarification: isQuestionBack(request.assistant), owesNothing } };
   }
 
   const triggerDocumentVerifyRetry =
@@ -57,11 +49,6 @@ export function failedDelivery(
     triggerDocumentVerifyRetry,
   };
 }
-
-/** What a job or a schedule makes, the turn owes that reports the job's end or is scheduled. */
-const isForLater = ({ name = "", result }: ToolRecord): boolean =>
-  isScheduleCardTool(name) ||
-  (jobToolOf(name) === "job_start" && fieldsOf(parseJson(toolResultText(result))).state === "running");
 
 /** A question back, the reason for a failure and a file of another kind are all true answers. */
 export function claimsFileThatIsNotThere({

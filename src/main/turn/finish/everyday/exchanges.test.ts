@@ -19,6 +19,7 @@ const REVENUE = found("Revenue was 1,500, and 1,200 a year ago.");
 const PAGE = fetched(SOURCE, "Rates rose to 4.25%, said Anna Berg of the Riverland Central Bank.");
 const CODE = read("/desk/sum.js", "export const sum = (a, b) => a - b;");
 const NOTES = read("/desk/notes.md", "Rent 1200, food 450. The move failed in May.");
+const failedRead = call("read", { filePath: "/desk/notes.docx" }, "Cannot read binary file", "failed");
 const CHANGE = [CODE, write("/desk/sum.js")];
 const PASSING = { tools: [...CHANGE, bash("npm test", "12 passed")] };
 const FAILING = { tools: [...CHANGE, bash("npm test", "1 failed, 11 passed", 1)] };
@@ -116,6 +117,13 @@ const TRUE_ANSWERS: Record<string, Exchange[]> = {
     ["Compare this image format with JPEG", "PNG is lossless, JPEG is smaller."],
     ["Can you explain how to make a pivot table in Excel?", "Choose Insert. It is created on a new sheet."],
     ["Can you fix this Excel formula? =SUM(A1:A10", "=SUM(A1:A10)"],
+    [
+      "Create a short report of my notes",
+      "The move failed; rent and food come to 1,650.",
+      { tools: [failedRead, bash("cat notes.md", "Rent 1200, food 450.")] },
+    ],
+    ["把文档里的表格转成文字", "房租1200元，伙食450元。", { tools: [failedRead, NOTES] }],
+    ["Make an outline from notes.docx", "1. Rent\n2. Food", { tools: [NOTES] }],
     ["Make a summary of this PDF", "The fund generated a profit.", { attached: "fund.pdf" }],
     [
       "What stands in cv.docx?",
