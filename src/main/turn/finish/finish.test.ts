@@ -233,6 +233,16 @@ describe("an answer that needs evidence", () => {
     expect(rescues).toEqual([]);
   });
 
+  it("waits for no slow model, whose ruling still comes below it", async () => {
+    const waitingTime = vi.spyOn(AbortSignal, "timeout").mockReturnValueOnce(AbortSignal.abort());
+    const { done, judge, answers } = judged();
+    await done();
+    waitingTime.mockRestore();
+    expect(answers()).toEqual(["Done."]);
+    judge();
+    await expect.poll(answers).toEqual(["Checked."]);
+  });
+
   it("is checked after the next start when the application ended first", async () => {
     const { core, state, done, judge, answers } = judged();
     const ended = done();

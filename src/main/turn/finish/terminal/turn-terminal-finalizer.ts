@@ -160,11 +160,15 @@ function toolsOfNeighbours({ services, states }: TurnCore, sessionId: string): T
   );
 }
 
+/** Somewhat longer than the judge may take. The check of a slow model then goes on after the end. */
+const MAX_WAIT_MS = 32_000;
+
 async function checkAnswer(ending: Ending, draft: AnswerDraft): Promise<AnswerDraft> {
   ending.core._emit(ending.sessionId, "assistant.unchecked", { text: "" });
   const { record, answer } = draft;
   const check = judgeAnswer(ending, answer.text, record);
-  const judgement = await unlessStopped(check, ending.state.answerCheck.signal);
+  const mayGoOn = AbortSignal.any([ending.state.answerCheck.signal, AbortSignal.timeout(MAX_WAIT_MS)]);
+  const judgement = await unlessStopped(check, mayGoOn);
   const judged = judgement ? { ...draft, judgement } : { ...draft, lateJudgement: check };
   const first = firstAnswerOf(ending);
   if (!first) return judged;
@@ -175,7 +179,7 @@ async function checkAnswer(ending: Ending, draft: AnswerDraft): Promise<AnswerDr
   return { ...draft, judgement, standing: first };
 }
 
-/** Null when the user stops the turn or writes on before the work is done. */
+/** Null when the signal comes before the work is done. */
 function unlessStopped<Result>(work: Promise<Result>, signal: AbortSignal): Promise<Result | null> {
   const stopped = new Promise<null>((resolve) => {
     if (signal.aborted) resolve(null);
