@@ -8,8 +8,12 @@ import { isFolderOrInside, isInsideFolder } from "../../base/index.ts";
 import { placesClosedTo, readCall } from "./command-places.ts";
 import { SHELL_TOOLS } from "./confirmed-actions.ts";
 import { actionHostOf, hostsOf } from "./permission-policy.ts";
-import { programsOnline } from "./shell/network-needs.ts";
-import type { PermissionContext, RiskReason } from "./types.ts";
+import { UNKNOWN } from "./shell/expansion.ts";
+import { programsNamed } from "./shell/network-needs.ts";
+import type { CommandReading } from "./shell/read-command.ts";
+import { removedPlaces } from "./shell/risks.ts";
+import type { Judgement, PermissionContext } from "./types.ts";
+import { leavesWorkspace } from "./workspace-bounds.ts";
 
 type Input = Readonly<Record<string, unknown>>;
 
@@ -17,7 +21,7 @@ type Input = Readonly<Record<string, unknown>>;
 export function grantScopeOf(
   toolName: string,
   input: Input,
-  reason: RiskReason | undefined,
+  { reason, reach }: Pick<Judgement, "reason" | "reach">,
   context: PermissionContext,
 ): GrantScope {
   const tool = toolName.toLowerCase();
@@ -38,10 +42,14 @@ export function grantScopeOf(
   if (reason === "reads_outside") return scope("reading", foldersOf([readToolInput(input, "filePath")]));
   if (SHELL_TOOLS.includes(tool)) {
     const command = readCall(input, cwd, home);
-    if (command && reason === "needs_network") return scope("program", programsOnline(command));
-    if (command && reason === "changes_outside")
-      return scope("folder", foldersOf(placesClosedTo(command, context)));
-    return exact;
+    if (!command) return exact;
+    if (reason === "needs_network" || reason === "wants_more_reach")
+      return scope("program", staysIn(command, cwd) ? programsNamed(command) : []);
+    if (reason === "changes_outside") return scope("folder", foldersOf(placesClosedTo(command, context)));
+    // All else that a confined command does would run unasked.
+    if (reach !== "confined") return exact;
+    if (reason === "deletes") return scope("folder", foldersEmptied(command, cwd));
+    return reason ? exact : scope("folder", foldersOf([cwd]));
   }
   const written = writtenPaths(input);
   return written.length > 0 ? scope("folder", foldersOf(written)) : { kind: "tool", names: [tool] };
@@ -49,6 +57,24 @@ export function grantScopeOf(
 
 const folderOf = (file: string) =>
   statSync(file, { throwIfNoEntry: false })?.isDirectory() ? file : path.dirname(file);
+
+/** A script of another folder may have the same name. */
+const staysIn = ({ touched, entered }: CommandReading, cwd: string) =>
+  [...touched.slice(0, 1), ...entered].every((folder) => !leavesWorkspace(folder, cwd));
+
+/**
+ * Where a command removes files. None when that is the whole workspace, or is known only once it runs, and none
+ * elsewhere: nothing brings those back, whatever else the user allows there.
+ */
+function foldersEmptied(command: CommandReading, cwd: string): string[] {
+  const places = removedPlaces(command);
+  if (places.some((place) => place.includes(UNKNOWN))) return [];
+  const folders = places.map((place) => {
+    const isFile = /[*?[]/.test(place) || statSync(place, { throwIfNoEntry: false })?.isFile();
+    return path.resolve(isFile ? path.dirname(place) : place);
+  });
+  return folders.every((folder) => isInsideFolder(cwd, folder)) ? folders : [];
+}
 
 /** What the call says of itself changes nothing about it. */
 function digestOf(tool: string, { description: _words, ...input }: Input): string {

@@ -360,6 +360,10 @@ describe("where commands can be confined", () => {
     ["echo x > ~/.profile", "ask", "changes_outside"],
     ["rm -rf data", "ask", "deletes"],
     ["git push", "ask", "publishes"],
+    ["git push -u origin main", "ask", "publishes"],
+    ["npm test && git push --force-with-lease", "ask", "overwrites_remote"],
+    ["git push origin +main", "ask", "overwrites_remote"],
+    ["git push origin :old", "ask", "overwrites_remote"],
     ["find . -delete", "ask", "wipes_workspace"],
     ["rm -rf ~", "ask", "wipes_disk_or_home"],
   ])("%j: %s, %s", (command, verdict, reachOrReason) => {
@@ -401,7 +405,7 @@ describe("where commands can be confined", () => {
     const openFolders = [letters];
     const judged = judgeRequest("ask", "bash", { command }, place);
     expect(judged).toEqual({ verdict: "ask", reason: "changes_outside", reach: "confined", openFolders });
-    const scope = grantScopeOf("bash", { command }, judged.reason, place);
+    const scope = grantScopeOf("bash", { command }, judged, place);
     expect(scope).toEqual({ kind: "folder", names: openFolders });
     expect(judgeRequest("ask", "bash", { command }, { ...place, openFolders })).toEqual({
       verdict: "allow",
@@ -432,16 +436,27 @@ it.each([
   ["npm install && npm install lodash", "program", ["npm install"]],
   // More than the program's name says.
   ["npm install http://host.test/a.tgz", "call", null],
-  ["pip install x; python3 send.py", "call", null],
+  ["npm_config_registry=http://host.test npm install", "call", null],
+  ["cd /other && npm install", "call", null],
   ["curl http://host.test", "call", null],
-  ["cp a.txt /letters/may/", "folder", ["/letters"]],
+  ["npm install && npm test | tail -5", "program", ["npm install", "npm test"]],
+  ["TOVIX_ASK=1 npm run build && npm test 2>&1", "program", ["npm run build", "npm test"]],
+  ["TOVIX_ASK=1 npm test $FILE", "call", null],
+  ["rm -rf dist && npm run build", "folder", ["/folder/app/dist"]],
+  ["rm -rf dist/* build", "folder", ["/folder/app/dist", "/folder/app/build"]],
+  // No version holds what lies there, although the folder was opened.
+  ["rm -rf /letters/may", "call", null],
+  ["rm -rf ./*.log", "call", null],
+  ["rm -rf $DIR/old", "call", null],
+  ["rm -rf dist; npm install", "call", null],
+  ["cp a.txt /notes/may/", "folder", ["/notes"]],
   ["cp a.txt /users/me/", "call", null],
   ["git push", "call", null],
 ])("remembers of %j no more than its card can name: %s", (command, kind, names) => {
-  const context = { cwd: "/folder/app", home: "/users/me", canConfine: true };
-  const { reason } = judgeRequest("ask", "bash", { command }, context);
-  const scope = grantScopeOf("bash", { command, description: "Says why" }, reason, context);
-  expect(scope).toEqual({ kind, names: names ?? grantScopeOf("bash", { command }, reason, context).names });
+  const context = { cwd: "/folder/app", home: "/users/me", canConfine: true, openFolders: ["/letters"] };
+  const judged = judgeRequest("ask", "bash", { command }, context);
+  const scope = grantScopeOf("bash", { command, description: "Says why" }, judged, context);
+  expect(scope).toEqual({ kind, names: names ?? grantScopeOf("bash", { command }, judged, context).names });
 });
 
 it("treats a folder that was opened like the workspace, and a host only for what happens on its page", () => {

@@ -93,12 +93,12 @@ function judge(
   if (writesVersions(written, cwd)) return { verdict: "deny", message: WRITE_KEEPS_VERSIONS };
   if (mode === "full") return ALLOWED;
 
-  if (written.length > 0 && written.every((file) => isInOpenFolder(file, context))) return ALLOWED;
   if (written.some((file) => isInAny(runByGitIn(cwd), file, cwd))) return ask("git_runs_it");
   const skillParts = written.map((file) => skillPartIn(file, context.skillInbox));
   // One question for the whole skill: without its manifest a draft is none yet.
   if (skillParts.includes("manifest")) return ask("keeps_skill");
   if (skillParts.length > 0 && skillParts.every(Boolean)) return ALLOWED;
+  if (written.length > 0 && written.every((file) => isInOpenFolder(file, context))) return ALLOWED;
 
   if (written.some((file) => leavesWorkspace(file, cwd))) return ask("changes_outside");
   const grounding = assessGrounding(tool, input, context);

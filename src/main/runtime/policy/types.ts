@@ -10,6 +10,7 @@ export type RiskReason =
   | "wipes_workspace"
   | "deletes"
   | "publishes"
+  | "overwrites_remote"
   | "controls_machine"
   | "runs_download"
   | "changes_outside"

@@ -1,6 +1,7 @@
 import path from "node:path";
 import type { GrantScope } from "../../../shared/records/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
+import { isFolderOrInside } from "../../base/index.ts";
 import { canConfine, engineTempFolder } from "../confinement/index.ts";
 import type { HostEffectOf, RuntimeDraft, RuntimeDraftOf } from "../events/index.ts";
 import {
@@ -70,14 +71,18 @@ function reasonToAsk(run: RunningTurn, subject: PermissionSubject): string {
 }
 
 /** How far a command reaches once the user has allowed it. Without one it runs as it would outside. */
-export const allowedReach = (run: RunningTurn, { reach, openFolders = [] }: Judgement) =>
-  reach ? { reach, openFolders: [...run.grants.namesOf("folder"), ...openFolders] } : {};
+export function allowedReach({ engine, grants }: RunningTurn, { reach, openFolders = [] }: Judgement) {
+  const isElsewhere = (folder: string) => !isFolderOrInside(engine.cwd ?? "", folder);
+  return reach
+    ? { reach, openFolders: [...grants.namesOf("folder").filter(isElsewhere), ...openFolders] }
+    : {};
+}
 
 /** An earlier "always" answers for the user, but never for what no mode runs unasked. */
 function alwaysScopeOf(run: RunningTurn, subject: PermissionSubject): GrantScope | undefined {
   const { toolName, input } = subject;
   if (decidePermission("full", toolName, input, contextOf(run)) !== "allow") return undefined;
-  return grantScopeOf(toolName, input, judge(run, subject).reason, contextOf(run));
+  return grantScopeOf(toolName, input, judge(run, subject), contextOf(run));
 }
 
 function senderOf({ collaborators }: RunningTurn, { toolName, input }: PermissionSubject) {

@@ -26,6 +26,7 @@ const STAKES: ReadonlySet<string> = new Set([
   "wipes_workspace",
   "deletes",
   "publishes",
+  "overwrites_remote",
   "controls_machine",
   "runs_download",
   "changes_outside",
@@ -48,6 +49,7 @@ const DESTROYS: ReadonlySet<string> = new Set([
   "may_wipe_home",
   "wipes_workspace",
   "deletes",
+  "overwrites_remote",
 ]);
 
 export function permissionCard(sessionId: string, request: PermissionRequest): HTMLElement {
@@ -90,7 +92,8 @@ export function permissionCard(sessionId: string, request: PermissionRequest): H
   const answer = (allow: boolean, options?: { remember: boolean }) => () =>
     client.respondPermission(sessionId, requestId, allow, options);
   const names = always?.names ?? [];
-  const named = { name: names.map(lastName).join(", "), names: names.join(", ") };
+  const shownNames = always?.kind === "program" ? names : names.map(lastName);
+  const named = { name: shownNames.join(", "), names: names.join(", ") };
   // One answer holds for all pages of a site.
   const isForSite = always?.kind === "site";
   const approval = isForSite
@@ -138,7 +141,7 @@ export function mailsCard(sessionId: string, mails: readonly PermissionRequest[]
   return card;
 }
 
-/** Of a folder. Programs and hosts have no path. */
+/** Of a folder. Hosts have no path. */
 const lastName = (name: string) => name.split(/[/\\]/).findLast(Boolean) ?? name;
 
 function subjectOf(request: PermissionRequest): Subject {

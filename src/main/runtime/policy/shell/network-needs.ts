@@ -74,23 +74,28 @@ export const sendsAway = ({ calls }: CommandReading): boolean =>
 const isRemote = (word: string) => /^[^/-][^/]*:/.test(word);
 
 /** They can neither send anything nor start another program. */
-const HARMLESS = names("cd echo printf true head tail wc grep");
+const HARMLESS = names("cd echo printf true head tail wc grep ls mkdir touch");
 
 /** A word that the shell puts in, or that says where to go. */
 const LEADS_ELSEWHERE = /[$`]|[<>]\(|:\/\/|@.*:/;
 
+/** In characters. Nobody reads more on a button. */
+const MOST_NAMED = 80;
+
 /**
- * The package managers and the git actions for which a command needs the network, as "npm install". Empty when it
- * does more than that, or names where to go: whoever agrees to the name alone would not know of it.
+ * What a command runs, so that the user's answer also holds for its parts, and for others of them together: "npm install"
+ * whatever it installs, else the call with its words, as "npm run build". Empty when a name would not tell where it goes.
  */
-export function programsOnline({ calls }: CommandReading): string[] {
-  const online = calls.filter(goesOnline);
-  const isPlain = calls.every(
-    (call) =>
-      !call.words.some((word) => LEADS_ELSEWHERE.test(word)) &&
-      (online.includes(call) ? actionOf(call) !== "" : HARMLESS.has(call.program)),
-  );
-  return isPlain ? online.map((call) => `${call.program} ${actionOf(call)}`) : [];
+export function programsNamed({ calls, setsVariables }: CommandReading): string[] {
+  const running = calls.filter(({ program }) => !HARMLESS.has(program));
+  const isPlain =
+    !setsVariables && !calls.some(({ words }) => words.some((word) => LEADS_ELSEWHERE.test(word)));
+  const names = running.map((call) => {
+    if (!goesOnline(call)) return [call.program, ...call.words].join(" ");
+    const action = actionOf(call);
+    return action && `${call.program} ${action}`;
+  });
+  return isPlain && names.every(Boolean) && names.join().length <= MOST_NAMED ? names : [];
 }
 
 function actionOf({ program, words }: ProgramCall): string {

@@ -21,10 +21,22 @@ export function matchesAny(command: string, patterns: readonly string[]): boolea
 
 /** What the user would lose or give away, or null. */
 export function riskOf({ calls, runsDownload }: CommandReading): RiskReason | null {
+  if (calls.some(overwritesRemote)) return "overwrites_remote";
   const found = calls.map(spell).find((spelled) => matchesAny(spelled, DESTRUCTIVE_BASH));
   if (found === undefined) return runsDownload ? "runs_download" : null;
   if (/ (?:push|publish)/.test(found)) return "publishes";
   return /^(?:rm|git) /.test(found) ? "deletes" : "controls_machine";
+}
+
+/** Whether a push does more than add to what the server has: it replaces or deletes branches there. */
+function overwritesRemote({ program, words }: ProgramCall): boolean {
+  const { action, words: given } = readGitCall(words);
+  if (program !== "git" || action !== "push") return false;
+  const push = readArguments(given, ["-o", "--push-option", "--repo", "--receive-pack", "--exec"]);
+  return (
+    hasOption(push, "-f", "--force", "--force-with-lease", "-d", "--delete", "--mirror", "--prune") ||
+    push.operands.some((branch) => /^[+:]./.test(branch))
+  );
 }
 
 const CONFIRMED_FLAG = /--confirmed(?![\w-])/;
