@@ -1,5 +1,5 @@
-import { afterAll, expect, it, vi } from "vitest";
-import { computeNextRunAt, normalizeScheduleSpec } from "./index.ts";
+import { afterAll, expect, it, onTestFinished, vi } from "vitest";
+import { computeNextRunAt, normalizeScheduleSpec, replannedRunAt } from "./index.ts";
 
 // Its clocks go forward on 28 March 2027 and back on 31 October.
 vi.stubEnv("TZ", "Europe/Berlin");
@@ -46,6 +46,22 @@ it.each([
 ])("%j after %s", (given, from, next) => {
   const schedule = normalizeScheduleSpec(given);
   expect(schedule && computeNextRunAt(schedule, Date.parse(from))).toBe(new Date(next).toISOString());
+});
+
+it.each([
+  [{ type: "weekly", weekday: 5, hour: 15 }, "2027-03-18T10:00Z", "2027-03-19T15:00+09:00"],
+  [FORTNIGHT, "2027-03-18T10:00Z", "2027-03-19T15:00+09:00"],
+  // It is past three in Tokyo, and the next run would come two weeks later.
+  [FORTNIGHT, "2027-03-19T10:00Z", "2027-03-19T15:00+01:00"],
+  [{ type: "once", at: "2027-03-19T15:00+01:00" }, "2027-03-18T10:00Z", "2027-03-19T15:00+01:00"],
+  [{ ...FORTNIGHT, unit: "hour" }, "2027-03-18T10:00Z", "2027-03-19T15:00+01:00"],
+])("%j, planned in Berlin, is due in Tokyo after %s at %s", (given, from, next) => {
+  const schedule = normalizeScheduleSpec(given);
+  if (!schedule) throw new Error("refused");
+  const planned = computeNextRunAt(schedule, Date.parse("2027-03-17T10:00Z"));
+  vi.stubEnv("TZ", "Asia/Tokyo");
+  onTestFinished(() => void vi.stubEnv("TZ", "Europe/Berlin"));
+  expect(replannedRunAt(schedule, planned, Date.parse(from))).toBe(new Date(next).toISOString());
 });
 
 it.each([

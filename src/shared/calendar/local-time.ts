@@ -6,6 +6,9 @@ function localIsoTime(date: Date): string {
   return `${wallClock}${east < 0 ? "-" : "+"}${offset}`;
 }
 
+/** As its clock shows it, without an offset: read again, it is the same time of day in any zone. */
+export const wallClockOf = (date: Date): string => localIsoTime(date).slice(0, 19);
+
 /** The calendar day of this machine as "YYYY-MM-DD", which sorts as text. */
 export const localDay = (date = new Date()): string => localIsoTime(date).slice(0, 10);
 

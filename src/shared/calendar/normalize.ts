@@ -1,5 +1,6 @@
 import type { ScheduleSpec, TimeOfDay } from "../records/index.ts";
 import { fieldsOf, type LooseRecord, listOf, textOf } from "../values/index.ts";
+import { wallClockOf } from "./local-time.ts";
 
 const MAX_INTERVAL = 10_000;
 
@@ -98,7 +99,9 @@ function intervalOf(given: LooseRecord): ScheduleSpec | null {
   const interval = { type: "interval", every, unit } as const;
   if (!given.start) return interval;
   const start = instantOf(given.start);
-  return start === null ? null : { ...interval, start };
+  if (start === null) return null;
+  // Every other Friday at three is at three wherever the computer is then.
+  return { ...interval, start: unit === "day" ? wallClockOf(new Date(start)) : start };
 }
 
 function windowOf(given: LooseRecord): ScheduleSpec | null {

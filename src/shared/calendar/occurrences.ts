@@ -25,11 +25,15 @@ export const hasPassed = (schedule: ScheduleSpec, now: number): boolean =>
  * before, as every two hours, stays as it was.
  */
 export function replannedRunAt(schedule: ScheduleSpec, planned: string, now: number): string {
-  const isCounted = "every" in schedule && (schedule.type === "interval" || schedule.every > 1);
-  return isCounted || !isPending(new Date(planned), new Date(now))
-    ? planned
-    : computeNextRunAt(schedule, now);
+  const isCounted =
+    schedule.type === "interval" ? !isByDays(schedule) : "every" in schedule && schedule.every > 1;
+  if (isCounted || !isPending(new Date(planned), new Date(now))) return planned;
+  const next = computeNextRunAt(schedule, now);
+  // The clock has jumped over the time of a day on which the task is due, and a week or more may lie before the next.
+  return Date.parse(next) - Date.parse(planned) > UNIT_MS.day ? planned : next;
 }
+
+const isByDays = ({ unit, start }: Interval) => unit === "day" && start !== undefined;
 
 /** Missed occurrences have become one run. The second keeps a claim at the very instant from yielding it again. */
 export function nextRunAfterNow(schedule: ScheduleSpec, claimed: string, now: number): string {

@@ -11,7 +11,7 @@ export type ScheduleSpec =
   | ({ type: "monthly"; dayOfMonth: number } & TimeOfDay)
   /**
    * Elapsed time since the last run, whatever the clock shows; with a `start`, the ISO time of the first run, counted
-   * from there. Days then keep its time of day, as for every other Friday at three.
+   * from there. Days then keep its time of day, as for every other Friday at three, and it has no offset.
    */
   | { type: "interval"; every: number; unit: "minute" | "hour" | "day"; start?: string }
   | { type: "hourly"; every: number; minute: number }

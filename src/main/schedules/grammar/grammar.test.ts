@@ -60,7 +60,7 @@ it.each([
   "كل أسبوعين يوم الجمعة الساعة 3 لخص المبيعات",
 ])("counts the weeks of %s from its first Friday", (text) => {
   const monday = Date.parse("2026-12-21T10:00");
-  const start = new Date("2026-12-25T15:00").toISOString();
+  const start = "2026-12-25T15:00:00";
   expect(parseScheduleFromText(text, monday)).toMatchObject({ schedule: { every: 14, unit: "day", start } });
 });
 
