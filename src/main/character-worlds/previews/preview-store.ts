@@ -1,6 +1,7 @@
 import {
   emptyPreview,
   isWholeNumber,
+  revisionOnTrial,
   type SessionAuthority,
   type SessionPreview,
   SessionPreviewRows,
@@ -37,7 +38,9 @@ export class CharacterPreviewStore {
   replaceCharacter(at: SessionAuthority, expectedPreviewVersion: number, revisionId: string): SessionPreview {
     const head = this.#repository.characters.rows.head(at.ownerScope, revisionId);
     if (!head) throw codedError("CHARACTER_REVISION_NOT_FOUND", "Character revision not found");
-    const character = { entityId: head.entity_id, revisionId };
+    const entity = this.#repository.characters.rows.entity(at.ownerScope, head.entity_id);
+    const isLatest = entity?.current_revision_id === revisionId;
+    const character = { entityId: head.entity_id, revisionId, isLatest };
     return this.#change(at, expectedPreviewVersion, (current) => ({ ...current, character }));
   }
 
@@ -50,7 +53,8 @@ export class CharacterPreviewStore {
     const { previewVersion } = this.#change(at, versions.expectedPreviewVersion, (current) => {
       if (current.character?.revisionId !== revisionId)
         throw codedError("CHARACTER_PREVIEW_NOT_FOUND", "Preview facet is unavailable");
-      this.#pin(at, revisionId, { expectedBindingVersion: versions.expectedBindingVersion });
+      const pinned = revisionOnTrial(this.#repository.db, at.ownerScope, current.character);
+      this.#pin(at, pinned, { expectedBindingVersion: versions.expectedBindingVersion });
       return { ...current, character: null };
     });
     return { previewVersion, bindingVersion: this.#repository.bindings.getBinding(at).bindingVersion };

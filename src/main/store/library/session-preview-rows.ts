@@ -2,13 +2,18 @@ import { fieldsOf, listOf, parseJson, textOf } from "../../../shared/values/inde
 import { stableStringify } from "../../base/index.ts";
 import type { Db } from "../db/index.ts";
 import { BOOK_SCOPES, MERGE_STRATEGIES } from "../turn-inputs/world-book-bindings.ts";
-import type { RevisionReference } from "./revision-rows.ts";
+import { type RevisionReference, RevisionRows } from "./revision-rows.ts";
 import { OF_SESSION, type SessionAuthority, sessionValues } from "./session-authority.ts";
+
+export interface TriedCharacter extends RevisionReference {
+  /** It was the latest revision when the trial began, so the trial goes on with whatever is changed of it. */
+  readonly isLatest?: boolean;
+}
 
 /** What a conversation tries out beside its binding. Only `character` is ever set; the others are kept as read. */
 export interface SessionPreview {
   readonly previewVersion: number;
-  readonly character: RevisionReference | null;
+  readonly character: TriedCharacter | null;
   readonly persona: RevisionReference | null;
   readonly worldBooks: readonly (RevisionReference & { scope: string; mergeStrategy: string })[];
 }
@@ -20,6 +25,13 @@ interface PreviewRow {
 
 export function emptyPreview(previewVersion = 0): SessionPreview {
   return { previewVersion, character: null, persona: null, worldBooks: [] };
+}
+
+/** The revision that answers during a trial, and that is bound at its end. */
+export function revisionOnTrial(db: Db, ownerScope: string, tried: TriedCharacter): string {
+  const { entityId, revisionId, isLatest } = tried;
+  const entity = isLatest ? new RevisionRows(db, "character").entity(ownerScope, entityId) : undefined;
+  return entity?.current_revision_id ?? revisionId;
 }
 
 export class SessionPreviewRows {
@@ -55,6 +67,7 @@ export class SessionPreviewRows {
 
 function parsePreview({ version, json }: PreviewRow): SessionPreview {
   const stored = fieldsOf(parseJson(json));
+  const character = referenceOf(stored.character);
   const worldBooks = listOf(stored.worldBooks).flatMap((book) => {
     const reference = referenceOf(book);
     const scope = BOOK_SCOPES.find((known) => known === fieldsOf(book).scope);
@@ -63,7 +76,7 @@ function parsePreview({ version, json }: PreviewRow): SessionPreview {
   });
   return {
     previewVersion: Number.isSafeInteger(version) && version >= 1 ? version : 0,
-    character: referenceOf(stored.character),
+    character: character && { ...character, isLatest: fieldsOf(stored.character).isLatest === true },
     persona: referenceOf(stored.persona),
     worldBooks: worldBooks.slice(0, BOOK_SCOPES.length),
   };

@@ -6,6 +6,7 @@ import {
   CHARACTER_BINDING_SCHEMA_VERSION,
   CHARACTER_COMPATIBILITY_PROFILE,
   RevisionRows,
+  revisionOnTrial,
   SessionPreviewRows,
 } from "../library/index.ts";
 import { fallbackSnapshot, projectCharacterCardSnapshot, type TurnBinding } from "./binding-snapshot.ts";
@@ -39,7 +40,7 @@ export function currentConversationSnapshot(
   if (tried && entityOf(tried.revisionId) === tried.entityId)
     return projectCharacterCardSnapshot({
       ...versions,
-      characterRevisionId: tried.revisionId,
+      characterRevisionId: revisionOnTrial(db, ownerScope, tried),
       compatibilityProfile: CHARACTER_COMPATIBILITY_PROFILE,
     });
   return projectCharacterCardSnapshot({
