@@ -7,16 +7,18 @@ import { folderForTest } from "../../shared/testing/folders.ts";
 import { EveryFilePlugin } from "./index.ts";
 
 test.each([
-  ["*", [".env", "a.txt", "合同/b.docx"]],
-  ["**/*", [".env", "a.txt", "合同/b.docx"]],
-  ["**/*.docx", ["合同/b.docx"]],
-])("the search for %j finds %j", async (pattern, found) => {
+  ["*", "", [".env", "a.txt", "合同/b.docx"]],
+  ["**/*", "", [".env", "a.txt", "合同/b.docx"]],
+  ["**/*.docx", "", ["合同/b.docx"]],
+  ["*", "合同/", ["a.txt"]],
+])("the search for %j, where %j is kept from searches, finds %j", async (pattern, ignored, found) => {
   const cwd = folderForTest();
+  if (ignored) writeFileSync(path.join(cwd, ".ignore"), ignored);
   for (const file of [".env", "a.txt", "合同/b.docx", ".tovix-work/version-vault.git/HEAD"]) {
     mkdirSync(path.dirname(path.join(cwd, file)), { recursive: true });
     writeFileSync(path.join(cwd, file), "");
   }
-  const plugin = await EveryFilePlugin({} as never);
+  const plugin = await EveryFilePlugin({ directory: cwd } as never);
   const call = { tool: "glob", sessionID: "s", callID: "c", args: { pattern } };
   await plugin["tool.execute.before"]?.(call, call);
   // As the engine starts it.

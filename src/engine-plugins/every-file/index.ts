@@ -1,3 +1,5 @@
+import { existsSync } from "node:fs";
+import path from "node:path";
 import type { Plugin } from "@opencode-ai/plugin";
 import { isPlainRecord } from "../../shared/values/index.ts";
 
@@ -7,11 +9,14 @@ const TAKES_EVERY_NAME = /^(?:\*\*\/)*\*{1,2}$/;
 /** Takes every name that does not begin with ".tov": the engine enters a hidden folder only when a pattern takes it. */
 const ALL_BUT_WORK_FOLDER = "{[!.]*,.[!t]*,.t[!o]*,.to[!v]*}";
 
+/** A pattern that takes names enters the folders that `.ignore` keeps from searches. One that takes none away does not. */
+const ALL_BUT_IGNORED = "!.tovix-work";
+
 /**
  * Leaves our work folder out when the model lists all files. The engine gives it the first hundred that it finds, and
  * the saved versions alone are thousands: the user's own files would be missing, and the model would say so.
  */
-export const EveryFilePlugin: Plugin = async () => {
+export const EveryFilePlugin: Plugin = async ({ directory }) => {
   /** What the model wrote, by its call's arguments: the history keeps them. */
   const asked = new WeakMap<object, string>();
   return {
@@ -19,7 +24,7 @@ export const EveryFilePlugin: Plugin = async () => {
       if (tool !== "glob" || !isPlainRecord(args) || typeof args.pattern !== "string") return;
       if (!TAKES_EVERY_NAME.test(args.pattern)) return;
       asked.set(args, args.pattern);
-      args.pattern = ALL_BUT_WORK_FOLDER;
+      args.pattern = existsSync(path.join(directory, ".ignore")) ? ALL_BUT_IGNORED : ALL_BUT_WORK_FOLDER;
     },
 
     async "tool.execute.after"({ args }) {
