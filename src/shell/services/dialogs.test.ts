@@ -91,6 +91,15 @@ test("Escape closes only the topmost dialog and answers null", async () => {
   expect(await keysOfPage()).toEqual([]);
 });
 
+test("where files can be chosen too, the folder in which the dialog opens is nobody's choice", async () => {
+  const chosen = bench.services.dialogs.open({ files: true, folders: true, defaultPath: folder });
+  await row("a.txt").waitFor();
+  expect(await button("Choose").isDisabled()).toBe(true);
+  await row("Thesis").dblclick();
+  await button("Choose").click();
+  expect(await chosen).toEqual([inFolder("Thesis")]);
+});
+
 test("several files are chosen as a range or all at once, and a typed path counts without Enter", async () => {
   const options = { files: true, folders: false, multiple: true, defaultPath: folder };
   const range = bench.services.dialogs.open(options);

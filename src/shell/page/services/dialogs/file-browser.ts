@@ -72,7 +72,9 @@ export class FileBrowser {
     const { files, folders } = this.request;
     const selected = this.#selectedEntries();
     const fitting = selected.filter((entry) => (entry.isFolder ? folders : files));
-    if (fitting.length === 0 && folders && selected.length === 0) return [this.listing.folder];
+    // Where files can be chosen too, nobody has chosen the folder in which the dialog opened.
+    const isMeant = folders && (!files || this.listing.folder !== this.request.folder);
+    if (selected.length === 0 && isMeant) return [this.listing.folder];
     return fitting.map((entry) => entry.path);
   }
 
