@@ -292,6 +292,9 @@ test("only the newest answer can be tried again", async () => {
   await retry.click();
   await expect.poll(() => text(".toast-error")).toContain("The conversation is busy");
   expect(await retry.isEnabled()).toBe(true);
+  // It goes on by itself, as after the end of a job.
+  await inPage(({ pushEvents }) => pushEvents("a", "a3", ["turn.started"]));
+  await expect.poll(() => retry.count()).toBe(0);
 });
 
 test("going back removes the turns after it, also the one that has just ended", async () => {

@@ -115,6 +115,7 @@ function drawSession(view: SessionView, options: CommittedOptions & { preserveSc
   });
   view.visualSig = runtimeVisualSig(session);
   drawCommittedMessages(view, session, { trim: follows, ...options });
+  list.classList.toggle("has-running-turn", session.turnId !== null);
   drawLiveTurn(view, session);
   pageParts.syncWorkbenchEmptyState(list);
   viewHooks().syncComposerForActiveSession();
