@@ -7,6 +7,7 @@ import type { ChannelContext } from "./context.ts";
 export interface BenchRunner {
   busy: boolean;
   readonly setPermissionMode: Mock<(mode: string) => true>;
+  readonly forgetGrants: Mock<() => void>;
 }
 
 /** Real conversations in the workspaces "p" and "q", with an engine and turns that only note what they are asked. */
@@ -57,6 +58,7 @@ export class ConversationBench extends SessionsFixture {
       const runner: BenchRunner = {
         busy,
         setPermissionMode: vi.fn(() => true as const),
+        forgetGrants: vi.fn(),
       };
       runners.set(sessionId, runner);
       return runner;

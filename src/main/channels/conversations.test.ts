@@ -65,6 +65,16 @@ test("only the conversation that the user stays with is made ready, once", async
   expect(ensureSessionRunner.mock.calls).toEqual([[two.id]]);
 });
 
+test("what was allowed for a whole conversation is taken back, also while its turn runs", async () => {
+  const { sessions, run } = open();
+  const { id } = sessions.create("p");
+  const runner = run(id, true);
+  sessions.setPermissionGrants(id, { folder: ["/letters"] });
+  expect(await bench.ask(members.getSessionPermission, id)).toMatchObject({ hasGrants: true });
+  expect(await bench.ask(members.withdrawPermissions, id)).toMatchObject({ ok: true, hasGrants: false });
+  expect([sessions.findById(id)?.permissionGrants, runner.forgetGrants.mock.calls.length]).toEqual([{}, 1]);
+});
+
 test("a conversation's own permission mode reaches its idle engine at once", async () => {
   const { sessions, run } = open();
   const { id } = sessions.create("p");

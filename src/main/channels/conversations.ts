@@ -106,6 +106,13 @@ export function registerConversationChannels(context: ConversationChannelContext
     if (runner?.isAlive()) runner.setPermissionMode(resolveSessionPermissionMode(session));
     return { ok: true, sessionId, ...listSessionPermissionsPublic(session) };
   });
+  serve(channels, members.withdrawPermissions, [text]).with((sessionId) => {
+    if (!sessionId) return NO_SESSION_ID;
+    if (!sessions.setPermissionGrants(sessionId, {})) return NOT_FOUND;
+    engine.pool.get(sessionId)?.forgetGrants();
+    const session = sessions.findById(sessionId);
+    return session ? { ok: true, sessionId, ...listSessionPermissionsPublic(session) } : NOT_FOUND;
+  });
 
   const commandsOf = (sessionId: string) =>
     loadCommands(projects.find(sessions.findById(sessionId)?.projectId)?.path);

@@ -68,10 +68,11 @@ export interface SessionPermissionOverview {
   effectiveModeId: PermissionModeId;
   inherited: boolean;
   globalModeId: PermissionModeId;
+  hasGrants: boolean;
   modes: PermissionMode[];
 }
 
-type SessionWithMode = { permissionModeId?: unknown } | null | undefined;
+type SessionWithMode = { permissionModeId?: unknown; permissionGrants?: object } | null | undefined;
 
 const stored = recordDocument(() => userDataPath("permission-settings.json"));
 
@@ -119,6 +120,7 @@ export function listSessionPermissionsPublic(session?: SessionWithMode): Session
     effectiveModeId: modeId ?? globalModeId,
     inherited: modeId === null,
     globalModeId,
+    hasGrants: Object.keys(session?.permissionGrants ?? {}).length > 0,
     modes: listModes(),
   };
 }

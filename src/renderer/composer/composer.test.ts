@@ -69,9 +69,12 @@ test("Enter sends once what the conversation holds, whatever waits before the co
     ["a", "British spelling"],
     ["a", "用表格"],
   ]);
+  await bench.page.getByRole("button", { name: "Put back" }).last().click();
+  await press("Enter");
+  await expect.poll(async () => (await sent()).at(-1)).toEqual(["用表格", "a"]);
   await type("Remember: not a command");
   await press("Enter");
-  expect(await sent()).toHaveLength(3);
+  expect(await sent()).toHaveLength(4);
 
   await inPage(({ main }) => {
     main.answers.rememberConvention = () => ({ ok: false, error: "DISK_FULL" });
@@ -517,6 +520,14 @@ test("the permission menu stores the mode of the conversation on screen, full ac
   await page.getByRole("option", { name: "Plan only" }).click();
   await expect.poll(() => button.innerText()).toBe("Plan only");
   expect(await called("setSessionPermission")).toEqual([["a", "plan"]]);
+  await page.evaluate(() => globalThis.assistantClient.respondPermission("a", "r", true, { remember: true }));
+  await button.click();
+  await page.getByRole("option", { name: "Ask again" }).click();
+  await expect.poll(toasts).toContainEqual(expect.stringContaining("is asked about again"));
+  expect(await button.innerText()).toBe("Plan only");
+  await button.click();
+  expect(await page.getByRole("option", { name: "Ask again" }).count()).toBe(0);
+  await press("Escape");
   await inPage(({ main }) => {
     main.answers.setSessionPermission = () => ({ ok: false, error: "BUSY" });
   });

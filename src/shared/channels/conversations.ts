@@ -63,6 +63,8 @@ export interface SessionPermission extends Pick<PermissionOverview, "modes"> {
   effectiveModeId: string;
   inherited: boolean;
   globalModeId: string;
+  /** The user has allowed something for as long as the conversation lasts. */
+  hasGrants: boolean;
 }
 
 export const conversationMembers = {
@@ -113,6 +115,11 @@ export const conversationMembers = {
     [sessionId: string, modeId: string | null],
     IpcResult<SessionPermission, "SESSION_ID_REQUIRED" | "NOT_FOUND" | "BUSY">
   >("session:set-permission").as((sessionId, modeId) => [{ sessionId, modeId }]),
+  /** Takes back what the user has allowed for the whole conversation, also while a turn runs. */
+  withdrawPermissions: call<
+    [sessionId: string],
+    IpcResult<SessionPermission, "SESSION_ID_REQUIRED" | "NOT_FOUND">
+  >("session:withdraw-permissions", plain),
 
   /** The slash commands of the conversation's workspace. */
   listCommands: call<

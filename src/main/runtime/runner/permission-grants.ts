@@ -53,6 +53,10 @@ export class PermissionGrants {
     }
   }
 
+  forget(): void {
+    this.#granted = {};
+  }
+
   covers({ kind, names }: GrantScope): boolean {
     return names.every((name) => this.namesOf(kind).includes(name));
   }

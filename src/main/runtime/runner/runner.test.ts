@@ -523,6 +523,9 @@ describe("requests of the engine", () => {
     write(view, "per_2", path.join(folder, "b.md"));
     write(view, "per_3", `${folder}-other/b.md`);
     expect(after.draftsOf("permission.requested")).toMatchObject([{ payload: { requestId: "per_3" } }]);
+    after.runner.forgetGrants();
+    write(view, "per_4", path.join(folder, "b.md"));
+    expect(after.draftsOf("permission.requested")).toHaveLength(2);
   });
 
   it("need no card for the folder that the engine offers for temporary work, unless it leads elsewhere", async () => {

@@ -242,6 +242,11 @@ export class OpencodeAgentSession extends EventEmitter<RunnerEvents> {
     return true;
   }
 
+  /** The user has taken them back. */
+  forgetGrants(): void {
+    this.#grants.forget();
+  }
+
   /** For a quit, which does not wait for a quiet moment. The turn may yet go on when its work is not complete. */
   finishWithoutDelay(): boolean {
     return this.#openRun ? completeWithoutDelay(this.#openRun) : false;

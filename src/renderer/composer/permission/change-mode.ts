@@ -26,3 +26,10 @@ export async function changeSessionPermission(modeId: string): Promise<boolean> 
   showToast(t("toast.sessionPermissionSwitched", { label }), "success");
   return true;
 }
+
+/** What the user has allowed for the whole conversation is asked about again. */
+export async function withdrawPermissions(): Promise<void> {
+  const answer = await client.withdrawPermissions(store.get("activeSessionId") ?? "");
+  if (answer.ok) showToast(t("toast.permissionsWithdrawn"), "success");
+  else showToast(t("toast.permissionSwitchFailed"));
+}

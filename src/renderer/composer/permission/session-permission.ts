@@ -16,7 +16,10 @@ import {
   tPermissionDesc,
   walkWithKeys,
 } from "../../base/index.ts";
-import { changeSessionPermission } from "./change-mode.ts";
+import { changeSessionPermission, withdrawPermissions } from "./change-mode.ts";
+
+/** Stands among the modes, and is none. */
+const ASK_AGAIN = "ask-again";
 
 /**
  * How freely the agent may act in the conversation on screen: a native select, which holds the value and tells of
@@ -24,7 +27,8 @@ import { changeSessionPermission } from "./change-mode.ts";
  */
 export function initSessionPermission(refreshStateLight: () => Promise<unknown>): () => Promise<void> {
   const select = pageElement("sessionPermissionModeSelect", HTMLSelectElement);
-  const control = wireSessionPermissionMenu(select);
+  // A card may have been answered since, for the whole conversation.
+  const control = wireSessionPermissionMenu(select, () => void refresh());
   const reads = createLatest();
 
   const refresh = async () => {
@@ -39,7 +43,8 @@ export function initSessionPermission(refreshStateLight: () => Promise<unknown>)
   };
   select.addEventListener("change", async () => {
     control.sync();
-    if (await changeSessionPermission(select.value || "inherit")) await refreshStateLight();
+    if (select.value === ASK_AGAIN) await withdrawPermissions();
+    else if (await changeSessionPermission(select.value || "inherit")) await refreshStateLight();
     // The select never shows a mode that was not stored.
     await refresh();
   });
@@ -62,7 +67,7 @@ function hintOf(permission: SessionPermission): string {
 }
 
 function optionsOf(permission: SessionPermission): HTMLOptionElement[] {
-  const { inherited, modeId, globalModeId, modes } = permission;
+  const { inherited, modeId, globalModeId, modes, hasGrants } = permission;
   const label = labelOf(permission, globalModeId);
   const inherit = new Option(
     t("settings.sessionPermissionInheritOption", { label }),
@@ -71,6 +76,8 @@ function optionsOf(permission: SessionPermission): HTMLOptionElement[] {
     inherited,
   );
   inherit.title = t("settings.sessionPermissionInheritedHint", { label });
+  const askAgain = new Option(t("permission.askAgain"), ASK_AGAIN);
+  askAgain.title = t("permission.askAgainHint");
   return [
     inherit,
     ...modes.map((mode) => {
@@ -79,10 +86,11 @@ function optionsOf(permission: SessionPermission): HTMLOptionElement[] {
       option.title = tPermissionDesc(mode);
       return option;
     }),
+    ...(hasGrants ? [askAgain] : []),
   ];
 }
 
-function wireSessionPermissionMenu(select: HTMLSelectElement) {
+function wireSessionPermissionMenu(select: HTMLSelectElement, onOpen: () => void) {
   const wrap = el("div", "permission-mode-wrap");
   const button = el("button", "btn permission-mode-button", {
     id: "sessionPermissionModeButton",
@@ -141,6 +149,7 @@ function wireSessionPermissionMenu(select: HTMLSelectElement) {
       },
     });
     (menu.querySelector<HTMLElement>("[aria-selected=true]") ?? menu.querySelector("button"))?.focus();
+    onOpen();
   };
 
   button.addEventListener("click", () => toggleSessionPermissionMenu());

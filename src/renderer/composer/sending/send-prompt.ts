@@ -23,6 +23,8 @@ import { reclaimQueue, waitingMessages } from "./stop-turn.ts";
 type Way = "send" | "queue" | "steer" | "interrupt";
 
 const SLOW_SEND_MS = 2000;
+/** Long enough to notice that no answer comes. */
+const REMEMBERED_MS = 20_000;
 
 const DELIVERIES = {
   send: client.sendMessage,
@@ -138,11 +140,20 @@ function catchTyping(input: HTMLTextAreaElement): () => void {
   };
 }
 
-async function remember({ drafts }: ComposerParts, { sessionId, draft, text }: Outgoing): Promise<void> {
+async function remember(
+  { drafts, input }: ComposerParts,
+  { sessionId, draft, text }: Outgoing,
+): Promise<void> {
   const answer = await client.rememberConvention(sessionId, text);
-  if (answer.ok) drafts.clear(sessionId, draft);
-  if (answer.ok) showToast(t("composer.conventionSaved"), "success");
-  else showToast(refusalSentence(answer, t("composer.conventionSaveFailed")));
+  if (!answer.ok) return void showToast(refusalSentence(answer, t("composer.conventionSaveFailed")));
+  drafts.clear(sessionId, draft);
+  // The words may hold a request as well. Without their beginning they are sent like any others.
+  const putBack = () => {
+    drafts.giveBack(sessionId, { text, files: [] });
+    input.focus();
+  };
+  const [notice, label] = [t("composer.conventionSaved"), t("composer.putBack")];
+  showActionToast(notice, label, putBack, "success", REMEMBERED_MS);
 }
 
 async function expandCommand(sessionId: string, text: string): Promise<string> {

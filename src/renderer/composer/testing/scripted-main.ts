@@ -18,6 +18,7 @@ const modes = [
   { id: "full", label: "Auto", description: "" },
 ];
 let chosenMode: string | null = null;
+let hasGrants = false;
 const permission = () => ({
   ok: true,
   sessionId: "a",
@@ -26,6 +27,7 @@ const permission = () => ({
   effectiveModeId: chosenMode ?? "ask",
   inherited: chosenMode === null,
   globalModeId: "ask",
+  hasGrants,
 });
 
 const PIXEL =
@@ -38,6 +40,14 @@ const answers: Partial<Record<Member, Answer>> = {
   getSessionPermission: permission,
   setSessionPermission: (_id: string, modeId: string) => {
     chosenMode = modeId === "inherit" ? null : modeId;
+    return permission();
+  },
+  respondPermission: () => {
+    hasGrants = true;
+    return { ok: true };
+  },
+  withdrawPermissions: () => {
+    hasGrants = false;
     return permission();
   },
   sendMessage: () => ({ ok: true, turnId: "t1" }),
