@@ -1,5 +1,5 @@
 import type { PermissionRequest, QuestionRequest } from "../../../shared/records/index.ts";
-import { announce, getLocale } from "../../base/index.ts";
+import { $, announce, getLocale } from "../../base/index.ts";
 import type { LiveTurn } from "../model/index.ts";
 import type { PromptItem, PromptViewModel } from "../view/index.ts";
 import { reopenCard } from "./prompt-card.ts";
@@ -50,8 +50,8 @@ export function renderTurnPromptsSlot(
   placeInOrder(host, inOrder);
   host.hidden = !view.visible;
   for (const card of added) announce(card.ariaLabel ?? "");
-  // Who answers by keyboard goes on with the next card; who types elsewhere is left alone.
-  if (hadFocus) inOrder[0]?.focus();
+  // Who answers a card goes on with the next one, or writes; who types elsewhere is left alone.
+  if (hadFocus) (inOrder[0] ?? $("promptInput"))?.focus();
 }
 
 /** A card that is moved loses its caret, so only those that stand in the wrong place are. */

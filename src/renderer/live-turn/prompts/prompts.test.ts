@@ -16,7 +16,7 @@ beforeAll(async () => {
   });
 }, 60_000);
 afterAll(() => bench?.stop());
-beforeEach(() => bench.load('<main id="host"></main><textarea id="composer"></textarea>'));
+beforeEach(() => bench.load('<main id="host"></main><textarea id="promptInput"></textarea>'));
 
 /** Runs in the page, then draws the cards that wait. */
 const change = (work: (base: Entry, host: HTMLElement) => void) =>
@@ -245,14 +245,14 @@ test("what was being written in answer to a question that ends is given back, an
 test("new cards are announced but leave the focus where it is; who answers by keyboard goes on to the next", async () => {
   const { page } = bench;
   await change(() => undefined);
-  await page.locator("#composer").focus();
+  await page.locator("#promptInput").focus();
   await change((base) => {
     base.askQuestions("q1", { question: "Tea?", options: ["Yes", "No"] });
     base.askQuestions("q2", { question: "Milk?", options: ["Sure", "Never"] });
   });
   expect(await page.getByRole("log").innerText()).toContain("A question for you Tea?");
   await page.keyboard.type("My words");
-  expect(await page.locator("#composer").inputValue()).toBe("My words");
+  expect(await page.locator("#promptInput").inputValue()).toBe("My words");
 
   await button("Yes").focus();
   await page.keyboard.press("Enter");
@@ -266,6 +266,8 @@ test("new cards are announced but leave the focus where it is; who answers by ke
     ["q1", { "Tea?": "Yes" }],
     ["q2", { "Milk?": "Sure" }],
   ]);
+  await change((base) => base.turn.questions.delete("q2"));
+  expect(await page.evaluate(() => document.activeElement?.id)).toBe("promptInput");
 });
 
 test("a double click answers one card, and a request that comes back can be answered again", async () => {
