@@ -10,7 +10,10 @@ export const WORK_FOLDER = ".tovix-work";
  */
 export function ensureWorkFolder(workspacePath: string, ...below: string[]): string {
   const workFolder = ensureFolder(workspacePath, WORK_FOLDER);
-  keepFromGit(workFolder);
+  // Versions and what the agent has read are not for the user's own repository.
+  keepOut(workFolder, ".gitignore", "*\n");
+  // Where the workspace is no repository, searches would find the settings of the versions among the user's files.
+  keepOut(workFolder, ".ignore", "version-*\n");
   return below.reduce(ensureFolder, workFolder);
 }
 
@@ -22,12 +25,11 @@ function ensureFolder(parent: string, name: string): string {
   return folder;
 }
 
-/** Versions and what the agent has read are not for the user's own repository. */
-function keepFromGit(workFolder: string): void {
-  const rules = path.join(workFolder, ".gitignore");
+function keepOut(workFolder: string, list: string, names: string): void {
+  const rules = path.join(workFolder, list);
   if (lstatSync(rules, { throwIfNoEntry: false })) return;
   try {
-    writeFileSync(rules, "*\n", { flag: "wx" });
+    writeFileSync(rules, names, { flag: "wx" });
   } catch {
     // On a full or locked disk whoever needs the folder says so.
   }
