@@ -360,6 +360,44 @@ test("signs, codes and foreign cells keep their order in Arabic, and a range is 
   ]);
 });
 
+test("a fenced message is read as a letter, and what is no message as code", async () => {
+  const long = (text: string) => Array.from({ length: 12 }, () => text).join(" ");
+  const cases = [
+    { text: long("WhatsApp: السلام عليكم يا أبو فهد، المتبقي 600 ر.س، رقمي 050 123 4567."), read: "rtl" },
+    { text: long("Dear Ann, while I am away, call for help from home: https://a.test/?x=1"), read: "ltr" },
+    { language: "text", text: long("尊敬的王先生，您订的货已到，请于周五来取。"), read: "ltr" },
+    { text: long("for name in names: print(name)"), read: "" },
+    { text: `shop/\n├── ${long("photos of all products")}`, read: "" },
+    { text: `Name      Price\n${long("Cumin        32")}`, read: "" },
+    { language: "python", text: long("import this"), read: "" },
+  ];
+  await render(cases.map(({ language = "", text }) => `\`\`\`${language}\n${text}\n\`\`\``).join("\n\n"));
+  const shown = await host()
+    .locator("pre")
+    .evaluateAll((blocks) =>
+      blocks.map((block) => ({
+        text: block.textContent.trimEnd(),
+        read: block.scrollWidth > block.clientWidth ? "" : getComputedStyle(block).direction,
+        isColoured: block.querySelector(".hljs") !== null,
+      })),
+    );
+  expect(shown).toEqual(cases.map(({ text, read }) => ({ text, read, isColoured: !read })));
+});
+
+test("figures end below each other in an Arabic table", async () => {
+  await render("| المصروف | المبلغ |\n|---|---:|\n| إيجار المحل | ٤٬٥٠٠٫٠٠ |\n| رسوم | 34.50 |");
+  const ends = await host()
+    .locator("td:last-child")
+    .evaluateAll((cells) =>
+      cells.map((cell) => {
+        const range = document.createRange();
+        range.selectNodeContents(cell);
+        return Math.round(range.getBoundingClientRect().right);
+      }),
+    );
+  expect(new Set(ends).size).toBe(1);
+});
+
 test("an answer in plain words has no marks, and loads no picture", async () => {
   const asked: string[] = [];
   bench.page.on("request", (request) => asked.push(request.url()));

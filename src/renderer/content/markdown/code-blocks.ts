@@ -16,6 +16,8 @@ export function renderCode(text: string, info: string | undefined, isGrowing: bo
 }
 
 function renderPlainCode(text: string, language: string): string {
+  if (isForReading(text, language))
+    return `<pre class="markdown-words"><code>${escapeHtml(text)}</code></pre>`;
   const described = language ? ` class="${escapeAttribute(`language-${language}`)}"` : "";
   return `<pre><code${described}>${escapeHtml(text)}</code></pre>`;
 }
@@ -39,6 +41,12 @@ function renderDiffBlock(text: string): string {
 
 /** A letter or a mail is fenced so that it can be copied, and meant to be read. */
 const PLAIN_TEXT = ["", "text", "txt", "plain", "plaintext", "markdown", "md"];
+
+/** What code and drawings have and a letter has not. In doubt it is shown as code. */
+const CODE_SIGNS = /[{}=\\|\t\u2500-\u259f]|<\/|;$|\w\(|\$[a-z_(]|\S {3}/im;
+
+const isForReading = (text: string, language: string): boolean =>
+  PLAIN_TEXT.includes(language.toLowerCase()) && !CODE_SIGNS.test(text.replace(/https?:\S+/g, ""));
 
 /** Long code is put away behind its first line, but not while it comes: whoever reads it then keeps it open. */
 function wrapCollapsibleCodeBlock(

@@ -61,7 +61,7 @@ async function coloursOf(code: CodeToColour): Promise<CodeColours | null> {
   return colours;
 }
 
-const PLAIN_CODE = ".markdown-code-frame > pre:not(.markdown-diff) > code:not(.hljs)";
+const PLAIN_CODE = ".markdown-code-frame > pre:not(.markdown-diff, .markdown-words) > code:not(.hljs)";
 
 const languageClass = (code: Element): string =>
   [...code.classList].find((part) => part.startsWith("language-")) ?? "";

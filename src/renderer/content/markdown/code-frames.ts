@@ -1,5 +1,7 @@
+import { directionOf } from "../../../shared/text-direction/index.ts";
 import { el, t } from "../../base/index.ts";
 import { copyText } from "../copy-text.ts";
+import { directedLines } from "./direction.ts";
 
 const EXPANDED_LIMIT = 200;
 const COPY_NOTE_MS = 1400;
@@ -30,7 +32,11 @@ export function frameCode(tree: ParentNode, isComplete: boolean): void {
   for (const code of tree.querySelectorAll("pre:not(.markdown-mermaid-source) > code")) {
     const block = code.parentElement;
     if (!block || block.closest(".markdown-code-frame")) continue;
-    const frame = el("div", "markdown-code-frame", { dir: "ltr" });
+    const isForReading = block.matches(".markdown-words");
+    const frame = el("div", "markdown-code-frame", {
+      dir: isForReading ? directionOf(code.textContent) : "ltr",
+    });
+    if (isForReading) code.replaceChildren(...directedLines(code.textContent));
     block.replaceWith(frame);
     frame.append(block);
     if (!isComplete) continue;
