@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { type PageBench, startPageBench } from "../../base/testing/bench.ts";
 import { isDataChartBlock, normalizeChartOption, withoutMarkup } from "./chart-option.ts";
+import { compareCells, readTable } from "./table-model.ts";
 
 type Data = typeof import("./index.ts");
 type Drawn = HTMLElement & { __disposeRenderer(): void };
@@ -120,4 +121,47 @@ test("a table sorts numbers by value, reads any column, and shows titles as they
   await expect.poll(cells).toEqual(["9", "10", "100", ""]);
   await heading.click();
   await expect.poll(cells).toEqual(["100", "10", "9", ""]);
+});
+
+test.each([
+  { cells: ["٤٬٥٠٠٫٠٠ ر.س", "٨٩٩٫٩٠ ر.س", "٣٤٫٥٠ ر.س"], isNumeric: true },
+  { cells: ["$1,200", "$900", "$34.50"], isNumeric: true },
+  { cells: ["SAR 1,200", "SAR 900", "SAR -5"], isNumeric: true },
+  { cells: [12, "+9", " .5 "], isNumeric: true },
+  { cells: ["INV-1049", "INV-1048"], isNumeric: false },
+  { cells: ["9 kg", "12 g", "1,5 l"], isNumeric: false },
+  { cells: ["2026-10-02", "2026-10-01"], isNumeric: false },
+])("$cells are amounts: $isNumeric", ({ cells, isNumeric }) => {
+  const { columns } = readTable({ columns: ["a"], rows: cells.map((cell) => [cell]) });
+  expect(columns[0]?.isNumeric).toBe(isNumeric);
+  const order = { isNumeric, isDescending: true };
+  if (isNumeric) expect(cells.toSorted((one, other) => -compareCells(one, other, order))).toEqual(cells);
+});
+
+test("figures and their title end below each other, from whichever side a table runs", async () => {
+  for (const dir of ["ltr", "rtl"]) {
+    await bench.page.evaluate((side) => {
+      document.documentElement.dir = side;
+      document.body.replaceChildren();
+    }, dir);
+    await show("renderDataTableBlock", {
+      columns: ["البند", "ر.س"],
+      rows: [
+        ["إيجار", 4500],
+        ["رسوم", 34.5],
+      ],
+    });
+    const ends = () =>
+      bench.page
+        .locator('[tabulator-field="c1"] button, .tabulator-cell[tabulator-field="c1"]')
+        .evaluateAll((cells) =>
+          cells.map((cell) => {
+            const range = document.createRange();
+            range.selectNodeContents(cell);
+            return Math.round(range.getBoundingClientRect().right);
+          }),
+        );
+    await expect.poll(async () => (await ends()).length).toBe(3);
+    expect(new Set(await ends()).size).toBe(1);
+  }
 });

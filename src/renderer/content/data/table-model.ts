@@ -1,9 +1,17 @@
-import { clamp, firstText, isPlainRecord, type LooseRecord, listOf } from "../../../shared/values/index.ts";
+import {
+  clamp,
+  firstText,
+  isPlainRecord,
+  type LooseRecord,
+  listOf,
+  withPlainDigits,
+  writtenNumber,
+} from "../../../shared/values/index.ts";
 
 export interface TableColumn {
   key: string;
   label: string;
-  /** Whether every filled cell holds a number. */
+  /** Whether every filled cell holds a number, all with the same unit if any. */
   isNumeric: boolean;
 }
 
@@ -23,8 +31,15 @@ function readColumn(column: unknown): { key: string; label: string }[] {
 
 const isEmpty = (value: unknown): boolean => value === undefined || value === null || value === "";
 
-const isNumber = (value: unknown): boolean =>
-  typeof value === "number" || (typeof value === "string" && /^\s*[+-]?(?:\d+\.?\d*|\.\d+)\s*$/.test(value));
+/** What stands before the number ends in a blank or a currency sign: INV-1048 is a name. */
+const FIGURE = /^((?:[^\d-]*[\s\p{Sc}])?)([-+]?[\d.,\u066b\u066c]+)(\D*)$/u;
+
+function figureIn(value: unknown): { readonly number: number; readonly unit: string } | null {
+  if (typeof value === "number") return { number: value, unit: "" };
+  const [, before, figure, after] = (typeof value === "string" && FIGURE.exec(withPlainDigits(value))) || [];
+  const number = writtenNumber(figure?.replace("+", "") ?? "");
+  return number === null ? null : { number, unit: `${before}${after}` };
+}
 
 export function readTable(block: LooseRecord): TableModel {
   const source = listOf(block.rows);
@@ -39,7 +54,8 @@ export function readTable(block: LooseRecord): TableModel {
   );
   const columns = names.map((column, index) => {
     const filled = rows.map((row) => row[index]).filter((value) => !isEmpty(value));
-    return { ...column, isNumeric: filled.length > 0 && filled.every(isNumber) };
+    const units = new Set(filled.map((value) => figureIn(value)?.unit));
+    return { ...column, isNumeric: units.size === 1 && !units.has(undefined) };
   });
   return { columns, rows };
 }
@@ -59,7 +75,8 @@ export function compareCells(
 ): number {
   if (isEmpty(one) || isEmpty(other))
     return (Number(isEmpty(one)) - Number(isEmpty(other))) * (isDescending ? -1 : 1);
-  return isNumeric ? Number(one) - Number(other) : words.compare(cellText(one), cellText(other));
+  const [first, second] = isNumeric ? [figureIn(one), figureIn(other)] : [];
+  return first && second ? first.number - second.number : words.compare(cellText(one), cellText(other));
 }
 
 /** A long table scrolls within its bounds. */
