@@ -87,7 +87,9 @@ function commandPieces({ name, preview, status }: ToolLine): (Element | string)[
   const nameStart = isFile ? Math.max(subject.lastIndexOf("/"), subject.lastIndexOf("\\")) + 1 : 0;
   if (nameStart > 0 && nameStart < subject.length)
     code.append(el("span", "assistant-tool-folder", { textContent: subject.slice(0, nameStart) }));
-  code.append(subject.slice(nameStart < subject.length ? nameStart : 0));
+  const rest = subject.slice(nameStart < subject.length ? nameStart : 0);
+  // An Arabic name has its ending on the left, as everywhere else.
+  code.append(isFile ? el("bdi", "", { textContent: rest }) : rest);
   const words = wordFor(verb, tenseOf(status), status === "failed");
   return [el("span", "assistant-tool-verb", { textContent: words }), " ", code];
 }
