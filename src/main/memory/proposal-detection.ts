@@ -25,7 +25,7 @@ const READ_CHARS = 8000;
 
 const EDGE_MARKS = /^[ :：,，。.!！?？-]+|(?<![ :：,，。.!！?？-])[ :：,，。.!！?？-]+$/g;
 const REMEMBER_REQUEST =
-  /^(?:(?:请|帮我)?记住|(?:please )?remember\b(?: that\b)?|(?:من فضلك )?تذك[ّ]?ر(?: (?:أن|بأن))?(?!\p{L}))/iu;
+  /^(?:(?:请|帮我)?记住|(?:please )?remember\b(?: that\b)?|(?:من فضلك )?تذك[ّ]?ر(?: ب?[أا]ن)?(?!\p{L}))/iu;
 /**
  * The plainest ways to state a rule for all that follows, up to the end of the sentence: the next one may be the task.
  * "下次家长会改到十号" and "三年以后" state none. Any other wording is left to the model, which has a tool for it.

@@ -114,6 +114,7 @@ describe("proposals", () => {
     ],
     ["من الآن فصاعداً اكتب التقارير بالعربية", "من الآن فصاعداً اكتب التقارير بالعربية", "user_correction"],
     ["تذكّر أن الفندق يدفع متأخراً", "الفندق يدفع متأخراً", "explicit_remember"],
+    ["تذكر ان اسعارنا شامله الضريبه", "اسعارنا شامله الضريبه", "explicit_remember"],
     ["以后周报都按这个格式", "以后周报都按这个格式: «Title, then three points»", "user_correction"],
     ["Remembered that thing from yesterday?"],
     ["记住：用中文"],
