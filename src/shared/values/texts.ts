@@ -59,7 +59,7 @@ export function writtenNumber(text: string): number | null {
 }
 
 /**
- * A text as it is compared with what a person looks for. They leave out accents and hamzas, and write digits and the last
+ * A text as it is compared with what a person looks for. They leave out accents and hamzas, and write figures and the last
  * letter of an Arabic word in one of two ways. Each character stays one, so a place found here is its place in the text.
  */
 export const forSearch = (text: string): string =>
@@ -68,6 +68,8 @@ export const forSearch = (text: string): string =>
     .replace(/[\u0660-\u0669\u06f0-\u06f9]/g, (digit) => String(digit.charCodeAt(0) % 16))
     .replaceAll("\u0629", "\u0647")
     .replaceAll("\u0649", "\u064a")
+    .replaceAll("\u066b", ".")
+    .replaceAll("\u066c", ",")
     .toLowerCase();
 
 /** Arabic and Hebrew are mostly written without these. The vowel signs of Hindi or Thai belong to their words. */

@@ -93,7 +93,7 @@ describe("rows", () => {
     store.append("a", say(`${"Filler. ".repeat(200)}The Northharbour tariff rises.`));
     store.append("a", say("Northharbour again"));
     store.append("b", say("请把季度报告发给我"));
-    store.append("c", say("المتأخر على الشقة ٦٤٠٠ ريال"));
+    store.append("c", say("المتأخر على الشقة ٦٬٤٠٠ ريال"));
     const found = async (text: string, sessionId?: string) =>
       (await store.findSaid(text, { sessionId, isWanted })).map((hit) => [hit.sessionId, hit.line]);
     expect(await found("northharb")).toEqual([["a", "Northharbour again"]]);
@@ -101,7 +101,7 @@ describe("rows", () => {
       ["a", expect.stringMatching(/^….*Northharbour tariff rises\.$/)],
     ]);
     expect(await found("报告")).toEqual([["b", "请把季度报告发给我"]]);
-    expect(await found("المتاخر 6400")).toEqual([["c", "المتأخر على الشقة ٦٤٠٠ ريال"]]);
+    expect(await found("المتاخر 6,400")).toEqual([["c", "المتأخر على الشقة ٦٬٤٠٠ ريال"]]);
     expect(await found("northharbour", "a")).toHaveLength(2);
     expect([await found("northharbour", "b"), await found(" ")]).toEqual([[], []]);
   });

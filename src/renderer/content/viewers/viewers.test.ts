@@ -74,7 +74,7 @@ test("a document opens whatever its name, zooms within its limits and finds word
   await page.keyboard.press("Shift+Enter");
   await expect.poll(place).toEqual(["3 / 3", "5"]);
   await page.keyboard.press("Control+a");
-  await page.keyboard.insertText("الاستشارة (مرحلة 1)");
+  await page.keyboard.insertText("الاستشاره (مرحله ١)");
   await expect.poll(place).toEqual(["1 / 1", "3"]);
   await page.keyboard.press("Escape");
   expect(await viewer.count()).toBe(0);
