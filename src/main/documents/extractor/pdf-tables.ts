@@ -122,8 +122,45 @@ function columnsOf(run: readonly Line[]): Column[] {
     };
     columns = [...columns.filter((column) => !met.includes(column)), joined];
   }
-  return columns.sort((one, other) => one.left - other.left).reduceRight(withHeadAdopted, []);
+  columns.sort((one, other) => one.left - other.left);
+  return withHeadsPaired(columns, run[0]).reduceRight(withHeadAdopted, []);
 }
+
+/**
+ * A head that is centred above short texts stands beside them. Between two columns whose head stands above its cells,
+ * as many heads as columns without one belong together in their order.
+ */
+function withHeadsPaired(columns: readonly Column[], head: Line | undefined): Column[] {
+  if (!head) return [...columns];
+  const paired: Column[] = [];
+  let open: Column[] = [];
+  const close = () => {
+    const heads = open.filter(({ lines }) => lines.includes(head));
+    const bodies = open.filter(({ lines }) => !lines.includes(head));
+    const pairs = bodies.map((body, index): Column => {
+      const own = heads[index] ?? body;
+      const [left, right] = [Math.min(body.left, own.left), Math.max(body.right, own.right)];
+      return { left, right, lines: [head, ...body.lines] };
+    });
+    const isClear =
+      heads.length === bodies.length && pairs.every((pair, index) => !overlapsNext(pair, pairs[index + 1]));
+    paired.push(...(isClear ? pairs : open));
+    open = [];
+  };
+  for (const column of columns) {
+    const isWhole = column.lines.includes(head) && column.lines.length > 1;
+    if (!isWhole) open.push(column);
+    else {
+      close();
+      paired.push(column);
+    }
+  }
+  close();
+  return paired;
+}
+
+const overlapsNext = (column: Column, next: Column | undefined) =>
+  next !== undefined && overlap(column, next);
 
 /** A head that is set to the left need not overlap the numbers below it, which are set to the right. */
 function withHeadAdopted([next, ...further]: Column[], column: Column): Column[] {

@@ -171,6 +171,14 @@ test("a head whose letters move together stands above its own column", async () 
   expect(await read(rows, { columnWidth: 18.8 })).toContain("| NO | SUM |\n");
 });
 
+test("a head that is centred over short cells stands above them", async () => {
+  const centred = (word: string) => `) Tj 50 0 Td (${word}) Tj -50 0 Td (`;
+  const rows = [["NAME", "SUM", "COIN"].map(centred), ["INK", "2", "30"], ["PENS", "1", "2"]];
+  expect(await read(rows, { columnWidth: 130 })).toContain(
+    "| NAME | SUM | COIN |\n| --- | --- | --- |\n| INK | 2 | 30 |",
+  );
+});
+
 test("the words of a head that are drawn one by one stand above their columns", async () => {
   const head = ["NO) Tj 20 0 Td (M", "SUM) Tj 29.7 0 Td (N", "ON"];
   const figures = [1, 2, 3].map((row) => [`${row}${row}1`, `${row}${row}2`, `${row}3`]);
