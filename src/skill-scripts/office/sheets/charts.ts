@@ -49,6 +49,11 @@ const CM_PER_CHARACTER = 0.19;
 const USUAL_COLUMN_WIDTH = 9;
 /** What an upright A4 page has between its margins. */
 const PAGE_WIDTH_CM = 17;
+const LANDSCAPE_CM = [25.5, 16.5] as const;
+const USUAL_ROW_POINTS = 15;
+const POINTS_PER_CM = 72 / 2.54;
+/** More would make the letters too small. */
+const MAX_PAGES_ON_ONE = 1.6;
 /** What may stand between the rows of a sheet and its drawing. Excel refuses another order. */
 const BEFORE_DRAWING =
   /^(?:sheetData|sheetCalcPr|sheetProtection|protectedRanges|scenarios|autoFilter|sortState|dataConsolidate|customSheetViews|mergeCells|phoneticPr|conditionalFormatting|dataValidations|hyperlinks|printOptions|pageMargins|pageSetup|headerFooter|rowBreaks|colBreaks|customProperties|cellWatches|ignoredErrors|smartTags)$/;
@@ -73,7 +78,9 @@ export async function addChart(
   const id = await addLink(workbook, drawing, { type: `${LINKS}/chart`, target: pathFrom(drawing, name) });
   const page = await workbook.part(drawing);
   const [width, height] = sizeOf(chart, figures);
-  await turnPage(workbook, parts.get(place.sheet) ?? "", { before: place.column, width });
+  const sheet = parts.get(place.sheet) ?? "";
+  await turnPage(workbook, sheet, { before: place.column, width });
+  await fitOnPage(workbook, sheet, { place, width, height });
   const text = anchorText({ width, height }, { place, id, number });
   const anchor = new DOMParser().parseFromString(text, "text/xml").documentElement;
   if (anchor) page.documentElement?.appendChild(page.importNode(anchor, true));
@@ -281,16 +288,44 @@ async function turnPage(
 ): Promise<void> {
   const xml = await workbook.text(sheet);
   if (!/<(?:\w+:)?pageSetUpPr\b[^>]*\bfitToPage="(?:1|true)"/.test(xml)) return;
-  const widths = Array<number>(before - 1).fill(USUAL_COLUMN_WIDTH);
-  for (const [column] of xml.matchAll(/<(?:\w+:)?col\s[^>]*>/g)) {
+  if (widthBefore(xml, before) + width <= PAGE_WIDTH_CM) return;
+  workbook.write(sheet, xml.replace(/(<(?:\w+:)?pageSetup\b[^>]*\borientation=")portrait"/, '$1landscape"'));
+}
+
+/** In cm. */
+function widthBefore(xml: string, column: number): number {
+  const widths = Array<number>(column - 1).fill(USUAL_COLUMN_WIDTH);
+  for (const [one] of xml.matchAll(/<(?:\w+:)?col\s[^>]*>/g)) {
     const [from = 0, to = 0, own = 0] = ["min", "max", "width"].map((name) =>
-      Number(new RegExp(`\\b${name}="([\\d.]+)"`).exec(column)?.[1] ?? 0),
+      Number(new RegExp(`\\b${name}="([\\d.]+)"`).exec(one)?.[1] ?? 0),
     );
     if (own) widths.fill(own, from - 1, to);
   }
-  const left = CM_PER_CHARACTER * widths.reduce((sum, one) => sum + one, 0);
-  if (left + width <= PAGE_WIDTH_CM) return;
-  workbook.write(sheet, xml.replace(/(<(?:\w+:)?pageSetup\b[^>]*\borientation=")portrait"/, '$1landscape"'));
+  return CM_PER_CHARACTER * widths.reduce((sum, one) => sum + one, 0);
+}
+
+/** The end of a page would cut through the chart. A sheet that is little longer than its page is set on one instead. */
+async function fitOnPage(
+  workbook: OfficePackage,
+  sheet: string,
+  { place, width, height }: { place: Place; width: number; height: number },
+): Promise<void> {
+  const xml = await workbook.text(sheet);
+  const isLandscape = /<(?:\w+:)?pageSetup\b[^>]*\borientation="landscape"/.test(xml);
+  const [pageWidth, pageHeight] = isLandscape ? LANDSCAPE_CM : [PAGE_WIDTH_CM, LANDSCAPE_CM[0]];
+  const pageEnd = pageHeight / Math.min(1, pageWidth / (widthBefore(xml, place.column) + width));
+  const usual = Number(/\bdefaultRowHeight="([\d.]+)"/.exec(xml)?.[1] ?? USUAL_ROW_POINTS);
+  const heights: number[] = [];
+  scanSheet(xml, { row: (row) => (heights[row.row] = Number(attributeOf(row, "ht") ?? usual)) });
+  const heightOf = (rows: number) =>
+    Array.from({ length: rows }, (_, index) => heights[index + 1] ?? usual).reduce(
+      (sum, one) => sum + one,
+      0,
+    ) / POINTS_PER_CM;
+  const [top, end] = [heightOf(place.row - 1), heightOf(Math.max(0, heights.length - 1))];
+  const isCut = top < pageEnd && top + height > pageEnd;
+  if (isCut && Math.max(end, top + height) <= MAX_PAGES_ON_ONE * pageEnd)
+    workbook.write(sheet, xml.replace(/(<(?:\w+:)?pageSetup\b[^>]*\bfitToHeight=")0"/, '$11"'));
 }
 
 function anchorText(

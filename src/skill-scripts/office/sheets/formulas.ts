@@ -21,6 +21,30 @@ export function shiftedFormula(formula: string, columns: number, rows: number): 
   });
 }
 
+/**
+ * What a column of formulas becomes in a further row, `distance` rows behind the second of two neighbours. A reference
+ * that is the same in both stays, with or without its `$`, as the total in a column of shares. Null where the two are
+ * not alike.
+ */
+export function continuedFormula(
+  [first, second]: readonly [first: string, second: string],
+  step: number,
+  distance: number,
+): string | null {
+  const split = (formula: string) => [...formula.matchAll(TOKENS)].map(([token]) => token);
+  const [before, after] = [split(first), split(second)];
+  let index = 0;
+  let isAlike = before.length === after.length;
+  const rest = (formula: string) => formula.replace(TOKENS, "_");
+  const next = second.replace(TOKENS, (token) => {
+    const own = before[index++] ?? "";
+    if (own === token) return token;
+    isAlike &&= shiftedFormula(own, 0, step) === token;
+    return shiftedFormula(token, 0, distance);
+  });
+  return isAlike && rest(first) === rest(second) ? next : null;
+}
+
 /** Of several cells, only the first has its formula written out. */
 export const isShared = ({ formula }: SheetCell) => /\bt=["']shared/.test(formula);
 

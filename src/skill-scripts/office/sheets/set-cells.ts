@@ -6,6 +6,7 @@ import { CellStyles, NUMBER_FORMATS } from "./cell-styles.ts";
 import { addChart, chartSchema } from "./charts.ts";
 import { formulasEndingAbove, growCharts, growRules, growTables, refreshPivots } from "./growing-ranges.ts";
 import { formulaWithRows, type Insertion, insertRows, isBelowHeader } from "./inserted-rows.ts";
+import { renameSheet } from "./renamed-sheet.ts";
 import { type Change, type ColumnLook, Sheet } from "./sheet-changes.ts";
 import { cellName, columnNumber, sheetParts, withoutResults } from "./sheet-text.ts";
 
@@ -16,8 +17,9 @@ const LETTERS = /^[a-z]{1,3}$/i;
 const lookSchema = z.strictObject({ like: z.string().regex(LETTERS), format: z.string().optional() });
 const rowsSchema = z.array(z.array(valueSchema).min(1)).min(1);
 const insertSchema = z.strictObject({ insert: rowsSchema });
+const renameSchema = z.strictObject({ rename: z.string() });
 const changesSchema = z
-  .record(z.string(), z.union([valueSchema, lookSchema, chartSchema, insertSchema, rowsSchema]))
+  .record(z.string(), z.union([valueSchema, lookSchema, chartSchema, insertSchema, renameSchema, rowsSchema]))
   .refine((changes) => Object.keys(changes).length > 0, "expected at least one cell");
 
 type Rows = z.infer<typeof rowsSchema>;
@@ -43,6 +45,9 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
   const content = await readFile(source);
   const workbook = await OfficePackage.open(content, source);
   const parts = await sheetParts(workbook);
+  const names = Object.entries(asked).flatMap(([name, given]) =>
+    isRename(given) ? [[sheetNamed(name, [...parts.keys()]), given.rename] as const] : [],
+  );
   const requests = requestsBySheet(asked, [...parts.keys()]);
   for (const insertion of [...requests.values()].flatMap(({ insertions }) => insertions)) {
     insertion.isFirst = isBelowHeader(await workbook.text(parts.get(insertion.sheet) ?? ""), insertion.row);
@@ -84,12 +89,17 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
   const changed = await Promise.all((count ? [...parts.values()] : []).map((part) => workbook.text(part)));
   const charts = [...requests.values()].flatMap((request) => request.charts);
   for (const chart of charts) await addChart(workbook, parts, chart, styles);
+  const oldNameInTexts: string[] = [];
+  for (const [from, to] of names) oldNameInTexts.push(...(await renameSheet(workbook, from, to)));
   await askToCompute(workbook);
   return {
     ...(await writeOutput(output, await workbook.save(), output === source ? content : undefined)),
     set: count,
     ...(changed.some((xml) => FORMULA.test(xml)) && { recalcNeeded: true }),
     ...(charts.length && { chartsAdded: charts.length }),
+    ...(names.length && { sheetsRenamed: names.length }),
+    ...(oldNameInTexts.length && { oldNameInTexts: oldNameInTexts.slice(0, MAX_LISTED) }),
+    ...(names.length && workbook.has("xl/vbaProject.bin") && { macrosMayNeedTheOldName: true }),
     ...(filledDown.length && { formulasFilledDown: filledDown }),
     ...(formulasReplaced.length && { formulasReplaced }),
     ...(chartsGrown && { chartsGrown }),
@@ -103,10 +113,24 @@ const formatOf = (format: string) => NUMBER_FORMATS[format] ?? format;
 const cellOf = (given: z.infer<typeof valueSchema>) =>
   typeof given === "object" && given ? { ...given, format: formatOf(given.format) } : { value: given };
 
+const isRename = (given: unknown): given is z.infer<typeof renameSchema> =>
+  typeof given === "object" && given !== null && "rename" in given;
+
+function sheetNamed(written: string, sheets: readonly string[]): string {
+  const plain = written
+    .replace(/!$/, "")
+    .replace(/^'(.*)'$/, "$1")
+    .replaceAll("''", "'");
+  const name = sheets.find((one) => one === written || one === plain);
+  if (name) return name;
+  throw refusal("NO_SUCH_SHEET", `There is no sheet "${written}".`, { sheets });
+}
+
 /** A list of rows begins at the named cell. */
 function requestsBySheet(asked: z.infer<typeof changesSchema>, sheets: readonly string[]) {
   const requests = new Map<string, SheetRequest>();
   for (const [place, given] of Object.entries(asked)) {
+    if (isRename(given)) continue;
     const [, written, letters = "", digits] = PLACE.exec(place.trim()) ?? [];
     const name = written?.replace(/^'(.*)'$/, "$1").replaceAll("''", "'");
     const sheet = name === undefined && sheets.length === 1 ? sheets[0] : sheets.find((one) => one === name);

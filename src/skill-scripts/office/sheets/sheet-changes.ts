@@ -2,7 +2,7 @@ import { escapeXml } from "../../../shared/xml-text/index.ts";
 import { textWidth } from "../look.ts";
 import { refusal } from "../office-call.ts";
 import type { CellStyles } from "./cell-styles.ts";
-import { isShared, SheetFormulas, shiftedFormula } from "./formulas.ts";
+import { continuedFormula, isShared, SheetFormulas } from "./formulas.ts";
 import {
   attributeOf,
   cellName,
@@ -171,8 +171,8 @@ export class Sheet {
         if (given.has(cellName(column, row)) || !this.#isContinued(column, row)) return [];
         const further = rowBeyond(last, row);
         const [above, before] = [last, further].map((one) => this.#formulas.textOf({ column, row: one }));
-        const goesOn = above && before && shiftedFormula(before, 0, last - further) === above;
-        return [{ column, row, value: goesOn ? `=${shiftedFormula(above, 0, row - last)}` : null }];
+        const next = above && before && continuedFormula([before, above], last - further, row - last);
+        return [{ column, row, value: next ? `=${next}` : null }];
       }),
     );
   }

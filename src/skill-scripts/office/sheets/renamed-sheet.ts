@@ -1,0 +1,68 @@
+/* A sheet's new name, and all that names the sheet. */
+import { decodeXml, escapeXml } from "../../../shared/xml-text/index.ts";
+import { refusal } from "../office-call.ts";
+import { elementsIn, type OfficePackage } from "../office-package.ts";
+import { cellName, scanSheet, sheetParts } from "./sheet-text.ts";
+
+/** Quoted texts, and what stands before "!": a sheet, or the first and the last of several. */
+const TOKENS =
+  /"(?:[^"]|"")*"|('(?:[^']|'')*'|(?<![\p{L}\p{N}_.\]#])[\p{L}\p{N}_.]+(?::[\p{L}\p{N}_.]+)?)!/gu;
+const FORMULAS = /(<(?:[\w.-]+:)?(?:f|formula[12]?|\w+Formula)(?:\s[^>]*)?>)([^<]+)/g;
+const LINKS = /(<(?:[\w.-]+:)?hyperlink\b[^>]*?\slocation=")([^"]+)/g;
+const NAMES = /(<(?:[\w.-]+:)?definedName\b[^>]*>)([^<]+)/g;
+/** Excel's own rules. */
+const NO_NAME = /^$|^'|'$|[:\\/?*[\]]|^history$|.{32}/i;
+
+const isSame = (one: string, other: string) => one.toLowerCase() === other.toLowerCase();
+
+export function formulaWithSheet(formula: string, from: string, to: string): string {
+  return formula.replace(TOKENS, (token, written?: string) => {
+    // Of another file.
+    if (!written || written.includes("[")) return token;
+    const names = written
+      .replace(/^'(.*)'$/, "$1")
+      .replaceAll("''", "'")
+      .split(":");
+    if (!names.some((name) => isSame(name, from))) return token;
+    const renamed = names.map((name) => (isSame(name, from) ? to : name)).join(":");
+    return `'${renamed.replaceAll("'", "''")}'!`;
+  });
+}
+
+/** Answers the cells whose formula has the old name in a quoted text, as `INDIRECT` takes it. */
+export async function renameSheet(workbook: OfficePackage, from: string, to: string): Promise<string[]> {
+  const parts = await sheetParts(workbook);
+  if (NO_NAME.test(to) || [...parts.keys()].some((name) => name !== from && isSame(name, to)))
+    throw refusal(
+      "NO_SHEET_NAME",
+      `"${to}" cannot be a sheet's name: it has at most 31 characters, none of : \\ / ? * [ ], and no other sheet has it.`,
+    );
+  const follow = (_: string, before: string, text: string) =>
+    before + escapeXml(formulaWithSheet(decodeXml(text), from, to));
+  for (const name of workbook.names(/^xl\/(?:worksheets|chartsheets|charts|tables)\/[^/]+\.xml$/))
+    workbook.write(name, (await workbook.text(name)).replace(FORMULAS, follow).replace(LINKS, follow));
+  const book = (await workbook.text("xl/workbook.xml")).replace(NAMES, follow);
+  workbook.write("xl/workbook.xml", book);
+  for (const sheet of elementsIn(await workbook.part("xl/workbook.xml"), "sheet"))
+    if (sheet.getAttribute("name") === from) sheet.setAttribute("name", to);
+  for (const name of workbook.names(/^xl\/pivotCache\/pivotCacheDefinition\d*\.xml$/))
+    for (const source of elementsIn(await workbook.part(name), "worksheetSource"))
+      if (isSame(source.getAttribute("sheet") ?? "", from) && !source.hasAttribute("r:id"))
+        source.setAttribute("sheet", to);
+  return await textsNaming(workbook, from);
+}
+
+async function textsNaming(workbook: OfficePackage, name: string): Promise<string[]> {
+  const found: string[] = [];
+  for (const [sheet, part] of await sheetParts(workbook))
+    scanSheet(await workbook.text(part), {
+      cell: ({ formula, column, row }) => {
+        const texts = formula
+          ? (decodeXml(formula.replace(/^<[^>]*>/, "")).match(/"(?:[^"]|"")*"/g) ?? [])
+          : [];
+        if (texts.some((text) => text.toLowerCase().includes(name.toLowerCase())))
+          found.push(`${sheet}!${cellName(column, row)}`);
+      },
+    });
+  return found;
+}
