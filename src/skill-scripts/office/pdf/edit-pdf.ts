@@ -1,6 +1,13 @@
 import { degrees, PDFDocument, type PDFPage } from "pdf-lib";
 import * as z from "zod";
-import { type OfficeCall, officeCommand, pageNumbers, readJson, writeOutput } from "../office-call.ts";
+import {
+  type OfficeCall,
+  officeCommand,
+  pageNumbers,
+  readJson,
+  refusal,
+  writeOutput,
+} from "../office-call.ts";
 import { loadPicture, type Picture } from "../picture.ts";
 import { blacken } from "./blackened-pdf.ts";
 import type { Drawing } from "./drawing.ts";
@@ -9,7 +16,7 @@ import { shrink } from "./smaller-pdf.ts";
 
 const place = {
   pages: z.coerce.string().optional(),
-  /** In points from the top left of the page as it is shown. Without them the stamp is centred. */
+  /** In points from the top left of the page as it is shown, or below 0 from the bottom right. Else it is centred. */
   x: z.number().optional(),
   y: z.number().optional(),
   opacity: z.number().min(0).max(1).default(1),
@@ -90,22 +97,29 @@ async function stamp(call: OfficeCall) {
     ),
   );
   const count = pdf.getPageCount();
+  const offPage = new Set<number>();
   const overlays = pdf.getPages().flatMap((page, index) => {
     const own = stamps.filter(({ pages }) => !pages || pageNumbers(pages, count).includes(index + 1));
     const { size, placing } = shownFrameOf(page);
     const draw = (drawing: Drawing) => {
-      for (const one of own)
-        if ("text" in one)
-          drawText(drawing, {
-            ...one,
-            text: one.text.replaceAll("{page}", `${index + 1}`).replaceAll("{pages}", `${count}`),
-          });
-        else drawPicture(drawing, one);
+      for (const one of own) {
+        const text =
+          "text" in one && one.text.replaceAll("{page}", `${index + 1}`).replaceAll("{pages}", `${count}`);
+        const isOnPage =
+          "text" in one ? drawText(drawing, { ...one, text: text || "" }) : drawPicture(drawing, one);
+        if (!isOnPage) offPage.add(index + 1);
+      }
     };
     const text = own.map((one) => ("text" in one ? one.text : "")).join("");
     return own.length ? { ...size, text, draw, page, placing } : [];
   });
   const embedded = await embedOverlays(pdf, overlays, call.env);
+  if (offPage.size)
+    throw refusal(
+      "OFF_PAGE",
+      "Nothing was written: on these pages a stamp does not fit. Pages may differ in size, so count from the bottom right with an x and y below 0.",
+      { pages: [...offPage] },
+    );
   embedded.forEach((overlay, index) => {
     overlays[index]?.page.drawPage(overlay, overlays[index].placing);
   });
@@ -126,22 +140,28 @@ function shownFrameOf(page: PDFPage) {
   };
 }
 
-function drawText(drawing: Drawing, stamp: z.infer<typeof textStampSchema>): void {
+/** Answers whether it is on the page. */
+function drawText(drawing: Drawing, stamp: z.infer<typeof textStampSchema>): boolean {
   const { text, size, color, opacity } = stamp;
   drawing.save().fontSize(size).fillColor(`#${color}`, opacity);
   const box = { width: drawing.widthOfString(text), height: drawing.currentLineHeight() };
-  const [left, top] = turnAround(drawing, stamp, box);
+  const { left, top, isOnPage } = turnAround(drawing, stamp, box);
   drawing.text(text, left, top, { lineBreak: false }).restore();
+  return isOnPage;
 }
 
 function drawPicture(
   drawing: Drawing,
   stamp: z.infer<typeof pictureStampSchema> & { readonly picture: Picture },
-): void {
+): boolean {
   const { picture, width, opacity } = stamp;
   drawing.save().opacity(opacity);
-  const [left, top] = turnAround(drawing, stamp, { width, height: (width * picture.height) / picture.width });
+  const { left, top, isOnPage } = turnAround(drawing, stamp, {
+    width,
+    height: (width * picture.height) / picture.width,
+  });
   drawing.image(picture.data, left, top, { width }).restore();
+  return isOnPage;
 }
 
 /** Answers where the stamp's box begins. */
@@ -149,8 +169,18 @@ function turnAround(
   drawing: Drawing,
   { x, y, angle }: { x?: number | undefined; y?: number | undefined; angle: number },
   { width, height }: { width: number; height: number },
-): [left: number, top: number] {
-  const [left, top] = [x ?? (drawing.page.width - width) / 2, y ?? (drawing.page.height - height) / 2];
+): { left: number; top: number; isOnPage: boolean } {
+  const startOf = (given: number | undefined, size: number, whole: number) => {
+    if (given === undefined) return (whole - size) / 2;
+    return given < 0 ? whole + given - size : given;
+  };
+  const { page } = drawing;
+  const [left, top] = [startOf(x, width, page.width), startOf(y, height, page.height)];
   drawing.rotate(-angle, { origin: [left + width / 2, top + height / 2] });
-  return [left, top];
+  // The white around a picture or a line may stand over, and so may the ends of a large one that is turned.
+  const [across, down] = angle ? [width / 2, height / 2] : [width / 10, height / 3];
+  const isWithin = (start: number, size: number, whole: number, spare: number) =>
+    start >= -spare && start + size <= whole + spare;
+  const isOnPage = isWithin(left, width, page.width, across) && isWithin(top, height, page.height, down);
+  return { left, top, isOnPage };
 }
