@@ -14,6 +14,8 @@ export interface Picture {
   /** As it is shown at its own size. */
   readonly width: number;
   readonly height: number;
+  /** The text gives its width. */
+  readonly isSized?: boolean;
 }
 
 /** Any picture, an SVG too, in a format that all office programs show. It lies beside `source`, or in `cwd`. */

@@ -2,6 +2,7 @@ import { COLOURS, hasChinese } from "../look.ts";
 import { officeCommand, refusal, writeOutput } from "../office-call.ts";
 import { fitInto, type Picture } from "../picture.ts";
 import {
+  type Align,
   type Block,
   type Manuscript,
   NO_FOOTER,
@@ -47,8 +48,11 @@ interface Setting {
   readonly bold?: boolean;
   readonly indent?: number;
   readonly after?: number;
-  readonly align?: "center";
+  readonly align?: Align | undefined;
 }
+
+/** Of the room beside a text or a picture, the part that stands before it. */
+const BEFORE = { left: 0, center: 0.5, right: 1 } as const;
 
 const SCRIPT_SCALE = 0.65;
 /** From the top of the line to the foot of a subscript, in parts of the text's size. */
@@ -76,12 +80,17 @@ class Typesetter {
 
   /** Answers the number of pages. */
   setAll(): number {
-    const { title, subtitle, byline, accent, blocks } = this.#manuscript;
+    const { title, subtitle, byline, accent, blocks, titleAlign: align } = this.#manuscript;
     this.#drawing.addPage();
     if (title) {
-      this.#text([{ text: title }], { scale: TYPE_SCALE.title, colour: accent, bold: true, after: 4 });
-      this.#text([{ text: subtitle }], { scale: TYPE_SCALE.subtitle, colour: COLOURS.quiet, after: 4 });
-      this.#text([{ text: byline }], { scale: TYPE_SCALE.small, colour: COLOURS.quiet, after: 4 });
+      this.#text([{ text: title }], { scale: TYPE_SCALE.title, colour: accent, bold: true, after: 4, align });
+      this.#text([{ text: subtitle }], {
+        scale: TYPE_SCALE.subtitle,
+        colour: COLOURS.quiet,
+        after: 4,
+        align,
+      });
+      this.#text([{ text: byline }], { scale: TYPE_SCALE.small, colour: COLOURS.quiet, after: 4, align });
       this.#rule(accent, 1);
       this.#drawing.y += 14;
     }
@@ -99,7 +108,8 @@ class Typesetter {
       if (drawing.y > this.#manuscript.page.margin) drawing.y += block.level === 1 ? 10 : 5;
       drawing.outline.addItem(plainText(block.spans));
       const colour = block.level < 3 ? accent : COLOURS.text;
-      this.#text(block.spans, { scale: headingScale(block.level), colour, bold: true, after: 5 });
+      const { align } = block;
+      this.#text(block.spans, { scale: headingScale(block.level), colour, bold: true, after: 5, align });
     } else if (block.kind === "item") {
       this.#makeRoom(size * 3);
       const [top, indent] = [drawing.y, LIST_INDENT_POINTS * (block.level + 1)];
@@ -113,11 +123,11 @@ class Typesetter {
         indent,
         after: next?.kind === "item" ? 3 : 8,
       });
-    } else if (block.kind === "paragraph") this.#text(block.spans, {});
+    } else if (block.kind === "paragraph") this.#text(block.spans, { align: block.align });
     else if (block.kind === "quote" || block.kind === "code")
       this.#aside(block.spans, block.kind === "quote" ? accent : COLOURS.line);
     else if (block.kind === "table") this.#table(block);
-    else if (block.kind === "picture") this.#picture(block.picture, block.caption);
+    else if (block.kind === "picture") this.#picture(block);
     else if (block.kind === "pageBreak") drawing.addPage();
     else {
       this.#rule(COLOURS.line);
@@ -135,16 +145,20 @@ class Typesetter {
     // The library loses a line's end between two pieces of continued text, so each line is a text of its own.
     const size = this.#manuscript.size * scale;
     for (const line of linesOf(spans)) {
-      drawing.x = this.#left + indent;
+      // The library aligns each piece of a line by itself.
+      const isPieced = align && line.length > 1;
+      const room = isPieced ? this.#width - indent - this.#widthOf(line, size, bold) : 0;
+      const before = Math.max(0, room) * BEFORE[align ?? "left"];
+      drawing.x = this.#left + indent + before;
       line.forEach(({ text, link, strike, script, ...marks }, index) => {
         drawing
           .font(fontOf({ bold, ...marks }))
           .fontSize(script ? size * SCRIPT_SCALE : size)
           .fillColor(`#${link ? this.#manuscript.accent : colour}`)
           .text(text, {
-            width: this.#width - indent,
+            width: this.#width - indent - before,
             lineGap: this.#lineGap,
-            align,
+            align: isPieced ? "left" : align,
             link: link ?? null,
             underline: Boolean(link),
             strike: Boolean(strike),
@@ -155,6 +169,17 @@ class Typesetter {
       });
     }
     drawing.y += after;
+  }
+
+  #widthOf(line: readonly Span[], size: number, bold = false): number {
+    const widths = line.map(({ text, script, ...marks }) =>
+      this.#drawing
+        .font(fontOf({ bold, ...marks }))
+        .fontSize(script ? size * SCRIPT_SCALE : size)
+        .widthOfString(text),
+    );
+    // A hair more, or the last word would go to a line of its own.
+    return widths.reduce((sum, width) => sum + width, 1);
   }
 
   /** Indented, behind a bar. */
@@ -183,29 +208,30 @@ class Typesetter {
   }
 
   #sizeOf(picture: Picture) {
+    const { page } = this.#manuscript;
     return fitInto(
       picture,
       Math.min(picture.width * 0.75, this.#width),
-      this.#manuscript.page.height * MAX_PICTURE_SHARE,
+      picture.isSized ? page.height - 2 * page.margin - 40 : page.height * MAX_PICTURE_SHARE,
     );
   }
 
-  #picture(picture: Picture, caption: string): void {
+  #picture({ picture, caption, align = "center" }: Extract<Block, { kind: "picture" }>): void {
     const size = this.#sizeOf(picture);
     this.#makeRoom(size.height + 30);
     const top = this.#drawing.y;
-    this.#drawing.image(picture.data, this.#left + (this.#width - size.width) / 2, top, size);
+    this.#drawing.image(picture.data, this.#left + (this.#width - size.width) * BEFORE[align], top, size);
     this.#drawing.y = top + size.height + 8;
     this.#text([{ text: caption }], {
       scale: TYPE_SCALE.small,
       colour: COLOURS.quiet,
-      align: "center",
+      align,
       after: 12,
     });
   }
 
   /** The header stands again on each further page. */
-  #table({ rows, columns, scale, padding: across }: TableBlock): void {
+  #table({ rows, hasHeader, columns, scale, padding: across }: TableBlock): void {
     const drawing = this.#drawing;
     const { accent, size } = this.#manuscript;
     const { down } = CELL_PADDING_POINTS;
@@ -213,7 +239,7 @@ class Typesetter {
       let left = this.#left;
       const cells = columns.map(({ share, align }, column) => {
         const spans = row[column] ?? [];
-        const font = fontOf({ bold: index === 0 || spans.every(({ bold }) => bold) });
+        const font = fontOf({ bold: (hasHeader && index === 0) || spans.every(({ bold }) => bold) });
         const [text, options] = [plainText(spans), { width: share * this.#width - 2 * across, align }];
         const height = drawing
           .font(font)
@@ -224,7 +250,7 @@ class Typesetter {
       });
       return {
         cells,
-        isHeader: index === 0,
+        isHeader: hasHeader && index === 0,
         height: Math.max(...cells.map(({ height }) => height)) + 2 * down,
       };
     });
@@ -233,13 +259,15 @@ class Typesetter {
       if (isHeader) drawing.rect(this.#left, top, this.#width, height).fill(`#${accent}`);
       drawing.fillColor(`#${isHeader ? COLOURS.paper : COLOURS.text}`);
       for (const cell of cells)
-        drawing.font(cell.font).text(cell.text, cell.left, top + (height - cell.height) / 2, cell.options);
+        drawing
+          .font(cell.font)
+          .text(cell.text, cell.left, top + (hasHeader ? (height - cell.height) / 2 : down), cell.options);
       if (drawing.page === page) drawing.y = top + height;
-      this.#rule(COLOURS.line);
+      if (hasHeader) this.#rule(COLOURS.line);
     };
     this.#makeRoom(measured.slice(0, 3).reduce((sum, { height }) => sum + height, 0));
     for (const row of measured) {
-      if (this.#makeRoom(row.height) && measured[0] && !row.isHeader) draw(measured[0]);
+      if (this.#makeRoom(row.height) && measured[0]?.isHeader && !row.isHeader) draw(measured[0]);
       draw(row);
     }
     drawing.y += 12;

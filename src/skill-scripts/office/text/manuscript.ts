@@ -34,9 +34,11 @@ export interface Span {
 
 export interface TableBlock {
   readonly kind: "table";
-  /** The first is the header. */
+  /** The first is the header, if it has one. */
   readonly rows: readonly (readonly Span[])[][];
-  readonly columns: readonly { readonly share: number; readonly align: "left" | "center" | "right" }[];
+  /** Without one it only sets things side by side, such as two signatures, and shows no lines. */
+  readonly hasHeader: boolean;
+  readonly columns: readonly { readonly share: number; readonly align: Align }[];
   /** Of its letters, as a multiple of the running text's. */
   readonly scale: number;
   /** On each side of a cell's text, in points. */
@@ -54,10 +56,17 @@ export interface ItemBlock {
   readonly isDone: boolean | null;
 }
 
+export type Align = "left" | "center" | "right";
+
+/** Where the text says so. */
+interface Aligned {
+  readonly align?: Align;
+}
+
 export type Block =
-  | { readonly kind: "heading"; readonly level: number; readonly spans: readonly Span[] }
-  | { readonly kind: "paragraph" | "quote" | "code"; readonly spans: readonly Span[] }
-  | { readonly kind: "picture"; readonly picture: Picture; readonly caption: string }
+  | ({ readonly kind: "heading"; readonly level: number; readonly spans: readonly Span[] } & Aligned)
+  | ({ readonly kind: "paragraph" | "quote" | "code"; readonly spans: readonly Span[] } & Aligned)
+  | ({ readonly kind: "picture"; readonly picture: Picture; readonly caption: string } & Aligned)
   | { readonly kind: "rule" | "pageBreak" }
   | ItemBlock
   | TableBlock;
@@ -98,6 +107,8 @@ export interface Manuscript extends z.infer<typeof settingsSchema> {
   readonly text: string;
   /** Author and date. */
   readonly byline: string;
+  /** Of the title and what belongs to it. */
+  readonly titleAlign?: Align | undefined;
   /** For the answer of whoever writes the document: the HTML tags that stand in it as they are written. */
   readonly warning: { readonly tagsShownAsText?: readonly string[] };
   /** In points, as the page is held. */
@@ -107,9 +118,52 @@ export interface Manuscript extends z.infer<typeof settingsSchema> {
 const PICTURE =
   /^!\[((?:[^[\]\n]|\[[^[\]\n]*\])*)\]\( *((?:[^()<>"\n]|\([^()<>"\n]*\))+?\.\w+)(?: +"[^"\n]*")? *\)/;
 
+const ALIGNED = /^<(p|div|center|h[1-6])\b([^>]*)>(.*?)<\/\1>[ \t]*(?:\n+|$)/is;
+const ALIGNMENT = /(?:\balign\s*=\s*["']?|text-align\s*:\s*)(left|center|right)/i;
+const IMAGE_TAG = /^<img\b((?:[^>"']|"[^"]*"|'[^']*')*)>/i;
+
+const tagAttribute = (attributes: string, name: string) => {
+  const [, , text = ""] = new RegExp(`(?<![\\w-])${name}\\s*=\\s*(["'])(.*?)\\1`, "i").exec(attributes) ?? [];
+  return decodeXml(text);
+};
+
 /** Two rules that misread Chinese are changed. A tokenizer that answers false leaves the text to the usual rule. */
 const markdown = new Marked({
   extensions: [
+    {
+      name: "aligned",
+      level: "block",
+      start: (source) => /^<(?:p|div|center|h[1-6])\b/im.exec(source)?.index,
+      tokenizer(source) {
+        const [raw, tag = "", attributes = "", inner = ""] = ALIGNED.exec(source) ?? [];
+        const align = /^center$/i.test(tag) ? "center" : ALIGNMENT.exec(attributes)?.[1]?.toLowerCase();
+        if (!raw || !align) return undefined;
+        // Lines that are set in would read as code.
+        const [, indent = ""] = /^\n*([ \t]*)/.exec(inner) ?? [];
+        const text = inner.replaceAll(`\n${indent}`, "\n").trim();
+        const marks = /^h/i.test(tag) ? `${"#".repeat(Number(tag[1]))} ` : "";
+        return { type: "aligned", raw, align, tokens: this.lexer.blockTokens(marks + text, []) };
+      },
+    },
+    {
+      name: "pictureLine",
+      level: "block",
+      tokenizer(source) {
+        const raw = /^<img\b[^\n]*>[ \t]*(?:\n+|$)/i.exec(source)?.[0];
+        if (!raw) return undefined;
+        return { type: "paragraph", raw, text: raw, tokens: this.lexer.inlineTokens(raw.trim()) };
+      },
+    },
+    {
+      name: "pictureTag",
+      level: "inline",
+      start: (source) => source.search(/<img\b/i),
+      tokenizer(source) {
+        const [raw, attributes = ""] = IMAGE_TAG.exec(source) ?? [];
+        const [href, text, width] = ["src", "alt", "width"].map((name) => tagAttribute(attributes, name));
+        return raw && href ? { type: "image", raw, href, text, width } : undefined;
+      },
+    },
     {
       name: "footnote",
       level: "block",
@@ -219,8 +273,10 @@ export async function readManuscript(
     first.level === 1 &&
     levels().lastIndexOf(1) === 0 &&
     footnotesIn([first]).length === 0;
+  let titleAlign: Align | undefined;
   if (isTitle && [plainText(first.spans), ""].includes(settings.title)) {
     settings.title = plainText(first.spans);
+    titleAlign = first.align;
     blocks.shift();
   }
   const byline = [settings.author, settings.date].filter(Boolean).join("  ·  ");
@@ -237,6 +293,7 @@ export async function readManuscript(
       ...[...blocks.map(wordsOf), ...footnotesIn(blocks).map(plainText)],
     ].join("\n"),
     byline,
+    titleAlign,
     page,
   };
 }
@@ -299,10 +356,28 @@ export const needsWord = ({ blocks, style, contents }: Manuscript) =>
 
 type LoadPicture = (name: string) => Promise<Picture>;
 
+const CAN_BE_ALIGNED = ["heading", "paragraph", "quote", "picture"];
+
+/** In pixels, of which an inch has 96. */
+const UNITS = { px: 1, pt: 96 / 72, cm: 96 / 2.54, mm: 96 / 25.4, in: 96 };
+
+async function pictureOf({ href, width = "" }: Tokens.Generic, load: LoadPicture): Promise<Picture> {
+  const picture = await load(href);
+  const [, number, unit = "px"] = /^([\d.]+)\s*(px|pt|cm|mm|in)?$/i.exec(width.trim()) ?? [];
+  const wanted = Number(number) * UNITS[unit.toLowerCase() as keyof typeof UNITS];
+  if (!(wanted > 0)) return picture;
+  return { ...picture, width: wanted, height: (picture.height * wanted) / picture.width, isSized: true };
+}
+
 async function blocksOf(tokens: readonly Token[], load: LoadPicture, listLevel = 0): Promise<Block[]> {
   const lists = (tokens as readonly MarkedToken[]).map(async (token): Promise<Block[]> => {
     const formula = formulaOf(token);
     if (formula) return [{ kind: "paragraph", spans: [formula] }];
+    const { align } = token as Tokens.Generic;
+    if (align && token.type !== "table")
+      return (await blocksOf((token as Tokens.Generic).tokens ?? [], load)).map((block) =>
+        "align" in block || !CAN_BE_ALIGNED.includes(block.kind) ? block : { ...block, align },
+      );
     switch (token.type) {
       case "heading":
         return [{ kind: "heading", level: token.depth, spans: spansOf(token.tokens) }];
@@ -352,7 +427,7 @@ async function paragraphOf(tokens: readonly Token[], load: LoadPicture): Promise
     if (/[^ \t]/.test(plainText(spans))) blocks.push({ kind: "paragraph", spans });
     for (const token of part as readonly MarkedToken[])
       if (token.type === "image")
-        blocks.push({ kind: "picture", picture: await load(token.href), caption: token.text });
+        blocks.push({ kind: "picture", picture: await pictureOf(token, load), caption: token.text });
   }
   return blocks;
 }
@@ -382,14 +457,53 @@ async function itemsOf(list: Tokens.List, load: LoadPicture, level: number): Pro
 
 async function tableOf({ header, rows: body, align }: Tokens.Table, load: LoadPicture): Promise<TableBlock> {
   for (const token of [header, ...body].flat().flatMap(({ tokens }) => tokens))
-    if (token.type === "image") Object.assign(token, { picture: await load(token.href) });
-  const rows = [header, ...body].map((row) => row.map((cell) => spansOf(cell.tokens)));
+    if (token.type === "image") Object.assign(token, { picture: await pictureOf(token, load) });
+  const hasHeader = header.some(({ text }) => text.trim()) || !body.length;
+  const rows = (hasHeader ? [header, ...body] : body).map((row) => row.map((cell) => spansOf(cell.tokens)));
   const texts = rows.map((row) => row.map(plainText));
   const columns = align.map((given, index) => {
-    const isFigures = isFigureColumn(texts.slice(1).map((row) => row[index] ?? ""));
+    const isFigures = hasHeader && isFigureColumn(texts.slice(1).map((row) => row[index] ?? ""));
     return { share: 0, align: given ?? (isFigures && index > 0 ? "right" : "left") };
   });
-  return { kind: "table", rows, columns, scale: 1, padding: 0 };
+  return { kind: "table", rows, hasHeader, columns, scale: 1, padding: 0 };
+}
+
+const FRACTION = /\\[dt]?frac\s*\{([^{}]*)\}\s*\{([^{}]*)\}/g;
+/** Of its letters' size. Signs such as "+" have room on both sides. */
+const FORMULA_LETTER_WIDTH = 0.6;
+
+/** About as many as it shows side by side. */
+function lettersAcross(tex: string): number {
+  const plain = tex
+    .replace(/\\(?:left|right|displaystyle|,|;|!|quad)/g, "")
+    .replace(/[_^]\{([^{}]*)\}/g, "$1");
+  const flat = plain.replace(FRACTION, (_, above: string, below: string) =>
+    lettersAcross(above) > lettersAcross(below) ? above : below,
+  );
+  if (flat !== tex) return lettersAcross(flat);
+  return flat
+    .replace(/\\[a-z]+/gi, "x")
+    .replace(/[{}\s]/g, "")
+    .replace(/[=+<>-]/g, "$&  ").length;
+}
+
+/** What a line cannot break: a picture with a size, and a formula, which LibreOffice cuts off at the column's end. */
+function unbrokenPoints({ picture, formula }: Span, size: number): number {
+  if (picture?.isSized) return picture.width / UNITS.pt;
+  return formula ? lettersAcross(formula.tex) * FORMULA_LETTER_WIDTH * size : 0;
+}
+
+/** What cannot break gets its room, as long as the other columns keep a fifth of the table. */
+function withRoomFor(needs: readonly number[], shares: readonly number[]): readonly number[] {
+  const isShort = shares.map((share, column) => (needs[column] ?? 0) > share);
+  if (!isShort.includes(true)) return shares;
+  const sumOf = (values: readonly number[], short: boolean) =>
+    values.reduce((sum, value, column) => sum + (isShort[column] === short ? value : 0), 0);
+  const others = sumOf(shares, false);
+  const taken = Math.min(sumOf(needs, true), others ? 0.8 : 1);
+  return shares.map((share, column) =>
+    isShort[column] ? ((needs[column] ?? 0) * taken) / sumOf(needs, true) : (share * (1 - taken)) / others,
+  );
 }
 
 const AS_WIDE_AS_A_PICTURE = "x".repeat(8);
@@ -404,13 +518,18 @@ export const withFittedTables = (
     const texts = block.rows.map((row) =>
       row.map((spans) => (spans.some(({ picture }) => picture) ? AS_WIDE_AS_A_PICTURE : plainText(spans))),
     );
-    const usual = { scale: TYPE_SCALE.small, padding: CELL_PADDING_POINTS.across };
+    const usual = { scale: block.hasHeader ? TYPE_SCALE.small : 1, padding: CELL_PADDING_POINTS.across };
     const fit = narrowedTable(texts, {
       letters: size * usual.scale,
       width: page.width - 2 * page.margin,
       padding: usual.padding,
     });
-    const shares = fit?.shares ?? columnShares(texts, size);
+    const needs = block.columns.map((_, column) => {
+      const spans = block.rows.flatMap((row) => row[column] ?? []);
+      const widest = Math.max(0, ...spans.map((span) => unbrokenPoints(span, size)));
+      return widest && (widest + 2 * usual.padding + 1) / (page.width - 2 * page.margin);
+    });
+    const shares = withRoomFor(needs, fit?.shares ?? columnShares(texts, size));
     return {
       ...block,
       scale: usual.scale * (fit?.scale ?? 1),

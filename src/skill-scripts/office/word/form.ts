@@ -61,6 +61,17 @@ function mainSection(body: Element): Element | undefined {
   return best;
 }
 
+/** That of a paragraph which names none. LibreOffice marks none as the default in what was a web page. */
+function usualStyle(styles: Document): Element | undefined {
+  const ofParagraphs = elementsIn(styles, "style").filter(
+    (one) => one.getAttribute("w:type") === "paragraph",
+  );
+  return (
+    ofParagraphs.find((one) => one.getAttribute("w:default")) ??
+    ofParagraphs.find((one) => valOf(childOf(one, "name")).toLowerCase() === "normal")
+  );
+}
+
 /** The manuscript with the template's page, text size and colour, from which tables and pictures take their measures. */
 export async function fittedTo(form: OfficePackage, manuscript: Manuscript): Promise<Manuscript> {
   const section = mainSection(bodyOf(await form.part(MAIN)));
@@ -73,9 +84,7 @@ export async function fittedTo(form: OfficePackage, manuscript: Manuscript): Pro
     margin: (points(margin, "left", 72) + points(margin, "right", 72)) / 2,
   };
   const styles = await form.part("word/styles.xml");
-  const normal = elementsIn(styles, "style").find(
-    (one) => one.getAttribute("w:default") && one.getAttribute("w:type") === "paragraph",
-  );
+  const normal = usualStyle(styles);
   const sizes = [normal, elementsIn(styles, "rPrDefault")[0]].flatMap((one) =>
     one ? elementsIn(one, "sz") : [],
   );
@@ -156,8 +165,10 @@ export async function putInto(
   if (titleLook && copies[0]) wear(copies[0], titleLook, []);
   const oldTable = old.find(({ localName }) => localName === "tbl");
   if (oldTable)
-    for (const copy of copies.filter(({ localName }) => localName === "tbl")) followTable(copy, oldTable);
+    for (const copy of copies)
+      if (copy.localName === "tbl" && elementsIn(copy, "tblHeader").length) followTable(copy, oldTable);
   keepLookOfSameWords(copies, replaced);
+  await keepLinesTogether(copies, form);
   if (!hasChinese(manuscript.text)) await setApart(copies, form, manuscript.size);
 
   keepFloating(replaced, copies[0]);
@@ -269,9 +280,7 @@ async function mapStyles(form: OfficePackage, made: OfficePackage): Promise<Map<
   const [own, ours] = [await form.part("word/styles.xml"), await made.part("word/styles.xml")];
   const nameOf = (style: Element) => valOf(childOf(style, "name")).toLowerCase();
   const present = new Map(elementsIn(own, "style").map((style) => [nameOf(style), style]));
-  const normal = elementsIn(own, "style").find(
-    (style) => style.getAttribute("w:default") && style.getAttribute("w:type") === "paragraph",
-  );
+  const normal = usualStyle(own);
   const ids = new Map<string, string>();
   const missing: Element[] = [];
   for (const style of elementsIn(ours, "style")) {
@@ -280,8 +289,13 @@ async function mapStyles(form: OfficePackage, made: OfficePackage): Promise<Map<
     if (same) ids.set(id, same.getAttribute("w:styleId") ?? id);
     else missing.push(style);
   }
+  const taken = new Set(elementsIn(own, "style").map((style) => style.getAttribute("w:styleId")));
+  for (const id of missing.map((style) => style.getAttribute("w:styleId") ?? ""))
+    if (taken.has(id)) ids.set(id, `Text${id}`);
   for (const style of missing) {
     const copy = own.importNode(style as Node, true) as Element;
+    const id = copy.getAttribute("w:styleId") ?? "";
+    copy.setAttribute("w:styleId", ids.get(id) ?? id);
     for (const name of ["basedOn", "next", "link"])
       for (const one of elementsIn(copy, name)) one.setAttribute("w:val", ids.get(valOf(one)) ?? valOf(one));
     // Typefaces come from the template. White letters stand on a colour.
@@ -479,13 +493,39 @@ function keepLookOfSameWords(copies: readonly Element[], replaced: readonly Elem
 const AFTER_SPACING =
   /^(?:ind|contextualSpacing|mirrorIndents|suppressOverlap|jc|text\w+|outlineLvl|divId|cnfStyle|rPr|sectPr|pPrChange)$/;
 
+/** The lines of an address or a signature would be spread over the width of a justified text. */
+async function keepLinesTogether(copies: readonly Element[], form: OfficePackage): Promise<void> {
+  const styles = await form.part("word/styles.xml");
+  const byId = new Map(elementsIn(styles, "style").map((one) => [one.getAttribute("w:styleId"), one]));
+  const alignmentOf = (style: Element | undefined): string =>
+    valOf(childOf(childOf(style, "pPr"), "jc")) ||
+    (style ? alignmentOf(byId.get(valOf(childOf(style, "basedOn")))) : "");
+  for (const copy of copies.filter((one) => one.localName === "p" && elementsIn(one, "br").length)) {
+    const format = childOf(copy, "pPr");
+    const style = byId.get(valOf(childOf(format, "pStyle"))) ?? usualStyle(styles);
+    const own = childOf(format, "jc");
+    if (
+      (valOf(own) || alignmentOf(style)) !== "both" ||
+      !format ||
+      childOf(format, "bidi")?.getAttribute("w:val") === "1"
+    )
+      continue;
+    align(format, "left");
+  }
+}
+
+function align(format: Element, side: string): void {
+  const alignment = childOf(format, "jc") ?? elementLike(format, "jc");
+  alignment.setAttribute("w:val", side);
+  const next = childrenOf(format).find(({ localName }) => AFTER_ALIGNMENT.test(localName ?? ""));
+  if (!alignment.parentNode) format.insertBefore(alignment, next ?? null);
+}
+
 /** In a form without space between paragraphs people type empty lines there, which the new text does not bring. */
 async function setApart(copies: readonly Element[], form: OfficePackage, size: number): Promise<void> {
   const styles = await form.part("word/styles.xml");
   const all = elementsIn(styles, "style");
-  const usual = all.find(
-    (one) => one.getAttribute("w:default") && one.getAttribute("w:type") === "paragraph",
-  );
+  const usual = usualStyle(styles);
   const isPlain = (format: Element | undefined): boolean =>
     !elementsIn(format ?? styles, "spacing").some((one) =>
       ["before", "after", "beforeAutospacing", "afterAutospacing"].some((side) =>
@@ -536,6 +576,7 @@ function handmadeTitle(replaced: readonly Element[], usualSize: number): Look | 
 
 const OF_ONE_PLACE = ["sectPr", "pageBreakBefore", "keepNext", "rPr", "framePr"];
 /** Word wants the settings of a paragraph in their order. */
+const AFTER_ALIGNMENT = /^(?:text\w+|outlineLvl|divId|cnfStyle|rPr|sectPr|pPrChange)$/;
 const BEFORE_BREAK = ["pStyle", "keepNext", "keepLines"];
 const OF_ONE_WORD = ["b", "bCs", "i", "iCs", "u", "strike", "highlight", "rStyle", "lang"];
 
@@ -558,6 +599,12 @@ function wear(paragraph: Element, { paragraph: format, run }: Look, except = OF_
     const spacing = childOf(copy, "spacing");
     if (spacing?.getAttribute("w:lineRule") === "exact" && elementsIn(paragraph, "oMath").length)
       spacing.setAttribute("w:lineRule", "atLeast");
+    const alignment = valOf(childOf(old, "jc"));
+    if (alignment) align(copy, alignment);
+    // Below a table, which has no space of its own.
+    const above = childOf(old, "spacing")?.getAttribute("w:before") ?? "";
+    if (spacing && Number(above) > Number(spacing.getAttribute("w:before")))
+      spacing.setAttribute("w:before", above);
     const breaks = childOf(old, "pageBreakBefore");
     if (breaks)
       copy.insertBefore(

@@ -51,6 +51,8 @@ import { OFFICIAL_MARGINS, officialStyles, redHeadOf, signatureOf } from "./offi
 import { CODE_FONT, INDENTED, lineOf, listIndent, listLevels, quoteBar, stylesOf, twips } from "./styles.ts";
 
 const PIXELS_PER_POINT = 96 / 72;
+/** For the space above a picture and its caption. */
+const SMALL_ROOM = 40;
 
 export const makeWordDocument = officeCommand(
   ["TEXT.md OUTPUT.docx [--template FILE.docx]"],
@@ -144,14 +146,15 @@ class Lists {
 
 const textWidthOf = ({ page }: Manuscript) => page.width - 2 * page.margin;
 
-function titleOf({ title, subtitle, byline, style, text }: Manuscript): Paragraph[] {
+function titleOf({ title, subtitle, byline, style, text, titleAlign }: Manuscript): Paragraph[] {
   const around = directionOf(text);
   if (!title) return [];
   if (style === "公文") return [paragraph([{ text: title }], { style: "Title" }, around)];
   // What stands below the title begins on its side.
-  const side: IParagraphOptions = directionWithin(around, title) === "rtl" ? { alignment: "right" } : {};
+  const side: IParagraphOptions =
+    titleAlign || directionWithin(around, title) === "rtl" ? { alignment: titleAlign ?? "right" } : {};
   return [
-    paragraph([{ text: title }], { style: "Title" }, around),
+    paragraph([{ text: title }], { style: "Title", alignment: titleAlign }, around),
     ...(subtitle ? [paragraph([{ text: subtitle }], { ...side, style: "Subtitle" }, around)] : []),
     paragraph(
       [{ text: byline }],
@@ -210,9 +213,17 @@ function partsOf(
   };
   switch (block.kind) {
     case "heading":
-      return [paragraph(block.spans, { ...placing, style: `Heading${block.level}` }, around)];
+      return [
+        paragraph(
+          block.spans,
+          { ...placing, style: `Heading${block.level}`, alignment: block.align },
+          around,
+        ),
+      ];
     case "paragraph": {
       const text = plainText(block.spans);
+      if (block.align)
+        return [paragraph(block.spans, { ...placing, style: "Normal", alignment: block.align }, around)];
       // An entry of a list of references: its number or its author stands out.
       if (/^\[\d+\]\s/.test(text) || isAmongReferences(block, manuscript.blocks))
         return [paragraph(block.spans, { ...placing, indent: listIndent(0) }, around)];
@@ -229,7 +240,12 @@ function partsOf(
       return [
         paragraph(
           block.spans,
-          { ...placing, style: "Quote", ...quoteBarOf(block.spans, manuscript, around) },
+          {
+            ...placing,
+            style: "Quote",
+            alignment: block.align,
+            ...quoteBarOf(block.spans, manuscript, around),
+          },
           around,
         ),
       ];
@@ -249,8 +265,10 @@ function partsOf(
         tableOf(block, manuscript, around),
       ];
     case "picture": {
-      const { picture, caption } = block;
-      const boxHeight = manuscript.page.height * MAX_PICTURE_SHARE * PIXELS_PER_POINT;
+      const { picture, caption, align: alignment = "center" } = block;
+      const { height, margin } = manuscript.page;
+      const most = picture.isSized ? height - 2 * margin - SMALL_ROOM : height * MAX_PICTURE_SHARE;
+      const boxHeight = most * PIXELS_PER_POINT;
       const transformation = fitInto(
         picture,
         Math.min(picture.width, textWidthOf(manuscript) * PIXELS_PER_POINT),
@@ -262,11 +280,13 @@ function partsOf(
         new Paragraph({
           spacing: { before: twips(6) },
           ...placing,
-          alignment: "center",
+          alignment,
           keepNext: Boolean(caption),
           children: [image],
         }),
-        ...(caption ? [paragraph([{ text: caption }], { style: "Caption" }, around)] : []),
+        ...(caption
+          ? [paragraph([{ text: caption }], { style: "Caption", alignment: block.align }, around)]
+          : []),
       ];
     }
     case "rule":
@@ -347,7 +367,11 @@ function paragraph(
           new ImageRun({
             type,
             data,
-            transformation: fitInto(picture, Math.min(picture.width, width), width),
+            transformation: fitInto(
+              picture,
+              Math.min(picture.width, width),
+              picture.isSized ? picture.height : width,
+            ),
           }),
         ];
       }
@@ -386,7 +410,7 @@ function paragraph(
 }
 
 function tableOf(
-  { rows, columns, scale, padding }: TableBlock,
+  { rows, hasHeader, columns, scale, padding }: TableBlock,
   manuscript: Manuscript,
   direction: Direction,
 ): Table {
@@ -394,20 +418,21 @@ function tableOf(
   const widths = columns.map(({ share }) => Math.floor(share * width));
   const [across, down] = [twips(padding), twips(CELL_PADDING_POINTS.down)];
   const isOfficial = manuscript.style === "公文";
-  const line = lineOf(isOfficial ? "000000" : COLOURS.line);
-  const side = isOfficial ? line : { style: BorderStyle.NONE, size: 0 };
+  const noLine = { style: BorderStyle.NONE, size: 0 };
+  const line = hasHeader ? lineOf(isOfficial ? "000000" : COLOURS.line) : noLine;
+  const side = isOfficial ? line : noLine;
   const rowOf = (cells: readonly (readonly Span[])[], row: number) => {
-    const isHeader = row === 0;
+    const isHeader = hasHeader && row === 0;
     const style = isHeader ? "TableHeader" : "TableText";
     // Neither the header nor the last row stands alone on a page.
     const keepNext = row < rows.length - 1 && (row < 2 || row === rows.length - 2);
     const children = cells.map((spans, column) => {
       const size = widths[column] ?? 0;
       const room = ((size - 2 * across) / twips(1)) * PIXELS_PER_POINT;
-      const letters = scale < TYPE_SCALE.small ? Math.floor(manuscript.size * scale * 2) : undefined;
+      const letters = scale === TYPE_SCALE.small ? undefined : Math.floor(manuscript.size * scale * 2);
       return new TableCell({
         width: { size, type: "dxa" },
-        verticalAlign: "center",
+        verticalAlign: hasHeader ? "center" : "top",
         ...(isHeader && !isOfficial && { shading: { fill: manuscript.accent } }),
         children: [
           paragraph(spans, { style, keepNext, alignment: columns[column]?.align }, direction, room, letters),
