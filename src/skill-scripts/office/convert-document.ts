@@ -4,7 +4,7 @@ import { OfficePackage, readDocument } from "./office-package.ts";
 import { joinPieces } from "./sheets/join-pieces.ts";
 
 const MAIL_SOURCE =
-  'LibreOffice would print the source of a mail, each attachment as pages of letters. Save the text that "$TOVIX_EXTRACT_SCRIPT" gives of it as a .txt file, and convert that.';
+  'LibreOffice would print the source of a mail, each attachment as pages of letters. Save the text that "$TOVIX_EXTRACT_SCRIPT" --text gives of it as a .txt file, and convert that.';
 
 export const convertDocument = officeCommand(["FILE OUTPUT"], async (call) => {
   const source = call.input();

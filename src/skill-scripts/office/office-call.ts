@@ -39,7 +39,9 @@ export class OfficeCall {
     readonly flatten?: boolean;
     readonly template?: string;
     readonly track?: string;
+    readonly author?: string;
     readonly final?: boolean;
+    readonly any?: boolean;
   };
   readonly #words: string[];
   readonly #inputs: string[] = [];
@@ -51,7 +53,9 @@ export class OfficeCall {
       flatten: { type: "boolean" },
       template: { type: "string" },
       track: { type: "string" },
+      author: { type: "string" },
       final: { type: "boolean" },
+      any: { type: "boolean" },
     } as const;
     const { values, positionals } = parseArgs({ args: [...args], options, allowPositionals: true });
     this.env = env;

@@ -41,6 +41,7 @@ import { makePresentation } from "./slides/make-presentation.ts";
 import { fillTemplate } from "./templates/fill-template.ts";
 import { replaceText } from "./templates/replace-text.ts";
 import { letterByHand, sampleForm, sampleLetter, sampleTemplate } from "./testing/samples.ts";
+import { commentDocument } from "./word/comments.ts";
 import { makeWordDocument } from "./word/make-document.ts";
 
 /** A folder with these files, on a machine without LibreOffice and without a Chinese font. */
@@ -91,6 +92,135 @@ test("a Word file has real headings, lists that count for themselves, and Chines
   expect(xml).toMatch(/"Title".*"Heading1".*<w:b\/>.{0,80}重点.*<w:tblHeader\/>/);
   expect(xml.match(/<w:b\/>/g)).toHaveLength(2);
   expect(new Set(xml.match(/<w:numId [^>]+>/g)).size).toBe(2);
+});
+
+test("lines stand where the text says, also in the user's own form, and pictures have the size that it gives", async () => {
+  const text =
+    '<h1 align="center">Lease</h1>\n\n<p align="right">4 May</p>\n\n<div style="text-align: center">\n  **Ann**\n  Owner\n</div>\n\nText\n\n' +
+    '| Gate | Seen |\n|---|---|\n| <img src="p.png" width="5cm"> | May |';
+  const { run, part, pages } = desk({
+    "a.md": text,
+    "b.md": text.slice(0, text.indexOf("| Gate")),
+    "p.png": PNG,
+    "form.docx": await letterByHand("x".repeat(200)),
+  });
+  const linesOf = async (name: string) =>
+    ((await part(name, "word/document.xml")).match(/<w:p>.*?<\/w:p>/g) ?? [])
+      .filter((line) => wordsOf(line).length > 1)
+      .map((line) => `${/<w:jc w:val="(\w+)"/.exec(line)?.[1] ?? "-"} ${wordsOf(line)}`);
+  await run(makeWordDocument, "a.md a.docx");
+  const lines = ["center Lease|", "right 4 May|", "center Ann\nOwner|"];
+  expect(await linesOf("a.docx")).toEqual([...lines, "- Text|", "left Gate|", "left Seen|", "left May|"]);
+  expect(await part("a.docx", "word/document.xml")).toMatch(/<wp:extent cx="1800\d{3}"/);
+  // The form's own lines are centred.
+  await run(makeWordDocument, "b.md c.docx --template form.docx");
+  expect(await linesOf("c.docx")).toEqual([...lines, "center Text|"]);
+  await run(makePdf, "b.md b.pdf");
+  expect(await pages("b.pdf")).toEqual(["Lease 4 May Ann Owner Text Lease 1 / 1"]);
+});
+
+test("a form from a web page keeps its look, since each style of the result has an id of its own", async () => {
+  const form = await JSZip.loadAsync(await sampleLetter());
+  const styles = (await form.file("word/styles.xml")?.async("string")) ?? "";
+  const own =
+    '<w:style w:type="paragraph" w:styleId="Normal"><w:name w:val="Normal"/></w:style><w:style w:type="paragraph" w:styleId="Quote"><w:name w:val="Own"/></w:style>';
+  form.file("word/styles.xml", styles.replace(/<w:style .*(?=<\/w:styles>)/s, own));
+  const { run, part } = desk({
+    "a.md": "New\n\n> Said",
+    "t.docx": await form.generateAsync({ type: "uint8array" }),
+  });
+  await run(makeWordDocument, "a.md o.docx --template t.docx");
+  const ids = (await part("o.docx", "word/styles.xml")).match(/w:styleId="[^"]+"/g) ?? [];
+  expect(ids).toEqual([...new Set(ids)]);
+  expect(await part("o.docx", "word/document.xml")).toContain('<w:pStyle w:val="TextQuote"/>');
+});
+
+test("a table without a header sets things side by side, and in a justified form their lines stay together", async () => {
+  const form = new Document({
+    sections: [
+      { children: [new Paragraph({ alignment: "both", children: [new TextRun("x ".repeat(200))] })] },
+    ],
+  });
+  const { run, part } = desk({
+    "a.md": "| | |\n|---|---|\n| Ann | Bo |\n\nAnn Lee\nOwner\n\nText",
+    "t.docx": await Packer.toBuffer(form),
+  });
+  for (const template of ["", " --template t.docx"]) {
+    await run(makeWordDocument, `a.md o.docx${template}`);
+    const xml = await part("o.docx", "word/document.xml");
+    expect(wordsOf(xml)).toMatch(/^Ann\|Bo\|\|*Ann Lee\nOwner\|Text\|$/);
+    expect(xml).not.toMatch(/<w:shd |<w:tblHeader|w:val="single"/);
+    expect(/<w:jc w:val="(\w+)"\/>(?:(?!<\/w:p>).)*Ann Lee/.exec(xml)?.[1]).toBe(
+      (template && "left") || undefined,
+    );
+  }
+});
+
+test("a long formula gets the room that it needs beside wordy columns", async () => {
+  const formula =
+    "$Z = K \\cdot \\frac{p}{100} \\cdot \\frac{t}{360} + G_0 \\cdot \\left(1+\\frac{p}{100}\\right)^n$";
+  const words = "What is due on late payment for some days";
+  const { run, part } = desk({
+    "a.md": `| A | F | B | C |\n|---|---|---|---|\n| ${words} | ${formula} | ${words} | ${words} |`,
+  });
+  await run(makeWordDocument, "a.md a.docx");
+  const widths = [...(await part("a.docx", "word/document.xml")).matchAll(/<w:gridCol w:w="(\d+)"/g)];
+  // LibreOffice draws it 190 points wide.
+  expect(Number(widths[1]?.[1])).toBeGreaterThan(20 * 200);
+});
+
+test("a chart that the end of a page would cut is set on one page with a table of little more", async () => {
+  const rowsOf = (count: number) => Array.from({ length: count }, (_, row) => [`Week ${row}`, row]);
+  const book = (count: number) => ({
+    sheets: [{ name: "S", columns: [{ header: "Week" }, { header: "Hours" }], rows: rowsOf(count) }],
+  });
+  const { run, sheet } = desk({
+    "short.json": book(44),
+    "long.json": book(300),
+    "c.json": { "S!E34": { chart: "line", of: "A1:B44" } },
+  });
+  for (const [name, pages] of [
+    ["short", 1],
+    ["long", 0],
+  ] as const) {
+    await run(makeWorkbook, `${name}.json ${name}.xlsx`);
+    await run(setCells, `${name}.xlsx c.json`);
+    expect((await sheet(`${name}.xlsx`))?.pageSetup.fitToHeight).toBe(pages);
+  }
+});
+
+test("comments of a Word file are answered and resolved, and new ones stand beside their words", async () => {
+  const { run, part } = desk({
+    "a.md": "The Buyer pays **within 30 days**.\n\nThe Buyer may cancel.",
+    "new.json": [{ on: "pays within 30", text: "Late?\nWe have 45." }],
+    "twice.json": [{ on: "The Buyer", text: "Who?" }],
+    "reply.json": [
+      { comment: 0, answer: "45 it is." },
+      { comment: "1", answer: "Good.", resolved: true },
+    ],
+  });
+  await run(makeWordDocument, "a.md a.docx");
+  expect(await run(commentDocument, "a.docx twice.json b.docx --author Ann")).toMatchObject({
+    error: "STANDS_MORE_THAN_ONCE",
+  });
+  await run(commentDocument, "a.docx new.json b.docx --author Ann");
+  await run(commentDocument, "b.docx reply.json c.docx --author Bo");
+  const text = await part("c.docx", "word/document.xml");
+  expect(
+    wordsOf(/<w:commentRangeStart w:id="0"\/>.*<w:commentRangeEnd w:id="0"\/>/.exec(text)?.[0] ?? ""),
+  ).toBe("pays within 30");
+  expect(text.match(/<w:commentReference [^>]+>/g)).toHaveLength(3);
+  // Word knows a comment by its last paragraph, and all answers belong to the first one.
+  const comments = await part("c.docx", "word/comments.xml");
+  const ids = [...comments.matchAll(/w14:paraId="(\w+)"/g)].map(([, id]) => id);
+  const threads = (await part("c.docx", "word/commentsExtended.xml")).matchAll(
+    /paraId="(\w+)"(?: w15:paraIdParent="(\w+)")? w15:done="(\d)"/g,
+  );
+  expect(Array.from(threads, ([, ...thread]) => thread)).toEqual([
+    [ids[1], undefined, "1"],
+    [ids[2], ids[1], "1"],
+    [ids[3], ids[1], "1"],
+  ]);
 });
 
 test("a box stands in place of the bullet, and beside a number", async () => {
@@ -575,6 +705,23 @@ test("a PDF repeats its table's header, loses no row, and can be stamped, merged
   expect(await run(editPdf, "merge a.pdf b.pdf scan.pdf")).toMatchObject({ error: "CHANGED_SINCE" });
   await run(editPdf, "pages c.pdf 4,1 d.pdf");
   expect(await pages("d.pdf")).toEqual([`${made[1]} Copy 2/2`, made[0]]);
+});
+
+test("a page number that is counted from the corner stands on pages of any size, and none is lost beside one", async () => {
+  const { run, pages } = desk({
+    "a.md": "Plan",
+    "b.md": "---\norientation: landscape\nfooter: none\n---\nMap",
+    "corner.json": [{ text: "No. {page}", x: -40, y: -25 }],
+    "upright.json": [{ text: "No. {page}", x: 500, y: 800 }],
+  });
+  for (const name of ["a", "b"]) await run(makePdf, `${name}.md ${name}.pdf`);
+  await run(editPdf, "merge a.pdf b.pdf c.pdf");
+  expect(await run(editPdf, "stamp c.pdf upright.json d.pdf")).toMatchObject({
+    error: "OFF_PAGE",
+    pages: [2],
+  });
+  await run(editPdf, "stamp c.pdf corner.json d.pdf");
+  expect(await pages("d.pdf")).toEqual(["Plan 1 / 1 No. 1", "Map No. 2"]);
 });
 
 test("what is blackened in a PDF leaves no trace, nor tells how wide its letters were", async () => {
@@ -1316,10 +1463,42 @@ describe("a template", () => {
     });
     await run(makeWordDocument, "t.md t.docx");
     const { replaced, leftInNumbers } = await run(replaceText, "t.docx c.json o.docx");
-    expect(replaced.phrases).toBe(3);
+    expect(replaced).toEqual({ phrases: 3, changedIn: {} });
     expect(leftInNumbers.sort()).toEqual(["2.5 minutes", "202517", "45 minutes", "§ 5a"]);
     const text = "45 minutes or 2.5 minutes: 8 minutes of play on 31.12.2026, No. 202517, § 6 and § 5a.";
     expect(wordsOf(await part("o.docx", "word/document.xml"))).toContain(text);
+  });
+
+  test("shows where a phrase may mean something else, and leaves a longer one that is named with itself", async () => {
+    const { run, part } = desk({
+      "t.md": "In 2026 Ann Meier sent invoice 2026-01 from the Meierhof.\n\nIn 2026 she left.",
+      "c.json": { "2026": "2027", Meier: "Lang", "sent invoice": "got invoice" },
+      "d.json": { "2026": "2027", "2026-01": "2026-01" },
+    });
+    await run(makeWordDocument, "t.md t.docx");
+    expect((await run(replaceText, "t.docx c.json o.docx")).replaced.changedIn).toEqual({
+      "2026": ["invoice [2026]-01 from", "In [2026] Ann", "In [2026] she"],
+      Meier: ["the [Meier]hof.", "Ann [Meier] sent"],
+    });
+    await run(replaceText, "t.docx d.json p.docx");
+    expect(wordsOf(await part("p.docx", "word/document.xml"))).toMatch(/In 2027 Ann.* 2026-01 .*In 2027 she/);
+  });
+
+  test("of a list for many files each file takes what it has, and a name in capitals is told", async () => {
+    const { run } = desk({
+      "t.md": "Ann Meier won. ANN MEIER paid, Obermeier left.",
+      "c.json": { "Ann Meier": "Bo Lang", "Karl Meier": "Al Lang" },
+      "none.json": { "Karl Meier": "Al Lang" },
+    });
+    await run(makeWordDocument, "t.md t.docx");
+    expect(await run(replaceText, "t.docx c.json o.docx")).toMatchObject({ missing: ["Karl Meier"] });
+    expect(await run(replaceText, "t.docx c.json o.docx --any")).toMatchObject({
+      notFound: ["Karl Meier"],
+      writtenOtherwise: ["won. [ANN MEIER] paid,"],
+    });
+    expect(await run(replaceText, "t.docx none.json p.docx --any")).toMatchObject({
+      error: "TEXT_NOT_FOUND",
+    });
   });
 
   test("runs from the right once its words are Arabic, which a new title alone does not bring about", async () => {
@@ -1455,6 +1634,8 @@ describe("a template", () => {
       "a.json": { One: "One\nMore", Two: "", Five: "", "Three.": "Three!\nNew." },
       "more.json": { More: "" },
       "none.json": {},
+      "titled.md": "**Pay.** At once.",
+      "titled.json": { "At once.": "At once.\nEnd. In May." },
     });
     await run(makeWordDocument, "a.md a.docx");
     await run(replaceText, "a.docx a.json b.docx --track Bo");
@@ -1467,6 +1648,11 @@ describe("a template", () => {
     expect(xml.match(/<w:numPr>/g)).toHaveLength(3);
     await run(replaceText, "a.docx a.json d.docx --final");
     expect(wordsOf(await part("d.docx", "word/document.xml"))).toBe("One|More|Three!|New.|Four||");
+    await run(makeWordDocument, "titled.md t.docx");
+    await run(replaceText, "t.docx titled.json u.docx --track Bo");
+    expect(await part("u.docx", "word/document.xml")).toMatch(
+      /<w:b\/>(?:(?!<w:t\b).)*<w:t[^>]*>End\.<\/w:t><\/w:r><w:r>(?!<w:rPr><w:b\/>).*In May/,
+    );
   });
 
   test("a sentence that is written anew is marked only where it differs, and keeps its look there", async () => {
@@ -1593,6 +1779,7 @@ test("rows are put in above a row of totals, and all that names cells by their p
     { header: "Price", format: "decimal", total: "sum" },
     { header: "So far", format: "decimal", formula: "=SUM(B$2:B{row})" },
     { header: "Share", format: "percent", formula: "=B{row}/SUM(B$2:B$3)" },
+    { header: "Of all", format: "percent", formula: "=B{row}/B4" },
   ];
   const rows = [
     ["Rent", 100],
@@ -1640,11 +1827,11 @@ test("rows are put in above a row of totals, and all that names cells by their p
       .map((row) => row.slice(1).map((cell) => (cell as { formula?: string })?.formula ?? cell)),
   );
   expect(shown[0]?.slice(0, 6)).toEqual([
-    ["Loan", 9, "SUM(B$2:B2)", "B2/SUM(B$2:B$6)"],
-    ["Rent", 100, "SUM(B$2:B3)", "B3/SUM(B$2:B$6)"],
-    ["Power", 21, "SUM(B$2:B4)", "B4/SUM(B$2:B$6)"],
-    ["Post", 5, "SUM(B$2:B5)", "B5/SUM(B$2:B$6)"],
-    ["Phone", 7, "SUM(B$2:B6)", "B6/SUM(B$2:B$6)"],
+    ["Loan", 9, "SUM(B$2:B2)", "B2/SUM(B$2:B$6)", "B2/B7"],
+    ["Rent", 100, "SUM(B$2:B3)", "B3/SUM(B$2:B$6)", "B3/B7"],
+    ["Power", 21, "SUM(B$2:B4)", "B4/SUM(B$2:B$6)", "B4/B7"],
+    ["Post", 5, "SUM(B$2:B5)", "B5/SUM(B$2:B$6)", "B5/B7"],
+    ["Phone", 7, "SUM(B$2:B6)", "B6/SUM(B$2:B$6)", "B6/B7"],
     ["Total", "SUM(B2:B6)"],
   ]);
   expect(shown[1]).toEqual([["Costs!B7"], ["MAX(Costs!B2:B6)"], ["SUM(Costs!B4:C4)"]]);
@@ -1665,6 +1852,41 @@ test.each([
   ["COUNTA($1:$4)+COUNTA(5:5)+SUM(B:B)", "COUNTA($1:$6)+COUNTA(7:7)+SUM(B:B)"],
 ])("the formula %s follows two rows that are put in as row 5", (formula, moved) => {
   expect(formulaWithRows(formula, "S", { sheet: "S", row: 5, count: 2 }, () => true)).toBe(moved);
+});
+
+test("a sheet gets another name, and all that names the sheet follows", async () => {
+  const workbook = new ExcelJS.Workbook();
+  const [fees, other] = ["Fees 2025", "Sum"].map((name) => workbook.addWorksheet(name));
+  fees?.addRows([
+    ["Item", "Price"],
+    ["Letter", 90],
+  ]);
+  if (other)
+    other.getCell("A1").value = { formula: "'fees 2025'!B2+SUM('Fees 2025:Sum'!B2)+'[1]Fees 2025'!B2" };
+  if (other) other.getCell("A2").value = { formula: "INDIRECT(\"'Fees 2025'!B2\")" };
+  workbook.definedNames.add("'Fees 2025'!$B$2", "Price");
+  const { run, at } = desk({
+    "a.xlsx": new Uint8Array(await workbook.xlsx.writeBuffer()),
+    "c.json": {
+      "Fees 2025": { rename: "Ann's fees" },
+      "Fees 2025!B2": 95,
+      "Fees 2025!D1": { chart: "bar", of: "A1:B2" },
+    },
+    "taken.json": { "Fees 2025": { rename: "sum" } },
+  });
+  expect(await run(setCells, "a.xlsx taken.json b.xlsx")).toMatchObject({ error: "NO_SHEET_NAME" });
+  expect(await run(setCells, "a.xlsx c.json b.xlsx")).toMatchObject({
+    sheetsRenamed: 1,
+    oldNameInTexts: ["Sum!A2"],
+  });
+  const made = await new ExcelJS.Workbook().xlsx.readFile(at("b.xlsx"));
+  expect(made.getWorksheet("Ann's fees")?.getCell("B2").value).toBe(95);
+  expect(made.getWorksheet("Sum")?.getCell("A1").formula).toBe(
+    "'Ann''s fees'!B2+SUM('Ann''s fees:Sum'!B2)+'[1]Fees 2025'!B2",
+  );
+  expect(made.definedNames.getRanges("Price").ranges).toEqual(["'Ann''s fees'!$B$2"]);
+  const chart = (await JSZip.loadAsync(readFileSync(at("b.xlsx")))).file("xl/charts/chart1.xml");
+  expect(await chart?.async("string")).toContain("'Ann''s fees'!$B$2");
 });
 
 test("a table with many columns is set smaller, so that no word breaks in two", async () => {

@@ -12,23 +12,30 @@ export interface Comment {
   /** What it is about: the marked words, or a cell's address. */
   readonly anchor?: string | undefined;
   readonly text: string;
+  /** The id of the comment that it answers. */
+  readonly answers?: string | undefined;
+  readonly isResolved?: boolean;
 }
 
 /** Empty when no comment has a text. */
 export function commentList(heading: string, comments: readonly Comment[]): string {
-  const lines = comments.flatMap(({ id, author, date, page, anchor = "", text }, position) => {
-    if (!text.trim()) return [];
-    const facts = [
-      `Comment ${id || position + 1}`,
-      author && `author: ${author}`,
-      date && `date: ${date}`,
-      page && `page: ${page}`,
-    ];
-    return [
-      `- ${facts.filter(Boolean).join("; ")}`,
-      ...(anchor.trim() ? [`  - Anchor: ${shorten(anchor, MAX_ANCHOR_CHARS)}`] : []),
-      `  - Text: ${shorten(text, MAX_COMMENT_CHARS)}`,
-    ];
-  });
+  const lines = comments.flatMap(
+    ({ id, author, date, page, anchor = "", text, answers, isResolved }, position) => {
+      if (!text.trim()) return [];
+      const facts = [
+        `Comment ${id || position + 1}`,
+        author && `author: ${author}`,
+        date && `date: ${date}`,
+        page && `page: ${page}`,
+        answers && `answers comment ${answers}`,
+        isResolved && "resolved",
+      ];
+      return [
+        `- ${facts.filter(Boolean).join("; ")}`,
+        ...(anchor.trim() ? [`  - Anchor: ${shorten(anchor, MAX_ANCHOR_CHARS)}`] : []),
+        `  - Text: ${shorten(text, MAX_COMMENT_CHARS)}`,
+      ];
+    },
+  );
   return titledPart(heading, lines);
 }

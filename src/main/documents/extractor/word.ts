@@ -38,7 +38,11 @@ export async function readWord(office: OfficePackage, document: string): Promise
     titledPart("## Headers and footers", await marginsOf(office, document)),
     commentList(
       "## Comments",
-      commentsOf(await office.relatedElements(document, "comments", "comment"), body),
+      commentsOf(
+        await office.relatedElements(document, "comments", "comment"),
+        await office.relatedElements(document, "commentsExtended", "commentEx"),
+        body,
+      ),
     ),
   ]);
 }
@@ -130,10 +134,20 @@ async function marginsOf(office: OfficePackage, document: string): Promise<strin
   return [...new Set(texts)].filter((text) => /\p{L}/u.test(text));
 }
 
-function commentsOf(comments: readonly XmlElement[], body: XmlElement): Comment[] {
+/** `threads` know a comment by its last paragraph. */
+function commentsOf(
+  comments: readonly XmlElement[],
+  threads: readonly XmlElement[],
+  body: XmlElement,
+): Comment[] {
   if (comments.length === 0) return [];
   const anchors = commentedTexts(body);
+  const paragraphOf = (comment: XmlElement) => attribute(outermost(comment, "p").at(-1), "paraId");
+  const ids = new Map(comments.map((comment) => [paragraphOf(comment), attribute(comment, "id")]));
+  const threadOf = new Map(threads.map((thread) => [attribute(thread, "paraId"), thread]));
   return comments.map((comment) => ({
+    answers: ids.get(attribute(threadOf.get(paragraphOf(comment)), "paraIdParent") || "none"),
+    isResolved: ["1", "true"].includes(attribute(threadOf.get(paragraphOf(comment)), "done")),
     id: attribute(comment, "id"),
     author: attribute(comment, "author"),
     date: attribute(comment, "date"),

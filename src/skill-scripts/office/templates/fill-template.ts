@@ -12,7 +12,7 @@ import { openMergeFields } from "./merge-fields.ts";
 import { countPagesOfLetters } from "./page-counts.ts";
 import { nearest, paragraphsIn, replaceInParagraph, textOfParagraph, textPartsOf } from "./paragraphs.ts";
 import { repeatBody } from "./records.ts";
-import { changesSchema, replacePhrases } from "./replace-text.ts";
+import { changesSchema, notFound, replacePhrases } from "./replace-text.ts";
 
 const PLACE = /\{\{\s*([^{}]+?)\s*\}\}/g;
 
@@ -98,8 +98,9 @@ function replaceWording(
 ): void {
   const phrases = Object.fromEntries(Object.entries(record).filter(([key]) => !cells.includes(key)));
   const wording = paragraphs.filter((paragraph) => !placesIn(paragraph).length);
-  if (Object.keys(phrases).length || !cells.length)
-    replacePhrases(wording, checked(phrases, changesSchema, name));
+  if (!Object.keys(phrases).length && cells.length) return;
+  const { missing } = replacePhrases(wording, checked(phrases, changesSchema, name));
+  if (missing.length) throw notFound(missing);
 }
 
 /**

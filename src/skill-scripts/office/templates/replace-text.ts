@@ -5,6 +5,7 @@ import { escapeRegExp } from "../../../shared/values/index.ts";
 import { extensionOf, officeCommand, readJson, refusal, writeOutput } from "../office-call.ts";
 import { OfficePackage, PACKAGE_EXTENSIONS } from "../office-package.ts";
 import { dropPreview } from "../package-links.ts";
+import { placeOf, placesToCheck, writtenOtherwise } from "./changed-places.ts";
 import { makeFinal } from "./final-text.ts";
 import { paragraphsIn, replaceInParagraph, textPartsOf } from "./paragraphs.ts";
 import { type Tracking, trackInParagraph } from "./tracked-changes.ts";
@@ -20,7 +21,7 @@ export const changesSchema = phrasesSchema.refine(
   "expected at least one phrase",
 );
 
-const FORMS = ["FILE CHANGES.json OUTPUT [--final] [--track AUTHOR]"];
+const FORMS = ["FILE CHANGES.json OUTPUT [--final] [--track AUTHOR] [--any]"];
 
 /**
  * Changes wording, and the side that it runs from, in a text that it first makes final if so told. All phrases are
@@ -28,7 +29,7 @@ const FORMS = ["FILE CHANGES.json OUTPUT [--final] [--track AUTHOR]"];
  */
 export const replaceText = officeCommand(FORMS, async (call) => {
   const source = call.input(...PACKAGE_EXTENSIONS);
-  const { track: author, final } = call.options;
+  const { track: author, final, any } = call.options;
   if ((author !== undefined || final) && !extensionOf(source).startsWith(".do"))
     throw refusal("WRONG_FORMAT", "Only Word files keep tracked changes. Leave --track and --final out.");
   const changes = await readJson(call.input(), final ? phrasesSchema : changesSchema);
@@ -43,9 +44,9 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const besideText = author ? [] : file.names(BESIDE_TEXT);
   const others = await Promise.all(besideText.map((name) => file.part(name)));
   const all = [...paragraphs, ...others.flatMap(paragraphsIn)];
-  const { counts, leftInNumbers } = Object.keys(changes).length
-    ? replacePhrases(all, changes, tracking)
-    : { counts: [], leftInNumbers: [] };
+  const { places, leftInNumbers, missing } = replacePhrases(all, changes, tracking);
+  const isEnough = any ? places.size > 0 : !missing.length;
+  if (!isEnough && Object.keys(changes).length) throw notFound(missing);
   if (final && !author) await makeFinal(file);
   if (!author) {
     await turnText(file, paragraphs, directions);
@@ -54,13 +55,14 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const content = await file.save();
   // Tracked changes keep the old words on purpose.
   const stillIn = author ? {} : await findUnseen(file, Object.keys(changes));
+  const otherwise = author ? [] : writtenOtherwise(all, changes);
   const written = await writeOutput(output, content);
-  // A whole translation has hundreds of phrases.
-  const moreThanOnce = Object.fromEntries(counts.filter(([, count]) => count > 1));
   return {
     ...written,
-    replaced: { phrases: counts.length, moreThanOnce },
+    replaced: { phrases: places.size, ...placesToCheck(places) },
+    ...(missing.length > 0 && { notFound: missing }),
     ...(leftInNumbers.length > 0 && { leftInNumbers }),
+    ...(otherwise.length > 0 && { writtenOtherwise: otherwise }),
     ...(Object.keys(stillIn).length > 0 && { stillIn }),
   };
 });
@@ -79,16 +81,24 @@ function numberAround({ 0: phrase, index = 0, input = "" }: RegExpMatchArray): s
   return before || after ? `${before || ""}${phrase}${after || ""}` : null;
 }
 
-/** How often each phrase stood there, and the longer numbers that keep theirs. Throws for one that did not. */
+export const notFound = (missing: readonly string[]) =>
+  refusal(
+    "TEXT_NOT_FOUND",
+    "Nothing was written. A phrase must stand within one paragraph, outside its formulas, and be no part of a longer number.",
+    { missing },
+  );
+
+/** The places of each phrase, the longer numbers that keep theirs, and the phrases without a place. */
 export function replacePhrases(
   paragraphs: readonly Element[],
   phrases: Readonly<Record<string, string>>,
   tracking: Tracking | null = null,
-): { counts: [phrase: string, count: number][]; leftInNumbers: string[] } {
+): { places: Map<string, string[]>; leftInNumbers: string[]; missing: string[] } {
   const changes = new Map(Object.entries(phrases));
   const longestFirst = [...changes.keys()].sort((one, other) => other.length - one.length);
+  if (!longestFirst.length) return { places: new Map(), leftInNumbers: [], missing: [] };
   const pattern = new RegExp(longestFirst.map(escapeRegExp).join("|"), "g");
-  const counts = new Map<string, number>();
+  const places = new Map<string, string[]>();
   const leftInNumbers = new Set<string>();
   const replacementOf = (match: RegExpMatchArray) => {
     const [phrase] = match;
@@ -97,18 +107,12 @@ export function replacePhrases(
       leftInNumbers.add(number);
       return phrase;
     }
-    counts.set(phrase, (counts.get(phrase) ?? 0) + 1);
+    places.set(phrase, [...(places.get(phrase) ?? []), placeOf(match)]);
     return changes.get(phrase) ?? phrase;
   };
   for (const paragraph of paragraphs)
     if (tracking && !isDrawn(paragraph)) trackInParagraph(paragraph, pattern, replacementOf, tracking);
     else replaceInParagraph(paragraph, pattern, replacementOf);
-  const missing = longestFirst.filter((phrase) => !counts.has(phrase));
-  if (missing.length)
-    throw refusal(
-      "TEXT_NOT_FOUND",
-      "Nothing was written. A phrase must stand within one paragraph, outside its formulas, and be no part of a longer number.",
-      { missing },
-    );
-  return { counts: [...counts], leftInNumbers: [...leftInNumbers] };
+  const missing = longestFirst.filter((phrase) => !places.has(phrase));
+  return { places, leftInNumbers: [...leftInNumbers], missing };
 }

@@ -48,16 +48,35 @@ function addParagraph(before: Element, text: string, tracking: Tracking): void {
   const ofOnePlace = ["sectPr", "pPrChange", "pageBreakBefore", "ins", "del"];
   remove(...ofOnePlace.flatMap((name) => elementsIn(paragraph, name)));
   markEnd(paragraph, "ins", tracking);
-  const [mark, run, words] = [
-    markLike(before, "ins", tracking),
-    elementLike(before, "r"),
-    elementLike(before, "t"),
+  const mark = paragraph.appendChild(markLike(before, "ins", tracking));
+  for (const [part, look] of inLooksOf(before, text)) {
+    const [run, words] = [elementLike(before, "r"), elementLike(before, "t")];
+    mark.appendChild(run);
+    if (look) run.appendChild(look.cloneNode(true));
+    run.appendChild(words);
+    setText(words, part);
+  }
+}
+
+const MAX_TITLE = 80;
+
+/** Where a clause begins with a title in bold, such as "Liability.", the new one does too. */
+function inLooksOf(before: Element, text: string): [part: string, look: Element | undefined][] {
+  const pieces = piecesOf(before).filter((piece) => piece.textContent?.trim());
+  const lookOf = (piece: Element | undefined) => piece && childOf(piece.parentNode as Element, "rPr");
+  const isLikeFirst = (piece: Element) => String(lookOf(piece) ?? "") === String(lookOf(pieces[0]) ?? "");
+  const other = pieces.findIndex((piece) => !isLikeFirst(piece));
+  const title = pieces
+    .slice(0, other)
+    .map((piece) => piece.textContent)
+    .join("")
+    .trim();
+  const end = other > 0 && /[.:]$/.test(title) ? text.indexOf(title.slice(-1)) + 1 : 0;
+  if (!end || end > MAX_TITLE || end === text.length) return [[text, lookOf(pieces.at(-1))]];
+  return [
+    [text.slice(0, end), lookOf(pieces[0])],
+    [text.slice(end), lookOf(pieces.at(-1))],
   ];
-  paragraph.appendChild(mark).appendChild(run);
-  const look = childOf(piecesOf(before).at(-1)?.parentNode as Element, "rPr");
-  if (look) run.appendChild(look.cloneNode(true));
-  run.appendChild(words);
-  setText(words, text);
 }
 
 const BESIDE_TEXT = ["sectPr", "drawing", "pict", "object", "footnoteReference", "endnoteReference"];

@@ -1,0 +1,53 @@
+/* What a replaced phrase meant in each of its places only a reader can tell, so the answer shows them. */
+import type { Element } from "@xmldom/xmldom";
+import { distinct } from "../../../shared/values/index.ts";
+import { textOfParagraph } from "./paragraphs.ts";
+
+const MAX_LISTED = 80;
+const MAX_LISTED_OF_PHRASE = 20;
+
+/** Behind the phrase or before it, with or without a hyphen. */
+const TOUCHES_WORD = /[\p{L}\p{N}]-?\[[\p{L}\p{N}]|[\p{L}\p{N}]\]-?[\p{L}\p{N}]/u;
+
+/** The phrase in its line, in brackets, with the words that it touches and those beside them. */
+export function placeOf({ 0: phrase, index = 0, input = "" }: RegExpMatchArray): string {
+  const before = /(?:\S{0,20}\s)?\S{0,20}$/.exec(input.slice(0, index))?.[0] ?? "";
+  const after = /^\S{0,20}(?:\s\S{0,20})?/.exec(input.slice(index + phrase.length))?.[0] ?? "";
+  return `${before}[${phrase}]${after}`.replace(/\s+/g, " ").trim();
+}
+
+/**
+ * Whether "2026-01" is a year, or "Meierhof" the party Meier, only a reader can tell. A phrase that stood once, between
+ * blanks and marks, is what was meant: a whole translation has hundreds of these.
+ */
+export function placesToCheck(places: ReadonlyMap<string, readonly string[]>) {
+  const changedIn: Record<string, string[]> = {};
+  let room = MAX_LISTED;
+  let notListed = 0;
+  for (const [phrase, all] of places) {
+    if (all.length === 1 && !TOUCHES_WORD.test(all[0] ?? "")) continue;
+    const counts = new Map<string, number>();
+    for (const place of all) counts.set(place, (counts.get(place) ?? 0) + 1);
+    const listed = [...counts].slice(0, Math.min(room, MAX_LISTED_OF_PHRASE));
+    room -= listed.length;
+    notListed += counts.size - listed.length;
+    if (listed.length)
+      changedIn[phrase] = listed.map(([place, count]) => (count > 1 ? `${place} (${count} times)` : place));
+  }
+  return { changedIn, ...(notListed && { morePlaces: notListed }) };
+}
+
+/** Where a phrase stays that the text writes in other letters, such as capitals, or with another blank between. */
+export function writtenOtherwise(
+  paragraphs: readonly Element[],
+  changes: Readonly<Record<string, string>>,
+): string[] {
+  const added = Object.values(changes).join("\n").toLowerCase();
+  const phrases = Object.keys(changes)
+    .filter((phrase) => /\p{Lu}|\p{Ll}/u.test(phrase) && !added.includes(phrase.toLowerCase()))
+    .map((phrase) => (phrase.match(/[\p{L}\p{M}\p{N}]+/gu) ?? []).join("[^\\p{L}\\p{N}]+"));
+  if (!phrases.length) return [];
+  const pattern = new RegExp(`(?<![\\p{L}\\p{N}])(?:${phrases.join("|")})(?![\\p{L}\\p{N}])`, "giu");
+  const places = paragraphs.flatMap((one) => [...textOfParagraph(one).matchAll(pattern)].map(placeOf));
+  return distinct(places).slice(0, MAX_LISTED_OF_PHRASE);
+}
