@@ -137,6 +137,23 @@ test("Word: ticks and choices of a form, signs, formulas, raised figures and str
   ]);
 });
 
+test("Word: comments tell which one they answer, and whether they are resolved", async () => {
+  const comment = (id: number, text: string) =>
+    `<comment id="${id}"><p paraId="0${id}"><r><t>${text}</t></r></p></comment>`;
+  const link = (type: string, target: string) => `<Relationship Type="x/${type}" Target="${target}.xml"/>`;
+  const file = zipFile({
+    "[Content_Types].xml": "<Types/>",
+    "_rels/.rels": `<Relationships>${link("officeDocument", "a")}</Relationships>`,
+    "_rels/a.xml.rels": `<Relationships>${link("comments", "b")}${link("commentsExtended", "c")}</Relationships>`,
+    "a.xml": "<document><body><p><r><t>Text</t></r></p></body></document>",
+    "b.xml": `<comments>${comment(3, "Why?")}${comment(4, "So.")}</comments>`,
+    "c.xml": '<x><commentEx paraId="03" done="1"/><commentEx paraId="04" paraIdParent="03" done="0"/></x>',
+  });
+  expect(await extract("comments.docx", file)).toContain(
+    "- Comment 3; resolved\n  - Text: Why?\n- Comment 4; answers comment 3\n  - Text: So.",
+  );
+});
+
 test("Word: notes under their marks, and a header once, also under a wrong name", async () => {
   const header = new docx.Header({ children: [new docx.Paragraph("Draft")] });
   const claim = new docx.Paragraph({
@@ -562,5 +579,17 @@ test("the script reads several files in one run, and says which of them it could
     { file: files[0], ok: true, text: "text of a.txt" },
     { file: files[1], ok: false, error: expect.stringContaining("no such file") },
     { file: files[2], ok: true, text: "text of b.txt" },
+  ]);
+  const asText = spawnSync(process.execPath, [extractorScriptPath(), "--text", ...files], {
+    encoding: "utf8",
+  });
+  expect(asText.stdout.replaceAll(folder, "").split("\n")).toEqual([
+    "==> /a.txt <==",
+    "text of a.txt",
+    "==> /gone.pdf <==",
+    expect.stringMatching(/^\[Not read: .*no such file.*\]$/),
+    "==> /b.txt <==",
+    "text of b.txt",
+    "",
   ]);
 });

@@ -48,7 +48,7 @@ export const MAIL_TOOL_FORMS = {
   saveAttachment: {
     name: "save_attachment",
     description:
-      'Save one attachment of a message as a new file in the workspace and return its path. Do this to read an attachment, to work with it, or to forward it with send_mail. Read PDF and Office files with: node "$TOVIX_EXTRACT_SCRIPT" PATH…',
+      'Save one attachment of a message as a new file in the workspace and return its path. Do this to read an attachment, to work with it, or to forward it with send_mail. Read PDF and Office files with: node "$TOVIX_EXTRACT_SCRIPT" --text PATH…',
     inputSchema: {
       accountId,
       uid: uid.describe("uid or id of the message, as for read_mail"),

@@ -2,6 +2,8 @@
  * The extraction script: a path in, a JSON object out, and with several paths a line for each, which then names its
  * file. It runs as a child, since a stranger's file may hang or crash a reader.
  *
+ * With `--text` first it prints the texts as they are, since a pager and `grep` take JSON for one line.
+ *
  * `--attachments FOLDER MAIL` saves what came with a mail, and answers where. `--words RESOLUTION PICTURE…` answers where
  * each word stands in a picture.
  */
@@ -26,6 +28,13 @@ async function extract(filePath: string): Promise<Answer> {
   }
 }
 
+/** What is missing comes first, where a reader of the beginning sees it. */
+function asText(answer: Answer): string {
+  if (!answer.ok) return `[Not read: ${answer.error}]`;
+  const unread = answer.unread ? `[Not recognised with certainty: ${answer.unread}]\n\n` : "";
+  return unread + (answer.text || "[No text found]");
+}
+
 // Libraries print their warnings, and standard output is for the answer alone.
 console.log = console.error;
 // The drawing library would read every font of the machine, and only pages without text are drawn.
@@ -35,8 +44,8 @@ const caller = process.ppid;
 setInterval(() => process.ppid === caller || process.exit(1), 1000).unref();
 // Whoever reads it, such as `head`, has enough.
 process.stdout.on("error", () => process.exit(0));
-const print = (answer: unknown) =>
-  new Promise((resolve) => process.stdout.write(`${JSON.stringify(answer)}\n`, resolve));
+const write = (text: string) => new Promise((resolve) => process.stdout.write(text, resolve));
+const print = (answer: unknown) => write(`${JSON.stringify(answer)}\n`);
 if (process.argv[2] === "--attachments") {
   const [folder = "", mail = ""] = process.argv.slice(3);
   const { saveAttachments } = await import("./mail.ts");
@@ -48,6 +57,8 @@ if (process.argv[2] === "--attachments") {
   process.exit(answer.ok ? 0 : 1);
 }
 const files = process.argv.slice(2);
+const isPlain = files[0] === "--text";
+if (isPlain) files.shift();
 if (files[0] === "--words") {
   const { placeWords } = await import("./recognition.ts");
   for await (const words of placeWords(files.slice(2), Number(files[1]))) await print(words);
@@ -58,7 +69,9 @@ if (files.length === 0) await print({ ok: false, error: "USAGE" });
 for (const file of files) {
   // Printed at once, so that a file which takes too long costs none of those before it.
   const answer = await extract(file);
-  await print(files.length > 1 ? { file, ...answer } : answer);
+  const isOneOfMany = files.length > 1;
+  if (isPlain) await write(`${isOneOfMany ? `==> ${file} <==\n` : ""}${asText(answer)}\n`);
+  else await print(isOneOfMany ? { file, ...answer } : answer);
   hasRead ||= answer.ok;
 }
 process.exit(hasRead ? 0 : 1);

@@ -14,7 +14,7 @@ export const ARCHIVE_REASON =
 /** Why nothing of an attachment travels along, and how it is read. */
 export function pathOnlyReason({ source, kind }: AttachmentRecord): string {
   return source
-    ? 'named in the request, but its content is not in this message; if you need it, read it with the read tool, or with `node "$TOVIX_EXTRACT_SCRIPT" FILE` if it is a PDF or Office file'
+    ? 'named in the request, but its content is not in this message; if you need it, read it with the read tool, or with `node "$TOVIX_EXTRACT_SCRIPT" --text FILE` if it is a PDF or Office file'
     : localIntelligenceReason(kind || "file");
 }
 

@@ -52,7 +52,7 @@ export const hasText = ({ rangeType }: Pick<KnowledgeChunk, "rangeType">): boole
 /** Without it, a search that finds nothing would read as if the documents held nothing of the kind. */
 export const noteWithoutText = (count: number) =>
   count > 0 && {
-    textNotIndexed: `Of documents, pictures and archives (${count} here) this index holds the names and no text, so no match says nothing of what stands in them. To search documents, run node "$TOVIX_EXTRACT_SCRIPT" FILE… into a file below .tovix-work/ and search there.`,
+    textNotIndexed: `Of documents, pictures and archives (${count} here) this index holds the names and no text, so no match says nothing of what stands in them. To search documents, run node "$TOVIX_EXTRACT_SCRIPT" --text FILE… into a file below .tovix-work/ and search there.`,
   };
 
 function describe(file: FileInspection): string {

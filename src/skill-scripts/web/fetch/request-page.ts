@@ -62,6 +62,6 @@ function htmlOf({ headers, body }: HttpAnswer, url: string): string {
   if (/text\/html|application\/xhtml|^$/i.test(type) && isPlainText(html) && !html.startsWith("%PDF-"))
     return html;
   throw new Error(
-    `Unsupported content type: ${type} at ${url}. This is a file and no page: save it with curl, then read it with $TOVIX_EXTRACT_SCRIPT or as a picture.`,
+    `Unsupported content type: ${type} at ${url}. This is a file and no page: save it with curl, then read it with $TOVIX_EXTRACT_SCRIPT --text or as a picture.`,
   );
 }
