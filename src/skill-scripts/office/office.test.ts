@@ -450,6 +450,24 @@ test("a picture in a table stands in its cell, also in a PDF, which then takes t
   expect(await run(makePdf, "a.md a.pdf")).toMatchObject({ error: "NEEDS_WORD" });
 });
 
+test("a text in columns keeps its title above them, and its tables within one, but for a form's own page", async () => {
+  const { run, part } = desk({
+    "a.md": "---\ntitle: Test\ncolumns: 2\n---\n\n1. Solve.\n\n| No. | Answer |\n|---|---|\n| 1 | 5 |",
+    "b.md": "Old text",
+  });
+  await run(makeWordDocument, "a.md a.docx");
+  const [title = "", text = ""] = (await part("a.docx", "word/document.xml")).split("</w:sectPr>");
+  expect([wordsOf(title), title.includes("<w:cols")]).toEqual([expect.stringMatching(/^Test\|*$/), false]);
+  expect(text).toMatch(/<w:type w:val="continuous"\/>.*<w:cols [^>]*w:num="2"/s);
+  const tableWidth = (xml: string) => Number(/<w:tblW [^>]*w:w="(\d+)"/.exec(xml)?.[1]);
+  expect(tableWidth(text)).toBeLessThan(11906 / 2);
+  await run(makeWordDocument, "b.md b.docx");
+  await run(makeWordDocument, "a.md c.docx --template b.docx");
+  const formed = await part("c.docx", "word/document.xml");
+  expect([formed.match(/<w:sectPr/g)?.length, tableWidth(formed) > 11906 / 2]).toEqual([1, true]);
+  expect(await run(makePdf, "a.md a.pdf")).toMatchObject({ error: "NEEDS_WORD" });
+});
+
 test("a picture stands between its lines at its own size, and empty lines leave room for an answer", async () => {
   const svg = '<svg xmlns="http://www.w3.org/2000/svg" width="96" height="48"><path d="M0 0H9"/></svg>';
   const { run, part } = desk({

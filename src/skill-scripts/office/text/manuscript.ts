@@ -87,6 +87,7 @@ const settingsSchema = z.strictObject({
   orientation: z.enum(["portrait", "landscape"]).default("portrait"),
   margin: z.coerce.number().min(1).max(5).optional(),
   size: z.coerce.number().min(8).max(72).optional(),
+  columns: z.coerce.number().int().min(1).max(3).default(1),
   /** 公文 is the form in which Chinese offices write to each other. */
   style: z.enum(["plain", "公文"]).default("plain"),
   /** The heading of the table of contents. Without one there is none. */
@@ -114,6 +115,13 @@ export interface Manuscript extends z.infer<typeof settingsSchema> {
   /** In points, as the page is held. */
   readonly page: { readonly width: number; readonly height: number; readonly margin: number };
 }
+
+/** In points, between two columns. */
+export const COLUMN_GAP = 24;
+
+/** In points, of a line of text. */
+export const textWidthOf = ({ page, columns }: Pick<Manuscript, "page" | "columns">) =>
+  (page.width - 2 * page.margin + COLUMN_GAP) / columns - COLUMN_GAP;
 
 const PICTURE =
   /^!\[((?:[^[\]\n]|\[[^[\]\n]*\])*)\]\( *((?:[^()<>"\n]|\([^()<>"\n]*\))+?\.\w+)(?: +"[^"\n]*")? *\)/;
@@ -261,7 +269,7 @@ export async function readManuscript(
   const [short, long] = PAPER_POINTS[settings.paper];
   const [width, height] = settings.orientation === "portrait" ? [short, long] : [long, short];
   const page = { width, height, margin: margin * POINTS_PER_CM };
-  const blocks = withFittedTables(read, { size, page });
+  const blocks = withFittedTables(read, { size, page, columns: settings.columns });
 
   // A document that begins with its only first-level heading has its title there.
   const levels = () => blocks.flatMap((block) => (block.kind === "heading" ? block.level : []));
@@ -349,8 +357,9 @@ function spansIn(block: Block): readonly Span[] {
 export const wordsOf = (block: Block) => plainText(spansIn(block));
 
 /** What only the Word writer can set. */
-export const needsWord = ({ blocks, style, contents }: Manuscript) =>
+export const needsWord = ({ blocks, style, contents, columns }: Manuscript) =>
   style === "公文" ||
+  columns > 1 ||
   contents !== "" ||
   blocks.some((block) => spansIn(block).some(({ formula, picture }) => formula || picture));
 
@@ -511,7 +520,7 @@ const AS_WIDE_AS_A_PICTURE = "x".repeat(8);
 /** Tables with their columns' parts of the width, which depend on how many letters fit across the page. */
 export const withFittedTables = (
   blocks: readonly Block[],
-  { size, page }: Pick<Manuscript, "size" | "page">,
+  { size, page, columns }: Pick<Manuscript, "size" | "page" | "columns">,
 ): Block[] =>
   blocks.map((block) => {
     if (block.kind !== "table") return block;
@@ -521,7 +530,7 @@ export const withFittedTables = (
     const usual = { scale: block.hasHeader ? TYPE_SCALE.small : 1, padding: CELL_PADDING_POINTS.across };
     const fit = narrowedTable(texts, {
       letters: size * usual.scale,
-      width: page.width - 2 * page.margin,
+      width: textWidthOf({ page, columns }),
       padding: usual.padding,
     });
     const needs = block.columns.map((_, column) => {

@@ -91,8 +91,10 @@ export async function fittedTo(form: OfficePackage, manuscript: Manuscript): Pro
   const letters = Number(valOf(sizes[0])) / 2 || 10;
   return {
     ...manuscript,
-    blocks: withFittedTables(manuscript.blocks, { size: letters, page }),
+    blocks: withFittedTables(manuscript.blocks, { size: letters, page, columns: 1 }),
     page,
+    // The form's page has its own.
+    columns: 1,
     size: letters,
     accent: (await themeColour(form)) ?? manuscript.accent,
   };

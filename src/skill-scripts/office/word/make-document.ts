@@ -9,6 +9,7 @@ import {
   type ILevelsOptions,
   ImageRun,
   type IParagraphOptions,
+  type ISectionPropertiesOptions,
   Packer,
   PageNumber,
   Paragraph,
@@ -35,6 +36,7 @@ import { OfficePackage } from "../office-package.ts";
 import { fitInto } from "../picture.ts";
 import {
   type Block,
+  COLUMN_GAP,
   type ItemBlock,
   type Manuscript,
   NO_FOOTER,
@@ -42,6 +44,7 @@ import {
   readManuscript,
   type Span,
   type TableBlock,
+  textWidthOf,
   wordsOf,
 } from "../text/manuscript.ts";
 import { CELL_PADDING_POINTS, MAX_PICTURE_SHARE, TYPE_SCALE } from "../text/type-scale.ts";
@@ -84,7 +87,7 @@ async function packed(manuscript: Manuscript, name: string): Promise<Buffer> {
 }
 
 function documentOf(manuscript: Manuscript): Document {
-  const { title, author, page, orientation, blocks } = manuscript;
+  const { title, author, page, orientation, columns, blocks } = manuscript;
   const lists = new Lists();
   const directions = blockDirections(directionOf(manuscript.text), blocks.map(wordsOf));
   const body = blocks.flatMap((block, index) =>
@@ -96,6 +99,11 @@ function documentOf(manuscript: Manuscript): Document {
     ? [twips(OFFICIAL_MARGINS.top), twips(OFFICIAL_MARGINS.bottom)]
     : [margin, margin];
   const styles = stylesOf(manuscript);
+  const opening = isOfficial
+    ? [...redHeadOf(manuscript), ...titleOf({ ...manuscript, byline: "" })]
+    : titleOf(manuscript);
+  const rest = [...contentsOf(manuscript), ...body, ...(isOfficial ? signatureOf(manuscript) : [])];
+  const [head, text] = columns > 1 ? [opening, rest] : [[], [...opening, ...rest]];
   // The library turns the sheet itself.
   const [width, height] = [page.width, page.height].sort((one, other) => one - other).map(twips);
   return new Document({
@@ -106,26 +114,19 @@ function documentOf(manuscript: Manuscript): Document {
     evenAndOddHeaderAndFooters: isOfficial,
     ...(manuscript.contents && { pageNumbers: layout().estimatePageNumbers }),
     numbering: { config: lists.definitions },
-    sections: [
-      {
+    sections: [head, text]
+      .filter((children) => children === text || children.length)
+      .map((children) => ({
         properties: {
           page: {
             size: { width, height, orientation },
             margin: { top, bottom, left: margin, right: margin },
           },
+          ...(children === text && columnsOf(manuscript)),
         },
         footers: footersOf(manuscript),
-        children: isOfficial
-          ? [
-              ...redHeadOf(manuscript),
-              ...titleOf({ ...manuscript, byline: "" }),
-              ...contentsOf(manuscript),
-              ...body,
-              ...signatureOf(manuscript),
-            ]
-          : [...titleOf(manuscript), ...contentsOf(manuscript), ...body],
-      },
-    ],
+        children,
+      })),
   });
 }
 
@@ -144,7 +145,9 @@ class Lists {
   }
 }
 
-const textWidthOf = ({ page }: Manuscript) => page.width - 2 * page.margin;
+/** The title stands above all of them. */
+const columnsOf = ({ columns: count }: Manuscript): ISectionPropertiesOptions =>
+  count > 1 ? { type: "continuous", column: { count, space: twips(COLUMN_GAP), separate: true } } : {};
 
 function titleOf({ title, subtitle, byline, style, text, titleAlign }: Manuscript): Paragraph[] {
   const around = directionOf(text);
@@ -193,7 +196,7 @@ function footerOf(manuscript: Manuscript): Footer {
   ];
   const line = new Paragraph({
     style: "Footer",
-    tabStops: [{ type: "right", position: twips(textWidthOf(manuscript)) }],
+    tabStops: [{ type: "right", position: twips(textWidthOf({ ...manuscript, columns: 1 })) }],
     children: children.map((child) => new TextRun({ children: [child] })),
   });
   return new Footer({ children: [line] });
