@@ -1474,6 +1474,16 @@ describe("a template", () => {
     expect(wordsOf(await part("o.docx", "word/document.xml"))).toMatch(/Total, you owe .*\|Sum\|/);
   });
 
+  test("finds a phrase whatever room a form leaves between its words", async () => {
+    const { run, part } = desk({
+      "t.md": "Period\u3000\u3000of\u00a0 periods, on\u3000 Monday",
+      "c.json": { "Period of periods": "Period 1 of 4", "on\u3000 Monday": "on Friday" },
+    });
+    await run(makeWordDocument, "t.md t.docx");
+    await run(replaceText, "t.docx c.json o.docx");
+    expect(wordsOf(await part("o.docx", "word/document.xml"))).toContain("Period 1 of 4, on Friday");
+  });
+
   test("keeps a longer number that a phrase is part of, and tells it", async () => {
     const { run, part } = desk({
       "t.md": "45 minutes or 2.5 minutes: 5 minutes of play on 31.12.2025, No. 202517, § 5 and § 5a.",

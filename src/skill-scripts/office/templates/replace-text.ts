@@ -15,6 +15,9 @@ import { findUnseen } from "./unseen-words.ts";
 /** A footer may stand there once for all slides, and a chart's title in the chart. */
 const BESIDE_TEXT = /^(?:ppt\/slide(?:Layouts|Masters)\/\w+|\w+\/charts\/chart\d*)\.xml$/;
 
+/** Forms leave room by several blanks, of which a reader sees one. Those at a phrase's ends are meant as they are. */
+const ROOM = /(?<=\S)[ \u00a0\u3000]+(?=\S)/g;
+
 const phrasesSchema = z.record(z.string().min(1), z.string());
 export const changesSchema = phrasesSchema.refine(
   (changes) => Object.keys(changes).length > 0,
@@ -97,15 +100,18 @@ export function replacePhrases(
   const changes = new Map(Object.entries(phrases));
   const longestFirst = [...changes.keys()].sort((one, other) => other.length - one.length);
   if (!longestFirst.length) return { places: new Map(), leftInNumbers: [], missing: [] };
-  const pattern = new RegExp(longestFirst.map(escapeRegExp).join("|"), "g");
+  const patterns = longestFirst.map((phrase) => escapeRegExp(phrase).replace(ROOM, "[ \\u00a0\\u3000]+"));
+  const pattern = new RegExp(patterns.join("|"), "g");
+  const asSeen = new Map(longestFirst.map((phrase) => [phrase.replace(ROOM, " "), phrase]));
   const places = new Map<string, string[]>();
   const leftInNumbers = new Set<string>();
   const replacementOf = (match: RegExpMatchArray) => {
-    const [phrase] = match;
+    const [found] = match;
+    const phrase = changes.has(found) ? found : (asSeen.get(found.replace(ROOM, " ")) ?? found);
     const number = numberAround(match);
     if (number) {
       leftInNumbers.add(number);
-      return phrase;
+      return found;
     }
     places.set(phrase, [...(places.get(phrase) ?? []), placeOf(match)]);
     return changes.get(phrase) ?? phrase;

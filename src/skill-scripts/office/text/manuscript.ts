@@ -536,7 +536,7 @@ export const withFittedTables = (
     const needs = block.columns.map((_, column) => {
       const spans = block.rows.flatMap((row) => row[column] ?? []);
       const widest = Math.max(0, ...spans.map((span) => unbrokenPoints(span, size)));
-      return widest && (widest + 2 * usual.padding + 1) / (page.width - 2 * page.margin);
+      return widest && (widest + 2 * usual.padding + 1) / textWidthOf({ page, columns });
     });
     const shares = withRoomFor(needs, fit?.shares ?? columnShares(texts, size));
     return {
