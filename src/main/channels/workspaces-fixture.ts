@@ -113,6 +113,7 @@ export class ChannelBench {
         push: () => undefined,
         versions: {
           whenUnchanging: async () => undefined,
+          takeUsersWork: async () => undefined,
           touchedSince: async () => [],
           ignoredLostSince: async () => [],
           readFiles: async () => new Map(),

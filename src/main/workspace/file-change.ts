@@ -2,6 +2,7 @@ import path from "node:path";
 import type { FileDiff } from "../../shared/channels/index.ts";
 import { digestOf, type EarlierFile, type FileContent } from "./file-content.ts";
 import { compareContents, countChangedLines, textAfter } from "./line-diff.ts";
+import { mergeTexts } from "./merge.ts";
 
 /** What a turn did to one file. */
 export type FileDiffEntry = Omit<FileDiff, "sessionId" | "isUndone" | "isBack">;
@@ -24,6 +25,8 @@ export interface Change {
   isAccepted: boolean;
   /** The file as the user has accepted it, to which a reject of the next change goes back. */
   accepted?: EarlierFile | undefined;
+  /** What the user has made of the change itself. A later command may have written over that. */
+  rewritten?: EarlierFile;
 }
 
 export type ChangeFacts = Pick<
@@ -65,6 +68,22 @@ export function createChange(facts: ChangeFacts): Change {
     changedAt: Date.now(),
     isAccepted: false,
   };
+}
+
+/**
+ * What a file holds now, without what a change did to it: whatever somebody else has written there since stays. Null where
+ * the two cannot be told apart.
+ */
+export function withoutChange(
+  { diff, digest }: Pick<FileDiffEntry, "diff" | "digest">,
+  now: FileContent | undefined,
+  before: FileContent | undefined,
+): FileContent {
+  const text = textAfter(diff);
+  if (text === null || !now || !before) return null;
+  // The shown lines lack the mark at a file's beginning, and are not what was there in other encodings.
+  const left = ["", "\uFEFF"].map((mark) => Buffer.from(mark + text)).find((one) => digestOf(one) === digest);
+  return left ? mergeTexts(left, now, before) : null;
 }
 
 /** What stays the same when more is known of a change. */

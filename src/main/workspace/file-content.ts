@@ -9,15 +9,16 @@ export type FileContent = Buffer | null;
 
 /** A file as it was. */
 export interface EarlierFile {
-  readonly content: FileContent;
+  /** Undefined for one that is too large to be read at once. */
+  readonly content: FileContent | undefined;
   /** For one that has to be made anew. */
   readonly mode?: number | undefined;
-  /** Puts one that may be too large for the memory where nothing stands. */
-  readonly putAt?: (filePath: string) => void;
+  /** Puts a large one into place. `mayReplace` runs at the last moment, and throws when it must not. */
+  readonly putAt?: (filePath: string, mayReplace: () => void) => Promise<void>;
 }
 
 /** Throws when a file is there but cannot be read, or is too large to be kept: it must never pass for a missing one. */
-export function readFileAsItIs(filePath: string): EarlierFile {
+export function readFileAsItIs(filePath: string): EarlierFile & { readonly content: FileContent } {
   try {
     const { size, mode } = statSync(filePath);
     if (size > MAX_FILE_BYTES) throw new Error("FILE_TOO_LARGE");
@@ -33,7 +34,9 @@ export function isSameContent(one: FileContent, other: FileContent): boolean {
 }
 
 /** Stands for content that is not worth its memory; null for a missing file. */
-export function digestOf(content: FileContent): string | null {
+export function digestOf(content: FileContent): string | null;
+export function digestOf(content: FileContent | undefined): string | null | undefined;
+export function digestOf(content: FileContent | undefined): string | null | undefined {
   return content && createHash("sha256").update(content).digest("base64");
 }
 
@@ -47,6 +50,7 @@ export function bringBack(
   expected: string | null | undefined,
   remove: (filePath: string) => void = (file) => rmSync(file, { force: true }),
 ): EarlierFile {
+  if (content === undefined) throw new Error("FILE_TOO_LARGE");
   const current = readFileAsItIs(filePath);
   if (isSameContent(current.content, content)) return current;
   if (digestOf(current.content) !== expected) throw new Error("FILE_CHANGED_SINCE");

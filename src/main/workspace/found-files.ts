@@ -8,7 +8,7 @@ import type { TouchedFile, WorkspaceVersionService } from "./versions/index.ts";
 
 export type VersionFiles = Pick<
   WorkspaceVersionService,
-  "whenUnchanging" | "touchedSince" | "ignoredLostSince" | "readFiles"
+  "whenUnchanging" | "takeUsersWork" | "touchedSince" | "ignoredLostSince" | "readFiles"
 >;
 
 /** How a turn that ends can have changed its folder. */
@@ -79,13 +79,14 @@ export async function findChangedFiles(
     if (!isUnknown(location)) continue;
     const call =
       callThatChanged(location, work) ??
+      (file.isMade ? work.calls.at(-1) : undefined) ??
       (file.wasThere ? undefined : callThatBrought(location, folder, work));
     if (call) touched.push({ ...file, location, toolId: call.id });
   }
   for (const { file, revision: copy } of await versions.ignoredLostSince(folder, revision, capturedAt)) {
     const location = path.join(folder, file);
     const call = isUnknown(location) && callThatChanged(location, work);
-    const kept = { wasThere: true, isKept: true, isBack: false };
+    const kept = { wasThere: true, isKept: true, isBack: false, isMade: false };
     if (call) touched.push({ path: file, ...kept, location, toolId: call.id, copy });
   }
   const origins = new Map(touched.map(({ path: from, movedTo }) => [movedTo, from]));

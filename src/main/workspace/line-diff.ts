@@ -6,7 +6,7 @@ export type DiffLine = FileDiff["diff"][number];
 
 const MAX_LINES = 5000;
 /** Beyond it the search for the shortest way takes longer than anybody may wait for the main process. */
-const MAX_EDIT_LENGTH = 1500;
+export const MAX_EDIT_LENGTH = 1500;
 
 const TOO_LONG = /^\[File modified, \d+ lines total\]$/;
 

@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { errorMessage } from "../base/index.ts";
-import type { Change } from "./file-change.ts";
-import { bringBack, digestOf, type EarlierFile, moveToFree } from "./file-content.ts";
+import { type Change, withoutChange } from "./file-change.ts";
+import { bringBack, digestOf, type EarlierFile, moveToFree, readFileAsItIs } from "./file-content.ts";
 import { contentIfReadable } from "./found-files.ts";
 import type { MadeFolders } from "./made-folders.ts";
 import { byPlace } from "./undone-changes.ts";
@@ -24,7 +24,7 @@ export interface TakingBack extends RevertOptions {
 export interface RevertedChange {
   readonly change: Change;
   /** What went, and the digest of what stands in its place. Nothing went of a file that was moved back. */
-  readonly removed: { readonly file: EarlierFile; readonly left: string | null } | undefined;
+  readonly removed: { readonly file: EarlierFile; readonly left: string | null | undefined } | undefined;
 }
 
 export interface Attempt {
@@ -56,7 +56,7 @@ export async function takeBack(changes: readonly Change[], options: TakingBack):
     const target = there.find(({ entry }) => entry.movedFrom === change.location);
     if (!target) continue;
     folders.noteMove(change.location, target.location);
-    const error = errorOf(() => {
+    const error = await errorOf(() => {
       const from = targetOf(target.entry.filePath, options);
       if (!moveToFree(from, targetOf(change.entry.filePath, options))) return;
       folders.noteRemoval(target.location);
@@ -78,24 +78,29 @@ export async function takeBack(changes: readonly Change[], options: TakingBack):
     const originals = await originalsOf(next);
     for (const change of next) {
       const { filePath, digest, movedTo } = change.entry;
-      const error = errorOf(() => {
-        const found = earlierOf(change, originals.get(change));
-        if (!found || needed.has(change.location) || contents.has(digest))
+      const error = await errorOf(async () => {
+        const earlier = earlierOf(change, originals.get(change));
+        if (!earlier || needed.has(change.location) || contents.has(digest))
           throw new Error("EARLIER_CONTENT_UNKNOWN");
-        if (found.putAt && digest === null) {
-          const target = targetOf(filePath, options);
-          if (existsSync(target)) throw new Error("FILE_CHANGED_SINCE");
-          found.putAt(target);
-          end(change, { file: { content: null }, left: "" });
-          return;
-        }
-        // A large one is read each time.
-        const earlier = { ...found };
         if (movedTo) folders.noteMove(change.location, movedTo);
         const target = targetOf(filePath, options);
-        const file = bringBack(target, earlier, digest, () => removals.set(target, change));
-        if (!earlier.content) folders.noteRemoval(change.location);
-        end(change, { file, left: digestOf(earlier.content) });
+        const now = readFileAsItIs(target);
+        if (earlier.putAt) {
+          const mayReplace = () => {
+            if (digestOf(readFileAsItIs(target).content) !== digest) throw new Error("FILE_CHANGED_SINCE");
+          };
+          mayReplace();
+          await earlier.putAt(target, mayReplace);
+          end(change, { file: now, left: "" });
+          return;
+        }
+        const present = digestOf(now.content);
+        const kept = present === digest ? null : withoutChange(change.entry, now.content, earlier.content);
+        const content = kept ?? earlier.content;
+        const expected = kept ? present : digest;
+        const file = bringBack(target, { ...earlier, content }, expected, () => removals.set(target, change));
+        if (!content) folders.noteRemoval(change.location);
+        end(change, { file, left: digestOf(content) });
       });
       if (error) attempts.set(change, { change, error });
       if (error && movedTo) needed.add(movedTo);
@@ -129,6 +134,7 @@ async function contentsNeeded(
   const waiting = [...staying];
   while (waiting.length > 0) {
     for (const [change, { content }] of await originalsOf(waiting.splice(0, READ_TOGETHER))) {
+      // Of a large one there is a copy.
       const digest = digestOf(content);
       if (digest && digest !== digestNow(change)) needed.add(digest);
     }
@@ -146,9 +152,9 @@ export function targetOf(filePath: string, { resolvePath }: RevertOptions): stri
 }
 
 /** Null when the work was done. */
-export function errorOf(work: () => void): string | null {
+export async function errorOf(work: () => unknown): Promise<string | null> {
   try {
-    work();
+    await work();
     return null;
   } catch (error) {
     return errorMessage(error);

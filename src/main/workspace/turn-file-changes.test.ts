@@ -345,6 +345,93 @@ it("keeps what the user wrote between two changes of a turn, but not what a comm
   expect(await changes.revertTurnChanges("s1", "t1", options)).toEqual(undone);
 });
 
+describe("what the user types while a task runs stays in its place when the assistant's changes go", () => {
+  const plan = (...lines: readonly string[]) => lines.join("\n");
+
+  it.each([
+    ["at the end of a file without a line end", ["one\ntwo", "one\n2", "one\n2\nmine"], "one\ntwo\nmine"],
+    [
+      "in a file as Windows saves it",
+      ["\uFEFFa\r\nb\r\nc\r\n", "\uFEFFa\r\nB\r\nc\r\n", "\uFEFFa\r\nB\r\nc\r\nmine\r\n"],
+      "\uFEFFa\r\nb\r\nc\r\nmine\r\n",
+    ],
+    [
+      "above and below new lines",
+      ["一\n二\n", "一\n甲\n二\n", "mine\n一\n甲\n二\nmine\n"],
+      "mine\n一\n二\nmine\n",
+    ],
+  ])("%s", async (_where, [before = "", changed = "", typed = ""], left) => {
+    put("计划.md", before);
+    write("t1", "计划.md", changed);
+    put("计划.md", typed);
+    await changes.rejectChange("s1", at("计划.md"), anywhere);
+    expect(read("计划.md")).toBe(left);
+
+    // The assistant goes on after that, and the whole turn is taken back.
+    put("计划.md", before);
+    write("t2", "计划.md", changed);
+    put("计划.md", typed);
+    write("t2", "计划.md", `${typed}\nmore`);
+    expect(await changes.revertTurnChanges("s1", "t2", anywhere)).toMatchObject([{ ok: true }]);
+    expect(read("计划.md")).toBe(left);
+  });
+
+  it("also what a command has gone over, and files of theirs that it has changed", async () => {
+    const names = ["计划.md", "photo.jpg", "tool.md", "neu.txt"];
+    put("计划.md", plan("one", "two", "three"));
+    put("photo.jpg", Buffer.from([0, 1, 2, 255]));
+    put("tool.md", plan("one", "two", "three"));
+    const baseline = await versions.captureBaseline(folder);
+    const turnStartedAt = Date.now();
+    /** A command that adds a line to each. */
+    const run = async (id: string, files: readonly string[]) => {
+      const letGo = await versions.holdUnkept(folder, [], turnStartedAt, (some) =>
+        changes.takeUsersWork(some, turnStartedAt),
+      );
+      const startedAt = Date.now();
+      for (const name of files) put(name, Buffer.concat([readFileSync(at(name)), Buffer.from(`\n${id}`)]));
+      await pause(20);
+      await letGo();
+      const call = { id, startedAt, endedAt: Date.now() };
+      changes.emitDiffForTool("s1", id, "t1", { calls: [call] });
+      return call;
+    };
+    write("t1", "tool.md", plan("one", "2", "three"));
+    await pause(1100);
+    put("计划.md", plan("mine", "one", "two", "three"));
+    put("photo.jpg", Buffer.from([0, 1, 2, 3]));
+    put("tool.md", plan("one", "2", "three", "mine"));
+    put("neu.txt", "mine");
+    const calls = [await run("c1", names)];
+    await pause(20);
+    put("计划.md", `first\n${read("计划.md")}`);
+    calls.push(await run("c2", ["计划.md"]));
+    // No command comes after this.
+    await pause(20);
+    put("计划.md", `last\n${read("计划.md")}`);
+    await changes.takeFolderChanges("s1", {
+      turnId: "t1",
+      baseline: () => baseline,
+      calls,
+      names: () => true,
+    });
+    const record = changes.getDiffsForTurn("s1", "t1");
+    changes = start();
+    const options = { ...anywhere, recorded: () => ({ changes: record }) };
+    const results = await changes.revertTurnChanges("s1", "t1", options);
+    expect(results.filter(({ ok }) => !ok)).toEqual([]);
+    expect(names.map(read)).toEqual([
+      plan("last", "first", "mine", "one", "two", "three"),
+      "\0\u0001\u0002\u0003",
+      plan("one", "two", "three", "mine"),
+      "mine",
+    ]);
+    // After a crash only the folder tells how the turn had found it.
+    const found = await versions.baselineAt(folder, Date.now());
+    expect(found?.revisionId).toBe(baseline.revisionId);
+  }, 60_000);
+});
+
 it("brings back what git ignores and a program has emptied or deleted, and stores none of its words with the turn", async () => {
   const orders = JSON.stringify(Array.from({ length: 50 }, (_, number) => ({ number })));
   put(".gitignore", "*.json\n*.log\n*.mov\n");

@@ -14,6 +14,7 @@ import {
   type FileDiffEntry,
   factsOf,
   recordedChange,
+  withoutChange,
 } from "./file-change.ts";
 import { bringBack, digestOf, type EarlierFile, moveToFree, readFileAsItIs } from "./file-content.ts";
 import {
@@ -64,6 +65,8 @@ interface NamedFile extends EarlierFile {
 interface ConversationChanges {
   /** By tool call, from its start to its end. */
   readonly running: Map<string, NamedFile[]>;
+  /** Of the latest turn, those that may have changed more than they name. */
+  calls: readonly ChangingCall[];
   /** One for each turn and file, in the order in which they were first seen. */
   changes: Change[];
   reverted: RevertedChange[];
@@ -87,6 +90,8 @@ const log = getLogger("file-changes");
 export class TurnFileChanges {
   readonly #options: TurnFileChangesOptions;
   readonly #conversations = new Map<string, ConversationChanges>();
+  /** When the files changed last to which a tool was the last to write. */
+  readonly #leftAt = new Map<string, number>();
   readonly #open = new OpenChanges((sessionId) =>
     // One that was deleted leaves nothing behind.
     this.#options.workspaceFolder(sessionId) ? this.openChanges(sessionId) : [],
@@ -134,11 +139,12 @@ export class TurnFileChanges {
       hasFailed = false,
     }: { readonly calls?: readonly ChangingCall[]; readonly hasFailed?: boolean } = {},
   ): void {
-    const { running } = this.#of(sessionId);
+    const { running } = Object.assign(this.#of(sessionId), { calls });
     const named = running.get(toolId) ?? [];
     running.delete(toolId);
     for (const { location, readAt, changedAt, ...before } of named) {
       this.#foldersOf(sessionId, turnId || NO_TURN).noteWork(readAt);
+      this.#leftAt.set(location, lastChangeOf(location));
       try {
         const { content: after } = readFileAsItIs(location);
         const digest = digestOf(before.content);
@@ -149,20 +155,18 @@ export class TurnFileChanges {
         const isUsers =
           earlier?.entry.userWork === "perhaps" ||
           (earlier !== undefined && digest !== earlier.entry.digest && !callAt(changedAt, { calls }));
-        const userWork = isUsers
-          ? "between"
-          : (earlier?.entry.userWork ?? (hasFailed ? "perhaps" : undefined));
         const isFromWithin = callAt(changedAt, { calls }) !== undefined;
-        const accepted = isUsers || earlier?.isAccepted ? before : earlier?.accepted;
-        const original = earlier?.original && "content" in earlier.original ? earlier.original : before;
+        const facts = !earlier
+          ? { location, original: before, originalDigest: digest, isFromWithin, accepted: undefined }
+          : isUsers
+            ? besideWork(earlier, before)
+            : { ...factsOf(earlier), ...(earlier.isAccepted && { accepted: before }) };
+        const original = facts.original && "content" in facts.original ? facts.original : before;
         this.#record(sessionId, {
-          ...(earlier
-            ? factsOf(earlier)
-            : { location, original: before, originalDigest: digest, isFromWithin }),
+          ...(hasFailed && { userWork: "perhaps" }),
+          ...facts,
           // The lines are those that a reject takes back, not only the last ones that were written.
-          ...{ turnId: turnId || NO_TURN, toolId, before: (accepted ?? original).content, after },
-          ...(userWork && { userWork }),
-          accepted,
+          ...{ turnId: turnId || NO_TURN, toolId, before: (facts.accepted ?? original).content, after },
         });
         const latest = this.#findOpen(sessionId, location);
         if (latest) this.#endUndone(sessionId, [latest]);
@@ -170,6 +174,39 @@ export class TurnFileChanges {
         log.warn("the change of %s is not recorded: %s", location, errorMessage(error));
       }
     }
+  }
+
+  /**
+   * Before a command, which may write over that: answers the files to which the user was the last to write. What the turn's
+   * tools had done to them before is told apart from it here.
+   */
+  takeUsersWork<File extends { readonly absolute: string; readonly changedAt: number }>(
+    files: readonly File[],
+    turnStartedAt: number,
+  ): File[] {
+    const users = this.#usersOf(files);
+    for (const { absolute } of users)
+      for (const [sessionId, { changes }] of this.#conversations) {
+        const change = changes.findLast(({ location }) => location === absolute);
+        if (!change || change.changedAt < turnStartedAt) continue;
+        const now = readFileAsItIs(absolute);
+        if (digestOf(now.content) === change.entry.digest) continue;
+        const facts = besideWork(change, now);
+        const before = facts.accepted ?? facts.original;
+        const shown = before && "content" in before ? before.content : undefined;
+        if (facts.userWork) change.rewritten = now;
+        else this.#record(sessionId, { ...facts, before: shown, after: now.content }, change.isAccepted);
+      }
+    return users;
+  }
+
+  #usersOf<File extends { readonly absolute: string; readonly changedAt: number }>(
+    files: readonly File[],
+    calls = [...this.#conversations.values()].flatMap((conversation) => conversation.calls),
+  ): File[] {
+    return files.filter(
+      ({ absolute, changedAt }) => this.#leftAt.get(absolute) !== changedAt && !callAt(changedAt, { calls }),
+    );
   }
 
   /** At a turn's end, once: records what scripts, commands and helpers have changed in its folder. */
@@ -182,6 +219,11 @@ export class TurnFileChanges {
     this.#foldersOf(sessionId, turnId).noteWork(calls[0]?.startedAt ?? Date.now());
     this.#options.ownFiles.noteWork(folder, calls);
     const known = this.#changesOf(sessionId, turnId);
+    await this.#options.versions
+      .takeUsersWork(folder, work.baseline, (files) =>
+        this.#usersOf(files, [...calls, ...(work.othersCalls ?? [])]),
+      )
+      .catch((error) => log.warn("what the user has written is not told apart: %s", errorMessage(error)));
     await this.#completeChanges(sessionId, folder, work);
     const isUnknown = (location: string) =>
       !known.some((change) => change.location === location) && !this.#isOfOther(sessionId, location, calls);
@@ -359,7 +401,7 @@ export class TurnFileChanges {
     for (const revert of reverted) {
       const { change, removed } = revert;
       const { filePath, movedTo } = change.entry;
-      const error = errorOf(() => {
+      const error = await errorOf(() => {
         const target = targetOf(filePath, options);
         if (removed) bringBack(target, removed.file, removed.left);
         // The other of its two places comes next, and has the file then.
@@ -440,7 +482,8 @@ export class TurnFileChanges {
       const call = isSame ? undefined : callThatChanged(location, work);
       const start = starts?.get(change);
       if (isSame ? !start : !call) continue;
-      const before = start ?? (await this.#originalsOf(sessionId, [change])).get(change);
+      const { rewritten } = change;
+      const before = rewritten ?? start ?? (await this.#originalsOf(sessionId, [change])).get(change);
       const isPerhapsUsers = after !== null && (call || start?.content);
       const facts = {
         ...factsOf(change),
@@ -450,6 +493,7 @@ export class TurnFileChanges {
           isFromWithin: false,
         }),
         ...(isPerhapsUsers && { userWork: entry.userWork ?? "perhaps" }),
+        ...(rewritten && { accepted: rewritten, userWork: "between" as const }),
         toolId: call?.id ?? entry.toolId,
       };
       this.#record(sessionId, { ...facts, before: before?.content, after }, isSame && isAccepted);
@@ -528,6 +572,7 @@ export class TurnFileChanges {
     if (known) return known;
     const fresh: ConversationChanges = {
       running: new Map(),
+      calls: [],
       changes: this.#open
         .read(sessionId)
         .map((entry) => Object.assign(this.#recorded(sessionId, entry), { isAccepted: false })),
@@ -595,6 +640,26 @@ export class TurnFileChanges {
       return isFolderOrInside(path.join(folder, WORK_FOLDER), location);
     return isFolderOrInside(userDataPath(), location);
   }
+}
+
+/** A change to whose file the user has written since: what it goes back to has that work too, or is that work. */
+function besideWork(change: Change, now: EarlierFile): Omit<ChangeFacts, "before" | "after"> {
+  const { entry, original, accepted, isAccepted, isFromWithin } = change;
+  const facts = factsOf(change);
+  const without = (earlier: EarlierFile) => withoutChange(entry, now.content, earlier.content);
+  if (!entry.userWork && !isFromWithin && original && "content" in original) {
+    const content = without(original);
+    const judged = isAccepted ? now.content : accepted && without(accepted);
+    const goesBackTo = judged ? { ...now, content: judged } : undefined;
+    if (content && judged !== null)
+      return {
+        ...facts,
+        original: { ...original, content },
+        originalDigest: digestOf(content),
+        accepted: goesBackTo,
+      };
+  }
+  return { ...facts, accepted: now, userWork: "between" };
 }
 
 function readNamed(location: string): NamedFile[] {

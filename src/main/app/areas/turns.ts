@@ -145,7 +145,10 @@ export function wireTurns(app: Needs): TurnsArea {
       const unkept = await workspaceVersionService.findUnkept(folder);
       return unkept && ownFiles.withoutOwn(folder, unkept);
     },
-    holdUnkept: (...files) => workspaceVersionService.holdUnkept(...files),
+    holdUnkept: (folder, places, turnStartedAt) =>
+      workspaceVersionService.holdUnkept(folder, places, turnStartedAt, (files) =>
+        fileChanges.takeUsersWork(files, turnStartedAt),
+      ),
     describeLossSince: (...command) => workspaceVersionService.describeLossSince(...command),
   });
 

@@ -32,8 +32,8 @@ const log = getLogger("confinement");
 const run = promisify(execFile);
 const TRIAL_TIMEOUT_MS = 10_000;
 
-const VERSIONS = ["version-vault.git", "version-snapshots", "version-repositories", "version-ignored"].map(
-  (name) => `.tovix-work/${name}`,
+const VERSIONS = ["vault.git", "snapshots", "repositories", "ignored", "held"].map(
+  (name) => `.tovix-work/version-${name}`,
 );
 /** Git runs what they name by itself, later and free. */
 const RUN_BY_GIT = [".git/hooks", ".git/config"];

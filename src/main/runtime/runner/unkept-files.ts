@@ -10,6 +10,7 @@ import {
   filesChangedBy,
   filesMovedBy,
   type Judgement,
+  placesTakenAway,
   SHELL_TOOLS,
 } from "../policy/index.ts";
 import type { PermissionReply } from "../server/index.ts";
@@ -113,6 +114,7 @@ export function careFor(
 export async function toldAfter(
   run: RunningTurn,
   subject: PermissionSubject,
+  { openFolders = [] }: Pick<PermissionReply, "openFolders">,
 ): Promise<Pick<PermissionReply, "tellAfter">> {
   const { collaborators, engine, turn } = run;
   const { keeper } = collaborators;
@@ -130,7 +132,12 @@ export async function toldAfter(
     turn.knowsOfRisk = true;
     return { tellAfter: async () => NOTHING_KEPT };
   }
-  const holding = keeper.holdUnkept(cwd, filesMovedBy(subject.input, cwd), turn.turnStartedAt);
+  const places = [
+    ...filesMovedBy(subject.input, cwd),
+    ...placesTakenAway(subject.input, cwd),
+    ...openFolders,
+  ];
+  const holding = keeper.holdUnkept(cwd, distinct(places), turn.turnStartedAt);
   // The command runs all the same.
   const letGo = await holding.catch((error) => {
     log.warn("what a command removes is not kept: %s", failureText(error));

@@ -284,7 +284,7 @@ export async function answerForTurn(
   const terms = {
     ...(care === "only reads" && { isWorkspaceClosed: true }),
     ...(largeFiles.length > 0 && { largeFiles }),
-    ...(await toldAfter(run, subject)),
+    ...(await toldAfter(run, subject, decision)),
   };
   return answerPermission(view, rawRequestId, { ...decision, ...terms }, sessionID);
 }

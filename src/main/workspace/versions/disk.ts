@@ -1,6 +1,7 @@
 import { createHash, subtle } from "node:crypto";
 import { lstat, readFile, type Stats } from "node:fs";
-import { stat } from "node:fs/promises";
+import { mkdir, stat, writeFile } from "node:fs/promises";
+import path from "node:path";
 import { promisify } from "node:util";
 import { errorCode } from "../../base/index.ts";
 
@@ -40,6 +41,17 @@ export async function fileIdOf(absolute: string): Promise<string | null> {
 }
 
 export const contentOf = (absolute: string) => unlessMissing(readWhole(absolute));
+
+export async function writeBelow(
+  folder: string,
+  relative: string,
+  content: Uint8Array,
+  options: { mode?: number; flush?: boolean } = {},
+) {
+  const target = path.join(folder, relative);
+  await mkdir(path.dirname(target), { recursive: true });
+  await writeFile(target, content, options);
+}
 
 /** Maps a few items at a time. A failure is thrown only when no work runs any more, so the caller can tidy up. */
 export async function mapFew<Item, Result>(

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { VersionStatus } from "../../../shared/channels/index.ts";
 import type { WorkspaceVersion } from "../../../shared/records/index.ts";
 import { errorCode, errorMessage, getLogger, WORK_FOLDER } from "../../base/index.ts";
-import { contentOf, digestOf } from "./disk.ts";
+import { contentOf, digestOf, mapFew, writeBelow } from "./disk.ts";
 import { VersionFailure } from "./failure.ts";
 import { describeFiles, filesLineOf, readLeftOut, readModes } from "./file-modes.ts";
 import { GIT_BUDGET, HISTORY_LIMIT, isSafeRelativePath, ownDataIn } from "./policy.ts";
@@ -60,6 +60,10 @@ const FOUND = [
   "--invert-grep",
 ];
 const IGNORED = ["ls-files", "-z", "--others", "--ignored", "--exclude-standard", "--directory"];
+const STAGE_PRESENT = ["update-index", "--add", "--remove", "--replace"];
+const FROM_INPUT = ["-z", "--stdin"];
+/** No branch: what it names is in no history. */
+const BESIDE = "refs/beside/latest";
 const UNTRACKED = "??";
 const PATHS_OF_A_COMMAND = 2000;
 /**
@@ -152,13 +156,47 @@ export class WorkspaceGit implements VersionStore {
     const { files, leftOut, overLimit } = await this.#select(known);
     if (overLimit) throw overLimit;
     const present = new Set(files.map(({ relative }) => relative));
-    await this.#stage(
-      ["--force-remove"],
-      [...tracked.keys()].filter((one) => !present.has(one)),
-    );
+    const gone = [...tracked.keys()].filter((one) => !present.has(one));
+    await this.#runOver(gone, ["update-index", "--force-remove", ...FROM_INPUT]);
     await this.#add([...unsaved].filter((one) => present.has(one)));
     const subject = request ? MESSAGES[reason] + REQUEST_MARK + request : MESSAGES[reason];
     return this.#commit(subject, describeFiles(files, leftOut));
+  }
+
+  async saveBeside(
+    id: string,
+    files: ReadonlyMap<string, Buffer | null>,
+    capturedAt: number,
+  ): Promise<string> {
+    const scratch = await mkdtemp(join(tmpdir(), "tovix-version-"));
+    try {
+      const [tree, options] = [join(scratch, "tree"), { index: join(scratch, "index") }];
+      const given = [...files].flatMap(([file, content]) => (content ? [{ file, content }] : []));
+      const present = [...files.keys()].filter((file) => !files.get(file));
+      await mapFew(given, ({ file, content }) => writeBelow(tree, file, content));
+      await this.#vault.run(["read-tree", id], options);
+      const stage = [...STAGE_PRESENT, ...FROM_INPUT];
+      await this.#runOver(present, stage, options);
+      await this.#runOver(
+        given.map(({ file }) => file),
+        stage,
+        { ...options, tree },
+      );
+      const written = (await this.#vault.run(["write-tree"], options)).trim();
+      const filesLine = filesLineOf(await this.#vault.run(["cat-file", "commit", id]));
+      const input = `${capturedAt}\n\n${filesLine}\n`;
+      const made = (await this.#vault.run(["commit-tree", written], { input })).trim();
+      await this.#vault.run(["update-ref", BESIDE, made]);
+      return made;
+    } finally {
+      await rm(scratch, { recursive: true, force: true });
+    }
+  }
+
+  async savedBeside() {
+    const found = await this.#vault.run(["for-each-ref", "--format=%(objectname) %(subject)", BESIDE]);
+    const [id, capturedAt] = found.trim().split(" ");
+    return id ? { id, capturedAt: Number(capturedAt) } : null;
   }
 
   async touchedSince(id: string): Promise<string[]> {
@@ -298,17 +336,13 @@ export class WorkspaceGit implements VersionStore {
    */
   async #add(paths: readonly string[], triesLeft = 2, settings: readonly string[] = []): Promise<void> {
     try {
-      await this.#stage(["--add", "--remove", "--replace"], paths, settings);
+      await this.#runOver(paths, [...settings, ...STAGE_PRESENT, ...FROM_INPUT]);
     } catch (error) {
       if (errorCode(error) !== "GIT_OPERATION_FAILED" || triesLeft === 0) throw error;
       // It clears away the lock of a git that has crashed.
       await this.#vault.ensure();
       await this.#add(paths, triesLeft - 1, READ_ONCE);
     }
-  }
-
-  #stage(how: readonly string[], paths: readonly string[], settings: readonly string[] = []): Promise<void> {
-    return this.#runOver(paths, [...settings, "update-index", ...how, "-z", "--stdin"]);
   }
 
   /**

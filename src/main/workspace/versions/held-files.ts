@@ -1,17 +1,21 @@
-import type { Stats } from "node:fs";
-import { link, mkdir, mkdtemp, readdir, rm } from "node:fs/promises";
+import { constants, type Stats } from "node:fs";
+import { copyFile, link, mkdir, mkdtemp, readdir, rename, rm, utimes } from "node:fs/promises";
 import path from "node:path";
 import { distinct, firstNames, pathsLike } from "../../../shared/values/index.ts";
-import { ensureWorkFolder, isFolderOrInside, WORK_FOLDER } from "../../base/index.ts";
+import { ensureWorkFolder, isFolderOrInside, renameWithRetry, WORK_FOLDER } from "../../base/index.ts";
 import { examine, mapFew } from "./disk.ts";
+import { beginsWith } from "./ignored-files.ts";
 import { COPIES, isEmptied } from "./lost-files.ts";
-import { isIgnoredName } from "./policy.ts";
+import { isIgnoredName, MAX_FILE_BYTES } from "./policy.ts";
 
 interface FilesAtStake {
   /** Of the workspace. Any program may remove them. */
   readonly uncopied: readonly string[];
-  /** What the command moves, and where to. `*` and `?` stand for what a shell puts there. */
-  readonly moved: readonly string[];
+  /**
+   * What the command moves or removes, where to, and the folders outside of the workspace that are open to it. `*` and `?`
+   * stand for what a shell puts there.
+   */
+  readonly places: readonly string[];
   /** What is younger, the assistant has made. */
   readonly turnStartedAt: number;
 }
@@ -25,6 +29,12 @@ const HELD = "removed-";
 const HELD_FOR_MS = 31 * 24 * 60 * 60 * 1000;
 /** Whoever builds a program removes the files of the last build each time. */
 const MOST_HELD_BYTES = 2 ** 30;
+/** What commands may cost is there while they run. They can only read it, and lead us nowhere by links of theirs. */
+const HOLDING = "version-held";
+/** Copies of files outside, for the case that a command writes into them. */
+const OUTSIDE = "outside";
+/** A command waits so long for them. */
+const COPYING_MS = 1500;
 /** The command may still run, or the answer that speaks of the files was given just now. */
 const HELD_AT_LEAST_MS = 60 * 60 * 1000;
 
@@ -34,26 +44,40 @@ const HELD_AT_LEAST_MS = 60 * 60 * 1000;
  */
 export async function holdFiles(
   root: string,
-  { uncopied, moved, turnStartedAt }: FilesAtStake,
+  { uncopied, places, turnStartedAt }: FilesAtStake,
 ): Promise<() => Promise<string>> {
   const nameOf = (file: string) => (isFolderOrInside(root, file) ? path.relative(root, file) : file);
   // Of the workspace's own there are versions or copies.
-  const elsewhere = (await filesLike(moved)).filter(
+  const elsewhere = (await filesAt(places, root)).filter(
     (file) => !isFolderOrInside(root, file) && !file.split(path.sep).some(isIgnoredName),
   );
   const files = await olderThan(turnStartedAt, [...uncopied, ...elsewhere].slice(0, MOST_FILES));
   if (files.length === 0) return async () => "";
 
-  const folder = await mkdtemp(path.join(ensureWorkFolder(root, COPIES), HELD));
+  const folder = await mkdtemp(path.join(ensureWorkFolder(root, HOLDING), HELD));
   const copyOf = (file: string) => path.join(folder, nameOf(file));
   const folders = distinct(files.map((file) => path.dirname(copyOf(file))));
   await mapFew(folders, (one) => mkdir(one, { recursive: true }));
   // Some disks have no second names, and none reaches from one disk to another: there nothing is held.
   await mapFew(files, (file) => link(file, copyOf(file)).catch(() => undefined));
+  const wholeOf = (file: string) => path.join(root, WORK_FOLDER, HOLDING, OUTSIDE, file);
+  await copyInTime(
+    files.filter((file) => !isFolderOrInside(root, file)),
+    wholeOf,
+  );
 
-  async function isGone(file: string, made: readonly string[]): Promise<boolean> {
+  /** Where a second name has changed with its file, or there could be none, the whole copy takes its place. */
+  async function isSpoilt(file: string, made: readonly Stats[]): Promise<boolean> {
+    const [now, held, whole] = await mapFew([file, copyOf(file), wholeOf(file)], examine);
+    if (!whole || (now && (isSameAge(now, whole) || (held && held.ino !== now.ino)))) return false;
+    if (now ? await beginsWith(file, wholeOf(file)) : held || isAmong(made, whole)) return false;
+    await rename(wholeOf(file), copyOf(file));
+    return true;
+  }
+
+  async function isGone(file: string, made: readonly Stats[]): Promise<boolean> {
     const copy = await examine(copyOf(file));
-    if (copy?.nlink !== 1 || made.includes(stampOf(copy))) return false;
+    if (copy?.nlink !== 1 || isAmong(made, copy)) return false;
     const successor = await examine(file);
     // Whoever changes a file may write a new one and then move it to the old one's place.
     const isChanged = successor !== null && successor.birthtimeMs >= turnStartedAt;
@@ -63,13 +87,15 @@ export async function holdFiles(
   return async () => {
     // The clock for files may be behind the system's own.
     const startedAt = (await examine(folder))?.birthtimeMs ?? 0;
-    const present = await mapFew(await filesLike(moved), examine);
-    const made = present.flatMap((stats) => (stats && stats.birthtimeMs >= startedAt ? stampOf(stats) : []));
-    const areGone = await mapFew(files, (file) => isGone(file, made));
+    const present = await mapFew(await filesAt(places, root), examine);
+    const made = present.flatMap((stats) => (stats && stats.birthtimeMs >= startedAt ? stats : []));
+    const areGone = await mapFew(files, async (file) => (await isGone(file, made)) || isSpoilt(file, made));
     const gone = files.filter((_, index) => areGone[index]);
     const unneeded = gone.length > 0 ? files.filter((_, index) => !areGone[index]).map(copyOf) : [folder];
     await mapFew(unneeded, (one) => rm(one, { recursive: true, force: true }));
-    return gone.length > 0 ? describe(gone.map(nameOf), path.relative(root, folder)) : "";
+    return gone.length > 0
+      ? describe(gone.map(nameOf), path.relative(root, await handOver(root, folder)))
+      : "";
   };
 }
 
@@ -79,10 +105,44 @@ const describe = (files: readonly string[], folder: string) =>
   "again or was to go needs nothing more. If the user's own work is among them, put it back, or say in your answer where " +
   "it is. Only where they want the space or the secret gone at once, delete it there too.]";
 
+/** Those that were copied for an earlier command and have not changed since are there. */
+async function copyInTime(files: readonly string[], placeOf: (file: string) => string): Promise<void> {
+  const end = Date.now() + COPYING_MS;
+  await mapFew(files, async (file) => {
+    const [stats, copy] = await mapFew([file, placeOf(file)], examine);
+    if (!stats?.isFile() || stats.size > MAX_FILE_BYTES || Date.now() > end) return;
+    if (copy && isSameAge(copy, stats)) return;
+    try {
+      await mkdir(path.dirname(placeOf(file)), { recursive: true, mode: 0o700 });
+      await copyFile(file, placeOf(file), constants.COPYFILE_FICLONE);
+      await utimes(placeOf(file), stats.atime, stats.mtime);
+    } catch {
+      // The command runs all the same, as where only another user may read it.
+      await rm(placeOf(file), { force: true });
+    }
+  });
+}
+
+/** Times that are set are less exact. */
+const isSameAge = (one: Stats, other: Stats) =>
+  one.size === other.size && Math.abs(one.mtimeMs - other.mtimeMs) < 2;
+
+/** Puts what was held where the model can tidy it up. */
+async function handOver(root: string, folder: string): Promise<string> {
+  const place = path.join(ensureWorkFolder(root, COPIES), path.basename(folder));
+  await renameWithRetry(folder, place);
+  return place;
+}
+
 /** Nobody else tidies up there, not even after the end of the application in the middle of a command. */
-export async function forgetHeldFiles(root: string): Promise<void> {
+export async function forgetHeldFiles(root: string, isCommandRunning: boolean): Promise<void> {
   const work = path.join(root, WORK_FOLDER);
   const folder = path.join(work, COPIES);
+  // Also without anything to hold: only a folder that is there can be closed to commands.
+  const holding = ensureWorkFolder(root, HOLDING);
+  for (const name of isCommandRunning ? [] : await readdir(holding))
+    if (name.startsWith(HELD)) await handOver(root, path.join(holding, name));
+    else await rm(path.join(holding, name), { recursive: true, force: true });
   // A workspace is a stranger's folder, and a link would lead us out of it.
   if (!(await mapFew([work, folder], examine)).every((stats) => stats?.isDirectory())) return;
   const entries = await readdir(folder, { withFileTypes: true });
@@ -112,13 +172,27 @@ async function olderThan(time: number, files: readonly string[]): Promise<string
   });
 }
 
-/** A file that is moved to another disk is copied, and keeps these. */
-const stampOf = ({ size, mtimeMs }: Stats) => `${size}:${mtimeMs}`;
+/** A file that is moved to another disk is copied, and keeps its age. */
+const isAmong = (files: readonly Stats[], file: Stats) => files.some((one) => isSameAge(one, file));
 
-async function filesLike(patterns: readonly string[]): Promise<string[]> {
+/** Folders outside of the workspace count with the files in them, the outermost first. */
+async function filesAt(patterns: readonly string[], root: string): Promise<string[]> {
   const namesIn = (folder: string) => readdir(folder).catch((): string[] => []);
   const found = await mapFew(patterns.slice(0, MOST_PATTERNS), (pattern) =>
     pathsLike(pattern, MOST_FILES, { separator: path.sep, namesIn }),
   );
-  return distinct(found.flat());
+  const places = distinct(found.flat());
+  const files: string[] = [];
+  for (const place of places) {
+    if (files.length >= MOST_FILES) break;
+    if (place === root) continue;
+    const entries = await readdir(place, { withFileTypes: true }).catch(() => null);
+    if (!entries) files.push(place);
+    for (const entry of entries ?? []) {
+      const inside = path.join(place, entry.name);
+      if (entry.isFile()) files.push(inside);
+      else if (entry.isDirectory() && places.length < MOST_FILES) places.push(inside);
+    }
+  }
+  return distinct(files).slice(0, MOST_FILES);
 }

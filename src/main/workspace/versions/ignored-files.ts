@@ -1,6 +1,8 @@
-import { constants, copyFileSync, linkSync, mkdirSync, readFileSync, type Stats } from "node:fs";
-import { copyFile, link, mkdir, open, readdir, readFile, rm, statfs } from "node:fs/promises";
+import { randomBytes } from "node:crypto";
+import { constants, createReadStream, createWriteStream, type Stats } from "node:fs";
+import { copyFile, link, mkdir, open, readdir, readFile, rename, rm, statfs } from "node:fs/promises";
 import path from "node:path";
+import { pipeline } from "node:stream/promises";
 import {
   distinct,
   fieldsOf,
@@ -20,7 +22,8 @@ import {
 import { filledTables } from "../../store/index.ts";
 import { examine, mapFew, unlessMissing } from "./disk.ts";
 import { isEmptied, isOnlyWhileOpen } from "./lost-files.ts";
-import { isIgnoredName, ownDataIn, staysInside } from "./policy.ts";
+import { isIgnoredName, MAX_FILE_BYTES, ownDataIn, staysInside } from "./policy.ts";
+import type { KeptFile } from "./store.ts";
 import { pathsInside } from "./walk.ts";
 
 /** A file as it stood there for some time. */
@@ -55,11 +58,10 @@ const REVISION = "ignored:";
 
 const MIB = 1024 * 1024;
 /**
- * Copying a larger file would cost every turn before which it has changed half a second and more. Some disks can clone it,
- * and most can give it a second name, which keeps it when it is deleted or replaced.
+ * A command waits so long for copies, the smallest first. What takes longer gets a second name, which keeps it when it is
+ * deleted or replaced.
  */
-const MAX_FILE_BYTES = 300 * MIB;
-const MAX_TOTAL_BYTES = 1024 * MIB;
+const COPYING_MS = 4000;
 /** Each costs every command a look. */
 const MAX_FILES = 2000;
 /** Packages and caches have hundreds of folders. What somebody collects has few. */
@@ -69,12 +71,15 @@ const CACHE_MARK = "CACHEDIR.TAG";
 /** What stands there no longer is kept for a month, while there is room. */
 const KEPT_FOR_MS = 31 * 24 * 60 * 60 * 1000;
 const MAX_FORMER_BYTES = 512 * MIB;
+const ROOM_ON_UNKNOWN_DISK = 1024 * MIB;
 /** The last copy of each file stays so long, whatever its size: the user may look for the file tomorrow. */
 const KEPT_AT_LEAST_MS = 24 * 60 * 60 * 1000;
 
 const DATABASE = Buffer.from("SQLite format 3\0");
 const LOGS = ["-wal", "-journal"];
 const CHUNK_BYTES = MIB;
+/** A larger file is not read to see whether it has only grown, or been emptied. */
+const MAX_LOOK_BYTES = 300 * MIB;
 const log = getLogger("workspace-version");
 
 /**
@@ -87,6 +92,8 @@ export class IgnoredFiles {
   readonly #folder: string;
   /** Those without a copy, as where there was no room, with their whole paths. */
   uncopied: readonly string[] = [];
+  /** The large ones that a program which writes into them would change for good. */
+  exposed: readonly string[] = [];
   #isChecked = false;
   /** By copy and by what stands in its place: whether that is empty. */
   readonly #judged = new Map<string, boolean>();
@@ -110,7 +117,7 @@ export class IgnoredFiles {
     const copies = known.filter((_, index) => areWhole[index]);
     const files = rarestFirst(await this.#filesOf(ignored)).slice(0, MAX_FILES);
     const found = (await this.#examineAll(files)).filter(({ size }) => size > 0);
-    const standing = await this.#fitting(found);
+    const standing = await this.#fitting(found, copies);
     const stamps = new Map(standing.map(({ file, stamp }) => [file, stamp]));
     const dated = copies.map((copy) =>
       copy.until || stamps.get(copy.file) === copy.stamp ? copy : { ...copy, until: now },
@@ -120,12 +127,15 @@ export class IgnoredFiles {
     const fresh = standing.filter(({ file }) => !current.has(file));
     const places = distinct(fresh.map(({ file }) => path.dirname(this.#placeOf({ folder, file }))));
     await mapFew(places, (place) => mkdir(place, { recursive: true, mode: 0o700 }));
-    const made = (await mapFew(fresh, (one) => this.#copy(one, folder, now))).flat();
+    const time = AbortSignal.timeout(COPYING_MS);
+    const made = (await mapFew(fresh, (one) => this.#copy(one, folder, { keptAt: now, time }))).flat();
     for (const { file } of made) current.add(file);
     this.uncopied = found.flatMap(({ file }) => (current.has(file) ? [] : path.join(this.#root, file)));
+    const whole = new Set([...dated, ...made].flatMap((one) => (one.until || one.isLink ? [] : one.file)));
+    this.exposed = found.flatMap(({ file, size }) => (size > MAX_FILE_BYTES && !whole.has(file) ? file : []));
     const former = dated.filter(({ until }) => until === now);
     const grown = await mapFew(former, async (copy) => {
-      const successor = copy.size <= MAX_FILE_BYTES && made.find(({ file }) => file === copy.file);
+      const successor = copy.size <= MAX_LOOK_BYTES && made.find(({ file }) => file === copy.file);
       return successor && (await beginsWith(this.#placeOf(successor), this.#placeOf(copy))) ? copy : [];
     });
     const outgrown = new Map(grown.flat().map((copy) => [copy.file, copy]));
@@ -183,25 +193,25 @@ export class IgnoredFiles {
     const wanted = (await this.#copies()).filter(
       (copy) => copy.folder === folder && files.includes(copy.file),
     );
-    const found = await mapFew(wanted, async (copy) => {
+    const found = await mapFew(wanted, async (copy): Promise<[string, KeptFile][]> => {
       const place = this.#placeOf(copy);
       const stats = await examine(place);
       if (!stats?.isFile()) return [];
-      const kept = {
-        // All together may be larger than the memory.
-        get content() {
-          return readFileSync(place);
-        },
-        mode: stats.mode & 0o777,
-        ...((copy.isLink || copy.size > MAX_FILE_BYTES) && {
-          putAt(filePath: string) {
-            mkdirSync(path.dirname(filePath), { recursive: true });
-            if (copy.isLink) linkSync(place, filePath);
-            else copyFileSync(place, filePath, constants.COPYFILE_FICLONE | constants.COPYFILE_EXCL);
-          },
-        }),
-      };
-      return [[copy.file, kept]] as const;
+      const mode = stats.mode & 0o777;
+      if (stats.size <= MAX_FILE_BYTES) return [[copy.file, { content: await readFile(place), mode }]];
+      async function putAt(filePath: string, mayReplace: () => void): Promise<void> {
+        const whole = `${filePath}.${randomBytes(4).toString("hex")}.tmp`;
+        await mkdir(path.dirname(filePath), { recursive: true });
+        try {
+          if (copy.isLink) await link(place, whole);
+          else await copyFile(place, whole, constants.COPYFILE_FICLONE);
+          mayReplace();
+          await rename(whole, filePath);
+        } finally {
+          await rm(whole, { force: true });
+        }
+      }
+      return [[copy.file, { content: undefined, mode, putAt }]];
     });
     return new Map(found.flat());
   }
@@ -293,34 +303,35 @@ export class IgnoredFiles {
    * As many as there is room for, the smallest first. Also of what needs no space while it stands: whoever deletes a large
    * file on a full disk wants its space.
    */
-  async #fitting(files: readonly Standing[]): Promise<(Standing & { readonly isLarge: boolean })[]> {
+  async #fitting(files: readonly Standing[], copies: readonly Copy[]): Promise<Standing[]> {
     const { blocks, bavail, bsize } = await statfs(this.#root);
+    // What is copied has taken its room already.
+    const taken = copies.reduce((sum, { size, isLink, until }) => sum + (isLink || until ? 0 : size), 0);
     // Some network drives do not tell.
-    let room = blocks === 0 ? MAX_TOTAL_BYTES : (bavail * bsize) / 4;
-    let roomForCopies = MAX_TOTAL_BYTES;
+    let room = blocks === 0 ? ROOM_ON_UNKNOWN_DISK : (bavail * bsize + taken) / 4;
     return files
       .toSorted((one, other) => one.size - other.size)
-      .flatMap((one) => {
-        room -= one.size;
-        const isLarge = one.size > Math.min(MAX_FILE_BYTES, roomForCopies);
-        if (!isLarge) roomForCopies -= one.size;
-        return room >= 0 ? { ...one, isLarge } : [];
+      .filter(({ size }) => {
+        room -= size;
+        return room >= 0;
       });
   }
 
   async #copy(
-    { isLarge, ...standing }: Standing & { readonly isLarge: boolean },
+    standing: Standing,
     folder: string,
-    keptAt: number,
+    { keptAt, time }: { readonly keptAt: number; readonly time: AbortSignal },
   ): Promise<Copy[]> {
     const { file } = standing;
     const place = this.#placeOf({ folder, file });
     try {
-      if (isLarge) {
-        const isLink = !(await cloneOrLink(path.join(this.#root, file), place));
-        return [{ ...standing, folder, keptAt, ...(isLink && { isLink }) }];
-      }
-      const copied = await this.#copyWhole(file, place);
+      const copied = await this.#copyWhole(file, place, time).catch(async (error) => {
+        if (!time.aborted) throw error;
+        for (const one of ["", ...LOGS]) await rm(place + one, { force: true });
+        await link(path.join(this.#root, file), place);
+        return null;
+      });
+      if (copied === null) return [{ ...standing, folder, keptAt, isLink: true }];
       return copied ? [{ ...copied, folder, keptAt, ...(await tablesIn(place, copied)) }] : [];
     } catch (error) {
       // Such as one that only another user may read.
@@ -331,25 +342,29 @@ export class IgnoredFiles {
   }
 
   /** Another program may be writing to it. */
-  async #copyWhole(file: string, place: string, triesLeft = 3): Promise<Standing | undefined> {
+  async #copyWhole(
+    file: string,
+    place: string,
+    time?: AbortSignal,
+    triesLeft = 3,
+  ): Promise<Standing | undefined> {
     const [before] = await this.#examine(file);
     if (!before) return undefined;
     for (const one of mayBeDatabase(before) ? ["", ...LOGS] : [""]) {
       const source = path.join(this.#root, file) + one;
-      // A disk that can, has the copy share its space until one of them changes.
-      await unlessMissing(copyFile(source, place + one, constants.COPYFILE_FICLONE));
+      await unlessMissing(copyInTime(source, place + one, time));
     }
     const [after] = await this.#examine(file);
     if (before.stamp === after?.stamp || triesLeft === 1) return before;
     for (const one of ["", ...LOGS]) await rm(place + one, { force: true });
-    return this.#copyWhole(file, place, triesLeft - 1);
+    return this.#copyWhole(file, place, time, triesLeft - 1);
   }
 
   async #isEmptied(copy: Copy, now: Standing): Promise<boolean> {
     const { file, folder, tables } = copy;
     if (isEmptied(copy, now)) return true;
     // An import may have made it huge, and would be looked at again and again.
-    if (!tables?.length || now.size > MAX_FILE_BYTES) return false;
+    if (!tables?.length || now.size > MAX_LOOK_BYTES) return false;
     const key = [folder, file, now.stamp].join("\n");
     const known = this.#judged.get(key);
     if (known !== undefined) return known;
@@ -402,16 +417,19 @@ const stampOf = ({ size, mtimeMs }: Stats) => `${size}:${mtimeMs}`;
 /** SQLite writes whole pages. */
 const mayBeDatabase = ({ size }: { readonly size: number }) => size > 0 && size % 512 === 0;
 
-/** Answers whether the copy is a clone, which stays as it is when the file is written to. */
-async function cloneOrLink(source: string, place: string): Promise<boolean> {
-  try {
-    await copyFile(source, place, constants.COPYFILE_FICLONE_FORCE);
-    return true;
-  } catch {
-    await rm(place, { force: true });
-    await link(source, place);
-    return false;
-  }
+/** A disk that can, has the copy share its space until one of them changes. Throws when the time is up. */
+async function copyInTime(source: string, place: string, time: AbortSignal | undefined): Promise<void> {
+  const stats = await examine(source);
+  if (!time || !stats || stats.size <= MAX_FILE_BYTES)
+    return copyFile(source, place, constants.COPYFILE_FICLONE);
+  const isCloned = await copyFile(source, place, constants.COPYFILE_FICLONE_FORCE).then(
+    () => true,
+    () => false,
+  );
+  if (isCloned) return;
+  await rm(place, { force: true });
+  const copy = createWriteStream(place, { mode: stats.mode & 0o777 });
+  await pipeline(createReadStream(source, { highWaterMark: CHUNK_BYTES }), copy, { signal: time });
 }
 
 /** Takes in what the log of a copied database holds. */
@@ -463,7 +481,7 @@ function worthKeeping(copies: readonly Copy[]): Copy[] {
 }
 
 /** An addition, as to a log, takes nothing away. */
-async function beginsWith(file: string, earlier: string): Promise<boolean> {
+export async function beginsWith(file: string, earlier: string): Promise<boolean> {
   const handles = [await open(file), await open(earlier)] as const;
   try {
     for (let at = 0; ; at += CHUNK_BYTES) {

@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { readdir, readFile, rm } from "node:fs/promises";
 import path from "node:path";
 import type { WorkspaceVersion } from "../../../shared/records/index.ts";
 import { fieldsOf, listOf, numberOf, parseJson, textOf } from "../../../shared/values/index.ts";
@@ -11,7 +11,7 @@ import {
   WORK_FOLDER,
   writeJsonFileAtomic,
 } from "../../base/index.ts";
-import { contentOf, digestOf, examine, mapFew, unlessMissing } from "./disk.ts";
+import { contentOf, digestOf, examine, mapFew, unlessMissing, writeBelow } from "./disk.ts";
 import { VersionFailure } from "./failure.ts";
 import { isIgnoredName, isSafeRelativePath, LISTED_VERSIONS, ownDataIn, SNAPSHOT_BUDGET } from "./policy.ts";
 import {
@@ -205,17 +205,6 @@ async function keepCopy({ relative, absolute, mode }: ProtectedFile, folder: str
   if (!content) return [];
   await writeBelow(folder, relative, content, { mode: OWNER_ONLY, flush });
   return [{ relative, size: content.length, sha256: await digestOf("SHA-256", content), mode }];
-}
-
-async function writeBelow(
-  folder: string,
-  relative: string,
-  content: Uint8Array,
-  options: { mode?: number; flush?: boolean } = {},
-) {
-  const target = path.join(folder, relative);
-  await mkdir(path.dirname(target), { recursive: true });
-  await writeFile(target, content, options);
 }
 
 function readManifestEntry(entry: unknown): [string, StoredFile] {

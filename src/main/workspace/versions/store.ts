@@ -20,6 +20,14 @@ export interface StoredFile {
   readonly mode: number | undefined;
 }
 
+/** The same, to be brought back. */
+export interface KeptFile {
+  /** Undefined for one that is too large to be read at once. */
+  readonly content: Buffer | undefined;
+  readonly mode: number | undefined;
+  readonly putAt?: (filePath: string, mayReplace: () => void) => Promise<void>;
+}
+
 /** The files of a version, and those that were too large for it. */
 export interface StoredFiles {
   readonly stored: ReadonlyMap<string, StoredFile>;
@@ -49,6 +57,13 @@ export interface VersionStore {
   standing(): Promise<Standing | null>;
   countFiles(latest: WorkspaceVersion): Promise<number>;
   save(reason: SaveReason, options?: SaveOptions): Promise<WorkspaceVersion>;
+  /**
+   * A version with these files as they stand now, or with these contents, outside of the history. For a turn that found the
+   * folder then.
+   */
+  saveBeside?(id: string, files: ReadonlyMap<string, Buffer | null>, capturedAt: number): Promise<string>;
+  /** The last of these. */
+  savedBeside?(): Promise<{ readonly id: string; readonly capturedAt: number } | null>;
   filesOf(id: string): Promise<StoredFiles>;
   /** All paths that may differ from the version, and few that do not. */
   touchedSince(id: string): Promise<string[]>;

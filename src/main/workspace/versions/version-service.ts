@@ -16,9 +16,10 @@ import type {
   WorkspaceVersionBaseline,
 } from "../../../shared/records/index.ts";
 import { withinTime } from "../../../shared/time-limit/index.ts";
-import { clamp, shorten } from "../../../shared/values/index.ts";
+import { clamp, distinct, shorten } from "../../../shared/values/index.ts";
 import { errorCode, errorMessage, foldersOverlap, getLogger, redactSecrets } from "../../base/index.ts";
 import { compareContents, type DiffLine } from "../line-diff.ts";
+import { mergeTexts } from "../merge.ts";
 import { contentOf, mapFew } from "./disk.ts";
 import { VersionFailure } from "./failure.ts";
 import { GitFinder, type GitSources } from "./find-git.ts";
@@ -36,12 +37,12 @@ import {
   mayHaveSetBack,
   type VersionListing,
 } from "./lost-files.ts";
-import { HISTORY_LIMIT, LISTED_VERSIONS, MAX_FILES } from "./policy.ts";
+import { HISTORY_LIMIT, LISTED_VERSIONS, MAX_FILE_BYTES, MAX_FILES } from "./policy.ts";
 import { RepositoryCopies } from "./repository.ts";
 import { forgetUnfinishedRestore, hasUnfinishedRestore, refuseLinks, restoreFiles } from "./restore-files.ts";
-import type { SaveReason, StoredFiles, VersionStore } from "./store.ts";
+import type { KeptFile, SaveReason, StoredFiles, VersionStore } from "./store.ts";
 import { StoreChoice } from "./store-choice.ts";
-import { examineFiles, listProtectedPaths, withoutSecondNames } from "./walk.ts";
+import { examineFiles, listProtectedPaths, type ProtectedFile, withoutSecondNames } from "./walk.ts";
 
 interface EndedTurn {
   readonly workspacePath: string;
@@ -65,13 +66,8 @@ export interface TouchedFile {
   readonly movedTo?: string | undefined;
   /** It is the user's, and an earlier version had it in the same place: a stash or a copy has brought it back. */
   readonly isBack: boolean;
-}
-
-/** A file as a version holds it. */
-export interface KeptFile {
-  readonly content: Buffer;
-  readonly mode: number | undefined;
-  readonly putAt?: (filePath: string) => void;
+  /** A command of the turn has written to it, whoever has done so since. */
+  readonly isMade: boolean;
 }
 
 interface Workspace {
@@ -80,6 +76,10 @@ interface Workspace {
   readonly ignored: IgnoredFiles;
   /** When the first of the turns began before whose commands they are to be copied; null when they are. */
   copiesDue: number | null;
+  /** The latest, of all conversations. */
+  commands: readonly Command[];
+  /** How the latest turns have found the folder. */
+  baselines: readonly Baseline[];
   /** Settles when the last operation that was asked for has ended. */
   tail: Promise<unknown>;
   /** Each from its entry to its end, its wait included. */
@@ -93,6 +93,21 @@ interface Workspace {
   newest: WorkspaceVersion | null | undefined;
   /** The latest that were needed, the newest last. */
   listings: readonly VersionListing[];
+}
+
+interface Command {
+  readonly startedAt: number;
+  /** Infinite while it runs. */
+  endedAt: number;
+}
+
+interface Baseline {
+  /** The turn has it too. Its version is replaced as the user goes on to work. */
+  readonly found: WorkspaceVersionBaseline;
+  /** When the files last changed that the user has written since. */
+  readonly written: Map<string, number>;
+  /** Texts as commands have left them: only beside these can be told what the user writes there next. */
+  readonly made: Map<string, Buffer>;
 }
 
 interface Mutation {
@@ -112,8 +127,14 @@ const BASELINE_PATHS = 10;
 const REST_MS = 30 * 60_000;
 /** Of the present turn, and of those that have started the jobs that still run. */
 const MOST_LISTINGS = 4;
+/** So many texts, up to this size, are in memory for a turn after each command. */
+const MOST_TEXTS = 50;
+const MAX_TEXT_BYTES = 512 * 1024;
+const MOST_COMMANDS = 200;
+/** The system's clock for files may be a tick behind. */
+const CLOCK_STEP_MS = 10;
 /** A slow disk must not keep a command from running. */
-const COPY_WAIT_MS = 10_000;
+const COPY_WAIT_MS = 6000;
 /** A version is named after the beginning of the request. */
 const REQUEST_MAX = 120;
 const VERSION_NOT_FOUND: Refusal = { ok: false, error: "VERSION_NOT_FOUND" };
@@ -150,8 +171,9 @@ export class WorkspaceVersionService {
   }
 
   /**
-   * The files that were too large for the version that holds the folder as it was when it was last to be kept; null when
-   * there is no such version. Waits for what is being saved.
+   * The files that were too large for the version that holds the folder as it was when it was last to be kept, and those
+   * that git ignores and that nothing could be copied of in time; null when there is no such version. Waits for what is
+   * being saved.
    */
   async findUnkept(folder: string): Promise<readonly string[] | null> {
     await this.whenUnchanging(folder);
@@ -159,10 +181,18 @@ export class WorkspaceVersionService {
     const { newest } = workspace;
     if (!newest) return newest === null ? null : [];
     const read = this.#read(folder, async (store) => (await listOnce(workspace, store, newest.id)).leftOut);
-    return read.catch((error) => {
+    const leftOut = await read.catch((error) => {
       log.warn("the newest version cannot be read: %s", errorMessage(error));
       return null;
     });
+    await this.#copyIfDue(workspace);
+    return leftOut && distinct([...leftOut, ...workspace.ignored.exposed]);
+  }
+
+  async #copyIfDue(workspace: Workspace): Promise<void> {
+    if (workspace.copiesDue === null) return;
+    const copying = this.#read(workspace.root, (store) => copyIgnored(workspace, store));
+    await withinTime(copying, COPY_WAIT_MS, () => undefined);
   }
 
   /**
@@ -203,22 +233,101 @@ export class WorkspaceVersionService {
 
   /**
    * Before a command: copies what versions leave out, once a turn. Most turns run none, and the model is asked without
-   * waiting for that. Holds what the command may cost and has neither a version nor a copy: files that are too large for
-   * one, and what it moves elsewhere. Call the answer when the command has ended. It says in words for the model which of
-   * the files are gone; empty for none.
+   * waiting for that. Holds what the command may cost and has neither a version nor a copy: files that there is no room to
+   * copy, and what stands at `places` outside. Call the answer when the command has ended. It says in words for the model
+   * which of the files are gone; empty for none. `usersOf` picks the files to which the user was the last to write.
    */
   async holdUnkept(
     folder: string,
-    moved: readonly string[],
+    places: readonly string[],
     turnStartedAt: number,
+    usersOf: (files: readonly ProtectedFile[]) => readonly ProtectedFile[] = () => [],
   ): Promise<() => Promise<string>> {
     const workspace = this.#workspace(folder);
-    if (workspace.copiesDue !== null) {
-      const copying = this.#read(folder, (store) => copyIgnored(workspace, store));
-      await withinTime(copying, COPY_WAIT_MS, () => undefined);
-    }
+    await this.#copyIfDue(workspace);
+    const distanceOf = ({ found }: Baseline) => Math.abs(found.capturedAt - turnStartedAt);
+    const [baseline] = workspace.baselines.toSorted((one, other) => distanceOf(one) - distanceOf(other));
+    const taking = this.#takeUsersWork(workspace, baseline, usersOf).catch(without(undefined));
+    await withinTime(taking, COPY_WAIT_MS, () => undefined);
     const { uncopied } = workspace.ignored;
-    return holdFiles(workspace.root, { uncopied, moved, turnStartedAt });
+    const letGo = await holdFiles(workspace.root, { uncopied, places, turnStartedAt });
+    const command: Command = { startedAt: Date.now(), endedAt: Number.POSITIVE_INFINITY };
+    workspace.commands = [...workspace.commands, command].slice(-MOST_COMMANDS);
+    return async () => {
+      command.endedAt = Date.now();
+      const noting = this.#noteMade(workspace, baseline, command).catch(without(undefined));
+      const [told] = await Promise.all([letGo(), noting]);
+      return told;
+    };
+  }
+
+  /** The same at a turn's end, when no command follows. */
+  async takeUsersWork(
+    folder: string,
+    baseline: () => WorkspaceVersionBaseline | null,
+    usersOf: (files: readonly ProtectedFile[]) => readonly ProtectedFile[],
+  ): Promise<void> {
+    await this.whenUnchanging(folder);
+    const workspace = this.#workspace(folder);
+    const known = workspace.baselines.find(({ found }) => found === baseline());
+    if (!known || known.made.size === 0) return;
+    // Whatever else the user has written is nobody else's.
+    const ofMade = (files: readonly ProtectedFile[]) =>
+      usersOf(files.filter(({ relative }) => known.made.has(relative)));
+    await this.#takeUsersWork(workspace, known, ofMade);
+  }
+
+  /** What the user has written since the turn began is not the turn's: its changes are held against that from now on. */
+  #takeUsersWork(
+    workspace: Workspace,
+    baseline: Baseline | undefined,
+    usersOf: (files: readonly ProtectedFile[]) => readonly ProtectedFile[],
+  ): Promise<void> {
+    return this.#read(workspace.root, async (store, root) => {
+      const revision = baseline?.found.revisionId;
+      if (!baseline || !revision || !store.saveBeside) return;
+      const { found, written, made } = baseline;
+      const touched = await examineFiles(root, await store.touchedSince(revision));
+      const users = usersOf(
+        touched.filter(
+          ({ relative, changedAt, size, isClosed }) =>
+            changedAt >= found.capturedAt &&
+            !workspace.commands.some(hasRunAt(changedAt)) &&
+            written.get(relative) !== changedAt &&
+            size <= MAX_FILE_BYTES &&
+            !isClosed,
+        ),
+      );
+      if (users.length === 0) return;
+      const shared = users.map(({ relative }) => relative).filter((file) => made.has(file));
+      const earlier =
+        shared.length > 0 ? await readStored(store, revision, shared) : new Map<string, KeptFile>();
+      const files = new Map<string, Buffer | null>();
+      for (const { relative, absolute, changedAt } of users) {
+        const [left, before] = [made.get(relative), earlier.get(relative)?.content];
+        const now = left && before ? await contentOf(absolute) : null;
+        files.set(relative, left && before && now ? mergeTexts(left, now, before) : null);
+        if (now) made.set(relative, now);
+        written.set(relative, changedAt);
+      }
+      found.revisionId = await store.saveBeside(revision, files, found.capturedAt);
+    });
+  }
+
+  #noteMade(workspace: Workspace, baseline: Baseline | undefined, command: Command): Promise<void> {
+    return this.#read(workspace.root, async (store, root) => {
+      const revision = baseline?.found.revisionId;
+      if (!baseline || !revision || !store.saveBeside) return;
+      const touched = await examineFiles(root, await store.touchedSince(revision));
+      const changed = touched.filter(({ changedAt, size, isClosed }) => {
+        const running = workspace.commands.filter(hasRunAt(changedAt));
+        return running.length === 1 && running[0] === command && size <= MAX_TEXT_BYTES && !isClosed;
+      });
+      await mapFew(changed.slice(0, MOST_TEXTS), async ({ relative, absolute }) => {
+        const content = await contentOf(absolute);
+        if (content) baseline.made.set(relative, content);
+      });
+    });
   }
 
   /**
@@ -232,14 +341,18 @@ export class WorkspaceVersionService {
       await this.#repositoryOf(workspace.root)
         .then((repository) => repository?.keep())
         .catch((error) => log.warn("the repository was not copied: %s", errorMessage(error)));
-      await forgetHeldFiles(workspace.root).catch((error) =>
+      await forgetHeldFiles(workspace.root, workspace.commands.some(isRunning)).catch((error) =>
         log.warn("what commands have removed is still held: %s", errorMessage(error)),
       );
       const { store, latest, unsaved } = await this.#keep(workspace, "before");
       const paths = unsaved.slice(0, BASELINE_PATHS);
       const capturedAt = Date.now();
       workspace.copiesDue ??= capturedAt;
-      return { mode: store.mode, clean: true, paths, revisionId: latest.id, capturedAt };
+      const found = { mode: store.mode, clean: true, paths, revisionId: latest.id, capturedAt };
+      workspace.baselines = [...workspace.baselines, { found, written: new Map(), made: new Map() }].slice(
+        -MOST_LISTINGS,
+      );
+      return found;
     });
     return asked.waitingBaseline;
   }
@@ -249,7 +362,10 @@ export class WorkspaceVersionService {
     return this.#read(folder, async (store) => {
       const version = (await store.history(HISTORY_LIMIT)).find(({ timestamp }) => timestamp <= time);
       if (!version) return null;
-      return { mode: store.mode, clean: true, paths: [], revisionId: version.id, capturedAt: time };
+      const beside = await store.savedBeside?.();
+      const isOfTurn = beside && beside.capturedAt >= version.timestamp && beside.capturedAt <= time;
+      const revisionId = isOfTurn ? beside.id : version.id;
+      return { mode: store.mode, clean: true, paths: [], revisionId, capturedAt: time };
     });
   }
 
@@ -264,6 +380,8 @@ export class WorkspaceVersionService {
 
   /** Which files may have changed since a version, and where those that are gone have been moved. */
   touchedSince(folder: string, revision: string): Promise<TouchedFile[]> {
+    const { baselines } = this.#workspace(folder);
+    const made = baselines.find(({ found }) => found.revisionId === revision)?.made;
     return this.#read(folder, async (store, root) => {
       const all = (await store.touchedSince(revision)).filter((file) => !isOnlyWhileOpen(file));
       if (all.length === 0) return [];
@@ -275,7 +393,14 @@ export class WorkspaceVersionService {
       return touched.map((one) => {
         const isKept = stored.has(one);
         const wasThere = isKept || leftOut.includes(one);
-        return { path: one, isKept, wasThere, movedTo: moved.get(one), isBack: back.has(one) };
+        return {
+          path: one,
+          isKept,
+          wasThere,
+          movedTo: moved.get(one),
+          isBack: back.has(one),
+          isMade: made?.has(one) === true,
+        };
       });
     });
   }
@@ -463,6 +588,8 @@ export class WorkspaceVersionService {
       stores: new StoreChoice(root, this.#finder),
       ignored: new IgnoredFiles(root),
       copiesDue: null,
+      commands: [],
+      baselines: [],
       tail: Promise.resolve(),
       mutations: new Set(),
       waitingBaseline: null,
@@ -500,6 +627,13 @@ export class WorkspaceVersionService {
   }
 }
 
+const isRunning = ({ endedAt }: Command) => endedAt === Number.POSITIVE_INFINITY;
+
+const hasRunAt =
+  (time: number) =>
+  ({ startedAt, endedAt }: Command) =>
+    time >= startedAt - CLOCK_STEP_MS && time < endedAt + 1;
+
 function inTurn<Result>(workspace: Workspace, operation: () => Promise<Result>): Promise<Result> {
   const result = workspace.tail.then(operation);
   workspace.tail = Promise.allSettled([result]);
@@ -507,10 +641,11 @@ function inTurn<Result>(workspace: Workspace, operation: () => Promise<Result>):
 }
 
 async function copyIgnored(workspace: Workspace, store: VersionStore): Promise<void> {
-  const { copiesDue, ignored } = workspace;
+  const { copiesDue, ignored, newest } = workspace;
   if (copiesDue === null) return;
   try {
-    await ignored.keep(await store.ignored(), copiesDue);
+    const leftOut = newest ? (await listOnce(workspace, store, newest.id)).leftOut : [];
+    await ignored.keep([...(await store.ignored()), ...leftOut], copiesDue);
   } catch (error) {
     log.warn("what versions leave out was not copied: %s", errorMessage(error));
   }

@@ -540,7 +540,7 @@ test.each(["git", "local"] as const)(
     expect(files.get(".env")).toEqual({ content: Buffer.from("KEY=1"), mode: 0o600 });
     if (!isGit) return;
     // SQLite opens it also where commands can only read.
-    expect(files.get("shop.db")?.content[18]).toBe(1);
+    expect(files.get("shop.db")?.content?.[18]).toBe(1);
     write("shop.db", files.get("shop.db")?.content ?? "");
     const database = new Database(at("shop.db"));
     expect(database.prepare("SELECT n FROM orders").pluck().all()).toEqual([7]);
@@ -596,31 +596,55 @@ test("copies of what versions leave out take little room, and a stranger's lead 
   expect(await beginWith("one\ntwo\n", "4th")).toContain("4th");
 });
 
-test("a large file that git ignores outlives also a job that deletes it after its turn", async () => {
-  const films = { "lake.mov": "", "sea.mov": "" };
+test("a large file outside of versions outlives its deletion, and what a program writes into it where there was time", async () => {
+  const films = { "lake.mov": "", "sea.mov": "", "hill.mp4": "" };
   const { root, at, service, begin } = setUp("git", { ".gitignore": "*.mov\n", ...films });
-  const bytes = 301 * 2 ** 20;
+  const bytes = 27 * 2 ** 20;
   for (const name of Object.keys(films)) truncateSync(at(name), bytes);
   const { revisionId, capturedAt } = await begin();
+  expect(await service.findUnkept(root)).toEqual(["hill.mp4"]);
+  for (const name of Object.keys(films)) {
+    writeFileSync(at(name), "spoilt", { flag: "r+" });
+    rmSync(at(name));
+  }
+  const lost = await service.ignoredLostSince(root, revisionId, capturedAt);
+  expect(lost.map(({ file }) => file).sort()).toEqual(["hill.mp4", "lake.mov", "sea.mov"]);
+  const files = await service.readFiles(root, lost[0]?.revision ?? "", Object.keys(films));
+  const mayReplace = vi.fn();
+  for (const [name, { putAt }] of files) await putAt?.(at(name), mayReplace);
+  mayReplace.mockImplementation(() => {
+    throw new Error("written to meanwhile");
+  });
+  await expect(files.get("lake.mov")?.putAt?.(at("lake.mov"), mayReplace)).rejects.toThrow("meanwhile");
+  const contents = Object.keys(films).map((name) => readFileSync(at(name)));
+  expect(contents.map((content) => [content.length, content[0]])).toEqual(Array(3).fill([bytes, 0]));
+  expect(readdirSync(root).filter((name) => name.endsWith(".tmp"))).toEqual([]);
+});
+
+test("a large file that nothing could be copied of in time is named before a command may write into it", async () => {
+  const { root, at, service, begin } = setUp("git", {
+    ".gitignore": "*.mov\n",
+    "lake.mov": "",
+    "sea.mov": "",
+  });
+  for (const name of ["lake.mov", "sea.mov"]) truncateSync(at(name), 27 * 2 ** 20);
+  vi.spyOn(AbortSignal, "timeout").mockReturnValueOnce(AbortSignal.abort());
+  await service.captureBaseline(root);
+  expect(await service.findUnkept(root)).toEqual(["lake.mov", "sea.mov"]);
+  const { revisionId, capturedAt } = await begin();
   rmSync(at("lake.mov"));
-  // Where the disk can clone no file, the copy has changed too, and is none.
-  writeFileSync(at("sea.mov"), "cut", { flag: "r+" });
+  // Its copy has changed too, and is none.
+  writeFileSync(at("sea.mov"), "spoilt", { flag: "r+" });
+  rmSync(at("sea.mov"));
   expect(await service.describeLossSince(root, capturedAt)).toContain('emptied: "lake.mov". Copies');
   await begin();
   const lost = await service.ignoredLostSince(root, revisionId, capturedAt);
   expect(lost.map(({ file }) => file)).toEqual(["lake.mov"]);
-  const files = await service.readFiles(root, lost[0]?.revision ?? "", Object.keys(films));
-  expect(files.get("lake.mov")?.content).toHaveLength(bytes);
-  expect(files.get("sea.mov")?.content[0] ?? 0).toBe(0);
-
-  writeFileSync(at("sea.mov"), "spoilt", { flag: "r+" });
-  rmSync(at("sea.mov"));
-  await begin();
   // Its space would not be free.
   const left = readdirSync(root, { recursive: true, encoding: "utf8" }).filter((file) =>
     file.endsWith("sea.mov"),
   );
-  expect(left.filter((file) => readFileSync(at(file)).toString("latin1", 0, 6) === "spoilt")).toEqual([]);
+  expect(left).toEqual([]);
 });
 
 test("a turn finds what was copied for others that began after it in the same folder", async () => {
@@ -637,7 +661,7 @@ test("a turn finds what was copied for others that began after it in the same fo
     capturedAt,
   );
   const files = await service.readFiles(root, revision, ["orders.csv"]);
-  expect(files.get("orders.csv")?.content.toString()).toBe("1\n2\n");
+  expect(files.get("orders.csv")?.content?.toString()).toBe("1\n2\n");
 });
 
 test.skipIf(process.getuid?.() !== 0)(
@@ -671,6 +695,7 @@ test("git: what a command costs and has neither a version nor a copy is kept for
     "notes.md": "one",
     "../lists/cities.csv": "Ulm",
     "../photos/phone/1.jpg": "lake",
+    "../photos/phone/2.jpg": "rain",
     "../photos/camera/1.jpg": "hill",
     "../photos/2.jpg": "sea",
   });
@@ -698,7 +723,7 @@ test("git: what a command costs and has neither a version nor a copy is kept for
     ["cp -p ../photos/2.jpg 2.jpg; rm ../photos/2.jpg", "../photos/2.jpg 2.jpg"],
   ] as const)
     expect((await run(harmless, moved)).told, harmless).toBe("");
-  expect(readdirSync(at(".tovix-work/lost-files"))).toEqual([]);
+  expect(existsSync(at(".tovix-work/lost-files"))).toBe(false);
 
   const reset = await run("rm *.mov; echo > film.mov");
   expect(reset.told).toContain('no saved version holds: "film.mov". ');
@@ -713,6 +738,17 @@ test("git: what a command costs and has neither a version nor a copy is kept for
   expect(sorted.told).toContain(`holds: ${JSON.stringify(lost)}. `);
   expect(readFileSync(sorted.placeOf(lost), "utf8")).toBe("hill");
 
+  // A program may write to a folder that was opened to it, whatever its words say.
+  const cleared = await run(`node -e 'fs.rmSync("../photos/phone", { recursive: true })'`, "../photos");
+  expect(cleared.told).toContain(`holds: ${JSON.stringify(at("../photos/phone/2.jpg"))}. `);
+  expect(readFileSync(cleared.placeOf(at("../photos/phone/2.jpg")), "utf8")).toBe("rain");
+
+  const lake = at("../photos/1.jpg");
+  expect((await run(`echo more >> ${lake}`, "../photos")).told).toBe("");
+  const shrunk = await run(`node -e 'fs.writeFileSync("../photos/1.jpg", "small")'`, "../photos");
+  expect(shrunk.told).toContain(`holds: ${JSON.stringify(lake)}. `);
+  expect(readFileSync(shrunk.placeOf(lake), "utf8")).toBe("lakemore\n");
+
   const held = readdirSync(at(".tovix-work/lost-files"));
   for (const [name, hoursAgo, bytes] of [
     ["removed-old", 1000, 1],
@@ -726,6 +762,20 @@ test("git: what a command costs and has neither a version nor a copy is kept for
   }
   await service.captureBaseline(root);
   expect(readdirSync(at(".tovix-work/lost-files"))).toEqual([...held, "saved-by-others"]);
+});
+
+test("git: what one command writes is not taken for the user's by another that begins beside it", async () => {
+  const { root, write, service } = setUp("git", { "notes.txt": "one" });
+  const found = await service.captureBaseline(root);
+  const atFirst = found.revisionId;
+  const begin = () => service.holdUnkept(root, [], found.capturedAt, (files) => files);
+  const first = await begin();
+  await pause(20);
+  write("notes.txt", "by the first command");
+  const second = await begin();
+  for (const letGo of [first, second]) await letGo();
+  await begin();
+  expect(found.revisionId).toBe(atFirst);
 });
 
 test("git: a clone inside is versioned, what git ignores is left alone, and nothing is saved twice", async () => {
@@ -791,7 +841,7 @@ test("git: a database in use keeps no version from being saved", async () => {
     await service.captureBaseline(root);
     const files = await service.readFiles(root, id, ["live.db-wal", "notes.txt"]);
     expect(files.get("live.db-wal")?.content).toHaveLength(4_000_000);
-    expect(files.get("notes.txt")?.content.toString()).toBe("one");
+    expect(files.get("notes.txt")?.content?.toString()).toBe("one");
   } finally {
     running.kill("SIGKILL");
   }

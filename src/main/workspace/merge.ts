@@ -1,0 +1,59 @@
+import { diffArrays } from "diff";
+import { decodeText, looksLikeText } from "../base/index.ts";
+import { MAX_EDIT_LENGTH } from "./line-diff.ts";
+
+/** The lines from `from` up to `to` became these. */
+interface Replacement {
+  readonly from: number;
+  to: number;
+  readonly lines: string[];
+}
+
+/** What two have made of a text, in one. Null where both have written to the same lines, and for what is no text. */
+export function mergeTexts(before: Buffer, one: Buffer, other: Buffer): Buffer | null {
+  if (![before, one, other].every((content) => looksLikeText(decodeText(content)))) return null;
+  // One character for each byte: whatever the encoding is, it stays.
+  const linesOf = (content: Buffer) => content.toString("latin1").split("\n");
+  const base = linesOf(before);
+  const merged = merge(base, replacementsIn(base, linesOf(one)), replacementsIn(base, linesOf(other)));
+  return merged && Buffer.from(merged.join("\n"), "latin1");
+}
+
+function replacementsIn(base: string[], other: string[]): Replacement[] | null {
+  const changes = diffArrays(base, other, { maxEditLength: MAX_EDIT_LENGTH });
+  if (!changes) return null;
+  const found: Replacement[] = [];
+  let at = 0;
+  let isOpen = false;
+  for (const { added, removed, value } of changes) {
+    const from = at;
+    if (!added) at += value.length;
+    if ((added || removed) && !isOpen) found.push({ from, to: at, lines: [] });
+    isOpen = added || removed;
+    const last = found.at(-1);
+    if (!isOpen || !last) continue;
+    last.to = at;
+    if (added) last.lines.push(...value);
+  }
+  return found;
+}
+
+function merge(
+  base: readonly string[],
+  one: readonly Replacement[] | null,
+  other: readonly Replacement[] | null,
+): string[] | null {
+  if (!one || !other) return null;
+  const merged: string[] = [];
+  let at = 0;
+  let last: Replacement | undefined;
+  for (const next of [...one, ...other].sort((a, b) => a.from - b.from || a.to - b.to)) {
+    if (JSON.stringify(next) === JSON.stringify(last)) continue;
+    // Of two additions in one place nobody knows which comes first.
+    if (next.from < at || (next.from === last?.from && next.to === last.to)) return null;
+    merged.push(...base.slice(at, next.from), ...next.lines);
+    at = next.to;
+    last = next;
+  }
+  return [...merged, ...base.slice(at)];
+}
