@@ -6,6 +6,7 @@ import { PROJECT_ROOT } from "../../config/index.ts";
 const ENGINE_PLUGINS = [
   "runtime-identity",
   "public-hooks-bridge",
+  "write-order",
   "verify-edit",
   "compaction-memory",
   "loop-detector",
