@@ -17,6 +17,12 @@ export const CHANGING_GUIDANCE_MARK = "<!-- What follows changes with the worksp
 /** Begin the lines of a message that say where its attached files are. The second names what the user's copy was made of. */
 export const ATTACHED_PLACE = { source: "  source path: ", original: "  original path: " };
 
+/** Begins a titled block of a turn's prompt. */
+export const openingLayerTag = (title: string): string => `<tovix_layer title="${title}">`;
+
+/** The block that holds the user's own words. It stands last. */
+export const USER_LAYER = "user_original_request";
+
 /** The engine has the model name each conversation. The plug-in `turn-guide` knows that request by this text. */
 export const TITLE_PROMPT =
   "Name the conversation that begins with the user's message, so that they find it again later. Reply with the title " +
