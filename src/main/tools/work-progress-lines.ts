@@ -64,9 +64,11 @@ function firstPercent(line: string): number | null {
   return percent === undefined ? null : clamp(Number(percent), 0, 100);
 }
 
+/** `50K .......... .......... 12% 1.2M 3s`: without the size, dots are those of a test runner. */
 function inferWgetProgressLine(line: string): WorkProgress | null {
   const percent = firstPercent(line);
-  if (percent === null || !/wget|\.{5}|\[[=> .]*\]|\b[KMG]i?B\/s\b|\bETA\b/i.test(line)) return null;
+  if (percent === null || !/wget|^\s*\d+[KMG]\s+\.{5}|\[[=> .]*\]|\b[KMG]i?B\/s\b|\bETA\b/i.test(line))
+    return null;
   const speed = /(\d+(?:\.\d+)?[KMGT]?i?B?)\/s/i.exec(line)?.[1];
   return { source: "wget", ...DOWNLOAD, percent, speedBytesPerSecond: parseBytes(speed) };
 }

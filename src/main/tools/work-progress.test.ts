@@ -19,6 +19,8 @@ describe("progress in a tool's output", () => {
     ],
     ["100 1234k  100 1234k 0:00:02", ""],
     ["root     7  8.3  0.0   3896  2320 ?        S    22:21   0:00 node server.js", ""],
+    ["  50K .......... .......... .......... 12% 1.2M 3s", "Download: 12%"],
+    ["tests/test_orders.py ......                    [ 45%]", ""],
     ["file.zip  42%[===>      ]  1.50M  2.0MB/s", "Download: 42% · 2.0 MB/s"],
   ])("reads %j", (output, detail) => {
     const progress = latestWorkProgress(output);
