@@ -1,58 +1,73 @@
 import type { Plugin } from "@opencode-ai/plugin";
+import { withinTime } from "../../shared/time-limit/index.ts";
 import { isFileWritingTool } from "../../shared/turn/index.ts";
 import { targetPaths } from "../file-tools.ts";
 
 interface Writing {
   readonly sessionID: string;
+  readonly callID: string;
+  readonly files: readonly string[];
+  readonly ended: Promise<void>;
   isStopped: boolean;
   end(): void;
 }
 
-/** By file, when the last of the calls on it has ended. Helpers and conversations write to the same files. */
-const lastEnds = new Map<string, Promise<void>>();
-/** By call, from its start. */
-const writings = new Map<string, Writing>();
+/**
+ * Whatever takes longer waits for the user's word, perhaps for days. That keeps no other conversation from the file: what
+ * the user then allows is refused where the file has changed since.
+ */
+const LONGEST_WRITING_MS = 30_000;
 
-const keyOf = (call: { readonly sessionID: string; readonly callID: string }) =>
-  `${call.sessionID} ${call.callID}`;
+/** From their start, in order. Helpers and conversations write to the same files. */
+const writings = new Set<Writing>();
 
 /**
  * Lets calls that write to one file wait for each other. A model may send several patches of it at once, and the engine
  * runs them side by side: each takes the file as it was, reports success, and writes over what the others have changed.
  */
 export const WriteOrderPlugin: Plugin = async ({ directory }) => ({
-  async "tool.execute.before"({ tool, ...call }, { args }) {
+  async "tool.execute.before"({ tool, sessionID, callID }, { args }) {
     if (!isFileWritingTool(tool)) return;
     const files = targetPaths(args, directory);
-    const earlier = files.map((file) => lastEnds.get(file));
-    let settle: (() => void) | undefined;
+    const earlier = [...writings].filter((other) => other.files.some((file) => files.includes(file)));
+    let end = (): void => undefined;
     const ended = new Promise<void>((resolve) => {
-      settle = resolve;
+      end = resolve;
     });
-    for (const file of files) lastEnds.set(file, ended);
-    const writing = {
-      sessionID: call.sessionID,
-      isStopped: false,
-      end: () => {
-        writings.delete(keyOf(call));
-        for (const file of files) if (lastEnds.get(file) === ended) lastEnds.delete(file);
-        settle?.();
-      },
-    };
-    writings.set(keyOf(call), writing);
-    await Promise.all(earlier);
+    const writing: Writing = { sessionID, callID, files, ended, isStopped: false, end };
+    writings.add(writing);
+    await Promise.all(
+      earlier.map((other) =>
+        other.sessionID === sessionID
+          ? other.ended
+          : withinTime(other.ended, LONGEST_WRITING_MS, () => undefined),
+      ),
+    );
     // The engine would still run it.
     if (writing.isStopped) throw new Error("Stopped before it had begun.");
   },
 
   // Not `tool.execute.after`: it is not called for a call that has failed, and later plug-ins still look at the file in it.
   async event({ event }) {
+    // Nobody tells the end of a call whose session was deleted.
+    if (event.type === "session.idle") stopAll(event.properties.sessionID);
     if (event.type !== "message.part.updated") return;
     const { part } = event.properties;
     if (part.type !== "tool" || (part.state.status !== "completed" && part.state.status !== "error")) return;
-    if (part.state.metadata?.interrupted)
-      for (const writing of writings.values())
-        if (writing.sessionID === part.sessionID) writing.isStopped = true;
-    writings.get(keyOf(part))?.end();
+    if (part.state.metadata?.interrupted) stopAll(part.sessionID);
+    else endAll(({ sessionID, callID }) => sessionID === part.sessionID && callID === part.callID);
   },
 });
+
+function stopAll(session: string): void {
+  const isOfSession = ({ sessionID }: Writing) => sessionID === session;
+  for (const writing of writings) if (isOfSession(writing)) writing.isStopped = true;
+  endAll(isOfSession);
+}
+
+function endAll(isMeant: (writing: Writing) => boolean): void {
+  for (const writing of [...writings].filter(isMeant)) {
+    writings.delete(writing);
+    writing.end();
+  }
+}

@@ -1,4 +1,4 @@
-import { expect, it } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
 import { WriteOrderPlugin } from "./index.ts";
 
 const patchOf = (...files: string[]) => ({
@@ -10,7 +10,12 @@ const patchOf = (...files: string[]) => ({
 async function startWork() {
   const hooks = await WriteOrderPlugin({ directory: "/work" } as never);
   const log: string[] = [];
-  const call = (callID: string) => ({ tool: "apply_patch", sessionID: "ses_1", callID });
+  /** Those of another session have a name in capitals. */
+  const call = (callID: string) => ({
+    tool: "apply_patch",
+    sessionID: callID === callID.toUpperCase() ? "ses_2" : "ses_1",
+    callID,
+  });
   return {
     log,
     begin: (callID: string, ...files: string[]) =>
@@ -22,6 +27,8 @@ async function startWork() {
       const part = { ...call(callID), type: "tool", state: { status, metadata } };
       return hooks.event?.({ event: { type: "message.part.updated", properties: { part } } as never });
     },
+    rest: (sessionID: string) =>
+      hooks.event?.({ event: { type: "session.idle", properties: { sessionID } } as never }),
   };
 }
 
@@ -48,4 +55,36 @@ it("runs nothing that still waited when the user pressed Stop", async () => {
   await end("f", "error", { interrupted: true });
   await all[1];
   expect(log).toEqual(["f", "g stopped"]);
+});
+
+it("holds no file for a session that rests, and lets no call of another overtake one that still runs", async () => {
+  const { log, begin, end, rest } = await startWork();
+  const all = [begin("A", "v.ts"), begin("b", "v.ts"), begin("C", "v.ts")];
+  await all[0];
+  await rest("ses_1");
+  await all[1];
+  await new Promise(setImmediate);
+  expect(log).toEqual(["A", "b stopped"]);
+  await end("A");
+  await all[2];
+  await end("C");
+  // The session is deleted while the call runs: its end is never told.
+  await begin("d", "v.ts");
+  await rest("ses_1");
+  await begin("E", "v.ts");
+  await end("E");
+  expect(log).toEqual(["A", "b stopped", "C", "d", "E"]);
+});
+
+it("waits for a card of the same conversation, and not for ever for that of another", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { log, begin, end } = await startWork();
+  const all = [begin("h", "u.ts"), begin("i", "u.ts"), begin("J", "u.ts")];
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(log).toEqual(["h", "J"]);
+  await end("h");
+  await end("J");
+  await all[1];
+  await end("i");
 });
