@@ -160,6 +160,7 @@ test("a patch moves no file over one that was not read, and a refused call keeps
   const patchText = "*** Begin Patch\n*** Update File: draft.md\n*** Move to: plan.md\n@@\n*** End Patch";
   const patch = () =>
     call("tool.execute.before", { tool: "apply_patch", sessionID: "move" }, { args: { patchText } });
+  await expect(patch()).rejects.toThrow(/draft\.md exists .* The same holds for .*plan\.md\.$/);
   await read("draft.md");
   await expect(patch()).rejects.toThrow("plan.md exists");
 

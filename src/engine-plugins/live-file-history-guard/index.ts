@@ -39,8 +39,10 @@ const sessionState = new RecentlyUsed<SessionState>(MAX_SESSIONS, () => ({
 const historicalMarker = (file: string) =>
   `[tovix: historical snapshot omitted because ${file} has a live filesystem version; read the current file before editing]`;
 
-function refusal(file: string): Error {
-  const message = `${READ_REQUIRED}: ${file} exists and may have changed since its historical snapshot. Read the current file in this turn before editing it.`;
+/** Names all files at once: a model that is told of one sends the whole patch again for each. */
+function refusal([file, ...others]: readonly string[]): Error {
+  const more = others.length > 0 ? ` The same holds for ${others.join(", ")}.` : "";
+  const message = `${READ_REQUIRED}: ${file} exists and may have changed since its historical snapshot. Read the current file in this turn before editing it.${more}`;
   return Object.assign(new Error(message), { code: READ_REQUIRED });
 }
 
@@ -55,6 +57,7 @@ export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
     if (!isFileWritingTool(tool)) return;
     const { freshReads, beingWritten, printed } = sessionState.use(sessionID);
     const files = targetPaths(args, directory);
+    const unread: string[] = [];
     for (const file of files.filter((target) => !beingWritten.has(target))) {
       const live = await liveFile(file);
       const isKnown =
@@ -62,10 +65,11 @@ export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
         file.split(path.sep).includes(WORK_FOLDER) ||
         freshReads.get(file) === live.content ||
         (await wasPrinted(file, live, printed));
-      if (!isKnown) throw refusal(file);
+      if (!isKnown) unread.push(file);
       const reason = live && (await whyDestructive(tool.toLowerCase(), args, file, live.size));
       if (reason) throw reason;
     }
+    if (unread.length > 0) throw refusal(unread);
     for (const file of files) beingWritten.add(file);
     await failOpen(keepLineEnds)(fieldsOf(args), directory);
   },

@@ -108,7 +108,7 @@ export async function tellChanges(sessionID: string, messages: Messages, directo
       await takeUp({ ...part, sessionID }, directory, input, () => ({ at: time.end }));
     }
   if (!newestPartAt(Date.now(), messages)) return;
-  const known = [...files].filter(([file]) => isUsers(file)).slice(-MOST_FILES);
+  const known = [...files].filter(([file]) => isUsers(file) && !isOfGit(file)).slice(-MOST_FILES);
   const news = (await Promise.all(known.map(([file, one]) => newsOf(file, one)))).flat();
   const places = distinct(news.map(({ changedAt }) => newestPartAt(changedAt, messages)));
   for (const place of places) {
@@ -197,6 +197,9 @@ async function filesOpenedBy(
 export const isUsers = (file: string): boolean =>
   !file.split(path.sep).includes(WORK_FOLDER) &&
   !(process.env.TOVIX_USER_DATA_DIR && file.startsWith(process.env.TOVIX_USER_DATA_DIR + path.sep));
+
+/** Git renews its own files with every command. */
+const isOfGit = (file: string): boolean => file.split(path.sep).includes(".git");
 
 function describe(news: readonly News[], directory: string): string {
   const namesOf = (files: readonly News[]) =>
