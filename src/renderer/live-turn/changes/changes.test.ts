@@ -168,6 +168,8 @@ test("what could not be taken back stays, with the reason", async () => {
   const question = await page.locator(".name-prompt-card").innerText();
   expect(question).toContain("what earlier tasks did to: edited.md\n");
   expect(question).toContain("while a command ran: edited.md");
+  expect(question).toContain("back to how they were: edited.md, gone.md, open.db.");
+  expect(question).toContain("new files go to the trash: added.md\n");
   await page.locator(".confirm-dialog-confirm").click();
   await expect.poll(() => bench.calls("rejectChanges")).toHaveLength(1);
   await change("added.md", { status: "added", isUndone: true });
@@ -176,7 +178,7 @@ test("what could not be taken back stays, with the reason", async () => {
     "Edited since, and left as it is: edited.md",
     "The earlier version is no longer there. Left as it is: gone.md",
     "In use by another program or a running job, and left as it is: open.db. Close it there and try again.",
-    "Changes taken back: added.md. What was there stays in the versions of the workspace.",
+    "New files removed: added.md. They are in the trash, or in the versions of the workspace.",
   ]);
   const counted = await inPage((base) => base.getSessionDiffEntries("a", "t1"));
   expect(counted.map(({ fileName }) => fileName)).toEqual(["edited.md", "gone.md", "open.db"]);

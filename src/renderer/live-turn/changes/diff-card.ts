@@ -4,7 +4,7 @@ import undo from "lucide-static/icons/undo-2.svg?raw";
 import type { FileDiff } from "../../../shared/channels/index.ts";
 import { el, icon, store, t } from "../../base/index.ts";
 import { diffLineElements } from "./diff-lines.ts";
-import { acceptFileChange, confirmReject, rejectFileChange } from "./review.ts";
+import { acceptFileChange, confirmReject, isNewFile, rejectFileChange } from "./review.ts";
 
 const STATUS_TEXTS = {
   added: "diff.fileAdded",
@@ -20,7 +20,7 @@ export interface DiffCard {
 
 /** One changed file: its name opens what has changed, and two buttons judge it. */
 export function createDiffCard(entry: FileDiff, startsOpen: boolean): DiffCard {
-  const { filePath, fileName, status, stats, movedFrom } = entry;
+  const { filePath, fileName, status, stats } = entry;
   const folder = folderOf(filePath);
   const content = el("div", "diff-file-content", { dir: "ltr", tabindex: 0, "aria-label": fileName });
   const name = el("button", "diff-file-name", { type: "button", title: filePath });
@@ -40,7 +40,7 @@ export function createDiffCard(entry: FileDiff, startsOpen: boolean): DiffCard {
   accept.addEventListener("click", () => void acceptFileChange(entry.sessionId, filePath));
   const reject = el("button", "btn diff-reject-btn", {
     type: "button",
-    title: t(status === "added" && !movedFrom ? "diff.rejectAddedHint" : "diff.rejectHint"),
+    title: t(isNewFile(entry) ? "diff.rejectAddedHint" : "diff.rejectHint"),
   });
   reject.append(icon(undo, { hasDirection: true }), t("diff.reject"));
   reject.addEventListener("click", async () => {

@@ -65,18 +65,23 @@ export async function acceptFileChange(sessionId: string, filePath: string): Pro
   }
 }
 
+/** One that is gone when it is rejected. Where the user has accepted it before, or written to it, older lines are shown. */
+export const isNewFile = ({ status, movedFrom, diff }: FileDiff): boolean =>
+  status === "added" && !movedFrom && diff.every(({ type }) => type === "add");
+
+const namesOf = (files: readonly Pick<FileDiff, "fileName">[]): string =>
+  firstNames(distinct(files.map(({ fileName }) => fileName)));
+
 /** What to ask before files go back that changed while a command ran: only the user knows who changed them. */
 export function perhapsYours(files: readonly Pick<FileDiff, "fileName" | "userWork">[]): string {
   const doubtful = files.filter(({ userWork }) => userWork === "perhaps");
-  const names = distinct(doubtful.map(({ fileName }) => fileName));
-  return names.length > 0 ? t("diff.perhapsYours", { files: firstNames(names) }) : "";
+  return doubtful.length > 0 ? t("diff.perhapsYours", { files: namesOf(doubtful) }) : "";
 }
 
 /** Whoever regrets the last task may not think of the invoice that one before it has made. */
 function ofEarlierTasks(changes: readonly FileDiff[], latest: string | undefined): string {
   const earlier = changes.filter(({ turnId, movedTo }) => turnId !== latest && !movedTo);
-  const names = distinct(earlier.map(({ fileName }) => fileName));
-  return names.length > 0 ? t("diff.rejectAllEarlier", { files: firstNames(names) }) : "";
+  return earlier.length > 0 ? t("diff.rejectAllEarlier", { files: namesOf(earlier) }) : "";
 }
 
 /**
@@ -89,8 +94,14 @@ export async function confirmReject(
   latest = changes.at(-1)?.turnId,
 ): Promise<boolean> {
   const count = entries.length;
+  const named = (key: string, files: readonly FileDiff[]) =>
+    count > 1 && files.length > 0 && t(key, { files: namesOf(files) });
   const questions = [
-    count > 1 && t("diff.rejectAllQuestion", { count }),
+    named(
+      "diff.rejectAllQuestion",
+      entries.filter((entry) => !isNewFile(entry)),
+    ),
+    named("diff.rejectNewQuestion", entries.filter(isNewFile)),
     ofEarlierTasks(changes, latest),
     perhapsYours(changes),
   ].filter(Boolean);
@@ -127,20 +138,23 @@ function failed(error: unknown) {
 
 /** Whoever pressed "Reject" to be rid of the question looks for the file next. */
 function tellOutcome(entries: readonly FileDiff[], results: readonly RevertedFile[]): void {
-  const names = new Map<string, string[]>();
+  const outcomes = new Map<string, FileDiff[]>();
   for (const { filePath, ok, error = "" } of results) {
     const entry = entries.find((one) => one.filePath === filePath);
     if (!entry) continue;
     if (error === "NO_DIFF_RECORD") drop(entry, false);
-    const outcome = ok ? TAKEN_BACK : (REASONS[error] ?? "diff.rejectFailed");
-    names.set(outcome, [...(names.get(outcome) ?? []), entry.fileName]);
+    const done = isNewFile(entry) ? REMOVED : TAKEN_BACK;
+    const outcome = ok ? done : (REASONS[error] ?? "diff.rejectFailed");
+    outcomes.set(outcome, [...(outcomes.get(outcome) ?? []), entry]);
   }
-  for (const [outcome, files] of names)
-    if (outcome === TAKEN_BACK) showToast(t(outcome, { files: firstNames(files) }), "info");
-    else showToast(t(outcome, { files: files.join(", ") }), "warning");
+  for (const [outcome, files] of outcomes)
+    if (outcome === TAKEN_BACK || outcome === REMOVED)
+      showToast(t(outcome, { files: namesOf(files) }), "info");
+    else showToast(t(outcome, { files: files.map(({ fileName }) => fileName).join(", ") }), "warning");
 }
 
 const TAKEN_BACK = "diff.takenBack";
+const REMOVED = "diff.removed";
 const REASONS: Record<string, string> = {
   FILE_CHANGED_SINCE: "diff.rejectChangedSince",
   FILE_IN_USE: "code.FILE_IN_USE",
