@@ -50,7 +50,9 @@ export class MadeFolders {
     const stats = lstatSync(folder, { throwIfNoEntry: false });
     // One that is gone already, with the folder around it still there.
     if (!stats) return true;
-    return stats.isDirectory() && (this.#renamed.has(folder) || stats.birthtimeMs >= this.#since);
+    const isNew = this.#renamed.has(folder) || stats.birthtimeMs >= this.#since;
+    // An older one can only have been moved into a new one.
+    return stats.isDirectory() && (isNew || this.#isMade(path.dirname(folder)));
   }
 }
 

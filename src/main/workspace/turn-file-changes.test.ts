@@ -101,11 +101,12 @@ describe("recording", () => {
     expect(pushed.at(-1)).toMatchObject({ sessionId: "s1", turnId: "_orphan" });
   });
 
-  it("leaves out what is no change, is scratch, or could not be read before", async () => {
+  it("leaves out what is no change, is scratch, keeps files private, or could not be read before", async () => {
     put("same.txt", "same");
     write("t1", "same.txt", "same");
     mkdirSync(at(".tovix-work"));
     write("t1", ".tovix-work/sums.cjs", "1 + 1");
+    write("t1", ".ignore", "diary/\n");
     const skill = userDataPath("SKILL.md");
     write("t1", path.relative(folder, skill), "A kept skill", { filePath: skill });
     mkdirSync(at("locked.txt"));
@@ -551,6 +552,7 @@ it("finds what commands have changed, not what the user has, and takes it back a
   put("stock.db-wal", "pages");
   put("same.txt", "");
   rmSync(at("same.txt"));
+  put(".ignore", "diary/\n");
   // While the turn's command still runs, one of another conversation begins, and goes on.
   await pause(300);
   const othersCalls = [{ id: "other", startedAt: Date.now(), endedAt: Number.POSITIVE_INFINITY }];
@@ -827,8 +829,9 @@ describe("what several turns have done to a file", () => {
 it.each(["turn", "file"])(
   "taken back by %s, leaves no empty folder that it made or renamed",
   async (by) => {
-    for (const name of ["photos/old", "mine"]) mkdirSync(at(name), { recursive: true });
+    for (const name of ["photos/old", "mine", "texts"]) mkdirSync(at(name), { recursive: true });
     put("photos/old/a.jpg", "a");
+    put("texts/c.txt", "c");
     put("b.jpg", "b");
     const baseline = await versions.captureBaseline(folder);
     await pause(1200);
@@ -836,6 +839,8 @@ it.each(["turn", "file"])(
     renameSync(at("photos"), at("pictures"));
     mkdirSync(at("sorted/unused"), { recursive: true });
     renameSync(at("b.jpg"), at("sorted/b.jpg"));
+    renameSync(at("texts"), at("sorted/texts"));
+    put("sorted/texts/c.txt", "changed");
     put("mine/new.txt", "new");
     const calls = [{ id: "bash", startedAt: commandAt, endedAt: Date.now() }];
     await changes.takeFolderChanges("s1", {
@@ -846,10 +851,18 @@ it.each(["turn", "file"])(
     });
     if (by === "turn") await changes.revertTurnChanges("s1", "t1", anywhere);
     else
-      for (const name of ["pictures/old/a.jpg", "sorted/b.jpg", "mine/new.txt"])
+      for (const name of [
+        "pictures/old/a.jpg",
+        "sorted/b.jpg",
+        "mine/new.txt",
+        "texts/c.txt",
+        "sorted/texts/c.txt",
+      ])
         await changes.rejectChange("s1", at(name), anywhere);
     const left = readdirSync(folder, { recursive: true }).filter((name) => !`${name}`.startsWith(".tovix"));
-    expect(left.sort()).toEqual(["b.jpg", "mine", "photos", "photos/old", "photos/old/a.jpg"]);
+    expect(left.sort()).toEqual(
+      ["b.jpg", "mine", "photos", "photos/old", "photos/old/a.jpg"].concat("texts", "texts/c.txt"),
+    );
   },
   60_000,
 );

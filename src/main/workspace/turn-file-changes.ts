@@ -5,6 +5,7 @@ import { isFileWritingTool, writtenPaths } from "../../shared/turn/index.ts";
 import { distinct } from "../../shared/values/index.ts";
 import { errorMessage, getLogger, isFolderOrInside, WORK_FOLDER } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
+import { PASSED_OVER_LIST } from "../files/index.ts";
 import { type ChangingCall, callAt, callThatChanged, lastChangeOf } from "./changing-call.ts";
 import {
   type Change,
@@ -108,7 +109,7 @@ export class TurnFileChanges {
     const known = running.get(toolId) ?? [];
     const named = writtenPaths(input).flatMap((filePath) => {
       const location = this.#locate(sessionId, filePath);
-      if (!location || this.#isScratch(sessionId, location)) return [];
+      if (!location || this.#isNoWork(sessionId, location)) return [];
       return known.find((file) => file.location === location) ?? readNamed(location);
     });
     if (named.length > 0) running.set(toolId, named);
@@ -226,7 +227,9 @@ export class TurnFileChanges {
       .catch((error) => log.warn("what the user has written is not told apart: %s", errorMessage(error)));
     await this.#completeChanges(sessionId, folder, work);
     const isUnknown = (location: string) =>
-      !known.some((change) => change.location === location) && !this.#isOfOther(sessionId, location, calls);
+      !known.some((change) => change.location === location) &&
+      !this.#isNoWork(sessionId, location) &&
+      !this.#isOfOther(sessionId, location, calls);
     const take = ({ wasThere, isBack, revision, ...file }: FoundFile) => {
       if (file.after === undefined) this.#options.ownFiles.note(file.location, { wasThere });
       this.#record(sessionId, {
@@ -633,11 +636,17 @@ export class TurnFileChanges {
     return folder && filePath ? path.join(folder, filePath) : null;
   }
 
-  /** Sources and drafts of the agent's own, which no version holds either, and what it keeps beside us, such as a skill. */
-  #isScratch(sessionId: string, location: string): boolean {
+  /**
+   * Sources and drafts of the agent's own, which no version holds either, and what it keeps beside us, such as a skill. Nor
+   * what the user keeps from the model: whoever rejects a task's work still wants that kept.
+   */
+  #isNoWork(sessionId: string, location: string): boolean {
     const folder = this.#options.workspaceFolder(sessionId);
     if (folder !== null && isFolderOrInside(folder, location))
-      return isFolderOrInside(path.join(folder, WORK_FOLDER), location);
+      return (
+        location === path.join(folder, PASSED_OVER_LIST) ||
+        isFolderOrInside(path.join(folder, WORK_FOLDER), location)
+      );
     return isFolderOrInside(userDataPath(), location);
   }
 }
