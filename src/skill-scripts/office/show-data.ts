@@ -1,11 +1,11 @@
 import * as z from "zod";
 import { officeCommand, readJson } from "./office-call.ts";
-import { chartOf, words } from "./slides/deck.ts";
+import { chartOf } from "./slides/deck.ts";
 
 const tableSchema = z.strictObject({
   title: z.string().default(""),
   table: z
-    .array(z.array(z.union([words, z.null()])).min(1))
+    .array(z.array(z.union([z.string(), z.number(), z.null()])).min(1))
     .min(2)
     .max(501),
 });
@@ -22,12 +22,28 @@ export const showData = officeCommand(["DATA.json"], async (call) => {
   return { blocks: shown.map((one) => ("chart" in one ? chartBlock(one.chart) : tableBlock(one))) };
 });
 
-const tableBlock = ({ title, table: [columns, ...rows] }: z.infer<typeof tableSchema>) => ({
-  type: "table",
-  title,
-  columns,
-  rows,
-});
+function tableBlock({ title, table: [columns = [], ...rows] }: z.infer<typeof tableSchema>): object {
+  const decimals = columns.map((_, column) => Math.max(...rows.map((row) => decimalsOf(row[column]))));
+  const shown = rows.map((row) =>
+    row.map((cell, column) => (typeof cell === "number" ? figureText(cell, decimals[column] ?? 0) : cell)),
+  );
+  return {
+    type: "table",
+    title,
+    columns: columns.map((name) => (name === null ? null : String(name))),
+    rows: shown,
+  };
+}
+
+/** After a sum, the last digits of a number are noise. */
+const decimalsOf = (cell: unknown) =>
+  typeof cell === "number" ? (/\.(\d+)$/.exec(String(Number(cell.toPrecision(15))))?.[1]?.length ?? 0) : 0;
+
+/** Figures of a column end below each other. A whole number may be a year or name something, and stays as it is. */
+const figureText = (value: number, decimals: number) =>
+  decimals
+    ? value.toLocaleString("en", { minimumFractionDigits: decimals, maximumFractionDigits: decimals })
+    : String(value);
 
 function chartBlock({ type, title = "", labels, series }: z.infer<typeof chartSchema>): object {
   const block = { type: "chart", chartType: type, title };

@@ -1,7 +1,7 @@
 import * as z from "zod";
 import { accentSchema } from "../look.ts";
 
-export const words = z.union([z.string(), z.number()]).transform(String);
+const words = z.union([z.string(), z.number()]).transform(String);
 
 /** A list inside the list is the next level. */
 const bulletsSchema = z.array(z.union([words, z.array(words)])).min(1);
