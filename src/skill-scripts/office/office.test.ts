@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { randomBytes } from "node:crypto";
 import { chmodSync, existsSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
@@ -31,7 +32,8 @@ import { fillPdfForm } from "./pdf/pdf-form.ts";
 import { renderDocument } from "./render-document.ts";
 import { figuresAsText } from "./sheets/figures-as-text.ts";
 import { shiftedFormula } from "./sheets/formulas.ts";
-import { formulaWithRows } from "./sheets/inserted-rows.ts";
+import { formulaWithColumns } from "./sheets/inserted-column.ts";
+import { formulaWithRows } from "./sheets/inserted-lines.ts";
 import { joinPieces } from "./sheets/join-pieces.ts";
 import { makeWorkbook } from "./sheets/make-workbook.ts";
 import { recalculate } from "./sheets/recalculate.ts";
@@ -700,6 +702,21 @@ test("a chart may have gaps, and a wrong value is named by its place", async () 
   );
 });
 
+test("the amounts of a shown table have the same decimals, and its years and codes stay", async () => {
+  const table = [
+    ["Item", "Year", "Sum"],
+    ["007", 2026, 8871.050000000001 + 0.02],
+    [12345, 2025, 66840.3],
+    [null, 2024, 5],
+  ];
+  const { run } = desk({ "t.json": [{ table }] });
+  expect((await run(showData, "t.json")).blocks[0].rows).toEqual([
+    ["007", "2026", "8,871.07"],
+    ["12345", "2025", "66,840.30"],
+    [null, "2024", "5.00"],
+  ]);
+});
+
 test("a PDF repeats its table's header, loses no row, and can be stamped, merged and cut", async () => {
   const { run, pages, at } = desk({
     "a.md": `# Plan\n${LONG_TABLE}`,
@@ -1217,6 +1234,28 @@ test.skipIf(process.platform === "win32")(
     expect(readFileSync(at("a.xlsm"), "utf8")).toBe("theirs\n");
   },
 );
+
+test("the guide's way to read a CSV file keeps codes and line ends, and refuses a wrong encoding", () => {
+  const guide = path.resolve("resources/skills-catalog/tovix-excel-data-analysis/SKILL.md");
+  const [, program = ""] = /```js \S*rows\.cjs\n(.*?)```/s.exec(readFileSync(guide, "utf8")) ?? [];
+  const content = Buffer.from('00259;M\xfcller;"a\nb"\r\n1E05;;1.234,56-\r\n', "latin1");
+  const { at } = desk({ "rows.cjs": program, "a.csv": content });
+  const read = (encoding: string) => {
+    const rows = `require(${JSON.stringify(at("rows.cjs"))}).rowsOf(${JSON.stringify(at("a.csv"))}, "${encoding}", { delimiter: ";" })`;
+    const script = `(async () => { const all = []; for await (const row of ${rows}) all.push(row); return all; })()`;
+    const args = [
+      "-e",
+      `${script}.catch(({ code }) => code).then((all) => console.log(JSON.stringify(all)))`,
+    ];
+    const env = { ...process.env, NODE_PATH: path.resolve("node_modules") };
+    return JSON.parse(execFileSync(process.execPath, args, { env, encoding: "utf8" }));
+  };
+  expect(read("windows-1252")).toEqual([
+    ["00259", "Müller", "a\nb"],
+    ["1E05", "", "1.234,56-"],
+  ]);
+  expect(read("utf-8")).toBe("ERR_ENCODING_INVALID_ENCODED_DATA");
+});
 
 test("figures that a sum passes over are found, but no numbers of things", async () => {
   const workbook = new ExcelJS.Workbook();
@@ -1879,7 +1918,79 @@ test.each([
   ["'S'!$B$5*Other!B5+'It''s'!B5", "'S'!$B$7*Other!B5+'It''s'!B5"],
   ["COUNTA($1:$4)+COUNTA(5:5)+SUM(B:B)", "COUNTA($1:$6)+COUNTA(7:7)+SUM(B:B)"],
 ])("the formula %s follows two rows that are put in as row 5", (formula, moved) => {
-  expect(formulaWithRows(formula, "S", { sheet: "S", row: 5, count: 2 }, () => true)).toBe(moved);
+  expect(formulaWithRows(formula, "S", { sheet: "S", at: 5, count: 2 }, () => true)).toBe(moved);
+});
+
+test("a month's column is put in before the sum of the year, and all that names cells by their place goes along", async () => {
+  const month = (number: number) => ({
+    header: `M${number}`,
+    format: "decimal",
+    formula: `=SUMIFS(Data!B:B,Data!A:A,${number})`,
+    total: "sum",
+  });
+  const summary = {
+    name: "Summary",
+    columns: [
+      { header: "Region" },
+      month(1),
+      month(2),
+      { header: "Year", formula: "=SUM(B{row}:C{row})" },
+      { header: "Growth", formula: "=C{row}/B{row}" },
+    ],
+    rows: [["North"], ["South"]],
+  };
+  const data = { name: "Data", columns: [{ header: "Month" }, { header: "Sum" }], rows: [[1, 5]] };
+  const targets = { name: "Targets", columns: [{ header: "Left" }], rows: [["=9-Summary!D2"]] };
+  const own = (number: number) => `=SUMIFS(Data!B:B,Data!A:A,${number})`;
+  const { run, at, part } = desk({
+    "w.json": { sheets: [summary, data, targets] },
+    "chart.json": { "Summary!G1": { chart: "column", of: "A1:C2" } },
+    "short.json": { "Summary!D1": { insertColumn: ["M3"] } },
+    "i.json": { "Summary!D1": { insertColumn: ["M3", own(3), own(3)] }, "Summary!E2": 7 },
+  });
+  await run(makeWorkbook, "w.json w.xlsx");
+  await run(setCells, "w.xlsx chart.json");
+  const before = readFileSync(at("w.xlsx"));
+  // A copy of its neighbour would show that month once more.
+  expect(await run(setCells, "w.xlsx short.json")).toMatchObject({
+    error: "FORMULAS_DIFFER",
+    beside: { C2: own(2), C3: own(2) },
+  });
+  expect(readFileSync(at("w.xlsx"))).toEqual(before);
+  expect(await run(setCells, "w.xlsx i.json")).toMatchObject({
+    chartsGrown: 1,
+    formulasFilledRight: ["Summary!D4"],
+    formulasOnColumnBeside: { "Summary!F3": "=C3/B3" },
+  });
+
+  const changed = await new ExcelJS.Workbook().xlsx.readFile(at("w.xlsx"));
+  const formulas = (sheet: string, ...cells: string[]) =>
+    cells.map((cell) => changed.getWorksheet(sheet)?.getCell(cell).formula);
+  expect(formulas("Summary", "C2", "D2", "E2", "E3", "C4", "D4")).toEqual(
+    [own(2), own(3), "=SUM(B2:D2)", "=SUM(B3:D3)", "=SUM(C2:C3)", "=SUM(D2:D3)"].map((one) => one.slice(1)),
+  );
+  expect(formulas("Targets", "A2")).toEqual(["9-Summary!E2"]);
+  const look = (cell: string) => changed.getWorksheet("Summary")?.getCell(cell).numFmt;
+  expect(look("D3")).toBe(look("C3"));
+  expect(await part("w.xlsx", "xl/charts/chart1.xml")).toContain("$B$1:$D$1");
+
+  // Excel calls a file damaged whose table names other columns than its cells do.
+  const book = new ExcelJS.Workbook();
+  const columns = [{ name: "Who" }, { name: "Sum" }];
+  book.addWorksheet("Debts").addTable({ name: "T", ref: "A1", columns, rows: [["Ann", 5]] });
+  await book.xlsx.writeFile(at("t.xlsx"));
+  writeFileSync(at("t.json"), JSON.stringify({ "Debts!B1": { insertColumn: ["Since", "May"] } }));
+  await run(setCells, "t.xlsx t.json");
+  const table = await part("t.xlsx", "xl/tables/table1.xml");
+  expect(table).toMatch(/ ref="A1:C2".* count="3".* name="Who".* name="Since".* name="Sum"/s);
+});
+
+test.each([
+  ["SUM(A2:C2)+D2&E$1", "SUM(A2:D2)+E2&F$1"],
+  ['SUM(C2:C9)+SUM($D:$D)+Other!D1&"D1"&T[D1]', 'SUM(C2:C9)+SUM($E:$E)+Other!D1&"D1"&T[D1]'],
+  ["SUM('S'!$A2:$E2)*DAY(D1)*LOG10(D9)*D_1", "SUM('S'!$A2:$F2)*DAY(E1)*LOG10(E9)*D_1"],
+])("the formula %s follows a column that is put in as column D", (formula, moved) => {
+  expect(formulaWithColumns(formula, "S", { sheet: "S", at: 4, count: 1 }, () => true)).toBe(moved);
 });
 
 test("a sheet gets another name, and all that names the sheet follows", async () => {

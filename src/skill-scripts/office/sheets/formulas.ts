@@ -22,15 +22,17 @@ export function shiftedFormula(formula: string, columns: number, rows: number): 
 }
 
 /**
- * What a column of formulas becomes in a further row, `distance` rows behind the second of two neighbours. A reference
- * that is the same in both stays, with or without its `$`, as the total in a column of shares. Null where the two are
- * not alike.
+ * What a column of formulas becomes in a further row, `distance` rows behind the second of two neighbours, or a row of
+ * formulas in a further column. A reference that is the same in both stays, with or without its `$`, as the total in a
+ * column of shares. Null where the two are not alike.
  */
 export function continuedFormula(
   [first, second]: readonly [first: string, second: string],
   step: number,
   distance: number,
+  isRow = false,
 ): string | null {
+  const shifted = (token: string, by: number) => shiftedFormula(token, isRow ? by : 0, isRow ? 0 : by);
   const split = (formula: string) => [...formula.matchAll(TOKENS)].map(([token]) => token);
   const [before, after] = [split(first), split(second)];
   let index = 0;
@@ -39,8 +41,8 @@ export function continuedFormula(
   const next = second.replace(TOKENS, (token) => {
     const own = before[index++] ?? "";
     if (own === token) return token;
-    isAlike &&= shiftedFormula(own, 0, step) === token;
-    return shiftedFormula(token, 0, distance);
+    isAlike &&= shifted(own, step) === token;
+    return shifted(token, distance);
   });
   return isAlike && rest(first) === rest(second) ? next : null;
 }

@@ -5,10 +5,16 @@ import { elementLike, elementsIn, OfficePackage, remove } from "../office-packag
 import { CellStyles, NUMBER_FORMATS } from "./cell-styles.ts";
 import { addChart, chartSchema } from "./charts.ts";
 import { formulasEndingAbove, growCharts, growRules, growTables, refreshPivots } from "./growing-ranges.ts";
-import { formulaWithRows, type Insertion, insertRows, isBelowHeader } from "./inserted-rows.ts";
+import {
+  columnContinued,
+  formulasOnColumnBeside,
+  formulaWithColumns,
+  isBesideNames,
+} from "./inserted-column.ts";
+import { formulaWithRows, insertLines, isBelowHeader } from "./inserted-lines.ts";
 import { renameSheet } from "./renamed-sheet.ts";
-import { type Change, type ColumnLook, Sheet } from "./sheet-changes.ts";
-import { cellName, columnNumber, sheetParts, withoutResults } from "./sheet-text.ts";
+import { type Change, type ColumnLook, rangesOf, Sheet } from "./sheet-changes.ts";
+import { cellName, columnNumber, type Insertion, sheetParts, withoutResults } from "./sheet-text.ts";
 
 const plainSchema = z.union([z.string(), z.number(), z.boolean(), z.null()]);
 const valueSchema = z.union([plainSchema, z.strictObject({ value: plainSchema, format: z.string() })]);
@@ -17,9 +23,21 @@ const LETTERS = /^[a-z]{1,3}$/i;
 const lookSchema = z.strictObject({ like: z.string().regex(LETTERS), format: z.string().optional() });
 const rowsSchema = z.array(z.array(valueSchema).min(1)).min(1);
 const insertSchema = z.strictObject({ insert: rowsSchema });
+const insertColumnSchema = z.strictObject({ insertColumn: z.array(valueSchema).min(1) });
 const renameSchema = z.strictObject({ rename: z.string() });
 const changesSchema = z
-  .record(z.string(), z.union([valueSchema, lookSchema, chartSchema, insertSchema, renameSchema, rowsSchema]))
+  .record(
+    z.string(),
+    z.union([
+      valueSchema,
+      lookSchema,
+      chartSchema,
+      insertSchema,
+      insertColumnSchema,
+      renameSchema,
+      rowsSchema,
+    ]),
+  )
   .refine((changes) => Object.keys(changes).length > 0, "expected at least one cell");
 
 type Rows = z.infer<typeof rowsSchema>;
@@ -35,6 +53,7 @@ interface SheetRequest {
   readonly looks: Map<number, ColumnLook>;
   charts: Parameters<typeof addChart>[2][];
   readonly insertions: (Insertion & { readonly column: number; readonly values: Rows; start: number })[];
+  readonly newColumns: (Insertion & { readonly row: number; readonly values: Rows[number]; start: number })[];
 }
 
 /** Puts values into a workbook and leaves all else in it as it is: charts, formats, pivot tables, macros. */
@@ -50,14 +69,36 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
   );
   const requests = requestsBySheet(asked, [...parts.keys()]);
   for (const insertion of [...requests.values()].flatMap(({ insertions }) => insertions)) {
-    insertion.isFirst = isBelowHeader(await workbook.text(parts.get(insertion.sheet) ?? ""), insertion.row);
-    await insertRows(workbook, parts, insertion);
+    insertion.isFirst = isBelowHeader(await workbook.text(parts.get(insertion.sheet) ?? ""), insertion.at);
+    await insertLines(workbook, parts, insertion);
+  }
+  const newColumns = [...requests.values()].flatMap((request) => request.newColumns);
+  for (const column of newColumns) {
+    const { sheet, at, start } = column;
+    column.isFirst = isBesideNames(await workbook.text(parts.get(sheet) ?? ""), at);
+    const given = requests.get(sheet)?.changes.filter((one) => one.column === start) ?? [];
+    await insertLines(workbook, parts, column, (row) =>
+      String(given.find((one) => one.row === row)?.value ?? ""),
+    );
   }
   const styles = await CellStyles.of(workbook);
 
   const newValues = new Set<string>();
   const [filledDown, formulasReplaced]: [string[], string[]] = [[], []];
   const count = [...requests.values()].reduce((sum, { changes }) => sum + changes.length, 0);
+  const filledRight: string[] = [];
+  for (const { sheet, start: at, isFirst } of newColumns) {
+    const request = requests.get(sheet) as SheetRequest;
+    const given = new Set(request.changes.filter(({ column }) => column === at).map(({ row }) => row));
+    const xml = await workbook.text(parts.get(sheet) ?? "");
+    const continued = columnContinued(xml, sheet, { sheet, at, count: 1, isFirst }, (row) => given.has(row));
+    // A long sheet has more than `push` takes at once.
+    request.changes = [...request.changes, ...continued];
+    filledRight.push(
+      ...rangesOf(continued.filter(({ value }) => value !== null)).map((name) => `${sheet}!${name}`),
+    );
+    if (!request.looks.has(at)) request.looks.set(at, { like: isFirst ? at + 1 : at - 1 });
+  }
   // A chart alone changes no result.
   for (const [sheet, part] of count ? parts : []) {
     const xml = await workbook.text(part);
@@ -77,14 +118,25 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
     filledDown.push(...done.filledDown.map((name) => `${sheet}!${name}`));
     formulasReplaced.push(...done.formulasReplaced.map((name) => `${sheet}!${name}`));
   }
-  const isNew = (sheet: string, column: number, row: number) =>
+  const isFilled = (sheet: string, column: number, row: number) =>
     newValues.has(`${sheet}!${cellName(column, row)}`);
-  const chartsGrown = await growCharts(workbook, isNew);
+  const chartsGrown = await growCharts(workbook, isFilled);
+  // A new column adds no row to what it crosses.
+  const isInNewColumn = (sheet: string, column: number) =>
+    newColumns.some((one) => one.sheet === sheet && one.start === column);
+  const isNew: typeof isFilled = (sheet, column, row) =>
+    !isInNewColumn(sheet, column) && isFilled(sheet, column, row);
   await growTables(workbook, parts, isNew);
   for (const [sheet, part] of parts)
     if (requests.has(sheet)) workbook.write(part, growRules(await workbook.text(part), sheet, isNew));
   const pivotsRefreshed = count ? await refreshPivots(workbook, isNew) : 0;
   const newRows = new Set([...newValues].map((name) => Number(/\d+$/.exec(name)?.[0])));
+  const onColumnBeside: [string, string][] = [];
+  for (const { sheet, start: at, isFirst } of newColumns)
+    for (const [name, part] of parts)
+      onColumnBeside.push(
+        ...formulasOnColumnBeside(await workbook.text(part), name, { sheet, at, count: 1, isFirst }),
+      );
   const endingAbove = await formulasEndingAbove(workbook, parts, newRows, isNew);
   const changed = await Promise.all((count ? [...parts.values()] : []).map((part) => workbook.text(part)));
   const charts = [...requests.values()].flatMap((request) => request.charts);
@@ -101,6 +153,10 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
     ...(oldNameInTexts.length && { oldNameInTexts: oldNameInTexts.slice(0, MAX_LISTED) }),
     ...(names.length && workbook.has("xl/vbaProject.bin") && { macrosMayNeedTheOldName: true }),
     ...(filledDown.length && { formulasFilledDown: filledDown }),
+    ...(filledRight.length && { formulasFilledRight: filledRight }),
+    ...(onColumnBeside.length && {
+      formulasOnColumnBeside: Object.fromEntries(onColumnBeside.slice(0, MAX_LISTED)),
+    }),
     ...(formulasReplaced.length && { formulasReplaced }),
     ...(chartsGrown && { chartsGrown }),
     ...(endingAbove.length && { formulasEndingAbove: endingAbove.slice(0, MAX_LISTED) }),
@@ -140,10 +196,10 @@ function requestsBySheet(asked: z.infer<typeof changesSchema>, sheets: readonly 
         ? refusal("NO_SUCH_COLUMN", `"${place}" names no column. Write it as "SHEET!G".`, { sheets })
         : refusal("NO_SUCH_CELL", `"${place}" names no cell. Write it as "SHEET!B14".`, { sheets });
     const request: SheetRequest = requests.get(sheet) ?? {
-      ...{ changes: [], looks: new Map(), charts: [], insertions: [] },
+      ...{ changes: [], looks: new Map(), charts: [], insertions: [], newColumns: [] },
     };
     requests.set(sheet, request);
-    const { changes, looks, charts, insertions } = request;
+    const { changes, looks, charts, insertions, newColumns } = request;
     const column = columnNumber(letters);
     if (isLook) {
       const { like, format } = given;
@@ -156,7 +212,13 @@ function requestsBySheet(asked: z.infer<typeof changesSchema>, sheets: readonly 
     }
     if (typeof given === "object" && given !== null && "insert" in given) {
       const { insert: values } = given;
-      insertions.push({ sheet, row: Number(digits), count: values.length, column, values, start: 0 });
+      insertions.push({ sheet, at: Number(digits), count: values.length, column, values, start: 0 });
+      continue;
+    }
+    if (typeof given === "object" && given !== null && "insertColumn" in given) {
+      const { insertColumn: values } = given;
+      const place = { sheet, isColumn: true, at: column, count: 1, start: 0 };
+      newColumns.push({ ...place, row: Number(digits), values });
       continue;
     }
     changes.push(...changesOf(Array.isArray(given) ? given : [[given]], column, Number(digits)));
@@ -177,19 +239,41 @@ const changesOf = (rows: Rows, column: number, row: number): Change[] =>
 /** All places are named as the file has them, and what stands below new rows moves down. */
 function makeRoom(request: SheetRequest): void {
   // From below, so that each is made where it is named.
-  const insertions = request.insertions.sort((one, other) => other.row - one.row);
-  const above = (row: number) => insertions.reduce((sum, one) => sum + (one.row < row ? one.count : 0), row);
-  for (const one of insertions) one.start = above(one.row);
+  const insertions = request.insertions.sort((one, other) => other.at - one.at);
+  const newColumns = request.newColumns.sort((one, other) => other.at - one.at);
+  const movedBy = (lines: readonly Insertion[], place: number) =>
+    lines.reduce((sum, one) => sum + (one.at < place ? one.count : 0), place);
+  const down = (row: number) => movedBy(insertions, row + 1) - 1;
+  const right = (column: number) => movedBy(newColumns, column + 1) - 1;
+  for (const one of insertions) one.start = movedBy(insertions, one.at);
+  for (const one of newColumns) one.start = movedBy(newColumns, one.at);
+  const moved = <T extends { readonly row: number; readonly column: number }>(place: T): T => ({
+    ...place,
+    row: down(place.row),
+    column: right(place.column),
+  });
   request.changes = [
-    ...request.changes.map((change) => ({ ...change, row: above(change.row + 1) - 1 })),
-    ...insertions.flatMap(({ values, column, start }) => changesOf(values, column, start)),
+    ...request.changes.map(moved),
+    ...insertions
+      .flatMap(({ values, column, start }) => changesOf(values, column, start))
+      .map((change) => ({ ...change, column: right(change.column) })),
+    ...newColumns.flatMap(({ values, row, start }) =>
+      values.map((value, index) => ({ column: start, row: down(row + index), ...cellOf(value) })),
+    ),
   ];
+  const looks = [...request.looks];
+  request.looks.clear();
+  for (const [column, look] of looks) request.looks.set(right(column), { ...look, like: right(look.like) });
   request.charts = request.charts.map(({ place, chart }) => {
-    const of = insertions.reduce(
+    const inRows = insertions.reduce(
       (cells, one) => formulaWithRows(cells, one.sheet, one, () => true),
       chart.of,
     );
-    return { place: { ...place, row: above(place.row + 1) - 1 }, chart: { ...chart, of } };
+    const of = newColumns.reduce(
+      (cells, one) => formulaWithColumns(cells, one.sheet, one, () => true),
+      inRows,
+    );
+    return { place: moved(place), chart: { ...chart, of } };
   });
 }
 

@@ -339,7 +339,7 @@ export class Sheet {
 }
 
 /** Cells that stand below each other become one range: a column may have many thousands. */
-function rangesOf(cells: readonly Change[]): string[] {
+export function rangesOf(cells: readonly Change[]): string[] {
   const ranges: { column: number; row: number; last: number }[] = [];
   const lastOfColumn = new Map<number, (typeof ranges)[number]>();
   for (const { column, row } of cells) {

@@ -26,6 +26,18 @@ export interface SheetCell extends SheetElement {
   readonly isBlank: boolean;
 }
 
+/** Rows or columns that are put into a sheet. */
+export interface Insertion {
+  readonly sheet: string;
+  /** Else rows. */
+  readonly isColumn?: boolean;
+  /** The first new row or column. What stood there stands behind them. */
+  readonly at: number;
+  readonly count: number;
+  /** They stand right behind a header, so ranges that began there begin with them. */
+  isFirst?: boolean;
+}
+
 /** Replaces a part of a text. One with equal ends inserts. */
 export interface Edit {
   readonly start: number;
@@ -50,7 +62,7 @@ const A = "A".charCodeAt(0);
 export const columnNumber = (letters: string) =>
   [...letters.toUpperCase()].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - A + 1, 0);
 
-function columnLetters(number: number): string {
+export function columnLetters(number: number): string {
   const rest = (number - 1) % 26;
   return (number > 26 ? columnLetters((number - 1 - rest) / 26) : "") + String.fromCharCode(A + rest);
 }

@@ -1,19 +1,20 @@
-/* Rows put into a sheet: what stood there moves down, and all that names it by its place goes along. */
+/* Rows or a column put into a sheet: what stood there moves, and all that names it by its place goes along. */
 import path from "node:path";
 import { decodeXml, escapeXml } from "../../../shared/xml-text/index.ts";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
 import { SheetFormulas } from "./formulas.ts";
+import { formulaWithColumns, tableWithColumn, widthsWithColumn } from "./inserted-column.ts";
 import { isFigure } from "./sheet-changes.ts";
-import { type Edit, edited, type SheetCell, type SheetElement, scanSheet } from "./sheet-text.ts";
-
-export interface Insertion {
-  readonly sheet: string;
-  /** The first new row. What stood there stands below them. */
-  readonly row: number;
-  readonly count: number;
-  /** They stand right below a header, so ranges that began there begin with them. */
-  isFirst?: boolean;
-}
+import {
+  cellName,
+  columnLetters,
+  type Edit,
+  edited,
+  type Insertion,
+  type SheetCell,
+  type SheetElement,
+  scanSheet,
+} from "./sheet-text.ts";
 
 const YEAR = /^(?:19|20)\d\d$/;
 
@@ -40,7 +41,7 @@ const TOKENS =
 export function formulaWithRows(
   formula: string,
   own: string,
-  { sheet, row, count, isFirst = false }: Insertion,
+  { sheet, at: row, count, isFirst = false }: Insertion,
   isIncluded: (toRow: number) => boolean = () => false,
 ): string {
   const down = (one: string | number) => Number(one) + (Number(one) >= row ? count : 0);
@@ -63,35 +64,44 @@ export function formulaWithRows(
   );
 }
 
+const movedText: typeof formulaWithRows = (formula, own, insertion, isIncluded) =>
+  (insertion.isColumn ? formulaWithColumns : formulaWithRows)(formula, own, insertion, isIncluded);
+
 /** `parts` names each sheet's part. */
-export async function insertRows(
+export async function insertLines(
   workbook: OfficePackage,
   parts: ReadonlyMap<string, string>,
   insertion: Insertion,
+  /** What a new column is to have in that row. */
+  textIn: (row: number) => string = () => "",
 ): Promise<void> {
+  const kind = insertion.isColumn ? COLUMNS : ROWS;
   const inFormula =
     (own: string, grows = false) =>
     (_: string, before: string, text: string) =>
-      before + escapeXml(formulaWithRows(decodeXml(text), own, insertion, () => grows));
+      before + escapeXml(movedText(decodeXml(text), own, insertion, () => grows));
   const places = (_: string, before: string, text: string) =>
-    before + formulaWithRows(text, insertion.sheet, insertion, () => /autoFilter/.test(before));
+    before +
+    movedText(text, insertion.sheet, insertion, () => /autoFilter|conditional|Validation/.test(before));
   const change = async (name: string, changed: (xml: string) => string) =>
     workbook.write(name, changed(await workbook.text(name)));
 
   for (const [sheet, part] of parts)
     await change(part, (xml) => {
-      const { before, rows, after } = sheetWithRows(xml, sheet, insertion);
+      const { before, rows, after } = sheetWithRoom(xml, sheet, insertion);
       const around = (text: string) => {
         const moved = text.replace(RULE_FORMULAS, inFormula(sheet)).replace(LINKS, inFormula(sheet));
         if (sheet !== insertion.sheet) return moved;
-        return moved.replace(PLACES, places).replace(PAGE_BREAKS, (breaks) => withNumbers(breaks, BREAK, 0));
+        return (insertion.isColumn ? widthsWithColumn(moved, insertion) : moved)
+          .replace(insertion.isColumn ? PLACES_ACROSS : PLACES, places)
+          .replace(kind.breaks, (breaks) => withNumbers(breaks, BREAK, 0));
       };
       return around(before) + rows + around(after);
     });
   const withNumbers = (text: string, pattern: RegExp, offset: number) =>
     text.replace(pattern, (_, head: string, number: string) => {
-      const isBelow = Number(number) + offset >= insertion.row;
-      return head + (Number(number) + (isBelow ? insertion.count : 0));
+      const isBehind = Number(number) + offset >= insertion.at;
+      return head + (Number(number) + (isBehind ? insertion.count : 0));
     });
 
   await change("xl/workbook.xml", (xml) => xml.replace(NAMES, inFormula("", true)));
@@ -100,33 +110,53 @@ export async function insertRows(
   for (const name of workbook.names(/^xl\/pivotCache\/pivotCacheDefinition\d*\.xml$/)) {
     const [source] = elementsIn(await workbook.part(name), "worksheetSource");
     if (source?.getAttribute("sheet") !== insertion.sheet || source.hasAttribute("r:id")) continue;
-    source.setAttribute("ref", formulaWithRows(source.getAttribute("ref") ?? "", insertion.sheet, insertion));
+    source.setAttribute("ref", movedText(source.getAttribute("ref") ?? "", insertion.sheet, insertion));
   }
-  for (const name of await relatedParts(workbook, parts.get(insertion.sheet) ?? ""))
+  for (const name of await relatedParts(workbook, parts.get(insertion.sheet) ?? "")) {
     await change(name, (xml) =>
-      // Drawings count rows from 0.
-      withNumbers(withNumbers(xml.replace(PLACES, places), DRAWN_ROW, 1), NOTE_ROW, 1).replace(
+      // Drawings count from 0.
+      withNumbers(withNumbers(xml.replace(PLACES, places), kind.drawn, 1), kind.note, 1).replace(
         NOTE_ANCHOR,
         (_, head: string, numbers: string) =>
           head +
           numbers
             .split(",")
-            .map((number, index) => (index % 4 === 2 ? withNumbers(number, /^(\s*)(\d+)/, 1) : number))
+            .map((number, index) =>
+              index % 4 === kind.corner ? withNumbers(number, /^(\s*)(\d+)/, 1) : number,
+            )
             .join(),
       ),
     );
+    if (!insertion.isColumn || !name.startsWith("xl/tables/")) continue;
+    const table = await workbook.part(name);
+    tableWithColumn(table, insertion, textIn);
+    workbook.write(name, table.toString());
+  }
 }
 
 const RULE_FORMULAS = /(<(?:[\w.-]+:)?(?:formula[12]?|f)>)([^<]+)/g;
 const LINKS = /(<(?:[\w.-]+:)?hyperlink\b[^>]*?\slocation=")([^"]+)/g;
 const PLACES =
   /((?:<(?:[\w.-]+:)?autoFilter)?\s(?:ref|sqref|topLeftCell|activeCell)="|<(?:[\w.-]+:)?sqref>)([^"<]+)/g;
-const PAGE_BREAKS = /<(?:[\w.-]+:)?rowBreaks\b.*?<\/(?:[\w.-]+:)?rowBreaks>/s;
+/** New cells below such a range are taken in later, those beside it are not. */
+const PLACES_ACROSS =
+  /((?:<(?:[\w.-]+:)?(?:autoFilter|conditionalFormatting|dataValidation)\b[^<>]*?)?\s(?:ref|sqref)="|<(?:[\w.-]+:)?sqref>)([^"<]+)/g;
 const BREAK = /(<(?:[\w.-]+:)?brk\b[^>]*?\sid=")(\d+)/g;
 const NAMES = /(<(?:[\w.-]+:)?definedName\b[^>]*>)([^<]+)/g;
 const CHART_FORMULAS = /(<(?:[\w.-]+:)?f(?:\s[^>]*)?>)([^<]+)/g;
-const DRAWN_ROW = /(<xdr:row>)(\d+)/g;
-const NOTE_ROW = /(<x:Row>)(\d+)/g;
+/** `corner` is the place of a note's rows or columns among the numbers of its frame. */
+const ROWS = {
+  breaks: /<(?:[\w.-]+:)?rowBreaks\b.*?<\/(?:[\w.-]+:)?rowBreaks>/s,
+  drawn: /(<xdr:row>)(\d+)/g,
+  note: /(<x:Row>)(\d+)/g,
+  corner: 2,
+};
+const COLUMNS = {
+  breaks: /<(?:[\w.-]+:)?colBreaks\b.*?<\/(?:[\w.-]+:)?colBreaks>/s,
+  drawn: /(<xdr:col>)(\d+)/g,
+  note: /(<x:Column>)(\d+)/g,
+  corner: 0,
+};
 const NOTE_ANCHOR = /(<x:Anchor>)([^<]+)/g;
 
 /** Its drawings, notes, tables and pivot tables. */
@@ -139,24 +169,39 @@ async function relatedParts(workbook: OfficePackage, part: string): Promise<stri
     .filter((name) => /\.(?:xml|vml)$/.test(name) && workbook.has(name));
 }
 
-function sheetWithRows(xml: string, sheet: string, insertion: Insertion) {
+function sheetWithRoom(xml: string, sheet: string, insertion: Insertion) {
   const edits: Edit[] = [];
   const withFormula: SheetCell[] = [];
   let data: SheetElement | undefined;
   const move = (element: SheetElement) => {
-    if (sheet !== insertion.sheet || element.row < insertion.row) return;
+    if (sheet !== insertion.sheet || insertion.isColumn || element.row < insertion.at) return;
     const { start, contentStart: end } = element;
     const text = xml
       .slice(start, end)
       .replace(/(\sr=["'][A-Z]*)\d+/, (_, head: string) => `${head}${element.row + insertion.count}`);
     edits.push({ start, end, text });
   };
+  const moveRight = ({ start, contentStart: end, tag, column, row }: SheetCell) => {
+    if (sheet !== insertion.sheet || !insertion.isColumn || column < insertion.at) return;
+    const rest = xml.slice(start + tag.length + 1, end).replace(/\sr=["'][^"']*["']/, "");
+    edits.push({ start, end, text: `<${tag} r="${cellName(column + insertion.count, row)}"${rest}` });
+  };
+  /** A row may say which columns it fills, and need not. */
+  const forgetWidth = ({ start, contentStart: end }: SheetElement) => {
+    const text = xml.slice(start, end);
+    const plain = text.replace(/\sspans="[^"]*"/, "");
+    if (plain !== text) edits.push({ start, end, text: plain });
+  };
   scanSheet(xml, {
     cell: (cell) => {
       move(cell);
+      moveRight(cell);
       if (cell.formula) withFormula.push(cell);
     },
-    row: move,
+    row: (row) => {
+      move(row);
+      if (insertion.isColumn) forgetWidth(row);
+    },
     other: (kind, element) => {
       if (kind === "sheetData") data = element;
     },
@@ -178,18 +223,24 @@ function sheetWithRows(xml: string, sheet: string, insertion: Insertion) {
 /** Cells that share a formula would share one that is right for some of them only, so each gets its own. */
 function movedFormula(cell: SheetCell, formulas: SheetFormulas, sheet: string, insertion: Insertion): string {
   // A sum that grows with each row ends in its own row. One that each row is a share of ends there in all of them.
-  const above = formulas.textOf({ column: cell.column, row: cell.row - 1 }) ?? "";
-  const isIncluded = (toRow: number) =>
-    sheet !== insertion.sheet ||
-    cell.row !== toRow ||
-    new RegExp(`:\\$?[A-Z]+\\$?${toRow}(?!\\d)`).test(above);
-  const moved = (text: string) => escapeXml(formulaWithRows(text, sheet, insertion, isIncluded));
+  const { column, row } = cell;
+  const before = insertion.isColumn ? { column: column - 1, row } : { column, row: row - 1 };
+  const neighbour = formulas.textOf(before) ?? "";
+  const isIncluded = (last: number) => {
+    const end = insertion.isColumn ? `${columnLetters(last)}(?![A-Z])` : `[A-Z]+\\$?${last}(?!\\d)`;
+    return (
+      sheet !== insertion.sheet ||
+      (insertion.isColumn ? column : row) !== last ||
+      new RegExp(`:\\$?${end}`).test(neighbour)
+    );
+  };
+  const moved = (text: string) => escapeXml(movedText(text, sheet, insertion, isIncluded));
   const text = formulas.textOf(cell);
   const tag = /^<([^\s/>]+)/.exec(cell.formula)?.[1] ?? "f";
   if (text !== null) return `<${tag}>${moved(text)}</${tag}>`;
   return cell.formula
     .replace(/(\sref=")([^"]+)/, (_, head: string, place: string) => {
-      return head + (sheet === insertion.sheet ? formulaWithRows(place, sheet, insertion) : place);
+      return head + (sheet === insertion.sheet ? movedText(place, sheet, insertion) : place);
     })
     .replace(/(>)([^<]+)/, (_, head: string, written: string) => head + moved(decodeXml(written)));
 }

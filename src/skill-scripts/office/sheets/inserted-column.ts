@@ -1,0 +1,210 @@
+import type { Document } from "@xmldom/xmldom";
+import { refusal } from "../office-call.ts";
+import { elementLike, elementsIn } from "../office-package.ts";
+import { continuedFormula, isShared, SheetFormulas, shiftedFormula } from "./formulas.ts";
+import { RANGES, readRange } from "./growing-ranges.ts";
+import { type Change, isFigure } from "./sheet-changes.ts";
+import {
+  attributeOf,
+  cellName,
+  columnLetters,
+  columnNumber,
+  type Insertion,
+  type SheetCell,
+  scanSheet,
+} from "./sheet-text.ts";
+
+/**
+ * Quoted texts, cells of other files, columns of tables in brackets, references with their sheet, and names. Only the
+ * references are in groups.
+ */
+const TOKENS =
+  /"(?:[^"]|"")*"|'[^']*\[(?:[^']|'')*'![$\w:]+|\[\d+\][^!\s]*![$\w:]+|\[(?:'.|[^'[\]]|\[(?:'.|[^'[\]])*\])*\]|(?<![\p{L}\p{N}_.\\$])(?:('(?:[^']|'')*'|[\p{L}\p{N}_.]+)!)?(?:(\$?)([a-z]{1,3})(\$?\d{1,7})(?::(\$?)([a-z]{1,3})(\$?\d{1,7}))?|(\$?)([a-z]{1,3}):(\$?)([a-z]{1,3}))(?![\p{L}\p{N}_.(\\!])|[\p{L}\p{N}_.\\]+/giu;
+
+/** `isIncluded` says of a range that ends just before the new column whether it takes it in. */
+export function formulaWithColumns(
+  formula: string,
+  own: string,
+  { sheet, at, count, isFirst = false }: Insertion,
+  isIncluded: (toColumn: number) => boolean = () => false,
+): string {
+  const right = (column: number) => columnLetters(column + (column >= at ? count : 0));
+  return formula.replace(TOKENS, (token, written, ...found) => {
+    const [
+      fixed,
+      first,
+      row = "",
+      lastFixed,
+      last,
+      lastRow = "",
+      fixedWhole,
+      whole,
+      lastFixedWhole,
+      lastWhole,
+    ] = found as (string | undefined)[];
+    const name = written?.replace(/^'(.*)'$/, "$1").replaceAll("''", "'") ?? own;
+    if (!(first ?? whole) || name.toLowerCase() !== sheet.toLowerCase()) return token;
+    const from = columnNumber(first ?? whole ?? "");
+    const to = (last ?? lastWhole) && columnNumber(last ?? lastWhole ?? "");
+    const isBegun = isFirst && from === at && to && to > from;
+    const start =
+      (written ? `${written}!` : "") +
+      `${fixed ?? fixedWhole}${isBegun ? columnLetters(from) : right(from)}${row}`;
+    if (!to) return start;
+    // The figures of one column have nothing to do with those beside them.
+    const grows = to === at - 1 && from < to && isIncluded(to);
+    return `${start}:${lastFixed ?? lastFixedWhole}${grows ? columnLetters(to + count) : right(to)}${lastRow}`;
+  });
+}
+
+const WIDTH = /<(?:[\w.-]+:)?col\s[^>]*>/g;
+
+/** The new column is as wide as the one that it continues. */
+export function widthsWithColumn(xml: string, { at, count, isFirst }: Insertion): string {
+  const model = isFirst ? at : at - 1;
+  return xml.replace(WIDTH, (element) => {
+    const [min = 0, max = 0] = ["min", "max"].map((name) =>
+      Number(new RegExp(`\\s${name}="(\\d+)"`).exec(element)?.[1]),
+    );
+    const part = (first: number, last: number) =>
+      first > last ? "" : element.replace(/(\smin=")\d+/, `$1${first}`).replace(/(\smax=")\d+/, `$1${last}`);
+    return (
+      part(min, Math.min(max, at - 1)) +
+      (min <= model && model <= max ? part(at, at + count - 1) : "") +
+      part(Math.max(min, at) + count, max + count)
+    );
+  });
+}
+
+/** A column within a table is one of the table's own, and has its header's name. */
+export function tableWithColumn(
+  part: Document,
+  { sheet, at, count }: Insertion,
+  textIn: (row: number) => string,
+): void {
+  const [table] = elementsIn(part, "table");
+  const range = readRange(table?.getAttribute("ref") ?? "");
+  const [columns] = elementsIn(part, "tableColumns");
+  if (!table || !range || !columns || at <= range.fromColumn || at > range.toColumn) return;
+  const present = elementsIn(columns, "tableColumn");
+  const name = textIn(range.fromRow);
+  if (!name || present.some((one) => one.getAttribute("name")?.toLowerCase() === name.toLowerCase()))
+    throw refusal(
+      "NO_HEADER",
+      `${sheet} has a table there: give the new column a header of its own in row ${range.fromRow}.`,
+    );
+  const column = elementLike(columns, "tableColumn");
+  const ids = present.map((one) => Number(one.getAttribute("id")));
+  column.setAttribute("id", String(Math.max(...ids) + 1));
+  column.setAttribute("name", name);
+  const total = Number(table.getAttribute("totalsRowCount")) ? textIn(range.toRow) : "";
+  if (total.startsWith("=")) {
+    column.setAttribute("totalsRowFunction", "custom");
+    column.appendChild(elementLike(column, "totalsRowFormula", total.slice(1)));
+  }
+  columns.insertBefore(column, present[at - range.fromColumn] ?? null);
+  columns.setAttribute("count", String(present.length + count));
+  for (const filter of elementsIn(part, "filterColumn")) {
+    const place = Number(filter.getAttribute("colId"));
+    if (place >= at - range.fromColumn) filter.setAttribute("colId", String(place + count));
+  }
+}
+
+/** Whether a new column there is the first after a table's names. */
+export function isBesideNames(xml: string, at: number): boolean {
+  let [before, after] = [false, false];
+  scanSheet(xml, {
+    cell: (cell) => {
+      if (cell.column === at - 1) before ||= isFigure(cell);
+      else if (cell.column === at) after ||= isFigure(cell);
+    },
+  });
+  return after && !before;
+}
+
+/**
+ * What a new column has beside the given cells: the formats of its neighbour, and the formulas where those go on from
+ * column to column. One that names its month in its own words does not, and a copy of it would count another month.
+ */
+export function columnContinued(
+  xml: string,
+  sheet: string,
+  { at, isFirst }: Insertion,
+  isGiven: (row: number) => boolean,
+): Change[] {
+  const [model, further] = isFirst ? [at + 1, at + 2] : [at - 1, at - 2];
+  const [beside, withFormula, merged]: [SheetCell[], SheetCell[], string[]] = [[], [], []];
+  const filledRows = new Set<number>();
+  scanSheet(xml, {
+    cell: (cell) => {
+      if (!cell.isBlank) filledRows.add(cell.row);
+      if (cell.column === model) beside.push(cell);
+      if (cell.formula && (cell.column === model || cell.column === further || isShared(cell)))
+        withFormula.push(cell);
+    },
+    other: (kind, element) => kind === "mergeCell" && merged.push(attributeOf(element, "ref") ?? ""),
+  });
+  const formulas = new SheetFormulas(withFormula);
+  const hidden = merged.flatMap((range) => readRange(range) ?? []);
+  const unlike: Record<string, string> = {};
+  const continued = beside.flatMap(({ row }): Change[] => {
+    const isHidden = hidden.some(
+      ({ fromColumn, toColumn, fromRow, toRow }) =>
+        fromColumn <= at && at <= toColumn && fromRow <= row && row <= toRow,
+    );
+    if (isGiven(row) || isHidden || !filledRows.has(row)) return [];
+    const [last, before] = [model, further].map((column) => formulas.textOf({ column, row }));
+    const next = last && before && continuedFormula([before, last], model - further, at - model, true);
+    if (last && before && !next) unlike[cellName(model, row)] = `=${last}`;
+    return [{ column: at, row, value: next ? `=${next}` : null }];
+  });
+  const places = Object.keys(unlike);
+  if (places.length)
+    throw refusal(
+      "FORMULAS_DIFFER",
+      `The formulas beside the new column of ${sheet} differ by more than their place. Give its own in "insertColumn", written for where it will stand: column ${columnLetters(at)}, rows ${places.map((place) => place.replace(/\D/g, "")).slice(0, MAX_LISTED)}. Nothing was written.`,
+      { beside: Object.fromEntries(Object.entries(unlike).slice(0, MAX_LISTED)) },
+    );
+  return continued;
+}
+
+const MAX_LISTED = 20;
+
+/** The formulas that show the column which was the latest one until now. Like ones below each other are one entry. */
+export function formulasOnColumnBeside(
+  xml: string,
+  sheet: string,
+  { sheet: changed, at, isFirst }: Insertion,
+): [place: string, formula: string][] {
+  const latest = isFirst ? at + 1 : at - 1;
+  const withFormula: SheetCell[] = [];
+  scanSheet(xml, { cell: (cell) => cell.formula && withFormula.push(cell) });
+  const formulas = new SheetFormulas(withFormula);
+  const found: { column: number; row: number; last: number; text: string }[] = [];
+  const lastOfColumn = new Map<number, (typeof found)[number]>();
+  for (const cell of withFormula) {
+    const { column, row } = cell;
+    const isBeside = sheet === changed && (column === at || column === latest);
+    const text = (!isBeside && formulas.textOf(cell)) || "";
+    if (!text.includes(columnLetters(latest))) continue;
+    const single = text.replace(RANGES, "");
+    const isNaming = (place: number) => {
+      const [own, after] = [place, place + 1].map((one) =>
+        formulaWithColumns(single, sheet, { sheet: changed, at: one, count: 1 }),
+      );
+      return own !== after;
+    };
+    if (!isNaming(latest) || isNaming(at)) continue;
+    const above = lastOfColumn.get(column);
+    if (above?.last === row - 1 && shiftedFormula(above.text, 0, row - above.row) === text) above.last = row;
+    else {
+      const begun = { column, row, last: row, text };
+      lastOfColumn.set(column, begun);
+      found.push(begun);
+    }
+  }
+  return found.map(({ column, row, last, text }) => [
+    `${sheet}!${cellName(column, row)}${last > row ? `:${cellName(column, last)}` : ""}`,
+    `=${text}`,
+  ]);
+}
