@@ -191,6 +191,8 @@ test("Excel: saved values, dates as dates, codes with their zeros, gaps in their
     sheet.getCell("B4").numFmt = "[h]:mm";
     sheet.getCell("C4").numFmt = '[Red]0.00 "days"';
     sheet.getCell("XFD4").numFmt = "0.00";
+    sheet.getRow(5).hidden = true;
+    workbook.addWorksheet("Lists", { state: "veryHidden" }).addRow(["North"]);
   });
   expect((await extract("a.xlsx", file)).split("\n")).toEqual([
     "## Sheet: 销售",
@@ -203,10 +205,19 @@ test("Excel: saved values, dates as dates, codes with their zeros, gaps in their
     "",
     "[These lines are the sheet's rows 1, 3-5.]",
     "",
+    "[Hidden from the user: rows 5.]",
+    "",
     "### Comments",
     "- Comment 1; author: Author",
     "  - Anchor: C3",
     "  - Text: Check this",
+    "",
+    "## Sheet: Lists",
+    "",
+    "| North |",
+    "| --- |",
+    "",
+    "[Hidden from the user: this sheet.]",
   ]);
 });
 

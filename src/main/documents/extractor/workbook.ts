@@ -26,14 +26,24 @@ export async function readWorkbook(office: OfficePackage, workbook: string): Pro
   for (const sheet of await office.elements(workbook, "sheet")) {
     const rows: string[][] = [];
     const places: number[] = [];
+    const hidden = new Set<number>();
     const part = relations.find(({ id }) => id === relationId(sheet))?.part ?? "";
     await office.eachElement(part, "row", (row) => {
       places.push(Number(attribute(row, "r")) || (places.at(-1) ?? 0) + 1);
       rows.push(cellsOf(row, context));
+      if (isTrue(attribute(row, "hidden"))) hidden.add(places.at(-1) ?? 0);
     });
     const comments = commentList("### Comments", await commentsOf(office, part, people));
     const filled = places.filter((_, index) => rows[index]?.some((cell) => cell?.trim()));
-    const content = joinParts([markdownTable(rows), rowsNote(filled), comments]);
+    const content = joinParts([
+      markdownTable(rows),
+      rowsNote(filled),
+      hiddenNote(
+        attribute(sheet, "state"),
+        filled.filter((row) => hidden.has(row)),
+      ),
+      comments,
+    ]);
     if (content) sheets.push(`## Sheet: ${attribute(sheet, "name")}\n\n${content}`);
   }
   return joinParts(sheets);
@@ -43,10 +53,23 @@ export async function readWorkbook(office: OfficePackage, workbook: string): Pro
 function rowsNote(filled: readonly number[]): string {
   const isCounted = filled.every((row, index) => row === index + 1);
   if (isCounted) return "";
-  const rows = rangesText(filled);
-  const cut = rows.lastIndexOf(",", MAX_ROWS_NOTE);
-  return `[These lines are the sheet's rows ${rows.length > MAX_ROWS_NOTE ? `${rows.slice(0, cut)} and further ones` : rows}.]`;
+  return `[These lines are the sheet's rows ${someOf(filled)}.]`;
 }
+
+/** Who adds up what the screen shows, as under a filter, gets another sum than the sheet. */
+function hiddenNote(state: string, rows: readonly number[]): string {
+  if (/hidden/i.test(state)) return "[Hidden from the user: this sheet.]";
+  return rows.length ? `[Hidden from the user: rows ${someOf(rows)}.]` : "";
+}
+
+function someOf(rows: readonly number[]): string {
+  const all = rangesText(rows);
+  return all.length > MAX_ROWS_NOTE
+    ? `${all.slice(0, all.lastIndexOf(",", MAX_ROWS_NOTE))} and further ones`
+    : all;
+}
+
+const isTrue = (written: string) => ["1", "true"].includes(written);
 
 /** A thread is also saved as a plain note of its cell, for older programs. */
 async function commentsOf(
@@ -96,7 +119,7 @@ async function cellContext(office: OfficePackage, workbook: string): Promise<Cel
         dateKind: dateFormatKind(Number(id), formatCodes.get(id)),
         formatCode: formatCodes.get(id),
       })),
-    countsFrom1904: ["1", "true"].includes(attribute(settings, "date1904")),
+    countsFrom1904: isTrue(attribute(settings, "date1904")),
   };
 }
 
