@@ -28,10 +28,11 @@ const REMEMBER_REQUEST =
   /^(?:(?:请|帮我)?记住|(?:please )?remember\b(?: that\b)?|(?:من فضلك )?تذك[ّ]?ر(?: ب?[أا]ن)?(?!\p{L}))/iu;
 /**
  * The plainest ways to state a rule for all that follows, up to the end of the sentence: the next one may be the task.
- * "下次家长会改到十号" and "三年以后" state none. Any other wording is left to the model, which has a tool for it.
+ * "下次家长会改到十号" and "三年以后" state none, and behind a comma, as in "要点记到笔记里，以后都往里加", it lacks what
+ * stands before. Any other wording is left to the model, which has a tool for it.
  */
 const RULE_CUES = [
-  /(?<=^|[ ，。！？；：、,.!?;:])(?:(?:不是这个意思|不对)[ ，。,.]*)?(?:以后|下次|今后|从现在(?:起|开始))[，,]?[^\s，。,.！？；!?;再]{0,8}?(?:都|别|不要|用|写|按|先)[^。！？!?]{0,200}/u,
+  /(?<=^|[ 。！？；：.!?;:])(?:(?:不是这个意思|不对)[ ，。,.]*)?(?:以后|下次|今后|从现在(?:起|开始))[，,]?[^\s，。,.！？；!?;再]{0,8}?(?:都|别|不要|用|写|按|先)[^。！？!?]{0,200}/u,
   /(?<=^|[.!?;:] ?)(?:[^.!?;:]{0,200}?\b(?:from now on|going forward)\b|(?:next time|in future|in the future),)(?:(?![.!?](?: |$)).){0,220}/iu,
   /(?<=^|[.!?;:،؟] ?)(?:من الآن فصاعد[اًا]+|في المرة القادمة[،,])(?:(?![.!؟](?: |$)).){0,220}/u,
 ];

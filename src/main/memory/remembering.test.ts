@@ -124,6 +124,7 @@ describe("proposals", () => {
     ["The next time the parents meet is 10 January. Write a notice."],
     ["你看这样对不对，帮我再检查一下这份表格"],
     ["三年以后这家公司的收入会是多少呢"],
+    ["要点记到 笔记.md 里，以后都往里加"],
   ])("%s", (said, text?: string, source?: string) => {
     propose(said);
     expect(listMemoryProposals("p")).toMatchObject(text ? [{ text, source, status: "proposed" }] : []);
