@@ -22,6 +22,8 @@ export const MAX_ROW_DISTANCE = 4;
 const MAX_MEAN_LINE_CHARS = 30;
 /** In font sizes. */
 const WIDE_LINE = 15;
+/** Of the widest line in its column. */
+const FULL_LINE = 0.8;
 /** A table has labels or figures beside its long texts. */
 const MAX_WIDE_SHARE = 2 / 3;
 const MIN_FILLED_CELLS = 6;
@@ -29,10 +31,43 @@ const LIST_MARK = /^(?:[^\p{L}\p{N}]|\(?[\p{L}\p{N}]{1,2}[.)])$/u;
 
 /** `texts` stand in the order in which the page draws them. */
 export function findTables(texts: readonly PlacedText[]): string[][][] {
-  const visible = texts.filter(({ text }) => text.trim());
-  const tables = tablesOf(withWrappedCellsJoined(visible));
-  // A table that is drawn column by column looks like one row of wrapped cells.
-  return tables.length > 0 ? tables : tablesOf(visible);
+  return textColumnsOf(texts.filter(({ text }) => text.trim())).flatMap((visible) => {
+    const tables = tablesOf(withWrappedCellsJoined(visible));
+    // A table that is drawn column by column looks like one row of wrapped cells.
+    return tables.length > 0 ? tables : tablesOf(visible);
+  });
+}
+
+/** A page in columns draws one after the other. What stands in one is no cell of a table in the next. */
+function textColumnsOf(texts: readonly PlacedText[]): PlacedText[][] {
+  const parts: PlacedText[][] = [];
+  let last: PlacedText | undefined;
+  for (const text of texts) {
+    if (!last || last.y - text.y > MAX_ROW_DISTANCE * text.fontSize) parts.push([]);
+    parts.at(-1)?.push(text);
+    last = text;
+  }
+  const columns: PlacedText[][] = [];
+  for (const part of parts) {
+    const column = columns.at(-1);
+    const [{ left, y } = { left: 0, y: 0 }] = part;
+    const beside = column?.filter(({ lastY }) => lastY >= y) ?? [];
+    const isNext = beside.every(({ right }) => right < left) && isProse(beside) && isProse(part);
+    if (column && !isNext) column.push(...part);
+    else columns.push(part);
+  }
+  return columns;
+}
+
+/** Most of its lines reach from edge to edge. */
+function isProse(texts: readonly PlacedText[]): boolean {
+  const widths = linesOf(texts).map(
+    (line) => (Math.max(...line.map(({ right }) => right)) - (line[0]?.left ?? 0)) / (line[0]?.fontSize ?? 1),
+  );
+  const widest = Math.max(...widths);
+  return (
+    widest > WIDE_LINE && widths.filter((width) => width > FULL_LINE * widest).length > widths.length / 2
+  );
 }
 
 const tablesOf = (texts: readonly PlacedText[]): string[][][] =>

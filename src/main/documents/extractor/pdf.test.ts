@@ -18,25 +18,26 @@ const GLYPHS = {
   ...{ z: "绿", g: "地", n: "人", c: "，" },
 };
 
-/** Each cell names its glyphs from left to right. */
+/** Each cell names its glyphs from left to right. A page in two columns is drawn `byColumn`. */
 async function read(
   rows: readonly (readonly string[])[],
-  { columnWidth = 120, rise = 0 } = {},
+  { columnWidth = 120, rise = 0, byColumn = false } = {},
 ): Promise<string> {
   const hex = (text: string) => Buffer.from(text, "utf16le").swap16().toString("hex");
   const pairs = Object.entries(GLYPHS).map(([code, text]) => `<${hex(code).slice(2)}> <${hex(text)}>`);
   const cells = rows.flatMap((cellsOfRow, row) =>
     cellsOfRow.map((cell, column) => {
       const place = [72 + columnWidth * column, 700 - 20 * row + (column ? 0 : rise)];
-      return `BT /F 12 Tf ${place.join(" ")} Td (${cell}) Tj ET`;
+      return { column, drawn: `BT /F 12 Tf ${place.join(" ")} Td (${cell}) Tj ET` };
     }),
   );
+  if (byColumn) cells.sort((one, other) => Number(one.column > 1) - Number(other.column > 1));
   const stream = (text: string) => `<< /Length ${text.length} >> stream\n${text}\nendstream`;
   const objects = [
     "<< /Type /Catalog /Pages 2 0 R >>",
     "<< /Type /Pages /Kids [3 0 R] /Count 1 >>",
     "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 612 792] /Contents 4 0 R /Resources << /Font << /F 5 0 R >> >> >>",
-    stream(cells.join("\n")),
+    stream(cells.map(({ drawn }) => drawn).join("\n")),
     "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica /ToUnicode 6 0 R >>",
     stream(
       `1 begincodespacerange <00> <ff> endcodespacerange ${pairs.length} beginbfchar ${pairs.join(" ")} endbfchar`,
@@ -183,6 +184,22 @@ test("the words of a head that are drawn one by one stand above their columns", 
   const head = ["NO) Tj 20 0 Td (M", "SUM) Tj 29.7 0 Td (N", "ON"];
   const figures = [1, 2, 3].map((row) => [`${row}${row}1`, `${row}${row}2`, `${row}3`]);
   expect(await read([head, ...figures], { columnWidth: 42.2 })).toContain("| NO M | SUM N | ON |\n");
+});
+
+test("a table within one column of a page has nothing of the text in the other", async () => {
+  const line = "how who buy ".repeat(3).trim();
+  const rows = ["4.5", "5.1", "6.2", "7.3"].map((figure, row) => [line, "", `${row}`, figure, "20"]);
+  const text = await read([...rows, ...Array.from({ length: 6 }, () => [line, "", line])], {
+    columnWidth: 115,
+    byColumn: true,
+  });
+  expect(text.split("\n").filter((shown) => shown.startsWith("|"))).toEqual([
+    "| 0 | 4.5 | 20 |",
+    "| --- | --- | --- |",
+    "| 1 | 5.1 | 20 |",
+    "| 2 | 6.2 | 20 |",
+    "| 3 | 7.3 | 20 |",
+  ]);
 });
 
 test("a small figure that stands high is no further digit", async () => {
