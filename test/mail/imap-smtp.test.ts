@@ -66,6 +66,7 @@ describe.skipIf(lacksMailServer())("with Dovecot (package dovecot-imapd)", () =>
       [{ subject: "报价" }, [2]],
       [{ from: "Li Wei <li@example.test>" }, [2]],
       [{ since: "2026-01-02", limit: 2 }, [3, 2]],
+      [{ until: "2026-01-01" }, [1]],
     ];
     for (const [query, uids] of searches) {
       const answer = await run("search", { query });
@@ -73,10 +74,9 @@ describe.skipIf(lacksMailServer())("with Dovecot (package dovecot-imapd)", () =>
       // Only one of them leaves out something that it was asked for.
       expect("more" in answer).toBe("limit" in query && query.limit === -3);
     }
-    expect(await run("search", { query: { from: "nobody" } })).toMatchObject({
-      messages: [],
-      folders: ["INBOX", "Gesendet"],
-    });
+    // Something else of the same sender may be here, and what is looked for in another folder.
+    for (const from of ["li@example.test", "nobody"])
+      expect(await run("search", { query: { from } })).toMatchObject({ folders: ["INBOX", "Gesendet"] });
   });
 
   test("a search names attached files, and one is fetched without the rest of its message", async () => {

@@ -3,7 +3,7 @@
 import { existsSync } from "node:fs";
 import { lstat, stat } from "node:fs/promises";
 import path from "node:path";
-import { fieldsOf, plainText, textOf } from "../../shared/values/index.ts";
+import { fieldsOf, type LooseRecord, plainText, textOf } from "../../shared/values/index.ts";
 import { normalizeRecipients } from "./addresses.ts";
 import { placePictures } from "./composition.ts";
 import type { MailAttachment, MailQuery, OutgoingMail } from "./types.ts";
@@ -14,14 +14,14 @@ const ATTACHMENT_MAX = 20;
 
 export function readQuery(value: unknown): MailQuery {
   const query = fieldsOf(value);
-  const since = query.since ? dayOrMoment(plainText(query.since).trim()) : null;
-  // Without the date the answer would hold more than was asked for, and look right.
-  if (since && Number.isNaN(since.getTime())) throw new Error("since is not a date");
+  const since = dateIn(query, "since");
+  const before = dateIn(query, "until");
+  if (before && isDay(query.until)) before.setDate(before.getDate() + 1);
   return {
     limit: clampLimit(query.limit),
     mailbox: plainText(query.mailbox) || "INBOX",
     unread: query.unread === true,
-    since,
+    ...{ since, before },
     from: searchedSender(plainText(query.from)).slice(0, 160),
     subject: plainText(query.subject).slice(0, 160),
     text: plainText(query.text).slice(0, 240),
@@ -31,8 +31,17 @@ export function readQuery(value: unknown): MailQuery {
   };
 }
 
+const isDay = (value: unknown): boolean => /^\d{4}-\d\d-\d\d$/.test(plainText(value).trim());
+
 /** A day begins at this machine's midnight: by that of UTC, this morning's mail would be missing. */
-const dayOrMoment = (text: string): Date => new Date(/^\d{4}-\d\d-\d\d$/.test(text) ? `${text}T00:00` : text);
+function dateIn(query: LooseRecord, name: "since" | "until"): Date | null {
+  const text = plainText(query[name]).trim();
+  if (!text) return null;
+  const date = new Date(isDay(text) ? `${text}T00:00` : text);
+  // Without the date the answer would hold more than was asked for, and look right.
+  if (Number.isNaN(date.getTime())) throw new Error(`${name} is not a date`);
+  return date;
+}
 
 /** Found messages spell a sender as `Li Wei <li@example.test>`, which providers do not find as a whole. */
 const searchedSender = (text: string): string => /<([^<>]+)>/.exec(text)?.[1] ?? text;

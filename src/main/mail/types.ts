@@ -29,6 +29,8 @@ export interface MailQuery {
   readonly mailbox: string;
   readonly unread: boolean;
   readonly since: Date | null;
+  /** The first moment after what is searched. */
+  readonly before: Date | null;
   /** Each of these three is empty when it is not asked for. */
   readonly from: string;
   readonly subject: string;
@@ -104,4 +106,4 @@ export const MAIL_TIMEOUT_MS = 30_000;
 
 /** A list that just ends reads as all there is. */
 export const MORE_FOUND =
-  "These are only the newest that were found. For the others raise limit, or narrow the search by since, from, subject or text.";
+  "These are only the newest that were found. For the others raise limit, or narrow the search by since, until, from, subject or text.";

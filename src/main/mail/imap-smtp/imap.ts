@@ -26,29 +26,32 @@ export const testImapConnection = (login: Login, options: ConnectionOptions) =>
 
 /** Newest first. Fetches no bodies. */
 export function searchImapMessages(login: Login, query: MailQuery, options: ConnectionOptions) {
-  const { mailbox, limit, since } = query;
+  const { mailbox, limit, since, before } = query;
   return inMailbox(login, mailbox, options, async (client) => {
     const found = await client.search(buildSearchQuery(query), { uid: true });
     // The library answers false for a search that failed, which must not read as "no such mail".
     if (!Array.isArray(found)) throw new Error("the mail server did not carry out the search");
+    const fitting: FetchMessageObject[] = [];
     // One more than is asked for, to see whether there are others.
-    const uids = found.slice(-limit - 1);
-    const fetched = uids.length
-      ? await client.fetchAll(
-          uids,
-          { envelope: true, size: true, flags: true, internalDate: true, bodyStructure: true },
-          { uid: true },
-        )
-      : [];
-    const fitting = fetched
-      // Many servers search by whole days. East of Greenwich a day begins on the one before in UTC, whose mail comes too.
-      .filter(({ internalDate }) => !since || !internalDate || new Date(internalDate) >= since)
-      .sort((one, other) => other.uid - one.uid);
-    const messages = fitting.slice(0, limit).map(envelopeOf);
-    if (messages.length > 0)
-      return { mailbox, messages, ...(fitting.length > limit && { more: MORE_FOUND }) };
-    // A search covers one folder, and many people file their mail.
-    return { mailbox, messages, folders: (await listFolders(client)).map(({ path }) => path) };
+    for (let end = found.length; end > 0 && fitting.length <= limit; end -= limit + 1) {
+      const fetched = await client.fetchAll(
+        found.slice(Math.max(0, end - limit - 1), end),
+        { envelope: true, size: true, flags: true, internalDate: true, bodyStructure: true },
+        { uid: true },
+      );
+      fitting.push(
+        ...fetched
+          // Many servers search by whole days of UTC, so mail of the days beside those that were asked for comes too.
+          .filter(({ internalDate }) => !internalDate || isWithin(new Date(internalDate), since, before))
+          .sort((one, other) => other.uid - one.uid),
+      );
+    }
+    return {
+      ...{ mailbox, messages: fitting.slice(0, limit).map(envelopeOf) },
+      ...(fitting.length > limit && { more: MORE_FOUND }),
+      // A search covers one folder, and many people file their mail: what was found here may not be what is looked for.
+      folders: (await listFolders(client)).map(({ path }) => path),
+    };
   });
 }
 
@@ -253,10 +256,14 @@ function createClient({ account, secret, imap }: Login, { timeoutMs, ca, proxy }
   });
 }
 
-function buildSearchQuery({ unread, since, from, subject, text }: MailQuery): SearchObject {
+const isWithin = (date: Date, since: Date | null, before: Date | null): boolean =>
+  (!since || date >= since) && (!before || date < before);
+
+function buildSearchQuery({ unread, since, before, from, subject, text }: MailQuery): SearchObject {
   const criteria = {
     ...(unread && { seen: false }),
     ...(since && { since }),
+    ...(before && { before }),
     ...(from && { from }),
     ...(subject && { subject }),
     ...(text && { text }),

@@ -73,9 +73,11 @@ export function gmailExecutor(sender: Sender, call: CallApi): Omit<MailExecutor,
   };
 }
 
-function buildGmailQuery({ unread, since, from, subject, text }: MailQuery): string {
-  const after = since && `after:${Math.floor(since.getTime() / 1000)}`;
-  const terms = [unread && "is:unread", termIn("from", from), termIn("subject", subject), after, text];
+function buildGmailQuery({ unread, since, before, from, subject, text }: MailQuery): string {
+  const dates = Object.entries({ after: since, before }).map(
+    ([name, date]) => date && `${name}:${Math.floor(date.getTime() / 1000)}`,
+  );
+  const terms = [unread && "is:unread", termIn("from", from), termIn("subject", subject), ...dates, text];
   return terms.filter(Boolean).join(" ");
 }
 

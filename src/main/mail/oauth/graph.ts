@@ -20,7 +20,7 @@ const READ_FIELDS = "ccRecipients,replyTo,body,bodyPreview";
 const WITH_ATTACHMENTS = "$expand=attachments($select=id,name,contentType,size)";
 /** Graph cannot filter by a part of the sender or the text, so this many messages are looked through here. */
 const SIFTED_MESSAGES = 200;
-const EARLIER_MESSAGES = `messages before the newest ${SIFTED_MESSAGES}. Narrow the search by subject to reach them.`;
+const EARLIER_MESSAGES = `messages before the newest ${SIFTED_MESSAGES}. Narrow the search by until or subject to reach them.`;
 /** What one request to Graph may carry. */
 const MAX_ATTACHED_BYTES = 3 * 1024 * 1024;
 
@@ -109,11 +109,12 @@ export function graphExecutor(provider: OAuthProvider, call: CallApi): Omit<Mail
 
 const escapeOData = (text: string) => text.replaceAll("'", "''");
 
-function searchParameters({ limit, unread, since, from, subject, text }: MailQuery): URLSearchParams {
+function searchParameters({ limit, unread, since, before, from, subject, text }: MailQuery): URLSearchParams {
   // A filter loses the order by date, and Graph sorts only by what the filter names first.
-  const isDated = unread || since !== null || subject !== "";
+  const isDated = unread || since !== null || before !== null || subject !== "";
   const conditions = [
     isDated && `receivedDateTime ge ${(since ?? new Date(0)).toISOString()}`,
+    before && `receivedDateTime lt ${before.toISOString()}`,
     unread && "isRead eq false",
     subject && `contains(subject,'${escapeOData(subject.slice(0, 120))}')`,
   ].filter(Boolean);

@@ -108,9 +108,10 @@ test("a day begins at this machine's midnight", async () => {
   onTestFinished(() => void vi.unstubAllEnvs());
   const { run, answers, requests } = await connected("gmail");
   answers.push({}, {});
-  for (const since of ["2026-01-01", "2026-01-01T00:00:00Z"]) await run("search", { query: { since } });
+  for (const day of ["2026-01-01", "2026-01-01T00:00:00Z"])
+    await run("search", { query: { since: day, until: day } });
   const asked = requests.map(({ url }) => url.searchParams.get("q"));
-  expect(asked).toEqual(["after:1767196800", "after:1767225600"]);
+  expect(asked).toEqual(["after:1767196800 before:1767283200", "after:1767225600 before:1767225600"]);
 });
 
 test("Gmail: searches by date, reads a body that is only HTML, and sends the whole message", async () => {
@@ -190,10 +191,10 @@ test("Graph: honours every filter, sends the whole message, and names files that
   const { run, answers, requests, write } = await connected("outlook");
   const from = (name: string) => ({ id: name, from: { emailAddress: { name, address: "x@example.test" } } });
   answers.push({ value: [from("Amal"), from("Li Wei")] }, new Response(null, { status: 202 }));
-  const query = { unread: true, from: "li w", subject: "Ann's", since: "2026-01-01" };
+  const query = { unread: true, from: "li w", subject: "Ann's", since: "2026-01-01", until: "2026-03-31" };
   expect(await run("search", { query })).toMatchObject({ messages: [{ id: "Li Wei" }] });
   expect(requests[0]?.url.searchParams.get("$filter")).toBe(
-    "receivedDateTime ge 2026-01-01T00:00:00.000Z and isRead eq false and contains(subject,'Ann''s')",
+    "receivedDateTime ge 2026-01-01T00:00:00.000Z and receivedDateTime lt 2026-04-01T00:00:00.000Z and isRead eq false and contains(subject,'Ann''s')",
   );
 
   const html = '<img src="cid:a%20b.png">';
