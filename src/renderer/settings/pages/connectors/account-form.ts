@@ -23,13 +23,14 @@ interface FormSurroundings extends Surroundings {
 
 /**
  * An address that is saved again changes its account, so that a mistyped password can be mended. The secret is sent
- * once and then emptied; the other fields keep their values.
+ * once and then emptied. The names belong to the address: a colleague's mail must not go out in the name of the first.
  */
 export function createAccountForm({ redraw, reloadAccounts, accounts, test }: FormSurroundings) {
   const typed = {
-    ...{ label: "", senderName: "", email: "", secret: "" },
+    ...{ email: "", secret: "" },
     ...{ oauthClientId: "", oauthClientSecret: "", oauthTenantId: "" },
   };
+  let typedNames: { label?: string; senderName?: string } = {};
   let provider: MailProvider = "imap-smtp";
   let isSaving = false;
   let status: Status | null = null;
@@ -38,6 +39,7 @@ export function createAccountForm({ redraw, reloadAccounts, accounts, test }: Fo
     accounts().find(
       (saved) => saved.provider === provider && saved.account.toLowerCase() === address().toLowerCase(),
     );
+  const nameOf = (name: keyof typeof typedNames) => typedNames[name] ?? savedAccount()?.[name] ?? "";
   const servers = createServerFields(address, savedAccount, redraw);
 
   async function discover(): Promise<void> {
@@ -48,8 +50,8 @@ export function createAccountForm({ redraw, reloadAccounts, accounts, test }: Fo
     const saved = savedAccount();
     const basics = {
       ...(saved && { id: saved.id }),
-      ...{ provider, label: typed.label.trim(), account: address() },
-      senderName: typed.senderName.trim(),
+      ...{ provider, label: nameOf("label").trim(), account: address() },
+      senderName: nameOf("senderName").trim(),
     };
     if (provider !== "imap-smtp") {
       const clientSecret = provider === "gmail" ? typed.oauthClientSecret.trim() : "";
@@ -82,6 +84,7 @@ export function createAccountForm({ redraw, reloadAccounts, accounts, test }: Fo
       // Else a second save would not find the account of the first.
       await reloadAccounts();
       servers.forgetTyped();
+      typedNames = {};
     } else if (answer.reason === "host" || answer.reason === "port") servers.open();
     isSaving = false;
     status = tellOutcome(answer, "settings.connectors.saved", "settings.connectors.saveFailed");
@@ -114,6 +117,16 @@ export function createAccountForm({ redraw, reloadAccounts, accounts, test }: Fo
       ...more,
     });
 
+  const nameField = (name: keyof typeof typedNames, id: string, placeholder: string) =>
+    textField({
+      ...{ id, placeholder, label: t(`settings.connectors.${name}`), value: nameOf(name) },
+      kind: "words",
+      maxLength: 80,
+      onInput(value) {
+        typedNames[name] = value;
+      },
+    });
+
   function drawSecret() {
     const kind = servers.config()?.secretKind;
     const named = kind === "app-password" ? "connectors.secretAppPassword" : "connectors.secretMailPassword";
@@ -139,11 +152,7 @@ export function createAccountForm({ redraw, reloadAccounts, accounts, test }: Fo
 
   /** Microsoft writes the name of its own records. */
   const drawSenderName = () =>
-    field("senderName", "connectorSenderName", {
-      kind: "words",
-      maxLength: 80,
-      placeholder: t("settings.connectors.senderNamePlaceholder"),
-    });
+    nameField("senderName", "connectorSenderName", t("settings.connectors.senderNamePlaceholder"));
 
   function drawProvider() {
     const id = "connectorProviderSelect";
@@ -163,7 +172,7 @@ export function createAccountForm({ redraw, reloadAccounts, accounts, test }: Fo
   const drawFields = () => html`${note(t("settings.connectors.mailDesc"))}
     <div class="settings-pair">
       ${drawProvider()}
-      ${field("label", "connectorAccountLabel", { kind: "words", maxLength: 80, placeholder: t("settings.connectors.labelPlaceholder") })}
+      ${nameField("label", "connectorAccountLabel", t("settings.connectors.labelPlaceholder"))}
     </div>
     <div class="settings-pair">
       <div @focusout=${discover}>${field("email", "connectorAccountEmail", { maxLength: 160 })}</div>

@@ -28,6 +28,7 @@ test("the password goes to the servers of its own address, or to those that were
   await at("#connectorManualServerBtn").click();
   await at("#connectorSmtpHost").fill("relay.firm.test");
   await at("#connectorSmtpPort").fill("٥٨٧");
+  await at("#connectorSenderName").fill("Ann Lee");
   for (const address of ["ann@typo.test", "ann@firm.test", "ann@firm.test"]) {
     await at("#connectorAccountEmail").fill(address);
     await at("#connectorAccountSecret").fill("walnut");
@@ -37,13 +38,21 @@ test("the password goes to the servers of its own address, or to those that were
   await press("Enter");
   await textOf("#connectorSettingsStatus").toBe("The account was saved.");
   expect(await calls("saveMailAccount")).toMatchObject([
-    [{ secret: "walnut", imap: { host: "imap.firm.test" }, smtp: { host: "relay.firm.test", port: 587 } }],
+    [
+      {
+        secret: "walnut",
+        senderName: "Ann Lee",
+        imap: { host: "imap.firm.test" },
+        smtp: { host: "relay.firm.test", port: 587 },
+      },
+    ],
   ]);
   expect(await calls("autodiscoverMailAccount")).toHaveLength(2);
   expect(await at("#connectorAccountSecret").inputValue()).toBe("");
   await at("#connectorAccountEmail").fill("li@other.test");
   await at("#connectorAccountSecret").focus();
   await expect.poll(() => at("#connectorSmtpHost").inputValue()).toBe("smtp.other.test");
+  expect(await at("#connectorSenderName").inputValue()).toBe("");
 });
 
 test("typing replaces a server that was found while its field had the focus", async () => {
