@@ -2,10 +2,10 @@ import type { ToolEntry } from "../../../shared/records/index.ts";
 import { clamp, numberOf, recordOf } from "../../../shared/values/index.ts";
 import { t } from "../../base/index.ts";
 
-const TIMED: ReadonlySet<string> = new Set(["done", "failed", "unconfirmed", "running"]);
+const TIMED: ReadonlySet<string> = new Set(["done", "failed", "unconfirmed", "partial", "running"]);
 /** The others are told as done. */
 const TOLD: ReadonlySet<string> = new Set([
-  ...["failed", "unconfirmed", "running", "waiting"],
+  ...["failed", "unconfirmed", "partial", "running", "waiting"],
   ...["refused", "unanswered", "answered", "stopped"],
 ]);
 const SHORTEST_SHOWN_MS = 100;

@@ -61,6 +61,7 @@ export function writeToolStatus(status: Element, label: string, duration: string
 const MARKS: Readonly<Record<string, string>> = {
   failed: cross,
   unconfirmed: alert,
+  partial: alert,
   waiting: shield,
   refused: ban,
   unanswered: ban,

@@ -110,6 +110,7 @@ test.each([
     { input: { command: MAIL_SCRIPT }, result: '{\n  "ok": false,\n  "error": "SEND_UNCONFIRMED"\n}\n' },
   ],
   ["unconfirmed", "mail_send_mail", answered({ ok: false, error: "SEND_UNCONFIRMED" })],
+  ["partial", "mail_send_mail", answered({ ok: true, rejected: ["gone@example.test"] })],
   ["unconfirmed", "bash", { result: JSON.stringify({ ok: false, error: "SEND_UNCONFIRMED" }, null, 2) }],
   ["failed", "bash", { result: JSON.stringify({ ok: false, error: "SEND_FAILED" }, null, 2) }],
   ["unconfirmed", "web_learned_crm__save", answered({ ok: false, mayHaveWritten: true })],

@@ -56,8 +56,10 @@ const reachesOthers = ({ name }: ToolEntry) => name === "mail_send_mail" || isLe
  * Only tool servers and our own scripts answer in such records; what another command prints or a file holds may be
  * anything, but for the record with which the mail script says that a mail did not go, or may not have gone.
  */
-function reportedFailure({ name, input, result }: ToolEntry): "failed" | "unconfirmed" | null {
+function reportedFailure({ name, input, result }: ToolEntry): "failed" | "unconfirmed" | "partial" | null {
   const answer = textOf(fieldsOf(result).content ?? result);
+  // The mail server took the message, but not for all addresses.
+  if (name === "mail_send_mail" && /"rejected": ?\[/.test(answer)) return "partial";
   // Asked of every call at every drawing, so most answers are not parsed.
   if (!/"ok": ?false/.test(answer)) return null;
   const isOurs = name.includes("_") || runsSkillScript(readToolInput(input, "command"));
