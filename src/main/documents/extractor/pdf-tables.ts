@@ -98,15 +98,28 @@ const isOneCell = (line: Line): boolean =>
     (text, position) => position === 0 || (!text.isCell && gapBetween(text, line[position - 1]) <= ROW_GAP),
   );
 
-/** A line of one cell goes on with a run when it stands beyond the first column: a cell's text was wrapped. */
+/**
+ * A line of one cell goes on with a run when it stands beyond the first column: a cell's text was wrapped. In the first
+ * column it is a heading, where rows of the same columns follow.
+ */
 function runsOfRows(lines: readonly Line[]): Line[][] {
   const runs: Line[][] = [];
   let run: Line[] = [];
+  let heading: Line | undefined;
   for (const line of lines) {
     const [first] = line;
-    const isNear = first && topOf(line) - bottomOf(run.at(-1) ?? line) <= MAX_ROW_DISTANCE * first.fontSize;
-    const isWrapped = run[0] && isBeyondFirstColumn(line, run[0]);
-    if (!isNear || (isOneCell(line) && !isWrapped)) run = [];
+    const above = heading ?? run.at(-1) ?? line;
+    const isNear = first && topOf(line) - bottomOf(above) <= MAX_ROW_DISTANCE * first.fontSize;
+    const isInFirstColumn = isOneCell(line) && !(run[0] && isBeyondFirstColumn(line, run[0]));
+    if (isNear && isInFirstColumn && run.length > 0 && !heading && !line.some(isWide)) {
+      heading = line;
+      continue;
+    }
+    const goesOn =
+      !heading || (!isOneCell(line) && columnsOf([...run, line]).length === columnsOf(run).length);
+    if (!isNear || isInFirstColumn || !goesOn) run = [];
+    else if (heading) run.push(heading);
+    heading = undefined;
     if (isOneCell(line) && run.length === 0) continue;
     if (run.length === 0) runs.push(run);
     run.push(line);
@@ -126,7 +139,7 @@ function gridOf(run: readonly Line[]): string[][] {
   const columns = columnsOf(run);
   const rows: string[][] = [];
   for (const line of run) {
-    if (!isOneCell(line)) rows.push(columns.map(() => ""));
+    if (!isOneCell(line) || !isBeyondFirstColumn(line, run[0] ?? line)) rows.push(columns.map(() => ""));
     const row = rows.at(-1) ?? [];
     for (const cell of line) {
       const column = columns.findIndex((span) => overlap(span, cell));
@@ -225,13 +238,14 @@ function hasShortLines(run: readonly Line[]): boolean {
   return isShort && !isRunningText(run);
 }
 
+const isWide = ({ left, right, fontSize, lineCount }: PlacedText): boolean =>
+  lineCount === 1 && right - left > WIDE_LINE * fontSize;
+
 /**
  * Of a page in two columns. Chinese has few characters in a line. Justified words stand apart like cells, and then the
  * lines around them span many columns.
  */
 function isRunningText(run: readonly Line[]): boolean {
-  const isWide = ({ left, right, fontSize, lineCount }: PlacedText) =>
-    lineCount === 1 && right - left > WIDE_LINE * fontSize;
   const cells = run.flat();
   if (cells.filter(isWide).length > MAX_WIDE_SHARE * cells.length) return true;
   const columns = columnsOf(run);

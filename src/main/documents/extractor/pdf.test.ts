@@ -147,6 +147,26 @@ test("an Arabic list is no table, and each of its numbers ends with the stop", a
   expect(text).toBe("سلام 1.\nالس 2.\nالعد 3.\nالاسم 4.");
 });
 
+test("a heading between the rows of a price list has a row of its own, and parts no table", async () => {
+  const rows = [
+    ["NO", "SUM", "PAY"],
+    ["OAK"],
+    ["1", "2", "3"],
+    ["4", "5", "6"],
+    ["PINE AS COMES"],
+    ["7", "8", "9"],
+  ];
+  expect((await read(rows, { columnWidth: 60 })).split("\n\n")[1]?.split("\n")).toEqual([
+    "| NO | SUM | PAY |",
+    "| --- | --- | --- |",
+    "| OAK |  |  |",
+    "| 1 | 2 | 3 |",
+    "| 4 | 5 | 6 |",
+    "| PINE AS COMES |  |  |",
+    "| 7 | 8 | 9 |",
+  ]);
+});
+
 test("a line below an Arabic table is no part of it", async () => {
   const text = await read([["ddela", "msLa"], ["1", "2"], ["3", "4"], [], ["", "sla"]]);
   expect(text.split("\n").at(-1)).toBe("| 4 | 3 |");

@@ -1,4 +1,4 @@
-import { cellsOf, joined, type PlacedText, SAME_LINE } from "./placed-text.ts";
+import { cellsOf, joined, overlap, type PlacedText, SAME_LINE } from "./placed-text.ts";
 
 /** In font sizes. Chinese faces have tall lines. */
 const MAX_LINE_DISTANCE = 2;
@@ -21,7 +21,7 @@ export function withWrappedCellsJoined(texts: readonly PlacedText[]): PlacedText
   }
   const wholes = stacks.map(({ whole }) => whole);
   return stacks.flatMap(({ whole, lines }) =>
-    lines.length > 1 && standsInOneRow(whole, wholes) ? whole : lines,
+    lines.length > 1 && standsInOneRow(whole, wholes) && !isBelowHeading(lines, wholes) ? whole : lines,
   );
 }
 
@@ -41,4 +41,16 @@ function standsInOneRow(cell: PlacedText, all: readonly PlacedText[]): boolean {
     .filter(({ y, lastY }) => y <= cell.lastY + slack && lastY >= cell.y - slack)
     .sort((one, other) => one.left - other.left);
   return row.length > 1 && row.every(({ left }, position) => left > (row[position - 1]?.right ?? left - 1));
+}
+
+/** With nothing beside its first line, which is as far from the second as the next row is: a heading between rows. */
+function isBelowHeading([heading, cell]: readonly PlacedText[], all: readonly PlacedText[]): boolean {
+  if (!heading || !cell) return false;
+  const slack = SAME_LINE * heading.fontSize;
+  const isBeside = (text: PlacedText) =>
+    !overlap(text, heading) && text.y <= heading.y + slack && text.lastY >= heading.y - slack;
+  const next = all
+    .filter((text) => text.y > cell.y + slack && overlap(text, cell))
+    .map(({ y }) => y - cell.y);
+  return !all.some(isBeside) && cell.y - heading.y + slack / 4 >= Math.min(...next);
 }
