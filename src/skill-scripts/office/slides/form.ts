@@ -295,7 +295,10 @@ function dress(
 ): void {
   const places = placeholdersOf(layout.part);
   const [title, text] = [places.find(isTitle), places.find(isText)];
-  for (const { shape, type } of placeholdersOf(slide)) fillPlace(shape, type === "title" ? title : text);
+  // The layout has the number's place, and may have none.
+  for (const { shape, type } of placeholdersOf(slide))
+    if (type === "sldNum") remove(shape);
+    else fillPlace(shape, type === "title" ? title : text);
   const [list] = isList ? elementsIn(slide, "sp").filter((shape) => !elementsIn(shape, "ph").length) : [];
   if (list && text) fillPlace(list, text);
   remove(...["latin", "ea", "cs", "sym"].flatMap((name) => elementsIn(slide, name)));
