@@ -45,35 +45,66 @@ export function isFigureColumn(cells: readonly string[]): boolean {
   );
 }
 
-/** About so many digits of one point fit across an upright page. */
-const PAGE_WIDTH_CHARS = 756;
 /** A short cell, such as 元/斤, is not to break either. */
 const SHORT_CELL_WIDTH = 8;
-
+/** A date, a telephone number or a name is hard to read in two lines, and leaves room enough for the others. */
+const WHOLE_CELL_WIDTH = 16;
+/** What a column of long texts keeps at least, so that it does not become a tower. */
+const WORDY_CELL_WIDTH = 20;
 const EMPTY_COLUMN_WIDTH = 24;
+/** Of a letter's size. */
+const DIGIT_WIDTH = 0.556;
+/** In a header that is bold. Short words are the ones with an "M" or a "W". */
+const LETTER_WIDTH = 0.6;
 
-/** Each column's part of a table's width. Long texts wrap, so that they do not squeeze the short ones. */
-export function columnShares(rows: readonly (readonly string[])[], points = 10.5): number[] {
-  const needs = (rows[0] ?? []).map((_, column) => {
-    const widest = rows.reduce((most, row) => Math.max(most, textWidth(row[column] ?? "")), 0);
-    // Somebody is to write there.
-    if (widest === 0) return EMPTY_COLUMN_WIDTH;
-    return 4 + (widest <= 16 ? widest : 16 + Math.min(20, (widest - 16) / 2));
-  });
-  // Wordy columns give way first: a figure that is broken in two reads as two figures.
-  const least = needs.map((_, column) => {
-    const words = rows.flatMap((row) => unbrokenWidths(row[column] ?? ""));
-    const longest = words.reduce((most, width) => Math.max(most, width), 0);
-    return ((4 + Math.min(16, longest)) * points) / PAGE_WIDTH_CHARS;
-  });
-  const spare = 1 - sumOf(least);
-  if (spare <= 0) return sharesOf(least);
-  const wishes = sharesOf(sharesOf(needs).map((share, column) => Math.max(0, share - (least[column] ?? 0))));
-  return least.map((share, column) => share + spare * (wishes[column] ?? 0));
+/** In points: the size of a table's letters, its width, and what its cells leave free on each side. */
+interface TableRoom {
+  readonly letters: number;
+  readonly width: number;
+  readonly padding: number;
 }
 
-/** Of a letter's size, in a header that is bold. Short words are the ones with an "M" or a "W". */
-const LETTER_WIDTH = 0.6;
+/** Each column's part of a table's width. Long texts wrap, so that they do not squeeze the short ones. */
+export function columnShares(
+  rows: readonly (readonly string[])[],
+  { letters, width, padding }: TableRoom = { letters: 10.5, width: 420, padding: 11 },
+): number[] {
+  const shareFor = (text: number) => (text * letters + 2 * padding) / width;
+  const columns = (rows[0] ?? []).map((_, column) => {
+    const cells = rows.map((row) => row[column] ?? "");
+    const widest = Math.max(...cells.map(textWidth));
+    const word = Math.min(16, Math.max(0, ...cells.flatMap(unbrokenWidths)));
+    const least = shareFor((1 + word) * LETTER_WIDTH);
+    const isWordy = widest > WHOLE_CELL_WIDTH;
+    return {
+      least,
+      whole: Math.max(least, shareFor((isWordy ? WORDY_CELL_WIDTH : widest) * DIGIT_WIDTH)),
+      isWordy,
+      // Somebody is to write into an empty one.
+      need: widest === 0 ? EMPTY_COLUMN_WIDTH : 4 + (isWordy ? 16 + Math.min(20, (widest - 16) / 2) : widest),
+    };
+  });
+  // Wordy columns give way first: a figure that is broken in two reads as two figures.
+  const shares = columns.map(({ least }) => least);
+  if (sumOf(shares) >= 1) return sharesOf(shares);
+  let room = 1 - sumOf(columns.map(({ isWordy, whole, least }) => (isWordy ? whole : least)));
+  for (const column of columns
+    .filter(({ isWordy }) => !isWordy)
+    .sort((one, other) => missing(one) - missing(other))) {
+    room -= missing(column);
+    if (room >= 0) shares[columns.indexOf(column)] = column.whole;
+  }
+  const spare = 1 - sumOf(shares);
+  const wishes = sharesOf(columns.map(({ need }) => need)).map((share, column) =>
+    Math.max(0, share - (shares[column] ?? 0)),
+  );
+  return spare > 0
+    ? shares.map((share, column) => share + (spare * (wishes[column] ?? 0)) / sumOf(wishes))
+    : shares;
+}
+
+const missing = ({ whole, least }: { whole: number; least: number }) => whole - least;
+
 const LEAST_PADDING = 2.5;
 const LEAST_SCALE = 0.55;
 
@@ -81,10 +112,7 @@ const LEAST_SCALE = 0.55;
  * What becomes of a table whose words would break in their narrow columns, such as one with a column for each month: less
  * room beside them first, then smaller letters. Null where all fit.
  */
-export function narrowedTable(
-  rows: readonly (readonly string[])[],
-  { letters, width, padding }: { letters: number; width: number; padding: number },
-) {
+export function narrowedTable(rows: readonly (readonly string[])[], { letters, width, padding }: TableRoom) {
   const words = (rows[0] ?? []).map((_, column) =>
     rows
       .flatMap((row) => unbrokenWidths(row[column] ?? ""))

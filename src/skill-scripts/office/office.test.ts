@@ -601,7 +601,10 @@ test("slides take the user's presentation as their form", async () => {
   expect(
     texts.filter(([name, text]) => text?.includes("Secret") || /charts|embeddings/.test(name ?? "")),
   ).toEqual([]);
-  expect(await slides[0]?.async("string")).toMatch(/type="title".*New.*point/s);
+  const slide = (await slides[0]?.async("string")) ?? "";
+  expect(slide).toMatch(/type="title".*New.*point/s);
+  // A second one would stand among the words.
+  expect(slide.match(/type="slidenum"/g)).toHaveLength(1);
   const [links = ""] = await Promise.all(
     zip.file(/^ppt\/slides\/_rels\//).map((file) => file.async("string")),
   );
@@ -1809,6 +1812,24 @@ test.each<[string, Command, string]>([
   });
   expect(await run(command, line)).toMatchObject({ ok: false, error, message: expect.any(String) });
   expect(["o.docx", "o.pptx", "o.pdf"].map(at).filter(existsSync)).toEqual([]);
+});
+
+test("dates, telephone numbers and names stand in one line where a table has the room", () => {
+  const long = "It can stay until 22 January; after that each week costs 380 pounds extra.";
+  const tables = [
+    {
+      room: { letters: 18, width: 510, padding: 8 },
+      cells: ["Karl Hartwell", "Management", "101", "07700 900101"],
+    },
+    { room: { letters: 9.5, width: 451, padding: 8 }, cells: ["1", long, "Martha Quint", "15 Dec 2026"] },
+  ];
+  for (const { room, cells } of tables) {
+    const shares = columnShares([cells], room);
+    const lettersIn = shares.map((share) => (share * room.width - 2 * room.padding) / (0.55 * room.letters));
+    const broken = cells.filter((cell, column) => cell !== long && cell.length > (lettersIn[column] ?? 0));
+    expect(broken).toEqual([]);
+    expect(shares.reduce((sum, share) => sum + share)).toBeCloseTo(1);
+  }
 });
 
 test("a column of figures keeps its width beside wordy columns, and an empty one has room for an entry", () => {

@@ -528,17 +528,18 @@ export const withFittedTables = (
       row.map((spans) => (spans.some(({ picture }) => picture) ? AS_WIDE_AS_A_PICTURE : plainText(spans))),
     );
     const usual = { scale: block.hasHeader ? TYPE_SCALE.small : 1, padding: CELL_PADDING_POINTS.across };
-    const fit = narrowedTable(texts, {
+    const room = {
       letters: size * usual.scale,
       width: textWidthOf({ page, columns }),
       padding: usual.padding,
-    });
+    };
+    const fit = narrowedTable(texts, room);
     const needs = block.columns.map((_, column) => {
       const spans = block.rows.flatMap((row) => row[column] ?? []);
       const widest = Math.max(0, ...spans.map((span) => unbrokenPoints(span, size)));
       return widest && (widest + 2 * usual.padding + 1) / textWidthOf({ page, columns });
     });
-    const shares = withRoomFor(needs, fit?.shares ?? columnShares(texts, size));
+    const shares = withRoomFor(needs, fit?.shares ?? columnShares(texts, room));
     return {
       ...block,
       scale: usual.scale * (fit?.scale ?? 1),
