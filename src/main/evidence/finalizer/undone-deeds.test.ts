@@ -107,6 +107,9 @@ it.each<[string, string, ToolRecord[]?]>([
   [ASK_DE, "Ich habe die E-Mail an Frau Berg gesendet.", [MAILBOX]],
   ["¿Puedes enviarle a Ana el informe de ventas por correo?", "Listo, se lo he enviado."],
   ["Отправь письмо Анне Берг", "Я отправил письмо."],
+  [ASK_DE, "Erledigt!"],
+  ["Send Ann the minutes by mail", "Done."],
+  ["Remind me tomorrow at nine to call the bank", "I'll remind you tomorrow at nine."],
   [
     ASK_DE,
     "Klar! Ich habe die E-Mail an Frau Berg gesendet.\n\n> Sehr geehrte Frau Berg, ich bin morgen krank.",
@@ -136,6 +139,7 @@ it.each<[string, string, ToolRecord[]?]>([
 
 it.each<[string, string, Partial<AnswerRequest>?]>([
   ["Vielen Dank", "Gern geschehen!"],
+  ["شكرا جزيلا", "عفوًا!"],
   ["Wie hoch ist der Eiffelturm?", "Er ist 330 m hoch."],
   ["Schreib Frau Berg, dass ich morgen fehle", "Sehr geehrte Frau Berg,\n\nleider bin ich morgen krank."],
   [

@@ -69,12 +69,12 @@ describe("the end of a turn", () => {
   });
 
   it.each([
-    [{}, "Steuer prüfen"],
+    [{}, "Steuern"],
     [{ recordUser: false }, undefined],
-    [{ recordUser: false, repeatedTurnId: "turn_1" }, "Steuer prüfen"],
+    [{ recordUser: false, repeatedTurnId: "turn_1" }, "Steuern"],
   ])("notes down as the user's words only what the user has said: %j", async (options, words) => {
     const { core, sessionId, state, run, done } = fixture.bench();
-    run("Steuer prüfen");
+    run("Steuern");
     state.lastStartOptions = options;
     await done();
     const answer = core.services.sessionManager.getConversation(sessionId).at(-1);
@@ -264,6 +264,23 @@ describe("an answer that needs evidence", () => {
     await start({ assistant: "Done.", isUnsettled: true });
     await start();
     expect(answers()).toEqual(["Checked."]);
+  });
+
+  it("is checked once more at most when the user has gone on from it", async () => {
+    const { core, sessionId, state, done, judge } = judged();
+    const ended = done();
+    state.answerCheck.abort();
+    await ended;
+    core.transcriptStore.commitUserMessage(sessionId, { text: "And then?", turnId: "turn_b" });
+    const check = vi.spyOn(core.services.evidence, "evaluateAnswerEvidenceWithJudge");
+    vi.useFakeTimers();
+    for (const _start of [1, 2]) {
+      const noted = resumeCheck(core, { ...state });
+      await vi.advanceTimersByTimeAsync(3000);
+      judge({ assistant: "Done.", isUnsettled: true });
+      await noted;
+    }
+    expect(check).toHaveBeenCalledOnce();
   });
 
   it("is held against all that the user has said, also while the turn ran", async () => {
