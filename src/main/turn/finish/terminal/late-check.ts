@@ -48,6 +48,9 @@ export async function resumeCheck(core: TurnCore, state: TurnState): Promise<voi
   const turns = attempt("answer stays unchecked: %s", () => turnsUpTo(core, sessionId, turnId));
   const answer = turns?.at(-1);
   if (!turns || !answer) return;
+  // The user has gone on from it: one more try is enough, however it ends.
+  if (core.services.sessionManager.getLastMessage(sessionId)?.turnId !== turnId)
+    attempt("old answer stays unchecked: %s", () => core.transcriptStore.recordLateCheck(sessionId, answer));
   const request = requestOf(core, answer, turns);
   const check = core.services.evidence.evaluateAnswerEvidenceWithJudge(sessionId, request);
   await noteLateFaults({ core, sessionId }, answer, check);
