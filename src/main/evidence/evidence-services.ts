@@ -12,7 +12,7 @@ import {
 import { evaluateAnswerEvidenceWithJudge } from "./finalizer/answer-finalizer.ts";
 import type { AnswerEvidenceResult, AnswerRequest } from "./finalizer/answer-request.ts";
 import { type JudgeGateway, SemanticJudge } from "./judge/semantic-judge.ts";
-import { askYesOrNo, type YesOrNoQuestion } from "./judge/yes-or-no.ts";
+import { askYesOrNo, PATIENT_TIMEOUT_MS, type YesOrNoQuestion } from "./judge/yes-or-no.ts";
 import { EvidenceLedger } from "./ledger/evidence-ledger.ts";
 import { normalizeToolEvidence } from "./ledger/tool-evidence.ts";
 import { buildEvidenceGraph } from "./record/evidence-graph.ts";
@@ -49,7 +49,8 @@ export function createEvidenceServices(neighbours: {
     evaluateAnswerEvidenceWithJudge: (sessionId, request) =>
       evaluateAnswerEvidenceWithJudge(request, {
         judge: (question) => judge.judgeTurnSemantics(sessionId, question),
-        askYesOrNo: (question) => askYesOrNo(neighbours.gateway, sessionId, question),
+        askYesOrNo: (question, stop) =>
+          askYesOrNo(neighbours.gateway, sessionId, question, stop, PATIENT_TIMEOUT_MS),
         canRenderOfficeFiles: neighbours.canRenderOfficeFiles,
       }),
     askYesOrNo: (sessionId, question, stop) => askYesOrNo(neighbours.gateway, sessionId, question, stop),
