@@ -133,6 +133,21 @@ describe("the files of a turn", () => {
     expect(found({ fileChanges, assistantText: "Sorted. See oil.jpg." })).toEqual([named]);
   });
 
+  it("are no files that git has brought with another branch, unless the answer names them", () => {
+    const fileChanges = ["web/index.html", "chart.png"].map((name) => ({ filePath: write(name) }));
+    const pull = {
+      name: "bash",
+      input: { command: "git pull" },
+      result: " web/index.html | 2 +-",
+      startedAt,
+    };
+    write(".git/HEAD", HOUR);
+    expect(found({ fileChanges })).toHaveLength(2);
+    write(".git/ORIG_HEAD");
+    const named = "chart.png file_change,assistant_text";
+    expect(found({ fileChanges, tools: [pull], assistantText: "Pulled. See chart.png." })).toEqual([named]);
+  });
+
   it("include a picture that was made and looked at, also among many changed files", () => {
     const made = write("cover.jpg");
     const moved = Array.from({ length: 40 }, (_, index) => ({ filePath: `clips/${index}.mp3` }));

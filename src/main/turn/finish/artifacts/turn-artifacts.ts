@@ -80,6 +80,7 @@ class ArtifactSearch {
     const since = timeFloor(this.#turn.startedAt);
     for (const expected of expectedArtifactPaths) this.#addProduced("inherited_delivery", expected);
     const isNamed = namesFileIn(assistantText);
+    const isOtherState = since > 0 && hasGitSwitched(this.#workspacePath, since);
     for (const change of fileChanges) {
       if (!isPlainRecord(change) || typeof change.filePath !== "string") continue;
       const { filePath, movedFrom } = change;
@@ -88,9 +89,9 @@ class ArtifactSearch {
       if (movedFrom) this.#moved.add(location);
       if (fileChanges.length > MOST_CHANGED_FILES) continue;
       // Files that were renamed or sorted into folders would bury the answer below them.
-      if (!movedFrom || isNamed(filePath)) this.#addProduced("file_change", filePath);
+      if (!(movedFrom || isOtherState) || isNamed(filePath)) this.#addProduced("file_change", filePath);
     }
-    for (const tool of tools) if (isPlainRecord(tool)) this.#addTool(tool, since);
+    for (const tool of tools) if (isPlainRecord(tool)) this.#addTool(tool, since, isOtherState);
     for (const mentioned of collectPathLikeStrings(assistantText, this.#workspacePath))
       for (const reading of [mentioned, withoutPercentCodes(mentioned) ?? ""])
         this.#add("assistant_text", reading, { since, insideWorkspace: true });
@@ -130,7 +131,7 @@ class ArtifactSearch {
     return !this.#onlyRead.has(filePath) && !NEVER_ARTIFACT_BASENAMES.has(fileName.toLowerCase());
   }
 
-  #addTool(tool: Record<string, unknown>, turnSince: number): void {
+  #addTool(tool: Record<string, unknown>, turnSince: number, isOtherState: boolean): void {
     const { readOnly } = resolveToolSemantics(tool);
     const name = String(tool.name ?? "").toLowerCase();
     const writes = isFileWritingTool(name);
@@ -140,8 +141,8 @@ class ArtifactSearch {
       if (writes) this.#addProduced("tool_write", named);
       else if (readOnly) this.#onlyRead.add(resolveCandidatePath(named, this.#workspacePath));
     }
-    // What reading tools answer is full of paths that the turn had no part in.
-    if (readOnly) return;
+    // What reading tools answer is full of paths that the turn had no part in. Git lists what it has brought.
+    if (readOnly || (isOtherState && name === "bash")) return;
     const mentioned = collectPathLikeStrings(tool.result, this.#workspacePath);
     if (!writes && PRODUCES_FILES.test(name))
       collectPathLikeStrings(tool.input, this.#workspacePath, mentioned);
@@ -198,6 +199,13 @@ class ArtifactSearch {
     return registered.ok ? registered.artifactId : "";
   }
 }
+
+/** Git writes these when it brings another state of the files, which the repository had before. */
+const SWITCHED = ["HEAD", "ORIG_HEAD", "refs/stash"];
+
+const hasGitSwitched = (folder: string, since: number): boolean =>
+  folder !== "" &&
+  SWITCHED.some((name) => (fileStats(path.join(folder, ".git", name))?.mtimeMs ?? 0) >= since);
 
 function timeFloor(startedAt: unknown): number {
   return typeof startedAt === "number" && startedAt > 0 ? startedAt - MTIME_TOLERANCE_MS : 0;
