@@ -2,6 +2,7 @@ import type {
   Attachment,
   MessageMeta,
   TerminalEventType,
+  ToolRecord,
   TurnEndType,
   TurnRecord,
 } from "../../../shared/records/index.ts";
@@ -62,8 +63,12 @@ function noteOf(core: TurnCore, turn: TurnInput, { code, unaskedCode }: Loss) {
 /** What a turn is known to have done is not in doubt. Null when nothing is known of it. */
 function noteOfKnown({ timeline, tools = [] }: Work) {
   if (timeline.length === 0) return null;
-  return lostTurnNote(tools.length > 0 ? "WORK_BROKEN_OFF" : "ANSWER_BROKEN_OFF", getLocale());
+  return lostTurnNote(tools.some(wasCutOff) ? "WORK_BROKEN_OFF" : "ANSWER_BROKEN_OFF", getLocale());
 }
+
+/** Only such a step leaves it open what it has done: a call that still waited for its card has done nothing. */
+const wasCutOff = ({ status, endedAt, metadata }: ToolRecord): boolean =>
+  status === "failed" && !endedAt && !metadata?.refused;
 
 /** A scheduled run, or the news of a background job's end. A repeated turn has its request above the first attempt. */
 function isUnasked({ services: { sessionManager } }: TurnCore, turn: TurnInput): boolean {

@@ -106,22 +106,40 @@ it.each([
   expect(told).toBe(lostTurnNote(code, getLocale()).text);
 });
 
-it("after a hard kill shows what the turn had done and said, with the step that was cut short", async () => {
+type Reported = readonly [type: RuntimeEventType, payload: object];
+
+/** The conversation's last answer, when the application died after these events of its turn. */
+async function answerAfterKill(...events: readonly Reported[]) {
   const killed = await running(["a"]);
   const turnId = killed.items[0]?.admittedTurnInput?.turnId ?? "";
-  const report = (...events: readonly [type: RuntimeEventType, payload: object][]) =>
-    killed.core.services.sessionManager.appendRuntimeEvents(
-      killed.sessionId,
-      events.map(([type, payload], index) => ({
-        id: `${index}`,
-        type,
-        turnId,
-        seq: index + 1,
-        ts: index,
-        payload,
-      })),
-    );
-  report(
+  killed.core.services.sessionManager.appendRuntimeEvents(
+    killed.sessionId,
+    events.map(([type, payload], index) => ({
+      id: `${index}`,
+      type,
+      turnId,
+      seq: index + 1,
+      ts: index,
+      payload,
+    })),
+  );
+  const { core, sessionId } = fixture.launch();
+  core.restorePendingTurns(sessionId);
+  return core.services.sessionManager.getLastMessage(sessionId);
+}
+
+it("after a hard kill tells of no doubt where each call had ended, or still waited for its card", async () => {
+  const answer = await answerAfterKill(
+    ["tool.started", { id: "1", name: "write", input: { filePath: "table.csv" } }],
+    ["tool.done", { id: "1", status: "done", result: "Wrote it." }],
+    ["tool.started", { id: "2", name: "mail_send_mail", input: {} }],
+    ["permission.requested", { requestId: "p2", callId: "2" }],
+  );
+  expect(answer?.content).toBe(lostTurnNote("ANSWER_BROKEN_OFF", getLocale()).text);
+});
+
+it("after a hard kill shows what the turn had done and said, with the step that was cut short", async () => {
+  const answer = await answerAfterKill(
     ["assistant.delta", { text: "First the " }],
     ["assistant.delta", { text: "table." }],
     ["tool.started", { id: "1", name: "write", input: { filePath: "table.csv" } }],
@@ -133,9 +151,7 @@ it("after a hard kill shows what the turn had done and said, with the step that 
     ["tool.started", { id: "3", name: "mail_send_mail", input: {} }],
     ["permission.requested", { requestId: "p3", callId: "3" }],
   );
-  const { core, sessionId } = fixture.launch();
-  core.restorePendingTurns(sessionId);
-  const { content, record } = core.services.sessionManager.getLastMessage(sessionId) ?? {};
+  const { content, record } = answer ?? {};
   expect(content).toContain(lostTurnNote("WORK_BROKEN_OFF", getLocale()).text);
   expect(record?.timeline).toMatchObject([
     { kind: "text", text: "First the table.", status: "done" },

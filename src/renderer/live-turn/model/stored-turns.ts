@@ -60,6 +60,7 @@ export function isOutcomeUnknown({ final }: Pick<LiveTurn, "final">): boolean {
   if (!final) return false;
   const { errorCode, notes } = final.payload;
   const codes = [errorCode, ...(notes ?? []).map(({ code }) => code)];
+  if (codes.includes("ANSWER_BROKEN_OFF")) return false;
   return final.type === "turn.dispatch_outcome_unknown" || codes.includes("DISPATCH_OUTCOME_UNKNOWN");
 }
 

@@ -67,6 +67,8 @@ test("a failure never reads as success", () => {
   expect(buildStatusText(finished, { sealed: true, failed: true })).toBe("This did not work out");
   const lost = turn({ final: end("turn.failed", { errorCode: "DISPATCH_OUTCOME_UNKNOWN" }) });
   expect(buildStatusText(lost, { sealed: true, failed: true })).toBe("Outcome uncertain");
+  const brokenOff = end("turn.dispatch_outcome_unknown", { notes: [{ code: "ANSWER_BROKEN_OFF" }] });
+  expect(buildStatusText(turn({ final: brokenOff }), { sealed: true, failed: true })).toBe("Stopped");
 });
 
 test("usage is read from every form that engines give it", () => {
