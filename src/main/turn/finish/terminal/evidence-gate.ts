@@ -29,12 +29,16 @@ export function needsCheck(ending: Ending): boolean {
   const assistant = payload.assistant || state.assistantText;
   const tools = [...(state.evidenceLedger?.delegatedTools() ?? []), ...state.tools.values()];
   return (
-    state.taskContract?.evidencePolicy?.required === true ||
-    state.evidenceLedger?.lacksSourceContent() === true ||
-    isSecondPass(state.lastStartOptions?.recovery?.kind) ||
+    mayNeedMoreWork(ending) ||
     mayTellOfUndone({ assistant, userText: wordsOfUser(ending), tools, isScene: isScene(state) })
   );
 }
+
+/** Whether more than a note below the answer may come of its check: another answer, or one more pass. */
+export const mayNeedMoreWork = ({ state }: Ending): boolean =>
+  state.taskContract?.evidencePolicy?.required === true ||
+  state.evidenceLedger?.lacksSourceContent() === true ||
+  isSecondPass(state.lastStartOptions?.recovery?.kind);
 
 /** Holds the answer against what the turn found out. The one thing that the end of a turn waits for. */
 export function judgeAnswer(ending: Ending, text: string, record: TurnRecord): Promise<AnswerEvidenceResult> {

@@ -17,6 +17,7 @@ import { archiveAnswer, completeTask } from "./completion.ts";
 import { attempt, type Ending, log } from "./ending.ts";
 import {
   judgeAnswer,
+  mayNeedMoreWork,
   needsCheck,
   recordJudgement,
   recoveryContextOf,
@@ -162,12 +163,16 @@ function toolsOfNeighbours({ services, states }: TurnCore, sessionId: string): T
 
 /** Somewhat longer than the judge may take. The check of a slow model then goes on after the end. */
 const MAX_WAIT_MS = 32_000;
+/** A note can as well come later. */
+const MAX_WAIT_FOR_NOTE_MS = 10_000;
 
 async function checkAnswer(ending: Ending, draft: AnswerDraft): Promise<AnswerDraft> {
   ending.core._emit(ending.sessionId, "assistant.unchecked", { text: "" });
   const { record, answer } = draft;
   const check = judgeAnswer(ending, answer.text, record);
-  const mayGoOn = AbortSignal.any([ending.state.answerCheck.signal, AbortSignal.timeout(MAX_WAIT_MS)]);
+  const mayGetNoteOnly = record.artifacts.length === 0 && !mayNeedMoreWork(ending);
+  const longest = mayGetNoteOnly ? MAX_WAIT_FOR_NOTE_MS : MAX_WAIT_MS;
+  const mayGoOn = AbortSignal.any([ending.state.answerCheck.signal, AbortSignal.timeout(longest)]);
   const judgement = await unlessStopped(check, mayGoOn);
   const judged = judgement ? { ...draft, judgement } : { ...draft, lateJudgement: check };
   const first = firstAnswerOf(ending);
