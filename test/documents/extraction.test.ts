@@ -329,7 +329,7 @@ async function pictureOf(lines: readonly string[], more = ""): Promise<Buffer> {
 }
 
 const RECOGNISED =
-  "[Recognised from a picture: letters and digits may be misread. Check figures and names against the picture.]";
+  "[Recognised from a picture: letters and digits may be misread, and parts may be missing. Check figures and names against the picture.]";
 
 test.skipIf(!resolveCjkFontPath())(
   "scans are read in English, Chinese and German, and what resists is named (needs fonts-noto-cjk)",
@@ -394,6 +394,47 @@ test.skipIf(!resolveCjkFontPath())(
       }),
     );
     expect(await extract("note.png", pictureOf([], cells.join("")))).toContain("| 合计 | 10 |  | 850.00 |");
+  },
+);
+
+test.skipIf(!resolveCjkFontPath())(
+  "a paper on a dark table is read with its figures, and what may be a wrong number is left out (needs fonts-noto-cjk)",
+  async () => {
+    const photoOf = (rows: readonly (readonly [words: string, figure: string])[]) => {
+      const texts = rows.flatMap(([words, figure], row) => [
+        `<text x="290" y="${170 + 60 * row}">${words}</text>`,
+        `<text x="790" y="${170 + 60 * row}" text-anchor="end">${figure}</text>`,
+      ]);
+      const paper = `<rect width="1200" height="1700" fill="#5d4330"/><g transform="rotate(-3 540 300)" font-size="30" font-family="Noto Sans CJK SC, Noto Sans Arabic"><rect x="250" y="100" width="580" height="420" fill="#f7f4ec"/>${texts.join("")}</g>`;
+      return sharp(Buffer.from(`<svg width="1200" height="1700">${paper}</svg>`))
+        .jpeg()
+        .toBuffer();
+    };
+    const receipt = [
+      ["CAFE LUNA", ""],
+      ["2x Espresso", "5.60"],
+      ["1x Croissant", "2.90"],
+      ["TOTAL", "8.50"],
+    ] as const;
+    const read = await extract("receipt.jpg", photoOf(receipt));
+    for (const [words, figure] of receipt) expect(read).toContain(`${words} ${figure}`.trim());
+    const rows = [
+      "جرد الخميس ٢٤/١٢",
+      "هيل أمريكي — ١٢ كيلو",
+      "زعفران سوبر نقيل — ٨٥ غرام",
+      "كمون حب — ٤٠ كيلو",
+    ];
+    // On two pages, since each has a recogniser of its own.
+    const list = await photoOf(rows.map((row) => [row, ""]));
+    const scan = pdfFile((pdf) => {
+      pdf.image(list, 0, 0, { width: 600 }).addPage().image(list, 0, 0, { width: 600 });
+    });
+    const [, ...pages] = (await extract("list.pdf", scan)).split("جرد");
+    expect(pages).toHaveLength(2);
+    for (const page of pages) {
+      expect(page).toMatch(/أمريكي . \[\?\] كيلو/);
+      expect(page.replace(/## Page 2/, "")).not.toMatch(/\p{N}/u);
+    }
   },
 );
 

@@ -8,6 +8,9 @@ import type { LivePathOf, TranslationOptions, VisionTranslator } from "./types.t
 const WHAT_IT_IS =
   "Nobody has looked at this picture. The characters on it were recognised on this machine, and all else that it shows is not known.";
 
+const NO_TEXT =
+  "No text was recognised with certainty. What may be written on it is not known: ask for it, or for a clearer photo.";
+
 interface Services {
   readonly livePathOf: LivePathOf;
   extractFileText(filePath: string, options: Pick<ExtractOptions, "signal">): Promise<ExtractedText>;
@@ -44,7 +47,7 @@ async function recognise(
     if (signal?.aborted) return [];
     hasText ||= read.ok;
     const head = [`[Text on the picture "${label}"]`, `Source file path: ${path}`].map(escapeLocalPathText);
-    sections.push([...head, WHAT_IT_IS, "", read.ok ? read.text : "No text was recognised."].join("\n"));
+    sections.push([...head, WHAT_IT_IS, "", read.ok ? read.text : NO_TEXT].join("\n"));
   }
   return hasText ? sections : [];
 }

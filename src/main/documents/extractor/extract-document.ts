@@ -9,7 +9,12 @@
  */
 
 import path from "node:path";
+import { documentFormatOf } from "../document-format.ts";
 import { readDocument, UnsupportedFile } from "./read-document.ts";
+import { sideBySide } from "./side-by-side.ts";
+
+const SCANS = new Set<string | null>(["pdf", "fax", "picture"]);
+const FILES_AT_ONCE = 4;
 
 /** `unread` names parts that are pictures whose characters could not be recognised with certainty. */
 type Answer = { ok: true; text: string; unread?: string } | { ok: false; error: string };
@@ -28,11 +33,14 @@ async function extract(filePath: string): Promise<Answer> {
   }
 }
 
+const UNKNOWN =
+  "[Its content is not known. Look at it if you can see pictures, or ask for its text or a clearer photo.]";
+
 /** What is missing comes first, where a reader of the beginning sees it. */
 function asText(answer: Answer): string {
   if (!answer.ok) return `[Not read: ${answer.error}]`;
-  const unread = answer.unread ? `[Not recognised with certainty: ${answer.unread}]\n\n` : "";
-  return unread + (answer.text || "[No text found]");
+  if (!answer.unread) return answer.text || "[No text found]";
+  return `[Not recognised with certainty: ${answer.unread}]\n\n${answer.text || UNKNOWN}`;
 }
 
 // Libraries print their warnings, and standard output is for the answer alone.
@@ -66,10 +74,17 @@ if (files[0] === "--words") {
 }
 let hasRead = false;
 if (files.length === 0) await print({ ok: false, error: "USAGE" });
-for (const file of files) {
+const isOneOfMany = files.length > 1;
+/** The recognition of a scan leaves room for others. An Office file may need the memory for itself. */
+const mayBeScan = (file: string) => SCANS.has(documentFormatOf(file));
+const answers = sideBySide(
+  files,
+  FILES_AT_ONCE,
+  async (file) => ({ file, ...(await extract(file)) }),
+  mayBeScan,
+);
+for await (const { file, ...answer } of answers) {
   // Printed at once, so that a file which takes too long costs none of those before it.
-  const answer = await extract(file);
-  const isOneOfMany = files.length > 1;
   if (isPlain) await write(`${isOneOfMany ? `==> ${file} <==\n` : ""}${asText(answer)}\n`);
   else await print(isOneOfMany ? { file, ...answer } : answer);
   hasRead ||= answer.ok;

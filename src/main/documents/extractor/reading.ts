@@ -1,3 +1,5 @@
+import { joinParts } from "./markdown.ts";
+
 /** What the extraction script has found in a file. */
 export interface Reading {
   readonly text: string;
@@ -7,9 +9,16 @@ export interface Reading {
 
 export const wholly = (text: string): Reading => ({ text, unread: "" });
 
-/** Stands above what was recognised, so that a wrong digit is not taken for the document's own. */
-export const RECOGNISED_NOTE =
-  "[Recognised from a picture: letters and digits may be misread. Check figures and names against the picture.]";
+/** Stands for a number that was not recognised with certainty: a wrong one would look right. */
+export const UNREAD_FIGURE = "[?]";
+
+const RECOGNISED_NOTE =
+  "[Recognised from a picture: letters and digits may be misread, and parts may be missing. Check figures and names against the picture.]";
+const UNREAD_FIGURES_NOTE = `[${UNREAD_FIGURE} stands for a number that could not be read. Look at the picture for it if you can see pictures. Otherwise ask for the number or for a clearer photo, and never guess it.]`;
+
+/** So that a wrong digit is not taken for the document's own. */
+export const withRecognisedNote = (text: string): string =>
+  joinParts([RECOGNISED_NOTE, text.includes(UNREAD_FIGURE) ? UNREAD_FIGURES_NOTE : "", text]);
 
 /** Of a picture whose characters are recognised. */
 export const MAX_EDGE_PIXELS = 4000;

@@ -1,12 +1,22 @@
-import { copyFile, mkdtemp, readFile, rm } from "node:fs/promises";
+import { rmSync } from "node:fs";
+import { copyFile, mkdtemp, readFile } from "node:fs/promises";
 import { createRequire } from "node:module";
-import { tmpdir } from "node:os";
+import { availableParallelism, tmpdir } from "node:os";
 import path from "node:path";
-import type { Line, Page, PSM, Worker } from "tesseract.js";
+import type { Bbox, Line, Page, PSM, Word, Worker } from "tesseract.js";
+import { inReadingOrder, isMostlyArabic } from "./arabic.ts";
 import { joinParts, markdownTable } from "./markdown.ts";
 import { findTables } from "./pdf-tables.ts";
-import { gapBetween, type PlacedText } from "./placed-text.ts";
-import { LAST_START_SECONDS, MAX_EDGE_PIXELS, pagesText, RECOGNISED_NOTE, type Reading } from "./reading.ts";
+import { gapBetween, joined, type PlacedText } from "./placed-text.ts";
+import {
+  LAST_START_SECONDS,
+  MAX_EDGE_PIXELS,
+  pagesText,
+  type Reading,
+  UNREAD_FIGURE,
+  withRecognisedNote,
+} from "./reading.ts";
+import { sideBySide } from "./side-by-side.ts";
 
 const LATIN_FIRST = ["eng", "deu", "chi_sim"];
 /** Reads Chinese better and loses English. */
@@ -14,12 +24,26 @@ const CHINESE_FIRST = ["chi_sim", "eng"];
 const ARABIC = ["ara", "eng"];
 const LANGUAGES = new Set([...LATIN_FIRST, ...CHINESE_FIRST, ...ARABIC]);
 
-/** In percent. Scripts that the data does not know come out as nonsense at up to 61, and clean print at 82 and more. */
+/** In percent. Scripts that the data does not know come out as nonsense at up to 61, and crumpled print at 71 and more. */
 const LEAST_CONFIDENCE = 70;
+/** In percent. On an Arabic page, only digits as in 12 reach it. */
+const CLEAR_CONFIDENCE = 85;
 /** In line heights. Words of one cell stand nearer. */
 const CELL_GAP = 0.9;
-/** Of a screen, which is what a picture without a resolution usually shows. */
-const SCREEN_DPI = 96;
+/** Each takes a processor, and the memory for its languages. */
+export const MAX_RECOGNIZERS = Math.min(4, Math.ceil(availableParallelism() / 2));
+/** In radians. A line that lies more askew is taken for two, and its figure joins another. */
+const LEAST_TILT = 0.01;
+/** In radians. The lines of one paper differ by half of it, also when it is seen from the side. */
+const MAX_TILT_RANGE = 0.04;
+/** In line heights. */
+const SHORT_LINE = 3;
+const LONG_LINE = 5;
+/** Of a picture without one. At that of a screen, the layout analysis finds nothing on many a photographed page. */
+const USUAL_DPI = 200;
+
+const CROSSED_NOTE =
+  "[Papers lie at different angles on this picture, so figures may stand beside words of another paper. Do not rely on which belongs to which: look at the picture if you can see pictures, or ask for a photo of each paper.]";
 
 /** The shell tool ends after two minutes, and the pages have to be drawn too. */
 const LAST_WORDS_SECONDS = 75;
@@ -38,62 +62,117 @@ export interface PlacedWord {
   readonly bottom: number;
 }
 
-export interface Recognizer {
+interface TextLine {
+  readonly words: readonly Word[];
+  readonly bbox: Bbox;
+}
+
+interface ReadPage {
+  readonly lines: readonly TextLine[];
+  /** In percent. */
+  readonly confidence: number;
+  readonly rotateRadians: number;
+  /** Papers lie on it at different angles. */
+  readonly isCrossed: boolean;
+}
+
+interface Recognizer {
   /** Null for a picture whose characters are not recognised with certainty; empty for one without any. */
   read(picture: Buffer, dotsPerInch: number): Promise<string | null>;
   /** Where each word stands. Null as with `read`. */
   placeWords(picture: Buffer, dotsPerInch: number): Promise<PlacedWord[] | null>;
-  close(): Promise<unknown>;
 }
 
-export async function startRecognizer(): Promise<Recognizer> {
-  const { default: tesseract } = await import("tesseract.js");
-  // It takes the data of all its languages from one folder, and reads it again when they change.
-  const langPath = await mkdtemp(path.join(tmpdir(), "tovix-ocr-"));
-  const removeData = () => rm(langPath, { recursive: true, force: true });
+const idle: Recognizer[] = [];
+const waiting: (() => void)[] = [];
+let taken = 0;
+
+/** All files of a call share the recognisers, which take seconds to start and end with the script. */
+export async function withRecognizer<Result>(work: (recognizer: Recognizer) => Promise<Result>) {
+  while (taken === MAX_RECOGNIZERS) await new Promise<void>((resolve) => waiting.push(resolve));
+  taken += 1;
   try {
-    for (const language of LANGUAGES) {
-      const name = `${language}.traineddata.gz`;
-      const data = createRequire(import.meta.url).resolve(
-        `@tesseract.js-data/${language}/4.0.0_best_int/${name}`,
-      );
-      await copyFile(data, path.join(langPath, name));
-    }
-    // Without a handler a failure is thrown where nobody can catch it, beside the rejected call.
-    const options = { langPath, cacheMethod: "none", errorHandler: console.error };
-    // It complains of a language without a name when it changes to Chinese, and then reads that well.
-    const quiet = "debug_file /dev/null";
-    const worker = await tesseract.createWorker(LATIN_FIRST, tesseract.OEM.LSTM_ONLY, options, quiet);
-    const recognize = recognizerWith(worker, tesseract.PSM.AUTO);
-    return {
-      async read(picture, dotsPerInch) {
-        const page = await recognize(picture, dotsPerInch);
-        return page && textOf(page);
-      },
-      async placeWords(picture, dotsPerInch) {
-        const page = await recognize(picture, dotsPerInch);
-        return page && (await wordsOf(page, picture));
-      },
-      close: () => worker.terminate().finally(removeData),
-    };
-  } catch (error) {
-    await removeData();
-    throw error;
+    const recognizer = idle.pop() ?? (await startRecognizer());
+    const result = await work(recognizer);
+    // One that has failed may never answer again.
+    idle.push(recognizer);
+    return result;
+  } finally {
+    taken -= 1;
+    waiting.shift()?.();
   }
 }
 
+async function startRecognizer(): Promise<Recognizer> {
+  const { default: tesseract } = await import("tesseract.js");
+  languageData ??= copyLanguageData();
+  // Without a handler a failure is thrown where nobody can catch it, beside the rejected call.
+  const options = { langPath: await languageData, cacheMethod: "none", errorHandler: console.error };
+  // It complains of a language without a name when it changes to Chinese, and then reads that well.
+  const quiet = "debug_file /dev/null";
+  // It notes there what it has loaded, which another recogniser would take for loaded too.
+  const languages = [...LATIN_FIRST];
+  const worker = await tesseract.createWorker(languages, tesseract.OEM.LSTM_ONLY, options, quiet);
+  const recognize = recognizerWith(worker, tesseract.PSM);
+  return {
+    async read(picture, dotsPerInch) {
+      const page = await recognize(picture, dotsPerInch);
+      return page && textOf(page);
+    },
+    async placeWords(picture, dotsPerInch) {
+      const page = await recognize(picture, dotsPerInch);
+      return page && (await wordsOf(page, picture));
+    },
+  };
+}
+
+let languageData: Promise<string> | undefined;
+
+/** A recogniser takes the data of all its languages from one folder, and reads it again when they change. */
+async function copyLanguageData(): Promise<string> {
+  const folder = await mkdtemp(path.join(tmpdir(), "tovix-ocr-"));
+  process.on("exit", () => rmSync(folder, { recursive: true, force: true }));
+  for (const language of LANGUAGES) {
+    const name = `${language}.traineddata.gz`;
+    const data = createRequire(import.meta.url).resolve(
+      `@tesseract.js-data/${language}/4.0.0_best_int/${name}`,
+    );
+    await copyFile(data, path.join(folder, name));
+  }
+  return folder;
+}
+
 /** The languages that served a page come first for the next one: a scan rarely changes them. */
-function recognizerWith(worker: Worker, pageMode: PSM) {
+function recognizerWith(worker: Worker, { AUTO, SPARSE_TEXT }: typeof PSM) {
   let loaded = LATIN_FIRST;
   let preferred = LATIN_FIRST;
-  return async (picture: Buffer, dotsPerInch: number): Promise<Page | null> => {
-    const readAs = async (languages: string[]): Promise<Page> => {
+  return async (picture: Buffer, dotsPerInch: number): Promise<ReadPage | null> => {
+    const readAs = async (languages: string[], tilt?: number): Promise<ReadPage> => {
       if (languages !== loaded) await worker.reinitialize(languages.join("+"));
       loaded = languages;
       // Told nothing, it guesses, and takes ruled tables and chats for drawings.
-      await worker.setParameters({ tessedit_pageseg_mode: pageMode, user_defined_dpi: `${dotsPerInch}` });
+      await worker.setParameters({ tessedit_pageseg_mode: AUTO, user_defined_dpi: `${dotsPerInch}` });
       // A paper that lies askew in a photo would lose whole lines, and nothing would tell of them.
-      return (await worker.recognize(picture, { rotateAuto: true }, { text: true, blocks: true })).data;
+      const turn = tilt === undefined ? { rotateAuto: true } : { rotateRadians: tilt };
+      const { data } = await worker.recognize(picture, turn, { blocks: true, imageColor: true });
+      const lines = linesOf(data);
+      // The layout analysis passes over columns of figures, and over whole receipts.
+      await worker.setParameters({ tessedit_pageseg_mode: SPARSE_TEXT });
+      const remainder = await withoutText(data.imageColor ?? "", lines.flatMap(piecesOfLine));
+      const passedOver = linesOf((await worker.recognize(remainder, {}, { blocks: true })).data);
+      const found = data.rotateRadians ?? 0;
+      const all = [...lines, ...passedOver];
+      const isCrossed = rangeOf(tiltsOf(all, LONG_LINE)) > MAX_TILT_RANGE;
+      // It finds the tilt of a page only by lines that the layout analysis has seen.
+      const tilts = tiltsOf(all, SHORT_LINE);
+      const missed = rangeOf(tilts) > MAX_TILT_RANGE ? 0 : (tilts[Math.floor(tilts.length / 2)] ?? 0);
+      if (tilt === undefined && Math.abs(missed) > LEAST_TILT) return readAs(languages, found + missed);
+      return {
+        lines: withPassedOver(lines, passedOver),
+        confidence: meanConfidence(all),
+        rotateRadians: found,
+        isCrossed,
+      };
     };
     let best = await readAs(preferred);
     for (const languages of [LATIN_FIRST, ARABIC].filter((one) => one !== preferred)) {
@@ -103,14 +182,14 @@ function recognizerWith(worker: Worker, pageMode: PSM) {
       best = page;
       preferred = languages;
     }
-    if (preferred === LATIN_FIRST && isMostlyChinese(best.text)) {
+    if (preferred === LATIN_FIRST && isMostlyChinese(best.lines.map(lineText).join())) {
       const page = await readAs(CHINESE_FIRST);
       if (page.confidence >= LEAST_CONFIDENCE) {
         best = page;
         preferred = CHINESE_FIRST;
       }
     }
-    return best.text.trim() && best.confidence < LEAST_CONFIDENCE ? null : best;
+    return best.confidence < LEAST_CONFIDENCE ? null : best;
   };
 }
 
@@ -121,22 +200,138 @@ function isMostlyChinese(text: string): boolean {
 
 const cleaned = (text: string): string => text.replace(BLANK_IN_CHINESE, "").trim();
 
-/** The lines, and what stands in columns once more as a table: a line alone does not show which cell is empty. */
-function textOf({ text, blocks }: Page): string {
-  const lines = (blocks ?? []).flatMap(({ paragraphs }) =>
-    paragraphs.flatMap((paragraph) => paragraph.lines),
+const lineText = ({ words }: TextLine): string => words.map(({ text }) => text).join(" ");
+
+const lettersIn = (text: string): number => text.match(/[\p{L}\p{N}]/gu)?.length ?? 0;
+
+/** Of each letter and digit, since rules and specks are taken for short words. */
+function meanConfidence(lines: readonly TextLine[]): number {
+  const counts = lines.flatMap(({ words }) =>
+    words.map(({ text, confidence }) => ({ confidence, letters: lettersIn(text) })),
   );
-  const tables = findTables(lines.flatMap(cellsOfLine));
-  return joinParts([cleaned(text).replace(/\n\s*\n/g, "\n"), ...tables.map(markdownTable)]);
+  const all = counts.reduce((sum, { letters }) => sum + letters, 0);
+  return all === 0 ? 100 : counts.reduce((sum, one) => sum + one.letters * one.confidence, 0) / all;
+}
+
+/** Of the longer lines that were read with certainty, from the least. Above 0 where a line rises. */
+const tiltsOf = (lines: readonly Line[], leastLength: number): number[] =>
+  lines
+    .filter(({ bbox }) => bbox.x1 - bbox.x0 > leastLength * (bbox.y1 - bbox.y0))
+    .filter(({ words }) => words.every(({ confidence }) => confidence >= LEAST_CONFIDENCE))
+    .map(({ baseline: { x0, y0, x1, y1 } }) => Math.atan2(y0 - y1, x1 - x0))
+    .sort((one, other) => one - other);
+
+const rangeOf = (sorted: readonly number[]): number => (sorted.at(-1) ?? 0) - (sorted[0] ?? 0);
+
+const linesOf = ({ blocks }: Page): Line[] =>
+  (blocks ?? []).flatMap(({ paragraphs }) => paragraphs.flatMap(({ lines }) => lines));
+
+/** Words that stand near each other are one: their edges are not exact, and the rest of a letter reads as another. */
+function piecesOfLine({ words }: TextLine): Bbox[] {
+  const pieces: Bbox[] = [];
+  for (const { bbox } of words.toSorted((one, other) => one.bbox.x0 - other.bbox.x0)) {
+    const last = pieces.at(-1);
+    if (!last || bbox.x0 - last.x1 > bbox.y1 - bbox.y0) pieces.push(bbox);
+    else pieces[pieces.length - 1] = around(last, bbox);
+  }
+  return pieces;
+}
+
+const around = (one: Bbox, other: Bbox): Bbox => ({
+  x0: Math.min(one.x0, other.x0),
+  y0: Math.min(one.y0, other.y0),
+  x1: Math.max(one.x1, other.x1),
+  y1: Math.max(one.y1, other.y1),
+});
+
+/** The picture with the paper's colour where the pieces stand. */
+async function withoutText(dataUrl: string, pieces: readonly Bbox[]): Promise<Buffer> {
+  const { default: sharp } = await import("sharp");
+  const drawn = sharp(Buffer.from(dataUrl.slice(dataUrl.indexOf(",") + 1), "base64")).removeAlpha();
+  const { data, info } = await drawn.raw().toBuffer({ resolveWithObject: true });
+  const { width, height, channels } = info;
+  for (const { x0, y0, x1, y1 } of pieces) {
+    const rim = Math.round((y1 - y0) / 5);
+    const [left, right] = [Math.max(0, x0 - rim), Math.min(width, x1 + rim)];
+    for (let y = Math.max(0, y0 - rim); y < Math.min(height, y1 + rim); y++) {
+      const from = (y * width + left) * channels;
+      const to = (y * width + right) * channels;
+      for (let at = from + channels; at < to; at++) data[at] = data[at - channels] ?? 0;
+    }
+  }
+  return sharp(data, { raw: info }).png().toBuffer();
+}
+
+/** Adds to the lines, or between them, what was read on a second look, where a rule or a speck may look like a letter. */
+function withPassedOver(lines: readonly TextLine[], passedOver: readonly TextLine[]): TextLine[] {
+  const result = [...lines];
+  for (const { words: all, bbox } of passedOver) {
+    const words = all.filter(({ text, confidence }) =>
+      (confidence < LEAST_CONFIDENCE ? /\p{N}.*\p{N}/u : /[\p{L}\p{N}]/u).test(text),
+    );
+    if (words.length === 0) continue;
+    const piece = { words, bbox };
+    const distance = ({ bbox: { x0, x1 } }: TextLine) => Math.max(x0 - bbox.x1, bbox.x0 - x1);
+    const [beside] = result
+      .filter((line) => isBeside(line.bbox, bbox))
+      .toSorted((one, other) => distance(one) - distance(other));
+    if (beside) result[result.indexOf(beside)] = joinedLine(beside, piece);
+    else {
+      const below = result.findIndex((line) => line.bbox.y0 >= bbox.y1 && overlap(line.bbox, bbox));
+      result.splice(below < 0 ? result.length : below, 0, piece);
+    }
+  }
+  return result;
+}
+
+const overlap = (one: Bbox, other: Bbox): boolean => one.x0 < other.x1 && other.x0 < one.x1;
+
+/** By their middles: a figure that only touches the next row must not join it. */
+const isBeside = (one: Bbox, other: Bbox): boolean =>
+  Math.abs(one.y0 + one.y1 - other.y0 - other.y1) < Math.min(one.y1 - one.y0, other.y1 - other.y0);
+
+function joinedLine(line: TextLine, piece: TextLine): TextLine {
+  const isLeft = piece.bbox.x0 < line.bbox.x0;
+  const parts = isLeft === isMostlyArabic(lineText(line)) ? [line, piece] : [piece, line];
+  return {
+    words: parts.flatMap(({ words }) => words),
+    // Its height stays, or it would reach into the rows around it.
+    bbox: { ...around(line.bbox, piece.bbox), y0: line.bbox.y0, y1: line.bbox.y1 },
+  };
+}
+
+/**
+ * The lines, and what stands in columns once more as a table: a line alone does not show which cell is empty.
+ *
+ * Digits as in ١٢ are taken for others or for Latin letters, with a high confidence.
+ */
+function textOf({ lines, isCrossed }: ReadPage): string {
+  const text = lines.map(lineText).join();
+  const isWestern = lines.some(({ words }) =>
+    words.some((word) => /\d/.test(word.text) && word.confidence >= CLEAR_CONFIDENCE),
+  );
+  const isArabicIndic = isMostlyArabic(text) && (/[٠-٩]/.test(text) || !isWestern);
+  const isUnsure = ({ text, confidence }: Word) =>
+    isArabicIndic ? /[\p{N}\p{sc=Latin}]/u.test(text) : /\p{N}/u.test(text) && confidence < LEAST_CONFIDENCE;
+  const sure = lines.map(({ words, bbox }) => ({
+    words: words.map((word) => (isUnsure(word) ? { ...word, text: UNREAD_FIGURE } : word)),
+    bbox,
+  }));
+  const tables = findTables(sure.flatMap(cellsOfLine));
+  return joinParts([
+    isCrossed ? CROSSED_NOTE : "",
+    cleaned(sure.map(lineText).join("\n")),
+    ...tables.map(inReadingOrder).map(markdownTable),
+  ]);
 }
 
 /** It reads a page that lies askew after it has turned it, so the places are turned back. */
-async function wordsOf({ blocks, rotateRadians }: Page, picture: Buffer): Promise<PlacedWord[]> {
+async function wordsOf({ lines, rotateRadians }: ReadPage, picture: Buffer): Promise<PlacedWord[]> {
   const { default: sharp } = await import("sharp");
   const { width = 0, height = 0 } = await sharp(picture).metadata();
-  const [sine, cosine] = [Math.sin(rotateRadians ?? 0), Math.cos(rotateRadians ?? 0)];
-  return (blocks ?? [])
-    .flatMap(({ paragraphs }) => paragraphs.flatMap(({ lines }) => lines.flatMap(({ words }) => words)))
+  const [sine, cosine] = [Math.sin(rotateRadians), Math.cos(rotateRadians)];
+  return lines
+    .flatMap(({ words }) => words)
     .map(({ text, confidence, bbox: { x0, x1, y0, y1 } }) => {
       const corners = [x0, x1].flatMap((x) => [y0, y1].map((y) => [x - width / 2, y - height / 2] as const));
       const xs = corners.map(([x, y]) => x * cosine + y * sine + width / 2);
@@ -148,7 +343,7 @@ async function wordsOf({ blocks, rotateRadians }: Page, picture: Buffer): Promis
     });
 }
 
-function cellsOfLine({ words, bbox }: Line): PlacedText[] {
+function cellsOfLine({ words, bbox }: TextLine): PlacedText[] {
   const cells: PlacedText[] = [];
   for (const word of words) {
     const cell: PlacedText = {
@@ -162,18 +357,22 @@ function cellsOfLine({ words, bbox }: Line): PlacedText[] {
     };
     const last = cells.at(-1);
     if (!last || gapBetween(cell, last) > CELL_GAP) cells.push(cell);
-    else cells[cells.length - 1] = { ...last, text: cleaned(`${last.text} ${word.text}`), right: cell.right };
+    else {
+      const both = joined(last, cell, " ");
+      cells[cells.length - 1] = { ...both, text: cleaned(both.text) };
+    }
   }
   return cells;
 }
 
 /** Of each picture for which there is time. */
 export async function* placeWords(files: readonly string[], dotsPerInch: number) {
-  const recognizer = await startRecognizer();
-  for (const file of files)
-    if (process.uptime() < LAST_WORDS_SECONDS)
-      yield await recognizer.placeWords(await readFile(file), dotsPerInch);
-  await recognizer.close();
+  const placed = sideBySide(files, MAX_RECOGNIZERS, async (file) => {
+    if (process.uptime() >= LAST_WORDS_SECONDS) return undefined;
+    const picture = await readFile(file);
+    return await withRecognizer((recognizer) => recognizer.placeWords(picture, dotsPerInch));
+  });
+  for await (const words of placed) if (words !== undefined) yield words;
 }
 
 /** A fax or a scan that was saved as TIFF may have many pages. */
@@ -190,23 +389,22 @@ export async function readImage(filePath: string): Promise<Reading> {
     fit: "inside",
     withoutEnlargement: true,
   } as const;
-  const recognizer = await startRecognizer();
   const texts: string[] = [];
   const unread: number[] = [];
-  try {
-    for (let page = 0; page < count; page++) {
-      const drawn = () =>
-        sharp(bytes, { page }).rotate().resize(limits).flatten({ background: "#ffffff" }).png().toBuffer();
-      const isLate = process.uptime() > LAST_START_SECONDS;
-      const text = isLate ? null : await recognizer.read(isBitmap ? bytes : await drawn(), SCREEN_DPI);
-      if (text === null) unread.push(page + 1);
-      if (text) texts.push(count > 1 ? `## Page ${page + 1}\n\n${text}` : text);
-    }
-  } finally {
-    await recognizer.close();
+  for (let page = 0; page < count; page++) {
+    const drawn = () =>
+      sharp(bytes, { page }).rotate().resize(limits).flatten({ background: "#ffffff" }).png().toBuffer();
+    const isLate = process.uptime() > LAST_START_SECONDS;
+    const text = isLate
+      ? null
+      : await withRecognizer(async (recognizer) =>
+          recognizer.read(isBitmap ? bytes : await drawn(), USUAL_DPI),
+        );
+    if (text === null) unread.push(page + 1);
+    if (text) texts.push(count > 1 ? `## Page ${page + 1}\n\n${text}` : text);
   }
   return {
-    text: texts.length > 0 ? joinParts([RECOGNISED_NOTE, ...texts]) : "",
+    text: texts.length > 0 ? withRecognisedNote(joinParts(texts)) : "",
     unread: unread.length === 0 ? "" : count > 1 ? pagesText(unread) : "picture",
   };
 }

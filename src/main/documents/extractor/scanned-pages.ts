@@ -1,13 +1,11 @@
-import { availableParallelism } from "node:os";
 import { AnnotationMode, type PDFDocumentProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { joinParts } from "./markdown.ts";
 import type { PlacedText } from "./placed-text.ts";
-import { LAST_START_SECONDS, MAX_EDGE_PIXELS, pagesText, RECOGNISED_NOTE } from "./reading.ts";
-import { type Recognizer, startRecognizer } from "./recognition.ts";
+import { LAST_START_SECONDS, MAX_EDGE_PIXELS, pagesText, withRecognisedNote } from "./reading.ts";
+import { MAX_RECOGNIZERS, withRecognizer } from "./recognition.ts";
 
 /** At two thirds of it, the recogniser passes over whole tables in small print, and takes hardly less time. */
 const SCALE = 3;
-const MAX_RECOGNIZERS = 4;
 const POINTS_PER_INCH = 72;
 const UNREAD_PAGE =
   "[This page is a picture whose characters could not be recognised with certainty. Its content is not known: look at the page itself.]";
@@ -39,21 +37,19 @@ export async function withScannedPages(
   const waiting = [...scanned];
   const unsure: number[] = [];
   const work = async () => {
-    let recognizer: Recognizer | undefined;
     while (process.uptime() < LAST_START_SECONDS) {
       const page = waiting.shift();
       if (!page) break;
       const drawn = await drawPicture(document, page);
       if (!drawn) continue;
-      recognizer ??= await startRecognizer();
-      const recognized = await recognizer.read(drawn.picture, drawn.dotsPerInch);
+      const { picture, dotsPerInch } = drawn;
+      const recognized = await withRecognizer((recognizer) => recognizer.read(picture, dotsPerInch));
       if (recognized === null) unsure.push(page.position + 1);
-      const note = recognized === null ? UNREAD_PAGE : recognized && RECOGNISED_NOTE;
-      texts[page.position] = joinParts([texts[page.position] ?? "", note, recognized ?? ""]);
+      const read = recognized === null ? UNREAD_PAGE : recognized && withRecognisedNote(recognized);
+      texts[page.position] = joinParts([texts[page.position] ?? "", read]);
     }
-    await recognizer?.close();
   };
-  const workers = Math.min(MAX_RECOGNIZERS, Math.ceil(availableParallelism() / 2), scanned.length);
+  const workers = Math.min(MAX_RECOGNIZERS, scanned.length);
   await Promise.all(Array.from({ length: workers }, work));
   const late = waiting.map(({ position }) => position + 1);
   const firstLate = waiting[0]?.position;
