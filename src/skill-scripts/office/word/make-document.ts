@@ -78,11 +78,14 @@ export const makeWordDocument = officeCommand(
 
 async function packed(manuscript: Manuscript, name: string): Promise<Buffer> {
   const content = await Packer.toBuffer(documentOf(manuscript));
-  if (!manuscript.contents || directionOf(manuscript.text) === "ltr") return content;
-  // The library's styles for a table of contents all run from the left.
+  const { contents, columns, text } = manuscript;
+  if (!(contents || columns > 1) || directionOf(text) === "ltr") return content;
+  // The library's columns and its styles for a table of contents all run from the left.
   const file = await OfficePackage.open(content, name);
   const styles = await file.text("word/styles.xml");
   file.write("word/styles.xml", styles.replace(/w:styleId="TOC\d".*?<w:pPr>/gs, "$&<w:bidi/>"));
+  const body = await file.text("word/document.xml");
+  file.write("word/document.xml", body.replace(/<w:docGrid [^>]*>(?=<\/w:sectPr>)/g, "<w:bidi/>$&"));
   return file.save();
 }
 
