@@ -7,6 +7,10 @@ import { refusal } from "./office-call.ts";
 const MAX_EDGE_PIXELS = 2400;
 /** Drawn larger than it is shown, so that its lines stay sharp on paper. */
 const SVG_SCALE = 192 / 72;
+const TEXT_DPI = 288;
+
+/** Loaded for the first picture, and by `require`, which alone looks in `NODE_PATH`. */
+const sharp = (): typeof import("sharp").default => createRequire(import.meta.url)("sharp");
 
 export interface Picture {
   readonly type: "png" | "jpg";
@@ -24,16 +28,31 @@ export async function loadPicture(name: string, source: string, cwd: string): Pr
     .flatMap((each) => [path.dirname(source), cwd].map((folder) => path.resolve(folder, each)))
     .find(existsSync);
   if (!file) throw refusal("NOT_FOUND", `There is no picture ${name}. It must be a file on this machine.`);
-  // Loaded for the first picture, and by `require`, which alone looks in `NODE_PATH`.
-  const sharp: typeof import("sharp").default = createRequire(import.meta.url)("sharp");
   const type = /\.jpe?g$/i.test(file) ? "jpg" : "png";
-  const { data, info } = await sharp(file, { density: 72 * SVG_SCALE })
+  const { data, info } = await sharp()(file, { density: 72 * SVG_SCALE })
     .rotate()
     .resize(MAX_EDGE_PIXELS, MAX_EDGE_PIXELS, { fit: "inside", withoutEnlargement: true })
     .toFormat(type === "jpg" ? "jpeg" : "png")
     .toBuffer({ resolveWithObject: true });
   const scale = /\.svg$/i.test(file) ? SVG_SCALE : 1;
   return { type, data, width: info.width / scale, height: info.height / scale };
+}
+
+/** A line in any script, also one whose letters join. `size` is in points, and the colour is as in `B5524B`. */
+export async function pictureOfText(text: string, size: number, colour: string): Promise<Picture> {
+  const escaped = text.replace(/[&<>]/g, (sign) => `&#${sign.charCodeAt(0)};`);
+  const { data, info } = await sharp()({
+    text: {
+      text: `<span foreground="#${colour}">${escaped}</span>`,
+      font: `Sans ${size}`,
+      dpi: TEXT_DPI,
+      rgba: true,
+    },
+  })
+    .png()
+    .toBuffer({ resolveWithObject: true });
+  const scale = TEXT_DPI / 72;
+  return { type: "png", data, width: info.width / scale, height: info.height / scale };
 }
 
 /** The largest size inside a box that keeps the picture's proportions. */

@@ -1,5 +1,6 @@
 import { degrees, PDFDocument, type PDFPage } from "pdf-lib";
 import * as z from "zod";
+import { hasReversedLetter } from "../look.ts";
 import {
   type OfficeCall,
   officeCommand,
@@ -8,10 +9,10 @@ import {
   refusal,
   writeOutput,
 } from "../office-call.ts";
-import { loadPicture, type Picture } from "../picture.ts";
+import { loadPicture, type Picture, pictureOfText } from "../picture.ts";
 import { blacken } from "./blackened-pdf.ts";
 import type { Drawing } from "./drawing.ts";
-import { embedOverlays, loadPdf } from "./existing-pdf.ts";
+import { embedOverlays, loadPdf, type Overlay } from "./existing-pdf.ts";
 import { shrink } from "./smaller-pdf.ts";
 
 const place = {
@@ -37,6 +38,9 @@ const pictureStampSchema = z.strictObject({
   image: z.string().min(1),
   width: z.number().positive().default(120),
 });
+
+type TextStamp = z.infer<typeof textStampSchema>;
+type PictureStamp = Omit<z.infer<typeof pictureStampSchema>, "image"> & { readonly picture: Picture };
 
 const FORMS = [
   "merge A.pdf B.pdf ... OUTPUT.pdf",
@@ -98,21 +102,23 @@ async function stamp(call: OfficeCall) {
   );
   const count = pdf.getPageCount();
   const offPage = new Set<number>();
-  const overlays = pdf.getPages().flatMap((page, index) => {
-    const own = stamps.filter(({ pages }) => !pages || pageNumbers(pages, count).includes(index + 1));
+  const overlays: (Overlay & { page: PDFPage; placing: ReturnType<typeof shownFrameOf>["placing"] })[] = [];
+  for (const [index, page] of pdf.getPages().entries()) {
+    const own: (TextStamp | PictureStamp)[] = [];
+    for (const one of stamps) {
+      if (one.pages && !pageNumbers(one.pages, count).includes(index + 1)) continue;
+      const withNumber = (text: string) =>
+        text.replaceAll("{page}", `${index + 1}`).replaceAll("{pages}", `${count}`);
+      own.push("text" in one ? await withJoinedLetters({ ...one, text: withNumber(one.text) }) : one);
+    }
     const { size, placing } = shownFrameOf(page);
     const draw = (drawing: Drawing) => {
-      for (const one of own) {
-        const text =
-          "text" in one && one.text.replaceAll("{page}", `${index + 1}`).replaceAll("{pages}", `${count}`);
-        const isOnPage =
-          "text" in one ? drawText(drawing, { ...one, text: text || "" }) : drawPicture(drawing, one);
-        if (!isOnPage) offPage.add(index + 1);
-      }
+      for (const one of own)
+        if (!("text" in one ? drawText(drawing, one) : drawPicture(drawing, one))) offPage.add(index + 1);
     };
     const text = own.map((one) => ("text" in one ? one.text : "")).join("");
-    return own.length ? { ...size, text, draw, page, placing } : [];
-  });
+    if (own.length) overlays.push({ ...size, text, draw, page, placing });
+  }
   const embedded = await embedOverlays(pdf, overlays, call.env);
   if (offPage.size)
     throw refusal(
@@ -140,8 +146,16 @@ function shownFrameOf(page: PDFPage) {
   };
 }
 
+/** As a picture, since the library that draws neither turns nor joins Arabic letters. */
+async function withJoinedLetters(stamp: TextStamp): Promise<TextStamp | PictureStamp> {
+  if (!hasReversedLetter(stamp.text)) return stamp;
+  const { text, size, color, ...placed } = stamp;
+  const picture = await pictureOfText(text, size, color);
+  return { ...placed, picture, width: picture.width };
+}
+
 /** Answers whether it is on the page. */
-function drawText(drawing: Drawing, stamp: z.infer<typeof textStampSchema>): boolean {
+function drawText(drawing: Drawing, stamp: TextStamp): boolean {
   const { text, size, color, opacity } = stamp;
   drawing.save().fontSize(size).fillColor(`#${color}`, opacity);
   const box = { width: drawing.widthOfString(text), height: drawing.currentLineHeight() };
@@ -150,10 +164,7 @@ function drawText(drawing: Drawing, stamp: z.infer<typeof textStampSchema>): boo
   return isOnPage;
 }
 
-function drawPicture(
-  drawing: Drawing,
-  stamp: z.infer<typeof pictureStampSchema> & { readonly picture: Picture },
-): boolean {
+function drawPicture(drawing: Drawing, stamp: PictureStamp): boolean {
   const { picture, width, opacity } = stamp;
   drawing.save().opacity(opacity);
   const { left, top, isOnPage } = turnAround(drawing, stamp, {
