@@ -456,7 +456,10 @@ test("a text in columns keeps its title above them, and its tables within one, b
   const { run, part } = desk({
     "a.md": "---\ntitle: Test\ncolumns: 2\n---\n\n1. Solve.\n\n| No. | Answer |\n|---|---|\n| 1 | 5 |",
     "b.md": "Old text",
+    "ar.md": "---\ncolumns: 2\n---\nاختبار الرياضيات",
   });
+  await run(makeWordDocument, "ar.md ar.docx");
+  expect(await part("ar.docx", "word/document.xml")).toMatch(/<w:cols .*<w:bidi\/>.{0,40}<\/w:sectPr>/s);
   await run(makeWordDocument, "a.md a.docx");
   const [title = "", text = ""] = (await part("a.docx", "word/document.xml")).split("</w:sectPr>");
   expect([wordsOf(title), title.includes("<w:cols")]).toEqual([expect.stringMatching(/^Test\|*$/), false]);
@@ -760,6 +763,16 @@ test("a page number that is counted from the corner stands on pages of any size,
   });
   await run(editPdf, "stamp c.pdf corner.json d.pdf");
   expect(await pages("d.pdf")).toEqual(["Plan 1 / 1 No. 1", "Map No. 2"]);
+});
+
+test("an Arabic stamp, whose letters join, is drawn as a picture", async () => {
+  const { run, at } = desk({
+    "a.md": "Invoice",
+    "paid.json": [{ text: "مدفوعة", size: 60, color: "CC0000" }],
+  });
+  await run(makePdf, "a.md a.pdf");
+  expect(await run(editPdf, "stamp a.pdf paid.json b.pdf")).toMatchObject({ ok: true });
+  expect(readFileSync(at("b.pdf"), "latin1")).toMatch(/\/Subtype ?\/Image/);
 });
 
 test("what is blackened in a PDF leaves no trace, nor tells how wide its letters were", async () => {
@@ -1352,10 +1365,22 @@ describe("a template", () => {
       ...[1, 2].map(() => [jobs[1], cell(""), cell(""), cell("")]),
       [cell("Phone"), cell(""), cell("Signed"), cell("<w:sym/>")],
     ].map((cells) => `<w:tr>${cells.join("")}</w:tr>`);
-    const xml = `<w:document xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"><w:body><w:tbl>${rows.join("")}</w:tbl></w:body></w:document>`;
+    const box = `<w:p><w:r><w:t>Why (200 words)</w:t></w:r></w:p><w:p/><w:tbl><w:tr>${cell("")}</w:tr></w:tbl>`;
+    const line =
+      '<w:p><w:r><w:rPr><w:u w:val="single"/></w:rPr><w:t xml:space="preserve">    </w:t></w:r></w:p>';
+    const written = `<w:p><w:r><w:t>Remarks:</w:t></w:r></w:p>${line}${line}`;
+    const xml = `<w:document xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"><w:body><w:tbl>${rows.join("")}</w:tbl>${box}${written}</w:body></w:document>`;
     const zip = new JSZip().file("[Content_Types].xml", "<Types/>").file("word/document.xml", xml);
     const places = ["Name", "Born", "Address", "Jobs From", "Jobs To", "Jobs Firm"];
-    places.push("Jobs From 2", "Jobs To 2", "Jobs Firm 2", "Phone");
+    places.push(
+      "Jobs From 2",
+      "Jobs To 2",
+      "Jobs Firm 2",
+      "Phone",
+      "Why (200 words)",
+      "Remarks:",
+      "Remarks: 2",
+    );
     const { run, part } = desk({
       "t.docx": await zip.generateAsync({ type: "uint8array" }),
       "d.json": Object.fromEntries(places.map((place, index) => [place, index ? `${index}` : ""])),
@@ -1363,7 +1388,9 @@ describe("a template", () => {
     expect((await run(fillTemplate, "t.docx")).places).toEqual(places);
     await run(fillTemplate, "t.docx d.json o.docx");
     const made = await part("o.docx", "word/document.xml");
-    expect(wordsOf(made)).toBe("Name||Born|1|Address|2|Jobs|From|To|Firm||3|4|5||6|7|8|Phone|9|Signed||");
+    expect(wordsOf(made)).toBe(
+      "Name||Born|1|Address|2|Jobs|From|To|Firm||3|4|5||6|7|8|Phone|9|Signed||Why (200 words)|10|Remarks:|11    |12    |",
+    );
     expect(made).toContain('<w:r><w:rPr><w:b/></w:rPr><w:t xml:space="preserve">9</w:t></w:r>');
   });
 

@@ -1,7 +1,8 @@
-/* A form to print has no marks: what is to be filled in are the empty cells of its tables. */
+/* A form to print has no marks: what is to be filled in are the empty cells of its tables, and lines to write on. */
 import type { Document, Element } from "@xmldom/xmldom";
 import { firstUnits } from "../../../shared/values/index.ts";
 import { elementLike, elementsIn, remove } from "../office-package.ts";
+import { nearest, piecesOf, textOfParagraph } from "./paragraphs.ts";
 
 const MAX_NAME_CHARS = 60;
 const LEAST_HALF_POINTS = 12;
@@ -19,12 +20,17 @@ interface Cell {
 
 /**
  * Makes each a `{{name}}`, by the label to its left. Where several stand side by side, or none has a label, the head of
- * the column belongs to the name.
+ * the column belongs to the name. A box of one cell and a line to write on have the name of the text above them.
  */
 export function openEmptyCells(parts: readonly Document[]): void {
   const counts = new Map<string, number>();
+  const placeFor = (name: string) => {
+    const count = (counts.get(name) ?? 0) + 1;
+    counts.set(name, count);
+    return `{{${count > 1 ? `${name} ${count}` : name}}}`;
+  };
   for (const table of parts.flatMap((part) => elementsIn(part, "tbl"))) {
-    const heads = new Map<number, string>();
+    const heads = new Map([[0, elementsIn(table, "tc").length === 1 ? lineAbove(table) : ""]]);
     for (const row of childrenOf(table, "tr")) {
       const cells = cellsOf(row, heads);
       for (const [index, { element, column, isFree }] of cells.entries()) {
@@ -32,14 +38,36 @@ export function openEmptyCells(parts: readonly Document[]): void {
         const isAlone = cells[index - 1]?.text && !cells[index + 1]?.isFree;
         const head = isAlone ? "" : (heads.get(column) ?? "");
         const name = firstUnits([label, head].filter(Boolean).join(" "), MAX_NAME_CHARS).trim();
-        if (!isFree || !name) continue;
-        const count = (counts.get(name) ?? 0) + 1;
-        counts.set(name, count);
-        write(element, `{{${count > 1 ? `${name} ${count}` : name}}}`);
+        if (isFree && name) write(element, placeFor(name));
       }
       for (const { column, text } of cells) if (text) heads.set(column, text);
     }
   }
+  for (const part of parts) {
+    let name = "";
+    for (const paragraph of elementsIn(part, "p").filter((one) => !nearest(one, ["tbl"]))) {
+      const text = textOfParagraph(paragraph);
+      const [line] = piecesOf(paragraph).filter(isUnderlined);
+      if (text.trim()) name = firstUnits(plainName(text), MAX_NAME_CHARS).trim();
+      // The blanks stay, as the rest of the line.
+      else if (line && name) line.textContent = placeFor(name) + line.textContent;
+    }
+  }
+}
+
+const plainName = (text: string): string => text.replace(/[{}\s]+/g, " ").trim();
+
+function isUnderlined(piece: Element): boolean {
+  const [underline] = elementsIn(nearest(piece, ["r"]) ?? piece, "u");
+  return Boolean(underline) && underline?.getAttribute("w:val") !== "none";
+}
+
+function lineAbove(table: Element): string {
+  for (let above = table.previousSibling; above && above.localName !== "tbl"; above = above.previousSibling) {
+    const words = above.localName === "p" ? textOfParagraph(above as Element).trim() : "";
+    if (words) return plainName(words);
+  }
+  return "";
 }
 
 const childrenOf = (parent: Element, name: string): Element[] =>
@@ -51,8 +79,7 @@ function cellsOf(row: Element, heads: ReadonlyMap<number, string>): Cell[] {
     const [merge] = elementsIn(element, "vMerge");
     const reachesDown = merge && merge.getAttribute("w:val") !== "restart";
     const own = elementsIn(element, "t").map((piece) => piece.textContent);
-    const words = own.join("").replace(/[{}\s]+/g, " ");
-    const text = reachesDown ? (heads.get(column) ?? "") : words.trim();
+    const text = reachesDown ? (heads.get(column) ?? "") : plainName(own.join(""));
     const isFree = !text && !reachesDown && !OTHER_CONTENT.some((name) => elementsIn(element, name).length);
     const cell = { element, column, text, isFree };
     column += Number(elementsIn(element, "gridSpan")[0]?.getAttribute("w:val")) || 1;
