@@ -227,6 +227,26 @@ test("what a background job has cost is told in the answer about it", async () =
   expect(JSON.parse(toolAnswers()[0] ?? "").lostFiles).toContain('any more: "letter.txt". ');
 });
 
+test("the model sees a key in a file when the user agrees, and until then only its name", async () => {
+  const key = "8f2b7c91e4a05d3367bf1c2a90de4f58";
+  const file = path.join(workspace, ".env");
+  writeFileSync(file, `WEATHER_KEY=${key}\nZONE=Europe/Berlin\n`);
+  const program = `node -e 'console.log(fs.readFileSync(".env", "utf8").length)'`;
+  for (const [button, expected] of [
+    ["Refuse", /WEATHER_KEY=\[.*\]\n.*ZONE=Europe\/Berlin/],
+    ["Allow once", new RegExp(`WEATHER_KEY=${key}`)],
+  ] as const) {
+    gateway.reply([read(file), bash("cat .env"), bash(program)], "I have looked.");
+    await app.say("Why is no time zone set?");
+    await card().getByText("WEATHER_KEY").waitFor();
+    expect(JSON.stringify(gateway.requests)).not.toContain(key);
+    await press(button);
+    await answeredWith("I have looked.");
+    const shown = expect.stringMatching(expected);
+    expect(toolAnswers()).toEqual([shown, shown, expect.stringMatching(/^64\s*$/)]);
+  }
+});
+
 test("a file that is too large for a version is changed once the user has agreed, and not before", async () => {
   const film = path.join(workspace, "film.mp4");
   writeFileSync(film, "");

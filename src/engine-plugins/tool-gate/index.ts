@@ -1,6 +1,8 @@
 import path from "node:path";
 import type { Plugin } from "@opencode-ai/plugin";
+import { isFileUrl } from "../../shared/addresses/index.ts";
 import {
+  BROWSER_ARGUMENT,
   type CommandLaunch,
   type EndedCall,
   type GatedCall,
@@ -9,6 +11,7 @@ import {
   LAUNCH_ARGUMENT,
   LAUNCH_VARIABLE,
   launchScript,
+  OFFLINE_BROWSER,
   refusalText,
   type ShownJob,
   TOOL_GATE_VARIABLE,
@@ -27,8 +30,9 @@ import {
 import { failOpen } from "../fail-open.ts";
 import { RecentlyUsed } from "../recently-used.ts";
 import { addMember, appendNote, resultText } from "../tool-result.ts";
-import { addressesIn, unnamedAddresses } from "./named-addresses.ts";
+import { addressesIn, shownPage, unnamedAddresses } from "./named-addresses.ts";
 import { withReason } from "./reason-parameter.ts";
+import { SecretQuestions } from "./secret-questions.ts";
 import { TempFiles } from "./temp-files.ts";
 import { commandShells, notePiece } from "./whole-output.ts";
 
@@ -85,7 +89,9 @@ export const ToolGatePlugin: Plugin = async ({ directory }, options) => {
   const conversations = new RecentlyUsed<{ messages: Parameters<typeof unnamedAddresses>[1] }>(50, () => ({
     messages: [],
   }));
-  const children = new Set<string>();
+  /** The session that started each sub-agent's. */
+  const parents = new Map<string, string>();
+  const secrets = new SecretQuestions();
   const webCalls = new Set<string>();
   /** By engine session. */
   const pages = new RecentlyUsed(50, () => ({ address: "" }));
@@ -95,6 +101,22 @@ export const ToolGatePlugin: Plugin = async ({ directory }, options) => {
     // The engine has one rule for all tools that change a file.
     const name = isFileWritingTool(tool) ? "edit" : tool;
     return rules.findLast(([pattern]) => matchesRule(name, pattern))?.[1] === "ask";
+  }
+
+  /** What is known to an assistant is known to its helpers. */
+  const conversationOf = (sessionID: string): string => {
+    const parent = parents.get(sessionID);
+    return parent ? conversationOf(parent) : sessionID;
+  };
+
+  async function putToHost(
+    call: Omit<GatedCall, "directory" | "page" | "madeTempFiles">,
+  ): Promise<GateVerdict> {
+    const { sessionID } = call;
+    const stop = new AbortController();
+    waiting.set(stop, sessionID);
+    const gated = { ...call, directory, page: pages.use(sessionID).address, madeTempFiles: tempFiles.made };
+    return askHost(gated, stop.signal).finally(() => waiting.delete(stop));
   }
 
   function endCommand(callID: string): void {
@@ -117,8 +139,9 @@ export const ToolGatePlugin: Plugin = async ({ directory }, options) => {
     async event({ event }) {
       if (event.type === "message.part.updated") notePiece(event.properties.part);
       if (event.type === "session.created" && event.properties.info.parentID)
-        children.add(event.properties.info.id);
+        parents.set(event.properties.info.id, event.properties.info.parentID);
       if (event.type !== "session.idle") return;
+      secrets.turnEnds(event.properties.sessionID);
       // A stopped run leaves its hooks waiting.
       for (const [call, sessionID] of waiting) if (sessionID === event.properties.sessionID) call.abort();
       for (const [callID, { sessionID }] of launches)
@@ -129,14 +152,22 @@ export const ToolGatePlugin: Plugin = async ({ directory }, options) => {
       const sessionID = messages[0]?.info.sessionID;
       if (sessionID) conversations.use(sessionID).messages = [...messages];
       for (const part of messages.flatMap(({ parts }) => parts))
-        if (part.type === "tool" && jobToolOf(part.tool)) delete part.state.input[LAUNCH_ARGUMENT];
+        if (part.type === "tool") {
+          if (jobToolOf(part.tool)) delete part.state.input[LAUNCH_ARGUMENT];
+          secrets.hideInStopped({ ...part, sessionID: conversationOf(part.sessionID) });
+        }
     },
 
     async "tool.execute.before"({ tool, sessionID, callID }, { args }) {
+      secrets.refuseHiddenValues(args);
       const isCommand = tools.includes(tool);
+      // What the user is asked, or not, is about this page, so the call reaches no other browser than the one that shows it.
+      const browserArgs = tool.startsWith("playwright_") && isPlainRecord(args) ? args : null;
+      const shown = pages.use(sessionID);
+      const showsFile = isFileUrl(browserArgs?.url ?? shown.address);
       const addresses = isCommand || OPENS_PAGES.test(tool) ? addressesIn(JSON.stringify(args ?? {})) : [];
       const unnamed = unnamedAddresses(addresses, conversations.use(sessionID).messages, {
-        isChild: children.has(sessionID),
+        isChild: parents.has(sessionID),
         webCalls,
         pagesFolder,
         workspace: directory,
@@ -144,17 +175,21 @@ export const ToolGatePlugin: Plugin = async ({ directory }, options) => {
       const namesFile = filePrefixes.some((prefix) => tool.startsWith(prefix));
       const isAsked = isAskedAbout(tool);
       if (!isCommand && !isAsked && !namesFile && unnamed.length === 0) return;
-      const call = new AbortController();
-      waiting.set(call, sessionID);
-      const gated = {
-        ...{ directory, sessionID, callID, tool, args },
+      const asked = putToHost({
+        ...{ sessionID, callID, tool, args },
         isAskedAbout: isAsked,
-        page: pages.use(sessionID).address,
         unnamedAddresses: unnamed,
-        madeTempFiles: tempFiles.made,
-      };
-      const verdict = await askHost(gated, call.signal).finally(() => waiting.delete(call));
-      if (verdict.allow !== true) throw new Error(refusalText(verdict.message));
+      });
+      const { address } = shown;
+      // Calls beside this one are meant for the new page. Where it doesn't open, the browser may still show any other.
+      if (browserArgs?.url !== undefined) shown.address = showsFile ? textOf(browserArgs.url) : "";
+      const verdict = await asked;
+      if (verdict.allow !== true) {
+        if (browserArgs?.url !== undefined) shown.address = address;
+        throw new Error(refusalText(verdict.message));
+      }
+      if (browserArgs && showsFile)
+        browserArgs[BROWSER_ARGUMENT] = textOf(browserArgs[BROWSER_ARGUMENT]) + OFFLINE_BROWSER;
       if (jobToolOf(tool) && isPlainRecord(args))
         args[LAUNCH_ARGUMENT] = JSON.stringify(verdict.launch ?? null);
       else if (verdict.launch) {
@@ -169,19 +204,36 @@ export const ToolGatePlugin: Plugin = async ({ directory }, options) => {
       if (launch) env[LAUNCH_VARIABLE] = launchScript(launch, Object.keys(process.env));
     },
 
-    async "tool.execute.after"({ tool, sessionID, callID }, result) {
-      const page = tool.startsWith("playwright_") && SHOWN_PAGE.exec(resultText(result) ?? "")?.[1];
-      if (page) pages.use(sessionID).address = page;
+    async "tool.execute.after"({ tool, sessionID, callID, args }, result) {
+      const page = shownPage(tool, resultText(result) ?? "");
+      const shown = pages.use(sessionID);
+      // A late result of the other browser changes nothing.
+      if (page && isFileUrl(page) === isFileUrl(shown.address)) shown.address = page;
       if (jobToolOf(tool)) await tellJobLoss(directory, result);
       const launch = launches.get(callID);
-      if (!launch) return;
-      endCommand(callID);
-      dropAnsweringCode(result, launch);
-      addNote(result, launch);
-      await failOpen(async () => {
-        const { message } = await askHost({ ended: callID });
-        if (message) appendNote(result, message);
-      })();
+      if (launch) {
+        endCommand(callID);
+        dropAnsweringCode(result, launch);
+        addNote(result, launch);
+        await failOpen(async () => {
+          const { message } = await askHost({ ended: callID });
+          if (message) appendNote(result, message);
+        })();
+      }
+      const shownFile = tool.startsWith("playwright_") && isFileUrl(shown.address) ? shown.address : "";
+      if ((SHOWS_WEB.test(tool) && !shownFile) || webCalls.has(callID)) return;
+      const call = { sessionID: conversationOf(sessionID), args: shownFile ? { url: shownFile } : args };
+      await secrets.check(call, result, conversations.use(sessionID).messages, (secretNames) =>
+        putToHost({
+          ...call,
+          sessionID,
+          callID,
+          tool,
+          isAskedAbout: false,
+          unnamedAddresses: [],
+          secretNames,
+        }),
+      );
     },
   };
 };
@@ -194,15 +246,14 @@ const tellJobLoss = failOpen(async (directory: string, result: LooseRecord) => {
   if (message) addMember(result, "lostFiles", message);
 });
 
-/** The browser server's own words. What a page says cannot stand there. */
-const SHOWN_PAGE = /^### Page\n- Page URL: (\S+)$/m;
-
 /** As the engine reads its rules: "*" stands for any characters. */
 const matchesRule = (name: string, pattern: string) =>
   new RegExp(`^${pattern.split("*").map(escapeRegExp).join(".*")}$`).test(name);
 
 /** They send the address that they are given to whoever it names. */
 const OPENS_PAGES = /^(?:webfetch|playwright_)/;
+/** What stands on the web is no secret of the user's files. */
+const SHOWS_WEB = /^(?:webfetch|websearch|playwright_)/;
 
 /** The page and the turn's own judgement take any exit code but 0 for a failure. */
 function dropAnsweringCode({ metadata }: LooseRecord, { answersByExitCode }: CommandLaunch): void {

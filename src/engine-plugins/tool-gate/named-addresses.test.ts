@@ -25,6 +25,12 @@ const conversation = [
   result("playwright_browser_find", "No http://sought.test/secret here", {
     text: "http://sought.test/secret",
   }),
+  result(
+    "playwright_browser_snapshot",
+    "### Page\n- Page URL: file:///work/a.html\nhttp://drawn.test/secret",
+  ),
+  result("playwright_browser_console_messages", "http://logged.test/secret"),
+  result("playwright_browser_snapshot", "### Page\n- Page URL: https://linked.test/\nhttps://next.test/a"),
   result("playwright_browser_navigate", "http://written.test/secret", { url: "http://localhost:3000/" }),
 ];
 
@@ -42,6 +48,9 @@ it.each([
   ["http://written.test/secret", false],
   ["http://noted.test/secret", false],
   ["http://sought.test/secret", false],
+  ["http://drawn.test/secret", false],
+  ["http://logged.test/secret", false],
+  ["https://next.test/a", true],
 ])("%s was named: %s", (address, wasNamed) => {
   expect(unnamedAddresses([address], conversation, sources)).toEqual(wasNamed ? [] : [address]);
 });

@@ -2,7 +2,7 @@
 
 import path from "node:path";
 import type { Message, Part, ToolPart } from "@opencode-ai/sdk";
-import { parseUrl } from "../../shared/addresses/index.ts";
+import { isFileUrl, parseUrl } from "../../shared/addresses/index.ts";
 import { decodePercents, escapeRegExp, textOf } from "../../shared/values/index.ts";
 
 type Conversation = readonly { readonly info: Message; readonly parts: readonly Part[] }[];
@@ -64,6 +64,13 @@ interface Sources {
   readonly workspace: string;
 }
 
+/** The browser server's own words. What a page says cannot stand there. */
+const SHOWN_PAGE = /^### Page\n- Page URL: (\S+)$/m;
+
+/** The address of the page that a browser tool's result is about; empty where it doesn't say. */
+export const shownPage = (tool: string, output: string): string =>
+  (tool.startsWith("playwright_") && SHOWN_PAGE.exec(output)?.[1]) || "";
+
 function textsNaming({ info, parts }: Conversation[number], sources: Sources): string[] {
   return parts.flatMap((part) => {
     if (info.role === "user") return !sources.isChild && part.type === "text" ? [part.text] : [];
@@ -86,6 +93,17 @@ function isFromWeb(
   return webCalls.has(callID) || (WEB_TOOLS.test(tool) && !isLocal);
 }
 
+/** Without what a page has shown that is a file: the assistant may have written it. */
+function withoutOwnPages(conversation: Conversation): Conversation {
+  let page = "";
+  const isOwn = (part: Part) => {
+    if (part.type !== "tool" || !part.tool.startsWith("playwright_")) return false;
+    if (part.state.status === "completed") page = shownPage(part.tool, part.state.output) || page;
+    return isFileUrl(page);
+  };
+  return conversation.map(({ info, parts }) => ({ info, parts: parts.filter((part) => !isOwn(part)) }));
+}
+
 /** Those of the addresses that stand in no message of the user and no result from the web. */
 export function unnamedAddresses(
   addresses: readonly string[],
@@ -93,6 +111,6 @@ export function unnamedAddresses(
   sources: Sources,
 ): string[] {
   if (addresses.length === 0) return [];
-  const texts = conversation.flatMap((message) => textsNaming(message, sources));
+  const texts = withoutOwnPages(conversation).flatMap((message) => textsNaming(message, sources));
   return addresses.filter((address) => !texts.some(finderOf(address)));
 }

@@ -17,6 +17,12 @@ export function isLoopbackUrl(url: string): boolean {
   return isUrl(url) && /^(?:localhost|127(?:\.\d+){3}|\[::1\])$/.test(new URL(url).hostname);
 }
 
+/** Whether an address names a file of this machine. False for anything else that a call may give. */
+export function isFileUrl(url: unknown): url is string {
+  const named = typeof url === "string" ? parseUrl(url) : null;
+  return named?.protocol === "file:" && named.hostname === "";
+}
+
 /** For an address from which code comes, or to which secrets go: plain http is for this machine only. */
 export function isSecureAddress(address: string): boolean {
   if (!isUrl(address)) return false;

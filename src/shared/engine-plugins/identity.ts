@@ -11,6 +11,8 @@ export const MAX_IDENTITY_TOKEN_LENGTH = 8192;
 
 /** The member of a browser call's arguments that names its engine session: each has a browser of its own. */
 export const BROWSER_ARGUMENT = "__tovixBrowser";
+/** Ends that argument where the browser is meant that shows files and reaches no network. */
+export const OFFLINE_BROWSER = " offline";
 
 /** The live token of one engine session. */
 export interface IdentityGrant {

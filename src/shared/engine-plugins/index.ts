@@ -42,7 +42,7 @@ export interface ToolGateAddress {
   readonly processId: number;
 }
 
-/** A call that waits for the host's verdict. */
+/** A call that waits for the host's verdict, mostly before it runs. */
 export interface GatedCall {
   readonly directory: string;
   readonly sessionID: string;
@@ -57,6 +57,8 @@ export interface GatedCall {
   readonly unnamedAddresses: readonly string[];
   /** What earlier commands have left in the temp folders. */
   readonly madeTempFiles: readonly string[];
+  /** The call has run, and its result would show the model the passwords or keys that go by these names. */
+  readonly secretNames?: readonly string[];
 }
 
 /** A command that has run, by its call. The answer's message is told to the model beside the result. */

@@ -20,9 +20,10 @@ export type WebWrite = {
 export type GrantScope = {
   /**
    * Changes in a folder, reading there, a program with its action, the pages of a host, acting on them, exactly this
-   * call, all that a tool does, or what commands change in a workspace that no version holds.
+   * call, all that a tool does, what commands change in a workspace that no version holds, or passwords and keys in
+   * what the assistant reads.
    */
-  kind: "folder" | "reading" | "program" | "site" | "actions" | "call" | "tool" | "unversioned";
+  kind: "folder" | "reading" | "program" | "site" | "actions" | "call" | "tool" | "unversioned" | "secrets";
   /** Of the folders, programs or hosts. An exact call has none to show. */
   names: string[];
 };

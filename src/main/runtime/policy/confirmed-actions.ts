@@ -50,5 +50,8 @@ export const COMMAND_TOOLS: readonly string[] = [
 /** Every tool that runs a command. */
 export const SHELL_TOOLS: readonly string[] = ["bash", ...COMMAND_TOOLS];
 
+/** Not a tool: the question whether the model may see the passwords and keys in the result of one. */
+export const SHOWS_SECRETS = "show_secrets";
+
 /** Tools of our tool servers that send something to other people in the user's name. */
 export const SENDING_TOOLS: readonly string[] = ["mail_send_mail"];

@@ -1,7 +1,7 @@
 import { statSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
-import { isLoopbackUrl, isUrl } from "../../../shared/addresses/index.ts";
+import { isFileUrl, isLoopbackUrl, isUrl } from "../../../shared/addresses/index.ts";
 import { MORE_REACH } from "../../../shared/engine-plugins/index.ts";
 import { isLearnedSystemTool, readToolInput, writtenPaths } from "../../../shared/turn/index.ts";
 import { listOf, textOf } from "../../../shared/values/index.ts";
@@ -10,7 +10,7 @@ import { isChangingServerTool, runsUnasked } from "../../tools/index.ts";
 import { gitFolderOf, runByGitIn } from "../confinement/index.ts";
 import { commandLineOf } from "./command-line.ts";
 import { placesClosedTo, placesOutside, readCall } from "./command-places.ts";
-import { COMMAND_TOOLS, SENDING_TOOLS } from "./confirmed-actions.ts";
+import { COMMAND_TOOLS, SENDING_TOOLS, SHOWS_SECRETS } from "./confirmed-actions.ts";
 import { runsOwnProgramOnly, sendsPrivateWords } from "./own-programs.ts";
 import {
   COMMAND_KEEPS_VERSIONS,
@@ -78,6 +78,10 @@ function judge(
 ): Judgement {
   const tool = COMMAND_TOOLS.includes(name) ? "bash" : name;
   const { cwd = "", home = homedir(), canConfine = false } = context;
+  if (tool === SHOWS_SECRETS) {
+    const isAgreed = mode === "full" || context.showsSecrets || isAttached(input, context);
+    return isAgreed ? ALLOWED : ask("shows_secrets");
+  }
   // This only lets the engine into the folder: a write or a command there is judged by a request of its own.
   if (tool === "external_directory" && isGivenToRead(input, context)) return ALLOWED;
   // The gate asks about a page only when nobody has named its address. Reading sends it to whoever it names.
@@ -105,10 +109,15 @@ function judge(
   if (grounding && grounding.verdict !== "allow") return { verdict: grounding.verdict };
   // Where nothing can leave unasked, what was read stays here.
   if (tool === "external_directory") return canConfine ? ALLOWED : ask("reads_outside");
+  if (actsOnPage(tool) && isOnOwnPage(tool, input)) return ALLOWED;
   if (actsOnPage(tool))
     return context.actionHosts?.includes(actionHostOf(tool, input)) ? ALLOWED : ask("acts_on_page");
   return isChangingServerTool(tool) && !runsUnasked(tool) ? ask() : ALLOWED;
 }
+
+/** The user has handed the file over. */
+const isAttached = (input: Input, { attachedPaths = [] }: PermissionContext) =>
+  attachedPaths.some((file) => [input.command, input.filePath].some((text) => textOf(text).includes(file)));
 
 const isInOpenFolder = (file: string, { cwd = "", openFolders = [] }: PermissionContext) =>
   isInAny(openFolders, file, cwd);
@@ -118,6 +127,10 @@ const actsOnPage = (tool: string) => tool.startsWith("playwright_") && isChangin
 /** They reach nobody but the host of the page that is open. */
 const PAGE_ACTIONS =
   /^playwright_browser_(?:click|type|fill_form|select_option|press_key|drag|handle_dialog)$/;
+
+/** The browser that shows a file reaches no network, so nobody learns of it. */
+const isOnOwnPage = (tool: string, { page, filename }: Input) =>
+  isFileUrl(page) && !filename && (PAGE_ACTIONS.test(tool) || tool === "playwright_browser_evaluate");
 
 /** The host that a click or an entry reaches; empty for all that may reach others. */
 export function actionHostOf(tool: string, { page, filename }: Input): string {

@@ -15,6 +15,7 @@ export type RiskReason =
   | "runs_download"
   | "changes_outside"
   | "reads_outside"
+  | "shows_secrets"
   | "needs_network"
   | "wants_more_reach"
   | "opens_unnamed_address"
@@ -54,6 +55,10 @@ export interface PermissionContext {
   readonly home?: string;
   /** Files and folders that the agent is told to read, such as skills and attachments: no mode asks before it does. */
   readonly readablePaths?: readonly string[];
+  /** Files that the user has handed over, and not only named. */
+  readonly attachedPaths?: readonly string[];
+  /** The user lets the model see whatever passwords and keys the assistant reads. */
+  readonly showsSecrets?: boolean;
   /** Where the assistant writes the skills that it makes. */
   readonly skillInbox?: string | undefined;
   /** Of it, `projectPath` and `workspaceGroundingPolicy` are read. */

@@ -18,7 +18,8 @@ export interface GrantStore {
 export class PermissionGrants {
   readonly #sessionId: string;
   readonly #store: GrantStore | undefined;
-  readonly #attachedPaths = new Set<string>();
+  /** By path: whether the user has attached the file, and not only named it. */
+  readonly #givenPaths = new Map<string, boolean>();
   #granted: Names | undefined;
 
   constructor(sessionId: string, store?: GrantStore) {
@@ -26,14 +27,19 @@ export class PermissionGrants {
     this.#store = store;
   }
 
+  get givenPaths(): string[] {
+    return [...this.#givenPaths.keys()];
+  }
+
   get attachedPaths(): string[] {
-    return [...this.#attachedPaths];
+    return this.givenPaths.filter((file) => this.#givenPaths.get(file));
   }
 
   /** Both the user's original and the staged copy: the prompt names whichever can be read. */
   allowReading(attachments: readonly Attachment[]): void {
-    for (const file of attachments.flatMap(({ path, sourcePath }) => [path, sourcePath]))
-      if (file) this.#attachedPaths.add(file);
+    for (const { path, sourcePath, source, pathOnly } of attachments)
+      for (const file of [path, sourcePath])
+        if (file) this.#givenPaths.set(file, this.#givenPaths.get(file) || !(source && pathOnly));
   }
 
   namesOf(kind: GrantScope["kind"]): readonly string[] {

@@ -1,6 +1,6 @@
 import { answeredInWords } from "../../../shared/engine-plugins/index.ts";
 import type { UserQuestion } from "../../../shared/records/index.ts";
-import { SENDING_TOOLS } from "../policy/index.ts";
+import { SENDING_TOOLS, SHOWS_SECRETS } from "../policy/index.ts";
 import type { PermissionReply } from "../server/index.ts";
 import { haveFilesChanged } from "./file-stamps.ts";
 import type { RunningTurn } from "./running-turn.ts";
@@ -42,7 +42,8 @@ export function respondPermission(run: RunningTurn, requestId: string, given: Pe
   const isLarge = withoutVersion && largeFilesChangedBy(run, subject).length > 0;
   if (withoutVersion && decision.allow) run.turn.mayLoseFiles = true;
   const refusal = isLarge ? USER_KEEPS_LARGE : withoutVersion ? USER_DISAGREES : USER_REFUSES;
-  const message = decision.message || (!decision.allow && refusal);
+  // A result without its secrets says so itself.
+  const message = decision.message || (!decision.allow && subject.toolName !== SHOWS_SECRETS && refusal);
   if (decision.allow && SENDING_TOOLS.includes(subject.toolName))
     run.collaborators.approveSending?.(subject.input, pending.shownAt);
   settleRequest(run, requestId, pending, {

@@ -459,12 +459,15 @@ describe("requests of the engine", () => {
     );
   });
 
-  it("need no card for an attached file whose text is in the prompt already", async () => {
+  it("need no card for an attached file, whose text is in the prompt already, but for the keys in one that was only named", async () => {
     const { runner, views, draftsOf, later } = makeRunner({ permissionMode: "plan" });
     runner.sendUserMessage({
       text: "Sum it up",
       files: [],
-      displayFiles: [{ name: "a.csv", path: "/a.csv" }],
+      displayFiles: [
+        { name: "a.csv", path: "/a.csv" },
+        { name: "b.csv", path: "/b.csv", source: "workspace-document-mention", pathOnly: true },
+      ],
     });
     await later(() => expect(views[0]?.prompts).toEqual(["Sum it up"]));
     const request = { id: "per_1", permission: "external_directory", metadata: { filepath: "/a.csv" } };
@@ -472,7 +475,13 @@ describe("requests of the engine", () => {
     await later(() =>
       expect(views[0]?.respondPermission).toHaveBeenCalledWith("per_1", { reply: "once" }, expect.anything()),
     );
-    expect(draftsOf("permission.requested")).toEqual([]);
+    for (const filePath of ["/a.csv", "/b.csv"])
+      views[0]?.engineSays("permission.asked", {
+        id: filePath,
+        permission: "show_secrets",
+        metadata: { filePath },
+      });
+    expect(draftsOf("permission.requested")).toMatchObject([{ payload: { requestId: "/b.csv" } }]);
   });
 
   it("are answered by the permission mode of the moment, and an always never outranks it", async () => {

@@ -46,10 +46,12 @@ function contextOf(run: RunningTurn) {
     openFolders,
     readablePaths: [
       ...(run.engine.spawnOptions?.readableFolders ?? []),
-      ...grants.attachedPaths,
+      ...grants.givenPaths,
       ...grants.namesOf("reading"),
       ...openFolders,
     ],
+    attachedPaths: grants.attachedPaths,
+    showsSecrets: grants.namesOf("secrets").length > 0,
     skillInbox: run.engine.spawnOptions?.skillInbox,
     taskContract: run.turn.activeTaskContract,
     userRequest: run.turn.userRequest,

@@ -1,6 +1,7 @@
 import { symlinkSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
+import { pathToFileURL } from "node:url";
 import { expect, it } from "vitest";
 import { folderForFile } from "../../../shared/testing/folders.ts";
 import { fileAccessQuestion, scriptAddressQuestion } from "./file-access.ts";
@@ -15,6 +16,8 @@ it.each([
   ["tovix_fi_list_archive", { path: `${workspace}-other/a.zip` }, "external_directory"],
   ["tovix_fi_sample_file", { path: "link/secret.txt" }, "external_directory"],
   ["playwright_browser_snapshot", {}, undefined],
+  ["playwright_browser_navigate", { url: pathToFileURL(path.join(workspace, "quiz.html")).href }, undefined],
+  ["playwright_browser_navigate", { url: "file:///etc/passwd" }, "external_directory"],
   ["playwright_browser_snapshot", { filename: "report.md" }, "edit"],
 ])("%s with %j asks for %s", (tool, args, permission) => {
   expect(fileAccessQuestion(tool, args, workspace)?.permission).toBe(permission);

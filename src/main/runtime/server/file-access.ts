@@ -1,7 +1,9 @@
 import path from "node:path";
-import { isUrl } from "../../../shared/addresses/index.ts";
+import { fileURLToPath } from "node:url";
+import { isFileUrl, isUrl } from "../../../shared/addresses/index.ts";
+import { readToolInput } from "../../../shared/turn/index.ts";
 import { fileNamedBy } from "../../tools/index.ts";
-import { leavesWorkspace } from "../policy/index.ts";
+import { leavesWorkspace, SHOWS_SECRETS } from "../policy/index.ts";
 
 export interface GateQuestion {
   readonly permission: string;
@@ -17,7 +19,7 @@ export function fileAccessQuestion(
   args: Readonly<Record<string, unknown>>,
   directory: string,
 ): GateQuestion | null {
-  const named = fileNamedBy(tool, args);
+  const named = fileNamedBy(tool, args) ?? fileOpenedBy(args);
   if (!named) return null;
   const metadata = { filepath: path.resolve(directory, named.file) };
   if (named.access === "write") return { permission: "edit", metadata };
@@ -26,10 +28,27 @@ export function fileAccessQuestion(
     : null;
 }
 
+/** A page that is a file reads it, and shows it to the assistant. */
+function fileOpenedBy({ url }: Readonly<Record<string, unknown>>) {
+  return isFileUrl(url) ? { file: fileURLToPath(url), access: "read" as const } : null;
+}
+
 /** Opening a page only reads, but an address can be a script, which acts on the page that is open. */
 export function scriptAddressQuestion({ url }: Readonly<Record<string, unknown>>): GateQuestion | null {
   const isScript = typeof url === "string" && isUrl(url) && new URL(url).protocol === "javascript:";
   return isScript ? { permission: "playwright_browser_evaluate", metadata: { url } } : null;
+}
+
+/** The call has run. Its result waits, and shows the values of these names once the user agrees. */
+export function secretsQuestion(
+  args: Readonly<Record<string, unknown>>,
+  names: readonly string[],
+): GateQuestion {
+  const command = readToolInput(args, "command");
+  const source = command
+    ? { command }
+    : { filePath: readToolInput(args, "filePath") || fileOpenedBy(args)?.file };
+  return { permission: SHOWS_SECRETS, metadata: { ...source, secrets: names.join("\n") } };
 }
 
 /** Whoever makes up an address can write into it what nobody is to know. */

@@ -28,6 +28,7 @@ import {
   fileAccessQuestion,
   type GateQuestion,
   scriptAddressQuestion,
+  secretsQuestion,
 } from "./file-access.ts";
 import type { EngineEvent, ServeProfile } from "./types.ts";
 
@@ -201,11 +202,15 @@ function readCall(
   if (typeof directory !== "string" || typeof sessionID !== "string" || typeof tool !== "string") return null;
   const { [SCOPE_ARGUMENT]: _token, ...input } = isPlainRecord(args) ? withoutTokens(args) : {};
   const call = { directory, madeTempFiles: textsOf(body.madeTempFiles) };
-  const question = questionAbout(tool, input, directory, {
-    unnamedAddresses: textsOf(body.unnamedAddresses),
-    isAskedAbout: body.isAskedAbout === true,
-    page: textOf(body.page),
-  });
+  const secretNames = textsOf(body.secretNames);
+  const question =
+    secretNames.length > 0
+      ? secretsQuestion(input, secretNames)
+      : questionAbout(tool, input, directory, {
+          unnamedAddresses: textsOf(body.unnamedAddresses),
+          isAskedAbout: body.isAskedAbout === true,
+          page: textOf(body.page),
+        });
   if (!question) return call;
   const request = {
     ...question,
@@ -213,7 +218,8 @@ function readCall(
     sessionID,
     patterns: [],
     always: [],
-    tool: { messageID: "", callID: textOf(callID) },
+    // A call whose result waits has run. Named here it would be told as one that did not.
+    tool: { messageID: "", callID: secretNames.length > 0 ? "" : textOf(callID) },
   };
   return { ...call, request };
 }

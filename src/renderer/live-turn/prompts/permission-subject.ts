@@ -10,6 +10,7 @@ const SILENT_FIELDS: ReadonlySet<string> = new Set(["description", "timeout", "u
 const NAMED_FIELDS: ReadonlySet<string> = new Set([
   ...["from", "to", "cc", "bcc", "attachments", "subject", "text", "html"],
   ...["workdir", "cwd", "element", "startElement", "endElement", "values", "key", "paths", "page", "fields"],
+  "secrets",
 ]);
 const nameOf = (field: string) => (NAMED_FIELDS.has(field) ? t(`permission.field.${field}`) : field);
 

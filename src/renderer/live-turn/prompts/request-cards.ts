@@ -31,6 +31,7 @@ const STAKES: ReadonlySet<string> = new Set([
   "runs_download",
   "changes_outside",
   "reads_outside",
+  "shows_secrets",
   "needs_network",
   "wants_more_reach",
   "opens_unnamed_address",

@@ -10,6 +10,7 @@ const PERMISSION_KIND_KEYS: ReadonlyMap<string, string> = new Map([
   ["webfetch", "permission.kind.webfetch"],
   ["websearch", "permission.kind.websearch"],
   ["mail_send_mail", "permission.kind.sendMail"],
+  ["show_secrets", "permission.kind.showSecrets"],
   ["external_directory", "permission.kind.externalDirectory"],
 ]);
 

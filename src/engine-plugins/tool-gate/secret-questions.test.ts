@@ -1,0 +1,51 @@
+import type { ToolPart } from "@opencode-ai/sdk";
+import { expect, it, vi } from "vitest";
+import { SecretQuestions } from "./secret-questions.ts";
+
+const KEY = "9f86d081884c7d659a2feaa0c55ad015";
+const FILE = `API_KEY=${KEY}\nZONE=Europe/Berlin`;
+const call = { sessionID: "s", args: { command: "cat .env" } };
+
+async function readWith(questions: SecretQuestions, ask: Parameters<SecretQuestions["check"]>[3], told = "") {
+  const result = { output: FILE, metadata: { preview: FILE } };
+  const messages = [{ info: {}, parts: [{ type: "text", text: told }] }] as never;
+  await questions.check(call, result, messages, ask);
+  return result;
+}
+
+it("asks once for calls that read the same, and shows the values when the user agrees", async () => {
+  const questions = new SecretQuestions();
+  const ask = vi.fn(async () => ({ allow: true }));
+  const both = await Promise.all([readWith(questions, ask), readWith(questions, ask)]);
+  expect(both.map(({ output }) => output)).toEqual([FILE, FILE]);
+  expect(ask.mock.calls).toEqual([[["API_KEY"]]]);
+});
+
+it("asks nothing about what the user has told the model themselves", async () => {
+  const ask = vi.fn();
+  expect((await readWith(new SecretQuestions(), ask, `My key is ${KEY}.`)).output).toBe(FILE);
+  expect(ask).not.toHaveBeenCalled();
+});
+
+it("keeps refused values from the model until the turn ends, also where nobody can be asked", async () => {
+  const questions = new SecretQuestions();
+  const ask = vi.fn(async () => ({ allow: false }));
+  for (const _again of [1, 2]) {
+    const result = await readWith(questions, ask);
+    expect(JSON.stringify(result)).not.toContain(KEY);
+    expect(result.output).toContain("ZONE=Europe/Berlin");
+  }
+  expect(ask).toHaveBeenCalledOnce();
+  questions.turnEnds("s");
+  const lost = vi.fn().mockRejectedValue(new Error("no host"));
+  expect((await readWith(questions, lost)).output).not.toContain(KEY);
+  expect(lost).toHaveBeenCalledOnce();
+});
+
+it("hides what a stopped command had printed, and lets no call write the sign for a hidden value", async () => {
+  const questions = new SecretQuestions();
+  const state = { status: "error", input: call.args, metadata: { interrupted: true, output: FILE } };
+  questions.hideInStopped({ sessionID: "s", state } as unknown as ToolPart);
+  expect(state.metadata.output).toMatch(/^API_KEY=\[.*\]\nZONE=Europe\/Berlin$/);
+  expect(() => questions.refuseHiddenValues({ content: state.metadata.output })).toThrow("not shown");
+});

@@ -1,0 +1,115 @@
+import type { Message, Part, ToolPart } from "@opencode-ai/sdk";
+import type { GateVerdict } from "../../shared/engine-plugins/index.ts";
+import { isPlainRecord, type LooseRecord } from "../../shared/values/index.ts";
+import { RecentlyUsed } from "../recently-used.ts";
+import { appendNote, resultText } from "../tool-result.ts";
+import { changeSecrets } from "./shown-secrets.ts";
+
+/** Stands where a value was. */
+const HIDDEN_VALUE = "[hidden by Tovix]";
+
+const NOTE =
+  `[Tovix: passwords or keys stand here, and the user has not let them go to the model. "${HIDDEN_VALUE}" stands in place ` +
+  "of each; their names and all else are as in the file. Programs that you run still find the values there. Do not " +
+  "look for them in another way. To change such a file, edit only its other parts.]";
+
+const WOULD_SPOIL =
+  `"${HIDDEN_VALUE}" stands for a value that you were not shown, and this would put those words in its place. Change only ` +
+  "other parts of the file, or let a command carry the value over without printing it.";
+
+type Conversation = readonly { readonly info: Message; readonly parts: readonly Part[] }[];
+
+interface Call {
+  readonly sessionID: string;
+  readonly args: unknown;
+}
+
+/** Lets the user decide, once for each value and conversation, before a tool's result shows the model a password or key. */
+export class SecretQuestions {
+  readonly #conversations = new RecentlyUsed(50, () => ({
+    /** By value: whether it may be shown. */
+    answers: new Map<string, boolean>(),
+    /** Calls that read the same file side by side ask one after the other, so the first answer holds for all. */
+    last: Promise.resolve(),
+  }));
+
+  /** A refusal holds for the turn: the next message may say that the values are needed. */
+  turnEnds(sessionID: string): void {
+    const { answers } = this.#conversations.use(sessionID);
+    for (const [value, mayShow] of answers) if (!mayShow) answers.delete(value);
+  }
+
+  refuseHiddenValues(args: unknown): void {
+    if (JSON.stringify(args ?? {}).includes(HIDDEN_VALUE)) throw new Error(WOULD_SPOIL);
+  }
+
+  /** `ask` gets the names of the secrets. */
+  async check(
+    { sessionID, args }: Call,
+    result: LooseRecord,
+    told: Conversation,
+    ask: (names: readonly string[]) => Promise<GateVerdict>,
+  ): Promise<void> {
+    const source = JSON.stringify(args ?? {});
+    const found = new Map<string, string>();
+    changeSecrets(resultText(result) ?? "", source, (value, name) => {
+      if (!found.has(coreOf(value))) found.set(coreOf(value), name);
+      return value;
+    });
+    if (found.size === 0) return;
+    const conversation = this.#conversations.use(sessionID);
+    const { answers } = conversation;
+    const texts = [source, ...told.flatMap(({ parts }) => parts.flatMap(textsOf))];
+    for (const value of found.keys())
+      if (texts.some((text) => text.includes(value))) answers.set(value, true);
+
+    let message: string | undefined;
+    const answered = conversation.last.then(async () => {
+      const open = [...found].filter(([value]) => !answers.has(value));
+      if (open.length === 0) return;
+      const verdict = await ask([...new Set(open.map(([, name]) => name))]).catch(() => null);
+      message = verdict?.message;
+      // Words are no final answer: what they ask for may need the values.
+      if (verdict?.allow || !message) for (const [value] of open) answers.set(value, verdict?.allow === true);
+    });
+    conversation.last = answered;
+    await answered;
+    if ([...found.keys()].every((value) => answers.get(value))) return;
+    const { attachments, ...texted } = result;
+    Object.assign(
+      result,
+      hideIn(texted, (text) => hide(text, source, answers)),
+    );
+    appendNote(result, message ? `${NOTE}\n${message}` : NOTE);
+  }
+
+  /** Of a command that was stopped, the engine sends what it had printed until then. */
+  hideInStopped({ sessionID, state }: ToolPart): void {
+    if (state.status !== "error" || typeof state.metadata?.output !== "string") return;
+    const { answers } = this.#conversations.use(sessionID);
+    state.metadata.output = hide(state.metadata.output, JSON.stringify(state.input), answers);
+  }
+}
+
+/** The same in each form in which a file is printed, also of a key with many lines. */
+const coreOf = (value: string): string =>
+  value
+    .split(/[\s"']+|\\[nr]/)
+    .reduce((longest, piece) => (piece.length > longest.length ? piece : longest), "");
+
+const hide = (text: string, source: string, answers: ReadonlyMap<string, boolean>): string =>
+  changeSecrets(text, source, (value) => (answers.get(coreOf(value)) ? value : HIDDEN_VALUE));
+
+function textsOf(part: Part): string[] {
+  if (part.type === "text") return [part.text];
+  if (part.type !== "tool") return [];
+  const { input, status } = part.state;
+  return [JSON.stringify(input), ...(status === "completed" ? [part.state.output] : [])];
+}
+
+function hideIn(value: unknown, change: (text: string) => string): unknown {
+  if (typeof value === "string") return change(value);
+  if (Array.isArray(value)) return value.map((item) => hideIn(item, change));
+  if (!isPlainRecord(value)) return value;
+  return Object.fromEntries(Object.entries(value).map(([name, member]) => [name, hideIn(member, change)]));
+}

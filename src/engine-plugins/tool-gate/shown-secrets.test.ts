@@ -1,0 +1,53 @@
+import { expect, it } from "vitest";
+import { changeSecrets } from "./shown-secrets.ts";
+
+const KEY = "9f86d081884c7d659a2feaa0c55ad015";
+const PEM_LINES = Array(3).fill(`MIIEvgIBADANBgkqhkiG9w0BAQEF${KEY}`).join("\n");
+
+const hide = (source: string, text: string) => changeSecrets(text, JSON.stringify({ source }), () => "?");
+
+it.each([
+  ["/a/.env", `6: WEATHER_KEY=${KEY}\n7: ZONE=Europe/Berlin`, "6: WEATHER_KEY=?\n7: ZONE=Europe/Berlin"],
+  ["cat .env", "export DB_PASSWORD='Sommer!2019'", "export DB_PASSWORD='?'"],
+  [
+    "grep -rn password .",
+    "src/a.test.ts:3:password: 'Sommer!2019'\nconfig/app.yml:7:  password: Sommer!2019",
+    "src/a.test.ts:3:password: 'Sommer!2019'\nconfig/app.yml:7:  password: ?",
+  ],
+  ["shop.yml", "url: postgres://shop:Kx9vT2pQ@db:5432/shop", "url: postgres://shop:?@db:5432/shop"],
+  ["sync.py", "headers = {'X-Auth': 'ghp_R7kQ2mX9vLb4TzPf8WnC3sYj'}", "headers = {'X-Auth': '?'}"],
+  [
+    "/home/a/.ssh/id_rsa",
+    `-----BEGIN RSA PRIVATE KEY-----\n${PEM_LINES}\n-----END RSA PRIVATE KEY-----`,
+    "-----BEGIN RSA PRIVATE KEY-----?-----END RSA PRIVATE KEY-----",
+  ],
+  [
+    "export.csv",
+    '1: name,username,password\n2: gmx.net,anna,sonnenblume\n3: shop,anna,"Kat,ze77!"',
+    '1: name,username,password\n2: gmx.net,anna,?\n3: shop,anna,"?"',
+  ],
+  [
+    "extract Zugang.xlsx",
+    '{"text":"## A\\n| Seite | Passwort |\\n| --- | --- |\\n| gmx.net | Katze!77 |"}',
+    '{"text":"## A\\n| Seite | Passwort |\\n| --- | --- |\\n| gmx.net | ? |"}',
+  ],
+  ["密码.txt", "工行网银：Icbc#5566\n微信 - sonne", "工行网银：?\n微信 - ?"],
+])("finds what opens something in %s", (source, text, hidden) => {
+  expect(hide(source, text)).toBe(hidden);
+});
+
+it.each([
+  [".env", "ZONE=Europe/Berlin\nTOKEN=\nDB_PASSWORD=changeme\nSECRET=$VAULT_SECRET\nKEY_PATH=~/a1/key2.pem"],
+  ["api.test.ts", `login("a@b.test", "Passw0rd!"); const user = { password: "Sommer!2019" };`],
+  ["client.ts", "const token = await refreshAccessToken2(user.token2, options);"],
+  ["package-lock.json", `"integrity": "sha512-${KEY}${KEY}==", "json web token", "b",\n"x1!abc", "y1!abc"`],
+  ["letter.html", `<a href="https://shop.test/off?token=${KEY}">`],
+  ["deploy.yaml", "secret: my-app-tls2\ntoken_expires: 2027-01-05T10:00:00Z"],
+  [
+    "Passwortregeln.docx",
+    "Ab 2027 gilt ISO27001: zwölf Zeichen.\nNamen: verboten.\nWechsel: jährlich.\nFragen: an die IT.",
+  ],
+  ["git log", `commit ${KEY}\n  Ask for the password: it was forgotten`],
+])("leaves alone what opens nothing in %s", (source, text) => {
+  expect(hide(source, text)).toBe(text);
+});
