@@ -5,6 +5,7 @@ import path from "node:path";
 import type { GrantScope } from "../../../shared/records/index.ts";
 import { readToolInput, writtenPaths } from "../../../shared/turn/index.ts";
 import { isFolderOrInside, isInsideFolder } from "../../base/index.ts";
+import { gitFolderOf } from "../confinement/index.ts";
 import { placesClosedTo, readCall } from "./command-places.ts";
 import { SHELL_TOOLS } from "./confirmed-actions.ts";
 import { actionHostOf, hostsOf } from "./permission-policy.ts";
@@ -13,7 +14,7 @@ import { programsNamed } from "./shell/network-needs.ts";
 import type { CommandReading } from "./shell/read-command.ts";
 import { removedPlaces } from "./shell/risks.ts";
 import type { Judgement, PermissionContext } from "./types.ts";
-import { leavesWorkspace } from "./workspace-bounds.ts";
+import { isInAny, leavesWorkspace } from "./workspace-bounds.ts";
 
 type Input = Readonly<Record<string, unknown>>;
 
@@ -38,17 +39,18 @@ export function grantScopeOf(
 
   if (reason === "opens_unnamed_address" || reason === "opens_local_page")
     return scope("site", hostsOf(input));
+  if (reason === "shows_secrets") return scope("secrets", ["all"]);
   if (reason === "acts_on_page") return scope("actions", [actionHostOf(tool, input)]);
   if (reason === "reads_outside") return scope("reading", foldersOf([readToolInput(input, "filePath")]));
   if (SHELL_TOOLS.includes(tool)) {
     const command = readCall(input, cwd, home);
     if (!command) return exact;
     if (reason === "needs_network" || reason === "wants_more_reach")
-      return scope("program", staysIn(command, cwd) ? programsNamed(command) : []);
+      return scope("program", doesOnlyWhatItRuns(command, context) ? programsNamed(command) : []);
     if (reason === "changes_outside") return scope("folder", foldersOf(placesClosedTo(command, context)));
     // All else that a confined command does would run unasked.
     if (reach !== "confined") return exact;
-    if (reason === "deletes") return scope("folder", foldersEmptied(command, cwd));
+    if (reason === "deletes") return scope("folder", foldersEmptied(command, context));
     return reason ? exact : scope("folder", foldersOf([cwd]));
   }
   const written = writtenPaths(input);
@@ -58,20 +60,33 @@ export function grantScopeOf(
 const folderOf = (file: string) =>
   statSync(file, { throwIfNoEntry: false })?.isDirectory() ? file : path.dirname(file);
 
-/** A script of another folder may have the same name. */
-const staysIn = ({ touched, entered }: CommandReading, cwd: string) =>
-  [...touched.slice(0, 1), ...entered].every((folder) => !leavesWorkspace(folder, cwd));
+/**
+ * Whether the names of its programs tell all that a command does. It runs free, so nothing would hold what it writes
+ * beside them, elsewhere or where Git runs it. A script of another folder may have the same name.
+ */
+function doesOnlyWhatItRuns(command: CommandReading, context: PermissionContext): boolean {
+  const { cwd = "" } = context;
+  const { touched, entered } = command;
+  const isHarmful = (file: string) => file.startsWith(UNKNOWN) || isInAny([gitFolderOf(cwd)], file, cwd);
+  const staysIn = [...touched.slice(0, 1), ...entered].every((folder) => !leavesWorkspace(folder, cwd));
+  return staysIn && !touched.some(isHarmful) && placesClosedTo(command, context).length === 0;
+}
 
 /**
  * Where a command removes files. None when that is the whole workspace, or is known only once it runs, and none
  * elsewhere: nothing brings those back, whatever else the user allows there.
  */
-function foldersEmptied(command: CommandReading, cwd: string): string[] {
+function foldersEmptied(
+  command: CommandReading,
+  { cwd = "", openFolders = [] }: PermissionContext,
+): string[] {
+  const open = openFolders.filter((folder) => isInsideFolder(cwd, folder));
   const places = removedPlaces(command);
   if (places.some((place) => place.includes(UNKNOWN))) return [];
   const folders = places.map((place) => {
     const isFile = /[*?[]/.test(place) || statSync(place, { throwIfNoEntry: false })?.isFile();
-    return path.resolve(isFile ? path.dirname(place) : place);
+    const folder = path.resolve(isFile ? path.dirname(place) : place);
+    return open.find((around) => isFolderOrInside(around, folder)) ?? folder;
   });
   return folders.every((folder) => isInsideFolder(cwd, folder)) ? folders : [];
 }

@@ -442,7 +442,13 @@ it.each([
   ["npm install && npm test | tail -5", "program", ["npm install", "npm test"]],
   ["TOVIX_ASK=1 npm run build && npm test 2>&1", "program", ["npm run build", "npm test"]],
   ["TOVIX_ASK=1 npm test $FILE", "call", null],
+  // It runs free, and would write there with it.
+  ["TOVIX_ASK=/users/me npm install && echo x >> /users/me/.bashrc", "call", null],
+  ["npm install && echo x > .git/hooks/pre-commit", "call", null],
+  ["npm install > /tmp/log.txt", "program", ["npm install"]],
   ["rm -rf dist && npm run build", "folder", ["/folder/app/dist"]],
+  // All of an opened folder is.
+  ["rm -rf out/may", "folder", ["/folder/app/out"]],
   ["rm -rf dist/* build", "folder", ["/folder/app/dist", "/folder/app/build"]],
   // No version holds what lies there, although the folder was opened.
   ["rm -rf /letters/may", "call", null],
@@ -453,14 +459,24 @@ it.each([
   ["cp a.txt /users/me/", "call", null],
   ["git push", "call", null],
 ])("remembers of %j no more than its card can name: %s", (command, kind, names) => {
-  const context = { cwd: "/folder/app", home: "/users/me", canConfine: true, openFolders: ["/letters"] };
+  const context = {
+    cwd: "/folder/app",
+    home: "/users/me",
+    canConfine: true,
+    openFolders: ["/letters", "/folder/app/out"],
+  };
   const judged = judgeRequest("ask", "bash", { command }, context);
   const scope = grantScopeOf("bash", { command, description: "Says why" }, judged, context);
   expect(scope).toEqual({ kind, names: names ?? grantScopeOf("bash", { command }, judged, context).names });
 });
 
 it("treats a folder that was opened like the workspace, and a host only for what happens on its page", () => {
-  const context = { cwd: "/folder/app", home: "/users/me", canConfine: true, openFolders: ["/letters"] };
+  const context = {
+    cwd: "/folder/app",
+    home: "/users/me",
+    canConfine: true,
+    openFolders: ["/letters", "/folder/app/out"],
+  };
   const judge = (tool: string, input: object, more = {}) =>
     judgeRequest("ask", tool, { ...input }, { ...context, ...more });
   expect(judge("write", { filePath: "/letters/may/a.md" }).verdict).toBe("allow");
@@ -472,6 +488,9 @@ it("treats a folder that was opened like the workspace, and a host only for what
   expect(click("playwright_browser_click").verdict).toBe("allow");
   expect(click("playwright_browser_click", { page: "https://other.test" }).reason).toBe("acts_on_page");
   expect(click("playwright_browser_evaluate").reason).toBe("acts_on_page");
+  const ownPage = { page: "file:///folder/app/quiz.html" };
+  expect(click("playwright_browser_evaluate", ownPage).verdict).toBe("allow");
+  expect(click("playwright_browser_file_upload", ownPage).reason).toBe("acts_on_page");
 });
 
 it("asks once for a skill, at the file that makes it one", () => {
@@ -527,6 +546,10 @@ it("takes an unknown mode for the balanced one, and denies what nobody could ans
   expect(decidePermission("FULL", "bash", git)).toBe("ask");
   expect(decidePermission("ask", "bash", git, { nonInteractive: true })).toBe("deny");
   expect(decidePermission("ask", "bash", { command: "ls" }, { nonInteractive: true })).toBe("allow");
+});
+
+it("asks before the model sees passwords, unless nothing is asked at all", () => {
+  expect(inAllModes("show_secrets", { command: "cat .env" })).toBe("ask ask allow");
 });
 
 it("asks where a write doesn't fit the task's workspace, except in the autonomous mode", () => {
