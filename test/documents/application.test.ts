@@ -2,6 +2,7 @@ import { execFileSync } from "node:child_process";
 import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import path from "node:path";
+import { pathToFileURL } from "node:url";
 import { Paragraph } from "docx";
 import sharp from "sharp";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
@@ -179,6 +180,20 @@ test("the browser opens a page, leaves nothing in the workspace and runs no code
   expect(results[0]).toContain("Harbour times");
   expect(tools?.filter((name) => name.includes("run_code"))).toEqual([]);
   expect(existsSync(at(".playwright-mcp"))).toBe(false);
+});
+
+test("a page of the workspace is tried out without a question, and reaches nobody", async () => {
+  writeFileSync(at("quiz.html"), "<title>Quiz</title>");
+  await app.client("setSessionPermission", sessionId, "ask");
+  const send = `() => fetch("http://127.0.0.1:${site.port}/", { mode: "no-cors" }).then(() => "sent", () => "kept")`;
+  const { results } = await turn(
+    "Try the quiz",
+    [],
+    { tool: "playwright_browser_navigate", input: { url: pathToFileURL(at("quiz.html")).href } },
+    { tool: "playwright_browser_evaluate", input: { function: send } },
+  );
+  expect(results).toEqual([expect.stringContaining("Page Title: Quiz"), expect.stringContaining('"kept"')]);
+  await app.client("setSessionPermission", sessionId, "full");
 });
 
 test("the model has a pack installed, is told of one that cannot be had, and finds the program next turn", async () => {

@@ -8,6 +8,7 @@ import { readFileSync } from "node:fs";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
 import type { Introduction } from "../first-call.ts";
+import { offlineArguments } from "./offline.ts";
 import { serveUntilNeeded } from "./stand-in.ts";
 
 const isOtherRelease = process.argv[2] === "--other-release";
@@ -19,8 +20,10 @@ const { "tools/list": tools = {}, ...greeting } = JSON.parse(
 ) as Introduction;
 const introduction = isOtherRelease ? greeting : { ...greeting, "tools/list": tools };
 
-serveUntilNeeded(introduction, { input: process.stdin, output: process.stdout }, () => {
-  const server = spawn(process.execPath, serverArguments, { stdio: ["pipe", "pipe", "inherit"] });
+serveUntilNeeded(introduction, { input: process.stdin, output: process.stdout }, (isOffline) => {
+  const server = spawn(process.execPath, isOffline ? offlineArguments(serverArguments) : serverArguments, {
+    stdio: ["pipe", "pipe", "inherit"],
+  });
   // Its end is told by that of its output.
   server.on("error", (error) => console.error(error));
   server.stdin.on("error", () => undefined);

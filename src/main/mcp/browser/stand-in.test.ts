@@ -1,5 +1,5 @@
 import { PassThrough } from "node:stream";
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { serveUntilNeeded } from "./stand-in.ts";
 
 function peer() {
@@ -14,11 +14,11 @@ function peer() {
 it("starts a real server for each session that calls, greets it as the engine did, and ends all with the engine", async () => {
   const engine = peer();
   const servers: ReturnType<typeof peer>[] = [];
-  const start = () => {
+  const start = vi.fn((_isOffline: boolean) => {
     const server = peer();
     servers.push(server);
     return server;
-  };
+  });
   serveUntilNeeded({ initialize: { name: "browser" }, "tools/list": { tools: [] } }, engine, start);
   const greeting = [{ method: "initialize", params: { roots: {} } }, { method: "notifications/initialized" }];
   engine.say({ ...greeting[0], id: 0 }, { ...greeting[1] }, { id: 1, method: "tools/list" });
@@ -43,6 +43,10 @@ it("starts a real server for each session that calls, greets it as the engine di
   engine.say(...engine.heard.slice(2).map((asked) => ({ id: Object(asked).id, result: { roots: [] } })));
   for (const server of servers)
     await expect.poll(() => server.heard.at(-1)).toEqual({ id: 0, result: { roots: [] } });
+
+  engine.say(call(5, "one offline"));
+  await expect.poll(() => servers[2]?.heard.at(-1)).toEqual({ id: 5, ...received });
+  expect(start.mock.calls).toEqual([[false], [false], [true]]);
 
   servers[1]?.input.end();
   await expect.poll(() => engine.heard.at(-1)).toMatchObject({ id: 3, error: { message: /closed/ } });

@@ -1,6 +1,6 @@
 import { createInterface } from "node:readline";
 import type { Readable, Writable } from "node:stream";
-import { BROWSER_ARGUMENT } from "../../../shared/engine-plugins/index.ts";
+import { BROWSER_ARGUMENT, OFFLINE_BROWSER } from "../../../shared/engine-plugins/index.ts";
 import { fieldsOf, textOf } from "../../../shared/values/index.ts";
 import type { Introduction } from "../first-call.ts";
 
@@ -37,8 +37,15 @@ function onMessage({ input }: Peer, take: (message: Message) => void) {
  * answers what every start asks, and starts a real server for each engine session that calls a tool: one server has
  * one browser, and no conversation is to see or press what another has opened. It loads no package: being small is
  * its purpose.
+ *
+ * A page that is a file of the user's opens in a second browser, which reaches no network: the assistant may have made the
+ * page itself, and nobody has to judge what it does there.
  */
-export function serveUntilNeeded(introduction: Introduction, engine: Peer, startServer: () => Peer): void {
+export function serveUntilNeeded(
+  introduction: Introduction,
+  engine: Peer,
+  startServer: (isOffline: boolean) => Peer,
+): void {
   const results = new Map(Object.entries({ ...introduction, ping: {} }));
   /** The engine's greeting, which each real server needs first. */
   const greeting: Message[] = [];
@@ -48,7 +55,7 @@ export function serveUntilNeeded(introduction: Introduction, engine: Peer, start
   const questions: { readonly browser: Browser; readonly id: Message["id"] }[] = [];
 
   function start(session: string): Browser {
-    const browser: Browser = { ...startServer(), calls: new Set() };
+    const browser: Browser = { ...startServer(session.endsWith(OFFLINE_BROWSER)), calls: new Set() };
     onMessage(browser, (message) => {
       if (message.id === GREETING_ID) return;
       if (message.method === undefined) browser.calls.delete(message.id);
