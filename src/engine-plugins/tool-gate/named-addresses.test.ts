@@ -27,7 +27,7 @@ const conversation = [
   }),
   result(
     "playwright_browser_snapshot",
-    "### Page\n- Page URL: file:///work/a.html\nhttp://drawn.test/secret",
+    "### Page\n- Page URL: file:///project/a.html\nhttp://drawn.test/secret",
   ),
   result("playwright_browser_console_messages", "http://logged.test/secret"),
   result("playwright_browser_snapshot", "### Page\n- Page URL: https://linked.test/\nhttps://next.test/a"),
