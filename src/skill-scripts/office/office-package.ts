@@ -27,9 +27,11 @@ export class OfficePackage {
     throw refusal("DAMAGED", `${name} is no Office file, or it is damaged or locked with a password.`);
   }
 
-  /** The library's own way from bytes to text takes many times as long. */
+  /** With the changes that were made to the `part`. */
   async text(name: string): Promise<string> {
-    return new TextDecoder().decode(await this.bytes(name));
+    const part = this.#parts.get(name);
+    // The archive's own way from bytes to text takes many times as long.
+    return part ? textOf(part) : new TextDecoder().decode(await this.bytes(name));
   }
 
   async bytes(name: string): Promise<Uint8Array> {
@@ -66,11 +68,12 @@ export class OfficePackage {
   }
 
   save(): Promise<Buffer> {
-    for (const [name, part] of this.#parts)
-      this.#zip.file(name, new XMLSerializer().serializeToString(part), { createFolders: false });
+    for (const [name, part] of this.#parts) this.#zip.file(name, textOf(part), { createFolders: false });
     return this.#zip.generateAsync({ type: "nodebuffer", compression: "DEFLATE" });
   }
 }
+
+const textOf = (part: Document): string => new XMLSerializer().serializeToString(part);
 
 /** By the name without its prefix, which each writer chooses for itself. */
 export const elementsIn = (parent: Document | Element, name: string): Element[] => [

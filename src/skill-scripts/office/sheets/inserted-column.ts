@@ -58,8 +58,9 @@ export function formulaWithColumns(
 }
 
 const WIDTH = /<(?:[\w.-]+:)?col\s[^>]*>/g;
+const HIDING = /\s(?:hidden|collapsed|outlineLevel)="[^"]*"/g;
 
-/** The new column is as wide as the one that it continues. */
+/** The new column is as wide as the one that it continues, and shows where that one is hidden. */
 export function widthsWithColumn(xml: string, { at, count, isFirst }: Insertion): string {
   const model = isFirst ? at : at - 1;
   return xml.replace(WIDTH, (element) => {
@@ -70,22 +71,30 @@ export function widthsWithColumn(xml: string, { at, count, isFirst }: Insertion)
       first > last ? "" : element.replace(/(\smin=")\d+/, `$1${first}`).replace(/(\smax=")\d+/, `$1${last}`);
     return (
       part(min, Math.min(max, at - 1)) +
-      (min <= model && model <= max ? part(at, at + count - 1) : "") +
+      (min <= model && model <= max ? part(at, at + count - 1).replace(HIDING, "") : "") +
       part(Math.max(min, at) + count, max + count)
     );
   });
 }
 
-/** A column within a table is one of the table's own, and has its header's name. */
+/** A sum over `Sales[[Jan]:[Feb]]`. */
+const NAMED_COLUMNS =
+  /(([\p{L}\p{N}_.\\]+)\[(?:\[#[^\]]*\],\s*)*)\[((?:'.|[^'[\]])*)\]:\[((?:'.|[^'[\]])*)\]\]/gu;
+
+/**
+ * A column within a table is one of the table's own, and has its header's name. Answers what becomes of a formula that
+ * names several of the columns: like a range of cells, they take in the new one at their end.
+ */
 export function tableWithColumn(
   part: Document,
-  { sheet, at, count }: Insertion,
+  { sheet, at, count, isFirst }: Insertion,
   textIn: (row: number) => string,
-): void {
+): (formula: string) => string {
   const [table] = elementsIn(part, "table");
   const range = readRange(table?.getAttribute("ref") ?? "");
   const [columns] = elementsIn(part, "tableColumns");
-  if (!table || !range || !columns || at <= range.fromColumn || at > range.toColumn) return;
+  if (!table || !range || !columns || at <= range.fromColumn || at > range.toColumn)
+    return (formula) => formula;
   const present = elementsIn(columns, "tableColumn");
   const name = textIn(range.fromRow);
   if (!name || present.some((one) => one.getAttribute("name")?.toLowerCase() === name.toLowerCase()))
@@ -108,6 +117,15 @@ export function tableWithColumn(
     const place = Number(filter.getAttribute("colId"));
     if (place >= at - range.fromColumn) filter.setAttribute("colId", String(place + count));
   }
+  const written = (column: string | null | undefined) => (column ?? "").replace(/['#[\]]/g, "'$&");
+  const beside = written(present[at - range.fromColumn - (isFirst ? 0 : 1)]?.getAttribute("name"));
+  const tableName = table.getAttribute("displayName")?.toLowerCase();
+  return (formula) =>
+    formula.replace(NAMED_COLUMNS, (whole, head, named: string, first: string, last: string) => {
+      if (named.toLowerCase() !== tableName || first === last || (isFirst ? first : last) !== beside)
+        return whole;
+      return isFirst ? `${head}[${written(name)}]:[${last}]]` : `${head}[${first}]:[${written(name)}]]`;
+    });
 }
 
 /** Whether a new column there is the first after a table's names. */
@@ -187,7 +205,11 @@ export function formulasOnColumnBeside(
     const isBeside = sheet === changed && (column === at || column === latest);
     const text = (!isBeside && formulas.textOf(cell)) || "";
     if (!text.includes(columnLetters(latest))) continue;
-    const single = text.replace(RANGES, "");
+    // A range over several columns takes the new one in.
+    const single = text.replace(RANGES, (reference) => {
+      const range = readRange(reference);
+      return range?.fromColumn === range?.toColumn ? reference : "";
+    });
     const isNaming = (place: number) => {
       const [own, after] = [place, place + 1].map((one) =>
         formulaWithColumns(single, sheet, { sheet: changed, at: one, count: 1 }),

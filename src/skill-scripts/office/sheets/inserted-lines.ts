@@ -112,7 +112,13 @@ export async function insertLines(
     if (source?.getAttribute("sheet") !== insertion.sheet || source.hasAttribute("r:id")) continue;
     source.setAttribute("ref", movedText(source.getAttribute("ref") ?? "", insertion.sheet, insertion));
   }
-  for (const name of await relatedParts(workbook, parts.get(insertion.sheet) ?? "")) {
+  const related = await relatedParts(workbook, parts.get(insertion.sheet) ?? "");
+  const tables = workbook.names(/^xl\/tables\/[^/]+\.xml$/);
+  for (const name of tables) {
+    const own = related.includes(name) ? insertion.sheet : "";
+    await change(name, (xml) => xml.replace(TABLE_FORMULAS, inFormula(own)));
+  }
+  for (const name of related) {
     await change(name, (xml) =>
       // Drawings count from 0.
       withNumbers(withNumbers(xml.replace(PLACES, places), kind.drawn, 1), kind.note, 1).replace(
@@ -129,12 +135,21 @@ export async function insertLines(
     );
     if (!insertion.isColumn || !name.startsWith("xl/tables/")) continue;
     const table = await workbook.part(name);
-    tableWithColumn(table, insertion, textIn);
+    const follow = tableWithColumn(table, insertion, textIn);
     workbook.write(name, table.toString());
+    for (const one of [...parts.values(), ...tables])
+      await change(one, (xml) =>
+        xml.replace(
+          TABLE_FORMULAS,
+          (_, before: string, text: string) => before + escapeXml(follow(decodeXml(text))),
+        ),
+      );
   }
 }
 
 const RULE_FORMULAS = /(<(?:[\w.-]+:)?(?:formula[12]?|f)>)([^<]+)/g;
+/** Also what a table fills into its next rows. */
+const TABLE_FORMULAS = /(<(?:[\w.-]+:)?(?:f|\w+Formula)(?:\s[^>]*)?>)([^<]+)/g;
 const LINKS = /(<(?:[\w.-]+:)?hyperlink\b[^>]*?\slocation=")([^"]+)/g;
 const PLACES =
   /((?:<(?:[\w.-]+:)?autoFilter)?\s(?:ref|sqref|topLeftCell|activeCell)="|<(?:[\w.-]+:)?sqref>)([^"<]+)/g;

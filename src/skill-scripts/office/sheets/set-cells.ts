@@ -241,6 +241,12 @@ function makeRoom(request: SheetRequest): void {
   // From below, so that each is made where it is named.
   const insertions = request.insertions.sort((one, other) => other.at - one.at);
   const newColumns = request.newColumns.sort((one, other) => other.at - one.at);
+  for (const lines of [insertions, newColumns])
+    if (new Set(lines.map(({ at }) => at)).size < lines.length)
+      throw refusal(
+        "SAME_PLACE",
+        "Nothing was written. Rows for one place go into one list, and columns for one place into one run each.",
+      );
   const movedBy = (lines: readonly Insertion[], place: number) =>
     lines.reduce((sum, one) => sum + (one.at < place ? one.count : 0), place);
   const down = (row: number) => movedBy(insertions, row + 1) - 1;
