@@ -126,7 +126,7 @@ export const textWidthOf = ({ page, columns }: Pick<Manuscript, "page" | "column
 const PICTURE =
   /^!\[((?:[^[\]\n]|\[[^[\]\n]*\])*)\]\( *((?:[^()<>"\n]|\([^()<>"\n]*\))+?\.\w+)(?: +"[^"\n]*")? *\)/;
 
-const ALIGNED = /^<(p|div|center|h[1-6])\b([^>]*)>(.*?)<\/\1>[ \t]*(?:\n+|$)/is;
+const ALIGNED = /^<(p|div|center|h[1-6])\b([^>]*)>(.*?)<\/\1>[ \t]*\n*/is;
 const ALIGNMENT = /(?:\balign\s*=\s*["']?|text-align\s*:\s*)(left|center|right)/i;
 const IMAGE_TAG = /^<img\b((?:[^>"']|"[^"]*"|'[^']*')*)>/i;
 
@@ -148,7 +148,11 @@ const markdown = new Marked({
         if (!raw || !align) return undefined;
         // Lines that are set in would read as code.
         const [, indent = ""] = /^\n*([ \t]*)/.exec(inner) ?? [];
-        const text = inner.replaceAll(`\n${indent}`, "\n").trim();
+        const text = inner
+          .replaceAll(`\n${indent}`, "\n")
+          // The line ends there already.
+          .replace(/(?<=\S)<br\s*\/?>[ \t]*\n/gi, "\n")
+          .trim();
         const marks = /^h/i.test(tag) ? `${"#".repeat(Number(tag[1]))} ` : "";
         return { type: "aligned", raw, align, tokens: this.lexer.blockTokens(marks + text, []) };
       },

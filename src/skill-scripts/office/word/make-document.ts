@@ -405,13 +405,14 @@ function paragraph(
       return link ? [new ExternalHyperlink({ link, children: runs })] : runs;
     },
   );
-  // Office programs disagree on what left and right mean in a reversed paragraph.
-  const alignment =
-    direction === "ltr" || options.alignment === "center"
-      ? options.alignment
-      : isReversed
-        ? undefined
-        : "right";
+  let { alignment } = options;
+  if (direction === "rtl" && alignment !== "center") {
+    // The columns of a table are on the left where nothing says more.
+    const isOnLeft = alignment === "left" && !width;
+    // Office programs disagree on what left and right mean in a reversed paragraph.
+    if (isReversed) alignment = isOnLeft ? "end" : undefined;
+    else alignment = isOnLeft ? "left" : "right";
+  }
   return new Paragraph({ ...options, alignment, children, widowControl: true, bidirectional: isReversed });
 }
 
