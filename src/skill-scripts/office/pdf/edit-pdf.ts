@@ -96,9 +96,10 @@ async function stamp(call: OfficeCall) {
   const source = call.input();
   const given = await readJson(source, z.array(z.union([textStampSchema, pictureStampSchema])).min(1));
   const stamps = await Promise.all(
-    given.map(async (one) =>
-      "image" in one ? { ...one, picture: await loadPicture(one.image, source, call.cwd) } : one,
-    ),
+    given.map(async (one) => {
+      if ("image" in one) return { ...one, picture: await loadPicture(one.image, source, call.cwd) };
+      return /\{pages?\}/.test(one.text) ? one : withJoinedLetters(one);
+    }),
   );
   const count = pdf.getPageCount();
   const offPage = new Set<number>();
@@ -171,7 +172,9 @@ function drawPicture(drawing: Drawing, stamp: PictureStamp): boolean {
     width,
     height: (width * picture.height) / picture.width,
   });
-  drawing.image(picture.data, left, top, { width }).restore();
+  // The library keeps one copy for all pages only of a picture that it is given as an address.
+  const address = `data:image/${picture.type};base64,${picture.data.toString("base64")}`;
+  drawing.image(address, left, top, { width }).restore();
   return isOnPage;
 }
 
