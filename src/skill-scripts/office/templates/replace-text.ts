@@ -18,6 +18,9 @@ const BESIDE_TEXT = /^(?:ppt\/slide(?:Layouts|Masters)\/\w+|\w+\/charts\/chart\d
 /** Forms leave room by several blanks, of which a reader sees one. Those at a phrase's ends are meant as they are. */
 const ROOM = /(?<=\S)[ \u00a0\u3000]+(?=\S)/g;
 
+export const phrasePattern = (phrase: string): string =>
+  escapeRegExp(phrase).replace(ROOM, "[ \\u00a0\\u3000]+");
+
 const phrasesSchema = z.record(z.string().min(1), z.string());
 export const changesSchema = phrasesSchema.refine(
   (changes) => Object.keys(changes).length > 0,
@@ -100,8 +103,7 @@ export function replacePhrases(
   const changes = new Map(Object.entries(phrases));
   const longestFirst = [...changes.keys()].sort((one, other) => other.length - one.length);
   if (!longestFirst.length) return { places: new Map(), leftInNumbers: [], missing: [] };
-  const patterns = longestFirst.map((phrase) => escapeRegExp(phrase).replace(ROOM, "[ \\u00a0\\u3000]+"));
-  const pattern = new RegExp(patterns.join("|"), "g");
+  const pattern = new RegExp(longestFirst.map(phrasePattern).join("|"), "g");
   const asSeen = new Map(longestFirst.map((phrase) => [phrase.replace(ROOM, " "), phrase]));
   const places = new Map<string, string[]>();
   const leftInNumbers = new Set<string>();

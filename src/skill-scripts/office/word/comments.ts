@@ -2,11 +2,11 @@
 import { readFile } from "node:fs/promises";
 import type { Document, Element } from "@xmldom/xmldom";
 import * as z from "zod";
-import { escapeRegExp } from "../../../shared/values/index.ts";
 import { officeCommand, readJson, refusal, writeOutput } from "../office-call.ts";
 import { elementLike, elementsIn, OfficePackage } from "../office-package.ts";
 import { addLink, declareType, linksOf, targetOf } from "../package-links.ts";
 import { nearest, paragraphsIn, piecesAndBreaksOf, textOfPiece } from "../templates/paragraphs.ts";
+import { phrasePattern } from "../templates/replace-text.ts";
 import { runWith } from "../templates/tracked-changes.ts";
 
 const MAIN = "word/document.xml";
@@ -117,9 +117,10 @@ class Comments {
   add(phrase: string, text: string): void {
     const places = paragraphsIn(this.#text).flatMap((paragraph) => {
       const words = piecesAndBreaksOf(paragraph).map(textOfPiece).join("");
-      return Array.from(words.matchAll(new RegExp(escapeRegExp(phrase), "g")), ({ index }) => ({
+      return Array.from(words.matchAll(new RegExp(phrasePattern(phrase), "g")), ({ 0: found, index }) => ({
         paragraph,
         index,
+        length: found.length,
       }));
     });
     const [place] = places;
@@ -128,7 +129,7 @@ class Comments {
         place ? "STANDS_MORE_THAN_ONCE" : "TEXT_NOT_FOUND",
         `Nothing was written. "${phrase}" stands ${places.length} times in the text. Name words of one paragraph that stand there once; deleted text takes no comment.`,
       );
-    const runs = runsAt(place.paragraph, place.index, phrase.length);
+    const runs = runsAt(place.paragraph, place.index, place.length);
     const [first, last] = [runs[0], runs.at(-1)];
     const number = this.#write(text, null);
     first?.parentNode?.insertBefore(this.#mark(first, "commentRangeStart", number), first);
