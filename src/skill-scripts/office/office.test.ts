@@ -103,6 +103,7 @@ test("lines stand where the text says, also in the user's own form, and pictures
   const { run, part, pages } = desk({
     "a.md": text,
     "b.md": text.slice(0, text.indexOf("| Gate")),
+    "arabic.md": 'هذا عقد إيجار\n\n<p align="left">أحمد<br>\nالمالك</p><p align="right">الرياض</p>',
     "p.png": PNG,
     "form.docx": await letterByHand("x".repeat(200)),
   });
@@ -119,6 +120,8 @@ test("lines stand where the text says, also in the user's own form, and pictures
   expect(await linesOf("c.docx")).toEqual([...lines, "center Text|"]);
   await run(makePdf, "b.md b.pdf");
   expect(await pages("b.pdf")).toEqual(["Lease 4 May Ann Owner Text Lease 1 / 1"]);
+  await run(makeWordDocument, "arabic.md d.docx");
+  expect(await linesOf("d.docx")).toEqual(["- هذا عقد إيجار|", "end أحمد\nالمالك|", "- الرياض|"]);
 });
 
 test("a form from a web page keeps its look, since each style of the result has an id of its own", async () => {
@@ -193,7 +196,7 @@ test("a chart that the end of a page would cut is set on one page with a table o
 
 test("comments of a Word file are answered and resolved, and new ones stand beside their words", async () => {
   const { run, part } = desk({
-    "a.md": "The Buyer pays **within 30 days**.\n\nThe Buyer may cancel.",
+    "a.md": "The Buyer pays   **within 30 days**.\n\nThe Buyer may cancel.",
     "new.json": [{ on: "pays within 30", text: "Late?\nWe have 45." }],
     "twice.json": [{ on: "The Buyer", text: "Who?" }],
     "reply.json": [
@@ -210,7 +213,7 @@ test("comments of a Word file are answered and resolved, and new ones stand besi
   const text = await part("c.docx", "word/document.xml");
   expect(
     wordsOf(/<w:commentRangeStart w:id="0"\/>.*<w:commentRangeEnd w:id="0"\/>/.exec(text)?.[0] ?? ""),
-  ).toBe("pays within 30");
+  ).toBe("pays   within 30");
   expect(text.match(/<w:commentReference [^>]+>/g)).toHaveLength(3);
   // Word knows a comment by its last paragraph, and all answers belong to the first one.
   const comments = await part("c.docx", "word/comments.xml");
@@ -710,16 +713,16 @@ test("a chart may have gaps, and a wrong value is named by its place", async () 
 
 test("the amounts of a shown table have the same decimals, and its years and codes stay", async () => {
   const table = [
-    ["Item", "Year", "Sum"],
-    ["007", 2026, 8871.050000000001 + 0.02],
-    [12345, 2025, 66840.3],
-    [null, 2024, 5],
+    ["Item", "Year", "Sum", "Mean"],
+    ["007", 2026, 8871.050000000001 + 0.02, 8 / 3],
+    [12345, 2025, 66840.3, 1000 / 3],
+    [null, 2024, 5, 7],
   ];
   const { run } = desk({ "t.json": [{ table }] });
   expect((await run(showData, "t.json")).blocks[0].rows).toEqual([
-    ["007", "2026", "8,871.07"],
-    ["12345", "2025", "66,840.30"],
-    [null, "2024", "5.00"],
+    ["007", "2026", "8,871.07", "2.667"],
+    ["12345", "2025", "66,840.30", "333.333"],
+    [null, "2024", "5.00", "7.000"],
   ]);
 });
 
@@ -765,14 +768,15 @@ test("a page number that is counted from the corner stands on pages of any size,
   expect(await pages("d.pdf")).toEqual(["Plan 1 / 1 No. 1", "Map No. 2"]);
 });
 
-test("an Arabic stamp, whose letters join, is drawn as a picture", async () => {
+test("an Arabic stamp, whose letters join, is drawn as a picture, of which all pages share one", async () => {
   const { run, at } = desk({
-    "a.md": "Invoice",
+    "a.md": "Invoice\n\n<!-- pagebreak -->\n\nItems",
     "paid.json": [{ text: "مدفوعة", size: 60, color: "CC0000" }],
   });
   await run(makePdf, "a.md a.pdf");
   expect(await run(editPdf, "stamp a.pdf paid.json b.pdf")).toMatchObject({ ok: true });
-  expect(readFileSync(at("b.pdf"), "latin1")).toMatch(/\/Subtype ?\/Image/);
+  // One of the two is its transparency.
+  expect(readFileSync(at("b.pdf"), "latin1").match(/\/Subtype ?\/Image/g)).toHaveLength(2);
 });
 
 test("what is blackened in a PDF leaves no trace, nor tells how wide its letters were", async () => {
@@ -1988,12 +1992,17 @@ test("a month's column is put in before the sum of the year, and all that names 
     rows: [["North"], ["South"]],
   };
   const data = { name: "Data", columns: [{ header: "Month" }, { header: "Sum" }], rows: [[1, 5]] };
-  const targets = { name: "Targets", columns: [{ header: "Left" }], rows: [["=9-Summary!D2"]] };
+  const targets = {
+    name: "Targets",
+    columns: [{ header: "Left" }],
+    rows: [["=9-Summary!D2"], ["=SUM(Summary!C2:C3)"]],
+  };
   const own = (number: number) => `=SUMIFS(Data!B:B,Data!A:A,${number})`;
   const { run, at, part } = desk({
     "w.json": { sheets: [summary, data, targets] },
     "chart.json": { "Summary!G1": { chart: "column", of: "A1:C2" } },
     "short.json": { "Summary!D1": { insertColumn: ["M3"] } },
+    "twice.json": { "Summary!D1": { insertColumn: ["M3"] }, "Summary!D2": { insertColumn: [4] } },
     "i.json": { "Summary!D1": { insertColumn: ["M3", own(3), own(3)] }, "Summary!E2": 7 },
   });
   await run(makeWorkbook, "w.json w.xlsx");
@@ -2004,11 +2013,12 @@ test("a month's column is put in before the sum of the year, and all that names 
     error: "FORMULAS_DIFFER",
     beside: { C2: own(2), C3: own(2) },
   });
+  expect(await run(setCells, "w.xlsx twice.json")).toMatchObject({ error: "SAME_PLACE" });
   expect(readFileSync(at("w.xlsx"))).toEqual(before);
   expect(await run(setCells, "w.xlsx i.json")).toMatchObject({
     chartsGrown: 1,
     formulasFilledRight: ["Summary!D4"],
-    formulasOnColumnBeside: { "Summary!F3": "=C3/B3" },
+    formulasOnColumnBeside: { "Summary!F3": "=C3/B3", "Targets!A3": "=SUM(Summary!C2:C3)" },
   });
 
   const changed = await new ExcelJS.Workbook().xlsx.readFile(at("w.xlsx"));
@@ -2024,13 +2034,19 @@ test("a month's column is put in before the sum of the year, and all that names 
 
   // Excel calls a file damaged whose table names other columns than its cells do.
   const book = new ExcelJS.Workbook();
-  const columns = [{ name: "Who" }, { name: "Sum" }];
-  book.addWorksheet("Debts").addTable({ name: "T", ref: "A1", columns, rows: [["Ann", 5]] });
+  const columns = ["Who", "May", "June", "Sum"].map((name) => ({ name }));
+  const sum = { formula: "SUM(T[[#This Row],[May]:[June]])" };
+  const debts = book.addWorksheet("Debts");
+  debts.addTable({ name: "T", ref: "A1", columns, rows: [["Ann", 5, 6, sum]] });
+  debts.getColumn(3).hidden = true;
   await book.xlsx.writeFile(at("t.xlsx"));
-  writeFileSync(at("t.json"), JSON.stringify({ "Debts!B1": { insertColumn: ["Since", "May"] } }));
+  writeFileSync(at("t.json"), JSON.stringify({ "Debts!D1": { insertColumn: ["July", 7] } }));
   await run(setCells, "t.xlsx t.json");
   const table = await part("t.xlsx", "xl/tables/table1.xml");
-  expect(table).toMatch(/ ref="A1:C2".* count="3".* name="Who".* name="Since".* name="Sum"/s);
+  expect(table).toMatch(/ ref="A1:E2".* count="5".* name="June".* name="July".* name="Sum"/s);
+  const grown = (await new ExcelJS.Workbook().xlsx.readFile(at("t.xlsx"))).getWorksheet("Debts");
+  expect(grown?.getCell("E2").formula).toBe("SUM(T[[#This Row],[May]:[July]])");
+  expect([3, 4].map((column) => grown?.getColumn(column).hidden)).toEqual([true, false]);
 });
 
 test.each([
@@ -2047,19 +2063,21 @@ test("a sheet gets another name, and all that names the sheet follows", async ()
   fees?.addRows([
     ["Item", "Price"],
     ["Letter", 90],
+    ["Stamp", 1],
   ]);
   if (other)
     other.getCell("A1").value = { formula: "'fees 2025'!B2+SUM('Fees 2025:Sum'!B2)+'[1]Fees 2025'!B2" };
   if (other) other.getCell("A2").value = { formula: "INDIRECT(\"'Fees 2025'!B2\")" };
   workbook.definedNames.add("'Fees 2025'!$B$2", "Price");
-  const { run, at } = desk({
+  const { run, at, part } = desk({
     "a.xlsx": new Uint8Array(await workbook.xlsx.writeBuffer()),
     "c.json": {
       "Fees 2025": { rename: "Ann's fees" },
       "Fees 2025!B2": 95,
-      "Fees 2025!D1": { chart: "bar", of: "A1:B2" },
+      "Fees 2025!D1": { chart: "bar", of: "A1:B3" },
     },
     "taken.json": { "Fees 2025": { rename: "sum" } },
+    "more.json": { "Ann's fees!A4": [["Card", 5]], "Ann's fees": { rename: "Fees" } },
   });
   expect(await run(setCells, "a.xlsx taken.json b.xlsx")).toMatchObject({ error: "NO_SHEET_NAME" });
   expect(await run(setCells, "a.xlsx c.json b.xlsx")).toMatchObject({
@@ -2072,8 +2090,11 @@ test("a sheet gets another name, and all that names the sheet follows", async ()
     "'Ann''s fees'!B2+SUM('Ann''s fees:Sum'!B2)+'[1]Fees 2025'!B2",
   );
   expect(made.definedNames.getRanges("Price").ranges).toEqual(["'Ann''s fees'!$B$2"]);
-  const chart = (await JSZip.loadAsync(readFileSync(at("b.xlsx")))).file("xl/charts/chart1.xml");
-  expect(await chart?.async("string")).toContain("'Ann''s fees'!$B$2");
+  const chart = () => part("b.xlsx", "xl/charts/chart1.xml");
+  expect(await chart()).toContain("'Ann''s fees'!$B$2");
+  // What grows in the same run stays so.
+  await run(setCells, "b.xlsx more.json");
+  expect(await chart()).toContain("'Fees'!$B$2:$B$4");
 });
 
 test("a table with many columns is set smaller, so that no word breaks in two", async () => {

@@ -35,9 +35,15 @@ function tableBlock({ title, table: [columns = [], ...rows] }: z.infer<typeof ta
   };
 }
 
-/** After a sum, the last digits of a number are noise. */
-const decimalsOf = (cell: unknown) =>
-  typeof cell === "number" ? (/\.(\d+)$/.exec(String(Number(cell.toPrecision(15))))?.[1]?.length ?? 0) : 0;
+/** What has more of them is a quotient, which may have no end. */
+const MOST_DECIMALS = 6;
+
+function decimalsOf(cell: unknown): number {
+  if (typeof cell !== "number") return 0;
+  // After a sum, the last digits are noise.
+  const decimals = /\.(\d+)$/.exec(String(Number(cell.toPrecision(15))))?.[1]?.length ?? 0;
+  return decimals > MOST_DECIMALS ? Math.max(2, 3 - Math.floor(Math.log10(Math.abs(cell)))) : decimals;
+}
 
 /** Figures of a column end below each other. A whole number may be a year or name something, and stays as it is. */
 const figureText = (value: number, decimals: number) =>
