@@ -22,7 +22,11 @@ export function appendNote(result: LooseRecord, note: string): void {
 export function addMember(result: LooseRecord, name: string, value: string): void {
   const text = JSON.stringify({ ...fieldsOf(parseJson(resultText(result) ?? "")), [name]: value });
   if (typeof result.output === "string") result.output = text;
-  else result.content = [{ type: "text", text }];
+  else
+    result.content = [
+      { type: "text", text },
+      ...recordsOf(result.content).filter(({ type }) => type !== "text"),
+    ];
 }
 
 export function hasFailed(result: unknown): boolean {

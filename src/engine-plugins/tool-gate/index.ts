@@ -81,8 +81,8 @@ const pagesFolder = userData ? path.join(userData, "browser-output") : "";
 export const ToolGatePlugin: Plugin = async ({ directory }, options) => {
   const tools = namesIn(options?.tools);
   const filePrefixes = namesIn(options?.filePrefixes);
-  /** With the engine session of each. */
-  const waiting = new Map<AbortController, string>();
+  /** By engine session: ends what its run has left waiting. A stopped run leaves its hooks so. */
+  const runs = new Map<string, AbortController>();
   /** Of the commands that run, by their calls. */
   const launches = new Map<string, CommandLaunch & { readonly sessionID: string }>();
   /** By engine session, as last sent to the model. */
@@ -109,14 +109,18 @@ export const ToolGatePlugin: Plugin = async ({ directory }, options) => {
     return parent ? conversationOf(parent) : sessionID;
   };
 
+  function endOfRun(sessionID: string): AbortSignal {
+    const run = runs.get(sessionID) ?? new AbortController();
+    runs.set(sessionID, run);
+    return run.signal;
+  }
+
   async function putToHost(
     call: Omit<GatedCall, "directory" | "page" | "madeTempFiles">,
+    end = endOfRun(call.sessionID),
   ): Promise<GateVerdict> {
-    const { sessionID } = call;
-    const stop = new AbortController();
-    waiting.set(stop, sessionID);
-    const gated = { ...call, directory, page: pages.use(sessionID).address, madeTempFiles: tempFiles.made };
-    return askHost(gated, stop.signal).finally(() => waiting.delete(stop));
+    const { address } = pages.use(call.sessionID);
+    return askHost({ ...call, directory, page: address, madeTempFiles: tempFiles.made }, end);
   }
 
   function endCommand(callID: string): void {
@@ -142,8 +146,8 @@ export const ToolGatePlugin: Plugin = async ({ directory }, options) => {
         parents.set(event.properties.info.id, event.properties.info.parentID);
       if (event.type !== "session.idle") return;
       secrets.turnEnds(event.properties.sessionID);
-      // A stopped run leaves its hooks waiting.
-      for (const [call, sessionID] of waiting) if (sessionID === event.properties.sessionID) call.abort();
+      runs.get(event.properties.sessionID)?.abort();
+      runs.delete(event.properties.sessionID);
       for (const [callID, { sessionID }] of launches)
         if (sessionID === event.properties.sessionID) endCommand(callID);
     },
@@ -205,6 +209,8 @@ export const ToolGatePlugin: Plugin = async ({ directory }, options) => {
     },
 
     async "tool.execute.after"({ tool, sessionID, callID, args }, result) {
+      // Taken now: a question put after the run's end would wait for ever, and others behind it.
+      const end = endOfRun(sessionID);
       const page = shownPage(tool, resultText(result) ?? "");
       const shown = pages.use(sessionID);
       // A late result of the other browser changes nothing.
@@ -224,15 +230,10 @@ export const ToolGatePlugin: Plugin = async ({ directory }, options) => {
       if ((SHOWS_WEB.test(tool) && !shownFile) || webCalls.has(callID)) return;
       const call = { sessionID: conversationOf(sessionID), args: shownFile ? { url: shownFile } : args };
       await secrets.check(call, result, conversations.use(sessionID).messages, (secretNames) =>
-        putToHost({
-          ...call,
-          sessionID,
-          callID,
-          tool,
-          isAskedAbout: false,
-          unnamedAddresses: [],
-          secretNames,
-        }),
+        putToHost(
+          { ...call, sessionID, callID, tool, isAskedAbout: false, unnamedAddresses: [], secretNames },
+          end,
+        ),
       );
     },
   };

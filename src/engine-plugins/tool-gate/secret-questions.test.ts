@@ -49,3 +49,14 @@ it("hides what a stopped command had printed, and lets no call write the sign fo
   expect(state.metadata.output).toMatch(/^API_KEY=\[.*\]\nZONE=Europe\/Berlin$/);
   expect(() => questions.refuseHiddenValues({ content: state.metadata.output })).toThrow("not shown");
 });
+
+it("leaves the record of a tool server one that can be read", async () => {
+  const record = { jobId: "j", status: "failed", log: `API_KEY=${KEY}` };
+  const result = { content: [{ type: "text", text: JSON.stringify(record) }] };
+  await new SecretQuestions().check(call, result, [], async () => ({ allow: false }));
+  expect(JSON.parse(result.content[0]?.text ?? "")).toMatchObject({
+    jobId: "j",
+    status: "failed",
+    log: expect.not.stringContaining(KEY),
+  });
+});

@@ -1,8 +1,8 @@
 import type { Message, Part, ToolPart } from "@opencode-ai/sdk";
 import type { GateVerdict } from "../../shared/engine-plugins/index.ts";
-import { isPlainRecord, type LooseRecord } from "../../shared/values/index.ts";
+import { isPlainRecord, type LooseRecord, parseJson } from "../../shared/values/index.ts";
 import { RecentlyUsed } from "../recently-used.ts";
-import { appendNote, resultText } from "../tool-result.ts";
+import { addMember, appendNote, resultText } from "../tool-result.ts";
 import { changeSecrets } from "./shown-secrets.ts";
 
 /** Stands where a value was. */
@@ -61,16 +61,18 @@ export class SecretQuestions {
     const { answers } = conversation;
     const texts = [source, ...told.flatMap(({ parts }) => parts.flatMap(textsOf))];
     for (const value of found.keys())
-      if (texts.some((text) => text.includes(value))) answers.set(value, true);
+      if (!answers.get(value) && texts.some((text) => text.includes(value))) answers.set(value, true);
 
     let message: string | undefined;
     const answered = conversation.last.then(async () => {
       const open = [...found].filter(([value]) => !answers.has(value));
       if (open.length === 0) return;
       const verdict = await ask([...new Set(open.map(([, name]) => name))]).catch(() => null);
-      message = verdict?.message;
+      // Nobody has answered: the turn was stopped, say.
+      if (!verdict) return;
+      message = verdict.message;
       // Words are no final answer: what they ask for may need the values.
-      if (verdict?.allow || !message) for (const [value] of open) answers.set(value, verdict?.allow === true);
+      if (verdict.allow || !message) for (const [value] of open) answers.set(value, verdict.allow === true);
     });
     conversation.last = answered;
     await answered;
@@ -80,7 +82,11 @@ export class SecretQuestions {
       result,
       hideIn(texted, (text) => hide(text, source, answers)),
     );
-    appendNote(result, message ? `${NOTE}\n${message}` : NOTE);
+    const note = message ? `${NOTE}\n${message}` : NOTE;
+    // The record of a tool server says how its call went, and must stay one. Others are what stands in a file.
+    if (result.content && isPlainRecord(parseJson(resultText(result) ?? "")))
+      addMember(result, "hidden", note);
+    else appendNote(result, note);
   }
 
   /** Of a command that was stopped, the engine sends what it had printed until then. */

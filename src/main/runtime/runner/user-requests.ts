@@ -16,6 +16,7 @@ import {
   placesAskedAbout,
   SENDING_TOOLS,
   SHELL_TOOLS,
+  SHOWS_SECRETS,
 } from "../policy/index.ts";
 import type { PermissionReply } from "../server/index.ts";
 import type { EngineSessionView } from "../view/index.ts";
@@ -274,7 +275,9 @@ export async function answerForTurn(
 ): Promise<boolean> {
   const { view } = run.engine;
   if (!view) return false;
-  if (decision.reply !== "once") return answerPermission(view, rawRequestId, decision, sessionID);
+  // A call whose result waits to be shown has run.
+  if (decision.reply !== "once" || subject.toolName === SHOWS_SECRETS)
+    return answerPermission(view, rawRequestId, decision, sessionID);
   if (run.collaborators.keeper) await awaitVersion(run, run.collaborators.keeper);
   const care = careFor(run, subject, decision);
   if (care === "asks") {

@@ -1,0 +1,42 @@
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { json } from "node:stream/consumers";
+import { afterAll, expect, it, vi } from "vitest";
+import { TOOL_GATE_VARIABLE } from "../../shared/engine-plugins/index.ts";
+
+let isAnswering = false;
+const asked: unknown[] = [];
+const host = createServer(async (request, response) => {
+  asked.push(await json(request));
+  if (isAnswering) response.end('{"allow":true}');
+}).listen(0, "127.0.0.1");
+afterAll(() => host.close());
+await new Promise((resolve) => host.once("listening", resolve));
+
+const url = `http://127.0.0.1:${(host.address() as AddressInfo).port}`;
+vi.stubEnv(TOOL_GATE_VARIABLE, JSON.stringify({ url, secret: "s", processId: process.pid }));
+const { ToolGatePlugin } = await import("./index.ts");
+
+it("ends with a stopped turn what waits to show secrets, and asks again in the next one", async () => {
+  const hooks = await ToolGatePlugin({ directory: "/work" } as never, {});
+  const read = async (callID: string) => {
+    const result = {
+      title: "",
+      output: `${callID}_KEY=9f86d081884c7d659a2feaa0c55ad0${callID}`,
+      metadata: {},
+    };
+    const args = { filePath: `/work/${callID}.env` };
+    await hooks["tool.execute.after"]?.({ tool: "read", sessionID: "ses_1", callID, args }, result);
+    return result.output;
+  };
+  const stopped = [read("1a"), read("2b")];
+  await vi.waitFor(() => expect(asked).toHaveLength(1));
+  await hooks.event?.({ event: { type: "session.idle", properties: { sessionID: "ses_1" } } });
+  expect(await Promise.all(stopped)).toEqual([
+    expect.stringMatching(/^1a_KEY=\[/),
+    expect.stringMatching(/^2b_KEY=\[/),
+  ]);
+  isAnswering = true;
+  expect(await read("1a")).toMatch(/^1a_KEY=9f86/);
+  expect(asked).toMatchObject([{ secretNames: ["1a_KEY"] }, { secretNames: ["1a_KEY"] }]);
+});
