@@ -14,6 +14,7 @@ it.each([
     "src/a.test.ts:3:password: 'Sommer!2019'\nconfig/app.yml:7:  password: Sommer!2019",
     "src/a.test.ts:3:password: 'Sommer!2019'\nconfig/app.yml:7:  password: ?",
   ],
+  ["wifi.txt", "密码：Sommer$2019（新）", "密码：?（新）"],
   ["shop.yml", "url: postgres://shop:Kx9vT2pQ@db:5432/shop", "url: postgres://shop:?@db:5432/shop"],
   ["sync.py", "headers = {'X-Auth': 'ghp_R7kQ2mX9vLb4TzPf8WnC3sYj'}", "headers = {'X-Auth': '?'}"],
   [
@@ -38,6 +39,8 @@ it.each([
 
 it.each([
   [".env", "ZONE=Europe/Berlin\nTOKEN=\nDB_PASSWORD=changeme\nSECRET=$VAULT_SECRET\nKEY_PATH=~/a1/key2.pem"],
+  ["表单.md", "密码：请输入8位以上\n确认密码：8-16位字母和数字，须含A1!\n| 密码 | 默认为Admin2 |"],
+  ["home.yaml", "password: !secret wifi_password\ntoken: Optional[Token2]"],
   ["api.test.ts", `login("a@b.test", "Passw0rd!"); const user = { password: "Sommer!2019" };`],
   ["client.ts", "const token = await refreshAccessToken2(user.token2, options);"],
   ["package-lock.json", `"integrity": "sha512-${KEY}${KEY}==", "json web token", "b",\n"x1!abc", "y1!abc"`],
@@ -47,6 +50,7 @@ it.each([
     "Passwortregeln.docx",
     "Ab 2027 gilt ISO27001: zwölf Zeichen.\nNamen: verboten.\nWechsel: jährlich.\nFragen: an die IT.",
   ],
+  ["Passwort-Manager.md", "| Name | Preis |\n| --- | --- |\n| KeePassXC | frei |\n| LastPass | 3 € |"],
   ["git log", `commit ${KEY}\n  Ask for the password: it was forgotten`],
 ])("leaves alone what opens nothing in %s", (source, text) => {
   expect(hide(source, text)).toBe(text);

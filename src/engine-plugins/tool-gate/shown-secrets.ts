@@ -11,7 +11,7 @@ const PASSWORD_NAME = new RegExp(PASSWORD, "iu");
 /** Not what an address carries: the links in letters and on pages are full of it. */
 const ASSIGNMENT = new RegExp(
   String.raw`(?<![\p{L}\p{N}_.?&-])([\p{L}\p{N}_.-]{0,60}(?:${NAMES})(?:[_-][\p{L}\p{N}]{1,12})?)` +
-    String.raw`(\\?["'\x60]?\s{0,3}[:=：]\s{0,5})(?:(\\?["'\x60])((?:(?!\3).){1,500})\3|([^\s"'\x60\\,;]{1,500}))`,
+    String.raw`(\\?["'\x60]?\s{0,3}[:=：]\s{0,5})(?:(\\?["'\x60])((?:(?!\3).){1,500})\3|([^\s"'\x60\\,;\p{sc=Han}\u3000-\u303f\uff00-\uffef]{1,500}))`,
   "giu",
 );
 const ISSUED_KEY =
@@ -44,10 +44,13 @@ function isMachineMade(value: string): boolean {
   return changes.length / value.length > 0.18;
 }
 
-/** More than a word, and neither an address, a date nor code that fetches a password. */
+/**
+ * More than a word, and neither an address, a date nor code that fetches a password. Chinese is a hint for whoever types
+ * one: fields for passwords take none.
+ */
 const isMadeByPerson = (value: string): boolean =>
   /^(?=.*\p{L})(?=.*[\d!#%&*+?§~^]|.*\p{Ll}\p{Lu})\S{6,}$/u.test(value) &&
-  !/^\d{4}-\d\d|[$<{[(]|^[~.]*\/|:\/\/|@\w+\.\w/.test(value) &&
+  !/^\d{4}-\d\d|^[$<{[(]|[<{[(].*[>}\])]|^!\p{L}+$|^[~.]*\/|:\/\/|@\w+\.\w|\p{sc=Han}/u.test(value) &&
   !OPENS_NOTHING.test(value);
 
 /**
@@ -87,10 +90,11 @@ function changeLine(line: string, isData: boolean, change: Change): string {
     );
 }
 
-/** Rules for passwords are written in whole sentences. */
+/** Rules for passwords are written in whole sentences, and the names of programs for them have capitals inside. */
 function isPasswordList(lines: readonly string[]): boolean {
+  const isPassword = (word: string) => /[\d!#%&*+?§~^]/.test(word) && isMadeByPerson(word);
   const written = lines.filter((line) => /^[^<(]*[\p{L}\p{N}]/u.test(line));
-  const entries = written.filter((line) => line.length < 150 && line.split(/\s+|：/).some(isMadeByPerson));
+  const entries = written.filter((line) => line.length < 150 && line.split(/\s+|：/).some(isPassword));
   return entries.length > 0 && entries.length * 3 >= written.length;
 }
 
