@@ -1,5 +1,6 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
+import { OFFLINE_FOLDER } from "../../../shared/engine-plugins/index.ts";
 
 /** Calls between browsers go past a proxy. This lets them take no other way than that. */
 const ONLY_BY_PROXY = "--force-webrtc-ip-handling-policy=disable_non_proxied_udp";
@@ -12,7 +13,7 @@ const NO_PROXY = "http://127.0.0.1:9";
  */
 export function offlineArguments(serverArguments: readonly string[]): string[] {
   const place = serverArguments.indexOf("--output-dir") + 1;
-  const folder = `${serverArguments[place]}-offline`;
+  const folder = `${serverArguments[place]}${OFFLINE_FOLDER}`;
   const config = path.join(folder, "browser.json");
   mkdirSync(folder, { recursive: true });
   writeFileSync(

@@ -1,3 +1,4 @@
+import { OFFLINE_FOLDER } from "../../../shared/engine-plugins/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import { opencodeSharedDir, type ProductEnvironment } from "../../config/index.ts";
 import { learnedSkillsInboxDir } from "../../memory/index.ts";
@@ -86,6 +87,7 @@ export function provisionRunner(request: ProvisionRequest, services: ProvisionSe
       readableFolders: [
         installedSkillsDir(),
         browserOutputDir(),
+        browserOutputDir() + OFFLINE_FOLDER,
         learnedSkillsInboxDir(),
         engineOutputDir(opencodeSharedDir()),
       ],
