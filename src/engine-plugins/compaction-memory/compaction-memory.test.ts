@@ -63,7 +63,7 @@ it("gives the running turn its request again, word for word, once a compaction h
   await send("msg_0", "a helper's first task");
   await endAnswer();
   await send("msg_1", "its second task");
-  expect(await read(messageOf("msg_9", "Continue."))).toMatch(/^Continue[^']*\n\nits second task$/);
+  expect(await read(messageOf("msg_9", "Continue."))).toMatch(/^[^']*\n\nits second task\n\nContinue\.$/);
   await endAnswer();
   await send("msg_2", asUser("rename it, but commit nothing"));
   await send("msg_3", asUser("and leave money.js alone"));
@@ -71,7 +71,7 @@ it("gives the running turn its request again, word for word, once a compaction h
   await endAnswer();
   await send("msg_4", "One test still fails.");
 
-  const later = await read(messageOf("msg_9", "Continue if you have next steps."));
-  expect(later).toMatch(/^Continue[\s\S]*commit nothing[\s\S]*leave money\.js alone$/);
+  const later = await read(messageOf("msg_9", "Continue."), messageOf("msg_10", "Commit it after all."));
+  expect(later).toMatch(/commit nothing[\s\S]*leave money\.js alone\n\nContinue\.\nCommit it after all\.$/);
   expect(later).not.toMatch(/notes|task/);
 });

@@ -14,6 +14,8 @@ const PRESERVE_DIRECTIVE =
 
 const USER_REQUEST = openingLayerTag(USER_LAYER);
 const MAX_REQUEST_CHARS = 12_000;
+const GIVEN_AGAIN =
+  "The request that you are working on, as it was given. Do not repeat what the summary says is done:";
 /** Far more than have a turn at the same time. */
 const CONVERSATIONS = 300;
 
@@ -41,16 +43,17 @@ export const CompactionMemoryPlugin: Plugin = async () => {
       unfinished.add(sessionID);
     },
 
-    // A summary may lose what the user has forbidden, or how exactly they want a thing.
+    // A summary may lose what the user has forbidden, or how exactly they want a thing. It stands before all that came
+    // after it, or it would seem to take back what they have changed since.
     "experimental.chat.messages.transform": failOpen((_input, { messages }) => {
-      const latest = messages.findLast(({ info }) => info.role === "user");
-      const part = latest?.parts.findLast((each) => each.type === "text");
-      if (!latest || !part) return;
+      const fromUser = messages.filter(({ info }) => info.role === "user");
+      const part = fromUser.flatMap(({ parts }) => parts).find((each) => each.type === "text");
+      if (!fromUser[0] || !part) return;
       const known = new Set(messages.map(({ info }) => info.id));
-      const lost = [...requests.use(latest.info.sessionID)].filter(([id]) => !known.has(id));
+      const lost = [...requests.use(fromUser[0].info.sessionID)].filter(([id]) => !known.has(id));
       if (lost.length === 0) return;
       const texts = lost.map(([, text]) => omitMiddle(text, MAX_REQUEST_CHARS, 100, () => "[…]"));
-      part.text = [part.text, "The request that you are working on, as it was given:", ...texts].join("\n\n");
+      part.text = [GIVEN_AGAIN, ...texts, part.text].join("\n\n");
     }),
 
     async event({ event }) {
