@@ -36,13 +36,15 @@ export const WriteOrderPlugin: Plugin = async ({ directory }) => ({
     });
     const writing: Writing = { sessionID, callID, files, ended, isStopped: false, end };
     writings.add(writing);
-    await Promise.all(
+    const allEnded = Promise.all(
       earlier.map((other) =>
         other.sessionID === sessionID
           ? other.ended
           : withinTime(other.ended, LONGEST_WRITING_MS, () => undefined),
       ),
     );
+    // The stop of its session ends a call that still waits.
+    await Promise.race([allEnded, ended]);
     // The engine would still run it.
     if (writing.isStopped) throw new Error("Stopped before it had begun.");
   },
