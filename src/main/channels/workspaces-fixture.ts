@@ -118,7 +118,7 @@ export class ChannelBench {
           ignoredLostSince: async () => [],
           readFiles: async () => new Map(),
         },
-        ownFiles: { note: () => undefined, noteWork: () => undefined },
+        ownFiles: { note: () => undefined, noteWork: () => undefined, withoutJobs: (files) => files },
       }),
       fileVerdicts: new FileVerdicts(),
       inspectLocalMediaPath: () => ({ ok: false, error: "NOT_FOUND" }),

@@ -88,8 +88,10 @@ export function withoutChange(
 
 /** What stays the same when more is known of a change. */
 export function factsOf({ entry, ...change }: Change): Omit<ChangeFacts, "before" | "after"> {
-  const { location, original, originalDigest, isFromWithin, accepted } = change;
-  const { turnId, toolId, userWork } = entry;
+  const { location, original, originalDigest, isFromWithin, rewritten } = change;
+  const { turnId, toolId } = entry;
+  const accepted = rewritten ?? change.accepted;
+  const userWork = rewritten ? "between" : entry.userWork;
   const named = { turnId, toolId, ...(userWork && { userWork }) };
   return { ...named, location, original, originalDigest, isFromWithin, accepted };
 }

@@ -48,6 +48,12 @@ export class OwnFiles {
       write(this.#document, wasThere ? { ...others, [file]: USERS } : others);
   }
 
+  /** Those to which no background job was the last to write. What one has half written is not the user's. */
+  withoutJobs<File extends { readonly absolute: string; readonly changedAt: number }>(files: File[]): File[] {
+    const jobs = files.length > 0 ? this.#findJobs() : [];
+    return files.filter(({ absolute, changedAt }) => !jobs.some(isMakingAt(absolute, changedAt)));
+  }
+
   /** Those of a workspace's files that may be the user's. One that has changed meanwhile is theirs from then on. */
   withoutOwn(workspace: string, files: readonly string[]): readonly string[] {
     if (files.length === 0) return files;
@@ -87,6 +93,12 @@ function write<Content>(document: JsonDocument<Content>, content: Content): void
   }
 }
 
+/** A clock's milliseconds are rounded down, and a file's time is not. */
+const isMakingAt =
+  (file: string, time: number) =>
+  ({ outputFiles, begun, ended }: JobWork) =>
+    outputFiles.includes(file) && time >= begun && time < ended + 1;
+
 interface Work {
   readonly jobs: readonly JobWork[];
   readonly calls: readonly ChangingCall[];
@@ -99,10 +111,7 @@ function isOfWork(
   known: ReadonlyMap<string, number>,
   { jobs, calls }: Work,
 ): boolean {
-  const own = jobs.filter(({ outputFiles }) => outputFiles.includes(file));
-  // A clock's milliseconds are rounded down, and a file's time is not.
   const hasRunAt = (time: number) =>
-    own.some(({ begun, ended }) => time >= begun && time < ended + 1) ||
-    callAt(time, { calls }) !== undefined;
+    jobs.some(isMakingAt(file, time)) || callAt(time, { calls }) !== undefined;
   return hasRunAt(ctimeMs) && (known.has(file) || hasRunAt(birthtimeMs));
 }

@@ -346,6 +346,26 @@ it("keeps what the user wrote between two changes of a turn, but not what a comm
   expect(await changes.revertTurnChanges("s1", "t1", options)).toEqual(undone);
 });
 
+it("keeps a new file to which the user has written, also after a command and a tool have gone on with it", async () => {
+  write("t1", "new.md", "draft\n");
+  put("new.md", "mine\n");
+  const file = { absolute: at("new.md"), changedAt: statSync(at("new.md")).ctimeMs };
+  expect(changes.takeUsersWork([file], 0)).toEqual([file]);
+  // That of a tool which has not told of its end is nobody else's.
+  changes.captureBeforeSnapshot("s1", "write", "write", { filePath: at("own.md") });
+  put("own.md", "draft");
+  expect(changes.takeUsersWork([{ ...file, absolute: at("own.md") }], 0)).toEqual([]);
+
+  const calls = [{ id: "bash", startedAt: Date.now(), endedAt: Date.now() + 1000 }];
+  put("new.md", "mine\nsorted\n");
+  changes.emitDiffForTool("s1", "bash", "t1", { calls });
+  changes.captureBeforeSnapshot("s1", "edit", "edit", { filePath: at("new.md") });
+  put("new.md", "mine\nsorted\nmore\n");
+  changes.emitDiffForTool("s1", "edit", "t1", { calls });
+  await changes.rejectChange("s1", at("new.md"), anywhere);
+  expect(read("new.md")).toBe("mine\n");
+});
+
 describe("what the user types while a task runs stays in its place when the assistant's changes go", () => {
   const plan = (...lines: readonly string[]) => lines.join("\n");
 
@@ -403,7 +423,14 @@ describe("what the user types while a task runs stays in its place when the assi
     put("photo.jpg", Buffer.from([0, 1, 2, 3]));
     put("tool.md", plan("one", "2", "three", "mine"));
     put("neu.txt", "mine");
-    const calls = [await run("c1", names)];
+    // It does not find what it looks for any more.
+    changes.captureBeforeSnapshot("s1", "edit", "edit", { filePath: at("计划.md") });
+    changes.emitDiffForTool("s1", "edit", "t1", { hasFailed: true });
+    // A background job is at work.
+    put("prices.csv", "half");
+    jobs = [{ outputFiles: [at("prices.csv")], begun: turnStartedAt, ended: Number.POSITIVE_INFINITY }];
+    const calls = [await run("c1", [...names, "prices.csv"])];
+    jobs = [];
     await pause(20);
     put("计划.md", `first\n${read("计划.md")}`);
     calls.push(await run("c2", ["计划.md"]));
@@ -427,6 +454,7 @@ describe("what the user types while a task runs stays in its place when the assi
       plan("one", "two", "three", "mine"),
       "mine",
     ]);
+    expect(read("prices.csv")).toBeNull();
     // After a crash only the folder tells how the turn had found it.
     const found = await versions.baselineAt(folder, Date.now());
     expect(found?.revisionId).toBe(baseline.revisionId);

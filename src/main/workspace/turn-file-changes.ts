@@ -46,7 +46,7 @@ export interface TurnFileChangesOptions {
   workspaceFolder(sessionId: string): string | null;
   push(change: FileDiff): void;
   readonly versions: VersionFiles;
-  readonly ownFiles: Pick<OwnFiles, "note" | "noteWork">;
+  readonly ownFiles: Pick<OwnFiles, "note" | "noteWork" | "withoutJobs">;
 }
 
 export interface TurnRevertOptions extends RevertOptions {
@@ -145,7 +145,9 @@ export class TurnFileChanges {
     running.delete(toolId);
     for (const { location, readAt, changedAt, ...before } of named) {
       this.#foldersOf(sessionId, turnId || NO_TURN).noteWork(readAt);
-      this.#leftAt.set(location, lastChangeOf(location));
+      const leftAt = lastChangeOf(location);
+      // A call that fails mostly leaves the file as the user has saved it.
+      if (leftAt !== changedAt) this.#leftAt.set(location, leftAt);
       try {
         const { content: after } = readFileAsItIs(location);
         const digest = digestOf(before.content);
@@ -205,9 +207,14 @@ export class TurnFileChanges {
     files: readonly File[],
     calls = [...this.#conversations.values()].flatMap((conversation) => conversation.calls),
   ): File[] {
-    return files.filter(
-      ({ absolute, changedAt }) => this.#leftAt.get(absolute) !== changedAt && !callAt(changedAt, { calls }),
+    // Of what a tool has just written, its end may not have told yet.
+    const running = [...this.#conversations.values()].flatMap((one) => [...one.running.values()].flat());
+    const isInWork = new Set(running.map(({ location }) => location));
+    const users = files.filter(
+      ({ absolute, changedAt }) =>
+        !isInWork.has(absolute) && this.#leftAt.get(absolute) !== changedAt && !callAt(changedAt, { calls }),
     );
+    return this.#options.ownFiles.withoutJobs(users);
   }
 
   /** At a turn's end, once: records what scripts, commands and helpers have changed in its folder. */
@@ -495,8 +502,7 @@ export class TurnFileChanges {
           originalDigest: digestOf(start.content),
           isFromWithin: false,
         }),
-        ...(isPerhapsUsers && { userWork: entry.userWork ?? "perhaps" }),
-        ...(rewritten && { accepted: rewritten, userWork: "between" as const }),
+        ...(isPerhapsUsers && !rewritten && { userWork: entry.userWork ?? "perhaps" }),
         toolId: call?.id ?? entry.toolId,
       };
       this.#record(sessionId, { ...facts, before: before?.content, after }, isSame && isAccepted);
@@ -656,7 +662,7 @@ function besideWork(change: Change, now: EarlierFile): Omit<ChangeFacts, "before
   const { entry, original, accepted, isAccepted, isFromWithin } = change;
   const facts = factsOf(change);
   const without = (earlier: EarlierFile) => withoutChange(entry, now.content, earlier.content);
-  if (!entry.userWork && !isFromWithin && original && "content" in original) {
+  if (!facts.userWork && !isFromWithin && original && "content" in original) {
     const content = without(original);
     const judged = isAccepted ? now.content : accepted && without(accepted);
     const goesBackTo = judged ? { ...now, content: judged } : undefined;

@@ -56,7 +56,7 @@ const canOpen = async (absolute: string): Promise<boolean> => {
 /** Those of the paths that are plain files. */
 export async function examineFiles(root: string, paths: readonly string[]): Promise<ProtectedFile[]> {
   const files = await mapFew(paths, async (relative) => {
-    const absolute = `${root}/${relative}`;
+    const absolute = path.join(root, relative);
     const stats = await examine(absolute);
     if (!stats?.isFile()) return [];
     const mode = stats.mode & 0o777;
