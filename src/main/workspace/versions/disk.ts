@@ -1,6 +1,6 @@
 import { createHash, subtle } from "node:crypto";
 import { lstat, readFile, type Stats } from "node:fs";
-import { mkdir, stat, writeFile } from "node:fs/promises";
+import { mkdir, stat, statfs, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { promisify } from "node:util";
 import { errorCode } from "../../base/index.ts";
@@ -41,6 +41,14 @@ export async function fileIdOf(absolute: string): Promise<string | null> {
 }
 
 export const contentOf = (absolute: string) => unlessMissing(readWhole(absolute));
+
+const FREE_ON_UNKNOWN_DISK = 4 * 2 ** 30;
+
+export async function freeBytesAt(folder: string): Promise<number> {
+  const { blocks, bavail, bsize } = await statfs(folder);
+  // Some network drives do not tell.
+  return blocks === 0 ? FREE_ON_UNKNOWN_DISK : bavail * bsize;
+}
 
 export async function writeBelow(
   folder: string,

@@ -1,6 +1,6 @@
 import { randomBytes } from "node:crypto";
 import { constants, createReadStream, createWriteStream, type Stats } from "node:fs";
-import { copyFile, link, mkdir, open, readdir, readFile, rename, rm, statfs } from "node:fs/promises";
+import { copyFile, link, mkdir, open, readdir, readFile, rename, rm } from "node:fs/promises";
 import path from "node:path";
 import { pipeline } from "node:stream/promises";
 import {
@@ -20,7 +20,7 @@ import {
   writeJsonFileAtomic,
 } from "../../base/index.ts";
 import { filledTables } from "../../store/index.ts";
-import { examine, mapFew, unlessMissing } from "./disk.ts";
+import { examine, freeBytesAt, mapFew, unlessMissing } from "./disk.ts";
 import { isEmptied, isOnlyWhileOpen } from "./lost-files.ts";
 import { isIgnoredName, MAX_FILE_BYTES, ownDataIn, staysInside } from "./policy.ts";
 import type { KeptFile } from "./store.ts";
@@ -71,7 +71,6 @@ const CACHE_MARK = "CACHEDIR.TAG";
 /** What stands there no longer is kept for a month, while there is room. */
 const KEPT_FOR_MS = 31 * 24 * 60 * 60 * 1000;
 const MAX_FORMER_BYTES = 512 * MIB;
-const ROOM_ON_UNKNOWN_DISK = 1024 * MIB;
 /** The last copy of each file stays so long, whatever its size: the user may look for the file tomorrow. */
 const KEPT_AT_LEAST_MS = 24 * 60 * 60 * 1000;
 
@@ -107,15 +106,16 @@ export class IgnoredFiles {
 
   /**
    * Copies what has changed since the last time, as it stands since `now`. `ignored` are files, and with a slash at the end
-   * whole folders.
+   * whole folders. What is too large for versions gets no second name, by which it would stand there as changed.
    */
-  async keep(ignored: readonly string[], now: number): Promise<void> {
+  async keep(ignored: readonly string[], tooLarge: readonly string[], now: number): Promise<void> {
     ensureWorkFolder(this.#root, COPIES);
     if (!this.#isChecked) await this.#refuseLinks();
     const known = await this.#listed();
     const areWhole = await mapFew(known, (copy) => this.#isWhole(copy));
     const copies = known.filter((_, index) => areWhole[index]);
-    const files = rarestFirst(await this.#filesOf(ignored)).slice(0, MAX_FILES);
+    const mustStay = new Set(tooLarge);
+    const files = rarestFirst(await this.#filesOf([...ignored, ...tooLarge])).slice(0, MAX_FILES);
     const found = (await this.#examineAll(files)).filter(({ size }) => size > 0);
     const standing = await this.#fitting(found, copies);
     const stamps = new Map(standing.map(({ file, stamp }) => [file, stamp]));
@@ -128,9 +128,15 @@ export class IgnoredFiles {
     const places = distinct(fresh.map(({ file }) => path.dirname(this.#placeOf({ folder, file }))));
     await mapFew(places, (place) => mkdir(place, { recursive: true, mode: 0o700 }));
     const time = AbortSignal.timeout(COPYING_MS);
-    const made = (await mapFew(fresh, (one) => this.#copy(one, folder, { keptAt: now, time }))).flat();
+    const copied = await mapFew(fresh, (one) => {
+      const mayLink = !mustStay.has(one.file);
+      return this.#copy(one, folder, { keptAt: now, time, mayLink });
+    });
+    const made = copied.flat();
     for (const { file } of made) current.add(file);
-    this.uncopied = found.flatMap(({ file }) => (current.has(file) ? [] : path.join(this.#root, file)));
+    this.uncopied = found.flatMap(({ file }) =>
+      current.has(file) || mustStay.has(file) ? [] : path.join(this.#root, file),
+    );
     const whole = new Set([...dated, ...made].flatMap((one) => (one.until || one.isLink ? [] : one.file)));
     this.exposed = found.flatMap(({ file, size }) => (size > MAX_FILE_BYTES && !whole.has(file) ? file : []));
     const former = dated.filter(({ until }) => until === now);
@@ -304,11 +310,9 @@ export class IgnoredFiles {
    * file on a full disk wants its space.
    */
   async #fitting(files: readonly Standing[], copies: readonly Copy[]): Promise<Standing[]> {
-    const { blocks, bavail, bsize } = await statfs(this.#root);
     // What is copied has taken its room already.
     const taken = copies.reduce((sum, { size, isLink, until }) => sum + (isLink || until ? 0 : size), 0);
-    // Some network drives do not tell.
-    let room = blocks === 0 ? ROOM_ON_UNKNOWN_DISK : (bavail * bsize + taken) / 4;
+    let room = ((await freeBytesAt(this.#root)) + taken) / 4;
     return files
       .toSorted((one, other) => one.size - other.size)
       .filter(({ size }) => {
@@ -320,13 +324,17 @@ export class IgnoredFiles {
   async #copy(
     standing: Standing,
     folder: string,
-    { keptAt, time }: { readonly keptAt: number; readonly time: AbortSignal },
+    {
+      keptAt,
+      time,
+      mayLink,
+    }: { readonly keptAt: number; readonly time: AbortSignal; readonly mayLink: boolean },
   ): Promise<Copy[]> {
     const { file } = standing;
     const place = this.#placeOf({ folder, file });
     try {
       const copied = await this.#copyWhole(file, place, time).catch(async (error) => {
-        if (!time.aborted) throw error;
+        if (!time.aborted || !mayLink) throw error;
         for (const one of ["", ...LOGS]) await rm(place + one, { force: true });
         await link(path.join(this.#root, file), place);
         return null;
@@ -420,7 +428,7 @@ const mayBeDatabase = ({ size }: { readonly size: number }) => size > 0 && size 
 /** A disk that can, has the copy share its space until one of them changes. Throws when the time is up. */
 async function copyInTime(source: string, place: string, time: AbortSignal | undefined): Promise<void> {
   const stats = await examine(source);
-  if (!time || !stats || stats.size <= MAX_FILE_BYTES)
+  if (!time || !stats || (stats.size <= MAX_FILE_BYTES && !time.aborted))
     return copyFile(source, place, constants.COPYFILE_FICLONE);
   const isCloned = await copyFile(source, place, constants.COPYFILE_FICLONE_FORCE).then(
     () => true,

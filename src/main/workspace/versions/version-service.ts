@@ -93,6 +93,8 @@ interface Workspace {
   newest: WorkspaceVersion | null | undefined;
   /** The latest that were needed, the newest last. */
   listings: readonly VersionListing[];
+  /** Of the version that was read last: its files are read a few at a time, and there may be thousands. */
+  read: { readonly id: string; readonly stored: StoredFiles["stored"] } | null;
 }
 
 interface Command {
@@ -135,6 +137,8 @@ const MOST_COMMANDS = 200;
 const CLOCK_STEP_MS = 10;
 /** A slow disk must not keep a command from running. */
 const COPY_WAIT_MS = 6000;
+/** Nor its result from being told: another conversation may just be saving the folder. */
+const NOTE_WAIT_MS = 2000;
 /** A version is named after the beginning of the request. */
 const REQUEST_MAX = 120;
 const VERSION_NOT_FOUND: Refusal = { ok: false, error: "VERSION_NOT_FOUND" };
@@ -256,7 +260,7 @@ export class WorkspaceVersionService {
     return async () => {
       command.endedAt = Date.now();
       const noting = this.#noteMade(workspace, baseline, command).catch(without(undefined));
-      const [told] = await Promise.all([letGo(), noting]);
+      const [told] = await Promise.all([letGo(), withinTime(noting, NOTE_WAIT_MS, () => undefined)]);
       return told;
     };
   }
@@ -381,7 +385,7 @@ export class WorkspaceVersionService {
   /** Which files may have changed since a version, and where those that are gone have been moved. */
   touchedSince(folder: string, revision: string): Promise<TouchedFile[]> {
     const { baselines } = this.#workspace(folder);
-    const made = baselines.find(({ found }) => found.revisionId === revision)?.made;
+    const made = baselines.findLast(({ found }) => found.revisionId === revision)?.made;
     return this.#read(folder, async (store, root) => {
       const all = (await store.touchedSince(revision)).filter((file) => !isOnlyWhileOpen(file));
       if (all.length === 0) return [];
@@ -423,11 +427,14 @@ export class WorkspaceVersionService {
     paths: readonly string[],
   ): Promise<Map<string, KeptFile>> {
     if (paths.length === 0) return new Map();
-    const { ignored } = this.#workspace(folder);
-    return this.#read(
-      folder,
-      async (store) => (await ignored.read(revision, paths)) ?? readStored(store, revision, paths),
-    );
+    const workspace = this.#workspace(folder);
+    return this.#read(folder, async (store) => {
+      const copies = await workspace.ignored.read(revision, paths);
+      if (copies) return copies;
+      if (workspace.read?.id !== revision)
+        workspace.read = { id: revision, stored: (await store.filesOf(revision)).stored };
+      return readStored(store, revision, paths, workspace.read.stored);
+    });
   }
 
   status(folder: string): Promise<IpcResult<VersionStatus>> {
@@ -597,6 +604,7 @@ export class WorkspaceVersionService {
       rest: null,
       newest: undefined,
       listings: [],
+      read: null,
     };
     this.#workspaces.set(root, workspace);
     return workspace;
@@ -645,7 +653,7 @@ async function copyIgnored(workspace: Workspace, store: VersionStore): Promise<v
   if (copiesDue === null) return;
   try {
     const leftOut = newest ? (await listOnce(workspace, store, newest.id)).leftOut : [];
-    await ignored.keep([...(await store.ignored()), ...leftOut], copiesDue);
+    await ignored.keep(await store.ignored(), leftOut, copiesDue);
   } catch (error) {
     log.warn("what versions leave out was not copied: %s", errorMessage(error));
   }
@@ -728,8 +736,9 @@ async function readStored(
   store: VersionStore,
   id: string,
   paths: readonly string[],
+  known?: StoredFiles["stored"],
 ): Promise<Map<string, KeptFile>> {
-  const { stored } = await store.filesOf(id);
+  const stored = known ?? (await store.filesOf(id)).stored;
   const scratch = await mkdtemp(path.join(tmpdir(), "tovix-version-"));
   try {
     const unpacked = path.join(scratch, "files");
