@@ -3,7 +3,7 @@ import { copyFile, link, mkdir, mkdtemp, readdir, rename, rm, utimes } from "nod
 import path from "node:path";
 import { distinct, firstNames, pathsLike } from "../../../shared/values/index.ts";
 import { ensureWorkFolder, isFolderOrInside, renameWithRetry, WORK_FOLDER } from "../../base/index.ts";
-import { examine, mapFew } from "./disk.ts";
+import { examine, freeBytesAt, mapFew } from "./disk.ts";
 import { beginsWith } from "./ignored-files.ts";
 import { COPIES, isEmptied } from "./lost-files.ts";
 import { isIgnoredName, MAX_FILE_BYTES } from "./policy.ts";
@@ -61,18 +61,19 @@ export async function holdFiles(
   // Some disks have no second names, and none reaches from one disk to another: there nothing is held.
   await mapFew(files, (file) => link(file, copyOf(file)).catch(() => undefined));
   const wholeOf = (file: string) => path.join(root, WORK_FOLDER, HOLDING, OUTSIDE, file);
-  await copyInTime(
-    files.filter((file) => !isFolderOrInside(root, file)),
-    wholeOf,
-  );
+  const outside = files.filter((file) => !isFolderOrInside(root, file));
+  if (outside.length > 0) await copyInTime(root, outside, wholeOf);
 
-  /** Where a second name has changed with its file, or there could be none, the whole copy takes its place. */
   async function isSpoilt(file: string, made: readonly Stats[]): Promise<boolean> {
     const [now, held, whole] = await mapFew([file, copyOf(file), wholeOf(file)], examine);
     if (!whole || (now && (isSameAge(now, whole) || (held && held.ino !== now.ino)))) return false;
-    if (now ? await beginsWith(file, wholeOf(file)) : held || isAmong(made, whole)) return false;
-    await rename(wholeOf(file), copyOf(file));
-    return true;
+    return now ? !(await beginsWith(file, wholeOf(file))) : !held && !isAmong(made, whole);
+  }
+
+  /** Where a second name has changed with its file, or there could be none, the whole copy takes its place. */
+  async function takeWhole(file: string): Promise<void> {
+    const [held, whole] = await mapFew([copyOf(file), wholeOf(file)], examine);
+    if (whole && !(held && isSameAge(held, whole))) await rename(wholeOf(file), copyOf(file));
   }
 
   async function isGone(file: string, made: readonly Stats[]): Promise<boolean> {
@@ -91,6 +92,7 @@ export async function holdFiles(
     const made = present.flatMap((stats) => (stats && stats.birthtimeMs >= startedAt ? stats : []));
     const areGone = await mapFew(files, async (file) => (await isGone(file, made)) || isSpoilt(file, made));
     const gone = files.filter((_, index) => areGone[index]);
+    await mapFew(gone, takeWhole);
     const unneeded = gone.length > 0 ? files.filter((_, index) => !areGone[index]).map(copyOf) : [folder];
     await mapFew(unneeded, (one) => rm(one, { recursive: true, force: true }));
     return gone.length > 0
@@ -106,12 +108,21 @@ const describe = (files: readonly string[], folder: string) =>
   "it is. Only where they want the space or the secret gone at once, delete it there too.]";
 
 /** Those that were copied for an earlier command and have not changed since are there. */
-async function copyInTime(files: readonly string[], placeOf: (file: string) => string): Promise<void> {
+async function copyInTime(
+  root: string,
+  files: readonly string[],
+  placeOf: (file: string) => string,
+): Promise<void> {
   const end = Date.now() + COPYING_MS;
+  // The command may need the rest.
+  let room = (await freeBytesAt(root)) / 4;
   await mapFew(files, async (file) => {
     const [stats, copy] = await mapFew([file, placeOf(file)], examine);
-    if (!stats?.isFile() || stats.size > MAX_FILE_BYTES || Date.now() > end) return;
-    if (copy && isSameAge(copy, stats)) return;
+    if (copy && stats && isSameAge(copy, stats)) return;
+    // An outdated one would pass for what the command has found.
+    if (copy) await rm(placeOf(file), { force: true });
+    if (!stats?.isFile() || stats.size > Math.min(MAX_FILE_BYTES, room) || Date.now() > end) return;
+    room -= stats.size;
     try {
       await mkdir(path.dirname(placeOf(file)), { recursive: true, mode: 0o700 });
       await copyFile(file, placeOf(file), constants.COPYFILE_FICLONE);

@@ -626,11 +626,17 @@ test("a large file that nothing could be copied of in time is named before a com
     ".gitignore": "*.mov\n",
     "lake.mov": "",
     "sea.mov": "",
+    "short.mov": "waves",
+    "hill.mp4": "",
   });
-  for (const name of ["lake.mov", "sea.mov"]) truncateSync(at(name), 27 * 2 ** 20);
+  for (const name of ["lake.mov", "sea.mov", "hill.mp4"]) truncateSync(at(name), 27 * 2 ** 20);
   vi.spyOn(AbortSignal, "timeout").mockReturnValueOnce(AbortSignal.abort());
   await service.captureBaseline(root);
-  expect(await service.findUnkept(root)).toEqual(["lake.mov", "sea.mov"]);
+  expect(await service.findUnkept(root)).toEqual(["hill.mp4", "lake.mov", "sea.mov"]);
+  // Thousands of photos may take minutes too.
+  expect(lstatSync(at("short.mov")).nlink).toBe(2);
+  // A second name changes a file, and git would see that.
+  expect(lstatSync(at("hill.mp4")).nlink).toBe(1);
   const { revisionId, capturedAt } = await begin();
   rmSync(at("lake.mov"));
   // Its copy has changed too, and is none.
@@ -739,7 +745,7 @@ test("git: what a command costs and has neither a version nor a copy is kept for
   expect(readFileSync(sorted.placeOf(lost), "utf8")).toBe("hill");
 
   // A program may write to a folder that was opened to it, whatever its words say.
-  const cleared = await run(`node -e 'fs.rmSync("../photos/phone", { recursive: true })'`, "../photos");
+  const cleared = await run(`echo x > ../photos/phone/2.jpg; rm -r ../photos/phone`, "../photos");
   expect(cleared.told).toContain(`holds: ${JSON.stringify(at("../photos/phone/2.jpg"))}. `);
   expect(readFileSync(cleared.placeOf(at("../photos/phone/2.jpg")), "utf8")).toBe("rain");
 
@@ -762,6 +768,15 @@ test("git: what a command costs and has neither a version nor a copy is kept for
   }
   await service.captureBaseline(root);
   expect(readdirSync(at(".tovix-work/lost-files"))).toEqual([...held, "saved-by-others"]);
+});
+
+test("git: a command's result does not wait until another conversation has saved the folder", async () => {
+  const { root, service } = setUp("git", { "notes.txt": "one" });
+  const { capturedAt } = await service.captureBaseline(root);
+  const letGo = await service.holdUnkept(root, [], capturedAt ?? 0);
+  vi.spyOn(RepositoryCopies.prototype, "keep").mockReturnValueOnce(new Promise(() => undefined));
+  void service.captureBaseline(root);
+  expect(await letGo()).toBe("");
 });
 
 test("git: what one command writes is not taken for the user's by another that begins beside it", async () => {
