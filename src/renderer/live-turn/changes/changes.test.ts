@@ -151,7 +151,11 @@ test("what could not be taken back stays, with the reason", async () => {
   await change("edited.md", { turnId: "t0", userWork: "perhaps" });
   await change("gone.md");
   await change("open.db");
-  await change("added.md", { status: "added" });
+  const added: [string, Partial<FileDiff>][] = [
+    ["added.md", { status: "added" }],
+    ["long.csv", { status: "added", diff: [{ type: "ctx", content: "[File modified, 6000 lines total]" }] }],
+  ];
+  for (const file of added) await change(...file);
   await inPage(({ main, pushEvents }) => {
     pushEvents("a", "t1", ["turn.completed"]);
     const errors: Record<string, string> = {
@@ -169,16 +173,16 @@ test("what could not be taken back stays, with the reason", async () => {
   expect(question).toContain("what earlier tasks did to: edited.md\n");
   expect(question).toContain("while a command ran: edited.md");
   expect(question).toContain("back to how they were: edited.md, gone.md, open.db.");
-  expect(question).toContain("new files go to the trash: added.md\n");
+  expect(question).toContain("new files go to the trash: added.md, long.csv\n");
   await page.locator(".confirm-dialog-confirm").click();
   await expect.poll(() => bench.calls("rejectChanges")).toHaveLength(1);
-  await change("added.md", { status: "added", isUndone: true });
+  for (const [name, file] of added) await change(name, { ...file, isUndone: true });
   await expect.poll(shownFiles).toEqual(["/ws/edited.md", "/ws/open.db"]);
   expect(await page.locator(".toast").allInnerTexts()).toEqual([
     "Edited since, and left as it is: edited.md",
     "The earlier version is no longer there. Left as it is: gone.md",
     "In use by another program or a running job, and left as it is: open.db. Close it there and try again.",
-    "New files removed: added.md. They are in the trash, or in the versions of the workspace.",
+    "New files removed: added.md, long.csv. They are in the trash, or in the versions of the workspace.",
   ]);
   const counted = await inPage((base) => base.getSessionDiffEntries("a", "t1"));
   expect(counted.map(({ fileName }) => fileName)).toEqual(["edited.md", "gone.md", "open.db"]);

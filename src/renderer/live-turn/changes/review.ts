@@ -66,8 +66,11 @@ export async function acceptFileChange(sessionId: string, filePath: string): Pro
 }
 
 /** One that is gone when it is rejected. Where the user has accepted it before, or written to it, older lines are shown. */
-export const isNewFile = ({ status, movedFrom, diff }: FileDiff): boolean =>
-  status === "added" && !movedFrom && diff.every(({ type }) => type === "add");
+export function isNewFile({ status, movedFrom, diff }: FileDiff): boolean {
+  const types = new Set(diff.map(({ type }) => type));
+  // Of a very long one there is a single line, which says so.
+  return status === "added" && !movedFrom && !types.has("del") && types.size < 2;
+}
 
 const namesOf = (files: readonly Pick<FileDiff, "fileName">[]): string =>
   firstNames(distinct(files.map(({ fileName }) => fileName)));
