@@ -55,11 +55,18 @@ it.each([
   [FORTNIGHT, "2027-03-19T10:00Z", "2027-03-19T15:00+01:00"],
   [{ type: "once", at: "2027-03-19T15:00+01:00" }, "2027-03-18T10:00Z", "2027-03-19T15:00+01:00"],
   [{ ...FORTNIGHT, unit: "hour" }, "2027-03-18T10:00Z", "2027-03-19T15:00+01:00"],
-])("%j, planned in Berlin, is due in Tokyo after %s at %s", (given, from, next) => {
+  // It ran at nine in Berlin, and it is eight in New York.
+  [
+    { type: "weekly", weekday: 3, hour: 9 },
+    "2027-03-17T12:00Z",
+    "2027-03-24T09:00-04:00",
+    "America/New_York",
+  ],
+])("%j, planned in Berlin, is due elsewhere after %s at %s", (given, from, next, zone = "Asia/Tokyo") => {
   const schedule = normalizeScheduleSpec(given);
   if (!schedule) throw new Error("refused");
   const planned = computeNextRunAt(schedule, Date.parse("2027-03-17T10:00Z"));
-  vi.stubEnv("TZ", "Asia/Tokyo");
+  vi.stubEnv("TZ", zone);
   onTestFinished(() => void vi.stubEnv("TZ", "Europe/Berlin"));
   expect(replannedRunAt(schedule, planned, Date.parse(from))).toBe(new Date(next).toISOString());
 });

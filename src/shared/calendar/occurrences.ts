@@ -28,7 +28,8 @@ export function replannedRunAt(schedule: ScheduleSpec, planned: string, now: num
   const isCounted =
     schedule.type === "interval" ? !isByDays(schedule) : "every" in schedule && schedule.every > 1;
   if (isCounted || !isPending(new Date(planned), new Date(now))) return planned;
-  const next = computeNextRunAt(schedule, now);
+  // Farther west it may be the hour of a run again that this day has had.
+  const next = computeNextRunAt(schedule, Math.max(now, Date.parse(planned) - UNIT_MS.day));
   // The clock has jumped over the time of a day on which the task is due, and a week or more may lie before the next.
   return Date.parse(next) - Date.parse(planned) > UNIT_MS.day ? planned : next;
 }
