@@ -60,13 +60,14 @@ test("Enter sends once what the conversation holds, whatever waits before the co
     ["Hello\nthere", "a"],
     ["Review all", "a"],
   ]);
-  for (const text of ["remember: British spelling", "记住：用表格"]) {
+  for (const text of ["remember: British spelling", "تذكّر: بالهجري", "记住：用表格"]) {
     await type(text);
     await press("Enter", "Enter");
     await expect.poll(written).toBe("");
   }
   expect(await called("rememberConvention")).toEqual([
     ["a", "British spelling"],
+    ["a", "بالهجري"],
     ["a", "用表格"],
   ]);
   await bench.page.getByRole("button", { name: "Put back" }).last().click();
@@ -522,7 +523,11 @@ test("the permission menu stores the mode of the conversation on screen, full ac
   expect(await called("setSessionPermission")).toEqual([["a", "plan"]]);
   await page.evaluate(() => globalThis.assistantClient.respondPermission("a", "r", true, { remember: true }));
   await button.click();
-  await page.getByRole("option", { name: "Ask again" }).click();
+  const askAgain = page.getByRole("option", { name: "Ask again" });
+  await askAgain.waitFor();
+  const menu = page.locator("#sessionPermissionModeMenu");
+  expect(await menu.evaluate((list) => list.scrollHeight - list.clientHeight)).toBe(0);
+  await askAgain.click();
   await expect.poll(toasts).toContainEqual(expect.stringContaining("is asked about again"));
   expect(await button.innerText()).toBe("Plan only");
   await button.click();

@@ -131,6 +131,8 @@ function wireSessionPermissionMenu(select: HTMLSelectElement, onOpen: () => void
         drawOption(option, option === chosen, chooseSessionPermissionMode),
       ),
     );
+    // One more option would stand below its edge.
+    popover?.place();
     menu.querySelectorAll("button")[at]?.focus();
     if (select.disabled) closeSessionPermissionMenu();
   };
