@@ -382,6 +382,27 @@ test("a fenced message is read as a letter, and what is no message as code", asy
       })),
     );
   expect(shown).toEqual(cases.map(({ text, read }) => ({ text, read, isColoured: !read })));
+
+  await render("```\nالسلام عليكم\nExcel: الملف جاهز للمراجعة\n```");
+  const begins = await host()
+    .locator("code")
+    .evaluate((code) =>
+      [...code.childNodes]
+        .filter(({ textContent }) => textContent?.trim())
+        .map((line) => {
+          const range = document.createRange();
+          range.selectNodeContents(line);
+          return Math.round(range.getBoundingClientRect().right);
+        }),
+    );
+  expect([begins.length, new Set(begins).size]).toEqual([2, 1]);
+
+  await render("```\nnpm run build\ncat تقرير.txt\n```");
+  expect(
+    await host()
+      .locator("bdi")
+      .evaluate((line) => getComputedStyle(line).direction),
+  ).toBe("ltr");
 });
 
 test("figures end below each other in an Arabic table", async () => {
