@@ -127,8 +127,10 @@ test.each([
   { cells: ["٤٬٥٠٠٫٠٠ ر.س", "٨٩٩٫٩٠ ر.س", "٣٤٫٥٠ ر.س"], isNumeric: true },
   { cells: ["$1,200", "$900", "$34.50"], isNumeric: true },
   { cells: ["SAR 1,200", "SAR 900", "SAR -5"], isNumeric: true },
+  { cells: ["ر.س ١٬٢٠٠", "ر.س ٩٠٠"], isNumeric: true },
   { cells: [12, "+9", " .5 "], isNumeric: true },
   { cells: ["INV-1049", "INV-1048"], isNumeric: false },
+  { cells: ["Day 1", "Day 2"], isNumeric: false },
   { cells: ["9 kg", "12 g", "1,5 l"], isNumeric: false },
   { cells: ["2026-10-02", "2026-10-01"], isNumeric: false },
 ])("$cells are amounts: $isNumeric", ({ cells, isNumeric }) => {

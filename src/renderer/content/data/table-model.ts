@@ -31,8 +31,8 @@ function readColumn(column: unknown): { key: string; label: string }[] {
 
 const isEmpty = (value: unknown): boolean => value === undefined || value === null || value === "";
 
-/** What stands before the number ends in a blank or a currency sign: INV-1048 is a name. */
-const FIGURE = /^((?:[^\d-]*[\s\p{Sc}])?)([-+]?[\d.,\u066b\u066c]+)(\D*)$/u;
+/** Only a currency may stand before the number: INV-1048 and Day 1 are names. */
+const FIGURE = /^((?:[A-Z]{3}\s+|[A-Z]{0,3}\p{Sc}\s*|\p{L}\.\p{L}\.?\s+)?)([-+]?[\d.,\u066b\u066c]+)(\D*)$/u;
 
 function figureIn(value: unknown): { readonly number: number; readonly unit: string } | null {
   if (typeof value === "number") return { number: value, unit: "" };
