@@ -204,7 +204,7 @@ test("the search shows a workspace with all it holds, or single conversations", 
       }),
   );
   await page.locator("#globalSearch").press("Enter");
-  expect(await opened).toBe("Said");
+  expect([await opened, await focused()]).toEqual(["Said", "Said"]);
 });
 
 test("what is dropped or pasted onto an open dialog goes there or nowhere, not with the next message", async () => {

@@ -1,7 +1,9 @@
 import { forSearch } from "../../shared/values/index.ts";
 import { isComposing, pageElement } from "../base/index.ts";
 
-const FOUND = ".project-group:not([hidden]) .session-item:not([hidden]) > .session-title, .said-row";
+/** What was found for the words before is none of it. */
+const FOUND =
+  '.project-group:not([hidden]) .session-item:not([hidden]) > .session-title, :not([aria-busy="true"]) > .said-row';
 
 const textOf = (root: Element, selector: string): string =>
   forSearch(root.querySelector(selector)?.textContent ?? "");
@@ -34,8 +36,9 @@ export function initGlobalSearch(): () => void {
     event.preventDefault();
     // What was said stands below the tree.
     const found = tree.parentElement?.querySelector<HTMLElement>(FOUND);
+    // What is typed after a conversation was opened is a message to it, and no search.
+    found?.focus();
     if (isOpening) found?.click();
-    else found?.focus();
   });
   search();
   return search;

@@ -15,9 +15,11 @@ export function initSaidList(context: TreeContext, tree: HTMLElement): void {
     const words = field instanceof HTMLInputElement ? field.value.trim() : "";
     if (list.dataset.words === words) return;
     list.dataset.words = words;
+    list.ariaBusy = "true";
     const isLatest = searches.begin();
     const hits = await searchSaid(words, isLatest);
     if (!isLatest()) return;
+    list.ariaBusy = "false";
     const targets = saidTargets(store.get("projects"), hits);
     list.hidden = targets.length === 0;
     const rows = targets.map(({ project, session, said }) => {
