@@ -63,7 +63,7 @@ export const MEDIA_PREVIEW_LABELS = {
     runtime_pack_install: "安装可选组件",
     largeFile: "查看文件",
     files: "{count} 个文件",
-    list_mail_accounts: "列出邮箱账户",
+    list_mail_accounts: "列出邮箱账号",
     search_mail: "搜索邮件",
     read_mail: "阅读邮件",
     save_attachment: "保存附件",

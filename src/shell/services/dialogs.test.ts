@@ -50,7 +50,7 @@ test("a folder is chosen with the keyboard alone, out of the page's hearing", as
   await press("Backspace");
   await row("Archive").waitFor();
   await press("Home", "Enter");
-  await bench.page.getByText("“Choose” takes the folder").waitFor();
+  await bench.page.getByText("You can choose the folder itself").waitFor();
   await press("Control+Enter");
 
   expect(await chosen).toEqual([inFolder("Archive")]);
