@@ -144,7 +144,7 @@ export type EvidenceVerdict = {
   readonly documentDelivery?: DocumentDeliveryAssessment;
   readonly deliveredUnverifiedWithNote?: boolean;
   readonly failedOpen?: boolean;
-  /** What sources, files or calls do not bear out, in words of the answer or of the notes below it. */
+  /** What sources, files or calls do not bear out, in words of the answer or in short. */
   readonly unsupportedClaims?: readonly string[];
   /** The sites of links that stand in no source, and have lost their addresses. */
   readonly inventedSites?: readonly string[];

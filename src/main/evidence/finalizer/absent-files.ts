@@ -12,7 +12,7 @@ import { attemptsOf } from "../ledger/attempts.ts";
 import { hasSucceeded, jsonText } from "../ledger/tool-outcome.ts";
 import { comparable } from "../text-forms.ts";
 import type { AnswerRequest } from "./answer-request.ts";
-import { type Doubt, isToldAsDone } from "./doubts.ts";
+import { type Doubt, wronglyTold } from "./doubts.ts";
 
 const MAX_ENTRIES = 100_000;
 const SEARCH_LIMIT_MS = 3000;
@@ -115,12 +115,12 @@ export async function doubtedFiles(request: AnswerRequest): Promise<Doubt[]> {
     ...namesOf(absent || []).map((subject) => ({
       note: "fileAbsent" as const,
       subject,
-      statement: isToldAsDone(`the file ${subject} was saved for this request and is there now`),
+      ...wronglyTold(`the file ${subject} was saved for this request and is there now`),
     })),
     ...namesOf(unchanged).map((subject) => ({
       note: "fileUnchanged" as const,
       subject,
-      statement: isToldAsDone(`the file ${subject} was changed for this request`),
+      ...wronglyTold(`the file ${subject} was changed for this request`),
     })),
   ];
 }

@@ -28,7 +28,7 @@ import {
   isSourceContentContract,
   type Outcome,
 } from "./answer-request.ts";
-import { confirmedDoubts, type Fault, isQuotation, NO_FILE_MADE, notesOn } from "./doubts.ts";
+import { confirmedDoubts, type Fault, NO_FILE_MADE, notesOn } from "./doubts.ts";
 import { reviewExternalAnswer } from "./external-answer.ts";
 import { claimsFileThatIsNotThere, failedDelivery } from "./failed-delivery.ts";
 import { noteOnSkippedLines, skippedLines } from "./skipped-lines.ts";
@@ -125,10 +125,7 @@ function withFaults(
       ok: false,
       reason: "strong_claim_without_evidence",
       // The next turn is told of these: for the engine, the answer stands without its notes.
-      unsupportedClaims: [
-        ...unsupportedClaims,
-        ...faults.flatMap((fault) => (isQuotation(fault) ? fault.subject : notesOn([fault], texts))),
-      ],
+      unsupportedClaims: [...unsupportedClaims, ...faults.map(({ told }) => told)],
       claimsWork: true,
       owesNothing: false,
       deliveredUnverifiedWithNote: false,

@@ -20,6 +20,8 @@ export interface Fault {
   readonly note: keyof typeof MARKS;
   /** What the note names. Empty for a note that names nothing. */
   readonly subject: string;
+  /** What the answer has told instead. The next turn must doubt that, and not the note. */
+  readonly told: string;
 }
 
 /** Something that did not happen, as far as calls and disk show, and that the answer may tell as done all the same. */
@@ -39,15 +41,15 @@ const MARKS = {
   stepFailed: "none",
 } as const;
 
-export const isQuotation = ({ note }: Fault): boolean => MARKS[note] === "quotes";
-
-export const isToldAsDone = (what: string): string =>
-  `The answer tells the user that ${what}. (False when it says that this was not done, does not speak of it, only offers, plans or explains it, tells of an earlier time, or writes it as words for the user to use.)`;
+export const wronglyTold = (what: string): Pick<Doubt, "told" | "statement"> => ({
+  told: what,
+  statement: `The answer tells the user that ${what}. (False when it says that this was not done, does not speak of it, only offers, plans or explains it, tells of an earlier time, or writes it as words for the user to use.)`,
+});
 
 export const NO_FILE_MADE: Doubt = {
   note: "documentMissing",
   subject: "",
-  statement: isToldAsDone("a file was made for this request"),
+  ...wronglyTold("a file was made for this request"),
 };
 
 /** Those that the model confirms: nothing else may tell the user that an answer is wrong. One request, or none. */

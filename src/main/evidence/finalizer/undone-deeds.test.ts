@@ -68,7 +68,10 @@ it.each<[string, ToolRecord[], RegExp]>([
   expect(shown).toMatch(note);
   expect(askYesOrNo).toHaveBeenCalledOnce();
   // The next turn is told of it.
-  expect(assessment).toMatchObject({ ok: false, unsupportedClaims: [shown.slice(assistant.length + 2)] });
+  expect(assessment).toMatchObject({
+    ok: false,
+    unsupportedClaims: [expect.stringContaining("all of this was done")],
+  });
   expect((await answered(assistant, tools, false).result).assistant).toBe(assistant);
 });
 

@@ -31,4 +31,6 @@ it.each<[string, ToolRecord[], boolean, string]>([
     { askYesOrNo: async ({ statements }) => statements.map(() => isToldAsSent) },
   );
   expect(result.assistant).toBe(assistant + note);
+  // The next turn must doubt the answer, and not the note.
+  if (note) expect(`${result.assessment?.unsupportedClaims}`).toMatch(/^a mail to li@example.test was sent/);
 });

@@ -2,7 +2,7 @@ import type { ToolRecord } from "../../../shared/records/index.ts";
 import { distinct, fieldsOf, parseJson, textOf } from "../../../shared/values/index.ts";
 import { hasSucceeded, toolResultText } from "../ledger/tool-outcome.ts";
 import { mayWriteElsewhere } from "./absent-files.ts";
-import { type Doubt, isToldAsDone } from "./doubts.ts";
+import { type Doubt, wronglyTold } from "./doubts.ts";
 
 const SEND_TOOL = "mail_send_mail";
 const MAX_ASKED = 8;
@@ -25,7 +25,7 @@ export function unsentMails(tools: readonly ToolRecord[]): Doubt[] {
   );
   const doubt = (note: "mailUnsent" | "mailUnconfirmed") => (to: string) => ({
     ...{ note, subject: to },
-    statement: isToldAsDone(`a mail to ${to} was sent, or that all of several were`),
+    ...wronglyTold(`a mail to ${to} was sent, or that all of several were`),
   });
   return [
     ...distinct(unsent).map(doubt("mailUnsent")),
