@@ -68,15 +68,19 @@ async function runScript(filePath: string, { signal, env }: ExtractOptions): Pro
     windowsHide: true,
   } as const;
   const args = [`--max-old-space-size=${MAX_HEAP_MEGABYTES}`, script, filePath];
-  // Converters that the script has started would work on without it.
-  const ended = AbortSignal.any([AbortSignal.timeout(EXTRACT_TIMEOUT_MS), ...(signal ? [signal] : [])]);
   return await new Promise((resolve) => {
-    const end = () => void killProcessTree(child.pid ?? 0, { graceMs: 0 });
+    let wasEnded = false;
+    const end = () => {
+      wasEnded = true;
+      // Converters that the script has started would work on without it.
+      void killProcessTree(child.pid ?? 0, { graceMs: 0 });
+    };
     const child = execFile(process.execPath, args, options, (failure, output, complaint) => {
-      ended.removeEventListener("abort", end);
+      clearTimeout(timer);
+      signal?.removeEventListener("abort", end);
       const answer = parseAnswer(output);
       if (failure) {
-        const reason = textOf(answer?.error) || whyItEnded(failure, complaint, ended.aborted);
+        const reason = textOf(answer?.error) || whyItEnded(failure, complaint, wasEnded);
         resolve({ ok: false, error: `EXTRACT_FAILED:${reason}` });
       } else if (answer?.ok === true)
         resolve({ ok: true, text: textOf(answer.text), unread: textOf(answer.unread) });
@@ -86,8 +90,10 @@ async function runScript(filePath: string, { signal, env }: ExtractOptions): Pro
           error: answer ? textOf(answer.error) || "EXTRACT_FAILED" : "EXTRACT_BAD_OUTPUT",
         });
     });
-    ended.addEventListener("abort", end);
-    if (ended.aborted) end();
+    // A time limit within `AbortSignal.any` may be collected as garbage, and then never comes.
+    const timer = setTimeout(end, EXTRACT_TIMEOUT_MS);
+    signal?.addEventListener("abort", end);
+    if (signal?.aborted) end();
   });
 }
 

@@ -234,11 +234,16 @@ describe("an answer that needs evidence", () => {
   });
 
   it("waits for no slow model, whose ruling still comes below it", async () => {
-    const waitingTime = vi.spyOn(AbortSignal, "timeout").mockReturnValueOnce(AbortSignal.abort());
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
     const { done, judge, answers } = judged();
-    await done();
-    waitingTime.mockRestore();
-    expect(answers()).toEqual(["Done."]);
+    const ended = done();
+    const afterHalfMinute = async () => {
+      await vi.advanceTimersByTimeAsync(32_000);
+      return answers();
+    };
+    await expect.poll(afterHalfMinute).toEqual(["Done."]);
+    await ended;
+    vi.useRealTimers();
     judge();
     await expect.poll(answers).toEqual(["Checked."]);
   });

@@ -1,4 +1,5 @@
 import type { TerminalEventType, ToolRecord, TurnRecord } from "../../../../shared/records/index.ts";
+import { withinTime } from "../../../../shared/time-limit/index.ts";
 import { closeStreamingBlocks } from "../../../../shared/turn/index.ts";
 import { errorMessage } from "../../../base/index.ts";
 import type { AnswerEvidenceResult } from "../../../evidence/index.ts";
@@ -146,7 +147,7 @@ async function draftAhead(ending: Ending): Promise<AnswerDraft> {
     baseline: () => state.workspaceVersionBaseline,
   });
   const draft = draftAnswer(ending);
-  const hasMadeDocument = draft.record.artifacts.some(({ kind }) => kind === "file");
+  const hasMadeDocument = draft.record.artifacts.some(({ kind, isMoved }) => kind === "file" && !isMoved);
   if (needsCheck(ending) || (ending.type === "turn.completed" && hasMadeDocument))
     return checkAnswer(ending, draft);
   await ending.core.services.loopRounds.giveWay();
@@ -170,10 +171,10 @@ async function checkAnswer(ending: Ending, draft: AnswerDraft): Promise<AnswerDr
   ending.core._emit(ending.sessionId, "assistant.unchecked", { text: "" });
   const { record, answer } = draft;
   const check = judgeAnswer(ending, answer.text, record);
-  const mayGetNoteOnly = record.artifacts.length === 0 && !mayNeedMoreWork(ending);
+  const mayGetNoteOnly = record.artifacts.every(({ isMoved }) => isMoved) && !mayNeedMoreWork(ending);
   const longest = mayGetNoteOnly ? MAX_WAIT_FOR_NOTE_MS : MAX_WAIT_MS;
-  const mayGoOn = AbortSignal.any([ending.state.answerCheck.signal, AbortSignal.timeout(longest)]);
-  const judgement = await unlessStopped(check, mayGoOn);
+  const unstopped = unlessStopped(check, ending.state.answerCheck.signal);
+  const judgement = await withinTime(unstopped, longest, () => null);
   const judged = judgement ? { ...draft, judgement } : { ...draft, lateJudgement: check };
   const first = firstAnswerOf(ending);
   if (!first) return judged;
@@ -184,7 +185,7 @@ async function checkAnswer(ending: Ending, draft: AnswerDraft): Promise<AnswerDr
   return { ...draft, judgement, standing: first };
 }
 
-/** Null when the signal comes before the work is done. */
+/** Null when the user stops the turn or writes on before the work is done. */
 function unlessStopped<Result>(work: Promise<Result>, signal: AbortSignal): Promise<Result | null> {
   const stopped = new Promise<null>((resolve) => {
     if (signal.aborted) resolve(null);
