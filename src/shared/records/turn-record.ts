@@ -107,7 +107,7 @@ export type TurnArtifact = {
   updatedAt: number;
   /** Where the file was found, comma-separated. */
   source: string;
-  /** The turn has only renamed or moved it. */
+  /** The turn has only renamed or moved it, or saved it as it came with a mail. */
   isMoved?: boolean;
 };
 

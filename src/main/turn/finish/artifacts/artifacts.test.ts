@@ -1,4 +1,4 @@
-import { mkdirSync, utimesSync, writeFileSync } from "node:fs";
+import { appendFileSync, mkdirSync, utimesSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { cpuMsOf } from "../../../../shared/testing/cpu-time.ts";
@@ -133,6 +133,15 @@ describe("the files of a turn", () => {
     expect(found({ fileChanges, assistantText: "Sorted. See oil.jpg." })).toEqual([named]);
   });
 
+  it("are the sender's own when they came with a mail, until the turn changes them", () => {
+    const saved = write("Mail attachments/offer.pdf");
+    const tool = { name: "mail_save_attachment", result: JSON.stringify({ ok: true, path: saved }) };
+    const fileChanges = [{ filePath: saved }];
+    const source = "Mail attachments/offer.pdf file_change,tool_output";
+    expect(found({ fileChanges, tools: [{ ...tool, endedAt: Date.now() }] })).toEqual([`${source} moved`]);
+    expect(found({ fileChanges, tools: [{ ...tool, endedAt: startedAt - HOUR }] })).toEqual([source]);
+  });
+
   it("are no files that git has brought with another branch, unless the answer names them", () => {
     const fileChanges = ["web/index.html", "chart.png"].map((name) => ({ filePath: write(name) }));
     const pull = {
@@ -141,9 +150,12 @@ describe("the files of a turn", () => {
       result: " web/index.html | 2 +-",
       startedAt,
     };
-    write(".git/HEAD", HOUR);
+    const log = write(".git/logs/HEAD");
+    const entry = (after: string, what: string) =>
+      `a1 ${after} Ann <ann@example.test> ${Math.floor(Date.now() / 1000)} +0000\t${what}\n`;
+    writeFileSync(log, entry("a1", "checkout: moving from main to new") + entry("b2", "commit: Add a chart"));
     expect(found({ fileChanges })).toHaveLength(2);
-    write(".git/ORIG_HEAD");
+    appendFileSync(log, entry("b2", "pull: Fast-forward"));
     const named = "chart.png file_change,assistant_text";
     expect(found({ fileChanges, tools: [pull], assistantText: "Pulled. See chart.png." })).toEqual([named]);
   });

@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { readdirSync, type Stats, statSync } from "node:fs";
+import { readdirSync, readFileSync, type Stats, statSync } from "node:fs";
 import path from "node:path";
 import type { TurnArtifact } from "../../../../shared/records/index.ts";
 import { isFileWritingTool, writtenPaths } from "../../../../shared/turn/index.ts";
@@ -40,6 +40,7 @@ const MTIME_TOLERANCE_MS = 2000;
 
 /** An unpacked archive or a renamed collection is no list of results: then only the files count that are named. */
 const MOST_CHANGED_FILES = 30;
+const SAVES_FROM_MAIL = "mail_save_attachment";
 const PRODUCES_FILES = /^bash$|write|edit|generate|render|export/;
 
 const NEVER_ARTIFACT_BASENAMES: ReadonlySet<string> = new Set(["agents.md", "agent.md", "claude.md"]);
@@ -78,6 +79,7 @@ class ArtifactSearch {
   run(): TurnArtifact[] {
     const { expectedArtifactPaths = [], fileChanges = [], tools = [], assistantText = "" } = this.#turn;
     const since = timeFloor(this.#turn.startedAt);
+    for (const tool of tools) if (isPlainRecord(tool)) this.#addSavedFromMail(tool);
     for (const expected of expectedArtifactPaths) this.#addProduced("inherited_delivery", expected);
     const isNamed = namesFileIn(assistantText);
     const isOtherState = since > 0 && hasGitSwitched(this.#workspacePath, since);
@@ -150,6 +152,15 @@ class ArtifactSearch {
     for (const candidate of mentioned) this.#add("tool_output", candidate, { since });
   }
 
+  /** The turn answers for such a file only when it has changed it since. */
+  #addSavedFromMail({ name, result, endedAt }: Record<string, unknown>): void {
+    if (name !== SAVES_FROM_MAIL || typeof endedAt !== "number") return;
+    for (const saved of collectPathLikeStrings(result, this.#workspacePath)) {
+      const location = resolveCandidatePath(saved, this.#workspacePath);
+      if ((fileStats(location)?.mtimeMs ?? Number.POSITIVE_INFINITY) <= endedAt) this.#moved.add(location);
+    }
+  }
+
   #addProduced(source: Source, candidate: string): void {
     this.#produced.add(resolveCandidatePath(candidate, this.#workspacePath));
     this.#add(source, candidate, { allowSupportFiles: true });
@@ -200,12 +211,25 @@ class ArtifactSearch {
   }
 }
 
-/** Git writes these when it brings another state of the files, which the repository had before. */
-const SWITCHED = ["HEAD", "ORIG_HEAD", "refs/stash"];
+/** Entries of git's log with the revisions before and after. The others tell of a commit, which changes no file. */
+const GIT_MOVES = /^(\w+) (\w+) .*> (\d+) \S+\t(?!commit)/gm;
 
-const hasGitSwitched = (folder: string, since: number): boolean =>
-  folder !== "" &&
-  SWITCHED.some((name) => (fileStats(path.join(folder, ".git", name))?.mtimeMs ?? 0) >= since);
+/** Whether git has brought another state of the files, which the repository had before. */
+function hasGitSwitched(folder: string, since: number): boolean {
+  const git = path.join(folder, ".git");
+  const isNew = (file: string) => (fileStats(path.join(git, file))?.mtimeMs ?? 0) >= since;
+  if (!folder || !isNew("logs/HEAD")) return false;
+  if (isNew("refs/stash")) return true;
+  try {
+    return [...readFileSync(path.join(git, "logs/HEAD"), "utf8").matchAll(GIT_MOVES)].some(
+      // A new branch begins where the old one stands.
+      ([, before, after, seconds]) => before !== after && 1000 * Number(seconds) >= since,
+    );
+  } catch {
+    // It may belong to another user of the machine.
+    return false;
+  }
+}
 
 function timeFloor(startedAt: unknown): number {
   return typeof startedAt === "number" && startedAt > 0 ? startedAt - MTIME_TOLERANCE_MS : 0;
