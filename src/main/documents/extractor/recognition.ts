@@ -4,11 +4,13 @@ import { createRequire } from "node:module";
 import { availableParallelism, tmpdir } from "node:os";
 import path from "node:path";
 import type { Bbox, Line, Page, PSM, Word, Worker } from "tesseract.js";
+import { withinTime } from "../../../shared/time-limit/index.ts";
 import { inReadingOrder, isMostlyArabic } from "./arabic.ts";
 import { joinParts, markdownTable } from "./markdown.ts";
 import { findTables } from "./pdf-tables.ts";
 import { gapBetween, joined, type PlacedText } from "./placed-text.ts";
 import {
+  LAST_END_SECONDS,
   LAST_START_SECONDS,
   MAX_EDGE_PIXELS,
   pagesText,
@@ -46,7 +48,8 @@ const CROSSED_NOTE =
   "[Papers lie at different angles on this picture, so figures may stand beside words of another paper. Do not rely on which belongs to which: look at the picture if you can see pictures, or ask for a photo of each paper.]";
 
 /** The shell tool ends after two minutes, and the pages have to be drawn too. */
-const LAST_WORDS_SECONDS = 75;
+const LAST_WORDS_START_SECONDS = 75;
+const LAST_WORDS_END_SECONDS = 100;
 
 /** The recogniser sets blanks between Chinese words. */
 const BLANK_IN_CHINESE = /(?<=[\p{sc=Han}，。、：；！？（）]) +(?=[\p{sc=Han}，。、：；！？（）])/gu;
@@ -84,12 +87,16 @@ interface Recognizer {
 }
 
 const idle: Recognizer[] = [];
-const waiting: (() => void)[] = [];
+const waiting: { readonly file: number; readonly goOn: () => void }[] = [];
 let taken = 0;
+let fileCount = 0;
+
+/** Numbers the files of a call. An earlier one gets the next recogniser: its text is printed before all others. */
+export const nextFile = (): number => fileCount++;
 
 /** All files of a call share the recognisers, which take seconds to start and end with the script. */
-export async function withRecognizer<Result>(work: (recognizer: Recognizer) => Promise<Result>) {
-  while (taken === MAX_RECOGNIZERS) await new Promise<void>((resolve) => waiting.push(resolve));
+async function withRecognizer<Result>(file: number, work: (recognizer: Recognizer) => Promise<Result>) {
+  while (taken === MAX_RECOGNIZERS) await new Promise<void>((goOn) => waiting.push({ file, goOn }));
   taken += 1;
   try {
     const recognizer = idle.pop() ?? (await startRecognizer());
@@ -99,9 +106,25 @@ export async function withRecognizer<Result>(work: (recognizer: Recognizer) => P
     return result;
   } finally {
     taken -= 1;
-    waiting.shift()?.();
+    waiting.sort((one, other) => one.file - other.file);
+    waiting.shift()?.goOn();
   }
 }
+
+/** Undefined when the time is over before: one page that resists must not cost all that was read. */
+const beforeSecond = <Result>(lastSecond: number, work: Promise<Result>): Promise<Result | undefined> =>
+  withinTime(work, 1000 * (lastSecond - process.uptime()), () => undefined);
+
+/** Null when it is not recognised with certainty, and undefined when there is no time left. */
+export const readPicture = (
+  file: number,
+  picture: Buffer,
+  dotsPerInch: number,
+): Promise<string | null | undefined> =>
+  beforeSecond(
+    LAST_END_SECONDS,
+    withRecognizer(file, (recognizer) => recognizer.read(picture, dotsPerInch)),
+  );
 
 async function startRecognizer(): Promise<Recognizer> {
   const { default: tesseract } = await import("tesseract.js");
@@ -365,14 +388,14 @@ function cellsOfLine({ words, bbox }: TextLine): PlacedText[] {
   return cells;
 }
 
-/** Of each picture for which there is time. */
-export async function* placeWords(files: readonly string[], dotsPerInch: number) {
-  const placed = sideBySide(files, MAX_RECOGNIZERS, async (file) => {
-    if (process.uptime() >= LAST_WORDS_SECONDS) return undefined;
+/** Of each picture. Null for one that is not recognised with certainty, or not in time. */
+export function placeWords(files: readonly string[], dotsPerInch: number) {
+  return sideBySide(files, MAX_RECOGNIZERS, async (file) => {
+    if (process.uptime() >= LAST_WORDS_START_SECONDS) return null;
     const picture = await readFile(file);
-    return await withRecognizer((recognizer) => recognizer.placeWords(picture, dotsPerInch));
+    const placed = withRecognizer(0, (recognizer) => recognizer.placeWords(picture, dotsPerInch));
+    return (await beforeSecond(LAST_WORDS_END_SECONDS, placed)) ?? null;
   });
-  for await (const words of placed) if (words !== undefined) yield words;
 }
 
 /** A fax or a scan that was saved as TIFF may have many pages. */
@@ -391,16 +414,13 @@ export async function readImage(filePath: string): Promise<Reading> {
   } as const;
   const texts: string[] = [];
   const unread: number[] = [];
+  const file = nextFile();
   for (let page = 0; page < count; page++) {
     const drawn = () =>
       sharp(bytes, { page }).rotate().resize(limits).flatten({ background: "#ffffff" }).png().toBuffer();
     const isLate = process.uptime() > LAST_START_SECONDS;
-    const text = isLate
-      ? null
-      : await withRecognizer(async (recognizer) =>
-          recognizer.read(isBitmap ? bytes : await drawn(), USUAL_DPI),
-        );
-    if (text === null) unread.push(page + 1);
+    const text = isLate ? null : await readPicture(file, isBitmap ? bytes : await drawn(), USUAL_DPI);
+    if (text === null || text === undefined) unread.push(page + 1);
     if (text) texts.push(count > 1 ? `## Page ${page + 1}\n\n${text}` : text);
   }
   return {

@@ -2,7 +2,7 @@ import { AnnotationMode, type PDFDocumentProxy } from "pdfjs-dist/legacy/build/p
 import { joinParts } from "./markdown.ts";
 import type { PlacedText } from "./placed-text.ts";
 import { LAST_START_SECONDS, MAX_EDGE_PIXELS, pagesText, withRecognisedNote } from "./reading.ts";
-import { MAX_RECOGNIZERS, withRecognizer } from "./recognition.ts";
+import { MAX_RECOGNIZERS, nextFile, readPicture } from "./recognition.ts";
 
 /** At two thirds of it, the recogniser passes over whole tables in small print, and takes hardly less time. */
 const SCALE = 3;
@@ -35,15 +35,20 @@ export async function withScannedPages(
 ): Promise<{ pages: string[]; unread: string }> {
   const texts = [...pages];
   const waiting = [...scanned];
+  const late: number[] = [];
   const unsure: number[] = [];
+  const file = nextFile();
   const work = async () => {
     while (process.uptime() < LAST_START_SECONDS) {
       const page = waiting.shift();
       if (!page) break;
       const drawn = await drawPicture(document, page);
       if (!drawn) continue;
-      const { picture, dotsPerInch } = drawn;
-      const recognized = await withRecognizer((recognizer) => recognizer.read(picture, dotsPerInch));
+      const recognized = await readPicture(file, drawn.picture, drawn.dotsPerInch);
+      if (recognized === undefined) {
+        late.push(page.position + 1);
+        continue;
+      }
       if (recognized === null) unsure.push(page.position + 1);
       const read = recognized === null ? UNREAD_PAGE : recognized && withRecognisedNote(recognized);
       texts[page.position] = joinParts([texts[page.position] ?? "", read]);
@@ -51,13 +56,14 @@ export async function withScannedPages(
   };
   const workers = Math.min(MAX_RECOGNIZERS, scanned.length);
   await Promise.all(Array.from({ length: workers }, work));
-  const late = waiting.map(({ position }) => position + 1);
-  const firstLate = waiting[0]?.position;
+  late.push(...waiting.map(({ position }) => position + 1));
+  const inOrder = (numbers: readonly number[]) => numbers.toSorted((one, other) => one - other);
+  const [firstLate] = inOrder(late);
   if (firstLate !== undefined) {
-    const note = `[Not read in time: the scanned ${pagesText(late)}. Their content is not known.]`;
-    texts[firstLate] = joinParts([note, texts[firstLate] ?? ""]);
+    const note = `[Not read in time: the scanned ${pagesText(inOrder(late))}. Their content is not known.]`;
+    texts[firstLate - 1] = joinParts([note, texts[firstLate - 1] ?? ""]);
   }
-  const unread = [...unsure, ...late].sort((one, other) => one - other);
+  const unread = inOrder([...unsure, ...late]);
   return {
     pages: texts,
     unread: unread.length > 0 ? pagesText(unread) : "",
