@@ -171,20 +171,25 @@ function columnsOf(run: readonly Line[]): Column[] {
     columns = [...columns.filter((column) => !met.includes(column)), joined];
   }
   columns.sort((one, other) => one.left - other.left);
-  return withHeadsPaired(columns, run[0]).reduceRight(withHeadAdopted, []);
+  return withHeadsPaired(columns, run).reduceRight(withHeadAdopted, []);
 }
 
 /**
  * A head that is centred above short texts stands beside them. Between two columns whose head stands above its cells,
- * as many heads as columns without one belong together in their order.
+ * as many heads as columns without one belong together in their order. The names of the rows need none.
  */
-function withHeadsPaired(columns: readonly Column[], head: Line | undefined): Column[] {
+function withHeadsPaired(columns: readonly Column[], run: readonly Line[]): Column[] {
+  const [head] = run;
   if (!head) return [...columns];
+  const isArabic = isMostlyArabic(run.flatMap((line) => line.map(({ text }) => text)).join(""));
+  const first = columns.at(isArabic ? -1 : 0);
   const paired: Column[] = [];
   let open: Column[] = [];
   const close = () => {
     const heads = open.filter(({ lines }) => lines.includes(head));
-    const bodies = open.filter(({ lines }) => !lines.includes(head));
+    const headless = open.filter(({ lines }) => !lines.includes(head));
+    const hasRowNames = headless.length === heads.length + 1;
+    const bodies = headless.filter((column) => !(hasRowNames && column === first));
     const pairs = bodies.map((body, index): Column => {
       const own = heads[index] ?? body;
       const [left, right] = [Math.min(body.left, own.left), Math.max(body.right, own.right)];
@@ -192,7 +197,7 @@ function withHeadsPaired(columns: readonly Column[], head: Line | undefined): Co
     });
     const isClear =
       heads.length === bodies.length && pairs.every((pair, index) => !overlapsNext(pair, pairs[index + 1]));
-    paired.push(...(isClear ? pairs : open));
+    paired.push(...(isClear ? [...headless.filter((column) => !bodies.includes(column)), ...pairs] : open));
     open = [];
   };
   for (const column of columns) {
@@ -204,7 +209,7 @@ function withHeadsPaired(columns: readonly Column[], head: Line | undefined): Co
     }
   }
   close();
-  return paired;
+  return paired.sort((one, other) => one.left - other.left);
 }
 
 const overlapsNext = (column: Column, next: Column | undefined) =>

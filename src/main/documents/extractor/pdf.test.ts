@@ -194,10 +194,19 @@ test("a head whose letters move together stands above its own column", async () 
 
 test("a head that is centred over short cells stands above them", async () => {
   const centred = (word: string) => `) Tj 50 0 Td (${word}) Tj -50 0 Td (`;
-  const rows = [["NAME", "SUM", "COIN"].map(centred), ["INK", "2", "30"], ["PENS", "1", "2"]];
-  expect(await read(rows, { columnWidth: 130 })).toContain(
-    "| NAME | SUM | COIN |\n| --- | --- | --- |\n| INK | 2 | 30 |",
-  );
+  const rows = [
+    ["INK", "2", "30"],
+    ["PENS", "1", "2"],
+  ];
+  const below = " | SUM | COIN |\n| --- | --- | --- |\n| INK | 2 | 30 |";
+  // The names of the rows often have no head.
+  for (const [first, shown] of [
+    [centred("NAME"), "| NAME"],
+    ["", "| "],
+  ] as const) {
+    const head = [first, centred("SUM"), centred("COIN")];
+    expect(await read([head, ...rows], { columnWidth: 130 })).toContain(shown + below);
+  }
 });
 
 test("the words of a head that are drawn one by one stand above their columns", async () => {
