@@ -18,14 +18,14 @@ vi.stubEnv(TOOL_GATE_VARIABLE, JSON.stringify({ url, secret: "s", processId: pro
 const { ToolGatePlugin } = await import("./index.ts");
 
 it("ends with a stopped turn what waits to show secrets, and asks again in the next one", async () => {
-  const hooks = await ToolGatePlugin({ directory: "/work" } as never, {});
+  const hooks = await ToolGatePlugin({ directory: "/project" } as never, {});
   const read = async (callID: string) => {
     const result = {
       title: "",
       output: `${callID}_KEY=9f86d081884c7d659a2feaa0c55ad0${callID}`,
       metadata: {},
     };
-    const args = { filePath: `/work/${callID}.env` };
+    const args = { filePath: `/project/${callID}.env` };
     await hooks["tool.execute.after"]?.({ tool: "read", sessionID: "ses_1", callID, args }, result);
     return result.output;
   };
