@@ -1,8 +1,9 @@
 import type { PublicMailAccount } from "../../shared/channels/index.ts";
+import type { EarlierMail } from "../../shared/records/index.ts";
 import { showHiddenSigns } from "../../shared/turn/index.ts";
 import type { ShellDialogs } from "../../shell/index.ts";
 import type { OutgoingMail } from "../mail/index.ts";
-import { getLocale } from "../preferences/index.ts";
+import { getLocale, inUserLanguage } from "../preferences/index.ts";
 
 const TEXTS = {
   en: {
@@ -27,10 +28,12 @@ export async function askAboutMail(
   dialogs: Pick<ShellDialogs, "message">,
   { account }: PublicMailAccount,
   mail: OutgoingMail,
+  before?: EarlierMail,
 ): Promise<boolean> {
   const { title, names, buttons } = TEXTS[getLocale()];
   const line = (name: string, value: string) => (value ? [`${name}: ${value}`] : []);
   const head = [
+    ...(before ? [`${toldOf(before)}\n`] : []),
     ...line(names.from, account),
     ...(["to", "cc", "bcc"] as const).flatMap((list) => line(names[list], mail[list].join(", "))),
     ...mail.attachments.flatMap(({ path }) => line(names.file, path)),
@@ -46,4 +49,10 @@ export async function askAboutMail(
     cancelButton: 1,
   });
   return answer === 0;
+}
+
+function toldOf({ at, isConfirmed }: EarlierMail): string {
+  const code = isConfirmed ? "MAIL_SENT_BEFORE" : "MAIL_IN_DOUBT";
+  const time = new Date(at).toLocaleString(getLocale(), { dateStyle: "medium", timeStyle: "short" });
+  return inUserLanguage(code, { code, params: { time } });
 }

@@ -125,12 +125,13 @@ function routesOf(options: ConnectorBridgeOptions): Map<string, Route> {
       if (mail.accounts.getAccount(plainText(accountId ?? id))?.enabled === false)
         return refusal("ACCOUNT_DISABLED");
       const cardShownAt = action === "send" ? approvals.take(body) : null;
-      return mail.runMailAction(action, body, async (account, message) => {
+      const approve: ApproveSend = async (account, message) => {
         const shownAt = cardShownAt ?? Date.now();
         if (cardShownAt === null && !(await askOnce(signal)(account, message))) return false;
         await assertFilesUnchanged(message, shownAt);
         return true;
-      });
+      };
+      return mail.runMailAction(action, body, approve, signal);
     };
 
   return new Map<string, Route>([

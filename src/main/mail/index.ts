@@ -1,4 +1,5 @@
 export { createMailAccountStore } from "./accounts/account-store.ts";
 export { type ApproveSend, createMail, describeMailFailure, type Mail, type MailAction } from "./mail.ts";
 export { assertFilesUnchanged, canBeSent, sentFieldsOf } from "./requests.ts";
+export { SentMails } from "./sent-mails.ts";
 export type { OutgoingMail } from "./types.ts";

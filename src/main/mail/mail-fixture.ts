@@ -4,6 +4,7 @@ import { folderForTest } from "../../shared/testing/folders.ts";
 import { memorySecrets } from "../secrets/secrets-fixture.ts";
 import { createMailAccountStore } from "./accounts/account-store.ts";
 import { createMail, type MailAction, type MailOptions } from "./mail.ts";
+import { SentMails } from "./sent-mails.ts";
 
 /** Mail in a folder of its own. Providers on the web answer by `answers`, in order; a record is sent as JSON. */
 export function mailFixture(options: Partial<MailOptions> = {}) {
@@ -11,10 +12,11 @@ export function mailFixture(options: Partial<MailOptions> = {}) {
   const file = path.join(folder, "mail-accounts.json");
   const keys = memorySecrets();
   const accounts = createMailAccountStore(keys.secrets, () => file);
+  const sentMails = new SentMails(() => path.join(folder, "sent-mails.json"));
   const answers: object[] = [];
   const requests: { url: URL; method: string; headers: Headers; body: string }[] = [];
   const mail = createMail({
-    accounts,
+    ...{ accounts, sentMails },
     async fetch(url, { method = "GET", headers, body = "" } = {}) {
       requests.push({ url: new URL(url), method, headers: new Headers(headers), body: String(body) });
       const answer = answers.shift();
@@ -25,7 +27,7 @@ export function mailFixture(options: Partial<MailOptions> = {}) {
     ...options,
   });
   return {
-    ...{ mail, accounts, keys, file, answers, requests },
+    ...{ mail, accounts, sentMails, keys, file, answers, requests },
     /** For the account with the id "a", and with the user's approval. */
     run: (action: MailAction, request: object = {}) =>
       mail.runMailAction(action, { accountId: "a", confirmed: true, ...request }, async () => true),

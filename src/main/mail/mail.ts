@@ -14,6 +14,7 @@ import { graphExecutor } from "./oauth/graph.ts";
 import { type LoopbackOptions, startOAuthLoopback } from "./oauth/loopback.ts";
 import { apiCaller } from "./oauth/request.ts";
 import { readOutgoingMail, readQuery } from "./requests.ts";
+import type { SentMails } from "./sent-mails.ts";
 import { MAIL_TIMEOUT_MS, type MailExecutor, type OAuthAccount, type OutgoingMail } from "./types.ts";
 
 export type MailAction = keyof MailExecutor;
@@ -34,12 +35,21 @@ export interface Mail {
   autodiscover(address: string): Promise<MailAutoconfig | null>;
   /** Asks for the user's consent in the browser, and stores the token. */
   authorize(account: OAuthAccount): Promise<PublicMailAccount>;
-  /** `request` holds `accountId` or `id`, and `query`, or `message` and `confirmed`. Never throws. */
-  runMailAction(action: MailAction, request: unknown, approve: ApproveSend): Promise<MailResult>;
+  /**
+   * `request` holds `accountId` or `id`, and `query`, or `message` and `confirmed`. Never throws. `hangUp` tells when
+   * nobody waits for the answer any more.
+   */
+  runMailAction(
+    action: MailAction,
+    request: unknown,
+    approve: ApproveSend,
+    hangUp?: AbortSignal,
+  ): Promise<MailResult>;
 }
 
 export interface MailOptions extends LoopbackOptions {
   readonly accounts: MailAccountStore;
+  readonly sentMails: SentMails;
   readonly connection?: ConnectionOptions;
 }
 
@@ -47,7 +57,7 @@ const SEALED = "the system's key store does not open the secret";
 const UNCONFIRMED = "Sending mail requires explicit confirmation";
 
 export function createMail(options: MailOptions): Mail {
-  const { accounts, fetch, connection = { timeoutMs: MAIL_TIMEOUT_MS } } = options;
+  const { accounts, sentMails, fetch, connection = { timeoutMs: MAIL_TIMEOUT_MS } } = options;
   const accessTokenOf = createAccessTokens(accounts, fetch);
 
   async function executorOf(account: PublicMailAccount): Promise<MailExecutor> {
@@ -74,14 +84,25 @@ export function createMail(options: MailOptions): Mail {
     }
   }
 
-  async function send(account: PublicMailAccount, request: unknown, approve: ApproveSend): Promise<object> {
+  async function send(
+    account: PublicMailAccount,
+    request: unknown,
+    approve: ApproveSend,
+    hangUp?: AbortSignal,
+  ): Promise<object> {
     const { confirmed, message } = fieldsOf(request);
     if (confirmed !== true) throw new Error(UNCONFIRMED);
     const mail = await readOutgoingMail(message);
     const executor = await executorOf(account);
     if (!(await approve(account, mail)))
       throw new Error(`${UNCONFIRMED}: the user has not approved this message`);
-    const { rejected: refused = [], ...sent } = await executor.send(mail);
+    const note = sentMails.begin(message);
+    const { rejected: refused = [], ...sent } = await executor.send(mail).catch((error: unknown) => {
+      if (!(error instanceof UnconfirmedSendError)) note("failed");
+      throw error;
+    });
+    // Whoever has stopped the task was told that the outcome is unknown.
+    if (!hangUp?.aborted) note("sent");
     const rejected = [...mail.rejected, ...refused];
     return { ...sent, ...(rejected.length > 0 && { rejected }) };
   }
@@ -94,12 +115,12 @@ export function createMail(options: MailOptions): Mail {
       const token = await startOAuthLoopback({ ...account, clientSecret }, options);
       return accounts.saveOAuthToken(account.id, token);
     },
-    async runMailAction(action, request, approve) {
+    async runMailAction(action, request, approve, hangUp) {
       const { accountId, id, query } = fieldsOf(request);
       const account = accounts.getAccount(plainText(accountId ?? id));
       if (!account) return { ok: false, error: "ACCOUNT_NOT_FOUND" };
       try {
-        if (action === "send") return { ok: true, ...(await send(account, request, approve)) };
+        if (action === "send") return { ok: true, ...(await send(account, request, approve, hangUp)) };
         const result = await (await executorOf(account))[action](readQuery(query));
         if (action === "test") noteTest(account, "connected");
         return { ok: true, ...result };

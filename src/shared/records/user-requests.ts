@@ -28,6 +28,9 @@ export type GrantScope = {
   names: string[];
 };
 
+/** A mail that was the same as one that is to be sent. Unless it is confirmed, nobody knows whether it went out. */
+export type EarlierMail = { readonly at: number; readonly isConfirmed: boolean };
+
 export type PermissionRequest = {
   requestId: string;
   toolName: string;
@@ -40,6 +43,7 @@ export type PermissionRequest = {
   webWrite?: WebWrite;
   /** The address that a mail would go out from. */
   mailFrom?: string;
+  mailBefore?: EarlierMail;
   /** Absent for what no mode runs unasked. */
   always?: GrantScope;
   /** Nothing would bring back what this command, and others of the turn, change in the workspace. */

@@ -1,7 +1,7 @@
 import { textOf } from "../../../shared/values/index.ts";
 import { registerConnectorHandlers } from "../../channels/index.ts";
 import { createConnectorBridge, createConnectorStore, SendApprovals } from "../../connectors/index.ts";
-import { canBeSent, createMail, createMailAccountStore } from "../../mail/index.ts";
+import { canBeSent, createMail, createMailAccountStore, SentMails } from "../../mail/index.ts";
 import type { EngineNeighbours } from "../../runtime/index.ts";
 import { createRelogin, type LearningGuides, WebCredentialStore } from "../../web-systems/index.ts";
 import type { Application } from "../application.ts";
@@ -12,7 +12,7 @@ import type { ServiceArea } from "./service.ts";
 export interface ConnectorsArea {
   readonly connectors: Pick<
     EngineNeighbours,
-    "getConnectorBridgeEnvSync" | "hasMailAccount" | "approveSending" | "mailAddressOf"
+    "getConnectorBridgeEnvSync" | "hasMailAccount" | "approveSending" | "mailFactsOf"
   >;
   /** The conversations, whose skills it changes, are wired later. */
   connectLearning(guides: LearningGuides): void;
@@ -22,8 +22,9 @@ export interface ConnectorsArea {
 export function wireConnectors(app: Application & SecretsArea & ServiceArea): ConnectorsArea {
   const { shell, lifeCycle } = app;
   const accounts = createMailAccountStore(app.secrets);
+  const sentMails = new SentMails();
   const mail = createMail({
-    accounts,
+    ...{ accounts, sentMails },
     fetch: app.service.proxyAwareFetch,
     openExternal: (url) => shell.system.openExternal(url),
   });
@@ -36,7 +37,8 @@ export function wireConnectors(app: Application & SecretsArea & ServiceArea): Co
     relogin: createRelogin(webCredentials, app.service.proxyAwareFetch),
     provideLearningGuide: async (sessionId) =>
       (await learning?.provideLearningGuide(sessionId)) ?? { ok: false, error: "NOT_READY" },
-    askUser: async (account, message) => !app.isWindowless() && askAboutMail(shell.dialogs, account, message),
+    askUser: async (account, message) =>
+      !app.isWindowless() && askAboutMail(shell.dialogs, account, message, sentMails.earlier(message)),
   });
 
   const playbooks = createConnectorStore();
@@ -52,8 +54,12 @@ export function wireConnectors(app: Application & SecretsArea & ServiceArea): Co
       getConnectorBridgeEnvSync: bridge.getConnectorBridgeEnvSync,
       hasMailAccount: () => accounts.listAccountsPublic().length > 0,
       approveSending: (...card) => approvals.add(...card),
-      mailAddressOf: (message) =>
-        canBeSent(message) ? accounts.getAccount(textOf(message.accountId))?.account : undefined,
+      mailFactsOf(message) {
+        const account = accounts.getAccount(textOf(message.accountId));
+        if (!account || !canBeSent(message)) return undefined;
+        const mailBefore = sentMails.earlier(message);
+        return { mailFrom: account.account, ...(mailBefore && { mailBefore }) };
+      },
     },
   };
 }

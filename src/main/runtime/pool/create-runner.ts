@@ -30,7 +30,7 @@ export function createRunner(
     runtimeIdentity: services,
     assessWorkspaceWrite: services.assessWorkspaceWrite,
     approveSending: services.approveSending,
-    mailAddressOf: services.mailAddressOf,
+    mailFactsOf: services.mailFactsOf,
     workspaceAccessCheck: services.workspaceAccessCheck,
     keeper: services.keeper,
     grantStore: services.grantStore,

@@ -10,7 +10,7 @@ import type { AssessWorkspaceWrite, WorkspaceAccessCheck, WorkspaceRefusal } fro
 import type { EngineSessionView, EngineSessionViewOptions } from "../view/index.ts";
 import type { GrantStore } from "./permission-grants.ts";
 import type { RunnerTiming } from "./timing.ts";
-import type { PreparedTurn, RefreshManagedModelConfig } from "./types.ts";
+import type { CardFacts, PreparedTurn, RefreshManagedModelConfig } from "./types.ts";
 
 /** The conversation's session summary, as far as compactions concern it. Each member may throw. */
 export interface CompactionMemory {
@@ -55,10 +55,12 @@ export interface RunnerCollaborators {
   /** Hears that the user has allowed a call of a sending tool with these arguments, before the engine does. */
   readonly approveSending?: (input: Readonly<Record<string, unknown>>, shownAt: number) => void;
   /**
-   * The address that a mail goes out from, for its card. Undefined for one that cannot be sent: its account, a file or
-   * a recipient does not exist.
+   * What the card of a mail tells beside its words. Undefined for one that cannot be sent: its account, a file or a
+   * recipient does not exist.
    */
-  readonly mailAddressOf?: (message: Readonly<Record<string, unknown>>) => string | undefined;
+  readonly mailFactsOf?: (
+    message: Readonly<Record<string, unknown>>,
+  ) => Pick<CardFacts, "mailFrom" | "mailBefore"> | undefined;
   /** Without it, "always" answers end with the runner. */
   readonly grantStore?: GrantStore;
   /** For failures that the system's own access rules may explain. */

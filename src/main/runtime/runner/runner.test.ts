@@ -269,9 +269,9 @@ describe("requests of the engine", () => {
   });
 
   it("leave a mail that cannot be sent to its tool, which says why", async () => {
-    const mailAddressOf = ({ accountId }: Record<string, unknown>) =>
-      accountId === "mail_1" ? "ann@example.test" : undefined;
-    const { begin, draftsOf, later } = makeRunner({}, { mailAddressOf });
+    const mailFactsOf = ({ accountId }: Record<string, unknown>) =>
+      accountId === "mail_1" ? { mailFrom: "ann@example.test" } : undefined;
+    const { begin, draftsOf, later } = makeRunner({}, { mailFactsOf });
     const view = await begin("Write to Li");
     for (const accountId of ["ann@example.test", "mail_1"]) {
       const metadata = { accountId, to: "li@example.test" };

@@ -308,6 +308,7 @@ export type CardFacts = Pick<
   | "decisionReason"
   | "webWrite"
   | "mailFrom"
+  | "mailBefore"
   | "always"
   | "keptSkill"
   | "changes"

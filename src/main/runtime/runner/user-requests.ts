@@ -88,17 +88,15 @@ function alwaysScopeOf(run: RunningTurn, subject: PermissionSubject): GrantScope
   return grantScopeOf(toolName, input, judge(run, subject), contextOf(run));
 }
 
-function senderOf({ collaborators }: RunningTurn, { toolName, input }: PermissionSubject) {
-  const mailFrom = SENDING_TOOLS.includes(toolName) && collaborators.mailAddressOf?.(input);
-  return mailFrom ? { mailFrom } : {};
-}
+const mailFactsOf = ({ collaborators }: RunningTurn, { toolName, input }: PermissionSubject) =>
+  SENDING_TOOLS.includes(toolName) ? collaborators.mailFactsOf?.(input) : undefined;
 
 /** A mail that its tool refuses. It says why, and the user would agree to it in vain. */
 const cannotBeSent = ({ collaborators }: RunningTurn, { toolName, input }: PermissionSubject): boolean =>
   SENDING_TOOLS.includes(toolName) &&
   textOf(input.to) !== "" &&
-  collaborators.mailAddressOf !== undefined &&
-  collaborators.mailAddressOf(input) === undefined;
+  collaborators.mailFactsOf !== undefined &&
+  collaborators.mailFactsOf(input) === undefined;
 
 /** What the host adds to the card of a request, the turn's own or a sub-agent's. */
 export function factsForCard(run: RunningTurn, subject: PermissionSubject): CardFacts {
@@ -119,7 +117,7 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
     ...(withoutVersion && { withoutVersion }),
     ...(largeFiles.length > 0 && { largeFiles: largeFiles.map((file) => path.basename(file)) }),
     ...describeLearnedWrite(subject.toolName, subject.input),
-    ...senderOf(run, subject),
+    ...mailFactsOf(run, subject),
     ...(decisionReason === "keeps_skill"
       ? { keptSkill: describeSkill(subject.input) }
       : always && { always }),

@@ -3,7 +3,7 @@ import permissionSign from "lucide-static/icons/shield.svg?raw";
 import type { HookRequest, PermissionRequest } from "../../../shared/records/index.ts";
 import { isFileWritingTool, readToolInput } from "../../../shared/turn/index.ts";
 import { firstNames, textOf } from "../../../shared/values/index.ts";
-import { client, el, t } from "../../base/index.ts";
+import { client, el, getLocale, t } from "../../base/index.ts";
 import { renderMarkdownContent } from "../../content/index.ts";
 import { permissionLabelForView } from "../status/index.ts";
 import {
@@ -55,7 +55,7 @@ const DESTROYS: ReadonlySet<string> = new Set([
 
 export function permissionCard(sessionId: string, request: PermissionRequest): HTMLElement {
   const { requestId, description, input, webWrite, keptSkill, always } = request;
-  const { decisionReason = "", withoutVersion, largeFiles } = request;
+  const { decisionReason = "", withoutVersion, largeFiles, mailBefore } = request;
   const card = promptCard(
     permissionSign,
     t("permission.approveActionTitle"),
@@ -72,6 +72,17 @@ export function permissionCard(sessionId: string, request: PermissionRequest): H
       largeFiles
         ? t("permission.largeFiles", { names: firstNames(largeFiles) })
         : t("permission.withoutVersion"),
+    );
+    warning.className = "assistant-prompt-stake is-grave";
+    card.append(warning);
+  }
+  if (mailBefore) {
+    const time = new Date(mailBefore.at).toLocaleString(getLocale(), {
+      dateStyle: "medium",
+      timeStyle: "short",
+    });
+    const warning = note(
+      t(mailBefore.isConfirmed ? "code.MAIL_SENT_BEFORE" : "code.MAIL_IN_DOUBT", { time }),
     );
     warning.className = "assistant-prompt-stake is-grave";
     card.append(warning);
