@@ -4,8 +4,11 @@ import { type AttachmentStream, type Headers, MailParser, type MessageText } fro
 import { mailTime } from "../../../shared/calendar/index.ts";
 import { fieldsOf, textOf } from "../../../shared/values/index.ts";
 import { attachmentMissing, createAttachmentNames, isSameName } from "../attachments.ts";
+import { INVITATION_TYPE, readInvitation } from "../invitation.ts";
 import { stripHtml } from "../strip-html.ts";
 import type { AttachmentEntry, FetchedAttachment } from "../types.ts";
+
+const MAX_KEPT_BYTES = 256 * 1024;
 
 /** Reads a message as it arrives. Attachments are counted and dropped, so a large one is never held in memory. */
 export async function parseMessage(source: Readable) {
@@ -16,9 +19,16 @@ export async function parseMessage(source: Readable) {
   });
   const attachments: AttachmentEntry[] = [];
   let body: MessageText | undefined;
+  let invitation = "";
   for await (const part of partsOf(parser)) {
-    if (part.type === "text") body = part;
-    else attachments.push(await measure(part));
+    if (part.type === "text") {
+      body = part;
+      continue;
+    }
+    const pieces: Buffer[] = [];
+    const isInvitation = part.contentType === INVITATION_TYPE && !invitation;
+    attachments.push(await measure(part, isInvitation ? pieces : undefined));
+    if (isInvitation) invitation = readInvitation(Buffer.concat(pieces));
   }
 
   const date = headers.get("date");
@@ -35,6 +45,7 @@ export async function parseMessage(source: Readable) {
     messageId: textOf(headers.get("message-id")),
     text: body?.text || (await stripHtml(html)),
     html,
+    ...(invitation && { invitation }),
     attachments,
   };
 }
@@ -71,9 +82,16 @@ async function* partsOf(parser: MailParser) {
   }
 }
 
-async function measure({ filename, contentType, content, release }: AttachmentStream & { filename: string }) {
+/** Puts the beginning into `kept`. */
+async function measure(
+  { filename, contentType, content, release }: AttachmentStream & { filename: string },
+  kept?: Buffer[],
+) {
   let size = 0;
-  for await (const piece of content as Readable) size += (piece as Buffer).length;
+  for await (const piece of content as Readable) {
+    if (size < MAX_KEPT_BYTES) kept?.push(piece as Buffer);
+    size += (piece as Buffer).length;
+  }
   release?.();
   return { filename, contentType, size };
 }

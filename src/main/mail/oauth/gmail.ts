@@ -4,6 +4,7 @@ import { decodeAsDeclared } from "../../../shared/charsets/index.ts";
 import { fieldsOf, type LooseRecord, recordsOf, textOf } from "../../../shared/values/index.ts";
 import { attachmentMissing, createAttachmentNames, isSameName } from "../attachments.ts";
 import { composeMail, compositionOf, threadAfter } from "../composition.ts";
+import { INVITATION_TYPE, readInvitation } from "../invitation.ts";
 import {
   type AttachmentEntry,
   type MailExecutor,
@@ -21,6 +22,14 @@ const THREADING = metadata("Message-ID", "References");
 
 export function gmailExecutor(sender: Sender, call: CallApi): Omit<MailExecutor, "test"> {
   const provider = "gmail";
+  /** A short one comes with the message. */
+  async function contentOf(address: string, part: LooseRecord): Promise<Buffer> {
+    const { attachmentId, data } = fieldsOf(part.body);
+    const body = attachmentId
+      ? await call(`${address}/attachments/${encodeURIComponent(textOf(attachmentId))}`)
+      : { data };
+    return Buffer.from(textOf(body.data), "base64url");
+  }
   return {
     async search(query) {
       const list = (q: string) =>
@@ -36,14 +45,20 @@ export function gmailExecutor(sender: Sender, call: CallApi): Omit<MailExecutor,
       return { provider, messages, ...(textOf(listing.nextPageToken) && { more: MORE_FOUND }) };
     },
     async read(query) {
-      const message = await call(`${messageUrl(MESSAGES, query)}?format=full`);
+      const address = messageUrl(MESSAGES, query);
+      const message = await call(`${address}?format=full`);
       const payload = fieldsOf(message.payload);
       const text =
         bodyIn(payload, "text/plain") ||
         (await (await import("../strip-html.ts")).stripHtml(bodyIn(payload, "text/html")));
       const [cc, replyTo] = [headerOf(payload, "cc"), headerOf(payload, "reply-to")];
       const attachments = attachmentsIn(payload).map(({ part: _part, ...entry }) => entry);
-      return { provider, message: { ...envelopeOf(message), cc, replyTo, text, attachments } };
+      const event = partsIn(payload).find(({ mimeType }) => mimeType === INVITATION_TYPE);
+      const invitation = event && { invitation: readInvitation(await contentOf(address, event)) };
+      return {
+        provider,
+        message: { ...envelopeOf(message), cc, replyTo, text, ...invitation, attachments },
+      };
     },
     async attachment(query) {
       const address = messageUrl(MESSAGES, query);
@@ -51,12 +66,7 @@ export function gmailExecutor(sender: Sender, call: CallApi): Omit<MailExecutor,
       const found = attachments.find(({ filename }) => isSameName(filename, query.filename));
       if (!found) throw attachmentMissing(query.filename, attachments);
       const { part, filename, contentType } = found;
-      const { attachmentId, data } = fieldsOf(part.body);
-      // A short one comes with the message.
-      const body = attachmentId
-        ? await call(`${address}/attachments/${encodeURIComponent(textOf(attachmentId))}`)
-        : { data };
-      const content = Buffer.from(textOf(body.data), "base64url");
+      const content = await contentOf(address, part);
       return { filename, contentType, size: content.length, content };
     },
     async send(mail) {
@@ -104,11 +114,12 @@ function envelopeOf(message: LooseRecord) {
   };
 }
 
+const partsIn = (part: LooseRecord): LooseRecord[] => [part, ...recordsOf(part.parts).flatMap(partsIn)];
+
 /** The parts with content of their own that are no body, in the order of the message. */
 function attachmentsIn(payload: LooseRecord): (AttachmentEntry & { part: LooseRecord })[] {
   const nameOf = createAttachmentNames();
-  const within = (part: LooseRecord): LooseRecord[] => [part, ...recordsOf(part.parts).flatMap(within)];
-  return within(payload)
+  return partsIn(payload)
     .filter(({ filename, body }) => filename || fieldsOf(body).attachmentId)
     .map((part) => {
       const contentType = textOf(part.mimeType);
