@@ -91,7 +91,7 @@ export async function startMailServer() {
     startTlsPort,
     received,
     /** Puts a message into the inbox. UIDs follow the order of these calls. */
-    deliver(source: string, { isSeen = false, receivedAt = new Date() } = {}) {
+    deliver(source: string | Buffer, { isSeen = false, receivedAt = new Date() } = {}) {
       delivered += 1;
       const file = at("inbox", "cur", `${1_700_000_000 + delivered}.test:2,${isSeen ? "S" : ""}`);
       writeFileSync(file, source);

@@ -277,4 +277,18 @@ describe.skipIf(lacksMailServer())("with Dovecot (package dovecot-imapd)", () =>
     vi.stubEnv("https_proxy", "http://127.0.0.1:1");
     expect(await run("test")).toEqual({ ok: true, mailbox: "INBOX" });
   });
+
+  test("reads a subject and a sender that an old program wrote without naming its charset", async () => {
+    const [subject, name] = ["b7c5bcd9cda8d6aa", "c8cbcac2b2bf"].map((hex) =>
+      Buffer.from(hex, "hex").toString("latin1"),
+    );
+    const source = `From: ${name} <hr@example.test>\r\nSubject: ${subject}\r\n\r\nMonday\r\n`;
+    server.deliver(Buffer.from(source, "latin1"));
+    const { run } = await signedIn();
+    const readable = { subject: "放假通知", from: expect.stringContaining("人事部") };
+    const found = await run("search", { query: { limit: 1 } });
+    expect(found).toMatchObject({ messages: [readable] });
+    const uid = recordsOf(fieldsOf(found).messages)[0]?.uid;
+    expect(await run("read", { query: { uid } })).toMatchObject({ message: readable });
+  });
 });

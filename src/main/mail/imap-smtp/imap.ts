@@ -8,6 +8,7 @@ import {
   type SearchObject,
 } from "imapflow";
 import { mailTime } from "../../../shared/calendar/index.ts";
+import { decodeText } from "../../../shared/charsets/index.ts";
 import { createAttachmentNames, isSameName } from "../attachments.ts";
 import { threadAfter } from "../composition.ts";
 import { type FetchedAttachment, type MailQuery, MORE_FOUND, type Thread } from "../types.ts";
@@ -46,8 +47,10 @@ export function searchImapMessages(login: Login, query: MailQuery, options: Conn
           .sort((one, other) => other.uid - one.uid),
       );
     }
+    const messages: ReturnType<typeof envelopeOf>[] = [];
+    for (const message of fitting.slice(0, limit)) messages.push(await readable(client, envelopeOf(message)));
     return {
-      ...{ mailbox, messages: fitting.slice(0, limit).map(envelopeOf) },
+      ...{ mailbox, messages },
       ...(fitting.length > limit && { more: MORE_FOUND }),
       // A search covers one folder, and many people file their mail: what was found here may not be what is looked for.
       folders: (await listFolders(client)).map(({ path }) => path),
@@ -61,8 +64,22 @@ export async function readImapMessage(login: Login, query: MailQuery, options: C
   const { parseMessage } = await import("./parse-message.ts");
   return inMailbox(login, mailbox, options, async (client) => {
     const { content, size } = await download(client, uid);
-    return { mailbox, message: { uid, size, ...(await parseMessage(content)) } };
+    return { mailbox, message: await readable(client, { uid, size, ...(await parseMessage(content)) }) };
   });
+}
+
+/** Old programs write a header in their own charset without naming it. The bytes tell which it is. */
+async function readable<Message extends { uid: number; subject: string; from: string }>(
+  client: ImapFlow,
+  message: Message,
+): Promise<Message> {
+  if (!`${message.subject}${message.from}`.includes("\uFFFD")) return message;
+  const query = { headers: ["subject", "from"] };
+  const found = (await client.fetchOne(String(message.uid), query, { uid: true })) || null;
+  if (!found?.headers) return message;
+  const { parseMessage } = await import("./parse-message.ts");
+  const { subject, from } = await parseMessage(Readable.from([Buffer.from(decodeText(found.headers))]));
+  return { ...message, subject, from };
 }
 
 export async function fetchImapAttachment(
