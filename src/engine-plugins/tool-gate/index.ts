@@ -163,7 +163,7 @@ export const ToolGatePlugin: Plugin = async ({ directory }, options) => {
     },
 
     async "tool.execute.before"({ tool, sessionID, callID }, { args }) {
-      secrets.refuseHiddenValues(args);
+      secrets.refuseHiddenValues({ sessionID: conversationOf(sessionID), args });
       const isCommand = tools.includes(tool);
       // What the user is asked, or not, is about this page, so the call reaches no other browser than the one that shows it.
       const browserArgs = tool.startsWith("playwright_") && isPlainRecord(args) ? args : null;

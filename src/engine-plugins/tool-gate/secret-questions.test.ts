@@ -1,5 +1,8 @@
+import { writeFileSync } from "node:fs";
+import path from "node:path";
 import type { ToolPart } from "@opencode-ai/sdk";
 import { expect, it, vi } from "vitest";
+import { folderForTest } from "../../shared/testing/folders.ts";
 import { SecretQuestions } from "./secret-questions.ts";
 
 const KEY = "9f86d081884c7d659a2feaa0c55ad015";
@@ -42,12 +45,40 @@ it("keeps refused values from the model until the turn ends, also where nobody c
   expect(lost).toHaveBeenCalledOnce();
 });
 
+it("knows a plain word again where only its line is read", async () => {
+  const questions = new SecretQuestions();
+  const read = async (output: string) => {
+    const result = { output };
+    await questions.check(call, result, [], async () => ({ allow: false }));
+    return result.output;
+  };
+  expect(await read("password: winter")).toBe("password: winter");
+  expect(await read(`API_KEY=${KEY}\npassword: winter`)).not.toContain("winter");
+  questions.turnEnds("s");
+  expect(await read("password: winter")).not.toContain("winter");
+});
+
 it("hides what a stopped command had printed, and lets no call write the sign for a hidden value", async () => {
   const questions = new SecretQuestions();
   const state = { status: "error", input: call.args, metadata: { interrupted: true, output: FILE } };
   questions.hideInStopped({ sessionID: "s", state } as unknown as ToolPart);
   expect(state.metadata.output).toMatch(/^API_KEY=\[.*\]\nZONE=Europe\/Berlin$/);
-  expect(() => questions.refuseHiddenValues({ content: state.metadata.output })).toThrow("not shown");
+  const args = { content: state.metadata.output };
+  expect(() => questions.refuseHiddenValues({ sessionID: "s", args })).toThrow("not shown");
+});
+
+it("lets no file be written anew without the values that the model was not shown", async () => {
+  const questions = new SecretQuestions();
+  const filePath = path.join(folderForTest(), ".env");
+  writeFileSync(filePath, FILE);
+  const write = (content: string) =>
+    questions.refuseHiddenValues({ sessionID: "s", args: { filePath, content } });
+  write("API_KEY=\nZONE=Asia/Tokyo");
+  await readWith(questions, async () => ({ allow: false }));
+  expect(() => write("API_KEY=\nZONE=Asia/Tokyo")).toThrow("not shown");
+  questions.turnEnds("s");
+  await readWith(questions, async () => ({ allow: true }));
+  write("ZONE=Asia/Tokyo");
 });
 
 it("leaves the record of a tool server one that can be read", async () => {

@@ -1,9 +1,10 @@
+import { readFileSync } from "node:fs";
 import type { Message, Part, ToolPart } from "@opencode-ai/sdk";
 import type { GateVerdict } from "../../shared/engine-plugins/index.ts";
-import { isPlainRecord, type LooseRecord, parseJson } from "../../shared/values/index.ts";
+import { fieldsOf, isPlainRecord, type LooseRecord, parseJson, textOf } from "../../shared/values/index.ts";
 import { RecentlyUsed } from "../recently-used.ts";
 import { addMember, appendNote, resultText } from "../tool-result.ts";
-import { changeSecrets } from "./shown-secrets.ts";
+import { type Change, changeSecrets } from "./shown-secrets.ts";
 
 /** Stands where a value was. */
 const HIDDEN_VALUE = "[hidden by Tovix]";
@@ -14,10 +15,17 @@ const NOTE =
   "look for them in another way. To change such a file, edit only its other parts.]";
 
 const WOULD_SPOIL =
-  `"${HIDDEN_VALUE}" stands for a value that you were not shown, and this would put those words in its place. Change only ` +
+  `"${HIDDEN_VALUE}" stands for a value that you were not shown, and this would put something else in its place. Change only ` +
   "other parts of the file, or let a command carry the value over without printing it.";
 
 type Conversation = readonly { readonly info: Message; readonly parts: readonly Part[] }[];
+
+interface Known {
+  /** By value: whether it may be shown. */
+  readonly answers: ReadonlyMap<string, boolean>;
+  /** Also where the next call reads only a part, in which nothing else tells them. */
+  readonly found: ReadonlySet<string>;
+}
 
 interface Call {
   readonly sessionID: string;
@@ -27,8 +35,8 @@ interface Call {
 /** Lets the user decide, once for each value and conversation, before a tool's result shows the model a password or key. */
 export class SecretQuestions {
   readonly #conversations = new RecentlyUsed(50, () => ({
-    /** By value: whether it may be shown. */
     answers: new Map<string, boolean>(),
+    found: new Set<string>(),
     /** Calls that read the same file side by side ask one after the other, so the first answer holds for all. */
     last: Promise.resolve(),
   }));
@@ -39,8 +47,15 @@ export class SecretQuestions {
     for (const [value, mayShow] of answers) if (!mayShow) answers.delete(value);
   }
 
-  refuseHiddenValues(args: unknown): void {
-    if (JSON.stringify(args ?? {}).includes(HIDDEN_VALUE)) throw new Error(WOULD_SPOIL);
+  /** A file written anew would also lose those that the model has left out, or replaced in its own way. */
+  refuseHiddenValues({ sessionID, args }: Call): void {
+    const { answers, found } = this.#conversations.use(sessionID);
+    const { filePath, content } = fieldsOf(args);
+    const before = found.size > 0 && typeof content === "string" ? textOfFile(textOf(filePath)) : "";
+    const isLost = (value: string) =>
+      !answers.get(value) && before.includes(value) && !textOf(content).includes(value);
+    if (JSON.stringify(args ?? {}).includes(HIDDEN_VALUE) || [...found].some(isLost))
+      throw new Error(WOULD_SPOIL);
   }
 
   /** `ask` gets the names of the secrets. */
@@ -51,17 +66,20 @@ export class SecretQuestions {
     ask: (names: readonly string[]) => Promise<GateVerdict>,
   ): Promise<void> {
     const source = JSON.stringify(args ?? {});
+    const conversation = this.#conversations.use(sessionID);
+    const { answers } = conversation;
     const found = new Map<string, string>();
-    changeSecrets(resultText(result) ?? "", source, (value, name) => {
+    changeFound(resultText(result) ?? "", source, conversation, (value, name) => {
       if (!found.has(coreOf(value))) found.set(coreOf(value), name);
       return value;
     });
     if (found.size === 0) return;
-    const conversation = this.#conversations.use(sessionID);
-    const { answers } = conversation;
+    for (const value of found.keys()) conversation.found.add(value);
     const texts = [source, ...told.flatMap(({ parts }) => parts.flatMap(textsOf))];
+    // A word may stand there and mean something else.
     for (const value of found.keys())
-      if (!answers.get(value) && texts.some((text) => text.includes(value))) answers.set(value, true);
+      if (!answers.get(value) && /\P{L}/u.test(value) && texts.some((text) => text.includes(value)))
+        answers.set(value, true);
 
     let message: string | undefined;
     const answered = conversation.last.then(async () => {
@@ -80,7 +98,7 @@ export class SecretQuestions {
     const { attachments, ...texted } = result;
     Object.assign(
       result,
-      hideIn(texted, (text) => hide(text, source, answers)),
+      hideIn(texted, (text) => hide(text, source, conversation)),
     );
     const note = message ? `${NOTE}\n${message}` : NOTE;
     // The record of a tool server says how its call went, and must stay one. Others are what stands in a file.
@@ -92,8 +110,16 @@ export class SecretQuestions {
   /** Of a command that was stopped, the engine sends what it had printed until then. */
   hideInStopped({ sessionID, state }: ToolPart): void {
     if (state.status !== "error" || typeof state.metadata?.output !== "string") return;
-    const { answers } = this.#conversations.use(sessionID);
-    state.metadata.output = hide(state.metadata.output, JSON.stringify(state.input), answers);
+    const conversation = this.#conversations.use(sessionID);
+    state.metadata.output = hide(state.metadata.output, JSON.stringify(state.input), conversation);
+  }
+}
+
+function textOfFile(file: string): string {
+  try {
+    return readFileSync(file, "utf8");
+  } catch {
+    return "";
   }
 }
 
@@ -103,8 +129,11 @@ const coreOf = (value: string): string =>
     .split(/[\s"']+|\\[nr]/)
     .reduce((longest, piece) => (piece.length > longest.length ? piece : longest), "");
 
-const hide = (text: string, source: string, answers: ReadonlyMap<string, boolean>): string =>
-  changeSecrets(text, source, (value) => (answers.get(coreOf(value)) ? value : HIDDEN_VALUE));
+const changeFound = (text: string, source: string, { found }: Known, change: Change): string =>
+  changeSecrets(text, source, change, (value) => found.has(coreOf(value)));
+
+const hide = (text: string, source: string, known: Known): string =>
+  changeFound(text, source, known, (value) => (known.answers.get(coreOf(value)) ? value : HIDDEN_VALUE));
 
 function textsOf(part: Part): string[] {
   if (part.type === "text") return [part.text];

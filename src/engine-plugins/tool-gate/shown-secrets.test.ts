@@ -33,6 +33,25 @@ it.each([
     '{"text":"## A\\n| Seite | Passwort |\\n| --- | --- |\\n| gmx.net | ? |"}',
   ],
   ["密码.txt", "工行网银：Icbc#5566\n微信 - sonne", "工行网银：?\n微信 - ?"],
+  // As a program prints a workbook.
+  [
+    "python3 list.py",
+    "('Raum', 'Schlüssel', 'Wer')\n(204, 'A-17', 'Beck')\n('Seite', 'Login', 'Kennwort')\n('gmx.net', 'anna', 'sonne')\n('eBay', 'anna', 'Katze!77')",
+    "('Raum', 'Schlüssel', 'Wer')\n(204, 'A-17', 'Beck')\n('Seite', 'Login', 'Kennwort')\n('gmx.net', 'anna', '?')\n('eBay', 'anna', '?')",
+  ],
+  // A word is a password where others are kept.
+  ["a.yml", "password: geheim\ntype: string\npwd: Hund+Katze3", "password: ?\ntype: string\npwd: ?"],
+  [".env", "MODE=live\nDB_PASSWORD=winter", "MODE=live\nDB_PASSWORD=?"],
+  [
+    "letter.pdf",
+    "Kundennummer: 0023041188\nPersönliches Kennwort: 38291746",
+    "Kundennummer: 0023041188\nPersönliches Kennwort: ?",
+  ],
+  [
+    "mail.eml",
+    "das neue Passwort für den Drucker lautet Sommer#26",
+    "das neue Passwort für den Drucker lautet ?",
+  ],
 ])("finds what opens something in %s", (source, text, hidden) => {
   expect(hide(source, text)).toBe(hidden);
 });
@@ -51,6 +70,10 @@ it.each([
     "Ab 2027 gilt ISO27001: zwölf Zeichen.\nNamen: verboten.\nWechsel: jährlich.\nFragen: an die IT.",
   ],
   ["Passwort-Manager.md", "| Name | Preis |\n| --- | --- |\n| KeePassXC | frei |\n| LastPass | 3 € |"],
+  ["schema.yml", `password: string\nprimary_key: ${KEY}`],
+  ["apt list", "base-passwd 3.6.1\npasswd 1:4.13+dfsg1-1+deb12u1"],
+  ["tickets.csv", "id;user;password reset\n1;Beck;done1\n2;Meier;open2"],
+  ["ci.yml", "password: '{{ vault.deploy_2 }}'\ntoken: $API_TOKEN2"],
   ["git log", `commit ${KEY}\n  Ask for the password: it was forgotten`],
 ])("leaves alone what opens nothing in %s", (source, text) => {
   expect(hide(source, text)).toBe(text);

@@ -29,14 +29,14 @@ it("ends with a stopped turn what waits to show secrets, and asks again in the n
     await hooks["tool.execute.after"]?.({ tool: "read", sessionID: "ses_1", callID, args }, result);
     return result.output;
   };
-  const stopped = [read("1a"), read("2b")];
+  const stopped = [read("1A"), read("2B")];
   await vi.waitFor(() => expect(asked).toHaveLength(1));
   await hooks.event?.({ event: { type: "session.idle", properties: { sessionID: "ses_1" } } });
   expect(await Promise.all(stopped)).toEqual([
-    expect.stringMatching(/^1a_KEY=\[/),
-    expect.stringMatching(/^2b_KEY=\[/),
+    expect.stringMatching(/^1A_KEY=\[/),
+    expect.stringMatching(/^2B_KEY=\[/),
   ]);
   isAnswering = true;
-  expect(await read("1a")).toMatch(/^1a_KEY=9f86/);
-  expect(asked).toMatchObject([{ secretNames: ["1a_KEY"] }, { secretNames: ["1a_KEY"] }]);
+  expect(await read("1A")).toMatch(/^1A_KEY=9f86/);
+  expect(asked).toMatchObject([{ secretNames: ["1A_KEY"] }, { secretNames: ["1A_KEY"] }]);
 });
