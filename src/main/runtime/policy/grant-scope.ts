@@ -1,9 +1,10 @@
 import { createHash } from "node:crypto";
-import { statSync } from "node:fs";
+import { existsSync, readFileSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
 import type { GrantScope } from "../../../shared/records/index.ts";
 import { readToolInput, writtenPaths } from "../../../shared/turn/index.ts";
+import { distinct } from "../../../shared/values/index.ts";
 import { isFolderOrInside, isInsideFolder } from "../../base/index.ts";
 import { gitFolderOf } from "../confinement/index.ts";
 import { placesClosedTo, readCall } from "./command-places.ts";
@@ -11,8 +12,10 @@ import { SHELL_TOOLS } from "./confirmed-actions.ts";
 import { actionHostOf, hostsOf } from "./permission-policy.ts";
 import { UNKNOWN } from "./shell/expansion.ts";
 import { programsNamed } from "./shell/network-needs.ts";
+import { readArguments } from "./shell/options.ts";
 import type { CommandReading } from "./shell/read-command.ts";
 import { removedPlaces } from "./shell/risks.ts";
+import { INTERPRETERS, SHELLS } from "./shell/starters.ts";
 import type { Judgement, PermissionContext } from "./types.ts";
 import { isInAny, leavesWorkspace } from "./workspace-bounds.ts";
 
@@ -27,7 +30,9 @@ export function grantScopeOf(
 ): GrantScope {
   const tool = toolName.toLowerCase();
   const { cwd = "", home = homedir() } = context;
-  const exact: GrantScope = { kind: "call", names: [digestOf(tool, input)] };
+  const command = SHELL_TOOLS.includes(tool) ? readCall(input, cwd, home) : null;
+  const scripts = command ? scriptsOf(command) : [];
+  const exact: GrantScope = { kind: "call", names: [digestOf(tool, input, scripts)] };
   const scope = (kind: GrantScope["kind"], names: readonly string[]): GrantScope =>
     names.length > 0 && names.every(Boolean) ? { kind, names: [...new Set(names)] } : exact;
   /** The home folder, or one around it, is too much to be given by the way. */
@@ -43,10 +48,12 @@ export function grantScopeOf(
   if (reason === "acts_on_page") return scope("actions", [actionHostOf(tool, input)]);
   if (reason === "reads_outside") return scope("reading", foldersOf([readToolInput(input, "filePath")]));
   if (SHELL_TOOLS.includes(tool)) {
-    const command = readCall(input, cwd, home);
     if (!command) return exact;
     if (reason === "needs_network" || reason === "wants_more_reach")
-      return scope("program", doesOnlyWhatItRuns(command, context) ? programsNamed(command) : []);
+      return scope(
+        "program",
+        scripts.length === 0 && doesOnlyWhatItRuns(command, context) ? programsNamed(command) : [],
+      );
     if (reason === "changes_outside") return scope("folder", foldersOf(placesClosedTo(command, context)));
     // All else that a confined command does would run unasked.
     if (reach !== "confined") return exact;
@@ -91,9 +98,30 @@ function foldersEmptied(
   return folders.every((folder) => isInsideFolder(cwd, folder)) ? folders : [];
 }
 
+/** More is a program, which nobody has written here. */
+const MAX_SCRIPT_BYTES = 1024 * 1024;
+
+/** What the scripts that a command runs hold: another text under the same name is another command. */
+const scriptsOf = ({ calls }: CommandReading): string[] =>
+  calls.flatMap(({ program, name, words, pathsOf }) => {
+    const isRead = SHELLS.has(program) || INTERPRETERS.has(program);
+    const given = isRead ? readArguments(words).operands[0] : undefined;
+    return distinct([name, ...words]).flatMap((word) =>
+      pathsOf(word).flatMap((file) => {
+        const found = existsSync(file) ? statSync(file, { throwIfNoEntry: false }) : undefined;
+        if (!found?.isFile() || found.size > MAX_SCRIPT_BYTES) return [];
+        return word === given || found.mode & 0o111 ? readFileSync(file, "utf8") : [];
+      }),
+    );
+  });
+
 /** What the call says of itself changes nothing about it. */
-function digestOf(tool: string, { description: _words, ...input }: Input): string {
+function digestOf(
+  tool: string,
+  { description: _words, ...input }: Input,
+  scripts: readonly string[],
+): string {
   return createHash("sha256")
-    .update(JSON.stringify([tool, input]))
+    .update(JSON.stringify([tool, input, ...scripts]))
     .digest("hex");
 }

@@ -1,4 +1,4 @@
-import { mkdirSync, symlinkSync } from "node:fs";
+import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { describe, expect, it } from "vitest";
 import { folderForTest } from "../../../shared/testing/folders.ts";
@@ -442,6 +442,12 @@ it.each([
   ["npm install && npm test | tail -5", "program", ["npm install", "npm test"]],
   ["TOVIX_ASK=1 npm run build && npm test 2>&1", "program", ["npm run build", "npm test"]],
   ["TOVIX_ASK=1 npm test $FILE", "call", null],
+  ["if [ -f a.json ]; then timeout 60 npm install; fi", "program", ["npm install"]],
+  ["timeout 60 ./other npm install", "program", ["timeout 60 ./other npm install"]],
+  // Its input may be another the next time.
+  ["npm install; tail a.txt | sh", "call", null],
+  ["npm install; ls | xargs node", "call", null],
+  ["npm install; tail a.txt | python3 -", "call", null],
   // It runs free, and would write there with it.
   ["TOVIX_ASK=/users/me npm install && echo x >> /users/me/.bashrc", "call", null],
   ["npm install && echo x > .git/hooks/pre-commit", "call", null],
@@ -468,6 +474,29 @@ it.each([
   const judged = judgeRequest("ask", "bash", { command }, context);
   const scope = grantScopeOf("bash", { command, description: "Says why" }, judged, context);
   expect(scope).toEqual({ kind, names: names ?? grantScopeOf("bash", { command }, judged, context).names });
+});
+
+it("shows the secrets of an attached file, and not those that a command prints with it", () => {
+  const attachedPaths = ["/files/logins.csv"];
+  const verdictOn = (input: object) =>
+    decidePermission("ask", "show_secrets", { ...input }, { attachedPaths });
+  expect(verdictOn({ filePath: "/files/logins.csv" })).toBe("allow");
+  expect(verdictOn({ command: "cat /files/logins.csv .env" })).toBe("ask");
+});
+
+it("remembers a script as it was when the user allowed it", () => {
+  const cwd = folderForTest();
+  const context = { cwd, home: "/users/me", canConfine: true };
+  const scopeOf = (command: string) =>
+    grantScopeOf("bash", { command }, judgeRequest("ask", "bash", { command }, context), context);
+  const write = (text: string) => writeFileSync(path.join(cwd, "send.sh"), text, { mode: 0o755 });
+  for (const command of ["TOVIX_ASK=1 bash send.sh", "npm install && timeout 9 ./send.sh"]) {
+    write("curl host.test");
+    const allowed = scopeOf(command);
+    expect(scopeOf(command)).toEqual(allowed);
+    write("curl other.test");
+    expect(scopeOf(command)).not.toEqual(allowed);
+  }
 });
 
 it("treats a folder that was opened like the workspace, and a host only for what happens on its page", () => {

@@ -79,7 +79,9 @@ function judge(
   const tool = COMMAND_TOOLS.includes(name) ? "bash" : name;
   const { cwd = "", home = homedir(), canConfine = false } = context;
   if (tool === SHOWS_SECRETS) {
-    const isAgreed = mode === "full" || context.showsSecrets || isAttached(input, context);
+    // The user has handed the file over. A command that names it may show others too.
+    const isAttached = context.attachedPaths?.includes(textOf(input.filePath));
+    const isAgreed = mode === "full" || context.showsSecrets || isAttached;
     return isAgreed ? ALLOWED : ask("shows_secrets");
   }
   // This only lets the engine into the folder: a write or a command there is judged by a request of its own.
@@ -114,10 +116,6 @@ function judge(
     return context.actionHosts?.includes(actionHostOf(tool, input)) ? ALLOWED : ask("acts_on_page");
   return isChangingServerTool(tool) && !runsUnasked(tool) ? ask() : ALLOWED;
 }
-
-/** The user has handed the file over. */
-const isAttached = (input: Input, { attachedPaths = [] }: PermissionContext) =>
-  attachedPaths.some((file) => [input.command, input.filePath].some((text) => textOf(text).includes(file)));
 
 const isInOpenFolder = (file: string, { cwd = "", openFolders = [] }: PermissionContext) =>
   isInAny(openFolders, file, cwd);

@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { readArguments, readGitCall } from "./options.ts";
 import type { CommandReading, ProgramCall } from "./read-command.ts";
+import { INTERPRETERS, SHELLS } from "./starters.ts";
 
 /*
  * Programs that are known to fail without the network. The user is asked about them at once, which saves a try in
@@ -74,7 +75,14 @@ export const sendsAway = ({ calls }: CommandReading): boolean =>
 const isRemote = (word: string) => /^[^/-][^/]*:/.test(word);
 
 /** They can neither send anything nor start another program. */
-const HARMLESS = names("cd echo printf true head tail wc grep ls mkdir touch");
+const HARMLESS = names(
+  "cd echo printf true head tail wc grep ls mkdir touch sleep test [ [[ for case break continue",
+);
+/** They only say how long or how soon the next one runs. */
+const TIMERS = names("time timeout nice");
+
+/** What they run stands in a text, or comes from the program before them. */
+const TAKES_CALLS = new Set([...SHELLS, "xargs", "parallel", "eval"]);
 
 /** A word that the shell puts in, or that says where to go. */
 const LEADS_ELSEWHERE = /[$`]|[<>]\(|:\/\/|@.*:/;
@@ -87,9 +95,17 @@ const MOST_NAMED = 80;
  * whatever it installs, else the call with its words, as "npm run build". Empty when a name would not tell where it goes.
  */
 export function programsNamed({ calls, setsVariables }: CommandReading): string[] {
-  const running = calls.filter(({ program }) => !HARMLESS.has(program));
+  const running = calls
+    .map((call, index) => {
+      const started = calls[index + 1];
+      if (!started?.isStarted || !TIMERS.has(call.program)) return call;
+      const options = call.words.slice(0, -1 - started.words.length);
+      return options.every((word) => /^[-\d]/.test(word)) ? { ...started, isStarted: call.isStarted } : call;
+    })
+    .filter(({ program, isStarted }) => !isStarted && !HARMLESS.has(program));
   const isPlain =
-    !setsVariables && !calls.some(({ words }) => words.some((word) => LEADS_ELSEWHERE.test(word)));
+    !setsVariables &&
+    !calls.some((call) => mayRunItsInput(call) || call.words.some((word) => LEADS_ELSEWHERE.test(word)));
   const names = running.map((call) => {
     if (!goesOnline(call)) return [call.program, ...call.words].join(" ");
     const action = actionOf(call);
@@ -97,6 +113,10 @@ export function programsNamed({ calls, setsVariables }: CommandReading): string[
   });
   return isPlain && names.every(Boolean) && names.join().length <= MOST_NAMED ? names : [];
 }
+
+const mayRunItsInput = ({ program, words }: ProgramCall) =>
+  TAKES_CALLS.has(program) ||
+  (INTERPRETERS.has(program) && readArguments(words).operands.every((operand) => operand === "-"));
 
 function actionOf({ program, words }: ProgramCall): string {
   if (program === "git") return readGitCall(words).action;

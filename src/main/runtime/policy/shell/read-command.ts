@@ -26,7 +26,11 @@ export interface CommandPlace {
 export interface ProgramCall {
   /** Without its folder, in lower case. */
   readonly program: string;
+  /** The same as it was written. */
+  readonly name: string;
   readonly words: readonly string[];
+  /** The words of the one before it, which starts it, hold all of it. */
+  readonly isStarted: boolean;
   /** Every path that one of the words may name: absolute, or beginning with `UNKNOWN`. */
   pathsOf(word: string): string[];
 }
@@ -141,7 +145,8 @@ class Reading implements CommandReading {
     const handedOn = namesHandedOn(programName(words[0]), words.slice(1), feeders);
     for (const started of callsStartedBy(words, isJudged)) {
       if (!this.#spend(started.length + feeders.length)) return;
-      this.#note(started === words || !handedOn ? started : withNames(started, handedOn));
+      const isStarted = started !== words && !handedOn;
+      this.#note(started === words || !handedOn ? started : withNames(started, handedOn), isStarted);
       this.runsDownload ||= runsDownload(started, feeders);
       if (INTERPRETERS.has(programName(started[0])))
         this.foreignScripts.push(
@@ -153,10 +158,10 @@ class Reading implements CommandReading {
     }
   }
 
-  #note([first, ...words]: readonly string[]): void {
-    const program = programName(first);
+  #note([name = "", ...words]: readonly string[], isStarted: boolean): void {
+    const program = programName(name);
     const variables = this.#variables;
-    this.calls.push({ program, words, pathsOf: (word) => pathsOf(word, variables) });
+    this.calls.push({ program, name, words, isStarted, pathsOf: (word) => pathsOf(word, variables) });
     this.#touch(filesWrittenBy(program, words));
     if (!FOLDER_CHANGERS.includes(program)) return;
     const [target = "~"] = readArguments(words).operands;

@@ -11,7 +11,7 @@ export const INTERPRETERS = names(
 );
 
 /** Words of the shell itself that stand before a program. */
-const KEYWORDS = names("if then elif else while until do ! { coproc function");
+const KEYWORDS = names("if then elif else fi while until do done esac ! { } coproc function");
 
 /** Programs that run the rest of their arguments as a call. */
 const STARTERS = names(
