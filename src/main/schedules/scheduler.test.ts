@@ -171,7 +171,7 @@ it("keeps to the clock on the wall when the computer travels, and to the count o
   expect(planned()).toEqual(["2026-12-22T08:00:00.000Z", "2026-12-21T15:00:00.000Z"]);
   vi.stubEnv("TZ", "America/New_York");
   await pass(MINUTE);
-  expect(planned()).toEqual(["2026-12-21T14:00:00.000Z", "2026-12-21T15:00:00.000Z"]);
+  expect(planned()).toEqual(["2026-12-22T14:00:00.000Z", "2026-12-21T15:00:00.000Z"]);
   crashFor(0);
   vi.stubEnv("TZ", "Europe/Berlin");
   await pass(MINUTE);

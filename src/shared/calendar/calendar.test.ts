@@ -62,6 +62,9 @@ it.each([
     "2027-03-24T09:00-04:00",
     "America/New_York",
   ],
+  [{ type: "daily", hour: 9 }, "2027-03-17T12:00Z", "2027-03-18T09:00-04:00", "America/New_York"],
+  // It is eleven in Tokyo, and this day has had no run.
+  [{ type: "daily", hour: 9 }, "2027-03-18T02:00Z", "2027-03-18T09:00+01:00"],
 ])("%j, planned in Berlin, is due elsewhere after %s at %s", (given, from, next, zone = "Asia/Tokyo") => {
   const schedule = normalizeScheduleSpec(given);
   if (!schedule) throw new Error("refused");

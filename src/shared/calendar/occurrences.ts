@@ -5,6 +5,7 @@ const MISSED_GRACE_MS = 5_000;
 /** A model rounds "in a moment" to the minute that has begun. */
 const PAST_MS = 60_000;
 const UNIT_MS = { minute: 60_000, hour: 3_600_000, day: 86_400_000 };
+const HALF_DAY_MS = UNIT_MS.day / 2;
 type Interval = Extract<ScheduleSpec, { type: "interval" }>;
 const EVERY_DAY = [0, 1, 2, 3, 4, 5, 6];
 
@@ -28,10 +29,10 @@ export function replannedRunAt(schedule: ScheduleSpec, planned: string, now: num
   const isCounted =
     schedule.type === "interval" ? !isByDays(schedule) : "every" in schedule && schedule.every > 1;
   if (isCounted || !isPending(new Date(planned), new Date(now))) return planned;
-  // Farther west it may be the hour of a run again that this day has had.
-  const next = computeNextRunAt(schedule, Math.max(now, Date.parse(planned) - UNIT_MS.day));
-  // The clock has jumped over the time of a day on which the task is due, and a week or more may lie before the next.
-  return Date.parse(next) - Date.parse(planned) > UNIT_MS.day ? planned : next;
+  // The one nearest to what was planned: farther west it may be the hour of a run again that this day has had.
+  const next = computeNextRunAt(schedule, Math.max(now, Date.parse(planned) - HALF_DAY_MS));
+  // Farther east the clock has jumped over the hour of a day that has had no run yet.
+  return Date.parse(next) - Date.parse(planned) > HALF_DAY_MS ? planned : next;
 }
 
 const isByDays = ({ unit, start }: Interval) => unit === "day" && start !== undefined;
