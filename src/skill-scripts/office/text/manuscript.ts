@@ -562,13 +562,26 @@ const shownText = (text: string): string =>
     return html.parseFromString(`<p>${name}</p>`, "text/html").documentElement?.textContent ?? name;
   });
 
+/** What a tag makes of the words up to its end. */
+const TAG_MARKS = new Map<string, Omit<Span, "text">>([
+  ["sup", { script: "sup" }],
+  ["sub", { script: "sub" }],
+  ["b", { bold: true }],
+  ["strong", { bold: true }],
+  ["i", { italic: true }],
+  ["em", { italic: true }],
+  ["s", { strike: true }],
+  ["del", { strike: true }],
+]);
+
 function spansOf(tokens: readonly Token[], outerMarks: Omit<Span, "text"> = {}): Span[] {
   let marks = outerMarks;
   return (tokens as readonly MarkedToken[]).flatMap((token): Span[] => {
-    const script = token.type === "html" && /^<(\/?)(sup|sub)>$/i.exec(token.text);
-    if (script) {
-      const isOpened = !script[1];
-      marks = { ...marks, script: isOpened ? (script[2]?.toLowerCase() as "sup" | "sub") : undefined };
+    const [, end, name = ""] = (token.type === "html" && /^<(\/?)(\w+)>$/.exec(token.text)) || [];
+    const mark = TAG_MARKS.get(name.toLowerCase());
+    if (mark) {
+      const outer = Object.keys(mark).map((key) => [key, outerMarks[key as keyof typeof outerMarks]]);
+      marks = { ...marks, ...(end ? Object.fromEntries(outer) : mark) };
       return [];
     }
     const formula = formulaOf(token);

@@ -234,10 +234,15 @@ function placeIn(body: Element, { after, before }: Place): { place: Element | nu
   const firstText = blocks.findIndex((block) => textOf(block).trim());
   const lastLogo = blocks.findLastIndex((block) => elementsIn(block, "inline").length > 0);
   const start = firstText < 0 ? lastLogo + 1 : firstText;
-  const from = after ? indexOf(after) + 1 : start;
-  const to = before ? indexOf(before) : blocks.length;
+  let from = after ? indexOf(after) + 1 : start;
+  let to = Math.max(from, before ? indexOf(before) : blocks.length);
+  // An empty line beside a paragraph that stays belongs to it. Where all are empty, they are the room for the text.
+  const isEmpty = (block: Element | undefined) => block?.localName === "p" && !textOf(block).trim();
+  const isRoom = blocks.slice(from, to).every(isEmpty);
+  if (after) while (from < to && isEmpty(blocks[from]) && !(isRoom && from > indexOf(after) + 1)) from += 1;
+  if (before) while (from < to && isEmpty(blocks[to - 1]) && !(isRoom && to < indexOf(before))) to -= 1;
   const last = childrenOf(body).find(({ localName }) => localName === "sectPr") ?? null;
-  return { place: blocks[to] ?? last, replaced: blocks.slice(from, Math.max(from, to)) };
+  return { place: blocks[to] ?? last, replaced: blocks.slice(from, to) };
 }
 
 /** Sender, logo and fold marks often float beside the first paragraph. */

@@ -117,7 +117,7 @@ function documentOf(manuscript: Manuscript): Document {
     evenAndOddHeaderAndFooters: isOfficial,
     ...(manuscript.contents && { pageNumbers: layout().estimatePageNumbers }),
     numbering: { config: lists.definitions },
-    sections: [head, text]
+    sections: [head, text, columns > 1 ? [endOfColumns()] : []]
       .filter((children) => children === text || children.length)
       .map((children) => ({
         properties: {
@@ -126,6 +126,7 @@ function documentOf(manuscript: Manuscript): Document {
             margin: { top, bottom, left: margin, right: margin },
           },
           ...(children === text && columnsOf(manuscript)),
+          ...(children !== text && children !== head && { type: "continuous" }),
         },
         footers: footersOf(manuscript),
         children,
@@ -151,6 +152,10 @@ class Lists {
 /** The title stands above all of them. */
 const columnsOf = ({ columns: count }: Manuscript): ISectionPropertiesOptions =>
   count > 1 ? { type: "continuous", column: { count, space: twips(COLUMN_GAP), separate: true } } : {};
+
+/** A short text fills the first column alone unless something follows. */
+const endOfColumns = () =>
+  new Paragraph({ spacing: { line: 20, lineRule: "exact", before: 0, after: 0 }, children: [] });
 
 function titleOf({ title, subtitle, byline, style, text, titleAlign }: Manuscript): Paragraph[] {
   const around = directionOf(text);
