@@ -6,12 +6,28 @@ import { extensionOf, refusal } from "./office-call.ts";
 
 export const PACKAGE_EXTENSIONS = [".docx", ".xlsx", ".pptx"];
 
+/** With what an Office program makes of them when they are opened. */
+export const TEMPLATES = new Map([
+  [".dotx", ".docx"],
+  [".potx", ".pptx"],
+  [".xltx", ".xlsx"],
+]);
+
+export const extensionOfDocument = (file: string) => TEMPLATES.get(extensionOf(file)) ?? extensionOf(file);
+
 /** LibreOffice would draw any text under an Office name, and a file that Word refuses would pass as checked. */
 export async function readDocument(file: string): Promise<Buffer> {
   const content = await readFile(file);
   if (PACKAGE_EXTENSIONS.includes(extensionOf(file))) await OfficePackage.open(content, file);
   return content;
 }
+
+const TYPES = "[Content_Types].xml";
+const MAIN_KINDS = new Map([
+  ["wordprocessing", "document"],
+  ["presentation", "presentation"],
+  ["spreadsheet", "sheet"],
+]);
 
 export class OfficePackage {
   readonly #zip: JSZip;
@@ -23,7 +39,7 @@ export class OfficePackage {
 
   static async open(content: Uint8Array, name: string): Promise<OfficePackage> {
     const zip = await JSZip.loadAsync(content).catch(() => null);
-    if (zip?.file("[Content_Types].xml")) return new OfficePackage(zip);
+    if (zip?.file(TYPES)) return new OfficePackage(zip);
     throw refusal("DAMAGED", `${name} is no Office file, or it is damaged or locked with a password.`);
   }
 
@@ -67,8 +83,15 @@ export class OfficePackage {
     return part;
   }
 
-  save(): Promise<Buffer> {
+  async save(): Promise<Buffer> {
     for (const [name, part] of this.#parts) this.#zip.file(name, textOf(part), { createFolders: false });
+    const types = await this.text(TYPES);
+    // Word refuses a document that says it is a template.
+    const ofDocument = types.replace(
+      /(\b(\w+)ml\.)template(?=\.main\+xml)/g,
+      (_, head: string, kind: string) => head + (MAIN_KINDS.get(kind) ?? "template"),
+    );
+    if (ofDocument !== types) this.write(TYPES, ofDocument);
     return this.#zip.generateAsync({ type: "nodebuffer", compression: "DEFLATE" });
   }
 }

@@ -20,27 +20,29 @@ interface Cell {
 
 /**
  * Makes each a `{{name}}`, by the label to its left. Where several stand side by side, or none has a label, the head of
- * the column belongs to the name. A box of one cell and a line to write on have the name of the text above them.
+ * the column belongs to the name. A box of one cell and a line to write on have the name of the text above them. A list
+ * whose rows are too few for the `wanted` names gets more.
  */
-export function openEmptyCells(parts: readonly Document[]): void {
+export function openEmptyCells(parts: readonly Document[], wanted: readonly string[] = []): void {
   const counts = new Map<string, number>();
+  const names = new Set<string>();
   const placeFor = (name: string) => {
     const count = (counts.get(name) ?? 0) + 1;
     counts.set(name, count);
-    return `{{${count > 1 ? `${name} ${count}` : name}}}`;
+    const place = count > 1 ? `${name} ${count}` : name;
+    names.add(place);
+    return place;
   };
+  const lists: { last: Element; next: Element; heads: Map<number, string> }[] = [];
   for (const table of parts.flatMap((part) => elementsIn(part, "tbl"))) {
     const heads = new Map([[0, elementsIn(table, "tc").length === 1 ? lineAbove(table) : ""]]);
-    for (const row of childrenOf(table, "tr")) {
-      const cells = cellsOf(row, heads);
-      for (const [index, { element, column, isFree }] of cells.entries()) {
-        const label = cells.slice(0, index).findLast(({ text }) => text)?.text ?? "";
-        const isAlone = cells[index - 1]?.text && !cells[index + 1]?.isFree;
-        const head = isAlone ? "" : (heads.get(column) ?? "");
-        const name = firstUnits([label, head].filter(Boolean).join(" "), MAX_NAME_CHARS).trim();
-        if (isFree && name) write(element, placeFor(name));
-      }
-      for (const { column, text } of cells) if (text) heads.set(column, text);
+    const rows = childrenOf(table, "tr");
+    const texts = rows.map((row) => cellsOf(row, new Map()).map(({ text }) => text));
+    for (const [index, row] of rows.entries()) {
+      const isInList = followsInList(texts[index - 1], texts[index]);
+      const next = isInList && !followsInList(texts[index], texts[index + 1]) && nextRow(row);
+      for (const { element, name } of freeCells(row, heads)) write(element, `{{${placeFor(name)}}}`);
+      if (next) lists.push({ last: row, next, heads: new Map(heads) });
     }
   }
   for (const part of parts) {
@@ -50,9 +52,56 @@ export function openEmptyCells(parts: readonly Document[]): void {
       const [line] = piecesOf(paragraph).filter(isUnderlined);
       if (text.trim()) name = firstUnits(plainName(text), MAX_NAME_CHARS).trim();
       // The blanks stay, as the rest of the line.
-      else if (line && name) line.textContent = placeFor(name) + line.textContent;
+      else if (line && name) line.textContent = `{{${placeFor(name)}}}${line.textContent}`;
     }
   }
+  const isLacking = (name: string) => wanted.includes(name) && !names.has(name);
+  for (const list of lists.reverse())
+    for (let { last, next } = list; ; ) {
+      const cells = freeCells(next, list.heads);
+      const numbered = ({ name }: { name: string }) => {
+        const count = (counts.get(name) ?? 0) + 1;
+        return count > 1 ? `${name} ${count}` : name;
+      };
+      if (!cells.some((cell) => isLacking(numbered(cell)))) break;
+      last.parentNode?.insertBefore(next, last.nextSibling);
+      [last, next] = [next, nextRow(next)];
+      for (const cell of cells) {
+        const isWanted = isLacking(numbered(cell));
+        const place = placeFor(cell.name);
+        if (isWanted) write(cell.element, `{{${place}}}`);
+      }
+    }
+}
+
+/** The names of its empty cells. Then its texts are the heads of what stands below. */
+function freeCells(row: Element, heads: Map<number, string>): { element: Element; name: string }[] {
+  const cells = cellsOf(row, heads);
+  const free = cells.flatMap(({ element, column, isFree }, index) => {
+    const label = cells.slice(0, index).findLast(({ text }) => text)?.text ?? "";
+    const isAlone = cells[index - 1]?.text && !cells[index + 1]?.isFree;
+    const head = isAlone ? "" : (heads.get(column) ?? "");
+    const name = firstUnits([label, head].filter(Boolean).join(" "), MAX_NAME_CHARS).trim();
+    return isFree && name ? [{ element, name }] : [];
+  });
+  for (const { column, text } of cells) if (text) heads.set(column, text);
+  return free;
+}
+
+const NUMBER = /\d+/;
+const nextNumber = (text: string) => text.replace(NUMBER, (digits) => String(Number(digits) + 1));
+
+/** Whether two rows differ in their number at most, and leave the same cells empty. */
+const followsInList = (above: readonly string[] = [], below: readonly string[] = []): boolean =>
+  above.length === below.length &&
+  above.includes("") &&
+  above.every((text, index) => below[index] === (text && nextNumber(text)));
+
+function nextRow(row: Element): Element {
+  const next = row.cloneNode(true) as Element;
+  for (const piece of elementsIn(next, "t"))
+    if (NUMBER.test(piece.textContent ?? "")) piece.textContent = nextNumber(piece.textContent ?? "");
+  return next;
 }
 
 const plainName = (text: string): string => text.replace(/[{}\s]+/g, " ").trim();

@@ -2,8 +2,16 @@ import { readFile } from "node:fs/promises";
 import type { Document, Element } from "@xmldom/xmldom";
 import * as z from "zod";
 import { listOf } from "../../../shared/values/index.ts";
-import { checked, extensionOf, officeCommand, readJson, refusal, writeOutput } from "../office-call.ts";
-import { elementLike, elementsIn, OfficePackage, PACKAGE_EXTENSIONS, remove } from "../office-package.ts";
+import { checked, officeCommand, readJson, refusal, writeOutput } from "../office-call.ts";
+import {
+  elementLike,
+  elementsIn,
+  extensionOfDocument,
+  OfficePackage,
+  PACKAGE_EXTENSIONS,
+  remove,
+  TEMPLATES,
+} from "../office-package.ts";
 import { cellsOfWorkbook, forgetResults } from "../sheets/formula-cells.ts";
 import { type Choices, decide, describeChoice, placesOf } from "./choices.ts";
 import { openContentControls } from "./content-controls.ts";
@@ -25,7 +33,8 @@ const valuesSchema = z.record(z.string(), z.unknown());
  * nothing while a place has no value.
  */
 export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPUT"], async (call) => {
-  const source = call.input(...PACKAGE_EXTENSIONS);
+  const source = call.input(...PACKAGE_EXTENSIONS, ...TEMPLATES.keys());
+  const extension = extensionOfDocument(source);
   const template = await OfficePackage.open(await readFile(source), source);
   const parts = await textPartsOf(template);
   const { choices, left } = await openMergeFields(template, parts);
@@ -35,9 +44,9 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
     : null;
   const listPlaces = () => parts.flatMap(placesIn).flatMap((name) => placesOf(name, choices));
   let places = listPlaces();
-  const isForm = !places.length && !Array.isArray(data) && extensionOf(source) === ".docx";
+  const isForm = !places.length && !Array.isArray(data) && extension === ".docx";
   if (isForm) {
-    openEmptyCells(parts);
+    openEmptyCells(parts, Object.keys(data ?? {}));
     places = listPlaces();
   }
   const leftToWord = left.size > 0 && { leftToWord: [...left] };
@@ -48,14 +57,14 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
       ...leftToWord,
     };
 
-  const output = call.output(extensionOf(source));
+  const output = call.output(extension);
   if (Array.isArray(data)) {
     await fillForEach(template, data, { hasPlaces: places.length > 0, choices });
     return { ...(await writeOutput(output, await template.save())), records: data.length, ...leftToWord };
   }
   if (!places.length)
     throw refusal("NO_PLACES", "The template has no {{name}} to fill. Use replace_text on its wording.");
-  if (extensionOf(source) === ".xlsx") await fillNumberCells(template, data);
+  if (extension === ".xlsx") await fillNumberCells(template, data);
   else for (const part of parts) repeatForLists(part, data);
   if (isForm) replaceWording(parts.flatMap(paragraphsIn), data, places, "The data");
   const filled = fillPlaces(parts.flatMap(paragraphsIn), data, choices);
@@ -89,6 +98,26 @@ function fillPlaces(paragraphs: readonly Element[], data: Values, choices: Choic
   return filled;
 }
 
+const textOfRun = (run: Element) =>
+  elementsIn(run, "t")
+    .map((piece) => piece.textContent)
+    .join("")
+    .trim();
+
+function isGrey(colour: string): boolean {
+  const parts = (colour.match(/^[\da-f]{6}$/i)?.[0].match(/../g) ?? []).map((pair) =>
+    Number.parseInt(pair, 16),
+  );
+  const [least, most] = [Math.min(...parts), Math.max(...parts)];
+  return parts.length > 0 && least >= 0x60 && most < 0xf0 && most - least < 0x10;
+}
+
+/** Such as "please enter", which is no answer yet. */
+const greyRuns = (paragraph: Element) =>
+  elementsIn(paragraph, "r").filter((run) =>
+    elementsIn(run, "color").some((colour) => isGrey(colour.getAttribute("w:val") ?? "")),
+  );
+
 /** In a form, all that names no cell is a phrase of its other wording. */
 function replaceWording(
   paragraphs: readonly Element[],
@@ -99,7 +128,9 @@ function replaceWording(
   const phrases = Object.fromEntries(Object.entries(record).filter(([key]) => !cells.includes(key)));
   const wording = paragraphs.filter((paragraph) => !placesIn(paragraph).length);
   if (!Object.keys(phrases).length && cells.length) return;
+  const hints = wording.flatMap(greyRuns).filter((run) => Object.hasOwn(phrases, textOfRun(run)));
   const { missing } = replacePhrases(wording, checked(phrases, changesSchema, name));
+  for (const hint of hints) remove(...elementsIn(hint, "color"));
   if (missing.length) throw notFound(missing);
 }
 
@@ -120,7 +151,7 @@ async function fillForEach(
       "Only the text of a Word file can stand in one file for each record, not a header, a slide or a sheet. Fill the template once for each record.",
     );
   const text = await template.part(main);
-  if (!hasPlaces) openEmptyCells([text]);
+  if (!hasPlaces) openEmptyCells([text], records.flatMap(Object.keys));
   const cells = hasPlaces ? [] : placesIn(text);
   const namesCell = records.some((record) => cells.some((name) => Object.hasOwn(record, name)));
   const empty = namesCell ? {} : Object.fromEntries(cells.map((name) => [name, ""]));

@@ -3,7 +3,7 @@ import type { Element } from "@xmldom/xmldom";
 import * as z from "zod";
 import { escapeRegExp } from "../../../shared/values/index.ts";
 import { extensionOf, officeCommand, readJson, refusal, writeOutput } from "../office-call.ts";
-import { OfficePackage, PACKAGE_EXTENSIONS } from "../office-package.ts";
+import { extensionOfDocument, OfficePackage, PACKAGE_EXTENSIONS, TEMPLATES } from "../office-package.ts";
 import { dropPreview } from "../package-links.ts";
 import { placeOf, placesToCheck, writtenOtherwise } from "./changed-places.ts";
 import { makeFinal } from "./final-text.ts";
@@ -34,12 +34,12 @@ const FORMS = ["FILE CHANGES.json OUTPUT [--final] [--track AUTHOR] [--any]"];
  * replaced in one pass, so that no new text is replaced again.
  */
 export const replaceText = officeCommand(FORMS, async (call) => {
-  const source = call.input(...PACKAGE_EXTENSIONS);
+  const source = call.input(...PACKAGE_EXTENSIONS, ...TEMPLATES.keys());
   const { track: author, final, any } = call.options;
   if ((author !== undefined || final) && !extensionOf(source).startsWith(".do"))
     throw refusal("WRONG_FORMAT", "Only Word files keep tracked changes. Leave --track and --final out.");
   const changes = await readJson(call.input(), final ? phrasesSchema : changesSchema);
-  const output = call.output(extensionOf(source));
+  const output = call.output(extensionOfDocument(source));
   const file = await OfficePackage.open(await readFile(source), source);
   // Tracked changes take a clause away with its number, so a final text has them for a moment.
   const tracking = author || final ? { author: author ?? "", date: new Date() } : null;
