@@ -1,3 +1,4 @@
+import { readFile } from "node:fs/promises";
 import { degrees, PDFDocument, type PDFPage } from "pdf-lib";
 import * as z from "zod";
 import { hasReversedLetter } from "../look.ts";
@@ -11,6 +12,7 @@ import {
 } from "../office-call.ts";
 import { loadPicture, type Picture, pictureOfText } from "../picture.ts";
 import { blacken } from "./blackened-pdf.ts";
+import { type Bookmark, bookmarksOf, writeBookmarks } from "./bookmarks.ts";
 import type { Drawing } from "./drawing.ts";
 import { embedOverlays, loadPdf, type Overlay } from "./existing-pdf.ts";
 import { shrink } from "./smaller-pdf.ts";
@@ -76,18 +78,25 @@ export const editPdf = officeCommand(FORMS, async (call) => {
 async function merge(call: OfficeCall) {
   if (call.wordsLeft < 3) throw call.misuse();
   const merged = await PDFDocument.create({ updateMetadata: false });
+  const bookmarks: Bookmark[] = [];
   while (call.wordsLeft > 1) {
-    const source = await loadPdf(call.input(".pdf"));
-    for (const page of await merged.copyPages(source, source.getPageIndices())) merged.addPage(page);
+    const file = call.input(".pdf");
+    const source = await loadPdf(file);
+    const pages = source.getPageIndices();
+    bookmarks.push(...(await bookmarksOf(source, await readFile(file), pages, merged.getPageCount())));
+    for (const page of await merged.copyPages(source, pages)) merged.addPage(page);
   }
+  writeBookmarks(merged, bookmarks);
   return { pdf: merged };
 }
 
 async function takePages(call: OfficeCall) {
-  const source = await loadPdf(call.input(".pdf"));
+  const file = call.input(".pdf");
+  const source = await loadPdf(file);
   const indices = pageNumbers(call.word(), source.getPageCount()).map((number) => number - 1);
   const taken = await PDFDocument.create({ updateMetadata: false });
   for (const page of await taken.copyPages(source, indices)) taken.addPage(page);
+  writeBookmarks(taken, await bookmarksOf(source, await readFile(file), indices));
   return { pdf: taken };
 }
 
