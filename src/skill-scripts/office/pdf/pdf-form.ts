@@ -1,3 +1,4 @@
+import { readFile } from "node:fs/promises";
 import {
   PDFCheckBox,
   type PDFDocument,
@@ -13,6 +14,7 @@ import { type Environment, errorText } from "../../base/index.ts";
 import { officeCommand, readJson, refusal, writeOutput } from "../office-call.ts";
 import type { Drawing } from "./drawing.ts";
 import { embedOverlays, loadPdf } from "./existing-pdf.ts";
+import { printedLabels } from "./printed-labels.ts";
 
 const PADDING = 2;
 const [LARGEST_TYPE, SMALLEST_TYPE] = [11, 5];
@@ -23,9 +25,10 @@ type Value = z.infer<typeof valuesSchema>[string];
 export const fillPdfForm = officeCommand(
   ["FORM.pdf", "FORM.pdf VALUES.json OUTPUT.pdf [--flatten]"],
   async (call) => {
-    const pdf = await loadPdf(call.input(".pdf"));
+    const source = call.input(".pdf");
+    const pdf = await loadPdf(source);
     const form = pdf.getForm();
-    if (!call.wordsLeft) return { fields: form.getFields().map((field) => describe(field, pdf)) };
+    if (!call.wordsLeft) return { fields: await describeAll(form.getFields(), pdf, await readFile(source)) };
 
     const values = Object.entries(await readJson(call.input(), valuesSchema));
     const output = call.output(".pdf");
@@ -49,22 +52,33 @@ export const fillPdfForm = officeCommand(
   },
 );
 
-function describe(field: PDFField, pdf: PDFDocument) {
-  const [widget] = field.acroField.getWidgets();
-  const index = pdf.getPages().findIndex((page) =>
-    page.node
-      .Annots()
-      ?.asArray()
-      .some((reference) => pdf.context.lookup(reference) === widget?.dict),
+async function describeAll(fields: readonly PDFField[], pdf: PDFDocument, content: Buffer) {
+  const pages = pdf.getPages().map(({ node }) => node.Annots()?.asArray() ?? []);
+  const placed = fields.map((field) =>
+    field.acroField.getWidgets().flatMap((widget) => {
+      const page = pages.findIndex((all) => all.some((one) => pdf.context.lookup(one) === widget.dict)) + 1;
+      const { x, y, width, height } = widget.getRectangle();
+      const isTicked = field instanceof PDFCheckBox || field instanceof PDFRadioGroup;
+      return page ? [{ page, left: x, right: x + width, bottom: y, top: y + height, isTicked }] : [];
+    }),
   );
-  const box = widget?.getRectangle();
-  const place = box &&
-    index >= 0 && {
-      page: index + 1,
-      x: Math.round(box.x),
-      y: Math.round(pdf.getPage(index).getHeight() - box.y - box.height),
+  const labels = await printedLabels(content, placed.flat());
+  return fields.map((field, index) => {
+    const [state, boxes] = [stateOf(field), placed[index] ?? []];
+    const own = labels.splice(0, boxes.length);
+    const [first] = boxes;
+    return {
+      name: field.getName(),
+      ...(own.length > 1 && own.length === state.options?.length ? { optionLabels: own } : { label: own[0] }),
+      ...state,
+      required: field.isRequired(),
+      ...(first && {
+        page: first.page,
+        x: Math.round(first.left),
+        y: Math.round(pdf.getPage(first.page - 1).getHeight() - first.top),
+      }),
     };
-  return { name: field.getName(), ...stateOf(field), required: field.isRequired(), ...place };
+  });
 }
 
 function stateOf(field: PDFField): { type: string; value?: Value | undefined; options?: string[] } {
