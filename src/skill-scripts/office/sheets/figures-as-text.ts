@@ -16,20 +16,36 @@ interface Column {
   from: number;
   to: number;
   hasNumbers: boolean;
+  /** A sum stands in it, so that it has amounts, even if all of them are text. */
+  isSummed: boolean;
   readonly figures: string[];
 }
 
+/** As in "1.234,50" and "34,9", which most of Europe writes. */
+const DECIMAL_COMMA = /^-?(?:\d{1,3}(?:[. '’]\d{3})+,\d+|\d+,\d{1,2})(?:\s*%)?$/;
+const DECIMAL_POINT = /\d\.\d{1,2}(?:\s*%)?$/;
+const POINTS_BETWEEN_THOUSANDS = /^-?\d{1,3}(?:\.\d{3})+$/;
+
+/** Only its neighbours tell what "1.720" and "1,5" mean. */
+export function areWithComma(column: readonly unknown[]): boolean {
+  const texts = column.flatMap((one) => (typeof one === "string" ? withPlainDigits(one) : []));
+  return texts.some((one) => DECIMAL_COMMA.test(one)) && !texts.some((one) => DECIMAL_POINT.test(one));
+}
+
 /** Null for a text that says more, or is a number of something: a long or a padded one. */
-export function figureIn(text: string): number | null {
+export function figureIn(text: string, isAmongCommas = false): number | null {
   const [written = "", share] = withPlainDigits(text).split(/\s*[%٪]$/);
-  const number = writtenNumber(written);
+  const isWithComma =
+    isAmongCommas && (DECIMAL_COMMA.test(written) || POINTS_BETWEEN_THOUSANDS.test(written));
+  const number = writtenNumber(isWithComma ? written.replace(/[. '’]/g, "").replace(",", ".") : written);
   const isName = /^0\d/.test(written) || Math.abs(number ?? 0) > Number.MAX_SAFE_INTEGER;
   if (isName || number === null) return null;
   return share === undefined ? number : number / 100;
 }
 
 /** Also one with its currency. */
-const isAmount = (text: string) => figureIn(text.replace(/\p{Sc}/u, "")) !== null;
+const isAmount = (text: string) =>
+  [true, false].some((isAmongCommas) => figureIn(text.replace(/\p{Sc}/u, ""), isAmongCommas) !== null);
 
 /** The cells with a figure as text in a column of numbers that a formula reads. */
 export async function figuresAsText(workbook: OfficePackage): Promise<string[]> {
@@ -54,7 +70,8 @@ export async function figuresAsText(workbook: OfficePackage): Promise<string[]> 
         if (isText) column.figures.push(`${name}!${cellName(cell.column, cell.row)}`);
       },
     });
-    for (const { hasNumbers, figures } of ofSheet.values()) if (hasNumbers) found.push(...figures);
+    for (const { hasNumbers, isSummed, figures } of ofSheet.values())
+      if (hasNumbers || isSummed) found.push(...figures);
   }
   return found;
 }
@@ -62,25 +79,27 @@ export async function figuresAsText(workbook: OfficePackage): Promise<string[]> 
 /** Which rows of each column formulas read, by sheet. */
 function columnsRead(sheets: ReadonlyMap<string, string>) {
   const read = new Map<string, Map<number, Column>>();
-  const note = (sheet: string, number: number, from: number, to: number) => {
+  const note = (sheet: string, number: number, from: number, to: number, isSummed = false) => {
     const columns = read.get(sheet) ?? new Map<number, Column>();
     read.set(sheet, columns);
-    const column = columns.get(number) ?? { from, to, hasNumbers: false, figures: [] };
+    const column = columns.get(number) ?? { from, to, hasNumbers: false, isSummed, figures: [] };
     column.from = Math.min(column.from, from);
     column.to = Math.max(column.to, to);
+    column.isSummed ||= isSummed;
     columns.set(number, column);
   };
   for (const [sheet, xml] of sheets)
     scanSheet(xml, {
-      cell: ({ formula, row }) => {
+      cell: ({ formula, row, column }) => {
         if (!formula) return;
         // A header, such as a year, is no amount.
         const text = wordsOf(formula).replace(WHOLE_COLUMNS, `$<from>2:$<to>${LAST_ROW}`);
         for (const reference of text.match(RANGES) ?? []) {
           const range = readRange(reference);
           if (!range || range.fromRow === range.toRow) continue;
+          const isSum = !range.name && range.toRow < row && /\b(?:SUM|SUBTOTAL|AVERAGE)\(/i.test(text);
           for (let number = range.fromColumn; number <= range.toColumn; number += 1)
-            note(range.name || sheet, number, range.fromRow, range.toRow);
+            note(range.name || sheet, number, range.fromRow, range.toRow, isSum && number === column);
         }
         // A column of formulas reads the others row by row.
         const last = Number(LAST_SHARED_ROW.exec(formula)?.[1] ?? row);

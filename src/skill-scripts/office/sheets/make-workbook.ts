@@ -6,7 +6,7 @@ import { withPlainDigits } from "../../../shared/values/index.ts";
 import { accentSchema, CJK_FONT, COLOURS, hasChinese, LATIN_FONT, textWidth } from "../look.ts";
 import { officeCommand, readJson, writeOutput } from "../office-call.ts";
 import { NUMBER_FORMATS } from "./cell-styles.ts";
-import { figureIn } from "./figures-as-text.ts";
+import { areWithComma, figureIn } from "./figures-as-text.ts";
 import { showsTime, timeNumber } from "./times.ts";
 
 const MAX_COLUMN_WIDTH = 50;
@@ -130,12 +130,14 @@ function addSheet(
       },
       ...numberFormatOf(column.format),
     };
-    const body = rows.map((row): Cell => {
-      const given = row[index] ?? column.formula ?? null;
-      const { value, format } =
-        typeof given === "object" && given ? given : { value: given, format: column.format };
-      return { value: figureOrText(value, format), format };
+    const given = rows.map((row): Cell => {
+      const cell = row[index] ?? column.formula ?? null;
+      return typeof cell === "object" && cell ? cell : { value: cell, format: column.format };
     });
+    const isAmongCommas = areWithComma(given.map(({ value }) => value));
+    const body = given.map(
+      ({ value, format }): Cell => ({ value: figureOrText(value, format, isAmongCommas), format }),
+    );
     const total = hasTotals ? [totalOf(sheet, index, place.letter)] : [];
     const least = Math.max(textWidth(column.header) + 2, rows.length > 0 ? 0 : FIGURE_WIDTH);
     const widest = [...body, ...total].reduce((most, cell) => Math.max(most, widthOf(cell)), least);
@@ -191,13 +193,13 @@ function addSheet(
 const numberFormatOf = (format: string | undefined) => format && { numFmt: NUMBER_FORMATS[format] ?? format };
 
 /** A figure that was written as text would be left out of every sum. */
-function figureOrText(value: Cell["value"], format = ""): Cell["value"] {
+function figureOrText(value: Cell["value"], format = "", isAmongCommas = false): Cell["value"] {
   if (typeof value !== "string") return value;
   const time = format in NUMBER_FORMATS || !showsTime(format) ? null : timeNumber(value);
   if (time !== null) return time;
   const code = NUMBER_FORMATS[format] ?? format;
   if (!/[0#]/.test(code) || (/[%٪]/.test(value) && !code.includes("%"))) return value;
-  return figureIn(value) ?? value;
+  return figureIn(value, isAmongCommas) ?? value;
 }
 
 /** In a column of texts nothing is a formula, so that data from outside cannot become one. */

@@ -82,7 +82,7 @@ export const recalculate = officeCommand(["FILE.xlsx"], async (call) => {
   const passedOver = asText.length ? { figuresAsText: asText.slice(0, MAX_LISTED_ERRORS) } : {};
   if (!errors.length) return { output: file, formulas, errors, ...passedOver };
   const message = `${errors.length} of ${formulas} formulas in ${file} give an error.`;
-  throw refusal("FORMULA_ERRORS", message, { errors: errors.slice(0, MAX_LISTED_ERRORS) });
+  throw refusal("FORMULA_ERRORS", message, { errors: errors.slice(0, MAX_LISTED_ERRORS), ...passedOver });
 });
 
 async function unknownFormulas(
