@@ -98,7 +98,7 @@ test("a Word file has real headings, lists that count for themselves, and Chines
 
 test("lines stand where the text says, also in the user's own form, and pictures have the size that it gives", async () => {
   const text =
-    '<h1 align="center">Lease</h1>\n\n<p align="right">4 May</p>\n\n<div style="text-align: center">\n  **Ann**\n  Owner\n</div>\n\nText\n\n' +
+    '<h1 align="center">Lease</h1>\n\n<p align="right"><b>4</b> May</p>\n\n<div style="text-align: center">\n  **Ann**\n  Owner\n</div>\n\nText\n\n' +
     '| Gate | Seen |\n|---|---|\n| <img src="p.png" width="5cm"> | May |';
   const { run, part, pages } = desk({
     "a.md": text,
@@ -464,7 +464,9 @@ test("a text in columns keeps its title above them, and its tables within one, b
   await run(makeWordDocument, "ar.md ar.docx");
   expect(await part("ar.docx", "word/document.xml")).toMatch(/<w:cols .*<w:bidi\/>.{0,40}<\/w:sectPr>/s);
   await run(makeWordDocument, "a.md a.docx");
-  const [title = "", text = ""] = (await part("a.docx", "word/document.xml")).split("</w:sectPr>");
+  const [title = "", text = "", end] = (await part("a.docx", "word/document.xml")).split("</w:sectPr>");
+  // Else a short text fills the first column and leaves the other empty.
+  expect(end).toMatch(/^(?!.*w:num=).*<w:type w:val="continuous"\/>/s);
   expect([wordsOf(title), title.includes("<w:cols")]).toEqual([expect.stringMatching(/^Test\|*$/), false]);
   expect(text).toMatch(/<w:type w:val="continuous"\/>.*<w:cols [^>]*w:num="2"/s);
   const tableWidth = (xml: string) => Number(/<w:tblW [^>]*w:w="(\d+)"/.exec(xml)?.[1]);
@@ -751,6 +753,37 @@ test("a PDF repeats its table's header, loses no row, and can be stamped, merged
   expect(await pages("d.pdf")).toEqual([`${made[1]} Copy 2/2`, made[0]]);
 });
 
+test("the bookmarks of merged and of taken pages lead to them", async () => {
+  const { run, at } = desk({
+    "a.md": "# One\n\nText\n\n<!-- pagebreak -->\n\n# Two\n\n## Inner é\n\nText",
+    "b.md": "Text without a heading",
+  });
+  await run(makePdf, "a.md a.pdf");
+  await run(makePdf, "b.md b.pdf");
+  await run(editPdf, "merge b.pdf a.pdf a.pdf c.pdf");
+  await run(editPdf, "pages c.pdf 5,2 d.pdf");
+  const bookmarks = async (name: string) => {
+    const pdf = await getDocument({ data: new Uint8Array(readFileSync(at(name))), verbosity: 0 }).promise;
+    const all = (await pdf.getOutline()) ?? [];
+    return Promise.all(
+      all
+        .flatMap((one) => [one, ...one.items])
+        .map(async ({ title, dest }) => [title, (await pdf.getPageIndex(dest?.[0])) + 1]),
+    );
+  };
+  const chapters = (one: number, two: number) => [
+    ["One", one],
+    ["Two", two],
+    ["Inner é", two],
+  ];
+  expect(await bookmarks("c.pdf")).toEqual([...chapters(2, 3), ...chapters(4, 5)]);
+  expect(await bookmarks("d.pdf")).toEqual([
+    ["One", 2],
+    ["Two", 1],
+    ["Inner é", 1],
+  ]);
+});
+
 test("a page number that is counted from the corner stands on pages of any size, and none is lost beside one", async () => {
   const { run, pages } = desk({
     "a.md": "Plan",
@@ -941,19 +974,21 @@ test("hours that were written as text are counted", async () => {
 });
 
 test("a figure that was written as text is counted, and a number that names something keeps its signs", async () => {
-  const columns = ["integer", "decimal", "date", "integer"].map((format) => ({ header: format, format }));
+  const columns = ["integer", "decimal", "date", "integer", "decimal"].map((format) => ({
+    ...{ header: format, format },
+  }));
   const rows = [
-    ["٤٬٥٠٠", "1,200.50", "٢٠٢٧-٠٢-٠٥", "0501234567"],
-    ["800", "١٢٫٥", "soon", "110101199003071234"],
-    ["n/a", "1,5", "", "٠٥٠١"],
+    ["٤٬٥٠٠", "1,200.50", "٢٠٢٧-٠٢-٠٥", "0501234567", "-1.250,00"],
+    ["800", "١٢٫٥", "soon", "110101199003071234", "1.720"],
+    ["n/a", "1,5", "", "٠٥٠١", "34,9"],
   ];
   const { run, sheet } = desk({ "a.json": { sheets: [{ name: "S", columns, rows }] } });
   await run(makeWorkbook, "a.json a.xlsx");
   const made = await sheet("a.xlsx");
-  expect([2, 3, 4].map((row) => [1, 2, 3, 4].map((column) => made?.getCell(row, column).value))).toEqual([
-    [4500, 1200.5, new Date("2027-02-05"), "0501234567"],
-    [800, 12.5, "soon", "110101199003071234"],
-    ["n/a", "1,5", "", "٠٥٠١"],
+  expect([2, 3, 4].map((row) => [1, 2, 3, 4, 5].map((column) => made?.getCell(row, column).value))).toEqual([
+    [4500, 1200.5, new Date("2027-02-05"), "0501234567", -1250],
+    [800, 12.5, "soon", "110101199003071234", 1720],
+    ["n/a", "1,5", "", "٠٥٠١", 34.9],
   ]);
 });
 
@@ -1301,10 +1336,18 @@ test("figures that a sum passes over are found, but no numbers of things", async
     ["5", "60"],
   ]);
   marks.fillFormula("C2:C4", 'IF(ISNUMBER(B2),B2*2,"absent")', []);
+  const november = [
+    ["Nr.", "Nov"],
+    ["17", "12.450,00"],
+    ["18", "1.720"],
+  ];
+  workbook
+    .addWorksheet("Nov")
+    .addRows([...november, [{ formula: "COUNTA(A2:A3)" }, { formula: "SUM(B2:B3)" }]]);
   const file = await OfficePackage.open(new Uint8Array(await workbook.xlsx.writeBuffer()), "a.xlsx");
   expect(await figuresAsText(file)).toEqual([
     ...["Debts!B3", "Debts!B4", "Debts!B6", "Debts!B7"],
-    ...["Debts!C3", "Marks!B3"],
+    ...["Debts!C3", "Marks!B3", "Nov!B2", "Nov!B3"],
   ]);
 });
 
@@ -1396,6 +1439,43 @@ describe("a template", () => {
       "Name||Born|1|Address|2|Jobs|From|To|Firm||3|4|5||6|7|8|Phone|9|Signed||Why (200 words)|10|Remarks:|11    |12    |",
     );
     expect(made).toContain('<w:r><w:rPr><w:b/></w:rPr><w:t xml:space="preserve">9</w:t></w:r>');
+  });
+
+  test("without marks gets more rows in a list that is too short, and no grey answer", async () => {
+    const row = (...cells: string[]) =>
+      new TableRow({
+        children: cells.map(
+          (text) =>
+            new TableCell({
+              children: [
+                new Paragraph({
+                  children: text
+                    ? [new TextRun({ text, color: text === "enter here" ? "A6A6A6" : "1F4E79" })]
+                    : [],
+                }),
+              ],
+            }),
+        ),
+      });
+    const tables = [
+      [row("Team", "enter here")],
+      [row("No.", "Date", "Sum"), row("1", "", ""), row("2", "", ""), row("All", "", "")],
+      [row("Date"), row(""), row("")],
+    ].map((rows) => new Table({ rows }));
+    const { run, part } = desk({
+      "t.docx": await Packer.toBuffer(new Document({ sections: [{ children: tables }] })),
+      "d.json": {
+        ...{ "enter here": "Sales", "1 Date": "1 May", "1 Sum": "1", "2 Date": "2 May", "2 Sum": "2" },
+        ...{ "3 Date": "3 May", "4 Sum": "4", "All Date": "", "All Sum": "7" },
+        ...{ Date: "a", "Date 2": "b", "Date 3": "c" },
+      },
+      "wrong.json": { "9 Date": "9 May" },
+    });
+    expect(await run(fillTemplate, "t.docx wrong.json o.docx")).toMatchObject({ missing: ["9 Date"] });
+    await run(fillTemplate, "t.docx d.json o.docx");
+    const made = await part("o.docx", "word/document.xml");
+    expect(wordsOf(made)).toBe("Team|Sales|No.|Date|Sum|1|1 May|1|2|2 May|2|3|3 May|4|4|All||7|Date|a|b|c|");
+    expect(made).not.toContain("A6A6A6");
   });
 
   test("without marks is filled for each record in its empty cells and its wording, and keeps its labels", async () => {
@@ -1536,6 +1616,20 @@ describe("a template", () => {
     expect(wordsOf(made.replace(/<w:instrText>.*?<\/w:instrText>/g, ""))).toBe("Dear Ms Li||OsloBrandt||");
     // Word would put the old text back, or show the new one as a grey hint.
     expect(made).not.toMatch(/dataBinding|showingPlcHdr|Dear Mr/);
+  });
+
+  test("as Word saves it becomes a document, which Word else refuses to open", async () => {
+    const zip = await JSZip.loadAsync(await sampleTemplate());
+    const types = (await zip.file("[Content_Types].xml")?.async("string")) ?? "";
+    zip.file("[Content_Types].xml", types.replace("document.main+xml", "template.main+xml"));
+    const { run, part } = desk({
+      "t.dotx": await zip.generateAsync({ type: "uint8array" }),
+      "d.json": { customer: { name: "Li" }, items: [], total: 5 },
+      "c.json": { Dear: "Hello" },
+    });
+    await run(fillTemplate, "t.dotx d.json a.docx");
+    await run(replaceText, "t.dotx c.json b.docx");
+    for (const name of ["a.docx", "b.docx"]) expect(await part(name, "[Content_Types].xml")).toBe(types);
   });
 
   test("has its wording replaced in one pass", async () => {
@@ -1802,6 +1896,34 @@ describe("a template", () => {
   });
 });
 
+test("the fields of a form have the words that are printed beside them, and in a table those of row and column", async () => {
+  const pdf = await PDFDocument.create();
+  const [page, form] = [pdf.addPage([400, 300]), pdf.getForm()];
+  const field = (name: string, x: number, y: number) =>
+    form.createTextField(name).addToPage(page, { x, y, width: 80, height: 16 });
+  const print = (text: string, x: number, y: number) => page.drawText(text, { x, y, size: 10 });
+  print("Name, first name:", 20, 254);
+  field("f1", 120, 250);
+  print("Team", 220, 270);
+  field("f2", 220, 250);
+  for (const [index, head] of ["from", "to"].entries()) print(head, 60 + 90 * index, 220);
+  for (const row of [1, 2]) {
+    print(`${row}.`, 20, 220 - 20 * row);
+    for (const column of [0, 1]) field(`r${row}c${column}`, 60 + 90 * column, 216 - 20 * row);
+  }
+  const kind = form.createRadioGroup("g");
+  for (const [index, text] of ["Paid", "Unpaid"].entries()) {
+    kind.addOptionToPage(String(index), page, { x: 20 + 90 * index, y: 100, width: 12, height: 12 });
+    print(text, 36 + 90 * index, 102);
+  }
+  const { run } = desk({ "f.pdf": await pdf.save() });
+  const { fields } = await run(fillPdfForm, "f.pdf");
+  expect(fields.map(({ label, optionLabels }: Record<string, unknown>) => label ?? optionLabels)).toEqual([
+    ...["Name, first name:", "Team", "1. from", "1. to", "2. from", "2. to"],
+    ["Paid", "Unpaid"],
+  ]);
+});
+
 test("a form stores and shows its values, and names the required fields that are empty", async () => {
   const { run, pages } = desk({
     "f.pdf": await sampleForm(),
@@ -1923,6 +2045,7 @@ test("rows are put in above a row of totals, and all that names cells by their p
       "Debts!A3": { insert: [["Bo"]] },
       "Costs!B3": 21,
     },
+    "over.json": { "Costs!A2": [["Rent"], ["Power"], ["Post"]] },
   });
   await run(makeWorkbook, "w.json w.xlsx");
   const book = await new ExcelJS.Workbook().xlsx.readFile(at("w.xlsx"));
@@ -1937,6 +2060,8 @@ test("rows are put in above a row of totals, and all that names cells by their p
   book.addWorksheet("Debts").addTable(table);
   await book.xlsx.writeFile(at("w.xlsx"));
   await run(setCells, "w.xlsx c.json");
+  // "Post" would take the place of the sum, which leaves it out.
+  expect(await run(setCells, "w.xlsx over.json")).toMatchObject({ error: "OVER_TOTALS" });
   expect(await run(setCells, "w.xlsx i.json")).not.toHaveProperty("formulasEndingAbove");
 
   const changed = await new ExcelJS.Workbook().xlsx.readFile(at("w.xlsx"));
@@ -2049,6 +2174,149 @@ test("a month's column is put in before the sum of the year, and all that names 
   expect([3, 4].map((column) => grown?.getColumn(column).hidden)).toEqual([true, false]);
 });
 
+test("a new month and a new customer join the charts and the sums, and a total joins no chart", async () => {
+  const month = (header: string) => ({ header, format: "decimal", total: "sum" });
+  const columns = [{ header: "Client" }, month("Jan"), month("Feb"), month("All")];
+  const sum = { formula: "=SUM(B{row}:C{row})" };
+  const rows = [
+    ["Ann", 1200.5, 2],
+    ["Bo", 3, 4],
+  ];
+  const { run, at, part, sheet } = desk({
+    "w.json": { sheets: [{ name: "S", columns: [...columns.slice(0, 3), { ...columns[3], ...sum }], rows }] },
+    "chart.json": { "S!H1": { chart: "column", of: "A1:C3" } },
+    "both.json": { "S!D1": { insertColumn: ["Mar", 5, 6] }, "S!A4": { insert: [["Cy", null, null, 7]] } },
+    "sum.json": { "S!A4": { insert: [["Cy"]] }, "S!F2": "=SUM(B2:B3)" },
+    // Numbers of clients are no amounts.
+    "number.json": { "S!B1": { insertColumn: ["No.", 1001, 1002] } },
+    "month.json": { "S!D1": { insertColumn: ["Mar", 5, 6, null] } },
+    "client.json": { "S!A4": { insert: [["Cy", null, null, 7, null]] } },
+    "plain.json": {
+      sheets: [{ name: "P", columns: columns.slice(0, 3).map(({ header }) => ({ header })), rows }],
+    },
+    "totals.json": {
+      A4: [["Total", "=SUM(B2:B3)", "=SUM(C2:C3)"]],
+      D1: [["All"], ["=SUM(B2:C2)"], ["=SUM(B3:C3)"]],
+    },
+    "rows.json": {
+      ...{ H1: { chart: "column", of: "A1:C3" }, H20: { chart: "column", of: "A1:C2" } },
+      F1: [["Product"], ["=B2*C2"], ["=B3*C3"]],
+    },
+  });
+  await run(makeWorkbook, "w.json w.xlsx");
+  await run(setCells, "w.xlsx chart.json");
+  const before = readFileSync(at("w.xlsx"));
+  // Whether "Cy" has 7 in March or in all nobody can tell, nor which rows the sum means.
+  for (const unclear of ["both", "sum"])
+    expect(await run(setCells, `w.xlsx ${unclear}.json`)).toMatchObject({ error: "TWO_RUNS_NEEDED" });
+  expect(readFileSync(at("w.xlsx"))).toEqual(before);
+
+  await run(setCells, "w.xlsx number.json n.xlsx");
+  expect((await sheet("n.xlsx"))?.getCell("E2").formula).toBe("SUM(C2:D2)");
+  await run(setCells, "w.xlsx month.json");
+  await run(setCells, "w.xlsx client.json");
+  const references = async (name: string, number = 1) =>
+    Array.from(
+      (await part(name, `xl/charts/chart${number}.xml`)).matchAll(/<c:f>'\w'!(.*?)<\/c:f>/g),
+      ([, cells]) => cells,
+    );
+  expect(await references("w.xlsx")).toEqual(
+    ["B", "C", "D"].flatMap((column) => [`$${column}$1`, "$A$2:$A$4", `$${column}$2:$${column}$4`]),
+  );
+  const made = (await new ExcelJS.Workbook().xlsx.readFile(at("w.xlsx"))).worksheets[0];
+  expect(["E4", "D5", "E5"].map((cell) => made?.getCell(cell).formula)).toEqual([
+    "SUM(B4:D4)",
+    "SUM(D2:D4)",
+    "SUM(E2:E4)",
+  ]);
+
+  await run(makeWorkbook, "plain.json p.xlsx");
+  await run(setCells, "p.xlsx rows.json");
+  const old = [await references("p.xlsx"), await references("p.xlsx", 2)];
+  expect(await run(setCells, "p.xlsx totals.json")).not.toHaveProperty("formulasFilledDown");
+  expect([await references("p.xlsx"), await references("p.xlsx", 2)]).toEqual(old);
+});
+
+test("a row and a column are taken out, and all that names cells by their place goes along", async () => {
+  const workbook = new ExcelJS.Workbook();
+  const clients = workbook.addWorksheet("Clients");
+  const other = workbook.addWorksheet("Other");
+  clients.addRows([
+    ["", "Months"],
+    ["Client", "Jan", "Feb", "Mar", "All"],
+    ...["Ann", "Bo", "Cy"].map((name, index) => [
+      name,
+      1,
+      2,
+      3,
+      { formula: `SUM(B${index + 3}:D${index + 3})` },
+    ]),
+    ["Total", { formula: "SUM(B3:B5)" }, { formula: "SUM(C3:C5)" }, { formula: "SUM(D3:D5)" }],
+  ]);
+  clients.mergeCells("B1:D1");
+  clients.mergeCells("A8:B8");
+  for (const row of [3, 4]) clients.getCell(`A${row}`).note = `Note ${row}`;
+  clients.addConditionalFormatting({
+    ref: "B3:D5",
+    rules: [{ type: "cellIs", operator: "lessThan", formulae: ["$E$5"], priority: 1, style: {} }],
+  });
+  other.addRows([[{ formula: "SUM(Clients!B3:D5)+Clients!E5" }], [{ formula: "Clients!D3" }]]);
+  const table = { name: "T", ref: "C1", columns: ["Who", "May", "June"].map((name) => ({ name })) };
+  other.addTable({
+    ...table,
+    rows: [
+      ["Di", 1, 2],
+      ["Ed", 3, 4],
+    ],
+  });
+  const { run, at, part } = desk({
+    "a.xlsx": new Uint8Array(await workbook.xlsx.writeBuffer()),
+    "chart.json": { "Clients!H1": { chart: "column", of: "A2:D5" } },
+    "needed.json": { "Clients!D1": { remove: "column" } },
+    "mixed.json": { "Clients!B1": { remove: "column" }, "Clients!B9": 1 },
+    "out.json": {
+      ...{ "Clients!B1": { remove: "column" }, "Clients!A4": { remove: "row" } },
+      ...{ "Other!D1": { remove: "column" }, "Other!A3": { remove: "row" } },
+    },
+  });
+  await run(setCells, "a.xlsx chart.json");
+  const before = readFileSync(at("a.xlsx"));
+  expect(await run(setCells, "a.xlsx needed.json")).toMatchObject({
+    error: "STILL_NEEDED",
+    formulas: ["Other!A2"],
+  });
+  expect(await run(setCells, "a.xlsx mixed.json")).toMatchObject({ error: "TWO_RUNS_NEEDED" });
+  expect(readFileSync(at("a.xlsx"))).toEqual(before);
+  expect(await run(setCells, "a.xlsx out.json")).toMatchObject({ removed: 4, recalcNeeded: true });
+
+  const made = await new ExcelJS.Workbook().xlsx.readFile(at("a.xlsx"));
+  const shown = (sheet: string) =>
+    ((made.getWorksheet(sheet)?.getSheetValues() ?? []) as unknown[][])
+      .slice(1)
+      .map((row) => row.slice(1).map((cell) => (cell as { formula?: string })?.formula ?? cell));
+  expect(shown("Clients").slice(0, 5)).toEqual([
+    [expect.anything(), "Months", "Months"],
+    ["Client", "Feb", "Mar", "All"],
+    ["Ann", 2, 3, "SUM(B3:C3)"],
+    ["Cy", 2, 3, "SUM(B4:C4)"],
+    ["Total", "SUM(B3:B4)", "SUM(C3:C4)"],
+  ]);
+  expect(shown("Other").slice(0, 2)).toEqual([
+    ["SUM(Clients!B3:C4)+Clients!D4", undefined, "Who", "June"],
+    ["Clients!C3", undefined, "Di", 2],
+  ]);
+  const sheet = await part("a.xlsx", "xl/worksheets/sheet1.xml");
+  expect(sheet).toMatch(
+    /<mergeCells><mergeCell ref="B1:C1"\/><\/mergeCells>.*sqref="B3:C4".*<formula>\$D\$4</,
+  );
+  expect((await part("a.xlsx", "xl/comments1.xml")).match(/ ref="\w+"/g)).toEqual([' ref="A3"']);
+  expect(await part("a.xlsx", "xl/tables/table1.xml")).toMatch(/ ref="C1:D2".* count="2".*"Who".*"June"/s);
+  const cells = (await part("a.xlsx", "xl/charts/chart1.xml")).matchAll(/<c:f>'Clients'!(.*?)<\/c:f>/g);
+  expect(Array.from(cells, ([, place]) => place)).toEqual(
+    ["B", "C"].flatMap((column) => [`$${column}$2`, "$A$3:$A$4", `$${column}$3:$${column}$4`]),
+  );
+});
+
 test.each([
   ["SUM(A2:C2)+D2&E$1", "SUM(A2:D2)+E2&F$1"],
   ['SUM(C2:C9)+SUM($D:$D)+Other!D1&"D1"&T[D1]', 'SUM(C2:C9)+SUM($E:$E)+Other!D1&"D1"&T[D1]'],
@@ -2139,6 +2407,12 @@ test("the paragraphs of a letter stand apart also on a letterhead without space 
   await run(makeWordDocument, "letter.md letter.docx --template head.docx");
   const paragraphs = (await part("letter.docx", "word/document.xml")).match(/<w:p>.*?<\/w:p>/g) ?? [];
   expect(paragraphs.map((one) => /w:after="[1-9]/.test(one))).toEqual([true, true, false, true, false]);
+
+  const lines = ["Subject", "", "Dear customer", "Text", "", "Regards"].map((text) => new Paragraph(text));
+  writeFileSync(at("own.docx"), await Packer.toBuffer(new Document({ sections: [{ children: lines }] })));
+  writeFileSync(at("b.md"), "---\nafter: Subject\nbefore: Regards\n---\nDear Ms Voss");
+  await run(makeWordDocument, "b.md b.docx --template own.docx");
+  expect(wordsOf(await part("b.docx", "word/document.xml"))).toBe("Subject||Dear Ms Voss||Regards|");
 });
 
 test("names on a scan are blackened where they are recognised, and what is doubtful is named", async () => {

@@ -54,6 +54,8 @@ const USUAL_ROW_POINTS = 15;
 const POINTS_PER_CM = 72 / 2.54;
 /** More would make the letters too small. */
 const MAX_PAGES_ON_ONE = 1.6;
+/** Of an axis that reaches so far, no step has decimals. */
+const LEAST_WITH_WHOLE_STEPS = 20;
 /** What may stand between the rows of a sheet and its drawing. Excel refuses another order. */
 const BEFORE_DRAWING =
   /^(?:sheetData|sheetCalcPr|sheetProtection|protectedRanges|scenarios|autoFilter|sortState|dataConsolidate|customSheetViews|mergeCells|phoneticPr|conditionalFormatting|dataValidations|hyperlinks|printOptions|pageMargins|pageSetup|headerFooter|rowBreaks|colBreaks|customProperties|cellWatches|ignoredErrors|smartTags)$/;
@@ -69,10 +71,16 @@ export async function addChart(
   const number = freeNumber(workbook, "xl/charts/chart");
   const name = `xl/charts/chart${number}.xml`;
   const cells = await workbook.text(parts.get(figures.sheet) ?? "");
-  const isFromZero = ["column", "bar"].includes(chart.chart) && wouldBeCut(cells, figures);
-  const format = styles.numberFormat(styleOf(cells, figures));
+  const [least, most] = extremesOf(cells, figures);
+  // Excel cuts off what long bars have in common, and a small difference then looks large.
+  const isFromZero = ["column", "bar"].includes(chart.chart) && most > 0 && least > 0.8 * most;
+  const ofCells = styles.numberFormat(styleOf(cells, figures));
+  const format = most >= LEAST_WITH_WHOLE_STEPS ? ofCells.replace(/\.[0#?]+/g, "") : ofCells;
   const hasTheme = workbook.names(/^xl\/theme\//).length > 0;
-  workbook.write(name, chartText(chart, figures, { isFromZero, format, hasTheme }));
+  workbook.write(
+    name,
+    chartText(chart, figures, { isFromZero, format, isOfCells: format === ofCells, hasTheme }),
+  );
   await declareType(workbook, name, `${TYPE}ml.chart+xml`);
   const drawing = await drawingOf(workbook, parts.get(place.sheet) ?? "");
   const id = await addLink(workbook, drawing, { type: `${LINKS}/chart`, target: pathFrom(drawing, name) });
@@ -135,8 +143,7 @@ function figuresOf(selected: string, ownSheet: string, parts: ReadonlyMap<string
   };
 }
 
-/** Excel cuts off what long bars have in common, and a small difference then looks large. */
-function wouldBeCut(xml: string, { includes }: Figures): boolean {
+function extremesOf(xml: string, { includes }: Figures): [least: number, most: number] {
   let [least, most] = [Number.POSITIVE_INFINITY, 0];
   scanSheet(xml, {
     cell: (cell) => {
@@ -147,7 +154,7 @@ function wouldBeCut(xml: string, { includes }: Figures): boolean {
       most = Math.max(most, value);
     },
   });
-  return most > 0 && least > 0.8 * most;
+  return [least, most];
 }
 
 /** That of its first value. */
@@ -196,8 +203,9 @@ async function drawingOf(workbook: OfficePackage, sheet: string): Promise<string
 interface ChartSetting {
   /** Whether bars begin at zero. */
   readonly isFromZero: boolean;
-  /** Excel takes that of the cells. Other programs go by this one. */
   readonly format: string;
+  /** Excel then takes theirs. Other programs go by this one. */
+  readonly isOfCells: boolean;
   /** It colours the series. LibreOffice saves workbooks without one, and then shows only those with a colour of their own. */
   readonly hasTheme: boolean;
 }
@@ -261,7 +269,7 @@ function lookText(index: number, isLine = false): string {
 }
 
 /** Bars begin at the top, as the rows of their table do. */
-function axesText(isBar: boolean, { isFromZero, format }: ChartSetting): string {
+function axesText(isBar: boolean, { isFromZero, format, isOfCells }: ChartSetting): string {
   const axis = (id: number, order: string, side: string, least = "") =>
     `<c:axId val="${id}"/><c:scaling><c:orientation val="${order}"/>${least}</c:scaling><c:delete val="0"/><c:axPos val="${side}"/>`;
   const noMarks = '<c:majorTickMark val="none"/><c:minorTickMark val="none"/>';
@@ -269,7 +277,7 @@ function axesText(isBar: boolean, { isFromZero, format }: ChartSetting): string 
   return (
     `<c:catAx>${axis(1, isBar ? "maxMin" : "minMax", isBar ? "l" : "b")}${noMarks}<c:tickLblPos val="low"/>` +
     '<c:crossAx val="2"/><c:crosses val="autoZero"/><c:auto val="0"/></c:catAx>' +
-    `<c:valAx>${axis(2, "minMax", isBar ? "b" : "l", isFromZero ? '<c:min val="0"/>' : "")}${lines}<c:numFmt formatCode="${escapeXml(format)}" sourceLinked="1"/>${noMarks}` +
+    `<c:valAx>${axis(2, "minMax", isBar ? "b" : "l", isFromZero ? '<c:min val="0"/>' : "")}${lines}<c:numFmt formatCode="${escapeXml(format)}" sourceLinked="${Number(isOfCells)}"/>${noMarks}` +
     `<c:tickLblPos val="nextTo"/><c:crossAx val="1"/><c:crosses val="${isBar ? "max" : "autoZero"}"/><c:crossBetween val="between"/></c:valAx>`
   );
 }

@@ -1,12 +1,14 @@
-/* A chart or a table that ended just before new cells takes them in, as it does when they are typed in. */
+/* A table or a rule that ended just above new rows takes them in, as it does when they are typed in. */
 import path from "node:path";
-import type { Element } from "@xmldom/xmldom";
 import { decodeXml } from "../../../shared/xml-text/index.ts";
-import { elementsIn, type OfficePackage, remove } from "../office-package.ts";
+import { elementsIn, type OfficePackage } from "../office-package.ts";
 import { cellName, columnNumber, scanSheet } from "./sheet-text.ts";
 
-/** Whether a cell was empty and has a value now. */
-type IsNew = (sheet: string, column: number, row: number) => boolean;
+/**
+ * Whether a cell was empty and has a value now that belongs to those above it, or with `isAcross` to those on its left.
+ * A total of them does not.
+ */
+export type IsNew = (sheet: string, column: number, row: number, isAcross?: boolean) => boolean;
 
 /** In a formula, with the sheet's name. */
 export const RANGES = /(?:(?:'(?:[^']|'')+'|[\p{L}\p{N}_.]+)!)?\$?[A-Z]{1,3}\$?\d+:\$?[A-Z]{1,3}\$?\d+/gu;
@@ -20,49 +22,22 @@ export function readRange(reference: string) {
   return { prefix: sheet, name, fromColumn, toColumn, fromRow: Number(top), toRow: Number(bottom) };
 }
 
-/** By how many cells a single column or row of values has grown at its end. */
-function growthOf(reference: string, isNew: IsNew) {
-  const range = readRange(reference);
-  if (!range) return null;
-  const isColumn = range.fromColumn === range.toColumn && range.toRow > range.fromRow;
-  if (!isColumn && !(range.fromRow === range.toRow && range.toColumn > range.fromColumn)) return null;
-  const [across, down] = isColumn ? [0, 1] : [1, 0];
-  let [column, row] = [range.toColumn, range.toRow];
-  while (isNew(range.name, column + across, row + down)) {
-    column += across;
-    row += down;
-  }
-  const fixed = (one: number, other: number) => cellName(one, other).replace(/([A-Z]+)(\d+)/, "$$$1$$$2");
-  return {
-    by: row - range.toRow + column - range.toColumn,
-    reference: `${range.prefix}!${fixed(range.fromColumn, range.fromRow)}:${fixed(column, row)}`,
-  };
-}
-
-/** A series grows only when its labels and its values do. Answers how many charts have grown. */
-export async function growCharts(workbook: OfficePackage, isNew: IsNew): Promise<number> {
-  let grown = 0;
-  for (const name of workbook.names(/^xl\/charts\/chart\d*\.xml$/)) {
-    if (!(await workbook.text(name)).includes("!$")) continue;
-    const series = elementsIn(await workbook.part(name), "ser");
-    const hasGrown = series.map((one) => growSeries(one, isNew));
-    if (hasGrown.some(Boolean)) grown += 1;
-  }
-  return grown;
-}
-
-function growSeries(series: Element, isNew: IsNew): boolean {
-  const references = elementsIn(series, "f").filter((one) => one.parentNode?.parentNode?.localName !== "tx");
-  const growths = references.map((one) => growthOf(one.textContent ?? "", isNew));
-  const least = Math.min(...growths.map((growth) => growth?.by ?? 0));
-  if (!growths.length || least < 1 || growths.some((growth) => growth?.by !== least)) return false;
-  references.forEach((reference, index) => {
-    reference.textContent = growths[index]?.reference ?? "";
-    // It counts the old cells. The program that opens the workbook reads the new ones.
-    const parent = reference.parentNode as Element;
-    remove(...elementsIn(parent, "numCache"), ...elementsIn(parent, "strCache"));
-  });
-  return true;
+/** The rows and columns among new cells that work out a total of those before them. */
+export function totalLines(
+  changes: readonly { readonly column: number; readonly row: number; readonly value: unknown }[],
+): { readonly rows: ReadonlySet<number>; readonly columns: ReadonlySet<number> } {
+  const [rows, columns] = [new Set<number>(), new Set<number>()];
+  for (const { column, row, value } of changes)
+    for (const reference of typeof value === "string" && value.startsWith("=")
+      ? (value.match(RANGES) ?? [])
+      : []) {
+      const range = readRange(reference);
+      if (!range || range.name) continue;
+      const { fromColumn, toColumn, fromRow, toRow } = range;
+      if (fromColumn === column && toColumn === column && fromRow < toRow && toRow < row) rows.add(row);
+      if (fromRow === row && toRow === row && fromColumn < toColumn && toColumn < column) columns.add(column);
+    }
+  return { rows, columns };
 }
 
 /** `parts` names each sheet's part. */

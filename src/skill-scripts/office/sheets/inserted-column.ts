@@ -18,14 +18,14 @@ import {
  * Quoted texts, cells of other files, columns of tables in brackets, references with their sheet, and names. Only the
  * references are in groups.
  */
-const TOKENS =
+export const TOKENS =
   /"(?:[^"]|"")*"|'[^']*\[(?:[^']|'')*'![$\w:]+|\[\d+\][^!\s]*![$\w:]+|\[(?:'.|[^'[\]]|\[(?:'.|[^'[\]])*\])*\]|(?<![\p{L}\p{N}_.\\$])(?:('(?:[^']|'')*'|[\p{L}\p{N}_.]+)!)?(?:(\$?)([a-z]{1,3})(\$?\d{1,7})(?::(\$?)([a-z]{1,3})(\$?\d{1,7}))?|(\$?)([a-z]{1,3}):(\$?)([a-z]{1,3}))(?![\p{L}\p{N}_.(\\!])|[\p{L}\p{N}_.\\]+/giu;
 
 /** `isIncluded` says of a range that ends just before the new column whether it takes it in. */
 export function formulaWithColumns(
   formula: string,
   own: string,
-  { sheet, at, count, isFirst = false }: Insertion,
+  { sheet, at, count, isFirst = false, isLeftOut = false }: Insertion,
   isIncluded: (toColumn: number) => boolean = () => false,
 ): string {
   const right = (column: number) => columnLetters(column + (column >= at ? count : 0));
@@ -52,7 +52,7 @@ export function formulaWithColumns(
       `${fixed ?? fixedWhole}${isBegun ? columnLetters(from) : right(from)}${row}`;
     if (!to) return start;
     // The figures of one column have nothing to do with those beside them.
-    const grows = to === at - 1 && from < to && isIncluded(to);
+    const grows = !isLeftOut && to === at - 1 && from < to && isIncluded(to);
     return `${start}:${lastFixed ?? lastFixedWhole}${grows ? columnLetters(to + count) : right(to)}${lastRow}`;
   });
 }
@@ -148,7 +148,8 @@ export function columnContinued(
   xml: string,
   sheet: string,
   { at, isFirst }: Insertion,
-  isGiven: (row: number) => boolean,
+  /** Null for a place that was left empty. */
+  given: ReadonlyMap<number, Change["value"]>,
 ): Change[] {
   const [model, further] = isFirst ? [at + 1, at + 2] : [at - 1, at - 2];
   const [beside, withFormula, merged]: [SheetCell[], SheetCell[], string[]] = [[], [], []];
@@ -170,10 +171,10 @@ export function columnContinued(
       ({ fromColumn, toColumn, fromRow, toRow }) =>
         fromColumn <= at && at <= toColumn && fromRow <= row && row <= toRow,
     );
-    if (isGiven(row) || isHidden || !filledRows.has(row)) return [];
+    if ((given.get(row) ?? null) !== null || isHidden || !filledRows.has(row)) return [];
     const [last, before] = [model, further].map((column) => formulas.textOf({ column, row }));
     const next = last && before && continuedFormula([before, last], model - further, at - model, true);
-    if (last && before && !next) unlike[cellName(model, row)] = `=${last}`;
+    if (last && before && !next && !given.has(row)) unlike[cellName(model, row)] = `=${last}`;
     return [{ column: at, row, value: next ? `=${next}` : null }];
   });
   const places = Object.keys(unlike);

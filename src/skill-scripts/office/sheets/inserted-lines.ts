@@ -34,7 +34,7 @@ export function isBelowHeader(xml: string, row: number): boolean {
  * Quoted texts, cells of other files, columns of tables in brackets, references with their sheet, and names. Only the
  * references are in groups.
  */
-const TOKENS =
+export const TOKENS =
   /"(?:[^"]|"")*"|'[^']*\[(?:[^']|'')*'![$\w:]+|\[\d+\][^!\s]*![$\w:]+|\[(?:'.|[^'[\]]|\[(?:'.|[^'[\]])*\])*\]|(?<![\p{L}\p{N}_.\\])(?:('(?:[^']|'')*'|[\p{L}\p{N}_.]+)!)?(?:(\$?[a-z]{1,3}\$?)(\d{1,7})(?::(\$?[a-z]{1,3}\$?)(\d{1,7}))?|(\$?)(\d{1,7}):(\$?)(\d{1,7}))(?![\p{L}\p{N}_.(\\!])|[\p{L}\p{N}_.\\]+/giu;
 
 /** `isIncluded` says of a range that ends just above the new rows whether it takes them in. */
@@ -81,13 +81,24 @@ export async function insertLines(
     (_: string, before: string, text: string) =>
       before + escapeXml(movedText(decodeXml(text), own, insertion, () => grows));
   const places = (_: string, before: string, text: string) =>
-    before +
-    movedText(text, insertion.sheet, insertion, () => /autoFilter|conditional|Validation/.test(before));
+    before + movedText(text, insertion.sheet, insertion, () => before.includes("autoFilter"));
   const change = async (name: string, changed: (xml: string) => string) =>
     workbook.write(name, changed(await workbook.text(name)));
 
   for (const [sheet, part] of parts)
     await change(part, (xml) => {
+      const places = (_: string, head: string, text: string) =>
+        head +
+        // The text of merged cells stands in their first, so they never begin earlier.
+        movedText(
+          text,
+          insertion.sheet,
+          head.includes("mergeCell") ? { ...insertion, isFirst: false } : insertion,
+          () =>
+            head.includes("mergeCell")
+              ? insertion.isColumn === true && isHeadOfAll(xml, text, textIn)
+              : /autoFilter|conditional|Validation/.test(head),
+        );
       const { before, rows, after } = sheetWithRoom(xml, sheet, insertion);
       const around = (text: string) => {
         const moved = text.replace(RULE_FORMULAS, inFormula(sheet)).replace(LINKS, inFormula(sheet));
@@ -147,35 +158,44 @@ export async function insertLines(
   }
 }
 
-const RULE_FORMULAS = /(<(?:[\w.-]+:)?(?:formula[12]?|f)>)([^<]+)/g;
+/** Such as "Month" above all that the year's sum adds up. The heading of one quarter is none. */
+function isHeadOfAll(xml: string, merged: string, textIn: (row: number) => string): boolean {
+  const [, from, row, to] = /^([A-Z]+)(\d+):([A-Z]+)\d+$/.exec(merged) ?? [];
+  return (
+    textIn(Number(row)) === "" &&
+    new RegExp(`<(?:[\\w.-]+:)?f\\b[^<]*\\b${from}\\$?\\d+:\\$?${to}\\$?\\d`).test(xml)
+  );
+}
+
+export const RULE_FORMULAS = /(<(?:[\w.-]+:)?(?:formula[12]?|f)>)([^<]+)/g;
 /** Also what a table fills into its next rows. */
-const TABLE_FORMULAS = /(<(?:[\w.-]+:)?(?:f|\w+Formula)(?:\s[^>]*)?>)([^<]+)/g;
-const LINKS = /(<(?:[\w.-]+:)?hyperlink\b[^>]*?\slocation=")([^"]+)/g;
+export const TABLE_FORMULAS = /(<(?:[\w.-]+:)?(?:f|\w+Formula)(?:\s[^>]*)?>)([^<]+)/g;
+export const LINKS = /(<(?:[\w.-]+:)?hyperlink\b[^>]*?\slocation=")([^"]+)/g;
 const PLACES =
-  /((?:<(?:[\w.-]+:)?autoFilter)?\s(?:ref|sqref|topLeftCell|activeCell)="|<(?:[\w.-]+:)?sqref>)([^"<]+)/g;
+  /((?:<(?:[\w.-]+:)?(?:autoFilter|mergeCell))?\s(?:ref|sqref|topLeftCell|activeCell)="|<(?:[\w.-]+:)?sqref>)([^"<]+)/g;
 /** New cells below such a range are taken in later, those beside it are not. */
 const PLACES_ACROSS =
-  /((?:<(?:[\w.-]+:)?(?:autoFilter|conditionalFormatting|dataValidation)\b[^<>]*?)?\s(?:ref|sqref)="|<(?:[\w.-]+:)?sqref>)([^"<]+)/g;
+  /((?:<(?:[\w.-]+:)?(?:autoFilter|conditionalFormatting|dataValidation|mergeCell)\b[^<>]*?)?\s(?:ref|sqref)="|<(?:[\w.-]+:)?sqref>)([^"<]+)/g;
 const BREAK = /(<(?:[\w.-]+:)?brk\b[^>]*?\sid=")(\d+)/g;
-const NAMES = /(<(?:[\w.-]+:)?definedName\b[^>]*>)([^<]+)/g;
-const CHART_FORMULAS = /(<(?:[\w.-]+:)?f(?:\s[^>]*)?>)([^<]+)/g;
+export const NAMES = /(<(?:[\w.-]+:)?definedName\b[^>]*>)([^<]+)/g;
+export const CHART_FORMULAS = /(<(?:[\w.-]+:)?f(?:\s[^>]*)?>)([^<]+)/g;
 /** `corner` is the place of a note's rows or columns among the numbers of its frame. */
-const ROWS = {
+export const ROWS = {
   breaks: /<(?:[\w.-]+:)?rowBreaks\b.*?<\/(?:[\w.-]+:)?rowBreaks>/s,
   drawn: /(<xdr:row>)(\d+)/g,
   note: /(<x:Row>)(\d+)/g,
   corner: 2,
 };
-const COLUMNS = {
+export const COLUMNS = {
   breaks: /<(?:[\w.-]+:)?colBreaks\b.*?<\/(?:[\w.-]+:)?colBreaks>/s,
   drawn: /(<xdr:col>)(\d+)/g,
   note: /(<x:Column>)(\d+)/g,
   corner: 0,
 };
-const NOTE_ANCHOR = /(<x:Anchor>)([^<]+)/g;
+export const NOTE_ANCHOR = /(<x:Anchor>)([^<]+)/g;
 
 /** Its drawings, notes, tables and pivot tables. */
-async function relatedParts(workbook: OfficePackage, part: string): Promise<string[]> {
+export async function relatedParts(workbook: OfficePackage, part: string): Promise<string[]> {
   const links = `xl/worksheets/_rels/${path.posix.basename(part)}.rels`;
   if (!workbook.has(links)) return [];
   return elementsIn(await workbook.part(links), "Relationship")

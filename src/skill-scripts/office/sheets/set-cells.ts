@@ -4,7 +4,16 @@ import { extensionOf, officeCommand, readJson, refusal, writeOutput } from "../o
 import { elementLike, elementsIn, OfficePackage, remove } from "../office-package.ts";
 import { CellStyles, NUMBER_FORMATS } from "./cell-styles.ts";
 import { addChart, chartSchema } from "./charts.ts";
-import { formulasEndingAbove, growCharts, growRules, growTables, refreshPivots } from "./growing-ranges.ts";
+import { SheetFormulas } from "./formulas.ts";
+import { growCharts } from "./growing-charts.ts";
+import {
+  formulasEndingAbove,
+  growRules,
+  growTables,
+  type IsNew,
+  refreshPivots,
+  totalLines,
+} from "./growing-ranges.ts";
 import {
   columnContinued,
   formulasOnColumnBeside,
@@ -12,9 +21,18 @@ import {
   isBesideNames,
 } from "./inserted-column.ts";
 import { formulaWithRows, insertLines, isBelowHeader } from "./inserted-lines.ts";
+import { type Removal, removeLines } from "./removed-lines.ts";
 import { renameSheet } from "./renamed-sheet.ts";
-import { type Change, type ColumnLook, rangesOf, Sheet } from "./sheet-changes.ts";
-import { cellName, columnNumber, type Insertion, sheetParts, withoutResults } from "./sheet-text.ts";
+import { type Change, type ColumnLook, isFormula, rangesOf, Sheet } from "./sheet-changes.ts";
+import {
+  cellName,
+  columnNumber,
+  type Insertion,
+  type SheetCell,
+  scanSheet,
+  sheetParts,
+  withoutResults,
+} from "./sheet-text.ts";
 
 const plainSchema = z.union([z.string(), z.number(), z.boolean(), z.null()]);
 const valueSchema = z.union([plainSchema, z.strictObject({ value: plainSchema, format: z.string() })]);
@@ -23,7 +41,11 @@ const LETTERS = /^[a-z]{1,3}$/i;
 const lookSchema = z.strictObject({ like: z.string().regex(LETTERS), format: z.string().optional() });
 const rowsSchema = z.array(z.array(valueSchema).min(1)).min(1);
 const insertSchema = z.strictObject({ insert: rowsSchema });
-const insertColumnSchema = z.strictObject({ insertColumn: z.array(valueSchema).min(1) });
+const insertColumnSchema = z.strictObject({
+  insertColumn: z.array(valueSchema).min(1),
+  inSums: z.boolean().optional(),
+});
+const removeSchema = z.strictObject({ remove: z.enum(["row", "column"]) });
 const renameSchema = z.strictObject({ rename: z.string() });
 const changesSchema = z
   .record(
@@ -34,6 +56,7 @@ const changesSchema = z
       chartSchema,
       insertSchema,
       insertColumnSchema,
+      removeSchema,
       renameSchema,
       rowsSchema,
     ]),
@@ -53,8 +76,22 @@ interface SheetRequest {
   readonly looks: Map<number, ColumnLook>;
   charts: Parameters<typeof addChart>[2][];
   readonly insertions: (Insertion & { readonly column: number; readonly values: Rows; start: number })[];
-  readonly newColumns: (Insertion & { readonly row: number; readonly values: Rows[number]; start: number })[];
+  readonly newColumns: (Insertion & {
+    readonly row: number;
+    readonly values: Rows[number];
+    readonly inSums: boolean | undefined;
+    start: number;
+  })[];
+  /** The cells that lists name by their first one, without those of new lines, which have no place yet. */
+  readonly lists: {
+    readonly place: string;
+    readonly columns?: Span;
+    readonly rows?: Span;
+    readonly values?: Rows;
+  }[];
 }
+
+type Span = readonly [first: number, last: number];
 
 /** Puts values into a workbook and leaves all else in it as it is: charts, formats, pivot tables, macros. */
 export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], async (call) => {
@@ -64,10 +101,24 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
   const content = await readFile(source);
   const workbook = await OfficePackage.open(content, source);
   const parts = await sheetParts(workbook);
+  const removals = removalsIn(asked, [...parts.keys()]);
+  if (removals.length) {
+    await removeLines(workbook, parts, removals);
+    for (const part of parts.values()) workbook.write(part, withoutResults(await workbook.text(part)));
+    await askToCompute(workbook);
+    return {
+      ...(await writeOutput(output, await workbook.save(), output === source ? content : undefined)),
+      removed: Object.keys(asked).length,
+      recalcNeeded: true,
+    };
+  }
   const names = Object.entries(asked).flatMap(([name, given]) =>
     isRename(given) ? [[sheetNamed(name, [...parts.keys()]), given.rename] as const] : [],
   );
   const requests = requestsBySheet(asked, [...parts.keys()]);
+  for (const [sheet, { lists }] of requests)
+    if (lists.some(({ values = [] }) => values.length > 1))
+      refuseOverTotals(await workbook.text(parts.get(sheet) ?? ""), lists);
   for (const insertion of [...requests.values()].flatMap(({ insertions }) => insertions)) {
     insertion.isFirst = isBelowHeader(await workbook.text(parts.get(insertion.sheet) ?? ""), insertion.at);
     await insertLines(workbook, parts, insertion);
@@ -75,7 +126,8 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
   const newColumns = [...requests.values()].flatMap((request) => request.newColumns);
   for (const column of newColumns) {
     const { sheet, at, start } = column;
-    column.isFirst = isBesideNames(await workbook.text(parts.get(sheet) ?? ""), at);
+    // Right behind the names stand numbers of clients more often than a month.
+    column.isFirst = column.inSums === true && isBesideNames(await workbook.text(parts.get(sheet) ?? ""), at);
     const given = requests.get(sheet)?.changes.filter((one) => one.column === start) ?? [];
     await insertLines(workbook, parts, column, (row) =>
       String(given.find((one) => one.row === row)?.value ?? ""),
@@ -89,11 +141,14 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
   const filledRight: string[] = [];
   for (const { sheet, start: at, isFirst } of newColumns) {
     const request = requests.get(sheet) as SheetRequest;
-    const given = new Set(request.changes.filter(({ column }) => column === at).map(({ row }) => row));
+    const given = new Map(
+      request.changes.filter(({ column }) => column === at).map(({ row, value }) => [row, value]),
+    );
     const xml = await workbook.text(parts.get(sheet) ?? "");
-    const continued = columnContinued(xml, sheet, { sheet, at, count: 1, isFirst }, (row) => given.has(row));
+    const continued = columnContinued(xml, sheet, { sheet, at, count: 1, isFirst }, given);
     // A long sheet has more than `push` takes at once.
-    request.changes = [...request.changes, ...continued];
+    const isEmpty = ({ column, value }: Change) => column === at && value === null;
+    request.changes = [...request.changes.filter((change) => !isEmpty(change)), ...continued];
     filledRight.push(
       ...rangesOf(continued.filter(({ value }) => value !== null)).map((name) => `${sheet}!${name}`),
     );
@@ -118,14 +173,21 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
     filledDown.push(...done.filledDown.map((name) => `${sheet}!${name}`));
     formulasReplaced.push(...done.formulasReplaced.map((name) => `${sheet}!${name}`));
   }
-  const isFilled = (sheet: string, column: number, row: number) =>
-    newValues.has(`${sheet}!${cellName(column, row)}`);
-  const chartsGrown = await growCharts(workbook, isFilled);
+  const totals = new Map([...requests].map(([sheet, { changes }]) => [sheet, totalLines(changes)]));
+  const isFilled: IsNew = (sheet, column, row, isAcross) => {
+    const { rows, columns } = totals.get(sheet) ?? {};
+    if (isAcross && newColumns.some((one) => one.sheet === sheet && one.start === column && one.isLeftOut))
+      return false;
+    return (
+      newValues.has(`${sheet}!${cellName(column, row)}`) &&
+      !(isAcross ? columns?.has(column) : rows?.has(row))
+    );
+  };
+  const chartsGrown = await growCharts(workbook, parts, isFilled);
   // A new column adds no row to what it crosses.
   const isInNewColumn = (sheet: string, column: number) =>
     newColumns.some((one) => one.sheet === sheet && one.start === column);
-  const isNew: typeof isFilled = (sheet, column, row) =>
-    !isInNewColumn(sheet, column) && isFilled(sheet, column, row);
+  const isNew: IsNew = (sheet, column, row) => !isInNewColumn(sheet, column) && isFilled(sheet, column, row);
   await growTables(workbook, parts, isNew);
   for (const [sheet, part] of parts)
     if (requests.has(sheet)) workbook.write(part, growRules(await workbook.text(part), sheet, isNew));
@@ -172,6 +234,9 @@ const cellOf = (given: z.infer<typeof valueSchema>) =>
 const isRename = (given: unknown): given is z.infer<typeof renameSchema> =>
   typeof given === "object" && given !== null && "rename" in given;
 
+const isRemoval = (given: unknown): given is z.infer<typeof removeSchema> =>
+  typeof given === "object" && given !== null && "remove" in given;
+
 function sheetNamed(written: string, sheets: readonly string[]): string {
   const plain = written
     .replace(/!$/, "")
@@ -182,25 +247,65 @@ function sheetNamed(written: string, sheets: readonly string[]): string {
   throw refusal("NO_SUCH_SHEET", `There is no sheet "${written}".`, { sheets });
 }
 
+/** From the end, so that each is where it is named. Neighbours go at once. */
+function removalsIn(asked: z.infer<typeof changesSchema>, sheets: readonly string[]): Removal[] {
+  const found: Removal[] = [];
+  for (const [place, given] of Object.entries(asked)) {
+    if (!isRemoval(given)) continue;
+    const { sheet, letters, digits } = readPlace(place, sheets);
+    if (!sheet || !digits) throw noSuchCell(place, sheets);
+    const isColumn = given.remove === "column";
+    found.push({ sheet, isColumn, at: isColumn ? columnNumber(letters) : Number(digits), count: 1 });
+  }
+  if (found.length && found.length < Object.keys(asked).length)
+    throw refusal(
+      "TWO_RUNS_NEEDED",
+      "Nothing was written. Rows and columns are removed in a run of their own.",
+    );
+  const runs: Removal[] = [];
+  for (const one of found.sort((first, second) => second.at - first.at)) {
+    const index = runs.findIndex(
+      ({ sheet, isColumn, at }) => sheet === one.sheet && isColumn === one.isColumn && at - one.at < 2,
+    );
+    const next = runs[index];
+    if (next) runs[index] = { ...one, count: next.count + next.at - one.at };
+    else runs.push(one);
+  }
+  return runs;
+}
+
+function readPlace(place: string, sheets: readonly string[]) {
+  const [, written, letters = "", digits] = PLACE.exec(place.trim()) ?? [];
+  const name = written?.replace(/^'(.*)'$/, "$1").replaceAll("''", "'");
+  const sheet = name === undefined && sheets.length === 1 ? sheets[0] : sheets.find((one) => one === name);
+  return { sheet, letters, digits };
+}
+
+const noSuchCell = (place: string, sheets: readonly string[]) =>
+  refusal("NO_SUCH_CELL", `"${place}" names no cell. Write it as "SHEET!B14".`, { sheets });
+
 /** A list of rows begins at the named cell. */
 function requestsBySheet(asked: z.infer<typeof changesSchema>, sheets: readonly string[]) {
   const requests = new Map<string, SheetRequest>();
   for (const [place, given] of Object.entries(asked)) {
-    if (isRename(given)) continue;
-    const [, written, letters = "", digits] = PLACE.exec(place.trim()) ?? [];
-    const name = written?.replace(/^'(.*)'$/, "$1").replaceAll("''", "'");
-    const sheet = name === undefined && sheets.length === 1 ? sheets[0] : sheets.find((one) => one === name);
+    if (isRename(given) || isRemoval(given)) continue;
+    const { sheet, letters, digits } = readPlace(place, sheets);
     const isLook = typeof given === "object" && given !== null && "like" in given;
     if (!letters || !sheet || isLook === Boolean(digits))
       throw isLook
         ? refusal("NO_SUCH_COLUMN", `"${place}" names no column. Write it as "SHEET!G".`, { sheets })
-        : refusal("NO_SUCH_CELL", `"${place}" names no cell. Write it as "SHEET!B14".`, { sheets });
+        : noSuchCell(place, sheets);
     const request: SheetRequest = requests.get(sheet) ?? {
-      ...{ changes: [], looks: new Map(), charts: [], insertions: [], newColumns: [] },
+      ...{ changes: [], looks: new Map(), charts: [], insertions: [], newColumns: [], lists: [] },
     };
     requests.set(sheet, request);
-    const { changes, looks, charts, insertions, newColumns } = request;
+    const { changes, looks, charts, insertions, newColumns, lists } = request;
     const column = columnNumber(letters);
+    const columnsOf = (values: Rows): Span => [
+      column,
+      column - 1 + values.reduce((most, { length }) => Math.max(most, length), 1),
+    ];
+    const rowsOf = ({ length }: readonly unknown[]): Span => [Number(digits), Number(digits) + length - 1];
     if (isLook) {
       const { like, format } = given;
       looks.set(column, { like: columnNumber(like), format: format && formatOf(format) });
@@ -212,17 +317,22 @@ function requestsBySheet(asked: z.infer<typeof changesSchema>, sheets: readonly 
     }
     if (typeof given === "object" && given !== null && "insert" in given) {
       const { insert: values } = given;
+      lists.push({ place, columns: columnsOf(values) });
       insertions.push({ sheet, at: Number(digits), count: values.length, column, values, start: 0 });
       continue;
     }
     if (typeof given === "object" && given !== null && "insertColumn" in given) {
-      const { insertColumn: values } = given;
-      const place = { sheet, isColumn: true, at: column, count: 1, start: 0 };
-      newColumns.push({ ...place, row: Number(digits), values });
+      const { insertColumn: values, inSums } = given;
+      lists.push({ place, rows: rowsOf(values) });
+      const line = { sheet, isColumn: true, at: column, count: 1, start: 0 };
+      newColumns.push({ ...line, row: Number(digits), values, inSums, isLeftOut: inSums === false });
       continue;
     }
-    changes.push(...changesOf(Array.isArray(given) ? given : [[given]], column, Number(digits)));
+    const values = Array.isArray(given) ? given : [[given]];
+    lists.push({ place, columns: columnsOf(values), rows: rowsOf(values), values });
+    changes.push(...changesOf(values, column, Number(digits)));
   }
+  refuseUnclearFormulas(requests);
   for (const request of requests.values()) makeRoom(request);
   for (const [sheet, { changes, looks }] of requests)
     for (const column of looks.keys())
@@ -236,6 +346,51 @@ const changesOf = (rows: Rows, column: number, row: number): Change[] =>
     values.map((value, across) => ({ column: column + across, row: row + down, ...cellOf(value) })),
   );
 
+/** Such as a bill with more items than rows: the last ones would stand in its sum, which leaves them out. */
+function refuseOverTotals(xml: string, lists: SheetRequest["lists"]): void {
+  const withFormula: SheetCell[] = [];
+  scanSheet(xml, { cell: (cell) => cell.formula && withFormula.push(cell) });
+  const formulas = new SheetFormulas(withFormula);
+  const { rows: totals } = totalLines(
+    withFormula.map(({ column, row }) => ({
+      column,
+      row,
+      value: `=${formulas.textOf({ column, row }) ?? ""}`,
+    })),
+  );
+  for (const { place, rows: [first] = [0], values = [] } of lists) {
+    const isOver = (row: Rows[number], index: number) =>
+      index > 0 && totals.has(first + index) && !row.some((value) => isFormula(cellOf(value).value));
+    const index = totals.has(first) ? -1 : values.findIndex(isOver);
+    if (index > 0)
+      throw refusal(
+        "OVER_TOTALS",
+        `Nothing was written. The list for "${place}" runs into row ${first + index}, which works out those above it. Put as many rows in above it first, with "insert", or give that row its formulas.`,
+      );
+  }
+}
+
+/** Nobody can tell whether its places are those before the run or after it, and a sum would take in other cells. */
+function refuseUnclearFormulas(requests: ReadonlyMap<string, SheetRequest>): void {
+  const all = [...requests.values()];
+  const rows = all.flatMap(({ insertions }) => insertions);
+  const columns = all.flatMap(({ newColumns }) => newColumns);
+  for (const [sheet, { changes }] of requests)
+    for (const { column, row, value } of changes) {
+      if (!isFormula(value)) continue;
+      const isMoved =
+        rows.some((one) => formulaWithRows(value, sheet, one, () => true) !== value) ||
+        columns.some((one) => formulaWithColumns(value, sheet, one, () => true) !== value);
+      if (isMoved) throw twoRunsNeeded(`The formula for "${sheet}!${cellName(column, row)}" names`);
+    }
+}
+
+const twoRunsNeeded = (what: string) =>
+  refusal(
+    "TWO_RUNS_NEEDED",
+    `Nothing was written. ${what} cells that the same run moves. Put in the column first, then the rows, and the rest in a last run, each with the places that it finds.`,
+  );
+
 /** All places are named as the file has them, and what stands below new rows moves down. */
 function makeRoom(request: SheetRequest): void {
   // From below, so that each is made where it is named.
@@ -247,6 +402,13 @@ function makeRoom(request: SheetRequest): void {
         "SAME_PLACE",
         "Nothing was written. Rows for one place go into one list, and columns for one place into one run each.",
       );
+  // Whoever wrote the list may have counted the new line in it, and each later value would then land beside its place.
+  const isCut = (span: Span | undefined, lines: readonly Insertion[]) =>
+    span && lines.some(({ at }) => span[0] < at && at <= span[1]);
+  const cut = request.lists.find(
+    ({ columns, rows }) => isCut(columns, newColumns) || isCut(rows, insertions),
+  );
+  if (cut) throw twoRunsNeeded(`The values for "${cut.place}" reach over`);
   const movedBy = (lines: readonly Insertion[], place: number) =>
     lines.reduce((sum, one) => sum + (one.at < place ? one.count : 0), place);
   const down = (row: number) => movedBy(insertions, row + 1) - 1;

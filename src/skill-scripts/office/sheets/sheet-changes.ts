@@ -3,6 +3,7 @@ import { textWidth } from "../look.ts";
 import { refusal } from "../office-call.ts";
 import type { CellStyles } from "./cell-styles.ts";
 import { continuedFormula, isShared, SheetFormulas } from "./formulas.ts";
+import { totalLines } from "./growing-ranges.ts";
 import {
   attributeOf,
   cellName,
@@ -41,7 +42,8 @@ const DATE_WIDTH = 10.5;
 const RESULT_WIDTH = 13;
 const MAX_TEXT_WIDTH = 30;
 
-const isFormula = (value: CellValue): value is string => typeof value === "string" && /^=./.test(value);
+export const isFormula = (value: CellValue): value is string =>
+  typeof value === "string" && /^=./.test(value);
 
 function widthNeeded(value: CellValue): number {
   if (value === null) return 0;
@@ -125,10 +127,11 @@ export class Sheet {
 
   /** The sheet with these values, and what else became of them. */
   changed() {
-    const changes = this.#changes;
-    for (const change of changes) this.#refuseHidden(change);
-    const continued = this.#continuedRows(changes);
+    for (const change of this.#changes) this.#refuseHidden(change);
+    const continued = this.#continuedRows(this.#changes);
     const filledDown = continued.filter(({ value }) => value !== null);
+    const filled = new Set(filledDown.map(nameOf));
+    const changes = this.#changes.filter((change) => !filled.has(nameOf(change)));
     const newValues = changes.filter(
       ({ column, row, value }) => value !== null && (this.#cell(column, row)?.isBlank ?? true),
     );
@@ -147,6 +150,7 @@ export class Sheet {
 
   /** Of merged cells only the first is shown. */
   #refuseHidden(change: Change): void {
+    if (change.value === null) return;
     for (const range of this.#merged) {
       const [first = "", last = first] = range.split(":");
       const [[left, top], [right, bottom]] = [first, last].map(placeOf) as [
@@ -162,17 +166,25 @@ export class Sheet {
 
   /**
    * New rows below a table get the look of its last row, and its columns of formulas go on. A row of totals is no such
-   * column: its formula is not that of the row before it.
+   * column: its formula is not that of the row before it. A place left empty in the list of a new row gets its formula
+   * too, else the row's own sum would lack. A new row of totals has none but those that it is given: amount times price
+   * means nothing there.
    */
   #continuedRows(changes: readonly Change[]): Change[] {
-    const given = new Set(changes.map(nameOf));
+    const given = new Map(changes.map((change) => [nameOf(change), change.value]));
+    const totals = totalLines(changes).rows;
     return [...this.#rowAbove].flatMap(([row, last]) =>
       [...(this.#cells.get(last)?.keys() ?? [])].flatMap((column): Change[] => {
-        if (given.has(cellName(column, row)) || !this.#isContinued(column, row)) return [];
+        const own = given.get(cellName(column, row));
+        if ((own ?? null) !== null || !this.#isContinued(column, row)) return [];
         const further = rowBeyond(last, row);
         const [above, before] = [last, further].map((one) => this.#formulas.textOf({ column, row: one }));
-        const next = above && before && continuedFormula([before, above], last - further, row - last);
-        return [{ column, row, value: next ? `=${next}` : null }];
+        const next =
+          !totals.has(row) &&
+          above &&
+          before &&
+          continuedFormula([before, above], last - further, row - last);
+        return next || own === undefined ? [{ column, row, value: next ? `=${next}` : null }] : [];
       }),
     );
   }

@@ -36,6 +36,8 @@ export interface Insertion {
   readonly count: number;
   /** They stand right behind a header, so ranges that began there begin with them. */
   isFirst?: boolean;
+  /** Ranges that end there do not take it in. */
+  readonly isLeftOut?: boolean;
 }
 
 /** Replaces a part of a text. One with equal ends inserts. */

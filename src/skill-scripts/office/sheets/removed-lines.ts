@@ -1,0 +1,369 @@
+/* Rows or columns taken out of a sheet: what stood behind them moves up, and all that names it goes along. */
+import { decodeXml, escapeXml } from "../../../shared/xml-text/index.ts";
+import { refusal } from "../office-call.ts";
+import { elementsIn, type OfficePackage, remove } from "../office-package.ts";
+import { SheetFormulas } from "./formulas.ts";
+import { readRange } from "./growing-ranges.ts";
+import { TOKENS as COLUMN_TOKENS } from "./inserted-column.ts";
+import {
+  CHART_FORMULAS,
+  COLUMNS,
+  LINKS,
+  NAMES,
+  NOTE_ANCHOR,
+  TOKENS as ROW_TOKENS,
+  ROWS,
+  RULE_FORMULAS,
+  relatedParts,
+  TABLE_FORMULAS,
+} from "./inserted-lines.ts";
+import {
+  attributeOf,
+  cellName,
+  columnLetters,
+  columnNumber,
+  type Edit,
+  edited,
+  type Insertion,
+  type SheetCell,
+  scanSheet,
+} from "./sheet-text.ts";
+
+/** `at` is the first that goes. */
+export type Removal = Omit<Insertion, "isFirst">;
+
+const GONE = "#REF!";
+
+const isGone = ({ at, count }: Removal, line: number) => line >= at && line < at + count;
+/** Where a line stands then, or else what stands in its place. */
+const placeOf = (removal: Removal, line: number) =>
+  isGone(removal, line) ? removal.at : line - (line > removal.at ? removal.count : 0);
+
+const REFERENCE = /^(\$?)([a-z]*)(\$?)(\d*)(?::(\$?)([a-z]*)(\$?)(\d*))?$/i;
+
+/** As Excel writes it, with "#REF!" for a cell that is gone. */
+function reference(written: string, removal: Removal): string {
+  const [, fixed = "", letters = "", fixedRow = "", row = "", ...last] = REFERENCE.exec(written) ?? [];
+  const isRange = written.includes(":");
+  const [lastFixed = "", lastLetters = "", lastFixedRow = "", lastRow = ""] = last;
+  const numberOf = (column: string, digits: string) =>
+    removal.isColumn ? columnNumber(column) : Number(digits);
+  const from = numberOf(letters, row);
+  const to = isRange ? numberOf(lastLetters, lastRow) : from;
+  const [start, end] = [placeOf(removal, from), placeOf(removal, to) - (isGone(removal, to) ? 1 : 0)];
+  if (start > end) return GONE;
+  const cell = (one: number, ...[mark, column, rowMark, digits]: string[]) =>
+    removal.isColumn ? `${mark}${columnLetters(one)}${rowMark}${digits}` : `${mark}${column}${rowMark}${one}`;
+  const first = cell(start, fixed, letters, fixedRow, row);
+  return isRange ? `${first}:${cell(end, lastFixed, lastLetters, lastFixedRow, lastRow)}` : first;
+}
+
+export function formulaWithout(formula: string, own: string, removal: Removal): string {
+  return formula.replace(removal.isColumn ? COLUMN_TOKENS : ROW_TOKENS, (token, written, ...groups) => {
+    const isReference = groups.slice(0, -2).some((group) => group !== undefined);
+    const name = written?.replace(/^'(.*)'$/, "$1").replaceAll("''", "'") ?? own;
+    if (!isReference || name.toLowerCase() !== removal.sheet.toLowerCase()) return token;
+    const sheet = written ? `${written}!` : "";
+    return sheet + reference(token.slice(sheet.length), removal);
+  });
+}
+
+/** `parts` names each sheet's part. Refused while a formula elsewhere reads nothing but what would go. */
+export async function removeLines(
+  workbook: OfficePackage,
+  parts: ReadonlyMap<string, string>,
+  removals: readonly Removal[],
+): Promise<void> {
+  const goneNames: string[] = [];
+  for (const removal of removals)
+    for (const name of await relatedParts(workbook, parts.get(removal.sheet) ?? ""))
+      if (name.startsWith("xl/tables/")) goneNames.push(...cutTable(await workbook.part(name), removal));
+  const needing: string[] = [];
+  for (const [sheet, part] of parts)
+    needing.push(...formulasNeeding(await workbook.text(part), sheet, removals, goneNames));
+  if (needing.length)
+    throw refusal(
+      "STILL_NEEDED",
+      "Nothing was written. These formulas read only what would go: write them anew first, or empty them.",
+      { formulas: needing.slice(0, MAX_LISTED) },
+    );
+  for (const removal of removals) await removeFrom(workbook, parts, removal);
+}
+
+const MAX_LISTED = 50;
+
+function formulasNeeding(
+  xml: string,
+  sheet: string,
+  removals: readonly Removal[],
+  goneNames: readonly string[],
+): string[] {
+  const withFormula: SheetCell[] = [];
+  scanSheet(xml, { cell: (cell) => cell.formula && withFormula.push(cell) });
+  const formulas = new SheetFormulas(withFormula);
+  const goes = (cell: SheetCell) =>
+    removals.some((one) => one.sheet === sheet && isGone(one, one.isColumn ? cell.column : cell.row));
+  return withFormula.flatMap((cell) => {
+    const text = formulas.textOf(cell) ?? "";
+    const left = removals.reduce((formula, one) => formulaWithout(formula, sheet, one), text);
+    const isShort = left.split(GONE).length > text.split(GONE).length;
+    const isNeeding = isShort || goneNames.some((name) => text.includes(name));
+    return isNeeding && !goes(cell) ? [`${sheet}!${cellName(cell.column, cell.row)}`] : [];
+  });
+}
+
+async function removeFrom(
+  workbook: OfficePackage,
+  parts: ReadonlyMap<string, string>,
+  removal: Removal,
+): Promise<void> {
+  const kind = removal.isColumn ? COLUMNS : ROWS;
+  for (const [sheet, part] of parts)
+    workbook.write(part, sheetWithout(await workbook.text(part), sheet, removal));
+  const related = await relatedParts(workbook, parts.get(removal.sheet) ?? "");
+  const inFormula = (_: string, before: string, text: string) =>
+    before + escapeXml(formulaWithout(decodeXml(text), "", removal));
+  for (const name of workbook.names(/^xl\/tables\/[^/]+\.xml$/))
+    workbook.write(name, (await workbook.text(name)).replace(TABLE_FORMULAS, inFormula));
+  const book = (await workbook.text("xl/workbook.xml")).replace(NAMES, inFormula);
+  // Excel's own names, such as that of the area to print.
+  const withoutEmpty = book.replace(
+    /<((?:[\w.-]+:)?definedName)\b[^>]*"_xlnm\.[^>]*>[^<]*#REF![^<]*<\/\1>/g,
+    "",
+  );
+  workbook.write("xl/workbook.xml", withoutEmpty);
+  for (const name of workbook.names(/^xl\/charts\/[^/]+\.xml$/)) {
+    const before = await workbook.text(name);
+    if (before.replace(CHART_FORMULAS, inFormula) !== before) cutChart(await workbook.part(name), removal);
+  }
+  for (const name of workbook.names(/^xl\/pivotCache\/pivotCacheDefinition\d*\.xml$/))
+    for (const source of elementsIn(await workbook.part(name), "worksheetSource"))
+      if (source.getAttribute("sheet") === removal.sheet && !source.hasAttribute("r:id"))
+        source.setAttribute("ref", reference(source.getAttribute("ref") ?? "", removal));
+  for (const name of related.filter((one) => !one.startsWith("xl/tables/"))) {
+    const moved = (line: number, offset: number) => placeOf(removal, line + offset) - offset;
+    const numbers = (text: string, pattern: RegExp) =>
+      text.replace(pattern, (_, head: string, line: string) => head + moved(Number(line), 1));
+    const xml = (await workbook.text(name))
+      .replace(NOTE, (_, head: string, cell: string, rest: string) => {
+        const place = reference(cell, removal);
+        return place === GONE ? "" : head + place + rest;
+      })
+      .replace(PIVOT, (_, head: string, cells: string) => head + reference(cells, removal))
+      .replace(DRAWN_NOTE, (note) => {
+        const line = new RegExp(kind.note.source).exec(note)?.[2];
+        return line !== undefined && isGone(removal, Number(line) + 1) ? "" : note;
+      })
+      .replace(NOTE_ANCHOR, (_, head: string, all: string) => {
+        const places = all
+          .split(",")
+          .map((one, index) => (index % 4 === kind.corner ? moved(Number(one), 1) : one));
+        return head + places.join(",");
+      });
+    workbook.write(name, numbers(numbers(xml, kind.drawn), kind.note));
+  }
+}
+
+const NOTE =
+  /(<(?:[\w.-]+:)?(?:comment|threadedComment)\b[^>]*?\sref=")([^"]+)("[^>]*>.*?<\/(?:[\w.-]+:)?(?:comment|threadedComment)>)/gs;
+const PIVOT = /(<(?:[\w.-]+:)?location\b[^>]*?\sref=")([^"]+)/g;
+const DRAWN_NOTE = /<v:shape\b.*?<\/v:shape>/gs;
+
+/** Answers how formulas name the columns that go. */
+function cutTable(part: Awaited<ReturnType<OfficePackage["part"]>>, removal: Removal): string[] {
+  const [table] = elementsIn(part, "table");
+  const [, left = "", top, , bottom] =
+    /^([A-Z]+)(\d+):([A-Z]+)(\d+)$/.exec(table?.getAttribute("ref") ?? "") ?? [];
+  if (!table || !top) return [];
+  const totals = Number(table.getAttribute("totalsRowCount"));
+  const rows = Array.from(
+    { length: Number(bottom) - totals - Number(top) },
+    (_, index) => Number(top) + 1 + index,
+  );
+  const columns = elementsIn(part, "tableColumn");
+  const gone = columns.filter((_, index) => isGone(removal, columnNumber(left) + index));
+  const isWhole = removal.isColumn
+    ? gone.length === columns.length
+    : isGone(removal, Number(top)) || rows.every((row) => isGone(removal, row));
+  if (isWhole)
+    throw refusal(
+      "TABLE_NEEDS_IT",
+      `Nothing was written. A table of ${removal.sheet} needs its header and one row.`,
+    );
+  for (const element of [table, ...elementsIn(part, "autoFilter")])
+    element.setAttribute("ref", reference(element.getAttribute("ref") ?? "", removal));
+  if (!removal.isColumn) return [];
+  for (const filter of elementsIn(part, "filterColumn")) {
+    const column = columnNumber(left) + Number(filter.getAttribute("colId"));
+    if (isGone(removal, column)) remove(filter);
+    else
+      filter.setAttribute("colId", String(placeOf(removal, column) - placeOf(removal, columnNumber(left))));
+  }
+  remove(...gone);
+  elementsIn(part, "tableColumns")[0]?.setAttribute("count", String(columns.length - gone.length));
+  return gone.map((one) => `[${(one.getAttribute("name") ?? "").replace(/['#[\]]/g, "'$&")}]`);
+}
+
+/** A series without values goes, and what a series has stored counts the old cells. */
+function cutChart(part: Awaited<ReturnType<OfficePackage["part"]>>, removal: Removal): void {
+  for (const series of elementsIn(part, "ser")) {
+    const references = elementsIn(series, "f");
+    for (const one of references) {
+      const cells = formulaWithout(one.textContent ?? "", "", removal);
+      if (cells === one.textContent) continue;
+      one.textContent = cells;
+      const parent = one.parentNode as typeof one;
+      remove(...elementsIn(parent, "numCache"), ...elementsIn(parent, "strCache"));
+    }
+    const isEmpty = references.some(
+      (one) => one.textContent?.includes(GONE) && one.parentNode?.parentNode?.localName === "val",
+    );
+    if (isEmpty) remove(series);
+  }
+}
+
+/** Merged cells have their text in the first, and keep it without that one. */
+function heirsOfMerged(xml: string, removal: Removal): Map<string, string> {
+  const heirs = new Map<string, string>();
+  scanSheet(xml, {
+    other: (kind, element) => {
+      const range = kind === "mergeCell" && readRange(attributeOf(element, "ref") ?? "");
+      if (!range) return;
+      const { fromColumn, toColumn, fromRow, toRow } = range;
+      const [first, last] = removal.isColumn ? [fromColumn, toColumn] : [fromRow, toRow];
+      const next = removal.at + removal.count;
+      if (!isGone(removal, first) || next > last) return;
+      const heir = removal.isColumn ? cellName(next, fromRow) : cellName(fromColumn, next);
+      heirs.set(cellName(fromColumn, fromRow), heir);
+    },
+  });
+  return heirs;
+}
+
+function sheetWithout(xml: string, sheet: string, removal: Removal): string {
+  const isOwn = sheet === removal.sheet;
+  const lineOf = ({ row, column }: { row: number; column: number }) => (removal.isColumn ? column : row);
+  const edits: Edit[] = [];
+  const withFormula: SheetCell[] = [];
+  const heirs = isOwn ? heirsOfMerged(xml, removal) : new Map<string, string>();
+  const texts = new Map<string, string>();
+  let [from, to] = [xml.length, xml.length];
+  scanSheet(xml, {
+    cell: (cell) => {
+      if (cell.formula) withFormula.push(cell);
+      if (!isOwn) return;
+      const { start, contentStart, end, column, row, tag } = cell;
+      if (isGone(removal, lineOf(cell))) {
+        const heir = heirs.get(cellName(column, row));
+        if (heir && !cell.isBlank) texts.set(heir, xml.slice(start, end));
+        if (removal.isColumn) edits.push({ start, end, text: "" });
+        return;
+      }
+      const place = removal.isColumn
+        ? cellName(placeOf(removal, column), row)
+        : cellName(column, placeOf(removal, row));
+      const inherited = texts.get(cellName(column, row));
+      texts.delete(cellName(column, row));
+      const rest = (inherited ?? xml.slice(start, contentStart))
+        .slice(tag.length + 1)
+        .replace(/\sr=["'][^"']*["']/, "");
+      edits.push({ start, end: inherited ? end : contentStart, text: `<${tag} r="${place}"${rest}` });
+    },
+    row: ({ start, contentStart, end, row }) => {
+      if (!isOwn) return;
+      if (!removal.isColumn && isGone(removal, row)) edits.push({ start, end, text: "" });
+      else {
+        const head = xml.slice(start, contentStart).replace(/\sspans="[^"]*"/, "");
+        const number = removal.isColumn ? row : placeOf(removal, row);
+        edits.push({ start, end: contentStart, text: head.replace(/(\sr=["'])\d+/, `$1${number}`) });
+      }
+    },
+    other: (kind, element) => {
+      if (kind === "sheetData") [from, to] = [element.start, element.end];
+    },
+  });
+  if (texts.size)
+    throw refusal(
+      "MERGED_CELL",
+      `Nothing was written. The text of the merged cells at ${[...texts.keys()].join(", ")} would go.`,
+    );
+  const formulas = new SheetFormulas(withFormula);
+  const without = (text: string) => formulaWithout(text, sheet, removal);
+  for (const cell of withFormula) {
+    if (isOwn && isGone(removal, lineOf(cell))) continue;
+    const start = xml.indexOf(cell.formula, cell.contentStart);
+    const text = formulas.textOf(cell);
+    const tag = /^<([^\s/>]+)/.exec(cell.formula)?.[1] ?? "f";
+    // One that fills several cells names them.
+    const written =
+      text === null
+        ? cell.formula
+            .replace(
+              /(\sref=")([^"]+)/,
+              (_, head: string, cells: string) => head + (isOwn ? reference(cells, removal) : cells),
+            )
+            .replace(
+              /(>)([^<]+)/,
+              (_, head: string, own: string) => head + escapeXml(without(decodeXml(own))),
+            )
+        : `<${tag}>${escapeXml(without(text))}</${tag}>`;
+    edits.push({ start, end: start + cell.formula.length, text: written });
+  }
+  const inFormula = (_: string, head: string, text: string) => head + escapeXml(without(decodeXml(text)));
+  const around = (text: string) => {
+    const moved = text.replace(RULE_FORMULAS, inFormula).replace(LINKS, inFormula);
+    return isOwn ? placesWithout(moved, removal) : moved;
+  };
+  const inRows = edits.map((edit) => ({ ...edit, start: edit.start - from, end: edit.end - from }));
+  return around(xml.slice(0, from)) + edited(xml.slice(from, to), inRows) + around(xml.slice(to));
+}
+
+const PLACED =
+  /<((?:[\w.-]+:)?(mergeCell|hyperlink|conditionalFormatting|dataValidation|protectedRange|ignoredError|autoFilter))\b([^>]*?\s(?:ref|sqref)=")([^"]+)("[^>]*?)(\/>|>.*?<\/\1>)/gs;
+const FILTER =
+  /(<(?:[\w.-]+:)?filterColumn\b[^>]*?\scolId=")(\d+)"[^>]*?(?:\/>|>.*?<\/(?:[\w.-]+:)?filterColumn>)/gs;
+const SORTED = /<((?:[\w.-]+:)?sortState)\b(?:[^>]*\/>|.*?<\/\1>)/gs;
+const LISTS =
+  /<((?:[\w.-]+:)?(?:mergeCells|hyperlinks|dataValidations|protectedRanges|ignoredErrors|cols))\b[^>]*>\s*<\/\1>/g;
+const WIDTH = /<(?:[\w.-]+:)?col\s[^>]*>/g;
+
+/** Of what stands around the rows. Excel calls a file damaged that merges a single cell, or has an empty list. */
+function placesWithout(text: string, removal: Removal): string {
+  const moved = text.replace(
+    PLACED,
+    (_, tag: string, kind: string, head: string, cells: string, rest: string, end: string) => {
+      const left = cells
+        .split(" ")
+        .map((one) => reference(one, removal))
+        .filter((one) => one !== GONE);
+      const [first = "", last = first] = left[0]?.split(":") ?? [];
+      if (!first || (kind === "mergeCell" && first === last)) return "";
+      const start = columnNumber(/^[A-Z]+/.exec(cells)?.[0] ?? "A");
+      const filters = end.replace(SORTED, "").replace(FILTER, (filter, before: string, number: string) => {
+        const column = start + Number(number);
+        if (!removal.isColumn) return filter;
+        if (isGone(removal, column)) return "";
+        return filter.replace(before + number, before + (placeOf(removal, column) - placeOf(removal, start)));
+      });
+      return `<${tag}${head}${left.join(" ")}${rest}${kind === "autoFilter" ? filters : end}`;
+    },
+  );
+  const numbered = moved
+    .replace(/(<(?:[\w.-]+:)?(?:mergeCells|dataValidations)\b[^>]*?)\scount="\d+"/g, "$1")
+    .replace(removal.isColumn ? COLUMNS.breaks : ROWS.breaks, (breaks) =>
+      breaks.replace(
+        /(\sid=")(\d+)/g,
+        (_, head: string, line: string) => head + placeOf(removal, Number(line)),
+      ),
+    );
+  const widths = (element: string) => {
+    const [min = 0, max = 0] = ["min", "max"].map((name) =>
+      Number(new RegExp(`\\s${name}="(\\d+)"`).exec(element)?.[1]),
+    );
+    const [first, last] = [placeOf(removal, min), placeOf(removal, max) - (isGone(removal, max) ? 1 : 0)];
+    return first > last
+      ? ""
+      : element.replace(/(\smin=")\d+/, `$1${first}`).replace(/(\smax=")\d+/, `$1${last}`);
+  };
+  return (removal.isColumn ? numbered.replace(WIDTH, widths) : numbered).replace(LISTS, "");
+}
