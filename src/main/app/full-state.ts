@@ -31,6 +31,9 @@ export function readFullState(context: FullStateContext): FullState {
     models,
     permissions,
   });
+  // Without a runner, the page would not hear of them before they are opened.
+  for (const sessionId of turns.conversationsWithLostTurns())
+    snapshot.runtime.sessions[sessionId] ??= readRuntimeSnapshot(turns, sessionId);
   return {
     ...snapshot,
     conversation: [],

@@ -1,3 +1,4 @@
+import { DISPATCH_OUTCOME_EVENT_TYPES } from "../../shared/records/index.ts";
 import type { TurnFacts } from "../../shared/turn/index.ts";
 import { cancelTurn, isOpenTurn } from "./dispatch/index.ts";
 import {
@@ -12,6 +13,8 @@ import { accessLimits, factsOf, isConversationFree } from "./model/index.ts";
 import { lastRequest, successorOf } from "./recovery/index.ts";
 import { createTurnOrchestrator, type TurnOrchestrator } from "./turn-orchestrator.ts";
 import { turnParts } from "./turn-parts.ts";
+
+const DISPATCH_OUTCOMES: ReadonlySet<string> = new Set(DISPATCH_OUTCOME_EVENT_TYPES);
 
 /**
  * The turns of all conversations, as the page's channels, schedules, phones and outside programs use them. Whoever
@@ -59,6 +62,8 @@ export interface Turns
   successorOf(sessionId: string, turnId: string): Promise<string | null>;
   /** The conversations that are at work or have messages waiting. Reads none of the others. */
   busyConversations(): string[];
+  /** The conversations in which a turn was lost, as the user is told since this start. */
+  conversationsWithLostTurns(): string[];
   /** Removes the request that a turn answers, with all attempts at it and all that followed, also from the engine. */
   rewind(sessionId: string, turnId: string): Promise<RewindResult>;
   /** The conversation's one reservation: no turn runs beside `change`, and messages wait for its end. */
@@ -94,6 +99,10 @@ export function createTurns(services: TurnServices): Turns {
       [...core.states]
         .filter(([, state]) => !isConversationFree(state) || state.queue.length > 0)
         .map(([sessionId]) => sessionId),
+    conversationsWithLostTurns: () =>
+      [...core.states.keys()].filter((sessionId) =>
+        services.eventBus.snapshot(sessionId).recent.some(({ type }) => DISPATCH_OUTCOMES.has(type)),
+      ),
     rewind: (sessionId, turnId) => rewindConversation(core, sessionId, turnId),
     changeHistory: (sessionId, change) => changeHistory(core, sessionId, change),
     withdraw: (sessionId) => withdrawConversation(core, sessionId),

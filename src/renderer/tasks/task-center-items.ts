@@ -91,10 +91,7 @@ export function summaryText(items: readonly TaskCenterItem[]): string {
 }
 
 function statusForRuntime(record: RuntimeSession): TaskStatus | null {
-  const { phase, liveTurn, taskLifecycle, attention, queue } = record;
-  // The lifecycle is that of the last snapshot, and a newer turn may have begun since.
-  const latestTurnId = record.turnId ?? liveTurn?.turnId ?? taskLifecycle?.turnId;
-  if (taskLifecycle?.status === "outcome_unknown" && taskLifecycle.turnId === latestTurnId) return "failed";
+  const { phase, liveTurn, attention, queue } = record;
   if (phase === "idle") return attention ?? (queue.length > 0 ? "queued" : null);
   if (liveTurn && hasPendingPrompts(liveTurn)) return "waiting";
   return phase === "stopping" ? "stopping" : "running";

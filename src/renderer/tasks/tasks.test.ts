@@ -67,7 +67,6 @@ test("the task centre lists the eight most urgent conversations, and opens the o
     const stored = "模型只返回了一个片段。";
     const failure = { errorCode: "ENGINE_INTERRUPTED" };
     const record = { terminal: "turn.failed", assistantText: stored, meta: { failure } };
-    const inDoubt = { status: "outcome_unknown", turnId: "old" };
     const given: Record<string, object> = {
       quiet: {},
       here: { queue: [1, 2] },
@@ -76,10 +75,9 @@ test("the task centre lists the eight most urgent conversations, and opens the o
       ...Object.fromEntries(
         [1, 2, 3, 4].map((at) => [`run${at}`, { phase: "streaming", _turnStartedAt: at }]),
       ),
-      // It was in doubt, and has begun a new turn since.
-      again: { phase: "streaming", turnId: "new", taskLifecycle: inDoubt },
+      again: { phase: "streaming" },
       asks: { phase: "awaiting_user", liveTurn: asking },
-      broke: { taskLifecycle: inDoubt, committedMessages: [{ role: "assistant", content: stored, record }] },
+      broke: { attention: "failed", committedMessages: [{ role: "assistant", content: stored, record }] },
     };
     const idle = { phase: "idle", queue: [], committedMessages: [], _turnStartedAt: 0 };
     initTaskCenter(

@@ -70,8 +70,10 @@ export function syncTurnArticleFrame(
   article.classList.toggle("is-writing", isLive && turn.phase === "streaming");
   article.classList.toggle("is-asking", isLive && hasPendingPrompts(turn));
   if (turn.final) {
-    const ended = context.failed ? "failed" : OUTCOMES[turn.final.type];
-    const outcome = isOutcomeUnknown(turn) ? "unknown" : ended;
+    const { type } = turn.final;
+    const isInDoubt = isOutcomeUnknown(turn) || type === "turn.dispatch_outcome_unknown";
+    const ended = context.failed ? "failed" : OUTCOMES[type];
+    const outcome = isInDoubt ? "unknown" : ended;
     if (outcome) article.dataset.terminal = outcome;
     else delete article.dataset.terminal;
   }

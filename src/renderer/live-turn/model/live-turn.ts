@@ -9,7 +9,6 @@ import type {
   QuestionRequest,
   ResultBlock,
   SubagentRecord,
-  TaskLifecycle,
   TaskRunSummary,
   TimelineEntry,
   TimelineTarget,
@@ -77,7 +76,6 @@ export interface LiveTurn extends TimelineTarget {
   totalCostUsd: number | null;
   usage: TokenUsage | null;
   taskRun: TaskRunSummary | null;
-  taskLifecycle: TaskLifecycle | null;
   memoryUsage: MemoryUsage | null;
   /** The character that answers; null for the assistant itself. */
   speaker: string | null;
@@ -112,7 +110,6 @@ export function newLiveTurn(turnId: string, ts: number): LiveTurn {
     totalCostUsd: null,
     usage: null,
     taskRun: null,
-    taskLifecycle: null,
     memoryUsage: null,
     speaker: null,
   };

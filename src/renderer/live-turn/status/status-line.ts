@@ -27,7 +27,7 @@ export function buildStatusText(
     const { type } = turn.final;
     if (isOutcomeUnknown(turn)) return t("turn.status.outcomeUnknown");
     // No step was left half done.
-    if (type === "turn.dispatch_outcome_unknown") return t("turn.status.interrupted");
+    if (type === "turn.dispatch_outcome_unknown") return t("turn.status.brokenOff");
     if (failed || type === "turn.failed") return t("turn.status.failed");
     if (type === "turn.interrupted") return t("turn.status.interrupted");
     if (type === "turn.stalled") return t("turn.status.stalled");

@@ -68,7 +68,7 @@ test("a failure never reads as success", () => {
   const lost = turn({ final: end("turn.failed", { errorCode: "DISPATCH_OUTCOME_UNKNOWN" }) });
   expect(buildStatusText(lost, { sealed: true, failed: true })).toBe("Outcome uncertain");
   const brokenOff = end("turn.dispatch_outcome_unknown", { notes: [{ code: "ANSWER_BROKEN_OFF" }] });
-  expect(buildStatusText(turn({ final: brokenOff }), { sealed: true, failed: true })).toBe("Stopped");
+  expect(buildStatusText(turn({ final: brokenOff }), { sealed: true, failed: true })).toBe("Not finished");
 });
 
 test("usage is read from every form that engines give it", () => {
@@ -171,7 +171,7 @@ test("sub-agents say what they are at, and first that they wait for the user", (
   );
   expect(
     subagentMetadataLineForView({ metadata: { toolcalls: 3, model: { modelID: "m1" } }, subagent: waiting }),
-  ).toBe("No. ses_2 · Steps: 3 · Waiting for you: 1 · Model m1");
+  ).toBe("Steps: 3 · Waiting for you: 1 · Model m1");
   expect(subagentPanelSummaryForView([{ status: "failed" }, { status: "running" }])).toBe(
     "Helpers: 1 of 2 failed",
   );

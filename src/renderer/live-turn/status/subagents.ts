@@ -19,7 +19,6 @@ export function subagentLabelForView({ input }: SubagentEntry): string {
 }
 
 export function subagentMetadataLineForView({ metadata = {}, subagent }: SubagentEntry): string {
-  const id = textOf(metadata.sessionId) || textOf(metadata.sessionID) || subagent?.sessionId;
   const calls = Number(
     metadata.toolcalls ?? metadata.toolCalls ?? metadata.calls ?? subagent?.tools?.length ?? 0,
   );
@@ -27,7 +26,6 @@ export function subagentMetadataLineForView({ metadata = {}, subagent }: Subagen
   const chosen = recordOf(metadata.model);
   const model = textOf(chosen?.modelID) || textOf(chosen?.modelId) || textOf(metadata.model);
   return [
-    id && t("subagent.session", { id }),
     calls > 0 && t("subagent.toolCalls", { count: calls }),
     waiting > 0 && t("subagent.waitingForUser", { count: waiting }),
     model && t("subagent.model", { model }),

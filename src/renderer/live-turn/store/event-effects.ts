@@ -180,8 +180,7 @@ const EFFECTS: Effects = {
     turn.usage = payload.turnUsage ?? payload.usage;
   },
 
-  "task.lifecycle.updated": (turn, { payload, turnId }, session) => {
-    turn.taskLifecycle = { ...payload, turnId };
+  "task.lifecycle.updated": (turn, { payload }, session) => {
     const phase = LIFECYCLE_PHASES[payload.status];
     if (phase) enterPhase(turn, session, phase);
   },

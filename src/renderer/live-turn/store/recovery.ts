@@ -80,6 +80,7 @@ export function closeRecoveryProjection(
   turn.recoveryEvent = null;
   turn.final = { type, ts, payload: { ...payload, assistant, record } };
   settleSession(session);
+  session.attention = "failed";
   recoveryTurns.add(turn.turnId);
   upsertCommittedMessage(session, {
     role: "assistant",

@@ -1,4 +1,4 @@
-import type { ConversationMessage, QueuedMessage, TaskLifecycle } from "../../../shared/records/index.ts";
+import type { ConversationMessage, QueuedMessage } from "../../../shared/records/index.ts";
 import type { CharacterApplicationPayload } from "../../../shared/runtime-events/index.ts";
 import type { LiveTurn, SessionPhase } from "../model/index.ts";
 
@@ -20,8 +20,6 @@ export interface RuntimeSession {
   turnId: string | null;
   /** The latest turn. It stays on screen after its end, until the next one starts. */
   liveTurn: LiveTurn | null;
-  taskLifecycle: TaskLifecycle | null;
-  taskLifecycles: readonly TaskLifecycle[];
   /** Messages that wait for the running turn to end. */
   queue: readonly QueuedMessage[];
   promptSuggestions: readonly unknown[];
@@ -44,8 +42,6 @@ export function emptySession(sessionId: string): RuntimeSession {
     phase: "idle",
     turnId: null,
     liveTurn: null,
-    taskLifecycle: null,
-    taskLifecycles: [],
     queue: [],
     promptSuggestions: [],
     committedMessages: [],

@@ -190,6 +190,17 @@ test("a turn whose dispatch ended in doubt is closed, until its real end is told
   expect(answers(bench)).toEqual(["assistant: It worked.", "assistant: No."]);
 });
 
+test("a turn that a crash cut off marks its conversation, until somebody has looked at it", () => {
+  const { store, event, snapshot } = createStoreBench("other");
+  const lost = snapshot({}, [event("turn.dispatch_outcome_unknown", { assistant: "It broke off." })]);
+  const refresh = () => store.hydrateRuntimeFromState({ runtime: { sessions: { s: lost } } });
+  refresh();
+  expect(store.getSessionAttention("s")).toBe("failed");
+  store.clearSessionAttention("s");
+  refresh();
+  expect(store.getSessionAttention("s")).toBeNull();
+});
+
 test("a paused turn goes on in its own record", () => {
   const { store, push, event } = createStoreBench();
   push(event("turn.started"), event("assistant.delta", { text: "a" }), event("turn.paused"));

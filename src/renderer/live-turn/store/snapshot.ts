@@ -19,7 +19,6 @@ export function applySnapshot(cached: CachedSession, snapshot: RuntimeSnapshot, 
     takePhase(cached, snapshot);
     session.queue = snapshot.queue;
   }
-  takeTaskLifecycles(cached, snapshot);
   replay();
   if (!isCurrent) return;
 
@@ -43,14 +42,4 @@ function takePhase(
   }
   session.phase = phase;
   session.turnId = turnId;
-}
-
-function takeTaskLifecycles(
-  { session }: CachedSession,
-  { taskLifecycles: lifecycles }: RuntimeSnapshot,
-): void {
-  const current = lifecycles.find(({ turnId }) => turnId === session.turnId) ?? lifecycles[0] ?? null;
-  session.taskLifecycles = lifecycles;
-  session.taskLifecycle = current;
-  if (current?.status === "outcome_unknown") session.attention = "failed";
 }
