@@ -1,7 +1,10 @@
 import { forSearch } from "../../shared/values/index.ts";
 
-/** What a person or the agent has said. All else in a conversation is the page's own, or what tools have read. */
-const SAID = ".runtime-user-text, .markdown-body";
+/**
+ * What a person or the agent has said, and the names of attached files. All else in a conversation is the page's own,
+ * or what tools have read.
+ */
+const SAID = ".runtime-user-text, .runtime-attachment-header > strong, .markdown-body";
 const NOT_SAID =
   ".assistant-renderer-block, .assistant-tool-body, .markdown-code-copy, .katex-mathml, summary";
 const BLOCKS = "p, li, td, th, h1, h2, h3, h4, h5, h6, pre, blockquote, div";

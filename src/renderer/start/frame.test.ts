@@ -269,6 +269,8 @@ test("the find bar marks and steps through the words that were said, and gives t
     });
   const message = expect.stringContaining("Question 5");
   await expect.poll(match).toEqual({ words: "about the plan", message, isInSight: true });
+  await page.locator(".conversation-find-input").fill("quarter_south");
+  await expect.poll(() => counter.innerText()).toBe("1 of 1");
   await page.keyboard.press("Escape");
   expect(await match()).toBe(null);
   expect(await page.evaluate(() => document.activeElement?.id)).toBe("promptInput");

@@ -104,17 +104,20 @@ function indexed(db: Db, text: string): SaidRow[] {
   );
 }
 
-/** A search passes over a damaged message; whoever opens its conversation is told. */
+/** With the names of attached files. A search passes over a damaged message; whoever opens its conversation is told. */
 function textIfReadable(row: SaidRow): string {
   try {
-    return messageText(unpackEnvelope(row));
+    const message = unpackEnvelope(row);
+    return [messageText(message), ...(message.files ?? []).map(({ name }) => name)]
+      .filter(Boolean)
+      .join("\n");
   } catch {
     return row.preview ?? "";
   }
 }
 
-/** Of markdown, which the page shows as what it means: links, emphasis, code, headings and the lines of tables. */
-const MARKS = /\]\([^()\s]*\)|!?\[|[*`|]+|:?-{3,}:?|^#+ /gm;
+/** Of markdown, which the page shows as what it means: links, emphasis, code, headings, quotations and the lines of tables. */
+const MARKS = /\]\([^()\s]*\)|!?\[|[*`|]+|:?-{3,}:?|^(?:#+|>+) /gm;
 
 function lineAround(said: string, word: string): string {
   const at = forSearch(said).indexOf(word);
