@@ -140,6 +140,7 @@ function openConversation(id: string, cwd: string, timing: RunnerTiming): Conver
           resolveLiveFilePath: (attachment) => attachment.path ?? "",
           isArchiveFilePath: () => false,
         },
+        givenTitle: () => "",
         activePresetFilePartMimes: () => [],
         stageLargeInputText: ({ text }) => ({ staged: false, text }),
       });

@@ -214,6 +214,12 @@ export class SessionManager {
     return this.#lifecycle.rename(sessionId, title);
   }
 
+  /** The title that somebody has given to the conversation; "" for the default one. */
+  givenTitle(sessionId: string): string {
+    const title = this.findById(sessionId)?.title ?? "";
+    return isDefaultTitle(title) ? "" : title;
+  }
+
   /** Gives a conversation that the user has not named a title, and tells the page. */
   nameUnnamed(sessionId: string, title: string): void {
     if (isDefaultTitle(title)) return;

@@ -23,6 +23,7 @@ export const engineNeighbours: EngineNeighbours = {
     resolveLiveFilePath: (attachment) => attachment.path ?? "",
     isArchiveFilePath: () => false,
   },
+  givenTitle: () => "",
   activePresetFilePartMimes: () => [],
   stageLargeInputText: ({ text }) => ({ staged: false, text }),
   hooks: { observe: () => undefined },

@@ -114,7 +114,9 @@ export class OpencodeServerManager implements EngineSessionView, TrackedView {
   async createSession(): Promise<string> {
     const sdk = this.#readySdk();
     const resumed = await this.#resumableSession(sdk);
-    const id = resumed ?? recordId(await sdk.create());
+    // For one without a title the engine has a model think of it, which the user pays for.
+    const title = this.#services.givenTitle(this.#options.ownerSessionId);
+    const id = resumed ?? recordId(await sdk.create(title ? { title } : {}));
     if (!id) throw new Error("session create returned no id");
     if (this.#sdk !== sdk) throw new Error(NOT_READY);
     this.sessionID = id;
