@@ -257,8 +257,10 @@ const OPENS_PAGES = /^(?:webfetch|playwright_)/;
 const SHOWS_WEB = /^(?:webfetch|websearch|playwright_)/;
 
 /** The page and the turn's own judgement take any exit code but 0 for a failure. */
-function dropAnsweringCode({ metadata }: LooseRecord, { answersByExitCode }: CommandLaunch): void {
-  if (answersByExitCode && isPlainRecord(metadata) && metadata.exit === 1) delete metadata.exit;
+function dropAnsweringCode(result: LooseRecord, { answersByExitCode }: CommandLaunch): void {
+  const { metadata } = result;
+  const isAnswer = answersByExitCode && !/^npm (?:error|ERR!)/m.test(resultText(result) ?? "");
+  if (isAnswer && isPlainRecord(metadata) && metadata.exit === 1) delete metadata.exit;
 }
 
 function addNote(result: LooseRecord, { note }: CommandLaunch): void {

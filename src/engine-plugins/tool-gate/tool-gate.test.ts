@@ -5,10 +5,11 @@ import { afterAll, expect, it, vi } from "vitest";
 import { TOOL_GATE_VARIABLE } from "../../shared/engine-plugins/index.ts";
 
 let isAnswering = false;
+let verdict: object = { allow: true };
 const asked: unknown[] = [];
 const host = createServer(async (request, response) => {
   asked.push(await json(request));
-  if (isAnswering) response.end('{"allow":true}');
+  if (isAnswering) response.end(JSON.stringify(verdict));
 }).listen(0, "127.0.0.1");
 afterAll(() => host.close());
 await new Promise((resolve) => host.once("listening", resolve));
@@ -39,4 +40,20 @@ it("ends with a stopped turn what waits to show secrets, and asks again in the n
   isAnswering = true;
   expect(await read("1A")).toMatch(/^1A_KEY=9f86/);
   expect(asked).toMatchObject([{ secretNames: ["1A_KEY"] }, { secretNames: ["1A_KEY"] }]);
+});
+
+it("takes an exit code that answers for no failure, unless the command says that it failed", async () => {
+  isAnswering = true;
+  verdict = { allow: true, launch: { answersByExitCode: true } };
+  const hooks = await ToolGatePlugin({ directory: "/project" } as never, { tools: ["bash"] });
+  const exitAfter = async (callID: string, output: string) => {
+    const call = { tool: "bash", sessionID: "ses_2", callID };
+    const args = { command: "npm outdated" };
+    const result = { title: "", output, metadata: { exit: 1 } };
+    await hooks["tool.execute.before"]?.(call, { args });
+    await hooks["tool.execute.after"]?.({ ...call, args }, result);
+    return result.metadata.exit;
+  };
+  expect(await exitAfter("c1", "Package  Current  Wanted\nmarked   1.0.0    1.2.0")).toBeUndefined();
+  expect(await exitAfter("c2", "npm error code ENOTFOUND")).toBe(1);
 });

@@ -6,6 +6,7 @@ it.each([
   ["cd notes && diff old.md new.md", true],
   ["[ -f plan.md ]", true],
   ["git diff --quiet", true],
+  ["cd site && npm outdated 2>&1", true],
   ["npm run build && grep -q app dist/index.html", false],
   ["grep -q app a.js && npm test", false],
   ["set -o pipefail; npm test | grep failed", false],

@@ -1,8 +1,11 @@
 import { parseShellCommand, type ShellCall } from "../../tools/index.ts";
 import { commandLineOf } from "./command-line.ts";
 
-/** These end with 1 when they found nothing or a difference, and with another code when they fail. */
-const ASKS = /^(?:[efz]?grep|rg|pgrep|diff|cmp|test|\[\[?|git (?:diff|grep))(?= |$)/;
+/**
+ * These end with 1 when they found nothing or a difference, and with another code when they fail. npm fails with 1 too,
+ * and says so.
+ */
+const ASKS = /^(?:[efz]?grep|rg|pgrep|diff|cmp|test|\[\[?|git (?:diff|grep)|npm outdated)(?= |$)/;
 const ONLY_LEADS_THERE = /^(?:cd|echo|printf|export)(?= |$)/;
 /** `set -e` or `set -o pipefail` lets any call decide how the line ends. */
 const SETS_RULES = /^set(?= |$)/;
