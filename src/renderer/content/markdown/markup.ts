@@ -38,6 +38,9 @@ function readAddress(written: string): string {
 const NO_PICTURE =
   /^[^?#]*\.(?:mp4|webm|mov|m4v|mkv|mp3|wav|m4a|aac|ogg|flac|pdf|docx|xlsx|pptx|html?)(?:[?#]|$)/i;
 
+/** A figure with its unit, as "1,200 €" or "**12 m²**". */
+const AMOUNT = /^(?=.*\p{Nd}).{1,16}$/u;
+
 const WRITTEN_IMAGE = new RegExp(`<img ${WRITTEN_MARK}="" *([^<>]*)>`, "gi");
 
 const attributes = (values: Record<string, string | null | undefined>): string =>
@@ -72,6 +75,11 @@ class AnswerRenderer extends Renderer {
 
   override table(token: Tokens.Table): string {
     return `<div class="markdown-table">${super.table(token)}</div>\n`;
+  }
+
+  override tablecell(token: Tokens.TableCell): string {
+    const cell = super.tablecell(token);
+    return AMOUNT.test(token.text) ? cell.replace(/^<t[dh][^>]*/, '$& class="markdown-amount"') : cell;
   }
 
   override html({ text }: Tokens.HTML | Tokens.Tag): string {
