@@ -368,7 +368,10 @@ test("a fenced message is read as a letter, and what is no message as code", asy
     { language: "text", text: long("尊敬的王先生，您订的货已到，请于周五来取。"), read: "ltr" },
     { text: long("for name in names: print(name)"), read: "" },
     { text: `shop/\n├── ${long("photos of all products")}`, read: "" },
-    { text: `Name      Price\n${long("Cumin        32")}`, read: "" },
+    { text: `Name      Price\n${long("Cumin        32")}`, read: "", isColoured: false },
+    { text: `Dear(est) Ann,\n\n${long("the rent")}\nRent = 450 €\nHeating | 60 €\nYours, Ben`, read: "ltr" },
+    { text: `Day | Lesson\nMonday | ${long("Mathematics")}`, read: "ltr" },
+    { text: `const a = 1;\n${long("// what it is for")}\nshow(a);`, read: "" },
     { language: "python", text: long("import this"), read: "" },
   ];
   await render(cases.map(({ language = "", text }) => `\`\`\`${language}\n${text}\n\`\`\``).join("\n\n"));
@@ -381,7 +384,7 @@ test("a fenced message is read as a letter, and what is no message as code", asy
         isColoured: block.querySelector(".hljs") !== null,
       })),
     );
-  expect(shown).toEqual(cases.map(({ text, read }) => ({ text, read, isColoured: !read })));
+  expect(shown).toEqual(cases.map(({ text, read, isColoured = !read }) => ({ text, read, isColoured })));
 
   await render("```\nالسلام عليكم\nExcel: الملف جاهز للمراجعة\n```");
   const begins = await host()
@@ -403,6 +406,21 @@ test("a fenced message is read as a letter, and what is no message as code", asy
       .locator("bdi")
       .evaluate((line) => getComputedStyle(line).direction),
   ).toBe("ltr");
+});
+
+test("an amount stays in one line with its unit, however much room its neighbours take", async () => {
+  const long = "a sunny room with a window to the yard ".repeat(4);
+  await render(`| Rent | Size | Notes | More |\n|--:|--:|---|---|\n| 450 € | 12 m² | ${long} | ${long} |`);
+  const lines = await host()
+    .locator("td")
+    .evaluateAll((cells) =>
+      cells.map((cell) => {
+        const range = document.createRange();
+        range.selectNodeContents(cell);
+        return range.getClientRects().length;
+      }),
+    );
+  expect(lines.map((count) => count > 1)).toEqual([false, false, true, true]);
 });
 
 test("figures end below each other in an Arabic table", async () => {

@@ -16,8 +16,10 @@ export function renderCode(text: string, info: string | undefined, isGrowing: bo
 }
 
 function renderPlainCode(text: string, language: string): string {
-  if (isForReading(text, language))
-    return `<pre class="markdown-words"><code>${escapeHtml(text)}</code></pre>`;
+  if (isForReading(text, language)) {
+    const kind = isMostly(text, COLUMNS_LINE, 0.5) ? "markdown-words markdown-columns" : "markdown-words";
+    return `<pre class="${kind}"><code>${escapeHtml(text)}</code></pre>`;
+  }
   const described = language ? ` class="${escapeAttribute(`language-${language}`)}"` : "";
   return `<pre><code${described}>${escapeHtml(text)}</code></pre>`;
 }
@@ -42,11 +44,21 @@ function renderDiffBlock(text: string): string {
 /** A letter or a mail is fenced so that it can be copied, and meant to be read. */
 const PLAIN_TEXT = ["", "text", "txt", "plain", "plaintext", "markdown", "md"];
 
-/** What code and drawings have and a letter has not. In doubt it is shown as code. */
-const CODE_SIGNS = /[{}=\\|\t\u2500-\u259f]|<\/|;$|\w\(|\$[a-z_(]|\S {3}/im;
+const DRAWING = /[\u2500-\u259f]/;
+const CODE_LINE = /[{}\\]|<\/|;$|\w\((?!e?s\)|[aeo]s?\))|\$[a-z_(]|\w=\S|[=!]=|=>|^\s*"[^"]*":/i;
+const COLUMNS_LINE = /\t|\S {3}/;
+
+/** A letter may hold a line or two that look like code or like columns. */
+function isMostly(text: string, kind: RegExp, leastShare: number): boolean {
+  const lines = text
+    .replace(/https?:\S+/g, "")
+    .split("\n")
+    .filter((line) => line.trim());
+  return lines.filter((line) => kind.test(line)).length > lines.length * leastShare;
+}
 
 const isForReading = (text: string, language: string): boolean =>
-  PLAIN_TEXT.includes(language.toLowerCase()) && !CODE_SIGNS.test(text.replace(/https?:\S+/g, ""));
+  PLAIN_TEXT.includes(language.toLowerCase()) && !DRAWING.test(text) && !isMostly(text, CODE_LINE, 0.2);
 
 /** Long code is put away behind its first line, but not while it comes: whoever reads it then keeps it open. */
 function wrapCollapsibleCodeBlock(

@@ -50,7 +50,8 @@ function keepToItself(element: Element): void {
   for (const property of [...style]) if (!STYLE_OF_TEXT.test(property)) style.removeProperty(property);
 }
 
-const CODE_CLASS = /^(?:hljs|language-|markdown-diff|markdown-words$|markdown-mermaid-source$)|^[a-z]+_+$/;
+const CODE_CLASS =
+  /^(?:hljs|language-|markdown-diff|markdown-(?:words|columns)$|markdown-mermaid-source$)|^[a-z]+_+$/;
 
 /** A code block is copied whole, so all of it must be in sight: it keeps its text and our colours, and nothing else. */
 function layCodeOpen(block: Element): void {
