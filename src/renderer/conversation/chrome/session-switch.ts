@@ -1,7 +1,7 @@
 import { refusalSentence, showToast, store, t } from "../../base/index.ts";
 import { runtimeStore } from "../../live-turn/index.ts";
 import { pageParts } from "../page-parts.ts";
-import { isSessionViewAtBottom } from "../view/index.ts";
+import { isSessionViewAtBottom, showSessionMessages } from "../view/index.ts";
 import { syncComposerForActiveSession } from "../wiring/composer-sync.ts";
 import { loadNewestPage } from "./conversation-pages.ts";
 import { revealConversation } from "./reveal.ts";
@@ -31,11 +31,13 @@ export function applySessionSwitch(
   if (workspace) store.set("activeProjectId", workspace);
   store.set("activeSessionId", sessionId);
   runtimeStore.clearSessionAttention(sessionId);
+  showSessionMessages(sessionId);
+  // Its messages are read while the page around them is drawn.
+  void completeConversation(sessionId);
   revealConversation(sessionId);
   syncComposerForActiveSession();
   pageParts.updateProjectTreeChrome();
   void pageParts.refreshSessionPermissionSelect();
-  void completeConversation(sessionId);
 }
 
 /** The workspace that a conversation belongs to; null for one that is not listed. */
