@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { type PageBench, startPageBench } from "../../base/testing/bench.ts";
 import { isDataChartBlock, normalizeChartOption, withoutMarkup } from "./chart-option.ts";
-import { compareCells, readTable } from "./table-model.ts";
+import { compareCells, readTable, type TableColumn } from "./table-model.ts";
 
 type Data = typeof import("./index.ts");
 type Drawn = HTMLElement & { __disposeRenderer(): void };
@@ -129,15 +129,18 @@ test.each([
   { cells: ["SAR 1,200", "SAR 900", "SAR -5"], isNumeric: true },
   { cells: ["ر.س ١٬٢٠٠", "ر.س ٩٠٠"], isNumeric: true },
   { cells: [12, "+9", " .5 "], isNumeric: true },
+  { cells: ["3.868,8 Mio.", "512,4 Mio.", "−2,50 Mio."], isNumeric: true },
+  { cells: ["12.400", "1.250", "980"], isNumeric: true },
+  { cells: ["9.5", "1.085"], isNumeric: true },
   { cells: ["INV-1049", "INV-1048"], isNumeric: false },
   { cells: ["Day 1", "Day 2"], isNumeric: false },
   { cells: ["9 kg", "12 g", "1,5 l"], isNumeric: false },
   { cells: ["2026-10-02", "2026-10-01"], isNumeric: false },
 ])("$cells are amounts: $isNumeric", ({ cells, isNumeric }) => {
-  const { columns } = readTable({ columns: ["a"], rows: cells.map((cell) => [cell]) });
-  expect(columns[0]?.isNumeric).toBe(isNumeric);
-  const order = { isNumeric, isDescending: true };
-  if (isNumeric) expect(cells.toSorted((one, other) => -compareCells(one, other, order))).toEqual(cells);
+  const [column] = readTable({ columns: ["a"], rows: cells.map((cell) => [cell]) }).columns;
+  expect(column?.isNumeric).toBe(isNumeric);
+  const sorted = cells.toSorted((one, other) => -compareCells(one, other, column as TableColumn, true));
+  if (isNumeric) expect(sorted).toEqual(cells);
 });
 
 test("figures and their title end below each other, from whichever side a table runs", async () => {

@@ -13,6 +13,8 @@ export interface TableColumn {
   label: string;
   /** Whether every filled cell holds a number, all with the same unit if any. */
   isNumeric: boolean;
+  /** As in 1.234,5. */
+  hasDecimalComma: boolean;
 }
 
 export interface TableModel {
@@ -32,13 +34,28 @@ function readColumn(column: unknown): { key: string; label: string }[] {
 const isEmpty = (value: unknown): boolean => value === undefined || value === null || value === "";
 
 /** Only a currency may stand before the number: INV-1048 and Day 1 are names. */
-const FIGURE = /^((?:[A-Z]{3}\s+|[A-Z]{0,3}\p{Sc}\s*|\p{L}\.\p{L}\.?\s+)?)([-+]?[\d.,\u066b\u066c]+)(\D*)$/u;
+const FIGURE =
+  /^((?:[A-Z]{3}\s+|[A-Z]{0,3}\p{Sc}\s*|\p{L}\.\p{L}\.?\s+)?)([-+\u2212]?[\d.,\u066b\u066c]+)(\D*)$/u;
 
-function figureIn(value: unknown): { readonly number: number; readonly unit: string } | null {
+const partsOf = (value: unknown): string[] =>
+  (typeof value === "string" && FIGURE.exec(withPlainDigits(value))?.slice(1)) || [];
+
+function figureIn(value: unknown, hasDecimalComma: boolean): { number: number; unit: string } | null {
   if (typeof value === "number") return { number: value, unit: "" };
-  const [, before, figure, after] = (typeof value === "string" && FIGURE.exec(withPlainDigits(value))) || [];
-  const number = writtenNumber(figure?.replace("+", "") ?? "");
+  const [before, figure = "", after] = partsOf(value);
+  const plain = figure.replace("+", "").replace("\u2212", "-");
+  const number = writtenNumber(hasDecimalComma ? plain.replaceAll(".", "").replace(",", ".") : plain);
   return number === null ? null : { number, unit: `${before}${after}` };
+}
+
+const WITH_POINT = /^\D?(?:\d*|\d{1,3}(?:,\d{2,3})+)(?:\.\d*)?$/;
+const WITH_COMMA = /^\D?(?:\d+|\d{1,3}(?:\.\d{3})+)(?:,\d+)?$/;
+
+/** "1.250" alone can mean two things. Beside 980 its point stands between thousands, and beside 1.5 before decimals. */
+function writesDecimalComma(values: readonly unknown[]): boolean {
+  const figures = values.flatMap((value) => partsOf(value)[1] ?? []);
+  const isMeant = figures.some((figure) => figure.includes(".") || !WITH_POINT.test(figure));
+  return isMeant && figures.every((figure) => WITH_COMMA.test(figure));
 }
 
 export function readTable(block: LooseRecord): TableModel {
@@ -54,8 +71,9 @@ export function readTable(block: LooseRecord): TableModel {
   );
   const columns = names.map((column, index) => {
     const filled = rows.map((row) => row[index]).filter((value) => !isEmpty(value));
-    const units = new Set(filled.map((value) => figureIn(value)?.unit));
-    return { ...column, isNumeric: units.size === 1 && !units.has(undefined) };
+    const hasDecimalComma = writesDecimalComma(filled);
+    const units = new Set(filled.map((value) => figureIn(value, hasDecimalComma)?.unit));
+    return { ...column, isNumeric: units.size === 1 && !units.has(undefined), hasDecimalComma };
   });
   return { columns, rows };
 }
@@ -71,11 +89,12 @@ const words = new Intl.Collator(undefined, { numeric: true });
 export function compareCells(
   one: unknown,
   other: unknown,
-  { isNumeric, isDescending }: { isNumeric: boolean; isDescending: boolean },
+  { isNumeric, hasDecimalComma }: Pick<TableColumn, "isNumeric" | "hasDecimalComma">,
+  isDescending: boolean,
 ): number {
   if (isEmpty(one) || isEmpty(other))
     return (Number(isEmpty(one)) - Number(isEmpty(other))) * (isDescending ? -1 : 1);
-  const [first, second] = isNumeric ? [figureIn(one), figureIn(other)] : [];
+  const [first, second] = isNumeric ? [one, other].map((value) => figureIn(value, hasDecimalComma)) : [];
   return first && second ? first.number - second.number : words.compare(cellText(one), cellText(other));
 }
 

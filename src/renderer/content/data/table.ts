@@ -114,7 +114,8 @@ function createTable(Table: TableClass, place: HTMLElement, { columns, rows }: T
   });
 }
 
-function columnDefinition({ label, isNumeric }: TableColumn, index: number): ColumnDefinition {
+function columnDefinition(column: TableColumn, index: number): ColumnDefinition {
+  const { label, isNumeric } = column;
   return {
     title: label,
     field: fieldName(index),
@@ -124,7 +125,7 @@ function columnDefinition({ label, isNumeric }: TableColumn, index: number): Col
     ...{ maxInitialWidth: 420 },
     cssClass: isNumeric ? "is-number" : "",
     sorter: (one, other, _row, _otherRow, _column, direction) =>
-      compareCells(one, other, { isNumeric, isDescending: direction === "desc" }),
+      compareCells(one, other, column, direction === "desc"),
     // The library takes plain titles for markup. A button can be reached by keyboard.
     titleFormatter: () => el("button", "", { type: "button", title: label, textContent: label }),
     formatter: (cell) => {
