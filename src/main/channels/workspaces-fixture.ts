@@ -113,7 +113,9 @@ export class ChannelBench {
         push: () => undefined,
         versions: {
           whenUnchanging: async () => undefined,
-          takeUsersWork: async () => undefined,
+          holdUnkept: async () => async () => "",
+          baselineOf: () => null,
+          isOfOneCommand: () => false,
           touchedSince: async () => [],
           ignoredLostSince: async () => [],
           readFiles: async () => new Map(),

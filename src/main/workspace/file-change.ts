@@ -8,31 +8,31 @@ import { mergeTexts } from "./merge.ts";
 export type FileDiffEntry = Omit<FileDiff, "sessionId" | "isUndone" | "isBack">;
 
 /** A file before a turn: itself, or the version that holds it. Null when nobody does any more. */
-export type FileBefore = EarlierFile | { readonly revision: string } | null;
+export type FileBefore = EarlierFile | KeptBefore | null;
+
+/** Its text too, as long as the turn runs: what the user writes meanwhile is told apart by it. */
+interface KeptBefore extends Partial<EarlierFile> {
+  readonly revision: string;
+}
 
 export interface Change {
   /** One file has one place, however tools name it. */
   readonly location: string;
   /** Its `digest` tells whether somebody has written to the file since. */
   readonly entry: FileDiffEntry;
-  readonly original: FileBefore;
+  original: FileBefore;
   /** Null where there was no file, undefined for one whose earlier content is not known or was not read yet. */
   originalDigest: string | null | undefined;
-  /** The original is from within the turn: a command of it had changed the file before. */
-  readonly isFromWithin?: boolean | undefined;
   readonly changedAt: number;
   /** An accepted change is no longer up for review, but still belongs to its turn. */
   isAccepted: boolean;
   /** The file as the user has accepted it, to which a reject of the next change goes back. */
   accepted?: EarlierFile | undefined;
-  /** What the user has made of the change itself. A later command may have written over that. */
+  /** What the user has made of the change itself. A later call may have written over that. */
   rewritten?: EarlierFile;
 }
 
-export type ChangeFacts = Pick<
-  Change,
-  "location" | "original" | "originalDigest" | "isFromWithin" | "accepted"
-> &
+export type ChangeFacts = Pick<Change, "location" | "original" | "originalDigest" | "accepted"> &
   Pick<FileDiffEntry, "turnId" | "toolId" | "movedTo" | "movedFrom" | "userWork"> & {
     /** What the shown lines are compared with; without it there are none. */
     readonly before: FileContent | undefined;
@@ -41,7 +41,8 @@ export type ChangeFacts = Pick<
   };
 
 export function createChange(facts: ChangeFacts): Change {
-  const { location, original, originalDigest, isFromWithin, accepted, before, after, ...named } = facts;
+  const { location, original, originalDigest, accepted, before, after, ...named } = facts;
+  const revision = original && "revision" in original ? original.revision : undefined;
   const diff = before === undefined || after === undefined ? [] : compareContents(before, after);
   return {
     location,
@@ -52,18 +53,13 @@ export function createChange(facts: ChangeFacts): Change {
       status: after === null ? "deleted" : originalDigest === null && original ? "added" : "modified",
       diff,
       stats: countChangedLines(diff),
-      // Not decoded for reading, as the diff is: its bytes may be written back. After a crash nobody would complete what is
-      // from within the turn, such as a file with the marks of a conflict.
-      originalContent:
-        original && "content" in original && !isFromWithin
-          ? (original.content?.toString("utf8") ?? null)
-          : null,
-      ...(original && "revision" in original && original),
+      // Not decoded for reading, as the diff is: its bytes may be written back.
+      originalContent: revision ? null : (original?.content?.toString("utf8") ?? null),
+      ...(revision && { revision }),
       ...(after !== undefined && { digest: digestOf(after) }),
     },
     original,
     originalDigest,
-    isFromWithin,
     accepted,
     changedAt: Date.now(),
     isAccepted: false,
@@ -88,12 +84,12 @@ export function withoutChange(
 
 /** What stays the same when more is known of a change. */
 export function factsOf({ entry, ...change }: Change): Omit<ChangeFacts, "before" | "after"> {
-  const { location, original, originalDigest, isFromWithin, rewritten } = change;
+  const { location, original, originalDigest, rewritten } = change;
   const { turnId, toolId } = entry;
   const accepted = rewritten ?? change.accepted;
   const userWork = rewritten ? "between" : entry.userWork;
   const named = { turnId, toolId, ...(userWork && { userWork }) };
-  return { ...named, location, original, originalDigest, isFromWithin, accepted };
+  return { ...named, location, original, originalDigest, accepted };
 }
 
 /** A change as the turn's stored record tells it, for a turn from before the last restart. */
@@ -111,10 +107,12 @@ export function recordedChange(entry: FileDiffEntry, location: string): Change {
   };
 }
 
-function recordedOriginal({ status, revision, originalContent }: FileDiffEntry): FileBefore {
+function recordedOriginal({ status, revision, originalContent, digest }: FileDiffEntry): FileBefore {
   if (status === "added") return { content: null };
   if (revision) return { revision };
-  // A record holds texts: one that was read from other bytes than plain UTF-8 must not be written back.
-  const isWhole = originalContent !== null && !/^\uFEFF|\uFFFD/.test(originalContent);
+  // A record holds texts: one that was read from other bytes than UTF-8 must not be written back. Earlier records, which
+  // have no digest, held them as they were shown.
+  const isOther = digest === undefined ? /^\uFEFF|\uFFFD/ : /\uFFFD/;
+  const isWhole = originalContent !== null && !isOther.test(originalContent);
   return isWhole ? { content: Buffer.from(originalContent) } : null;
 }

@@ -60,12 +60,12 @@ export function bringBack(
 }
 
 /**
- * Moves a file, with whatever was written to it since it was moved last. False where it is gone, its new place is taken,
+ * Moves a file or folder, with whatever was written to it since it was moved last. False where it is gone, its new place is taken,
  * or that lies on another disk.
  */
 export function moveToFree(from: string, to: string): boolean {
   const [file, other] = [from, to].map((place) => lstatSync(place, { throwIfNoEntry: false }));
-  if (!file?.isFile() || other) return false;
+  if (!(file?.isFile() || file?.isDirectory()) || other) return false;
   mkdirSync(path.dirname(to), { recursive: true });
   try {
     renameSync(from, to);

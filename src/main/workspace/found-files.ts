@@ -8,7 +8,13 @@ import type { TouchedFile, WorkspaceVersionService } from "./versions/index.ts";
 
 export type VersionFiles = Pick<
   WorkspaceVersionService,
-  "whenUnchanging" | "takeUsersWork" | "touchedSince" | "ignoredLostSince" | "readFiles"
+  | "whenUnchanging"
+  | "touchedSince"
+  | "ignoredLostSince"
+  | "readFiles"
+  | "holdUnkept"
+  | "baselineOf"
+  | "isOfOneCommand"
 >;
 
 /** How a turn that ends can have changed its folder. */
@@ -22,6 +28,8 @@ export interface EndedWork extends FolderWork {
   takesFromOutside?(): boolean;
   /** By the end of the application: nobody knows when, and the user may have made files since. */
   readonly isBrokenOff?: boolean | undefined;
+  /** The turn goes on: only what was changed or made in its place counts. What has moved or gone may do so again. */
+  readonly isRunning?: boolean | undefined;
 }
 
 /** A file that a turn has changed without naming it. */
@@ -52,6 +60,9 @@ const NAMED_FILES = 1000;
 const COMPARED_FILES = 100;
 const COMPARED_BYTES = 2 * 2 ** 20;
 
+/** Larger ones are not in memory while the turn goes on. */
+const MAX_TEXT_BYTES = 512 * 1024;
+
 const LOOKED_AT_IN_A_ROUND = 100;
 
 interface Search extends EndedWork {
@@ -67,26 +78,27 @@ interface Search extends EndedWork {
 export async function findChangedFiles(
   versions: VersionFiles,
   folder: string,
-  { baseline, names, takesFromOutside, isBrokenOff, isUnknown, take, ...work }: Search,
+  { baseline, names, takesFromOutside, isBrokenOff, isRunning = false, isUnknown, take, ...work }: Search,
 ): Promise<number> {
   await versions.whenUnchanging(folder);
   const { revisionId: revision, capturedAt = 0 } = baseline() ?? {};
   if (!revision) return 0;
   const touched: (TouchedFile & Pick<FoundFile, "location" | "toolId"> & { copy?: string })[] = [];
-  for (const [index, file] of (await versions.touchedSince(folder, revision)).entries()) {
+  const since = isRunning ? work.calls[0]?.startedAt : undefined;
+  for (const [index, file] of (await versions.touchedSince(folder, revision, since)).entries()) {
     if (index % LOOKED_AT_IN_A_ROUND === 0) await nextRound();
     const location = path.join(folder, file.path);
     if (!isUnknown(location)) continue;
     const call =
       callThatChanged(location, work) ??
-      (file.isMade ? work.calls.at(-1) : undefined) ??
       (file.wasThere ? undefined : callThatBrought(location, folder, work));
     if (call) touched.push({ ...file, location, toolId: call.id });
   }
-  for (const { file, revision: copy } of await versions.ignoredLostSince(folder, revision, capturedAt)) {
+  const lost = isRunning ? [] : await versions.ignoredLostSince(folder, revision, capturedAt);
+  for (const { file, revision: copy } of lost) {
     const location = path.join(folder, file);
     const call = isUnknown(location) && callThatChanged(location, work);
-    const kept = { wasThere: true, isKept: true, isBack: false, isMade: false };
+    const kept = { wasThere: true, isKept: true, isBack: false };
     if (call) touched.push({ path: file, ...kept, location, toolId: call.id, copy });
   }
   const origins = new Map(touched.map(({ path: from, movedTo }) => [movedTo, from]));
@@ -99,7 +111,7 @@ export async function findChangedFiles(
     getLogger("file-changes").warn("no earlier contents of %s: %s", folder, errorMessage(error));
     return new Map<string, EarlierFile>();
   });
-  const hasMoved = takesFromOutside?.() ?? false;
+  const hasMoved = takesFromOutside?.() ?? isRunning;
   let [found, bytes, rest] = [0, 0, 0];
   for (const [index, file] of touched.entries()) {
     const { path: relative, location, toolId, wasThere, isKept, movedTo, copy } = file;
@@ -115,11 +127,12 @@ export async function findChangedFiles(
     const movedFrom = wasThere ? undefined : origins.get(relative);
     const isNamed = wasThere || names(path.basename(location));
     if (isBrokenOff && !isNamed && !movedFrom) continue;
-    found += 1;
     const isBack = file.isBack && !movedFrom;
     const wasElsewhere =
       !wasThere && !movedFrom && (isBack || isOlderThan(work.calls, location, { hasMoved }));
     const isMoved = wasElsewhere || Boolean(movedTo ?? movedFrom);
+    if (isRunning && (isMoved || !after || after.length > MAX_TEXT_BYTES)) continue;
+    found += 1;
     if (!isMoved) bytes += (before?.length ?? 0) + (after?.length ?? 0);
     take({
       location,

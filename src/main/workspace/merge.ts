@@ -13,11 +13,16 @@ interface Replacement {
 export function mergeTexts(before: Buffer, one: Buffer, other: Buffer): Buffer | null {
   if (![before, one, other].every((content) => looksLikeText(decodeText(content)))) return null;
   // One character for each byte: whatever the encoding is, it stays.
-  const linesOf = (content: Buffer) => content.toString("latin1").split("\n");
-  const base = linesOf(before);
-  const merged = merge(base, replacementsIn(base, linesOf(one)), replacementsIn(base, linesOf(other)));
-  return merged && Buffer.from(merged.join("\n"), "latin1");
+  const texts = [before, one, other].map((content) => content.toString("latin1"));
+  // A program that saves a file anew may change every line end in it, and none of the lines.
+  const [end = "\n", ...ends] = texts.map(lineEndOf);
+  const [base = [], ...versions] = texts.map((text) => text.split(lineEndOf(text)));
+  const [ones = null, others = null] = versions.map((lines) => replacementsIn(base, lines));
+  const merged = merge(base, ones, others);
+  return merged && Buffer.from(merged.join(ends.find((newer) => newer !== end) ?? end), "latin1");
 }
+
+const lineEndOf = (text: string): string => (/(?<!\r)\n/.test(text) || !text.includes("\n") ? "\n" : "\r\n");
 
 function replacementsIn(base: string[], other: string[]): Replacement[] | null {
   const changes = diffArrays(base, other, { maxEditLength: MAX_EDIT_LENGTH });

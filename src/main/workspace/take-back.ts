@@ -1,9 +1,17 @@
 import { existsSync } from "node:fs";
-import { errorMessage } from "../base/index.ts";
+import { errorMessage, storageFailureOf } from "../base/index.ts";
 import { type Change, withoutChange } from "./file-change.ts";
-import { bringBack, digestOf, type EarlierFile, moveToFree, readFileAsItIs } from "./file-content.ts";
+import {
+  bringBack,
+  digestOf,
+  type EarlierFile,
+  type FileContent,
+  moveToFree,
+  readFileAsItIs,
+} from "./file-content.ts";
 import { contentIfReadable } from "./found-files.ts";
 import type { MadeFolders } from "./made-folders.ts";
+import { mergeTexts } from "./merge.ts";
 import { byPlace } from "./undone-changes.ts";
 
 export interface RevertOptions {
@@ -23,8 +31,8 @@ export interface TakingBack extends RevertOptions {
 
 export interface RevertedChange {
   readonly change: Change;
-  /** What went, and the digest of what stands in its place. Nothing went of a file that was moved back. */
-  readonly removed: { readonly file: EarlierFile; readonly left: string | null | undefined } | undefined;
+  /** What went, and what stands in its place. Nothing went of a file that was moved back. */
+  readonly removed: { readonly file: EarlierFile; readonly left: FileContent | undefined } | undefined;
 }
 
 export interface Attempt {
@@ -91,7 +99,7 @@ export async function takeBack(changes: readonly Change[], options: TakingBack):
           };
           mayReplace();
           await earlier.putAt(target, mayReplace);
-          end(change, { file: now, left: "" });
+          end(change, { file: now, left: undefined });
           return;
         }
         const present = digestOf(now.content);
@@ -100,7 +108,7 @@ export async function takeBack(changes: readonly Change[], options: TakingBack):
         const expected = kept ? present : digest;
         const file = bringBack(target, { ...earlier, content }, expected, () => removals.set(target, change));
         if (!content) folders.noteRemoval(change.location);
-        end(change, { file, left: digestOf(content) });
+        end(change, { file, left: content });
       });
       if (error) attempts.set(change, { change, error });
       if (error && movedTo) needed.add(movedTo);
@@ -114,6 +122,14 @@ export async function takeBack(changes: readonly Change[], options: TakingBack):
     attempts: changes.flatMap((change) => attempts.get(change) ?? []),
     reverted: reverted.filter(({ change }) => !attempts.get(change)?.error),
   };
+}
+
+/** Brings in again what went. Whatever somebody has written there since stays. */
+export function bringAgain(target: string, { file, left }: NonNullable<RevertedChange["removed"]>): void {
+  const now = readFileAsItIs(target).content;
+  const merged = left && now && file.content ? mergeTexts(left, now, file.content) : null;
+  if (merged) bringBack(target, { ...file, content: merged }, digestOf(now));
+  else bringBack(target, file, digestOf(left));
 }
 
 /**
@@ -157,6 +173,6 @@ export async function errorOf(work: () => unknown): Promise<string | null> {
     await work();
     return null;
   } catch (error) {
-    return errorMessage(error);
+    return storageFailureOf(error) ?? errorMessage(error);
   }
 }

@@ -21,6 +21,7 @@ import type { FileDiff } from "../../shared/channels/index.ts";
 import { folderForTest } from "../../shared/testing/folders.ts";
 import { dataFolderForTest } from "../config/data-folder-fixture.ts";
 import { userDataPath } from "../config/index.ts";
+import type { ChangingCall } from "./changing-call.ts";
 import { changingCalls, OwnFiles, TurnFileChanges, WorkspaceVersionService } from "./index.ts";
 
 /** "Grüße" as older programs store it: no valid UTF-8. */
@@ -70,6 +71,20 @@ function write(turnId: string | null, name: string, content: string, input: obje
   changes.captureBeforeSnapshot("s1", toolId, "Write", input);
   put(name, content);
   changes.emitDiffForTool("s1", toolId, turnId);
+}
+
+/** What a command of the agent looks like from here. */
+async function run(id: string, turnId: string, work: () => void) {
+  const turn = { sessionId: "s1", turnId, turnStartedAt: Date.now() };
+  const letGo = await changes.holdUnkept(folder, [], { ...turn, id, input: {} });
+  const startedAt = Date.now();
+  await pause(20);
+  work();
+  await pause(20);
+  await letGo();
+  const calls = [{ id, startedAt, endedAt: Date.now() }];
+  changes.emitDiffForTool("s1", id, turnId, { calls });
+  return { calls };
 }
 
 describe("recording", () => {
@@ -188,6 +203,14 @@ describe("taking back", () => {
     ]);
     expect([read("a.txt"), read("b.txt")]).toEqual(["edited by hand", null]);
 
+    const onFullDisk = {
+      ...anywhere,
+      resolvePath() {
+        throw Object.assign(new Error("ENOSPC: no space left on device, write"), { code: "ENOSPC" });
+      },
+    };
+    await expect(changes.rejectChange("s1", at("a.txt"), onFullDisk)).rejects.toThrow("DISK_FULL");
+
     put("b.txt", "mine now");
     expect(await changes.undoRevertTurn("s1", "t1", anywhere)).toMatchObject({ ok: false });
     expect(read("b.txt")).toBe("mine now");
@@ -241,7 +264,7 @@ describe("taking back", () => {
     expect(results.map(({ filePath, error }) => [path.basename(filePath), error])).toEqual([
       ["a.txt", undefined],
       ["latin1.txt", "EARLIER_CONTENT_UNKNOWN"],
-      ["marked.txt", "EARLIER_CONTENT_UNKNOWN"],
+      ["marked.txt", undefined],
       ["long.txt", undefined],
       ["edited.txt", "FILE_CHANGED_SINCE"],
       ["new.txt", undefined],
@@ -347,18 +370,12 @@ it("keeps what the user wrote between two changes of a turn, but not what a comm
 });
 
 it("keeps a new file to which the user has written, also after a command and a tool have gone on with it", async () => {
+  await versions.captureBaseline(folder);
+  // The system's clock for files may be a tick behind.
+  await pause(20);
   write("t1", "new.md", "draft\n");
   put("new.md", "mine\n");
-  const file = { absolute: at("new.md"), changedAt: statSync(at("new.md")).ctimeMs };
-  expect(changes.takeUsersWork([file], 0)).toEqual([file]);
-  // That of a tool which has not told of its end is nobody else's.
-  changes.captureBeforeSnapshot("s1", "write", "write", { filePath: at("own.md") });
-  put("own.md", "draft");
-  expect(changes.takeUsersWork([{ ...file, absolute: at("own.md") }], 0)).toEqual([]);
-
-  const calls = [{ id: "bash", startedAt: Date.now(), endedAt: Date.now() + 1000 }];
-  put("new.md", "mine\nsorted\n");
-  changes.emitDiffForTool("s1", "bash", "t1", { calls });
+  const { calls } = await run("bash", "t1", () => put("new.md", "mine\nsorted\n"));
   changes.captureBeforeSnapshot("s1", "edit", "edit", { filePath: at("new.md") });
   put("new.md", "mine\nsorted\nmore\n");
   changes.emitDiffForTool("s1", "edit", "t1", { calls });
@@ -377,6 +394,11 @@ describe("what the user types while a task runs stays in its place when the assi
       "\uFEFFa\r\nb\r\nc\r\nmine\r\n",
     ],
     [
+      "where a program has given every line another end",
+      ["a\nb\nc\n", "a\r\nB\r\nc\r\n", "a\r\nB\r\nc\r\nmine\r\n"],
+      "a\nb\nc\nmine\n",
+    ],
+    [
       "above and below new lines",
       ["一\n二\n", "一\n甲\n二\n", "mine\n一\n甲\n二\nmine\n"],
       "mine\n一\n二\nmine\n",
@@ -385,8 +407,10 @@ describe("what the user types while a task runs stays in its place when the assi
     put("计划.md", before);
     write("t1", "计划.md", changed);
     put("计划.md", typed);
-    await changes.rejectChange("s1", at("计划.md"), anywhere);
+    await changes.revertTurnChanges("s1", "t1", anywhere);
     expect(read("计划.md")).toBe(left);
+    await changes.undoRevertTurn("s1", "t1", anywhere);
+    expect(read("计划.md")).toBe(typed);
 
     // The assistant goes on after that, and the whole turn is taken back.
     put("计划.md", before);
@@ -404,18 +428,12 @@ describe("what the user types while a task runs stays in its place when the assi
     put("tool.md", plan("one", "two", "three"));
     const baseline = await versions.captureBaseline(folder);
     const turnStartedAt = Date.now();
-    /** A command that adds a line to each. */
-    const run = async (id: string, files: readonly string[]) => {
-      const letGo = await versions.holdUnkept(folder, [], turnStartedAt, (some) =>
-        changes.takeUsersWork(some, turnStartedAt),
-      );
-      const startedAt = Date.now();
-      for (const name of files) put(name, Buffer.concat([readFileSync(at(name)), Buffer.from(`\n${id}`)]));
-      await pause(20);
-      await letGo();
-      const call = { id, startedAt, endedAt: Date.now() };
-      changes.emitDiffForTool("s1", id, "t1", { calls: [call] });
-      return call;
+    const calls: ChangingCall[] = [];
+    const addLine = async (id: string, files: readonly string[]) => {
+      const work = () => {
+        for (const name of files) put(name, Buffer.concat([readFileSync(at(name)), Buffer.from(`\n${id}`)]));
+      };
+      calls.push(...(await run(id, "t1", work)).calls);
     };
     write("t1", "tool.md", plan("one", "2", "three"));
     await pause(1100);
@@ -429,11 +447,11 @@ describe("what the user types while a task runs stays in its place when the assi
     // A background job is at work.
     put("prices.csv", "half");
     jobs = [{ outputFiles: [at("prices.csv")], begun: turnStartedAt, ended: Number.POSITIVE_INFINITY }];
-    const calls = [await run("c1", [...names, "prices.csv"])];
+    await addLine("c1", [...names, "prices.csv"]);
     jobs = [];
     await pause(20);
     put("计划.md", `first\n${read("计划.md")}`);
-    calls.push(await run("c2", ["计划.md"]));
+    await addLine("c2", ["计划.md"]);
     // No command comes after this.
     await pause(20);
     put("计划.md", `last\n${read("计划.md")}`);
@@ -510,30 +528,33 @@ it("brings back what git ignores and a program has emptied or deleted, and store
 it("takes back what a command did to a file before a tool changed it, and names each file once", async () => {
   for (const name of ["price.ts", "judged.ts"]) put(name, "ours\n");
   const baseline = await versions.captureBaseline(folder);
-  await pause(1200);
-  const startedAt = Date.now();
-  for (const name of ["price.ts", "judged.ts"])
-    put(name, "<<<<<<< HEAD\nours\n=======\ntheirs\n>>>>>>> other\n");
-  put("made.ts", "by the command\n");
-  const calls = [{ id: "bash", startedAt, endedAt: Date.now() + 1000 }];
+  const { calls } = await run("bash", "t1", () => {
+    for (const name of ["price.ts", "judged.ts"])
+      put(name, "<<<<<<< HEAD\nours\n=======\ntheirs\n>>>>>>> other\n");
+    put("made.ts", "by the command\n");
+  });
+  await pause(20);
+  put("price.ts", `${read("price.ts")}mine\n`);
   for (const name of ["price.ts", "judged.ts", "made.ts"]) {
     const patchText = `*** Begin Patch\n*** Update File: ${name}\n*** End Patch`;
     changes.captureBeforeSnapshot("s1", name, "apply_patch", { patchText });
-    put(name, "both\n");
+    put(name, name === "price.ts" ? "both\nmine\n" : "both\n");
     changes.emitDiffForTool("s1", name, "t1", { calls });
   }
   changes.close();
-  const afterCrash = start().rejectChange("s1", at("price.ts"), anywhere);
-  await expect(afterCrash).rejects.toThrow("EARLIER_CONTENT_UNKNOWN");
+  // As after a crash.
+  await start().rejectChange("s1", at("price.ts"), anywhere);
+  expect(read("price.ts")).toBe("ours\nmine\n");
+  put("price.ts", "both\nmine\n");
   changes.removeAcceptedDiff("s1", at("judged.ts"));
   await changes.takeFolderChanges("s1", { turnId: "t1", baseline: () => baseline, calls, names: () => true });
   expect(changes.getDiffsForTurn("s1", "t1")).toMatchObject([
-    { filePath: at("price.ts"), status: "modified", stats: { adds: 1, dels: 1 }, userWork: "perhaps" },
     { filePath: at("judged.ts"), status: "modified" },
+    { filePath: at("price.ts"), status: "modified", stats: { adds: 1, dels: 1 }, userWork: "perhaps" },
     { filePath: at("made.ts"), status: "added" },
   ]);
   for (const name of ["price.ts", "made.ts"]) await changes.rejectChange("s1", at(name), anywhere);
-  expect(["price.ts", "judged.ts", "made.ts"].map(read)).toEqual(["ours\n", "both\n", null]);
+  expect(["price.ts", "judged.ts", "made.ts"].map(read)).toEqual(["ours\nmine\n", "both\n", null]);
   await changes.revertTurnChanges("s1", "t1", anywhere);
   expect(read("judged.ts")).toBe("ours\n");
 }, 60_000);
@@ -662,6 +683,25 @@ describe("sorting files into a folder", () => {
     expect(gone).toHaveLength(121);
     expect(gone.filter(({ fileName, movedTo }) => movedTo !== at(`2024/${fileName}`))).toMatchObject([
       { fileName: "twice.jpg", movedTo: at("2024/0.jpg") },
+    ]);
+  }, 60_000);
+
+  it("goes back at once where a folder of thousands has another name, with what was written there since", async () => {
+    mkdirSync(at("photos/2024"), { recursive: true });
+    const names = Array.from({ length: 501 }, (_, index) => `${index % 2 ? "" : "2024/"}${index}.jpg`);
+    for (const name of [...names, "empty"]) put(`photos/${name}`, name === "empty" ? "" : name);
+    put("left.jpg", "left");
+    const record = await sort([], () => {
+      renameSync(at("photos"), at("pictures"));
+      renameSync(at("left.jpg"), at("right.jpg"));
+    });
+    expect(record.map(({ fileName }) => fileName)).toEqual(["photos", "pictures", "left.jpg", "right.jpg"]);
+    put("pictures/1.jpg", "mine");
+    await changes.rejectChange("s1", at("pictures"), anywhere);
+    expect([read("photos/1.jpg"), read("photos/2024/0.jpg"), existsSync(at("pictures"))]).toEqual([
+      "mine",
+      "2024/0.jpg",
+      false,
     ]);
   }, 60_000);
 

@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
 import type { FileDiff, RevertedFile } from "../../shared/channels/index.ts";
+import { withinTime } from "../../shared/time-limit/index.ts";
 import { isFileWritingTool, writtenPaths } from "../../shared/turn/index.ts";
 import { distinct } from "../../shared/values/index.ts";
 import { errorMessage, getLogger, isFolderOrInside, WORK_FOLDER } from "../base/index.ts";
@@ -11,13 +12,12 @@ import {
   type Change,
   type ChangeFacts,
   createChange,
-  type FileBefore,
   type FileDiffEntry,
   factsOf,
   recordedChange,
   withoutChange,
 } from "./file-change.ts";
-import { bringBack, digestOf, type EarlierFile, moveToFree, readFileAsItIs } from "./file-content.ts";
+import { digestOf, type EarlierFile, moveToFree, readFileAsItIs } from "./file-content.ts";
 import {
   contentIfReadable,
   type EndedWork,
@@ -30,6 +30,7 @@ import { OpenChanges } from "./open-changes.ts";
 import type { OwnFiles } from "./own-files.ts";
 import {
   type Attempt,
+  bringAgain,
   errorOf,
   READ_TOGETHER,
   type RevertedChange,
@@ -79,7 +80,18 @@ interface ConversationChanges {
   readonly folders: Map<string, MadeFolders>;
 }
 
+/** A command that a turn is about to run. */
+export interface StartingCommand {
+  readonly sessionId: string;
+  readonly turnId: string;
+  readonly turnStartedAt: number;
+  readonly id: string;
+  readonly input: object;
+}
+
 const NO_TURN = "_orphan";
+/** A command's result waits so long for what it has changed: another conversation may just be saving the folder. */
+const COMPARISON_WAIT_MS = 6000;
 const NO_FILE: EarlierFile = { content: null };
 const log = getLogger("file-changes");
 
@@ -91,8 +103,6 @@ const log = getLogger("file-changes");
 export class TurnFileChanges {
   readonly #options: TurnFileChangesOptions;
   readonly #conversations = new Map<string, ConversationChanges>();
-  /** When the files changed last to which a tool was the last to write. */
-  readonly #leftAt = new Map<string, number>();
   readonly #open = new OpenChanges((sessionId) =>
     // One that was deleted leaves nothing behind.
     this.#options.workspaceFolder(sessionId) ? this.openChanges(sessionId) : [],
@@ -145,9 +155,6 @@ export class TurnFileChanges {
     running.delete(toolId);
     for (const { location, readAt, changedAt, ...before } of named) {
       this.#foldersOf(sessionId, turnId || NO_TURN).noteWork(readAt);
-      const leftAt = lastChangeOf(location);
-      // A call that fails mostly leaves the file as the user has saved it.
-      if (leftAt !== changedAt) this.#leftAt.set(location, leftAt);
       try {
         const { content: after } = readFileAsItIs(location);
         const digest = digestOf(before.content);
@@ -156,21 +163,20 @@ export class TurnFileChanges {
           (change) => change.location === location,
         );
         const isUsers =
-          earlier?.entry.userWork === "perhaps" ||
-          (earlier !== undefined && digest !== earlier.entry.digest && !callAt(changedAt, { calls }));
-        const isFromWithin = callAt(changedAt, { calls }) !== undefined;
+          earlier?.rewritten || (digest !== earlier?.entry.digest && !callAt(changedAt, { calls }));
         const facts = !earlier
-          ? { location, original: before, originalDigest: digest, isFromWithin, accepted: undefined }
+          ? { location, original: before, originalDigest: digest, accepted: undefined }
           : isUsers
             ? besideWork(earlier, before)
             : { ...factsOf(earlier), ...(earlier.isAccepted && { accepted: before }) };
         const original = facts.original && "content" in facts.original ? facts.original : before;
-        this.#record(sessionId, {
+        const change = this.#record(sessionId, {
           ...(hasFailed && { userWork: "perhaps" }),
           ...facts,
           // The lines are those that a reject takes back, not only the last ones that were written.
           ...{ turnId: turnId || NO_TURN, toolId, before: (facts.accepted ?? original).content, after },
         });
+        if (hasFailed) change.rewritten = { ...before, content: after };
         const latest = this.#findOpen(sessionId, location);
         if (latest) this.#endUndone(sessionId, [latest]);
       } catch (error) {
@@ -180,39 +186,64 @@ export class TurnFileChanges {
   }
 
   /**
-   * Before a command, which may write over that: answers the files to which the user was the last to write. What the turn's
-   * tools had done to them before is told apart from it here.
+   * Around a command, as around a tool that writes: before it, what the user has written is told apart from the turn's work,
+   * and at its end what it has changed is recorded. Answers what ends this, and then tells the model what was lost.
    */
-  takeUsersWork<File extends { readonly absolute: string; readonly changedAt: number }>(
+  async holdUnkept(
+    folder: string,
+    places: readonly string[],
+    { sessionId, turnId, turnStartedAt, id, input }: StartingCommand,
+  ): Promise<() => Promise<string>> {
+    const { versions } = this.#options;
+    const letGo = await versions.holdUnkept(folder, places, turnStartedAt, (files) =>
+      this.#takeUsersWork(sessionId, turnId, files),
+    );
+    const startedAt = Date.now();
+    return async () => {
+      const told = letGo();
+      const taking = this.#takeChanges(sessionId, folder, {
+        turnId,
+        calls: [{ id, startedAt, endedAt: Date.now() }],
+        baseline: () => versions.baselineOf(folder, turnStartedAt),
+        names: (fileName) => JSON.stringify(input).includes(JSON.stringify(fileName).slice(1, -1)),
+        isRunning: true,
+      }).catch((error) => log.warn("the changes of a command are not recorded: %s", errorMessage(error)));
+      await withinTime(taking, COMPARISON_WAIT_MS, () => undefined);
+      return told;
+    };
+  }
+
+  /** Puts what the user has written to the turn's files into what these go back to. Answers their other files. */
+  #takeUsersWork<File extends { readonly absolute: string; readonly changedAt: number }>(
+    sessionId: string,
+    turnId: string,
     files: readonly File[],
-    turnStartedAt: number,
   ): File[] {
-    const users = this.#usersOf(files);
-    for (const { absolute } of users)
-      for (const [sessionId, { changes }] of this.#conversations) {
-        const change = changes.findLast(({ location }) => location === absolute);
-        if (!change || change.changedAt < turnStartedAt) continue;
-        const now = readFileAsItIs(absolute);
-        if (digestOf(now.content) === change.entry.digest) continue;
-        const facts = besideWork(change, now);
-        const before = facts.accepted ?? facts.original;
-        const shown = before && "content" in before ? before.content : undefined;
-        if (facts.userWork) change.rewritten = now;
-        else this.#record(sessionId, { ...facts, before: shown, after: now.content }, change.isAccepted);
-      }
-    return users;
+    const changes = new Map(this.#changesOf(sessionId, turnId).map((change) => [change.location, change]));
+    return this.#usersOf(files).filter(({ absolute }) => {
+      const change = changes.get(absolute);
+      if (!change) return true;
+      const now = readFileAsItIs(absolute);
+      if (digestOf(now.content) === change.entry.digest) return false;
+      const facts = besideWork(change, now);
+      const before = facts.accepted ?? facts.original;
+      const shown = before && "content" in before ? before.content : undefined;
+      if (facts.userWork === "between") change.rewritten = now;
+      else this.#record(sessionId, { ...facts, before: shown, after: now.content }, change.isAccepted);
+      return false;
+    });
   }
 
   #usersOf<File extends { readonly absolute: string; readonly changedAt: number }>(
     files: readonly File[],
-    calls = [...this.#conversations.values()].flatMap((conversation) => conversation.calls),
   ): File[] {
+    const conversations = [...this.#conversations.values()];
+    const calls = conversations.flatMap((one) => one.calls);
     // Of what a tool has just written, its end may not have told yet.
-    const running = [...this.#conversations.values()].flatMap((one) => [...one.running.values()].flat());
-    const isInWork = new Set(running.map(({ location }) => location));
+    const inWork = conversations.flatMap(({ running }) => [...running.values()].flat());
+    const isInWork = new Set(inWork.map(({ location }) => location));
     const users = files.filter(
-      ({ absolute, changedAt }) =>
-        !isInWork.has(absolute) && this.#leftAt.get(absolute) !== changedAt && !callAt(changedAt, { calls }),
+      ({ absolute, changedAt }) => !isInWork.has(absolute) && !callAt(changedAt, { calls }),
     );
     return this.#options.ownFiles.withoutJobs(users);
   }
@@ -224,33 +255,44 @@ export class TurnFileChanges {
     const { turnId, calls } = work;
     if (!folder || calls.length === 0 || comparedTurns.has(turnId)) return;
     comparedTurns.add(turnId);
-    this.#foldersOf(sessionId, turnId).noteWork(calls[0]?.startedAt ?? Date.now());
     this.#options.ownFiles.noteWork(folder, calls);
-    const known = this.#changesOf(sessionId, turnId);
-    await this.#options.versions
-      .takeUsersWork(folder, work.baseline, (files) =>
-        this.#usersOf(files, [...calls, ...(work.othersCalls ?? [])]),
-      )
-      .catch((error) => log.warn("what the user has written is not told apart: %s", errorMessage(error)));
-    await this.#completeChanges(sessionId, folder, work);
+    await this.#takeChanges(sessionId, folder, work);
+    // Contents that only the running turn needed would live as long as the conversation.
+    for (const change of this.#changesOf(sessionId, turnId)) {
+      const { original, isAccepted } = change;
+      if (original && "revision" in original) change.original = { revision: original.revision };
+      if (isAccepted) change.accepted = undefined;
+    }
+    await this.#completeDigests(sessionId);
+    this.#endUndone(sessionId, this.#changesOf(sessionId, turnId));
+  }
+
+  async #takeChanges(sessionId: string, folder: string, work: EndedWork): Promise<void> {
+    const { versions, ownFiles } = this.#options;
+    const { turnId, calls, isRunning } = work;
+    this.#foldersOf(sessionId, turnId).noteWork(calls[0]?.startedAt ?? Date.now());
+    const known = new Set(this.#changesOf(sessionId, turnId).map(({ location }) => location));
+    // Of several commands that run at once, only the turn's end tells whose work it was.
+    const isItsWork = (location: string) =>
+      !isRunning || versions.isOfOneCommand(folder, lastChangeOf(location), calls[0]?.startedAt);
+    await this.#completeChanges(sessionId, work, isItsWork);
     const isUnknown = (location: string) =>
-      !known.some((change) => change.location === location) &&
+      !known.has(location) &&
       !this.#isNoWork(sessionId, location) &&
-      !this.#isOfOther(sessionId, location, calls);
+      !this.#isOfOther(sessionId, location, calls) &&
+      isItsWork(location);
     const take = ({ wasThere, isBack, revision, ...file }: FoundFile) => {
-      if (file.after === undefined) this.#options.ownFiles.note(file.location, { wasThere });
+      if (file.after === undefined) ownFiles.note(file.location, { wasThere });
+      const content = isRunning && file.before ? { content: file.before } : {};
       this.#record(sessionId, {
         ...file,
         turnId,
         originalDigest: wasThere && !isBack ? file.before && digestOf(file.before) : null,
-        // Holds none of the contents: it lives as long as the conversation.
-        original: !wasThere ? NO_FILE : revision ? { revision } : null,
+        original: !wasThere ? NO_FILE : revision ? { revision, ...content } : null,
       });
     };
-    const rest = await findChangedFiles(this.#options.versions, folder, { ...work, isUnknown, take });
+    const rest = await findChangedFiles(versions, folder, { ...work, isUnknown, take });
     if (rest > 0) this.#recordRest(sessionId, turnId, folder, rest);
-    await this.#completeDigests(sessionId);
-    this.#endUndone(sessionId, this.#changesOf(sessionId, turnId));
   }
 
   /** What is up for review. */
@@ -413,7 +455,7 @@ export class TurnFileChanges {
       const { filePath, movedTo } = change.entry;
       const error = await errorOf(() => {
         const target = targetOf(filePath, options);
-        if (removed) bringBack(target, removed.file, removed.left);
+        if (removed) bringAgain(target, removed);
         // The other of its two places comes next, and has the file then.
         else if (movedTo ? !moveToFree(target, targetOf(movedTo, options)) : !existsSync(target))
           throw new Error("FILE_CHANGED_SINCE");
@@ -432,7 +474,7 @@ export class TurnFileChanges {
   }
 
   /** A later change of the same file in the same turn takes the earlier one's place. An accepted one stays that. */
-  #record(sessionId: string, facts: ChangeFacts, isAccepted = false): void {
+  #record(sessionId: string, facts: ChangeFacts, isAccepted = false): Change {
     const change = Object.assign(createChange(facts), { isAccepted });
     const { changes, knownTurns } = this.#of(sessionId);
     const index = changes.findIndex((other) => isSameFile(other, change));
@@ -443,6 +485,7 @@ export class TurnFileChanges {
     this.#open.noteChange(sessionId);
     if (!isAccepted && (index >= 0 || !isUndone))
       this.#options.push({ sessionId, ...change.entry, ...(isUndone && { isUndone }) });
+    return change;
   }
 
   /** Ends the review of what a turn has undone of earlier ones. */
@@ -474,60 +517,26 @@ export class TurnFileChanges {
         change.originalDigest = digestOf(content);
   }
 
-  /**
-   * A command may have changed a file before a tool did, as a merge does that leaves a conflict: then it goes back to
-   * before the turn, not to what stood there between the two. Or after it, or the file is as it was.
-   */
-  async #completeChanges(sessionId: string, folder: string, work: EndedWork): Promise<void> {
-    const changes = this.#changesOf(sessionId, work.turnId);
-    const isFromWithin = changes.filter((change) => change.isFromWithin);
-    const starts = await this.#startsOf(isFromWithin, folder, work).catch((error) =>
-      log.warn("no earlier contents of %s: %s", folder, errorMessage(error)),
-    );
-    for (const change of changes) {
-      const { location, entry, isAccepted } = change;
-      const after = contentIfReadable(location);
-      if (after === undefined) continue;
-      const isSame = digestOf(after) === entry.digest;
-      const call = isSame ? undefined : callThatChanged(location, work);
-      const start = starts?.get(change);
-      if (isSame ? !start : !call) continue;
-      const { rewritten } = change;
-      const before = rewritten ?? start ?? (await this.#originalsOf(sessionId, [change])).get(change);
-      const isPerhapsUsers = after !== null && (call || start?.content);
-      const facts = {
-        ...factsOf(change),
-        ...(start && {
-          original: start.original,
-          originalDigest: digestOf(start.content),
-          isFromWithin: false,
-        }),
-        ...(isPerhapsUsers && !rewritten && { userWork: entry.userWork ?? "perhaps" }),
-        toolId: call?.id ?? entry.toolId,
-      };
-      this.#record(sessionId, { ...facts, before: before?.content, after }, isSame && isAccepted);
+  /** A command may have written to a file of the turn after it was recorded. */
+  async #completeChanges(
+    sessionId: string,
+    work: EndedWork,
+    isItsWork: (location: string) => boolean,
+  ): Promise<void> {
+    for (const change of this.#changesOf(sessionId, work.turnId)) {
+      const { location, entry, rewritten } = change;
+      const call = callThatChanged(location, work);
+      const after = call && isItsWork(location) ? contentIfReadable(location) : undefined;
+      if (!call || after === undefined || digestOf(after) === entry.digest) continue;
+      const facts = factsOf(change);
+      const before = facts.accepted ?? (await this.#originalsOf(sessionId, [change])).get(change);
+      const isPerhapsUsers = after !== null && !rewritten;
+      this.#record(sessionId, {
+        ...facts,
+        ...(isPerhapsUsers && { userWork: facts.userWork ?? "perhaps" }),
+        ...{ toolId: call.id, before: before?.content, after },
+      });
     }
-  }
-
-  /** How the turn found these files, where its version tells something new of it. */
-  async #startsOf(changes: readonly Change[], folder: string, { baseline }: EndedWork) {
-    const starts = new Map<Change, EarlierFile & { readonly original: FileBefore }>();
-    if (changes.length === 0) return starts;
-    const { versions } = this.#options;
-    await versions.whenUnchanging(folder);
-    const revision = baseline()?.revisionId;
-    if (!revision) return starts;
-    const names = changes.map((change) => nameIn(folder, change));
-    const kept = await versions.readFiles(folder, revision, names);
-    const touched = await versions.touchedSince(folder, revision);
-    const made = new Set(touched.filter(({ wasThere }) => !wasThere).map((file) => file.path));
-    for (const change of changes) {
-      const name = nameIn(folder, change);
-      const file = kept.get(name) ?? (made.has(name) ? NO_FILE : undefined);
-      if (file && digestOf(file.content) !== change.originalDigest)
-        starts.set(change, { ...file, original: kept.has(name) ? { revision } : NO_FILE });
-    }
-    return starts;
   }
 
   /** Stands for the files that are not named, so that nobody takes the list for complete. */
@@ -659,17 +668,16 @@ export class TurnFileChanges {
 
 /** A change to whose file the user has written since: what it goes back to has that work too, or is that work. */
 function besideWork(change: Change, now: EarlierFile): Omit<ChangeFacts, "before" | "after"> {
-  const { entry, original, accepted, isAccepted, isFromWithin } = change;
+  const { entry, original, accepted, isAccepted } = change;
   const facts = factsOf(change);
-  const without = (earlier: EarlierFile) => withoutChange(entry, now.content, earlier.content);
-  if (!facts.userWork && !isFromWithin && original && "content" in original) {
-    const content = without(original);
-    const judged = isAccepted ? now.content : accepted && without(accepted);
+  if (facts.userWork !== "between" && original && "content" in original) {
+    const content = withoutChange(entry, now.content, original.content);
+    const judged = isAccepted ? now.content : accepted && withoutChange(entry, now.content, accepted.content);
     const goesBackTo = judged ? { ...now, content: judged } : undefined;
     if (content && judged !== null)
       return {
         ...facts,
-        original: { ...original, content },
+        original: { content, mode: original.mode },
         originalDigest: digestOf(content),
         accepted: goesBackTo,
       };

@@ -145,10 +145,7 @@ export function wireTurns(app: Needs): TurnsArea {
       const unkept = await workspaceVersionService.findUnkept(folder);
       return unkept && ownFiles.withoutOwn(folder, unkept);
     },
-    holdUnkept: (folder, places, turnStartedAt) =>
-      workspaceVersionService.holdUnkept(folder, places, turnStartedAt, (files) =>
-        fileChanges.takeUsersWork(files, turnStartedAt),
-      ),
+    holdUnkept: (...command) => fileChanges.holdUnkept(...command),
     describeLossSince: (...command) => workspaceVersionService.describeLossSince(...command),
   });
 

@@ -5,7 +5,7 @@ import type {
 } from "../../context/index.ts";
 import type { HookServices } from "../../hooks/index.ts";
 import type { GrantedSession, RuntimeIdentityOwner, TurnClaims } from "../../runtime-identity/index.ts";
-import type { WorkspaceVersionService } from "../../workspace/index.ts";
+import type { TurnFileChanges, WorkspaceVersionService } from "../../workspace/index.ts";
 import type { AssessWorkspaceWrite, WorkspaceAccessCheck, WorkspaceRefusal } from "../policy/index.ts";
 import type { EngineSessionView, EngineSessionViewOptions } from "../view/index.ts";
 import type { GrantStore } from "./permission-grants.ts";
@@ -20,7 +20,8 @@ export interface CompactionMemory {
 }
 
 /** What is known of the versions of a folder. */
-export type FolderKeeper = Pick<WorkspaceVersionService, "findUnkept" | "holdUnkept" | "describeLossSince">;
+export type FolderKeeper = Pick<WorkspaceVersionService, "findUnkept" | "describeLossSince"> &
+  Pick<TurnFileChanges, "holdUnkept">;
 
 /** The tokens with which tool servers recognise the turn that calls them. */
 export interface RuntimeIdentity {

@@ -137,7 +137,10 @@ export async function toldAfter(
     ...placesTakenAway(subject.input, cwd),
     ...openFolders,
   ];
-  const holding = keeper.holdUnkept(cwd, distinct(places), turn.turnStartedAt);
+  const { callId: id = "", input } = subject;
+  const { turnStartedAt, payload } = turn;
+  const command = { sessionId: run.sessionId, turnId: payload.turnId ?? "", turnStartedAt, id, input };
+  const holding = keeper.holdUnkept(cwd, distinct(places), command);
   // The command runs all the same.
   const letGo = await holding.catch((error) => {
     log.warn("what a command removes is not kept: %s", failureText(error));

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { VersionStatus } from "../../../shared/channels/index.ts";
 import type { WorkspaceVersion } from "../../../shared/records/index.ts";
 import { errorCode, errorMessage, getLogger, WORK_FOLDER } from "../../base/index.ts";
-import { contentOf, digestOf, mapFew, writeBelow } from "./disk.ts";
+import { contentOf, digestOf } from "./disk.ts";
 import { VersionFailure } from "./failure.ts";
 import { describeFiles, filesLineOf, readLeftOut, readModes } from "./file-modes.ts";
 import { GIT_BUDGET, HISTORY_LIMIT, isSafeRelativePath, ownDataIn } from "./policy.ts";
@@ -163,25 +163,12 @@ export class WorkspaceGit implements VersionStore {
     return this.#commit(subject, describeFiles(files, leftOut));
   }
 
-  async saveBeside(
-    id: string,
-    files: ReadonlyMap<string, Buffer | null>,
-    capturedAt: number,
-  ): Promise<string> {
+  async saveBeside(id: string, files: readonly string[], capturedAt: number): Promise<string> {
     const scratch = await mkdtemp(join(tmpdir(), "tovix-version-"));
     try {
-      const [tree, options] = [join(scratch, "tree"), { index: join(scratch, "index") }];
-      const given = [...files].flatMap(([file, content]) => (content ? [{ file, content }] : []));
-      const present = [...files.keys()].filter((file) => !files.get(file));
-      await mapFew(given, ({ file, content }) => writeBelow(tree, file, content));
+      const options = { index: join(scratch, "index") };
       await this.#vault.run(["read-tree", id], options);
-      const stage = [...STAGE_PRESENT, ...FROM_INPUT];
-      await this.#runOver(present, stage, options);
-      await this.#runOver(
-        given.map(({ file }) => file),
-        stage,
-        { ...options, tree },
-      );
+      await this.#runOver(files, [...STAGE_PRESENT, ...FROM_INPUT], options);
       const written = (await this.#vault.run(["write-tree"], options)).trim();
       const filesLine = filesLineOf(await this.#vault.run(["cat-file", "commit", id]));
       const input = `${capturedAt}\n\n${filesLine}\n`;

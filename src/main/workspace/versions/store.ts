@@ -34,6 +34,19 @@ export interface StoredFiles {
   readonly leftOut: readonly string[];
 }
 
+/** A file that may differ from a version. */
+export interface TouchedFile {
+  /** Relative to the workspace. */
+  readonly path: string;
+  readonly wasThere: boolean;
+  /** The version holds the file as it was; one that was too large is only known to have been there. */
+  readonly isKept: boolean;
+  /** Where its content stands now, for a file that is gone. */
+  readonly movedTo?: string | undefined;
+  /** It is the user's, and an earlier version had it in the same place: a stash or a copy has brought it back. */
+  readonly isBack: boolean;
+}
+
 /** How the workspace stands to its newest version. */
 export interface Standing extends Pick<VersionStatus, "unprotectedFiles" | "currentFileCount" | "leftOut"> {
   readonly latest: WorkspaceVersion;
@@ -57,11 +70,8 @@ export interface VersionStore {
   standing(): Promise<Standing | null>;
   countFiles(latest: WorkspaceVersion): Promise<number>;
   save(reason: SaveReason, options?: SaveOptions): Promise<WorkspaceVersion>;
-  /**
-   * A version with these files as they stand now, or with these contents, outside of the history. For a turn that found the
-   * folder then.
-   */
-  saveBeside?(id: string, files: ReadonlyMap<string, Buffer | null>, capturedAt: number): Promise<string>;
+  /** A version with these files as they stand now, outside of the history. For a turn that found the folder then. */
+  saveBeside?(id: string, files: readonly string[], capturedAt: number): Promise<string>;
   /** The last of these. */
   savedBeside?(): Promise<{ readonly id: string; readonly capturedAt: number } | null>;
   filesOf(id: string): Promise<StoredFiles>;

@@ -19,7 +19,6 @@ import { withinTime } from "../../../shared/time-limit/index.ts";
 import { clamp, distinct, shorten } from "../../../shared/values/index.ts";
 import { errorCode, errorMessage, foldersOverlap, getLogger, redactSecrets } from "../../base/index.ts";
 import { compareContents, type DiffLine } from "../line-diff.ts";
-import { mergeTexts } from "../merge.ts";
 import { contentOf, mapFew } from "./disk.ts";
 import { VersionFailure } from "./failure.ts";
 import { GitFinder, type GitSources } from "./find-git.ts";
@@ -37,10 +36,11 @@ import {
   mayHaveSetBack,
   type VersionListing,
 } from "./lost-files.ts";
+import { withFoldersMoved } from "./moved-folders.ts";
 import { HISTORY_LIMIT, LISTED_VERSIONS, MAX_FILE_BYTES, MAX_FILES } from "./policy.ts";
 import { RepositoryCopies } from "./repository.ts";
 import { forgetUnfinishedRestore, hasUnfinishedRestore, refuseLinks, restoreFiles } from "./restore-files.ts";
-import type { KeptFile, SaveReason, StoredFiles, VersionStore } from "./store.ts";
+import type { KeptFile, SaveReason, StoredFiles, TouchedFile, VersionStore } from "./store.ts";
 import { StoreChoice } from "./store-choice.ts";
 import { examineFiles, listProtectedPaths, type ProtectedFile, withoutSecondNames } from "./walk.ts";
 
@@ -54,21 +54,6 @@ interface EndedTurn {
 type AutomaticSave =
   | ({ ok: true; saved: true } & SavedVersion)
   | { ok: true; saved: false; skipped: "turn_not_completed" | "no_safe_changes" };
-
-/** A file that may differ from a version. */
-export interface TouchedFile {
-  /** Relative to the workspace. */
-  readonly path: string;
-  readonly wasThere: boolean;
-  /** The version holds the file as it was; one that was too large is only known to have been there. */
-  readonly isKept: boolean;
-  /** Where its content stands now, for a file that is gone. */
-  readonly movedTo?: string | undefined;
-  /** It is the user's, and an earlier version had it in the same place: a stash or a copy has brought it back. */
-  readonly isBack: boolean;
-  /** A command of the turn has written to it, whoever has done so since. */
-  readonly isMade: boolean;
-}
 
 interface Workspace {
   readonly root: string;
@@ -108,8 +93,6 @@ interface Baseline {
   readonly found: WorkspaceVersionBaseline;
   /** When the files last changed that the user has written since. */
   readonly written: Map<string, number>;
-  /** Texts as commands have left them: only beside these can be told what the user writes there next. */
-  readonly made: Map<string, Buffer>;
 }
 
 interface Mutation {
@@ -129,16 +112,11 @@ const BASELINE_PATHS = 10;
 const REST_MS = 30 * 60_000;
 /** Of the present turn, and of those that have started the jobs that still run. */
 const MOST_LISTINGS = 4;
-/** So many texts, up to this size, are in memory for a turn after each command. */
-const MOST_TEXTS = 50;
-const MAX_TEXT_BYTES = 512 * 1024;
 const MOST_COMMANDS = 200;
 /** The system's clock for files may be a tick behind. */
 const CLOCK_STEP_MS = 10;
 /** A slow disk must not keep a command from running. */
 const COPY_WAIT_MS = 6000;
-/** Nor its result from being told: another conversation may just be saving the folder. */
-const NOTE_WAIT_MS = 2000;
 /** A version is named after the beginning of the request. */
 const REQUEST_MAX = 120;
 const VERSION_NOT_FOUND: Refusal = { ok: false, error: "VERSION_NOT_FOUND" };
@@ -239,7 +217,7 @@ export class WorkspaceVersionService {
    * Before a command: copies what versions leave out, once a turn. Most turns run none, and the model is asked without
    * waiting for that. Holds what the command may cost and has neither a version nor a copy: files that there is no room to
    * copy, and what stands at `places` outside. Call the answer when the command has ended. It says in words for the model
-   * which of the files are gone; empty for none. `usersOf` picks the files to which the user was the last to write.
+   * which of the files are gone; empty for none. `usersOf` picks the files that are as the user has written them.
    */
   async holdUnkept(
     folder: string,
@@ -249,36 +227,28 @@ export class WorkspaceVersionService {
   ): Promise<() => Promise<string>> {
     const workspace = this.#workspace(folder);
     await this.#copyIfDue(workspace);
-    const distanceOf = ({ found }: Baseline) => Math.abs(found.capturedAt - turnStartedAt);
-    const [baseline] = workspace.baselines.toSorted((one, other) => distanceOf(one) - distanceOf(other));
+    const baseline = baselineOf(workspace, turnStartedAt);
     const taking = this.#takeUsersWork(workspace, baseline, usersOf).catch(without(undefined));
     await withinTime(taking, COPY_WAIT_MS, () => undefined);
     const { uncopied } = workspace.ignored;
     const letGo = await holdFiles(workspace.root, { uncopied, places, turnStartedAt });
     const command: Command = { startedAt: Date.now(), endedAt: Number.POSITIVE_INFINITY };
     workspace.commands = [...workspace.commands, command].slice(-MOST_COMMANDS);
-    return async () => {
+    return () => {
       command.endedAt = Date.now();
-      const noting = this.#noteMade(workspace, baseline, command).catch(without(undefined));
-      const [told] = await Promise.all([letGo(), withinTime(noting, NOTE_WAIT_MS, () => undefined)]);
-      return told;
+      return letGo();
     };
   }
 
-  /** The same at a turn's end, when no command follows. */
-  async takeUsersWork(
-    folder: string,
-    baseline: () => WorkspaceVersionBaseline | null,
-    usersOf: (files: readonly ProtectedFile[]) => readonly ProtectedFile[],
-  ): Promise<void> {
-    await this.whenUnchanging(folder);
-    const workspace = this.#workspace(folder);
-    const known = workspace.baselines.find(({ found }) => found === baseline());
-    if (!known || known.made.size === 0) return;
-    // Whatever else the user has written is nobody else's.
-    const ofMade = (files: readonly ProtectedFile[]) =>
-      usersOf(files.filter(({ relative }) => known.made.has(relative)));
-    await this.#takeUsersWork(workspace, known, ofMade);
+  /** How a turn that began then has found the folder. */
+  baselineOf(folder: string, turnStartedAt: number): WorkspaceVersionBaseline | null {
+    return baselineOf(this.#workspace(folder), turnStartedAt)?.found ?? null;
+  }
+
+  /** Whether a single command ran then, one that began at `since`: what changed is its work. */
+  isOfOneCommand(folder: string, time: number, since = 0): boolean {
+    const ran = this.#workspace(folder).commands.filter(hasRunAt(time));
+    return ran.length === 1 && time >= since - CLOCK_STEP_MS;
   }
 
   /** What the user has written since the turn began is not the turn's: its changes are held against that from now on. */
@@ -289,8 +259,8 @@ export class WorkspaceVersionService {
   ): Promise<void> {
     return this.#read(workspace.root, async (store, root) => {
       const revision = baseline?.found.revisionId;
-      if (!baseline || !revision || !store.saveBeside) return;
-      const { found, written, made } = baseline;
+      if (!baseline || !revision) return;
+      const { found, written } = baseline;
       const touched = await examineFiles(root, await store.touchedSince(revision));
       const users = usersOf(
         touched.filter(
@@ -302,35 +272,10 @@ export class WorkspaceVersionService {
             !isClosed,
         ),
       );
-      if (users.length === 0) return;
-      const shared = users.map(({ relative }) => relative).filter((file) => made.has(file));
-      const earlier =
-        shared.length > 0 ? await readStored(store, revision, shared) : new Map<string, KeptFile>();
-      const files = new Map<string, Buffer | null>();
-      for (const { relative, absolute, changedAt } of users) {
-        const [left, before] = [made.get(relative), earlier.get(relative)?.content];
-        const now = left && before ? await contentOf(absolute) : null;
-        files.set(relative, left && before && now ? mergeTexts(left, now, before) : null);
-        if (now) made.set(relative, now);
-        written.set(relative, changedAt);
-      }
+      if (users.length === 0 || !store.saveBeside) return;
+      const files = users.map(({ relative }) => relative);
       found.revisionId = await store.saveBeside(revision, files, found.capturedAt);
-    });
-  }
-
-  #noteMade(workspace: Workspace, baseline: Baseline | undefined, command: Command): Promise<void> {
-    return this.#read(workspace.root, async (store, root) => {
-      const revision = baseline?.found.revisionId;
-      if (!baseline || !revision || !store.saveBeside) return;
-      const touched = await examineFiles(root, await store.touchedSince(revision));
-      const changed = touched.filter(({ changedAt, size, isClosed }) => {
-        const running = workspace.commands.filter(hasRunAt(changedAt));
-        return running.length === 1 && running[0] === command && size <= MAX_TEXT_BYTES && !isClosed;
-      });
-      await mapFew(changed.slice(0, MOST_TEXTS), async ({ relative, absolute }) => {
-        const content = await contentOf(absolute);
-        if (content) baseline.made.set(relative, content);
-      });
+      for (const { relative, changedAt } of users) written.set(relative, changedAt);
     });
   }
 
@@ -353,9 +298,7 @@ export class WorkspaceVersionService {
       const capturedAt = Date.now();
       workspace.copiesDue ??= capturedAt;
       const found = { mode: store.mode, clean: true, paths, revisionId: latest.id, capturedAt };
-      workspace.baselines = [...workspace.baselines, { found, written: new Map(), made: new Map() }].slice(
-        -MOST_LISTINGS,
-      );
+      workspace.baselines = [...workspace.baselines, { found, written: new Map() }].slice(-MOST_LISTINGS);
       return found;
     });
     return asked.waitingBaseline;
@@ -382,30 +325,26 @@ export class WorkspaceVersionService {
     });
   }
 
-  /** Which files may have changed since a version, and where those that are gone have been moved. */
-  touchedSince(folder: string, revision: string): Promise<TouchedFile[]> {
-    const { baselines } = this.#workspace(folder);
-    const made = baselines.findLast(({ found }) => found.revisionId === revision)?.made;
+  /**
+   * Which files may have changed since a version, and where those that are gone have been moved. None where no file that is
+   * there has changed since `time`: most commands only read.
+   */
+  touchedSince(folder: string, revision: string, time = 0): Promise<readonly TouchedFile[]> {
     return this.#read(folder, async (store, root) => {
       const all = (await store.touchedSince(revision)).filter((file) => !isOnlyWhileOpen(file));
-      if (all.length === 0) return [];
+      const hasChanged = ({ changedAt }: ProtectedFile) => changedAt >= time - CLOCK_STEP_MS;
+      if (all.length === 0 || (time && !(await examineFiles(root, all)).some(hasChanged))) return [];
       const { stored, leftOut } = await store.filesOf(revision);
       const touched = await withoutSecondNames(root, all, stored);
       const moved = await findMoved(store, root, touched, stored);
       const added = touched.filter((one) => !stored.has(one) && !leftOut.includes(one));
       const back = await findBack(store, root, added).catch(without(new Set<string>()));
-      return touched.map((one) => {
+      const files = touched.map((one) => {
         const isKept = stored.has(one);
         const wasThere = isKept || leftOut.includes(one);
-        return {
-          path: one,
-          isKept,
-          wasThere,
-          movedTo: moved.get(one),
-          isBack: back.has(one),
-          isMade: made?.has(one) === true,
-        };
+        return { path: one, isKept, wasThere, movedTo: moved.get(one), isBack: back.has(one) };
       });
+      return withFoldersMoved(files, stored);
     });
   }
 
@@ -633,6 +572,11 @@ export class WorkspaceVersionService {
     mutation.ended = workspace.tail;
     return result;
   }
+}
+
+function baselineOf({ baselines }: Workspace, turnStartedAt: number): Baseline | undefined {
+  const distanceOf = ({ found }: Baseline) => Math.abs(found.capturedAt - turnStartedAt);
+  return baselines.toSorted((one, other) => distanceOf(one) - distanceOf(other))[0];
 }
 
 const isRunning = ({ endedAt }: Command) => endedAt === Number.POSITIVE_INFINITY;

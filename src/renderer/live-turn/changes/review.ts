@@ -161,6 +161,7 @@ const REMOVED = "diff.removed";
 const REASONS: Record<string, string> = {
   FILE_CHANGED_SINCE: "diff.rejectChangedSince",
   FILE_IN_USE: "code.FILE_IN_USE",
+  DISK_FULL: "code.DISK_FULL",
   FILE_TOO_LARGE: "diff.rejectTooLarge",
   EARLIER_CONTENT_UNKNOWN: "diff.rejectTooLate",
   NO_DIFF_RECORD: "diff.rejectTooLate",

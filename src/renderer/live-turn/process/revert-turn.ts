@@ -72,6 +72,7 @@ const nameOf = (filePath: string): string => filePath.split(/[\\/]/).findLast(Bo
 const REASONS: Record<string, string> = {
   FILE_CHANGED_SINCE: "timeline.revertTurnNewer",
   FILE_IN_USE: "code.FILE_IN_USE",
+  DISK_FULL: "code.DISK_FULL",
 };
 
 function failuresByReason(failed: readonly RevertedFile[]): [text: string, files: string][] {

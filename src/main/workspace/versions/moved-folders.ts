@@ -1,0 +1,70 @@
+import path from "node:path";
+import type { StoredFile, TouchedFile } from "./store.ts";
+
+/** Fewer are told one by one. */
+const MANY_FILES = 1000;
+
+/**
+ * Where a folder with thousands of files has another name or place, the folder stands for them: nobody can look through so
+ * many, and it goes back as it went. Not where it holds anything that stood there before.
+ */
+export function withFoldersMoved(
+  touched: readonly TouchedFile[],
+  stored: ReadonlyMap<string, StoredFile>,
+): readonly TouchedFile[] {
+  if (touched.length <= MANY_FILES) return touched;
+  const added = new Set(touched.flatMap((file) => (file.wasThere ? [] : file.path)));
+  const areMoved = (from: string, to: string) => (file: string) =>
+    (moves.has(file) || stored.get(file)?.size === 0) && added.has(to + file.slice(from.length));
+  const moves = new Map(touched.flatMap(({ path: from, movedTo }) => (movedTo ? [[from, movedTo]] : [])));
+  const kept = filesBelow([...stored.keys()]);
+  const whole = new Map<string, string>();
+  const seen = new Set<string>();
+  for (const [file, movedTo] of moves)
+    for (const [from, to] of foldersAbove(file, movedTo)) {
+      if (seen.has(`${from}\n${to}`)) break;
+      seen.add(`${from}\n${to}`);
+      if (kept.has(to) || !kept.get(from)?.every(areMoved(from, to))) break;
+      whole.set(from, to);
+    }
+  const folders = [...whole].filter(([from]) => !parentsOf(from).some((parent) => whole.has(parent)));
+  const isInside = new Set<string>();
+  for (const [from, to] of folders)
+    for (const file of kept.get(from) ?? []) isInside.add(file).add(to + file.slice(from.length));
+  const facts = { isKept: false, isBack: false };
+  return [
+    ...folders.flatMap(([from, to]) => [
+      { path: from, wasThere: true, movedTo: to, ...facts },
+      { path: to, wasThere: false, movedTo: undefined, ...facts },
+    ]),
+    ...touched.filter((file) => !isInside.has(file.path)),
+  ];
+}
+
+/** The folders around it, the innermost first. */
+function parentsOf(place: string): string[] {
+  const parent = path.posix.dirname(place);
+  return parent === "." ? [] : [parent, ...parentsOf(parent)];
+}
+
+/** By each folder that holds them, at whatever depth. */
+function filesBelow(files: readonly string[]): ReadonlyMap<string, string[]> {
+  const below = new Map<string, string[]>();
+  for (const file of files)
+    for (const folder of parentsOf(file)) {
+      const known = below.get(folder);
+      if (known) known.push(file);
+      else below.set(folder, [file]);
+    }
+  return below;
+}
+
+/** The folders that may have moved with a file, the innermost first. */
+function* foldersAbove(file: string, movedTo: string): Generator<[from: string, to: string]> {
+  let [from, to] = [file, movedTo];
+  while (path.posix.basename(from) === path.posix.basename(to)) {
+    [from, to] = [path.posix.dirname(from), path.posix.dirname(to)];
+    if (from === "." || to === ".") return;
+    yield [from, to];
+  }
+}
