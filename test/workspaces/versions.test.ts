@@ -1,5 +1,6 @@
-import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { appendFileSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { endRun, type RunningApplication, startApplication } from "../bench/application.ts";
 import { type ScriptedGateway, startGateway } from "../bench/gateway.ts";
@@ -14,6 +15,27 @@ beforeAll(async () => {
 });
 
 afterAll(() => endRun(app, gateway));
+
+test("what the user writes after a crash in the middle of a command is not taken for the command's work", async () => {
+  const sessionId = await app.activeSessionId();
+  const { projects } = await app.client("getFullState");
+  const at = (name: string) => path.join(projects[0]?.path ?? "", name);
+  for (const name of ["list.txt", "letter.txt"]) writeFileSync(at(name), "one\n");
+  const command = "echo more >> list.txt; echo more >> letter.txt; sleep 600";
+  gateway.reply([{ tool: "bash", input: { command, description: "Adds a line" } }]);
+  await app.say("Add a line to both");
+  await expect.poll(() => readFileSync(at("letter.txt"), "utf8"), { timeout: 60_000 }).toContain("more");
+  await app.kill();
+  await pause(1500);
+  appendFileSync(at("letter.txt"), "mine\n");
+  const { folders } = app;
+  app = await startApplication({ gatewayUrl: gateway.url, env: { LANG: "en_US.UTF-8" }, folders });
+  const upForReview = async () => {
+    const answer = await app.client("openChanges", sessionId);
+    return answer.ok && answer.changes.map(({ fileName }) => fileName);
+  };
+  await expect.poll(upForReview, { timeout: 60_000 }).toEqual(["list.txt"]);
+});
 
 test("a turn's files become a version; the user goes back, and a message sent meanwhile runs once", async () => {
   const { page } = app;

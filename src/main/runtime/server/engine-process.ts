@@ -11,7 +11,7 @@ import {
   killProcessTreeNow,
   redactSecrets,
 } from "../../base/index.ts";
-import { recordServer } from "./leftovers.ts";
+import { cutOffMarkIn, recordServer } from "./leftovers.ts";
 import { endOrphanedCommands } from "./orphaned-commands.ts";
 import { parseListeningPort } from "./profile.ts";
 
@@ -53,7 +53,7 @@ export function startEngineProcess({
     detached: process.platform !== "win32",
     windowsHide: true,
   });
-  endWithApplication(child);
+  endWithApplication(child, cutOffMarkIn(recordFolder));
   createInterface({ input: child.stderr }).on("line", (line) => {
     const text = redactSecrets(line.trim()).slice(0, LONGEST_LOG_LINE);
     if (text) log.warn("serve stderr: %s", text);
@@ -66,13 +66,13 @@ export function startEngineProcess({
 
 /**
  * Ends the engine, with all that it started, once this process is gone. The plug-in `tool-gate` does that too, but the
- * engine loads it with its first folder only.
+ * engine loads it with its first folder only. The next run learns by `mark` when that was.
  */
-function endWithApplication(engine: EngineChild): void {
+function endWithApplication(engine: EngineChild, mark: string): void {
   if (process.platform === "win32" || !engine.pid) return;
   // The input ends when nobody holds its other end any more.
-  const script = 'while read -r _; do :; done; kill -s KILL -- "-$1"';
-  const guard = spawn("/bin/sh", ["-c", script, "sh", String(engine.pid)], {
+  const script = 'while read -r _; do :; done; kill -s KILL -- "-$1"; : > "$2"';
+  const guard = spawn("/bin/sh", ["-c", script, "sh", String(engine.pid), mark], {
     env: {},
     stdio: ["pipe", "ignore", "ignore"],
     detached: true,

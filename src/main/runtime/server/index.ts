@@ -1,7 +1,7 @@
 export * from "./client-adapter.ts";
 export { DiscardedEngineSessions } from "./discarded-sessions.ts";
 export { canCopySessionsIn } from "./engine-client.ts";
-export { endLeftoverServers } from "./leftovers.ts";
+export { endLeftoverServers, endOfRunAt } from "./leftovers.ts";
 
 export * from "./registry.ts";
 export * from "./session-work.ts";

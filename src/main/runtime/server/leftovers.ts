@@ -11,8 +11,10 @@ import {
   killProcessTree,
   processStartTicks,
   readJsonFile,
+  statOrNull,
   writeJsonFileAtomic,
 } from "../../base/index.ts";
+import { opencodeSharedDir } from "../../config/index.ts";
 import { endOrphanedCommands } from "./orphaned-commands.ts";
 
 const log = getLogger("opencode-shared-server");
@@ -35,6 +37,19 @@ export function endLeftoverServers(folder: string): Promise<void> {
     cleaned.set(folder, cleaning);
   }
   return cleaning;
+}
+
+/** Written when an engine is ended because its application has gone: nobody else is there to tell the time. */
+export const cutOffMarkIn = (folder: string): string => path.join(folder, "cut-off");
+
+/** An engine's commands end with it, though not at once. */
+const COMMANDS_END_MS = 1000;
+
+/** When the run of the application ended that was at work then and is gone. This one's start where nothing tells. */
+export function endOfRunAt(time: number): number {
+  const markedAt = statOrNull(cutOffMarkIn(opencodeSharedDir()))?.mtimeMs ?? 0;
+  const started = performance.timeOrigin;
+  return markedAt > time ? Math.min(markedAt + COMMANDS_END_MS, started) : started;
 }
 
 /** Writes down which process the engine is, so that the next start of the application can tell it for sure. */

@@ -9,6 +9,7 @@ import type {
 import { lostTurnNote } from "../../../shared/runtime-events/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import { getLocale, inUserLanguage } from "../../preferences/index.ts";
+import { endOfRunAt } from "../../runtime/index.ts";
 import { ARTIFACT_SCHEMA_VERSION } from "../../sessions/index.ts";
 import type { TurnInput } from "../../store/index.ts";
 import { isTerminalType } from "../events/index.ts";
@@ -254,8 +255,8 @@ async function takeChangesSoFar(
     turnId,
     baseline: () => found,
     isBrokenOff: true,
-    // Since the start of this process, whatever changes is the work of others.
-    tools: ran.map((tool) => ({ ...tool, endedAt: tool.endedAt ?? performance.timeOrigin })),
+    // What has changed since then is the work of others.
+    tools: ran.map((tool) => ({ ...tool, endedAt: tool.endedAt ?? endOfRunAt(tool.startedAt ?? 0) })),
   });
 }
 
