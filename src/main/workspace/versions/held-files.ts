@@ -31,8 +31,10 @@ const HELD_FOR_MS = 31 * 24 * 60 * 60 * 1000;
 const MOST_HELD_BYTES = 2 ** 30;
 /** What commands may cost is there while they run. They can only read it, and lead us nowhere by links of theirs. */
 const HOLDING = "version-held";
-/** Copies of files outside, for the case that a command writes into them. */
+/** Copies of files outside, for the case that a command writes into them. The next command may need the same ones. */
 const OUTSIDE = "outside";
+/** Their second names for one command: what another one does to the files must not cost it their copies. */
+const AS_BEFORE = "as-before";
 /** A command waits so long for them. */
 const COPYING_MS = 1500;
 /** The command may still run, or the answer that speaks of the files was given just now. */
@@ -60,8 +62,9 @@ export async function holdFiles(
   await mapFew(folders, (one) => mkdir(one, { recursive: true }));
   // Some disks have no second names, and none reaches from one disk to another: there nothing is held.
   await mapFew(files, (file) => link(file, copyOf(file)).catch(() => undefined));
-  const wholeOf = (file: string) => path.join(root, WORK_FOLDER, HOLDING, OUTSIDE, file);
-  const outside = files.filter((file) => !isFolderOrInside(root, file));
+  const wholeOf = (file: string) => path.join(folder, AS_BEFORE, file);
+  const isOutside = (file: string) => !isFolderOrInside(root, file);
+  const outside = files.filter(isOutside);
   if (outside.length > 0) await copyInTime(root, outside, wholeOf);
 
   async function isSpoilt(file: string, made: readonly Stats[]): Promise<boolean> {
@@ -80,6 +83,8 @@ export async function holdFiles(
     const copy = await examine(copyOf(file));
     if (copy?.nlink !== 1 || isAmong(made, copy)) return false;
     const successor = await examine(file);
+    // Of what stands outside no version tells how it was.
+    if (successor && isOutside(file)) return !(await beginsWith(file, copyOf(file)));
     // Whoever changes a file may write a new one and then move it to the old one's place.
     const isChanged = successor !== null && successor.birthtimeMs >= turnStartedAt;
     return !isChanged || isEmptied(copy, successor);
@@ -93,7 +98,8 @@ export async function holdFiles(
     const areGone = await mapFew(files, async (file) => (await isGone(file, made)) || isSpoilt(file, made));
     const gone = files.filter((_, index) => areGone[index]);
     await mapFew(gone, takeWhole);
-    const unneeded = gone.length > 0 ? files.filter((_, index) => !areGone[index]).map(copyOf) : [folder];
+    const others = files.filter((_, index) => !areGone[index]).map(copyOf);
+    const unneeded = gone.length > 0 ? [...others, path.join(folder, AS_BEFORE)] : [folder];
     await mapFew(unneeded, (one) => rm(one, { recursive: true, force: true }));
     return gone.length > 0
       ? describe(gone.map(nameOf), path.relative(root, await handOver(root, folder)))
@@ -111,14 +117,20 @@ const describe = (files: readonly string[], folder: string) =>
 async function copyInTime(
   root: string,
   files: readonly string[],
-  placeOf: (file: string) => string,
+  wholeOf: (file: string) => string,
 ): Promise<void> {
+  const placeOf = (file: string) => path.join(root, WORK_FOLDER, HOLDING, OUTSIDE, file);
+  const give = async (file: string) => {
+    await mkdir(path.dirname(wholeOf(file)), { recursive: true });
+    // Where a disk has no second names, the next command copies anew.
+    await link(placeOf(file), wholeOf(file)).catch(() => rename(placeOf(file), wholeOf(file)));
+  };
   const end = Date.now() + COPYING_MS;
   // The command may need the rest.
   let room = (await freeBytesAt(root)) / 4;
   await mapFew(files, async (file) => {
     const [stats, copy] = await mapFew([file, placeOf(file)], examine);
-    if (copy && stats && isSameAge(copy, stats)) return;
+    if (copy && stats && isSameAge(copy, stats)) return give(file);
     // An outdated one would pass for what the command has found.
     if (copy) await rm(placeOf(file), { force: true });
     if (!stats?.isFile() || stats.size > Math.min(MAX_FILE_BYTES, room) || Date.now() > end) return;
@@ -127,6 +139,7 @@ async function copyInTime(
       await mkdir(path.dirname(placeOf(file)), { recursive: true, mode: 0o700 });
       await copyFile(file, placeOf(file), constants.COPYFILE_FICLONE);
       await utimes(placeOf(file), stats.atime, stats.mtime);
+      await give(file);
     } catch {
       // The command runs all the same, as where only another user may read it.
       await rm(placeOf(file), { force: true });

@@ -724,7 +724,6 @@ test("git: what a command costs and has neither a version nor a copy is kept for
   for (const [harmless, moved] of [
     ["rm made.csv notes.md regions.csv", ""],
     ["mv ../lists/cities.csv ..", "../lists/cities.csv ../cities.csv"],
-    ["echo Bonn > new; mv new ../cities.csv", "new ../cities.csv"],
     // As `mv` does between two disks.
     ["cp -p ../photos/2.jpg 2.jpg; rm ../photos/2.jpg", "../photos/2.jpg 2.jpg"],
   ] as const)
@@ -748,6 +747,21 @@ test("git: what a command costs and has neither a version nor a copy is kept for
   const cleared = await run(`echo x > ../photos/phone/2.jpg; rm -r ../photos/phone`, "../photos");
   expect(cleared.told).toContain(`holds: ${JSON.stringify(at("../photos/phone/2.jpg"))}. `);
   expect(readFileSync(cleared.placeOf(at("../photos/phone/2.jpg")), "utf8")).toBe("rain");
+
+  // As `sed -i` and editors save.
+  const cities = at("../cities.csv");
+  const saved = await run(`echo Bonn > new; mv new ${cities}`, "../cities.csv");
+  expect(saved.told).toContain(`holds: ${JSON.stringify(cities)}. `);
+  expect(readFileSync(saved.placeOf(cities), "utf8")).toBe("Ulm");
+  write("../own.csv", "Köln");
+  const own = at("../own.csv");
+  const hold = () => service.holdUnkept(root, [own], Date.now() + 1000);
+  const first = await hold();
+  write("../own.csv", "Jena");
+  // Another command begins, and ends, before the first one does.
+  expect(await (await hold())()).toBe("");
+  const [, place = ""] = /stay in (.+?)\/ for/.exec(await first()) ?? [];
+  expect(readFileSync(path.join(at(place), own), "utf8")).toBe("Köln");
 
   const lake = at("../photos/1.jpg");
   expect((await run(`echo more >> ${lake}`, "../photos")).told).toBe("");
