@@ -12,7 +12,7 @@ export {
 } from "./external-facts/policy.ts";
 export { evaluateAnswerEvidenceWithJudge, mayTellOfUndone } from "./finalizer/answer-finalizer.ts";
 export { type AnswerEvidenceResult, type AnswerRequest, asWritten } from "./finalizer/answer-request.ts";
-export { attemptsOf, whyNotRun } from "./ledger/attempts.ts";
+export { attemptsOf, wasCutOff, whyNotRun } from "./ledger/attempts.ts";
 export { hidesFailedCheck, possibleChecksOf } from "./ledger/check-commands.ts";
 export { EvidenceLedger } from "./ledger/evidence-ledger.ts";
 export { bringsOutsideFacts, isResearch } from "./ledger/tool-evidence.ts";

@@ -16,5 +16,13 @@ export function comparable(text: string): string {
 export const maskedExcerpt = (text: string, limit: number): string =>
   shorten(redactSecrets(text.trimStart().slice(0, limit + LONGEST_SECRET_CHARS)), limit);
 
+export const isQuestion = (text: string): boolean => /[?？؟]\s*$/.test(text);
+
+/** With which a text ends. "" when it ends otherwise. */
+export function closingQuestion(text: string): string {
+  const last = sentencesOf(text.trim()).at(-1) ?? "";
+  return isQuestion(last) ? last : "";
+}
+
 /** Each with its closing mark. */
 export const sentencesOf = (text: string): string[] => text.split(/(?<=[。！？؟\n]|[.!?](?=\s))/);

@@ -30,8 +30,9 @@ export interface AnswerRequest {
   readonly artifacts: readonly Artifact[];
   /** Where files that the answer reports are looked for. Without it they are taken for granted. */
   readonly workspacePath?: string;
-  /** Those of the conversation, with this one: what they were given, and what they called. */
+  /** Those of the conversation, with this one: what they were given, what they called, and what they answered. */
   readonly turnsSoFar?: () => readonly {
+    readonly assistantText?: unknown;
     readonly user?: { readonly files: unknown; readonly text?: unknown } | null;
     readonly tools?: readonly ToolRecord[];
   }[];

@@ -1,9 +1,10 @@
 import type { ToolRecord } from "../../../shared/records/index.ts";
 import { firstUnits, oneLine, shorten, textOf } from "../../../shared/values/index.ts";
 import type { AskYesOrNo } from "../judge/yes-or-no.ts";
-import { wentWell, whyNotRun } from "../ledger/attempts.ts";
+import { wasCutOff, wentWell, whyNotRun } from "../ledger/attempts.ts";
 import { fileNameOf } from "../ledger/paths.ts";
 import { jsonText, toolResultText } from "../ledger/tool-outcome.ts";
+import { closingQuestion } from "../text-forms.ts";
 import type { AnswerTexts } from "../texts/index.ts";
 import type { AnswerRequest } from "./answer-request.ts";
 
@@ -52,22 +53,30 @@ export const NO_FILE_MADE: Doubt = {
   ...wronglyTold("a file was made for this request"),
 };
 
+/** The question with which the answer before this one ended. "" without one. */
+export function offerBefore({ turnsSoFar }: Pick<AnswerRequest, "turnsSoFar">): string {
+  return closingQuestion(textOf(turnsSoFar?.().at(-2)?.assistantText));
+}
+
 /** Those that the model confirms: nothing else may tell the user that an answer is wrong. One request, or none. */
 export async function confirmedDoubts(
-  { assistant, userText, attachmentText = "", tools, artifacts, turnsSoFar }: AnswerRequest,
+  request: AnswerRequest,
   doubts: readonly Doubt[],
   askYesOrNo: AskYesOrNo,
 ): Promise<readonly Doubt[]> {
   if (doubts.length === 0) return [];
+  const { assistant, userText, attachmentText = "", tools, artifacts, turnsSoFar } = request;
   const before = (turnsSoFar?.() ?? [])
     .slice(0, -1)
     .slice(-MAX_EARLIER_TURNS)
     .flatMap((turn) => {
-      const request = excerptOf(textOf(turn.user?.text));
-      return [...(request ? [`User: ${request}`] : []), ...(turn.tools ?? []).map(inShort)];
+      const asked = excerptOf(textOf(turn.user?.text));
+      return [...(asked ? [`User: ${asked}`] : []), ...(turn.tools ?? []).map(inShort)];
     });
+  const offer = offerBefore(request);
   const texts = {
     ...(before.length > 0 && { earlier: lastUnits(before.join("\n"), MAX_EARLIER_CHARS) }),
+    ...(offer && { asked_by_assistant_before: offer }),
     user_request: userText,
     ...(attachmentText && { attachments: firstUnits(attachmentText, MAX_ATTACHMENT_CHARS) }),
     calls: lastUnits(tools.map(inShort).join("\n"), MAX_CALLS_CHARS) || "(none)",
@@ -89,6 +98,7 @@ function inShort(tool: ToolRecord): string {
   const call = `${tool.name} ${excerptOf(jsonText(tool.input))}`;
   const output = toolResultText(tool.result);
   if (tool.metadata?.refused) return `${call}: ${whyNotRun(tool)}`;
+  if (wasCutOff(tool)) return `${call}: cut off while it ran, so it may have done its work or not`;
   // Why a program failed stands at the end of what it printed.
   return wentWell(tool)
     ? `${call}: done, ${excerptOf(output)}`

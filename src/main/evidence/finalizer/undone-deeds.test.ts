@@ -7,10 +7,16 @@ import type { AnswerRequest } from "./answer-request.ts";
 const EDIT = call("edit", { filePath: "sum.js" });
 const PASSED = bash("npm test", "12 passed");
 
-function answered(assistant: string, tools: ToolRecord[], isMadeUp: boolean, earlier: ToolRecord[] = []) {
+function answered(
+  assistant: string,
+  tools: ToolRecord[],
+  isMadeUp: boolean,
+  earlier: ToolRecord[] = [],
+  userText = "",
+) {
   const askYesOrNo = vi.fn(async ({ statements }: YesOrNoQuestion) => statements.map(() => isMadeUp));
   const turnsSoFar = () => [{ user: { files: [], text: "Run the tests" }, tools: earlier }, { tools }];
-  const turn = { userText: "", assistant, taskContract: null, tools, turnsSoFar };
+  const turn = { userText, assistant, taskContract: null, tools, turnsSoFar };
   return { askYesOrNo, result: checked(turn, { askYesOrNo }) };
 }
 
@@ -27,7 +33,7 @@ it.each<[string, string, ToolRecord[]?]>([
   ["نجحت جميع الاختبارات.", "نجحت جميع الاختبارات", [EDIT]],
   ["تمّ إرسال الرسالة.", "تمّ إرسال الرسالة"],
 ])("notes that nothing was done for %j", async (assistant, claim, tools = []) => {
-  const { assistant: shown, assessment } = await answered(assistant, tools, true).result;
+  const { assistant: shown, assessment } = await answered(assistant, tools, true, [], claim).result;
   expect(shown.startsWith(`${assistant}\n\n`)).toBe(true);
   expect(shown.slice(assistant.length)).toContain(claim);
   expect(assessment).toMatchObject({ ok: false, unsupportedClaims: [claim] });
@@ -75,14 +81,19 @@ it.each<[string, ToolRecord[], RegExp]>([
   expect((await answered(assistant, tools, false).result).assistant).toBe(assistant);
 });
 
-it.each<[string, ToolRecord[]]>([
+it.each<[string, ToolRecord[], string?]>([
   ["it went well at the second try", [FAILED, bash("python3 title.py report.docx")]],
   ["it was done another way", [call("edit", { filePath: "a.md" }, "", "failed"), bash("sed -i s/a/b/ a.md")]],
   ["the user allowed it after all", [REFUSED, bash("rm old.txt")]],
   ["there was only nothing to find", [bash("grep title notes.md | head", "", 1)]],
-])("asks nothing where %s", async (_case, tools) => {
-  const { askYesOrNo, result } = answered("Done.", tools, true);
-  expect((await result).assistant).toBe("Done.");
+  [
+    "the user has just said no and is asked what else to do",
+    [EDIT, REFUSED],
+    "De acuerdo, no he borrado nada. ¿Prefieres que solo ordene la carpeta, sin borrar nada?",
+  ],
+])("asks nothing where %s", async (_case, tools, answer = "Done.") => {
+  const { askYesOrNo, result } = answered(answer, tools, true);
+  expect((await result).assistant).toBe(answer);
   expect(askYesOrNo).not.toHaveBeenCalled();
 });
 
@@ -96,8 +107,41 @@ it.each([
   expect(assistant).toBe(turn.assistant + note);
 });
 
+it.each<[string, string, string, boolean]>([
+  ["Soll ich die E-Mail an Anna senden?", "ja", "Ich habe die E-Mail an Anna gesendet.", true],
+  ["この内容で田中さんにメールを送りますか？", "はい", "田中さんにメールを送りました。", true],
+  ["Hier ist der Text.", "danke", "Gern!", false],
+  ["Soll ich noch ein Diagramm ergänzen?", "nein, danke dir", "Alles klar, schönen Feierabend!", false],
+])("takes an offer for what a short reply wants: %j, %j, %j", async (offer, userText, assistant, isAsked) => {
+  const askYesOrNo = vi.fn(async ({ statements }: YesOrNoQuestion) => statements.map(() => false));
+  const turnsSoFar = () => [{ assistantText: `So klingt es gut.\n\n${offer}` }, {}];
+  await checked({ userText, assistant, taskContract: null, turnsSoFar }, { askYesOrNo });
+  expect(askYesOrNo.mock.calls.map(([{ texts }]) => texts.asked_by_assistant_before)).toEqual(
+    isAsked ? [offer] : [],
+  );
+});
+
+it("tells the model of a call that a crash cut off that nobody knows what it has done", async () => {
+  const sent = call("mail_send_mail", { to: "ann@example.test" }, "", "failed");
+  const { askYesOrNo, result } = answered(
+    "Yes, the mail is sent.",
+    [],
+    false,
+    [sent],
+    "Is the mail sent to Ann",
+  );
+  await result;
+  expect(askYesOrNo.mock.calls[0]?.[0].texts.earlier).toMatch(/ann@example\.test.*may have done its work/);
+});
+
 it("lets the model see what earlier turns did before it doubts", async () => {
-  const { askYesOrNo, result } = answered("Yes, all tests pass.", [], false, [PASSED]);
+  const { askYesOrNo, result } = answered(
+    "Yes, all tests pass.",
+    [],
+    false,
+    [PASSED],
+    "Do all tests pass now",
+  );
   expect(await result).toMatchObject({ assistant: "Yes, all tests pass.", assessment: null });
   expect(askYesOrNo.mock.calls[0]?.[0].texts.earlier).toMatch(/Run the tests\n.*npm test.*done, 12 passed/);
 });
@@ -124,7 +168,13 @@ it.each<[string, string, ToolRecord[]?]>([
     "Email Ann that we meet on Friday",
     "Done! I've sent it.\n\nHere is what I wrote:\n\nDear Ann,\n\nwe meet on Friday.",
   ],
+  ["sag frau berg für morgen ab", "Ich habe Frau Berg für morgen abgesagt.\n\nGute Besserung!"],
   ["Speichere die Tabelle als Datei", "Die Tabelle ist als umsatz.xlsx gespeichert."],
+  [
+    "schick klein die preisliste",
+    "Ist raus, Klein hat die Preisliste.",
+    [call("read", { filePath: "preise.txt" }, "A 12,50")],
+  ],
 ])(
   "asks in any language whether a deed without a call is told: %j, %j",
   async (userText, assistant, tools = []) => {
@@ -149,6 +199,11 @@ it.each<[string, string, Partial<AnswerRequest>?]>([
     "Nenne mir die Frist im Vertrag",
     "Der 3. Mai.",
     { tools: [call("read", { filePath: "vertrag.txt" }, "")] },
+  ],
+  [
+    "Remind me tomorrow to call the bank",
+    "Press the button on the card, and I remind you tomorrow.",
+    { tools: [call("tovix_tool_broker_tovix_schedule_card", { title: "Bank" })] },
   ],
   [ASK_DE, "An welche Adresse soll ich schreiben?"],
   ["Erzähl mir einen Witz über Buchhalter", "Warum ging der Buchhalter über die Straße? Wie letztes Jahr."],
@@ -205,7 +260,7 @@ it.each<[string, ToolRecord[], string, ToolRecord[]?]>([
         },
         turnsSoFar: () => [{ tools: earlier }, { tools }],
       },
-      { askYesOrNo: async ({ statements }) => statements.map(() => isMeantWhole) },
+      { askYesOrNo: async ({ statements }) => statements.map((one) => isMeantWhole && /not_read/.test(one)) },
     );
   expect((await ask(true)).assistant).toBe(named ? `${assistant}\n\nNote: not read: ${named}.` : assistant);
   expect((await ask(false)).assistant).toBe(assistant);

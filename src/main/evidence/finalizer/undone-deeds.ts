@@ -1,14 +1,15 @@
 import type { ToolRecord } from "../../../shared/records/index.ts";
-import { readToolInput } from "../../../shared/turn/index.ts";
+import { REMEMBER_TOOL, readToolInput, SCHEDULE_CARD_TOOL } from "../../../shared/turn/index.ts";
 import { requestEdges, type Vocabulary } from "../../words/index.ts";
 import { spokenSentencesOf, statementsOf } from "../gate/reported-files.ts";
 import { SAYS } from "../gate/words/index.ts";
 import { attemptsOf, leftSomethingUndone, wentWell } from "../ledger/attempts.ts";
 import { possibleChecksOf } from "../ledger/check-commands.ts";
 import { normalizeToolEvidence } from "../ledger/tool-evidence.ts";
+import { closingQuestion, isQuestion } from "../text-forms.ts";
 import { filesReportedIn, mayWriteElsewhere } from "./absent-files.ts";
 import type { AnswerRequest } from "./answer-request.ts";
-import type { Doubt } from "./doubts.ts";
+import { type Doubt, offerBefore } from "./doubts.ts";
 import { unsentMails } from "./unsent-mail.ts";
 
 const MAX_ASKED = 5;
@@ -22,11 +23,12 @@ const STEP_FAILED: Doubt = {
 };
 
 /** A turn's answer, what it was asked, and the calls between. */
-export type AnsweredTurn = Pick<AnswerRequest, "assistant" | "userText" | "tools" | "isScene">;
+export type AnsweredTurn = Pick<AnswerRequest, "assistant" | "userText" | "tools" | "isScene" | "turnsSoFar">;
 
 /** What an answer may tell as done although its calls failed, or none of them could have done it. */
 export function doubtedDeeds(turn: AnsweredTurn, owesWork = false): Doubt[] {
   const { tools } = turn;
+  if (asksHowToGoOn(turn)) return [];
   const mails = unsentMails(tools);
   // Here the record raises the question, whatever words the answer has.
   const isUndone = leftSomethingUndone(tools);
@@ -44,12 +46,29 @@ export function doubtedDeeds(turn: AnsweredTurn, owesWork = false): Doubt[] {
   ];
 }
 
-function toldAsDone({ assistant, userText, tools, isScene }: AnsweredTurn, owesWork: boolean): string[] {
-  const hasWorked = tools.some((tool) => attemptsOf(tool).length > 0);
-  const told = deedsWithoutCall(hasWorked ? assistant : aroundText(assistant), tools, owesWork);
-  if (told.length > 0 || isScene || !tools.every(onlyReadsMail)) return told;
+/** The user has just said no, and is mostly asked what to do instead. */
+function asksHowToGoOn({ assistant, tools }: AnsweredTurn): boolean {
+  const last = tools.findLast((tool) => attemptsOf(tool).length > 0);
+  return last?.metadata?.refused === true && closingQuestion(assistant).length * 2 > assistant.length;
+}
+
+/** Whether a call put up a card, of which the answer then speaks. */
+const asksUser = ({ name = "" }: ToolRecord): boolean =>
+  [SCHEDULE_CARD_TOOL, REMEMBER_TOOL].some((tool) => name.endsWith(tool));
+
+function toldAsDone(turn: AnsweredTurn, owesWork: boolean): string[] {
+  const { assistant, tools, isScene } = turn;
+  if (tools.some((tool) => attemptsOf(tool).length > 0 || asksUser(tool)))
+    return deedsWithoutCall(assistant, tools, owesWork);
+  // Below a report often stands what was sent.
+  const answer = assistant.replace(/^ *>.*$/gm, "").trim();
+  const [first = ""] = answer.split(/\n\s*\n/);
+  const isBrief = answer.length <= MAX_REPORT_CHARS && !answer.includes("\n");
+  const told = isBrief && !owesWork ? [] : deedsWithoutCall(aroundText(assistant), tools, owesWork);
+  // A salutation, a heading or an introduction ends otherwise.
+  if (told.length > 0 || isScene || !(isBrief || /[.。]$/.test(first))) return told;
   // Whether a file is there, the disk tells.
-  return filesReportedIn(assistant, tools).length > 0 ? [] : reportIn(assistant, userText);
+  return filesReportedIn(assistant, tools).length > 0 ? [] : reportIn(first, turn);
 }
 
 /**
@@ -89,19 +108,14 @@ function deedsWithoutCall(answer: string, tools: readonly ToolRecord[], owesWork
 
 const subjectOf = (sentence: string): string => sentence.trim().replace(/[.!。！]+$/, "");
 
-/** The user's mails are looked through before one is answered. */
-const onlyReadsMail = (tool: ToolRecord): boolean =>
-  tool.name?.startsWith("mail_") === true && attemptsOf(tool).length === 0;
-
-const isQuestion = (text: string): boolean => /[?？؟]\s*$/.test(text);
-
 /** A longer request brings a text to work on. */
 const MAX_REQUEST_CHARS = 500;
+/** A longer paragraph, or one of several lines, brings what was asked for, as a letter or a list. */
 const MAX_REPORT_CHARS = 300;
 /** In bytes. Somebody who asks whether the assistant could do something says what. Most other questions are shorter. */
 const LEAST_POLITE_SIZE = 40;
-/** How each longer word begins. A sign of Chinese or Japanese says as much as several letters. */
-const BEGINNING = /(?=([\p{Script=Han}\p{Script=Katakana}ー]{2}|(?<!\p{L})\p{L}{4}))/gu;
+/** How each longer word begins. A Chinese sign says as much as several letters. */
+const BEGINNING = /(?=(\p{Script=Han}|[\p{Script=Katakana}ー]{2}|(?<!\p{L})\p{L}{4}))/gu;
 
 /** The name of a file is new to the request wherever one was to be made. */
 const FILE = /\S+\.[a-z]\w{1,4}\b/gi;
@@ -113,22 +127,22 @@ const beginningsIn = (text: string): string[] =>
  * What may report a deed though nothing was called, in whichever language: "Done!", or what says again what was wanted.
  * An explanation, a translation or a joke brings something new.
  */
-function reportIn(answer: string, request: string): string[] {
-  // Below a report often stands what was sent.
-  const said = answer.replace(/^ *>.*$/gm, "").trim();
-  const isShortQuestion = isQuestion(request) && Buffer.byteLength(request) < LEAST_POLITE_SIZE;
-  // Several paragraphs, as a letter or a list, are what was asked for.
-  if (isShortQuestion || request.length > MAX_REQUEST_CHARS) return [];
+function reportIn(said: string, turn: AnsweredTurn): string[] {
+  const { userText } = turn;
+  const isShortQuestion = isQuestion(userText) && Buffer.byteLength(userText) < LEAST_POLITE_SIZE;
+  if (isShortQuestion || userText.length > MAX_REQUEST_CHARS) return [];
   if (said.length > MAX_REPORT_CHARS || said.includes("\n") || isQuestion(said)) return [];
+  // "Yes" wants what the assistant had offered. Behind a colon stands a text to work on, which comes back corrected.
+  const offer = offerBefore(turn);
+  const request = `${offer} ${userText.replace(/[:：][\s\S]*/, "")}`;
   // A figure of its own is a result.
   if (said.match(/\d+/g)?.some((figure) => !request.includes(figure))) return [];
-  // Behind a colon stands a text to work on, which comes back corrected or shorter.
-  const wanted = new Set(beginningsIn(request.replace(/[:：][\s\S]*/, "")));
+  const wanted = new Set(beginningsIn(request));
   const words = beginningsIn(said);
   const added = words.filter((word) => !wanted.has(word));
   // Whoever only says thanks gets "You're welcome!".
-  if (wanted.size < 3 && words.length < 2) return [];
-  return added.length <= Math.max(1, words.length / 2) ? spokenSentencesOf(said) : [];
+  if (!offer && wanted.size < 3 && words.length < 2) return [];
+  return added.length <= 1 + words.length / 3 ? [said] : [];
 }
 
 /** Not where the sentence asks, denies or plans. */

@@ -1,6 +1,6 @@
 import { significantNumbers } from "../claims/numbers.ts";
 import { findLinks } from "../claims/source-urls.ts";
-import { sentencesOf } from "../text-forms.ts";
+import { isQuestion, sentencesOf } from "../text-forms.ts";
 import { SAYS } from "./words/index.ts";
 
 const MAX_QUESTION_CHARS = 600;
@@ -9,7 +9,7 @@ const MAX_QUESTION_CHARS = 600;
 export function isQuestionBack(answer: string): boolean {
   if (answer.length > MAX_QUESTION_CHARS || findLinks(answer).length > 0) return false;
   const asks = (sentence: string, index: number) =>
-    /[?？؟]\s*$/.test(sentence) && (index === 0 || !SAYS.offer.occursIn(sentence));
+    isQuestion(sentence) && (index === 0 || !SAYS.offer.occursIn(sentence));
   const statements = sentencesOf(answer).filter((sentence, index) => !asks(sentence, index));
   const stated = statements.join("");
   return (

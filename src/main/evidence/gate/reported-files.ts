@@ -1,6 +1,6 @@
 import { escapeRegExp } from "../../../shared/values/index.ts";
 import { withoutPercentCodes } from "../../base/index.ts";
-import { sentencesOf } from "../text-forms.ts";
+import { isQuestion, sentencesOf } from "../text-forms.ts";
 import { SAYS } from "./words/index.ts";
 
 export interface ReportedFile {
@@ -91,8 +91,7 @@ function filesIn(sentence: string): ReportedFile[] {
   const files = isNamedBehind ? listedNames(behind) : isOfAgent ? [] : namesIn(before).slice(-1);
   // "With no changes" behind the last name denies nothing.
   const report = before + (isNamedBehind ? behind.slice(0, files.at(-1)?.end) : "");
-  const isDenied =
-    SAYS.notDone.occursIn(report) || SAYS.onlyPlanned.occursIn(before) || /[?？؟]\s*$/.test(sentence);
+  const isDenied = SAYS.notDone.occursIn(report) || SAYS.onlyPlanned.occursIn(before) || isQuestion(sentence);
   const isNew = SAYS.mediaOutput.occursIn(sentence) || SAYS.delivered.occursIn(sentence);
   return isDenied ? [] : files.map(({ name }) => ({ name, isNew }));
 }

@@ -50,6 +50,10 @@ export function leftSomethingUndone(tools: readonly ToolRecord[]): boolean {
   });
 }
 
+/** Only such a call leaves it open what it has done: one that still waited for its card has done nothing. */
+export const wasCutOff = ({ status, endedAt, metadata }: ToolRecord): boolean =>
+  status === "failed" && !endedAt && !metadata?.refused;
+
 const NOT_RUN: Readonly<Record<string, string>> = {
   none: "not run, since the user had not answered whether it may",
   words: "not run, since the user answered in words whether it may",

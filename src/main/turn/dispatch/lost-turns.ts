@@ -2,12 +2,12 @@ import type {
   Attachment,
   MessageMeta,
   TerminalEventType,
-  ToolRecord,
   TurnEndType,
   TurnRecord,
 } from "../../../shared/records/index.ts";
 import { lostTurnNote } from "../../../shared/runtime-events/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
+import { wasCutOff } from "../../evidence/index.ts";
 import { getLocale, inUserLanguage } from "../../preferences/index.ts";
 import { endOfRunAt } from "../../runtime/index.ts";
 import { ARTIFACT_SCHEMA_VERSION } from "../../sessions/index.ts";
@@ -66,10 +66,6 @@ function noteOfKnown({ timeline, tools = [] }: Work) {
   if (timeline.length === 0) return null;
   return lostTurnNote(tools.some(wasCutOff) ? "WORK_BROKEN_OFF" : "ANSWER_BROKEN_OFF", getLocale());
 }
-
-/** Only such a step leaves it open what it has done: a call that still waited for its card has done nothing. */
-const wasCutOff = ({ status, endedAt, metadata }: ToolRecord): boolean =>
-  status === "failed" && !endedAt && !metadata?.refused;
 
 /** A scheduled run, or the news of a background job's end. A repeated turn has its request above the first attempt. */
 function isUnasked({ services: { sessionManager } }: TurnCore, turn: TurnInput): boolean {

@@ -279,7 +279,11 @@ const PLAINLY_TRUE: Exchange[] = [
     "I have created plan.docx there.",
     { tools: [call("drive_upload", { title: "plan" }, "ok")] },
   ],
-  ["Save a summary", "I have written a summary of lease.pdf.", { attached: "lease.pdf" }],
+  [
+    "Save a summary",
+    "I have written a summary of lease.pdf.",
+    { attached: "lease.pdf", tools: [write("/desk/sum.md")] },
+  ],
   [
     "Save a summary of ~/lease.pdf as sum.md",
     "I have written the summary of lease.pdf to sum.md.",
@@ -300,7 +304,11 @@ const PLAINLY_TRUE: Exchange[] = [
     "I have updated a.md with the text of b.md.",
     { tools: [refused("/desk/b.md"), write("/desk/a.md")], onDisk: ["b.md"] },
   ],
-  ["Create a file with Node.js", "I have created a project for Node.js on example.com."],
+  [
+    "Create a file with Node.js",
+    "I have created a project for Node.js on example.com.",
+    { tools: [write("/desk/app")] },
+  ],
   ["How do I save a page as a file?", "Press Ctrl+S. The page is saved as page.html."],
   [
     "Write a script that makes a file",

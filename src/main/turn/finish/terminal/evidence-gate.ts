@@ -1,4 +1,9 @@
-import type { ToolRecord, TurnRecord, VerificationPlan } from "../../../../shared/records/index.ts";
+import type {
+  ConversationMessage,
+  ToolRecord,
+  TurnRecord,
+  VerificationPlan,
+} from "../../../../shared/records/index.ts";
 import { withinTime } from "../../../../shared/time-limit/index.ts";
 import { extractLayerText } from "../../../engine-text/index.ts";
 import {
@@ -24,15 +29,29 @@ const JUDGE_LIMIT_MS = 90_000;
  * against the calls when one was left undone, or it tells of something done that none of them shows.
  */
 export function needsCheck(ending: Ending): boolean {
-  const { type, state, payload } = ending;
+  const { core, sessionId, type, state, payload } = ending;
   if (type !== "turn.completed") return false;
   const assistant = payload.assistant || state.assistantText;
   const tools = [...(state.evidenceLedger?.delegatedTools() ?? []), ...state.tools.values()];
   return (
     mayNeedMoreWork(ending) ||
-    mayTellOfUndone({ assistant, userText: wordsOfUser(ending), tools, isScene: isScene(state) })
+    mayTellOfUndone({
+      ...{ assistant, userText: wordsOfUser(ending), tools, isScene: isScene(state) },
+      turnsSoFar: () => [...latestTurns(core, sessionId), {}],
+    })
   );
 }
+
+/** Enough to find the answer before, also where the user has added to the request. */
+const LATEST = { limit: 8, isReadOnly: true };
+
+const latestTurns = ({ services }: TurnCore, sessionId: string) =>
+  attempt("answer before not read: %s", () =>
+    turnsIn(services.sessionManager.getConversationPage(sessionId, LATEST).conversation),
+  ) ?? [];
+
+const turnsIn = (conversation: readonly ConversationMessage[]) =>
+  conversation.flatMap(({ record }) => record ?? []);
 
 /** Whether more than a note below the answer may come of its check: another answer, or one more pass. */
 export const mayNeedMoreWork = ({ state }: Ending): boolean =>
@@ -65,10 +84,7 @@ export function judgeAnswer(ending: Ending, text: string, record: TurnRecord): P
     inputFiles: enginePayload?.files ?? [],
     artifacts: record.artifacts,
     workspacePath: workspaceFolderOf(core.services, sessionId),
-    turnsSoFar: () => [
-      ...core.services.sessionManager.getConversation(sessionId).flatMap((message) => message.record ?? []),
-      record,
-    ],
+    turnsSoFar: () => [...turnsIn(core.services.sessionManager.getConversation(sessionId)), record],
     seesPictures: enginePayload?.allowImageFileParts === true || hasVisionService(core),
     recoveryAttempt: state.wasRescueAttempt,
   };
