@@ -34,12 +34,12 @@ const text = (content: string) => ({ type: "text", text: content });
 const transform = async (plugin: Plugin, ...messages: object[]) =>
   (await load(plugin))("experimental.chat.messages.transform", {}, { messages });
 
-test("a history over the budget is trimmed, and the user's newest request is not", async () => {
+test("a history over the budget is trimmed, but no document that fits, and the newest request last", async () => {
   const outputs = Array.from({ length: 10 }, () => ({
     type: "tool",
     state: { output: "数".repeat(40_000) },
   }));
-  const request = text("r".repeat(30_000));
+  const request = text("r".repeat(120_000));
   const continuation = message("user", { ...text("Continue"), synthetic: true });
   await transform(
     ContextWindowGuardPlugin,
@@ -47,9 +47,15 @@ test("a history over the budget is trimmed, and the user's newest request is not
     message("user", request),
     continuation,
   );
-  expect(request.text).toHaveLength(30_000);
+  expect(request.text).toHaveLength(120_000);
   expect(outputs.map(({ state }) => state.output).join("").length).toBeLessThan(110_000);
   expect(outputs[0]?.state.output).toContain("40000 chars; middle omitted");
+
+  const [report, endless] = [text("r".repeat(90_000)), text("r".repeat(900_000))];
+  await transform(ContextWindowGuardPlugin, message("user", report), message("user", text("Page 50?")));
+  expect(report.text).toHaveLength(90_000);
+  await transform(ContextWindowGuardPlugin, message("user", report), message("user", endless));
+  expect(report.text.length + endless.text.length).toBeLessThan(52_000);
 });
 
 test("what a model service would refuse in every later request becomes text", async () => {

@@ -24,7 +24,13 @@ export const ContextWindowGuardPlugin: Plugin = async () => {
     "experimental.chat.messages.transform": failOpen((_input, { messages }) => {
       if (isOff("TOVIX_CONTEXT_GUARD")) return;
       const slots = messages.flatMap(({ parts }) => parts.flatMap(stringSlots));
-      trim(slots, partCap);
+      // The user's messages hold attached documents, whose heads say how much of them is shown.
+      const given = new Set<object>(
+        messages.flatMap(({ info, parts }) => (info.role === "user" ? parts : [])),
+      );
+      const found = slots.filter(({ owner }) => !given.has(owner));
+      trim(found, partCap);
+
       // The messages that the engine writes around a compaction are not the user's request.
       const request = messages.findLast(
         ({ info, parts }) =>
@@ -32,8 +38,10 @@ export const ContextWindowGuardPlugin: Plugin = async () => {
       );
       const spared = new Set<object>(request?.parts);
       const history = slots.filter(({ owner }) => !spared.has(owner));
-      for (let halvings = 1; halvings <= MAX_HALVINGS && tokensOf(slots) > budget; halvings += 1)
+      const newest = slots.filter(({ owner }) => spared.has(owner));
+      for (let halvings = 0; halvings <= MAX_HALVINGS && tokensOf(slots) > budget; halvings += 1)
         trim(history, Math.max(SMALLEST_CAP, Math.floor(partCap / 2 ** halvings)));
+      if (tokensOf(slots) > budget) trim(newest, partCap);
     }),
   };
 };
