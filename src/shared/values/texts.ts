@@ -50,12 +50,14 @@ export const withPlainDigits = (text: string): string =>
     .replace(/[\u0660-\u0669\u06f0-\u06f9]/g, (digit) => String(digit.charCodeAt(0) % 16))
     .trim();
 
+/** "0,125" and "1234,567" have a decimal comma. */
+const NUMBER = /^-?(?:\d*|[1-9]\d{0,2}(?:[,\u066c]\d{2,3})*[,\u066c]\d{3})(?:[.\u066b]\d*)?$/;
+
 /** The number that a text says, also in Arabic digits or with a mark between the thousands; null where it says more. */
 export function writtenNumber(text: string): number | null {
-  const plain = withPlainDigits(text)
-    .replace(/(?<=\d)[,\u066c](?=(?:\d\d[,\u066c])*\d{3}(?!\d))/g, "")
-    .replace("\u066b", ".");
-  return /^-?(?:\d+\.?\d*|\.\d+)$/.test(plain) ? Number(plain) : null;
+  const plain = withPlainDigits(text);
+  if (!NUMBER.test(plain) || !/\d/.test(plain)) return null;
+  return Number(plain.replace(/[,\u066c]/g, "").replace("\u066b", "."));
 }
 
 /**
