@@ -961,6 +961,15 @@ test("a workbook of many rows looks like one of a few", async () => {
   });
 });
 
+test("a day that its month does not have stays as it was written", async () => {
+  const columns = [{ header: "Due", format: "date" }];
+  const rows = [["2026-02-30"], ["2026-02-28"]];
+  const { run, sheet } = desk({ "a.json": { sheets: [{ name: "S", columns, rows }] } });
+  await run(makeWorkbook, "a.json a.xlsx");
+  const made = await sheet("a.xlsx");
+  expect([2, 3].map((row) => made?.getCell(row, 1).value)).toEqual(["2026-02-30", new Date("2026-02-28")]);
+});
+
 test("hours that were written as text are counted", async () => {
   const columns = [{ header: "Worked", format: "[h]:mm" }];
   const { run, part } = desk({

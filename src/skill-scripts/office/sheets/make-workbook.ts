@@ -233,7 +233,8 @@ function storedValue(cell: Cell, row: number): ExcelJS.CellValue {
   if (format === "text") return value === null ? null : String(value);
   const day = withPlainDigits(String(value));
   const isDate = /date|yy/.test(format ?? "") && /^\d{4}-\d\d-\d\d$/.test(day);
-  return isDate && !Number.isNaN(Date.parse(day)) ? new Date(day) : value;
+  // 30 February would become 2 March.
+  return isDate && new Date(day).toJSON()?.startsWith(day) ? new Date(day) : value;
 }
 
 const runsFromRight = ({ columns }: Sheet) =>
