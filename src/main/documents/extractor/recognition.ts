@@ -18,6 +18,8 @@ import {
   UNREAD_FIGURE,
   withRecognisedNote,
 } from "./reading.ts";
+import { withoutRulingLines } from "./ruling-lines.ts";
+import { separatePapers } from "./separate-papers.ts";
 import { sideBySide } from "./side-by-side.ts";
 
 const LATIN_FIRST = ["eng", "deu", "chi_sim"];
@@ -32,6 +34,8 @@ const LEAST_CONFIDENCE = 70;
 const CLEAR_CONFIDENCE = 85;
 /** In line heights. Words of one cell stand nearer. */
 const CELL_GAP = 0.9;
+/** In line heights, in a narrow column. */
+const WIDEST_BLANK = 2.5;
 /** Each takes a processor, and the memory for its languages. */
 export const MAX_RECOGNIZERS = Math.min(4, Math.ceil(availableParallelism() / 2));
 /** In radians. A line that lies more askew is taken for two, and its figure joins another. */
@@ -44,8 +48,15 @@ const LONG_LINE = 5;
 /** Of a picture without one. At that of a screen, the layout analysis finds nothing on many a photographed page. */
 const USUAL_DPI = 200;
 
+/** Each letter is told from the paper by what surrounds it. By the whole picture, columns in a shadow are lost. */
+const BY_SURROUNDINGS = "2";
+const BY_WHOLE_PICTURE = "0";
+
 const CROSSED_NOTE =
   "[Papers lie at different angles on this picture, so figures may stand beside words of another paper. Do not rely on which belongs to which: look at the picture if you can see pictures, or ask for a photo of each paper.]";
+
+const UNREAD_PAPER =
+  "[Not recognised with certainty. What stands on it is not known: look at the picture, or ask for a photo of it.]";
 
 /** The shell tool ends after two minutes, and the pages have to be drawn too. */
 const LAST_WORDS_START_SECONDS = 75;
@@ -116,15 +127,24 @@ const beforeSecond = <Result>(lastSecond: number, work: Promise<Result>): Promis
   withinTime(work, 1000 * (lastSecond - process.uptime()), () => undefined);
 
 /** Null when it is not recognised with certainty, and undefined when there is no time left. */
-export const readPicture = (
+export async function readPicture(
   file: number,
   picture: Buffer,
   dotsPerInch: number,
-): Promise<string | null | undefined> =>
-  beforeSecond(
-    LAST_END_SECONDS,
-    withRecognizer(file, (recognizer) => recognizer.read(picture, dotsPerInch)),
+): Promise<string | null | undefined> {
+  const read = (part: Buffer) =>
+    beforeSecond(
+      LAST_END_SECONDS,
+      withRecognizer(file, (recognizer) => recognizer.read(part, dotsPerInch)),
+    );
+  const papers = await separatePapers(picture);
+  const texts = await Promise.all(papers.map(read));
+  if (texts.length === 1) return texts[0];
+  if (!texts.some(Boolean)) return texts.includes(undefined) ? undefined : null;
+  return joinParts(
+    texts.map((text, index) => `### Paper ${index + 1} on this picture\n\n${text || UNREAD_PAPER}`),
   );
+}
 
 async function startRecognizer(): Promise<Recognizer> {
   const { default: tesseract } = await import("tesseract.js");
@@ -169,12 +189,20 @@ async function copyLanguageData(): Promise<string> {
 function recognizerWith(worker: Worker, { AUTO, SPARSE_TEXT }: typeof PSM) {
   let loaded = LATIN_FIRST;
   let preferred = LATIN_FIRST;
-  return async (picture: Buffer, dotsPerInch: number): Promise<ReadPage | null> => {
+  return async (given: Buffer, dotsPerInch: number): Promise<ReadPage | null> => {
+    const { cleaned: picture, isShaded } = await withoutRulingLines(given);
     const readAs = async (languages: string[], tilt?: number): Promise<ReadPage> => {
       if (languages !== loaded) await worker.reinitialize(languages.join("+"));
       loaded = languages;
       // Told nothing, it guesses, and takes ruled tables and chats for drawings.
-      await worker.setParameters({ tessedit_pageseg_mode: AUTO, user_defined_dpi: `${dotsPerInch}` });
+      const setting = { tessedit_pageseg_mode: AUTO, user_defined_dpi: `${dotsPerInch}` };
+      // New languages bring the usual one back.
+      await worker.setParameters({
+        ...setting,
+        thresholding_method: isShaded ? BY_SURROUNDINGS : BY_WHOLE_PICTURE,
+        // A column of single digits would be one word that stands on its head.
+        textord_tabfind_vertical_text: "0",
+      } as typeof setting);
       // A paper that lies askew in a photo would lose whole lines, and nothing would tell of them.
       const turn = tilt === undefined ? { rotateAuto: true } : { rotateRadians: tilt };
       const { data } = await worker.recognize(picture, turn, { blocks: true, imageColor: true });
@@ -368,6 +396,7 @@ async function wordsOf({ lines, rotateRadians }: ReadPage, picture: Buffer): Pro
 
 function cellsOfLine({ words, bbox }: TextLine): PlacedText[] {
   const cells: PlacedText[] = [];
+  const cellGap = isSpread(words, bbox) ? WIDEST_BLANK : CELL_GAP;
   for (const word of words) {
     const cell: PlacedText = {
       text: word.text,
@@ -379,13 +408,25 @@ function cellsOfLine({ words, bbox }: TextLine): PlacedText[] {
       fontSize: bbox.y1 - bbox.y0,
     };
     const last = cells.at(-1);
-    if (!last || gapBetween(cell, last) > CELL_GAP) cells.push(cell);
+    if (!last || gapBetween(cell, last) > cellGap) cells.push(cell);
     else {
       const both = joined(last, cell, " ");
       cells[cells.length - 1] = { ...both, text: cleaned(both.text) };
     }
   }
   return cells;
+}
+
+/** Words that are set apart evenly, so that the line fills its column. */
+function isSpread(words: readonly Word[], { y0, y1 }: Bbox): boolean {
+  const gaps = words.slice(1).map(({ bbox }, index) => (bbox.x0 - (words[index]?.bbox.x1 ?? 0)) / (y1 - y0));
+  const withLetters = words.filter(({ text }) => /\p{L}/u.test(text));
+  return (
+    gaps.length >= 4 &&
+    withLetters.length > words.length / 2 &&
+    Math.max(...gaps) <= WIDEST_BLANK &&
+    Math.min(...gaps) >= Math.max(...gaps) / 2
+  );
 }
 
 /** Of each picture. Null for one that is not recognised with certainty, or not in time. */
