@@ -398,6 +398,80 @@ test.skipIf(!resolveCjkFontPath())(
 );
 
 test.skipIf(!resolveCjkFontPath())(
+  "amounts between dashed lines in a shadow keep all their digits (needs fonts-noto-cjk)",
+  async () => {
+    const rows = [
+      ["Oak board", "236.00", "1,180.00"],
+      ["Primer", "45.50", "2,275.00"],
+      ["Mortar", "118.20", "7,092.00"],
+      ["Hinges", "9.15", "1,098.00"],
+    ];
+    const cells = rows.flatMap((row, y) =>
+      row.map((cell, x) => {
+        const [left, top] = [60 + 220 * x, 100 + 46 * y];
+        return `<rect x="${left}" y="${top}" width="220" height="46" fill="none" stroke="black" stroke-width="1.5" stroke-dasharray="4 3"/><text x="${left + 205}" y="${top + 34}" text-anchor="end">${cell}</text>`;
+      }),
+    );
+    const shadow = `<linearGradient id="s"><stop offset="0.3" stop-color="#eee"/><stop offset="0.75" stop-color="#888"/></linearGradient><rect width="1000" height="900" fill="url(#s)"/>`;
+    const photo = sharp(await pictureOf([], shadow + cells.join("")))
+      .resize(2000)
+      .jpeg();
+    const read = await extract("prices.jpg", photo.toBuffer());
+    for (const row of rows) expect(read).toContain(`| ${row.join(" | ")} `);
+  },
+);
+
+test.skipIf(!resolveCjkFontPath())(
+  "of receipts that lie at different angles on one photo, each is read by itself (needs fonts-noto-cjk)",
+  async () => {
+    const receipts = [
+      {
+        rows: ["CAFE LUNA", "Espresso 5.60", "Croissant 2.90", "TOTAL 8.50"],
+        place: "translate(80 150) rotate(-7)",
+      },
+      { rows: ["TAXI", "Ride 23.50", "Luggage 1.50", "TOTAL 25.00"], place: "translate(640 110) rotate(9)" },
+    ];
+    const papers = receipts.map(({ rows, place }) => {
+      const texts = rows.map((row, index) => {
+        const [words, figure = ""] = row.split(/ (?=\d)/);
+        return `<text x="30" y="${60 + 55 * index}">${words}</text><text x="370" y="${60 + 55 * index}" text-anchor="end">${figure}</text>`;
+      });
+      return `<g transform="${place}"><rect width="400" height="270" fill="#f7f4ec"/>${texts.join("")}</g>`;
+    });
+    const table = `<rect width="1100" height="600" fill="#5d4330"/>`;
+    const drawing = `<svg width="1100" height="600" font-size="30" font-family="Noto Sans CJK SC">${table}${papers.join("")}</svg>`;
+    const photo = sharp(Buffer.from(drawing)).resize(2200).jpeg().toBuffer();
+    const [, ...parts] = (await extract("receipts.jpg", photo)).split(/### Paper \d on this picture/);
+    expect(parts).toHaveLength(receipts.length);
+    for (const [index, { rows }] of receipts.entries()) expect(parts[index]).toContain(rows.join("\n"));
+  },
+);
+
+test("a scan is read by its picture when the invisible text over it says something else", async () => {
+  const lines = [
+    "The monthly rent is 1240 euros",
+    "It is due on the first day",
+    "Repairs are paid by the tenant",
+  ];
+  const scan = await sharp(await pictureOf([...lines, ...lines, ...lines]))
+    .png()
+    .toBuffer();
+  const scanWith = (words: (line: string) => string) =>
+    pdfFile((pdf) => {
+      pdf.image(scan, 0, 0, { width: 600 }).addContent("3 Tr").fontSize(20);
+      for (const line of [...lines, ...lines, ...lines]) pdf.text(words(line));
+    });
+  const rubbish = (line: string) =>
+    line.replace(/[a-z]/g, (letter) => "qjxzvkw".charAt(letter.charCodeAt(0) % 7));
+  const read = await extract("rubbish.pdf", scanWith(rubbish));
+  expect(read).toContain(RECOGNISED);
+  expect(read).toContain(lines.join("\n"));
+  // A program's own reading with a wrong letter is as good as ours, and takes no time.
+  const good = (line: string) => line.replace("tenant", "tenanl");
+  expect(await extract("good.pdf", scanWith(good))).toBe([...lines, ...lines, ...lines].map(good).join("\n"));
+});
+
+test.skipIf(!resolveCjkFontPath())(
   "a paper on a dark table is read with its figures, and what may be a wrong number is left out (needs fonts-noto-cjk)",
   async () => {
     const photoOf = (rows: readonly (readonly [words: string, figure: string])[]) => {

@@ -28,10 +28,13 @@ export interface DrawnGlyph {
   readonly up: readonly [across: number, down: number];
   /** Where the pen stands behind it, letter and word spacing included. */
   readonly penEnd: number;
+  /** Nothing is painted, as with the text that a scanner program lays over its picture. */
+  readonly isInvisible: boolean;
 }
 
 /** Widths and gaps are given in thousandths of the font size. */
 const GLYPH_UNITS = 1000;
+const INVISIBLE = 3;
 
 /** What a page saves before a drawing, and restores after it. */
 const START = {
@@ -42,6 +45,7 @@ const START = {
   stretch: 1,
   leading: 0,
   rise: 0,
+  renderingMode: 0,
 };
 
 /** Gives each glyph of a page in the order in which they are drawn. */
@@ -80,7 +84,8 @@ export function followGlyphs(
       x += glyph.width * unit;
       const [right, rightY] = [shownX(), shownY()];
       x += (state.letterSpacing + (glyph.isSpace ? state.wordSpacing : 0)) * state.stretch;
-      take({ text: glyph.unicode, left, right, y, rightY, fontSize, up, penEnd: shownX() });
+      const isInvisible = state.renderingMode === INVISIBLE;
+      take({ text: glyph.unicode, left, right, y, rightY, fontSize, up, penEnd: shownX(), isInvisible });
     }
   };
   const save = () => saved.push(state);
@@ -126,6 +131,7 @@ export function followGlyphs(
     [OPS.setWordSpacing, (wordSpacing: number) => set({ wordSpacing })],
     [OPS.setHScale, (percent: number) => set({ stretch: percent / 100 })],
     [OPS.setTextRise, (rise: number) => set({ rise })],
+    [OPS.setTextRenderingMode, (renderingMode: number) => set({ renderingMode })],
     [OPS.showText, draw],
   ]);
   for (const [index, operation] of fnArray.entries())

@@ -57,19 +57,29 @@ export async function readPdf(filePath: string): Promise<Reading> {
   };
   const texts: string[] = [];
   const scanned: ScannedPage[] = [];
+  /** Scans with a text of their own, which a scanner program has recognised. */
+  const layered: ScannedPage[] = [];
   const comments: Comment[] = [];
   let isForm = false;
   for (let number = 1; number <= document.numPages; number++) {
     const page = await document.getPage(number);
-    const pieces = await piecesOf(page, () => pageWithoutPictures(number));
+    const { pieces, isInvisible } = await piecesOf(page, () => pageWithoutPictures(number));
     const printed = textOfPieces(pieces);
     const additions = await readAdditions(page, pieces);
     if (!printed || (leavesRoom(pieces, page) && (await showsScan(page))))
       scanned.push({ position: number - 1, printed: pieces.map(({ placed }) => placed) });
+    else if (isInvisible && (await showsScan(page))) layered.push({ position: number - 1, printed: [] });
     texts.push(textOfPieces(withEntries(pieces, additions.entries)));
     comments.push(...additions.comments.map((comment) => ({ ...comment, page: number })));
     isForm ||= additions.isForm;
     page.cleanup();
+  }
+  if (
+    layered.length > 0 &&
+    (await (await import("./scanned-pages.ts")).isWronglyLayered(document, texts, layered))
+  ) {
+    scanned.push(...layered);
+    for (const { position } of layered) texts[position] = "";
   }
   const { pages, unread } =
     scanned.length > 0
@@ -107,9 +117,12 @@ async function showsScan(page: PDFPageProxy): Promise<boolean> {
   return pixels.reduce((sum, count) => sum + count, 0) >= MIN_SCAN_PIXELS;
 }
 
-async function piecesOf(page: PDFPageProxy, pageOfGlyphs: () => Promise<PDFPageProxy>): Promise<Piece[]> {
+async function piecesOf(
+  page: PDFPageProxy,
+  pageOfGlyphs: () => Promise<PDFPageProxy>,
+): Promise<{ pieces: Piece[]; isInvisible: boolean }> {
   const items = (await page.getTextContent()).items.filter((item) => "str" in item);
-  if (items.length === 0) return [];
+  if (items.length === 0) return { pieces: [], isInvisible: false };
   const glyphs = await glyphsOf(await pageOfGlyphs());
   const viewport = page.getViewport({ scale: 1 });
   const pieces = items.map(({ str, transform, width, height, hasEOL }) => {
@@ -120,7 +133,10 @@ async function piecesOf(page: PDFPageProxy, pageOfGlyphs: () => Promise<PDFPageP
   const drawn = withHeadsJoined(drawnTexts(glyphs));
   const cells = cellsInColumns(drawn);
   const whole = withRaisedFigures(withLinesAsWritten(pieces, glyphs));
-  return cells.size > 0 ? whole.flatMap((piece) => cutIntoCells(piece, drawn, cells)) : whole;
+  return {
+    pieces: cells.size > 0 ? whole.flatMap((piece) => cutIntoCells(piece, drawn, cells)) : whole,
+    isInvisible: glyphs.every((glyph) => glyph.isInvisible || !glyph.text.trim()),
+  };
 }
 
 function withLinesAsWritten(pieces: readonly Piece[], glyphs: readonly DrawnGlyph[]): Piece[] {

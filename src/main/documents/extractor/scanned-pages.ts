@@ -7,6 +7,11 @@ import { MAX_RECOGNIZERS, nextFile, readPicture } from "./recognition.ts";
 /** At two thirds of it, the recogniser passes over whole tables in small print, and takes hardly less time. */
 const SCALE = 3;
 const POINTS_PER_INCH = 72;
+/** Two readings of one page share nearly all their parts, and two pages of one language a quarter. */
+const MIN_LIKENESS = 0.5;
+const PART_LETTERS = 4;
+/** Many files in one call must not wait for it. */
+const LAST_COMPARISON_SECONDS = 60;
 const UNREAD_PAGE =
   "[This page is a picture whose characters could not be recognised with certainty. Its content is not known: look at the page itself.]";
 
@@ -68,6 +73,34 @@ export async function withScannedPages(
     pages: texts,
     unread: unread.length > 0 ? pagesText(unread) : "",
   };
+}
+
+/**
+ * Whether the invisible text over the pictures says something else than they show. One page speaks for all, which one
+ * program has read: each takes seconds.
+ */
+export async function isWronglyLayered(
+  document: PDFDocumentProxy,
+  texts: readonly string[],
+  layered: readonly ScannedPage[],
+): Promise<boolean> {
+  if (process.uptime() > LAST_COMPARISON_SECONDS) return false;
+  const lengthOf = ({ position }: ScannedPage) => texts[position]?.length ?? 0;
+  const [longest] = layered.toSorted((one, other) => lengthOf(other) - lengthOf(one));
+  const drawn = longest && (await drawPicture(document, longest));
+  if (!drawn) return false;
+  const shown = partsOf((await readPicture(nextFile(), drawn.picture, drawn.dotsPerInch)) ?? "");
+  const written = partsOf(texts[longest.position] ?? "");
+  return [...shown].filter((part) => written.has(part)).length < MIN_LIKENESS * shown.size;
+}
+
+/** Each few letters that follow each other: the recogniser and a scanner program part words differently. */
+function partsOf(text: string): Set<string> {
+  const letters = text
+    .normalize("NFKD")
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N}]/gu, "");
+  return new Set(Array.from(letters, (_, at) => letters.slice(at, at + PART_LETTERS)));
 }
 
 /** What a page shows beside its text, which the recogniser might misread. Null for nothing. */
