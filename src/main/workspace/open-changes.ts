@@ -6,6 +6,8 @@ import type { FileDiffEntry } from "./file-change.ts";
 
 /** "Accept all" may end the review of a thousand files, one after another. */
 const WRITE_AFTER_MS = 500;
+/** Each with its text. Some people never judge any, for months. The latest turn's are all kept. */
+const MOST_KEPT = 100;
 
 /** Keeps what is up for review in each conversation beyond the end of the application, in a folder that goes with it. */
 export class OpenChanges {
@@ -33,9 +35,11 @@ export class OpenChanges {
     for (const sessionId of this.#changed)
       try {
         const open = this.#openIn(sessionId);
-        // Whoever has left those of earlier turns does not look for them after a restart.
-        const latest = open.filter(({ turnId }) => turnId === open.at(-1)?.turnId);
-        if (latest.length > 0) documentOf(sessionId).write(latest);
+        const latestTurn = open.at(-1)?.turnId;
+        const kept = open.filter(
+          ({ turnId }, index) => turnId === latestTurn || index >= open.length - MOST_KEPT,
+        );
+        if (kept.length > 0) documentOf(sessionId).write(kept);
         else rmSync(fileOf(sessionId), { force: true });
       } catch (error) {
         getLogger("file-changes").warn("what is up for review is not kept: %s", errorMessage(error));

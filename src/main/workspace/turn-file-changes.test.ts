@@ -305,7 +305,7 @@ it("rejects back to what was accepted last, and reverts the turn to its start", 
   expect(read("a.txt")).toBe("old");
 });
 
-it("has after a restart still up for review what the latest turn changed and nobody has judged", async () => {
+it("has after a restart still up for review what turns have changed and nobody has judged", async () => {
   for (const name of ["a.txt", "b.txt", "c.txt", "d.txt"]) put(name, "old");
   write("t1", "a.txt", "new");
   for (const name of ["b.txt", "c.txt", "d.txt"]) write("t2", name, "new");
@@ -315,9 +315,12 @@ it("has after a restart still up for review what the latest turn changed and nob
   changes.close();
 
   changes = start();
-  expect(changes.openChanges("s1")).toMatchObject([{ fileName: "d.txt", stats: { adds: 1, dels: 1 } }]);
-  await changes.rejectChange("s1", at("d.txt"), anywhere);
-  expect(read("d.txt")).toBe("old");
+  const stats = { adds: 1, dels: 1 };
+  expect(changes.openChanges("s1")).toMatchObject(
+    ["a.txt", "d.txt"].map((fileName) => ({ fileName, stats })),
+  );
+  await changes.rejectChanges("s1", [at("a.txt"), at("d.txt")], anywhere);
+  expect(["a.txt", "d.txt"].map(read)).toEqual(["old", "old"]);
   // What was accepted still belongs to the turn.
   const options = { ...anywhere, recorded: () => ({ changes: record }) };
   await changes.revertTurnChanges("s1", "t2", options);
