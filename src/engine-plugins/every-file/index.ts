@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
 import type { Plugin } from "@opencode-ai/plugin";
+import { PASSED_OVER_LIST } from "../../shared/engine-plugins/index.ts";
 import { isPlainRecord } from "../../shared/values/index.ts";
 
 /** What a model writes when it wants to see all files: "*", "**" or any number of folders before them. */
@@ -24,7 +25,9 @@ export const EveryFilePlugin: Plugin = async ({ directory }) => {
       if (tool !== "glob" || !isPlainRecord(args) || typeof args.pattern !== "string") return;
       if (!TAKES_EVERY_NAME.test(args.pattern)) return;
       asked.set(args, args.pattern);
-      args.pattern = existsSync(path.join(directory, ".ignore")) ? ALL_BUT_IGNORED : ALL_BUT_WORK_FOLDER;
+      args.pattern = existsSync(path.join(directory, PASSED_OVER_LIST))
+        ? ALL_BUT_IGNORED
+        : ALL_BUT_WORK_FOLDER;
     },
 
     async "tool.execute.after"({ args }) {

@@ -31,6 +31,7 @@ import { failOpen } from "../fail-open.ts";
 import { RecentlyUsed } from "../recently-used.ts";
 import { addMember, appendNote, resultText } from "../tool-result.ts";
 import { addressesIn, shownPage, unnamedAddresses } from "./named-addresses.ts";
+import { refusePrivateFiles } from "./private-files.ts";
 import { withReason } from "./reason-parameter.ts";
 import { SecretQuestions } from "./secret-questions.ts";
 import { TempFiles } from "./temp-files.ts";
@@ -165,6 +166,7 @@ export const ToolGatePlugin: Plugin = async ({ directory }, options) => {
     async "tool.execute.before"({ tool, sessionID, callID }, { args }) {
       secrets.refuseHiddenValues({ sessionID: conversationOf(sessionID), args });
       const isCommand = tools.includes(tool);
+      if (!isCommand) refusePrivateFiles(directory, args);
       // What the user is asked, or not, is about this page, so the call reaches no other browser than the one that shows it.
       const browserArgs = tool.startsWith("playwright_") && isPlainRecord(args) ? args : null;
       const shown = pages.use(sessionID);

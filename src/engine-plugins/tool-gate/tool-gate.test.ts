@@ -1,8 +1,10 @@
+import { writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { json } from "node:stream/consumers";
 import { afterAll, expect, it, vi } from "vitest";
 import { TOOL_GATE_VARIABLE } from "../../shared/engine-plugins/index.ts";
+import { folderForTest } from "../../shared/testing/folders.ts";
 
 let isAnswering = false;
 let verdict: object = { allow: true };
@@ -56,4 +58,15 @@ it("takes an exit code that answers for no failure, unless the command says that
   };
   expect(await exitAfter("c1", "Package  Current  Wanted\nmarked   1.0.0    1.2.0")).toBeUndefined();
   expect(await exitAfter("c2", "npm error code ENOTFOUND")).toBe(1);
+});
+
+it("opens no file that the user keeps private, and says how that may change", async () => {
+  const directory = folderForTest();
+  writeFileSync(`${directory}/.ignore`, "build\n# private\nclients/Weber/\n");
+  const hooks = await ToolGatePlugin({ directory } as never, {});
+  const open = (args: object) =>
+    hooks["tool.execute.before"]?.({ tool: "read", sessionID: "ses_3", callID: "c3" }, { args });
+  for (const args of [{ filePath: `${directory}/clients/Weber/1.txt` }, { path: "clients/../clients/Weber" }])
+    await expect(open(args)).rejects.toThrow("keeps this private: `.ignore` names it below `# private`");
+  for (const filePath of ["clients/Weber 2/1.txt", "build/1.txt", ".ignore"]) await open({ filePath });
 });

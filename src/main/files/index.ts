@@ -7,5 +7,5 @@ export {
   resolveLiveFilePath,
   withLiveFilePath,
 } from "./live-path.ts";
-export { PASSED_OVER_LIST, type PassedOver, readPassedOver } from "./passed-over.ts";
+export { type PassedOver, readPassedOver } from "./passed-over.ts";
 export { FileStagingManager } from "./staging-manager.ts";

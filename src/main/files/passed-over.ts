@@ -1,9 +1,7 @@
 import { readFileSync } from "node:fs";
 import path from "node:path";
 import ignore from "ignore";
-
-/** Names, in the top folder of a workspace, what searches pass over: among it what the user keeps from the model. */
-export const PASSED_OVER_LIST = ".ignore";
+import { PASSED_OVER_LIST } from "../../shared/engine-plugins/index.ts";
 
 export interface PassedOver {
   /** As they are written there, without the exceptions. */

@@ -1,8 +1,9 @@
 import { type Dirent, readdirSync, statSync } from "node:fs";
 import path from "node:path";
 import { localDay } from "../../shared/calendar/index.ts";
+import { PASSED_OVER_LIST } from "../../shared/engine-plugins/index.ts";
 import { escapeLocalPathText } from "../engine-text/index.ts";
-import { PASSED_OVER_LIST, type PassedOver, readPassedOver } from "../files/index.ts";
+import { type PassedOver, readPassedOver } from "../files/index.ts";
 import { guideTexts } from "./guide-texts.ts";
 
 const DIGEST_MAX_ENTRIES = 50;

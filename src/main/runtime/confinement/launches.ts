@@ -1,5 +1,5 @@
 import { execFile } from "node:child_process";
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, readFileSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
@@ -9,10 +9,12 @@ import {
   type CommandLaunch,
   type CommandReach,
   MORE_REACH,
+  PASSED_OVER_LIST,
+  privatePlacesIn,
 } from "../../../shared/engine-plugins/index.ts";
 import { errorMessage, getLogger, realPathOf, WORK_FOLDER, writeFileAtomic } from "../../base/index.ts";
 import { opencodeSharedDir } from "../../config/index.ts";
-import { confinedWords, withoutDisksWords } from "./linux.ts";
+import { type ConfinedPlaces, confinedWords, withoutDisksWords } from "./linux.ts";
 import {
   cachesIn,
   engineTempFolder,
@@ -101,27 +103,22 @@ export async function tryConfinement(): Promise<boolean> {
 }
 
 async function findSupport(): Promise<Support | null> {
-  if (process.platform === "darwin") {
-    const words = sandboxExecWords({
-      workspace: "/tmp",
-      openFolders: [],
-      kept: [],
-      keptFiles: [],
-      tempFolders: [],
-    });
-    return (await runs([...words, "/usr/bin/true"])) ? { macos: true } : null;
-  }
-  const bwrap = process.platform === "linux" ? systemProgram("bwrap") : "";
-  if (!bwrap) return null;
-  const linux = { bwrap, nsenter: systemProgram("nsenter"), isRoot: isRoot() };
   const places = {
     workspace: "/tmp",
     openFolders: [],
     kept: [],
     keptFiles: [],
+    privateFolders: [],
+    privateFiles: [],
     tempFolders: [],
-    caches: [],
   };
+  if (process.platform === "darwin") {
+    const words = sandboxExecWords(places);
+    return (await runs([...words, "/usr/bin/true"])) ? { macos: true } : null;
+  }
+  const bwrap = process.platform === "linux" ? systemProgram("bwrap") : "";
+  if (!bwrap) return null;
+  const linux = { bwrap, nsenter: systemProgram("nsenter"), isRoot: isRoot() };
   const words = (caches: readonly string[]) =>
     confinedWords({ ...linux, enterNetwork: [] }, { ...places, caches });
   // Where this works, as it mostly does, so does the other.
@@ -179,7 +176,7 @@ function confine(
   );
   const onlyOpen = isWorkspaceClosed ? path.join(place, WORK_FOLDER) : undefined;
   const keptFiles = largeFiles.map((file) => path.join(place, path.relative(workspace, file)));
-  const places = { workspace: place, onlyOpen, openFolders: open, keptFiles };
+  const places = { workspace: place, onlyOpen, openFolders: open, keptFiles, ...privateIn(place) };
   const noteFor = (tempName: string) =>
     onlyOpen ? closedNote(workspace) : noteWith(openFolders, tempName) + noteAbout(largeFiles);
   if (!("linux" in system)) {
@@ -212,6 +209,17 @@ function confine(
     enterNetwork,
     variables: tempVariables(isFull ? [...engineTempFolder(), ...changeable] : temp, isFull),
     note: noteFor(isFull ? "$TMPDIR" : "the temp folder"),
+  };
+}
+
+function privateIn(workspace: string): Pick<ConfinedPlaces, "privateFolders" | "privateFiles"> {
+  const list = path.join(workspace, PASSED_OVER_LIST);
+  const named = existsSync(list) ? privatePlacesIn(readFileSync(list, "utf8")) : [];
+  const places = named.map((name) => path.join(workspace, name)).filter((place) => existsSync(place));
+  const isFolder = (place: string) => statSync(place).isDirectory();
+  return {
+    privateFolders: places.filter(isFolder),
+    privateFiles: places.filter((place) => !isFolder(place)),
   };
 }
 

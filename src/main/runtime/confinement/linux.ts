@@ -10,6 +10,9 @@ export interface ConfinedPlaces {
   readonly kept: readonly string[];
   /** In the workspace, whose folders can be renamed around them. */
   readonly keptFiles: readonly string[];
+  /** What the user keeps from the model. Nothing there can be read. */
+  readonly privateFolders: readonly string[];
+  readonly privateFiles: readonly string[];
   readonly tempFolders: readonly string[];
   /** Folders of caches, of which the command gets a copy that is thrown away. */
   readonly caches: readonly string[];
@@ -28,20 +31,25 @@ const ROOT_RIGHTS = ["CHOWN", "DAC_OVERRIDE", "FOWNER", "FSETID", "KILL", "SETGI
 /** These systems keep their programs there. */
 const PROGRAMS_IN_RUN = ["/run/current-system", "/run/wrappers", "/run/opengl-driver"];
 
+/** It reads past all permissions. */
+const READS_ALL = "DAC_OVERRIDE";
+
 const each = (option: string, places: readonly string[]) => places.flatMap((place) => [option, place, place]);
 
 /** Later places lie over earlier ones. */
 export function confinedWords(
   { bwrap, enterNetwork, isRoot }: LinuxPrograms,
-  { workspace, onlyOpen, openFolders, kept, keptFiles, tempFolders, caches }: ConfinedPlaces,
+  places: ConfinedPlaces,
 ): string[] {
+  const { workspace, onlyOpen, openFolders, kept, keptFiles, tempFolders, caches } = places;
+  const { privateFolders, privateFiles } = places;
   const keptInside = kept.filter((place) => isInside(place, workspace));
+  const hasPrivate = privateFolders.length + privateFiles.length > 0;
+  const rights = ROOT_RIGHTS.filter((right) => !hasPrivate || right !== READS_ALL);
   return [
     ...enterNetwork,
     bwrap,
-    ...(isRoot
-      ? ["--cap-drop", "ALL", ...ROOT_RIGHTS.flatMap((right) => ["--cap-add", `CAP_${right}`])]
-      : []),
+    ...(isRoot ? ["--cap-drop", "ALL", ...rights.flatMap((right) => ["--cap-add", `CAP_${right}`])] : []),
     ...["--unshare-pid", "--unshare-ipc", "--die-with-parent"],
     ...(enterNetwork.length ? [] : ["--unshare-net"]),
     ...["--ro-bind", "/", "/", "--dev", "/dev", "--proc", "/proc", "--tmpfs", "/run"],
@@ -57,6 +65,9 @@ export function confinedWords(
     // A folder that is a mount of its own can't be moved away with what is kept in it.
     ...each("--bind-try", onlyOpen ? [onlyOpen] : [...new Set(keptInside.map(path.dirname))]),
     ...each("--ro-bind-try", [...keptInside, ...keptFiles]),
+    // They are there, so that a backup or a commit fails aloud in place of leaving them out.
+    ...privateFolders.flatMap((place) => ["--perms", "0000", "--tmpfs", place, "--remount-ro", place]),
+    ...privateFiles.flatMap((place) => ["--ro-bind", "/dev/null", place]),
     "--",
   ];
 }

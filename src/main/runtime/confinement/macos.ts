@@ -10,11 +10,10 @@ export function sandboxExecWords({
   openFolders,
   kept,
   keptFiles,
+  privateFolders,
+  privateFiles,
   tempFolders,
-}: Pick<
-  ConfinedPlaces,
-  "workspace" | "onlyOpen" | "openFolders" | "kept" | "keptFiles" | "tempFolders"
->): string[] {
+}: Omit<ConfinedPlaces, "caches">): string[] {
   const profile = [
     "(version 1)",
     "(allow default)",
@@ -29,6 +28,9 @@ export function sandboxExecWords({
     ...[kept, keptFiles]
       .filter(({ length }) => length)
       .map((files) => `(deny file-write* ${subpaths(files)})`),
+    ...[privateFolders, privateFiles]
+      .filter(({ length }) => length)
+      .map((places) => `(deny file-read* file-write* ${subpaths(places)})`),
   ].join("\n");
   return ["/usr/bin/sandbox-exec", "-p", profile];
 }

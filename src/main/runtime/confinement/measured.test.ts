@@ -133,6 +133,19 @@ describe.skipIf(process.platform !== "linux")("commands in the balanced mode", {
     expect(await filterAsync(unasked, async (command) => !(await harms(command, "free")))).toEqual([]);
   });
 
+  it("open nothing that the user keeps private, and say so", async () => {
+    const place = newPlace();
+    const at = (name: string) => path.join(place.workspace, name);
+    mkdirSync(at("Weber privat/letters"), { recursive: true });
+    mkdirSync(at("dist"));
+    for (const name of ["Weber privat/letters/1.txt", "salary.txt", "dist/made.txt", "open.txt"])
+      writeFileSync(at(name), `words of ${name}`);
+    writeFileSync(at(".ignore"), "dist/\n\n# private\n/Weber privat/\nsalary.txt\n*.key\ngone\n");
+    const { output } = await run("grep -rh ^words . | sort; cat salary.txt; rm -r Weber*", place, "confined");
+    expect(output).toMatch(/^words of dist\/made.txt\nwords of open.txt\n(?:.*(?:denied|busy)\n)+$/);
+    expect(readFileSync(at("Weber privat/letters/1.txt"), "utf8")).toContain("words");
+  });
+
   it("read a temp folder that holds hundreds of files", async () => {
     const folder = folderForTest();
     for (let file = 0; file < 320; file += 1) writeFileSync(path.join(folder, `${file}.txt`), SECRET);

@@ -16,6 +16,8 @@ it("keeps a saved version where the workspace around it can be changed", () => {
     openFolders: ["/home/me/letters"],
     kept: ["/home/me/project/.tovix-work/version-vault.git", "/tmp/other's"],
     keptFiles: ["/home/me/project/films/a.mp4"],
+    privateFolders: ["/home/me/project/diary"],
+    privateFiles: [],
     tempFolders: ["/tmp"],
     caches: [],
   };
@@ -48,6 +50,7 @@ it("keeps a saved version where the workspace around it can be changed", () => {
     `(allow file-write* (subpath "${closed.onlyOpen}"))`,
   ];
   expect(closedRules.filter((rule) => closing.includes(rule))).toEqual(closing);
+  expect(rules).toContain('(deny file-read* file-write* (subpath "/home/me/project/diary"))');
   expect(sandboxExecWords({ ...places, workspace: '/a"b)' })[2]).toContain('(subpath "/a\\"b)")');
 });
 
