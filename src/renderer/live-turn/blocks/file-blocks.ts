@@ -21,9 +21,11 @@ const nameOf = (block: ResultBlock): string => artifactDisplayName(block, t("art
 
 export function fileNameNodes(block: ResultBlock): HTMLElement[] {
   const name = nameOf(block);
-  const nodes: HTMLElement[] = [
-    el("code", "assistant-generated-file-path", { textContent: name, title: name, dir: "auto" }),
-  ];
+  const path = el("code", "assistant-generated-file-path", { title: name, dir: "auto" });
+  const start = Math.max(name.lastIndexOf("/"), name.lastIndexOf("\\")) + 1;
+  if (start > 0) path.append(el("span", "assistant-file-folder", { textContent: name.slice(0, start) }));
+  path.append(name.slice(start));
+  const nodes: HTMLElement[] = [path];
   const size = bytesText(block.bytes);
   if (size) nodes.push(el("span", "assistant-renderer-meta", { textContent: size, dir: "ltr" }));
   return nodes;
