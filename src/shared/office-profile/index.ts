@@ -1,7 +1,12 @@
-/** With a profile that seems older than itself, LibreOffice first tests its graphics, which takes most of a run. */
+/**
+ * With a profile that seems older than itself, LibreOffice first tests its graphics, which takes most of a run.
+ * Where a workbook names no language, it looks for the letters that a font lacks among those of Hindi, and draws boxes
+ * over Arabic words with Arabic digits beside them.
+ */
 const SETTINGS = `<?xml version="1.0"?>
 <oor:items xmlns:oor="http://openoffice.org/2001/registry">
 <item oor:path="/org.openoffice.Setup/Product"><prop oor:name="ooSetupLastVersion" oor:op="fuse"><value>999.0</value></prop></item>
+<item oor:path="/org.openoffice.Office.Linguistic/General"><prop oor:name="DefaultLocale_CTL" oor:op="fuse"><value>ar-SA</value></prop></item>
 </oor:items>`;
 
 /** What names LibreOffice's build, beside its program on Linux, on Windows and on macOS. */

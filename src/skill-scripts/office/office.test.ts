@@ -21,7 +21,7 @@ import { getDocument } from "pdfjs-dist/legacy/build/pdf.mjs";
 import sharp from "sharp";
 import { describe, expect, test } from "vitest";
 import type { Command } from "../base/index.ts";
-import { PNG, runCommand, scratchFolder } from "../base/testing/index.ts";
+import { lacksPrograms, PNG, runCommand, scratchFolder } from "../base/testing/index.ts";
 import { convertDocument } from "./convert-document.ts";
 import { convertWithLibreOffice } from "./libre-office.ts";
 import { columnShares } from "./look.ts";
@@ -650,6 +650,27 @@ test.skipIf(process.platform === "win32")(
     const env = { ...process.env, TOVIX_LIBREOFFICE_PROGRAM: folder };
     const made = await convertWithLibreOffice(Buffer.from("text"), { from: ".odt", to: ".pdf" }, env);
     expect(`${made}`).toBe("40(Build:2)");
+  },
+);
+
+test.skipIf(lacksPrograms("soffice"))(
+  "Arabic words beside Arabic digits are drawn once, and not in a font of Hindi (needs LibreOffice)",
+  async () => {
+    const { run, at } = desk({
+      "a.json": { sheets: [{ name: "A", columns: [{ header: "صحون ٢٤" }], rows: [] }] },
+    });
+    await run(makeWorkbook, "a.json a.xlsx");
+    const made = await convertWithLibreOffice(
+      readFileSync(at("a.xlsx")),
+      { from: ".xlsx", to: ".pdf" },
+      process.env,
+    );
+    expect(
+      made
+        .toString("latin1")
+        .match(/\/FontName\/\S+/g)
+        ?.join(),
+    ).not.toMatch(/Devanagari|^$/);
   },
 );
 
@@ -1648,6 +1669,21 @@ describe("a template", () => {
     });
     await run(replaceText, "t.docx c.json o.docx");
     expect(wordsOf(await part("o.docx", "word/document.xml"))).toMatch(/Total, you owe .*\|Sum\|/);
+  });
+
+  test("shows Arabic in the size of the dots or the name that it takes the place of", async () => {
+    const run = (text: string) => `<w:r><w:rPr><w:b/><w:sz w:val="28"/></w:rPr><w:t>${text}</w:t></w:r>`;
+    const xml = `<w:document xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"><w:body><w:p>${run("{{name}}")}${run("....")}</w:p></w:body></w:document>`;
+    const zip = new JSZip().file("[Content_Types].xml", "<Types/>").file("word/document.xml", xml);
+    const { run: call, part } = desk({
+      "t.docx": await zip.generateAsync({ type: "uint8array" }),
+      "d.json": { name: "سامر" },
+      "c.json": { "....": "٤٥٠" },
+    });
+    await call(fillTemplate, "t.docx d.json a.docx");
+    await call(replaceText, "a.docx c.json b.docx");
+    const made = await part("b.docx", "word/document.xml");
+    expect(made.match(/<w:b\/><w:bCs\/><w:sz w:val="28"\/><w:szCs w:val="28"\/>/g)).toHaveLength(2);
   });
 
   test("finds a phrase whatever room a form leaves between its words", async () => {
