@@ -1,5 +1,6 @@
 /* Office programs cut a paragraph into runs wherever they like, so a phrase is found in the joined text. */
 import type { Document, Element } from "@xmldom/xmldom";
+import { hasReversedLetter } from "../look.ts";
 import { elementLike, elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import { releaseControl } from "./content-controls.ts";
 import { differences } from "./differences.ts";
@@ -82,10 +83,34 @@ export function replaceInParagraph(
   pieces.forEach((piece, index) => {
     if (after[index] === before[index]) return;
     if (!after[index]) emptied.push(piece.parentNode as Element);
+    const format = piece.prefix === "w" && childOf(piece.parentNode as Element, "rPr");
+    // Dots or a name in braces have no format for the Arabic that takes their place.
+    if (format && hasReversedLetter(after[index] ?? "") && !hasReversedLetter(before[index] ?? ""))
+      formatArabic(format);
     setText(piece, after[index] ?? "");
   });
   for (const run of emptied) removeFieldAround(run);
 }
+
+/** Word draws Arabic by formats of its own, which many programs leave out. */
+const FORMAT_OF_ARABIC = { b: "bCs", i: "iCs", sz: "szCs" };
+
+export function formatArabic(format: Element): void {
+  for (const [name, own] of Object.entries(FORMAT_OF_ARABIC)) {
+    const usual = childOf(format, name);
+    if (!usual || childOf(format, own)) continue;
+    const copy = elementLike(usual, own);
+    const value = usual.getAttribute("w:val");
+    if (value) copy.setAttribute("w:val", value);
+    format.insertBefore(copy, usual.nextSibling);
+  }
+}
+
+export const childrenOf = (element: Element): Element[] =>
+  [...element.childNodes].filter((node): node is Element => node.nodeType === 1);
+
+export const childOf = (element: Element, name: string) =>
+  childrenOf(element).find(({ localName }) => localName === name);
 
 /** Word would write its text again, behind the words that took its place. */
 function removeFieldAround(shown: Element): void {

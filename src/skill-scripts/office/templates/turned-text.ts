@@ -10,7 +10,15 @@ import {
 } from "../../../shared/text-direction/index.ts";
 import { elementLike, elementsIn, type OfficePackage } from "../office-package.ts";
 import { inheritedAlignment } from "../slides/alignment.ts";
-import { nearest, piecesOf, setText, textOfParagraph } from "./paragraphs.ts";
+import {
+  childOf,
+  childrenOf,
+  formatArabic,
+  nearest,
+  piecesOf,
+  setText,
+  textOfParagraph,
+} from "./paragraphs.ts";
 import { runWith } from "./tracked-changes.ts";
 
 /** Word wants its settings in order. These stand behind the one named. */
@@ -27,8 +35,6 @@ const BEHIND = {
     ...["shd", "tblLayout", "tblCellMar", "tblLook", "tblCaption", "tblDescription", "tblPrChange"],
   ],
 };
-/** Word draws Arabic by formats of its own, which many programs leave out. */
-const FORMAT_OF_ARABIC = { b: "bCs", i: "iCs", sz: "szCs" };
 
 interface Turned {
   readonly paragraph: Element;
@@ -60,7 +66,8 @@ export async function turnText(
     if (table && direction && 2 * count >= elementsIn(table, "p").length) turnTable(table, direction);
   }
   if (turned.length && file.has("word/document.xml"))
-    for (const name of file.names(/^word\/\w+\.xml$/)) formatArabic(await file.part(name));
+    for (const name of file.names(/^word\/\w+\.xml$/))
+      elementsIn(await file.part(name), "rPr").forEach(formatArabic);
 }
 
 function turnedOf(paragraphs: readonly Element[], before: readonly Direction[]): Turned[] {
@@ -162,24 +169,6 @@ function reverseCells(row: Element): void {
   const behind = cells.at(-1)?.nextSibling ?? null;
   for (const cell of cells.reverse()) row.insertBefore(cell, behind);
 }
-
-function formatArabic(part: Document): void {
-  for (const format of elementsIn(part, "rPr"))
-    for (const [name, own] of Object.entries(FORMAT_OF_ARABIC)) {
-      const usual = childOf(format, name);
-      if (!usual || childOf(format, own)) continue;
-      const copy = elementLike(usual, own);
-      const value = usual.getAttribute("w:val");
-      if (value) copy.setAttribute("w:val", value);
-      format.insertBefore(copy, usual.nextSibling);
-    }
-}
-
-const childrenOf = (element: Element): Element[] =>
-  [...element.childNodes].filter((node): node is Element => node.nodeType === 1);
-
-const childOf = (element: Element, name: string) =>
-  childrenOf(element).find(({ localName }) => localName === name);
 
 const settingsOf = (element: Element, name: string): Element =>
   childOf(element, name) ?? (element.insertBefore(elementLike(element, name), element.firstChild) as Element);
