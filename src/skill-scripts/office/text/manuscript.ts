@@ -71,7 +71,12 @@ export type Block =
   | ItemBlock
   | TableBlock;
 
-const PAPER_POINTS = { A3: [841.9, 1190.6], A4: [595.3, 841.9], Letter: [612, 792] } as const;
+const PAPER_POINTS = {
+  A3: [841.9, 1190.6],
+  A4: [595.3, 841.9],
+  A5: [419.5, 595.3],
+  Letter: [612, 792],
+} as const;
 const POINTS_PER_CM = 72 / 2.54;
 
 /** As the footer, for a poster or a note: leaves out the page numbers too. */
@@ -83,7 +88,7 @@ const settingsSchema = z.strictObject({
   author: z.string().default(""),
   date: z.string().default(""),
   footer: z.string().optional(),
-  paper: z.enum(["A3", "A4", "Letter"]).default("A4"),
+  paper: z.enum(["A3", "A4", "A5", "Letter"]).default("A4"),
   orientation: z.enum(["portrait", "landscape"]).default("portrait"),
   margin: z.coerce.number().min(1).max(5).optional(),
   size: z.coerce.number().min(8).max(72).optional(),
