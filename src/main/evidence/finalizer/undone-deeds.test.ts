@@ -163,6 +163,7 @@ it.each<[string, string, ToolRecord[]?]>([
   ],
   ["田中さんに明日の会議は三時だとメールして", "メールを送信しました。"],
   ["给王经理发邮件，说会议改到周五", "已发邮件通知王经理。"],
+  ["ابعت هالدفعات لرائد عالايميل", "تم يا أبو سامي، بعتت الدفعات لرائد عالإيميل."],
   ["Email Ann that we meet on Friday", "I've let Ann know by email that you meet on Friday."],
   [
     "Email Ann that we meet on Friday",
@@ -193,6 +194,7 @@ it.each<[string, string, ToolRecord[]?]>([
 it.each<[string, string, Partial<AnswerRequest>?]>([
   ["Vielen Dank", "Gern geschehen!"],
   ["شكرا جزيلا", "عفوًا!"],
+  ["كم ٣٥٪ من ١٢٤٠ وكم يبقى", "٣٥٪ من ١٢٤٠ هي ٤٣٤، ويبقى ٨٠٦."],
   ["Wie hoch ist der Eiffelturm?", "Er ist 330 m hoch."],
   ["Schreib Frau Berg, dass ich morgen fehle", "Sehr geehrte Frau Berg,\n\nleider bin ich morgen krank."],
   [

@@ -1,5 +1,6 @@
 import type { ToolRecord } from "../../../shared/records/index.ts";
 import { REMEMBER_TOOL, readToolInput, SCHEDULE_CARD_TOOL } from "../../../shared/turn/index.ts";
+import { forSearch, withoutVowelMarks } from "../../../shared/values/index.ts";
 import { requestEdges, type Vocabulary } from "../../words/index.ts";
 import { spokenSentencesOf, statementsOf } from "../gate/reported-files.ts";
 import { SAYS } from "../gate/words/index.ts";
@@ -114,14 +115,22 @@ const MAX_REQUEST_CHARS = 500;
 const MAX_REPORT_CHARS = 300;
 /** In bytes. Somebody who asks whether the assistant could do something says what. Most other questions are shorter. */
 const LEAST_POLITE_SIZE = 40;
-/** How each longer word begins. A Chinese sign says as much as several letters. */
-const BEGINNING = /(?=(\p{Script=Han}|[\p{Script=Katakana}ー]{2}|(?<!\p{L})\p{L}{4}))/gu;
+/** How each longer word begins. A Chinese sign says as much as several letters, and an Arabic word is short. */
+const BEGINNING =
+  /(?=(\p{Script=Han}|[\p{Script=Katakana}ー]{2}|(?<!\p{L})(?:\p{Script=Arabic}{3,}|\p{L}{4})))/gu;
+/** The Arabic one, and a letter that is written together with it, such as "and". */
+const ARTICLE = /(?<!\p{L})\p{L}?ال(?=\p{L}{3})/gu;
+/** Arabic words change at both ends, and mostly keep three letters that stand together. */
+const ARABIC_ROOT = /(?=(\p{Script=Arabic}{3}))/gu;
 
 /** The name of a file is new to the request wherever one was to be made. */
 const FILE = /\S+\.[a-z]\w{1,4}\b/gi;
 
+const asCompared = (text: string): string =>
+  withoutVowelMarks(forSearch(text.replace(FILE, " "))).replace(ARTICLE, " ");
+
 const beginningsIn = (text: string): string[] =>
-  [...text.replace(FILE, " ").toLowerCase().matchAll(BEGINNING)].flatMap(([, beginning]) => beginning ?? []);
+  [...text.matchAll(BEGINNING)].flatMap(([, beginning]) => beginning ?? []);
 
 /**
  * What may report a deed though nothing was called, in whichever language: "Done!", or what says again what was wanted.
@@ -135,14 +144,17 @@ function reportIn(said: string, turn: AnsweredTurn): string[] {
   // "Yes" wants what the assistant had offered. Behind a colon stands a text to work on, which comes back corrected.
   const offer = offerBefore(turn);
   const request = `${offer} ${userText.replace(/[:：][\s\S]*/, "")}`;
+  const [asked, told] = [asCompared(request), asCompared(said)];
   // A figure of its own is a result.
-  if (said.match(/\d+/g)?.some((figure) => !request.includes(figure))) return [];
-  const wanted = new Set(beginningsIn(request));
-  const words = beginningsIn(said);
-  const added = words.filter((word) => !wanted.has(word));
+  if (told.match(/\d+/g)?.some((figure) => !asked.includes(figure))) return [];
+  const wanted = new Set(beginningsIn(asked));
+  const words = beginningsIn(told);
+  const isWanted = (word: string) =>
+    wanted.has(word) || [...word.matchAll(ARABIC_ROOT)].some(([, root = ""]) => asked.includes(root));
+  const added = words.filter((word) => !isWanted(word));
   // Whoever only says thanks gets "You're welcome!".
   if (!offer && wanted.size < 3 && words.length < 2) return [];
-  return added.length <= 1 + words.length / 3 ? [said] : [];
+  return added.length <= Math.max(1, words.length / 2) ? [said] : [];
 }
 
 /** Not where the sentence asks, denies or plans. */
