@@ -1,6 +1,15 @@
 import { execFileSync } from "node:child_process";
 import { randomBytes } from "node:crypto";
-import { chmodSync, existsSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import path from "node:path";
 import {
   DeletedTextRun,
@@ -805,6 +814,19 @@ test("the bookmarks of merged and of taken pages lead to them", async () => {
   ]);
 });
 
+test("a photo among merged PDFs gets a page of its own, upright or wide as it was taken", async () => {
+  const photo = sharp({ create: { width: 30, height: 20, channels: 3, background: "white" } });
+  const { run, at } = desk({
+    "a.md": "Letter",
+    "wide.jpg": await photo.clone().jpeg().toBuffer(),
+    "turned.JPG": await photo.clone().withMetadata({ orientation: 6 }).jpeg().toBuffer(),
+  });
+  await run(makePdf, "a.md a.pdf");
+  await run(editPdf, "merge a.pdf wide.jpg turned.JPG b.pdf");
+  const pages = (await PDFDocument.load(readFileSync(at("b.pdf")))).getPages();
+  expect(pages.map((page) => page.getWidth() > page.getHeight())).toEqual([false, true, false]);
+});
+
 test("a page number that is counted from the corner stands on pages of any size, and none is lost beside one", async () => {
   const { run, pages } = desk({
     "a.md": "Plan",
@@ -885,6 +907,17 @@ test("a name is blackened whatever the order in which its page draws it, and whe
   expect(await run(editPdf, "blacken a.pdf none.json c.pdf")).toMatchObject({ missing: ["–"] });
 });
 
+test("what is left of a name that was blackened as a whole is told", async () => {
+  const { run } = desk({
+    "a.md": "Ann Lee, Ms Lee, LEE\n\nLee\n\nThe annual fee is due.",
+    "whole.json": ["Ann Lee"],
+    "all.json": ["Ann Lee", "Lee"],
+  });
+  await run(makePdf, "a.md a.pdf");
+  expect(await run(editPdf, "blacken a.pdf whole.json b.pdf")).toMatchObject({ partsLeft: { Lee: 3 } });
+  expect(await run(editPdf, "blacken a.pdf all.json c.pdf")).not.toHaveProperty("partsLeft");
+});
+
 test("a poster has no page number", async () => {
   const { run, pages, at } = desk({
     "a.md": "---\nfooter: none\nsize: 40\n---\nClosed today",
@@ -907,7 +940,7 @@ test("a PDF needs no other font for a checklist, and one for a character that is
 });
 
 test("of a long PDF the first, the last and ten pages between are drawn, without LibreOffice", async () => {
-  const { run } = desk({ "a.md": Array(14).fill("text").join("\n\n<!-- pagebreak -->\n\n") });
+  const { run, at } = desk({ "a.md": Array(14).fill("text").join("\n\n<!-- pagebreak -->\n\n") });
   await run(makePdf, "a.md a.pdf");
   const { pages, images } = await run(renderDocument, "a.pdf");
   expect([pages, new Set(images).size, images.every(existsSync)]).toEqual([14, 12, true]);
@@ -915,6 +948,9 @@ test("of a long PDF the first, the last and ten pages between are drawn, without
     "page-1.png",
     "page-14.png",
   ]);
+  mkdirSync(at("client"));
+  await runCommand(renderDocument, { cwd: at("client"), args: ["../a.pdf", "--pages", "1"] });
+  expect(readdirSync(at("client"))).toEqual([]);
 });
 
 test("a workbook stores dates and formulas as such, and no outside text as a formula", async () => {
@@ -2059,6 +2095,19 @@ test("what the user has changed or made is never made anew", async () => {
   }
 });
 
+test("what was made is made anew, also when its last change was taken back, or a work folder stands beside it", async () => {
+  const { run, at } = desk({ "a.md": "# Plan", "b.md": "# Plan\n\nMore" });
+  for (const folder of [".tovix-work", "client"]) mkdirSync(at(folder));
+  writeFileSync(at(".tovix-work/.gitignore"), "*");
+  await run(makeWordDocument, "a.md client/a.docx");
+  const first = readFileSync(at("client/a.docx"));
+  mkdirSync(at("client/.tovix-work"));
+  for (const _again of [1, 2]) {
+    expect(await run(makeWordDocument, "b.md client/a.docx")).toMatchObject({ ok: true });
+    writeFileSync(at("client/a.docx"), first);
+  }
+});
+
 test("rows are put in above a row of totals, and all that names cells by their place goes along", async () => {
   const columns = [
     { header: "Item" },
@@ -2465,6 +2514,7 @@ test("names on a scan are blackened where they are recognised, and what is doubt
     { text: "Ann", confidence: 96, left: 300, top: 300, right: 360, bottom: 330 },
     { text: "Lee,", confidence: 95, left: 370, top: 300, right: 420, bottom: 330 },
     { text: "Iee", confidence: 41, left: 600, top: 600, right: 660, bottom: 630 },
+    { text: "Lee", confidence: 95, left: 300, top: 700, right: 360, bottom: 730 },
   ];
   const { at } = desk({
     "hidden.json": ["Ann Lee"],
@@ -2478,6 +2528,7 @@ test("names on a scan are blackened where they are recognised, and what is doubt
   const { stdout } = await runCommand(editPdf, { cwd: at(""), args, env });
   expect(JSON.parse(stdout)).toMatchObject({
     blackened: { "Ann Lee": 1 },
+    partsLeft: { Lee: 1 },
     notRecognised: [2],
     doubtfulWords: [{ text: "Iee", box: { page: 1, x: 200, y: 200, width: 20, height: 10 } }],
   });

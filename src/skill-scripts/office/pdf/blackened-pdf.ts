@@ -31,6 +31,7 @@ const JPEG_QUALITY = 75;
 const ABOVE = 1;
 const BELOW = 0.3;
 const BESIDE = 0.1;
+const APART = 0.15;
 /** In heights of a scanned word. */
 const ABOUT_SCANNED = 0.2;
 /** In percent. Clean print is recognised with more than 90. */
@@ -55,6 +56,8 @@ export async function blacken(call: OfficeCall) {
     const blackened = Object.fromEntries(phrases.map((phrase) => [phrase, 0]));
     const pagesWithoutText: number[] = [];
     const scannedPages: number[] = [];
+    const hiddenSigns = new Set<DrawnGlyph | ScannedWord>();
+    let readable = "";
     for (let number = 1; number <= document.numPages; number += 1) {
       const page = await document.getPage(number);
       const glyphs: DrawnGlyph[] = [];
@@ -73,12 +76,14 @@ export async function blacken(call: OfficeCall) {
         for (const place of placesOf(phrase, glyphs)) {
           blackened[phrase] = (blackened[phrase] ?? 0) + 1;
           boxes.push(...place.map((glyph) => ({ page: number, ...boxAround(glyph) })));
+          for (const glyph of place) hiddenSigns.add(glyph);
         }
+      readable += `${readableText(glyphs, hiddenSigns)}\n`;
     }
     const scans = phrases.length
       ? await wordsOnScans(opened, scannedPages, call.env)
       : new Map<number, ScannedWord[]>();
-    for (const [page, words] of scans)
+    for (const [page, words] of scans) {
       for (const phrase of phrases)
         for (const place of placesIn(
           words.map((word) => ({ text: word.text, glyphs: [word] })),
@@ -86,7 +91,10 @@ export async function blacken(call: OfficeCall) {
         )) {
           blackened[phrase] = (blackened[phrase] ?? 0) + 1;
           boxes.push(...place.map((word) => ({ page, ...widened(word) })));
+          for (const word of place) hiddenSigns.add(word);
         }
+      readable += `${words.map((word) => (hiddenSigns.has(word) ? "" : word.text)).join(" ")}\n`;
+    }
     const missing = phrases.filter((phrase) => !blackened[phrase]);
     if (missing.length) throw refusal("TEXT_NOT_FOUND", NOT_FOUND, { missing });
 
@@ -100,7 +108,9 @@ export async function blacken(call: OfficeCall) {
       const picture = await pdf.embedJpg(await canvas.encode("jpeg", JPEG_QUALITY));
       pdf.addPage([width, height]).drawImage(picture, { width, height });
     }
-    if (!phrases.length || !scannedPages.length) return { pdf, blackened, pagesWithoutText };
+    const partsLeft = partsIn(readable, phrases);
+    const told = { pdf, blackened, ...(Object.keys(partsLeft).length && { partsLeft }), pagesWithoutText };
+    if (!phrases.length || !scannedPages.length) return told;
     const notRecognised = scannedPages.filter((page) => !scans.has(page));
     const doubtfulWords = [...scans]
       .flatMap(([page, words]) => words.map((word) => ({ page, ...word })))
@@ -111,10 +121,38 @@ export async function blacken(call: OfficeCall) {
         const [left, top, across, down] = [x, y, width, height].map(Math.round);
         return { text, box: { page, x: left, y: top, width: across, height: down } };
       });
-    return { pdf, blackened, pagesWithoutText, notRecognised, doubtfulWords };
+    return { ...told, notRecognised, doubtfulWords };
   } finally {
     await document.destroy();
   }
+}
+
+function readableText(glyphs: readonly DrawnGlyph[], hidden: ReadonlySet<unknown>): string {
+  let [right, line] = [0, 0];
+  return inWrittenOrder(glyphs)
+    .map((sign) => {
+      const isApart =
+        Math.abs(sign.y - line) > sign.fontSize / 2 || sign.left - right > APART * sign.fontSize;
+      [right, line] = [sign.right, sign.y];
+      return (isApart ? "\n" : "") + (sign.glyphs.some((glyph) => hidden.has(glyph)) ? " " : sign.text);
+    })
+    .join("");
+}
+
+/** Single words of a name that stand by themselves, such as the surname alone: whoever hides the whole name means them. */
+function partsIn(text: string, phrases: readonly string[]): Record<string, number> {
+  const unmarked = text.normalize("NFKD").replace(/\p{M}/gu, "");
+  const parts = phrases.flatMap((phrase) => {
+    const words = phrase.match(/[\p{L}\p{M}]+/gu) ?? [];
+    return words.length > 1 ? words.filter((word) => word.length > 2 && /[\p{Lu}\p{Lo}]/u.test(word)) : [];
+  });
+  const counts = parts.map((part) => {
+    // A line end may part it.
+    const letters = [...plain(part)].join("[\\s\\p{Pd}\u00ad]*");
+    const places = unmarked.match(new RegExp(`(?<!\\p{L})${letters}(?!\\p{L})`, "giu"));
+    return [part, places?.length ?? 0] as const;
+  });
+  return Object.fromEntries(counts.filter(([, count]) => count));
 }
 
 /** A pixel that is black in part would be darker where two boxes meet, and so tell how wide each letter is. */

@@ -1,5 +1,5 @@
 import { readFile } from "node:fs/promises";
-import { degrees, PDFDocument, type PDFPage } from "pdf-lib";
+import { degrees, PageSizes, PDFDocument, type PDFPage } from "pdf-lib";
 import * as z from "zod";
 import { hasReversedLetter } from "../look.ts";
 import {
@@ -10,7 +10,7 @@ import {
   refusal,
   writeOutput,
 } from "../office-call.ts";
-import { loadPicture, type Picture, pictureOfText } from "../picture.ts";
+import { fitInto, loadPicture, type Picture, pictureOfText } from "../picture.ts";
 import { blacken } from "./blackened-pdf.ts";
 import { type Bookmark, bookmarksOf, writeBookmarks } from "./bookmarks.ts";
 import type { Drawing } from "./drawing.ts";
@@ -44,8 +44,11 @@ const pictureStampSchema = z.strictObject({
 type TextStamp = z.infer<typeof textStampSchema>;
 type PictureStamp = Omit<z.infer<typeof pictureStampSchema>, "image"> & { readonly picture: Picture };
 
+const PHOTOS = [".jpg", ".jpeg", ".png"];
+const PHOTO_MARGIN = 28;
+
 const FORMS = [
-  "merge A.pdf B.pdf ... OUTPUT.pdf",
+  "merge A.pdf B.pdf PHOTO.jpg ... OUTPUT.pdf",
   "pages FILE.pdf 1,4-6 OUTPUT.pdf",
   "stamp FILE.pdf STAMPS.json OUTPUT.pdf",
   "blacken FILE.pdf HIDDEN.json OUTPUT.pdf",
@@ -80,7 +83,11 @@ async function merge(call: OfficeCall) {
   const merged = await PDFDocument.create({ updateMetadata: false });
   const bookmarks: Bookmark[] = [];
   while (call.wordsLeft > 1) {
-    const file = call.input(".pdf");
+    const file = call.input(".pdf", ...PHOTOS);
+    if (!file.toLowerCase().endsWith(".pdf")) {
+      await addPhoto(merged, await loadPicture(file, file, call.cwd));
+      continue;
+    }
     const source = await loadPdf(file);
     const pages = source.getPageIndices();
     bookmarks.push(...(await bookmarksOf(source, await readFile(file), pages, merged.getPageCount())));
@@ -88,6 +95,17 @@ async function merge(call: OfficeCall) {
   }
   writeBookmarks(merged, bookmarks);
   return { pdf: merged };
+}
+
+/** On a page of its own that it fills, since a photographed letter is to be read. */
+async function addPhoto(pdf: PDFDocument, picture: Picture): Promise<void> {
+  const [short, long] = PageSizes.A4;
+  const [width, height] = picture.width > picture.height ? [long, short] : [short, long];
+  const size = fitInto(picture, width - 2 * PHOTO_MARGIN, height - 2 * PHOTO_MARGIN);
+  const image = await (picture.type === "jpg" ? pdf.embedJpg(picture.data) : pdf.embedPng(picture.data));
+  pdf
+    .addPage([width, height])
+    .drawImage(image, { ...size, x: (width - size.width) / 2, y: (height - size.height) / 2 });
 }
 
 async function takePages(call: OfficeCall) {
