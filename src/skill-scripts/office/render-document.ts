@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import path from "node:path";
 import { convertWithLibreOffice } from "./libre-office.ts";
+import { workFolderFor } from "./made-files.ts";
 import { extensionOf, officeCommand, pageNumbers, writeOutput } from "./office-call.ts";
 import { readDocument } from "./office-package.ts";
 import { openPdf } from "./pdf/shown-pages.ts";
@@ -33,7 +34,7 @@ export const renderDocument = officeCommand(["FILE [--pages 1,4-6]"], async (cal
     const numbers = !sheetPages && wanted ? pageNumbers(wanted, pages) : spreadOver(pages);
     for (const number of numbers) {
       const name = `page-${sheetPages?.[number - 1] ?? number}.png`;
-      const image = path.join(call.cwd, ".tovix-work", "render", version, name);
+      const image = path.join(workFolderFor(call.cwd), "render", version, name);
       const { canvas } = await paint(await document.getPage(number), PIXELS_PER_POINT);
       await writeOutput(image, await canvas.encode("png"));
       images.push(image);
