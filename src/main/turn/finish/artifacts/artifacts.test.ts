@@ -58,13 +58,12 @@ describe("the files of a turn", () => {
     ]);
   });
 
-  it("do not include the draft of a skill, nor a note in the engine's temp folder that the answer passes over", () => {
+  it("do not include the draft of a skill, nor scratch files that the answer passes over", () => {
     const filePath = write("data/learned-skills-inbox/report/SKILL.md");
     onTestFinished(() => void vi.unstubAllEnvs());
     vi.stubEnv("TMPDIR", folder);
-    const writes = [filePath, write("opencode/notes.md")].map((name) => ({
-      ...{ name: "write", input: { filePath: name } },
-    }));
+    const scratch = ["opencode/notes.md", "client/.tovix-work/page-1.png"].map((name) => write(name));
+    const writes = [filePath, ...scratch].map((name) => ({ name: "write", input: { filePath: name } }));
     expect(found({ tools: writes })).toEqual([]);
   });
 

@@ -126,7 +126,7 @@ class ArtifactSearch {
     if (isFolderOrInside(learnedSkillsInboxDir(), filePath)) return false;
     // Drafts and rendered pages lie there. Only the answer can make one of them a result.
     const isScratch =
-      relativePath.split(/[/\\]/)[0] === WORK_FOLDER ||
+      relativePath.split(/[/\\]/).includes(WORK_FOLDER) ||
       engineTempFolder().some((folder) => isFolderOrInside(folder, filePath));
     if (isScratch) return source.includes("assistant_text");
     if (this.#produced.has(filePath)) return true;
