@@ -140,37 +140,60 @@ test("code is copied as it was written", async () => {
   expect((await seen.jsonValue()).copies).toEqual(sources);
 });
 
+/** What a letter and a plain field get of the part of the answer between two of its elements. */
+const copied = (first: string, last = first) =>
+  bench.page.evaluate(
+    (ends) => {
+      globalThis.content.initCopying();
+      const range = document.createRange();
+      range.setStartBefore(document.querySelector(`#host ${ends.first}`) as Element);
+      range.setEndAfter(document.querySelector(`#host ${ends.last}`) as Element);
+      getSelection()?.removeAllRanges();
+      getSelection()?.addRange(range);
+      const event = new ClipboardEvent("copy", {
+        clipboardData: new DataTransfer(),
+        bubbles: true,
+        cancelable: true,
+      });
+      document.dispatchEvent(event);
+      const take = (type: string) => event.clipboardData?.getData(type).replace(/\n/g, "");
+      return { html: take("text/html"), plain: take("text/plain") };
+    },
+    { first, last },
+  );
+
 test("a selected part reaches a letter with its table or list, and without the colours of the page", async () => {
   await render(
     "A **good** year.\n\n- one\n- two\n- three\n\n| Name | Sum |\n|--|--|\n| Ada | 1 |\n| Bob | 2 |",
   );
-  await bench.page.evaluate(() => globalThis.content.initCopying());
-  const copied = (first: string, last: string) =>
-    bench.page.evaluate(
-      (ends) => {
-        const range = document.createRange();
-        range.setStartBefore(document.querySelector(`#host ${ends.first}`) as Element);
-        range.setEndAfter(document.querySelector(`#host ${ends.last}`) as Element);
-        getSelection()?.removeAllRanges();
-        getSelection()?.addRange(range);
-        const event = new ClipboardEvent("copy", {
-          clipboardData: new DataTransfer(),
-          bubbles: true,
-          cancelable: true,
-        });
-        document.dispatchEvent(event);
-        return event.clipboardData?.getData("text/html").replace(/\n/g, "");
-      },
-      { first, last },
-    );
   const table = '<table border="1" style="border-collapse: collapse"><tbody>';
-  expect(await copied("strong", "strong")).toBe("<strong>good</strong>");
-  expect(await copied("li:nth-child(2)", "li:nth-child(3)")).toBe("<ul><li>two</li><li>three</li></ul>");
-  expect(await copied("tbody tr:first-child", "tbody tr:last-child")).toBe(
+  expect((await copied("strong")).html).toBe("<strong>good</strong>");
+  expect((await copied("li:nth-child(2)", "li:nth-child(3)")).html).toBe(
+    "<ul><li>two</li><li>three</li></ul>",
+  );
+  expect((await copied("tbody tr:first-child", "tbody tr:last-child")).html).toBe(
     `${table}<tr><td>Ada</td><td>1</td></tr><tr><td>Bob</td><td>2</td></tr></tbody></table>`,
   );
   await render("# الملخص\n\nسنة **جيدة**");
-  expect(await copied("h1", "p")).toBe('<h1 dir="rtl">الملخص</h1><p dir="rtl">سنة <strong>جيدة</strong></p>');
+  expect((await copied("h1", "p")).html).toBe(
+    '<h1 dir="rtl">الملخص</h1><p dir="rtl">سنة <strong>جيدة</strong></p>',
+  );
+});
+
+test.each([
+  ["\\ce{Fe + 4H+ + NO3- = Fe^3+ + NO ^ + 2H2O}", "Fe + 4H⁺ + NO₃⁻ = Fe³⁺ + NO↑ + 2H₂O"],
+  ["x_{max} = \\frac{-b}{2a} - \\frac{3}{5}", "x_(max) = (−b)/(2a) − 3/5"],
+  ["\\sqrt{x^2+1} \\le |x|+10^{-3}", "√(x² + 1) ≤ ∣x∣ + 10⁻³"],
+])("the formula %s leaves as a line of text, since few programs can read it", async (tex, plain) => {
+  await render(`Thus $${tex}$ holds.`);
+  const copy = await copied("p");
+  expect(copy.plain).toBe(`Thus ${plain} holds.`);
+  const small = /[⁰¹²³⁴-⁻₀-₉]+|_\(.*?\)/g;
+  expect(copy.html?.replace(/<(su[bp])>.*?<\/\1>/g, "")).toBe(
+    `<p>Thus ${plain.replace(small, "")} holds.</p>`,
+  );
+  // Half a formula is marked as easily as a word.
+  expect((await copied(".katex-html .mord")).plain).toBe(plain);
 });
 
 test("code is open while it grows, and afterwards as its reader left it, wherever it is shown", async () => {

@@ -1,8 +1,10 @@
 import { copyText } from "./copy-text.ts";
+import { writeOutFormulas } from "./formula-text.ts";
 import { renderMarkdownFinal } from "./markdown/complete.ts";
 
 /** What other programs understand; all else belongs to this page. */
 const KEPT_ATTRIBUTES = ["href", "colspan", "rowspan", "start", "dir", "align", "alt", "src"];
+const KEPT_IN_FORMULAS = ["xmlns", "mathvariant", "width", "accent", "fence", "linethickness"];
 const BLOCKS_OF_WORDS = "p, h1, h2, h3, h4, h5, h6, ul, ol, blockquote, table";
 const NOT_SAID = "button, summary, svg, style, script, input, .katex-html, .markdown-image-error";
 
@@ -33,21 +35,46 @@ export function initCopying(): void {
   document.addEventListener("copy", (event) => {
     const selection = getSelection();
     if (event.defaultPrevented || !selection || selection.isCollapsed) return;
-    const range = selection.getRangeAt(0);
+    const range = withWholeFormulas(selection.getRangeAt(0));
     const { commonAncestorContainer: common } = range;
     const within = common instanceof Element ? common : common.parentElement;
-    const words = selection.toString();
-    if (!within?.closest(".markdown-body") || !words.trim()) return;
+    if (!within?.closest(".markdown-body") || !selection.toString().trim()) return;
     const host = document.createElement("div");
     host.dir = within.closest<HTMLElement>("[dir]")?.dir ?? "";
     host.append(withFrame(range.cloneContents(), within));
+    const hasFormula = host.querySelector(".katex") !== null;
+    const words = hasFormula ? plainWords(host) : selection.toString();
     const html = cleaned(host);
     // Where the page shows other words than it holds, the browser knows better.
-    if (withoutSpace(host.textContent) !== withoutSpace(words)) return;
+    if (!hasFormula && withoutSpace(host.textContent) !== withoutSpace(words)) return;
     event.clipboardData?.setData("text/html", html);
     event.clipboardData?.setData("text/plain", words);
     event.preventDefault();
   });
+}
+
+/** A piece of one says nothing. */
+function withWholeFormulas(selected: Range): Range {
+  const range = selected.cloneRange();
+  const formulaAt = (node: Node) => (node instanceof Element ? node : node.parentElement)?.closest(".katex");
+  const first = formulaAt(range.startContainer);
+  const last = formulaAt(range.endContainer);
+  if (first) range.setStartBefore(first);
+  if (last) range.setEndAfter(last);
+  return range;
+}
+
+/** The browser counts the signs of a formula twice, each on a line of its own. */
+function plainWords(host: HTMLElement): string {
+  const shown = host.cloneNode(true) as HTMLElement;
+  writeOutFormulas(shown, true);
+  for (const element of shown.querySelectorAll(NOT_SAID)) element.remove();
+  shown.style.cssText = "position: fixed; left: -9999px";
+  document.body.append(shown);
+  // biome-ignore lint/performance/useDomNodeTextContent: paragraphs and cells would run into each other
+  const words = shown.innerText;
+  shown.remove();
+  return words;
 }
 
 const withoutSpace = (text: string) => text.replace(/\s+/g, "");
@@ -61,6 +88,7 @@ function withFrame(part: Node, within: Element): Node {
 }
 
 function cleaned(host: HTMLElement): string {
+  writeOutFormulas(host, false);
   for (const element of host.querySelectorAll(NOT_SAID)) element.remove();
   for (const element of host.querySelectorAll("*")) clean(element);
   // A letter runs from the left unless its paragraphs say otherwise.
@@ -80,7 +108,8 @@ function clean(element: Element): void {
     return;
   }
   for (const name of element.getAttributeNames())
-    if (!KEPT_ATTRIBUTES.includes(name)) element.removeAttribute(name);
+    if (!(element.closest("math") ? KEPT_IN_FORMULAS : KEPT_ATTRIBUTES).includes(name))
+      element.removeAttribute(name);
   if (element.matches("table")) {
     element.setAttribute("border", "1");
     element.setAttribute("style", "border-collapse: collapse");
