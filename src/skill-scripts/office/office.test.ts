@@ -237,6 +237,18 @@ test("comments of a Word file are answered and resolved, and new ones stand besi
   ]);
 });
 
+test("the choices below a question stand under its words, whatever they hold and however large they are", async () => {
+  const { run, part } = desk({
+    "a.md":
+      "---\nsize: 16\n---\n\n9. 选哪个？\n\n   A. 盐酸\n\n   B. HCl\n\n10. 还有呢？\n\n   A. H₂O\n\n正文。",
+  });
+  await run(makeWordDocument, "a.md a.docx");
+  const xml = await part("a.docx", "word/document.xml");
+  // 31 points hold two digits, a dot and a gap of that size.
+  expect(await part("a.docx", "word/numbering.xml")).toContain('w:left="700" w:hanging="620"');
+  expect(xml.match(/<w:ind [^>]*>/g)).toEqual(Array(3).fill('<w:ind w:left="700"/>'));
+});
+
 test("a box stands in place of the bullet, and beside a number", async () => {
   const { run, part } = desk({ "a.md": "- [ ] Pack\n- [x] Call\n- Rest\n\n1. [ ] First" });
   await run(makeWordDocument, "a.md a.docx");

@@ -17,7 +17,7 @@ import {
   CELL_PADDING_POINTS,
   footerSize,
   headingScale,
-  LIST_INDENT_POINTS,
+  listIndentOf,
   MAX_PICTURE_SHARE,
   TYPE_SCALE,
 } from "../text/type-scale.ts";
@@ -112,9 +112,9 @@ class Typesetter {
       this.#text(block.spans, { scale: headingScale(block.level), colour, bold: true, after: 5, align });
     } else if (block.kind === "item") {
       this.#makeRoom(size * 3);
-      const [top, indent] = [drawing.y, LIST_INDENT_POINTS * (block.level + 1)];
+      const [top, indent] = [drawing.y, listIndentOf(size) * (block.level + 1)];
       const bullet = block.level % 2 ? "–" : "•";
-      const markIndent = indent - LIST_INDENT_POINTS + 4;
+      const markIndent = indent - listIndentOf(size) + 4;
       if (block.isDone !== null) this.#box(block.isDone, this.#left + markIndent);
       else
         this.#text([{ text: block.number === null ? bullet : `${block.number}.` }], { indent: markIndent });
@@ -123,8 +123,10 @@ class Typesetter {
         indent,
         after: next?.kind === "item" ? 3 : 8,
       });
-    } else if (block.kind === "paragraph") this.#text(block.spans, { align: block.align });
-    else if (block.kind === "quote" || block.kind === "code")
+    } else if (block.kind === "paragraph") {
+      const { align, itemLevel = -1 } = block;
+      this.#text(block.spans, { align, indent: listIndentOf(size) * (itemLevel + 1) });
+    } else if (block.kind === "quote" || block.kind === "code")
       this.#aside(block.spans, block.kind === "quote" ? accent : COLOURS.line);
     else if (block.kind === "table") this.#table(block);
     else if (block.kind === "picture") this.#picture(block);

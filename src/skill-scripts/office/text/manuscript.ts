@@ -56,6 +56,13 @@ export interface ItemBlock {
   readonly isDone: boolean | null;
 }
 
+interface ParagraphBlock extends Aligned {
+  readonly kind: "paragraph";
+  readonly spans: readonly Span[];
+  /** Of the list item that it goes on, such as the choices below a question. */
+  readonly itemLevel?: number;
+}
+
 export type Align = "left" | "center" | "right";
 
 /** Where the text says so. */
@@ -65,7 +72,8 @@ interface Aligned {
 
 export type Block =
   | ({ readonly kind: "heading"; readonly level: number; readonly spans: readonly Span[] } & Aligned)
-  | ({ readonly kind: "paragraph" | "quote" | "code"; readonly spans: readonly Span[] } & Aligned)
+  | ParagraphBlock
+  | ({ readonly kind: "quote" | "code"; readonly spans: readonly Span[] } & Aligned)
   | ({ readonly kind: "picture"; readonly picture: Picture; readonly caption: string } & Aligned)
   | { readonly kind: "rule" | "pageBreak" }
   | ItemBlock
@@ -388,7 +396,7 @@ async function pictureOf({ href, width = "" }: Tokens.Generic, load: LoadPicture
 }
 
 async function blocksOf(tokens: readonly Token[], load: LoadPicture, listLevel = 0): Promise<Block[]> {
-  const lists = (tokens as readonly MarkedToken[]).map(async (token): Promise<Block[]> => {
+  const lists = (tokens as readonly MarkedToken[]).map(async (token, index): Promise<Block[]> => {
     const formula = formulaOf(token);
     if (formula) return [{ kind: "paragraph", spans: [formula] }];
     const { align } = token as Tokens.Generic;
@@ -400,8 +408,10 @@ async function blocksOf(tokens: readonly Token[], load: LoadPicture, listLevel =
       case "heading":
         return [{ kind: "heading", level: token.depth, spans: spansOf(token.tokens) }];
       case "paragraph":
-      case "text":
-        return paragraphOf(token.tokens ?? [token], load);
+      case "text": {
+        const blocks = await paragraphOf(token.tokens ?? [token], load);
+        return isBelowItem(tokens, index) ? blocks.map((block) => goingOn(block, listLevel)) : blocks;
+      }
       case "blockquote":
         return (await blocksOf(token.tokens, load)).map((block) =>
           block.kind === "paragraph" ? { ...block, kind: "quote" } : block,
@@ -423,6 +433,18 @@ async function blocksOf(tokens: readonly Token[], load: LoadPicture, listLevel =
   });
   return (await Promise.all(lists)).flat();
 }
+
+const isSetIn = ({ type, raw }: Token) => type === "paragraph" && /^ {2,3}\S/.test(raw);
+
+/** Below "10." a text belongs to the item from four spaces on. Whoever gives it three, as below "9.", means the same. */
+function isBelowItem(tokens: readonly Token[], index: number): boolean {
+  const [token, before] = [tokens[index], tokens.slice(0, index)];
+  if (!token || !isSetIn(token)) return false;
+  return before.findLast((each) => each.type !== "space" && !isSetIn(each))?.type === "list";
+}
+
+const goingOn = (block: Block, itemLevel: number): Block =>
+  block.kind === "paragraph" ? { itemLevel, ...block } : block;
 
 /** A picture on a line of its own stands between the lines around it. Others follow the text. */
 async function paragraphOf(tokens: readonly Token[], load: LoadPicture): Promise<Block[]> {
@@ -467,7 +489,7 @@ async function itemsOf(list: Tokens.List, load: LoadPicture, level: number): Pro
         isFirst: index === 0,
         isDone: item.task ? item.checked === true : null,
       },
-      ...inner.filter((block) => !words.length || block !== first),
+      ...inner.filter((block) => !words.length || block !== first).map((block) => goingOn(block, level)),
     );
   }
   return blocks;

@@ -8,7 +8,8 @@ const HEADINGS = [1.5, 1.22, 1.05];
 
 export const headingScale = (level: number) => HEADINGS[level - 1] ?? 1;
 
-export const LIST_INDENT_POINTS = 20;
+/** Room for a number of two digits, in points. */
+export const listIndentOf = (textSize: number) => Math.round(textSize * 2.2);
 export const CELL_PADDING_POINTS = { across: 8, down: 4.5 } as const;
 /** Of the page's height. */
 export const MAX_PICTURE_SHARE = 0.42;

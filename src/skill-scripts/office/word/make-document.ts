@@ -91,7 +91,7 @@ async function packed(manuscript: Manuscript, name: string): Promise<Buffer> {
 
 function documentOf(manuscript: Manuscript): Document {
   const { title, author, page, orientation, columns, blocks } = manuscript;
-  const lists = new Lists();
+  const lists = new Lists(manuscript.size);
   const directions = blockDirections(directionOf(manuscript.text), blocks.map(wordsOf));
   const body = blocks.flatMap((block, index) =>
     partsOf(block, blocks[index - 1], manuscript, lists, directions[index] ?? "ltr"),
@@ -138,11 +138,16 @@ function documentOf(manuscript: Manuscript): Document {
 class Lists {
   readonly definitions: { reference: string; levels: ILevelsOptions[] }[] = [];
   readonly #openAtLevel: string[] = [];
+  readonly #textSize: number;
+
+  constructor(textSize: number) {
+    this.#textSize = textSize;
+  }
 
   numberingOf({ level, number, isFirst }: ItemBlock) {
     if (isFirst) {
       const reference = `list-${this.definitions.length}`;
-      this.definitions.push({ reference, levels: listLevels(number) });
+      this.definitions.push({ reference, levels: listLevels(number, this.#textSize) });
       this.#openAtLevel[level] = reference;
     }
     return { reference: this.#openAtLevel[level] ?? "", level: Math.min(level, 8) };
@@ -235,9 +240,13 @@ function partsOf(
       const text = plainText(block.spans);
       if (block.align)
         return [paragraph(block.spans, { ...placing, style: "Normal", alignment: block.align }, around)];
+      if (block.itemLevel !== undefined) {
+        const { left } = listIndent(block.itemLevel, manuscript.size);
+        return [paragraph(block.spans, { ...placing, style: "ListParagraph", indent: { left } }, around)];
+      }
       // An entry of a list of references: its number or its author stands out.
       if (/^\[\d+\]\s/.test(text) || isAmongReferences(block, manuscript.blocks))
-        return [paragraph(block.spans, { ...placing, indent: listIndent(0) }, around)];
+        return [paragraph(block.spans, { ...placing, indent: listIndent(0, manuscript.size) }, around)];
       const words = plainText(block.spans.filter(({ formula, code }) => !formula && !code));
       const isChinese = isLineOfFormulas(block.spans)
         ? isChineseText(manuscript.text)
@@ -266,7 +275,8 @@ function partsOf(
       const numbering = lists.numberingOf(block);
       if (block.isDone === null) return [paragraph(block.spans, { ...placing, numbering }, around)];
       // A box takes the place of the bullet, but not of a number.
-      const place = block.number === null ? { indent: listIndent(numbering.level) } : { numbering };
+      const place =
+        block.number === null ? { indent: listIndent(numbering.level, manuscript.size) } : { numbering };
       const spans = [{ text: block.isDone ? "☑ " : "☐ " }, ...block.spans];
       return [paragraph(spans, { ...placing, ...place }, around)];
     }

@@ -1,7 +1,7 @@
 import { BorderStyle, type ILevelsOptions, type IStylesOptions, LevelFormat } from "docx";
 import { COLOURS, hasChinese } from "../look.ts";
 import type { Manuscript } from "../text/manuscript.ts";
-import { footerSize, headingScale, LIST_INDENT_POINTS, TYPE_SCALE } from "../text/type-scale.ts";
+import { footerSize, headingScale, listIndentOf, TYPE_SCALE } from "../text/type-scale.ts";
 
 /** Word measures in twentieths of a point. */
 export const twips = (points: number) => Math.round(points * 20);
@@ -106,20 +106,20 @@ export function stylesOf(manuscript: Manuscript): IStylesOptions {
   };
 }
 
-export const listIndent = (level: number) => ({
-  left: twips(LIST_INDENT_POINTS * (level + 1)),
-  hanging: twips(LIST_INDENT_POINTS - 4),
+export const listIndent = (level: number, textSize: number) => ({
+  left: twips(listIndentOf(textSize) * (level + 1)),
+  hanging: twips(listIndentOf(textSize) - 4),
 });
 
 /** The levels of a list of bullets, or of one whose numbers begin at `start`. */
-export function listLevels(start: number | null): ILevelsOptions[] {
+export function listLevels(start: number | null, textSize: number): ILevelsOptions[] {
   return Array.from({ length: 9 }, (_, level) => ({
     level,
     ...(start === null
       ? { format: LevelFormat.BULLET, text: level % 2 ? "–" : "•" }
       : { format: LevelFormat.DECIMAL, text: `%${level + 1}.`, start }),
     style: {
-      paragraph: { indent: listIndent(level) },
+      paragraph: { indent: listIndent(level, textSize) },
     },
   }));
 }
