@@ -1,5 +1,6 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
+import sharp from "sharp";
 import { expect, test } from "vitest";
 import { folderForFile } from "../../../shared/testing/folders.ts";
 import { buildLayeredEngineText, extractUserOriginalRequest } from "../../engine-text/index.ts";
@@ -103,6 +104,15 @@ test("images and listed types travel with their bytes, texts inside the prompt",
   );
   expect(text).toMatch(/gone\.txt\n {2}kind: file\n {2}readable now: no/);
   expect(skips).toBe("");
+});
+
+test("a photo that a phone stored on its side travels upright", async () => {
+  const black = { create: { width: 40, height: 20, channels: 3, background: "#000" } } as const;
+  const stored = await sharp(black).withMetadata({ orientation: 6 }).jpeg().toBuffer();
+  const { fileParts } = await build([{ path: file("photo.jpg", stored) }], image);
+  const [part] = fileParts;
+  const bytes = Buffer.from((part?.type === "file" ? part.url : "").split(",")[1] ?? "", "base64");
+  expect(await sharp(bytes).metadata()).toMatchObject({ format: "jpeg", width: 20, height: 40 });
 });
 
 test("a text in an older encoding is read as the program that wrote it meant it", async () => {
