@@ -1,7 +1,9 @@
 import type { Plugin } from "@opencode-ai/plugin";
 import { withinTime } from "../../shared/time-limit/index.ts";
 import { isFileWritingTool } from "../../shared/turn/index.ts";
+import { isPlainRecord } from "../../shared/values/index.ts";
 import { targetPaths } from "../file-tools.ts";
+import { wholePatch } from "./whole-patch.ts";
 
 interface Writing {
   readonly sessionID: string;
@@ -28,6 +30,8 @@ const writings = new Set<Writing>();
 export const WriteOrderPlugin: Plugin = async ({ directory }) => ({
   async "tool.execute.before"({ tool, sessionID, callID }, { args }) {
     if (!isFileWritingTool(tool)) return;
+    if (isPlainRecord(args) && typeof args.patchText === "string")
+      args.patchText = wholePatch(args.patchText, directory);
     const files = targetPaths(args, directory);
     const earlier = [...writings].filter((other) => other.files.some((file) => files.includes(file)));
     let end = (): void => undefined;
