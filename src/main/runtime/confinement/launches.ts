@@ -207,7 +207,8 @@ function confine(
     through,
     sockets,
     enterNetwork,
-    variables: tempVariables(isFull ? [...engineTempFolder(), ...changeable] : temp, isFull),
+    // In the shared one, folders that the user's own runs of a program have left can only be read: pytest could not begin.
+    variables: tempVariables([...engineTempFolder(), ...changeable], true),
     note: noteFor(isFull ? "$TMPDIR" : "the temp folder"),
   };
 }

@@ -205,6 +205,16 @@ describe.skipIf(process.platform !== "linux")("commands in the balanced mode", {
     expect(existsSync(path.join(folder, "a"))).toBe(true);
   });
 
+  it("do their temporary work beside what the user's own runs of a program have left", async () => {
+    const temp = path.join(root, "shared-temp");
+    for (const folder of ["opencode", "pytest-of-me"])
+      mkdirSync(path.join(temp, folder), { recursive: true });
+    onTestFinished(() => void vi.unstubAllEnvs());
+    vi.stubEnv("TMPDIR", temp);
+    const work = 'mkdir -p "$TMPDIR/pytest-of-me" && echo x > "$TMPDIR/pytest-of-me/a"';
+    expect(await run(work, newPlace(), "confined", { TMPDIR: temp })).toEqual({ failed: false, output: "" });
+  });
+
   it("change no file that is too large for a version, whatever they do with its folder", async () => {
     const place = newPlace();
     place.write("films/a.mp4", SECRET);
