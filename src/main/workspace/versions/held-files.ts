@@ -3,6 +3,7 @@ import { copyFile, link, mkdir, mkdtemp, readdir, rename, rm, utimes } from "nod
 import path from "node:path";
 import { distinct, firstNames, pathsLike } from "../../../shared/values/index.ts";
 import { ensureWorkFolder, isFolderOrInside, renameWithRetry, WORK_FOLDER } from "../../base/index.ts";
+import { userDataPath } from "../../config/index.ts";
 import { examine, freeBytesAt, mapFew } from "./disk.ts";
 import { beginsWith } from "./ignored-files.ts";
 import { COPIES, isEmptied } from "./lost-files.ts";
@@ -209,7 +210,8 @@ async function filesAt(patterns: readonly string[], root: string): Promise<strin
   const files: string[] = [];
   for (const place of places) {
     if (files.length >= MOST_FILES) break;
-    if (place === root) continue;
+    // Whoever opens a database past SQLite frees it for others when he closes it, though we still use it.
+    if (place === root || place === userDataPath()) continue;
     const entries = await readdir(place, { withFileTypes: true }).catch(() => null);
     if (!entries) files.push(place);
     for (const entry of entries ?? []) {

@@ -784,6 +784,15 @@ test("git: what a command costs and has neither a version nor a copy is kept for
   expect(readdirSync(at(".tovix-work/lost-files"))).toEqual([...held, "saved-by-others"]);
 });
 
+test("git: nothing of the application's own data is held for a command, however wide the folder that was opened", async () => {
+  const { root, at, service } = setUp("git", { "../home/notes.txt": "one", "../home/app/jobs.db": "jobs" });
+  vi.stubEnv("TOVIX_USER_DATA_DIR", at("../home/app"));
+  await service.captureBaseline(root);
+  const letGo = await service.holdUnkept(root, [at("../home")], Date.now() + 1000);
+  for (const name of ["notes.txt", "app/jobs.db"]) rmSync(at(`../home/${name}`));
+  expect(await letGo()).toMatch(/no saved version holds: "[^"]+notes\.txt"\. /);
+});
+
 test("git: a command's result does not wait until another conversation has saved the folder", async () => {
   const { root, service } = setUp("git", { "notes.txt": "one" });
   const { capturedAt } = await service.captureBaseline(root);
