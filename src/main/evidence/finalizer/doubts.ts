@@ -40,6 +40,7 @@ const MARKS = {
   mailUnsent: "none",
   mailUnconfirmed: "none",
   stepFailed: "none",
+  lookUpFailed: "none",
 } as const;
 
 export const wronglyTold = (what: string): Pick<Doubt, "told" | "statement"> => ({

@@ -81,6 +81,23 @@ it.each<[string, ToolRecord[], RegExp]>([
   expect((await answered(assistant, tools, false).result).assistant).toBe(assistant);
 });
 
+const NOT_FOUND = "备注：这次的搜索和网页读取全部失败，以上内容没有来源。";
+const OFFLINE = call("websearch", { query: "bamboo nitrogen" }, "No server has this name", "failed");
+const GONE = call("webfetch", { url: "https://a.test/paper" }, "HTTP 404", "failed");
+
+it.each([
+  [[OFFLINE], 1],
+  [[OFFLINE, GONE], 1],
+  // One source may hold it all.
+  [[OFFLINE, call("webfetch", { url: "https://b.test" }, "Three papers")], 0],
+  [[call("webfetch", { url: "http://localhost:3000" }, "HTTP 404", "failed")], 0],
+])("doubts that publications were found by a search that has failed: %#", async (tools, questions) => {
+  const found = "找到 3 篇：\n\n1. Li Q. Nitrogen in bamboo stands. 2021. DOI: 10.1234/abcd";
+  const { askYesOrNo, result } = answered(found, tools, true, [], "网上找 3 篇竹林施氮的文献");
+  expect((await result).assistant).toBe(questions ? `${found}\n\n${NOT_FOUND}` : found);
+  expect(askYesOrNo).toHaveBeenCalledTimes(questions);
+});
+
 it.each<[string, ToolRecord[], string?]>([
   ["it went well at the second try", [FAILED, bash("python3 title.py report.docx")]],
   ["it was done another way", [call("edit", { filePath: "a.md" }, "", "failed"), bash("sed -i s/a/b/ a.md")]],
