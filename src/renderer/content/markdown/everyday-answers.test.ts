@@ -117,6 +117,10 @@ const ANSWERS: [written: string, shown?: string][] = [
   ["需要3~5天，费用10~20元。"],
   ["**注意：**今天完成，**重点**是**备注：**A", "p(strong(注意：)今天完成，strong(重点)是strong(备注：)A)"],
   [
+    "**Fig. 1 Flux (*R*ₛ) of the *n*th plot.** Means",
+    "p(strong(Fig. 1 Flux (em(R)ₛ) of the em(n)th plot.) Means)",
+  ],
+  [
     "更新**“预测”**表，删除~~《旧表》~~和**`a.xlsx`**文件",
     "p(更新strong(“预测”)表，删除del(《旧表》)和strong(code(a.xlsx))文件)",
   ],

@@ -88,6 +88,20 @@ const unspacedEmphasis: InlineRule = {
   },
 };
 
+const INNER_EMPHASIS = /(?<![*\\])\*(?![*\s])[^*]{1,200}?(?<![\s\\])\*(?=[\p{L}\p{N}])/gu;
+
+/** Where a symbol in italics goes on in plain letters, the parser misses the end of the bold text: `**The *n*th plot**`. */
+const symbolsInBold: InlineRule = {
+  concerns: (source) => source.includes("**") && source.search(INNER_EMPHASIS) >= 0,
+  read(rest, run) {
+    if (!/^\*\*(?![*\s])/.test(rest)) return undefined;
+    const masked = run.masked.replace(INNER_EMPHASIS, (inner) => "a".repeat(inner.length));
+    return run.lexer.tokenizer.emStrong(rest, masked, characterBefore(rest, run));
+  },
+  // Only a run that some rule masks is told the parser's mask.
+  mask: ({ masked }) => masked,
+};
+
 const SPACED_PATH =
   /^(!?\[(?:[^[\]\n]|\[[^[\]\n]*\]){0,1000}\]\()((?:\/(?![\\/])|file:\/\/\/|[a-z]:[\\/]|(?![a-z][\w+.-]*:)[\p{L}\p{N}._])(?:[^()<>"\n]|\([^()<>"\n]*\)){1,1000}?)((?: +"[^"\n]*")?\))/iu;
 
@@ -146,6 +160,7 @@ export const INLINE_RULES: readonly InlineRule[] = [
   tildes,
   products,
   unspacedEmphasis,
+  symbolsInBold,
   spacedPaths,
   sharePaths,
   players,

@@ -88,12 +88,21 @@ test("a part holds fewer formulas than words, since each takes its time to draw"
   expect(splitMarkdown(text, new AnswerLexer(text).readBlocks(text), 6000).length).toBeGreaterThan(3);
 });
 
-test.each(["[a](", "[a](/b ", "$a ", "$$ ", "\\( ", "\\[\n", "<b>", "~a ", "a | b\n", "| `a $b "])(
-  "%j many times over does not hold up the reading",
-  (piece) => {
-    const text = piece.repeat(20_000 / piece.length);
-    const alone = cpuMsOf(() => marked.parse(text));
-    const ours = cpuMsOf(() => read(text));
-    expect(ours).toBeLessThan(3 * alone + 1000);
-  },
-);
+test.each([
+  "[a](",
+  "[a](/b ",
+  "$a ",
+  "$$ ",
+  "\\( ",
+  "\\[\n",
+  "<b>",
+  "~a ",
+  "a | b\n",
+  "| `a $b ",
+  "**a *b*c ",
+])("%j many times over does not hold up the reading", (piece) => {
+  const text = piece.repeat(20_000 / piece.length);
+  const alone = cpuMsOf(() => marked.parse(text));
+  const ours = cpuMsOf(() => read(text));
+  expect(ours).toBeLessThan(3 * alone + 1000);
+});
