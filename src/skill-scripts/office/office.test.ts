@@ -1059,14 +1059,18 @@ test("a figure that was written as text is counted, and a number that names some
     ["٤٬٥٠٠", "1,200.50", "٢٠٢٧-٠٢-٠٥", "0501234567", "-1.250,00"],
     ["800", "١٢٫٥", "soon", "110101199003071234", "1.720"],
     ["n/a", "1,5", "", "٠٥٠١", "34,9"],
+    ["\u2212200", "+6.8", "", "+8613900001234", "\u2013 0,5"],
   ];
   const { run, sheet } = desk({ "a.json": { sheets: [{ name: "S", columns, rows }] } });
   await run(makeWorkbook, "a.json a.xlsx");
   const made = await sheet("a.xlsx");
-  expect([2, 3, 4].map((row) => [1, 2, 3, 4, 5].map((column) => made?.getCell(row, column).value))).toEqual([
+  expect(
+    [2, 3, 4, 5].map((row) => [1, 2, 3, 4, 5].map((column) => made?.getCell(row, column).value)),
+  ).toEqual([
     [4500, 1200.5, new Date("2027-02-05"), "0501234567", -1250],
     [800, 12.5, "soon", "110101199003071234", 1720],
     ["n/a", "1,5", "", "٠٥٠١", 34.9],
+    [-200, 6.8, "", "+8613900001234", -0.5],
   ]);
 });
 

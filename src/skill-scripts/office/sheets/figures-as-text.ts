@@ -26,15 +26,21 @@ const DECIMAL_COMMA = /^-?(?:\d{1,3}(?:[. '’]\d{3})+,\d+|\d+,\d{1,2})(?:\s*%)?
 const DECIMAL_POINT = /\d\.\d{1,2}(?:\s*%)?$/;
 const POINTS_BETWEEN_THOUSANDS = /^-?\d{1,3}(?:\.\d{3})+$/;
 
+/** Print has a real minus or a dash before a figure, and a plus before a rise. A long number behind a plus is a phone's. */
+const asTyped = (text: string): string =>
+  withPlainDigits(text)
+    .replace(/^[\u2012\u2013\u2212] ?(?=[\d.])/, "-")
+    .replace(/^\+(?=[\d.])(?!\d{7})/, "");
+
 /** Only its neighbours tell what "1.720" and "1,5" mean. */
 export function areWithComma(column: readonly unknown[]): boolean {
-  const texts = column.flatMap((one) => (typeof one === "string" ? withPlainDigits(one) : []));
+  const texts = column.flatMap((one) => (typeof one === "string" ? asTyped(one) : []));
   return texts.some((one) => DECIMAL_COMMA.test(one)) && !texts.some((one) => DECIMAL_POINT.test(one));
 }
 
 /** Null for a text that says more, or is a number of something: a long or a padded one. */
 export function figureIn(text: string, isAmongCommas = false): number | null {
-  const [written = "", share] = withPlainDigits(text).split(/\s*[%٪]$/);
+  const [written = "", share] = asTyped(text).split(/\s*[%٪]$/);
   const isWithComma =
     isAmongCommas && (DECIMAL_COMMA.test(written) || POINTS_BETWEEN_THOUSANDS.test(written));
   const number = writtenNumber(isWithComma ? written.replace(/[. '’]/g, "").replace(",", ".") : written);
