@@ -233,6 +233,8 @@ export function addChart(slide: Slide, chart: Chart, box: Box, { accent, type }:
     valAxisLineShow: false,
     valGridLine: hasValueLabels && isBars ? { style: "none" } : { color: COLOURS.line, size: 0.5 },
     catAxisLineColor: COLOURS.line,
+    // Beside the axis, the bars of negative values would cover them.
+    catAxisLabelPos: "low",
   });
 }
 
