@@ -20,7 +20,9 @@ export function readCall(input: Input, cwd: string, home: string): CommandReadin
   const folder =
     typeof given === "string" && (cwd || path.isAbsolute(given)) ? path.resolve(cwd, given) : cwd;
   const reading = readCommand(command, { folder, home });
-  return reading.isUnreadable ? null : { ...reading, touched: [folder, ...reading.touched].filter(Boolean) };
+  if (reading.isUnreadable) return null;
+  const start = folder ? [folder] : [];
+  return { ...reading, touched: [...start, ...reading.touched], meant: [...start, ...reading.meant] };
 }
 
 /** Whether its words say that a command changes files of the workspace, or ask for that. Scratch files are none. */
@@ -107,11 +109,11 @@ export function placesAskedAbout(
 
 /** Where a confined command would write in vain. */
 export function placesClosedTo(
-  { touched, entered, asked }: CommandReading,
+  { meant, entered, asked }: CommandReading,
   { cwd = "", openFolders = [] }: PermissionContext,
 ): string[] {
   const isOnlyEntered = (file: string) => entered.includes(file) && !asked.includes(file);
-  const written = touched.filter((file) => !isOnlyEntered(file) && !file.startsWith(UNKNOWN));
+  const written = meant.filter((file) => !isOnlyEntered(file) && !file.startsWith(UNKNOWN));
   return cwd === "" ? [] : written.filter((file) => !isOpen(file, cwd) && isOutsideOf(openFolders, file));
 }
 

@@ -358,6 +358,9 @@ describe("where commands can be confined", () => {
     ["TOVIX_ASK=.git git remote add up ../up.git", "ask", "changes_git"],
     ["TOVIX_ASK=.git git fetch", "ask", "needs_network"],
     ["echo x > ~/.profile", "ask", "changes_outside"],
+    // Where a folder is not there, the command writes in vain.
+    ["cd letters/2026; mkdir -p ../../drafts\ncp a ../../drafts/b", "allow", "confined"],
+    ["cd letters\ncp a ../../b", "ask", "changes_outside"],
     ["rm -rf data", "ask", "deletes"],
     ["git push", "ask", "publishes"],
     ["git push -u origin main", "ask", "publishes"],

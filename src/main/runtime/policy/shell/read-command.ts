@@ -40,6 +40,8 @@ export interface CommandReading {
   readonly calls: readonly ProgramCall[];
   /** Every path that it may change or go into, as far as its words tell: absolute, or beginning with `UNKNOWN`. */
   readonly touched: readonly string[];
+  /** The same if each folder that it enters is there: where else it would go, only its confinement has to know. */
+  readonly meant: readonly string[];
   /** Those of the touched places that it asks to change, by `ASK_VARIABLE`. */
   readonly asked: readonly string[];
   /** Those of them that it goes into. */
@@ -83,6 +85,7 @@ export function readCommand(command: string, place: CommandPlace): CommandReadin
 class Reading implements CommandReading {
   readonly calls: ProgramCall[] = [];
   readonly touched: string[] = [];
+  readonly meant: string[] = [];
   readonly asked: string[] = [];
   readonly entered: string[] = [];
   readonly foreignScripts: string[] = [];
@@ -92,14 +95,17 @@ class Reading implements CommandReading {
   #wordsLeft = MAX_WORDS;
   /** Replaced at each change, so that a call keeps those of its moment. `PWD` holds the folders. */
   #variables: ReadonlyMap<string, readonly string[]>;
+  /** Where it stands if it has entered each folder so far. */
+  #meantFolders: readonly string[];
 
   /** Where the shell is once a call has succeeded, for the calls of which that is certain. */
   readonly #foldersAfter = new Map<ShellCall | null, readonly string[]>();
 
   constructor({ folder, home }: CommandPlace) {
+    this.#meantFolders = [folder || UNKNOWN];
     this.#variables = new Map([
       ["HOME", [home]],
-      ["PWD", [folder || UNKNOWN]],
+      ["PWD", this.#meantFolders],
     ]);
   }
 
@@ -170,6 +176,8 @@ class Reading implements CommandReading {
     this.#touch([target]);
     this.entered.push(...pathsOf(target, variables));
     this.#add("PWD", pathsOf(target, variables));
+    const meant = pathsOf(target, this.#asMeant());
+    if (meant.length <= MAX_FOLDERS) this.#meantFolders = meant;
   }
 
   /** `$TOOL -rf x`, where the command has set TOOL. */
@@ -215,7 +223,12 @@ class Reading implements CommandReading {
       const paths = word.startsWith(">(") ? [] : pathsOf(word, this.#variables);
       if (!this.#spend(paths.length)) return;
       this.touched.push(...paths);
+      if (paths.length > 0) this.meant.push(...pathsOf(word, this.#asMeant()));
     }
+  }
+
+  #asMeant(): ReadonlyMap<string, readonly string[]> {
+    return new Map(this.#variables).set("PWD", this.#meantFolders);
   }
 
   #spend(words: number): boolean {
