@@ -55,12 +55,15 @@ it.each<[string, ToolRecord[]?]>([
 const FAILED = bash("python3 title.py report.docx", "PermissionError: report.docx is in use", 1);
 const REFUSED = { ...call("bash", { command: "rm old.txt" }, "", "failed"), metadata: { refused: true } };
 const SERVER = call("calendar_add_event", { title: "Lunch" }, '{"ok":false,"error":"offline"}');
+const CARD = "tovix_tool_broker_tovix_schedule_card";
+const NO_CARD = call(CARD, { title: "Rent" }, '{"ok":false,"error":"INVALID_SCHEDULE"}');
 const EN = /\n\nNote: .* a step failed or was refused\.$/;
 
 it.each<[string, ToolRecord[], RegExp]>([
   ["Done.", [FAILED], EN],
   ["The lunch is in your calendar.", [SERVER], EN],
   ["The title is new, and the site is online.", [EDIT, FAILED], EN],
+  ["I'll remind you of the rent. Just press the button below.", [NO_CARD], EN],
   // The sub-agent says that all went well.
   ["The old files are gone.", [REFUSED, call("task", { description: "Tidy up" }, "Done")], EN],
   // The user refused this, and allowed something else.
@@ -100,6 +103,7 @@ it.each([
 
 it.each<[string, ToolRecord[], string?]>([
   ["it went well at the second try", [FAILED, bash("python3 title.py report.docx")]],
+  ["the card was put up at the second try", [NO_CARD, call(CARD, { title: "Rent" }, '{"ok":true}')]],
   ["it was done another way", [call("edit", { filePath: "a.md" }, "", "failed"), bash("sed -i s/a/b/ a.md")]],
   ["the user allowed it after all", [REFUSED, bash("rm old.txt")]],
   ["there was only nothing to find", [bash("grep title notes.md | head", "", 1)]],
@@ -222,7 +226,7 @@ it.each<[string, string, Partial<AnswerRequest>?]>([
   [
     "Remind me tomorrow to call the bank",
     "Press the button on the card, and I remind you tomorrow.",
-    { tools: [call("tovix_tool_broker_tovix_schedule_card", { title: "Bank" })] },
+    { tools: [call(CARD, { title: "Bank" })] },
   ],
   [ASK_DE, "An welche Adresse soll ich schreiben?"],
   ["Erzähl mir einen Witz über Buchhalter", "Warum ging der Buchhalter über die Straße? Wie letztes Jahr."],

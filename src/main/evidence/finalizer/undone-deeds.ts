@@ -40,7 +40,7 @@ export function doubtedDeeds(turn: AnsweredTurn, owesWork = false): Doubt[] {
   if (asksHowToGoOn(turn)) return [];
   const mails = unsentMails(tools);
   // Here the record raises the question, whatever words the answer has.
-  const isUndone = leftSomethingUndone(tools);
+  const isUndone = leftSomethingUndone(tools) || lacksCard(tools);
   // Whether a mail that did not go is told as sent is a question of its own.
   const told = mails.length > 0 ? [] : toldAsDone(turn, owesWork && !isUndone);
   return [
@@ -70,6 +70,12 @@ function asksHowToGoOn({ assistant, tools }: AnsweredTurn): boolean {
 /** Whether a call put up a card, of which the answer then speaks. */
 const asksUser = ({ name = "" }: ToolRecord): boolean =>
   [SCHEDULE_CARD_TOOL, REMEMBER_TOOL].some((tool) => name.endsWith(tool));
+
+/** Whoever is told of a card that is not there waits for a reminder that never comes. */
+function lacksCard(tools: readonly ToolRecord[]): boolean {
+  const last = tools.findLast(asksUser);
+  return last !== undefined && !wentWell(last);
+}
 
 function toldAsDone(turn: AnsweredTurn, owesWork: boolean): string[] {
   const { assistant, tools, isScene } = turn;
