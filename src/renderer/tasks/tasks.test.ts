@@ -252,6 +252,11 @@ test("the list of scheduled tasks says what to do while no conversation is open,
     const tasks = [
       task("Call Li", { schedule: { type: "once", at }, lastRunAt: at }),
       task("Daily report", { schedule: { type: "daily", hour: 9, minute: 0 }, lastRunAt: at }),
+      task("Weekly plan", {
+        schedule: { type: "daily", hour: 9, minute: 0 },
+        nextRunAt: "2030-05-02T09:00:00.000Z",
+        ...{ status: "running", lastRun: { status: "promoted" } },
+      }),
       task("Pay rent", { schedule: { type: "once", at }, nextRunAt: "2030-04-01T09:00:00.000Z" }),
       task("Old report", {
         schedule: { type: "daily", hour: 9, minute: 0 },
@@ -267,5 +272,8 @@ test("the list of scheduled tasks says what to do while no conversation is open,
   await bench.page.locator("[data-scheduled-scope=all]").click();
   await expect
     .poll(() => bench.page.locator("#scheduledTaskList h4").allInnerTexts())
-    .toEqual(["Pay rent", "Daily report", "Old report", "Call Li"]);
+    .toEqual(["Pay rent", "Daily report", "Weekly plan", "Old report", "Call Li"]);
+  expect(await bench.page.locator("[data-task-id='Weekly plan'] p").first().innerText()).toMatch(
+    /The last run was cut off, and is not repeated · .*Next: /,
+  );
 });

@@ -158,9 +158,14 @@ export class TaskList {
 }
 
 function standingOf(task: ListedTask): string[] {
-  if (isInDoubt(task)) return [t("scheduled.inDoubt")];
+  // The task itself goes on: without its next run it would seem to have ended.
+  if (isInDoubt(task)) return [t("scheduled.inDoubt"), ...standingBetweenRuns(task)];
   if (task.status === "queued") return [t("scheduled.queued"), obstacleOf(task)].filter(Boolean);
   if (task.status === "running") return [t("scheduled.running")];
+  return standingBetweenRuns(task);
+}
+
+function standingBetweenRuns(task: ListedTask): string[] {
   if (isSpent(task)) return [t("scheduled.spent")];
   if (!task.hasConversation) return [t("scheduled.conversationGone")];
   if (!task.enabled) return [t("scheduled.paused")];
