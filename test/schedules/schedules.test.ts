@@ -144,7 +144,7 @@ test("a run that nobody watches waits for no card", async () => {
   await dueNow("Tidy up");
   await shown("I left the notes alone.");
   const told = JSON.stringify(gateway.turns().at(-1)?.body.messages);
-  expect(told).toContain("nobody can give it now");
+  expect(told).toContain("nobody can agree to that now");
   expect(told).toContain("Nobody can answer now");
   await expect.poll(async () => (await tasks()).at(-1)?.lastRun?.status).toBe("succeeded");
   const request = await app.page.locator(".runtime-user-message").last().innerText();

@@ -91,6 +91,9 @@ const ANSWERED = "The user was asked about this call and answered in words, so i
 export const answeredInWords = (words: string): string =>
   `${ANSWERED}. They wrote: ${JSON.stringify(words)}. Do as they say. For what they agree to, make the call again as they want it: they then see it once more, with a button that allows it.`;
 
+/** Part of each refusal of what a card would have asked, in a turn that nobody watches. */
+export const NOBODY_AGREES_NOW = "nobody can agree to that now";
+
 /** The engine's own words for a refused call, so that a refusal reads the same whichever side asked. */
 export function refusalText(message?: string): string {
   if (message?.startsWith(ANSWERED)) return message;
@@ -101,10 +104,11 @@ export function refusalText(message?: string): string {
  * What the error of a tool call says of one that was refused and never ran, as its metadata. Null for any other. The
  * engine keeps nothing else of a refusal.
  */
-export function refusalIn(error: string): { refused: true; userAnswer?: "words" } | null {
+export function refusalIn(error: string): { refused: true; userAnswer?: "words" | "none" } | null {
   if (error.includes(ANSWERED)) return { refused: true, userAnswer: "words" };
   const isRefusal = error.startsWith(HOOK_DENIED)
     ? !error.endsWith(CALL_WAS_MADE)
     : error.startsWith(REJECTED) || error.startsWith(FORBIDDEN);
-  return isRefusal ? { refused: true } : null;
+  if (!isRefusal) return null;
+  return error.includes(NOBODY_AGREES_NOW) ? { refused: true, userAnswer: "none" } : { refused: true };
 }

@@ -1,7 +1,7 @@
 import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { describe, expect, it, onTestFinished, vi } from "vitest";
-import { refusalIn } from "../../../shared/engine-plugins/index.ts";
+import { refusalIn, refusalText } from "../../../shared/engine-plugins/index.ts";
 import { folderForTest } from "../../../shared/testing/folders.ts";
 import * as confinement from "../confinement/index.ts";
 import { markPromptParts } from "../events/index.ts";
@@ -439,6 +439,12 @@ describe("requests of the engine", () => {
         expect.anything(),
       ),
     );
+    const [call] = (views[0]?.respondPermission.mock.calls ?? []) as unknown as [
+      string,
+      { message: string },
+    ][];
+    // It must not read as if the user had refused it.
+    expect(refusalIn(refusalText(call?.[1].message))).toEqual({ refused: true, userAnswer: "none" });
   });
 
   it("give way to what the user has saved while the card was open", async () => {

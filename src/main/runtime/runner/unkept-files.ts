@@ -1,6 +1,7 @@
 /* What a command may do where no version holds the user's files, and what one has cost. */
 
 import path from "node:path";
+import { NOBODY_AGREES_NOW } from "../../../shared/engine-plugins/index.ts";
 import type { GrantScope } from "../../../shared/records/index.ts";
 import { withinTime } from "../../../shared/time-limit/index.ts";
 import { isFileWritingTool, writtenFiles, writtenPaths } from "../../../shared/turn/index.ts";
@@ -29,12 +30,12 @@ const MOST_PROTECTED = 100;
 const LOOK_WAIT_MS = 3000;
 
 export const NOBODY_AGREES =
-  "No saved version holds all of the files here, so nothing would bring back what a command changes, and nobody can " +
-  "agree to that now. The tools that edit files still work, since what they replace is kept. Go on with them, and say " +
+  "No saved version holds all of the files here, so nothing would bring back what a command changes, and " +
+  `${NOBODY_AGREES_NOW}. The tools that edit files still work, since what they replace is kept. Go on with them, and say ` +
   "what was left out and why.";
 export const NOBODY_AGREES_TO_LARGE =
-  "No saved version holds a file of this size, so nothing would bring back what this changes, and nobody can agree to " +
-  "that now. Leave the file as it is and write the result to a new one, and say what was left out and why.";
+  "No saved version holds a file of this size, so nothing would bring back what this changes, and " +
+  `${NOBODY_AGREES_NOW}. Leave the file as it is and write the result to a new one, and say what was left out and why.`;
 export const USER_KEEPS_LARGE =
   "No saved version holds a file of this size, so nothing would bring back what this changes, and the user does not " +
   "want that. Leave the file as it is; the result can go to a new one.";

@@ -1,4 +1,5 @@
 import path from "node:path";
+import { NOBODY_AGREES_NOW } from "../../../shared/engine-plugins/index.ts";
 import type { GrantScope } from "../../../shared/records/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
 import { isFolderOrInside } from "../../base/index.ts";
@@ -150,8 +151,7 @@ function judgeWithGrants(run: RunningTurn, subject: PermissionSubject): Judgemen
 const PLAN_MODE_REFUSAL =
   "Plan mode is on: no command runs and no file is changed. Go on with the tools that read and search the " +
   "workspace, and tell the user what you would do.";
-const UNATTENDED_REFUSAL =
-  "This needs the user's confirmation, and nobody can give it now. Go on without it, and say what was left out.";
+const UNATTENDED_REFUSAL = `This needs the user's confirmation, and ${NOBODY_AGREES_NOW}. Go on without it, and say what was left out.`;
 
 /** An answer that the host gives by itself. A refusal says why, or the model would try one way after another. */
 export function automaticAnswer(run: RunningTurn, judgement: Judgement): PermissionReply {
