@@ -13,11 +13,9 @@ export function registerOpenChannels(context: FileChannelContext): void {
   const named = fields({ filePath: text, sessionId: unread });
 
   serve(channels, assistantMembers.revealInFolder, [named]).with(({ filePath }) =>
-    withExistingPath(context, filePath, async (path, isFolder) => {
-      if (!isFolder) return system.revealPath(path);
-      // File managers may take long to start, and the user sees for himself whether one did.
-      system.openPath(path).catch((error) => log.warn("folder not shown: %s", errorMessage(error)));
-    }),
+    withExistingPath(context, filePath, (path, isFolder) =>
+      isFolder ? system.openPath(path) : system.revealPath(path),
+    ),
   );
   serve(channels, assistantMembers.openLocalFile, [named]).with(({ filePath }) =>
     withExistingPath(context, filePath, (path) =>

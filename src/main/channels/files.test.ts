@@ -230,4 +230,8 @@ it("shows existing files outside, and guesses no folder for relative paths", asy
   await bench.ask(members.openLocalFile, target);
   expect(await bench.ask(members.openLocalFile, "a b.txt")).toEqual({ ok: false, error: "NOT_FOUND" });
   expect(bench.opened).toEqual([`reveal ${target}`, `open ${workspace}`, `open ${target}`]);
+  vi.spyOn(bench.opened, "push").mockImplementationOnce(() => {
+    throw new Error("no file manager");
+  });
+  expect(await bench.ask(members.revealInFolder, workspace)).toEqual({ ok: false, error: "no file manager" });
 });
