@@ -1,4 +1,5 @@
 import { el, t } from "../base/index.ts";
+import { showFile } from "./file-mentions.ts";
 import { findLocalMedia } from "./local-media.ts";
 import { localFilePathFromUrl, localMediaUrlFromPath } from "./markdown/addresses.ts";
 import { openImageViewer } from "./viewers/image-viewer.ts";
@@ -56,6 +57,7 @@ async function recoverLocalMediaElement(element: MediaElement, path: string): Pr
     element.classList.add("is-missing");
     if (found?.error === "NOT_FOUND")
       element.replaceWith(el("span", "rich-media-gone", { textContent: t("file.revealNotFound") }));
+    if (found?.error === "NOT_AUTHORIZED") element.replaceWith(createOpener(path));
     return;
   }
   element.dataset.localFilePath = found.path;
@@ -64,3 +66,11 @@ async function recoverLocalMediaElement(element: MediaElement, path: string): Pr
   element.addEventListener("error", () => element.classList.add("is-missing"), { once: true });
   element.src = found.url;
 }
+
+/** The page loads nothing that lies outside of the workspaces, but other programs show it. */
+const createOpener = (path: string): HTMLElement =>
+  el("button", "btn btn-edged", {
+    type: "button",
+    textContent: t("file.preview"),
+    onClick: () => showFile(path),
+  });

@@ -108,6 +108,16 @@ test("a picture that was deleted since is told in words", async () => {
     .toBe("The file is no longer there.\n/w/a.png");
 });
 
+test("a picture that the page may not load can be opened instead", async () => {
+  await bench.page.evaluate(() => {
+    fakeMain.answer = () => ({ ok: false, error: "NOT_AUTHORIZED" });
+  });
+  await show({ type: "image", path: "/home/me/a.png" });
+  await host().getByRole("button", { name: "Open file" }).click();
+  expect(await host().locator("img").count()).toBe(0);
+  expect(await bench.calls("openLocalFile")).toEqual([["/home/me/a.png", ""]]);
+});
+
 test("what did not change is not touched, and what goes is released", async () => {
   const table = { type: "table", id: "t", rows: [{ a: 1 }] };
   const code = { type: "code", id: "c", code: "x" };
