@@ -30,14 +30,16 @@ export function createAttempt({ redraw }: PageContext, statusId: string): Attemp
   let fieldAtFault: FieldName | undefined;
   let wayWithoutKeyStore: (() => void) | undefined;
 
-  const tell = (next: Status | null, field?: FieldName) => {
+  const tell = (next: Status | null, field?: FieldName, saveInClear?: () => void) => {
     status = next;
     fieldAtFault = field;
+    wayWithoutKeyStore = saveInClear;
     redraw();
     if (next) ($(clearId) ?? $(statusId))?.scrollIntoView({ block: "nearest" });
   };
-  const refuse = (refusal: Refusal) => {
-    tell({ kind: "error", text: () => apiErrorMessage(refusal) }, FIELD_AT_FAULT[refusal.error]);
+  const refuse = (refusal: Refusal, saveInClear?: () => void) => {
+    const way = refusal.error === "KEY_STORE_UNAVAILABLE" ? saveInClear : undefined;
+    tell({ kind: "error", text: () => apiErrorMessage(refusal) }, FIELD_AT_FAULT[refusal.error], way);
     // A check takes seconds, and the user may have left the page meanwhile.
     if (!$(statusId)?.checkVisibility()) showToast(apiErrorMessage(refusal));
   };
@@ -46,19 +48,15 @@ export function createAttempt({ redraw }: PageContext, statusId: string): Attemp
     get isRunning() {
       return isRunning;
     },
-    tell,
-    refuse,
+    tell: (next) => tell(next),
+    refuse: (refusal) => refuse(refusal),
     async run<Answer extends IpcResult>(send: () => Promise<Answer | null>, saveInClear?: () => void) {
       isRunning = true;
-      wayWithoutKeyStore = undefined;
       tell(null);
       const answer = await send();
       isRunning = false;
       redraw();
-      if (answer && !answer.ok) {
-        if (answer.error === "KEY_STORE_UNAVAILABLE") wayWithoutKeyStore = saveInClear;
-        refuse(answer);
-      }
+      if (answer && !answer.ok) refuse(answer, saveInClear);
       return answer?.ok ? (answer as Extract<Answer, { ok: true }>) : null;
     },
     faultToldBy: (field) => (field === fieldAtFault ? statusId : undefined),

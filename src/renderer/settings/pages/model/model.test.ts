@@ -91,10 +91,17 @@ test("without a key store the key is kept in the clear, once the user has read w
   });
   await typeEndpoint();
   await press("Enter");
+  const offer = at("#modelAdvancedBlock").getByRole("button", { name: "Save without encryption" });
   await textOf("#modelAdvancedBlock").toContain("Every program that you run could read it too");
-  await at("#modelAdvancedBlock").getByRole("button", { name: "Save without encryption" }).click();
+  await at("#modelCustomId").fill("");
+  await press("Enter");
+  await expect.poll(() => offer.count()).toBe(0);
+  await at("#modelCustomId").fill("small-1");
+  await press("Enter");
+  await offer.click();
   await textOf(".model-row .settings-pill").toBe("In use");
   expect(await calls("saveCustomModel")).toMatchObject([
+    [{ apiKey: "secret" }],
     [{ apiKey: "secret" }],
     [{ withoutEncryption: true }],
   ]);
