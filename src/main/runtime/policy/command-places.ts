@@ -99,7 +99,9 @@ export function placesAskedAbout(
   const removed = reason === "deletes" ? removedPlaces(command) : [];
   if (removed.length === 0 && reason !== "changes_outside") return [];
   const outside = canConfine ? placesClosedTo(command, context) : placesOutside(command, context);
-  const places = [...outside, ...removed];
+  // Where it does nothing but remove them, the folder that it asks for stays.
+  const isAll = removed.length > 0 && command.calls.every(({ program }) => program === "rm");
+  const places = isAll ? removed : [...outside, ...removed];
   if (places.some((place) => place.includes(UNKNOWN))) return [];
   const shown = places.map((place) =>
     isInsideFolder(cwd, place) ? path.relative(cwd, place) : path.resolve(place),

@@ -310,6 +310,7 @@ it.each([
   ["TOVIX_ASK=/srv cp a.md /srv/", true, ["/srv"]],
   ["cd /srv && TOVIX_ASK=/srv python3 fill.py", true, ["/srv"]],
   ["rm -r data 'old notes.md'", true, ["data", "old notes.md"]],
+  ["TOVIX_ASK=/srv rm /srv/a.md", true, ["/srv/a.md"]],
   ["cp a.md /srv/a.md && rm -r data", false, ["/srv/a.md", "data"]],
   // They do more than a list of places says.
   ["cp a.md /srv/a.md; npm install", true, []],
@@ -362,6 +363,7 @@ describe("where commands can be confined", () => {
     ["cd letters/2026; mkdir -p ../../drafts\ncp a ../../drafts/b", "allow", "confined"],
     ["cd letters\ncp a ../../b", "ask", "changes_outside"],
     ["rm -rf data", "ask", "deletes"],
+    ["rm ~/notes.txt", "ask", "deletes"],
     ["git push", "ask", "publishes"],
     ["git push -u origin main", "ask", "publishes"],
     ["npm test && git push --force-with-lease", "ask", "overwrites_remote"],

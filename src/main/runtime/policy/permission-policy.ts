@@ -25,6 +25,7 @@ import {
   claimsConfirmation,
   isCatastrophicCommand,
   mayWipeHome,
+  removedBy,
   removesOnlyRefilled,
   riskOf,
   wipesFolder,
@@ -197,7 +198,8 @@ function reasonWhereNothingHolds(
   input: Input,
   context: PermissionContext & { readonly isOwnProgram: boolean },
 ): RiskReason | null {
-  if (placesOutside(command, context).length > 0) return "changes_outside";
+  const outside = placesOutside(command, context);
+  if (outside.length > 0) return riskAt(outside, command);
   if (sendsAway(command)) return "needs_network";
   const isOnline = context.isOwnProgram || needsNetwork(command);
   return isOnline && goesElsewhere(input, context) ? "opens_unnamed_address" : null;
@@ -214,10 +216,15 @@ function askToChange(places: readonly string[], command: CommandReading, home: s
   const openFolders = [...new Set([...asked, ...named].map(folderAround))];
   // The shell opens connections by names in "/dev".
   const isNoFolder = (folder: string) => isFolderOrInside(folder, home) || isFolderOrInside("/dev", folder);
+  const risk = riskAt(places, command);
   if (openFolders.some(isNoFolder) || needsNetwork(command))
-    return ask(named.length > 0 ? "changes_outside" : "wants_more_reach");
-  return { ...ask("changes_outside"), reach: "confined", openFolders };
+    return ask(named.length > 0 ? risk : "wants_more_reach");
+  return { ...ask(risk), reach: "confined", openFolders };
 }
+
+/** In the workspace a version brings back a single file that was removed. Elsewhere the user has to know of it. */
+const riskAt = (outside: readonly string[], { calls }: CommandReading): RiskReason =>
+  calls.flatMap(removedBy).some((place) => outside.includes(place)) ? "deletes" : "changes_outside";
 
 /** Only a folder that is there can be opened: for one that is to be made, the folder in which that happens. */
 function folderAround(place: string): string {
