@@ -18,8 +18,8 @@ import {
   UNREAD_FIGURE,
   withRecognisedNote,
 } from "./reading.ts";
-import { withoutRulingLines } from "./ruling-lines.ts";
-import { separatePapers } from "./separate-papers.ts";
+import { isShaded, withoutRulingLines } from "./ruling-lines.ts";
+import { separatePapers, thresholdOf } from "./separate-papers.ts";
 import { sideBySide } from "./side-by-side.ts";
 
 const LATIN_FIRST = ["eng", "deu", "chi_sim"];
@@ -48,6 +48,17 @@ const LONG_LINE = 5;
 /** Of a picture without one. At that of a screen, the layout analysis finds nothing on many a photographed page. */
 const USUAL_DPI = 200;
 
+/** In pixels. The letters of a receipt fill a photo, and larger ones are read worse, in several times as long. */
+const PHOTO_EDGE = 1800;
+/** In pixels. Enough to tell a photo from a screen. */
+const SMALL_WIDTH = 400;
+// Of the second size in which a picture is read: lines in pixels, and the rest by the first size.
+const SMALL_LINE = 24;
+const USUAL_LINE = 30;
+const MIN_ENLARGEMENT = 1.2;
+const MAX_ENLARGEMENT = 1.5;
+const SECOND_SCALE = 7 / 9;
+
 /** Each letter is told from the paper by what surrounds it. By the whole picture, columns in a shadow are lost. */
 const BY_SURROUNDINGS = "2";
 const BY_WHOLE_PICTURE = "0";
@@ -57,6 +68,9 @@ const CROSSED_NOTE =
 
 const UNREAD_PAPER =
   "[Not recognised with certainty. What stands on it is not known: look at the picture, or ask for a photo of it.]";
+
+/** Nobody should take it again for that. */
+const LATE_PICTURE = "[Not read in time. What it shows is not known: read it in a call of its own.]";
 
 /** The shell tool ends after two minutes, and the pages have to be drawn too. */
 const LAST_WORDS_START_SECONDS = 75;
@@ -93,6 +107,8 @@ interface ReadPage {
 interface Recognizer {
   /** Null for a picture whose characters are not recognised with certainty; empty for one without any. */
   read(picture: Buffer, dotsPerInch: number): Promise<string | null>;
+  /** Leaves out figures on which two readings in different sizes do not agree. */
+  readTwice(picture: Buffer, dotsPerInch: number): Promise<string | null>;
   /** Where each word stands. Null as with `read`. */
   placeWords(picture: Buffer, dotsPerInch: number): Promise<PlacedWord[] | null>;
 }
@@ -131,14 +147,15 @@ export async function readPicture(
   file: number,
   picture: Buffer,
   dotsPerInch: number,
+  way: "read" | "readTwice" = "read",
 ): Promise<string | null | undefined> {
   const read = (part: Buffer) =>
     beforeSecond(
       LAST_END_SECONDS,
-      withRecognizer(file, (recognizer) => recognizer.read(part, dotsPerInch)),
+      withRecognizer(file, (recognizer) => recognizer[way](part, dotsPerInch)),
     );
   const papers = await separatePapers(picture);
-  const texts = await Promise.all(papers.map(read));
+  const texts = await Promise.all(papers.map((paper) => paper && read(paper)));
   if (texts.length === 1) return texts[0];
   if (!texts.some(Boolean)) return texts.includes(undefined) ? undefined : null;
   return joinParts(
@@ -161,6 +178,29 @@ async function startRecognizer(): Promise<Recognizer> {
     async read(picture, dotsPerInch) {
       const page = await recognize(picture, dotsPerInch);
       return page && textOf(page);
+    },
+    async readTwice(picture, dotsPerInch) {
+      const { default: sharp } = await import("sharp");
+      const { width = 0, height = 0 } = await sharp(picture).metadata();
+      const readAt = async (edge: number, tilt?: number) => {
+        const sized = sharp(picture).resize({ width: edge, height: edge, fit: "inside" });
+        return recognize(await sized.png().toBuffer(), dotsPerInch, tilt);
+      };
+      const longest = Math.max(width, height);
+      const isPhoto = isShaded(await sharp(picture).greyscale().resize(SMALL_WIDTH).raw().toBuffer());
+      const first = isPhoto ? Math.min(PHOTO_EDGE, longest) : longest;
+      const page = await readAt(first);
+      if (!page?.lines.length) return page && "";
+      const lineHeight = lineHeightOf(page);
+      const isSmall = lineHeight < SMALL_LINE;
+      const scale = isSmall
+        ? Math.min(USUAL_LINE / lineHeight, MAX_ENLARGEMENT, MAX_EDGE_PIXELS / first)
+        : SECOND_SCALE;
+      // Nearly the same size would be read with the same faults.
+      if (isSmall && scale < MIN_ENLARGEMENT) return textOf(page);
+      const again = await readAt(Math.round(scale * first), page.rotateRadians);
+      if (!again) return textOf(page);
+      return textOf(isSmall ? compared(again, page, scale) : compared(page, again, 1 / scale));
     },
     async placeWords(picture, dotsPerInch) {
       const page = await recognize(picture, dotsPerInch);
@@ -189,9 +229,9 @@ async function copyLanguageData(): Promise<string> {
 function recognizerWith(worker: Worker, { AUTO, SPARSE_TEXT }: typeof PSM) {
   let loaded = LATIN_FIRST;
   let preferred = LATIN_FIRST;
-  return async (given: Buffer, dotsPerInch: number): Promise<ReadPage | null> => {
-    const { cleaned: picture, isShaded } = await withoutRulingLines(given);
-    const readAs = async (languages: string[], tilt?: number): Promise<ReadPage> => {
+  return async (given: Buffer, dotsPerInch: number, knownTilt?: number): Promise<ReadPage | null> => {
+    const { cleaned: picture, isInShade } = await withoutRulingLines(given);
+    const readAs = async (languages: string[], tilt = knownTilt): Promise<ReadPage> => {
       if (languages !== loaded) await worker.reinitialize(languages.join("+"));
       loaded = languages;
       // Told nothing, it guesses, and takes ruled tables and chats for drawings.
@@ -199,7 +239,7 @@ function recognizerWith(worker: Worker, { AUTO, SPARSE_TEXT }: typeof PSM) {
       // New languages bring the usual one back.
       await worker.setParameters({
         ...setting,
-        thresholding_method: isShaded ? BY_SURROUNDINGS : BY_WHOLE_PICTURE,
+        thresholding_method: isInShade ? BY_SURROUNDINGS : BY_WHOLE_PICTURE,
         // A column of single digits would be one word that stands on its head.
         textord_tabfind_vertical_text: "0",
       } as typeof setting);
@@ -209,7 +249,7 @@ function recognizerWith(worker: Worker, { AUTO, SPARSE_TEXT }: typeof PSM) {
       const lines = linesOf(data);
       // The layout analysis passes over columns of figures, and over whole receipts.
       await worker.setParameters({ tessedit_pageseg_mode: SPARSE_TEXT });
-      const remainder = await withoutText(data.imageColor ?? "", lines.flatMap(piecesOfLine));
+      const remainder = await withoutText(data.imageColor ?? "", lines.flatMap(piecesOfLine), isInShade);
       const passedOver = linesOf((await worker.recognize(remainder, {}, { blocks: true })).data);
       const found = data.rotateRadians ?? 0;
       const all = [...lines, ...passedOver];
@@ -243,6 +283,37 @@ function recognizerWith(worker: Worker, { AUTO, SPARSE_TEXT }: typeof PSM) {
     return best.confidence < LEAST_CONFIDENCE ? null : best;
   };
 }
+
+function lineHeightOf({ lines }: ReadPage): number {
+  const heights = lines.map(({ bbox }) => bbox.y1 - bbox.y0).sort((one, other) => one - other);
+  return heights[Math.floor(heights.length / 2)] ?? 0;
+}
+
+/** A misread figure comes out otherwise at another size, and a right one the same, also where it is hard to read. */
+function compared(page: ReadPage, again: ReadPage, scale: number): ReadPage {
+  const others = again.lines.flatMap(({ words }) => words);
+  const isSure = ({ text, confidence, bbox }: Word) => {
+    const middle = (bbox.y0 + bbox.y1) / 2 / scale;
+    const there = others.filter(
+      ({ bbox: { x0, x1, y0, y1 } }) =>
+        x0 < bbox.x1 / scale && x1 > bbox.x0 / scale && y0 < middle && y1 > middle,
+    );
+    if (there.length === 0) return confidence >= LEAST_CONFIDENCE;
+    return figuresIn(there.map((word) => word.text).join(" ")).includes(figuresIn(text));
+  };
+  const lines = page.lines.map((line) => ({
+    ...line,
+    words: line.words.map((word) =>
+      /\p{N}/u.test(word.text)
+        ? { ...word, confidence: isSure(word) ? Math.max(word.confidence, LEAST_CONFIDENCE) : 0 }
+        : word,
+    ),
+  }));
+  return { ...page, lines };
+}
+
+/** " 1 234 56 " */
+const figuresIn = (text: string): string => ` ${text.replace(/[^\p{N}-]+/gu, " ").trim()} `;
 
 function isMostlyChinese(text: string): boolean {
   const letters = text.match(/\p{L}/gu) ?? [];
@@ -296,11 +367,14 @@ const around = (one: Bbox, other: Bbox): Bbox => ({
 });
 
 /** The picture with the paper's colour where the pieces stand. */
-async function withoutText(dataUrl: string, pieces: readonly Bbox[]): Promise<Buffer> {
+async function withoutText(dataUrl: string, pieces: readonly Bbox[], isInShade: boolean): Promise<Buffer> {
   const { default: sharp } = await import("sharp");
   const drawn = sharp(Buffer.from(dataUrl.slice(dataUrl.indexOf(",") + 1), "base64")).removeAlpha();
   const { data, info } = await drawn.raw().toBuffer({ resolveWithObject: true });
   const { width, height, channels } = info;
+  // Without its text, the grain of the paper would be read as letters.
+  const limit = thresholdOf(data);
+  if (!isInShade) for (const [at, shade] of data.entries()) if (shade > limit) data[at] = 255;
   for (const { x0, y0, x1, y1 } of pieces) {
     const rim = Math.round((y1 - y0) / 5);
     const [left, right] = [Math.max(0, x0 - rim), Math.min(width, x1 + rim)];
@@ -455,17 +529,23 @@ export async function readImage(filePath: string): Promise<Reading> {
   } as const;
   const texts: string[] = [];
   const unread: number[] = [];
+  let wasLate = false;
   const file = nextFile();
   for (let page = 0; page < count; page++) {
     const drawn = () =>
       sharp(bytes, { page }).rotate().resize(limits).flatten({ background: "#ffffff" }).png().toBuffer();
     const isLate = process.uptime() > LAST_START_SECONDS;
-    const text = isLate ? null : await readPicture(file, isBitmap ? bytes : await drawn(), USUAL_DPI);
+    // A fax may have many pages.
+    const way = isBitmap || count > 1 ? "read" : "readTwice";
+    const text = isLate
+      ? undefined
+      : await readPicture(file, isBitmap ? bytes : await drawn(), USUAL_DPI, way);
     if (text === null || text === undefined) unread.push(page + 1);
+    wasLate ||= text === undefined;
     if (text) texts.push(count > 1 ? `## Page ${page + 1}\n\n${text}` : text);
   }
   return {
-    text: texts.length > 0 ? withRecognisedNote(joinParts(texts)) : "",
+    text: texts.length > 0 ? withRecognisedNote(joinParts(texts)) : wasLate ? LATE_PICTURE : "",
     unread: unread.length === 0 ? "" : count > 1 ? pagesText(unread) : "picture",
   };
 }

@@ -63,19 +63,19 @@ const MEMORY = 100;
 /** Bitmaps, which the decoder does not know, stay as they are: they come from screens. */
 export async function withoutRulingLines(
   picture: Buffer,
-): Promise<{ readonly cleaned: Buffer; readonly isShaded: boolean }> {
-  if (picture.toString("latin1", 0, 2) === "BM") return { cleaned: picture, isShaded: false };
+): Promise<{ readonly cleaned: Buffer; readonly isInShade: boolean }> {
+  if (picture.toString("latin1", 0, 2) === "BM") return { cleaned: picture, isInShade: false };
   const { default: sharp } = await import("sharp");
   const grey = sharp(picture).flatten({ background: "#ffffff" }).greyscale();
   const { data, info } = await grey.raw().toBuffer({ resolveWithObject: true });
   removeRulingLines({ data, width: info.width, height: info.height });
   // A portable greymap, which needs no time to pack.
   const head = Buffer.from(`P5\n${info.width} ${info.height}\n255\n`);
-  return { cleaned: Buffer.concat([head, data]), isShaded: isShaded(data) };
+  return { cleaned: Buffer.concat([head, data]), isInShade: isShaded(data) };
 }
 
 /** Paper in even light, or a screen, has one shade nearly everywhere. */
-function isShaded(data: Uint8Array): boolean {
+export function isShaded(data: Uint8Array): boolean {
   const counts = new Array<number>(256).fill(0);
   for (const shade of data) counts[shade] = (counts[shade] ?? 0) + 1;
   const commonest = counts.indexOf(Math.max(...counts));

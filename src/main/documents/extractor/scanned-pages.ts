@@ -43,13 +43,15 @@ export async function withScannedPages(
   const late: number[] = [];
   const unsure: number[] = [];
   const file = nextFile();
+  // A long scan takes its time as it is.
+  const way = scanned.length <= MAX_RECOGNIZERS ? "readTwice" : "read";
   const work = async () => {
     while (process.uptime() < LAST_START_SECONDS) {
       const page = waiting.shift();
       if (!page) break;
       const drawn = await drawPicture(document, page);
       if (!drawn) continue;
-      const recognized = await readPicture(file, drawn.picture, drawn.dotsPerInch);
+      const recognized = await readPicture(file, drawn.picture, drawn.dotsPerInch, way);
       if (recognized === undefined) {
         late.push(page.position + 1);
         continue;

@@ -20,8 +20,11 @@ const MIN_TURN = 3;
 /** Of the rectangle around it. Other bright things have other shapes. */
 const MIN_FILLED_SHARE = 0.85;
 
-/** Straightened, and each paper by itself where some lie at different angles on something darker. */
-export async function separatePapers(picture: Buffer): Promise<Buffer[]> {
+/**
+ * Straightened, and each paper by itself where some lie at different angles on something darker. Null for one of which a
+ * shadow may hide a part.
+ */
+export async function separatePapers(picture: Buffer): Promise<(Buffer | null)[]> {
   // The decoder does not know bitmaps, which come from screens.
   if (picture.toString("latin1", 0, 2) === "BM") return [picture];
   const { default: sharp } = await import("sharp");
@@ -30,16 +33,20 @@ export async function separatePapers(picture: Buffer): Promise<Buffer[]> {
   const small = await whole.clone().greyscale().resize(limits).raw().toBuffer({ resolveWithObject: true });
   const papers = papersOn(small.data, small.info.width, small.info.height);
   const turns = papers.map(turnOf);
+  const known = turns.filter((turn) => turn !== null);
   const straightened = (part: Sharp, turn: number) =>
     part.rotate(-turn, { background: "#ffffff" }).png().toBuffer();
-  if (Math.max(...turns) - Math.min(...turns) < MIN_TURN) {
-    const [turn = 0] = turns;
+  if (Math.max(...known) - Math.min(...known) < MIN_TURN) {
+    const [turn = 0] = known;
     return [Math.abs(turn) < MIN_TURN ? picture : await straightened(whole, turn)];
   }
   const { width = 0 } = await sharp(picture).metadata();
-  const parts = papers.map((paper) => cutOut(whole.clone(), paper, width / small.info.width));
   return await Promise.all(
-    parts.map(async (part, index) => straightened(sharp(await part), turns[index] ?? 0)),
+    papers.map(async (paper, index) => {
+      const turn = turns[index] ?? null;
+      if (turn === null) return null;
+      return straightened(sharp(await cutOut(whole.clone(), paper, width / small.info.width)), turn);
+    }),
   );
 }
 
@@ -71,7 +78,7 @@ function papersOn(grey: Uint8Array, width: number, height: number): Paper[] {
 }
 
 /** The brightness that parts the picture into two kinds of pixels which differ most (Otsu). */
-function thresholdOf(grey: Uint8Array): number {
+export function thresholdOf(grey: Uint8Array): number {
   const counts = new Array<number>(256).fill(0);
   for (const shade of grey) counts[shade] = (counts[shade] ?? 0) + 1;
   const total = grey.reduce((sum, shade) => sum + shade, 0);
@@ -87,8 +94,8 @@ function thresholdOf(grey: Uint8Array): number {
   return best;
 }
 
-/** In degrees: how the smallest rectangle around it lies. 0 for what is none. */
-function turnOf({ rows }: Paper): number {
+/** In degrees: how the smallest rectangle around it lies. Null for what is none. */
+function turnOf({ rows }: Paper): number | null {
   const points = rows.flatMap(([left, right], y) => [[left, y] as const, [right, y] as const]);
   let [best, smallest] = [0, Number.POSITIVE_INFINITY];
   for (let degrees = -45; degrees < 45; degrees++) {
@@ -100,7 +107,7 @@ function turnOf({ rows }: Paper): number {
     if (area < smallest) [best, smallest] = [degrees, area];
   }
   const size = rows.reduce((sum, [left, right]) => sum + right - left, 0);
-  return size < MIN_FILLED_SHARE * smallest ? 0 : best;
+  return size < MIN_FILLED_SHARE * smallest ? null : best;
 }
 
 /** With white around it, where the table and other papers are. */
