@@ -192,6 +192,7 @@ test("Excel: saved values, dates as dates, codes with their zeros, gaps in their
     sheet.getCell("C4").numFmt = '[Red]0.00 "days"';
     sheet.getCell("XFD4").numFmt = "0.00";
     sheet.getRow(5).hidden = true;
+    sheet.getColumn("B").hidden = true;
     workbook.addWorksheet("Lists", { state: "veryHidden" }).addRow(["North"]);
   });
   expect((await extract("a.xlsx", file)).split("\n")).toEqual([
@@ -205,7 +206,7 @@ test("Excel: saved values, dates as dates, codes with their zeros, gaps in their
     "",
     "[These lines are the sheet's rows 1, 3-5.]",
     "",
-    "[Hidden from the user: rows 5.]",
+    "[Hidden from the user: rows 5; columns B.]",
     "",
     "### Comments",
     "- Comment 1; author: Author",
@@ -422,7 +423,7 @@ test.skipIf(!resolveCjkFontPath())(
 );
 
 test.skipIf(!resolveCjkFontPath())(
-  "of receipts that lie at different angles on one photo, each is read by itself (needs fonts-noto-cjk)",
+  "of receipts that lie at different angles on one photo, each is read by itself, and one half in the dark is named (needs fonts-noto-cjk)",
   async () => {
     const receipts = [
       {
@@ -438,11 +439,13 @@ test.skipIf(!resolveCjkFontPath())(
       });
       return `<g transform="${place}"><rect width="400" height="270" fill="#f7f4ec"/>${texts.join("")}</g>`;
     });
-    const table = `<rect width="1100" height="600" fill="#5d4330"/>`;
-    const drawing = `<svg width="1100" height="600" font-size="30" font-family="Noto Sans CJK SC">${table}${papers.join("")}</svg>`;
+    const table = `<rect width="1100" height="1000" fill="#5d4330"/>`;
+    const halfSeen = `<g transform="translate(350 650)"><rect width="400" height="270" fill="#f7f4ec"/><text x="30" y="60">BAKERY</text><text x="30" y="240">TOTAL 4.20</text></g><path d="M0 700L1100 950V1000H0z" opacity="0.7"/>`;
+    const drawing = `<svg width="1100" height="1000" font-size="30" font-family="Noto Sans CJK SC">${table}${papers.join("")}${halfSeen}</svg>`;
     const photo = sharp(Buffer.from(drawing)).resize(2200).jpeg().toBuffer();
     const [, ...parts] = (await extract("receipts.jpg", photo)).split(/### Paper \d on this picture/);
-    expect(parts).toHaveLength(receipts.length);
+    expect(parts).toHaveLength(receipts.length + 1);
+    expect(parts.at(-1)).toMatch(/^\s*\[Not recognised with certainty\..*\]$/);
     for (const [index, { rows }] of receipts.entries()) expect(parts[index]).toContain(rows.join("\n"));
   },
 );
@@ -509,6 +512,44 @@ test.skipIf(!resolveCjkFontPath())(
       expect(page).toMatch(/أمريكي . \[\?\] كيلو/);
       expect(page.replace(/## Page 2/, "")).not.toMatch(/\p{N}/u);
     }
+  },
+);
+
+test.skipIf(!resolveCjkFontPath())(
+  "a scan is read in spite of the paper's grain, without a figure that reads otherwise at another size (needs fonts-noto-cjk)",
+  async () => {
+    const rows = [
+      ["Oak board", "5.59"],
+      ["Primer", "15.72"],
+      ["Mortar", "1.59"],
+      ["Hinges", "27.76"],
+      ["Paint", "8.89"],
+      ["TOTAL", "59.55"],
+    ];
+    const texts = rows.map(([words, figure], row) => {
+      const y = 80 + 34 * row;
+      return `<text x="60" y="${y}">${words}</text><text x="560" y="${y}" text-anchor="end">${figure}</text>`;
+    });
+    const drawing = `<svg width="800" height="1100" font-size="18" font-family="Noto Sans CJK SC"><rect width="800" height="1100" fill="#f4f4f4"/>${texts.join("")}</svg>`;
+    const { data, info } = await sharp(Buffer.from(drawing))
+      .greyscale()
+      .raw()
+      .toBuffer({ resolveWithObject: true });
+    let seed = 47515;
+    for (const [at, shade] of data.entries()) {
+      seed = (seed * 48271) % 2147483647;
+      data[at] = Math.max(0, Math.min(255, shade + (seed / 2147483647 - 0.5) * 24));
+    }
+    const read = await extract("grainy.png", sharp(data, { raw: info }).png().toBuffer());
+    // Either reading takes the 7 for a 1, with certainty.
+    expect(read.match(/\d+\.\d\d|\[\?\](?=\n)/g)?.slice(0, 6)).toEqual([
+      "5.59",
+      "15.72",
+      "1.59",
+      "[?]",
+      "8.89",
+      "59.55",
+    ]);
   },
 );
 

@@ -38,7 +38,11 @@ export class OfficePackage {
   }
 
   /** A part that is missing has no elements. */
-  async eachElement(part: string, name: string, visit: (element: XmlElement) => void): Promise<void> {
+  async eachElement(
+    part: string,
+    name: string | readonly string[],
+    visit: (element: XmlElement) => void,
+  ): Promise<void> {
     const entry = this.#entries.get(part.toLowerCase());
     if (!entry) return;
     this.#inflatedBytes += entry.declaredBytes;

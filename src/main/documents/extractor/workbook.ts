@@ -27,11 +27,17 @@ export async function readWorkbook(office: OfficePackage, workbook: string): Pro
     const rows: string[][] = [];
     const places: number[] = [];
     const hidden = new Set<number>();
+    const hiddenColumns: XmlElement[] = [];
     const part = relations.find(({ id }) => id === relationId(sheet))?.part ?? "";
-    await office.eachElement(part, "row", (row) => {
-      places.push(Number(attribute(row, "r")) || (places.at(-1) ?? 0) + 1);
-      rows.push(cellsOf(row, context));
-      if (isTrue(attribute(row, "hidden"))) hidden.add(places.at(-1) ?? 0);
+    await office.eachElement(part, ["col", "row"], (element) => {
+      const isHidden = isTrue(attribute(element, "hidden"));
+      if (element.name === "col") {
+        if (isHidden) hiddenColumns.push(element);
+        return;
+      }
+      places.push(Number(attribute(element, "r")) || (places.at(-1) ?? 0) + 1);
+      rows.push(cellsOf(element, context));
+      if (isHidden) hidden.add(places.at(-1) ?? 0);
     });
     const comments = commentList("### Comments", await commentsOf(office, part, people));
     const filled = places.filter((_, index) => rows[index]?.some((cell) => cell?.trim()));
@@ -41,6 +47,11 @@ export async function readWorkbook(office: OfficePackage, workbook: string): Pro
       hiddenNote(
         attribute(sheet, "state"),
         filled.filter((row) => hidden.has(row)),
+        filledColumns(rows).filter((column) =>
+          hiddenColumns.some(
+            (range) => Number(attribute(range, "min")) <= column && column <= Number(attribute(range, "max")),
+          ),
+        ),
       ),
       comments,
     ]);
@@ -56,11 +67,32 @@ function rowsNote(filled: readonly number[]): string {
   return `[These lines are the sheet's rows ${someOf(filled)}.]`;
 }
 
-/** Who adds up what the screen shows, as under a filter, gets another sum than the sheet. */
-function hiddenNote(state: string, rows: readonly number[]): string {
+/**
+ * Who adds up what the screen shows, as under a filter, gets another sum than the sheet. And a hidden column may hold what
+ * no customer should see.
+ */
+function hiddenNote(state: string, rows: readonly number[], columns: readonly number[]): string {
   if (/hidden/i.test(state)) return "[Hidden from the user: this sheet.]";
-  return rows.length ? `[Hidden from the user: rows ${someOf(rows)}.]` : "";
+  const parts = [
+    rows.length ? `rows ${someOf(rows)}` : "",
+    columns.length ? `columns ${columns.map(lettersOf).join(", ")}` : "",
+  ].filter(Boolean);
+  return parts.length ? `[Hidden from the user: ${parts.join("; ")}.]` : "";
 }
+
+/** From 1. */
+function filledColumns(rows: readonly (readonly string[])[]): number[] {
+  const columns = new Set<number>();
+  for (const row of rows)
+    row.forEach((cell, index) => {
+      if (cell.trim()) columns.add(index + 1);
+    });
+  return [...columns].sort((one, other) => one - other);
+}
+
+/** "AB" for 28. */
+const lettersOf = (column: number): string =>
+  column > 0 ? lettersOf(Math.floor((column - 1) / 26)) + String.fromCharCode(65 + ((column - 1) % 26)) : "";
 
 function someOf(rows: readonly number[]): string {
   const all = rangesText(rows);

@@ -10,12 +10,13 @@ export interface XmlElement {
 
 const localName = (name: string) => name.slice(name.indexOf(":") + 1);
 
-/** Hands over each outermost element of that name when it is complete, and keeps nothing else in memory. */
+/** Hands over each outermost element of that name, or of those names, when it is complete, and keeps nothing else in memory. */
 export async function streamElements(
   source: AsyncIterable<string>,
-  name: string,
+  name: string | readonly string[],
   visit: (element: XmlElement) => void,
 ): Promise<void> {
+  const names = [name].flat();
   const parser = new SaxesParser();
   const open: XmlElement[] = [];
   const addText = (text: string) => {
@@ -25,7 +26,7 @@ export async function streamElements(
   parser.on("opentag", (tag) => {
     const element = { name: localName(tag.name), attributes: tag.attributes, children: [], text: "" };
     open.at(-1)?.children.push(element);
-    if (open.length > 0 || element.name === name) open.push(element);
+    if (open.length > 0 || names.includes(element.name)) open.push(element);
   });
   parser.on("text", addText);
   parser.on("cdata", addText);
