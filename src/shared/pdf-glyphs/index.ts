@@ -32,14 +32,15 @@ export interface DrawnGlyph {
   readonly isInvisible: boolean;
 }
 
-/** Widths and gaps are given in thousandths of the font size. */
-const GLYPH_UNITS = 1000;
+/** Of the font size. In it gaps are given, and widths too, except by a font whose letters are drawings. */
+const GLYPH_UNIT = 0.001;
 const INVISIBLE = 3;
 
 /** What a page saves before a drawing, and restores after it. */
 const START = {
   matrix: [1, 0, 0, 1, 0, 0],
   fontSize: 1,
+  widthUnit: GLYPH_UNIT,
   letterSpacing: 0,
   wordSpacing: 0,
   stretch: 1,
@@ -47,6 +48,9 @@ const START = {
   rise: 0,
   renderingMode: 0,
 };
+
+const widthUnitOf = (font: string, { commonObjs }: PDFPageProxy): number =>
+  (commonObjs.has(font) && commonObjs.get(font).fontMatrix?.[0]) || GLYPH_UNIT;
 
 /** Gives each glyph of a page in the order in which they are drawn. */
 export function followGlyphs(
@@ -74,14 +78,14 @@ export function followGlyphs(
     const shownY = () => b * x + d * height + f;
     const fontSize = Math.abs(state.fontSize) * Math.hypot(c, d) || 1;
     const up = [c * state.fontSize, d * state.fontSize] as const;
-    const unit = (state.fontSize * state.stretch) / GLYPH_UNITS;
+    const unit = state.fontSize * state.stretch;
     for (const glyph of glyphs) {
       if (typeof glyph === "number") {
-        x -= glyph * unit;
+        x -= glyph * GLYPH_UNIT * unit;
         continue;
       }
       const [left, y] = [shownX(), shownY()];
-      x += glyph.width * unit;
+      x += glyph.width * state.widthUnit * unit;
       const [right, rightY] = [shownX(), shownY()];
       x += (state.letterSpacing + (glyph.isSpace ? state.wordSpacing : 0)) * state.stretch;
       const isInvisible = state.renderingMode === INVISIBLE;
@@ -126,7 +130,7 @@ export function followGlyphs(
     ],
     [OPS.nextLine, () => moveLine(0, -state.leading)],
     [OPS.setLeading, (leading: number) => set({ leading })],
-    [OPS.setFont, (_name: string, fontSize: number) => set({ fontSize })],
+    [OPS.setFont, (name: string, fontSize: number) => set({ fontSize, widthUnit: widthUnitOf(name, page) })],
     [OPS.setCharSpacing, (letterSpacing: number) => set({ letterSpacing })],
     [OPS.setWordSpacing, (wordSpacing: number) => set({ wordSpacing })],
     [OPS.setHScale, (percent: number) => set({ stretch: percent / 100 })],

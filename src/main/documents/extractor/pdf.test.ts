@@ -18,30 +18,33 @@ const GLYPHS = {
   ...{ z: "绿", g: "地", n: "人", c: "，" },
 };
 
-/** Each cell names its glyphs from left to right. A page in two columns is drawn `byColumn`. */
+/** Each cell names its glyphs from left to right. A page in two columns is drawn `byColumn`. The font D consists of drawings. */
 async function read(
   rows: readonly (readonly string[])[],
-  { columnWidth = 120, rise = 0, byColumn = false } = {},
+  { columnWidth = 120, rise = 0, byColumn = false, headFont = "F" } = {},
 ): Promise<string> {
   const hex = (text: string) => Buffer.from(text, "utf16le").swap16().toString("hex");
   const pairs = Object.entries(GLYPHS).map(([code, text]) => `<${hex(code).slice(2)}> <${hex(text)}>`);
   const cells = rows.flatMap((cellsOfRow, row) =>
     cellsOfRow.map((cell, column) => {
       const place = [72 + columnWidth * column, 700 - 20 * row + (column ? 0 : rise)];
-      return { column, drawn: `BT /F 12 Tf ${place.join(" ")} Td (${cell}) Tj ET` };
+      return { column, drawn: `BT /${row ? "F" : headFont} 12 Tf ${place.join(" ")} Td (${cell}) Tj ET` };
     }),
   );
   if (byColumn) cells.sort((one, other) => Number(one.column > 1) - Number(other.column > 1));
+  const letters = Array.from({ length: 26 }, (_, index) => `/${String.fromCharCode(65 + index)}`);
   const stream = (text: string) => `<< /Length ${text.length} >> stream\n${text}\nendstream`;
   const objects = [
     "<< /Type /Catalog /Pages 2 0 R >>",
     "<< /Type /Pages /Kids [3 0 R] /Count 1 >>",
-    "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 612 792] /Contents 4 0 R /Resources << /Font << /F 5 0 R >> >> >>",
+    "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 612 792] /Contents 4 0 R /Resources << /Font << /F 5 0 R /D 7 0 R >> >> >>",
     stream(cells.map(({ drawn }) => drawn).join("\n")),
     "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica /ToUnicode 6 0 R >>",
     stream(
       `1 begincodespacerange <00> <ff> endcodespacerange ${pairs.length} beginbfchar ${pairs.join(" ")} endbfchar`,
     ),
+    `<< /Type /Font /Subtype /Type3 /FontBBox [0 0 2048 2048] /FontMatrix [${1 / 2048} 0 0 ${1 / 2048} 0 0] /CharProcs << ${letters.map((letter) => `${letter} 8 0 R`).join(" ")} >> /Encoding << /Differences [65 ${letters.join(" ")}] >> /FirstChar 65 /LastChar 90 /Widths [${"1024 ".repeat(26)}] >>`,
+    stream("1024 0 d0 0 0 900 1400 re f"),
   ];
   const body = objects.map((object, index) => `${index + 1} 0 obj ${object} endobj\n`).join("");
   writeFileSync(path.join(folder, "a.pdf"), `%PDF-1.4\n${body}trailer << /Root 1 0 R >>\n%%EOF`);
@@ -234,4 +237,10 @@ test("a table within one column of a page has nothing of the text in the other",
 test("a small figure that stands high is no further digit", async () => {
   const withMark = (digits: string) => `${digits}) Tj /F 7 Tf 5 Ts (3`;
   expect(await read([["11", withMark("12"), "13 N"]], { columnWidth: 24 })).toBe("11 12³ 13 N");
+});
+
+test("a table's head keeps its words in a font whose letters are drawings, and stand one by one", async () => {
+  const head = ["NO", "NAME", "SUM"].map((word) => [...word].join(") Tj 6 0 Td ("));
+  const rows = [head, ...Array(4).fill(["1", "OAK", "250"])];
+  expect(await read(rows, { headFont: "D" })).toContain("| NO | NAME | SUM |");
 });
