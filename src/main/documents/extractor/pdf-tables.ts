@@ -29,10 +29,13 @@ const MAX_WIDE_SHARE = 2 / 3;
 const MIN_FILLED_CELLS = 6;
 const LIST_MARK = /^(?:[^\p{L}\p{N}]|\(?[\p{L}\p{N}]{1,2}[.)])$/u;
 
-/** `texts` stand in the order in which the page draws them. */
-export function findTables(texts: readonly PlacedText[]): string[][][] {
+/**
+ * `texts` stand in the order in which the page draws them. Those of a picture are often read column by column, where rows
+ * look like the lines of a wrapped cell, and their amounts would change places.
+ */
+export function findTables(texts: readonly PlacedText[], isPicture = false): string[][][] {
   return textColumnsOf(texts.filter(({ text }) => text.trim())).flatMap((visible) => {
-    const tables = tablesOf(withWrappedCellsJoined(visible));
+    const tables = isPicture ? [] : tablesOf(withWrappedCellsJoined(visible));
     // A table that is drawn column by column looks like one row of wrapped cells.
     return tables.length > 0 ? tables : tablesOf(visible);
   });

@@ -442,7 +442,7 @@ function textOf({ lines, isCrossed }: ReadPage): string {
     words: words.map((word) => (isUnsure(word) ? { ...word, text: UNREAD_FIGURE } : word)),
     bbox,
   }));
-  const tables = findTables(sure.flatMap(cellsOfLine));
+  const tables = findTables(sure.flatMap(cellsOfLine), true);
   return joinParts([
     isCrossed ? CROSSED_NOTE : "",
     cleaned(sure.map(lineText).join("\n")),
