@@ -74,7 +74,10 @@ function desk(files: Record<string, unknown>) {
     },
     part: async (name: string, part: string) =>
       (await JSZip.loadAsync(readFileSync(at(name)))).file(part)?.async("string") ?? "",
-    sheet: async (name: string) => (await new ExcelJS.Workbook().xlsx.readFile(at(name))).worksheets[0],
+    async sheet(name: string, title?: string) {
+      const workbook = await new ExcelJS.Workbook().xlsx.readFile(at(name));
+      return title ? workbook.getWorksheet(title) : workbook.worksheets[0];
+    },
     async pages(name: string) {
       const pdf = await getDocument({ data: new Uint8Array(readFileSync(at(name))), verbosity: 0 }).promise;
       const texts = Array.from({ length: pdf.numPages }, async (_, index) => {
@@ -1208,6 +1211,7 @@ test("values go into a workbook that keeps its formats, formulas and charts", as
   const kpi = workbook.addWorksheet("KPI & more");
   kpi.addRows([["Day", "Sum", "Twice"], ...rows]);
   kpi.getColumn(1).numFmt = "yyyy-mm-dd";
+  kpi.getColumn(11).width = 8;
   kpi.getColumn(12).width = 12;
   kpi.getCell("E1").value = "Merged";
   kpi.getCell("J1").value = { formula: "SUM($B$2:$B$4)+SUM(H1:H4)", result: 6 };
@@ -2345,6 +2349,63 @@ test("a new month and a new customer join the charts and the sums, and a total j
   const old = [await references("p.xlsx"), await references("p.xlsx", 2)];
   expect(await run(setCells, "p.xlsx totals.json")).not.toHaveProperty("formulasFilledDown");
   expect([await references("p.xlsx"), await references("p.xlsx", 2)]).toEqual(old);
+});
+
+test("what a new month leaves as it was is told, but not the column of the month before", async () => {
+  const columns = (...headers: string[]) => headers.map((header) => ({ header }));
+  const north = { name: "North", columns: columns("Client", "Jan", "Feb", "Sum"), rows: [["Ann", 1, 2, 3]] };
+  const summary = {
+    name: "Summary",
+    columns: columns("Region", "Jan", "Feb", "Sum", "Latest"),
+    rows: [["North", "=North!B2", "=North!C2", "=SUM(B2:C2)", "=North!C2"]],
+  };
+  const before = {
+    name: "Before",
+    columns: columns("Client", "Sum", "Jan", "Feb"),
+    rows: ["2", "3"].map((row) => ["Ann", `=SUM(C${row}:D${row})`, 1, 2]),
+  };
+  const { run, sheet } = desk({
+    "w.json": { sheets: [north, summary, before] },
+    "both.json": { "North!D1": { insertColumn: ["Mar", 7] }, "Summary!D1": { insertColumn: ["Mar"] } },
+    "behind.json": { "Before!E1": [["Mar"], [3], [4]] },
+    "note.json": { "Before!A4": [["Bo", null, 5, 6, "new"]] },
+  });
+  await run(makeWorkbook, "w.json w.xlsx");
+  expect((await run(setCells, "w.xlsx both.json")).formulasOnColumnBeside).toEqual({
+    "Summary!F2": "=North!C2",
+  });
+  expect((await sheet("w.xlsx", "Summary"))?.getCell("D2").formula).toBe("North!D2");
+  expect(await run(setCells, "w.xlsx behind.json")).toMatchObject({ formulasEndingBeside: ["Before!B2:B3"] });
+  expect(await run(setCells, "w.xlsx note.json")).not.toHaveProperty("formulasEndingBeside");
+});
+
+test("a sheet is added to a workbook, and its charts stay", async () => {
+  const columns = [{ header: "Client" }, { header: "Sum" }];
+  const { run, part, sheet } = desk({
+    "w.json": { sheets: [{ name: "KPI", columns, rows: [["Ann", 5]] }] },
+    "chart.json": { H1: { chart: "column", of: "A1:B2" } },
+    "new.json": {
+      "Year's end": {
+        newSheet: [
+          ["Client", "Sum"],
+          ["Ann", "=KPI!B2*2"],
+          ["2026-11-30", "0012"],
+        ],
+      },
+      "Year's end!D1": { chart: "pie", of: "A1:B2" },
+    },
+    "taken.json": { kpi: { newSheet: [["Client"]] } },
+  });
+  await run(makeWorkbook, "w.json w.xlsx");
+  await run(setCells, "w.xlsx chart.json");
+  expect(await run(setCells, "w.xlsx taken.json")).toMatchObject({ error: "NO_SHEET_NAME" });
+  expect(await run(setCells, "w.xlsx new.json")).toMatchObject({ chartsAdded: 1, recalcNeeded: true });
+  const added = await sheet("w.xlsx", "Year's end");
+  expect(added?.getCell("B2").formula).toBe("KPI!B2*2");
+  // As a text, a date would be found by no comparison, and a code as a number would lose its zeros.
+  expect(["A3", "B3"].map((cell) => added?.getCell(cell).value)).toEqual([new Date("2026-11-30"), "0012"]);
+  expect(await part("w.xlsx", "xl/charts/chart1.xml")).toContain("'KPI'!$B$2");
+  expect(await part("w.xlsx", "xl/charts/chart2.xml")).toContain("'Year''s end'!$B$2");
 });
 
 test("a row and a column are taken out, and all that names cells by their place goes along", async () => {

@@ -48,6 +48,13 @@ export async function declareType(file: OfficePackage, name: string, type: strin
   if (!own) types.appendChild(entry);
 }
 
+/** Of parts such as "chart3.xml". */
+export function freeNumber(workbook: OfficePackage, start: string): number {
+  let number = 1;
+  while (workbook.has(`${start}${number}.xml`)) number += 1;
+  return number;
+}
+
 export async function copyPart(
   file: OfficePackage,
   name: string,

@@ -84,7 +84,10 @@ export class CellStyles {
 
   /** As when a person types a date or a time into a cell without a number format. */
   styleFor(text: string, style: string | undefined): string | undefined {
-    if (this.#styles[Number(style ?? 0)]?.getAttribute("numFmtId") !== "0") return style;
+    const number = Number(style ?? 0);
+    // LibreOffice saves the plain format as one of the workbook's own.
+    if (this.#styles[number]?.getAttribute("numFmtId") !== "0" && this.#formats[number] !== "General")
+      return style;
     if (isDate(text)) return this.withFormat(style, "yyyy-mm-dd");
     const time = timeNumber(text);
     return time === null ? style : this.withFormat(style, time < 1 ? "h:mm" : "[h]:mm");

@@ -6,7 +6,7 @@ import { escapeXml } from "../../../shared/xml-text/index.ts";
 import { ACCENT, COLOURS, SERIES_COLOURS } from "../look.ts";
 import { refusal } from "../office-call.ts";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
-import { addLink, declareType, linksOf, targetOf } from "../package-links.ts";
+import { addLink, declareType, freeNumber, linksOf, targetOf } from "../package-links.ts";
 import type { CellStyles } from "./cell-styles.ts";
 import { readRange } from "./growing-ranges.ts";
 import { attributeOf, cellName, type SheetElement, scanSheet } from "./sheet-text.ts";
@@ -169,12 +169,6 @@ function styleOf(xml: string, { includes }: Figures): string | undefined {
 }
 
 const pathFrom = (part: string, other: string) => path.posix.relative(path.posix.dirname(part), other);
-
-function freeNumber(workbook: OfficePackage, start: string): number {
-  let number = 1;
-  while (workbook.has(`${start}${number}.xml`)) number += 1;
-  return number;
-}
 
 async function drawingOf(workbook: OfficePackage, sheet: string): Promise<string> {
   const known = elementsIn(await linksOf(workbook, sheet), "Relationship").find((link) =>

@@ -2,7 +2,8 @@
 import path from "node:path";
 import { decodeXml } from "../../../shared/xml-text/index.ts";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
-import { cellName, columnNumber, scanSheet } from "./sheet-text.ts";
+import { SheetFormulas } from "./formulas.ts";
+import { cellName, columnNumber, type SheetCell, scanSheet } from "./sheet-text.ts";
 
 /**
  * Whether a cell was empty and has a value now that belongs to those above it, or with `isAcross` to those on its left.
@@ -105,35 +106,88 @@ function hasNewCells({ fromColumn, toColumn }: Range, sheet: string, row: number
   return false;
 }
 
+/** By their sheets. */
+export type CellsFound = Map<string, { readonly column: number; readonly row: number }[]>;
+
 /** The cells whose formula reads a table down to its former end. Excel leaves them so, and a sum lacks the new rows. */
 export async function formulasEndingAbove(
   workbook: OfficePackage,
   parts: ReadonlyMap<string, string>,
   newRows: ReadonlySet<number>,
   isNew: IsNew,
-): Promise<string[]> {
+): Promise<CellsFound> {
   const ends = [...newRows].filter((row) => !newRows.has(row - 1)).map((row) => row - 1);
-  const found: string[] = [];
-  if (!ends.length) return found;
+  if (!ends.length) return new Map();
   const end = new RegExp(`:\\$?[A-Z]+\\$?(?:${ends.join("|")})(?!\\d)`);
-  for (const [sheet, part] of parts) {
-    const xml = await workbook.text(part);
-    if (!end.test(xml)) continue;
-    scanSheet(xml, {
-      cell: ({ formula, column, row }) => {
-        const text = formula.replace(/^<[^>]*>/, "");
-        if (!end.test(text)) return;
-        const isShort = (decodeXml(text).match(RANGES) ?? []).some((reference) => {
-          const range = readRange(reference);
-          const of = range?.name || sheet;
-          // A row of totals stands right below what it adds up, and a sum that grows with each row ends in its own.
-          const isWhole = of === sheet && [0, 1].includes(row - (range?.toRow ?? 0));
-          const isOneRow = range?.fromRow === range?.toRow && range?.fromColumn !== range?.toColumn;
-          return range && !isWhole && !isOneRow && hasNewCells(range, of, range.toRow + 1, isNew);
-        });
-        if (isShort) found.push(`${sheet}!${cellName(column, row)}`);
+  return await formulasWith(workbook, parts, end, (range, of, { sheet, row }) => {
+    // A row of totals stands right below what it adds up, and a sum that grows with each row ends in its own.
+    const isWhole = of === sheet && [0, 1].includes(row - range.toRow);
+    const isOneRow = range.fromRow === range.toRow && range.fromColumn !== range.toColumn;
+    return !isWhole && !isOneRow && hasNewCells(range, of, range.toRow + 1, isNew);
+  });
+}
+
+/**
+ * The same for a column that was empty, such as a new month behind the last one where the year's sum stands before them
+ * all. `isNew` is asked about cells of the row.
+ */
+export async function formulasEndingBeside(
+  workbook: OfficePackage,
+  parts: ReadonlyMap<string, string>,
+  changed: Iterable<string>,
+  isNew: IsNew,
+): Promise<CellsFound> {
+  const newColumns = new Set<string>();
+  for (const sheet of changed) {
+    const isWhollyNew = new Map<number, boolean>();
+    scanSheet(await workbook.text(parts.get(sheet) ?? ""), {
+      cell: ({ column, row, isBlank }) => {
+        if (!isBlank && isWhollyNew.get(column) !== false)
+          isWhollyNew.set(column, isNew(sheet, column, row, true));
       },
     });
+    for (const [column, isWhole] of isWhollyNew) if (isWhole) newColumns.add(`${sheet}!${column}`);
+  }
+  if (!newColumns.size) return new Map();
+  return await formulasWith(workbook, parts, /:/, (range, of, { sheet, column, row: ownRow }) => {
+    const isWhole =
+      isNew(sheet, column, ownRow, true) || (of === sheet && [0, 1].includes(column - range.toColumn));
+    const isOneColumn = range.fromColumn === range.toColumn;
+    return (
+      !isWhole &&
+      !isOneColumn &&
+      newColumns.has(`${of}!${range.toColumn + 1}`) &&
+      [range.fromRow, range.toRow].some((row) => isNew(of, range.toColumn + 1, row, true))
+    );
+  });
+}
+
+async function formulasWith(
+  workbook: OfficePackage,
+  parts: ReadonlyMap<string, string>,
+  /** What such a formula has in its text. */
+  hint: RegExp,
+  isMeant: (range: Range, of: string, cell: { sheet: string; column: number; row: number }) => boolean,
+): Promise<CellsFound> {
+  const found: CellsFound = new Map();
+  for (const [sheet, part] of parts) {
+    const xml = await workbook.text(part);
+    if (!hint.test(xml)) continue;
+    const withFormula: SheetCell[] = [];
+    scanSheet(xml, { cell: (cell) => cell.formula && withFormula.push(cell) });
+    const formulas = new SheetFormulas(withFormula);
+    const cells = withFormula.filter((cell) => {
+      const { column, row, formula } = cell;
+      const text = formulas.textOf(cell) ?? decodeXml(formula.replace(/^<[^>]*>/, ""));
+      return (
+        hint.test(text) &&
+        (text.match(RANGES) ?? []).some((reference) => {
+          const range = readRange(reference);
+          return range && isMeant(range, range.name || sheet, { sheet, column, row });
+        })
+      );
+    });
+    if (cells.length) found.set(sheet, cells);
   }
   return found;
 }

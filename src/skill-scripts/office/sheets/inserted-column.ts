@@ -194,6 +194,8 @@ export function formulasOnColumnBeside(
   xml: string,
   sheet: string,
   { sheet: changed, at, isFirst }: Insertion,
+  /** Cells such as a summary's own column of that month. The new one stands beside them. */
+  goingOn: ReadonlySet<string>,
 ): [place: string, formula: string][] {
   const latest = isFirst ? at + 1 : at - 1;
   const withFormula: SheetCell[] = [];
@@ -204,7 +206,8 @@ export function formulasOnColumnBeside(
   for (const cell of withFormula) {
     const { column, row } = cell;
     const isBeside = sheet === changed && (column === at || column === latest);
-    const text = (!isBeside && formulas.textOf(cell)) || "";
+    const text =
+      (!isBeside && !goingOn.has(`${sheet}!${cellName(column, row)}`) && formulas.textOf(cell)) || "";
     if (!text.includes(columnLetters(latest))) continue;
     // A range over several columns takes the new one in.
     const single = text.replace(RANGES, (reference) => {

@@ -1,4 +1,5 @@
 /* A sheet's new name, and all that names the sheet. */
+import type { Document } from "@xmldom/xmldom";
 import { decodeXml, escapeXml } from "../../../shared/xml-text/index.ts";
 import { refusal } from "../office-call.ts";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
@@ -29,14 +30,24 @@ export function formulaWithSheet(formula: string, from: string, to: string): str
   });
 }
 
-/** Answers the cells whose formula has the old name in a quoted text, as `INDIRECT` takes it. */
-export async function renameSheet(workbook: OfficePackage, from: string, to: string): Promise<string[]> {
-  const parts = await sheetParts(workbook);
-  if (NO_NAME.test(to) || [...parts.keys()].some((name) => name !== from && isSame(name, to)))
+/** Also those that are one chart. */
+export const namesOfSheets = (book: Document) =>
+  elementsIn(book, "sheet").map((sheet) => sheet.getAttribute("name") ?? "");
+
+export function refuseUnfitName(name: string, others: readonly string[]): void {
+  if (NO_NAME.test(name) || others.some((other) => isSame(name, other)))
     throw refusal(
       "NO_SHEET_NAME",
-      `"${to}" cannot be a sheet's name: it has at most 31 characters, none of : \\ / ? * [ ], and no other sheet has it.`,
+      `"${name}" cannot be a sheet's name: it has at most 31 characters, none of : \\ / ? * [ ], and no other sheet has it.`,
     );
+}
+
+/** Answers the cells whose formula has the old name in a quoted text, as `INDIRECT` takes it. */
+export async function renameSheet(workbook: OfficePackage, from: string, to: string): Promise<string[]> {
+  refuseUnfitName(
+    to,
+    namesOfSheets(await workbook.part("xl/workbook.xml")).filter((name) => name !== from),
+  );
   const follow = (_: string, before: string, text: string) =>
     before + escapeXml(formulaWithSheet(decodeXml(text), from, to));
   for (const name of workbook.names(/^xl\/(?:worksheets|chartsheets|charts|tables)\/[^/]+\.xml$/))

@@ -7,7 +7,9 @@ import { addChart, chartSchema } from "./charts.ts";
 import { SheetFormulas } from "./formulas.ts";
 import { growCharts } from "./growing-charts.ts";
 import {
+  type CellsFound,
   formulasEndingAbove,
+  formulasEndingBeside,
   growRules,
   growTables,
   type IsNew,
@@ -21,6 +23,7 @@ import {
   isBesideNames,
 } from "./inserted-column.ts";
 import { formulaWithRows, insertLines, isBelowHeader } from "./inserted-lines.ts";
+import { addSheet } from "./new-sheet.ts";
 import { type Removal, removeLines } from "./removed-lines.ts";
 import { renameSheet } from "./renamed-sheet.ts";
 import { type Change, type ColumnLook, isFormula, rangesOf, Sheet } from "./sheet-changes.ts";
@@ -45,6 +48,7 @@ const insertColumnSchema = z.strictObject({
   insertColumn: z.array(valueSchema).min(1),
   inSums: z.boolean().optional(),
 });
+const newSheetSchema = z.strictObject({ newSheet: rowsSchema });
 const removeSchema = z.strictObject({ remove: z.enum(["row", "column"]) });
 const renameSchema = z.strictObject({ rename: z.string() });
 const changesSchema = z
@@ -56,6 +60,7 @@ const changesSchema = z
       chartSchema,
       insertSchema,
       insertColumnSchema,
+      newSheetSchema,
       removeSchema,
       renameSchema,
       rowsSchema,
@@ -96,11 +101,17 @@ type Span = readonly [first: number, last: number];
 /** Puts values into a workbook and leaves all else in it as it is: charts, formats, pivot tables, macros. */
 export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], async (call) => {
   const source = call.input(".xlsx", ".xlsm");
-  const asked = await readJson(call.input(), changesSchema);
+  const given = await readJson(call.input(), changesSchema);
   const output = call.wordsLeft ? call.output(extensionOf(source)) : source;
   const content = await readFile(source);
   const workbook = await OfficePackage.open(content, source);
   const parts = await sheetParts(workbook);
+  const asked: typeof given = {};
+  for (const [place, value] of Object.entries(given))
+    if (isNewSheet(value)) {
+      parts.set(place, await addSheet(workbook, place));
+      asked[`${place}!A1`] = value.newSheet;
+    } else asked[place] = value;
   const removals = removalsIn(asked, [...parts.keys()]);
   if (removals.length) {
     await removeLines(workbook, parts, removals);
@@ -139,6 +150,8 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
   const [filledDown, formulasReplaced]: [string[], string[]] = [[], []];
   const count = [...requests.values()].reduce((sum, { changes }) => sum + changes.length, 0);
   const filledRight: string[] = [];
+  /** The cells whose formula goes on in a new column beside them. */
+  const goingOn = new Set<string>();
   for (const { sheet, start: at, isFirst } of newColumns) {
     const request = requests.get(sheet) as SheetRequest;
     const given = new Map(
@@ -149,9 +162,9 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
     // A long sheet has more than `push` takes at once.
     const isEmpty = ({ column, value }: Change) => column === at && value === null;
     request.changes = [...request.changes.filter((change) => !isEmpty(change)), ...continued];
-    filledRight.push(
-      ...rangesOf(continued.filter(({ value }) => value !== null)).map((name) => `${sheet}!${name}`),
-    );
+    const filled = continued.filter(({ value }) => value !== null);
+    filledRight.push(...rangesOf(filled).map((name) => `${sheet}!${name}`));
+    for (const { row } of filled) goingOn.add(`${sheet}!${cellName(isFirst ? at + 1 : at - 1, row)}`);
     if (!request.looks.has(at)) request.looks.set(at, { like: isFirst ? at + 1 : at - 1 });
   }
   // A chart alone changes no result.
@@ -197,9 +210,12 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
   for (const { sheet, start: at, isFirst } of newColumns)
     for (const [name, part] of parts)
       onColumnBeside.push(
-        ...formulasOnColumnBeside(await workbook.text(part), name, { sheet, at, count: 1, isFirst }),
+        ...formulasOnColumnBeside(await workbook.text(part), name, { sheet, at, count: 1, isFirst }, goingOn),
       );
-  const endingAbove = await formulasEndingAbove(workbook, parts, newRows, isNew);
+  const endingAbove = placesOf(await formulasEndingAbove(workbook, parts, newRows, isNew));
+  const isNewBeside: IsNew = (sheet, column, row) =>
+    !isInNewColumn(sheet, column) && isFilled(sheet, column, row, true);
+  const endingBeside = placesOf(await formulasEndingBeside(workbook, parts, requests.keys(), isNewBeside));
   const changed = await Promise.all((count ? [...parts.values()] : []).map((part) => workbook.text(part)));
   const charts = [...requests.values()].flatMap((request) => request.charts);
   for (const chart of charts) await addChart(workbook, parts, chart, styles);
@@ -219,17 +235,25 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
     ...(onColumnBeside.length && {
       formulasOnColumnBeside: Object.fromEntries(onColumnBeside.slice(0, MAX_LISTED)),
     }),
+    ...(onColumnBeside.length > MAX_LISTED && { moreOnColumnBeside: onColumnBeside.length - MAX_LISTED }),
     ...(formulasReplaced.length && { formulasReplaced }),
     ...(chartsGrown && { chartsGrown }),
     ...(endingAbove.length && { formulasEndingAbove: endingAbove.slice(0, MAX_LISTED) }),
+    ...(endingBeside.length && { formulasEndingBeside: endingBeside.slice(0, MAX_LISTED) }),
     ...(pivotsRefreshed && { pivotsRefreshedWhenExcelOpensIt: pivotsRefreshed }),
   };
 });
+
+const placesOf = (found: CellsFound) =>
+  [...found].flatMap(([sheet, cells]) => rangesOf(cells).map((name) => `${sheet}!${name}`));
 
 const formatOf = (format: string) => NUMBER_FORMATS[format] ?? format;
 
 const cellOf = (given: z.infer<typeof valueSchema>) =>
   typeof given === "object" && given ? { ...given, format: formatOf(given.format) } : { value: given };
+
+const isNewSheet = (given: unknown): given is z.infer<typeof newSheetSchema> =>
+  typeof given === "object" && given !== null && "newSheet" in given;
 
 const isRename = (given: unknown): given is z.infer<typeof renameSchema> =>
   typeof given === "object" && given !== null && "rename" in given;
@@ -288,7 +312,7 @@ const noSuchCell = (place: string, sheets: readonly string[]) =>
 function requestsBySheet(asked: z.infer<typeof changesSchema>, sheets: readonly string[]) {
   const requests = new Map<string, SheetRequest>();
   for (const [place, given] of Object.entries(asked)) {
-    if (isRename(given) || isRemoval(given)) continue;
+    if (isNewSheet(given) || isRename(given) || isRemoval(given)) continue;
     const { sheet, letters, digits } = readPlace(place, sheets);
     const isLook = typeof given === "object" && given !== null && "like" in given;
     if (!letters || !sheet || isLook === Boolean(digits))

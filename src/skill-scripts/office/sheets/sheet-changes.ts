@@ -331,8 +331,10 @@ export class Sheet {
     const kept =
       Number(own ?? 0) > 0 ? own : (this.#styleBeside(change) ?? this.#styleAbove(column, row) ?? usual);
     const given = change.format ? this.#styles.withFormat(kept, change.format) : kept;
-    // A date that is too wide for its column shows as "###", while a text runs on.
-    const isWide = Number(ofColumn && attributeOf(ofColumn, "width")) >= DATE_WIDTH;
+    // A date that is too wide for its column shows as "###", while a text runs on. A new column gets the width it needs.
+    const isWide = ofColumn
+      ? Number(attributeOf(ofColumn, "width")) >= DATE_WIDTH
+      : this.#usualWidth >= DATE_WIDTH || !this.#filledColumns.has(column);
     const style = typeof value === "string" && isWide ? this.#styles.styleFor(value, given) : given;
     const cell = { column, row, tag, head: style === undefined ? "" : `s="${style}"` };
     if (value === null) return cellText(cell, "", "");
@@ -351,7 +353,7 @@ export class Sheet {
 }
 
 /** Cells that stand below each other become one range: a column may have many thousands. */
-export function rangesOf(cells: readonly Change[]): string[] {
+export function rangesOf(cells: readonly { readonly column: number; readonly row: number }[]): string[] {
   const ranges: { column: number; row: number; last: number }[] = [];
   const lastOfColumn = new Map<number, (typeof ranges)[number]>();
   for (const { column, row } of cells) {

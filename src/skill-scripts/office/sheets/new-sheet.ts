@@ -1,0 +1,35 @@
+import type { Element } from "@xmldom/xmldom";
+import { elementLike, elementsIn, type OfficePackage } from "../office-package.ts";
+import { addLink, declareType, freeNumber } from "../package-links.ts";
+import { namesOfSheets, refuseUnfitName } from "./renamed-sheet.ts";
+
+const FORMATS = "http://schemas.openxmlformats.org";
+const LINKS = `${FORMATS}/officeDocument/2006/relationships`;
+
+/** An empty one behind all others. Answers its part. */
+export async function addSheet(workbook: OfficePackage, name: string): Promise<string> {
+  const book = await workbook.part("xl/workbook.xml");
+  refuseUnfitName(name, namesOfSheets(book));
+  const number = freeNumber(workbook, "xl/worksheets/sheet");
+  const part = `xl/worksheets/sheet${number}.xml`;
+  workbook.write(
+    part,
+    `<worksheet xmlns="${FORMATS}/spreadsheetml/2006/main"><sheetPr><pageSetUpPr fitToPage="1"/></sheetPr><sheetData/><pageSetup paperSize="9" orientation="portrait" fitToHeight="0"/></worksheet>`,
+  );
+  await declareType(
+    workbook,
+    part,
+    "application/vnd.openxmlformats-officedocument.spreadsheetml.worksheet+xml",
+  );
+  const target = `worksheets/sheet${number}.xml`;
+  const id = await addLink(workbook, "xl/workbook.xml", { type: `${LINKS}/worksheet`, target });
+  const sheets = elementsIn(book, "sheet");
+  const last = sheets.at(-1) as Element;
+  const added = elementLike(last, "sheet");
+  added.setAttribute("name", name);
+  const numbers = sheets.map((sheet) => Number(sheet.getAttribute("sheetId")));
+  added.setAttribute("sheetId", String(Math.max(...numbers) + 1));
+  added.setAttributeNS(LINKS, "r:id", id);
+  last.parentNode?.appendChild(added);
+  return part;
+}
