@@ -28,3 +28,22 @@ test.each([
   await plugin["tool.execute.after"]?.(call, { title: "", output: "", metadata: {} });
   expect(call.args.pattern).toBe(pattern);
 });
+
+test("a search in files of certain names shows nothing of those that the user keeps private", async () => {
+  const cwd = folderForTest();
+  mkdirSync(path.join(cwd, "Weber"));
+  writeFileSync(path.join(cwd, ".ignore"), "# private\npay.txt\nWeber\n");
+  const plugin = await EveryFilePlugin({ directory: cwd } as never);
+  // As the engine lays it out.
+  const found = (...names: string[]) =>
+    names.map((name) => `${path.join(cwd, name)}:\n  Line 1: of ${name}:\n`).join("\n");
+  const result = {
+    title: "",
+    metadata: {},
+    output: `Found 4 matches\n${found("a.txt", "pay.txt", "Weber/b.txt", "c.txt")}`,
+  };
+  await plugin["tool.execute.after"]?.({ tool: "grep", sessionID: "s", callID: "c", args: {} }, result);
+  expect(result.output).toMatch(
+    /^Found 4 matches\n.*a\.txt:\n.*\n\n.*c\.txt:\n.*\n\n\[Tovix: .* left out\.\]$/,
+  );
+});

@@ -3,6 +3,7 @@ import path from "node:path";
 import type { Plugin } from "@opencode-ai/plugin";
 import { PASSED_OVER_LIST } from "../../shared/engine-plugins/index.ts";
 import { isPlainRecord } from "../../shared/values/index.ts";
+import { leaveOutPrivateFiles } from "../private-files.ts";
 
 /** What a model writes when it wants to see all files: "*", "**" or any number of folders before them. */
 const TAKES_EVERY_NAME = /^(?:\*\*\/)*\*{1,2}$/;
@@ -30,7 +31,9 @@ export const EveryFilePlugin: Plugin = async ({ directory }) => {
         : ALL_BUT_WORK_FOLDER;
     },
 
-    async "tool.execute.after"({ args }) {
+    async "tool.execute.after"({ tool, args }, result) {
+      // Here, since the next plug-in saves a long result as it is.
+      if (tool === "grep") leaveOutPrivateFiles(directory, result);
       if (isPlainRecord(args) && asked.has(args)) args.pattern = asked.get(args);
     },
   };

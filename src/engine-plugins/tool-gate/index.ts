@@ -28,10 +28,10 @@ import {
   textOf,
 } from "../../shared/values/index.ts";
 import { failOpen } from "../fail-open.ts";
+import { refusePrivateFiles } from "../private-files.ts";
 import { RecentlyUsed } from "../recently-used.ts";
 import { addMember, appendNote, resultText } from "../tool-result.ts";
 import { addressesIn, shownPage, unnamedAddresses } from "./named-addresses.ts";
-import { refusePrivateFiles } from "./private-files.ts";
 import { withReason } from "./reason-parameter.ts";
 import { SecretQuestions } from "./secret-questions.ts";
 import { TempFiles } from "./temp-files.ts";

@@ -1,4 +1,4 @@
-import { writeFileSync } from "node:fs";
+import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { json } from "node:stream/consumers";
@@ -66,7 +66,16 @@ it("opens no file that the user keeps private, and says how that may change", as
   const hooks = await ToolGatePlugin({ directory } as never, {});
   const open = (args: object) =>
     hooks["tool.execute.before"]?.({ tool: "read", sessionID: "ses_3", callID: "c3" }, { args });
-  for (const args of [{ filePath: `${directory}/clients/Weber/1.txt` }, { path: "clients/../clients/Weber" }])
+  symlinkSync("clients", `${directory}/link`);
+  mkdirSync(`${directory}/clients/Weber`, { recursive: true });
+  for (const args of [
+    { filePath: `${directory}/clients/Weber/1.txt` },
+    { path: "clients/../clients/Weber" },
+    { path: "link/Weber" },
+    { patchText: "*** Begin Patch\n*** Delete File: clients/Weber/1.txt\n*** End Patch" },
+  ])
     await expect(open(args)).rejects.toThrow("keeps this private: `.ignore` names it below `# private`");
   for (const filePath of ["clients/Weber 2/1.txt", "build/1.txt", ".ignore"]) await open({ filePath });
+  await open({ filePath: "list.txt", oldString: "clients/Weber", newString: "clients/Beck" });
+  await open({ pattern: "clients/Weber" });
 });

@@ -15,5 +15,5 @@ export function privatePlacesIn(list: string): string[] {
     .map((line) => line.trim())
     .filter((line) => line && !/^[#!]|[*?[]|(?:^|\/)\.\.(?:\/|$)/.test(line))
     .map((line) => line.replace(/\\(.)/g, "$1").replace(/^\/+|\/+$/g, ""))
-    .filter(Boolean);
+    .filter((line) => /[^./]/.test(line));
 }

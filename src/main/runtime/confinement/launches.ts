@@ -1,5 +1,5 @@
 import { execFile } from "node:child_process";
-import { existsSync, readFileSync, statSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
@@ -12,7 +12,15 @@ import {
   PASSED_OVER_LIST,
   privatePlacesIn,
 } from "../../../shared/engine-plugins/index.ts";
-import { errorMessage, getLogger, realPathOf, WORK_FOLDER, writeFileAtomic } from "../../base/index.ts";
+import {
+  errorMessage,
+  getLogger,
+  isFolderOrInside,
+  isInsideFolder,
+  realPathOf,
+  WORK_FOLDER,
+  writeFileAtomic,
+} from "../../base/index.ts";
 import { opencodeSharedDir } from "../../config/index.ts";
 import { type ConfinedPlaces, confinedWords, withoutDisksWords } from "./linux.ts";
 import {
@@ -216,7 +224,16 @@ function confine(
 function privateIn(workspace: string): Pick<ConfinedPlaces, "privateFolders" | "privateFiles"> {
   const list = path.join(workspace, PASSED_OVER_LIST);
   const named = existsSync(list) ? privatePlacesIn(readFileSync(list, "utf8")) : [];
-  const places = named.map((name) => path.join(workspace, name)).filter((place) => existsSync(place));
+  const copies = path.join(workspace, WORK_FOLDER, "version-ignored");
+  const copied = named.length > 0 && existsSync(copies) ? readdirSync(copies) : [];
+  const roots = [workspace, ...copied.map((folder) => path.join(copies, folder))];
+  // Nothing can be laid over a link, nor over what lies in a folder that is closed already.
+  const all = roots
+    .flatMap((root) => named.map((name) => realPathOf(path.join(root, name))))
+    .filter((place) => existsSync(place));
+  const places = all.filter(
+    (place) => !isFolderOrInside(place, workspace) && !all.some((other) => isInsideFolder(other, place)),
+  );
   const isFolder = (place: string) => statSync(place).isDirectory();
   return {
     privateFolders: places.filter(isFolder),

@@ -1,5 +1,13 @@
 import { execFile } from "node:child_process";
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { createServer } from "node:net";
 import path from "node:path";
 import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from "vitest";
@@ -138,10 +146,25 @@ describe.skipIf(process.platform !== "linux")("commands in the balanced mode", {
     const at = (name: string) => path.join(place.workspace, name);
     mkdirSync(at("Weber privat/letters"), { recursive: true });
     mkdirSync(at("dist"));
-    for (const name of ["Weber privat/letters/1.txt", "salary.txt", "dist/made.txt", "open.txt"])
+    const copy = ".tovix-work/version-ignored/1";
+    mkdirSync(at(copy), { recursive: true });
+    for (const name of [
+      ...["Weber privat/letters/1.txt", "salary.txt", "pay.txt", "dist/made.txt", "open.txt"],
+      `${copy}/salary.txt`,
+    ])
       writeFileSync(at(name), `words of ${name}`);
-    writeFileSync(at(".ignore"), "dist/\n\n# private\n/Weber privat/\nsalary.txt\n*.key\ngone\n");
-    const { output } = await run("grep -rh ^words . | sort; cat salary.txt; rm -r Weber*", place, "confined");
+    symlinkSync("pay.txt", at("link"));
+    const names = [
+      "/Weber privat/",
+      "Weber privat/letters/1.txt",
+      "salary.txt",
+      "link",
+      "*.key",
+      "gone",
+      ".",
+    ];
+    writeFileSync(at(".ignore"), ["dist/", "", "# private", ...names].join("\n"));
+    const { output } = await run("grep -rh ^words . | sort; rm -r Weber*", place, "confined");
     expect(output).toMatch(/^words of dist\/made.txt\nwords of open.txt\n(?:.*(?:denied|busy)\n)+$/);
     expect(readFileSync(at("Weber privat/letters/1.txt"), "utf8")).toContain("words");
   });

@@ -1,0 +1,51 @@
+import { existsSync, readFileSync } from "node:fs";
+import path from "node:path";
+import { PASSED_OVER_LIST, privatePlacesIn } from "../shared/engine-plugins/index.ts";
+import { fieldsOf, type LooseRecord, textOf } from "../shared/values/index.ts";
+import { BODY_KEYS, placeOf, targetPaths } from "./file-tools.ts";
+import { appendNote } from "./tool-result.ts";
+
+const KEPT_PRIVATE =
+  `The user keeps this private: \`${PASSED_OVER_LIST}\` names it below \`# private\`, so no tool opens it. ` +
+  "Go on without it. If they now want you to read it, they say so, and you take it off that list first.";
+const LEFT_OUT = "[Tovix: what was found in files that the user keeps private is left out.]";
+
+/** They hold words, and a client's name may be a folder's too. */
+const WORDS = [...BODY_KEYS, "pattern"];
+
+/** Throws for a call that names what the user keeps from the model. Commands are kept from it by their confinement. */
+export function refusePrivateFiles(directory: string, args: unknown): void {
+  const isPrivate = privateFilesIn(directory);
+  const named = Object.entries(fieldsOf(args)).flatMap(([key, value]) =>
+    typeof value === "string" && (path.isAbsolute(value) || !WORDS.includes(key)) ? value : [],
+  );
+  if ([...named, ...targetPaths(args, directory)].some(isPrivate)) throw new Error(KEPT_PRIVATE);
+}
+
+/** A search for certain names, such as "*.txt", looks into files of these names whatever `.ignore` says. */
+export function leaveOutPrivateFiles(directory: string, result: LooseRecord): void {
+  const isPrivate = privateFilesIn(directory);
+  let isLeftOut = false;
+  const found = textOf(result.output).split("\n");
+  const shown = found.filter((line) => {
+    // Each file's name stands above its lines, which are indented.
+    if (/^\S/.test(line)) isLeftOut = isPrivate(line.replace(/:$/, ""));
+    return !isLeftOut;
+  });
+  if (shown.length === found.length) return;
+  result.output = shown.join("\n").trimEnd();
+  appendNote(result, LEFT_OUT);
+}
+
+function privateFilesIn(directory: string): (file: string) => boolean {
+  const list = path.join(directory, PASSED_OVER_LIST);
+  const names = existsSync(list) ? privatePlacesIn(readFileSync(list, "utf8")) : [];
+  // Also by its other names: a link may lead there, or from there.
+  const namesOf = (file: string) => [file, placeOf(file)];
+  const places = names.flatMap((name) => namesOf(path.join(directory, name)));
+  return (file) =>
+    places.length > 0 &&
+    namesOf(path.resolve(directory, file)).some((name) =>
+      places.some((place) => name === place || name.startsWith(place + path.sep)),
+    );
+}
