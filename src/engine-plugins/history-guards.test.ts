@@ -55,7 +55,14 @@ test("a history over the budget is trimmed, but no document that fits, and the n
   await transform(ContextWindowGuardPlugin, message("user", report), message("user", text("Page 50?")));
   expect(report.text).toHaveLength(90_000);
   await transform(ContextWindowGuardPlugin, message("user", report), message("user", endless));
-  expect(report.text.length + endless.text.length).toBeLessThan(52_000);
+  expect(report.text).toHaveLength(90_000);
+  expect(endless.text.length).toBeLessThan(48_001);
+
+  vi.stubEnv("TOVIX_CONTEXT_TOKEN_BUDGET", "8000");
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const three = [1, 2, 3].map(() => text("r".repeat(90_000)));
+  await transform(ContextWindowGuardPlugin, message("user", ...three));
+  expect(three.map((each) => each.text).join("").length).toBeLessThan(8000 / 0.28);
 });
 
 test("what a model service would refuse in every later request becomes text", async () => {

@@ -39,9 +39,11 @@ export const ContextWindowGuardPlugin: Plugin = async () => {
       const spared = new Set<object>(request?.parts);
       const history = slots.filter(({ owner }) => !spared.has(owner));
       const newest = slots.filter(({ owner }) => spared.has(owner));
-      for (let halvings = 0; halvings <= MAX_HALVINGS && tokensOf(slots) > budget; halvings += 1)
-        trim(history, Math.max(SMALLEST_CAP, Math.floor(partCap / 2 ** halvings)));
-      if (tokensOf(slots) > budget) trim(newest, partCap);
+      // No room that the rest makes would be enough for it.
+      if (tokensOf(newest) > budget) trim(newest, partCap);
+      for (const part of [history, newest])
+        for (let halvings = 0; halvings <= MAX_HALVINGS && tokensOf(slots) > budget; halvings += 1)
+          trim(part, Math.max(SMALLEST_CAP, Math.floor(partCap / 2 ** halvings)));
     }),
   };
 };
