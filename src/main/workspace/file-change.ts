@@ -92,6 +92,14 @@ export function factsOf({ entry, ...change }: Change): Omit<ChangeFacts, "before
   return { ...named, location, original, originalDigest, accepted };
 }
 
+/** As it is kept for a restart: what the user has accepted or written during the turn is what a reject goes back to. */
+export function entryToKeep({ entry, accepted }: Change): FileDiffEntry {
+  if (!accepted) return entry;
+  const { revision: _beforeTurn, ...kept } = entry;
+  const status = entry.status === "added" && accepted.content ? "modified" : entry.status;
+  return { ...kept, status, originalContent: accepted.content?.toString("utf8") ?? null };
+}
+
 /** A change as the turn's stored record tells it, for a turn from before the last restart. */
 export function recordedChange(entry: FileDiffEntry, location: string): Change {
   const { status, digest } = entry;

@@ -327,6 +327,20 @@ it("has after a restart still up for review what turns have changed and nobody h
   expect(read("b.txt")).toBe("old");
 });
 
+it("goes back after a restart too to what the user has accepted or written during the turn", async () => {
+  for (const name of ["accepted.txt", "new.txt", "mine.txt"]) {
+    if (name !== "new.txt") put(name, "old");
+    write("t1", name, "first");
+    if (name === "mine.txt") put(name, "mine");
+    else changes.removeAcceptedDiff("s1", at(name));
+    write("t1", name, "second");
+  }
+  changes.close();
+  changes = start();
+  await changes.rejectChanges("s1", ["accepted.txt", "new.txt", "mine.txt"].map(at), anywhere);
+  expect(["accepted.txt", "new.txt", "mine.txt"].map(read)).toEqual(["first", "first", "mine"]);
+});
+
 it("leaves nothing to judge when a turn undoes what earlier ones did, unless the user's work has gone with it", () => {
   for (const [name, between] of [
     ["undone.txt", null],

@@ -12,6 +12,7 @@ import {
   type Change,
   type ChangeFacts,
   createChange,
+  entryToKeep,
   type FileDiffEntry,
   factsOf,
   recordedChange,
@@ -105,7 +106,9 @@ export class TurnFileChanges {
   readonly #conversations = new Map<string, ConversationChanges>();
   readonly #open = new OpenChanges((sessionId) =>
     // One that was deleted leaves nothing behind.
-    this.#options.workspaceFolder(sessionId) ? this.openChanges(sessionId) : [],
+    this.#options.workspaceFolder(sessionId)
+      ? this.#of(sessionId).changes.flatMap((change) => (change.isAccepted ? [] : entryToKeep(change)))
+      : [],
   );
 
   constructor(options: TurnFileChangesOptions) {
