@@ -81,6 +81,16 @@ it("lets no file be written anew without the values that the model was not shown
   write("ZONE=Asia/Tokyo");
 });
 
+it("lets a letter be written anew in which a password is a word like any other", async () => {
+  const questions = new SecretQuestions();
+  await questions.check(call, { output: `API_KEY=${KEY}\npassword: winter` }, [], async () => ({
+    allow: false,
+  }));
+  const filePath = path.join(folderForTest(), "trip.md");
+  writeFileSync(filePath, "We travel in winter.");
+  questions.refuseHiddenValues({ sessionID: "s", args: { filePath, content: "We travel in May." } });
+});
+
 it("leaves the record of a tool server one that can be read", async () => {
   const record = { jobId: "j", status: "failed", log: `API_KEY=${KEY}` };
   const result = { content: [{ type: "text", text: JSON.stringify(record) }] };

@@ -49,13 +49,18 @@ export class SecretQuestions {
 
   /** A file written anew would also lose those that the model has left out, or replaced in its own way. */
   refuseHiddenValues({ sessionID, args }: Call): void {
-    const { answers, found } = this.#conversations.use(sessionID);
+    const known = this.#conversations.use(sessionID);
     const { filePath, content } = fieldsOf(args);
-    const before = found.size > 0 && typeof content === "string" ? textOfFile(textOf(filePath)) : "";
-    const isLost = (value: string) =>
-      !answers.get(value) && before.includes(value) && !textOf(content).includes(value);
-    if (JSON.stringify(args ?? {}).includes(HIDDEN_VALUE) || [...found].some(isLost))
-      throw new Error(WOULD_SPOIL);
+    const isWhole = known.found.size > 0 && typeof content === "string";
+    const before = isWhole ? textOfFile(textOf(filePath)) : "";
+    let isLost = false;
+    // Elsewhere the same word may mean something else.
+    changeFound(before, JSON.stringify({ filePath }), known, (value) => {
+      const core = coreOf(value);
+      isLost ||= known.found.has(core) && !known.answers.get(core) && !textOf(content).includes(core);
+      return value;
+    });
+    if (isLost || JSON.stringify(args ?? {}).includes(HIDDEN_VALUE)) throw new Error(WOULD_SPOIL);
   }
 
   /** `ask` gets the names of the secrets. */
