@@ -179,7 +179,7 @@ describe("judging what the agent wrote", () => {
       });
       expect(contents()).toEqual(["new", "old"]);
       const told = fileVerdicts.toldSince(0, id, workspace);
-      expect(told).toContain('took back your changes to "report.txt": ');
+      expect(told).toContain('took back your latest changes to "report.txt". ');
       expect(told).toContain('wanted "data.db" back as before, but a program or job that runs has');
 
       writeFileSync(`${data}-wal`, "rows");
@@ -215,7 +215,7 @@ it("keeps one version for all files that are rejected one after another, and a n
   expect(await versionsAfter(change("1.txt"), change("2.txt"), change("3.txt"))).toBe(1);
   expect(await versionsAfter(change("4.txt"))).toBe(2);
   const told = bench.context.fileVerdicts.toldSince(0, id, workspace);
-  expect(told).toContain('your changes to "1.txt", "2.txt", "3.txt", "4.txt": ');
+  expect(told).toContain('your latest changes to "1.txt", "2.txt", "3.txt", "4.txt". ');
   vi.useRealTimers();
 });
 

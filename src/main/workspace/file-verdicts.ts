@@ -71,7 +71,7 @@ function describe({ kind, files, folder, savedAt = 0 }: FileVerdict): string {
   const more = files.length > names.length ? ` and ${files.length - names.length} more` : "";
   const named = names.join(", ") + more;
   if (kind === "taken_back")
-    return `The user took back your changes to ${named}: nothing of them stands there any more. Do not make the changes again unasked.`;
+    return `The user took back your latest changes to ${named}. What stands there now is what they want: do not make the changes again unasked.`;
   if (kind === "brought_again") return `The user brought your changes to ${named} back in.`;
   if (kind === "in_use")
     return `The user wanted ${named} back as before, but a program or job that runs has these files open: they were left as they are.`;
