@@ -1588,6 +1588,18 @@ describe("a template", () => {
     expect(await words()).toBe("Dear Khan, Final marks:|Name|Ann|Final|82|");
   });
 
+  test("without marks is filled on its typed lines, whose labels stay", async () => {
+    const { run, part } = desk({
+      "t.md": "Reason: ______ Date: ……………\n\nDate ________\n\n| Name | |\n|---|---|\n| Firm | |",
+      "d.json": { Reason: "Flat tyre", "Date 2": "1 May", Name: "Ann", Firm: "" },
+    });
+    await run(makeWordDocument, "t.md t.docx");
+    expect((await run(fillTemplate, "t.docx")).places).toEqual(["Reason", "Date", "Date 2", "Name", "Firm"]);
+    await run(fillTemplate, "t.docx d.json o.docx");
+    const made = wordsOf(await part("o.docx", "word/document.xml")).replace(/\|+/g, "|");
+    expect(made).toBe("Reason: Flat tyre______ Date: ……………|Date 1 May________|Name|Ann|Firm|");
+  });
+
   test("that is a workbook gets numbers as numbers, and forgets results that no longer hold", async () => {
     const workbook = new ExcelJS.Workbook();
     workbook

@@ -2,9 +2,11 @@
 import type { Document, Element } from "@xmldom/xmldom";
 import { firstUnits } from "../../../shared/values/index.ts";
 import { elementLike, elementsIn, remove } from "../office-package.ts";
-import { nearest, piecesOf, textOfParagraph } from "./paragraphs.ts";
+import { nearest, piecesOf, replaceInParagraph, textOfParagraph } from "./paragraphs.ts";
 
 const MAX_NAME_CHARS = 60;
+/** A line to write on, as people type it. */
+const TYPED_LINE = /_{3,}|\.{8,}|…{3,}/g;
 const LEAST_HALF_POINTS = 12;
 const OTHER_CONTENT = ["drawing", "pict", "object", "sym", "sdt", "tbl", "fldChar", "fldSimple"];
 /** They say who changed the paragraph's mark, and may not stand in a run. */
@@ -45,6 +47,9 @@ export function openEmptyCells(parts: readonly Document[], wanted: readonly stri
       if (next) lists.push({ last: row, next, heads: new Map(heads) });
     }
   }
+  const isMeant = (place: string) => wanted.length === 0 || wanted.includes(place);
+  for (const paragraph of parts.flatMap((part) => elementsIn(part, "p")))
+    openTypedLines(paragraph, placeFor, isMeant);
   for (const part of parts) {
     let name = "";
     for (const paragraph of elementsIn(part, "p").filter((one) => !nearest(one, ["tbl"]))) {
@@ -72,6 +77,26 @@ export function openEmptyCells(parts: readonly Document[], wanted: readonly stri
         if (isWanted) write(cell.element, `{{${place}}}`);
       }
     }
+}
+
+/** Each has the name of the words before it. The line stays behind the answer. */
+function openTypedLines(
+  paragraph: Element,
+  placeFor: (name: string) => string,
+  isMeant: (place: string) => boolean,
+): void {
+  const text = textOfParagraph(paragraph);
+  const places: string[] = [];
+  let end = 0;
+  for (const { 0: line, index } of text.matchAll(TYPED_LINE)) {
+    const label = plainName(text.slice(end, index)).replace(/\s*[:：]$/, "");
+    const place = label && placeFor(firstUnits(label, MAX_NAME_CHARS).trim());
+    places.push(place && isMeant(place) ? `{{${place}}}` : "");
+    end = index + line.length;
+  }
+  // The last one comes first.
+  if (places.some(Boolean))
+    replaceInParagraph(paragraph, TYPED_LINE, ([line]) => (places.pop() ?? "") + line);
 }
 
 /** The names of its empty cells. Then its texts are the heads of what stands below. */
