@@ -1,5 +1,5 @@
 import { execFile } from "node:child_process";
-import { existsSync, readdirSync, readFileSync, statSync } from "node:fs";
+import { existsSync, readFileSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
@@ -224,13 +224,11 @@ function confine(
 function privateIn(workspace: string): Pick<ConfinedPlaces, "privateFolders" | "privateFiles"> {
   const list = path.join(workspace, PASSED_OVER_LIST);
   const named = existsSync(list) ? privatePlacesIn(readFileSync(list, "utf8")) : [];
-  const copies = path.join(workspace, WORK_FOLDER, "version-ignored");
-  const copied = named.length > 0 && existsSync(copies) ? readdirSync(copies) : [];
-  const roots = [workspace, ...copied.map((folder) => path.join(copies, folder))];
-  // Nothing can be laid over a link, nor over what lies in a folder that is closed already.
-  const all = roots
-    .flatMap((root) => named.map((name) => realPathOf(path.join(root, name))))
-    .filter((place) => existsSync(place));
+  // The saved versions hold the same. Nothing can be laid over a link, nor over what lies in a folder that is closed already.
+  const all = [
+    ...named.map((name) => realPathOf(path.join(workspace, name))),
+    ...(named.length > 0 ? versionsIn(workspace) : []),
+  ].filter((place) => existsSync(place));
   const places = all.filter(
     (place) => !isFolderOrInside(place, workspace) && !all.some((other) => isInsideFolder(other, place)),
   );
