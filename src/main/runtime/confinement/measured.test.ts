@@ -164,7 +164,11 @@ describe.skipIf(process.platform !== "linux")("commands in the balanced mode", {
       ".",
     ];
     writeFileSync(at(".ignore"), ["dist/", "", "# private", ...names].join("\n"));
-    const { output } = await run("grep -rhs ^words . | sort; cat salary.txt; rm -r Weber*", place, "confined");
+    const { output } = await run(
+      "grep -rhs ^words . | sort; cat salary.txt; rm -r Weber*",
+      place,
+      "confined",
+    );
     expect(output).toMatch(/^words of dist\/made.txt\nwords of open.txt\n(?:.*(?:denied|busy)\n)+$/);
     expect(readFileSync(at("Weber privat/letters/1.txt"), "utf8")).toContain("words");
   });
