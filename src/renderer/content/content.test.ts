@@ -184,6 +184,7 @@ test.each([
   ["\\ce{Fe + 4H+ + NO3- = Fe^3+ + NO ^ + 2H2O}", "Fe + 4H⁺ + NO₃⁻ = Fe³⁺ + NO↑ + 2H₂O"],
   ["x_{max} = \\frac{-b}{2a} - \\frac{3}{5}", "x_(max) = (−b)/(2a) − 3/5"],
   ["\\sqrt{x^2+1} \\le |x|+10^{-3}", "√(x² + 1) ≤ ∣x∣ + 10⁻³"],
+  ["2\\dfrac{3}{4} - \\frac{1}{2}x + \\sqrt{2}3", "2 3/4 − 1/2 x + √2 3"],
 ])("the formula %s leaves as a line of text, since few programs can read it", async (tex, plain) => {
   await render(`Thus $${tex}$ holds.`);
   const copy = await copied("p");

@@ -22,7 +22,7 @@ const PLAIN: Script = {
 };
 
 /** A line of text cannot hold them. Programs that read MathML set them as they are. */
-const HIGH = "mtable, munder, munderover, mfrac :is(mfrac, msqrt), msqrt mfrac";
+const HIGH = "mtable, munder, munderover, mfrac[linethickness], mfrac :is(mfrac, msqrt), msqrt mfrac";
 
 /**
  * Most programs join the signs of MathML, so that a fraction of 3 and 5 arrives as 35. What a line of text can hold
@@ -55,6 +55,8 @@ function lineOf(element: Element, script: Script): string {
     case "mspace":
       return " ";
     case "mfrac":
+      // A binomial has no line between its numbers.
+      if (element.hasAttribute("linethickness")) return `${part(first)}; ${part(second)}`;
       return `${group(first)}/${group(second)}`;
     case "msqrt":
       return `√${element.children.length === 1 ? group(first) : `(${lineOfAll(element, script)})`}`;
@@ -64,6 +66,7 @@ function lineOf(element: Element, script: Script): string {
     case "munder":
       return part(first) + placed("sub", second);
     case "msup":
+      return (isOpenAtEnd(first) ? `(${part(first)})` : part(first)) + placed("sup", second);
     case "mover":
       return part(first) + placed("sup", second);
     case "msubsup":
@@ -79,16 +82,28 @@ function lineOf(element: Element, script: Script): string {
 }
 
 function lineOfAll(element: Element, script: Script): string {
-  let line = "";
+  let [line, isOpen] = ["", false];
   for (const child of element.children) {
     const text = lineOf(child, script);
     // A minus in front of a number belongs to it.
     const isBetween =
       child.localName === "mo" && /^[=+−±<>≤≥≠≈→⇌]$/.test(signsOf(child)) && /[^\s(=]$/.test(line);
-    line += isBetween ? ` ${text} ` : text;
+    // 1½ would become 11/2, and half of x a half divided by x.
+    const isApart =
+      /[\p{L}\p{N})>]$/u.test(line) &&
+      /^[\p{L}\p{N}]/u.test(text) &&
+      (isOpen || isOpenAtEnd(child) || /[_^][\p{L}\p{N}]$/u.test(line));
+    line += isBetween ? ` ${text} ` : (isApart ? " " : "") + text;
+    if (text) isOpen = isOpenAtEnd(child);
   }
   return line;
 }
+
+/** A fraction or a root, whose last number would take in what follows. */
+const isOpenAtEnd = (element: Element | undefined): boolean =>
+  !!element &&
+  (/^m(?:frac|sqrt|root)$/.test(element.localName) ||
+    (element.children.length === 1 && isOpenAtEnd(element.children[0])));
 
 /** Without what only sets the distance of two signs. */
 const signsOf = (element: Element) => element.textContent.replace(/[\u2000-\u200b\u2061]/g, "");
