@@ -1,4 +1,5 @@
 /* A form's fields may be called "f1" and "r2c3". What they are for is only printed on the page. */
+import { hasReversedLetter } from "../look.ts";
 import { openPdf } from "./shown-pages.ts";
 
 /** In points, from the lower left corner of the page. */
@@ -30,13 +31,15 @@ async function wordsOn(content: Buffer, pages: ReadonlySet<number>): Promise<Wor
       const { items } = await (await document.getPage(page)).getTextContent();
       for (const item of items) {
         if (!("str" in item) || !item.str.trim()) continue;
-        const { str, width, height, transform } = item;
+        const { str, dir, width, height, transform } = item;
+        const placeOf = (index: number) =>
+          transform[4] + (width * (dir === "rtl" ? str.length - index : index)) / str.length;
         let start = 0;
         for (const part of str.split(new RegExp(`(${GAP.source})`))) {
-          const left = transform[4] + (width * start) / str.length;
+          const ends = [placeOf(start), placeOf(start + part.length)];
           start += part.length;
           if (!part.trim() || GAP.test(part)) continue;
-          const [right, bottom] = [transform[4] + (width * start) / str.length, transform[5]];
+          const [left, right, bottom] = [Math.min(...ends), Math.max(...ends), transform[5]];
           const last = found.at(-1);
           const isOnward =
             last?.page === page &&
@@ -62,15 +65,19 @@ const overlap = (from: number, to: number, otherFrom: number, otherTo: number) =
 const isInLine = (one: Box, other: Box) =>
   one.page === other.page && overlap(one.bottom, one.top, other.bottom, other.top) > 0;
 
+const mirrored = <Place extends Box>(box: Place): Place => ({ ...box, left: -box.right, right: -box.left });
+
 /**
  * The words beside each field, or above it. In a table it has those of its row and of its column. A box to tick has its
- * words on the right.
+ * words on the right. In an Arabic form all this is the other way round.
  */
 export async function printedLabels(
   content: Buffer,
-  fields: readonly (Box & { readonly isTicked: boolean })[],
+  placed: readonly (Box & { readonly isTicked: boolean })[],
 ): Promise<string[]> {
-  const words = await wordsOn(content, new Set(fields.map(({ page }) => page)));
+  const printed = await wordsOn(content, new Set(placed.map(({ page }) => page)));
+  const isFromRight = 2 * printed.filter(({ text }) => hasReversedLetter(text)).length > printed.length;
+  const [words, fields] = isFromRight ? [printed.map(mirrored), placed.map(mirrored)] : [printed, placed];
   return fields.map((field) => {
     const inLine = words.filter((one) => isInLine(one, field));
     const last = (boxes: readonly Words[], by: (one: Words) => number) =>
@@ -98,7 +105,10 @@ export async function printedLabels(
       fields.some(
         (other) => other !== field && isInLine(other, field) && other.left >= from && other.right <= to,
       );
-    const isBehindOther = isBetween((left?.right ?? 0) - TOLERANCE, field.left + TOLERANCE);
+    const isBehindOther = isBetween(
+      (left?.right ?? Number.NEGATIVE_INFINITY) - TOLERANCE,
+      field.left + TOLERANCE,
+    );
     const isBeforeOther = isBetween(
       field.right - TOLERANCE,
       (right?.left ?? Number.POSITIVE_INFINITY) + TOLERANCE,
