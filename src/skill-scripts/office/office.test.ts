@@ -25,7 +25,7 @@ import {
 } from "docx";
 import ExcelJS from "exceljs";
 import JSZip from "jszip";
-import { PDFDocument } from "pdf-lib";
+import { PDFDict, PDFDocument, PDFName } from "pdf-lib";
 import { getDocument } from "pdfjs-dist/legacy/build/pdf.mjs";
 import sharp from "sharp";
 import { describe, expect, test } from "vitest";
@@ -1590,14 +1590,14 @@ describe("a template", () => {
 
   test("without marks is filled on its typed lines, whose labels stay", async () => {
     const { run, part } = desk({
-      "t.md": "Reason: ______ Date: ……………\n\nDate ________\n\n| Name | |\n|---|---|\n| Firm | |",
+      "t.md": "Reason: ……………\n……………\nDate: ______\n\nDate ________\n\n| Name | |\n|---|---|\n| Firm | |",
       "d.json": { Reason: "Flat tyre", "Date 2": "1 May", Name: "Ann", Firm: "" },
     });
     await run(makeWordDocument, "t.md t.docx");
     expect((await run(fillTemplate, "t.docx")).places).toEqual(["Reason", "Date", "Date 2", "Name", "Firm"]);
     await run(fillTemplate, "t.docx d.json o.docx");
     const made = wordsOf(await part("o.docx", "word/document.xml")).replace(/\|+/g, "|");
-    expect(made).toBe("Reason: Flat tyre______ Date: ……………|Date 1 May________|Name|Ann|Firm|");
+    expect(made).toBe("Reason: Flat tyre……………\n……………\nDate: ______|Date 1 May________|Name|Ann|Firm|");
   });
 
   test("that is a workbook gets numbers as numbers, and forgets results that no longer hold", async () => {
@@ -2035,6 +2035,23 @@ test("the fields of a form have the words that are printed beside them, and in a
     ...["Name, first name:", "Team", "1. from", "1. to", "2. from", "2. to"],
     ["Paid", "Unpaid"],
   ]);
+});
+
+test("the fields of an Arabic form have the words on their right, not those of the next field", async () => {
+  const pdf = await PDFDocument.create();
+  const [page, font, form] = [pdf.addPage([300, 100]), await pdf.embedFont("Helvetica"), pdf.getForm()];
+  for (const [index, letter] of ["A", "B"].entries()) {
+    page.drawText(letter, { x: 270 - 160 * index, y: 54, size: 10, font });
+    form.createTextField(letter).addToPage(page, { x: 180 - 160 * index, y: 50, width: 80, height: 16 });
+  }
+  await pdf.flush();
+  // So the letters read as Arabic without an Arabic font.
+  const letters = pdf.context.stream(
+    "begincmap 1 begincodespacerange <00> <FF> endcodespacerange 1 beginbfrange <41> <42> <0627> endbfrange endcmap",
+  );
+  pdf.context.lookup(font.ref, PDFDict).set(PDFName.of("ToUnicode"), pdf.context.register(letters));
+  const { run } = desk({ "f.pdf": await pdf.save() });
+  expect((await run(fillPdfForm, "f.pdf")).fields).toMatchObject([{ label: "ا" }, { label: "ب" }]);
 });
 
 test("a form stores and shows its values, and names the required fields that are empty", async () => {

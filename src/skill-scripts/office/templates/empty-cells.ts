@@ -2,7 +2,14 @@
 import type { Document, Element } from "@xmldom/xmldom";
 import { firstUnits } from "../../../shared/values/index.ts";
 import { elementLike, elementsIn, remove } from "../office-package.ts";
-import { nearest, piecesOf, replaceInParagraph, textOfParagraph } from "./paragraphs.ts";
+import {
+  nearest,
+  piecesAndBreaksOf,
+  piecesOf,
+  replaceInParagraph,
+  textOfParagraph,
+  textOfPiece,
+} from "./paragraphs.ts";
 
 const MAX_NAME_CHARS = 60;
 /** A line to write on, as people type it. */
@@ -85,7 +92,7 @@ function openTypedLines(
   placeFor: (name: string) => string,
   isMeant: (place: string) => boolean,
 ): void {
-  const text = textOfParagraph(paragraph);
+  const text = piecesAndBreaksOf(paragraph).map(textOfPiece).join("");
   const places: string[] = [];
   let end = 0;
   for (const { 0: line, index } of text.matchAll(TYPED_LINE)) {
