@@ -36,6 +36,11 @@ it.each([
     ["*** Add File: list.md", "@@", "+# List", "", "- one", "  two", "", "*** Delete File: old.md"],
     ["*** Add File: list.md", "@@", "+# List", "+", "+- one", "+  two", "", "*** Delete File: old.md"],
   ],
+  [
+    "new lines alone, which stand in no file yet, with a blank one between them",
+    ["*** Update File: a.md", "@@", "+x", "", "+y", "@@", " one", "", "-two"],
+    ["*** Update File: a.md", "@@", "+x", "+", "+y", "@@", " one", " ", "-two"],
+  ],
 ])("completes %s, which the engine would pass over", (_what, given, whole) => {
   expect(wholePatch(patchOf(...given), "/work")).toBe(patchOf(...whole));
 });
@@ -44,6 +49,8 @@ it("leaves a patch as it is that the engine reads whole", () => {
   const patch = patchOf(
     ...["*** Delete File: a.ts", "*** Add File: a.ts", "+*** Update File: a.ts", "+", "+end"],
     ...["*** Update File: b.ts", "@@ class B", " one", " ", "-two", "@@", "-three", "*** End of File"],
+    ...["*** Add File: c.md", "+one\u2028two"],
+    ...["*** Update File: d.ts", "--- a/d.ts", "+++ b/d.ts", "@@", "-one", "+two"],
   );
   expect(wholePatch(patch, "/work")).toBe(patch);
 });

@@ -1,9 +1,14 @@
 import path from "node:path";
 
-const SECTION = /^(?=\*\*\* (?:Add|Update|Delete) File:)/m;
+/* Lines end with "\n" only: "^" would also match behind other signs, such as U+2028, in the middle of a text. */
+const SECTION = /(?<![^\n])(?=\*\*\* (?:Add|Update|Delete) File:)/;
 const HEAD = /^\*\*\* (Add|Update) File:(.*)\n(?:\*\*\* Move to:.*\n)?/;
-const BLANK_BETWEEN = /(?<=^[ +-].*\n)\n+(?=[ +-])/gm;
-const UNSIGNED = /^(?!\+|@@|\*\*\* |\\ No newline)(?=.*\S)/gm;
+const CHUNK = /(?<![^\n])(?=@@)/;
+const BLANK_BETWEEN = /(?<=(?<![^\n])[ +-].*\n)\n+(?=[ +-])/g;
+const UNSIGNED = /(?<![^\n])(?!\+|@@|\*\*\* |\\ No newline)(?=.*\S)/g;
+/** Not the names of the file, as other forms of patches have them there. */
+const BEGINS_WITH_CHANGE = /^\n*(?!--- .*\n\+\+\+ )[ +-]/;
+const STANDS_IN_FILE = /(?<![^\n])[ -]/;
 
 /**
  * The patch as its writer means it. The engine passes over each line that it does not expect there, and reports success
@@ -19,7 +24,9 @@ export function wholePatch(patch: string, directory: string): string {
     seen.add(file);
     const body = section.slice(head.length);
     if (kind === "Add") return head + signBlank(body.replace(UNSIGNED, "+"), "+");
-    return head + (/^\n*[ +-]/.test(body) ? "@@\n" : "") + signBlank(body, " ");
+    const chunks = `${BEGINS_WITH_CHANGE.test(body) ? "@@\n" : ""}${body}`.split(CHUNK);
+    // Beside new lines alone, the engine would look for the file's first blank one, and write them there.
+    return head + chunks.map((chunk) => signBlank(chunk, STANDS_IN_FILE.test(chunk) ? " " : "+")).join("");
   });
   return sections.join("");
 }
