@@ -119,6 +119,10 @@ export function placesClosedTo(
   return cwd === "" ? [] : written.filter((file) => !isOpen(file, cwd) && isOutsideOf(openFolders, file));
 }
 
+/** The same for one that runs free: nothing holds it where a folder that it enters is not there. */
+export const placesFreeToReach = (command: CommandReading, context: PermissionContext): string[] =>
+  placesClosedTo({ ...command, meant: command.touched }, context);
+
 const isOutsideOf = (folders: readonly string[], file: string) =>
   folders.every((folder) => leavesWorkspace(file, folder));
 

@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { existsSync, readFileSync, statSync } from "node:fs";
+import { existsSync, readFileSync, type Stats, statSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
 import type { GrantScope } from "../../../shared/records/index.ts";
@@ -7,7 +7,7 @@ import { readToolInput, writtenPaths } from "../../../shared/turn/index.ts";
 import { distinct } from "../../../shared/values/index.ts";
 import { isFolderOrInside, isInsideFolder } from "../../base/index.ts";
 import { gitFolderOf } from "../confinement/index.ts";
-import { placesClosedTo, readCall } from "./command-places.ts";
+import { placesClosedTo, placesFreeToReach, readCall } from "./command-places.ts";
 import { SHELL_TOOLS } from "./confirmed-actions.ts";
 import { actionHostOf, hostsOf } from "./permission-policy.ts";
 import { UNKNOWN } from "./shell/expansion.ts";
@@ -76,7 +76,7 @@ function doesOnlyWhatItRuns(command: CommandReading, context: PermissionContext)
   const { touched, entered } = command;
   const isHarmful = (file: string) => file.startsWith(UNKNOWN) || isInAny([gitFolderOf(cwd)], file, cwd);
   const staysIn = [...touched.slice(0, 1), ...entered].every((folder) => !leavesWorkspace(folder, cwd));
-  return staysIn && !touched.some(isHarmful) && placesClosedTo(command, context).length === 0;
+  return staysIn && !touched.some(isHarmful) && placesFreeToReach(command, context).length === 0;
 }
 
 /**
@@ -110,10 +110,19 @@ const scriptsOf = ({ calls }: CommandReading): string[] =>
       pathsOf(word).flatMap((file) => {
         const found = existsSync(file) ? statSync(file, { throwIfNoEntry: false }) : undefined;
         if (!found?.isFile() || found.size > MAX_SCRIPT_BYTES) return [];
-        return word === given || found.mode & 0o111 ? readFileSync(file, "utf8") : [];
+        return word === given || found.mode & 0o111 ? textOrAge(file, found) : [];
       }),
     );
   });
+
+/** Some programs, such as `sudo`, can be run and not read. */
+function textOrAge(file: string, { mtimeMs }: Stats): string {
+  try {
+    return readFileSync(file, "utf8");
+  } catch {
+    return String(mtimeMs);
+  }
+}
 
 /** What the call says of itself changes nothing about it. */
 function digestOf(

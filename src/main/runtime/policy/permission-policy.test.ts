@@ -456,6 +456,7 @@ it.each([
   // It runs free, and would write there with it.
   ["TOVIX_ASK=/users/me npm install && echo x >> /users/me/.bashrc", "call", null],
   ["npm install && echo x > .git/hooks/pre-commit", "call", null],
+  ["(cd a/b && ls); npm install > ../../x", "call", null],
   ["npm install > /tmp/log.txt", "program", ["npm install"]],
   ["rm -rf dist && npm run build", "folder", ["/folder/app/dist"]],
   // All of an opened folder is.

@@ -9,7 +9,7 @@ import { isFolderOrInside } from "../../base/index.ts";
 import { isChangingServerTool, runsUnasked } from "../../tools/index.ts";
 import { gitFolderOf, runByGitIn } from "../confinement/index.ts";
 import { commandLineOf } from "./command-line.ts";
-import { placesClosedTo, placesOutside, readCall } from "./command-places.ts";
+import { placesClosedTo, placesFreeToReach, placesOutside, readCall } from "./command-places.ts";
 import { COMMAND_TOOLS, SENDING_TOOLS, SHOWS_SECRETS } from "./confirmed-actions.ts";
 import { runsOwnProgramOnly, sendsPrivateWords } from "./own-programs.ts";
 import {
@@ -178,7 +178,7 @@ function judgeEffects(mode: string | null | undefined, input: Input, context: Co
   }
 
   if (risk && !removesOnlyRefilled(command)) return risk === "deletes" ? askToRemove(risk) : ask(risk);
-  const closed = placesClosedTo(command, context);
+  const closed = (isOwnProgram ? placesFreeToReach : placesClosedTo)(command, context);
   if (closed.length > 0) return askToChange(closed, command, home);
   if (line.includes(MORE_REACH)) return ask("wants_more_reach");
   const git = gitFolderOf(cwd);
