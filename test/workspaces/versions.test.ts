@@ -24,6 +24,7 @@ test("what the user writes after a crash in the middle of a command is not taken
   const command = "echo more >> list.txt; echo more >> letter.txt; sleep 600";
   gateway.reply([{ tool: "bash", input: { command, description: "Adds a line" } }]);
   await app.say("Add a line to both");
+  await gateway.nextTurn(60_000);
   await expect.poll(() => readFileSync(at("letter.txt"), "utf8"), { timeout: 60_000 }).toContain("more");
   await app.kill();
   await pause(1500);
@@ -75,7 +76,7 @@ test("a turn's files become a version; the user goes back, and a message sent me
   await untilQuiet(app, sessionId);
   const [afterTurn] = await history();
   expect(afterTurn?.request).toBe("Put down a plan");
-  await page.getByText("1 file changed").waitFor();
+  await page.getByText("1 file changed").last().waitFor();
 
   writeFileSync(path.join(folder, "notes.md"), "spoilt");
   await page.locator(".workspace-version-entry").click();

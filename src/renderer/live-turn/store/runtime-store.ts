@@ -97,7 +97,6 @@ export function createRuntimeStore(options: RuntimeStoreOptions): RuntimeStore {
     if (!allowReplay && batchSeq && batchSeq <= cached.batchSeq) return false;
     if (batchSeq) cached.batchSeq = batchSeq;
     const outcomes = applyEvents(cached, events);
-    if (cached.session.sessionId === activeSessionId()) cached.session.attention = null;
     if (!allowReplay) outcomes.forEach(announce);
     return true;
   };
