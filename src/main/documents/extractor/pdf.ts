@@ -68,15 +68,19 @@ export async function readPdf(filePath: string): Promise<Reading> {
     const additions = await readAdditions(page, pieces);
     if (!printed || (leavesRoom(pieces, page) && (await showsScan(page))))
       scanned.push({ position: number - 1, printed: pieces.map(({ placed }) => placed) });
-    else if (isInvisible && (await showsScan(page))) layered.push({ position: number - 1, printed: [] });
+    else if (isInvisible) layered.push({ position: number - 1, printed: [] });
     texts.push(textOfPieces(withEntries(pieces, additions.entries)));
     comments.push(...additions.comments.map((comment) => ({ ...comment, page: number })));
     isForm ||= additions.isForm;
     page.cleanup();
   }
+  const lengthOf = ({ position }: ScannedPage) => texts[position]?.length ?? 0;
+  const [longest] = layered.toSorted((one, other) => lengthOf(other) - lengthOf(one));
+  // One page speaks for all, which one program has read. To decode the pictures of a whole book would take minutes.
   if (
-    layered.length > 0 &&
-    (await (await import("./scanned-pages.ts")).isWronglyLayered(document, texts, layered))
+    longest &&
+    (await showsScan(await document.getPage(longest.position + 1))) &&
+    (await (await import("./scanned-pages.ts")).isWronglyLayered(document, texts, longest))
   ) {
     scanned.push(...layered);
     for (const { position } of layered) texts[position] = "";

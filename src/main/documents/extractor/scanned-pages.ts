@@ -77,22 +77,17 @@ export async function withScannedPages(
   };
 }
 
-/**
- * Whether the invisible text over the pictures says something else than they show. One page speaks for all, which one
- * program has read: each takes seconds.
- */
+/** Whether the invisible text over a page's picture says something else than the picture shows. */
 export async function isWronglyLayered(
   document: PDFDocumentProxy,
   texts: readonly string[],
-  layered: readonly ScannedPage[],
+  page: ScannedPage,
 ): Promise<boolean> {
   if (process.uptime() > LAST_COMPARISON_SECONDS) return false;
-  const lengthOf = ({ position }: ScannedPage) => texts[position]?.length ?? 0;
-  const [longest] = layered.toSorted((one, other) => lengthOf(other) - lengthOf(one));
-  const drawn = longest && (await drawPicture(document, longest));
+  const drawn = await drawPicture(document, page);
   if (!drawn) return false;
   const shown = partsOf((await readPicture(nextFile(), drawn.picture, drawn.dotsPerInch)) ?? "");
-  const written = partsOf(texts[longest.position] ?? "");
+  const written = partsOf(texts[page.position] ?? "");
   return [...shown].filter((part) => written.has(part)).length < MIN_LIKENESS * shown.size;
 }
 
