@@ -24,7 +24,8 @@ interface Column {
 /** As in "1.234,50" and "34,9", which most of Europe writes. */
 const DECIMAL_COMMA = /^-?(?:\d{1,3}(?:[. '’]\d{3})+,\d+|\d+,\d{1,2})(?:\s*%)?$/;
 const DECIMAL_POINT = /\d\.\d{1,2}(?:\s*%)?$/;
-const POINTS_BETWEEN_THOUSANDS = /^-?\d{1,3}(?:\.\d{3})+$/;
+/** Beside such figures. There "1,234" is little more than one. */
+const AMONG_COMMAS = /^-?(?:[1-9]\d{0,2}(?:[. '’]\d{3})+(?:,\d+)?|\d+,\d+)$/;
 
 /** Print has a real minus or a dash before a figure, and a plus before a rise. A long number behind a plus is a phone's. */
 const asTyped = (text: string): string =>
@@ -41,8 +42,7 @@ export function areWithComma(column: readonly unknown[]): boolean {
 /** Null for a text that says more, or is a number of something: a long or a padded one. */
 export function figureIn(text: string, isAmongCommas = false): number | null {
   const [written = "", share] = asTyped(text).split(/\s*[%٪]$/);
-  const isWithComma =
-    isAmongCommas && (DECIMAL_COMMA.test(written) || POINTS_BETWEEN_THOUSANDS.test(written));
+  const isWithComma = isAmongCommas && AMONG_COMMAS.test(written);
   const number = writtenNumber(isWithComma ? written.replace(/[. '’]/g, "").replace(",", ".") : written);
   const isName = /^0\d/.test(written) || Math.abs(number ?? 0) > Number.MAX_SAFE_INTEGER;
   if (isName || number === null) return null;
