@@ -1063,17 +1063,19 @@ test("a figure that was written as text is counted, and a number that names some
     ["800", "١٢٫٥", "soon", "110101199003071234", "1.720"],
     ["n/a", "1,5", "", "٠٥٠١", "34,9"],
     ["\u2212200", "+6.8", "", "+8613900001234", "\u2013 0,5"],
+    ["", "", "", "", "2,125"],
   ];
   const { run, sheet } = desk({ "a.json": { sheets: [{ name: "S", columns, rows }] } });
   await run(makeWorkbook, "a.json a.xlsx");
   const made = await sheet("a.xlsx");
   expect(
-    [2, 3, 4, 5].map((row) => [1, 2, 3, 4, 5].map((column) => made?.getCell(row, column).value)),
+    [2, 3, 4, 5, 6].map((row) => [1, 2, 3, 4, 5].map((column) => made?.getCell(row, column).value)),
   ).toEqual([
     [4500, 1200.5, new Date("2027-02-05"), "0501234567", -1250],
     [800, 12.5, "soon", "110101199003071234", 1720],
     ["n/a", "1,5", "", "٠٥٠١", 34.9],
     [-200, 6.8, "", "+8613900001234", -0.5],
+    ["", "", "", "", 2.125],
   ]);
 });
 
@@ -2378,6 +2380,55 @@ test("a new month and a new customer join the charts and the sums, and a total j
   const old = [await references("p.xlsx"), await references("p.xlsx", 2)];
   expect(await run(setCells, "p.xlsx totals.json")).not.toHaveProperty("formulasFilledDown");
   expect([await references("p.xlsx"), await references("p.xlsx", 2)]).toEqual(old);
+});
+
+test("a balance runs on through new rows, and a new subtotal is in no sum, or the sum is named", async () => {
+  const columns = [{ header: "Item" }, { header: "In", total: "sum" }, { header: "Balance" }];
+  const rows = [
+    ["Opening", 1000, 1000],
+    ["Rent", -500, "=C2+B3"],
+    ["Pay", 700, "=C3+B4"],
+    ["Food", -60, "=C4+B5"],
+  ];
+  const half = [["Half", "=SUM(B2:B3)"]];
+  const fee = { header: "Fee", formula: "=A{row}*90", total: "sum" };
+  const { run, sheet } = desk({
+    "w.json": { sheets: [{ name: "Cash", columns, rows }] },
+    "bill.json": {
+      sheets: [{ name: "Bill", columns: [{ header: "Hours" }, fee], rows: [[2]] }],
+    },
+    "item.json": { A3: { insert: [[3]] } },
+    "first.json": { A3: { insert: [["Post", -1]] } },
+    "later.json": {
+      A5: {
+        insert: [
+          ["Phone", -20],
+          ["Gas", -30],
+        ],
+      },
+    },
+    "moved.json": { A3: { insert: [["Tax", -9]] }, A5: { insert: [["Tip", "=B5/10"]] } },
+    "below.json": { A9: { insert: [["All", "=SUM(B2:B8)"]] } },
+    "between.json": { A4: { insert: half } },
+  });
+  await run(makeWorkbook, "w.json w.xlsx");
+  for (const rows of ["first", "later"]) await run(setCells, `w.xlsx ${rows}.json`);
+  const balance = (await sheet("w.xlsx"))?.getColumn(3).values.slice(3, 9);
+  expect(balance?.map((cell) => (cell as { formula?: string }).formula)).toEqual(
+    [3, 4, 5, 6, 7, 8].map((row) => `C${row - 1}+B${row}`),
+  );
+  // Its row 5 is another one then.
+  expect(await run(setCells, "w.xlsx moved.json")).toMatchObject({ error: "TWO_RUNS_NEEDED" });
+  expect(await run(setCells, "w.xlsx below.json")).not.toHaveProperty("formulasStillTakingItIn");
+  expect((await sheet("w.xlsx"))?.getCell("B10").formula).toBe("SUM(B2:B8)");
+  expect(await run(setCells, "w.xlsx between.json")).toMatchObject({
+    formulasStillTakingItIn: ["Cash!B10:B11"],
+  });
+  expect((await sheet("w.xlsx"))?.getCell("C5").formula).toBe("C3+B5");
+
+  await run(makeWorkbook, "bill.json b.xlsx");
+  await run(setCells, "b.xlsx item.json");
+  expect((await sheet("b.xlsx"))?.getCell("B3").formula).toBe("A3*90");
 });
 
 test("what a new month leaves as it was is told, but not the column of the month before", async () => {

@@ -162,6 +162,20 @@ export async function formulasEndingBeside(
   });
 }
 
+/** The sums that reach over a new line which is to be left out, such as a subtotal between the rows. */
+export const formulasReachingOver = (
+  workbook: OfficePackage,
+  parts: ReadonlyMap<string, string>,
+  left: readonly { readonly sheet: string; readonly isColumn: boolean; readonly at: number }[],
+): Promise<CellsFound> =>
+  formulasWith(workbook, parts, /:/, ({ fromColumn, toColumn, fromRow, toRow }, of) =>
+    left.some(({ sheet, isColumn, at }) => {
+      const [first, last] = isColumn ? [fromColumn, toColumn] : [fromRow, toRow];
+      const isOneLine = isColumn ? fromRow === toRow : fromColumn === toColumn;
+      return sheet === of && isOneLine && first < last && first <= at && at <= last;
+    }),
+  );
+
 async function formulasWith(
   workbook: OfficePackage,
   parts: ReadonlyMap<string, string>,

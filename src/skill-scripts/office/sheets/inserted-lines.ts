@@ -2,7 +2,7 @@
 import path from "node:path";
 import { decodeXml, escapeXml } from "../../../shared/xml-text/index.ts";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
-import { SheetFormulas } from "./formulas.ts";
+import { SheetFormulas, shiftedFormula } from "./formulas.ts";
 import { formulaWithColumns, tableWithColumn, widthsWithColumn } from "./inserted-column.ts";
 import { isFigure } from "./sheet-changes.ts";
 import {
@@ -41,7 +41,7 @@ export const TOKENS =
 export function formulaWithRows(
   formula: string,
   own: string,
-  { sheet, at: row, count, isFirst = false }: Insertion,
+  { sheet, at: row, count, isFirst = false, isLeftOut = false }: Insertion,
   isIncluded: (toRow: number) => boolean = () => false,
 ): string {
   const down = (one: string | number) => Number(one) + (Number(one) >= row ? count : 0);
@@ -58,7 +58,7 @@ export function formulaWithRows(
       if (!to) return start;
       // Figures that stand side by side in the last row have nothing to do with those in the new ones.
       const isOneRow = from === to && (column ?? "").replaceAll("$", "") !== lastColumn?.replaceAll("$", "");
-      const grows = Number(to) === row - 1 && !isOneRow && isIncluded(Number(to));
+      const grows = !isLeftOut && Number(to) === row - 1 && !isOneRow && isIncluded(Number(to));
       return `${start}:${lastColumn ?? lastFixed}${grows ? Number(to) + count : down(to)}`;
     },
   );
@@ -269,8 +269,19 @@ function movedFormula(cell: SheetCell, formulas: SheetFormulas, sheet: string, i
       new RegExp(`:\\$?${end}`).test(neighbour)
     );
   };
-  const moved = (text: string) => escapeXml(movedText(text, sheet, insertion, isIncluded));
   const text = formulas.textOf(cell);
+  const isRunning =
+    !insertion.isColumn &&
+    sheet === insertion.sheet &&
+    row === insertion.at &&
+    [-1, 1].some((by) => {
+      const near = formulas.textOf({ column, row: row + by });
+      return near !== null && shiftedFormula(near, 0, -by) === text;
+    });
+  const moved = (one: string) => {
+    const written = movedText(one, sheet, insertion, isIncluded);
+    return escapeXml(isRunning ? goingOnBelow(written, insertion) : written);
+  };
   const tag = /^<([^\s/>]+)/.exec(cell.formula)?.[1] ?? "f";
   if (text !== null) return `<${tag}>${moved(text)}</${tag}>`;
   return cell.formula
@@ -278,4 +289,13 @@ function movedFormula(cell: SheetCell, formulas: SheetFormulas, sheet: string, i
       return head + (sheet === insertion.sheet ? movedText(place, sheet, insertion) : place);
     })
     .replace(/(>)([^<]+)/, (_, head: string, written: string) => head + moved(decodeXml(written)));
+}
+
+/** A balance goes on from the row above it, which is now the last of the new ones. It would leave them out. */
+function goingOnBelow(formula: string, { at, count, continued = count }: Insertion): string {
+  return formula.replace(TOKENS, (token, written, column, first, _, last) =>
+    written || last || Number(first) !== at - 1 || /.\$$/.test(column)
+      ? token
+      : `${column}${at - 1 + continued}`,
+  );
 }

@@ -78,9 +78,12 @@ export async function removeLines(
   for (const removal of removals)
     for (const name of await relatedParts(workbook, parts.get(removal.sheet) ?? ""))
       if (name.startsWith("xl/tables/")) goneNames.push(...cutTable(await workbook.part(name), removal));
+  const withName = elementsIn(await workbook.part("xl/workbook.xml"), "definedName").flatMap((name) =>
+    isShort(name.textContent ?? "", "", removals) ? (name.getAttribute("name") ?? "").toLowerCase() : [],
+  );
   const needing: string[] = [];
   for (const [sheet, part] of parts)
-    needing.push(...formulasNeeding(await workbook.text(part), sheet, removals, goneNames));
+    needing.push(...formulasNeeding(await workbook.text(part), sheet, removals, [...goneNames, ...withName]));
   if (needing.length)
     throw refusal(
       "STILL_NEEDED",
@@ -91,6 +94,11 @@ export async function removeLines(
 }
 
 const MAX_LISTED = 50;
+
+/** Whether it would lose a cell. */
+const isShort = (text: string, sheet: string, removals: readonly Removal[]) =>
+  removals.reduce((formula, one) => formulaWithout(formula, sheet, one), text).split(GONE).length >
+  text.split(GONE).length;
 
 function formulasNeeding(
   xml: string,
@@ -104,10 +112,11 @@ function formulasNeeding(
   const goes = (cell: SheetCell) =>
     removals.some((one) => one.sheet === sheet && isGone(one, one.isColumn ? cell.column : cell.row));
   return withFormula.flatMap((cell) => {
-    const text = formulas.textOf(cell) ?? "";
-    const left = removals.reduce((formula, one) => formulaWithout(formula, sheet, one), text);
-    const isShort = left.split(GONE).length > text.split(GONE).length;
-    const isNeeding = isShort || goneNames.some((name) => text.includes(name));
+    const text = formulas.textOf(cell) ?? decodeXml(cell.formula.replace(/<[^>]*>/g, ""));
+    const words: readonly string[] = text.toLowerCase().match(/[\p{L}\p{N}_.\\]+/gu) ?? [];
+    const isNeeding =
+      isShort(text, sheet, removals) ||
+      goneNames.some((name) => (name.startsWith("[") ? text.includes(name) : words.includes(name)));
     return isNeeding && !goes(cell) ? [`${sheet}!${cellName(cell.column, cell.row)}`] : [];
   });
 }

@@ -10,6 +10,7 @@ import {
   type CellsFound,
   formulasEndingAbove,
   formulasEndingBeside,
+  formulasReachingOver,
   growRules,
   growTables,
   type IsNew,
@@ -175,12 +176,15 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
       workbook.write(part, withoutResults(xml));
       continue;
     }
-    const firstRows = wanted.insertions
-      .filter(({ isFirst }) => isFirst)
-      .flatMap(({ values, start }) =>
-        values.map((_, index) => [start + index, start + values.length] as const),
+    const rowsAfter = (insertions: SheetRequest["insertions"]) =>
+      new Map(
+        insertions.flatMap(({ values, start }) =>
+          values.map((_, index) => [start + index, start + values.length] as const),
+        ),
       );
-    const done = new Sheet(xml, sheet, styles, wanted.changes, wanted.looks, new Map(firstRows)).changed();
+    const firstRows = rowsAfter(wanted.insertions.filter(({ isFirst }) => isFirst));
+    const ofAll = rowsAfter(wanted.insertions);
+    const done = new Sheet(xml, sheet, styles, wanted.changes, wanted.looks, firstRows, ofAll).changed();
     workbook.write(part, withoutResults(done.xml));
     for (const name of done.newValues) newValues.add(`${sheet}!${name}`);
     filledDown.push(...done.filledDown.map((name) => `${sheet}!${name}`));
@@ -216,6 +220,17 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
   const isNewBeside: IsNew = (sheet, column, row) =>
     !isInNewColumn(sheet, column) && isFilled(sheet, column, row, true);
   const endingBeside = placesOf(await formulasEndingBeside(workbook, parts, requests.keys(), isNewBeside));
+  const leftOut = [
+    ...newColumns
+      .filter(({ isLeftOut }) => isLeftOut)
+      .map(({ sheet, start }) => ({ sheet, isColumn: true, at: start })),
+    ...[...requests.values()]
+      .flatMap(({ insertions }) => insertions)
+      .flatMap(({ sheet, values, column, start }) =>
+        [...plainTotals(changesOf(values, column, start)).rows].map((at) => ({ sheet, isColumn: false, at })),
+      ),
+  ];
+  const reachingOver = leftOut.length ? placesOf(await formulasReachingOver(workbook, parts, leftOut)) : [];
   const changed = await Promise.all((count ? [...parts.values()] : []).map((part) => workbook.text(part)));
   const charts = [...requests.values()].flatMap((request) => request.charts);
   for (const chart of charts) await addChart(workbook, parts, chart, styles);
@@ -240,6 +255,7 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
     ...(chartsGrown && { chartsGrown }),
     ...(endingAbove.length && { formulasEndingAbove: endingAbove.slice(0, MAX_LISTED) }),
     ...(endingBeside.length && { formulasEndingBeside: endingBeside.slice(0, MAX_LISTED) }),
+    ...(reachingOver.length && { formulasStillTakingItIn: reachingOver.slice(0, MAX_LISTED) }),
     ...(pivotsRefreshed && { pivotsRefreshedWhenExcelOpensIt: pivotsRefreshed }),
   };
 });
@@ -342,14 +358,23 @@ function requestsBySheet(asked: z.infer<typeof changesSchema>, sheets: readonly 
     if (typeof given === "object" && given !== null && "insert" in given) {
       const { insert: values } = given;
       lists.push({ place, columns: columnsOf(values) });
-      insertions.push({ sheet, at: Number(digits), count: values.length, column, values, start: 0 });
+      const at = Number(digits);
+      const cells = changesOf(values, column, at);
+      const isLeftOut = plainTotals(cells).rows.size === values.length;
+      const totals = totalLines(cells).rows;
+      const continued = values.findLastIndex((_, index) => !totals.has(at + index)) + 1;
+      const line = { sheet, at, count: values.length, isLeftOut, continued };
+      insertions.push({ ...line, column, values, start: 0 });
       continue;
     }
     if (typeof given === "object" && given !== null && "insertColumn" in given) {
       const { insertColumn: values, inSums } = given;
       lists.push({ place, rows: rowsOf(values) });
       const line = { sheet, isColumn: true, at: column, count: 1, start: 0 };
-      newColumns.push({ ...line, row: Number(digits), values, inSums, isLeftOut: inSums === false });
+      const cells = values.map((value) => [value]);
+      const isTotal = plainTotals(changesOf(cells, column, Number(digits))).columns.has(column);
+      const isLeftOut = !(inSums ?? !isTotal);
+      newColumns.push({ ...line, row: Number(digits), values, inSums, isLeftOut });
       continue;
     }
     const values = Array.isArray(given) ? given : [[given]];
@@ -369,6 +394,13 @@ const changesOf = (rows: Rows, column: number, row: number): Change[] =>
   rows.flatMap((values, down) =>
     values.map((value, across) => ({ column: column + across, row: row + down, ...cellOf(value) })),
   );
+
+/**
+ * New lines that only add up or average what stands before them, such as a quarter's: a sum of the year would count that
+ * twice. A surcharge that is worked out from a sum belongs in the total.
+ */
+const plainTotals = (changes: readonly Change[]) =>
+  totalLines(changes.filter(({ value }) => isFormula(value) && /^=\s*[\w.]+\([^()]*\)\s*$/.test(value)));
 
 /** Such as a bill with more items than rows: the last ones would stand in its sum, which leaves them out. */
 function refuseOverTotals(xml: string, lists: SheetRequest["lists"]): void {
@@ -399,14 +431,31 @@ function refuseUnclearFormulas(requests: ReadonlyMap<string, SheetRequest>): voi
   const all = [...requests.values()];
   const rows = all.flatMap(({ insertions }) => insertions);
   const columns = all.flatMap(({ newColumns }) => newColumns);
-  for (const [sheet, { changes }] of requests)
+  const check = (sheet: string, changes: readonly Change[], own?: Insertion) => {
+    const isOther = (one: Insertion) => !own || (one !== own && one.sheet === sheet);
     for (const { column, row, value } of changes) {
       if (!isFormula(value)) continue;
       const isMoved =
-        rows.some((one) => formulaWithRows(value, sheet, one, () => true) !== value) ||
-        columns.some((one) => formulaWithColumns(value, sheet, one, () => true) !== value);
+        rows.some((one) => isOther(one) && formulaWithRows(value, sheet, one, () => true) !== value) ||
+        columns.some((one) => isOther(one) && formulaWithColumns(value, sheet, one, () => true) !== value);
       if (isMoved) throw twoRunsNeeded(`The formula for "${sheet}!${cellName(column, row)}" names`);
     }
+  };
+  for (const [sheet, { changes, insertions, newColumns }] of requests) {
+    check(sheet, changes);
+    // Those of a new line are written for where it will stand, which another one moves.
+    for (const one of insertions) check(sheet, changesOf(one.values, one.column, one.at), one);
+    for (const one of newColumns)
+      check(
+        sheet,
+        changesOf(
+          one.values.map((value) => [value]),
+          one.at,
+          one.row,
+        ),
+        one,
+      );
+  }
 }
 
 const twoRunsNeeded = (what: string) =>

@@ -2,7 +2,7 @@ import { escapeXml } from "../../../shared/xml-text/index.ts";
 import { textWidth } from "../look.ts";
 import { refusal } from "../office-call.ts";
 import type { CellStyles } from "./cell-styles.ts";
-import { continuedFormula, isShared, SheetFormulas } from "./formulas.ts";
+import { continuedFormula, isShared, SheetFormulas, shiftedFormula } from "./formulas.ts";
 import { totalLines } from "./growing-ranges.ts";
 import {
   attributeOf,
@@ -69,6 +69,7 @@ export class Sheet {
   readonly #changes: readonly Change[];
   /** For each row that was blank, the one that it continues: the last before the new ones, or the first after them. */
   readonly #rowAbove = new Map<number, number>();
+  readonly #rowsAfter: ReadonlyMap<number, number>;
   readonly #filledColumns = new Set<number>();
   /** Of columns that have none of their own. */
   #usualWidth = 9;
@@ -83,7 +84,10 @@ export class Sheet {
     looks: ReadonlyMap<number, ColumnLook>,
     /** For new rows that stand first in their table, the row below that they are to be like. */
     rowsBelow: ReadonlyMap<number, number> = new Map(),
+    /** For each row that was put in, the next one that was there before. */
+    rowsAfter: ReadonlyMap<number, number> = new Map(),
   ) {
+    this.#rowsAfter = rowsAfter;
     this.#xml = xml;
     this.#name = name;
     this.#styles = styles;
@@ -91,7 +95,7 @@ export class Sheet {
     this.#changes = changes;
     // A large sheet's cells would fill the memory: only those are kept that are changed or say how a column goes on.
     const nearby = new Set(changes.flatMap(({ row }) => [row, row - 1, row - 2]));
-    for (const row of rowsBelow.values()) nearby.add(row).add(row + 1);
+    for (const row of rowsAfter.values()) nearby.add(row).add(row + 1);
     const withFormula: SheetCell[] = [];
     let cells = new Map<number, SheetCell>();
     scanSheet(xml, {
@@ -173,20 +177,44 @@ export class Sheet {
   #continuedRows(changes: readonly Change[]): Change[] {
     const given = new Map(changes.map((change) => [nameOf(change), change.value]));
     const totals = totalLines(changes).rows;
-    return [...this.#rowAbove].flatMap(([row, last]) =>
-      [...(this.#cells.get(last)?.keys() ?? [])].flatMap((column): Change[] => {
+    return [...this.#rowAbove].flatMap(([row, last]) => {
+      const after = this.#cells.get(this.#rowsAfter.get(row) ?? last)?.keys() ?? [];
+      const columns = new Set([...(this.#cells.get(last)?.keys() ?? []), ...after]);
+      return [...columns].flatMap((column): Change[] => {
         const own = given.get(cellName(column, row));
-        if ((own ?? null) !== null || !this.#isContinued(column, row)) return [];
-        const further = rowBeyond(last, row);
-        const [above, before] = [last, further].map((one) => this.#formulas.textOf({ column, row: one }));
-        const next =
-          !totals.has(row) &&
-          above &&
-          before &&
-          continuedFormula([before, above], last - further, row - last);
-        return next || own === undefined ? [{ column, row, value: next ? `=${next}` : null }] : [];
-      }),
-    );
+        // Between two rows with the same formula, a row has it too, whatever its colour.
+        const isContinued = this.#isContinued(column, row);
+        if ((own ?? null) !== null || !(isContinued || this.#rowsAfter.has(row))) return [];
+        const next = !totals.has(row) && this.#formulaFor(column, row, last);
+        return next || (own === undefined && isContinued)
+          ? [{ column, row, value: next ? `=${next}` : null }]
+          : [];
+      });
+    });
+  }
+
+  #formulaFor(column: number, row: number, last: number): string | null {
+    const textOf = (one: number) => this.#formulas.textOf({ column, row: one });
+    const after = this.#rowsAfter.get(row) ?? last;
+    // Near the header, only the rows below say how a column goes on.
+    const pairs = [
+      [rowBeyond(last, row), last] as const,
+      [after, last] as const,
+      [after + 1, after] as const,
+    ];
+    for (const [far, near] of pairs) {
+      const [first, second] = [textOf(far), textOf(near)];
+      const next =
+        first && second && far !== near && continuedFormula([first, second], near - far, row - near);
+      if (next) return next;
+    }
+    const only = textOf(last);
+    const read = [...(only ?? "").matchAll(OF_ROW)];
+    const isOfItsRow =
+      read.length > 0 && read.every(([, sheet, digits]) => !sheet && Number(digits) === last);
+    return this.#rowsAfter.has(row) && only && isOfItsRow && !textOf(rowBeyond(last, row))
+      ? shiftedFormula(only, 0, row - last)
+      : null;
   }
 
   /** Whether a cell belongs to the column above it. A header or a row of totals differs from the row next to it. */
@@ -369,6 +397,9 @@ export function rangesOf(cells: readonly { readonly column: number; readonly row
     ({ column, row, last }) => nameOf({ column, row }) + (last > row ? `:${cellName(column, last)}` : ""),
   );
 }
+
+/** What a formula reads in the row of its cell or another, if that place is not fixed. */
+const OF_ROW = /(?<![\w.$])(!?)\$?[A-Z]{1,3}(\d+)\b/gi;
 
 /** The neighbour of the row that a new one continues, on its other side. */
 const rowBeyond = (last: number, row: number) => (last < row ? last - 1 : last + 1);

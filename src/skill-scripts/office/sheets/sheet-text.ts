@@ -38,6 +38,8 @@ export interface Insertion {
   isFirst?: boolean;
   /** Ranges that end there do not take it in. */
   readonly isLeftOut?: boolean;
+  /** How many of the new rows have the formulas of those above them. Totals at their end do not. */
+  readonly continued?: number;
 }
 
 /** Replaces a part of a text. One with equal ends inserts. */
