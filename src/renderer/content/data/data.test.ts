@@ -132,6 +132,7 @@ test.each([
   { cells: ["3.868,8 Mio.", "512,4 Mio.", "−2,50 Mio."], isNumeric: true },
   { cells: ["12.400", "1.250", "980"], isNumeric: true },
   { cells: ["9.5", "1.085"], isNumeric: true },
+  { cells: ["2", "0.125"], isNumeric: true },
   { cells: ["INV-1049", "INV-1048"], isNumeric: false },
   { cells: ["Day 1", "Day 2"], isNumeric: false },
   { cells: ["9 kg", "12 g", "1,5 l"], isNumeric: false },

@@ -49,7 +49,7 @@ function figureIn(value: unknown, hasDecimalComma: boolean): { number: number; u
 }
 
 const WITH_POINT = /^\D?(?:\d*|\d{1,3}(?:,\d{2,3})+)(?:\.\d*)?$/;
-const WITH_COMMA = /^\D?(?:\d+|\d{1,3}(?:\.\d{3})+)(?:,\d+)?$/;
+const WITH_COMMA = /^\D?(?:\d+|[1-9]\d{0,2}(?:\.\d{3})+)(?:,\d+)?$/;
 
 /** "1.250" alone can mean two things. Beside 980 its point stands between thousands, and beside 1.5 before decimals. */
 function writesDecimalComma(values: readonly unknown[]): boolean {
