@@ -15,14 +15,17 @@ export function mergeTexts(before: Buffer, one: Buffer, other: Buffer): Buffer |
   // One character for each byte: whatever the encoding is, it stays.
   const texts = [before, one, other].map((content) => content.toString("latin1"));
   // A program that saves a file anew may change every line end in it, and none of the lines.
-  const [end = "\n", ...ends] = texts.map(lineEndOf);
-  const [base = [], ...versions] = texts.map((text) => text.split(lineEndOf(text)));
+  // Where one has both, as when a command has added a line, they belong to the lines.
+  const endOf = texts.some(hasBothEnds) ? () => "\n" : lineEndOf;
+  const [end = "\n", ...ends] = texts.map(endOf);
+  const [base = [], ...versions] = texts.map((text) => text.split(endOf(text)));
   const [ones = null, others = null] = versions.map((lines) => replacementsIn(base, lines));
   const merged = merge(base, ones, others);
   return merged && Buffer.from(merged.join(ends.find((newer) => newer !== end) ?? end), "latin1");
 }
 
-const lineEndOf = (text: string): string => (/(?<!\r)\n/.test(text) || !text.includes("\n") ? "\n" : "\r\n");
+const lineEndOf = (text: string): string => (text.includes("\r\n") ? "\r\n" : "\n");
+const hasBothEnds = (text: string): boolean => text.includes("\r\n") && /(?<!\r)\n/.test(text);
 
 function replacementsIn(base: string[], other: string[]): Replacement[] | null {
   const changes = diffArrays(base, other, { maxEditLength: MAX_EDIT_LENGTH });

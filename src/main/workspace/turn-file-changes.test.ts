@@ -416,6 +416,11 @@ describe("what the user types while a task runs stays in its place when the assi
       "a\nb\nc\nmine\n",
     ],
     [
+      "behind a line that a command has added with another end",
+      ["a\r\nb\r\n", "a\r\nb\r\nnew\n", "a\r\nb\r\nnew\nmine\r\n"],
+      "a\r\nb\r\nmine\r\n",
+    ],
+    [
       "above and below new lines",
       ["一\n二\n", "一\n甲\n二\n", "mine\n一\n甲\n二\nmine\n"],
       "mine\n一\n二\nmine\n",
