@@ -1,6 +1,7 @@
 import { stat } from "node:fs/promises";
 import path from "node:path";
 import { decodeText, looksLikeText } from "../../base/index.ts";
+import { documentFormatOf } from "../../documents/index.ts";
 import { extensionOf } from "../../files/index.ts";
 import type { ArchiveManifest } from "./archive-manifest.ts";
 import { readManifest } from "./archives.ts";
@@ -86,6 +87,8 @@ async function inspectContent({ sourcePath, stats }: FoundPath, timeoutMs?: numb
   const text = decodeText(prefix);
   const isText = kind === "text" ? !text.includes("\0") : text.trim() !== "" && looksLikeText(text);
   if (!isText) return { kind: "binary" };
+  // Mails and rich texts are encoded: a search in their bytes would miss what everybody reads there.
+  if (documentFormatOf(sourcePath)) return { kind: "document" };
   return { kind: "text", ...countLinesFromPrefix(prefix, stats.size) };
 }
 

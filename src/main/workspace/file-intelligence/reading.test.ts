@@ -13,6 +13,8 @@ test.each([
   ["empty.txt", "", { kind: "text", lineCount: 0, estimated: false }],
   ["dump.log", "a\0b", { kind: "binary", recommendedActions: ["sample-metadata"] }],
   ["letter.docx", "PK\x03\x04", { kind: "document", indexPolicy: "paragraph-index" }],
+  ["saved.eml", "MIME-Version: 1.0\n\nU2Now7ZuZW4=\n", { kind: "document", indexPolicy: "paragraph-index" }],
+  ["letter.rtf", "{\\rtf1 R\\'e4umung}", { kind: "document" }],
   ["broken.txt", "PK\x03\x04", { kind: "archive", archiveListError: "ARCHIVE_LIST_FAILED" }],
   ["a.png", "\x89PNG\r\n\x1a\n\0\0\0\rIHDR\0\0\0\x03\0\0\0\x02", { image: { width: 3, height: 2 } }],
   ["a.jpg", "\xff\xd8\xff\xe0\0\x02\xff\xc0\0\x11\x08\0\x02\0\x03\0\0", { image: { width: 3, height: 2 } }],
