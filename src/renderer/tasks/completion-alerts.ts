@@ -36,6 +36,8 @@ export interface CompletionAlerts {
 const MIN_ALERT_MS = 8000;
 const DEBOUNCE_MS = 1500;
 const BODY_CHARS = 220;
+/** Whoever is to be reminded may be away from the desk for a moment. */
+const UNTIL_CLICKED = 0;
 
 const warn = (error: unknown) => console.warn("[tasks] completion alerts:", error);
 
@@ -63,7 +65,7 @@ export function createCompletionAlerts(): CompletionAlerts {
       const body = t("notify.taskDue");
       if (prefs.sound) void playChime("success");
       if (!prefs.notify) return;
-      if (document.hasFocus()) showToast(`${title}: ${body}`, "info");
+      if (document.hasFocus()) showToast(`${title}: ${body}`, "info", UNTIL_CLICKED);
       client.notifyTaskDone({ sessionId, ok: true, title, body }).catch(warn);
     },
 
@@ -80,7 +82,11 @@ export function createCompletionAlerts(): CompletionAlerts {
       const words = plainWordsOf(snippet, BODY_CHARS);
       // The system shows nothing while the window has the focus.
       if (scheduledTitle && document.hasFocus() && !isSeen)
-        showToast(cutWithMark(`${scheduledTitle}: ${words}`, BODY_CHARS), ok ? "info" : "error");
+        showToast(
+          cutWithMark(`${scheduledTitle}: ${words}`, BODY_CHARS),
+          ok ? "info" : "error",
+          UNTIL_CLICKED,
+        );
       const title = (ok && scheduledTitle) || t(ok ? "notify.taskDone" : "notify.taskFailed");
       client.notifyTaskDone({ sessionId, ok, title, body: noticeBody(sessionId, words) }).catch(warn);
     },
