@@ -228,6 +228,7 @@ it.each<[string, string, Partial<AnswerRequest>?]>([
     "Press the button on the card, and I remind you tomorrow.",
     { tools: [call(CARD, { title: "Bank" })] },
   ],
+  ["Remind me of the time sheets if today is the last working day of the month", "–"],
   [ASK_DE, "An welche Adresse soll ich schreiben?"],
   ["Erzähl mir einen Witz über Buchhalter", "Warum ging der Buchhalter über die Straße? Wie letztes Jahr."],
   ["Explique-moi l'inflation en une phrase", "L'inflation, c'est la hausse générale et durable des prix."],

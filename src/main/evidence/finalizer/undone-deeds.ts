@@ -1,3 +1,4 @@
+import { isSilentAnswer } from "../../../shared/conversation/index.ts";
 import type { ToolRecord } from "../../../shared/records/index.ts";
 import { REMEMBER_TOOL, readToolInput, SCHEDULE_CARD_TOOL } from "../../../shared/turn/index.ts";
 import { forSearch, withoutVowelMarks } from "../../../shared/values/index.ts";
@@ -158,6 +159,7 @@ const beginningsIn = (text: string): string[] =>
  */
 function reportIn(said: string, turn: AnsweredTurn): string[] {
   const { userText } = turn;
+  if (isSilentAnswer(said)) return [];
   const isShortQuestion = isQuestion(userText) && Buffer.byteLength(userText) < LEAST_POLITE_SIZE;
   if (isShortQuestion || userText.length > MAX_REQUEST_CHARS) return [];
   if (said.length > MAX_REPORT_CHARS || said.includes("\n") || isQuestion(said)) return [];
