@@ -924,12 +924,15 @@ test("a name is blackened whatever the order in which its page draws it, and whe
 
 test("what is left of a name that was blackened as a whole is told", async () => {
   const { run } = desk({
-    "a.md": "Ann Lee, Ms Lee, LEE\n\nLee\n\nThe annual fee is due.",
-    "whole.json": ["Ann Lee"],
+    "a.md":
+      "Ann Lee, Ms Lee, LEE\n\nLee\n\nThe annual fee is due.\n\n0761 / 55 43 21 or +49 761 554321, 1200 €",
+    "whole.json": ["Ann Lee", "0761 / 55 43 21", "1200"],
     "all.json": ["Ann Lee", "Lee"],
   });
   await run(makePdf, "a.md a.pdf");
-  expect(await run(editPdf, "blacken a.pdf whole.json b.pdf")).toMatchObject({ partsLeft: { Lee: 3 } });
+  expect(await run(editPdf, "blacken a.pdf whole.json b.pdf")).toMatchObject({
+    partsLeft: { Lee: 3, "0761 / 55 43 21": 1 },
+  });
   expect(await run(editPdf, "blacken a.pdf all.json c.pdf")).not.toHaveProperty("partsLeft");
 });
 

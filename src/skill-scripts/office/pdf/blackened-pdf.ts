@@ -139,7 +139,13 @@ function readableText(glyphs: readonly DrawnGlyph[], hidden: ReadonlySet<unknown
     .join("");
 }
 
-/** Single words of a name that stand by themselves, such as the surname alone: whoever hides the whole name means them. */
+/** Shorter ones stand for many things. */
+const LEAST_DIGITS = 6;
+
+/**
+ * Single words of a name that stand by themselves, such as the surname alone, and the digits of a telephone or account
+ * number in another grouping: whoever hides the whole means them.
+ */
 function partsIn(text: string, phrases: readonly string[]): Record<string, number> {
   const unmarked = text.normalize("NFKD").replace(/\p{M}/gu, "");
   const parts = phrases.flatMap((phrase) => {
@@ -152,7 +158,13 @@ function partsIn(text: string, phrases: readonly string[]): Record<string, numbe
     const places = unmarked.match(new RegExp(`(?<!\\p{L})${letters}(?!\\p{L})`, "giu"));
     return [part, places?.length ?? 0] as const;
   });
-  return Object.fromEntries(counts.filter(([, count]) => count));
+  const numbers = phrases.map((phrase) => {
+    // A country's code takes the place of the first zero.
+    const digits = phrase.replace(/\D/g, "").replace(/^0+/, "");
+    const grouped = new RegExp([...digits].join("[^\\p{L}\\p{N}]{0,3}"), "gu");
+    return [phrase, digits.length < LEAST_DIGITS ? 0 : (unmarked.match(grouped)?.length ?? 0)] as const;
+  });
+  return Object.fromEntries([...counts, ...numbers].filter(([, count]) => count));
 }
 
 /** A pixel that is black in part would be darker where two boxes meet, and so tell how wide each letter is. */
