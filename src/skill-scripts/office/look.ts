@@ -36,12 +36,17 @@ export const hasReversedLetter = (text: string) => REVERSED_LETTER.test(text);
 /** In Latin letters: a Chinese character takes the room of two. */
 export const textWidth = (text: string) => text.length + (text.match(WIDE_CHARACTERS)?.length ?? 0);
 
+/** Written with points. A figure has three digits between two of them. */
+const DATE = /\.\s?\d{1,2}\./;
+
 /** Figures line up on the right. A column of them may have gaps, units and signs. */
 export function isFigureColumn(cells: readonly string[]): boolean {
   const filled = cells.filter((cell) => !/^[\s–—-]*$/.test(cell));
   return (
     filled.length > 0 &&
-    filled.every((cell) => /^[(+−$€£¥￥-]*\d[\d,. ]*(?:%|\)|[kKmM万亿元])?$/.test(cell.trim()))
+    filled.every(
+      (cell) => /^[(+−$€£¥￥-]*\d[\d,. ]*(?:%|\)|[kKmM万亿元])?$/.test(cell.trim()) && !DATE.test(cell),
+    )
   );
 }
 
