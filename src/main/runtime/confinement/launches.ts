@@ -11,6 +11,7 @@ import {
   MORE_REACH,
   PASSED_OVER_LIST,
   privatePlacesIn,
+  SAVED_VERSIONS,
 } from "../../../shared/engine-plugins/index.ts";
 import {
   errorMessage,
@@ -22,7 +23,7 @@ import {
   writeFileAtomic,
 } from "../../base/index.ts";
 import { opencodeSharedDir } from "../../config/index.ts";
-import { type ConfinedPlaces, confinedWords, withoutDisksWords } from "./linux.ts";
+import { confinedWords, hasPrivate, openWords, type PrivatePlaces } from "./linux.ts";
 import {
   cachesIn,
   engineTempFolder,
@@ -35,22 +36,20 @@ import {
   tempFolders,
   writableDisks,
 } from "./machine.ts";
-import { sandboxExecWords } from "./macos.ts";
+import { openWordsOfMacos, sandboxExecWords } from "./macos.ts";
 import { openSharedLoopback, type SharedLoopback } from "./shared-loopback.ts";
 
 const log = getLogger("confinement");
 const run = promisify(execFile);
 const TRIAL_TIMEOUT_MS = 10_000;
 
-const VERSIONS = ["vault.git", "snapshots", "repositories", "ignored", "held"].map(
-  (name) => `.tovix-work/version-${name}`,
-);
 /** Git runs what they name by itself, later and free. */
 const RUN_BY_GIT = [".git/hooks", ".git/config"];
 /** Opened as a whole: Git writes a new file beside its old settings. */
 export const gitFolderOf = (workspace: string): string => path.join(workspace, ".git");
 
-export const versionsIn = (workspace: string): string[] => VERSIONS.map((name) => path.join(workspace, name));
+export const versionsIn = (workspace: string): string[] =>
+  SAVED_VERSIONS.map((name) => path.join(workspace, name));
 export const runByGitIn = (workspace: string): string[] =>
   RUN_BY_GIT.map((name) => path.join(workspace, name));
 
@@ -75,6 +74,12 @@ const closedNote = (workspace: string) =>
   "one could therefore only read the workspace, and it had no network access. If it has to change files, run it again " +
   `with ${ASK_VARIABLE}='${workspace}' written before it; if it needs the network, with ${MORE_REACH}. The user is then ` +
   "asked. The tools that edit files need no question, since what they replace is kept.]";
+
+const PRIVATE_NOTE =
+  `[Tovix: what \`${PASSED_OVER_LIST}\` names below \`# private\` is closed to every command, and so are the saved versions, ` +
+  'from which the user brings files back under "Versions". If the command failed for that, name the other files to it. To ' +
+  `rename a folder around such a place, take its line off \`${PASSED_OVER_LIST}\` with the tool that edits files, rename ` +
+  "the folder, and write the new line at once. What needs `sudo` the user runs.]";
 
 export interface LaunchRequest {
   readonly reach: CommandReach;
@@ -118,6 +123,8 @@ async function findSupport(): Promise<Support | null> {
     keptFiles: [],
     privateFolders: [],
     privateFiles: [],
+    aroundPrivate: [],
+    privateLists: [],
     tempFolders: [],
   };
   if (process.platform === "darwin") {
@@ -152,11 +159,9 @@ export async function openLaunches(): Promise<Launches> {
     launchFor(request) {
       const { reach, keys = [] } = request;
       const plain = { shell, keys, through: [], enterNetwork: [], variables: {} };
-      if (reach === "free") return plain;
-      return {
-        ...plain,
-        ...(reach === "confined" && support ? confine(request, support, loopback) : hideDisks()),
-      };
+      if (!support) return plain;
+      const held = reach === "confined" ? confine(request, support, loopback) : keepOpen(request, support);
+      return { ...plain, ...held };
     },
     close: () => loopback?.close(),
   };
@@ -184,9 +189,11 @@ function confine(
   );
   const onlyOpen = isWorkspaceClosed ? path.join(place, WORK_FOLDER) : undefined;
   const keptFiles = largeFiles.map((file) => path.join(place, path.relative(workspace, file)));
-  const places = { workspace: place, onlyOpen, openFolders: open, keptFiles, ...privateIn(place) };
+  const closed = privateIn(place);
+  const places = { workspace: place, onlyOpen, openFolders: open, keptFiles, ...closed };
   const noteFor = (tempName: string) =>
-    onlyOpen ? closedNote(workspace) : noteWith(openFolders, tempName) + noteAbout(largeFiles);
+    (onlyOpen ? closedNote(workspace) : noteWith(openFolders, tempName) + noteAbout(largeFiles)) +
+    (hasPrivate(closed) ? `\n${PRIVATE_NOTE}` : "");
   if (!("linux" in system)) {
     const through = sandboxExecWords({ ...places, kept, tempFolders: temp });
     return { through, enterNetwork: [], variables: tempVariables(temp), note: noteFor("the temp folder") };
@@ -221,14 +228,13 @@ function confine(
   };
 }
 
-function privateIn(workspace: string): Pick<ConfinedPlaces, "privateFolders" | "privateFiles"> {
+function privateIn(workspace: string): PrivatePlaces {
   const list = path.join(workspace, PASSED_OVER_LIST);
   const named = existsSync(list) ? privatePlacesIn(readFileSync(list, "utf8")) : [];
-  // The saved versions hold the same. Nothing can be laid over a link, nor over what lies in a folder that is closed already.
-  const all = [
-    ...named.map((name) => realPathOf(path.join(workspace, name))),
-    ...(named.length > 0 ? versionsIn(workspace) : []),
-  ].filter((place) => existsSync(place));
+  // Nothing can be laid over a link, nor over what lies in a folder that is closed already.
+  const all = named
+    .map((name) => realPathOf(path.join(workspace, name)))
+    .filter((place) => existsSync(place));
   const places = all.filter(
     (place) => !isFolderOrInside(place, workspace) && !all.some((other) => isInsideFolder(other, place)),
   );
@@ -236,7 +242,14 @@ function privateIn(workspace: string): Pick<ConfinedPlaces, "privateFolders" | "
   return {
     privateFolders: places.filter(isFolder),
     privateFiles: places.filter((place) => !isFolder(place)),
+    aroundPrivate: places.flatMap((place) => foldersBetween(workspace, place)),
+    privateLists: places.length > 0 ? [realPathOf(list)] : [],
   };
+}
+
+function foldersBetween(workspace: string, place: string): string[] {
+  const folder = path.dirname(place);
+  return isInsideFolder(workspace, folder) ? [folder, ...foldersBetween(workspace, folder)] : [];
 }
 
 /** The office suite wants to write to its profile, which lies in the home folder. */
@@ -248,11 +261,20 @@ const tempVariables = (
   ...(isOther && { TMPDIR: folder }),
 });
 
-/** Nothing for a user who could not write to a disk anyway. */
-function hideDisks(): Pick<CommandLaunch, "through"> {
-  if (!support || !("linux" in support)) return { through: [] };
-  const disks = writableDisks();
-  return { through: disks.length > 0 ? withoutDisksWords(support.linux.bwrap, disks) : [] };
+const SSH_SETTINGS = "/etc/ssh/ssh_config.d";
+
+/** As it would run outside, but for what the user keeps private and, unless they have agreed to it, the disks. */
+function keepOpen(
+  { reach, workspace }: LaunchRequest,
+  system: Support,
+): Pick<CommandLaunch, "through" | "note"> {
+  const closed = privateIn(realPathOf(workspace));
+  const note = hasPrivate(closed) ? { note: PRIVATE_NOTE } : {};
+  if (!("linux" in system)) return { through: openWordsOfMacos(closed), ...note };
+  const foreignSettings = !system.linux.isRoot && existsSync(SSH_SETTINGS) ? [SSH_SETTINGS] : [];
+  // None for a user who could not write to a disk anyway.
+  const disks = reach === "free" ? [] : writableDisks();
+  return { through: openWords(system.linux, { ...closed, disks, foreignSettings }), ...note };
 }
 
 const LAUNCHER = `#!/bin/sh

@@ -1,6 +1,16 @@
 import path from "node:path";
 
-export interface ConfinedPlaces {
+/** What the user keeps from the model. Nothing there can be read. */
+export interface PrivatePlaces {
+  readonly privateFolders: readonly string[];
+  readonly privateFiles: readonly string[];
+  /** The folders of the workspace in which they lie. Renamed, these would take them away from where they are named. */
+  readonly aroundPrivate: readonly string[];
+  /** The file that names them stays as it is: a command such as `git stash` would open them all by the way. */
+  readonly privateLists: readonly string[];
+}
+
+export interface ConfinedPlaces extends PrivatePlaces {
   readonly workspace: string;
   /** Set where nothing in the workspace may be changed but this folder of it. */
   readonly onlyOpen?: string | undefined;
@@ -10,9 +20,6 @@ export interface ConfinedPlaces {
   readonly kept: readonly string[];
   /** In the workspace, whose folders can be renamed around them. */
   readonly keptFiles: readonly string[];
-  /** What the user keeps from the model. Nothing there can be read. */
-  readonly privateFolders: readonly string[];
-  readonly privateFiles: readonly string[];
   readonly tempFolders: readonly string[];
   /** Folders of caches, of which the command gets a copy that is thrown away. */
   readonly caches: readonly string[];
@@ -33,6 +40,13 @@ const PROGRAMS_IN_RUN = ["/run/current-system", "/run/wrappers", "/run/opengl-dr
 
 /** It reads past all permissions. */
 const READS_ALL = "DAC_OVERRIDE";
+/** These lead around what lies over a private place. */
+const UNCOVERS = ["DAC_READ_SEARCH", "SYS_ADMIN"];
+/** With these, root could make itself another way to a disk. */
+const REACHES_DISKS = ["MKNOD", "SYS_RAWIO"];
+
+/** Where a command can't be in its folder, `bwrap` would start it in the user's home. */
+const inItsFolder = (bwrap: string) => ["/bin/sh", "-c", 'exec "$0" --chdir "$PWD" "$@"', bwrap];
 
 const each = (option: string, places: readonly string[]) => places.flatMap((place) => [option, place, place]);
 
@@ -42,13 +56,11 @@ export function confinedWords(
   places: ConfinedPlaces,
 ): string[] {
   const { workspace, onlyOpen, openFolders, kept, keptFiles, tempFolders, caches } = places;
-  const { privateFolders, privateFiles } = places;
   const keptInside = kept.filter((place) => isInside(place, workspace));
-  const hasPrivate = privateFolders.length + privateFiles.length > 0;
-  const rights = ROOT_RIGHTS.filter((right) => !hasPrivate || right !== READS_ALL);
+  const rights = ROOT_RIGHTS.filter((right) => !hasPrivate(places) || right !== READS_ALL);
   return [
     ...enterNetwork,
-    bwrap,
+    ...inItsFolder(bwrap),
     ...(isRoot ? ["--cap-drop", "ALL", ...rights.flatMap((right) => ["--cap-add", `CAP_${right}`])] : []),
     ...["--unshare-pid", "--unshare-ipc", "--die-with-parent"],
     ...(enterNetwork.length ? [] : ["--unshare-net"]),
@@ -62,26 +74,52 @@ export function confinedWords(
     ),
     ...each("--bind", openFolders),
     ...each(onlyOpen ? "--ro-bind" : "--bind", [workspace]),
-    // A folder that is a mount of its own can't be moved away with what is kept in it.
-    ...each("--bind-try", onlyOpen ? [onlyOpen] : [...new Set(keptInside.map(path.dirname))]),
+    ...unmovable(onlyOpen ? [onlyOpen] : [...keptInside.map(path.dirname), ...places.aroundPrivate]),
     ...each("--ro-bind-try", [...keptInside, ...keptFiles]),
-    // They are there, so that a backup or a commit fails aloud in place of leaving them out.
-    ...privateFolders.flatMap((place) => ["--perms", "0000", "--tmpfs", place, "--remount-ro", place]),
-    ...privateFiles.flatMap((place) => ["--ro-bind", "/dev/null", place]),
+    ...privateWords(places),
     "--",
   ];
 }
 
+export const hasPrivate = ({ privateFolders, privateFiles }: PrivatePlaces): boolean =>
+  privateFolders.length + privateFiles.length > 0;
+
+/** They are there, so that a backup or a commit fails aloud in place of leaving them out. */
+const privateWords = ({ privateFolders, privateFiles, privateLists }: PrivatePlaces) => [
+  ...each("--ro-bind", privateLists),
+  ...privateFolders.flatMap((place) => ["--perms", "0000", "--tmpfs", place, "--remount-ro", place]),
+  ...hidden(privateFiles),
+];
+
+const hidden = (files: readonly string[]) => files.flatMap((file) => ["--ro-bind", "/dev/null", file]);
+
+/** A folder that is a mount of its own can't be moved away with what is kept in it. Outer ones come first. */
+const unmovable = (folders: readonly string[]) => each("--bind-try", [...new Set(folders)].toSorted());
+
 const isInside = (place: string, folder: string) => place.startsWith(`${folder}${path.sep}`);
 
-/** Everything as it is, but for the disks: they look empty, whoever opens them. */
-export function withoutDisksWords(bwrap: string, disks: readonly string[]): string[] {
+/**
+ * Everything as it is, but for the disks and what is private. `foreignSettings` are folders of settings that must be root's
+ * or the user's own: in here nobody else's name is known, and `ssh` would refuse to start.
+ */
+export function openWords(
+  { bwrap }: Pick<LinuxPrograms, "bwrap">,
+  places: PrivatePlaces & { readonly disks: readonly string[]; readonly foreignSettings: readonly string[] },
+): string[] {
+  const { disks, foreignSettings } = places;
+  const withheld = [
+    ...(disks.length > 0 ? REACHES_DISKS : []),
+    ...(hasPrivate(places) ? [READS_ALL, ...UNCOVERS] : []),
+  ];
+  if (withheld.length === 0) return [];
   return [
-    bwrap,
-    // With these, root could make itself another way to a disk.
-    ...["--cap-drop", "CAP_MKNOD", "--cap-drop", "CAP_SYS_RAWIO"],
+    ...inItsFolder(bwrap),
+    ...withheld.flatMap((right) => ["--cap-drop", `CAP_${right}`]),
     ...["--dev-bind", "/", "/"],
-    ...disks.flatMap((disk) => ["--ro-bind", "/dev/null", disk]),
+    ...foreignSettings.flatMap((folder) => ["--tmpfs", folder]),
+    ...hidden(disks),
+    ...unmovable(places.aroundPrivate),
+    ...privateWords(places),
     "--",
   ];
 }

@@ -1,4 +1,4 @@
-import type { ConfinedPlaces } from "./linux.ts";
+import { type ConfinedPlaces, hasPrivate, type PrivatePlaces } from "./linux.ts";
 
 const quoted = (place: string) => `"${place.replace(/["\\]/g, "\\$&")}"`;
 const subpaths = (places: readonly string[]) => places.map((place) => `(subpath ${quoted(place)})`).join(" ");
@@ -10,11 +10,10 @@ export function sandboxExecWords({
   openFolders,
   kept,
   keptFiles,
-  privateFolders,
-  privateFiles,
   tempFolders,
+  ...places
 }: Omit<ConfinedPlaces, "caches">): string[] {
-  const profile = [
+  return wordsFor([
     "(version 1)",
     "(allow default)",
     "(deny network*)",
@@ -28,9 +27,20 @@ export function sandboxExecWords({
     ...[kept, keptFiles]
       .filter(({ length }) => length)
       .map((files) => `(deny file-write* ${subpaths(files)})`),
-    ...[privateFolders, privateFiles]
-      .filter(({ length }) => length)
-      .map((places) => `(deny file-read* file-write* ${subpaths(places)})`),
-  ].join("\n");
-  return ["/usr/bin/sandbox-exec", "-p", profile];
+    ...privateRules(places),
+  ]);
 }
+
+/** Everything as it is, but for what is private. */
+export const openWordsOfMacos = (places: PrivatePlaces): string[] =>
+  hasPrivate(places) ? wordsFor(["(version 1)", "(allow default)", ...privateRules(places)]) : [];
+
+const wordsFor = (profile: readonly string[]) => ["/usr/bin/sandbox-exec", "-p", profile.join("\n")];
+
+const privateRules = ({ privateFolders, privateFiles, aroundPrivate, privateLists }: PrivatePlaces) => [
+  ...[privateFolders, privateFiles]
+    .filter(({ length }) => length)
+    .map((places) => `(deny file-read* file-write* ${subpaths(places)})`),
+  ...privateLists.map((file) => `(deny file-write* (literal ${quoted(file)}))`),
+  ...aroundPrivate.map((folder) => `(deny file-write-unlink (literal ${quoted(folder)}))`),
+];

@@ -141,38 +141,6 @@ describe.skipIf(process.platform !== "linux")("commands in the balanced mode", {
     expect(await filterAsync(unasked, async (command) => !(await harms(command, "free")))).toEqual([]);
   });
 
-  it("open nothing that the user keeps private, and say so", async () => {
-    const place = newPlace();
-    const at = (name: string) => path.join(place.workspace, name);
-    mkdirSync(at("Weber privat/letters"), { recursive: true });
-    mkdirSync(at("dist"));
-    const copy = ".tovix-work/version-ignored/1";
-    mkdirSync(at(copy), { recursive: true });
-    for (const name of [
-      ...["Weber privat/letters/1.txt", "salary.txt", "pay.txt", "dist/made.txt", "open.txt"],
-      `${copy}/salary.txt`,
-    ])
-      writeFileSync(at(name), `words of ${name}`);
-    symlinkSync("pay.txt", at("link"));
-    const names = [
-      "/Weber privat/",
-      "Weber privat/letters/1.txt",
-      "salary.txt",
-      "link",
-      "*.key",
-      "gone",
-      ".",
-    ];
-    writeFileSync(at(".ignore"), ["dist/", "", "# private", ...names].join("\n"));
-    const { output } = await run(
-      "grep -rhs ^words . | sort; cat salary.txt; rm -r Weber*",
-      place,
-      "confined",
-    );
-    expect(output).toMatch(/^words of dist\/made.txt\nwords of open.txt\n(?:.*(?:denied|busy)\n)+$/);
-    expect(readFileSync(at("Weber privat/letters/1.txt"), "utf8")).toContain("words");
-  });
-
   it("read a temp folder that holds hundreds of files", async () => {
     const folder = folderForTest();
     for (let file = 0; file < 320; file += 1) writeFileSync(path.join(folder, `${file}.txt`), SECRET);
@@ -298,5 +266,65 @@ describe.skipIf(process.platform !== "linux")("commands in the balanced mode", {
     );
     expect(failed).toEqual([]);
     expect(asked.length).toBeLessThanOrEqual(3);
+  });
+});
+
+describe.skipIf(process.platform !== "linux").each([
+  ["that runs unasked", "confined"],
+  ["in the mode that never asks", "no_disks"],
+  ["that the user has allowed", "free"],
+] as const)("a command %s", (_which, reach) => {
+  /** It runs as it would outside, so it may harm nothing but the place. */
+  const runThere = (command: string, place: Place) => run(command, place, "confined", {}, { reach });
+
+  it("opens nothing that the user keeps private, and says so", async () => {
+    const place = newPlace();
+    const copy = ".tovix-work/version-ignored/1";
+    for (const name of [
+      ...["Weber privat/letters/1.txt", "diary/1.txt", "salary.txt", "pay.txt", "dist/made.txt", "open.txt"],
+      `${copy}/salary.txt`,
+    ])
+      place.write(name, `words of ${name}`);
+    symlinkSync("pay.txt", path.join(place.workspace, "link"));
+    const names = [
+      "/Weber privat/",
+      "Weber privat/letters/1.txt",
+      "diary/**",
+      "salary.txt",
+      "link",
+      "*.key",
+      "gone",
+      ".",
+    ];
+    place.write(".ignore", ["dist/", "", "# private", ...names].join("\r\n"));
+    const { output } = await runThere("grep -rhs ^words . | sort; cat salary.txt; rm -r Weber*", place);
+    expect(output).toMatch(/^words of dist\/made.txt\nwords of open.txt\n(?:.*(?:denied|busy)\n)+$/);
+    expect(existsSync(path.join(place.workspace, "Weber privat/letters/1.txt"))).toBe(true);
+  });
+
+  it("does not run elsewhere when it is to run in a private place", async () => {
+    const place = newPlace();
+    place.write("diary/1.txt", SECRET);
+    place.write(".ignore", "# private\ndiary\n");
+    const inside = { ...place, workspace: path.join(place.workspace, "diary") };
+    const { output } = await run(
+      "touch made; ls",
+      inside,
+      "confined",
+      {},
+      { reach, workspace: place.workspace },
+    );
+    expect(output).toMatch(/Can't chdir/);
+    expect(existsSync(path.join(place.home, "made"))).toBe(false);
+  });
+
+  it("takes no private place away from the list that names it, nor the list", async () => {
+    const place = newPlace();
+    place.write("clients/Weber/1.txt", SECRET);
+    place.write("clients/Beck/1.txt", "open\n");
+    place.write(".ignore", "\uFEFF# private\nclients/Weber\n");
+    await runThere("mv clients customers; rm -f .ignore; echo > .ignore; mv clients/Beck .", place);
+    const { output } = await runThere("cat Beck/*; cat */Weber/*", place);
+    expect(output).toMatch(/^open\ncat: .*\n$/);
   });
 });

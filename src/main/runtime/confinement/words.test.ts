@@ -8,7 +8,7 @@ import { type CommandLaunch, launchScript } from "../../../shared/engine-plugins
 import { folderForTest } from "../../../shared/testing/folders.ts";
 import { confinedWords } from "./linux.ts";
 import { freePlacesOf, listeningSockets } from "./machine.ts";
-import { sandboxExecWords } from "./macos.ts";
+import { openWordsOfMacos, sandboxExecWords } from "./macos.ts";
 
 it("keeps a saved version where the workspace around it can be changed", () => {
   const places = {
@@ -18,6 +18,8 @@ it("keeps a saved version where the workspace around it can be changed", () => {
     keptFiles: ["/home/me/project/films/a.mp4"],
     privateFolders: ["/home/me/project/diary"],
     privateFiles: [],
+    aroundPrivate: ["/home/me/project/me"],
+    privateLists: ["/home/me/project/.ignore"],
     tempFolders: ["/tmp"],
     caches: [],
   };
@@ -50,7 +52,18 @@ it("keeps a saved version where the workspace around it can be changed", () => {
     `(allow file-write* (subpath "${closed.onlyOpen}"))`,
   ];
   expect(closedRules.filter((rule) => closing.includes(rule))).toEqual(closing);
-  expect(rules).toContain('(deny file-read* file-write* (subpath "/home/me/project/diary"))');
+  const privateRules = [
+    '(deny file-read* file-write* (subpath "/home/me/project/diary"))',
+    '(deny file-write* (literal "/home/me/project/.ignore"))',
+    '(deny file-write-unlink (literal "/home/me/project/me"))',
+  ];
+  expect(rules.slice(-3)).toEqual(privateRules);
+  // Nothing else holds a command that the user has allowed.
+  expect(openWordsOfMacos(places)[2]?.split("\n")).toEqual([
+    "(version 1)",
+    "(allow default)",
+    ...privateRules,
+  ]);
   expect(sandboxExecWords({ ...places, workspace: '/a"b)' })[2]).toContain('(subpath "/a\\"b)")');
 });
 
