@@ -1,12 +1,15 @@
 import { existsSync, readFileSync } from "node:fs";
 import path from "node:path";
+import { fileURLToPath } from "node:url";
+import { isFileUrl } from "../shared/addresses/index.ts";
 import { PASSED_OVER_LIST, privatePlacesIn } from "../shared/engine-plugins/index.ts";
-import { fieldsOf, type LooseRecord, textOf } from "../shared/values/index.ts";
+import { fieldsOf, type LooseRecord, parseJson, recordsOf, textOf } from "../shared/values/index.ts";
 import { BODY_KEYS, placeOf, targetPaths } from "./file-tools.ts";
-import { appendNote } from "./tool-result.ts";
+import { addMember, appendNote, resultText } from "./tool-result.ts";
 
 const KEPT_PRIVATE =
-  `The user keeps this private: \`${PASSED_OVER_LIST}\` names it below \`# private\`, so no tool opens it. ` +
+  `The user keeps this private: \`${PASSED_OVER_LIST}\` names it below \`# private\`, so no tool opens it, nor the saved ` +
+  "versions, which hold it too. " +
   "Go on without it. If they now want you to read it, they say so, and you take it off that list first.";
 const LEFT_OUT = "[Tovix: what was found in files that the user keeps private is left out.]";
 
@@ -17,14 +20,29 @@ const WORDS = [...BODY_KEYS, "pattern"];
 export function refusePrivateFiles(directory: string, args: unknown): void {
   const isPrivate = privateFilesIn(directory);
   const named = Object.entries(fieldsOf(args)).flatMap(([key, value]) =>
-    typeof value === "string" && (path.isAbsolute(value) || !WORDS.includes(key)) ? value : [],
+    [value]
+      .flat()
+      .filter((item) => typeof item === "string")
+      .filter((item) => path.isAbsolute(item) || !WORDS.includes(key))
+      .map((item) => (isFileUrl(item) ? fileURLToPath(item) : item)),
   );
   if ([...named, ...targetPaths(args, directory)].some(isPrivate)) throw new Error(KEPT_PRIVATE);
 }
 
-/** A search for certain names, such as "*.txt", looks into files of these names whatever `.ignore` says. */
+/**
+ * A search for certain names, such as "*.txt", looks into files of these names whatever `.ignore` says, and an index may
+ * be older than what stands there.
+ */
 export function leaveOutPrivateFiles(directory: string, result: LooseRecord): void {
   const isPrivate = privateFilesIn(directory);
+  const { matches } = fieldsOf(parseJson(resultText(result) ?? ""));
+  if (Array.isArray(matches)) {
+    const shownMatches = recordsOf(matches).filter(({ sourcePath }) => !isPrivate(textOf(sourcePath)));
+    if (shownMatches.length === matches.length) return;
+    addMember(result, "matches", shownMatches);
+    addMember(result, "leftOut", LEFT_OUT);
+    return;
+  }
   let isLeftOut = false;
   const found = textOf(result.output).split("\n");
   const shown = found.filter((line) => {

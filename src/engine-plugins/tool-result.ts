@@ -19,7 +19,7 @@ export function appendNote(result: LooseRecord, note: string): void {
 }
 
 /** Adds a member to a result that is the JSON of a record. Whoever reads it as such still can. */
-export function addMember(result: LooseRecord, name: string, value: string): void {
+export function addMember(result: LooseRecord, name: string, value: unknown): void {
   const text = JSON.stringify({ ...fieldsOf(parseJson(resultText(result) ?? "")), [name]: value });
   if (typeof result.output === "string") result.output = text;
   else

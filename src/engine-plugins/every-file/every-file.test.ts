@@ -46,4 +46,17 @@ test("a search in files of certain names shows nothing of those that the user ke
   expect(result.output).toMatch(
     /^Found 4 matches\n.*a\.txt:\n.*\n\n.*c\.txt:\n.*\n\n\[Tovix: .* left out\.\]$/,
   );
+  // An index of earlier, or of a folder around it, still holds it.
+  const matches = ["a.txt", "Weber/b.txt"].map((name) => ({
+    sourcePath: path.join(cwd, name),
+    excerpt: "words",
+  }));
+  const indexed = { content: [{ type: "text", text: JSON.stringify({ ok: true, matches }) }] };
+  const tool = "tovix_file_intelligence_query_index";
+  await plugin["tool.execute.after"]?.({ tool, sessionID: "s", callID: "c", args: {} }, indexed as never);
+  expect(JSON.parse(indexed.content[0]?.text ?? "")).toEqual({
+    ok: true,
+    matches: matches.slice(0, 1),
+    leftOut: expect.stringContaining("left out"),
+  });
 });

@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import path from "node:path";
 import type { Plugin } from "@opencode-ai/plugin";
 import { PASSED_OVER_LIST } from "../../shared/engine-plugins/index.ts";
+import { ownToolOf } from "../../shared/turn/index.ts";
 import { isPlainRecord } from "../../shared/values/index.ts";
 import { leaveOutPrivateFiles } from "../private-files.ts";
 
@@ -33,7 +34,7 @@ export const EveryFilePlugin: Plugin = async ({ directory }) => {
 
     async "tool.execute.after"({ tool, args }, result) {
       // Here, since the next plug-in saves a long result as it is.
-      if (tool === "grep") leaveOutPrivateFiles(directory, result);
+      if (tool === "grep" || ownToolOf(tool)?.tool === "query_index") leaveOutPrivateFiles(directory, result);
       if (isPlainRecord(args) && asked.has(args)) args.pattern = asked.get(args);
     },
   };

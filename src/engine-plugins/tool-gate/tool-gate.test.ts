@@ -2,6 +2,7 @@ import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { json } from "node:stream/consumers";
+import { pathToFileURL } from "node:url";
 import { afterAll, expect, it, vi } from "vitest";
 import { TOOL_GATE_VARIABLE } from "../../shared/engine-plugins/index.ts";
 import { folderForTest } from "../../shared/testing/folders.ts";
@@ -72,6 +73,9 @@ it("opens no file that the user keeps private, and says how that may change", as
     { filePath: `${directory}/clients/Weber/1.txt` },
     { path: "clients/../clients/Weber" },
     { path: "link/Weber" },
+    { paths: ["list.txt", "clients/Weber/1.txt"] },
+    { url: pathToFileURL(`${directory}/clients/Weber/1.txt`).href },
+    { filePath: ".tovix-work/version-ignored/1/clients/Weber/1.txt" },
     { patchText: "*** Begin Patch\n*** Delete File: clients/Weber/1.txt\n*** End Patch" },
   ])
     await expect(open(args)).rejects.toThrow("keeps this private: `.ignore` names it below `# private`");
