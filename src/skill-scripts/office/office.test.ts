@@ -41,10 +41,9 @@ import { fillPdfForm } from "./pdf/pdf-form.ts";
 import { renderDocument } from "./render-document.ts";
 import { figuresAsText } from "./sheets/figures-as-text.ts";
 import { shiftedFormula } from "./sheets/formulas.ts";
-import { formulaWithColumns } from "./sheets/inserted-column.ts";
-import { formulaWithRows } from "./sheets/inserted-lines.ts";
 import { joinPieces } from "./sheets/join-pieces.ts";
 import { makeWorkbook } from "./sheets/make-workbook.ts";
+import { formulaAfter } from "./sheets/moved-cells.ts";
 import { recalculate } from "./sheets/recalculate.ts";
 import { setCells } from "./sheets/set-cells.ts";
 import { showData } from "./show-data.ts";
@@ -1082,6 +1081,41 @@ test("a figure that was written as text is counted, and a number that names some
   ]);
 });
 
+test.each<[string, string[][], unknown[]]>([
+  ["whole numbers", [["integer", "1.250", "980", "1.250.000"]], [1250, 980, 1250000]],
+  [
+    "another column with a comma",
+    [
+      ["decimal", "1.250", "980"],
+      ["decimal", "12,50"],
+    ],
+    [1250, 980],
+  ],
+  [
+    "another column with a point",
+    [
+      ["decimal", "1.250", "980"],
+      ["decimal", "12.50"],
+    ],
+    [1.25, 980],
+  ],
+  [
+    "nothing, for all that texts hold",
+    [
+      ["decimal", "1.250", "980"],
+      ["text", "24.12"],
+    ],
+    ["1.250", 980],
+  ],
+  ["a neighbour of less than one", [["decimal", "1.250", "0.125"]], [1.25, 0.125]],
+])("what 1.250 means is told by %s", async (_, columns, expected) => {
+  const rows = expected.map((_, row) => columns.map((column) => column[row + 1] ?? null));
+  const sheets = [{ name: "S", columns: columns.map(([format]) => ({ header: "H", format })), rows }];
+  const { run, sheet } = desk({ "a.json": { sheets } });
+  await run(makeWorkbook, "a.json a.xlsx");
+  expect((await sheet("a.xlsx"))?.getColumn(1).values.slice(2)).toEqual(expected);
+});
+
 test("an empty table keeps the formats of its columns for what is filled in", async () => {
   const columns = ["date", "text", "decimal"].map((format) => ({ header: format, format }));
   const { run, sheet } = desk({
@@ -1378,6 +1412,41 @@ test.skipIf(process.platform === "win32")(
     const { stdout } = await runCommand(recalculate, { cwd: at(""), args: ["a.xlsm"], env });
     expect(JSON.parse(stdout)).toMatchObject({ ok: false, error: "CHANGED_MEANWHILE" });
     expect(readFileSync(at("a.xlsm"), "utf8")).toBe("theirs\n");
+  },
+);
+
+test.skipIf(process.platform === "win32")(
+  "what builds on a function that LibreOffice lacks is left to Excel, and all else gets its result",
+  async () => {
+    const book = async (lookup: string, result?: number) => {
+      const workbook = new ExcelJS.Workbook();
+      const [sales, other] = ["Sales", "Other"].map((name) => workbook.addWorksheet(name));
+      const cell = (formula: string, value = result) => [{ formula, result: value }];
+      const hidden = ["IFERROR(A1,0)", 'INDIRECT("A1")', "Late+1", "SUM(A6:A9)+A8"];
+      sales?.addRows([cell(lookup, 7), ...hidden.map((one) => cell(one)), [5], cell("A6*2"), cell("A7+A3")]);
+      other?.addRows([cell("SUM(Sales!A:A)"), cell("Sales!A7"), cell('"A1"&SUM(Sales!$A$6:$A$7)')]);
+      workbook.definedNames.add("Sales!$A$2", "Late");
+      return new Uint8Array(await workbook.xlsx.writeBuffer());
+    };
+    const { at, sheet } = desk({
+      "a.xlsx": await book("_xlfn.XLOOKUP(5,A6:A6,A6:A6)"),
+      "computed.xlsx": await book("_xlfn.xlookup(5,A6:A6,A6:A6)", 10),
+      soffice: '#!/bin/sh\nmkdir -p "$6" && cp "$(dirname "$0")/computed.xlsx" "$6/document.xlsx"',
+    });
+    chmodSync(at("soffice"), 0o755);
+    const env = { ...process.env, TOVIX_LIBREOFFICE_PROGRAM: at("") };
+    const { stdout } = await runCommand(recalculate, { cwd: at(""), args: ["a.xlsx"], env });
+    expect(JSON.parse(stdout)).toMatchObject({
+      ok: true,
+      leftToExcel: ["Sales!A1:A5", "Sales!A8", "Other!A1"],
+    });
+    const results = async (name: string) =>
+      (await sheet("a.xlsx", name))
+        ?.getColumn(1)
+        .values.flatMap((value) => (value as ExcelJS.CellFormulaValue).result ?? []);
+    // Excel's own result stays.
+    expect(await results("Sales")).toEqual([7, 10]);
+    expect(await results("Other")).toEqual([10, 10]);
   },
 );
 
@@ -2243,7 +2312,7 @@ test.each([
   ["'S'!$B$5*Other!B5+'It''s'!B5", "'S'!$B$7*Other!B5+'It''s'!B5"],
   ["COUNTA($1:$4)+COUNTA(5:5)+SUM(B:B)", "COUNTA($1:$6)+COUNTA(7:7)+SUM(B:B)"],
 ])("the formula %s follows two rows that are put in as row 5", (formula, moved) => {
-  expect(formulaWithRows(formula, "S", { sheet: "S", at: 5, count: 2 }, () => true)).toBe(moved);
+  expect(formulaAfter(formula, "S", { sheet: "S", at: 5, count: 2 }, () => true)).toBe(moved);
 });
 
 test("a month's column is put in before the sum of the year, and all that names cells by their place goes along", async () => {
@@ -2386,7 +2455,7 @@ test("a new month and a new customer join the charts and the sums, and a total j
 });
 
 test("a balance runs on through new rows, and a new subtotal is in no sum, or the sum is named", async () => {
-  const columns = [{ header: "Item" }, { header: "In", total: "sum" }, { header: "Balance" }];
+  const columns = [{ header: "Item" }, { header: "In", total: "sum" }, { header: "Balance", total: "=C5" }];
   const rows = [
     ["Opening", 1000, 1000],
     ["Rent", -500, "=C2+B3"],
@@ -2416,10 +2485,11 @@ test("a balance runs on through new rows, and a new subtotal is in no sum, or th
   });
   await run(makeWorkbook, "w.json w.xlsx");
   for (const rows of ["first", "later"]) await run(setCells, `w.xlsx ${rows}.json`);
-  const balance = (await sheet("w.xlsx"))?.getColumn(3).values.slice(3, 9);
-  expect(balance?.map((cell) => (cell as { formula?: string }).formula)).toEqual(
-    [3, 4, 5, 6, 7, 8].map((row) => `C${row - 1}+B${row}`),
-  );
+  const balance = (await sheet("w.xlsx"))?.getColumn(3).values.slice(3);
+  expect(balance?.map((cell) => (cell as { formula?: string }).formula)).toEqual([
+    ...[3, 4, 5, 6, 7, 8].map((row) => `C${row - 1}+B${row}`),
+    "C8",
+  ]);
   // Its row 5 is another one then.
   expect(await run(setCells, "w.xlsx moved.json")).toMatchObject({ error: "TWO_RUNS_NEEDED" });
   expect(await run(setCells, "w.xlsx below.json")).not.toHaveProperty("formulasStillTakingItIn");
@@ -2432,6 +2502,65 @@ test("a balance runs on through new rows, and a new subtotal is in no sum, or th
   await run(makeWorkbook, "bill.json b.xlsx");
   await run(setCells, "b.xlsx item.json");
   expect((await sheet("b.xlsx"))?.getCell("B3").formula).toBe("A3*90");
+});
+
+test("a closing balance is named that new rows leave behind, and a sum over the only item takes in one above it", async () => {
+  const headers = (...names: string[]) => names.map((header) => ({ header }));
+  const cash = [
+    ["Opening", 1000, 1000],
+    ["Rent", -500, "=C2+B3"],
+    ["Pay", 700, "=C3+B4"],
+    [null, null, null],
+    ["Closing", null, "=C4"],
+  ];
+  const newest = [
+    ["Pay", 700, "=C3+B2"],
+    ["Rent", -500, "=C4+B3"],
+    ["Opening", 1000, 1000],
+  ];
+  const summary = [
+    "=Cash!$C$4*2",
+    "=Newest!C2",
+    "=Rates!B3",
+    "=Cash!B4*Rates!B3",
+    "=SUM(Bill!B2:B2)",
+    "=Rates!B5",
+  ];
+  const { run, sheet } = desk({
+    "w.json": {
+      sheets: [
+        { name: "Cash", columns: headers("Item", "In", "Balance"), rows: cash },
+        { name: "Newest", columns: headers("Item", "In", "Balance"), rows: newest },
+        {
+          name: "Rates",
+          columns: headers("Month", "Rate", "Again"),
+          rows: [["May", 0.2, "=B2"], ["June", 0.3, "=B3"], [null], [null], ["Width", 4], ["Height", null]],
+        },
+        {
+          name: "Bill",
+          columns: headers("Item", "Sum"),
+          rows: [
+            ["Desk", 90],
+            ["Total", "=SUM(B2:B2)"],
+          ],
+        },
+        { name: "Summary", columns: headers("Sum"), rows: summary.map((formula) => [formula]) },
+      ],
+    },
+    "below.json": { "Cash!A5": [["Gas", -60]], "Rates!A4": [["July", 0.4]] },
+    "form.json": { "Rates!B7": 5 },
+    "between.json": { "Cash!A4": { insert: [["Tax", -9]] } },
+    "above.json": { "Newest!A2": { insert: [["Tax", -9]] }, "Bill!A2": { insert: [["Lamp", 10]] } },
+  });
+  await run(makeWorkbook, "w.json w.xlsx");
+  expect(await run(setCells, "w.xlsx below.json b.xlsx")).toMatchObject({
+    formulasEndingAbove: ["Cash!C6", "Summary!A2", "Summary!A4"],
+  });
+  for (const changes of ["between", "form"])
+    expect(await run(setCells, `w.xlsx ${changes}.json c.xlsx`)).not.toHaveProperty("formulasEndingAbove");
+  expect(await run(setCells, "w.xlsx above.json")).toMatchObject({ formulasEndingAbove: ["Summary!A3"] });
+  expect((await sheet("w.xlsx", "Bill"))?.getCell("B4").formula).toBe("SUM(B2:B3)");
+  expect((await sheet("w.xlsx", "Summary"))?.getCell("A6").formula).toBe("SUM(Bill!B2:B3)");
 });
 
 test("what a new month leaves as it was is told, but not the column of the month before", async () => {
@@ -2489,6 +2618,69 @@ test("a sheet is added to a workbook, and its charts stay", async () => {
   expect(["A3", "B3"].map((cell) => added?.getCell(cell).value)).toEqual([new Date("2026-11-30"), "0012"]);
   expect(await part("w.xlsx", "xl/charts/chart1.xml")).toContain("'KPI'!$B$2");
   expect(await part("w.xlsx", "xl/charts/chart2.xml")).toContain("'Year''s end'!$B$2");
+});
+
+test("a sheet is copied with its chart, table and notes, and what reads the month before is told", async () => {
+  const workbook = new ExcelJS.Workbook();
+  const [may, june, year] = ["May", "June", "Year"].map((name) => workbook.addWorksheet(name));
+  may?.addRows([
+    ["Item", "Sum"],
+    ["Rent", 5],
+  ]);
+  june?.addRows([
+    ["Item", "Sum"],
+    ["Opening", { formula: "May!B2" }],
+    ["Rent", { formula: "June!B2*2" }],
+  ]);
+  const table = {
+    name: "Debts",
+    ref: "D1",
+    columns: [{ name: "Who" }, { name: "Owes" }],
+    rows: [["Ann", 5]],
+  };
+  june?.addTable(table);
+  if (june) june.getCell("B4").value = { formula: "SUM(Debts[Owes])" };
+  if (june) june.getCell("A3").note = "Paid by Ann";
+  if (june) june.pageSetup.printArea = "A1:B4";
+  if (june) june.getColumn(1).width = 33;
+  if (year) year.getCell("A1").value = { formula: "May!B2+June!B3" };
+  if (year) year.pageSetup.printArea = "A1:A2";
+  const { run, at, part, sheet } = desk({
+    "a.xlsx": new Uint8Array(await workbook.xlsx.writeBuffer()),
+    "chart.json": { "June!H1": { chart: "column", of: "A1:B3" } },
+    "copy.json": { July: { copyOf: "June" }, "July!A3": "Rent of July", "Year 2": { copyOf: "Year" } },
+    "taken.json": { may: { copyOf: "June" } },
+  });
+  await run(setCells, "a.xlsx chart.json");
+  expect(await run(setCells, "a.xlsx taken.json")).toMatchObject({ error: "NO_SHEET_NAME" });
+  expect((await run(setCells, "a.xlsx copy.json")).formulasBetweenSheets).toEqual({
+    "July!B2": "=May!B2",
+    "Year!A1": "=May!B2+June!B3",
+    "Year 2!A1": "=May!B2+June!B3",
+  });
+  const made = await new ExcelJS.Workbook().xlsx.readFile(at("a.xlsx"));
+  expect(made.worksheets.map(({ name }) => name)).toEqual(["May", "June", "July", "Year", "Year 2"]);
+  const july = await sheet("a.xlsx", "July");
+  expect(["B3", "B4"].map((cell) => july?.getCell(cell).formula)).toEqual([
+    "'July'!B2*2",
+    "SUM(Debts_2[Owes])",
+  ]);
+  expect([july?.getCell("A3").value, july?.getColumn(1).width]).toEqual(["Rent of July", 33]);
+  expect(made.getWorksheet("June")?.getCell("A3").value).toBe("Rent");
+  expect(await part("a.xlsx", "xl/charts/chart1.xml")).toContain("'June'!$B$2:$B$3");
+  expect(await part("a.xlsx", "xl/charts/chart2.xml")).toContain("'July'!$B$2:$B$3");
+  expect(await part("a.xlsx", "xl/comments2.xml")).toContain("Paid by Ann");
+  // Excel calls a file damaged in which two tables have one name or number.
+  expect(await part("a.xlsx", "xl/tables/table2.xml")).toMatch(
+    / id="2" name="Debts_2" displayName="Debts_2"/,
+  );
+  const areas = (await part("a.xlsx", "xl/workbook.xml")).matchAll(/localSheetId="(\d)">'([\w ]+)'/g);
+  expect(Array.from(areas, ([, number, name]) => [number, name])).toEqual([
+    ["1", "June"],
+    ["2", "July"],
+    ["3", "Year"],
+    ["4", "Year 2"],
+  ]);
 });
 
 test("a row and a column are taken out, and all that names cells by their place goes along", async () => {
@@ -2576,7 +2768,7 @@ test.each([
   ['SUM(C2:C9)+SUM($D:$D)+Other!D1&"D1"&T[D1]', 'SUM(C2:C9)+SUM($E:$E)+Other!D1&"D1"&T[D1]'],
   ["SUM('S'!$A2:$E2)*DAY(D1)*LOG10(D9)*D_1", "SUM('S'!$A2:$F2)*DAY(E1)*LOG10(E9)*D_1"],
 ])("the formula %s follows a column that is put in as column D", (formula, moved) => {
-  expect(formulaWithColumns(formula, "S", { sheet: "S", at: 4, count: 1 }, () => true)).toBe(moved);
+  expect(formulaAfter(formula, "S", { sheet: "S", isColumn: true, at: 4, count: 1 }, () => true)).toBe(moved);
 });
 
 test("a sheet gets another name, and all that names the sheet follows", async () => {

@@ -101,3 +101,25 @@ export class SheetFormulas {
     );
   }
 }
+
+/** As in `["Sales!B2:B9", "=C2*2"]`: like ones below each other are one entry. */
+export function formulasByPlace(
+  sheet: string,
+  cells: readonly { readonly column: number; readonly row: number; readonly text: string }[],
+): [place: string, formula: string][] {
+  const found: { column: number; row: number; last: number; text: string }[] = [];
+  const lastOfColumn = new Map<number, (typeof found)[number]>();
+  for (const { column, row, text } of cells) {
+    const above = lastOfColumn.get(column);
+    if (above?.last === row - 1 && shiftedFormula(above.text, 0, row - above.row) === text) above.last = row;
+    else {
+      const begun = { column, row, last: row, text };
+      lastOfColumn.set(column, begun);
+      found.push(begun);
+    }
+  }
+  return found.map(({ column, row, last, text }) => [
+    `${sheet}!${cellName(column, row)}${last > row ? `:${cellName(column, last)}` : ""}`,
+    `=${text}`,
+  ]);
+}

@@ -1,61 +1,18 @@
 import type { Document } from "@xmldom/xmldom";
 import { refusal } from "../office-call.ts";
 import { elementLike, elementsIn } from "../office-package.ts";
-import { continuedFormula, isShared, SheetFormulas, shiftedFormula } from "./formulas.ts";
+import { continuedFormula, formulasByPlace, isShared, SheetFormulas } from "./formulas.ts";
 import { RANGES, readRange } from "./growing-ranges.ts";
+import { formulaAfter } from "./moved-cells.ts";
 import { type Change, isFigure } from "./sheet-changes.ts";
 import {
   attributeOf,
   cellName,
   columnLetters,
-  columnNumber,
   type Insertion,
   type SheetCell,
   scanSheet,
 } from "./sheet-text.ts";
-
-/**
- * Quoted texts, cells of other files, columns of tables in brackets, references with their sheet, and names. Only the
- * references are in groups.
- */
-export const TOKENS =
-  /"(?:[^"]|"")*"|'[^']*\[(?:[^']|'')*'![$\w:]+|\[\d+\][^!\s]*![$\w:]+|\[(?:'.|[^'[\]]|\[(?:'.|[^'[\]])*\])*\]|(?<![\p{L}\p{N}_.\\$])(?:('(?:[^']|'')*'|[\p{L}\p{N}_.]+)!)?(?:(\$?)([a-z]{1,3})(\$?\d{1,7})(?::(\$?)([a-z]{1,3})(\$?\d{1,7}))?|(\$?)([a-z]{1,3}):(\$?)([a-z]{1,3}))(?![\p{L}\p{N}_.(\\!])|[\p{L}\p{N}_.\\]+/giu;
-
-/** `isIncluded` says of a range that ends just before the new column whether it takes it in. */
-export function formulaWithColumns(
-  formula: string,
-  own: string,
-  { sheet, at, count, isFirst = false, isLeftOut = false }: Insertion,
-  isIncluded: (toColumn: number) => boolean = () => false,
-): string {
-  const right = (column: number) => columnLetters(column + (column >= at ? count : 0));
-  return formula.replace(TOKENS, (token, written, ...found) => {
-    const [
-      fixed,
-      first,
-      row = "",
-      lastFixed,
-      last,
-      lastRow = "",
-      fixedWhole,
-      whole,
-      lastFixedWhole,
-      lastWhole,
-    ] = found as (string | undefined)[];
-    const name = written?.replace(/^'(.*)'$/, "$1").replaceAll("''", "'") ?? own;
-    if (!(first ?? whole) || name.toLowerCase() !== sheet.toLowerCase()) return token;
-    const from = columnNumber(first ?? whole ?? "");
-    const to = (last ?? lastWhole) && columnNumber(last ?? lastWhole ?? "");
-    const isBegun = isFirst && from === at && to && to > from;
-    const start =
-      (written ? `${written}!` : "") +
-      `${fixed ?? fixedWhole}${isBegun ? columnLetters(from) : right(from)}${row}`;
-    if (!to) return start;
-    // The figures of one column have nothing to do with those beside them.
-    const grows = !isLeftOut && to === at - 1 && from < to && isIncluded(to);
-    return `${start}:${lastFixed ?? lastFixedWhole}${grows ? columnLetters(to + count) : right(to)}${lastRow}`;
-  });
-}
 
 const WIDTH = /<(?:[\w.-]+:)?col\s[^>]*>/g;
 const HIDING = /\s(?:hidden|collapsed|outlineLevel)="[^"]*"/g;
@@ -189,7 +146,7 @@ export function columnContinued(
 
 const MAX_LISTED = 20;
 
-/** The formulas that show the column which was the latest one until now. Like ones below each other are one entry. */
+/** The formulas that show the column which was the latest one until now. */
 export function formulasOnColumnBeside(
   xml: string,
   sheet: string,
@@ -201,8 +158,7 @@ export function formulasOnColumnBeside(
   const withFormula: SheetCell[] = [];
   scanSheet(xml, { cell: (cell) => cell.formula && withFormula.push(cell) });
   const formulas = new SheetFormulas(withFormula);
-  const found: { column: number; row: number; last: number; text: string }[] = [];
-  const lastOfColumn = new Map<number, (typeof found)[number]>();
+  const found: Parameters<typeof formulasByPlace>[1][number][] = [];
   for (const cell of withFormula) {
     const { column, row } = cell;
     const isBeside = sheet === changed && (column === at || column === latest);
@@ -216,21 +172,11 @@ export function formulasOnColumnBeside(
     });
     const isNaming = (place: number) => {
       const [own, after] = [place, place + 1].map((one) =>
-        formulaWithColumns(single, sheet, { sheet: changed, at: one, count: 1 }),
+        formulaAfter(single, sheet, { sheet: changed, isColumn: true, at: one, count: 1 }),
       );
       return own !== after;
     };
-    if (!isNaming(latest) || isNaming(at)) continue;
-    const above = lastOfColumn.get(column);
-    if (above?.last === row - 1 && shiftedFormula(above.text, 0, row - above.row) === text) above.last = row;
-    else {
-      const begun = { column, row, last: row, text };
-      lastOfColumn.set(column, begun);
-      found.push(begun);
-    }
+    if (isNaming(latest) && !isNaming(at)) found.push({ column, row, text });
   }
-  return found.map(({ column, row, last, text }) => [
-    `${sheet}!${cellName(column, row)}${last > row ? `:${cellName(column, last)}` : ""}`,
-    `=${text}`,
-  ]);
+  return formulasByPlace(sheet, found);
 }

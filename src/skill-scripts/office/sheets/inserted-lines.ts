@@ -3,7 +3,8 @@ import path from "node:path";
 import { decodeXml, escapeXml } from "../../../shared/xml-text/index.ts";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
 import { SheetFormulas, shiftedFormula } from "./formulas.ts";
-import { formulaWithColumns, tableWithColumn, widthsWithColumn } from "./inserted-column.ts";
+import { tableWithColumn, widthsWithColumn } from "./inserted-column.ts";
+import { formulaAfter, isReading, TOKENS } from "./moved-cells.ts";
 import { isFigure } from "./sheet-changes.ts";
 import {
   cellName,
@@ -30,43 +31,6 @@ export function isBelowHeader(xml: string, row: number): boolean {
   );
 }
 
-/**
- * Quoted texts, cells of other files, columns of tables in brackets, references with their sheet, and names. Only the
- * references are in groups.
- */
-export const TOKENS =
-  /"(?:[^"]|"")*"|'[^']*\[(?:[^']|'')*'![$\w:]+|\[\d+\][^!\s]*![$\w:]+|\[(?:'.|[^'[\]]|\[(?:'.|[^'[\]])*\])*\]|(?<![\p{L}\p{N}_.\\])(?:('(?:[^']|'')*'|[\p{L}\p{N}_.]+)!)?(?:(\$?[a-z]{1,3}\$?)(\d{1,7})(?::(\$?[a-z]{1,3}\$?)(\d{1,7}))?|(\$?)(\d{1,7}):(\$?)(\d{1,7}))(?![\p{L}\p{N}_.(\\!])|[\p{L}\p{N}_.\\]+/giu;
-
-/** `isIncluded` says of a range that ends just above the new rows whether it takes them in. */
-export function formulaWithRows(
-  formula: string,
-  own: string,
-  { sheet, at: row, count, isFirst = false, isLeftOut = false }: Insertion,
-  isIncluded: (toRow: number) => boolean = () => false,
-): string {
-  const down = (one: string | number) => Number(one) + (Number(one) >= row ? count : 0);
-  return formula.replace(
-    TOKENS,
-    (token, written, column, first, lastColumn, last, firstFixed, firstRow, lastFixed, lastRow) => {
-      const name = written?.replace(/^'(.*)'$/, "$1").replaceAll("''", "'") ?? own;
-      const [from, to] = [first ?? firstRow, last ?? lastRow];
-      if (!from || name.toLowerCase() !== sheet.toLowerCase()) return token;
-      // Of a single row, only a sum that grows with each row begins in a fixed one.
-      const isBegun =
-        isFirst && Number(from) === row && to && (Number(to) > row || /.\$$/.test(column ?? ""));
-      const start = `${written ? `${written}!` : ""}${column ?? firstFixed}${isBegun ? from : down(from)}`;
-      if (!to) return start;
-      // Figures that stand side by side in the last row have nothing to do with those in the new ones.
-      const isOneRow = from === to && (column ?? "").replaceAll("$", "") !== lastColumn?.replaceAll("$", "");
-      const grows = !isLeftOut && Number(to) === row - 1 && !isOneRow && isIncluded(Number(to));
-      return `${start}:${lastColumn ?? lastFixed}${grows ? Number(to) + count : down(to)}`;
-    },
-  );
-}
-
-const movedText: typeof formulaWithRows = (formula, own, insertion, isIncluded) =>
-  (insertion.isColumn ? formulaWithColumns : formulaWithRows)(formula, own, insertion, isIncluded);
-
 /** `parts` names each sheet's part. */
 export async function insertLines(
   workbook: OfficePackage,
@@ -79,9 +43,9 @@ export async function insertLines(
   const inFormula =
     (own: string, grows = false) =>
     (_: string, before: string, text: string) =>
-      before + escapeXml(movedText(decodeXml(text), own, insertion, () => grows));
+      before + escapeXml(formulaAfter(decodeXml(text), own, insertion, () => grows));
   const places = (_: string, before: string, text: string) =>
-    before + movedText(text, insertion.sheet, insertion, () => before.includes("autoFilter"));
+    before + formulaAfter(text, insertion.sheet, insertion, () => before.includes("autoFilter"));
   const change = async (name: string, changed: (xml: string) => string) =>
     workbook.write(name, changed(await workbook.text(name)));
 
@@ -90,7 +54,7 @@ export async function insertLines(
       const places = (_: string, head: string, text: string) =>
         head +
         // The text of merged cells stands in their first, so they never begin earlier.
-        movedText(
+        formulaAfter(
           text,
           insertion.sheet,
           head.includes("mergeCell") ? { ...insertion, isFirst: false } : insertion,
@@ -121,7 +85,7 @@ export async function insertLines(
   for (const name of workbook.names(/^xl\/pivotCache\/pivotCacheDefinition\d*\.xml$/)) {
     const [source] = elementsIn(await workbook.part(name), "worksheetSource");
     if (source?.getAttribute("sheet") !== insertion.sheet || source.hasAttribute("r:id")) continue;
-    source.setAttribute("ref", movedText(source.getAttribute("ref") ?? "", insertion.sheet, insertion));
+    source.setAttribute("ref", formulaAfter(source.getAttribute("ref") ?? "", insertion.sheet, insertion));
   }
   const related = await relatedParts(workbook, parts.get(insertion.sheet) ?? "");
   const tables = workbook.names(/^xl\/tables\/[^/]+\.xml$/);
@@ -270,32 +234,36 @@ function movedFormula(cell: SheetCell, formulas: SheetFormulas, sheet: string, i
     );
   };
   const text = formulas.textOf(cell);
+  const isAlike = (one: number, other: number) => {
+    const [near, far] = [one, other].map((line) => formulas.textOf({ column, row: line }));
+    return typeof near === "string" && shiftedFormula(near, 0, other - one) === far;
+  };
+  // The closing balance below a column of them is the last one.
+  const isClosing = () =>
+    isAlike(row - 2, row - 1) &&
+    isReading(formulas.textOf({ column, row: row - 1 }) ?? "", column, row - 2) &&
+    isReading(text ?? "", column, row - 1);
   const isRunning =
     !insertion.isColumn &&
     sheet === insertion.sheet &&
     row === insertion.at &&
-    [-1, 1].some((by) => {
-      const near = formulas.textOf({ column, row: row + by });
-      return near !== null && shiftedFormula(near, 0, -by) === text;
-    });
+    (isAlike(row - 1, row) || isAlike(row + 1, row) || isClosing());
   const moved = (one: string) => {
-    const written = movedText(one, sheet, insertion, isIncluded);
+    const written = formulaAfter(one, sheet, insertion, isIncluded);
     return escapeXml(isRunning ? goingOnBelow(written, insertion) : written);
   };
   const tag = /^<([^\s/>]+)/.exec(cell.formula)?.[1] ?? "f";
   if (text !== null) return `<${tag}>${moved(text)}</${tag}>`;
   return cell.formula
     .replace(/(\sref=")([^"]+)/, (_, head: string, place: string) => {
-      return head + (sheet === insertion.sheet ? movedText(place, sheet, insertion) : place);
+      return head + (sheet === insertion.sheet ? formulaAfter(place, sheet, insertion) : place);
     })
     .replace(/(>)([^<]+)/, (_, head: string, written: string) => head + moved(decodeXml(written)));
 }
 
 /** A balance goes on from the row above it, which is now the last of the new ones. It would leave them out. */
 function goingOnBelow(formula: string, { at, count, continued = count }: Insertion): string {
-  return formula.replace(TOKENS, (token, written, column, first, _, last) =>
-    written || last || Number(first) !== at - 1 || /.\$$/.test(column)
-      ? token
-      : `${column}${at - 1 + continued}`,
+  return formula.replace(TOKENS, (token, written?: string) =>
+    written ? token : token.replace(new RegExp(`^(\\$?[a-z]+)${at - 1}$`, "i"), `$1${at - 1 + continued}`),
   );
 }

@@ -4,69 +4,27 @@ import { refusal } from "../office-call.ts";
 import { elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import { SheetFormulas } from "./formulas.ts";
 import { readRange } from "./growing-ranges.ts";
-import { TOKENS as COLUMN_TOKENS } from "./inserted-column.ts";
 import {
   CHART_FORMULAS,
   COLUMNS,
   LINKS,
   NAMES,
   NOTE_ANCHOR,
-  TOKENS as ROW_TOKENS,
   ROWS,
   RULE_FORMULAS,
   relatedParts,
   TABLE_FORMULAS,
 } from "./inserted-lines.ts";
+import { cellsAfter, formulaAfter, GONE, isGone, lineAfter, type Removal } from "./moved-cells.ts";
 import {
   attributeOf,
   cellName,
-  columnLetters,
   columnNumber,
   type Edit,
   edited,
-  type Insertion,
   type SheetCell,
   scanSheet,
 } from "./sheet-text.ts";
-
-/** `at` is the first that goes. */
-export type Removal = Omit<Insertion, "isFirst">;
-
-const GONE = "#REF!";
-
-const isGone = ({ at, count }: Removal, line: number) => line >= at && line < at + count;
-/** Where a line stands then, or else what stands in its place. */
-const placeOf = (removal: Removal, line: number) =>
-  isGone(removal, line) ? removal.at : line - (line > removal.at ? removal.count : 0);
-
-const REFERENCE = /^(\$?)([a-z]*)(\$?)(\d*)(?::(\$?)([a-z]*)(\$?)(\d*))?$/i;
-
-/** As Excel writes it, with "#REF!" for a cell that is gone. */
-function reference(written: string, removal: Removal): string {
-  const [, fixed = "", letters = "", fixedRow = "", row = "", ...last] = REFERENCE.exec(written) ?? [];
-  const isRange = written.includes(":");
-  const [lastFixed = "", lastLetters = "", lastFixedRow = "", lastRow = ""] = last;
-  const numberOf = (column: string, digits: string) =>
-    removal.isColumn ? columnNumber(column) : Number(digits);
-  const from = numberOf(letters, row);
-  const to = isRange ? numberOf(lastLetters, lastRow) : from;
-  const [start, end] = [placeOf(removal, from), placeOf(removal, to) - (isGone(removal, to) ? 1 : 0)];
-  if (start > end) return GONE;
-  const cell = (one: number, ...[mark, column, rowMark, digits]: string[]) =>
-    removal.isColumn ? `${mark}${columnLetters(one)}${rowMark}${digits}` : `${mark}${column}${rowMark}${one}`;
-  const first = cell(start, fixed, letters, fixedRow, row);
-  return isRange ? `${first}:${cell(end, lastFixed, lastLetters, lastFixedRow, lastRow)}` : first;
-}
-
-export function formulaWithout(formula: string, own: string, removal: Removal): string {
-  return formula.replace(removal.isColumn ? COLUMN_TOKENS : ROW_TOKENS, (token, written, ...groups) => {
-    const isReference = groups.slice(0, -2).some((group) => group !== undefined);
-    const name = written?.replace(/^'(.*)'$/, "$1").replaceAll("''", "'") ?? own;
-    if (!isReference || name.toLowerCase() !== removal.sheet.toLowerCase()) return token;
-    const sheet = written ? `${written}!` : "";
-    return sheet + reference(token.slice(sheet.length), removal);
-  });
-}
 
 /** `parts` names each sheet's part. Refused while a formula elsewhere reads nothing but what would go. */
 export async function removeLines(
@@ -97,7 +55,7 @@ const MAX_LISTED = 50;
 
 /** Whether it would lose a cell. */
 const isShort = (text: string, sheet: string, removals: readonly Removal[]) =>
-  removals.reduce((formula, one) => formulaWithout(formula, sheet, one), text).split(GONE).length >
+  removals.reduce((formula, one) => formulaAfter(formula, sheet, one), text).split(GONE).length >
   text.split(GONE).length;
 
 function formulasNeeding(
@@ -131,7 +89,7 @@ async function removeFrom(
     workbook.write(part, sheetWithout(await workbook.text(part), sheet, removal));
   const related = await relatedParts(workbook, parts.get(removal.sheet) ?? "");
   const inFormula = (_: string, before: string, text: string) =>
-    before + escapeXml(formulaWithout(decodeXml(text), "", removal));
+    before + escapeXml(formulaAfter(decodeXml(text), "", removal));
   for (const name of workbook.names(/^xl\/tables\/[^/]+\.xml$/))
     workbook.write(name, (await workbook.text(name)).replace(TABLE_FORMULAS, inFormula));
   const book = (await workbook.text("xl/workbook.xml")).replace(NAMES, inFormula);
@@ -148,17 +106,17 @@ async function removeFrom(
   for (const name of workbook.names(/^xl\/pivotCache\/pivotCacheDefinition\d*\.xml$/))
     for (const source of elementsIn(await workbook.part(name), "worksheetSource"))
       if (source.getAttribute("sheet") === removal.sheet && !source.hasAttribute("r:id"))
-        source.setAttribute("ref", reference(source.getAttribute("ref") ?? "", removal));
+        source.setAttribute("ref", cellsAfter(source.getAttribute("ref") ?? "", removal));
   for (const name of related.filter((one) => !one.startsWith("xl/tables/"))) {
-    const moved = (line: number, offset: number) => placeOf(removal, line + offset) - offset;
+    const moved = (line: number, offset: number) => lineAfter(removal, line + offset) - offset;
     const numbers = (text: string, pattern: RegExp) =>
       text.replace(pattern, (_, head: string, line: string) => head + moved(Number(line), 1));
     const xml = (await workbook.text(name))
       .replace(NOTE, (_, head: string, cell: string, rest: string) => {
-        const place = reference(cell, removal);
+        const place = cellsAfter(cell, removal);
         return place === GONE ? "" : head + place + rest;
       })
-      .replace(PIVOT, (_, head: string, cells: string) => head + reference(cells, removal))
+      .replace(PIVOT, (_, head: string, cells: string) => head + cellsAfter(cells, removal))
       .replace(DRAWN_NOTE, (note) => {
         const line = new RegExp(kind.note.source).exec(note)?.[2];
         return line !== undefined && isGone(removal, Number(line) + 1) ? "" : note;
@@ -200,13 +158,16 @@ function cutTable(part: Awaited<ReturnType<OfficePackage["part"]>>, removal: Rem
       `Nothing was written. A table of ${removal.sheet} needs its header and one row.`,
     );
   for (const element of [table, ...elementsIn(part, "autoFilter")])
-    element.setAttribute("ref", reference(element.getAttribute("ref") ?? "", removal));
+    element.setAttribute("ref", cellsAfter(element.getAttribute("ref") ?? "", removal));
   if (!removal.isColumn) return [];
   for (const filter of elementsIn(part, "filterColumn")) {
     const column = columnNumber(left) + Number(filter.getAttribute("colId"));
     if (isGone(removal, column)) remove(filter);
     else
-      filter.setAttribute("colId", String(placeOf(removal, column) - placeOf(removal, columnNumber(left))));
+      filter.setAttribute(
+        "colId",
+        String(lineAfter(removal, column) - lineAfter(removal, columnNumber(left))),
+      );
   }
   remove(...gone);
   elementsIn(part, "tableColumns")[0]?.setAttribute("count", String(columns.length - gone.length));
@@ -218,7 +179,7 @@ function cutChart(part: Awaited<ReturnType<OfficePackage["part"]>>, removal: Rem
   for (const series of elementsIn(part, "ser")) {
     const references = elementsIn(series, "f");
     for (const one of references) {
-      const cells = formulaWithout(one.textContent ?? "", "", removal);
+      const cells = formulaAfter(one.textContent ?? "", "", removal);
       if (cells === one.textContent) continue;
       one.textContent = cells;
       const parent = one.parentNode as typeof one;
@@ -269,8 +230,8 @@ function sheetWithout(xml: string, sheet: string, removal: Removal): string {
         return;
       }
       const place = removal.isColumn
-        ? cellName(placeOf(removal, column), row)
-        : cellName(column, placeOf(removal, row));
+        ? cellName(lineAfter(removal, column), row)
+        : cellName(column, lineAfter(removal, row));
       const inherited = texts.get(cellName(column, row));
       texts.delete(cellName(column, row));
       const rest = (inherited ?? xml.slice(start, contentStart))
@@ -283,7 +244,7 @@ function sheetWithout(xml: string, sheet: string, removal: Removal): string {
       if (!removal.isColumn && isGone(removal, row)) edits.push({ start, end, text: "" });
       else {
         const head = xml.slice(start, contentStart).replace(/\sspans="[^"]*"/, "");
-        const number = removal.isColumn ? row : placeOf(removal, row);
+        const number = removal.isColumn ? row : lineAfter(removal, row);
         edits.push({ start, end: contentStart, text: head.replace(/(\sr=["'])\d+/, `$1${number}`) });
       }
     },
@@ -297,7 +258,7 @@ function sheetWithout(xml: string, sheet: string, removal: Removal): string {
       `Nothing was written. The text of the merged cells at ${[...texts.keys()].join(", ")} would go.`,
     );
   const formulas = new SheetFormulas(withFormula);
-  const without = (text: string) => formulaWithout(text, sheet, removal);
+  const without = (text: string) => formulaAfter(text, sheet, removal);
   for (const cell of withFormula) {
     if (isOwn && isGone(removal, lineOf(cell))) continue;
     const start = xml.indexOf(cell.formula, cell.contentStart);
@@ -309,7 +270,7 @@ function sheetWithout(xml: string, sheet: string, removal: Removal): string {
         ? cell.formula
             .replace(
               /(\sref=")([^"]+)/,
-              (_, head: string, cells: string) => head + (isOwn ? reference(cells, removal) : cells),
+              (_, head: string, cells: string) => head + (isOwn ? cellsAfter(cells, removal) : cells),
             )
             .replace(
               /(>)([^<]+)/,
@@ -343,7 +304,7 @@ function placesWithout(text: string, removal: Removal): string {
     (_, tag: string, kind: string, head: string, cells: string, rest: string, end: string) => {
       const left = cells
         .split(" ")
-        .map((one) => reference(one, removal))
+        .map((one) => cellsAfter(one, removal))
         .filter((one) => one !== GONE);
       const [first = "", last = first] = left[0]?.split(":") ?? [];
       if (!first || (kind === "mergeCell" && first === last)) return "";
@@ -352,7 +313,10 @@ function placesWithout(text: string, removal: Removal): string {
         const column = start + Number(number);
         if (!removal.isColumn) return filter;
         if (isGone(removal, column)) return "";
-        return filter.replace(before + number, before + (placeOf(removal, column) - placeOf(removal, start)));
+        return filter.replace(
+          before + number,
+          before + (lineAfter(removal, column) - lineAfter(removal, start)),
+        );
       });
       return `<${tag}${head}${left.join(" ")}${rest}${kind === "autoFilter" ? filters : end}`;
     },
@@ -362,14 +326,14 @@ function placesWithout(text: string, removal: Removal): string {
     .replace(removal.isColumn ? COLUMNS.breaks : ROWS.breaks, (breaks) =>
       breaks.replace(
         /(\sid=")(\d+)/g,
-        (_, head: string, line: string) => head + placeOf(removal, Number(line)),
+        (_, head: string, line: string) => head + lineAfter(removal, Number(line)),
       ),
     );
   const widths = (element: string) => {
     const [min = 0, max = 0] = ["min", "max"].map((name) =>
       Number(new RegExp(`\\s${name}="(\\d+)"`).exec(element)?.[1]),
     );
-    const [first, last] = [placeOf(removal, min), placeOf(removal, max) - (isGone(removal, max) ? 1 : 0)];
+    const [first, last] = [lineAfter(removal, min), lineAfter(removal, max) - (isGone(removal, max) ? 1 : 0)];
     return first > last
       ? ""
       : element.replace(/(\smin=")\d+/, `$1${first}`).replace(/(\smax=")\d+/, `$1${last}`);

@@ -8,22 +8,32 @@ import { cellName, scanSheet, sheetParts } from "./sheet-text.ts";
 /** Quoted texts, and what stands before "!": a sheet, or the first and the last of several. */
 const TOKENS =
   /"(?:[^"]|"")*"|('(?:[^']|'')*'|(?<![\p{L}\p{N}_.\]#])[\p{L}\p{N}_.]+(?::[\p{L}\p{N}_.]+)?)!/gu;
-const FORMULAS = /(<(?:[\w.-]+:)?(?:f|formula[12]?|\w+Formula)(?:\s[^>]*)?>)([^<]+)/g;
-const LINKS = /(<(?:[\w.-]+:)?hyperlink\b[^>]*?\slocation=")([^"]+)/g;
+export const FORMULAS = /(<(?:[\w.-]+:)?(?:f|formula[12]?|\w+Formula)(?:\s[^>]*)?>)([^<]+)/g;
+export const LINKS = /(<(?:[\w.-]+:)?hyperlink\b[^>]*?\slocation=")([^"]+)/g;
 const NAMES = /(<(?:[\w.-]+:)?definedName\b[^>]*>)([^<]+)/g;
 /** Excel's own rules. */
 const NO_NAME = /^$|^'|'$|[:\\/?*[\]]|^history$|.{32}/i;
 
 const isSame = (one: string, other: string) => one.toLowerCase() === other.toLowerCase();
 
+/** Of a sheet's name, or those of the first and the last, as formulas write them before "!". */
+const namesIn = (written: string) =>
+  written
+    .replace(/^'(.*)'$/, "$1")
+    .replaceAll("''", "'")
+    .split(":");
+
+/** The sheets of this file that a formula names, in small letters. */
+export const sheetsIn = (formula: string) =>
+  [...formula.toLowerCase().matchAll(TOKENS)].flatMap(([, written]) =>
+    written && !written.includes("[") ? namesIn(written) : [],
+  );
+
 export function formulaWithSheet(formula: string, from: string, to: string): string {
   return formula.replace(TOKENS, (token, written?: string) => {
     // Of another file.
     if (!written || written.includes("[")) return token;
-    const names = written
-      .replace(/^'(.*)'$/, "$1")
-      .replaceAll("''", "'")
-      .split(":");
+    const names = namesIn(written);
     if (!names.some((name) => isSame(name, from))) return token;
     const renamed = names.map((name) => (isSame(name, from) ? to : name)).join(":");
     return `'${renamed.replaceAll("'", "''")}'!`;

@@ -1,0 +1,322 @@
+/* What a caller asks of a workbook's cells, with each place where it stands after the new rows and columns. */
+import * as z from "zod";
+import { refusal } from "../office-call.ts";
+import { NUMBER_FORMATS } from "./cell-styles.ts";
+import { type addChart, chartSchema } from "./charts.ts";
+import { SheetFormulas } from "./formulas.ts";
+import { totalLines } from "./growing-ranges.ts";
+import { formulaAfter, type Removal } from "./moved-cells.ts";
+import { type Change, type ColumnLook, isFormula } from "./sheet-changes.ts";
+import { cellName, columnNumber, type Insertion, type SheetCell, scanSheet } from "./sheet-text.ts";
+
+const plainSchema = z.union([z.string(), z.number(), z.boolean(), z.null()]);
+const valueSchema = z.union([plainSchema, z.strictObject({ value: plainSchema, format: z.string() })]);
+
+const LETTERS = /^[a-z]{1,3}$/i;
+const lookSchema = z.strictObject({ like: z.string().regex(LETTERS), format: z.string().optional() });
+const rowsSchema = z.array(z.array(valueSchema).min(1)).min(1);
+const insertSchema = z.strictObject({ insert: rowsSchema });
+const insertColumnSchema = z.strictObject({
+  insertColumn: z.array(valueSchema).min(1),
+  inSums: z.boolean().optional(),
+});
+const newSheetSchema = z.strictObject({ newSheet: rowsSchema });
+const copySchema = z.strictObject({ copyOf: z.string() });
+const removeSchema = z.strictObject({ remove: z.enum(["row", "column"]) });
+const renameSchema = z.strictObject({ rename: z.string() });
+export const changesSchema = z
+  .record(
+    z.string(),
+    z.union([
+      valueSchema,
+      lookSchema,
+      chartSchema,
+      insertSchema,
+      insertColumnSchema,
+      newSheetSchema,
+      copySchema,
+      removeSchema,
+      renameSchema,
+      rowsSchema,
+    ]),
+  )
+  .refine((changes) => Object.keys(changes).length > 0, "expected at least one cell");
+
+type Rows = z.infer<typeof rowsSchema>;
+
+/** A cell, or a whole column. */
+const PLACE = /^(?:(.+)!)?\$?([a-z]{1,3})\$?([1-9]\d{0,6})?$/i;
+
+export interface SheetRequest {
+  changes: Change[];
+  /** By column. */
+  readonly looks: Map<number, ColumnLook>;
+  charts: Parameters<typeof addChart>[2][];
+  readonly insertions: (Insertion & { readonly column: number; readonly values: Rows; start: number })[];
+  readonly newColumns: (Insertion & {
+    readonly row: number;
+    readonly values: Rows[number];
+    readonly inSums: boolean | undefined;
+    start: number;
+  })[];
+  /** The cells that lists name by their first one, without those of new lines, which have no place yet. */
+  readonly lists: {
+    readonly place: string;
+    readonly columns?: Span;
+    readonly rows?: Span;
+    readonly values?: Rows;
+  }[];
+}
+
+type Span = readonly [first: number, last: number];
+
+const formatOf = (format: string) => NUMBER_FORMATS[format] ?? format;
+
+const cellOf = (given: z.infer<typeof valueSchema>) =>
+  typeof given === "object" && given ? { ...given, format: formatOf(given.format) } : { value: given };
+
+export const isNewSheet = (given: unknown): given is z.infer<typeof newSheetSchema> =>
+  typeof given === "object" && given !== null && "newSheet" in given;
+
+export const isCopy = (given: unknown): given is z.infer<typeof copySchema> =>
+  typeof given === "object" && given !== null && "copyOf" in given;
+
+export const isRename = (given: unknown): given is z.infer<typeof renameSchema> =>
+  typeof given === "object" && given !== null && "rename" in given;
+
+const isRemoval = (given: unknown): given is z.infer<typeof removeSchema> =>
+  typeof given === "object" && given !== null && "remove" in given;
+
+export function sheetNamed(written: string, sheets: readonly string[]): string {
+  const plain = written
+    .replace(/!$/, "")
+    .replace(/^'(.*)'$/, "$1")
+    .replaceAll("''", "'");
+  const name = sheets.find((one) => one === written || one === plain);
+  if (name) return name;
+  throw refusal("NO_SUCH_SHEET", `There is no sheet "${written}".`, { sheets });
+}
+
+/** From the end, so that each is where it is named. Neighbours go at once. */
+export function removalsIn(asked: z.infer<typeof changesSchema>, sheets: readonly string[]): Removal[] {
+  const found: Removal[] = [];
+  for (const [place, given] of Object.entries(asked)) {
+    if (!isRemoval(given)) continue;
+    const { sheet, letters, digits } = readPlace(place, sheets);
+    if (!sheet || !digits) throw noSuchCell(place, sheets);
+    const isColumn = given.remove === "column";
+    const at = isColumn ? columnNumber(letters) : Number(digits);
+    found.push({ sheet, isColumn, at, count: 1, isRemoval: true });
+  }
+  if (found.length && found.length < Object.keys(asked).length)
+    throw refusal(
+      "TWO_RUNS_NEEDED",
+      "Nothing was written. Rows and columns are removed in a run of their own.",
+    );
+  const runs: Removal[] = [];
+  for (const one of found.sort((first, second) => second.at - first.at)) {
+    const index = runs.findIndex(
+      ({ sheet, isColumn, at }) => sheet === one.sheet && isColumn === one.isColumn && at - one.at < 2,
+    );
+    const next = runs[index];
+    if (next) runs[index] = { ...one, count: next.count + next.at - one.at };
+    else runs.push(one);
+  }
+  return runs;
+}
+
+function readPlace(place: string, sheets: readonly string[]) {
+  const [, written, letters = "", digits] = PLACE.exec(place.trim()) ?? [];
+  const name = written?.replace(/^'(.*)'$/, "$1").replaceAll("''", "'");
+  const sheet = name === undefined && sheets.length === 1 ? sheets[0] : sheets.find((one) => one === name);
+  return { sheet, letters, digits };
+}
+
+const noSuchCell = (place: string, sheets: readonly string[]) =>
+  refusal("NO_SUCH_CELL", `"${place}" names no cell. Write it as "SHEET!B14".`, { sheets });
+
+/** A list of rows begins at the named cell. */
+export function requestsBySheet(asked: z.infer<typeof changesSchema>, sheets: readonly string[]) {
+  const requests = new Map<string, SheetRequest>();
+  for (const [place, given] of Object.entries(asked)) {
+    if (isNewSheet(given) || isCopy(given) || isRename(given) || isRemoval(given)) continue;
+    const { sheet, letters, digits } = readPlace(place, sheets);
+    const isLook = typeof given === "object" && given !== null && "like" in given;
+    if (!letters || !sheet || isLook === Boolean(digits))
+      throw isLook
+        ? refusal("NO_SUCH_COLUMN", `"${place}" names no column. Write it as "SHEET!G".`, { sheets })
+        : noSuchCell(place, sheets);
+    const request: SheetRequest = requests.get(sheet) ?? {
+      ...{ changes: [], looks: new Map(), charts: [], insertions: [], newColumns: [], lists: [] },
+    };
+    requests.set(sheet, request);
+    const { changes, looks, charts, insertions, newColumns, lists } = request;
+    const column = columnNumber(letters);
+    const columnsOf = (values: Rows): Span => [
+      column,
+      column - 1 + values.reduce((most, { length }) => Math.max(most, length), 1),
+    ];
+    const rowsOf = ({ length }: readonly unknown[]): Span => [Number(digits), Number(digits) + length - 1];
+    if (isLook) {
+      const { like, format } = given;
+      looks.set(column, { like: columnNumber(like), format: format && formatOf(format) });
+      continue;
+    }
+    if (typeof given === "object" && given !== null && "chart" in given) {
+      charts.push({ place: { sheet, column, row: Number(digits) }, chart: given });
+      continue;
+    }
+    if (typeof given === "object" && given !== null && "insert" in given) {
+      const { insert: values } = given;
+      lists.push({ place, columns: columnsOf(values) });
+      const at = Number(digits);
+      const cells = changesOf(values, column, at);
+      const isLeftOut = plainTotals(cells).rows.size === values.length;
+      const totals = totalLines(cells).rows;
+      const continued = values.findLastIndex((_, index) => !totals.has(at + index)) + 1;
+      const line = { sheet, at, count: values.length, isLeftOut, continued };
+      insertions.push({ ...line, column, values, start: 0 });
+      continue;
+    }
+    if (typeof given === "object" && given !== null && "insertColumn" in given) {
+      const { insertColumn: values, inSums } = given;
+      lists.push({ place, rows: rowsOf(values) });
+      const line = { sheet, isColumn: true, at: column, count: 1, start: 0 };
+      const cells = values.map((value) => [value]);
+      const isTotal = plainTotals(changesOf(cells, column, Number(digits))).columns.has(column);
+      const isLeftOut = !(inSums ?? !isTotal);
+      newColumns.push({ ...line, row: Number(digits), values, inSums, isLeftOut });
+      continue;
+    }
+    const values = Array.isArray(given) ? given : [[given]];
+    lists.push({ place, columns: columnsOf(values), rows: rowsOf(values), values });
+    changes.push(...changesOf(values, column, Number(digits)));
+  }
+  refuseUnclearFormulas(requests);
+  for (const request of requests.values()) makeRoom(request);
+  for (const [sheet, { changes, looks }] of requests)
+    for (const column of looks.keys())
+      if (!changes.some((change) => change.column === column))
+        throw refusal("NO_SUCH_COLUMN", `Only new cells get a look, and ${sheet} gets none in that column.`);
+  return requests;
+}
+
+export const changesOf = (rows: Rows, column: number, row: number): Change[] =>
+  rows.flatMap((values, down) =>
+    values.map((value, across) => ({ column: column + across, row: row + down, ...cellOf(value) })),
+  );
+
+/**
+ * New lines that only add up or average what stands before them, such as a quarter's: a sum of the year would count that
+ * twice. A surcharge that is worked out from a sum belongs in the total.
+ */
+export const plainTotals = (changes: readonly Change[]) =>
+  totalLines(changes.filter(({ value }) => isFormula(value) && /^=\s*[\w.]+\([^()]*\)\s*$/.test(value)));
+
+/** Such as a bill with more items than rows: the last ones would stand in its sum, which leaves them out. */
+export function refuseOverTotals(xml: string, lists: SheetRequest["lists"]): void {
+  const withFormula: SheetCell[] = [];
+  scanSheet(xml, { cell: (cell) => cell.formula && withFormula.push(cell) });
+  const formulas = new SheetFormulas(withFormula);
+  const { rows: totals } = totalLines(
+    withFormula.map(({ column, row }) => ({
+      column,
+      row,
+      value: `=${formulas.textOf({ column, row }) ?? ""}`,
+    })),
+  );
+  for (const { place, rows: [first] = [0], values = [] } of lists) {
+    const isOver = (row: Rows[number], index: number) =>
+      index > 0 && totals.has(first + index) && !row.some((value) => isFormula(cellOf(value).value));
+    const index = totals.has(first) ? -1 : values.findIndex(isOver);
+    if (index > 0)
+      throw refusal(
+        "OVER_TOTALS",
+        `Nothing was written. The list for "${place}" runs into row ${first + index}, which works out those above it. Put as many rows in above it first, with "insert", or give that row its formulas.`,
+      );
+  }
+}
+
+/** Nobody can tell whether its places are those before the run or after it, and a sum would take in other cells. */
+function refuseUnclearFormulas(requests: ReadonlyMap<string, SheetRequest>): void {
+  const lines = [...requests.values()].flatMap((one) => [...one.insertions, ...one.newColumns]);
+  const check = (sheet: string, changes: readonly Change[], own?: Insertion) => {
+    const isOther = (one: Insertion) => !own || (one !== own && one.sheet === sheet);
+    for (const { column, row, value } of changes) {
+      if (!isFormula(value)) continue;
+      if (lines.some((one) => isOther(one) && formulaAfter(value, sheet, one, () => true) !== value))
+        throw twoRunsNeeded(`The formula for "${sheet}!${cellName(column, row)}" names`);
+    }
+  };
+  for (const [sheet, { changes, insertions, newColumns }] of requests) {
+    check(sheet, changes);
+    // Those of a new line are written for where it will stand, which another one moves.
+    for (const one of insertions) check(sheet, changesOf(one.values, one.column, one.at), one);
+    for (const one of newColumns)
+      check(
+        sheet,
+        changesOf(
+          one.values.map((value) => [value]),
+          one.at,
+          one.row,
+        ),
+        one,
+      );
+  }
+}
+
+const twoRunsNeeded = (what: string) =>
+  refusal(
+    "TWO_RUNS_NEEDED",
+    `Nothing was written. ${what} cells that the same run moves. Put in the column first, then the rows, and the rest in a last run, each with the places that it finds.`,
+  );
+
+/** All places are named as the file has them, and what stands below new rows moves down. */
+function makeRoom(request: SheetRequest): void {
+  // From below, so that each is made where it is named.
+  const insertions = request.insertions.sort((one, other) => other.at - one.at);
+  const newColumns = request.newColumns.sort((one, other) => other.at - one.at);
+  for (const lines of [insertions, newColumns])
+    if (new Set(lines.map(({ at }) => at)).size < lines.length)
+      throw refusal(
+        "SAME_PLACE",
+        "Nothing was written. Rows for one place go into one list, and columns for one place into one run each.",
+      );
+  // Whoever wrote the list may have counted the new line in it, and each later value would then land beside its place.
+  const isCut = (span: Span | undefined, lines: readonly Insertion[]) =>
+    span && lines.some(({ at }) => span[0] < at && at <= span[1]);
+  const cut = request.lists.find(
+    ({ columns, rows }) => isCut(columns, newColumns) || isCut(rows, insertions),
+  );
+  if (cut) throw twoRunsNeeded(`The values for "${cut.place}" reach over`);
+  const movedBy = (lines: readonly Insertion[], place: number) =>
+    lines.reduce((sum, one) => sum + (one.at < place ? one.count : 0), place);
+  const down = (row: number) => movedBy(insertions, row + 1) - 1;
+  const right = (column: number) => movedBy(newColumns, column + 1) - 1;
+  for (const one of insertions) one.start = movedBy(insertions, one.at);
+  for (const one of newColumns) one.start = movedBy(newColumns, one.at);
+  const moved = <T extends { readonly row: number; readonly column: number }>(place: T): T => ({
+    ...place,
+    row: down(place.row),
+    column: right(place.column),
+  });
+  request.changes = [
+    ...request.changes.map(moved),
+    ...insertions
+      .flatMap(({ values, column, start }) => changesOf(values, column, start))
+      .map((change) => ({ ...change, column: right(change.column) })),
+    ...newColumns.flatMap(({ values, row, start }) =>
+      values.map((value, index) => ({ column: start, row: down(row + index), ...cellOf(value) })),
+    ),
+  ];
+  const looks = [...request.looks];
+  request.looks.clear();
+  for (const [column, look] of looks) request.looks.set(right(column), { ...look, like: right(look.like) });
+  request.charts = request.charts.map(({ place, chart }) => {
+    const of = [...insertions, ...newColumns].reduce(
+      (cells, one) => formulaAfter(cells, one.sheet, one, () => true),
+      chart.of,
+    );
+    return { place: moved(place), chart: { ...chart, of } };
+  });
+}

@@ -1,0 +1,142 @@
+/* A sheet like one that is there, such as July's after June's, with its charts, tables and notes. */
+import { randomUUID } from "node:crypto";
+import { decodeXml, escapeXml } from "../../../shared/xml-text/index.ts";
+import { refusal } from "../office-call.ts";
+import { elementsIn, type OfficePackage } from "../office-package.ts";
+import { copyPart, linksOf, linksPartOf, targetOf } from "../package-links.ts";
+import { formulasByPlace, SheetFormulas } from "./formulas.ts";
+import { TOKENS } from "./moved-cells.ts";
+import { addSheet } from "./new-sheet.ts";
+import { FORMULAS, formulaWithSheet, LINKS, sheetsIn } from "./renamed-sheet.ts";
+import { type SheetCell, scanSheet } from "./sheet-text.ts";
+
+/** What such links lead to belongs to one sheet. A picture may stand on many. */
+const OWN =
+  /\/(?:drawing|vmlDrawing|comments|threadedComment|table|printerSettings|chart(?:Ex|Style|ColorStyle|UserShapes)?|themeOverride|package|diagram\w+)$/;
+const OF_ALL = /\/(?:image|hyperlink)$/;
+
+/** It stands right behind that one. Answers its part. */
+export async function copySheet(
+  workbook: OfficePackage,
+  parts: ReadonlyMap<string, string>,
+  from: string,
+  name: string,
+): Promise<string> {
+  const part = await addSheet(workbook, name);
+  const copies = await copyWithLinks(workbook, parts.get(from) ?? "", part, from);
+  const tables = await renameTables(workbook, copies);
+  const follow = (_: string, before: string, text: string) => {
+    const ofSheet = formulaWithSheet(decodeXml(text), from, name);
+    return before + escapeXml(ofSheet.replace(TOKENS, (token) => tables.get(token.toLowerCase()) ?? token));
+  };
+  const ids = randomUUID().slice(0, 8).toUpperCase();
+  for (const copy of copies) {
+    const xml = (await workbook.text(copy))
+      // Two sheets that are selected change together, and a macro knows each by its own name.
+      .replace(/\s(?:tabSelected|codeName|xr:uid)="[^"]*"/g, "")
+      .replace(FORMULAS, follow)
+      .replace(LINKS, follow);
+    const isDiscussion = /comment/i.test(copy);
+    workbook.write(copy, isDiscussion ? xml.replace(/(?<=\s(?:id|parentId)="\{|\btc=\{)\w{8}/g, ids) : xml);
+  }
+  await placeBehind(workbook, from, name);
+  return part;
+}
+
+/** Answers the copied parts that are text. */
+async function copyWithLinks(
+  workbook: OfficePackage,
+  source: string,
+  copy: string,
+  sheet: string,
+): Promise<string[]> {
+  await copyPart(workbook, copy, { from: workbook, part: source });
+  const copies = copy.endsWith(".xml") ? [copy] : [];
+  if (!workbook.has(linksPartOf(source))) return copies;
+  workbook.write(linksPartOf(copy), await workbook.text(linksPartOf(source)));
+  for (const link of elementsIn(await linksOf(workbook, copy), "Relationship")) {
+    const type = link.getAttribute("Type") ?? "";
+    if (link.getAttribute("TargetMode") === "External" || OF_ALL.test(type)) continue;
+    if (!OWN.test(type))
+      throw refusal(
+        "NOT_COPIED",
+        `Nothing was written. ${sheet} holds what only Excel can copy (${type.replace(/.*\//, "")}): ask the user to copy the sheet there.`,
+      );
+    const target = targetOf(copy, link);
+    const [, start = "", ending = ""] = /^(.*?)\d*(\.\w+)$/.exec(target) ?? [];
+    let number = 1;
+    while (workbook.has(`${start}${number}${ending}`)) number += 1;
+    const own = `${start}${number}${ending}`;
+    copies.push(...(await copyWithLinks(workbook, target, own, sheet)));
+    const written = link.getAttribute("Target") ?? "";
+    link.setAttribute("Target", written.replace(/[^/]+$/, own.replace(/.*\//, "")));
+  }
+  return copies;
+}
+
+/** Excel calls a file damaged in which two tables have one name. Answers the new names by the old ones. */
+async function renameTables(workbook: OfficePackage, copies: readonly string[]) {
+  const renamed = new Map<string, string>();
+  const all = await Promise.all(
+    workbook.names(/^xl\/tables\/[^/]+\.xml$/).map((name) => workbook.part(name)),
+  );
+  const ids = all
+    .flatMap((part) => elementsIn(part, "table"))
+    .map((table) => Number(table.getAttribute("id")));
+  for (const copy of copies)
+    for (const table of copy.startsWith("xl/tables/") ? elementsIn(await workbook.part(copy), "table") : []) {
+      ids.push(Math.max(...ids) + 1);
+      const old = table.getAttribute("displayName") ?? "";
+      const name = `${old}_${ids.at(-1)}`;
+      renamed.set(old.toLowerCase(), name);
+      table.setAttribute("id", String(ids.at(-1)));
+      for (const kind of ["name", "displayName"]) table.setAttribute(kind, name);
+    }
+  return renamed;
+}
+
+/** The names that hold for one sheet only, such as its area to print, count the sheets before it. */
+async function placeBehind(workbook: OfficePackage, from: string, name: string): Promise<void> {
+  const book = await workbook.part("xl/workbook.xml");
+  const sheets = elementsIn(book, "sheet");
+  const at = sheets.findIndex((sheet) => sheet.getAttribute("name") === from);
+  const [next, copy] = [sheets[at + 1], sheets.at(-1)];
+  if (next && copy && next !== copy) next.parentNode?.insertBefore(copy, next);
+  const moved = (number: string | null) => String(Number(number) + (Number(number) > at ? 1 : 0));
+  for (const view of elementsIn(book, "workbookView"))
+    for (const kind of ["activeTab", "firstSheet"])
+      if (view.hasAttribute(kind)) view.setAttribute(kind, moved(view.getAttribute(kind)));
+  for (const one of elementsIn(book, "definedName")) {
+    if (!one.hasAttribute("localSheetId")) continue;
+    const isOwn = Number(one.getAttribute("localSheetId")) === at;
+    one.setAttribute("localSheetId", moved(one.getAttribute("localSheetId")));
+    if (!isOwn) continue;
+    const own = one.cloneNode(true) as typeof one;
+    own.setAttribute("localSheetId", String(at + 1));
+    own.textContent = formulaWithSheet(one.textContent ?? "", from, name);
+    one.parentNode?.insertBefore(own, one.nextSibling);
+  }
+}
+
+/** What the copy reads on other sheets, such as May's closing balance, and what reads the one that it was made from. */
+export async function formulasBetween(
+  workbook: OfficePackage,
+  parts: ReadonlyMap<string, string>,
+  [from, name]: readonly [from: string, name: string],
+): Promise<[place: string, formula: string][]> {
+  const found: [string, string][] = [];
+  for (const [sheet, part] of parts) {
+    const withFormula: SheetCell[] = [];
+    if (sheet !== from)
+      scanSheet(await workbook.text(part), { cell: (cell) => cell.formula && withFormula.push(cell) });
+    const formulas = new SheetFormulas(withFormula);
+    const cells = withFormula.flatMap((cell) => {
+      const text = formulas.textOf(cell) ?? "";
+      const others = sheetsIn(text).filter((one) => one !== sheet.toLowerCase());
+      const isBetween = sheet === name ? others.length > 0 : others.includes(from.toLowerCase());
+      return isBetween ? { column: cell.column, row: cell.row, text } : [];
+    });
+    found.push(...formulasByPlace(sheet, cells));
+  }
+  return found;
+}

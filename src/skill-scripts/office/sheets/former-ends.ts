@@ -1,0 +1,89 @@
+/* What shows the end of a list, such as a closing balance, still reads the row that was its end before new ones came. */
+import type { OfficePackage } from "../office-package.ts";
+import { isShared, SheetFormulas, shiftedFormula } from "./formulas.ts";
+import type { CellsFound, IsNew } from "./growing-ranges.ts";
+import { isReading, TOKENS } from "./moved-cells.ts";
+import { isFigure } from "./sheet-changes.ts";
+import { cellName, type SheetCell, scanSheet } from "./sheet-text.ts";
+
+type Place = Pick<SheetCell, "column" | "row">;
+
+/** The cells with such a formula. `parts` names each sheet's part. */
+export async function formulasOnFormerEnds(
+  workbook: OfficePackage,
+  parts: ReadonlyMap<string, string>,
+  changed: Iterable<string>,
+  newRows: ReadonlySet<number>,
+  isNew: IsNew,
+): Promise<CellsFound> {
+  const ends = new Map<string, { readonly isRunning: boolean }>();
+  for (const sheet of newRows.size ? changed : []) {
+    const xml = await workbook.text(parts.get(sheet) ?? "");
+    for (const [cell, end] of formerEnds(xml, newRows, ({ column, row }) => isNew(sheet, column, row)))
+      ends.set(`${sheet}!${cell}`.toLowerCase(), end);
+  }
+  const rows = new Set([...ends.keys()].map((end) => /\d+$/.exec(end)?.[0]));
+  const hint = new RegExp(`[a-z]\\$?(?:${[...rows].join("|")})(?!\\d)`, "i");
+  const found: CellsFound = new Map();
+  for (const [sheet, part] of ends.size ? parts : []) {
+    const withFormula: SheetCell[] = [];
+    scanSheet(await workbook.text(part), { cell: (cell) => cell.formula && withFormula.push(cell) });
+    const formulas = new SheetFormulas(withFormula);
+    const cells = withFormula.filter((cell) => {
+      const { column, row } = cell;
+      const text = formulas.textOf(cell);
+      if (!text || !hint.test(text) || isNew(sheet, column, row)) return false;
+      const isOnEnd = [...text.matchAll(TOKENS)].some(([token, written, place = ""]) => {
+        const name = written?.replace(/^'(.*)'$/, "$1").replaceAll("''", "'") ?? sheet;
+        const read = place.replaceAll("$", "");
+        const end = ends.get(`${name}!${read}`.toLowerCase());
+        const isOfItsRow = name === sheet && read.replace(/\D+/, "") === String(row);
+        // Of figures that do not build on each other, a calculation may mean just that one, such as a rate.
+        return end && !isOfItsRow && (end.isRunning || token === text);
+      });
+      return isOnEnd && !isRepeated(formulas, cell);
+    });
+    if (cells.length) found.set(sheet, cells);
+  }
+  return found;
+}
+
+/** Such as in a column that shows the whole list once more. */
+const isRepeated = (formulas: SheetFormulas, { column, row }: Place): boolean =>
+  [-1, 1].some((by) => {
+    const near = formulas.textOf({ column, row: row + by });
+    return near !== null && shiftedFormula(near, 0, -by) === formulas.textOf({ column, row });
+  });
+
+/** The figures that new ones of their kind now follow, above or below, and whether each is worked out from the one before. */
+function formerEnds(xml: string, newRows: ReadonlySet<number>, isNew: (place: Place) => boolean) {
+  const cells = new Map<string, SheetCell>();
+  const withFormula: SheetCell[] = [];
+  const rowsBefore = new Set<number>();
+  scanSheet(xml, {
+    cell: (cell) => {
+      const isNear = [-1, 0, 1].some((by) => newRows.has(cell.row + by));
+      if (isNear && !cell.isBlank && !isNew(cell)) rowsBefore.add(cell.row);
+      if (isNear && isFigure(cell)) cells.set(cellName(cell.column, cell.row), cell);
+      if (cell.formula && (isNear || isShared(cell))) withFormula.push(cell);
+    },
+  });
+  const formulas = new SheetFormulas(withFormula);
+  const isAlike = (one: SheetCell, other: SheetCell | undefined) => {
+    const text = formulas.textOf(one);
+    if (!other || text === null) return other?.formula === "" && one.formula === "";
+    return shiftedFormula(text, 0, other.row - one.row) === formulas.textOf(other);
+  };
+  const ends = new Map<string, { readonly isRunning: boolean }>();
+  for (const [name, cell] of cells)
+    for (const by of isNew(cell) ? [] : [-1, 1]) {
+      const at = (distance: number) => cells.get(cellName(cell.column, cell.row + distance * by));
+      let distance = 1;
+      for (let next = at(1); next && isNew(next) && isAlike(cell, next); next = at(distance)) distance += 1;
+      if (distance === 1 || isAlike(cell, at(distance))) continue;
+      const isRunning = isReading(formulas.textOf(cell) ?? "", cell.column, cell.row - by);
+      // An empty place of a form that is filled in continues no list.
+      if (isRunning || !rowsBefore.has(cell.row + by)) ends.set(name, { isRunning });
+    }
+  return ends;
+}

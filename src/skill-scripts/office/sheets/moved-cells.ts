@@ -1,0 +1,80 @@
+/* Where cells stand once rows or columns were put into their sheet or taken out of it. */
+import { cellName, columnLetters, columnNumber, type Insertion } from "./sheet-text.ts";
+
+/** `at` is the first that goes. */
+export interface Removal extends Omit<Insertion, "isFirst" | "isLeftOut" | "continued"> {
+  readonly isRemoval: true;
+}
+
+/** For a cell that is gone, as Excel writes it. */
+export const GONE = "#REF!";
+
+/**
+ * Quoted texts, cells of other files, columns of tables in brackets, references with their sheet, and names. Only the
+ * references are in groups.
+ */
+export const TOKENS =
+  /"(?:[^"]|"")*"|'[^']*\[(?:[^']|'')*'![$\w:]+|\[\d+\][^!\s]*![$\w:]+|\[(?:'.|[^'[\]]|\[(?:'.|[^'[\]])*\])*\]|(?<![\p{L}\p{N}_.\\$])(?:('(?:[^']|'')*'|[\p{L}\p{N}_.]+)!)?(\$?[a-z]{1,3}\$?\d{1,7}(?::\$?[a-z]{1,3}\$?\d{1,7})?|\$?[a-z]{1,3}:\$?[a-z]{1,3}|\$?\d{1,7}:\$?\d{1,7})(?![\p{L}\p{N}_.(\\!])|[\p{L}\p{N}_.\\]+/giu;
+const END = /^(\$?[a-z]+)?(\$?\d+)?$/i;
+
+export const isGone = ({ at, count }: Removal, line: number) => line >= at && line < at + count;
+
+/** Where a row or column stands then, or else what stands in the place of one that is gone. */
+export function lineAfter(change: Insertion | Removal, line: number): number {
+  if ("isRemoval" in change && isGone(change, line)) return change.at;
+  return line + (line < change.at ? 0 : "isRemoval" in change ? -change.count : change.count);
+}
+
+/** `isIncluded` says of a range that ends just before new lines, or of a single cell behind them, whether it takes them in. */
+export function cellsAfter(
+  written: string,
+  change: Insertion | Removal,
+  isIncluded: (line: number) => boolean = () => false,
+): string {
+  const { isColumn = false, at, count } = change;
+  const ends = written.split(":").map((end) => END.exec(end)?.slice(1) ?? []);
+  const lines = ends.map(([column, row]) => (isColumn ? column : row)?.replace("$", ""));
+  const numbers = lines.map((line) => (isColumn ? columnNumber(line ?? "") : Number(line)));
+  const [from = 0, to = from] = numbers;
+  // Whole columns have no rows.
+  if (!from || !to) return written;
+  let [first, last] = [lineAfter(change, from), lineAfter(change, to)];
+  if ("isRemoval" in change) {
+    if (isGone(change, to)) last -= 1;
+    if (first > last) return GONE;
+  } else if (ends.length > 1) {
+    const { isFirst = false, isLeftOut = false } = change;
+    const [left, right] = ends.map(([column]) => column?.replace("$", ""));
+    // Figures side by side in one row have nothing to do with those in another. A single cell is a column of one.
+    const isAcross = from === to && (isColumn || !left || left !== right);
+    // A sum that grows with each row begins in a fixed one.
+    const isBegun = to > from || (!isAcross && (/\$\d/.test(ends[0]?.[1] ?? "") || isIncluded(to)));
+    if (isFirst && from === at && isBegun) first = from;
+    if (!isLeftOut && to === at - 1 && !isAcross && isIncluded(to)) last = to + count;
+  }
+  return ends
+    .map(([column = "", row = ""], index) => {
+      const line = index ? last : first;
+      const moved = (isColumn ? column : row).replace(/[^$]+/, isColumn ? columnLetters(line) : String(line));
+      return isColumn ? moved + row : column + moved;
+    })
+    .join(":");
+}
+
+export const formulaAfter = (
+  formula: string,
+  own: string,
+  change: Insertion | Removal,
+  isIncluded?: (line: number) => boolean,
+): string =>
+  formula.replace(TOKENS, (token, written?: string, cells?: string) => {
+    const sheet = written?.replace(/^'(.*)'$/, "$1").replaceAll("''", "'") ?? own;
+    if (!cells || sheet.toLowerCase() !== change.sheet.toLowerCase()) return token;
+    return (written ? `${written}!` : "") + cellsAfter(cells, change, isIncluded);
+  });
+
+/** Whether a formula reads just that cell of its own sheet. */
+export const isReading = (formula: string, column: number, row: number): boolean =>
+  [...formula.matchAll(TOKENS)].some(
+    ([token]) => token.replaceAll("$", "").toUpperCase() === cellName(column, row),
+  );
