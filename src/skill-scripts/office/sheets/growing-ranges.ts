@@ -224,7 +224,8 @@ export async function refreshPivots(workbook: OfficePackage, isNew: IsNew): Prom
   return refreshed;
 }
 
-async function sheetsOfTables(workbook: OfficePackage, parts: ReadonlyMap<string, string>) {
+/** By their parts. */
+export async function sheetsOfTables(workbook: OfficePackage, parts: ReadonlyMap<string, string>) {
   const sheets = new Map<string, string>();
   for (const [sheet, part] of parts) {
     const links = `xl/worksheets/_rels/${path.posix.basename(part)}.rels`;

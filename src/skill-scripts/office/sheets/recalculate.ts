@@ -4,6 +4,7 @@ import { extensionOf, officeCommand, refusal, writeOutput } from "../office-call
 import { OfficePackage } from "../office-package.ts";
 import { figuresAsText } from "./figures-as-text.ts";
 import { askToCompute } from "./set-cells.ts";
+import { rangesOf } from "./sheet-changes.ts";
 import {
   attributeOf,
   cellName,
@@ -16,6 +17,7 @@ import {
   valueText,
   withoutResults,
 } from "./sheet-text.ts";
+import { unknownResults } from "./unknown-results.ts";
 
 const MAX_LISTED_ERRORS = 50;
 /** LibreOffice writes a function or a cell of another workbook in small letters when it doesn't know it. */
@@ -46,15 +48,11 @@ export const recalculate = officeCommand(["FILE.xlsx"], async (call) => {
   );
   const computed = await OfficePackage.open(copy, file);
   const computedParts = await sheetParts(computed);
-  const leftToExcel = await unknownFormulas(computed, computedParts);
-  if (leftToExcel.length) {
-    // What builds on such a cell is wrong too, and `IFERROR` hides it. So the file keeps the results that it has.
-    const asBefore = await OfficePackage.open(content, file);
-    await askToCompute(asBefore);
-    const message = `${leftToExcel.length} formulas use functions or files that LibreOffice does not know. No result was changed: Excel computes them when it opens the file. Tell the user that they were not checked.`;
-    const written = await writeOutput(file, await asBefore.save(), content);
-    return { ...written, formulas, message, leftToExcel: leftToExcel.slice(0, MAX_LISTED_ERRORS) };
-  }
+  const lacking = await unknownFormulas(computed, computedParts);
+  const cellsOf = new Map([...sheets].map(([name, { cells }]) => [name, cells]));
+  const unknown = lacking.size ? await unknownResults(workbook, parts, cellsOf, lacking) : lacking;
+  const before = unknown.size ? await OfficePackage.open(content, file) : null;
+  if (unknown.size) await askToCompute(workbook);
   const errors: { cell: string; value: string }[] = [];
   for (const [name, { part, xml, cells }] of sheets) {
     if (!cells.length) continue;
@@ -65,7 +63,14 @@ export const recalculate = officeCommand(["FILE.xlsx"], async (call) => {
         : [],
     );
     const edits: Edit[] = [];
-    for (const cell of cells) {
+    const xmlBefore = (await before?.text(part)) ?? "";
+    const cellsBefore = formulaCells(xmlBefore);
+    for (const [index, cell] of cells.entries()) {
+      if (unknown.has(`${name}!${placeOf(cell)}`)) {
+        const { start = 0, end = 0 } = cellsBefore[index] ?? {};
+        edits.push({ start: cell.start, end: cell.end, text: xmlBefore.slice(start, end) });
+        continue;
+      }
       const result = results.get(placeOf(cell));
       const type = (result && attributeOf(result, "t")) ?? "n";
       if (!result || type === "e")
@@ -79,20 +84,33 @@ export const recalculate = officeCommand(["FILE.xlsx"], async (call) => {
   }
   await writeOutput(file, await workbook.save(), content);
   const asText = await figuresAsText(workbook);
-  const passedOver = asText.length ? { figuresAsText: asText.slice(0, MAX_LISTED_ERRORS) } : {};
-  if (!errors.length) return { output: file, formulas, errors, ...passedOver };
+  const left = [...sheets].flatMap(([name, { cells }]) =>
+    rangesOf(cells.filter((cell) => unknown.has(`${name}!${placeOf(cell)}`))).map(
+      (range) => `${name}!${range}`,
+    ),
+  );
+  const more = {
+    ...(asText.length && { figuresAsText: asText.slice(0, MAX_LISTED_ERRORS) }),
+    ...(left.length && { leftToExcel: left.slice(0, MAX_LISTED_ERRORS) }),
+  };
+  const unchecked = `${unknown.size} of ${formulas} formulas use functions or files that LibreOffice does not know, or build on such cells. Excel computes them when it opens the file. Tell the user that they were not checked.`;
+  if (!errors.length)
+    return { output: file, formulas, errors, ...(left.length && { message: unchecked }), ...more };
   const message = `${errors.length} of ${formulas} formulas in ${file} give an error.`;
-  throw refusal("FORMULA_ERRORS", message, { errors: errors.slice(0, MAX_LISTED_ERRORS), ...passedOver });
+  throw refusal("FORMULA_ERRORS", left.length ? `${message} ${unchecked}` : message, {
+    errors: errors.slice(0, MAX_LISTED_ERRORS),
+    ...more,
+  });
 });
 
 async function unknownFormulas(
   workbook: OfficePackage,
   parts: ReadonlyMap<string, string>,
-): Promise<string[]> {
-  const found: string[] = [];
+): Promise<ReadonlySet<string>> {
+  const found = new Set<string>();
   for (const [name, part] of parts)
     for (const cell of formulaCells(await workbook.text(part)))
-      if (UNKNOWN.test(cell.formula)) found.push(`${name}!${placeOf(cell)}`);
+      if (UNKNOWN.test(cell.formula)) found.add(`${name}!${placeOf(cell)}`);
   return found;
 }
 
