@@ -21,9 +21,12 @@ interface Column {
   readonly figures: string[];
 }
 
-/** As in "1.234,50" and "34,9", which most of Europe writes. */
-const DECIMAL_COMMA = /^-?(?:\d{1,3}(?:[. '’]\d{3})+,\d+|\d+,\d{1,2})(?:\s*%)?$/;
-const DECIMAL_POINT = /\d\.\d{1,2}(?:\s*%)?$/;
+/** As in "1.234,50", "34,9" and "1.250.000", which most of Europe writes. */
+const DECIMAL_COMMA = /^-?(?:\d{1,3}(?:[. '’]\d{3})+,\d+|\d+,\d{1,2}|\d{1,3}(?:\.\d{3}){2,})(?:\s*%)?$/;
+const DECIMAL_POINT = /^-?(?:\d{1,3}(?:[,'’]\d{3})+|\d*)\.\d+(?:\s*%)?$/;
+/** A thousand and more, or little more than one. */
+const UNCLEAR = /^-?[1-9]\d{0,2}\.\d{3}$/;
+const WHOLE = /^-?[1-9]\d{0,2}(?:[.,]\d{3})+$/;
 /** Beside such figures. There "1,234" is little more than one. */
 const AMONG_COMMAS = /^-?(?:[1-9]\d{0,2}(?:[. '’]\d{3})+(?:,\d+)?|\d+,\d+)$/;
 
@@ -33,11 +36,19 @@ const asTyped = (text: string): string =>
     .replace(/^[\u2012\u2013\u2212] ?(?=[\d.])/, "-")
     .replace(/^\+(?=[\d.])(?!\d{7})/, "");
 
-/** Only its neighbours tell what "1.720" and "1,5" mean. */
-export function areWithComma(column: readonly unknown[]): boolean {
+/** Only its neighbours tell what "1.720" and "1,5" mean. Undefined where they do not either. */
+export function areWithComma(column: readonly unknown[]): boolean | undefined {
   const texts = column.flatMap((one) => (typeof one === "string" ? asTyped(one) : []));
-  return texts.some((one) => DECIMAL_COMMA.test(one)) && !texts.some((one) => DECIMAL_POINT.test(one));
+  const hasComma = texts.some((one) => DECIMAL_COMMA.test(one));
+  const hasPoint = texts.some((one) => DECIMAL_POINT.test(one) && !UNCLEAR.test(one));
+  return hasComma || hasPoint ? !hasPoint : undefined;
 }
+
+export const isUnclear = (text: string) => UNCLEAR.test(asTyped(text));
+
+/** Where only whole numbers stand, each mark is one between thousands. */
+export const wholeFigureIn = (text: string) =>
+  WHOLE.test(asTyped(text)) ? Number(asTyped(text).replace(/[.,]/g, "")) : null;
 
 /** Null for a text that says more, or is a number of something: a long or a padded one. */
 export function figureIn(text: string, isAmongCommas = false): number | null {

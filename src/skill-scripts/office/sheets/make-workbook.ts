@@ -6,7 +6,7 @@ import { withPlainDigits } from "../../../shared/values/index.ts";
 import { accentSchema, CJK_FONT, COLOURS, hasChinese, LATIN_FONT, textWidth } from "../look.ts";
 import { officeCommand, readJson, writeOutput } from "../office-call.ts";
 import { NUMBER_FORMATS } from "./cell-styles.ts";
-import { areWithComma, figureIn } from "./figures-as-text.ts";
+import { areWithComma, figureIn, isUnclear, wholeFigureIn } from "./figures-as-text.ts";
 import { showsTime, timeNumber } from "./times.ts";
 
 const MAX_COLUMN_WIDTH = 50;
@@ -62,10 +62,11 @@ export const makeWorkbook = officeCommand(["WORKBOOK.json OUTPUT.xlsx"], async (
   const { accent, sheets } = await readJson(call.input(), workbookSchema);
   const output = call.output(".xlsx");
   const font = { name: hasChinese(JSON.stringify(sheets)) ? CJK_FONT : LATIN_FONT, size: 10 };
+  const isWithComma = usualMark(sheets);
   const fill = (workbook: ExcelJS.Workbook) => {
     workbook.creator = "";
     workbook.lastModifiedBy = "";
-    for (const sheet of sheets) addSheet(workbook, sheet, { font, accent });
+    for (const sheet of sheets) addSheet(workbook, sheet, { font, accent, isWithComma });
   };
   const cellCount = sheets.reduce((sum, { columns, rows }) => sum + columns.length * rows.length, 0);
   return writeOutput(output, await (cellCount > MAX_CELLS_IN_MEMORY ? streamed(fill) : whole(fill)));
@@ -100,7 +101,7 @@ async function streamed(fill: (workbook: ExcelJS.Workbook) => void): Promise<Uin
 function addSheet(
   workbook: ExcelJS.Workbook,
   sheet: Sheet,
-  look: { font: Partial<ExcelJS.Font>; accent: string },
+  look: { font: Partial<ExcelJS.Font>; accent: string; isWithComma: boolean | undefined },
 ) {
   const { name, columns, rows } = sheet;
   const rightToLeft = runsFromRight(sheet);
@@ -134,7 +135,7 @@ function addSheet(
       const cell = row[index] ?? column.formula ?? null;
       return typeof cell === "object" && cell ? cell : { value: cell, format: column.format };
     });
-    const isAmongCommas = areWithComma(given.map(({ value }) => value));
+    const isAmongCommas = areWithComma(given.map(({ value }) => value)) ?? look.isWithComma;
     const body = given.map(
       ({ value, format }): Cell => ({ value: figureOrText(value, format, isAmongCommas), format }),
     );
@@ -192,13 +193,33 @@ function addSheet(
 
 const numberFormatOf = (format: string | undefined) => format && { numFmt: NUMBER_FORMATS[format] ?? format };
 
-/** A figure that was written as text would be left out of every sum. */
-function figureOrText(value: Cell["value"], format = "", isAmongCommas = false): Cell["value"] {
+/** The other columns of figures tell whether the workbook's decimals stand behind a comma. */
+function usualMark(sheets: readonly Sheet[]): boolean | undefined {
+  const marks = new Set<boolean | undefined>();
+  for (const { columns, rows } of sheets)
+    for (const [index, { format = "" }] of columns.entries())
+      if (/[0#]/.test(NUMBER_FORMATS[format] ?? format))
+        marks.add(
+          areWithComma(
+            rows.map((row) => {
+              const cell = row[index];
+              return typeof cell === "object" ? cell?.value : cell;
+            }),
+          ),
+        );
+  marks.delete(undefined);
+  return marks.size === 1 ? marks.has(true) : undefined;
+}
+
+/** A figure that was written as text would be left out of every sum. One that may be another number stays text. */
+function figureOrText(value: Cell["value"], format = "", isAmongCommas?: boolean): Cell["value"] {
   if (typeof value !== "string") return value;
   const time = format in NUMBER_FORMATS || !showsTime(format) ? null : timeNumber(value);
   if (time !== null) return time;
   const code = NUMBER_FORMATS[format] ?? format;
   if (!/[0#]/.test(code) || (/[%٪]/.test(value) && !code.includes("%"))) return value;
+  const whole = format === "integer" ? wholeFigureIn(value) : null;
+  if (whole !== null || (isAmongCommas === undefined && isUnclear(value))) return whole ?? value;
   return figureIn(value, isAmongCommas) ?? value;
 }
 
