@@ -140,7 +140,6 @@ function openConversation(id: string, cwd: string, timing: RunnerTiming): Conver
           resolveLiveFilePath: (attachment) => attachment.path ?? "",
           isArchiveFilePath: () => false,
         },
-        givenTitle: () => "",
         activePresetFilePartMimes: () => [],
         stageLargeInputText: ({ text }) => ({ staged: false, text }),
       });

@@ -1,5 +1,4 @@
 import type { Plugin } from "@opencode-ai/plugin";
-import { TITLE_PROMPT } from "../../shared/engine-plugins/index.ts";
 import { RecentlyUsed } from "../recently-used.ts";
 
 /** Stands in a stored message for its guide. */
@@ -31,11 +30,6 @@ export const TurnGuidePlugin: Plugin = async () => ({
   },
 
   async "experimental.chat.system.transform"({ sessionID = "" }, { system }) {
-    // A title needs none of the guide's many pages, and the user pays for them.
-    if (system[0]?.startsWith(TITLE_PROMPT)) {
-      system.splice(0, system.length, TITLE_PROMPT);
-      return;
-    }
     for (const [index, text] of system.entries()) {
       // The message's text comes last. What stands before it, say a skill's description, may quote the mark.
       const start = text.lastIndexOf(MARK);

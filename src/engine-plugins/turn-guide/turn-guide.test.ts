@@ -1,5 +1,4 @@
 import { expect, test } from "vitest";
-import { TITLE_PROMPT } from "../../shared/engine-plugins/index.ts";
 import { TurnGuidePlugin } from "./index.ts";
 
 test("a request has the guide of its conversation's latest prompt, whole and once, and no stored message has it", async () => {
@@ -25,8 +24,6 @@ test("a request has the guide of its conversation's latest prompt, whole and onc
   expect(mark).not.toContain("Costs");
   expect(await request(first)).toEqual(["You are.\nCosts $& and $1."]);
   expect(await request(other, `A skill quotes ${mark}`)).toEqual([`A skill quotes ${mark}\nBe kind.`]);
-
-  expect(await request(first, TITLE_PROMPT)).toEqual([TITLE_PROMPT]);
 
   await store("ses_1", "Be brief.");
   expect(await request(await store("ses_1"))).toEqual(["You are.\nBe brief."]);

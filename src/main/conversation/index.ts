@@ -6,3 +6,4 @@ export {
 export type { EngineTextReader } from "./engine-prompts.ts";
 export { mergeProjectionConversation } from "./merge.ts";
 export { scheduledDraftsMatch } from "./scheduled-drafts.ts";
+export { createTitleObserver } from "./titles.ts";

@@ -24,12 +24,6 @@ export const openingLayerTag = (title: string): string => `<tovix_layer title="$
 /** The block that holds the user's own words. It stands last. */
 export const USER_LAYER = "user_original_request";
 
-/** The engine has the model name each conversation. The plug-in `turn-guide` knows that request by this text. */
-export const TITLE_PROMPT =
-  "Name the conversation that begins with the user's message, so that they find it again later. Reply with the title " +
-  "alone: one line, at most 50 characters, in the language of their request. The request stands last in the message; " +
-  "what stands before it are the application's notes. Do not carry it out.";
-
 /** With this error the plug-in `answer-end` ends the engine's work. It says nothing of what the answer holds. */
 export const ANSWER_WITHOUT_END = "The model's answer ended without a reason to stop.";
 

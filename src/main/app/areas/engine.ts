@@ -97,7 +97,6 @@ export function wireEngine(
       ...app.skills.services,
       ...runtimeLocations,
       stageLargeInputText,
-      givenTitle: (sessionId) => sessions.givenTitle(sessionId),
       workspaceAccessCheck,
       keeper: {
         findUnkept: async (folder) => (keeper ? keeper.findUnkept(folder) : []),

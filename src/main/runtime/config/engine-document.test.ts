@@ -1,5 +1,4 @@
 import { expect, test } from "vitest";
-import { TITLE_PROMPT } from "../../../shared/engine-plugins/index.ts";
 import {
   buildOpencodeConfig,
   buildSharedBaseConfig,
@@ -47,7 +46,7 @@ test("the shared document holds everything in its fixed order, and leaves out wh
   const primary = { prompt: "The assistant.", steps: 160 };
   expect(document.agent).toEqual({
     ...{ general: subAgent, explore: subAgent, build: primary, plan: primary },
-    ...{ compaction: { model: "tovix/m" }, title: { model: "tovix/m", prompt: TITLE_PROMPT } },
+    ...{ compaction: { model: "tovix/m" }, title: { model: "tovix/m" } },
   });
   expect(shared({ basePrompt: " ", pluginPaths: [""] })).not.toHaveProperty("plugin");
   expect(shared({ basePrompt: " " }).agent.build).toEqual({ steps: 160 });

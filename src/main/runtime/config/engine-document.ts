@@ -1,4 +1,3 @@
-import { TITLE_PROMPT } from "../../../shared/engine-plugins/index.ts";
 import { listOf } from "../../../shared/values/index.ts";
 import { isPlainRecord } from "../../base/index.ts";
 import { type ModelConfigServices, resolveOpencodeModelConfig } from "../../models/index.ts";
@@ -130,7 +129,7 @@ function agentSettings(
     general: subAgent,
     explore: subAgent,
     compaction: helper,
-    title: { ...helper, prompt: TITLE_PROMPT },
+    title: helper,
     build: primary,
     plan: primary,
   };

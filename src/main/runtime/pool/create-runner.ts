@@ -21,7 +21,6 @@ export function createRunner(
         getSharedServer: (profile) => getSharedServer({ ...profile, ...lossesOf(services) }),
         usage: services.usage,
         prompt: services.prompt,
-        givenTitle: (id) => services.givenTitle(id),
         activePresetFilePartMimes: () => services.activePresetFilePartMimes(),
         stageLargeInputText: (input) => services.stageLargeInputText(input),
       }),

@@ -23,7 +23,6 @@ export const engineNeighbours: EngineNeighbours = {
     resolveLiveFilePath: (attachment) => attachment.path ?? "",
     isArchiveFilePath: () => false,
   },
-  givenTitle: () => "",
   activePresetFilePartMimes: () => [],
   stageLargeInputText: ({ text }) => ({ staged: false, text }),
   hooks: { observe: () => undefined },

@@ -24,17 +24,6 @@ export function subagentSessionOf(event: unknown): string {
   return firstText(record(event).__tovixSubagentSessionID);
 }
 
-/** As the engine calls a session until the model has named it. */
-const UNNAMED = /^(?:New|Child) session - \d{4}-/;
-
-/** The name that the model gave to the session; "" for any other event. */
-export function titleFrom(event: unknown, sessionId: string | null): string {
-  const { type, properties } = readEngineEvent(event);
-  const { id, title } = record(properties.info);
-  if (type !== "session.updated" || !sessionId || id !== sessionId) return "";
-  return typeof title === "string" && !UNNAMED.test(title) ? title.trim() : "";
-}
-
 /** The engine message that an event tells of. */
 export function messageIdOf({ properties }: ReadEvent): string {
   const id = firstText(properties.messageID, record(properties.part).messageID, record(properties.info).id);

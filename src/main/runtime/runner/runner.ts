@@ -6,13 +6,7 @@ import type { RunnerCollaborators } from "./collaborators.ts";
 import { type CompactionBody, compactEngineSession } from "./compaction.ts";
 import { dispatchTurn } from "./dispatch.ts";
 import { askNextEngine } from "./dispatch-checks.ts";
-import {
-  isSignOfWork,
-  messageIdOf,
-  permissionRequestOf,
-  readEngineEvent,
-  titleFrom,
-} from "./engine-events.ts";
+import { isSignOfWork, messageIdOf, permissionRequestOf, readEngineEvent } from "./engine-events.ts";
 import { type HistoryPageRequest, readConversationPage } from "./engine-history.ts";
 import { takeEngineEvent } from "./intake.ts";
 import { PermissionGrants } from "./permission-grants.ts";
@@ -37,8 +31,6 @@ import { answerPermission } from "./user-requests.ts";
 export interface RunnerEvents {
   /** The engine session that carries the conversation from now on. */
   "agent-resume-id": [engineSessionId: string];
-  /** The engine has the model name each session after its first message. */
-  titled: [title: string];
   /** The engine session is given up; listeners may terminate the runner while they handle this. */
   "engine-session-invalidated": [
     given: {
@@ -364,8 +356,6 @@ export class OpencodeAgentSession extends EventEmitter<RunnerEvents> {
   }
 
   #onEngineEvent(view: EngineSessionView, event: unknown): void {
-    const title = view === this.#engine.view ? titleFrom(event, view.sessionID) : "";
-    if (title) this.emit("titled", title);
     const run = this.#openRun;
     if (!run) this.#onEventBetweenTurns(view, event);
     else if (view === this.#engine.view) takeEngineEvent(run, event);

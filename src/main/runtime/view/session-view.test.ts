@@ -73,7 +73,6 @@ function viewOn({ server }: { server: SharedServer }, options: Partial<EngineSes
       resolveLiveFilePath: () => "",
       isArchiveFilePath: () => false,
     },
-    givenTitle: (id: string) => (id === "named" ? "Taxes" : ""),
     activePresetFilePartMimes: () => [],
     stageLargeInputText: ({ text }: { readonly text: string }) => ({ staged: false, text }),
   };
@@ -126,16 +125,6 @@ describe("engine session view", () => {
       await view.start();
       expect(await view.createSession()).toBe("ses_new");
       expect(view.wasResumed).toBe(false);
-    });
-
-    it("has the conversation's name, so that no model is paid for another one", async () => {
-      const engine = sharedServer();
-      await openView(engine, { ownerSessionId: "named" });
-      await openView(engine);
-      const titles = (engine.session.create.mock.calls as unknown[][]).map(
-        ([given]) => (given as { title?: string }).title,
-      );
-      expect(titles).toEqual(["Taxes", undefined]);
     });
 
     it.each([

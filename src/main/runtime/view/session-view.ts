@@ -38,6 +38,8 @@ const log = getLogger("opencode-server");
 const SUMMARY_TIMEOUT_MS = 30_000;
 const CATCH_UP_RETRY_MS = 1000;
 const NOT_READY = "opencode SDK session is not ready";
+/** For a session without one the engine would ask the model, and send it all that the first message brings along. */
+const SESSION_TITLE = "tovix-session";
 
 export class OpencodeServerManager implements EngineSessionView, TrackedView {
   readonly cwd: string;
@@ -114,9 +116,7 @@ export class OpencodeServerManager implements EngineSessionView, TrackedView {
   async createSession(): Promise<string> {
     const sdk = this.#readySdk();
     const resumed = await this.#resumableSession(sdk);
-    // For one without a title the engine has a model think of it, which the user pays for.
-    const title = this.#services.givenTitle(this.#options.ownerSessionId);
-    const id = resumed ?? recordId(await sdk.create(title ? { title } : {}));
+    const id = resumed ?? recordId(await sdk.create({ title: SESSION_TITLE }));
     if (!id) throw new Error("session create returned no id");
     if (this.#sdk !== sdk) throw new Error(NOT_READY);
     this.sessionID = id;

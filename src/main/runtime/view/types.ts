@@ -55,8 +55,6 @@ export interface EngineSessionViewServices {
   getSharedServer(profile: ServeProfile): SharedServer;
   readonly usage: UsageReporter;
   readonly prompt: PromptServices;
-  /** The conversation's name; "" for one that has none yet. */
-  givenTitle(sessionId: string): string;
   /** MIME types that the active model preset takes as raw file parts. */
   activePresetFilePartMimes(): readonly string[];
   /** Saves a very long text into a file of the workspace and answers a shorter one that names the file. */

@@ -63,12 +63,6 @@ function listenTo(core: TurnCore, runner: TurnRunner): void {
     core._emit(sessionId, "session.hydrated", { agentResumeId });
     core._emit(sessionId, "resume.updated", { agentResumeId });
   });
-  runner.on("titled", (title: string) => {
-    // The model has read our own notes around the first message, and a weak one names the conversation after those.
-    const isOurs = /[<>]|tovix[_ ]/i.test(title);
-    if (isOurs) sessionManager.nameAfterMessage(sessionId);
-    else sessionManager.nameUnnamed(sessionId, title);
-  });
   // The runner reports a failure that goes with it by itself, after this.
   runner.on(
     "engine-session-invalidated",

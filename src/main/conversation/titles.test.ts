@@ -1,0 +1,44 @@
+import { expect, it, vi } from "vitest";
+import type { RuntimeEvent } from "../../shared/runtime-events/index.ts";
+import type { ModelAnswer, ModelQuestion } from "../models/index.ts";
+import { createTitleObserver } from "./titles.ts";
+
+const ANSWERING = [{ type: "assistant.delta" }] as unknown as readonly RuntimeEvent[];
+
+function scene(content: string, answer: ModelAnswer, given = "") {
+  const nameUnnamed = vi.fn();
+  const ask = vi.fn(async (_sessionId: string, _question: ModelQuestion) => answer);
+  const getFirstUserMessage = () =>
+    ({ id: "m", role: "user", content, files: [{ name: "lease.pdf" }] }) as const;
+  const observe = createTitleObserver({
+    sessions: { givenTitle: () => given, getFirstUserMessage, nameUnnamed },
+    ask,
+  });
+  return { observe, ask, nameUnnamed };
+}
+
+it("asks once, with the ends of what the user wrote and the names of the files", async () => {
+  const pasted = `Shorten this: ${"lorem ipsum ".repeat(9000)}Until Friday!`;
+  const { observe, ask, nameUnnamed } = scene(pasted, {
+    ok: true,
+    texts: ['```\n{"title":" A lease "}\n```'],
+  });
+  observe("s", [{ type: "turn.accepted" }] as unknown as readonly RuntimeEvent[]);
+  expect(ask).not.toHaveBeenCalled();
+  for (const _ of [1, 2]) observe("s", ANSWERING);
+  await expect.poll(() => nameUnnamed.mock.calls).toEqual([["s", "A lease"]]);
+  const [[, { user }] = ["", { user: "" }], ...more] = ask.mock.calls;
+  expect(user).toMatch(/^Shorten this: [\s\S]*Until Friday!\n\nAttached: lease\.pdf$/);
+  expect([user.length < 2500, more]).toEqual([true, []]);
+});
+
+it.each<[string, ModelAnswer, string]>([
+  ["refuses", { ok: false, error: "MODEL_PROBE_TIMEOUT" }, ""],
+  ["carries the request out", { ok: true, texts: ["Here is your letter: …"] }, ""],
+  ["would name one that has a name", { ok: true, texts: ['{"title":"Other"}'] }, "Taxes"],
+])("leaves the conversation alone when the model %s", async (_, answer, given) => {
+  const { observe, ask, nameUnnamed } = scene("Write a letter", answer, given);
+  observe("s", ANSWERING);
+  await Promise.allSettled(ask.mock.results.map(({ value }) => value));
+  expect(nameUnnamed).not.toHaveBeenCalled();
+});
