@@ -5,6 +5,7 @@ import {
   hasPassed,
   normalizeScheduleSpec,
   replannedRunAt,
+  runAtAfterSetBack,
 } from "../../shared/calendar/index.ts";
 import type { ListedTask, RestingTasks } from "../../shared/channels/index.ts";
 import type { ScheduledTask, ScheduledTaskRun } from "../../shared/records/index.ts";
@@ -38,6 +39,8 @@ export class ScheduledTaskManager {
   #isStarted = false;
   /** In which the next runs were planned. Unknown after a start. */
   #timeZone = "";
+  /** What the clock showed at the latest pass; 0 before the first. */
+  #latestPass = 0;
   #timer: NodeJS.Timeout | undefined;
 
   constructor(store: ScheduledTaskStore, context: SchedulerContext) {
@@ -84,6 +87,7 @@ export class ScheduledTaskManager {
     this.#tickIn(TICK_MS);
     this.#attempt(() => {
       this.#reviewRuns();
+      this.#followClock();
       this.#followTimeZone();
       this.#clearSpent();
       const now = isoOf(this.#context.now());
@@ -230,6 +234,27 @@ export class ScheduledTaskManager {
     for (const { id, schedule, lastRunAt } of this.#tasks())
       if (schedule.type === "once" && lastRunAt && lastRunAt >= schedule.at && lastRunAt < latest)
         this.#attempt(() => this.#book.store.deleteTask(id));
+  }
+
+  /** A clock that was set back would silence what repeats until the old date comes again. */
+  #followClock(): void {
+    const { store } = this.#book;
+    const now = this.#context.now();
+    for (const task of this.#tasks()) {
+      const { id, schedule, nextRunAt: planned, createdAt, updatedAt } = task;
+      // With an empty battery a clock starts in 1970, and is put right in a moment.
+      if (now < Date.parse(createdAt)) continue;
+      const seen = Math.max(this.#latestPass, Date.parse(updatedAt));
+      // What a time server corrects every day is less than that.
+      if (!planned || schedule.type === "once" || seen - now <= TICK_MS) continue;
+      this.#attempt(() =>
+        store.atomically(() => {
+          store.forgetClaimsAfter(id, isoOf(now));
+          this.#book.save({ ...task, nextRunAt: runAtAfterSetBack(schedule, planned, seen, now) });
+        }),
+      );
+    }
+    this.#latestPass = now;
   }
 
   #followTimeZone(): void {

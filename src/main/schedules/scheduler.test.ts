@@ -178,6 +178,38 @@ it("keeps to the clock on the wall when the computer travels, and to the count o
   expect([planned()[0], sends]).toEqual(["2026-12-22T08:00:00.000Z", []]);
 });
 
+it.each([false, true])(
+  "keeps what repeats going when the clock is set back by days, and runs nothing twice (restarted: %s)",
+  async (restarts) => {
+    const HOURS = 60 * MINUTE;
+    const ids = [
+      create({ type: "daily", hour: 11 }),
+      create({ type: "hourly", every: 3 }),
+      create({ type: "once", at: "2026-12-21T11:00:00Z" }),
+    ];
+    /** How often each has run since the last look. */
+    const runs = async (ms: number) => {
+      const ended: SendOptions[] = [];
+      for (let passed = 0; passed < ms; passed += 10 * MINUTE) {
+        vi.setSystemTime(Date.now() + 10 * MINUTE);
+        scheduler.tick();
+        await pass(0);
+        for (const sent of sends.splice(0)) {
+          ended.push(sent);
+          complete(sent.scheduledTaskRunId ?? "");
+        }
+      }
+      return ids.map((id) => ended.filter(({ scheduledTaskId }) => scheduledTaskId === id).length);
+    };
+    expect(await runs(72 * HOURS + 45 * MINUTE)).toEqual([4, 24, 1]);
+    // It is five past eleven, and eleven o'clock comes once more in a few minutes.
+    vi.setSystemTime(Date.now() - 48 * HOURS - 15 * MINUTE);
+    if (restarts) crashFor(0);
+    expect(await runs(2 * HOURS)).toEqual([0, 0, 0]);
+    expect(await runs(71 * HOURS)).toEqual([3, 23, 0]);
+  },
+);
+
 it("runs a single date once, makes none that has passed, and runs a paused task only by hand", async () => {
   const late = { prompt: "Do it", schedule: { type: "once", at: "2026-12-21T10:18:00Z" } };
   const refusal = { ok: false, error: "AI_DRAFT_INVALID_NEXT_RUN" };

@@ -1,5 +1,11 @@
 export { describeSchedule, describeScheduleToModel } from "./describe.ts";
 export { localDay, localTimeOf, mailTime } from "./local-time.ts";
 export { normalizeScheduleSpec, timeOf, timesOf } from "./normalize.ts";
-export { computeNextRunAt, hasPassed, nextRunAfterNow, replannedRunAt } from "./occurrences.ts";
+export {
+  computeNextRunAt,
+  hasPassed,
+  nextRunAfterNow,
+  replannedRunAt,
+  runAtAfterSetBack,
+} from "./occurrences.ts";
 export { SCHEDULE_SHAPES } from "./shapes.ts";

@@ -35,6 +35,21 @@ export function replannedRunAt(schedule: ScheduleSpec, planned: string, now: num
   return Date.parse(next) - Date.parse(planned) > HALF_DAY_MS ? planned : next;
 }
 
+/**
+ * After the clock was set back from `seen`, about as long ahead as before: what was planned may be years away, and an hour
+ * that comes again may just have had its run.
+ */
+export function runAtAfterSetBack(
+  schedule: ScheduleSpec,
+  planned: string,
+  seen: number,
+  now: number,
+): string {
+  const left = Math.max(0, Date.parse(planned) - seen);
+  if (schedule.type === "interval" && !schedule.start) return new Date(now + left).toISOString();
+  return computeNextRunAt(schedule, now + left / 2);
+}
+
 const isByDays = ({ unit, start }: Interval) => unit === "day" && start !== undefined;
 
 /** Missed occurrences have become one run. The second keeps a claim at the very instant from yielding it again. */

@@ -120,6 +120,15 @@ export class ScheduledTaskStore {
     return changes === 1;
   }
 
+  /** For occurrences that lie ahead once more, since the clock was set back. */
+  forgetClaimsAfter(taskId: string, instant: string): void {
+    this.#db.run(
+      "UPDATE scheduled_task_runs SET occurrence_key = id WHERE task_id = ? AND scheduled_for > ?",
+      taskId,
+      instant,
+    );
+  }
+
   saveRun(run: ScheduledTaskRun): void {
     this.#db.run(
       `UPDATE scheduled_task_runs SET status = ?, lease_owner = ?, lease_expires_at = ?, started_at = ?,
