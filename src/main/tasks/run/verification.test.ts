@@ -63,6 +63,7 @@ it.each<[string, ToolRecord[], boolean, string?]>([
   ["a push that worked the second time", [bash("git push", 1), bash("git push --set-upstream a b")], false],
   ["tests that were mended", [bash("npm test", 1), bash("npx vitest run")], false],
   ["a script in its second form", [bash("python a.py", 1), bash("python3 b.py")], false],
+  ["red tests that the user asked about", [bash("python3 -m unittest", 1)], false, "observed"],
   ["a search without a match", [bash("ls | grep x", 1), call("read", {}, { status: "failed" })], false],
   ["a file that was not written", [call("write", { filePath: "a.md" }, { status: "failed" })], true],
 ])("a turn with %s", (_, tools, hasFailed, ends = hasFailed ? "observed" : "verified") => {
@@ -103,6 +104,7 @@ it.each<[string, ToolRecord[], Partial<VerificationInput>, string]>([
   ],
   ["ui_change", screenshot, { successCriteria: ["It builds"] }, "unverified missing_test_or_build_evidence"],
   ["general", [], {}, "not_required"],
+  ["general", [bash("npm test", 1)], { fileChangeCount: 1 }, "unverified missing_test_or_build_evidence"],
   ["general", [], { deliverables: ["A report"] }, "unverified missing_delivery_evidence"],
   ["general", [], { deliverables: ["A report"], artifactCount: 1 }, "observed evidence_present"],
   ["external_fact", [], { evidenceGateAssessment: { ok: true } }, "verified evidence_gate_passed"],

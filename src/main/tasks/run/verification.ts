@@ -47,12 +47,19 @@ const ARTIFACT_CRITERION_RE = anywhere(WORDS.artifactCriterion);
 
 /** How well what the turn did proves its task. Where there is something to prove, a failed evidence gate outweighs all else. */
 export function assessTaskVerification(input: VerificationInput): RunVerification {
+  if (asksAboutFailure(input)) return { ...OBSERVED, criteria: [] };
   const assessed = assessProof(input);
   const undone = undoneSteps(input.evidence);
   if (undone.length === 0) return assessed;
   const left = assessed.status === "verified" ? { ...assessed, ...OBSERVED } : assessed;
   // What the user has refused did not fail.
   return undone.every(({ isRefused }) => isRefused) ? left : { ...left, hasFailedSteps: true };
+}
+
+/** Red tests or a crash are what the user wanted to know of where nothing was to be mended, and nothing was changed. */
+function asksAboutFailure(input: VerificationInput): boolean {
+  const { isCodeTask, checksFailed, hasFiles } = findingsOf(input);
+  return checksFailed && !isCodeTask && !hasFiles && input.evidenceGateAssessment?.ok !== false;
 }
 
 function undoneSteps(evidence: readonly ToolEvidence[]): readonly ToolEvidence[] {
