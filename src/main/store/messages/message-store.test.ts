@@ -2,6 +2,7 @@ import { spawn } from "node:child_process";
 import { once } from "node:events";
 import path from "node:path";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import type { ScheduledDraftCard } from "../../../shared/records/index.ts";
 import { folderForTest } from "../../../shared/testing/folders.ts";
 import { BlobStore } from "../blobs/index.ts";
 import type { Db } from "../db/index.ts";
@@ -104,6 +105,16 @@ describe("rows", () => {
     expect(await found("المتاخر 6,400")).toEqual([["c", "المتأخر على الشقة ٦٬٤٠٠ ريال"]]);
     store.append("d", { ...say("Please check this"), files: [{ name: "Thesis draft 3.docx" }] });
     expect(await found("thesis check")).toEqual([["d", "Please check this Thesis draft 3.docx"]]);
+    const draft = { title: "Water the plants", prompt: "Remind me" };
+    const card = {
+      ...say("Please confirm: Water"),
+      meta: { scheduledDraft: { draft } as ScheduledDraftCard },
+    };
+    store.append("e", card);
+    expect([await found("confirm"), await found("water")]).toEqual([
+      [],
+      [["e", "Water the plants Remind me"]],
+    ]);
     expect(await found("northharbour", "a")).toHaveLength(2);
     expect([await found("northharbour", "b"), await found(" ")]).toEqual([[], []]);
   });

@@ -108,7 +108,12 @@ function indexed(db: Db, text: string): SaidRow[] {
 function textIfReadable(row: SaidRow): string {
   try {
     const message = unpackEnvelope(row);
-    return [messageText(message), ...(message.files ?? []).map(({ name }) => name)]
+    // In its place the page shows the card.
+    const { title, prompt } = message.meta?.scheduledDraft?.draft ?? {};
+    return [
+      title ? `${title}\n${prompt}` : messageText(message),
+      ...(message.files ?? []).map(({ name }) => name),
+    ]
       .filter(Boolean)
       .join("\n");
   } catch {
