@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { deriveLibraryGroups, filterLibraryItems, sortLibraryItems } from "./groups.ts";
-import { type LibraryRow, normalizeLibraryItem } from "./items.ts";
+import { type LibraryRow, normalizeLibraryItem, withNames } from "./items.ts";
 
 const collator = new Intl.Collator("en");
 const rows: LibraryRow[] = [
@@ -59,4 +59,12 @@ test("unknown categories follow the known ones, which are there also while empty
   expect(groups.map(({ id, count }) => `${id} ${count}`).join(", ")).toBe(
     "uncategorized 3, art 0, zoo 1, my 3, recent 2, archived 1",
   );
+});
+
+test.each([
+  ["{{char}}是{{user}}的妹妹。", "Mei是你的妹妹。"],
+  ["{{ char }} هي أخت {{User}}.", "Mei هي أخت المستخدم."],
+  ["{{char}} is {{user}}'s sister.", "Mei is User's sister."],
+])("%s names both in the card's own language", (text, shown) => {
+  expect(withNames(text, "Mei")).toBe(shown);
 });
