@@ -40,7 +40,7 @@ const withContentNamed = (params: Issue["params"], file = ""): Issue["params"] =
   params?.file ? { ...params, file: storedFileLabel(file, String(params.file)) } : params;
 
 function showBanner(issues: readonly Issue[], openSettingsPage?: (page: string) => void): void {
-  const shown = el("div", "startup-health-banner always-on-top", { role: "alert" });
+  const shown = el("div", "startup-health-banner", { role: "alert" });
   banner = shown;
   const dismissAll = () => {
     for (const issue of issues) dismissed.add(keyOf(issue));
