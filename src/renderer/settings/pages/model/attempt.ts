@@ -23,6 +23,9 @@ export interface Attempt {
   draw(): TemplateResult;
 }
 
+/** Takes back what the latest attempt of any form tells: a key that another form has saved since is saved. */
+let forgetLatest = (): void => undefined;
+
 export function createAttempt({ redraw }: PageContext, statusId: string): Attempt {
   const clearId = `${statusId}InClear`;
   let isRunning = false;
@@ -52,7 +55,9 @@ export function createAttempt({ redraw }: PageContext, statusId: string): Attemp
     refuse: (refusal) => refuse(refusal),
     async run<Answer extends IpcResult>(send: () => Promise<Answer | null>, saveInClear?: () => void) {
       isRunning = true;
+      forgetLatest();
       tell(null);
+      forgetLatest = () => tell(null);
       const answer = await send();
       isRunning = false;
       redraw();

@@ -82,6 +82,22 @@ test.each([
   expect(await calls("setActiveModel")).toEqual([]);
 });
 
+test("a key that one form could not save is no longer told of once another has saved it", async () => {
+  await inPage((base) => {
+    base.main.answers.saveCustomModel = (values) =>
+      (values as CustomModelInput).model === "small-1"
+        ? base.usual.saveCustomModel(values)
+        : { ok: false, error: "KEY_STORE_UNAVAILABLE" };
+  });
+  await typeEndpoint();
+  await at("#modelCatalogKey").fill("secret");
+  await press("Enter");
+  await textOf("#modelCatalogStatus").toContain("Unlock it and save again");
+  await at("#modelCustomAddBtn").click();
+  await textOf(".model-row .settings-pill").toBe("In use");
+  expect(await at("#modelCatalogStatus").innerText()).toBe("");
+});
+
 test("without a key store the key is kept in the clear, once the user has read what that means", async () => {
   await inPage((base) => {
     base.main.answers.saveCustomModel = (values) =>
