@@ -143,3 +143,18 @@ test("what did not change is not touched, and what goes is released", async () =
   await show();
   expect(await host().isVisible()).toBe(false);
 });
+
+test("the cards of a file that was taken back go with it, and come back with it", async () => {
+  const { page } = bench;
+  await show({ type: "artifact", path: "/w/it's new.md" }, { type: "artifact", path: "/w/other.md" });
+  const redraw = () =>
+    page.evaluate(() => (globalThis.base as unknown as Blocks).redrawFile("/w/it's new.md"));
+  const names = () => host().locator(":scope > :visible .assistant-generated-file-path").allInnerTexts();
+  await redraw();
+  expect(await names()).toEqual(["/w/other.md"]);
+  await page.evaluate(() => {
+    globalThis.fakeMain.answer = () => ({ ok: true, text: "" });
+  });
+  await redraw();
+  expect(await names()).toEqual(["/w/it's new.md", "/w/other.md"]);
+});

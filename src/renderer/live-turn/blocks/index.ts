@@ -1,4 +1,4 @@
 import "./styles/blocks.css";
 import "./texts/index.ts";
 
-export { renderResultBlocks, setCharacterCardRenderer } from "./result-blocks.ts";
+export { redrawFile, renderResultBlocks, setCharacterCardRenderer } from "./result-blocks.ts";

@@ -1,5 +1,6 @@
 import type { ResultBlock } from "../../../shared/records/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
+import { client, cssEscape } from "../../base/index.ts";
 import {
   disposeRendererTree,
   renderDataTableBlock,
@@ -78,10 +79,29 @@ function drawBlock(block: ResultBlock, options: ResultBlockOptions): HTMLElement
   }
 }
 
+const drawn = new WeakMap<HTMLElement, () => HTMLElement>();
+
 function renderBlockNode(block: ResultBlock, options: ResultBlockOptions): HTMLElement {
   const node = drawBlock(block, options);
   node.dataset.blockKey = turnResultBlockKey(block);
+  node.dataset.blockFile = textOf(block.path);
+  drawn.set(node, () => renderBlockNode(block, options));
   return node;
+}
+
+/** After somebody took a file back, or brought it in again: its cards show what is there now, and go with it. */
+export async function redrawFile(filePath: string): Promise<void> {
+  const cards = document.querySelectorAll<HTMLElement>(`[data-block-file="${cssEscape(filePath)}"]`);
+  if (cards.length === 0) return;
+  const status = await client.localMediaStatus(filePath).catch(() => null);
+  const isGone = status?.ok === false && status.error === "NOT_FOUND";
+  for (const card of cards) {
+    card.hidden = isGone;
+    const fresh = isGone ? undefined : drawn.get(card)?.();
+    if (!fresh) continue;
+    disposeRendererTree(card);
+    card.replaceWith(fresh);
+  }
 }
 
 const isShown = (block: ResultBlock): boolean =>
