@@ -214,7 +214,7 @@ test("changed files show what changed, go back byte for byte, and are left alone
   await openAll();
   await expect.poll(() => lines("add")).toEqual(expect.arrayContaining(["+zwei", "+All new", "+New"]));
   expect(await lines("del")).toContain("-two");
-  await revert(/as they were before/);
+  await revert(/changes of this answer are undone/);
   expect(files()).toEqual([LETTER, Buffer.from(PLAN), false]);
   expect(await app.page.locator("#diffPanel").isVisible()).toBe(false);
 
@@ -242,6 +242,6 @@ test("after a restart all is as it was, and changes of full access can still be 
 
   await changeFiles("Fourth change.");
   expect(await app.page.locator("#diffPanel").isVisible()).toBe(false);
-  await revert(/as they were before/);
+  await revert(/changes of this answer are undone/);
   expect(files().slice(0, 2)).toEqual([LETTER, Buffer.from(PLAN)]);
 });

@@ -58,24 +58,38 @@ export function registerFileChangeChannels(context: FileChangeChannelContext): v
     }
   });
   const several = fields({ sessionId: text, filePaths: z.array(text), turnId: optionalText });
+  serve(channels, members.foreseeReject, [several]).with(async ({ sessionId, filePaths, turnId }) => {
+    const trial = { ...(await withinWorkspace(context, sessionId)), turnId, isTrial: true };
+    const results = await fileChanges.rejectChanges(sessionId, filePaths, trial);
+    return { ok: results.every(({ ok }) => ok), results };
+  });
   serve(channels, members.rejectChanges, [several]).with(async ({ sessionId, filePaths, turnId }) => {
-    const folder = await keepPresentFiles(context, sessionId);
+    const [filePath = "", ...others] = filePaths;
+    const changedAt = others.length === 0 ? fileChanges.changedAt(sessionId, filePath) : undefined;
+    const folder = await keepPresentFiles(context, sessionId, changedAt);
     const within = await withinWorkspace(context, sessionId);
     const results = await fileChanges.rejectChanges(sessionId, filePaths, { ...within, turnId });
     fileVerdicts.add({ kind: "taken_back", sessionId, folder, files: doneOf(results) });
     noteInUse(context, sessionId, results);
     return { ok: results.every(({ ok }) => ok), results };
   });
-  serve(channels, members.revertTurn, oneTurn).with(async ({ sessionId, turnId }) => {
-    const folder = await keepPresentFiles(context, sessionId);
-    const results = await fileChanges.revertTurnChanges(sessionId, turnId, {
+  const revert = async (sessionId: string, turnId: string, isTrial: boolean) =>
+    fileChanges.revertTurnChanges(sessionId, turnId, {
       ...(await withinWorkspace(context, sessionId)),
+      isTrial,
       recorded() {
         const { persistenceCompact, fileChanges, startedAt } =
           recordWithChanges(context, sessionId, turnId) ?? {};
         return { changes: persistenceCompact ? [] : (fileChanges ?? []), startedAt };
       },
     });
+  serve(channels, members.foreseeRevert, oneTurn).with(async ({ sessionId, turnId }) => {
+    const results = await revert(sessionId, turnId, true);
+    return { ok: results.every(({ ok }) => ok), results };
+  });
+  serve(channels, members.revertTurn, oneTurn).with(async ({ sessionId, turnId }) => {
+    const folder = await keepPresentFiles(context, sessionId);
+    const results = await revert(sessionId, turnId, false);
     fileVerdicts.add({ kind: "taken_back", sessionId, folder, files: doneOf(results) });
     noteInUse(context, sessionId, results);
     const failed = results.filter(({ ok }) => !ok);

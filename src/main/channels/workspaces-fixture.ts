@@ -116,6 +116,7 @@ export class ChannelBench {
           holdUnkept: async () => async () => "",
           baselineOf: () => null,
           isOfOneCommand: () => false,
+          committed: async () => [],
           touchedSince: async () => [],
           ignoredLostSince: async () => [],
           readFiles: async () => new Map(),

@@ -66,20 +66,29 @@ export function createChange(facts: ChangeFacts): Change {
   };
 }
 
+type Left = Pick<FileDiffEntry, "diff" | "digest">;
+
+/** The text as a change has left it; null where its lines do not tell. */
+export function textLeft({ diff, digest }: Left): FileContent {
+  const text = textAfter(diff);
+  if (text === null || !digest) return null;
+  // The shown lines lack the mark at a file's beginning, and are not what was there in other encodings.
+  return (
+    ["", "\uFEFF"].map((mark) => Buffer.from(mark + text)).find((one) => digestOf(one) === digest) ?? null
+  );
+}
+
 /**
  * What a file holds now, without what a change did to it: whatever somebody else has written there since stays. Null where
  * the two cannot be told apart.
  */
 export function withoutChange(
-  { diff, digest }: Pick<FileDiffEntry, "diff" | "digest">,
+  entry: Left,
   now: FileContent | undefined,
   before: FileContent | undefined,
 ): FileContent {
-  const text = textAfter(diff);
-  if (text === null || !now || !before) return null;
-  // The shown lines lack the mark at a file's beginning, and are not what was there in other encodings.
-  const left = ["", "\uFEFF"].map((mark) => Buffer.from(mark + text)).find((one) => digestOf(one) === digest);
-  return left ? mergeTexts(left, now, before) : null;
+  const left = now && before ? textLeft(entry) : null;
+  return left && now && before ? mergeTexts(left, now, before) : null;
 }
 
 /** What stays the same when more is known of a change. */

@@ -75,3 +75,26 @@ export function moveToFree(from: string, to: string): boolean {
     throw error;
   }
 }
+
+/** A file as it stands. */
+export interface PresentFile extends EarlierFile {
+  readonly digest: string | null | undefined;
+}
+
+/** The files among which changes are taken back, each by its real path. */
+export interface Files {
+  read(file: string): PresentFile;
+  bringBack: typeof bringBack;
+  bringLargeBack(file: string, earlier: EarlierFile, mayReplace: () => void): Promise<void>;
+  moveToFree: typeof moveToFree;
+}
+
+export const onDisk: Files = {
+  read(file) {
+    const found = readFileAsItIs(file);
+    return { ...found, digest: digestOf(found.content) };
+  },
+  bringBack,
+  bringLargeBack: async (file, { putAt }, mayReplace) => putAt?.(file, mayReplace),
+  moveToFree,
+};

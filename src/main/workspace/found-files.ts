@@ -15,6 +15,7 @@ export type VersionFiles = Pick<
   | "holdUnkept"
   | "baselineOf"
   | "isOfOneCommand"
+  | "committed"
 >;
 
 /** How a turn that ends can have changed its folder. */

@@ -1,4 +1,5 @@
 import { existsSync } from "node:fs";
+import type { RevertedFile } from "../../shared/channels/index.ts";
 import { errorMessage, storageFailureOf } from "../base/index.ts";
 import { type Change, withoutChange } from "./file-change.ts";
 import {
@@ -6,10 +7,10 @@ import {
   digestOf,
   type EarlierFile,
   type FileContent,
-  moveToFree,
+  type Files,
+  isSameContent,
   readFileAsItIs,
 } from "./file-content.ts";
-import { contentIfReadable } from "./found-files.ts";
 import type { MadeFolders } from "./made-folders.ts";
 import { mergeTexts } from "./merge.ts";
 import { byPlace } from "./undone-changes.ts";
@@ -22,6 +23,7 @@ export interface RevertOptions {
 }
 
 export interface TakingBack extends RevertOptions {
+  readonly files: Files;
   readonly folders: MadeFolders;
   /** The files before the turn, without those that nobody holds. */
   originalsOf(changes: readonly Change[]): Promise<ReadonlyMap<Change, EarlierFile>>;
@@ -37,6 +39,8 @@ export interface RevertedChange {
 
 export interface Attempt {
   readonly change: Change;
+  /** Undefined for a file that is as it was before. */
+  readonly became?: RevertedFile["became"];
   /** Why the file was left as it is. */
   readonly error?: string;
 }
@@ -51,11 +55,11 @@ export const READ_TOGETHER = 20;
 
 /** Takes changes of one turn back. One file that fails does not stop the others. */
 export async function takeBack(changes: readonly Change[], options: TakingBack): Promise<TakenBack> {
-  const { folders, originalsOf, earlierOf } = options;
+  const { files, folders, originalsOf, earlierOf } = options;
   const attempts = new Map<Change, Attempt>();
   const reverted: RevertedChange[] = [];
-  const end = (change: Change, removed?: RevertedChange["removed"]) => {
-    attempts.set(change, { change });
+  const end = (change: Change, removed?: RevertedChange["removed"], became?: Attempt["became"]) => {
+    attempts.set(change, { change, ...(became && { became }) });
     reverted.push({ change, removed });
   };
   const places = byPlace(changes);
@@ -66,7 +70,7 @@ export async function takeBack(changes: readonly Change[], options: TakingBack):
     folders.noteMove(change.location, target.location);
     const error = await errorOf(() => {
       const from = targetOf(target.entry.filePath, options);
-      if (!moveToFree(from, targetOf(change.entry.filePath, options))) return;
+      if (!files.moveToFree(from, targetOf(change.entry.filePath, options))) return;
       folders.noteRemoval(target.location);
       end(change);
       end(target);
@@ -79,7 +83,7 @@ export async function takeBack(changes: readonly Change[], options: TakingBack):
   const rest = changes
     .filter((change) => !attempts.has(change))
     .sort((one, other) => isLater(one) - isLater(other));
-  const contents = await contentsNeeded(rest, originalsOf);
+  const contents = await contentsNeeded(rest, options);
   const removals = new Map<string, Change>();
   while (rest.length > 0) {
     const next = rest.splice(0, READ_TOGETHER);
@@ -92,23 +96,24 @@ export async function takeBack(changes: readonly Change[], options: TakingBack):
           throw new Error("EARLIER_CONTENT_UNKNOWN");
         if (movedTo) folders.noteMove(change.location, movedTo);
         const target = targetOf(filePath, options);
-        const now = readFileAsItIs(target);
+        const now = files.read(target);
         if (earlier.putAt) {
           const mayReplace = () => {
-            if (digestOf(readFileAsItIs(target).content) !== digest) throw new Error("FILE_CHANGED_SINCE");
+            if (files.read(target).digest !== digest) throw new Error("FILE_CHANGED_SINCE");
           };
           mayReplace();
-          await earlier.putAt(target, mayReplace);
+          await files.bringLargeBack(target, earlier, mayReplace);
           end(change, { file: now, left: undefined });
           return;
         }
-        const present = digestOf(now.content);
-        const kept = present === digest ? null : withoutChange(change.entry, now.content, earlier.content);
+        const kept = now.digest === digest ? null : withoutChange(change.entry, now.content, earlier.content);
         const content = kept ?? earlier.content;
-        const expected = kept ? present : digest;
-        const file = bringBack(target, { ...earlier, content }, expected, () => removals.set(target, change));
+        const expected = kept ? now.digest : digest;
+        const remove = () => removals.set(target, change);
+        const file = files.bringBack(target, { ...earlier, content }, expected, remove);
         if (!content) folders.noteRemoval(change.location);
-        end(change, { file, left: content });
+        const isMerged = kept && earlier.content && !isSameContent(kept, earlier.content);
+        end(change, { file, left: content }, !content ? "removed" : isMerged ? "merged" : undefined);
       });
       if (error) attempts.set(change, { change, error });
       if (error && movedTo) needed.add(movedTo);
@@ -138,10 +143,16 @@ export function bringAgain(target: string, { file, left }: NonNullable<RevertedC
  */
 async function contentsNeeded(
   changes: readonly Change[],
-  originalsOf: TakingBack["originalsOf"],
+  { files, originalsOf }: TakingBack,
 ): Promise<ReadonlySet<string | undefined | null>> {
   const needed = new Set<string | undefined | null>();
-  const digestNow = ({ location }: Change) => digestOf(contentIfReadable(location) ?? null);
+  const digestNow = ({ location }: Change) => {
+    try {
+      return files.read(location).digest;
+    } catch {
+      return null;
+    }
+  };
   const staying = new Set(
     changes.filter(
       (change) => change.entry.status === "modified" && digestNow(change) !== change.entry.digest,

@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import {
   existsSync,
   linkSync,
@@ -56,6 +57,22 @@ const start = () => {
     ownFiles,
   });
   onTestFinished(() => made.close());
+  const reject = made.rejectChanges.bind(made);
+  const revert = made.revertTurnChanges.bind(made);
+  // The user has agreed to what the trial has told.
+  made.rejectChanges = async (sessionId, files, options) => {
+    if (options.isTrial) return reject(sessionId, files, options);
+    const foreseen = await reject(sessionId, files, { ...options, isTrial: true });
+    const results = await reject(sessionId, files, options);
+    expect(results).toEqual(foreseen);
+    return results;
+  };
+  made.revertTurnChanges = async (sessionId, turnId, options) => {
+    const foreseen = await revert(sessionId, turnId, { ...options, isTrial: true });
+    const results = await revert(sessionId, turnId, options);
+    expect(results).toEqual(foreseen);
+    return results;
+  };
   return made;
 };
 
@@ -199,7 +216,7 @@ describe("taking back", () => {
     await expect(changes.rejectChange("s1", at("a.txt"), anywhere)).rejects.toThrow("FILE_CHANGED_SINCE");
     expect(await changes.revertTurnChanges("s1", "t1", anywhere)).toEqual([
       refused,
-      { filePath: at("b.txt"), ok: true },
+      { filePath: at("b.txt"), ok: true, became: "removed" },
     ]);
     expect([read("a.txt"), read("b.txt")]).toEqual(["edited by hand", null]);
 
@@ -732,7 +749,7 @@ describe("sorting files into a folder", () => {
     await changes.rejectChange("s1", at("2024/5.jpg"), anywhere);
     await changes.rejectChange("s1", at("6.jpg"), anywhere);
     const undone = pushed.filter(({ isUndone }) => isUndone).map(({ filePath }) => filePath);
-    expect(undone).toEqual([at("5.jpg"), at("2024/6.jpg")]);
+    expect(undone.sort()).toEqual([at("2024/5.jpg"), at("2024/6.jpg"), at("5.jpg"), at("6.jpg")]);
 
     const notTo7 = {
       ...anywhere,
@@ -830,6 +847,29 @@ describe("what several turns have done to a file", () => {
     expect(existsSync(at("trip"))).toBe(false);
   }, 60_000);
 
+  it("is foretold by what is left of the file, not by what the latest turn did to it", async () => {
+    put("plan.md", "one\ntwo");
+    put("list.md", "one");
+    write("t1", "made.md", "first");
+    write("t1", "named.md", "first");
+    write("t1", "plan.md", "one\n2");
+    write("t1", "list.md", "2");
+    await run("t2", () => {
+      put("made.md", "second");
+      rename("named.md", "other.md");
+      rename("list.md", "sorted.md");
+    });
+    put("plan.md", "one\n2\nmine");
+    const files = ["made.md", "other.md", "sorted.md", "plan.md"].map(at);
+    expect(await changes.rejectChanges("s1", files, anywhere)).toEqual([
+      { filePath: at("made.md"), ok: true, became: "removed" },
+      { filePath: at("other.md"), ok: true, became: "removed" },
+      { filePath: at("sorted.md"), ok: true },
+      { filePath: at("plan.md"), ok: true, became: "merged" },
+    ]);
+    expect(present()).toEqual({ "plan.md": "one\ntwo\nmine", "list.md": "one" });
+  }, 60_000);
+
   it("never costs the only copy where photos were numbered anew and the user has edited one", async () => {
     for (const name of ["1.jpg", "2.jpg", "3.jpg", "4.jpg"]) put(name, `photo ${name}`);
     await run("t1", () => {
@@ -908,11 +948,17 @@ describe("what several turns have done to a file", () => {
     put("b.txt", "old");
     for (const turnId of ["t1", "t2"]) for (const name of ["a.txt", "b.txt"]) write(turnId, name, turnId);
     put("a.txt", "t1, and mine");
-    expect(await changes.rejectChanges("s1", [at("a.txt"), at("b.txt")], anywhere)).toEqual([
-      { filePath: at("a.txt"), ok: false, error: "FILE_CHANGED_SINCE" },
+    write("t1", "made.txt", "one\ntwo\nthree");
+    write("t2", "made.txt", "one\ntwo\n3");
+    put("made.txt", "mine\ntwo\n3");
+    const error = "FILE_CHANGED_SINCE";
+    expect(await changes.rejectChanges("s1", ["a.txt", "b.txt", "made.txt"].map(at), anywhere)).toEqual([
+      { filePath: at("a.txt"), ok: false, error },
       { filePath: at("b.txt"), ok: true },
+      // Its latest change alone could go.
+      { filePath: at("made.txt"), ok: false, error },
     ]);
-    expect([read("a.txt"), read("b.txt")]).toEqual(["t1, and mine", "old"]);
+    expect(["a.txt", "b.txt", "made.txt"].map(read)).toEqual(["t1, and mine", "old", "mine\ntwo\n3"]);
   });
 });
 
@@ -956,6 +1002,29 @@ it.each(["turn", "file"])(
   },
   60_000,
 );
+
+it("foretells whose changes a commit keeps, also where the user has gone on with the file", async () => {
+  const git = (...words: string[]) =>
+    execFileSync("git", ["-c", "user.name=A", "-c", "user.email=a@b.test", ...words], { cwd: folder });
+  git("init", "-q");
+  git("config", "core.autocrlf", "true");
+  for (const name of ["قائمة.txt", "windows.txt", "typed.txt", "draft.txt"]) put(name, "one\r\ntwo\r\n");
+  git("add", ".");
+  git("commit", "-qm", "before");
+  for (const name of ["قائمة.txt", "windows.txt", "typed.txt"]) write("t1", name, "one\r\n2\r\n");
+  git("commit", "-qam", "the task's");
+  put("typed.txt", "one\r\n2\r\nmine\r\n");
+  write("t1", "draft.txt", "one\r\n2\r\n");
+  write("t1", "new.txt", "new");
+  write("t2", "windows.txt", "one\r\n3\r\n");
+  const committed = async (turnId?: string) => {
+    const files = ["قائمة.txt", "windows.txt", "typed.txt", "draft.txt", "new.txt"];
+    const results = await changes.rejectChanges("s1", files, { ...anywhere, turnId, isTrial: true });
+    return results.flatMap(({ filePath, isCommitted }) => (isCommitted ? filePath : []));
+  };
+  expect(await committed()).toEqual(["قائمة.txt", "windows.txt", "typed.txt"]);
+  expect(await committed("t2")).toEqual([]);
+});
 
 it("keeps no copy in memory of the large files that a command has made", async () => {
   setFlagsFromString("--expose-gc");

@@ -16,9 +16,10 @@ import {
   type FileDiffEntry,
   factsOf,
   recordedChange,
+  textLeft,
   withoutChange,
 } from "./file-change.ts";
-import { digestOf, type EarlierFile, moveToFree, readFileAsItIs } from "./file-content.ts";
+import { digestOf, type EarlierFile, moveToFree, onDisk, readFileAsItIs } from "./file-content.ts";
 import {
   contentIfReadable,
   type EndedWork,
@@ -41,6 +42,7 @@ import {
   takeBack,
   targetOf,
 } from "./take-back.ts";
+import { TrialFiles } from "./trial-files.ts";
 import { byPlace, findUndone, placesOf } from "./undone-changes.ts";
 
 export interface TurnFileChangesOptions {
@@ -51,9 +53,22 @@ export interface TurnFileChangesOptions {
   readonly ownFiles: Pick<OwnFiles, "note" | "noteWork" | "withoutJobs">;
 }
 
-export interface TurnRevertOptions extends RevertOptions {
+/** With `isTrial` nothing changes: the answer says what would. */
+interface Trial {
+  readonly isTrial?: boolean;
+}
+
+export interface TurnRevertOptions extends RevertOptions, Trial {
   /** What the turn's stored record says, for a turn from before the last restart. */
   recorded?(): { readonly changes: readonly FileDiffEntry[]; readonly startedAt?: number | null | undefined };
+}
+
+interface RejectOptions extends RevertOptions, Trial {
+  readonly turnId?: string | undefined;
+}
+
+interface TrialOptions extends RevertOptions {
+  readonly trial?: TrialFiles | undefined;
 }
 
 export type UndoAnswer =
@@ -94,6 +109,9 @@ const NO_TURN = "_orphan";
 /** A command's result waits so long for what it has changed: another conversation may just be saving the folder. */
 const COMPARISON_WAIT_MS = 6000;
 const NO_FILE: EarlierFile = { content: null };
+/** Stands for what a version holds. */
+const HELD: EarlierFile = { content: undefined, putAt: async () => undefined };
+const NONE: ReadonlySet<Change> = new Set();
 const log = getLogger("file-changes");
 
 /**
@@ -341,47 +359,77 @@ export class TurnFileChanges {
    * that changed it. Throws what kept it from that. A moved file goes back as a whole, whichever of its two places is meant.
    */
   async rejectChange(sessionId: string, filePath: string, options: RevertOptions): Promise<void> {
-    const change = this.#findOpen(sessionId, filePath);
-    if (!change) throw new Error("NO_DIFF_RECORD");
-    const attempts = await this.#rejectOfTurn(sessionId, [change], options);
-    this.#tellUndone(
-      sessionId,
-      attempts.filter((attempt) => attempt.change !== change),
-    );
-    const error = attempts.find((attempt) => attempt.change === change)?.error;
-    if (error) throw new Error(error);
+    const turnId = this.#findOpen(sessionId, filePath)?.entry.turnId;
+    const [result] = await this.rejectChanges(sessionId, [filePath], { ...options, turnId });
+    if (result?.error) throw new Error(result.error);
   }
 
   /**
    * Brings files back to before the first change of them that is up for review, turn by turn; with `turnId` only to before
-   * that turn. The page is told of each change that is gone.
+   * that turn. A file that cannot go back all the way stays as it is. The page is told of each change that is gone.
    */
   async rejectChanges(
     sessionId: string,
     filePaths: readonly string[],
-    { turnId, ...options }: RevertOptions & { readonly turnId?: string | undefined },
+    options: RejectOptions,
   ): Promise<RevertedFile[]> {
+    const turns = options.turnId ? [] : distinct(this.openChanges(sessionId).map(({ turnId }) => turnId));
+    if (options.isTrial || turns.length < 2) return this.#reject(sessionId, filePaths, options);
+    const foreseen = await this.#reject(sessionId, filePaths, { ...options, isTrial: true });
+    const going = foreseen.flatMap(({ filePath, ok }) => (ok ? filePath : []));
+    const done = await this.#reject(sessionId, going, options);
+    return foreseen.map((file) => done.find(({ filePath }) => filePath === file.filePath) ?? file);
+  }
+
+  async #reject(
+    sessionId: string,
+    filePaths: readonly string[],
+    { turnId, isTrial = false, ...given }: RejectOptions,
+  ): Promise<RevertedFile[]> {
+    const options = { ...given, trial: isTrial ? new TrialFiles() : undefined };
     const open = this.#of(sessionId).changes.filter(
       ({ isAccepted, entry }) => !isAccepted && (!turnId || entry.turnId === turnId),
     );
     /** Where the files stand, and through where they were moved. */
     const places = new Set(filePaths.map((filePath) => this.#locate(sessionId, filePath)));
     const errors = new Map<string, string>();
+    /** Where each of the files stands after the turns that were taken back, and what the last of these has made of it. */
+    const files = filePaths.map((filePath) => ({
+      filePath,
+      place: this.#locate(sessionId, filePath) ?? "",
+      became: undefined as Attempt["became"],
+      error: undefined as string | undefined,
+      taken: [] as Change[],
+    }));
     for (const turn of distinct(open.map(({ entry }) => entry.turnId)).reverse()) {
       const meant = open.filter(({ location, entry }) => entry.turnId === turn && places.has(location));
       const isFree = (change: Change) => !placesOf(change).some((place) => errors.has(place));
       const attempts = await this.#rejectOfTurn(sessionId, meant.filter(isFree), options);
-      this.#tellUndone(sessionId, attempts);
+      if (!isTrial) this.#tellUndone(sessionId, attempts);
       for (const { change, error } of attempts)
         for (const place of placesOf(change)) {
           places.add(place);
           if (error) errors.set(place, error);
         }
+      const done = new Map(attempts.map((attempt) => [attempt.change.location, attempt]));
+      for (const file of files) {
+        const { change, became, error } = done.get(file.place) ?? {};
+        const movedFrom = change?.entry.movedFrom;
+        file.place = movedFrom ?? file.place;
+        file.error ??= error;
+        if (!change || error) continue;
+        file.became = movedFrom ? undefined : became;
+        file.taken.push(change);
+      }
     }
     const known = new Set(open.map(({ location }) => location));
-    return filePaths.map((filePath) => {
+    const taken = files.flatMap((file) => file.taken);
+    const committed = isTrial ? await this.#findCommitted(sessionId, taken) : NONE;
+    return files.map(({ filePath, became, ...file }) => {
       const location = this.#locate(sessionId, filePath) ?? "";
-      return resultOf(filePath, known.has(location) ? errors.get(location) : "NO_DIFF_RECORD");
+      const error = known.has(location) ? (file.error ?? errors.get(location)) : "NO_DIFF_RECORD";
+      const isCommitted = file.taken.some((change) => committed.has(change));
+      return resultOf(filePath, error, { became, isCommitted });
     });
   }
 
@@ -394,7 +442,7 @@ export class TurnFileChanges {
   async #rejectOfTurn(
     sessionId: string,
     meant: readonly Change[],
-    options: RevertOptions,
+    options: TrialOptions,
   ): Promise<readonly Attempt[]> {
     const places = new Set(meant.map(({ location }) => location));
     const changes = this.#changesOf(sessionId, meant[0]?.entry.turnId ?? "").filter(
@@ -405,7 +453,7 @@ export class TurnFileChanges {
       originals.set(change, original);
       return change.accepted ?? original;
     });
-    for (const { change, error } of attempts) {
+    for (const { change, error } of options.trial ? [] : attempts) {
       if (error || !change.accepted) continue;
       const contents = { before: originals.get(change)?.content, after: change.accepted.content };
       const kept = createChange({ ...factsOf(change), ...contents });
@@ -422,25 +470,67 @@ export class TurnFileChanges {
   ): Promise<RevertedFile[]> {
     this.#recall(sessionId, turnId, options);
     const changes = this.#changesOf(sessionId, turnId);
-    const { attempts, reverted } = await this.#takeBack(sessionId, changes, options, (change, original) => {
+    const trial = options.isTrial ? new TrialFiles() : undefined;
+    const earlierOf: TakingBack["earlierOf"] = (change, original) => {
       if (change.entry.userWork === "between") throw new Error("FILE_CHANGED_SINCE");
       return original;
+    };
+    const { attempts, reverted } = await this.#takeBack(sessionId, changes, { ...options, trial }, earlierOf);
+    if (!trial) this.#of(sessionId).reverted.push(...reverted);
+    const taken = attempts.flatMap(({ change, error }) => (error ? [] : change));
+    const committed = trial ? await this.#findCommitted(sessionId, taken) : NONE;
+    return attempts.map(({ change, error, became }) => {
+      const { filePath, movedFrom } = change.entry;
+      const isCommitted = committed.has(change);
+      return resultOf(filePath, error, { became: movedFrom ? undefined : became, isCommitted });
     });
-    this.#of(sessionId).reverted.push(...reverted);
-    return attempts.map(({ change, error }) => resultOf(change.entry.filePath, error));
+  }
+
+  /** A trial need not read the version of a file that a single turn has changed and nobody since: that takes seconds for many. */
+  #isSureToGoBack(sessionId: string, { location, original, entry }: Change, trial: TrialFiles): boolean {
+    const isHeld = original !== null && "revision" in original;
+    const changes = this.#of(sessionId).changes.filter((other) => other.location === location);
+    return isHeld && changes.length === 1 && trial.digestOf(location) === entry.digest;
+  }
+
+  /** Those that the last commit has too: it keeps them when they are taken back. */
+  async #findCommitted(sessionId: string, changes: readonly Change[]): Promise<ReadonlySet<Change>> {
+    const folder = this.#options.workspaceFolder(sessionId) ?? "";
+    const read = ({ entry, location }: Change) => {
+      const present = contentIfReadable(location) ?? null;
+      return digestOf(present) === entry.digest ? present : textLeft(entry);
+    };
+    const contents = changes.map((change) => ({
+      change,
+      file: nameIn(folder, change),
+      read: () => read(change),
+    }));
+    return new Set((await this.#options.versions.committed(folder, contents)).map(({ change }) => change));
   }
 
   /** These changes are of one turn. Forgets each where that has worked. */
   async #takeBack(
     sessionId: string,
     changes: readonly Change[],
-    options: RevertOptions,
+    { trial, ...options }: TrialOptions,
     earlierOf: TakingBack["earlierOf"],
   ): Promise<TakenBack> {
-    const folders = this.#foldersOf(sessionId, changes[0]?.entry.turnId ?? NO_TURN);
-    const originalsOf = (some: readonly Change[]) => this.#originalsOf(sessionId, some);
-    const taken = await takeBack(changes, { ...options, folders, originalsOf, earlierOf });
-    for (const { change } of taken.reverted) this.#drop(sessionId, change);
+    const turnId = changes[0]?.entry.turnId ?? NO_TURN;
+    const originalsOf = async (some: readonly Change[]) => {
+      const held = new Set(
+        trial ? some.filter((change) => this.#isSureToGoBack(sessionId, change, trial)) : [],
+      );
+      const unsure = some.filter((change) => !held.has(change));
+      const originals = await this.#originalsOf(sessionId, unsure);
+      for (const change of held) originals.set(change, HELD);
+      return originals;
+    };
+    const taken = await takeBack(changes, {
+      ...{ ...options, originalsOf, earlierOf },
+      files: trial ?? onDisk,
+      folders: trial ? new MadeFolders("") : this.#foldersOf(sessionId, turnId),
+    });
+    if (!trial) for (const { change } of taken.reverted) this.#drop(sessionId, change);
     return taken;
   }
 
@@ -705,8 +795,11 @@ const isSameFile = (one: Change, other: Change): boolean =>
 const nameIn = (folder: string, { location }: Change): string =>
   path.relative(folder, location).split(path.sep).join("/");
 
-const resultOf = (filePath: string, error: string | null | undefined): RevertedFile => ({
-  filePath,
-  ok: !error,
-  ...(error && { error }),
-});
+const resultOf = (
+  filePath: string,
+  error: string | null | undefined,
+  { became, isCommitted }: Pick<RevertedFile, "became" | "isCommitted"> = {},
+): RevertedFile =>
+  error
+    ? { filePath, ok: false, error }
+    : { filePath, ok: true, ...(became && { became }), ...(isCommitted && { isCommitted }) };

@@ -24,6 +24,10 @@ export interface RevertedFile {
   filePath: string;
   ok: boolean;
   error?: string;
+  /** A new file goes. Of one to which somebody has written since, that stays. Any other is as it was. */
+  became?: "removed" | "merged";
+  /** The last commit has what was taken back, and keeps it. */
+  isCommitted?: boolean;
 }
 
 type ShownPath = IpcResult<{ path: string }>;
@@ -58,11 +62,20 @@ export const fileTreeMembers = {
     [sessionId: string, filePaths: readonly string[], turnId: string | null],
     { ok: boolean; results: RevertedFile[] }
   >("filetree:reject-changes").as((sessionId, filePaths, turnId) => [{ sessionId, filePaths, turnId }]),
+  /** What `rejectChanges` would do. Changes nothing. */
+  foreseeReject: callPacked<
+    [sessionId: string, filePaths: readonly string[], turnId: string | null],
+    { ok: boolean; results: RevertedFile[] }
+  >("filetree:foresee-reject").as((sessionId, filePaths, turnId) => [{ sessionId, filePaths, turnId }]),
   /** `ok` is true when no file failed. */
   revertTurn: callPacked<
     [sessionId: string, turnId: string],
     { ok: boolean; error?: "NOTHING_TO_REVERT"; results: RevertedFile[]; failed: RevertedFile[] }
   >("filetree:revert-turn").as(packTurn),
+  /** What `revertTurn` would do. Changes nothing. */
+  foreseeRevert: callPacked<[sessionId: string, turnId: string], { ok: boolean; results: RevertedFile[] }>(
+    "filetree:foresee-revert",
+  ).as(packTurn),
   /** Works once after each revert. */
   unrevertTurn: callPacked<
     [sessionId: string, turnId: string],

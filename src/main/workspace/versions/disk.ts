@@ -87,3 +87,7 @@ export async function digestOf(algorithm: "SHA-1" | "SHA-256", content: Uint8Arr
   if (content.length < SMALL_BYTES) return createHash(algorithm).update(content).digest("hex");
   return Buffer.from(await subtle.digest(algorithm, content)).toString("hex");
 }
+
+/** By which git names a content. */
+export const blobIdOf = (content: Buffer): Promise<string> =>
+  digestOf("SHA-1", Buffer.concat([Buffer.from(`blob ${content.length}\0`), content]));

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { VersionStatus } from "../../../shared/channels/index.ts";
 import type { WorkspaceVersion } from "../../../shared/records/index.ts";
 import { errorCode, errorMessage, getLogger, WORK_FOLDER } from "../../base/index.ts";
-import { contentOf, digestOf } from "./disk.ts";
+import { blobIdOf, contentOf } from "./disk.ts";
 import { VersionFailure } from "./failure.ts";
 import { describeFiles, filesLineOf, readLeftOut, readModes } from "./file-modes.ts";
 import { GIT_BUDGET, HISTORY_LIMIT, isSafeRelativePath, ownDataIn } from "./policy.ts";
@@ -208,7 +208,10 @@ export class WorkspaceGit implements VersionStore {
     return this.#records(IGNORED);
   }
 
-  digestOfFile = blobIdOf;
+  async digestOfFile({ absolute }: ProtectedFile): Promise<string | null> {
+    const content = await contentOf(absolute);
+    return content && blobIdOf(content);
+  }
 
   async compare(id: string): Promise<Comparison> {
     const { stored, leftOut: lackedByVersion } = await this.filesOf(id);
@@ -376,9 +379,4 @@ function listedFiles(records: readonly string[]): { path: string; fields: string
     if (!record.startsWith("100") || !isSafeRelativePath(path)) return [];
     return { path, fields: record.slice(0, tab).split(/ +/) };
   });
-}
-
-async function blobIdOf({ absolute }: ProtectedFile): Promise<string | null> {
-  const content = await contentOf(absolute);
-  return content && digestOf("SHA-1", Buffer.concat([Buffer.from(`blob ${content.length}\0`), content]));
 }

@@ -2,7 +2,7 @@ import type { Stats } from "node:fs";
 import { copyFile, link, mkdir, readdir, rm, utimes } from "node:fs/promises";
 import path from "node:path";
 import { ensureWorkFolder, renameWithRetry, WORK_FOLDER } from "../../base/index.ts";
-import { examine, mapFew, unlessMissing } from "./disk.ts";
+import { blobIdOf, examine, mapFew, unlessMissing } from "./disk.ts";
 import type { GitProgram } from "./find-git.ts";
 
 const COPIES = "version-repositories";
@@ -19,6 +19,12 @@ const OF_BRANCHES = /(?:^|[\\/])(?:refs|logs)[\\/]/;
 const REST_SECONDS = 3;
 
 type Kind = "file" | "folder";
+
+export interface HeldContent {
+  /** As git names it. */
+  readonly file: string;
+  read(): Buffer | null;
+}
 
 /**
  * Copies of the user's own repository. Commands must be free to change `.git`, and versions leave it out, so a script
@@ -68,6 +74,20 @@ export class RepositoryCopies {
     const names = files.map((file) => `HEAD:${file}`);
     const repositories = [this.#live, await this.#newest()];
     return new Set((await mapFew(repositories, (one) => this.#contentsIn(one, names))).flat());
+  }
+
+  /** Which of these contents the last commit has at their place. They are only read where it has any. */
+  async committed<Held extends HeldContent>(contents: readonly Held[]): Promise<Held[]> {
+    const names = contents.map(({ file }) => `HEAD:${file}`);
+    const ids = await this.#contentsIn(this.#live, names);
+    const same = await mapFew([...contents.entries()], async ([index, held]) => {
+      const content = ids[index] ? held.read() : null;
+      if (!content) return false;
+      // Git may keep a text with other line ends than the disk has.
+      const plain = Buffer.from(content.toString("latin1").replaceAll("\r\n", "\n"), "latin1");
+      return [await blobIdOf(content), await blobIdOf(plain)].includes(ids[index] ?? "");
+    });
+    return contents.filter((_, index) => same[index]);
   }
 
   async #newest(): Promise<string> {

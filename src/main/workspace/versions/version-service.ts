@@ -38,7 +38,7 @@ import {
 } from "./lost-files.ts";
 import { withFoldersMoved } from "./moved-folders.ts";
 import { HISTORY_LIMIT, LISTED_VERSIONS, MAX_FILE_BYTES, MAX_FILES } from "./policy.ts";
-import { RepositoryCopies } from "./repository.ts";
+import { type HeldContent, RepositoryCopies } from "./repository.ts";
 import { forgetUnfinishedRestore, hasUnfinishedRestore, refuseLinks, restoreFiles } from "./restore-files.ts";
 import type { KeptFile, SaveReason, StoredFiles, TouchedFile, VersionStore } from "./store.ts";
 import { StoreChoice } from "./store-choice.ts";
@@ -314,6 +314,12 @@ export class WorkspaceVersionService {
       const revisionId = isOfTurn ? beside.id : version.id;
       return { mode: store.mode, clean: true, paths: [], revisionId, capturedAt: time };
     });
+  }
+
+  /** Which of these contents the last commit of the user's repository has at their place. None where that is not known. */
+  async committed<Held extends HeldContent>(folder: string, contents: readonly Held[]): Promise<Held[]> {
+    const repository = await this.#repositoryOf(path.resolve(folder));
+    return repository?.committed(contents).catch(without<Held[]>([])) ?? [];
   }
 
   /** Before the user takes changes back: what they throw away stays in a version, or in a copy. */

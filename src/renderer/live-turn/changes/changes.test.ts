@@ -40,6 +40,10 @@ function diffOf(fileName: string, more: Partial<FileDiff> = {}): FileDiff {
 const change = (fileName: string, more?: Partial<FileDiff>): Promise<void> =>
   bench.push("onFileDiff", diffOf(fileName, more));
 const shownFiles = () => bench.page.locator(".diff-file-label").allInnerTexts();
+/** Without the marks that keep names apart where Arabic stands beside them. */
+const textsOf = async (selector: string) =>
+  (await bench.page.locator(selector).allInnerTexts()).map((text) => text.replace(/[\u2068\u2069]/g, ""));
+const question = async () => (await textsOf(".name-prompt-card")).join();
 const press = (name: string) => bench.page.getByRole("button", { name, exact: true }).first().click();
 
 test("what was up for review when the application ended still is", async () => {
@@ -95,12 +99,10 @@ test("the user is asked before a file goes back that they may have changed thems
   await change("budget.csv", { userWork: "perhaps" });
   await bench.page.locator("#diffToggleBtn").click();
   await press("Reject");
-  expect(await bench.page.locator(".name-prompt-card").innerText()).toContain(
-    "while a command ran: budget.csv",
-  );
-  expect(await bench.calls("rejectChange")).toEqual([]);
+  await expect.poll(question).toContain("while a command ran: budget.csv");
+  expect(await bench.calls("rejectChanges")).toEqual([]);
   await bench.page.locator(".confirm-dialog-confirm").click();
-  await expect.poll(() => bench.calls("rejectChange")).toHaveLength(1);
+  await expect.poll(() => bench.calls("rejectChanges")).toEqual([["a", ["/ws/budget.csv"], "t1"]]);
 });
 
 test("changed files wait above the composer, with their lines under the call that wrote them", async () => {
@@ -139,10 +141,34 @@ test("the file of an earlier task is named before it goes, also when the latest 
     pushEvents("a", "t2", ["turn.started"], ["turn.completed"]);
   });
   await press("Reject all");
-  expect(await bench.page.locator(".name-prompt-card").innerText()).toContain(
-    "earlier tasks did to: label.pdf",
-  );
+  await expect.poll(question).toContain("earlier tasks did to: label.pdf");
   expect(await bench.calls("rejectChanges")).toEqual([]);
+});
+
+test("the question tells what the main process foresees, and no more", async () => {
+  const outcomes: Record<string, object> = {
+    "old.md": { ok: true },
+    "plan.md": { ok: true, became: "merged" },
+    "made.md": { ok: true, became: "removed", isCommitted: true },
+    "edited.md": { ok: false, error: "FILE_CHANGED_SINCE" },
+  };
+  for (const name of Object.keys(outcomes)) await change(name, { userWork: "perhaps" });
+  await inPage(({ main }, known: typeof outcomes) => {
+    main.answers.foreseeReject = (_sessionId: string, filePaths: string[]) => ({
+      ok: false,
+      results: filePaths.map((filePath) => ({ filePath, ...known[filePath.slice("/ws/".length)] })),
+    });
+  }, outcomes);
+  await press("Reject all");
+  await expect.poll(question).toContain("written there since stays: plan.md\n");
+  for (const told of [
+    "back to how they were: old.md.",
+    "go to the trash: made.md\n",
+    "left as it is: edited.md\n",
+    "while a command ran: old.md, plan.md, made.md.",
+    "that commit stays: made.md.",
+  ])
+    expect(await question()).toContain(told);
 });
 
 test("what could not be taken back stays, with the reason", async () => {
@@ -151,11 +177,7 @@ test("what could not be taken back stays, with the reason", async () => {
   await change("edited.md", { turnId: "t0", userWork: "perhaps" });
   await change("gone.md");
   await change("open.db");
-  const added: [string, Partial<FileDiff>][] = [
-    ["added.md", { status: "added" }],
-    ["long.csv", { status: "added", diff: [{ type: "ctx", content: "[File modified, 6000 lines total]" }] }],
-  ];
-  for (const file of added) await change(...file);
+  await change("added.md", { status: "added" });
   await inPage(({ main, pushEvents }) => {
     pushEvents("a", "t1", ["turn.completed"]);
     const errors: Record<string, string> = {
@@ -165,24 +187,23 @@ test("what could not be taken back stays, with the reason", async () => {
     };
     main.answers.rejectChanges = (_sessionId: string, filePaths: string[]) => ({
       ok: false,
-      results: filePaths.map((filePath) => ({ filePath, ok: !errors[filePath], error: errors[filePath] })),
+      results: filePaths.map((filePath) => ({
+        ...{ filePath, ok: !errors[filePath], error: errors[filePath] },
+        ...(filePath === "/ws/added.md" && { became: "removed" }),
+      })),
     });
   });
   await press("Reject all");
-  const question = await page.locator(".name-prompt-card").innerText();
-  expect(question).toContain("what earlier tasks did to: edited.md\n");
-  expect(question).toContain("while a command ran: edited.md");
-  expect(question).toContain("back to how they were: edited.md, gone.md, open.db.");
-  expect(question).toContain("new files go to the trash: added.md, long.csv\n");
+  await expect.poll(question).toContain("what earlier tasks did to: edited.md\n");
   await page.locator(".confirm-dialog-confirm").click();
   await expect.poll(() => bench.calls("rejectChanges")).toHaveLength(1);
-  for (const [name, file] of added) await change(name, { ...file, isUndone: true });
+  await change("added.md", { status: "added", isUndone: true });
   await expect.poll(shownFiles).toEqual(["/ws/edited.md", "/ws/open.db"]);
-  expect(await page.locator(".toast").allInnerTexts()).toEqual([
+  expect(await textsOf(".toast")).toEqual([
+    "New files removed: added.md. They are in the trash, or in the versions of the workspace.",
     "Edited since, and left as it is: edited.md",
     "The earlier version is no longer there. Left as it is: gone.md",
     "In use by another program or a running job, and left as it is: open.db. Close it there and try again.",
-    "New files removed: added.md, long.csv. They are in the trash, or in the versions of the workspace.",
   ]);
   const counted = await inPage((base) => base.getSessionDiffEntries("a", "t1"));
   expect(counted.map(({ fileName }) => fileName)).toEqual(["edited.md", "gone.md", "open.db"]);

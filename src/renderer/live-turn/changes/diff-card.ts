@@ -4,7 +4,7 @@ import undo from "lucide-static/icons/undo-2.svg?raw";
 import type { FileDiff } from "../../../shared/channels/index.ts";
 import { el, icon, store, t } from "../../base/index.ts";
 import { diffLineElements } from "./diff-lines.ts";
-import { acceptFileChange, confirmReject, isNewFile, rejectFileChange } from "./review.ts";
+import { acceptFileChange, rejectFileChanges } from "./review.ts";
 
 const STATUS_TEXTS = {
   added: "diff.fileAdded",
@@ -44,10 +44,9 @@ export function createDiffCard(entry: FileDiff, startsOpen: boolean): DiffCard {
   });
   reject.append(icon(undo, { hasDirection: true }), t("diff.reject"));
   reject.addEventListener("click", async () => {
-    if (!(await confirmReject([entry]))) return;
     accept.disabled = true;
     reject.disabled = true;
-    await rejectFileChange(entry);
+    await rejectFileChanges([entry], { turnId: entry.turnId });
     accept.disabled = false;
     reject.disabled = false;
   });
@@ -66,6 +65,13 @@ export function createDiffCard(entry: FileDiff, startsOpen: boolean): DiffCard {
   element.append(header, content);
   show(startsOpen);
   return { entry, element, isOpen: () => content.hidden !== true };
+}
+
+/** One that is gone when it is rejected. Where the user has accepted it before, or written to it, older lines are shown. */
+function isNewFile({ status, movedFrom, diff }: FileDiff): boolean {
+  const types = new Set(diff.map(({ type }) => type));
+  // Of a very long one there is a single line, which says so.
+  return status === "added" && !movedFrom && !types.has("del") && types.size < 2;
 }
 
 function whatBecame({ status, movedTo, movedFrom, userWork }: FileDiff): string {

@@ -4,7 +4,7 @@ import { el, icon, onLocaleChange, pageElement, store, t } from "../../base/inde
 import { runtimeStore } from "../runtime.ts";
 import { changeList, getActiveTurnDiffEntries, onDiffEntriesChange } from "./changes.ts";
 import { createDiffCard, type DiffCard } from "./diff-card.ts";
-import { acceptFileChange, confirmReject, loadOpenChanges, rejectFileChanges } from "./review.ts";
+import { acceptFileChange, loadOpenChanges, rejectFileChanges } from "./review.ts";
 
 const MANY_FILES = 50;
 
@@ -110,10 +110,9 @@ function createHeader(list: HTMLElement, shown: () => FileDiff[]) {
     const entries = shown();
     const [sessionId, turnId] = [store.get("activeSessionId") ?? "", currentTurn()];
     const latest = turnId ?? latestAnswered(sessionId);
-    if (!(await confirmReject(entries, changeList.open(sessionId, turnId), latest))) return;
     acceptAll.disabled = true;
     rejectAll.disabled = true;
-    await rejectFileChanges(entries, turnId);
+    await rejectFileChanges(entries, { turnId, changes: changeList.open(sessionId, turnId), latest });
     acceptAll.disabled = false;
     rejectAll.disabled = false;
   });

@@ -10,4 +10,5 @@ export {
 } from "./changes.ts";
 export { initDiffPanel } from "./diff-panel.ts";
 export { reapplySessionInlineDiffs } from "./inline-diffs.ts";
-export { addDiffEntry, clearDiffEntries, endTurnReview, perhapsYours } from "./review.ts";
+export { foretell } from "./outcomes.ts";
+export { addDiffEntry, clearDiffEntries, endTurnReview } from "./review.ts";

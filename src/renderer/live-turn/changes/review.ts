@@ -1,8 +1,9 @@
 import type { FileDiff, RevertedFile } from "../../../shared/channels/index.ts";
-import { distinct, firstNames } from "../../../shared/values/index.ts";
 import { client, confirmDialog, showToast, store, t } from "../../base/index.ts";
+import { redrawFile } from "../blocks/index.ts";
 import { announceDiffEntries, changeList } from "./changes.ts";
 import { removeInlineDiff, showInlineDiff } from "./inline-diffs.ts";
+import { foretell, outcomesOf, tellOf } from "./outcomes.ts";
 
 /** The main process gives changes of no known turn this name. */
 const NO_TURN = "_orphan";
@@ -65,73 +66,39 @@ export async function acceptFileChange(sessionId: string, filePath: string): Pro
   }
 }
 
-/** One that is gone when it is rejected. Where the user has accepted it before, or written to it, older lines are shown. */
-export function isNewFile({ status, movedFrom, diff }: FileDiff): boolean {
-  const types = new Set(diff.map(({ type }) => type));
-  // Of a very long one there is a single line, which says so.
-  return status === "added" && !movedFrom && !types.has("del") && types.size < 2;
-}
-
-const namesOf = (files: readonly Pick<FileDiff, "fileName">[]): string =>
-  firstNames(distinct(files.map(({ fileName }) => fileName)));
-
-/** What to ask before files go back that changed while a command ran: only the user knows who changed them. */
-export function perhapsYours(files: readonly Pick<FileDiff, "fileName" | "userWork">[]): string {
-  const doubtful = files.filter(({ userWork }) => userWork === "perhaps");
-  return doubtful.length > 0 ? t("diff.perhapsYours", { files: namesOf(doubtful) }) : "";
-}
-
 /** Whoever regrets the last task may not think of the invoice that one before it has made. */
 function ofEarlierTasks(changes: readonly FileDiff[], latest: string | undefined): string {
   const earlier = changes.filter(({ turnId, movedTo }) => turnId !== latest && !movedTo);
-  return earlier.length > 0 ? t("diff.rejectAllEarlier", { files: namesOf(earlier) }) : "";
+  return earlier.length > 0 ? tellOf("diff.rejectAllEarlier", earlier) : "";
+}
+
+interface Rejection {
+  /** Takes back only what this turn did. */
+  turnId: string | null;
+  /** Those that would be taken back. Several turns may have changed a file. */
+  changes?: readonly FileDiff[];
+  /** The turn that the user regrets. */
+  latest?: string | undefined;
 }
 
 /**
- * One file goes back without a question, unless what the user has saved may go with it. `changes` are those that would be
- * taken back, and `latest` is the turn that the user regrets.
+ * Brings files back to before what waits for the user; new ones are deleted. What fails stays up for review. One file goes
+ * back without a question, unless more may go with it than the user thinks of, or less.
  */
-export async function confirmReject(
+export async function rejectFileChanges(
   entries: readonly FileDiff[],
-  changes: readonly FileDiff[] = entries,
-  latest = changes.at(-1)?.turnId,
-): Promise<boolean> {
-  const count = entries.length;
-  const named = (key: string, files: readonly FileDiff[]) =>
-    count > 1 && files.length > 0 && t(key, { files: namesOf(files) });
-  const questions = [
-    named(
-      "diff.rejectAllQuestion",
-      entries.filter((entry) => !isNewFile(entry)),
-    ),
-    named("diff.rejectNewQuestion", entries.filter(isNewFile)),
-    ofEarlierTasks(changes, latest),
-    perhapsYours(changes),
-  ].filter(Boolean);
-  const name = t(count > 1 ? "diff.rejectAll" : "diff.reject");
-  const words = { title: name, message: questions.join("\n"), confirmText: name };
-  return questions.length === 0 || confirmDialog({ ...words, danger: true });
-}
-
-/** Brings a file back to before the turn that changed it last; a new one is deleted. What fails stays up for review. */
-export async function rejectFileChange(entry: FileDiff): Promise<void> {
-  const { sessionId, filePath } = entry;
-  const answer = await client.rejectChange(sessionId, filePath).catch(failed);
-  if (answer.ok) drop(entry, true);
-  tellOutcome([entry], [{ filePath, ...answer }]);
-}
-
-/** Brings all these files back to before what waits for the user: of one turn, or of the whole conversation. */
-export async function rejectFileChanges(entries: readonly FileDiff[], turnId: string | null): Promise<void> {
-  const [first] = entries;
-  if (!first) return;
+  { turnId, changes = entries, latest = changes.at(-1)?.turnId }: Rejection,
+): Promise<void> {
+  const sessionId = entries[0]?.sessionId ?? "";
   const filePaths = entries.map(({ filePath }) => filePath);
-  const answer = await client.rejectChanges(first.sessionId, filePaths, turnId).catch(failed);
+  const resultsOf = async (answering: ReturnType<typeof client.rejectChanges>) => {
+    const answer = await answering.catch(failed);
+    return "results" in answer ? answer.results : filePaths.map((filePath) => ({ filePath, ...answer }));
+  };
+  const foreseen = await resultsOf(client.foreseeReject(sessionId, filePaths, turnId));
+  if (!(await confirmReject(entries, foreseen, changes, latest))) return;
   // What has gone the main process has told of.
-  tellOutcome(
-    entries,
-    "results" in answer ? answer.results : filePaths.map((filePath) => ({ filePath, ...answer })),
-  );
+  tellOutcome(entries, await resultsOf(client.rejectChanges(sessionId, filePaths, turnId)));
 }
 
 function failed(error: unknown) {
@@ -139,34 +106,32 @@ function failed(error: unknown) {
   return { ok: false, error: "" } as const;
 }
 
-/** Whoever pressed "Reject" to be rid of the question looks for the file next. */
-function tellOutcome(entries: readonly FileDiff[], results: readonly RevertedFile[]): void {
-  const outcomes = new Map<string, FileDiff[]>();
-  for (const { filePath, ok, error = "" } of results) {
-    const entry = entries.find((one) => one.filePath === filePath);
-    if (!entry) continue;
-    if (error === "NO_DIFF_RECORD") drop(entry, false);
-    const done = isNewFile(entry) ? REMOVED : TAKEN_BACK;
-    const outcome = ok ? done : (REASONS[error] ?? "diff.rejectFailed");
-    outcomes.set(outcome, [...(outcomes.get(outcome) ?? []), entry]);
-  }
-  for (const [outcome, files] of outcomes)
-    if (outcome === TAKEN_BACK || outcome === REMOVED)
-      showToast(t(outcome, { files: namesOf(files) }), "info");
-    else showToast(t(outcome, { files: files.map(({ fileName }) => fileName).join(", ") }), "warning");
+async function confirmReject(
+  entries: readonly FileDiff[],
+  foreseen: readonly RevertedFile[],
+  changes: readonly FileDiff[],
+  latest: string | undefined,
+): Promise<boolean> {
+  const left = new Set(foreseen.flatMap(({ filePath, ok }) => (ok ? [] : filePath)));
+  if (left.size === entries.length) return true;
+  const going = changes.filter(({ filePath }) => !left.has(filePath));
+  const { expected, unexpected } = foretell(entries, foreseen, going);
+  const lines = [...expected, ofEarlierTasks(going, latest), ...unexpected].filter(Boolean);
+  if (entries.length === 1 && lines.length === expected.length) return true;
+  const name = t(entries.length > 1 ? "diff.rejectAll" : "diff.reject");
+  return confirmDialog({ title: name, message: lines.join("\n"), confirmText: name, danger: true });
 }
 
-const TAKEN_BACK = "diff.takenBack";
-const REMOVED = "diff.removed";
-const REASONS: Record<string, string> = {
-  FILE_CHANGED_SINCE: "diff.rejectChangedSince",
-  FILE_IN_USE: "code.FILE_IN_USE",
-  DISK_FULL: "code.DISK_FULL",
-  FILE_TOO_LARGE: "diff.rejectTooLarge",
-  EARLIER_CONTENT_UNKNOWN: "diff.rejectTooLate",
-  NO_DIFF_RECORD: "diff.rejectTooLate",
-  PATH_OUTSIDE_PROJECT: "diff.rejectOutside",
-};
+const NOTICES = { restored: "diff.takenBack", merged: "diff.takenBack", removed: "diff.removed" };
+
+/** Whoever pressed "Reject" to be rid of the question looks for the file next. */
+function tellOutcome(entries: readonly FileDiff[], results: readonly RevertedFile[]): void {
+  const unknown = results.flatMap(({ filePath, error }) => (error === "NO_DIFF_RECORD" ? filePath : []));
+  for (const entry of entries) if (unknown.includes(entry.filePath)) drop(entry, false);
+  const good = new Set(Object.values(NOTICES));
+  for (const [text, files] of outcomesOf(entries, results, NOTICES))
+    showToast(tellOf(text, files), good.has(text) ? "info" : "warning");
+}
 
 function drop(entry: FileDiff, isTakenBack: boolean): void {
   const { sessionId, turnId, filePath } = entry;
@@ -174,6 +139,7 @@ function drop(entry: FileDiff, isTakenBack: boolean): void {
     for (const inline of changeList.inlineDiffs(sessionId, turnId))
       if (inline.filePath === filePath) removeInlineDiff(sessionId, inline);
     changeList.remove(entry);
+    void redrawFile(filePath);
   } else changeList.endReview(sessionId, turnId, [filePath]);
   announceDiffEntries(sessionId);
 }

@@ -172,8 +172,14 @@ test("reverting a turn says what it did, and only that", async () => {
   await page.getByText("2 files changed · 1 deleted").click();
 
   await inPage(({ answers }) => {
+    const results = [{ filePath: "/desk/plan.md", ok: true, became: "merged" }];
+    answers.foreseeRevert = () => ({ ok: true, results });
     answers.revertTurn = () => ({ ok: true, results: [], failed: [] });
   });
+  await press("Undo these changes");
+  const question = page.getByRole("alertdialog");
+  await question.getByText("what was written there since stays: ").waitFor();
+  await question.getByRole("button", { name: "Cancel" }).click();
   await revert();
   await told("Nothing was undone");
 
@@ -198,7 +204,7 @@ test("reverting a turn says what it did, and only that", async () => {
     answers.unrevertTurn = () => ({ ok: true, results });
   });
   await revert();
-  await told("The files are as they were before.");
+  await told("The changes of this answer are undone.");
   await draw();
   await page.getByText("2 files changed").click();
   await press("Bring the changes back");

@@ -1,6 +1,7 @@
 import type { RevertedFile } from "../../../shared/channels/index.ts";
 import { client, confirmDialog, el, showToast, t } from "../../base/index.ts";
-import { type ChangedFile, endTurnReview, perhapsYours } from "../changes/index.ts";
+import { redrawFile } from "../blocks/index.ts";
+import { type ChangedFile, endTurnReview, foretell } from "../changes/index.ts";
 
 interface Turn {
   sessionId: string;
@@ -24,10 +25,10 @@ export function createRevertButton(turn: Turn, files: readonly ChangedFile[]): H
   button.addEventListener("click", async (event) => {
     event.preventDefault();
     const isReverted = revertedTurns.has(keyOf(turn));
-    if (!isReverted && !(await confirmRevert(files))) return;
     button.disabled = true;
     try {
-      await (isReverted ? undoRevert(turn) : revert(turn));
+      if (isReverted) await undoRevert(turn);
+      else if (await confirmRevert(turn, files)) await revert(turn);
     } catch (error) {
       console.error("[changed-files] the main process did not answer:", error);
       showToast(t("errors.GENERIC"), "error");
@@ -39,14 +40,18 @@ export function createRevertButton(turn: Turn, files: readonly ChangedFile[]): H
   return button;
 }
 
-const confirmRevert = (files: readonly ChangedFile[]): Promise<boolean> =>
-  confirmDialog({
+async function confirmRevert(turn: Turn, files: readonly ChangedFile[]): Promise<boolean> {
+  const foreseen = await client.foreseeRevert(turn.sessionId, turn.turnId);
+  if (!("results" in foreseen)) throw new Error(foreseen.error);
+  const { expected, unexpected } = foretell(files, foreseen.results);
+  const count = t("timeline.revertTurnConfirmMessage", { count: files.length });
+  return confirmDialog({
     title: t("timeline.revertTurnConfirmTitle"),
-    message:
-      `${t("timeline.revertTurnConfirmMessage", { count: files.length })}\n${perhapsYours(files)}`.trim(),
+    message: [count, ...expected, ...unexpected].join("\n"),
     confirmText: t("timeline.revertTurn"),
     danger: true,
   });
+}
 
 async function revert(turn: Turn): Promise<void> {
   const answer = await client.revertTurn(turn.sessionId, turn.turnId);
@@ -54,6 +59,7 @@ async function revert(turn: Turn): Promise<void> {
   const { ok, results, failed } = answer;
   const restored = results.filter((file) => file.ok).map(({ filePath }) => filePath);
   if (restored.length > 0) endTurnReview(turn.sessionId, turn.turnId, restored);
+  for (const filePath of restored) void redrawFile(filePath);
   if (!ok && failed.length > 0) {
     for (const [text, files] of failuresByReason(failed)) showToast(t(text, { files }), "error");
     return;
@@ -86,6 +92,7 @@ function failuresByReason(failed: readonly RevertedFile[]): [text: string, files
 
 async function undoRevert(turn: Turn): Promise<void> {
   const answer = await client.unrevertTurn(turn.sessionId, turn.turnId);
+  for (const { filePath } of "results" in answer ? answer.results : []) void redrawFile(filePath);
   if (!answer.ok) {
     const results: readonly RevertedFile[] = "results" in answer ? answer.results : [];
     const inUse = results.filter(({ error }) => error === "FILE_IN_USE");

@@ -1,0 +1,90 @@
+import { lstatSync } from "node:fs";
+import path from "node:path";
+import { isInsideFolder, realPathOf } from "../base/index.ts";
+import {
+  digestOf,
+  type EarlierFile,
+  type Files,
+  onDisk,
+  type PresentFile,
+  readFileAsItIs,
+} from "./file-content.ts";
+
+const NOTHING: PresentFile = { content: null, digest: null };
+const TOO_LARGE: PresentFile = { content: undefined, digest: undefined };
+/** What is longer is not merged, and there may be a thousand films. */
+const MOST_KEPT_BYTES = 2 * 2 ** 20;
+
+/** The files as they would stand after each step, of which none is done. */
+export class TrialFiles implements Files {
+  /** What would stand in a place: a content, or what stands on the disk there or elsewhere. */
+  readonly #places = new Map<string, PresentFile | string>();
+  /** Of what stands on the disk: each file is asked for several times, and there may be gigabytes. */
+  readonly #digests = new Map<string, PresentFile["digest"]>();
+
+  read(file: string): PresentFile {
+    const found = this.#find(realPathOf(file));
+    // The disk would refuse it too.
+    if (found === TOO_LARGE) throw new Error("FILE_TOO_LARGE");
+    if (typeof found !== "string") return found;
+    const digest = this.#digests.get(found) ?? onDisk.read(found).digest;
+    this.#digests.set(found, digest);
+    return {
+      digest,
+      get content() {
+        return readFileAsItIs(found).content;
+      },
+    };
+  }
+
+  /** Undefined for a file that cannot be read. */
+  digestOf(file: string): PresentFile["digest"] {
+    try {
+      return this.read(file).digest;
+    } catch {
+      return undefined;
+    }
+  }
+
+  bringBack(file: string, earlier: EarlierFile, expected: string | null | undefined): PresentFile {
+    if (earlier.content === undefined) throw new Error("FILE_TOO_LARGE");
+    const current = this.read(file);
+    const digest = digestOf(earlier.content);
+    if (current.digest !== digest && current.digest !== expected) throw new Error("FILE_CHANGED_SINCE");
+    const isKept = earlier.content === null || earlier.content.length <= MOST_KEPT_BYTES;
+    this.#places.set(realPathOf(file), { content: isKept ? earlier.content : undefined, digest });
+    return current;
+  }
+
+  async bringLargeBack(file: string, _earlier: EarlierFile, mayReplace: () => void): Promise<void> {
+    mayReplace();
+    this.#places.set(realPathOf(file), TOO_LARGE);
+  }
+
+  moveToFree(...places: [from: string, to: string]): boolean {
+    const [from = "", to = ""] = places.map(realPathOf);
+    const found = this.#find(from);
+    if (!isThere(found) || isThere(this.#find(to))) return false;
+    for (const [place, content] of typeof found === "string" && isFolder(found) ? [...this.#places] : [])
+      if (isInsideFolder(from, place)) this.#places.set(path.join(to, path.relative(from, place)), content);
+    this.#places.set(to, found);
+    this.#places.set(from, NOTHING);
+    return true;
+  }
+
+  #find(place: string): PresentFile | string {
+    const known = this.#places.get(place);
+    const folder = path.dirname(place);
+    if (known !== undefined || folder === place) return known ?? place;
+    const around = this.#find(folder);
+    return typeof around === "string" ? path.join(around, path.basename(place)) : NOTHING;
+  }
+}
+
+const isFolder = (place: string): boolean =>
+  lstatSync(place, { throwIfNoEntry: false })?.isDirectory() === true;
+
+const isThere = (found: PresentFile | string): boolean =>
+  typeof found === "string"
+    ? lstatSync(found, { throwIfNoEntry: false }) !== undefined
+    : found.content !== null;
