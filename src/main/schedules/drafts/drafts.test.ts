@@ -45,6 +45,7 @@ it.each([
     '{"prompt":"不要熬夜","schedule":{"type":"daily","hour":23}}',
     { source: "model" },
   ],
+  ["remind me tomorrow", null, { error: "AI_DRAFT_FAILED" }],
   ["I want a summary every day", null, { source: "local_fallback" }],
   ["check the mail hourly", "Sure!", { source: "local_fallback", draft: { prompt: "check the mail" } }],
 ])("%s, answered with %s", async (text, answer, result) =>

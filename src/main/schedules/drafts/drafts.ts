@@ -58,7 +58,7 @@ export async function parseDraftSmart(services: DraftServices, given: DraftReque
   const drafted = await draftByModel(services, given);
   if (drafted.ok || (drafted.error !== NO_ANSWER && drafted.error !== INVALID_SCHEDULE)) return drafted;
   const read = parseDraft({ ...given, text: promptOf(given.text) }, services.now());
-  return read.ok || drafted.error === NO_ANSWER ? read : drafted;
+  return read.ok ? read : drafted;
 }
 
 function parseDraft(request: DraftRequest, now: number): DraftResult {

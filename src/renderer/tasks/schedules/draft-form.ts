@@ -68,7 +68,8 @@ export class DraftForm {
     this.#show(null, { type: "info", text: t("scheduled.parseThinking") });
     const answer = await client.parseScheduledTaskDraft({ text, ...scope }).catch(asRefusal);
     if (!isCurrent()) return null;
-    if (answer.ok) this.#show(answer.draft, { type: "success", text: t("scheduled.parseReady") });
+    if (answer.ok)
+      this.#show(answer.draft, { type: "success", text: this.#edited ? "" : t("scheduled.parseReady") });
     else if (answer.error === "SCHEDULE_NOT_FOUND")
       this.#show(null, { type: "warning", text: t("scheduled.scheduleNotFound") });
     else this.#show(null, { type: "warning", text: refusalSentence(answer, t("scheduled.parseFailed")) });
@@ -133,7 +134,7 @@ export class DraftForm {
             ?disabled=${this.#isCreating} @click=${() => useExample(key)}>${t(key)}</button>`,
         )}
       </div>
-      ${this.#draft ? previewOf(this.#draft) : nothing}
+      ${this.#draft ? previewOf(this.#draft, !this.#edited) : nothing}
       <div class="scheduled-actions">
         <p id="scheduledTaskStatus" role="status" data-type=${this.#status?.type ?? "info"}>${this.#status?.text}</p>
         <button id="scheduledTaskParseBtn" type="button" class="dialog-btn" ?disabled=${this.#isCreating}
@@ -144,13 +145,14 @@ export class DraftForm {
   }
 }
 
-function previewOf(draft: ScheduledTaskDraft): TemplateResult {
+/** A task that is edited stays in its own conversation. */
+function previewOf(draft: ScheduledTaskDraft, isNew: boolean): TemplateResult {
   const rows = [
     ["scheduled.previewTitle", draft.title],
     ["scheduled.previewPrompt", draft.prompt === draft.title ? "" : draft.prompt],
     ["scheduled.previewSchedule", scheduleInWords(draft)],
     ["scheduled.previewNextRun", timeInWords(draft.nextRunAt)],
-    ["scheduled.previewScope", t("scheduled.previewScopeValue")],
+    ["scheduled.previewScope", isNew ? t("scheduled.previewScopeValue") : ""],
   ] as const;
   return html`<dl id="scheduledTaskPreview">
     ${rows.map(([label, value]) => (value ? html`<dt>${t(label)}</dt><dd><bdi>${value}</bdi></dd>` : nothing))}
