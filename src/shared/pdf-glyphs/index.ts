@@ -1,5 +1,6 @@
 import type { PDFPageProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
 
+export { shiftedFigure, withRaisedDigits } from "./shifted-figures.ts";
 export {
   hasTextFromTheRight,
   inWrittenOrder,
@@ -28,6 +29,8 @@ export interface DrawnGlyph {
   readonly up: readonly [across: number, down: number];
   /** Where the pen stands behind it, letter and word spacing included. */
   readonly penEnd: number;
+  /** The same, and beside a blank also what widens a justified line. */
+  readonly wordEnd: number;
   /** Nothing is painted, as with the text that a scanner program lays over its picture. */
   readonly isInvisible: boolean;
 }
@@ -48,6 +51,15 @@ const START = {
   rise: 0,
   renderingMode: 0,
 };
+
+const isBlank = (glyph: Glyph | undefined): boolean => typeof glyph === "object" && !glyph.unicode.trim();
+
+/** Up to the next glyph of the same go, where one of the two is a blank. */
+function wideningBehind(index: number, glyphs: readonly Glyph[]): number {
+  let [next, gap] = [index + 1, 0];
+  for (; typeof glyphs[next] === "number"; next++) gap -= Number(glyphs[next]);
+  return next < glyphs.length && (isBlank(glyphs[index]) || isBlank(glyphs[next])) ? gap : 0;
+}
 
 const widthUnitOf = (font: string, { commonObjs }: PDFPageProxy): number =>
   (commonObjs.has(font) && commonObjs.get(font).fontMatrix?.[0]) || GLYPH_UNIT;
@@ -79,7 +91,7 @@ export function followGlyphs(
     const fontSize = Math.abs(state.fontSize) * Math.hypot(c, d) || 1;
     const up = [c * state.fontSize, d * state.fontSize] as const;
     const unit = state.fontSize * state.stretch;
-    for (const glyph of glyphs) {
+    for (const [index, glyph] of glyphs.entries()) {
       if (typeof glyph === "number") {
         x -= glyph * GLYPH_UNIT * unit;
         continue;
@@ -89,7 +101,9 @@ export function followGlyphs(
       const [right, rightY] = [shownX(), shownY()];
       x += (state.letterSpacing + (glyph.isSpace ? state.wordSpacing : 0)) * state.stretch;
       const isInvisible = state.renderingMode === INVISIBLE;
-      take({ text: glyph.unicode, left, right, y, rightY, fontSize, up, penEnd: shownX(), isInvisible });
+      const penEnd = shownX();
+      const wordEnd = penEnd + a * wideningBehind(index, glyphs) * GLYPH_UNIT * unit;
+      take({ text: glyph.unicode, left, right, y, rightY, fontSize, up, penEnd, wordEnd, isInvisible });
     }
   };
   const save = () => saved.push(state);

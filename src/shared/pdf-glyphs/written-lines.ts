@@ -5,6 +5,7 @@
 
 import { GROUPED_DIGITS } from "../text-direction/index.ts";
 import type { DrawnGlyph } from "./index.ts";
+import { shiftedFigure } from "./shifted-figures.ts";
 
 /** A part of a line that stands apart, such as a table's cell. */
 export interface LinePart {
@@ -34,8 +35,6 @@ const CELL_GAP = 0.35;
 const WIDE_GAP = 0.9;
 /** Nearer is the same place. */
 const LEAST_JUMP = 0.05;
-const MIN_RAISE = 0.15;
-const MAX_RAISED_SIZE = 0.85;
 
 const LETTER = /(?=\p{L})[\p{sc=Arabic}\p{sc=Hebrew}]/u;
 const MARK = /^\p{M}+$/u;
@@ -43,7 +42,6 @@ const MARK = /^\p{M}+$/u;
 const SHAPED = /[\uFB00-\uFDCF\uFDF0-\uFDFC\uFE70-\uFEFC\u00a0\u2000-\u200a\u202f]+/g;
 /** Alef never joins the lam after it: such a glyph is a lam-alef that its writer has already turned round. */
 const TURNED_LAM_ALEF = /^[اأإآ]ل$/;
-const RAISED_DIGITS = "⁰¹²³⁴⁵⁶⁷⁸⁹";
 /** Each beside its opposite. */
 const BRACKETS = "()[]{}«»";
 /** Of a list from the right, as it looks. */
@@ -172,29 +170,23 @@ function linesOf(glyphs: readonly DrawnGlyph[]): DrawnGlyph[][] {
 function partsOf(line: readonly DrawnGlyph[]): Sign[][] {
   const parts: Sign[][] = [];
   let right = 0;
+  /** The last sign that stands on the line itself. */
+  let level: Sign | undefined;
   for (const sign of signsOf(line)) {
     const last = parts.at(-1)?.at(-1);
     const gap = (sign.left - right) / sign.fontSize;
     const isBesideBlank = !sign.text.trim() || !last?.text.trim();
+    const figure = last && level && shiftedFigure(sign, { ...level, text: last.text, right: last.right });
+    if (!figure) level = sign;
     if (!last || gap > (isBesideBlank ? WIDE_GAP : CELL_GAP)) parts.push([sign]);
     else {
       if (gap > WORD_GAP && !isBesideBlank)
         parts.at(-1)?.push({ ...sign, text: " ", left: right, right: sign.left, marks: "", glyphs: [] });
-      parts.at(-1)?.push(isRaisedFigure(sign, last) ? { ...sign, text: raised(sign.text) } : sign);
+      parts.at(-1)?.push(figure ? { ...sign, text: figure } : sign);
     }
     right = Math.max(right, sign.right);
   }
   return parts;
-}
-
-const raised = (digit: string): string => RAISED_DIGITS.charAt(Number(digit));
-
-/** Whether a small figure stands high behind another, as in 10⁵: in line with it, it would make another number. */
-function isRaisedFigure(sign: Sign, before: Sign): boolean {
-  if (!/^\d$/.test(sign.text)) return false;
-  if (/^[⁰¹²³⁴⁵⁶⁷⁸⁹]$/.test(before.text)) return sign.fontSize === before.fontSize && sign.y === before.y;
-  const isSmaller = sign.fontSize <= MAX_RAISED_SIZE * before.fontSize;
-  return /^\d$/.test(before.text) && isSmaller && before.y - sign.y >= MIN_RAISE * before.fontSize;
 }
 
 function signsOf(line: readonly DrawnGlyph[]): Sign[] {

@@ -7,9 +7,8 @@ import {
   type PDFPageProxy,
   Util,
 } from "pdfjs-dist/legacy/build/pdf.mjs";
-import { type DrawnGlyph, followGlyphs } from "../../../shared/pdf-glyphs/index.ts";
-import { isRaisedFigure, type PlacedText } from "./placed-text.ts";
-import { withRaisedDigits } from "./symbols.ts";
+import { type DrawnGlyph, followGlyphs, shiftedFigure } from "../../../shared/pdf-glyphs/index.ts";
+import { joined, type PlacedText } from "./placed-text.ts";
 
 /** In font sizes. A text that begins so far behind the one before it, with no blank drawn, stands apart. */
 const LEAST_JUMP = 0.05;
@@ -25,28 +24,51 @@ export async function glyphsOf(page: PDFPageProxy): Promise<DrawnGlyph[]> {
   return glyphs;
 }
 
+/** With the blanks at its ends, where the pen stood. */
+interface DrawnText extends PlacedText {
+  readonly start: number;
+  readonly end: number;
+}
+
 /** The texts as the page draws them, each up to where the pen jumps. */
 export function drawnTexts(glyphs: readonly DrawnGlyph[]): PlacedText[] {
-  const texts: { -readonly [Key in keyof PlacedText]: PlacedText[Key] }[] = [];
-  /** Behind the last glyph, also behind a blank. */
-  let lastPenEnd = Number.NaN;
-  for (const { text, left, right, y, fontSize, penEnd } of glyphs) {
+  const texts: { -readonly [Key in keyof DrawnText]: DrawnText[Key] }[] = [];
+  for (const { text, left, right, y, fontSize, wordEnd } of glyphs) {
     const last = texts.at(-1);
     const isVisible = text.trim() !== "";
-    const isSmall = last && fontSize < last.fontSize;
-    if (isSmall && isRaisedFigure({ text, left, y, fontSize }, last)) {
-      last.text += withRaisedDigits(text);
+    const figure = last && fontSize < last.fontSize && shiftedFigure({ text, left, y, fontSize }, last);
+    if (figure) {
+      last.text += figure;
       last.right = right;
     } else if (
       last &&
-      left - lastPenEnd <= LEAST_JUMP * fontSize &&
-      lastPenEnd - left <= MOST_KERNING * fontSize &&
+      left - last.end <= LEAST_JUMP * fontSize &&
+      last.end - left <= MOST_KERNING * fontSize &&
       Math.abs(y - last.y) < fontSize / 2
     ) {
       last.text += text;
+      if (isVisible) last.left = Math.min(last.left, left);
       if (isVisible) last.right = right;
-    } else if (isVisible) texts.push({ text, left, right, y, lastY: y, lineCount: 1, fontSize });
-    lastPenEnd = penEnd;
+    } else {
+      const shown = isVisible ? { left, right } : { left: Number.POSITIVE_INFINITY, right: left };
+      texts.push({ text, ...shown, y, lastY: y, lineCount: 1, fontSize, start: left, end: wordEnd });
+    }
+    const current = texts.at(-1);
+    if (current) current.end = wordEnd;
   }
-  return texts.map((text) => ({ ...text, text: normalizeUnicode(text.text) }));
+  return withLeftwardJoined(texts)
+    .filter(({ text }) => text.trim())
+    .map(({ start: _start, end: _end, ...text }) => ({ ...text, text: normalizeUnicode(text.text) }));
+}
+
+/** An Arabic line is drawn in parts, each left of the one before it: its numbers, and the stop behind one. */
+function withLeftwardJoined(texts: readonly DrawnText[]): DrawnText[] {
+  const result: DrawnText[] = [];
+  for (const text of texts) {
+    const last = result.at(-1);
+    const goesOn = last && last.y === text.y && Math.abs(last.start - text.end) <= LEAST_JUMP * text.fontSize;
+    if (goesOn) result[result.length - 1] = { ...joined(text, last, ""), start: text.start, end: last.end };
+    else result.push(text);
+  }
+  return result;
 }

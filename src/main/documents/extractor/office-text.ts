@@ -1,8 +1,9 @@
 /* What a reader sees of an element in any of the three Office formats. */
 
+import { withRaisedDigits } from "../../../shared/pdf-glyphs/index.ts";
 import { oneLine } from "../../../shared/values/index.ts";
 import { equationText } from "./equations.ts";
-import { symbolText, withRaisedDigits } from "./symbols.ts";
+import { symbolText } from "./symbols.ts";
 import { attribute, CHANGES, child, isChange, seenChildren, type XmlElement } from "./xml.ts";
 
 const CHARACTERS = new Map([

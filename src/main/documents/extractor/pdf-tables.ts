@@ -4,6 +4,7 @@ import { inReadingOrder, isMostlyArabic } from "./arabic.ts";
 import {
   cellsOf,
   gapBetween,
+  isSameLine,
   overlap,
   type PlacedText,
   ROW_GAP,
@@ -27,7 +28,10 @@ const FULL_LINE = 0.8;
 /** A table has labels or figures beside its long texts. */
 const MAX_WIDE_SHARE = 2 / 3;
 const MIN_FILLED_CELLS = 6;
-const LIST_MARK = /^(?:[^\p{L}\p{N}]|\(?[\p{L}\p{N}]{1,2}[.)])$/u;
+/** A sign, a letter or two, or a number with at most a word: "•", "(a)", "2.1", "Article 3", "第二条". */
+const MARK = /^(?:[^\p{L}\p{N}]|\(?\p{L}{1,2}[.)]|(?:\S+\s)?\S*[\p{N}一二三四五六七八九十]\S*)$/u;
+/** Behind a mark, a figure would run into its number. */
+const WORDS = /^\P{N}*\p{L}/u;
 
 /**
  * `texts` stand in the order in which the page draws them. Those of a picture are often read column by column, where rows
@@ -74,7 +78,19 @@ function isProse(texts: readonly PlacedText[]): boolean {
 }
 
 const tablesOf = (texts: readonly PlacedText[]): string[][][] =>
-  runsOfRows(linesOf(texts).map(cellsOf)).filter(hasShortLines).map(gridOf).filter(looksLikeTable);
+  runsOfRows(linesOf(texts).map(cellsOf))
+    .filter(hasShortLines)
+    .flatMap((run) => {
+      const rows = gridOf(run);
+      return looksLikeTable(rows) && (isDrawnByColumn(run, texts) || !isList(rows)) ? [rows] : [];
+    });
+
+/** Then the text has all labels before all that belongs to them, and only a table tells which belong together. */
+function isDrawnByColumn(run: readonly Line[], texts: readonly PlacedText[]): boolean {
+  const placesOf = (line: Line = []) =>
+    line.map((cell) => texts.findIndex((text) => isSameLine(text, cell) && overlap(text, cell)));
+  return Math.max(...placesOf(run[0])) > Math.min(...placesOf(run.at(-1)));
+}
 
 const bottomOf = (line: Line): number => Math.max(...line.map(({ lastY }) => lastY));
 const topOf = (line: Line): number => Math.min(...line.map(({ y }) => y));
@@ -226,18 +242,21 @@ function withHeadAdopted([next, ...further]: Column[], column: Column): Column[]
   return [{ left: column.left, right: next.right, lines: [onlyLine, ...next.lines] }, ...further];
 }
 
-/** Also of a list within a list, whose items stand further in. */
+/** Its line reads as well as a row would. Also of a list within a list, whose items stand further in. */
 function isListItem(row: readonly string[]): boolean {
-  const [mark = "", ...texts] = row.filter(Boolean);
-  return LIST_MARK.test(mark) && texts.length <= 1;
+  const [mark = "", text, ...more] = row.filter(Boolean);
+  return text === undefined || (more.length === 0 && MARK.test(mark) && WORDS.test(text));
 }
 
 function looksLikeTable(rows: readonly string[][]): boolean {
   const filled = rows.flat().filter(Boolean);
   const width = rows[0]?.length ?? 0;
-  if (rows.length < 2 || width < 2 || filled.length < MIN_FILLED_CELLS) return false;
-  return !inReadingOrder(rows).every(isListItem);
+  return rows.length > 1 && width > 1 && filled.length >= MIN_FILLED_CELLS;
 }
+
+/** One line of something else may stand among its items. */
+const isList = (rows: readonly string[][]): boolean =>
+  inReadingOrder(rows).filter((row) => !isListItem(row)).length <= 1;
 
 function hasShortLines(run: readonly Line[]): boolean {
   const cells = run.flat();

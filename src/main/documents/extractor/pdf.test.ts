@@ -234,9 +234,55 @@ test("a table within one column of a page has nothing of the text in the other",
   ]);
 });
 
-test("a small figure that stands high is no further digit", async () => {
-  const withMark = (digits: string) => `${digits}) Tj /F 7 Tf 5 Ts (3`;
-  expect(await read([["11", withMark("12"), "13 N"]], { columnWidth: 24 })).toBe("11 12³ 13 N");
+test("a small figure that stands higher or lower is no digit of its line", async () => {
+  const small = (figure: string, rise: number) => `) Tj /F 7 Tf ${rise} Ts (${figure}) Tj /F 12 Tf 0 Ts (`;
+  const row = [`12${small("3", 5)}`, `CO${small("2", -2)}`, `10${small("-3", 5)}`, "13 N"];
+  expect(await read([row], { columnWidth: 48 })).toBe("12³ CO₂ 10⁻³ 13 N");
+});
+
+test.each([
+  [
+    "clauses",
+    false,
+    [
+      ["1.", "OAK"],
+      ["1.1", "WHO BUYS OAK PAYS IT"],
+      ["\\(B\\)", "PINE"],
+      ["ART 2", "BOOK"],
+    ],
+  ],
+  [
+    "years and figures",
+    true,
+    [
+      ["2021", "450"],
+      ["2022", "512"],
+      ["2023", "498"],
+    ],
+  ],
+  [
+    "goods and their prices",
+    true,
+    [
+      ["OAK 2", "4.50"],
+      ["PINE", "3.20"],
+      ["BOOK", "1.10"],
+    ],
+  ],
+] as const)("a table of %s: %s", async (_, isTable, rows) => {
+  expect((await read(rows, { columnWidth: 60 })).includes("|")).toBe(isTable);
+});
+
+test("a list that is drawn column by column is a table, since its text parts the hours from what happens", async () => {
+  const rows = ["10:00", "10:30", "11:15"].map((hour) => [hour, "", "OAK"]);
+  expect(await read(rows, { columnWidth: 60, byColumn: true })).toContain("| 10:30 | OAK |");
+});
+
+test("words are no cells where a justified line is drawn in one go", async () => {
+  const rows = ["OAK", "SUM", "PEN", "INK"].map((word) => [
+    `) Tj [(${word}) -900 ( ) -900 (${word}) -900 ( ) -900 (${word})] TJ (`,
+  ]);
+  expect(await read(rows)).toBe("OAK OAK OAK\nSUM SUM SUM\nPEN PEN PEN\nINK INK INK");
 });
 
 test("a table's head keeps its words in a font whose letters are drawings, and stand one by one", async () => {

@@ -8,7 +8,12 @@ import {
   type PDFPageProxy,
   VerbosityLevel,
 } from "pdfjs-dist/legacy/build/pdf.mjs";
-import { type DrawnGlyph, withPlainLetters, withWrittenLines } from "../../../shared/pdf-glyphs/index.ts";
+import {
+  type DrawnGlyph,
+  shiftedFigure,
+  withPlainLetters,
+  withWrittenLines,
+} from "../../../shared/pdf-glyphs/index.ts";
 import { inReadingOrder } from "./arabic.ts";
 import { type Comment, commentList } from "./comments.ts";
 import { drawnTexts, glyphsOf } from "./drawn-texts.ts";
@@ -17,12 +22,11 @@ import { joinParts, markdownTable } from "./markdown.ts";
 import { cellsInColumns, withHeadsJoined } from "./narrow-columns.ts";
 import { FORM_NOTE, type Piece, readAdditions, withEntries } from "./pdf-annotations.ts";
 import { findTables, linesOf } from "./pdf-tables.ts";
-import { gapBetween, isRaisedFigure, isSameLine, overlap, type PlacedText, WORD_GAP } from "./placed-text.ts";
+import { gapBetween, isSameLine, overlap, type PlacedText, WORD_GAP } from "./placed-text.ts";
 import { withRadicalsAsLetters } from "./radicals.ts";
 import { type Reading, wholly } from "./reading.ts";
 import type { ScannedPage } from "./scanned-pages.ts";
 import { withSpreadLinesClosed } from "./spread-lines.ts";
-import { withRaisedDigits } from "./symbols.ts";
 
 /** Of a page's height. Archives, courts and scanner programs put stamps and headers on a scan as text. */
 const MAX_STAMPED_SHARE = 0.25;
@@ -134,9 +138,10 @@ async function piecesOf(
     const place = { left, right: left + width, y, lastY: y, lineCount: 1, fontSize: height || 1 };
     return { placed: { text: str, ...place }, endsLine: hasEOL };
   });
-  const drawn = withHeadsJoined(drawnTexts(glyphs));
+  const texts = drawnTexts(glyphs);
+  const drawn = withHeadsJoined(texts);
   const cells = cellsInColumns(drawn);
-  const whole = withRaisedFigures(withLinesAsWritten(pieces, glyphs));
+  const whole = withLinesNamed(withShiftedFigures(withLinesAsWritten(pieces, glyphs)), texts);
   return {
     pieces: cells.size > 0 ? whole.flatMap((piece) => cutIntoCells(piece, drawn, cells)) : whole,
     isInvisible: glyphs.every((glyph) => glyph.isInvisible || !glyph.text.trim()),
@@ -156,17 +161,29 @@ function withLinesAsWritten(pieces: readonly Piece[], glyphs: readonly DrawnGlyp
   }));
 }
 
-function withRaisedFigures(pieces: readonly Piece[]): Piece[] {
+function withShiftedFigures(pieces: readonly Piece[]): Piece[] {
   const result: Piece[] = [];
   for (const { placed, endsLine } of pieces) {
     const before = result.at(-1)?.placed;
-    if (!before || !isRaisedFigure(placed, before)) result.push({ placed, endsLine });
+    const figure = before && shiftedFigure(placed, before);
+    if (!figure) result.push({ placed, endsLine });
     else {
-      const text = before.text + withRaisedDigits(placed.text);
+      const text = before.text + figure;
       result[result.length - 1] = { placed: { ...before, text, right: placed.right }, endsLine };
     }
   }
   return result;
+}
+
+/** The library parts the words of a justified line, which the page draws as one text. Several blanks stand between cells. */
+function withLinesNamed(pieces: readonly Piece[], drawn: readonly PlacedText[]): Piece[] {
+  const lines = drawn.filter(({ text }) => /\S \S/.test(text) && !text.includes("  "));
+  return pieces.map((piece) => {
+    const { left, right } = piece.placed;
+    const middle = { left: (left + right) / 2, right: (left + right) / 2 };
+    const line = lines.find((text) => isSameLine(text, piece.placed) && overlap(text, middle));
+    return line ? { ...piece, placed: { ...piece.placed, line } } : piece;
+  });
 }
 
 /** The library joins texts that stand near each other, and so the figures of two narrow columns into one. */

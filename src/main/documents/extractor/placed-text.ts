@@ -11,6 +11,8 @@ export interface PlacedText {
   readonly fontSize: number;
   /** Never one text with what stands beside it, however near that is. */
   readonly isCell?: true;
+  /** The same for texts that are parts of one, however far apart they stand. */
+  readonly line?: object;
 }
 
 export type Span = Pick<PlacedText, "left" | "right">;
@@ -22,8 +24,6 @@ export const WORD_GAP = 0.15;
 export const CELL_GAP = 0.35;
 /** Without one gap as wide as this, a line is running text. */
 export const ROW_GAP = 0.9;
-const MIN_RAISE = 0.15;
-const MAX_RAISED_SIZE = 0.85;
 
 export const overlap = (one: Span, other: Span): boolean =>
   one.left <= other.right && other.left <= one.right;
@@ -41,7 +41,8 @@ export function cellsOf(texts: readonly PlacedText[]): PlacedText[] {
   for (const text of texts) {
     const cell = cells.at(-1);
     const gap = gapBetween(text, cell);
-    if (!cell || text.isCell || cell.isCell || gap > CELL_GAP || !isSameLine(text, cell)) cells.push(text);
+    const isApart = gap > CELL_GAP && !(text.line && text.line === cell?.line);
+    if (!cell || text.isCell || cell.isCell || isApart || !isSameLine(text, cell)) cells.push(text);
     else cells[cells.length - 1] = joined(cell, text, gap > WORD_GAP ? " " : "");
   }
   return cells;
@@ -54,15 +55,3 @@ export const joined = (first: PlacedText, second: PlacedText, between: string): 
   right: Math.max(first.right, second.right),
   lastY: Math.max(first.lastY, second.lastY),
 });
-
-/** Whether a small figure stands high behind another, as in 10⁵: in line with it, it would make another number. */
-export const isRaisedFigure = (
-  text: Pick<PlacedText, "text" | "left" | "y" | "fontSize">,
-  before: PlacedText,
-): boolean =>
-  /^\d+$/.test(text.text) &&
-  /[\d⁰¹²³⁴⁵⁶⁷⁸⁹]$/.test(before.text) &&
-  text.fontSize <= MAX_RAISED_SIZE * before.fontSize &&
-  before.y - text.y >= MIN_RAISE * before.fontSize &&
-  before.y - text.y < before.fontSize &&
-  Math.abs(text.left - before.right) <= WORD_GAP * before.fontSize;

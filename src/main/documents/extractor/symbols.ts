@@ -24,8 +24,3 @@ function symbolAt(place: number): string {
   if (place < 0x41) return String.fromCharCode(place);
   return place < 0xa1 ? GREEK.charAt(place - 0x41) : OPERATORS.charAt(place - 0xa1);
 }
-
-const RAISED_DIGITS = "⁰¹²³⁴⁵⁶⁷⁸⁹";
-
-export const withRaisedDigits = (text: string): string =>
-  text.replace(/\d/g, (digit) => RAISED_DIGITS.charAt(Number(digit)));
