@@ -474,6 +474,28 @@ test("a scan is read by its picture when the invisible text over it says somethi
   expect(await extract("good.pdf", scanWith(good))).toBe([...lines, ...lines, ...lines].map(good).join("\n"));
 });
 
+test.skipIf(!resolveCjkFontPath()?.endsWith("NotoSansCJK-Regular.ttc"))(
+  "a scan in traditional Chinese keeps its invisible text, since the recogniser writes simplified (needs fonts-noto-cjk)",
+  async () => {
+    const clauses = [
+      "本公司與貴公司簽訂之買賣契約，應於收到貨物後付款。",
+      "若買方逾期未付，賣方得請求遲延利息及損害賠償。",
+      "雙方應對於本契約內容及業務機密負保密義務。",
+      "本契約發生爭議時，以臺北地方法院為管轄法院。",
+      "本契約一式兩份，由雙方各執一份為憑，自簽字日起生效。",
+      "貨物之品質、數量與規格，應符合買方所提供之樣品。",
+    ];
+    const lines = [...clauses, ...clauses.slice(0, 4)];
+    const scan = await pictureOf(lines);
+    const file = pdfFile((pdf) => {
+      pdf.image(scan, 0, 0, { width: 600 }).addContent("3 Tr");
+      pdf.font(resolveCjkFontPath() ?? "", "NotoSansCJKtc-Regular").fontSize(16);
+      for (const line of lines) pdf.text(line);
+    });
+    expect(await extract("traditional.pdf", file)).toBe(lines.join("\n"));
+  },
+);
+
 test.skipIf(!resolveCjkFontPath())(
   "a paper on a dark table is read with its figures, and what may be a wrong number is left out (needs fonts-noto-cjk)",
   async () => {
@@ -550,6 +572,49 @@ test.skipIf(!resolveCjkFontPath())(
       "8.89",
       "59.55",
     ]);
+  },
+);
+
+test.skipIf(!resolveCjkFontPath())(
+  "figures and minus signs behind a Chinese page are not read as Chinese (needs fonts-noto-cjk)",
+  async () => {
+    const rows = [
+      ["Gebühr", "16", "35,58", "569,28"],
+      ["Prüfung", "38", "126,96", "4.824,48"],
+      ["Fläche", "10", "51,36", "513,60"],
+      ["Schläuche", "101", "0,92", "92,92"],
+      ["Zubehör", "83", "23,70", "1.967,10"],
+      ["Rabatt", "20", "17,55", "—35,10"],
+    ];
+    const cells = rows.flatMap((row, y) =>
+      row.map((cell, x) => {
+        const place = x === 0 ? `x="60"` : `x="${360 + 180 * x}" text-anchor="end"`;
+        const family = cell.startsWith("—") ? "Noto Serif CJK SC" : "Noto Sans CJK SC";
+        return `<text ${place} y="${100 + 50 * y}" font-size="24" font-family="${family}">${cell}</text>`;
+      }),
+    );
+    const contract = ["本合同自双方签字之日起生效", "甲方应于每月五日前支付租金", "房屋由甲方负责维修和保养"];
+    const pages = [await pictureOf(contract), await pictureOf([], cells.join(""))];
+    const fax = sharp(pages, { join: { animated: true } })
+      .tiff()
+      .toBuffer();
+    const read = await extract("fax.tiff", fax);
+    for (const row of rows) expect(read).toContain(`| ${row.join(" | ").replace("—", "- ")} |`);
+  },
+);
+
+test.skipIf(!resolveCjkFontPath())(
+  "a letter with a stamp that lies askew is one paper (needs fonts-noto-cjk)",
+  async () => {
+    const lines = Array.from(
+      { length: 22 },
+      (_, line) =>
+        `<text x="60" y="${210 + 30 * line}" font-size="22">The tenant pays the rent of month ${line + 10} on its first day</text>`,
+    );
+    const stamp = `<text transform="translate(500 120) rotate(-4)" font-size="30">Received 14 April 2026</text>`;
+    const read = await extract("letter.png", pictureOf([], stamp + lines.join("")));
+    expect(read).toContain("Received 14 April 2026");
+    expect(read).not.toContain("different angles");
   },
 );
 

@@ -16,9 +16,17 @@ const RECOGNISED_NOTE =
   "[Recognised from a picture: letters and digits may be misread, and parts may be missing. Check figures and names against the picture.]";
 const UNREAD_FIGURES_NOTE = `[${UNREAD_FIGURE} stands for a number that could not be read. Look at the picture for it if you can see pictures. Otherwise ask for the number or for a clearer photo, and never guess it.]`;
 
+const READ_ONCE_NOTE =
+  "[Not all of this was read a second time, which finds misread figures. So a wrong one may have no mark.]";
+
 /** So that a wrong digit is not taken for the document's own. */
-export const withRecognisedNote = (text: string): string =>
-  joinParts([RECOGNISED_NOTE, text.includes(UNREAD_FIGURE) ? UNREAD_FIGURES_NOTE : "", text]);
+export const withRecognisedNote = (text: string, isReadTwice: boolean): string =>
+  joinParts([
+    RECOGNISED_NOTE,
+    isReadTwice ? "" : READ_ONCE_NOTE,
+    text.includes(UNREAD_FIGURE) ? UNREAD_FIGURES_NOTE : "",
+    text,
+  ]);
 
 /** Of a picture whose characters are recognised. */
 export const MAX_EDGE_PIXELS = 4000;

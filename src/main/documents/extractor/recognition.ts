@@ -6,6 +6,7 @@ import path from "node:path";
 import type { Bbox, Line, Page, PSM, Word, Worker } from "tesseract.js";
 import { withinTime } from "../../../shared/time-limit/index.ts";
 import { inReadingOrder, isMostlyArabic } from "./arabic.ts";
+import { isBlank } from "./blank-picture.ts";
 import { joinParts, markdownTable } from "./markdown.ts";
 import { findTables } from "./pdf-tables.ts";
 import { gapBetween, joined, type PlacedText } from "./placed-text.ts";
@@ -19,6 +20,7 @@ import {
   withRecognisedNote,
 } from "./reading.ts";
 import { isShaded, withoutRulingLines } from "./ruling-lines.ts";
+import { compared, type ReadWord, secondReadings, type TextLine } from "./second-reading.ts";
 import { separatePapers, thresholdOf } from "./separate-papers.ts";
 import { sideBySide } from "./side-by-side.ts";
 
@@ -42,6 +44,7 @@ export const MAX_RECOGNIZERS = Math.min(4, Math.ceil(availableParallelism() / 2)
 const LEAST_TILT = 0.01;
 /** In radians. The lines of one paper differ by half of it, also when it is seen from the side. */
 const MAX_TILT_RANGE = 0.04;
+const MAX_OUTER_SHARE = 1 / 20;
 /** In line heights. */
 const SHORT_LINE = 3;
 const LONG_LINE = 5;
@@ -88,11 +91,6 @@ export interface PlacedWord {
   readonly top: number;
   readonly right: number;
   readonly bottom: number;
-}
-
-interface TextLine {
-  readonly words: readonly Word[];
-  readonly bbox: Bbox;
 }
 
 interface ReadPage {
@@ -147,13 +145,14 @@ export async function readPicture(
   file: number,
   picture: Buffer,
   dotsPerInch: number,
-  way: "read" | "readTwice" = "read",
+  isReadTwice = false,
 ): Promise<string | null | undefined> {
   const read = (part: Buffer) =>
     beforeSecond(
       LAST_END_SECONDS,
-      withRecognizer(file, (recognizer) => recognizer[way](part, dotsPerInch)),
+      withRecognizer(file, (recognizer) => recognizer[isReadTwice ? "readTwice" : "read"](part, dotsPerInch)),
     );
+  if (await isBlank(picture)) return "";
   const papers = await separatePapers(picture);
   const texts = await Promise.all(papers.map((paper) => paper && read(paper)));
   if (texts.length === 1) return texts[0];
@@ -266,6 +265,10 @@ function recognizerWith(worker: Worker, { AUTO, SPARSE_TEXT }: typeof PSM) {
       };
     };
     let best = await readAs(preferred);
+    if (!isWrittenIn(preferred, best)) {
+      preferred = LATIN_FIRST;
+      best = await readAs(preferred);
+    }
     for (const languages of [LATIN_FIRST, ARABIC].filter((one) => one !== preferred)) {
       if (best.confidence >= LEAST_CONFIDENCE) break;
       const page = await readAs(languages);
@@ -284,36 +287,17 @@ function recognizerWith(worker: Worker, { AUTO, SPARSE_TEXT }: typeof PSM) {
   };
 }
 
+/** False for a German page behind a Chinese one, which is read with certainty and comes out wrong. */
+function isWrittenIn(languages: readonly string[], { lines }: ReadPage): boolean {
+  const text = lines.map(lineText).join();
+  if (languages === CHINESE_FIRST) return isMostlyChinese(text);
+  return languages !== ARABIC || isMostlyArabic(text);
+}
+
 function lineHeightOf({ lines }: ReadPage): number {
   const heights = lines.map(({ bbox }) => bbox.y1 - bbox.y0).sort((one, other) => one - other);
   return heights[Math.floor(heights.length / 2)] ?? 0;
 }
-
-/** A misread figure comes out otherwise at another size, and a right one the same, also where it is hard to read. */
-function compared(page: ReadPage, again: ReadPage, scale: number): ReadPage {
-  const others = again.lines.flatMap(({ words }) => words);
-  const isSure = ({ text, confidence, bbox }: Word) => {
-    const middle = (bbox.y0 + bbox.y1) / 2 / scale;
-    const there = others.filter(
-      ({ bbox: { x0, x1, y0, y1 } }) =>
-        x0 < bbox.x1 / scale && x1 > bbox.x0 / scale && y0 < middle && y1 > middle,
-    );
-    if (there.length === 0) return confidence >= LEAST_CONFIDENCE;
-    return figuresIn(there.map((word) => word.text).join(" ")).includes(figuresIn(text));
-  };
-  const lines = page.lines.map((line) => ({
-    ...line,
-    words: line.words.map((word) =>
-      /\p{N}/u.test(word.text)
-        ? { ...word, confidence: isSure(word) ? Math.max(word.confidence, LEAST_CONFIDENCE) : 0 }
-        : word,
-    ),
-  }));
-  return { ...page, lines };
-}
-
-/** " 1 234 56 " */
-const figuresIn = (text: string): string => ` ${text.replace(/[^\p{N}-]+/gu, " ").trim()} `;
 
 function isMostlyChinese(text: string): boolean {
   const letters = text.match(/\p{L}/gu) ?? [];
@@ -343,10 +327,26 @@ const tiltsOf = (lines: readonly Line[], leastLength: number): number[] =>
     .map(({ baseline: { x0, y0, x1, y1 } }) => Math.atan2(y0 - y1, x1 - x0))
     .sort((one, other) => one - other);
 
-const rangeOf = (sorted: readonly number[]): number => (sorted.at(-1) ?? 0) - (sorted[0] ?? 0);
+/** Without the outermost of many: a stamp or a formula may lie askew on a straight page. */
+function rangeOf(sorted: readonly number[]): number {
+  const outer = Math.floor(sorted.length * MAX_OUTER_SHARE);
+  return (sorted.at(-1 - outer) ?? 0) - (sorted[outer] ?? 0);
+}
 
 const linesOf = ({ blocks }: Page): Line[] =>
-  (blocks ?? []).flatMap(({ paragraphs }) => paragraphs.flatMap(({ lines }) => lines));
+  (blocks ?? [])
+    .flatMap(({ paragraphs }) => paragraphs.flatMap(({ lines }) => lines))
+    .map((line) => ({ ...line, words: withMinusSigns(line.words) }));
+
+/** A long one is taken for the Chinese 一, and a loss would read as a gain. */
+const withMinusSigns = (words: readonly Word[]): Word[] =>
+  words.map((word, index) => {
+    const [before, next] = [words[index - 1], words[index + 1]];
+    if (word.text !== "一" || !next || !/^\p{N}/u.test(next.text)) return word;
+    // The number of a row stands further from the next cell.
+    const isNear = next.bbox.x0 - word.bbox.x1 < (next.bbox.y1 - next.bbox.y0) / 2;
+    return isNear && !/\p{sc=Han}$/u.test(before?.text ?? "") ? { ...word, text: "-" } : word;
+  });
 
 /** Words that stand near each other are one: their edges are not exact, and the rest of a letter reads as another. */
 function piecesOfLine({ words }: TextLine): Bbox[] {
@@ -436,7 +436,7 @@ function textOf({ lines, isCrossed }: ReadPage): string {
     words.some((word) => /\d/.test(word.text) && word.confidence >= CLEAR_CONFIDENCE),
   );
   const isArabicIndic = isMostlyArabic(text) && (/[٠-٩]/.test(text) || !isWestern);
-  const isUnsure = ({ text, confidence }: Word) =>
+  const isUnsure = ({ text, confidence }: ReadWord) =>
     isArabicIndic ? /[\p{N}\p{sc=Latin}]/u.test(text) : /\p{N}/u.test(text) && confidence < LEAST_CONFIDENCE;
   const sure = lines.map(({ words, bbox }) => ({
     words: words.map((word) => (isUnsure(word) ? { ...word, text: UNREAD_FIGURE } : word)),
@@ -492,7 +492,7 @@ function cellsOfLine({ words, bbox }: TextLine): PlacedText[] {
 }
 
 /** Words that are set apart evenly, so that the line fills its column. */
-function isSpread(words: readonly Word[], { y0, y1 }: Bbox): boolean {
+function isSpread(words: readonly ReadWord[], { y0, y1 }: Bbox): boolean {
   const gaps = words.slice(1).map(({ bbox }, index) => (bbox.x0 - (words[index]?.bbox.x1 ?? 0)) / (y1 - y0));
   const withLetters = words.filter(({ text }) => /\p{L}/u.test(text));
   return (
@@ -531,21 +531,23 @@ export async function readImage(filePath: string): Promise<Reading> {
   const unread: number[] = [];
   let wasLate = false;
   const file = nextFile();
+  const hasTimeForSecond = secondReadings(count);
+  let areReadTwice = !isBitmap;
   for (let page = 0; page < count; page++) {
     const drawn = () =>
       sharp(bytes, { page }).rotate().resize(limits).flatten({ background: "#ffffff" }).png().toBuffer();
     const isLate = process.uptime() > LAST_START_SECONDS;
-    // A fax may have many pages.
-    const way = isBitmap || count > 1 ? "read" : "readTwice";
+    const isReadTwice = !isBitmap && hasTimeForSecond();
+    areReadTwice &&= isReadTwice;
     const text = isLate
       ? undefined
-      : await readPicture(file, isBitmap ? bytes : await drawn(), USUAL_DPI, way);
+      : await readPicture(file, isBitmap ? bytes : await drawn(), USUAL_DPI, isReadTwice);
     if (text === null || text === undefined) unread.push(page + 1);
     wasLate ||= text === undefined;
     if (text) texts.push(count > 1 ? `## Page ${page + 1}\n\n${text}` : text);
   }
   return {
-    text: texts.length > 0 ? withRecognisedNote(joinParts(texts)) : wasLate ? LATE_PICTURE : "",
+    text: texts.length > 0 ? withRecognisedNote(joinParts(texts), areReadTwice) : wasLate ? LATE_PICTURE : "",
     unread: unread.length === 0 ? "" : count > 1 ? pagesText(unread) : "picture",
   };
 }

@@ -3,12 +3,16 @@ import { joinParts } from "./markdown.ts";
 import type { PlacedText } from "./placed-text.ts";
 import { LAST_START_SECONDS, MAX_EDGE_PIXELS, pagesText, withRecognisedNote } from "./reading.ts";
 import { MAX_RECOGNIZERS, nextFile, readPicture } from "./recognition.ts";
+import { secondReadings } from "./second-reading.ts";
 
 /** At two thirds of it, the recogniser passes over whole tables in small print, and takes hardly less time. */
 const SCALE = 3;
 const POINTS_PER_INCH = 72;
-/** Two readings of one page share nearly all their parts, and two pages of one language a quarter. */
-const MIN_LIKENESS = 0.5;
+/**
+ * Two readings of one page share nearly all their parts. It is two thirds where one goes down the columns of a table, and
+ * less than half where the recogniser writes traditional Chinese as simplified. Two pages of one language share a quarter.
+ */
+const MIN_LIKENESS = 1 / 3;
 const PART_LETTERS = 4;
 /** Many files in one call must not wait for it. */
 const LAST_COMPARISON_SECONDS = 60;
@@ -43,21 +47,22 @@ export async function withScannedPages(
   const late: number[] = [];
   const unsure: number[] = [];
   const file = nextFile();
-  // A long scan takes its time as it is.
-  const way = scanned.length <= MAX_RECOGNIZERS ? "readTwice" : "read";
+  const hasTimeForSecond = secondReadings(scanned.length);
   const work = async () => {
     while (process.uptime() < LAST_START_SECONDS) {
       const page = waiting.shift();
       if (!page) break;
       const drawn = await drawPicture(document, page);
       if (!drawn) continue;
-      const recognized = await readPicture(file, drawn.picture, drawn.dotsPerInch, way);
+      const isReadTwice = hasTimeForSecond();
+      const recognized = await readPicture(file, drawn.picture, drawn.dotsPerInch, isReadTwice);
       if (recognized === undefined) {
         late.push(page.position + 1);
         continue;
       }
       if (recognized === null) unsure.push(page.position + 1);
-      const read = recognized === null ? UNREAD_PAGE : recognized && withRecognisedNote(recognized);
+      const read =
+        recognized === null ? UNREAD_PAGE : recognized && withRecognisedNote(recognized, isReadTwice);
       texts[page.position] = joinParts([texts[page.position] ?? "", read]);
     }
   };
@@ -91,13 +96,17 @@ export async function isWronglyLayered(
   return [...shown].filter((part) => written.has(part)).length < MIN_LIKENESS * shown.size;
 }
 
-/** Each few letters that follow each other: the recogniser and a scanner program part words differently. */
+/**
+ * Each few letters that follow each other, since the recogniser and a scanner program part words differently. A Chinese
+ * one stands for itself: between two that are written otherwise, it would not count.
+ */
 function partsOf(text: string): Set<string> {
   const letters = text
     .normalize("NFKD")
     .toLowerCase()
     .replace(/[^\p{L}\p{N}]/gu, "");
-  return new Set(Array.from(letters, (_, at) => letters.slice(at, at + PART_LETTERS)));
+  const lengthFrom = (letter: string) => (/\p{sc=Han}/u.test(letter) ? 1 : PART_LETTERS);
+  return new Set(Array.from(letters, (letter, at) => letters.slice(at, at + lengthFrom(letter))));
 }
 
 /** What a page shows beside its text, which the recogniser might misread. Null for nothing. */

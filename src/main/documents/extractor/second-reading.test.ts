@@ -1,0 +1,40 @@
+import { afterEach, expect, test, vi } from "vitest";
+import { compared, type ReadWord, secondReadings } from "./second-reading.ts";
+
+afterEach(() => vi.restoreAllMocks());
+
+/** "text@place+width%confidence", in letters. */
+const lineOf = (words: string, scale = 1) => {
+  const read = words.split("  ").map((word): ReadWord => {
+    const [, text = "", place, width, confidence] = /^(.+)@(\d+)\+(\d+)%(\d+)$/.exec(word) ?? [];
+    const [x0, x1] = [Number(place) * 10 * scale, (Number(place) + Number(width)) * 10 * scale - scale];
+    return { text, confidence: Number(confidence), bbox: { x0, x1, y0: 0, y1: 20 * scale } };
+  });
+  return { lines: [{ words: read, bbox: { x0: 0, x1: 1000, y0: 0, y1: 20 * scale } }] };
+};
+
+test.each([
+  ["has lost its thousands in this reading", "234.50@2+6%95", "1,234.50@0+8%95", [false]],
+  ["has lost them in the other one", "1,234.50@0+8%95", "234.50@2+6%95", [false]],
+  ["is parted otherwise", "1,@0+2%95  234.50@2+6%95", "1,234.50@0+8%95", [true, true]],
+  ["has lost its sign", "7.10@1+4%95", "−7.10@0+5%95", [false]],
+  ["has its sign apart", "-@0+1%95  7.10@1+4%95", "—7.10@0+5%95", [true, true]],
+  ["was hard to read once", "8.50@0+4%30", "8.50@0+4%90", [true]],
+  ["was a guess both times", "7,643.54@0+8%6", "7,643.54@0+8%0", [false]],
+])("a figure that %s", (_, here, there, sure) => {
+  const [line] = compared(lineOf(here), lineOf(there, 0.5), 2).lines;
+  expect(line?.words.map(({ confidence }) => confidence >= 70)).toEqual(sure);
+});
+
+test("each page of a scan is read twice, unless the others would wait too long for it", () => {
+  const readTwice = (count: number, secondsForEach: number) => {
+    const uptime = vi.spyOn(process, "uptime").mockReturnValue(1);
+    const hasTime = secondReadings(count);
+    return Array.from({ length: count }, (_, page) => {
+      uptime.mockReturnValue(1 + page * secondsForEach);
+      return hasTime();
+    }).filter(Boolean).length;
+  };
+  expect(readTwice(12, 4)).toBe(12);
+  expect(readTwice(100, 1)).toBeLessThan(5);
+});
