@@ -645,6 +645,14 @@ test("a mail gives its head, its words and its attachments, also of one inside a
   );
 });
 
+test("a saved mail is read by its bytes, whatever charset it declares, and keeps a date that no program knows", async () => {
+  const words = Buffer.from("bfe2b4e6d4a4beaf", "hex").toString("latin1");
+  const mail = `From: a@b.test\nSubject: ${words}\nDate: 05/12/2026 17:05\nMIME-Version: 1.0\nContent-Type: text/html\n\n<p>${words}`;
+  expect(await extract("stock.eml", Buffer.from(mail, "latin1"))).toBe(
+    "From: a@b.test\nDate: 05/12/2026 17:05\nSubject: 库存预警\n\n库存预警",
+  );
+});
+
 test("a screenshot that was pasted into a mail is read once, and a logo only named", async () => {
   const pictures = [
     pictureOf(["The invoice total is 4821 dollars"]),

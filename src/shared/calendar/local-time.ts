@@ -20,6 +20,8 @@ export function localTimeOf(now: number): string {
 
 /** When a mail was sent, as its reader's mail program shows it: in UTC, one of the evening has another day. */
 export function mailTime(sent: string | Date | undefined): string {
-  const date = new Date(sent ?? Number.NaN);
+  // Of "05/12/2026" nobody knows which is the month.
+  const isUnclear = typeof sent === "string" && /^\s*\d\d?\/\d/.test(sent);
+  const date = new Date(isUnclear ? Number.NaN : (sent ?? Number.NaN));
   return Number.isNaN(date.getTime()) ? "" : localIsoTime(date);
 }

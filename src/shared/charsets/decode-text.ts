@@ -23,7 +23,9 @@ export function decodeText(bytes: Uint8Array): string {
   }
 }
 
-const latinOf = (bytes: Uint8Array) => Array.from(bytes, (byte) => String.fromCharCode(byte)).join("");
+/** A sign for each byte. */
+export const latinOf = (bytes: Uint8Array): string =>
+  Array.from(bytes, (byte) => String.fromCharCode(byte)).join("");
 
 /** Whether a decoded file is a text at all. Some programs pad one at its end. */
 export const isPlainText = (text: string): boolean => !/\0[^\0]/.test(text.slice(0, SAMPLE_LENGTH));

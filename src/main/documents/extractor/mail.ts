@@ -1,8 +1,12 @@
 import { mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
+import type { Readable } from "node:stream";
+import { buffer } from "node:stream/consumers";
+import type { AttachmentStream, Headers, MessageText } from "mailparser";
 import { mailTime } from "../../../shared/calendar/index.ts";
 import { decodeText } from "../../../shared/charsets/index.ts";
+import { fieldsOf, textOf } from "../../../shared/values/index.ts";
 import { saveAttached } from "../../base/attached-files.ts";
 import { documentFormatOf } from "../document-format.ts";
 import { joinParts } from "./markdown.ts";
@@ -94,27 +98,39 @@ async function textOfHtml(html: string): Promise<string> {
 }
 
 async function parseMail(source: Buffer): Promise<Mail> {
-  const { simpleParser } = await import("mailparser");
-  const mail = await simpleParser(source, { skipTextToHtml: true, skipHtmlToText: true });
-  const people = (given: typeof mail.to) =>
-    [given ?? []]
+  const { createMailParser } = await import("../../base/mail-parser.ts");
+  const parser = createMailParser();
+  let headers: Headers = new Map();
+  parser.once("headers", (read: Headers) => {
+    headers = read;
+  });
+  parser.end(source);
+  let words: MessageText | undefined;
+  const attachments: Attached[] = [];
+  for await (const part of parser as AsyncIterable<AttachmentStream | MessageText>) {
+    if (part.type === "text") {
+      words = part;
+      continue;
+    }
+    const { filename, contentType, related: isShown } = part;
+    const content = await buffer(part.content as Readable);
+    attachments.push({ name: filename ?? contentType, content, isShown });
+    part.release?.();
+  }
+  const spelled = (name: string) =>
+    [headers.get(name)]
       .flat()
-      .map(({ text }) => text)
+      .map((one) => textOf(fieldsOf(one).text))
       .join(", ");
+  const date = headers.get("date");
   return {
     fields: {
-      From: mail.from?.text,
-      To: people(mail.to),
-      Cc: people(mail.cc),
-      Date: mailTime(mail.date),
-      Subject: mail.subject,
+      ...{ From: spelled("from"), To: spelled("to"), Cc: spelled("cc") },
+      Date: date instanceof Date ? mailTime(date) : textOf(date),
+      Subject: textOf(headers.get("subject")),
     },
-    body: mail.text?.trim() || (await textOfHtml(mail.html || "")),
-    attachments: mail.attachments.map(({ filename, contentType, content, related }) => ({
-      name: filename ?? contentType,
-      content,
-      isShown: related,
-    })),
+    body: words?.text?.trim() || (await textOfHtml(words?.html || "")),
+    attachments,
   };
 }
 

@@ -8,7 +8,6 @@ import {
   type SearchObject,
 } from "imapflow";
 import { mailTime } from "../../../shared/calendar/index.ts";
-import { decodeText } from "../../../shared/charsets/index.ts";
 import { createAttachmentNames, isSameName } from "../attachments.ts";
 import { threadAfter } from "../composition.ts";
 import { type FetchedAttachment, type MailQuery, MORE_FOUND, type Thread } from "../types.ts";
@@ -37,7 +36,10 @@ export function searchImapMessages(login: Login, query: MailQuery, options: Conn
     for (let end = found.length; end > 0 && fitting.length <= limit; end -= limit + 1) {
       const fetched = await client.fetchAll(
         found.slice(Math.max(0, end - limit - 1), end),
-        { envelope: true, size: true, flags: true, internalDate: true, bodyStructure: true },
+        {
+          ...{ envelope: true, size: true, flags: true, internalDate: true, bodyStructure: true },
+          headers: ["date"],
+        },
         { uid: true },
       );
       fitting.push(
@@ -64,22 +66,25 @@ export async function readImapMessage(login: Login, query: MailQuery, options: C
   const { parseMessage } = await import("./parse-message.ts");
   return inMailbox(login, mailbox, options, async (client) => {
     const { content, size } = await download(client, uid);
-    return { mailbox, message: await readable(client, { uid, size, ...(await parseMessage(content)) }) };
+    const message = await parseMessage(content);
+    if (message.date) return { mailbox, message: { uid, size, ...message } };
+    const received = (await client.fetchOne(String(uid), { internalDate: true }, { uid: true })) || null;
+    return { mailbox, message: { uid, size, ...message, date: mailTime(received?.internalDate) } };
   });
 }
 
 /** Old programs write a header in their own charset without naming it. The bytes tell which it is. */
-async function readable<Message extends { uid: number; subject: string; from: string }>(
+async function readable<Message extends { uid: number; subject: string; from: string; to: string }>(
   client: ImapFlow,
   message: Message,
 ): Promise<Message> {
-  if (!`${message.subject}${message.from}`.includes("\uFFFD")) return message;
-  const query = { headers: ["subject", "from"] };
+  if (!`${message.subject}${message.from}${message.to}`.includes("\uFFFD")) return message;
+  const query = { headers: ["subject", "from", "to", "content-type"] };
   const found = (await client.fetchOne(String(message.uid), query, { uid: true })) || null;
   if (!found?.headers) return message;
   const { parseMessage } = await import("./parse-message.ts");
-  const { subject, from } = await parseMessage(Readable.from([Buffer.from(decodeText(found.headers))]));
-  return { ...message, subject, from };
+  const { subject, from, to } = await parseMessage(Readable.from([found.headers]));
+  return { ...message, subject, from, to };
 }
 
 export async function fetchImapAttachment(
@@ -288,19 +293,21 @@ function buildSearchQuery({ unread, since, before, from, subject, text }: MailQu
   return Object.keys(criteria).length ? criteria : { all: true };
 }
 
-function envelopeOf({ uid, size = 0, envelope, flags, bodyStructure }: FetchMessageObject) {
+function envelopeOf(message: FetchMessageObject) {
+  const { uid, size = 0, envelope, headers, internalDate, flags, bodyStructure } = message;
   const attachments = bodyStructure ? attachmentNames(bodyStructure) : [];
+  const areReadable = !attachments.join("").includes("\uFFFD");
   return {
     uid,
     size,
-    date: mailTime(envelope?.date),
+    date: mailTime(String(headers ?? "").replace(/^date:/i, "")) || mailTime(internalDate),
     subject: envelope?.subject ?? "",
     from: spell(envelope?.from),
     to: spell(envelope?.to),
     messageId: envelope?.messageId ?? "",
     // A message may be answered and unread, since reading for the agent leaves it unread.
     ...(flags?.has(ANSWERED) && { answered: true }),
-    ...(attachments.length > 0 && { attachments }),
+    ...(attachments.length > 0 && (areReadable ? { attachments } : { hasAttachments: true })),
   };
 }
 

@@ -1,8 +1,9 @@
 import { pipeline, type Readable } from "node:stream";
 import { buffer } from "node:stream/consumers";
-import { type AttachmentStream, type Headers, MailParser, type MessageText } from "mailparser";
+import type { AttachmentStream, Headers, MailParser, MessageText } from "mailparser";
 import { mailTime } from "../../../shared/calendar/index.ts";
 import { fieldsOf, textOf } from "../../../shared/values/index.ts";
+import { createMailParser } from "../../base/mail-parser.ts";
 import { attachmentMissing, createAttachmentNames, isSameName } from "../attachments.ts";
 import { INVITATION_TYPE, readInvitation } from "../invitation.ts";
 import { stripHtml } from "../strip-html.ts";
@@ -68,7 +69,7 @@ export async function attachmentIn(source: Readable, wanted: string): Promise<Fe
 }
 
 function parserOf(source: Readable): MailParser {
-  const parser = new MailParser({ skipHtmlToText: true, skipTextToHtml: true, skipTextLinks: true });
+  const parser = createMailParser();
   // A failure of the source ends the parser with it, and is thrown by the loop over its parts.
   pipeline(source, parser, () => undefined);
   return parser;

@@ -1,6 +1,5 @@
-import { isAscii, isUtf8 } from "node:buffer";
 import { mailTime } from "../../../shared/calendar/index.ts";
-import { decodeAsDeclared } from "../../../shared/charsets/index.ts";
+import { decodeMail } from "../../../shared/charsets/index.ts";
 import { fieldsOf, type LooseRecord, recordsOf, textOf } from "../../../shared/values/index.ts";
 import { attachmentMissing, createAttachmentNames, isSameName } from "../attachments.ts";
 import { composeMail, compositionOf, threadAfter } from "../composition.ts";
@@ -109,7 +108,8 @@ function envelopeOf(message: LooseRecord) {
   const header = (name: string) => headerOf(fieldsOf(message.payload), name);
   return {
     ...{ id: textOf(message.id), threadId: textOf(message.threadId) },
-    ...{ subject: header("subject"), from: header("from"), to: header("to"), date: mailTime(header("date")) },
+    ...{ subject: header("subject"), from: header("from"), to: header("to") },
+    date: mailTime(header("date")) || mailTime(new Date(Number(message.internalDate))),
     snippet: textOf(message.snippet),
   };
 }
@@ -131,13 +131,8 @@ function attachmentsIn(payload: LooseRecord): (AttachmentEntry & { part: LooseRe
 /** The first part of that type which has content, depth first. */
 function bodyIn(part: LooseRecord, mimeType: string): string {
   const data = textOf(fieldsOf(part.body).data);
-  if (part.mimeType === mimeType && data) return decodeBody(Buffer.from(data, "base64url"), part);
+  if (part.mimeType === mimeType && data)
+    return decodeMail(Buffer.from(data, "base64url"), [headerOf(part, "content-type")]);
   const bodies = recordsOf(part.parts).map((inner) => bodyIn(inner, mimeType));
   return bodies.find(Boolean) ?? "";
-}
-
-/** A body may come as UTF-8 under its sender's charset. Plain ASCII proves nothing: ISO-2022-JP is written in it. */
-function decodeBody(bytes: Buffer, part: LooseRecord): string {
-  const isConverted = isUtf8(bytes) && !isAscii(bytes);
-  return decodeAsDeclared(bytes, isConverted ? [] : [headerOf(part, "content-type")]);
 }
