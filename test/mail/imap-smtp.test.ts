@@ -240,7 +240,18 @@ describe.skipIf(lacksMailServer())("with Dovecot (package dovecot-imapd)", () =>
     const filed = { messageId: String(sent.messageId), source };
     expect(await keepSentCopy(login, filed, { timeoutMs: 30_000, ca: server.ca })).toBe("Gesendet");
     const gone = await run("send", { message: { ...message, replyToUid: 99 } });
-    expect(gone).toMatchObject({ error: "SEND_FAILED", message: "the message to answer was not found: 99" });
+    expect(gone).toMatchObject({ error: "SEND_FAILED", message: "message not found: 99" });
+    // The number of a message that was found in another account or folder.
+    const count = server.received.length;
+    const other = { message: { ...message, replyToUid: 2 } };
+    expect(await run("send", other)).toMatchObject({
+      ...{
+        error: "SEND_FAILED",
+        message: expect.stringContaining('2 in INBOX of ann@example.test is "年度报价"'),
+      },
+    });
+    expect(server.received).toHaveLength(count);
+    expect(await run("send", other)).toMatchObject({ ok: true });
   });
 
   test("takes the environment's proxy, and does without one that leads to web servers only", async () => {
@@ -278,17 +289,29 @@ describe.skipIf(lacksMailServer())("with Dovecot (package dovecot-imapd)", () =>
     expect(await run("test")).toEqual({ ok: true, mailbox: "INBOX" });
   });
 
-  test("reads a subject and a sender that an old program wrote without naming its charset", async () => {
-    const [subject, name] = ["b7c5bcd9cda8d6aa", "c8cbcac2b2bf"].map((hex) =>
-      Buffer.from(hex, "hex").toString("latin1"),
-    );
-    const source = `From: ${name} <hr@example.test>\r\nSubject: ${subject}\r\n\r\nMonday\r\n`;
-    server.deliver(Buffer.from(source, "latin1"));
+  test("reads what an old program wrote without naming its charset, and dates it by its arrival", async () => {
+    const bytes = (hex: string) => Buffer.from(hex, "hex").toString("latin1");
+    const [subject, file] = [bytes("b7c5bcd9cda8d6aa"), bytes("b1a8bcdbb5a5")];
+    const name = Buffer.from("人事部").toString("latin1");
+    const head = `From: ${name} <hr@example.test>\r\nSubject: ${subject}\r\nDate: 05/12/2026 17:05\r\n`;
+    const parts = [
+      `Content-Type: text/plain; charset=us-ascii\r\n\r\n${subject}`,
+      `Content-Type: application/pdf\r\nContent-Disposition: attachment; filename="${file}.pdf"\r\n\r\nx`,
+    ].map((part) => `--b\r\n${part}\r\n`);
+    const source = `${head}MIME-Version: 1.0\r\nContent-Type: multipart/mixed; boundary=b\r\n\r\n${parts.join("")}--b--\r\n`;
+    const receivedAt = new Date("2026-01-05T09:00:00Z");
+    server.deliver(Buffer.from(source, "latin1"), { receivedAt });
     const { run } = await signedIn();
-    const readable = { subject: "放假通知", from: expect.stringContaining("人事部") };
+    const readable = {
+      ...{ subject: "放假通知", from: expect.stringContaining("人事部"), date: mailTime(receivedAt) },
+    };
     const found = await run("search", { query: { limit: 1 } });
-    expect(found).toMatchObject({ messages: [readable] });
+    expect(found).toMatchObject({ messages: [{ ...readable, hasAttachments: true }] });
     const uid = recordsOf(fieldsOf(found).messages)[0]?.uid;
-    expect(await run("read", { query: { uid } })).toMatchObject({ message: readable });
+    expect(await run("read", { query: { uid } })).toMatchObject({
+      message: { ...readable, text: "放假通知", attachments: [{ filename: "报价单.pdf" }] },
+    });
+    const fetched = await run("attachment", { query: { uid, filename: "报价单.pdf" } });
+    expect(fetched).toMatchObject({ ok: true, size: 1 });
   });
 });

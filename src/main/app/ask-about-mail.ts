@@ -1,5 +1,5 @@
 import type { PublicMailAccount } from "../../shared/channels/index.ts";
-import type { EarlierMail } from "../../shared/records/index.ts";
+import type { AnsweredMail, EarlierMail } from "../../shared/records/index.ts";
 import { showHiddenSigns } from "../../shared/turn/index.ts";
 import type { ShellDialogs } from "../../shell/index.ts";
 import type { OutgoingMail } from "../mail/index.ts";
@@ -8,17 +8,41 @@ import { getLocale, inUserLanguage } from "../preferences/index.ts";
 const TEXTS = {
   en: {
     title: "The assistant wants to send this email",
-    names: { from: "From", to: "To", cc: "Cc", bcc: "Bcc", file: "File", subject: "Subject" },
+    names: {
+      from: "From",
+      to: "To",
+      cc: "Cc",
+      bcc: "Bcc",
+      answers: "Answers",
+      file: "File",
+      subject: "Subject",
+    },
     buttons: ["Send", "Don't send"],
   },
   "zh-CN": {
     title: "助手要发送这封邮件",
-    names: { from: "发件人", to: "收件人", cc: "抄送", bcc: "密送", file: "附件", subject: "主题" },
+    names: {
+      from: "发件人",
+      to: "收件人",
+      cc: "抄送",
+      bcc: "密送",
+      answers: "所回复的邮件",
+      file: "附件",
+      subject: "主题",
+    },
     buttons: ["发送", "不发送"],
   },
   ar: {
     title: "يريد المساعد إرسال هذه الرسالة",
-    names: { from: "من", to: "إلى", cc: "نسخة", bcc: "نسخة مخفية", file: "مرفق", subject: "الموضوع" },
+    names: {
+      from: "من",
+      to: "إلى",
+      cc: "نسخة",
+      bcc: "نسخة مخفية",
+      answers: "ردًا على",
+      file: "مرفق",
+      subject: "الموضوع",
+    },
     buttons: ["إرسال", "عدم الإرسال"],
   },
 };
@@ -28,14 +52,23 @@ export async function askAboutMail(
   dialogs: Pick<ShellDialogs, "message">,
   { account }: PublicMailAccount,
   mail: OutgoingMail,
-  before?: EarlierMail,
+  { before, answered }: { before?: EarlierMail; answered?: AnsweredMail | null },
 ): Promise<boolean> {
   const { title, names, buttons } = TEXTS[getLocale()];
   const line = (name: string, value: string) => (value ? [`${name}: ${value}`] : []);
   const head = [
     ...(before ? [`${toldOf(before)}\n`] : []),
+    ...(answered?.isOthers ? [`${sentenceOf("MAIL_ANSWERS_OTHERS")}\n`] : []),
     ...line(names.from, account),
     ...(["to", "cc", "bcc"] as const).flatMap((list) => line(names[list], mail[list].join(", "))),
+    ...(answered
+      ? line(
+          names.answers,
+          [answered.subject, answered.from, answered.date && timeOf(answered.date)]
+            .filter(Boolean)
+            .join(" · "),
+        )
+      : []),
     ...mail.attachments.flatMap(({ path }) => line(names.file, path)),
     ...line(names.subject, mail.subject),
   ];
@@ -53,6 +86,10 @@ export async function askAboutMail(
 
 function toldOf({ at, isConfirmed }: EarlierMail): string {
   const code = isConfirmed ? "MAIL_SENT_BEFORE" : "MAIL_IN_DOUBT";
-  const time = new Date(at).toLocaleString(getLocale(), { dateStyle: "medium", timeStyle: "short" });
-  return inUserLanguage(code, { code, params: { time } });
+  return sentenceOf(code, { time: timeOf(at) });
 }
+
+const timeOf = (at: number | string): string =>
+  new Date(at).toLocaleString(getLocale(), { dateStyle: "medium", timeStyle: "short" });
+
+const sentenceOf = (code: string, params = {}): string => inUserLanguage(code, { code, params });

@@ -1,5 +1,6 @@
 export { createMailAccountStore } from "./accounts/account-store.ts";
 export { type ApproveSend, createMail, describeMailFailure, type Mail, type MailAction } from "./mail.ts";
-export { assertFilesUnchanged, canBeSent, sentFieldsOf } from "./requests.ts";
+export { ReadMails } from "./read-mails.ts";
+export { addressingOf, assertFilesUnchanged, canBeSent, sentFieldsOf } from "./requests.ts";
 export { SentMails } from "./sent-mails.ts";
 export type { OutgoingMail } from "./types.ts";

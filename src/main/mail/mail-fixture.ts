@@ -4,6 +4,7 @@ import { folderForTest } from "../../shared/testing/folders.ts";
 import { memorySecrets } from "../secrets/secrets-fixture.ts";
 import { createMailAccountStore } from "./accounts/account-store.ts";
 import { createMail, type MailAction, type MailOptions } from "./mail.ts";
+import { ReadMails } from "./read-mails.ts";
 import { SentMails } from "./sent-mails.ts";
 
 /** Mail in a folder of its own. Providers on the web answer by `answers`, in order; a record is sent as JSON. */
@@ -16,7 +17,7 @@ export function mailFixture(options: Partial<MailOptions> = {}) {
   const answers: object[] = [];
   const requests: { url: URL; method: string; headers: Headers; body: string }[] = [];
   const mail = createMail({
-    ...{ accounts, sentMails },
+    ...{ accounts, sentMails, readMails: new ReadMails() },
     async fetch(url, { method = "GET", headers, body = "" } = {}) {
       requests.push({ url: new URL(url), method, headers: new Headers(headers), body: String(body) });
       const answer = answers.shift();

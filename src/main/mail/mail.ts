@@ -13,6 +13,7 @@ import { gmailExecutor } from "./oauth/gmail.ts";
 import { graphExecutor } from "./oauth/graph.ts";
 import { type LoopbackOptions, startOAuthLoopback } from "./oauth/loopback.ts";
 import { apiCaller } from "./oauth/request.ts";
+import type { ReadMails } from "./read-mails.ts";
 import { readOutgoingMail, readQuery } from "./requests.ts";
 import type { SentMails } from "./sent-mails.ts";
 import { MAIL_TIMEOUT_MS, type MailExecutor, type OAuthAccount, type OutgoingMail } from "./types.ts";
@@ -50,6 +51,7 @@ export interface Mail {
 export interface MailOptions extends LoopbackOptions {
   readonly accounts: MailAccountStore;
   readonly sentMails: SentMails;
+  readonly readMails: ReadMails;
   readonly connection?: ConnectionOptions;
 }
 
@@ -57,7 +59,7 @@ const SEALED = "the system's key store does not open the secret";
 const UNCONFIRMED = "Sending mail requires explicit confirmation";
 
 export function createMail(options: MailOptions): Mail {
-  const { accounts, sentMails, fetch, connection = { timeoutMs: MAIL_TIMEOUT_MS } } = options;
+  const { accounts, sentMails, readMails, fetch, connection = { timeoutMs: MAIL_TIMEOUT_MS } } = options;
   const accessTokenOf = createAccessTokens(accounts, fetch);
 
   async function executorOf(account: PublicMailAccount): Promise<MailExecutor> {
@@ -94,6 +96,14 @@ export function createMail(options: MailOptions): Mail {
     if (confirmed !== true) throw new Error(UNCONFIRMED);
     const mail = await readOutgoingMail(message);
     const executor = await executorOf(account);
+    const { repliesTo } = mail;
+    if (repliesTo && !readMails.answeredBy(account, mail)) {
+      const { message: answered } = fieldsOf(await executor.read(readQuery(repliesTo)));
+      const { subject, from, date } = readMails.note(account.id, repliesTo, answered);
+      throw new Error(
+        `not sent yet, since replyToUid names a message that was not read: ${repliesTo.uid} in ${repliesTo.mailbox} of ${account.account} is "${subject}" from ${from}, ${date}. If that is the one to answer, call again. Else give the account and mailbox in which the right one was found`,
+      );
+    }
     if (!(await approve(account, mail)))
       throw new Error(`${UNCONFIRMED}: the user has not approved this message`);
     const note = sentMails.begin(message);
@@ -121,7 +131,12 @@ export function createMail(options: MailOptions): Mail {
       if (!account) return { ok: false, error: "ACCOUNT_NOT_FOUND" };
       try {
         if (action === "send") return { ok: true, ...(await send(account, request, approve, hangUp)) };
-        const result = await (await executorOf(account))[action](readQuery(query));
+        const asked = readQuery(query);
+        const result = await (await executorOf(account))[action](asked);
+        if (action === "read") {
+          const place = { uid: asked.id || asked.uid, mailbox: asked.mailbox };
+          readMails.note(account.id, place, fieldsOf(result).message);
+        }
         if (action === "test") noteTest(account, "connected");
         return { ok: true, ...result };
       } catch (error) {

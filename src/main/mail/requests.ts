@@ -69,24 +69,33 @@ export function canBeSent(value: unknown): boolean {
   return areThere && normalizeRecipients(to).addresses.length > 0;
 }
 
-export async function readOutgoingMail(value: unknown): Promise<OutgoingMail> {
+/** To whom a message goes, and which one it answers. */
+export function addressingOf(value: unknown) {
   const message = sentFieldsOf(value);
-  const repliedUid = plainText(message.replyToUid).trim();
   const to = normalizeRecipients(message.to);
   const cc = normalizeRecipients(message.cc);
   const bcc = normalizeRecipients(message.bcc);
-  if (!to.addresses.length) throw new Error("at least one recipient is required");
+  const uid = plainText(message.replyToUid).trim();
+  return {
+    ...{ to: to.addresses, cc: cc.addresses, bcc: bcc.addresses },
+    rejected: [...to.rejected, ...cc.rejected, ...bcc.rejected],
+    repliesTo: uid ? { uid, mailbox: plainText(message.mailbox) || "INBOX" } : null,
+  };
+}
+
+export async function readOutgoingMail(value: unknown): Promise<OutgoingMail> {
+  const message = sentFieldsOf(value);
+  const addressing = addressingOf(value);
+  if (!addressing.to.length) throw new Error("at least one recipient is required");
   const subject = plainText(message.subject).trim();
   if (!subject) throw new Error("subject is required");
   const text = plainText(message.text).trim();
   const html = textOf(message.html);
   if (!text && !html) throw new Error("message text is required");
   return {
-    ...{ to: to.addresses, cc: cc.addresses, bcc: bcc.addresses },
-    rejected: [...to.rejected, ...cc.rejected, ...bcc.rejected],
+    ...addressing,
     ...{ subject, text },
     ...placePictures(html, await buildAttachments(message.attachments)),
-    repliesTo: repliedUid ? { uid: repliedUid, mailbox: plainText(message.mailbox) || "INBOX" } : null,
   };
 }
 

@@ -73,7 +73,9 @@ export const MAIL_TOOL_FORMS = {
       ),
       replyToUid: uid
         .optional()
-        .describe("when this answers a message: its uid or id, which keeps the answer in the thread"),
+        .describe(
+          "when this answers a message: its uid or id in this account, which keeps the answer in the thread",
+        ),
       mailbox: optionalText("mailbox/folder of the message that is answered, default INBOX"),
       attachments: z
         .array(attachment)

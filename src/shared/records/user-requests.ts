@@ -31,6 +31,15 @@ export type GrantScope = {
 /** A mail that was the same as one that is to be sent. Unless it is confirmed, nobody knows whether it went out. */
 export type EarlierMail = { readonly at: number; readonly isConfirmed: boolean };
 
+/** The mail that one is to answer. */
+export type AnsweredMail = {
+  readonly subject: string;
+  readonly from: string;
+  readonly date: string;
+  /** It names none of the recipients. */
+  readonly isOthers: boolean;
+};
+
 export type PermissionRequest = {
   requestId: string;
   toolName: string;
@@ -44,6 +53,7 @@ export type PermissionRequest = {
   /** The address that a mail would go out from. */
   mailFrom?: string;
   mailBefore?: EarlierMail;
+  mailAnswered?: AnsweredMail;
   /** Absent for what no mode runs unasked. */
   always?: GrantScope;
   /** Nothing would bring back what this command, and others of the turn, change in the workspace. */

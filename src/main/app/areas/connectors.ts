@@ -1,7 +1,14 @@
 import { textOf } from "../../../shared/values/index.ts";
 import { registerConnectorHandlers } from "../../channels/index.ts";
 import { createConnectorBridge, createConnectorStore, SendApprovals } from "../../connectors/index.ts";
-import { canBeSent, createMail, createMailAccountStore, SentMails } from "../../mail/index.ts";
+import {
+  addressingOf,
+  canBeSent,
+  createMail,
+  createMailAccountStore,
+  ReadMails,
+  SentMails,
+} from "../../mail/index.ts";
 import type { EngineNeighbours } from "../../runtime/index.ts";
 import { createRelogin, type LearningGuides, WebCredentialStore } from "../../web-systems/index.ts";
 import type { Application } from "../application.ts";
@@ -23,8 +30,9 @@ export function wireConnectors(app: Application & SecretsArea & ServiceArea): Co
   const { shell, lifeCycle } = app;
   const accounts = createMailAccountStore(app.secrets);
   const sentMails = new SentMails();
+  const readMails = new ReadMails();
   const mail = createMail({
-    ...{ accounts, sentMails },
+    ...{ accounts, sentMails, readMails },
     fetch: app.service.proxyAwareFetch,
     openExternal: (url) => shell.system.openExternal(url),
   });
@@ -38,7 +46,11 @@ export function wireConnectors(app: Application & SecretsArea & ServiceArea): Co
     provideLearningGuide: async (sessionId) =>
       (await learning?.provideLearningGuide(sessionId)) ?? { ok: false, error: "NOT_READY" },
     askUser: async (account, message) =>
-      !app.isWindowless() && askAboutMail(shell.dialogs, account, message, sentMails.earlier(message)),
+      !app.isWindowless() &&
+      askAboutMail(shell.dialogs, account, message, {
+        before: sentMails.earlier(message),
+        answered: readMails.answeredBy(account, message),
+      }),
   });
 
   const playbooks = createConnectorStore();
@@ -57,8 +69,15 @@ export function wireConnectors(app: Application & SecretsArea & ServiceArea): Co
       mailFactsOf(message) {
         const account = accounts.getAccount(textOf(message.accountId));
         if (!account || !canBeSent(message)) return undefined;
+        const addressing = addressingOf(message);
+        const mailAnswered = readMails.answeredBy(account, addressing);
+        if (addressing.repliesTo && !mailAnswered) return undefined;
         const mailBefore = sentMails.earlier(message);
-        return { mailFrom: account.account, ...(mailBefore && { mailBefore }) };
+        return {
+          mailFrom: account.account,
+          ...(mailBefore && { mailBefore }),
+          ...(mailAnswered && { mailAnswered }),
+        };
       },
     },
   };

@@ -167,6 +167,7 @@ test.each([
   ['"windows-1256"', "e3d1cdc8c7", "مرحبا"],
   ["ISO-2022-JP", "1b2442467c4b5c1b2842", "日本"],
   ["gb2312", Buffer.from("报价单").toString("hex"), "报价单"],
+  ["us-ascii", "b1a8bcdbb5a5", "报价单"],
   ["x-unknown", "4869", "Hi"],
 ])("Gmail: reads a body whose charset is %s", async (charset, hex, text) => {
   const { run, answers } = await connected("gmail");
@@ -208,6 +209,7 @@ test("Graph: honours every filter, sends the whole message, and names files that
   answers.push(
     { attachments: [{ id: "x", name: "offer.pdf", contentType: "application/pdf", size: 3 }] },
     { contentBytes: Buffer.from("340").toString("base64") },
+    { id: "m1" },
     {
       internetMessageId: "<two@example.test>",
       internetMessageHeaders: [{ name: "References", value: "<one@example.test>" }],
@@ -216,21 +218,23 @@ test("Graph: honours every filter, sends the whole message, and names files that
   );
   const attachment = fieldsOf(await run("attachment", { query: { uid: "m1", filename: "offer.pdf" } }));
   expect(String(attachment.content)).toBe("340");
+  await run("read", { query: { uid: "m1" } });
   await run("send", { message: { ...LETTER, replyToUid: "m1" } });
   expect(requests.slice(2).map(({ url }) => url.pathname.split("/messages/")[1])).toEqual([
     "m1",
     "m1/attachments/x",
     "m1",
+    "m1",
     undefined,
     "m1",
   ]);
-  const answer = JSON.parse(requests[5]?.body ?? "").message;
+  const answer = JSON.parse(requests[6]?.body ?? "").message;
   expect(answer.toRecipients).toEqual([{ emailAddress: { address: LETTER.to } }]);
   expect(answer.singleValueExtendedProperties).toEqual([
     { id: "String 0x1042", value: "<two@example.test>" },
     { id: "String 0x1039", value: "<one@example.test> <two@example.test>" },
   ]);
-  expect([requests[6]?.method, requests[6]?.url.pathname, requests[6]?.body]).toEqual([
+  expect([requests[7]?.method, requests[7]?.url.pathname, requests[7]?.body]).toEqual([
     "PATCH",
     "/v1.0/me/messages/m1",
     expect.stringContaining('{"id":"Integer 0x1081","value":"102"}'),
@@ -240,5 +244,5 @@ test("Graph: honours every filter, sends the whole message, and names files that
     error: "SEND_FAILED",
     message: expect.stringContaining("film.mov"),
   });
-  expect(requests).toHaveLength(7);
+  expect(requests).toHaveLength(8);
 });

@@ -57,11 +57,11 @@ export interface RunnerCollaborators {
   readonly approveSending?: (input: Readonly<Record<string, unknown>>, shownAt: number) => void;
   /**
    * What the card of a mail tells beside its words. Undefined for one that cannot be sent: its account, a file or a
-   * recipient does not exist.
+   * recipient does not exist, or it answers a mail that nobody has read.
    */
   readonly mailFactsOf?: (
     message: Readonly<Record<string, unknown>>,
-  ) => Pick<CardFacts, "mailFrom" | "mailBefore"> | undefined;
+  ) => Pick<CardFacts, "mailFrom" | "mailBefore" | "mailAnswered"> | undefined;
   /** Without it, "always" answers end with the runner. */
   readonly grantStore?: GrantStore;
   /** For failures that the system's own access rules may explain. */

@@ -309,6 +309,7 @@ export type CardFacts = Pick<
   | "webWrite"
   | "mailFrom"
   | "mailBefore"
+  | "mailAnswered"
   | "always"
   | "keptSkill"
   | "changes"

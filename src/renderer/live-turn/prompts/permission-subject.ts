@@ -1,14 +1,14 @@
-import type { PermissionRequest, WebWrite } from "../../../shared/records/index.ts";
+import type { AnsweredMail, PermissionRequest, WebWrite } from "../../../shared/records/index.ts";
 import { readToolEdits, readToolInput, showHiddenSigns, writtenPaths } from "../../../shared/turn/index.ts";
 import { type LooseRecord, recordsOf, textOf } from "../../../shared/values/index.ts";
-import { t } from "../../base/index.ts";
+import { getLocale, t } from "../../base/index.ts";
 
 /** Fields that change nothing about what the call does. */
 const SILENT_FIELDS: ReadonlySet<string> = new Set(["description", "timeout", "unnamedAddresses"]);
 
 /** Those of our own tools and of the engine's that have words for the user. */
 const NAMED_FIELDS: ReadonlySet<string> = new Set([
-  ...["from", "to", "cc", "bcc", "attachments", "subject", "text", "html"],
+  ...["from", "to", "cc", "bcc", "answers", "attachments", "subject", "text", "html"],
   ...["workdir", "cwd", "element", "startElement", "endElement", "values", "key", "paths", "page", "fields"],
   "secrets",
 ]);
@@ -104,17 +104,23 @@ function readable(value: unknown): string {
   return isList ? value.join("\n") : JSON.stringify(value, null, 2);
 }
 
+type MailFacts = { readonly mailFrom?: unknown; readonly mailAnswered?: AnsweredMail };
+
 /**
- * A mail's recipients and files stand first and apart, so that no long text can push them out of sight. Which message
- * it answers only places it in a thread.
+ * A mail's recipients and files stand first and apart, so that no long text can push them out of sight. The message that
+ * it answers has a number in the call, which tells the user nothing.
  */
-export function mailSubject(input: LooseRecord = {}, from = input.accountId): Subject {
+export function mailSubject(
+  input: LooseRecord = {},
+  { mailFrom: from = input.accountId, mailAnswered }: MailFacts = {},
+): Subject {
   const { to, cc, bcc, attachments, subject, text, html: source, ...rest } = input;
   const { accountId: _account, replyToUid: _thread, mailbox: _folder, ...others } = rest;
   const files = recordsOf(attachments).map(({ path, filename }) =>
     filename ? `${path} → ${filename}` : `${path}`,
   );
-  const head = { from, to, cc, bcc, attachments: files.join("\n") };
+  const answers = mailAnswered && toldOf(mailAnswered);
+  const head = { from, to, cc, bcc, answers, attachments: files.join("\n") };
   const html = wordsOfHtml(textOf(source));
   const isToldByText = withoutSpaces(html) === withoutSpaces(textOf(text));
   const body = { subject, text, ...(!isToldByText && { html }), ...others };
@@ -122,6 +128,12 @@ export function mailSubject(input: LooseRecord = {}, from = input.accountId): Su
     shown: [head, body].flatMap((fields) => permissionSubject(fields).shown),
     folded: readableTexts(textOf(source)),
   };
+}
+
+function toldOf({ subject, from, date }: AnsweredMail): string {
+  const time =
+    date && new Date(date).toLocaleString(getLocale(), { dateStyle: "medium", timeStyle: "short" });
+  return [subject, from, time].filter(Boolean).join(" · ");
 }
 
 const withoutSpaces = (text: string): string => text.replace(/\s/g, "");

@@ -85,13 +85,20 @@ test("a card shows first what its reader can judge, and folds away only what tha
     const html = '<p>Hi <a href="https://a.test">Li</a></p><table><tr><td>Lamp<td>85</table><i hidden>x</i>';
     base.askPermission("p5", "mail_send_mail", { to: "li@a.test", text: "Hi Li", html });
     const mailBefore = { at: Date.now(), isConfirmed: false };
-    const letter = { to: "wu@a.test", text: "Hi Wu", html: "<p>Hi</p> <p>Wu" };
-    base.askPermission("p6", "mail_send_mail", letter, { mailBefore });
+    const mailAnswered = { subject: "Sale", from: "news@b.test", date: "", isOthers: true };
+    const letter = { to: "wu@a.test", replyToUid: 7, text: "Hi Wu", html: "<p>Hi</p> <p>Wu" };
+    base.askPermission("p6", "mail_send_mail", letter, { mailBefore, mailAnswered });
   });
-  await expect.poll(() => card(/Send/).getByText("may already have gone out").count()).toBe(1);
+  for (const warning of ["may already have gone out", "None of the recipients"])
+    await expect.poll(() => card(/Send/).getByText(warning).count()).toBe(1);
   const mails = await card(/Send/).locator("pre:visible").allTextContents();
   const formatted = "Text: Hi Li\nFormatted text:\nHi Li <https://a.test>\nLamp  85  x";
-  expect(mails).toEqual(["To: li@a.test", formatted, "To: wu@a.test", "Text: Hi Wu"]);
+  expect(mails).toEqual([
+    "To: li@a.test",
+    formatted,
+    "To: wu@a.test\nAnswers: Sale · news@b.test",
+    "Text: Hi Wu",
+  ]);
 
   // One answer for all, which a press that was meant for two doesn't give.
   await change((base, host) => {

@@ -55,7 +55,7 @@ const DESTROYS: ReadonlySet<string> = new Set([
 
 export function permissionCard(sessionId: string, request: PermissionRequest): HTMLElement {
   const { requestId, description, input, webWrite, keptSkill, always } = request;
-  const { decisionReason = "", withoutVersion, largeFiles, mailBefore } = request;
+  const { decisionReason = "", withoutVersion, largeFiles, mailBefore, mailAnswered } = request;
   const card = promptCard(
     permissionSign,
     t("permission.approveActionTitle"),
@@ -84,6 +84,11 @@ export function permissionCard(sessionId: string, request: PermissionRequest): H
     const warning = note(
       t(mailBefore.isConfirmed ? "code.MAIL_SENT_BEFORE" : "code.MAIL_IN_DOUBT", { time }),
     );
+    warning.className = "assistant-prompt-stake is-grave";
+    card.append(warning);
+  }
+  if (mailAnswered?.isOthers) {
+    const warning = note(t("code.MAIL_ANSWERS_OTHERS"));
     warning.className = "assistant-prompt-stake is-grave";
     card.append(warning);
   }
@@ -157,11 +162,11 @@ export function mailsCard(sessionId: string, mails: readonly PermissionRequest[]
 const lastName = (name: string) => name.split(/[/\\]/).findLast(Boolean) ?? name;
 
 function subjectOf(request: PermissionRequest): Subject {
-  const { toolName, input, webWrite, mailFrom, keptSkill } = request;
+  const { toolName, input, webWrite, keptSkill } = request;
   const whole = (shown: readonly string[]) => ({ shown, folded: [] });
   if (keptSkill) return whole(keptSkill.description ? [keptSkill.description] : []);
   if (webWrite) return whole(webWriteSubject(webWrite));
-  if (isMail(request)) return mailSubject(input, mailFrom);
+  if (isMail(request)) return mailSubject(input, request);
   if (isFileWritingTool(toolName)) return whole(writeSubject(input));
   return readToolInput(input, "command") ? commandSubject(request) : permissionSubject(input);
 }
