@@ -463,6 +463,31 @@ test("a document that a program prints as one line can be read and searched", as
   expect(await read({ output: cut })).toBe(cut);
 });
 
+test("a document that a command prints comes from its beginning, and goes on where the answer says", async () => {
+  const folder = folderForTest();
+  const engineFile = path.join(folder, "tool_1");
+  const run = await load(LargeOutputGuardPlugin, folder);
+  const print = async (lines: string[]) => {
+    writeFileSync(engineFile, lines.join("\n"));
+    const output = `...output truncated...\n\nFull output saved to: ${engineFile}\n\n${lines.slice(-2000).join("\n")}\n\n[loop] Again.`;
+    const result = { output, metadata: { outputPath: engineFile } };
+    return (await run("tool.execute.after", { tool: "bash" }, result))?.output ?? "";
+  };
+  const clauses = Array.from({ length: 3000 }, (_, index) => `Clause ${index + 1} is about rent.`);
+  const [head = "", notice = "", ...tail] = (await print(clauses)).split("\n\n");
+  const [, file = "", next, last] = /saved to (.+) — .* Lines (\d+) to (\d+) are/.exec(notice) ?? [];
+  const whole = readFileSync(file, "utf8").split("\n");
+  const omitted = whole.slice(Number(next) - 1, Number(last));
+  expect([...head.split("\n"), ...omitted, ...(tail[0] ?? "").split("\n")]).toEqual(clauses);
+  expect(tail.at(-1)).toBe("[loop] Again.");
+
+  const short = Array.from({ length: 2500 }, (_, index) => `${index}`);
+  expect(await print(short)).toBe(`${short.join("\n")}\n\n[loop] Again.`);
+  const paragraph = "The tenant pays. ".repeat(3000);
+  const text = await print([paragraph]);
+  expect(Math.max(...text.split("\n").map((line) => line.length))).toBeLessThan(2000);
+});
+
 test("a long file is read page by page, without a gap that the hint for its next page would lead past", async () => {
   const lines = Array.from({ length: 90 }, (_, index) => `${index + 11}: ${"word ".repeat(100)}`);
   const output = `<content>\n${lines.join("\n")}\n\n(Use offset=101 to continue.)\n</content>\n\n[loop] Again.`;

@@ -5,16 +5,15 @@ import path from "node:path";
 import type { Plugin } from "@opencode-ai/plugin";
 import { fieldsOf, type LooseRecord, recordsOf, textOf } from "../../shared/values/index.ts";
 import { failOpen } from "../fail-open.ts";
-import { omitMiddle } from "../omit-middle.ts";
 import { isOff, limitSetting } from "../settings.ts";
 import { resultText } from "../tool-result.ts";
 import { makeWorkFolder } from "../work-folder.ts";
 import { inReadableLines } from "./readable-lines.ts";
 
 const MARKER = "[tovix: large tool output externalized]";
-/** The engine has cut the output already, and only its own file holds the whole. */
-const ENGINE_NOTICE = /Full output saved to: (.+)/;
 const MAX_ENGINE_FILE_BYTES = 32 * 1024 * 1024;
+const HEAD_SHARE = 0.7;
+const NOTICE_CHARS = 700;
 
 /** Keeps one giant result from flooding the context: the model gets its start and end, and a file with the whole. */
 export const LargeOutputGuardPlugin: Plugin = async ({ directory, worktree }) => {
@@ -24,17 +23,24 @@ export const LargeOutputGuardPlugin: Plugin = async ({ directory, worktree }) =>
     "tool.execute.after": failOpen(async ({ tool }, result) => {
       const given = resultText(result) ?? "";
       if (isOff("TOVIX_TOOL_OUTPUT_GUARD") || given.includes(MARKER)) return;
-      const laidOut = await engineFileInLines(result, given).catch(() => "");
-      if (!laidOut && given.length <= limit) return;
-      const page = !laidOut && tool === "read" && firstPage(given, limit);
+      // Not the path in the text: whatever a command prints could name a file there.
+      const engineFile = textOf(fieldsOf(result.metadata).outputPath);
+      if (!engineFile && given.length <= limit) return;
+      // The engine's own words on it are true, and the numbers of its lines are not known.
+      if (engineFile && (await stat(engineFile)).size > MAX_ENGINE_FILE_BYTES) return;
+      const page = !engineFile && tool === "read" && firstPage(given, limit);
       if (page) return replaceText(result, page);
-      const text = laidOut || inReadableLines(given);
+      const whole = engineFile ? await readFile(engineFile, "utf8") : given;
+      const notes = engineFile ? notesAfter(given, whole) : "";
+      const text = inReadableLines(whole);
+      if (text.length <= limit) return replaceText(result, text + notes);
       const file =
-        (!laidOut && ENGINE_NOTICE.exec(given)?.[1]?.trim()) ||
-        (await writeSidecar(base, tool, text)
-          .catch(() => writeSidecar(tmpdir(), tool, text))
-          .catch(() => ""));
-      replaceText(result, boundToolOutput(text, limit, file));
+        text === whole && engineFile
+          ? engineFile
+          : await writeSidecar(base, tool, text)
+              .catch(() => writeSidecar(tmpdir(), tool, text))
+              .catch(() => "");
+      replaceText(result, boundToolOutput(text, limit, file) + notes);
     }),
   };
 };
@@ -55,19 +61,6 @@ function firstPage(text: string, limit: number): string {
   return `${text.slice(0, next.index)}\n${hint}${text.slice(end)}`;
 }
 
-/**
- * The engine keeps the last lines of a long output, so of one long line nothing or a fragment is left. Empty where its
- * file can be read as it is.
- */
-async function engineFileInLines({ metadata }: LooseRecord, given: string): Promise<string> {
-  // Not the path in the text: whatever a command prints could name a file there.
-  const file = textOf(fieldsOf(metadata).outputPath);
-  if (!file || (await stat(file)).size > MAX_ENGINE_FILE_BYTES) return "";
-  const whole = await readFile(file, "utf8");
-  const laidOut = inReadableLines(whole);
-  return laidOut === whole ? "" : laidOut + notesAfter(given, whole);
-}
-
 /** Other plug-ins may have added notes to what the engine has kept. */
 function notesAfter(given: string, whole: string): string {
   const ends = [whole.trimEnd().slice(-200), "(no output)"];
@@ -84,10 +77,18 @@ async function writeSidecar(base: string, tool: string, text: string): Promise<s
   return file;
 }
 
+/** Of a document only its beginning may have been meant to be read, and of a failure the end. */
 function boundToolOutput(text: string, limit: number, file: string): string {
+  const head = text.slice(0, text.lastIndexOf("\n", limit * HEAD_SHARE));
+  const tailStart = text.indexOf("\n", text.length - limit * (1 - HEAD_SHARE) + NOTICE_CHARS);
+  const tail = tailStart < 0 ? "" : text.slice(tailStart + 1);
+  const next = head.split("\n").length + 1;
+  const last = text.slice(0, text.length - tail.length).split("\n").length - 1;
   const notice = `${MARKER}: this tool output was ${text.length} chars; the middle was omitted to keep the model context small.`;
-  const reference = file && ` Full output saved to ${file} — read that file if you need the omitted part.`;
-  return omitMiddle(text, limit, 400, () => notice + reference);
+  const reference =
+    file &&
+    ` Full output saved to ${file} — read that file if you need the omitted part. Lines ${next} to ${last} are omitted: you have not seen them, and what seems to be missing may stand there. Go on with the read tool at offset ${next}, or search the file with grep.`;
+  return `${head}\n\n${notice}${reference}\n\n${tail}`;
 }
 
 function replaceText(result: LooseRecord, text: string): void {

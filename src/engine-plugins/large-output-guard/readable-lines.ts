@@ -1,15 +1,16 @@
-/** The engine's `read` cuts longer lines, and its `grep` fails on much longer ones. */
-const MAX_READABLE_LINE = 2000;
+import { foldLongLines, MAX_READABLE_LINE } from "../../shared/values/index.ts";
 
 const STRING_OR_COMMA = /"[^"\\]*(?:\\.[^"\\]*)*"|,/g;
 const ESCAPED: Readonly<Record<string, string>> = { n: "\n", r: "", t: "\t", '"': '"', "\\": "\\" };
 
 /** Programs print JSON in one line, with a whole document in it. Here it gets lines that can be read and searched. */
 export const inReadableLines = (text: string): string =>
-  text
-    .split("\n")
-    .map((line) => (line.length > MAX_READABLE_LINE && isJson(line) ? laidOut(line) : line))
-    .join("\n");
+  foldLongLines(
+    text
+      .split("\n")
+      .map((line) => (line.length > MAX_READABLE_LINE && isJson(line) ? laidOut(line) : line))
+      .join("\n"),
+  );
 
 function isJson(line: string): boolean {
   try {

@@ -83,3 +83,14 @@ const NAMED = 10;
 /** A few names, and how many more there are. */
 export const firstNames = (names: readonly string[]): string =>
   names.slice(0, NAMED).join(", ") + (names.length > NAMED ? ` +${names.length - NAMED}` : "");
+
+/** The engine's `read` cuts longer lines, and its `grep` fails on much longer ones. */
+export const MAX_READABLE_LINE = 2000;
+const PIECE_OF_LINE = /.{1,1900}(?:\s|$)|.{1,1900}/gsu;
+
+/** For texts that the engine's tools read: a paragraph of a document is one line, however long it is. */
+export const foldLongLines = (text: string): string =>
+  text
+    .split("\n")
+    .map((line) => (line.length > MAX_READABLE_LINE ? (line.match(PIECE_OF_LINE) ?? []).join("\n") : line))
+    .join("\n");
