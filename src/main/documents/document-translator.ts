@@ -1,6 +1,7 @@
 import { setImmediate as nextRound } from "node:timers/promises";
 import type { Attachment, UnreadSource } from "../../shared/records/index.ts";
-import { firstUnits } from "../../shared/values/index.ts";
+import { PLAIN_TEXT_EXTENSIONS } from "../../shared/text-files/index.ts";
+import { firstUnits, foldLongLines } from "../../shared/values/index.ts";
 import { getLogger } from "../base/index.ts";
 import { appendExtractedContext, escapeLocalPathText } from "../engine-text/index.ts";
 import { documentFormatOf } from "./document-format.ts";
@@ -60,7 +61,9 @@ export function createDocumentTranslator(services: DocumentTranslatorServices): 
 /** Pictures are seen or recognised elsewhere, but a scan that was saved as TIFF is a document. */
 function isDocument(filePath: string, extension: string): boolean {
   const format = documentFormatOf(filePath);
-  return format ? format !== "picture" : EXTRACTABLE_EXTENSIONS.has(extension);
+  return format
+    ? format !== "picture"
+    : EXTRACTABLE_EXTENSIONS.has(extension) || PLAIN_TEXT_EXTENSIONS.has(extension);
 }
 
 interface ReadDocument {
@@ -125,7 +128,7 @@ async function extractAll(
       source,
       text,
       unread: uncertain,
-      savedPath: saveDocumentText(label, text, workspacePath),
+      savedPath: saveDocumentText(label, foldLongLines(text), workspacePath),
     });
   }
   report("done");
@@ -137,12 +140,22 @@ async function extractAll(
   const shares = sharesOf(documents.map(({ text }) => Buffer.byteLength(text)));
   const shown = documents.map(({ text }, position) => beginningOf(text, shares[position] ?? 0));
   const sections = documents.map((document, position) => documentSection(document, shown[position] ?? ""));
-  const partNotShown = ({ source, text, unread }: ReadDocument, position: number): UnreadSource[] => {
+  const partNotShown = (
+    { source, text, unread, savedPath }: ReadDocument,
+    position: number,
+  ): UnreadSource[] => {
     const part = shown[position] ?? "";
     if (unread) return [{ name: source.label }];
     if (part.length === text.length) return [];
     const [, lastPage] = [...part.matchAll(/^## Page (\d+)/gm)].at(-1) ?? [];
-    return [{ name: source.label, charsRead: part.length, ...(lastPage && { lastPage: Number(lastPage) }) }];
+    return [
+      {
+        name: source.label,
+        charsRead: part.length,
+        ...(lastPage && { lastPage: Number(lastPage) }),
+        ...(savedPath && { textPath: savedPath, nextLine: lineAfter(part, text) }),
+      },
+    ];
   };
   return {
     ok: true,
@@ -175,14 +188,18 @@ function documentSection({ source, text, savedPath, unread }: ReadDocument, show
   return section("Document", source, shown + end, facts.filter(Boolean) as string[]);
 }
 
+/** The line of the saved text at which the part that is not shown begins. */
+const lineAfter = (shown: string, text: string): number =>
+  foldLongLines(shown).split("\n").length + (text[shown.length] === "\n" ? 1 : 0);
+
 /** A model that takes the beginning for the whole answers "it does not say". */
 function shareNote(shown: string, text: string, place: string): string {
   const percent = Math.max(1, Math.floor((100 * shown.length) / text.length));
-  const nextLine = shown.split("\n").length + 1;
   return [
     `Shown here: only the first ${percent}% of the text.`,
-    `You have not seen the rest, which goes on at line ${nextLine} of ${place}.`,
+    `You have not seen the rest, which goes on at line ${lineAfter(shown, text)} of ${place}.`,
     "Search that file for what the request is about, in the document's language and with several words for it (grep, or index_path and query_index of tovix_file_intelligence), and read the lines around each hit, before you answer and before you say that the document does not mention something.",
+    "For a summary, a review or a translation of the whole, read on there to its end.",
     "Count and add up with a program that reads the source file whole.",
     /^## Page \d/m.test(text) ? 'The page of a hit is named by the last line "## Page …" above it.' : "",
   ]

@@ -53,9 +53,9 @@ describe("the documents of a message", () => {
     const paged = long("a").replace("a".repeat(9), "## Page 7");
     const files = [write("a.txt", paged), write("b.txt", long("甲")), write("short.txt", "All of it")];
     const { text, documentIndex, extractedPaths, unread } = await translate(...files);
-    expect(unread).toEqual([
-      { name: "a.txt", charsRead: 59_899, lastPage: 7 },
-      { name: "b.txt", charsRead: 20_099 },
+    expect(unread).toMatchObject([
+      { name: "a.txt", charsRead: 59_899, lastPage: 7, nextLine: 600 },
+      { name: "b.txt", charsRead: 20_099, nextLine: 202 },
     ]);
     expect(text).toContain('"short.txt"');
     expect(text).toContain("\n\nAll of it");
@@ -67,6 +67,17 @@ describe("the documents of a message", () => {
     ]);
     expect(notes.map(([, , , saved]) => readFileSync(saved ?? "", "utf8"))).toEqual([paged, long("甲")]);
     expect(documentIndex?.documents[0]).toMatchObject({ charLength: 100_000, textPath: notes[0]?.[3] });
+  });
+
+  test("go on in their files where the prompt ends, in lines that the engine reads whole", async () => {
+    const { text } = await translate(
+      write("clause.txt", Array.from({ length: 60_000 }, (_, n) => n).join(" ")),
+    );
+    const [, line, saved = ""] = /goes on at line (\d+) of (\S+)\./.exec(text) ?? [];
+    const lines = readFileSync(saved, "utf8").split("\n");
+    expect(Math.max(...lines.map((each) => each.length))).toBeLessThan(2000);
+    const lastShown = /(\d+) \d+\n\n\[Content truncated/.exec(text)?.[1];
+    expect(lines[Number(line) - 1]?.split(" ")).toContain(lastShown);
   });
 
   test("a scan that was not read with certainty stays attached, and its other pages are quoted", async () => {

@@ -35,6 +35,9 @@ export type UnreadSource = {
   readonly isLocked?: boolean;
   readonly charsRead?: number;
   readonly lastPage?: number;
+  /** The file with its whole text, which goes on at that line. */
+  readonly textPath?: string;
+  readonly nextLine?: number;
 };
 
 export type SourceContentEvent = {
