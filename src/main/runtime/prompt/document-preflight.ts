@@ -34,14 +34,12 @@ export async function runDocumentPreflight<File extends AttachmentRecord>(
   emitNotice(preflightNotice("documentPreparing", "progress"));
   const unread: string[] = [];
   const unsure: string[] = [];
-  const large: string[] = [];
   const answer = await translator.extractDocuments(files, {
     signal,
     workspacePath,
     onProgress: (event) => {
       if (event.phase === "file-failed" && event.label) unread.push(event.label);
       if (event.phase === "file-unsure" && event.label) unsure.push(event.label);
-      if (event.phase === "file-indexed" && event.label) large.push(event.label);
       if (event.phase && event.phase !== "started") emitNotice(progressNotice("document", event));
     },
   });
@@ -65,7 +63,13 @@ export async function runDocumentPreflight<File extends AttachmentRecord>(
   const areLocked = answer.unread?.filter(({ isLocked }) => isLocked).length === unread.length;
   if (unread.length > 0) emitNotice(namingNotice(areLocked ? "documentLocked" : "documentSkipped", unread));
   else if (unsure.length > 0) emitNotice(namingNotice("documentUnsure", unsure));
-  else if (large.length > 0) emitNotice(namingNotice("documentTooLarge", large));
+  else if (answer.unread?.length)
+    emitNotice(
+      namingNotice(
+        "documentTooLarge",
+        answer.unread.map(({ name }) => name),
+      ),
+    );
   else emitNotice(preflightNotice("documentReady", "info", "documentPreparing"));
   const extracted = new Set(answer.extractedPaths);
   const context = [answer.text, answer.documentIndexText].filter(Boolean).join("\n\n");

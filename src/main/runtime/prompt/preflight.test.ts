@@ -128,11 +128,10 @@ test("an extracted document travels as text alone", async () => {
   const cut = await read({
     ...extracted,
     text: "Dear\n\n[Content truncated, original length: 90000 characters]",
+    unread: [{ name: "letter", charsRead: 4 }],
   });
   expect(cut.documentEvidence).toMatchObject({ status: "partial", coverageLimited: true, complete: false });
-
-  const large = await read({ ...extracted, text: "Large document" }, [letter], "file-indexed");
-  expect(large.codes.at(-1)).toBe("documentTooLarge");
+  expect(cut.codes.at(-1)).toBe("documentTooLarge");
 
   const unsure = await read(
     { ...extracted, extractedPaths: [], degraded: true, text: "Dear" },
