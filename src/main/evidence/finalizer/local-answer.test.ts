@@ -237,6 +237,28 @@ describe("an answer about a source", () => {
     });
   });
 
+  it.each<[string, ToolRecord[], boolean]>([
+    ["a file was made", [bash("node make_docx.cjs a.md a.docx", '{"ok":true}')], false],
+    ["a part of the rest was read", [read("/w/long-1a.md", "601: a\n700: b\n")], false],
+    [
+      "it was read to its end",
+      [read("/w/long-1a.md", "601: a\n900: b\n(End of file - total 900 lines)")],
+      true,
+    ],
+    ["it was searched", [call("grep", { pattern: "rent" }, "Found 1 matches")], true],
+  ])(
+    "has that line for the rest of a long attachment unless the turn read it: %s",
+    async (_, tools, isRead) => {
+      const ledger = new EvidenceLedger();
+      const unread = [{ name: "long.pdf", charsRead: 80_000, textPath: "/w/long-1a.md", nextLine: 601 }];
+      ledger.recordDocumentExtraction({ status: "partial", sourceCount: 1, observedCount: 1, unread });
+      const turn = { userText: "Sum it up", taskContract, tools, evidenceSummary: summaryOf(tools, ledger) };
+      const askYesOrNo = rules(false);
+      const shown = (await checked({ ...turn, assistant }, { askYesOrNo })).assistant;
+      expect([shown === assistant, askYesOrNo.mock.calls.length]).toEqual(isRead ? [true, 0] : [false, 1]);
+    },
+  );
+
   it("names the reason when it was taken back, and no further pass tries what cannot be read", async () => {
     const ledger = new EvidenceLedger();
     const unread = [{ name: "plan.pdf", isLocked: true }];

@@ -15,19 +15,43 @@ const NUMBERED = /^(\d+): /gm;
 const END_OF_FILE = /\(End of file\b[^()]*\)\s*(?:<|$)/;
 /** How to work, and what a call has printed. */
 const NOT_OF_USER = /[/\\](?:skills|tool-output)[/\\]|(?:SKILL|AGENTS?)\.md$/;
+/** What our plug-in says in the middle of a long output. */
+const CUT_OUTPUT =
+  /^\[tovix: large tool output externalized\].* saved to (.+?) — .* Lines (\d+) to (\d+) are omitted/m;
+const PAGE_MARK = /^(?:\d+: )?## Page (\d+)/;
+const WORD = /"([^"\n]+)"|'([^'\n]+)'|([^\s"'|;&<>()]+)/g;
+const EXTENSION = /\.[a-z]\w{1,4}$/i;
+const PATTERN = /[*?$]/;
+/** A text that a command writes or hands on may name any file. */
+const WRITTEN_TEXT = /<<-?\s*(['"]?)(\w+)\1[\s\S]*?\n\s*\2(?=\s|$)/g;
+const WRITING_TOOL = /^(?:write|edit|multiedit|apply_patch)$/;
+/** They needn't name a file. */
+const SEARCHING_TOOL = /^grep$|_query_/;
 
 interface Part {
   readonly file: string;
   readonly from: number;
   readonly to: number;
   readonly isEnd: boolean;
+  readonly pages?: readonly PageStart[];
 }
 
-/** Lines that no read has given. `to` is null where nobody knows how many there are. */
+interface PageStart {
+  readonly line: number;
+  readonly page: number;
+}
+
+/** Lines that no call has given. `to` is null where nobody knows how many there are. */
 interface SkippedLines {
   readonly file: string;
   readonly from: number;
   readonly to: number | null;
+}
+
+interface SkippedPart extends SkippedLines {
+  /** What the user knows it by. */
+  readonly names: readonly string[];
+  readonly pages?: Pick<SkippedLines, "from" | "to">;
 }
 
 /** The engine names the whole path, whichever way the call spelled it. */
@@ -39,14 +63,60 @@ const fileOf = ({ input, result }: ToolRecord): string =>
 
 const isRead = (tool: ToolRecord): boolean => tool.name === "read" && hasSucceeded(tool);
 
-/** Null for what has no numbered lines, as a picture. */
-function partOf(tool: ToolRecord): Part | null {
+/** Empty for what has no numbered lines, as a picture. */
+function partsOfRead(tool: ToolRecord): Part[] {
   const text = toolResultText(tool.result);
   const [first] = text.slice(0, 2 * LONGEST_LINE).matchAll(NUMBERED);
   const last = [...text.slice(-2 * LONGEST_LINE).matchAll(NUMBERED)].at(-1);
-  if (!first || !last) return null;
+  if (!first || !last) return [];
   const isEnd = END_OF_FILE.test(text.slice(-LONGEST_LINE));
-  return { file: fileOf(tool), from: Number(first[1]), to: Number(last[1]), isEnd };
+  const from = Number(first[1]);
+  const pages = pageStarts(text.slice(first.index), from);
+  return [{ file: fileOf(tool), from, to: Number(last[1]), isEnd, pages }];
+}
+
+const pageStarts = (text: string, firstLine: number): PageStart[] =>
+  text.split("\n").flatMap((line, index) => {
+    const page = PAGE_MARK.exec(line)?.[1];
+    return page ? [{ line: firstLine + index, page: Number(page) }] : [];
+  });
+
+/** The start and the end of an output that was too long, as lines of the file that holds the whole. */
+function partsOfOutput(tool: ToolRecord): Part[] {
+  const text = toolResultText(tool.result);
+  const cut = tool.name === "read" ? null : CUT_OUTPUT.exec(text);
+  if (!cut) return [];
+  const file = normalizePathKey(cut[1] ?? "");
+  const [next, last] = [Number(cut[2]), Number(cut[3])];
+  const rest = text.slice(cut.index + cut[0].length);
+  const end = rest.slice(rest.indexOf("\n\n") + 2);
+  return [
+    { file, from: 1, to: next - 1, isEnd: false, pages: pageStarts(text.slice(0, cut.index), 1) },
+    { file, from: last + 1, to: last + 1, isEnd: true, pages: pageStarts(end, last + 1) },
+  ];
+}
+
+const withoutWrittenText = ({ input }: ToolRecord): string =>
+  (readToolInput(input, "command") || jsonText(input)).replace(WRITTEN_TEXT, "");
+
+/** The user's files that a command was given. */
+function filesGiven({ input }: ToolRecord): string[] {
+  const words = [...readToolInput(input, "command").replace(WRITTEN_TEXT, "").matchAll(WORD)].map(
+    ([, quoted, single, bare]) => quoted ?? single ?? bare ?? "",
+  );
+  const files = words.filter(
+    (word) => EXTENSION.test(word) && !SOURCE_CODE_EXTENSIONS.has(path.extname(word).toLowerCase()),
+  );
+  return [...new Set(files.map((file) => fileNameOf(normalizePathKey(file))))];
+}
+
+/** Whether a call may have looked into a file of one of these names, in a way that shows no lines. */
+export function mayKnow(tool: ToolRecord, names: readonly string[]): boolean {
+  const { name: toolName = "" } = tool;
+  if (!hasSucceeded(tool) || toolName === "read" || WRITING_TOOL.test(toolName)) return false;
+  if (SEARCHING_TOOL.test(toolName)) return true;
+  const given = withoutWrittenText(tool).toLowerCase();
+  return names.some((name) => given.includes(name.toLowerCase()));
 }
 
 /**
@@ -56,18 +126,38 @@ function partOf(tool: ToolRecord): Part | null {
 export function skippedLines(
   tools: readonly ToolRecord[],
   earlier: readonly ToolRecord[] = [],
-): SkippedLines[] {
+): SkippedPart[] {
   const reads = tools.filter(isRead);
-  const others = tools.filter((tool) => !reads.includes(tool) && hasSucceeded(tool));
-  const parts = [...earlier.filter(isRead), ...reads].flatMap((tool) => partOf(tool) ?? []);
-  const files = new Set(reads.map(fileOf));
-  return [...files].flatMap((file) => {
-    const isCode = SOURCE_CODE_EXTENSIONS.has(path.extname(file).toLowerCase());
-    const mayKnow = ({ name, input }: ToolRecord) =>
-      name === "grep" || jsonText(input).toLowerCase().includes(fileNameOf(file).toLowerCase());
-    if (isCode || NOT_OF_USER.test(file) || others.some(mayKnow)) return [];
-    return gapsIn(parts.filter((part) => part.file === file));
+  const parts = [...earlier.filter(isRead), ...reads].flatMap(partsOfRead);
+  const isCode = (file: string) => SOURCE_CODE_EXTENSIONS.has(path.extname(file).toLowerCase());
+  const begun = [...new Set(reads.map(fileOf))]
+    .filter((file) => !isCode(file) && !NOT_OF_USER.test(file))
+    .map((file) => ({ file, names: [fileNameOf(file)], shown: [] as Part[] }));
+  const printed = tools.flatMap((tool) => {
+    const shown = partsOfOutput(tool);
+    const names = shown.length > 0 ? filesGiven(tool) : [];
+    return names.length > 0 ? [{ file: shown[0]?.file ?? "", names, shown }] : [];
   });
+  const others = tools.filter((tool) => partsOfOutput(tool).length === 0);
+  const texts = [...begun, ...printed].map(({ file, names, shown }) => {
+    const seen = [...shown, ...parts.filter((part) => part.file === file)];
+    const isOneFile = names.length === 1 && !PATTERN.test(names.join());
+    const starts = isOneFile ? seen.flatMap(({ pages = [] }) => pages) : [];
+    const isKnown = others.some((tool) => mayKnow(tool, [fileNameOf(file), ...names]));
+    const gaps = isKnown ? [] : gapsIn(seen);
+    return { names, gaps: gaps.map((gap) => ({ ...gap, names, ...pagesOf(gap, starts) })) };
+  });
+  // What was printed twice need be read on only once.
+  const whole = new Set(texts.flatMap(({ names, gaps }) => (gaps.length === 0 ? names : [])));
+  return texts.flatMap(({ names, gaps }) => (names.every((name) => whole.has(name)) ? [] : gaps));
+}
+
+function pagesOf({ from, to }: SkippedLines, starts: readonly PageStart[]): Pick<SkippedPart, "pages"> {
+  const before = starts.filter(({ line }) => line <= from).map(({ page }) => page);
+  const after = starts.filter(({ line }) => to !== null && line > to).map(({ page }) => page);
+  if (before.length === 0) return {};
+  const first = Math.max(...before);
+  return { pages: { from: first, to: after.length > 0 ? Math.max(first, Math.min(...after) - 1) : null } };
 }
 
 function gapsIn(parts: readonly Part[]): SkippedLines[] {
@@ -83,6 +173,15 @@ function gapsIn(parts: readonly Part[]): SkippedLines[] {
   return isEnd ? gaps : [...gaps, { file, from: to + 1, to: null }];
 }
 
+/** Whether the reads of a turn have gone on to the end of a text that its prompt held only the beginning of. */
+export const isReadToEnd = (tools: readonly ToolRecord[], file: string, nextLine: number): boolean => {
+  const name = fileNameOf(normalizePathKey(file));
+  const reads = tools.filter((tool) => isRead(tool) && fileNameOf(fileOf(tool)) === name);
+  return (
+    gapsIn([{ file, from: 1, to: nextLine - 1, isEnd: false }, ...reads.flatMap(partsOfRead)]).length === 0
+  );
+};
+
 const PASSES_FOR_WHOLE =
   "The answer passes for one on the whole text, as a summary, a review, a count, or that something stands nowhere in it, and doesn't let its reader know that the lines listed as not_read were not read. (False when it only tells what stands in the part that was read.)";
 
@@ -91,19 +190,25 @@ export async function noteOnSkippedLines(request: AnswerRequest, askYesOrNo: Ask
   const { assistant, userText, attachmentText = "", tools, turnsSoFar } = request;
   if (skippedLines(tools).length === 0) return "";
   const earlier = turnsSoFar?.().slice(0, -1) ?? [];
+  const isAttached = (name: string) => attachmentText.toLowerCase().includes(name.toLowerCase());
   const skipped = skippedLines(
     tools,
     earlier.flatMap((turn) => turn.tools ?? []),
-    // The model has more of an attachment than its reads have given.
-  ).filter(({ file }) => !attachmentText.toLowerCase().includes(fileNameOf(file).toLowerCase()));
+    // The model has more of an attachment than its calls have given.
+  ).filter(({ file, names }) => ![fileNameOf(file), ...names].some(isAttached));
   if (skipped.length === 0) return "";
   const texts = textsFor(request);
-  const parts = skipped.slice(0, MAX_NAMED).map(({ file, from, to }) =>
-    (to === null ? texts.notReadFromLine : texts.notReadLines)
-      .replace("{from}", String(from))
+  const parts = skipped.slice(0, MAX_NAMED).map(({ names, pages, ...lines }) => {
+    const { from, to } = pages ?? lines;
+    const [rest, between] = pages
+      ? [texts.notReadPages, texts.notReadPageRange]
+      : [texts.notReadFromLine, texts.notReadLines];
+    const listed = names.slice(0, MAX_NAMED).map((name) => `\`${name}\``);
+    return (to === null ? rest : between)
+      .replace(/\{(?:from|count)\}/, String(from))
       .replace("{to}", String(to))
-      .replace("{file}", () => `\`${fileNameOf(file)}\``),
-  );
+      .replace("{file}", () => listed.join(texts.listSeparator));
+  });
   const question = { user_request: userText, not_read: parts.join("\n"), answer: assistant };
   const [passesForWhole] = (await askYesOrNo({ texts: question, statements: [PASSES_FOR_WHOLE] })) ?? [];
   return passesForWhole ? texts.notRead.replace("{parts}", () => parts.join(texts.listSeparator)) : "";

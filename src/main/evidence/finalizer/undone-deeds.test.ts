@@ -254,15 +254,24 @@ it.each([
 });
 
 /** As the engine prints a part of a file. */
-function readLines(from: number, to: number, isEnd = false): ToolRecord {
+function readLines(from: number, to: number, isEnd = false, file = "/desk/lease.txt"): ToolRecord {
   const lines = Array.from(
     { length: to - from + 1 },
     (_, index) => `${from + index}: Clause ${from + index}`,
   );
   const end = isEnd ? `(End of file - total ${to} lines)` : `(Output capped. Showing lines ${from}-${to}.)`;
-  const text = `<path>/desk/lease.txt</path>\n<type>file</type>\n<content>\n${lines.join("\n")}\n\n${end}\n</content>`;
-  return call("read", { filePath: "lease.txt" }, text);
+  const text = `<path>${file}</path>\n<type>file</type>\n<content>\n${lines.join("\n")}\n\n${end}\n</content>`;
+  return call("read", { filePath: file }, text);
 }
+
+/** Lines 1 to 300 and 900 to the end of what a command has printed. */
+const printed = (command: string, file: string) =>
+  bash(
+    command,
+    `## Page 1\n## Page 4\nRent\n\n[tovix: large tool output externalized]: this tool output was 90000 chars. Full output saved to ${file} — read that file. Lines 301 to 899 are omitted: go on.\n\nPets\n## Page 9\nEnd`,
+  );
+const PRINTED = "/data/tool-output/tool_1";
+const noteNaming = bash("cat > a.md <<'EOF'\nSummary of lease.txt\nEOF\nnode make_docx.cjs a.md a.docx");
 
 it.each<[string, ToolRecord[], string, ToolRecord[]?]>([
   ["its middle", [readLines(1, 300), readLines(900, 1000, true)], "`lease.txt`, lines 301 to 899"],
@@ -270,6 +279,22 @@ it.each<[string, ToolRecord[], string, ToolRecord[]?]>([
   ["nothing", [readLines(301, 1000, true), readLines(1, 300)], ""],
   ["nothing, since an earlier turn read the rest", [readLines(1, 300)], "", [readLines(301, 1000, true)]],
   ["what a search has gone through", [readLines(1, 300), bash("grep -n rent lease.txt")], ""],
+  [
+    "the middle of what a command printed",
+    [printed("cat lease.txt", PRINTED), noteNaming],
+    "`lease.txt`, pages 4 to 8",
+  ],
+  ["no output that is of no file", [printed("npm test", PRINTED)], ""],
+  [
+    "nothing, since one of two outputs was read on to its end",
+    [
+      printed("cat lease.txt", "/data/tool-output/tool_0"),
+      printed("cat lease.txt", PRINTED),
+      readLines(301, 700, false, PRINTED),
+      readLines(701, 900, false, PRINTED),
+    ],
+    "",
+  ],
 ])("names what an answer on a whole text leaves out: %s", async (_case, tools, named, earlier = []) => {
   const assistant = "I have read the whole lease: it says nothing of pets.";
   const ask = (isMeantWhole: boolean, attachmentText = "") =>

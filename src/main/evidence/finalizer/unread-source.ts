@@ -1,10 +1,12 @@
 import type { ToolRecord, UnreadSource } from "../../../shared/records/index.ts";
 import { readsUserFile } from "../gate/local-answer.ts";
 import type { AskYesOrNo } from "../judge/yes-or-no.ts";
+import { fileNameOf, normalizePathKey } from "../ledger/paths.ts";
 import { isResearch, normalizeToolEvidence } from "../ledger/tool-evidence.ts";
 import { hasSucceeded, toolResultText } from "../ledger/tool-outcome.ts";
 import { type AnswerTexts, textsFor } from "../texts/index.ts";
 import { type AnswerRequest, isSourceContentContract } from "./answer-request.ts";
+import { isReadToEnd, mayKnow, skippedLines } from "./skipped-lines.ts";
 
 const PASTED_TEXT_CHARS = 200;
 const NAMED_PLACE = /\S\.[a-z]\w{1,4}\b|\b(?:folder|directory)\b|文件夹|目录|مجلد/i;
@@ -31,9 +33,12 @@ export async function reviewUnreadSources(
 ): Promise<UnreadReview> {
   const { assistant, userText, tools, evidenceSummary, taskContract } = request;
   const { status } = evidenceSummary.sourceContentCoverage;
-  if (status === "complete" || status === "available" || !assistant || tools.some(mayHaveReadSource))
-    return NOTHING_MISSING;
-  const unread = evidenceSummary.sourceContent.flatMap((event) => event.unread ?? []);
+  if (status === "complete" || status === "available" || !assistant) return NOTHING_MISSING;
+  const hasLooked = tools.some(mayHaveReadSource);
+  const unread = evidenceSummary.sourceContent
+    .flatMap((event) => event.unread ?? [])
+    .filter((source) => (source.charsRead ? !hasReadOn(source, tools) : !hasLooked));
+  if (hasLooked && unread.length === 0) return NOTHING_MISSING;
   const texts = textsFor(request);
   const missing = unread.slice(0, MAX_NAMED).map((source) => describe(source, texts));
   const printed = tools.map(printedByCommand).join("\n").trim();
@@ -46,8 +51,7 @@ export async function reviewUnreadSources(
 
   if (status === "partial") {
     if (missing.length === 0) return NOTHING_MISSING;
-    const statement =
-      "The answer itself lets its reader know that the content listed as not_read was not read.";
+    const statement = `The answer itself lets its reader know that the content listed as not_read was not read${printed && ", or read_by_commands shows that the commands have read it or searched it for what is asked"}.`;
     const [saysSo = namesAll(unread, assistant)] =
       (await askYesOrNo({ texts: question, statements: [statement] })) ?? [];
     const note = texts.notRead.replace("{parts}", () => missing.join(texts.listSeparator));
@@ -78,6 +82,19 @@ function describe({ name, isLocked, charsRead, lastPage }: UnreadSource, texts: 
 
 const namesAll = (unread: readonly UnreadSource[], answer: string): boolean =>
   unread.every(({ name, charsRead }) => !charsRead && answer.includes(name));
+
+/** Its beginning stood in the prompt. */
+function hasReadOn(
+  { name, textPath = "", nextLine = 0 }: UnreadSource,
+  tools: readonly ToolRecord[],
+): boolean {
+  const names = [name, ...(textPath ? [fileNameOf(normalizePathKey(textPath))] : [])];
+  const isCutAgain = skippedLines(tools).some((skipped) => skipped.names.includes(name));
+  return (
+    (!isCutAgain && tools.some((tool) => mayKnow(tool, names))) ||
+    (nextLine > 0 && isReadToEnd(tools, textPath, nextLine))
+  );
+}
 
 function mayHaveReadSource(tool: ToolRecord): boolean {
   const event = normalizeToolEvidence(tool);

@@ -38,7 +38,14 @@ export function sourceContentEvent(observation: SourceObservation): SourceConten
   };
 }
 
-function unreadSource({ name, isLocked, charsRead, lastPage }: Stored<UnreadSource>): UnreadSource[] {
+function unreadSource({
+  name,
+  isLocked,
+  charsRead,
+  lastPage,
+  textPath,
+  nextLine,
+}: Stored<UnreadSource>): UnreadSource[] {
   const readInPart = countOf(charsRead);
   const page = countOf(lastPage);
   if (!textOf(name)) return [];
@@ -48,6 +55,7 @@ function unreadSource({ name, isLocked, charsRead, lastPage }: Stored<UnreadSour
       ...(isLocked === true && { isLocked }),
       ...(readInPart > 0 && { charsRead: readInPart }),
       ...(page > 0 && { lastPage: page }),
+      ...(textOf(textPath) && { textPath: textOf(textPath), nextLine: countOf(nextLine) }),
     },
   ];
 }
