@@ -51,6 +51,15 @@ test("a history over the budget is trimmed, but no document that fits, and the n
   expect(outputs.map(({ state }) => state.output).join("").length).toBeLessThan(110_000);
   expect(outputs[0]?.state.output).toContain("40000 chars; middle omitted");
 
+  const reads = [1, 2, 3, 4].map(() => ({ type: "tool", state: { output: "数".repeat(40_000) } }));
+  await transform(
+    ContextWindowGuardPlugin,
+    message("user", text("Read it all")),
+    ...reads.map((read) => message("assistant", read)),
+  );
+  const lengths = reads.map(({ state }) => state.output.length);
+  expect([lengths.at(-1), Math.max(...lengths.slice(0, -1)) < 24_001]).toEqual([40_000, true]);
+
   const [report, endless] = [text("r".repeat(90_000)), text("r".repeat(900_000))];
   await transform(ContextWindowGuardPlugin, message("user", report), message("user", text("Page 50?")));
   expect(report.text).toHaveLength(90_000);

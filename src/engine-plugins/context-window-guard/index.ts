@@ -37,11 +37,15 @@ export const ContextWindowGuardPlugin: Plugin = async () => {
           info.role === "user" && parts.some((part) => part.type === "text" && !part.synthetic),
       );
       const spared = new Set<object>(request?.parts);
-      const history = slots.filter(({ owner }) => !spared.has(owner));
       const newest = slots.filter(({ owner }) => spared.has(owner));
+      // What the model has just read it has not seen yet: with its middle cut out it would take a part for the whole.
+      const lastStep = messages.findLast(({ info }) => info.role === "assistant")?.parts ?? [];
+      const step = new Set<object>(lastStep.flatMap(stringSlots).map(({ owner }) => owner));
+      const justRead = slots.filter(({ owner }) => step.has(owner));
+      const history = slots.filter(({ owner }) => !spared.has(owner) && !step.has(owner));
       // No room that the rest makes would be enough for it.
       if (tokensOf(newest) > budget) trim(newest, partCap);
-      for (const part of [history, newest])
+      for (const part of [history, justRead, newest])
         for (let halvings = 0; halvings <= MAX_HALVINGS && tokensOf(slots) > budget; halvings += 1)
           trim(part, Math.max(SMALLEST_CAP, Math.floor(partCap / 2 ** halvings)));
     }),
