@@ -42,6 +42,7 @@ it.each([
   // A word is a password where others are kept.
   ["a.yml", "password: geheim\ntype: string\npwd: Hund+Katze3", "password: ?\ntype: string\npwd: ?"],
   [".env", "MODE=live\nDB_PASSWORD=winter", "MODE=live\nDB_PASSWORD=?"],
+  [".env", "MAIL_PASSWORD=Hafen1234!\nDB_PASSWORD=Protest2024", "MAIL_PASSWORD=?\nDB_PASSWORD=?"],
   [
     "letter.pdf",
     "Kundennummer: 0023041188\nPersönliches Kennwort: 38291746",

@@ -36,9 +36,9 @@ const PASSWORD_IN_ADDRESS = /(\b[a-z][a-z0-9+.-]{1,20}:\/\/[^\s/:@"'<>]{0,100}:)
 const PRIVATE_KEY =
   /(-----BEGIN ([A-Z ]{0,30}PRIVATE KEY(?: BLOCK)?)-----)((?:(?!-----END)[\w+/=\s:\\,-]){100,})/g;
 
-/** The value itself says that it opens nothing, or is code, an address or a date. */
+/** The value itself says that it opens nothing, or is code, an address or a date. Inside a word it says nothing: "Protest7". */
 const OPENS_NOTHING = new RegExp(
-  String.raw`example|test|dummy|fake|sample|change.?me|your|placeholder|xxx|1234|abcdef|a1b2c3|^\d{1,3}$|^\d+[.:]\d|^0x|\*\*\*|^(?:null|nil|none|true|false)$|` +
+  String.raw`(?<![\p{L}\d])(?:example|test|dummy|fake|sample|change.?me|your|placeholder|xxx|1234|abcdef|a1b2c3)|^\d{1,3}$|^\d+[.:]\d|^0x|\*\*\*|^(?:null|nil|none|true|false)$|` +
     String.raw`^[^\p{L}\p{N}]+$|^[$<{[(%#:&+]|^!\p{L}+$|[\p{L}\d_][([]|^[\p{L}_]+\.[\p{L}_]|^[~.]*/|://|@\w+\.\w|^\d{4}-\d\d-|\p{sc=Han}`,
   "iu",
 );
