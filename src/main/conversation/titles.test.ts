@@ -1,15 +1,18 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { expect, it, vi } from "vitest";
+import type { Attachment } from "../../shared/records/index.ts";
 import type { RuntimeEvent } from "../../shared/runtime-events/index.ts";
+import { folderForTest } from "../../shared/testing/folders.ts";
 import type { ModelAnswer, ModelQuestion } from "../models/index.ts";
 import { createTitleObserver } from "./titles.ts";
 
 const ANSWERING = [{ type: "assistant.delta" }] as unknown as readonly RuntimeEvent[];
 
-function scene(content: string, answer: ModelAnswer, given = "") {
+function scene(content: string, answer: ModelAnswer, given = "", file: Attachment = { name: "lease.pdf" }) {
   const nameUnnamed = vi.fn();
   const ask = vi.fn(async (_sessionId: string, _question: ModelQuestion) => answer);
-  const getFirstUserMessage = () =>
-    ({ id: "m", role: "user", content, files: [{ name: "lease.pdf" }] }) as const;
+  const getFirstUserMessage = () => ({ id: "m", role: "user", content, files: [file] }) as const;
   const observe = createTitleObserver({
     sessions: { givenTitle: () => given, getFirstUserMessage, nameUnnamed },
     ask,
@@ -30,6 +33,14 @@ it("asks once, with the ends of what the user wrote and the names of the files",
   const [[, { user }] = ["", { user: "" }], ...more] = ask.mock.calls;
   expect(user).toMatch(/^Shorten this: [\s\S]*Until Friday!\n\nAttached: lease\.pdf$/);
   expect([user.length < 2500, more]).toEqual([true, []]);
+});
+
+it("asks with the pasted text where the user wrote nothing else", async () => {
+  const path = join(folderForTest(), "pasted-text-1.md");
+  writeFileSync(path, "My life story");
+  const { observe, ask } = scene("", { ok: false, error: "" }, "", { name: "pasted-text-1.md", path });
+  observe("s", ANSWERING);
+  await expect.poll(() => ask.mock.calls[0]?.[1].user).toMatch(/^My life story\n/);
 });
 
 it.each<[string, ModelAnswer, string]>([

@@ -1,3 +1,5 @@
+import { readFile } from "node:fs/promises";
+import type { Attachment } from "../../shared/records/index.ts";
 import type { RuntimeEvent } from "../../shared/runtime-events/index.ts";
 import { errorMessage, firstUnits, parseJsonObject, textOf } from "../../shared/values/index.ts";
 import { getLogger } from "../base/index.ts";
@@ -40,8 +42,11 @@ export function createTitleObserver(services: TitleServices) {
 async function nameByModel({ sessions, ask }: TitleServices, sessionId: string): Promise<void> {
   const first = sessions.getFirstUserMessage(sessionId);
   if (!first) return;
-  const names = (first.files ?? []).map(({ name }) => name).join(", ");
-  const user = [bothEnds(messageText(first)), names && `Attached: ${firstUnits(names, MAX_CHARS / 4)}`]
+  const files = first.files ?? [];
+  const names = files.map(({ name }) => name).join(", ");
+  // A long text that the user pastes goes along as a file, also where it is all that they send.
+  const words = messageText(first) || (await readPasted(files));
+  const user = [bothEnds(words), names && `Attached: ${firstUnits(names, MAX_CHARS / 4)}`]
     .filter(Boolean)
     .join("\n\n");
   if (!user) return;
@@ -50,6 +55,11 @@ async function nameByModel({ sessions, ask }: TitleServices, sessionId: string):
   const title = textOf(proposed?.title).trim();
   if (title) sessions.nameUnnamed(sessionId, title);
 }
+
+const readPasted = async (files: readonly Attachment[]): Promise<string> =>
+  readFile(files.find(({ name = "" }) => name.startsWith("pasted-text-"))?.path ?? "", "utf8").catch(
+    () => "",
+  );
 
 function bothEnds(text: string): string {
   if (text.length <= MAX_CHARS) return text;

@@ -36,6 +36,13 @@ test("a prompt without attachments is the text alone", async () => {
   expect(full.body.system).toHaveLength(300);
 });
 
+test("a pasted text that is all the user sends may hold the request", async () => {
+  const textFor = async (userText: string) =>
+    (await build([], { text: buildLayeredEngineText({ userText }) })).text;
+  expect(await textFor("")).toContain("their whole message");
+  expect(await textFor("Sum it up")).not.toContain("their whole message");
+});
+
 const image = { allowImageFileParts: true };
 
 test.each<[string, string, object, Partial<PromptBodyOptions>, string]>([

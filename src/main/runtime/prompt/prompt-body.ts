@@ -1,4 +1,9 @@
-import { defuseLayerTags, truncateSystemGuidance } from "../../engine-text/index.ts";
+import {
+  defuseLayerTags,
+  extractUserOriginalRequest,
+  hasLayeredEngineText,
+  truncateSystemGuidance,
+} from "../../engine-text/index.ts";
 import { extensionOf, givenName, givenPath, readAttachments } from "./attachment.ts";
 import { buildAttachmentIndex, buildSkippedAttachmentNote } from "./attachment-notes.ts";
 import { applyCharacterContextToBody, guideLimitBesideCharacter } from "./character-context.ts";
@@ -14,6 +19,10 @@ import type {
   PromptServices,
 } from "./types.ts";
 
+/** A long text that the user pastes goes along as a file, also where it is all that they send. */
+const WITHOUT_WORDS =
+  "[The user wrote nothing beside what is attached. A pasted text among it may be their whole message, with the request in it.]";
+
 /**
  * Builds what the engine gets for one prompt. An attachment that can't be read never fails it: the index in the
  * text names every attachment, with or without content.
@@ -24,7 +33,9 @@ export async function buildOpencodePromptBody(
 ): Promise<OpencodePromptBody> {
   const attachments = readAttachments(options.files);
   const content = await readContents(attachments, options, services);
+  const isWordless = hasLayeredEngineText(options.text) && !extractUserOriginalRequest(options.text);
   const fromFiles = [
+    isWordless ? WITHOUT_WORDS : "",
     await buildAttachmentIndex(attachments, services),
     ...content.texts,
     buildSkippedAttachmentNote(content.skips),
