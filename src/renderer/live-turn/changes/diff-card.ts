@@ -2,8 +2,9 @@ import check from "lucide-static/icons/check.svg?raw";
 import chevron from "lucide-static/icons/chevron-down.svg?raw";
 import undo from "lucide-static/icons/undo-2.svg?raw";
 import type { FileDiff } from "../../../shared/channels/index.ts";
-import { el, icon, store, t } from "../../base/index.ts";
+import { el, icon, t } from "../../base/index.ts";
 import { diffLineElements } from "./diff-lines.ts";
+import { inWorkspace } from "./outcomes.ts";
 import { acceptFileChange, rejectFileChanges } from "./review.ts";
 
 const STATUS_TEXTS = {
@@ -80,11 +81,6 @@ function whatBecame({ status, movedTo, movedFrom, userWork }: FileDiff): string 
   return t(
     userWork === "perhaps" && status === "modified" ? "diff.fileModifiedMeanwhile" : STATUS_TEXTS[status],
   );
-}
-
-function inWorkspace(filePath: string): string {
-  const workspace = store.get("projects").find(({ id }) => id === store.get("activeProjectId"))?.path ?? "";
-  return workspace && filePath.startsWith(workspace) ? filePath.slice(workspace.length + 1) : filePath;
 }
 
 /** With its last slash; files of one name are told apart by it. */

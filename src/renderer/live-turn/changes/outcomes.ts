@@ -1,7 +1,7 @@
 import type { FileDiff, RevertedFile } from "../../../shared/channels/index.ts";
 import { PASSED_OVER_LIST } from "../../../shared/engine-plugins/index.ts";
 import { distinct, firstNames } from "../../../shared/values/index.ts";
-import { isolated, t } from "../../base/index.ts";
+import { isolated, store, t } from "../../base/index.ts";
 
 type NamedFile = Pick<FileDiff, "filePath" | "fileName" | "userWork">;
 
@@ -21,9 +21,23 @@ const REASONS: Record<string, string> = {
   PATH_OUTSIDE_PROJECT: "diff.rejectOutside",
 };
 
+/** The path of a file from there on. */
+export function inWorkspace(filePath: string): string {
+  const workspace = store.get("projects").find(({ id }) => id === store.get("activeProjectId"))?.path ?? "";
+  const isInside =
+    workspace && filePath.startsWith(workspace) && /^[/\\]/.test(filePath.slice(workspace.length));
+  return isInside ? filePath.slice(workspace.length + 1) : filePath;
+}
+
+/** With its folder: a copy often has the name of what it was made from. */
+function nameOf({ filePath, fileName }: NamedFile): string {
+  const path = inWorkspace(filePath);
+  return path === filePath ? fileName : path;
+}
+
 /** A text that names files, each kept apart from its neighbours in every direction of writing. */
 export const tellOf = (text: string, files: readonly NamedFile[]): string =>
-  t(text, { files: firstNames(distinct(files.map(({ fileName }) => fileName)).map(isolated)) });
+  t(text, { files: firstNames(distinct(files.map(nameOf)).map(isolated)) });
 
 /** By the text that says what becomes of them, those that go back first. */
 export function outcomesOf(
