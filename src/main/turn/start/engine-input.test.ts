@@ -1,4 +1,4 @@
-import { expect, it, vi } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
 import { type ContextServices, emptySummary } from "../../context/index.ts";
 import {
   appendExtractedContext,
@@ -207,6 +207,22 @@ it("starts the engine anew when its history is another conversation's", async ()
   expect(terminateSession).toHaveBeenCalledTimes(1);
   expect(manager.findById(session.id)?.agentResumeId).toBeUndefined();
   expect(runner.sent).toHaveLength(1);
+});
+
+it("starts the engine anew when the clock was set back to before its last answer", async () => {
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 86_400_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  const manager = sessions.start();
+  const session = manager.create("p");
+  manager.setAgentResumeId(session.id, "ses_1");
+  manager.pushAnswerTo(session.id, "Done.", {});
+  const terminateSession = vi.fn();
+  const { core } = startFixture(manager, { runnerPool: { terminateSession } });
+  await guardTurnStart(core, session, "hello", [], {});
+  expect(terminateSession).not.toHaveBeenCalled();
+  vi.useRealTimers();
+  await guardTurnStart(core, session, "hello", [], {});
+  expect(terminateSession).toHaveBeenCalledWith(session.id);
 });
 
 it.each([

@@ -17,14 +17,25 @@ const NO_RUNNER_DETAIL =
 
 /** Gives the conversation's runner, set up for this turn's model and limits. */
 export async function prepareRunner(turn: StartingTurn): Promise<ReadyRunner> {
-  const { core, session, options } = turn;
-  const { sessionManager, runnerPool } = core.services;
+  const { session, options } = turn;
+  if (!options.skipPreflight && session.agentResumeId && isClockSetBack(turn)) leaveEngineSession(turn);
   const ensured = await ensureRunner(turn);
   const continues = !options.skipPreflight && ensured.usedResume && session.agentResumeId;
   if (!continues || (await isSameConversation(turn, ensured.runner))) return ensured;
-  sessionManager.clearAgentResumeId(session.id);
-  runnerPool.terminateSession(session.id);
+  leaveEngineSession(turn);
   return ensureRunner(turn);
+}
+
+function leaveEngineSession({ core, session }: StartingTurn): void {
+  core.services.sessionManager.clearAgentResumeId(session.id);
+  core.services.runnerPool.terminateSession(session.id);
+}
+
+/** The engine takes a message that is older than its last answer for answered, and gives that answer once more. */
+function isClockSetBack({ core, session }: StartingTurn): boolean {
+  // The last answer, and behind it the message that is about to be sent.
+  const { conversation } = core.services.sessionManager.getConversationPage(session.id, { limit: 2 });
+  return conversation.some(({ timestamp = "" }) => Date.parse(timestamp) > Date.now());
 }
 
 /** A runner counts as idle until it has its prompt, so a change of settings or skills may have ended it meanwhile. */
