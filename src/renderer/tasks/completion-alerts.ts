@@ -1,7 +1,7 @@
 import type { NotificationSettings } from "../../shared/channels/index.ts";
 import { isSilentAnswer } from "../../shared/conversation/index.ts";
 import { cutWithMark } from "../../shared/values/index.ts";
-import { client, createLatest, showToast, store, t } from "../base/index.ts";
+import { client, createLatest, removeToast, showToast, store, type ToastType, t } from "../base/index.ts";
 import { plainWordsOf } from "../content/index.ts";
 import { playChime } from "./chime.ts";
 import { findConversation } from "./find-conversation.ts";
@@ -36,7 +36,6 @@ export interface CompletionAlerts {
 const MIN_ALERT_MS = 8000;
 const DEBOUNCE_MS = 1500;
 const BODY_CHARS = 220;
-/** Whoever is to be reminded may be away from the desk for a moment. */
 const UNTIL_CLICKED = 0;
 
 const warn = (error: unknown) => console.warn("[tasks] completion alerts:", error);
@@ -53,6 +52,20 @@ export function createCompletionAlerts(): CompletionAlerts {
   }
   takePrefs(client.getNotificationSettings()).catch(warn);
 
+  /** By conversation, its latest. Whoever is to be reminded may be away from the desk for a moment. */
+  const reminders = new Map<string, HTMLElement>();
+  const takeBack = (sessionId: string | null) => {
+    const reminder = reminders.get(sessionId ?? "");
+    if (reminder) removeToast(reminder);
+    reminders.delete(sessionId ?? "");
+  };
+  store.on("activeSessionId", takeBack);
+  function remind(sessionId: string, words: string, type: ToastType): void {
+    takeBack(sessionId);
+    if (sessionId === store.get("activeSessionId")) showToast(words, type);
+    else reminders.set(sessionId, showToast(words, type, UNTIL_CLICKED));
+  }
+
   return {
     getNotificationPrefs: () => ({ ...prefs }),
 
@@ -65,7 +78,7 @@ export function createCompletionAlerts(): CompletionAlerts {
       const body = t("notify.taskDue");
       if (prefs.sound) void playChime("success");
       if (!prefs.notify) return;
-      if (document.hasFocus()) showToast(`${title}: ${body}`, "info", UNTIL_CLICKED);
+      if (document.hasFocus()) remind(sessionId, `${title}: ${body}`, "info");
       client.notifyTaskDone({ sessionId, ok: true, title, body }).catch(warn);
     },
 
@@ -82,11 +95,7 @@ export function createCompletionAlerts(): CompletionAlerts {
       const words = plainWordsOf(snippet, BODY_CHARS);
       // The system shows nothing while the window has the focus.
       if (scheduledTitle && document.hasFocus() && !isSeen)
-        showToast(
-          cutWithMark(`${scheduledTitle}: ${words}`, BODY_CHARS),
-          ok ? "info" : "error",
-          UNTIL_CLICKED,
-        );
+        remind(sessionId, cutWithMark(`${scheduledTitle}: ${words}`, BODY_CHARS), ok ? "info" : "error");
       const title = (ok && scheduledTitle) || t(ok ? "notify.taskDone" : "notify.taskFailed");
       client.notifyTaskDone({ sessionId, ok, title, body: noticeBody(sessionId, words) }).catch(warn);
     },

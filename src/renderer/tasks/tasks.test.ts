@@ -204,7 +204,10 @@ test("a scheduled run that has something to say is told however quick it was, by
     title: "Cake out of the oven",
     body: expect.stringMatching(/\nReady Take it out now\.$/),
   });
-  await bench.page.getByText("Cake out of the oven: Ready Take it out now.").waitFor();
+  const reminder = bench.page.getByText("Cake out of the oven: Ready Take it out now.");
+  await reminder.waitFor();
+  await inPage(({ store }) => store.set("activeSessionId", "asks"));
+  await reminder.waitFor({ state: "detached" });
 });
 
 test("a task is over once nothing repeats its turn, and then counts from the first attempt", async () => {
