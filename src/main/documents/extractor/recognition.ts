@@ -5,6 +5,7 @@ import { availableParallelism, tmpdir } from "node:os";
 import path from "node:path";
 import type { Bbox, Line, Page, PSM, Word, Worker } from "tesseract.js";
 import { withinTime } from "../../../shared/time-limit/index.ts";
+import { adjacentPapers } from "./adjacent-papers.ts";
 import { inReadingOrder, isMostlyArabic } from "./arabic.ts";
 import { isBlank } from "./blank-picture.ts";
 import { joinParts, markdownTable } from "./markdown.ts";
@@ -156,11 +157,16 @@ export async function readPicture(
   const papers = await separatePapers(picture);
   const texts = await Promise.all(papers.map((paper) => paper && read(paper)));
   if (texts.length === 1) return texts[0];
-  if (!texts.some(Boolean)) return texts.includes(undefined) ? undefined : null;
-  return joinParts(
-    texts.map((text, index) => `### Paper ${index + 1} on this picture\n\n${text || UNREAD_PAPER}`),
-  );
+  return texts.some(Boolean) || !texts.includes(undefined) ? textOfPapers(texts) : undefined;
 }
+
+/** Null when none is recognised with certainty. */
+const textOfPapers = (texts: readonly (string | null | undefined)[]): string | null =>
+  texts.some(Boolean)
+    ? joinParts(
+        texts.map((text, index) => `### Paper ${index + 1} on this picture\n\n${text || UNREAD_PAPER}`),
+      )
+    : null;
 
 async function startRecognizer(): Promise<Recognizer> {
   const { default: tesseract } = await import("tesseract.js");
@@ -173,10 +179,25 @@ async function startRecognizer(): Promise<Recognizer> {
   const languages = [...LATIN_FIRST];
   const worker = await tesseract.createWorker(languages, tesseract.OEM.LSTM_ONLY, options, quiet);
   const recognize = recognizerWith(worker, tesseract.PSM);
-  return {
+  /** Undefined for a single one. Read together, the lines of papers beside each other run into one another. */
+  const readEach = async (
+    picture: Buffer,
+    page: ReadPage,
+    scale: number,
+    read: (paper: Buffer) => Promise<string | null>,
+  ) => {
+    const papers = await adjacentPapers(picture, page.lines, scale);
+    if (papers.length === 1) return undefined;
+    const texts: (string | null)[] = [];
+    for (const paper of papers) texts.push(await read(paper));
+    return textOfPapers(texts);
+  };
+  const recognizer: Recognizer = {
     async read(picture, dotsPerInch) {
       const page = await recognize(picture, dotsPerInch);
-      return page && textOf(page);
+      if (!page) return null;
+      const papers = await readEach(picture, page, 1, (paper) => recognizer.read(paper, dotsPerInch));
+      return papers === undefined ? textOf(page) : papers;
     },
     async readTwice(picture, dotsPerInch) {
       const { default: sharp } = await import("sharp");
@@ -190,6 +211,9 @@ async function startRecognizer(): Promise<Recognizer> {
       const first = isPhoto ? Math.min(PHOTO_EDGE, longest) : longest;
       const page = await readAt(first);
       if (!page?.lines.length) return page && "";
+      const readPaper = (paper: Buffer) => recognizer.readTwice(paper, dotsPerInch);
+      const papers = await readEach(picture, page, longest / first, readPaper);
+      if (papers !== undefined) return papers;
       const lineHeight = lineHeightOf(page);
       const isSmall = lineHeight < SMALL_LINE;
       const scale = isSmall
@@ -206,6 +230,7 @@ async function startRecognizer(): Promise<Recognizer> {
       return page && (await wordsOf(page, picture));
     },
   };
+  return recognizer;
 }
 
 let languageData: Promise<string> | undefined;
