@@ -450,7 +450,35 @@ test.skipIf(!resolveCjkFontPath())(
   },
 );
 
-test("a scan is read by its picture when the invisible text over it says something else", async () => {
+test.skipIf(!resolveCjkFontPath())(
+  "receipts side by side on a white table have a table each (needs fonts-noto-cjk)",
+  async () => {
+    const receipts = [
+      { left: 60, top: 100, distance: 54, rows: ["Espresso 5.60", "Juice 4.20", "Bread 2.90", "Card 12.70"] },
+      {
+        left: 600,
+        top: 140,
+        distance: 66,
+        rows: ["Ride 23.50", "Luggage 1.50", "Bridge 3.00", "Cash 28.00"],
+      },
+    ];
+    const texts = receipts.flatMap(({ left, top, distance, rows }) =>
+      rows.map((row, index) => {
+        const [words, figure] = row.split(" ");
+        const y = top + distance * index;
+        return `<text x="${left}" y="${y}">${words}</text><text x="${left + 340}" y="${y}" text-anchor="end">${figure}</text>`;
+      }),
+    );
+    const read = await extract("white.png", pictureOf([], texts.join("")));
+    const tables = read.split("### Paper ").map((paper) => paper.match(/^\| .*\d \|$/gm));
+    expect(tables).toEqual([
+      null,
+      ...receipts.map(({ rows }) => rows.map((row) => `| ${row.replace(" ", " | ")} |`)),
+    ]);
+  },
+);
+
+test("a scan is read by its picture when the invisible text over it says something else, and keeps what was typed", async () => {
   const lines = [
     "The monthly rent is 1240 euros",
     "It is due on the first day",
@@ -459,16 +487,18 @@ test("a scan is read by its picture when the invisible text over it says somethi
   const scan = await sharp(await pictureOf([...lines, ...lines, ...lines]))
     .png()
     .toBuffer();
-  const scanWith = (words: (line: string) => string) =>
+  const scanWith = (words: (line: string) => string, typed = "") =>
     pdfFile((pdf) => {
       pdf.image(scan, 0, 0, { width: 600 }).addContent("3 Tr").fontSize(20);
       for (const line of [...lines, ...lines, ...lines]) pdf.text(words(line));
+      if (typed) pdf.initForm().formText("tenant", 72, 700, 200, 16, { value: typed });
     });
   const rubbish = (line: string) =>
     line.replace(/[a-z]/g, (letter) => "qjxzvkw".charAt(letter.charCodeAt(0) % 7));
-  const read = await extract("rubbish.pdf", scanWith(rubbish));
+  const read = await extract("rubbish.pdf", scanWith(rubbish, "Anna"));
   expect(read).toContain(RECOGNISED);
   expect(read).toContain(lines.join("\n"));
+  expect(read).toContain("[Anna]");
   // A program's own reading with a wrong letter is as good as ours, and takes no time.
   const good = (line: string) => line.replace("tenant", "tenanl");
   expect(await extract("good.pdf", scanWith(good))).toBe([...lines, ...lines, ...lines].map(good).join("\n"));

@@ -61,8 +61,8 @@ export async function readPdf(filePath: string): Promise<Reading> {
   };
   const texts: string[] = [];
   const scanned: ScannedPage[] = [];
-  /** Scans with a text of their own, which a scanner program has recognised. */
-  const layered: ScannedPage[] = [];
+  /** Scans with a text of their own, which a scanner program has recognised, and what people have typed over it. */
+  const layered: (ScannedPage & { readonly typed: string })[] = [];
   const comments: Comment[] = [];
   let isForm = false;
   for (let number = 1; number <= document.numPages; number++) {
@@ -72,7 +72,10 @@ export async function readPdf(filePath: string): Promise<Reading> {
     const additions = await readAdditions(page, pieces);
     if (!printed || (leavesRoom(pieces, page) && (await showsScan(page))))
       scanned.push({ position: number - 1, printed: pieces.map(({ placed }) => placed) });
-    else if (isInvisible) layered.push({ position: number - 1, printed: [] });
+    else if (isInvisible) {
+      const typed = textOfPieces(withEntries([], additions.entries));
+      layered.push({ position: number - 1, printed: [], typed });
+    }
     texts.push(textOfPieces(withEntries(pieces, additions.entries)));
     comments.push(...additions.comments.map((comment) => ({ ...comment, page: number })));
     isForm ||= additions.isForm;
@@ -87,7 +90,7 @@ export async function readPdf(filePath: string): Promise<Reading> {
     (await (await import("./scanned-pages.ts")).isWronglyLayered(document, texts, longest))
   ) {
     scanned.push(...layered);
-    for (const { position } of layered) texts[position] = "";
+    for (const { position, typed } of layered) texts[position] = typed;
   }
   const { pages, unread } =
     scanned.length > 0
