@@ -29,6 +29,26 @@ test.each([
   expect(call.args.pattern).toBe(pattern);
 });
 
+test("a search in one file finds nothing in its neighbours", async () => {
+  const cwd = folderForTest();
+  const names = [".env", "a [1].ts", "b.ts", "sub/b.ts"];
+  for (const name of names) {
+    mkdirSync(path.dirname(path.join(cwd, name)), { recursive: true });
+    writeFileSync(path.join(cwd, name), "port");
+  }
+  const plugin = await EveryFilePlugin({ directory: cwd } as never);
+  for (const name of names) {
+    const args = { pattern: "port", path: name, include: "*" };
+    const call = { tool: "grep", sessionID: "s", callID: "c", args };
+    await plugin["tool.execute.before"]?.(call, call);
+    const search = ["--no-config", "--hidden", "-l", `--glob=${args.include}`, "port", "."];
+    const found = execFileSync(rgPath, search, { cwd: args.path, encoding: "utf8" }).trim();
+    expect(path.resolve(args.path, found)).toBe(path.join(cwd, name));
+    await plugin["tool.execute.after"]?.(call, { title: "", output: "", metadata: {} });
+    expect(args).toEqual({ pattern: "port", path: name, include: "*" });
+  }
+});
+
 test("a search in files of certain names shows nothing of those that the user keeps private", async () => {
   const cwd = folderForTest();
   mkdirSync(path.join(cwd, "Weber"));

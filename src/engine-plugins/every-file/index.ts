@@ -1,4 +1,4 @@
-import { existsSync } from "node:fs";
+import { existsSync, statSync } from "node:fs";
 import path from "node:path";
 import type { Plugin } from "@opencode-ai/plugin";
 import { PASSED_OVER_LIST } from "../../shared/engine-plugins/index.ts";
@@ -15,27 +15,43 @@ const ALL_BUT_WORK_FOLDER = "{[!.]*,.[!t]*,.t[!o]*,.to[!v]*}";
 /** A pattern that takes names enters the folders that `.ignore` keeps from searches. One that takes none away does not. */
 const ALL_BUT_IGNORED = "!.tovix-work";
 
+/** The engine searches the whole folder of a file that is named. A pattern that begins with "/" takes nothing below it. */
+function inFileAlone(file: string): { path: string; include: string } {
+  return { path: path.dirname(file), include: `/${path.basename(file).replace(/[*?[{]/g, "[$&]")}` };
+}
+
 /**
  * Leaves our work folder out when the model lists all files. The engine gives it the first hundred that it finds, and
  * the saved versions alone are thousands: the user's own files would be missing, and the model would say so.
  */
 export const EveryFilePlugin: Plugin = async ({ directory }) => {
   /** What the model wrote, by its call's arguments: the history keeps them. */
-  const asked = new WeakMap<object, string>();
+  const asked = new WeakMap<object, object>();
+  const change = (args: Record<string, unknown>, changed: object) => {
+    asked.set(args, { ...args });
+    Object.assign(args, changed);
+  };
   return {
     async "tool.execute.before"({ tool }, { args }) {
-      if (tool !== "glob" || !isPlainRecord(args) || typeof args.pattern !== "string") return;
-      if (!TAKES_EVERY_NAME.test(args.pattern)) return;
-      asked.set(args, args.pattern);
-      args.pattern = existsSync(path.join(directory, PASSED_OVER_LIST))
+      if (!isPlainRecord(args)) return;
+      if (tool === "grep" && typeof args.path === "string") {
+        const place = path.resolve(directory, args.path);
+        if (statSync(place, { throwIfNoEntry: false })?.isFile()) change(args, inFileAlone(place));
+      }
+      if (tool !== "glob" || typeof args.pattern !== "string" || !TAKES_EVERY_NAME.test(args.pattern)) return;
+      const pattern = existsSync(path.join(directory, PASSED_OVER_LIST))
         ? ALL_BUT_IGNORED
         : ALL_BUT_WORK_FOLDER;
+      change(args, { pattern });
     },
 
     async "tool.execute.after"({ tool, args }, result) {
       // Here, since the next plug-in saves a long result as it is.
       if (tool === "grep" || ownToolOf(tool)?.tool === "query_index") leaveOutPrivateFiles(directory, result);
-      if (isPlainRecord(args) && asked.has(args)) args.pattern = asked.get(args);
+      const given = isPlainRecord(args) ? asked.get(args) : undefined;
+      if (!given) return;
+      for (const name of Object.keys(args)) delete args[name];
+      Object.assign(args, given);
     },
   };
 };
