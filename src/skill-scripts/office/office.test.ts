@@ -2620,6 +2620,16 @@ test("a sheet is added to a workbook, and its charts stay", async () => {
   expect(await part("w.xlsx", "xl/charts/chart2.xml")).toContain("'Year''s end'!$B$2");
 });
 
+test("a sheet that is added to an Arabic workbook runs from the right too", async () => {
+  const { run, sheet } = desk({
+    "w.json": { sheets: [{ name: "المخزون", columns: [{ header: "الصنف" }], rows: [["شاي"]] }] },
+    "new.json": { المصاريف: { newSheet: [["البند"]] } },
+  });
+  await run(makeWorkbook, "w.json w.xlsx");
+  await run(setCells, "w.xlsx new.json");
+  expect((await sheet("w.xlsx", "المصاريف"))?.views[0]?.rightToLeft).toBe(true);
+});
+
 test("a sheet is copied with its chart, table and notes, and what reads the month before is told", async () => {
   const workbook = new ExcelJS.Workbook();
   const [may, june, year] = ["May", "June", "Year"].map((name) => workbook.addWorksheet(name));

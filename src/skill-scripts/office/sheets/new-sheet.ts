@@ -12,9 +12,12 @@ export async function addSheet(workbook: OfficePackage, name: string): Promise<s
   refuseUnfitName(name, namesOfSheets(book));
   const number = freeNumber(workbook, "xl/worksheets/sheet");
   const part = `xl/worksheets/sheet${number}.xml`;
+  const [first = ""] = workbook.names(/^xl\/worksheets\/[^/]+\.xml$/);
+  const isFromRight = /<sheetView [^>]*rightToLeft="(?:1|true)"/.test(await workbook.text(first));
+  const views = isFromRight ? '<sheetViews><sheetView rightToLeft="1" workbookViewId="0"/></sheetViews>' : "";
   workbook.write(
     part,
-    `<worksheet xmlns="${FORMATS}/spreadsheetml/2006/main"><sheetPr><pageSetUpPr fitToPage="1"/></sheetPr><sheetData/><pageSetup paperSize="9" orientation="portrait" fitToHeight="0"/></worksheet>`,
+    `<worksheet xmlns="${FORMATS}/spreadsheetml/2006/main"><sheetPr><pageSetUpPr fitToPage="1"/></sheetPr>${views}<sheetData/><pageSetup paperSize="9" orientation="portrait" fitToHeight="0"/></worksheet>`,
   );
   await declareType(
     workbook,
