@@ -9,6 +9,8 @@ export interface ChangingCall {
   readonly id: string;
   readonly startedAt: number;
   readonly endedAt: number;
+  /** What the call was given: a command mostly names the file that it makes. */
+  readonly input?: unknown;
 }
 
 /** What ran in a folder while a turn was at work there. */
@@ -20,10 +22,10 @@ export interface FolderWork {
 
 /** The calls that may have changed files which they do not name. */
 export const changingCalls = (tools: Iterable<ToolRecord>, endOfRunning = Date.now()): ChangingCall[] =>
-  [...tools].flatMap(({ id, name = "", startedAt, endedAt }) =>
+  [...tools].flatMap(({ id, name = "", startedAt, endedAt, input }) =>
     // Asked without the input: what a command does, its words do not tell. While a question is open, the user is at work.
     startedAt && !isFileWritingTool(name) && !isReplaySafeTool(name)
-      ? [{ id, startedAt, endedAt: endedAt ?? endOfRunning }]
+      ? [{ id, startedAt, endedAt: endedAt ?? endOfRunning, input }]
       : [],
   );
 
@@ -37,7 +39,7 @@ const TICK_MS = 1;
  * user. Of a file that is gone the folder tells, and that others have often changed since.
  */
 export const callThatChanged = (location: string, { calls, othersCalls }: FolderWork) =>
-  callAt(lastChangeOf(location), { calls, ...(statOrNull(location) && { othersCalls }) });
+  callAt(lastChangeOf(location), { calls, ...(statOrNull(location) && { othersCalls }) }, location);
 
 export function lastChangeOf(location: string): number {
   const stats = statOrNull(location);
@@ -68,18 +70,36 @@ export function callThatBrought(
 ): ChangingCall | undefined {
   const folder = path.dirname(location);
   if (!isInsideFolder(workspace, folder)) return undefined;
-  return callAt(statOrNull(folder)?.ctimeMs ?? 0, work) ?? callThatBrought(folder, workspace, work);
+  return callAt(statOrNull(folder)?.ctimeMs ?? 0, work, folder) ?? callThatBrought(folder, workspace, work);
 }
 
-/** Of several that ran then, it was rather the one that had just begun or was about to end: in between most only work. */
-export function callAt(time: number, { calls, othersCalls = [] }: FolderWork): ChangingCall | undefined {
-  const distanceOf = ({ startedAt, endedAt }: ChangingCall) =>
-    startedAt > time ? TOLERANCE_MS : Math.min(time - startedAt, endedAt - time);
-  const [nearest] = [...calls, ...othersCalls]
-    .filter(({ startedAt, endedAt }) => time >= startedAt - TOLERANCE_MS && time < endedAt + TICK_MS)
-    .sort((one, other) => distanceOf(one) - distanceOf(other));
-  return nearest && calls.includes(nearest) ? nearest : undefined;
+/**
+ * Of several that ran then, it was the one that names the file, and else rather the one that had just begun or was about to
+ * end: in between most only work.
+ */
+export function callAt(
+  time: number,
+  { calls, othersCalls = [] }: FolderWork,
+  location = "",
+): ChangingCall | undefined {
+  const running = [...calls, ...othersCalls].filter(
+    ({ startedAt, endedAt }) => time >= startedAt - TOLERANCE_MS && time < endedAt + TICK_MS,
+  );
+  const doubtOf = ({ startedAt, endedAt, input }: ChangingCall) => [
+    running.length > 1 && location && namesFile(input, location) ? 0 : 1,
+    startedAt > time ? 1 : 0,
+    Math.min(time - startedAt, endedAt - time),
+  ];
+  const [nearest] = running
+    .map((call) => ({ call, doubt: doubtOf(call) }))
+    .sort(
+      (one, other) => one.doubt.map((part, index) => part - (other.doubt[index] ?? 0)).find(Boolean) ?? 0,
+    );
+  return nearest && calls.includes(nearest.call) ? nearest.call : undefined;
 }
+
+const namesFile = (input: unknown, location: string): boolean =>
+  (JSON.stringify(input) ?? "").includes(JSON.stringify(path.basename(location)).slice(1, -1));
 
 function folderChangedAt(folder: string): number {
   const stats = statOrNull(folder);

@@ -22,7 +22,7 @@ import type { FileDiff } from "../../shared/channels/index.ts";
 import { folderForTest } from "../../shared/testing/folders.ts";
 import { dataFolderForTest } from "../config/data-folder-fixture.ts";
 import { userDataPath } from "../config/index.ts";
-import type { ChangingCall } from "./changing-call.ts";
+import { type ChangingCall, callThatChanged, lastChangeOf } from "./changing-call.ts";
 import { changingCalls, OwnFiles, TurnFileChanges, WorkspaceVersionService } from "./index.ts";
 
 /** "Grüße" as older programs store it: no valid UTF-8. */
@@ -617,6 +617,22 @@ it("does not take for the agent's work what the user saves while a card is open"
 
   const tools = ["question", "todowrite", "bash", "task"].map((name) => ({ id: name, name, startedAt: 1 }));
   expect(changingCalls(tools).map(({ id }) => id)).toEqual(["bash", "task"]);
+});
+
+it.each<[string, string, number, number, string]>([
+  ["that ran, though another began just behind it", "", 900, 1300, "long"],
+  ["that names it", "node deck.cjs plan.txt", 100, 500, "long"],
+  ["that had just begun, where none names it", "", 100, 500, "short"],
+])("a file was made by the call %s", async (_, command, startedAfter, endedAfter, maker) => {
+  put("plan.txt", "");
+  const at0 = lastChangeOf(at("plan.txt")) - 600;
+  const long = { id: "long", startedAt: at0 - 3000, endedAt: at0 + 3000, input: { command } };
+  const short = { id: "short", startedAt: at0 + startedAfter, endedAt: at0 + endedAfter + 200 };
+  const found = (calls: ChangingCall[], othersCalls: ChangingCall[]) =>
+    callThatChanged(at("plan.txt"), { calls, othersCalls })?.id;
+  expect([found([long], [short]), found([short], [long])]).toEqual(
+    maker === "long" ? ["long", undefined] : [undefined, "short"],
+  );
 });
 
 it("finds what commands have changed, not what the user has, and takes it back after a restart too", async () => {
