@@ -148,7 +148,6 @@ test("the file of an earlier task is named before it goes, also when the latest 
 test("the question tells what the main process foresees, and no more", async () => {
   const outcomes: Record<string, object> = {
     "old.md": { ok: true },
-    ".ignore": { ok: true },
     "plan.md": { ok: true, became: "merged" },
     "made.md": { ok: true, became: "removed", isCommitted: true },
     "edited.md": { ok: false, error: "FILE_CHANGED_SINCE" },
@@ -163,14 +162,24 @@ test("the question tells what the main process foresees, and no more", async () 
   await press("Reject all");
   await expect.poll(question).toContain("written there since stays: plan.md\n");
   for (const told of [
-    "back to how they were: old.md, .ignore.",
-    "With .ignore goes the list of what you keep private",
+    "back to how they were: old.md.",
     "go to the trash: made.md\n",
     "left as it is: edited.md\n",
-    "while a command ran: old.md, .ignore, plan.md, made.md.",
+    "while a command ran: old.md, plan.md, made.md.",
     "that commit stays: made.md.",
   ])
     expect(await question()).toContain(told);
+});
+
+test("nothing goes back unasked where nobody could foresee what would", async () => {
+  await change("plan.md");
+  await change("budget.csv");
+  await inPage(({ main }) => {
+    main.answers.foreseeReject = () => Promise.reject(new Error("busy"));
+  });
+  await press("Reject all");
+  await expect.poll(() => textsOf(".toast")).toEqual(["Could not be brought back: plan.md, budget.csv"]);
+  expect(await bench.calls("rejectChanges")).toEqual([]);
 });
 
 test("what could not be taken back stays, with the reason", async () => {

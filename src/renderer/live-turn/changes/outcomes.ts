@@ -1,5 +1,4 @@
 import type { FileDiff, RevertedFile } from "../../../shared/channels/index.ts";
-import { PASSED_OVER_LIST } from "../../../shared/engine-plugins/index.ts";
 import { distinct, firstNames } from "../../../shared/values/index.ts";
 import { isolated, store, t } from "../../base/index.ts";
 
@@ -71,15 +70,11 @@ export function foretell(
   const inCommit = pathsOf(foreseen.filter(({ isCommitted }) => isCommitted));
   // Only the user knows who has changed these.
   const doubtful = changes.filter(({ filePath, userWork }) => userWork === "perhaps" && !left.has(filePath));
-  const privateList = changes.filter(
-    ({ fileName, filePath }) => fileName === PASSED_OVER_LIST && !left.has(filePath),
-  );
   const committed = files.filter(({ filePath }) => inCommit.has(filePath));
   return {
     expected: [...outcomesOf(files, foreseen, QUESTIONS)].map(([text, named]) => tellOf(text, named)),
     unexpected: [
       ...(doubtful.length > 0 ? [tellOf("diff.perhapsYours", doubtful)] : []),
-      ...(privateList.length > 0 ? [tellOf("diff.rejectPrivateList", privateList)] : []),
       ...(committed.length > 0 ? [tellOf("diff.rejectCommitted", committed)] : []),
     ],
   };

@@ -96,6 +96,10 @@ export async function rejectFileChanges(
     return "results" in answer ? answer.results : filePaths.map((filePath) => ({ filePath, ...answer }));
   };
   const foreseen = await resultsOf(client.foreseeReject(sessionId, filePaths, turnId));
+  if (foreseen.every(({ ok }) => !ok)) {
+    tellOutcome(entries, foreseen);
+    return;
+  }
   if (!(await confirmReject(entries, foreseen, changes, latest))) return;
   // What has gone the main process has told of.
   tellOutcome(entries, await resultsOf(client.rejectChanges(sessionId, filePaths, turnId)));
@@ -113,7 +117,6 @@ async function confirmReject(
   latest: string | undefined,
 ): Promise<boolean> {
   const left = new Set(foreseen.flatMap(({ filePath, ok }) => (ok ? [] : filePath)));
-  if (left.size === entries.length) return true;
   const going = changes.filter(({ filePath }) => !left.has(filePath));
   const { expected, unexpected } = foretell(entries, foreseen, going);
   const lines = [...expected, ofEarlierTasks(going, latest), ...unexpected].filter(Boolean);
