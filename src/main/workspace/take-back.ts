@@ -143,27 +143,42 @@ export function bringAgain(target: string, { file, left }: NonNullable<RevertedC
  */
 async function contentsNeeded(
   changes: readonly Change[],
-  { files, originalsOf }: TakingBack,
+  { files, originalsOf, earlierOf }: TakingBack,
 ): Promise<ReadonlySet<string | undefined | null>> {
   const needed = new Set<string | undefined | null>();
-  const digestNow = ({ location }: Change) => {
+  const presentOf = ({ location }: Change) => {
     try {
-      return files.read(location).digest;
+      return files.read(location);
     } catch {
-      return null;
+      return { content: null, digest: null };
+    }
+  };
+  /** What the user has written since stays in it, and the rest goes back. */
+  const canBeMerged = (change: Change, original: EarlierFile) => {
+    try {
+      const earlier = earlierOf(change, original);
+      return withoutChange(change.entry, presentOf(change).content, earlier?.content) !== null;
+    } catch {
+      return false;
     }
   };
   const staying = new Set(
     changes.filter(
-      (change) => change.entry.status === "modified" && digestNow(change) !== change.entry.digest,
+      (change) => change.entry.status === "modified" && presentOf(change).digest !== change.entry.digest,
     ),
   );
   const waiting = [...staying];
   while (waiting.length > 0) {
-    for (const [change, { content }] of await originalsOf(waiting.splice(0, READ_TOGETHER))) {
+    for (const [change, original] of await originalsOf(waiting.splice(0, READ_TOGETHER))) {
+      const { digest } = change.entry;
+      const present = presentOf(change).digest;
+      if (present !== digest && !needed.has(digest) && canBeMerged(change, original)) {
+        staying.delete(change);
+        continue;
+      }
       // Of a large one there is a copy.
-      const digest = digestOf(content);
-      if (digest && digest !== digestNow(change)) needed.add(digest);
+      const earlier = digestOf(original.content);
+      if (earlier && earlier !== present) needed.add(earlier);
     }
     const more = changes.filter((change) => !staying.has(change) && needed.has(change.entry.digest));
     for (const change of more) staying.add(change);

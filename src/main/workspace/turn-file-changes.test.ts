@@ -902,6 +902,17 @@ describe("what several turns have done to a file", () => {
     });
   }, 60_000);
 
+  it("takes the assistant's copy of the old text away too where the user has gone on with the file", async () => {
+    put("plan.md", "one\ntwo\nthree\n");
+    await run("t1", () => {
+      put("plan old.md", "one\ntwo\nthree\n");
+      put("plan.md", "1\ntwo\nthree\n");
+    });
+    put("plan.md", "1\ntwo\nthree\nmine\n");
+    await changes.rejectChanges("s1", ["plan.md", "plan old.md"].map(at), anywhere);
+    expect(present()).toEqual({ "plan.md": "one\ntwo\nthree\nmine\n" });
+  }, 60_000);
+
   it("never costs the only copy of a file that was brought here, or to which its earlier name leads too", async () => {
     const downloads = folderForTest();
     const before = new Date(Date.now() - 60_000);
