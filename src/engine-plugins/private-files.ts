@@ -15,6 +15,8 @@ const LEFT_OUT = "[Tovix: what was found in files that the user keeps private is
 
 /** They hold words, and a client's name may be a folder's too. */
 const WORDS = [...BODY_KEYS, "pattern"];
+/** Elsewhere a single word may be what is searched for, or a title. */
+const ASKS_FOR_PLACE = /path|file|folder|dir|cwd/i;
 
 /** Throws for a call that names what the user keeps from the model. Commands are kept from it by their confinement. */
 export function refusePrivateFiles(directory: string, args: unknown): void {
@@ -23,10 +25,21 @@ export function refusePrivateFiles(directory: string, args: unknown): void {
     [value]
       .flat()
       .filter((item) => typeof item === "string")
-      .filter((item) => path.isAbsolute(item) || !WORDS.includes(key))
-      .map((item) => (isFileUrl(item) ? fileURLToPath(item) : item)),
+      .filter((item) => path.isAbsolute(item) || (!WORDS.includes(key) && mayNamePlace(key, item)))
+      .map(fileOf),
   );
   if ([...named, ...targetPaths(args, directory)].some(isPrivate)) throw new Error(KEPT_PRIVATE);
+}
+
+const mayNamePlace = (key: string, item: string): boolean => ASKS_FOR_PLACE.test(key) || /[./\\]/.test(item);
+
+/** A sentence that begins with "File:" passes for an address, and need not be a valid one. */
+function fileOf(item: string): string {
+  try {
+    return isFileUrl(item) ? fileURLToPath(item) : item;
+  } catch {
+    return item;
+  }
 }
 
 /**

@@ -82,4 +82,7 @@ it("opens no file that the user keeps private, and says how that may change", as
   for (const filePath of ["clients/Weber 2/1.txt", "build/1.txt", ".ignore"]) await open({ filePath });
   await open({ filePath: "list.txt", oldString: "clients/Weber", newString: "clients/Beck" });
   await open({ pattern: "clients/Weber" });
+  writeFileSync(`${directory}/.ignore`, "# private\nWeber\n");
+  await expect(open({ path: "Weber" })).rejects.toThrow("keeps this private");
+  await open({ query: "Weber", prompt: "File: sales.csv, add 20 % to each" });
 });
