@@ -46,6 +46,7 @@ it("asks with the pasted text where the user wrote nothing else", async () => {
 it.each<[string, ModelAnswer, string]>([
   ["refuses", { ok: false, error: "MODEL_PROBE_TIMEOUT" }, ""],
   ["carries the request out", { ok: true, texts: ["Here is your letter: …"] }, ""],
+  ["only repeats the form", { ok: true, texts: ["A letter", 'JSON only: {"title":"…"}'] }, ""],
   ["would name one that has a name", { ok: true, texts: ['{"title":"Other"}'] }, "Taxes"],
 ])("leaves the conversation alone when the model %s", async (_, answer, given) => {
   const { observe, ask, nameUnnamed } = scene("Write a letter", answer, given);

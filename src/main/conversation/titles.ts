@@ -53,7 +53,8 @@ async function nameByModel({ sessions, ask }: TitleServices, sessionId: string):
   const answer = await ask(sessionId, { system: INSTRUCTION, user, timeoutMs: TIMEOUT_MS });
   const proposed = answer.ok ? answer.texts.map(parseJsonObject).find(Boolean) : null;
   const title = textOf(proposed?.title).trim();
-  if (title) sessions.nameUnnamed(sessionId, title);
+  // Where a model thinks aloud about the form of its answer, there are dots in place of a title.
+  if (/[\p{L}\p{N}]/u.test(title)) sessions.nameUnnamed(sessionId, title);
 }
 
 const readPasted = async (files: readonly Attachment[]): Promise<string> =>
