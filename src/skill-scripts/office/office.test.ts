@@ -927,10 +927,14 @@ test("what is left of a name that was blackened as a whole is told", async () =>
       "Ann Lee, Ms Lee, LEE\n\nLee\n\nThe annual fee is due.\n\n0761 / 55 43 21 or +49 761 554321, 1200 €",
     "whole.json": ["Ann Lee", "0761 / 55 43 21", "1200"],
     "all.json": ["Ann Lee", "Lee"],
+    "abroad.json": ["+49 761 554321"],
   });
   await run(makePdf, "a.md a.pdf");
   expect(await run(editPdf, "blacken a.pdf whole.json b.pdf")).toMatchObject({
     partsLeft: { Lee: 3, "0761 / 55 43 21": 1 },
+  });
+  expect(await run(editPdf, "blacken a.pdf abroad.json b.pdf")).toMatchObject({
+    partsLeft: { "+49 761 554321": 1 },
   });
   expect(await run(editPdf, "blacken a.pdf all.json c.pdf")).not.toHaveProperty("partsLeft");
 });
@@ -1106,6 +1110,14 @@ test.each<[string, string[][], unknown[]]>([
       ["text", "24.12"],
     ],
     ["1.250", 980],
+  ],
+  [
+    "nothing, where a rate may stand among amounts",
+    [
+      ["0.000", "1.250"],
+      ["decimal", "1.250,00"],
+    ],
+    ["1.250"],
   ],
   ["a neighbour of less than one", [["decimal", "1.250", "0.125"]], [1.25, 0.125]],
 ])("what 1.250 means is told by %s", async (_, columns, expected) => {
@@ -2653,7 +2665,12 @@ test("a sheet is copied with its chart, table and notes, and what reads the mont
   if (june) june.getCell("A3").note = "Paid by Ann";
   if (june) june.pageSetup.printArea = "A1:B4";
   if (june) june.getColumn(1).width = 33;
+  if (june) june.getCell("F1").value = { formula: "Rate*2" };
+  if (june) june.getCell("F3").value = { formula: 'INDIRECT("June!B3")' };
+  workbook.definedNames.add("June!$B$3", "Rate");
   if (year) year.getCell("A1").value = { formula: "May!B2+June!B3" };
+  if (year) year.getCell("B1").value = { formula: "SUM(Debts[Owes])" };
+  if (year) year.getCell("C1").value = { formula: "Rate" };
   if (year) year.pageSetup.printArea = "A1:A2";
   const { run, at, part, sheet } = desk({
     "a.xlsx": new Uint8Array(await workbook.xlsx.writeBuffer()),
@@ -2665,9 +2682,18 @@ test("a sheet is copied with its chart, table and notes, and what reads the mont
   expect(await run(setCells, "a.xlsx taken.json")).toMatchObject({ error: "NO_SHEET_NAME" });
   expect((await run(setCells, "a.xlsx copy.json")).formulasBetweenSheets).toEqual({
     "July!B2": "=May!B2",
+    "July!F3": '=INDIRECT("June!B3")',
     "Year!A1": "=May!B2+June!B3",
+    "Year!B1": "=SUM(Debts[Owes])",
+    "Year!C1": "=Rate",
     "Year 2!A1": "=May!B2+June!B3",
+    "Year 2!B1": "=SUM(Debts[Owes])",
+    "Year 2!C1": "=Rate",
   });
+  // Else July would be worked out with June's.
+  expect(await part("a.xlsx", "xl/workbook.xml")).toContain(
+    `<definedName name="Rate" localSheetId="2">'July'!$B$3<`,
+  );
   const made = await new ExcelJS.Workbook().xlsx.readFile(at("a.xlsx"));
   expect(made.worksheets.map(({ name }) => name)).toEqual(["May", "June", "July", "Year", "Year 2"]);
   const july = await sheet("a.xlsx", "July");
@@ -2684,7 +2710,7 @@ test("a sheet is copied with its chart, table and notes, and what reads the mont
   expect(await part("a.xlsx", "xl/tables/table2.xml")).toMatch(
     / id="2" name="Debts_2" displayName="Debts_2"/,
   );
-  const areas = (await part("a.xlsx", "xl/workbook.xml")).matchAll(/localSheetId="(\d)">'([\w ]+)'/g);
+  const areas = (await part("a.xlsx", "xl/workbook.xml")).matchAll(/Area" localSheetId="(\d)">'([\w ]+)'/g);
   expect(Array.from(areas, ([, number, name]) => [number, name])).toEqual([
     ["1", "June"],
     ["2", "July"],

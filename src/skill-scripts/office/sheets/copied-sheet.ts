@@ -5,6 +5,7 @@ import { refusal } from "../office-call.ts";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
 import { copyPart, linksOf, linksPartOf, targetOf } from "../package-links.ts";
 import { formulasByPlace, SheetFormulas } from "./formulas.ts";
+import { sheetsOfTables } from "./growing-ranges.ts";
 import { TOKENS } from "./moved-cells.ts";
 import { addSheet } from "./new-sheet.ts";
 import { FORMULAS, formulaWithSheet, LINKS, sheetsIn } from "./renamed-sheet.ts";
@@ -14,6 +15,9 @@ import { type SheetCell, scanSheet } from "./sheet-text.ts";
 const OWN =
   /\/(?:drawing|vmlDrawing|comments|threadedComment|table|printerSettings|chart(?:Ex|Style|ColorStyle|UserShapes)?|themeOverride|package|diagram\w+)$/;
 const OF_ALL = /\/(?:image|hyperlink)$/;
+const TEXTS = /"(?:[^"]|"")*"/g;
+/** As charts write one that holds everywhere. */
+const NAME_OF_ALL = /\[0\]!([\p{L}\p{N}_.\\]+)/gu;
 
 /** It stands right behind that one. Answers its part. */
 export async function copySheet(
@@ -23,10 +27,15 @@ export async function copySheet(
   name: string,
 ): Promise<string> {
   const part = await addSheet(workbook, name);
+  const names = await namesOn(workbook, parts, from);
   const copies = await copyWithLinks(workbook, parts.get(from) ?? "", part, from);
   const tables = await renameTables(workbook, copies);
   const follow = (_: string, before: string, text: string) => {
-    const ofSheet = formulaWithSheet(decodeXml(text), from, name);
+    const ofSheet = formulaWithSheet(decodeXml(text), from, name).replace(
+      NAME_OF_ALL,
+      (token, one: string) =>
+        names.has(one.toLowerCase()) ? `'${name.replaceAll("'", "''")}'!${one}` : token,
+    );
     return before + escapeXml(ofSheet.replace(TOKENS, (token) => tables.get(token.toLowerCase()) ?? token));
   };
   const ids = randomUUID().slice(0, 8).toUpperCase();
@@ -95,7 +104,10 @@ async function renameTables(workbook: OfficePackage, copies: readonly string[]) 
   return renamed;
 }
 
-/** The names that hold for one sheet only, such as its area to print, count the sheets before it. */
+/**
+ * The names that hold for one sheet only, such as its area to print, count the sheets before it. One that holds
+ * everywhere and names cells of that sheet gets its like for the copy, which would else go on reading those.
+ */
 async function placeBehind(workbook: OfficePackage, from: string, name: string): Promise<void> {
   const book = await workbook.part("xl/workbook.xml");
   const sheets = elementsIn(book, "sheet");
@@ -106,16 +118,40 @@ async function placeBehind(workbook: OfficePackage, from: string, name: string):
   for (const view of elementsIn(book, "workbookView"))
     for (const kind of ["activeTab", "firstSheet"])
       if (view.hasAttribute(kind)) view.setAttribute(kind, moved(view.getAttribute(kind)));
-  for (const one of elementsIn(book, "definedName")) {
-    if (!one.hasAttribute("localSheetId")) continue;
-    const isOwn = Number(one.getAttribute("localSheetId")) === at;
-    one.setAttribute("localSheetId", moved(one.getAttribute("localSheetId")));
-    if (!isOwn) continue;
+  const names = elementsIn(book, "definedName");
+  const nameOf = (one: (typeof names)[number]) => one.getAttribute("name")?.toLowerCase();
+  const isOwn = (one: (typeof names)[number]) => one.getAttribute("localSheetId") === String(at);
+  const ownNames = new Set(names.filter(isOwn).map(nameOf));
+  for (const one of names) {
+    const text = one.textContent ?? "";
+    const ofCopy = formulaWithSheet(text, from, name);
+    const isForAll = !one.hasAttribute("localSheetId");
+    const isCopied = isForAll ? ofCopy !== text && !ownNames.has(nameOf(one)) : isOwn(one);
+    if (!isForAll) one.setAttribute("localSheetId", moved(one.getAttribute("localSheetId")));
+    if (!isCopied) continue;
     const own = one.cloneNode(true) as typeof one;
     own.setAttribute("localSheetId", String(at + 1));
-    own.textContent = formulaWithSheet(one.textContent ?? "", from, name);
+    own.textContent = ofCopy;
     one.parentNode?.insertBefore(own, one.nextSibling);
   }
+}
+
+/** By which formulas anywhere read cells of that sheet without naming it. */
+async function namesOn(
+  workbook: OfficePackage,
+  parts: ReadonlyMap<string, string>,
+  sheet: string,
+): Promise<ReadonlySet<string>> {
+  const names = elementsIn(await workbook.part("xl/workbook.xml"), "definedName")
+    .filter((one) => !one.hasAttribute("localSheetId"))
+    .filter((one) => sheetsIn(one.textContent ?? "").includes(sheet.toLowerCase()))
+    .map((one) => one.getAttribute("name"));
+  for (const [part, one] of await sheetsOfTables(workbook, parts))
+    if (one === sheet && part.startsWith("xl/tables/"))
+      names.push(
+        ...elementsIn(await workbook.part(part), "table").map((table) => table.getAttribute("displayName")),
+      );
+  return new Set(names.map((one) => (one ?? "").toLowerCase()));
 }
 
 /** What the copy reads on other sheets, such as May's closing balance, and what reads the one that it was made from. */
@@ -125,7 +161,11 @@ export async function formulasBetween(
   [from, name]: readonly [from: string, name: string],
 ): Promise<[place: string, formula: string][]> {
   const found: [string, string][] = [];
-  for (const [sheet, part] of parts) {
+  const names = await namesOn(workbook, parts, from);
+  // Its own come first, since a long list is cut.
+  for (const [sheet, part] of [...parts].sort(
+    ([one], [other]) => Number(other === name) - Number(one === name),
+  )) {
     const withFormula: SheetCell[] = [];
     if (sheet !== from)
       scanSheet(await workbook.text(part), { cell: (cell) => cell.formula && withFormula.push(cell) });
@@ -133,7 +173,14 @@ export async function formulasBetween(
     const cells = withFormula.flatMap((cell) => {
       const text = formulas.textOf(cell) ?? "";
       const others = sheetsIn(text).filter((one) => one !== sheet.toLowerCase());
-      const isBetween = sheet === name ? others.length > 0 : others.includes(from.toLowerCase());
+      const isNamed = () => [...text.matchAll(TOKENS)].some(([token]) => names.has(token.toLowerCase()));
+      // As `INDIRECT` takes it.
+      const isInText = () =>
+        text
+          .match(TEXTS)
+          ?.some((one) => one.replaceAll("''", "'").toLowerCase().includes(from.toLowerCase()));
+      const isBetween =
+        sheet === name ? others.length > 0 || isInText() : others.includes(from.toLowerCase()) || isNamed();
       return isBetween ? { column: cell.column, row: cell.row, text } : [];
     });
     found.push(...formulasByPlace(sheet, cells));

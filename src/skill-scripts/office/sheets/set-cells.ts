@@ -195,6 +195,7 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
     ...(changed.some((xml) => FORMULA.test(xml)) && { recalcNeeded: true }),
     ...(charts.length && { chartsAdded: charts.length }),
     ...(between.length && { formulasBetweenSheets: Object.fromEntries(between.slice(0, MAX_LISTED)) }),
+    ...(between.length > MAX_LISTED && { moreBetweenSheets: between.length - MAX_LISTED }),
     ...(names.length && { sheetsRenamed: names.length }),
     ...(oldNameInTexts.length && { oldNameInTexts: oldNameInTexts.slice(0, MAX_LISTED) }),
     ...(names.length && workbook.has("xl/vbaProject.bin") && { macrosMayNeedTheOldName: true }),
