@@ -254,9 +254,18 @@ function looksLikeTable(rows: readonly string[][]): boolean {
   return rows.length > 1 && width > 1 && filled.length >= MIN_FILLED_CELLS;
 }
 
-/** One line of something else may stand among its items. */
-const isList = (rows: readonly string[][]): boolean =>
-  inReadingOrder(rows).filter((row) => !isListItem(row)).length <= 1;
+/**
+ * One line of something else may stand among its items. The texts behind marks of one column stand in one too: a cross or
+ * a name that stands now in one, now in another says something by its place.
+ */
+function isList(rows: readonly string[][]): boolean {
+  const items = inReadingOrder(rows).filter(isListItem);
+  const pairs = items
+    .map((row) => row.flatMap((cell, column) => (cell ? column : [])))
+    .filter(({ length }) => length > 1);
+  const [marks, places] = [pairs.map(([mark]) => mark), pairs.map(String)];
+  return rows.length - items.length <= 1 && new Set(places).size === new Set(marks).size;
+}
 
 function hasShortLines(run: readonly Line[]): boolean {
   const cells = run.flat();

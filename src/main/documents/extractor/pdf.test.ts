@@ -269,6 +269,15 @@ test.each([
       ["BOOK", "1.10"],
     ],
   ],
+  [
+    "what stands in one of two columns",
+    true,
+    [
+      ["ART 1", "OK", ""],
+      ["ART 2", "", "OK"],
+      ["ART 3", "OK", ""],
+    ],
+  ],
 ] as const)("a table of %s: %s", async (_, isTable, rows) => {
   expect((await read(rows, { columnWidth: 60 })).includes("|")).toBe(isTable);
 });
@@ -283,6 +292,12 @@ test("words are no cells where a justified line is drawn in one go", async () =>
     `) Tj [(${word}) -900 ( ) -900 (${word}) -900 ( ) -900 (${word})] TJ (`,
   ]);
   expect(await read(rows)).toBe("OAK OAK OAK\nSUM SUM SUM\nPEN PEN PEN\nINK INK INK");
+});
+
+test("figures keep their columns where each row is drawn in one go", async () => {
+  const rowOf = (name: string, jump: number) => [`) Tj [(${name} ) ${-jump} (4.50)] TJ (`];
+  const rows = [rowOf("OAK", 4000), rowOf("PEN", 9000), rowOf("BOX", 4000), rowOf("INK", 9000)];
+  expect(await read(rows)).toContain("| PEN |  | 4.50 |");
 });
 
 test("a table's head keeps its words in a font whose letters are drawings, and stand one by one", async () => {
