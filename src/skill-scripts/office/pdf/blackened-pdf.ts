@@ -159,8 +159,12 @@ function partsIn(text: string, phrases: readonly string[]): Record<string, numbe
     return [part, places?.length ?? 0] as const;
   });
   const numbers = phrases.map((phrase) => {
-    // A country's code takes the place of the first zero.
-    const digits = phrase.replace(/\D/g, "").replace(/^0+/, "");
+    // A country's code, of up to three digits, takes the place of the first zero.
+    const isAbroad = /^\s*(?:\+|00)/.test(phrase);
+    const digits = phrase
+      .replace(/\D/g, "")
+      .replace(/^0+/, "")
+      .slice(isAbroad ? 3 : 0);
     const grouped = new RegExp([...digits].join("[^\\p{L}\\p{N}]{0,3}"), "gu");
     return [phrase, digits.length < LEAST_DIGITS ? 0 : (unmarked.match(grouped)?.length ?? 0)] as const;
   });
