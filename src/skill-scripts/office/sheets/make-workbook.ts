@@ -135,7 +135,9 @@ function addSheet(
       const cell = row[index] ?? column.formula ?? null;
       return typeof cell === "object" && cell ? cell : { value: cell, format: column.format };
     });
-    const isAmongCommas = areWithComma(given.map(({ value }) => value)) ?? look.isWithComma;
+    // With three decimals asked for, "1.085" may well be a rate among amounts such as "1.250,00".
+    const usual = /\.000/.test(column.format ?? "") ? undefined : look.isWithComma;
+    const isAmongCommas = areWithComma(given.map(({ value }) => value)) ?? usual;
     const body = given.map(
       ({ value, format }): Cell => ({ value: figureOrText(value, format, isAmongCommas), format }),
     );
