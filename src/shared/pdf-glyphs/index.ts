@@ -54,11 +54,15 @@ const START = {
 
 const isBlank = (glyph: Glyph | undefined): boolean => typeof glyph === "object" && !glyph.unicode.trim();
 
+/** In thousandths of a font size. A jump as wide as this leads to another column, also where a row is drawn in one go. */
+const WIDEST_BLANK = 1000;
+
 /** Up to the next glyph of the same go, where one of the two is a blank. */
 function wideningBehind(index: number, glyphs: readonly Glyph[]): number {
   let [next, gap] = [index + 1, 0];
   for (; typeof glyphs[next] === "number"; next++) gap -= Number(glyphs[next]);
-  return next < glyphs.length && (isBlank(glyphs[index]) || isBlank(glyphs[next])) ? gap : 0;
+  const isWidened = gap < WIDEST_BLANK && (isBlank(glyphs[index]) || isBlank(glyphs[next]));
+  return next < glyphs.length && isWidened ? gap : 0;
 }
 
 const widthUnitOf = (font: string, { commonObjs }: PDFPageProxy): number =>
