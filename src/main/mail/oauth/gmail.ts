@@ -131,8 +131,9 @@ function attachmentsIn(payload: LooseRecord): (AttachmentEntry & { part: LooseRe
 /** The first part of that type which has content, depth first. */
 function bodyIn(part: LooseRecord, mimeType: string): string {
   const data = textOf(fieldsOf(part.body).data);
+  // It may come as UTF-8 under its sender's charset, and "×" would pass for a Chinese character.
   if (part.mimeType === mimeType && data)
-    return decodeMail(Buffer.from(data, "base64url"), [headerOf(part, "content-type")]);
+    return decodeMail(Buffer.from(data, "base64url"), ["charset=utf-8", headerOf(part, "content-type")]);
   const bodies = recordsOf(part.parts).map((inner) => bodyIn(inner, mimeType));
   return bodies.find(Boolean) ?? "";
 }

@@ -167,6 +167,7 @@ test.each([
   ['"windows-1256"', "e3d1cdc8c7", "مرحبا"],
   ["ISO-2022-JP", "1b2442467c4b5c1b2842", "日本"],
   ["gb2312", Buffer.from("报价单").toString("hex"), "报价单"],
+  ["gb2312", Buffer.from("10×20 cm").toString("hex"), "10×20 cm"],
   ["us-ascii", "b1a8bcdbb5a5", "报价单"],
   ["x-unknown", "4869", "Hi"],
 ])("Gmail: reads a body whose charset is %s", async (charset, hex, text) => {
