@@ -1503,7 +1503,7 @@ test("figures that a sum passes over are found, but no numbers of things", async
   marks.addRows([
     ["Name", "Mark"],
     ["Ann", 71],
-    ["Bo", "78"],
+    ["Bo", "78分"],
     ["Li", "absent"],
     ["5", "60"],
   ]);

@@ -60,9 +60,12 @@ export function figureIn(text: string, isAmongCommas = false): number | null {
   return share === undefined ? number : number / 100;
 }
 
-/** Also one with its currency. */
+/** Such as "元", "km" or "EUR". */
+const UNIT = /\p{Sc}|^\p{L}{1,3}\.?\s*(?=\d)|(?<=\d)\s*\p{L}{1,6}\.?$/u;
+
+/** Also one with its currency or unit. */
 const isAmount = (text: string) =>
-  [true, false].some((isAmongCommas) => figureIn(text.replace(/\p{Sc}/u, ""), isAmongCommas) !== null);
+  [true, false].some((isAmongCommas) => figureIn(text.trim().replace(UNIT, ""), isAmongCommas) !== null);
 
 /** The cells with a figure as text in a column of numbers that a formula reads. */
 export async function figuresAsText(workbook: OfficePackage): Promise<string[]> {
