@@ -10,7 +10,7 @@ import {
 } from "../../../shared/formulas/index.ts";
 import { distinct } from "../../../shared/values/index.ts";
 import { decodeXml } from "../../../shared/xml-text/index.ts";
-import { accentSchema, CJK_FONT, columnShares, isFigureColumn, LATIN_FONT, narrowedTable } from "../look.ts";
+import { accentSchema, CJK_FONT, columnShares, isFigureColumn, narrowedTable } from "../look.ts";
 import { checked, readText } from "../office-call.ts";
 import { loadPicture, type Picture } from "../picture.ts";
 import { CELL_PADDING_POINTS, TYPE_SCALE } from "./type-scale.ts";
@@ -110,7 +110,7 @@ const settingsSchema = z.strictObject({
   after: z.string().default(""),
   before: z.string().default(""),
   accent: accentSchema,
-  font: z.string().default(LATIN_FONT),
+  font: z.string().optional(),
   cjkFont: z.string().default(CJK_FONT),
 });
 

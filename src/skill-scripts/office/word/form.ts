@@ -151,6 +151,11 @@ export async function putInto(
   const notes = await copyFootnotes(form, made, styles);
   const links = await copyLinks(form, made, MAIN);
   const look = commonLook(old, styles);
+  const isTypeface = ({ localName }: Element) => localName === "rFonts";
+  const named = manuscript.font ? [typeface(body, manuscript.font)] : [];
+  const usual = look ? faceOf(look.run) : usualFace(body, old, styles);
+  const face = [...named, ...usual.filter((one) => !(named.length && isTypeface(one)))];
+  const hasHeadings = elementsIn(body, "p").some((one) => isHeading(one, styles));
   const textStyle = await bodyTextStyle(form, old);
   if (textStyle) styles.set("Normal", textStyle);
 
@@ -162,6 +167,7 @@ export async function putInto(
     rename(copy, { styles, numbers, notes, links });
     body.insertBefore(copy, place);
   }
+  for (const copy of copies) wearFace(copy, named);
   if (look) for (const copy of copies) applyLook(copy, look, styles);
   const titleLook = manuscript.title ? handmadeTitle(replaced, manuscript.size) : null;
   if (titleLook && copies[0]) wear(copies[0], titleLook, []);
@@ -170,6 +176,11 @@ export async function putInto(
     for (const copy of copies)
       if (copy.localName === "tbl" && elementsIn(copy, "tblHeader").length) followTable(copy, oldTable);
   keepLookOfSameWords(copies, replaced);
+  for (const copy of copies.flatMap((one) => (one.localName === "p" ? one : elementsIn(one, "p")))) {
+    const isText = copies.includes(copy) && (isPlainText(copy, styles) || isListed(copy));
+    if (!(hasHeadings && isHeading(copy, styles))) wearFace(copy, isText ? face : face.filter(isTypeface));
+    if (isListed(copy)) wearMark(copy, face);
+  }
   await keepLinesTogether(copies, form);
   if (!hasChinese(manuscript.text)) await setApart(copies, form, manuscript.size);
 
@@ -481,6 +492,40 @@ function commonLook(replaced: readonly Element[], styles: ReadonlyMap<string, st
   return most && most.length >= MIN_TEXT_TO_FOLLOW ? most.look : null;
 }
 
+function typeface(like: Element, name: string): Element {
+  const face = elementLike(like, "rFonts");
+  for (const letters of ["ascii", "hAnsi", "cs"]) face.setAttribute(`w:${letters}`, name);
+  return face;
+}
+
+const faceOf = (run: Element | undefined): Element[] =>
+  ["rFonts", "sz", "szCs"].flatMap((name) => childOf(run, name) ?? []);
+
+/** More than this is a name or a notice that stands out. */
+const MAX_HALF_POINTS_OF_TEXT = 28;
+
+/**
+ * A letterhead has too little text for a look, yet its typeface and size are its owner's: those of more than half of the
+ * paragraphs that are replaced. Where these are empty, the others tell it, but not the firm's name alone.
+ */
+function usualFace(body: Element, replaced: readonly Element[], styles: Ids): Element[] {
+  const isText = (block: Element) =>
+    block.localName === "p" && textOf(block).trim() !== "" && !isHeading(block, styles);
+  const own = replaced.filter(isText);
+  const told = own.length ? own : childrenOf(body).filter(isText);
+  const least = own.length ? 1 : 2;
+  const counts = new Map<string, number>();
+  return told
+    .flatMap((paragraph) => faceOf(childOf(longestRun(paragraph), "rPr")))
+    .filter((one) => {
+      const count = (counts.get(`${one}`) ?? 0) + 1;
+      counts.set(`${one}`, count);
+      // The one that makes them enough stands for all.
+      return count === Math.max(least, Math.floor(told.length / 2) + 1);
+    })
+    .filter((one) => !(Number(valOf(one)) > MAX_HALF_POINTS_OF_TEXT));
+}
+
 /** Of a list or a bibliography, whose first line may stand out to the left. */
 const isEntry = (format: Element): boolean =>
   childOf(format, "numPr") !== undefined || Number(childOf(format, "ind")?.getAttribute("w:hanging")) > 0;
@@ -587,14 +632,20 @@ const AFTER_ALIGNMENT = /^(?:text\w+|outlineLvl|divId|cnfStyle|rPr|sectPr|pPrCha
 const BEFORE_BREAK = ["pStyle", "keepNext", "keepLines"];
 const OF_ONE_WORD = ["b", "bCs", "i", "iCs", "u", "strike", "highlight", "rStyle", "lang"];
 
+const styleOf = (paragraph: Element) => valOf(childOf(childOf(paragraph, "pPr"), "pStyle"));
+const isListed = (paragraph: Element) => Boolean(childOf(childOf(paragraph, "pPr"), "numPr"));
+
+const isPlainText = (paragraph: Element, styles: ReadonlyMap<string, string>): boolean =>
+  ["Normal", "BodyTextFirstIndent"].some((id) => styleOf(paragraph) === (styles.get(id) ?? id));
+
+const isHeading = (paragraph: Element, styles: ReadonlyMap<string, string>): boolean =>
+  ["Title", "Heading1", "Heading2", "Heading3", "Heading4"].some(
+    (id) => styleOf(paragraph) === (styles.get(id) ?? id),
+  );
+
 function applyLook(paragraph: Element, look: Look, styles: ReadonlyMap<string, string>): void {
-  const old = childOf(paragraph, "pPr");
-  const style = valOf(childOf(old, "pStyle"));
-  const isText = [
-    styles.get("Normal") ?? "Normal",
-    styles.get("BodyTextFirstIndent") ?? "BodyTextFirstIndent",
-  ].includes(style);
-  if (paragraph.localName === "p" && isText && !childOf(old, "numPr")) wear(paragraph, look);
+  if (paragraph.localName === "p" && isPlainText(paragraph, styles) && !isListed(paragraph))
+    wear(paragraph, look);
 }
 
 function wear(paragraph: Element, { paragraph: format, run }: Look, except = OF_ONE_WORD): void {
@@ -620,12 +671,30 @@ function wear(paragraph: Element, { paragraph: format, run }: Look, except = OF_
       );
     paragraph.replaceChild(copy, old);
   }
-  if (!run) return;
-  for (const text of elementsIn(paragraph, "r").filter(({ prefix }) => prefix === "w")) {
-    const own = childOf(text, "rPr") ?? text.insertBefore(elementLike(text, "rPr"), text.firstChild);
-    const has = new Set(childrenOf(own as Element).map(({ localName }) => localName));
-    for (const one of childrenOf(run))
-      if (!has.has(one.localName) && !except.includes(one.localName ?? ""))
-        own.appendChild(one.cloneNode(true));
-  }
+  const formats = run ? childrenOf(run).filter(({ localName }) => !except.includes(localName ?? "")) : [];
+  wearFace(paragraph, formats);
+}
+
+function wearFace(paragraph: Element, formats: readonly Element[]): void {
+  if (!formats.length) return;
+  for (const text of elementsIn(paragraph, "r").filter(({ prefix }) => prefix === "w"))
+    addFormats(
+      childOf(text, "rPr") ?? (text.insertBefore(elementLike(text, "rPr"), text.firstChild) as Element),
+      formats,
+    );
+}
+
+/** The number of an entry looks like the end of its paragraph. */
+function wearMark(entry: Element, formats: readonly Element[]): void {
+  const settings = childOf(entry, "pPr");
+  if (formats.length && settings)
+    addFormats(
+      childOf(settings, "rPr") ?? (settings.appendChild(elementLike(settings, "rPr")) as Element),
+      formats,
+    );
+}
+
+function addFormats(own: Element, formats: readonly Element[]): void {
+  const has = new Set(childrenOf(own).map(({ localName }) => localName));
+  for (const one of formats) if (!has.has(one.localName)) own.appendChild(one.cloneNode(true));
 }

@@ -1,5 +1,5 @@
 import { BorderStyle, type ILevelsOptions, type IStylesOptions, LevelFormat } from "docx";
-import { COLOURS, hasChinese } from "../look.ts";
+import { COLOURS, hasChinese, LATIN_FONT } from "../look.ts";
 import type { Manuscript } from "../text/manuscript.ts";
 import { footerSize, headingScale, listIndentOf, TYPE_SCALE } from "../text/type-scale.ts";
 
@@ -22,7 +22,7 @@ export const INDENTED = "BodyTextFirstIndent";
 
 /** All formatting stands in styles, so that the user can change the document's look in one place. */
 export function stylesOf(manuscript: Manuscript): IStylesOptions {
-  const { font, cjkFont, size, accent, text } = manuscript;
+  const { font = LATIN_FONT, cjkFont, size, accent, text } = manuscript;
   const halfPoints = (scale: number) => Math.round(size * scale * 2);
   const spacing = (before: number, after: number) => ({ before: twips(before), after: twips(after) });
   const lines = (multiple: number) => ({ line: 240 * multiple, lineRule: "auto" }) as const;
