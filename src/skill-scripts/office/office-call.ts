@@ -99,7 +99,16 @@ export class OfficeCall {
 
   /** Never one of the inputs, nor what somebody else has written: the user's work stays as it is. */
   output(...extensions: string[]): string {
+    return this.#free(this.#file(extensions));
+  }
+
+  /** Of a command that changes a file and leaves the rest of it: whoever names that file again means it. */
+  outputOf(source: string, ...extensions: string[]): string {
     const file = this.#file(extensions);
+    return file === source ? file : this.#free(file);
+  }
+
+  #free(file: string): string {
     if (this.#inputs.includes(file))
       throw refusal(
         "SAME_FILE",

@@ -45,7 +45,7 @@ const FORMULA = /<(?:[\w.-]+:)?f[\s/>]/;
 export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], async (call) => {
   const source = call.input(".xlsx", ".xlsm");
   const given = await readJson(call.input(), changesSchema);
-  const output = call.wordsLeft ? call.output(extensionOf(source)) : source;
+  const output = call.wordsLeft ? call.outputOf(source, extensionOf(source)) : source;
   const content = await readFile(source);
   const workbook = await OfficePackage.open(content, source);
   const parts = await sheetParts(workbook);

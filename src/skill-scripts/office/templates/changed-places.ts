@@ -42,10 +42,13 @@ export function writtenOtherwise(
   paragraphs: readonly Element[],
   changes: Readonly<Record<string, string>>,
 ): string[] {
-  const added = Object.values(changes).join("\n").toLowerCase();
+  const wordsOf = (text: string) => text.match(/[\p{L}\p{M}\p{N}]+/gu) ?? [];
+  const added = Object.values(changes).flatMap(wordsOf).join(" ").toLowerCase();
   const phrases = Object.keys(changes)
-    .filter((phrase) => /\p{Lu}|\p{Ll}/u.test(phrase) && !added.includes(phrase.toLowerCase()))
-    .map((phrase) => (phrase.match(/[\p{L}\p{M}\p{N}]+/gu) ?? []).join("[^\\p{L}\\p{N}]+"));
+    .filter((phrase) => /\p{Lu}|\p{Ll}/u.test(phrase))
+    .map(wordsOf)
+    .filter((words) => !added.includes(words.join(" ").toLowerCase()))
+    .map((words) => words.join("[^\\p{L}\\p{N}]+"));
   if (!phrases.length) return [];
   const pattern = new RegExp(`(?<![\\p{L}\\p{N}])(?:${phrases.join("|")})(?![\\p{L}\\p{N}])`, "giu");
   const places = paragraphs.flatMap((one) => [...textOfParagraph(one).matchAll(pattern)].map(placeOf));

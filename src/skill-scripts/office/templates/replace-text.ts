@@ -8,6 +8,7 @@ import { dropPreview } from "../package-links.ts";
 import { placeOf, placesToCheck, writtenOtherwise } from "./changed-places.ts";
 import { makeFinal } from "./final-text.ts";
 import { paragraphsIn, replaceInParagraph, textPartsOf } from "./paragraphs.ts";
+import { closeBoxes, openBoxes } from "./tick-boxes.ts";
 import { type Tracking, trackInParagraph } from "./tracked-changes.ts";
 import { directionsOf, turnText } from "./turned-text.ts";
 import { findUnseen } from "./unseen-words.ts";
@@ -39,18 +40,22 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   if ((author !== undefined || final) && !extensionOf(source).startsWith(".do"))
     throw refusal("WRONG_FORMAT", "Only Word files keep tracked changes. Leave --track and --final out.");
   const changes = await readJson(call.input(), final ? phrasesSchema : changesSchema);
-  const output = call.output(extensionOfDocument(source));
-  const file = await OfficePackage.open(await readFile(source), source);
+  const output = call.outputOf(source, extensionOfDocument(source));
+  const former = await readFile(source);
+  const file = await OfficePackage.open(former, source);
   // Tracked changes take a clause away with its number, so a final text has them for a moment.
   const tracking = author || final ? { author: author ?? "", date: new Date() } : null;
   if (final) await makeFinal(file);
-  const paragraphs = (await textPartsOf(file)).flatMap(paragraphsIn);
+  const parts = await textPartsOf(file);
+  openBoxes(parts);
+  const paragraphs = parts.flatMap(paragraphsIn);
   const directions = directionsOf(paragraphs);
   // Word tracks no changes in a chart.
   const besideText = author ? [] : file.names(BESIDE_TEXT);
   const others = await Promise.all(besideText.map((name) => file.part(name)));
   const all = [...paragraphs, ...others.flatMap(paragraphsIn)];
   const { places, leftInNumbers, missing } = replacePhrases(all, changes, tracking);
+  closeBoxes(parts);
   const isEnough = any ? places.size > 0 : !missing.length;
   if (!isEnough && Object.keys(changes).length) throw notFound(missing);
   if (final && !author) await makeFinal(file);
@@ -62,7 +67,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   // Tracked changes keep the old words on purpose.
   const stillIn = author ? {} : await findUnseen(file, Object.keys(changes));
   const otherwise = author ? [] : writtenOtherwise(all, changes);
-  const written = await writeOutput(output, content);
+  const written = await writeOutput(output, content, output === source ? former : undefined);
   return {
     ...written,
     replaced: { phrases: places.size, ...placesToCheck(places) },

@@ -47,10 +47,11 @@ export const commentDocument = officeCommand(
   async (call) => {
     const source = call.input(".docx");
     const requests = await readJson(call.input(), requestsSchema);
-    const output = call.output(".docx");
+    const output = call.outputOf(source, ".docx");
     const { author = "" } = call.options;
     if (!author && requests.some((one) => "on" in one || one.answer)) throw call.misuse();
-    const file = await OfficePackage.open(await readFile(source), source);
+    const former = await readFile(source);
+    const file = await OfficePackage.open(former, source);
     const comments = new Comments(
       await file.part(MAIN),
       await partOf(file, "comments"),
@@ -63,7 +64,8 @@ export const commentDocument = officeCommand(
         if (one.answer) comments.answer(one.comment, one.answer);
         if (one.resolved !== undefined) comments.resolve(one.comment, one.resolved);
       }
-    return { ...(await writeOutput(output, await file.save())), comments: comments.count };
+    const written = await writeOutput(output, await file.save(), output === source ? former : undefined);
+    return { ...written, comments: comments.count };
   },
 );
 
