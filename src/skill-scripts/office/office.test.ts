@@ -467,6 +467,36 @@ test("the words of a form that was formatted by hand look as before, also beside
   ]);
 });
 
+test("a text on a letterhead has the typeface and size of its few words, but not those of the firm's name", async () => {
+  const form = (...lines: [font: string, size: number, text: string][]) => {
+    const children = lines.map(
+      ([font, size, text]) => new Paragraph({ children: [new TextRun({ text, font, size })] }),
+    );
+    return Packer.toBuffer(new Document({ sections: [{ children }] }));
+  };
+  const name: [string, number, string] = ["Georgia", 56, "ACME"];
+  const { run, part } = desk({
+    "words.docx": await form(name, ["Times", 23, "[Text]"], ["Times", 23, "Ann Lee"]),
+    "room.docx": await form(name, ["", 0, ""], ["", 0, ""], ["Times", 23, "Ann"], ["Times", 23, "Owner"]),
+    "name.docx": await form(name),
+    "a.md": "---\nafter: ACME\n---\nHello\n\n1. One",
+    "b.md": "---\nafter: ACME\nbefore: Ann\n---\nHello\n\n1. One",
+    "c.md": "---\nafter: ACME\nfont: Verdana\n---\nHello\n\n1. One",
+  });
+  const looksOf = async (text: string, template: string) => {
+    await run(makeWordDocument, `${text} o.docx --template ${template}`);
+    const paragraphs = (await part("o.docx", "word/document.xml")).match(/<w:p>.*?<\/w:p>/gs) ?? [];
+    return paragraphs
+      .filter((one) => /Hello|One/.test(one))
+      .map((one) => [/w:ascii="(\w+)"/.exec(one)?.[1], /<w:sz w:val="(\d+)"/.exec(one)?.[1]]);
+  };
+  const times = ["Times", "23"];
+  expect(await looksOf("a.md", "words.docx")).toEqual([times, times]);
+  expect(await looksOf("b.md", "room.docx")).toEqual([times, times]);
+  expect(await looksOf("a.md", "name.docx")).toEqual([[], []].map(() => [undefined, undefined]));
+  expect(await looksOf("c.md", "words.docx")).toEqual([times, times].map(() => ["Verdana", "23"]));
+});
+
 test("a picture in a table stands in its cell, also in a PDF, which then takes the way by Word", async () => {
   const { run, part } = desk({
     "a.md": "| Photo | Price |\n|---|---|\n| ![](red cup.png)<br>Cup | 12 |",
@@ -1683,7 +1713,85 @@ describe("a template", () => {
     expect((await run(fillTemplate, "t.docx")).places).toEqual(["Reason", "Date", "Date 2", "Name", "Firm"]);
     await run(fillTemplate, "t.docx d.json o.docx");
     const made = wordsOf(await part("o.docx", "word/document.xml")).replace(/\|+/g, "|");
-    expect(made).toBe("Reason: Flat tyre……………\n……………\nDate: ______|Date 1 May________|Name|Ann|Firm|");
+    expect(made).toBe("Reason: Flat tyre\n……………\nDate: ______|Date 1 May|Name|Ann|Firm|");
+  });
+
+  test("gets an answer in place of the whole line that is typed for it, and keeps the line where there is none", async () => {
+    const cases = [
+      ["Date: ____/____/________", "Date: #"],
+      ["born on______in Oslo", "born on # in Oslo"],
+      ["Bonn, den ______ 20__", "Bonn, den #"],
+      ["Beginn: __.__.20__ um __:__ Uhr", "Beginn: # um # Uhr"],
+      // Word has made one sign of three dots.
+      ["le …./…./…….. à Paris", "le # à Paris"],
+      ["IBAN: ____ ____ ____ __", "IBAN: #"],
+      ["في يوم ..../..../........ الاسم........", "في يوم # الاسم #"],
+      ["日期：20__年__月__日起", "日期：#起"],
+      ["11. Name ........ 12. Ort ........", "11. Name # 12. Ort #"],
+      ["Place: ______\t______", "Place: #\t______"],
+      ["Wait... … for ../../docs", "Wait... … for ../../docs"],
+    ];
+    const children = cases.map(([line = ""]) => new Paragraph({ children: [new TextRun(line)] }));
+    const { run, part, at } = desk({
+      "t.docx": await Packer.toBuffer(new Document({ sections: [{ children }] })),
+    });
+    const { places } = await run(fillTemplate, "t.docx");
+    const filledWith = async (answer: string) => {
+      writeFileSync(
+        at("d.json"),
+        JSON.stringify(Object.fromEntries(places.map((place: string) => [place, answer]))),
+      );
+      await run(fillTemplate, "t.docx d.json o.docx");
+      const made = (await part("o.docx", "word/document.xml")).replace(/<w:tab\/>/g, "\t");
+      return wordsOf(made).split("|").slice(0, -1);
+    };
+    expect(await filledWith("#")).toEqual(cases.map(([, filled]) => filled));
+    const withoutBlanks = (lines: (string | undefined)[]) => lines.map((line) => line?.replaceAll(" ", ""));
+    expect(withoutBlanks(await filledWith(""))).toEqual(withoutBlanks(cases.map(([line]) => line)));
+  });
+
+  test("has its boxes ticked, also those of a symbol font, and Word knows it", async () => {
+    const control = (box: string) =>
+      `<w:sdt><w:sdtPr><w14:checkbox><w14:checked w14:val="0"/></w14:checkbox></w:sdtPr><w:sdtContent><w:r>${box}</w:r></w:sdtContent></w:sdt>`;
+    const symbol = (font: string, char: string) => `<w:sym w:font="${font}" w:char="${char}"/>`;
+    const words = (text: string) => `<w:r><w:t xml:space="preserve"> ${text} </w:t></w:r>`;
+    const boxes = [
+      control("<w:t>☐</w:t>") + words("A"),
+      control(symbol("MS Gothic", "2610")) + words("B"),
+      `<w:r>${symbol("Wingdings", "F0A8")}</w:r>${words("C")}`,
+    ];
+    const cell = (text: string) => `<w:tc><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc>`;
+    const table = `<w:tbl><w:tr>${cell("☐")}${cell("D")}</w:tr></w:tbl>`;
+    const spaces =
+      'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main" xmlns:w14="http://schemas.microsoft.com/office/word/2010/wordml"';
+    const xml = `<w:document ${spaces}><w:body><w:p>${boxes.join("")}</w:p>${table}</w:body></w:document>`;
+    const zip = new JSZip().file("[Content_Types].xml", "<Types/>").file("word/document.xml", xml);
+    const { run, part, at } = desk({ "t.docx": await zip.generateAsync({ type: "uint8array" }) });
+    expect((await run(fillTemplate, "t.docx")).boxes).toEqual(["☐ A ☐ B ☐ C", "☐ | D"]);
+    const tickedStates = [];
+    for (const name of ["A", "B", "C"]) {
+      writeFileSync(at("c.json"), JSON.stringify({ [`☐ ${name}`]: `☒ ${name}` }));
+      await run(replaceText, "t.docx c.json o.docx");
+      const made = await part("o.docx", "word/document.xml");
+      const untouched = made.match(/<w:sym [^>]*>/g)?.length;
+      tickedStates.push([made.match(/(?<=w14:val=")\d/g)?.join(""), wordsOf(made), untouched]);
+    }
+    expect(tickedStates).toEqual([
+      ["10", "☒ A  B  C |☐|D|", 2],
+      ["01", "☐ A ☒ B  C |☐|D|", 1],
+      ["00", "☐ A  B ☒ C |☐|D|", 1],
+    ]);
+  });
+
+  test("is changed itself where its own name is given for the result", async () => {
+    const { run, part } = desk({
+      "t.docx": await sampleTemplate(),
+      "c.json": { Total: "Sum" },
+      "n.json": [{ on: "Sum", text: "Net?" }],
+    });
+    expect(await run(replaceText, "t.docx c.json t.docx")).toMatchObject({ ok: true });
+    expect(await run(commentDocument, "t.docx n.json t.docx --author Ann")).toMatchObject({ ok: true });
+    expect(wordsOf(await part("t.docx", "word/document.xml"))).toContain("|Sum|");
   });
 
   test("that is a workbook gets numbers as numbers, and forgets results that no longer hold", async () => {
@@ -2162,7 +2270,7 @@ test.each<[string, Command, string]>([
   ["NOT_FOUND", makeWordDocument, "picture.md o.docx"],
   ["INVALID_INPUT", makePresentation, "wrong.json o.pptx"],
   ["FONT_MISSING", makePdf, "a.md o.pdf"],
-  ["SAME_FILE", replaceText, "t.docx wrong.json t.docx"],
+  ["SAME_FILE", fillTemplate, "t.docx wrong.json t.docx"],
   ["TEXT_NOT_FOUND", replaceText, "t.docx wrong.json o.docx"],
   ["INVALID_VALUE", fillPdfForm, "f.pdf wrong.json o.pdf"],
   ["NO_SUCH_PAGE", editPdf, "pages f.pdf 1-2 o.pdf"],

@@ -12,8 +12,21 @@ import {
 } from "./paragraphs.ts";
 
 const MAX_NAME_CHARS = 60;
-/** A line to write on, as people type it. */
-const TYPED_LINE = /_{3,}|\.{8,}|…{3,}/g;
+/** Word makes one sign of three dots. */
+const BLANKS = "(?:_{2,}|[.…]{2,}|…)";
+/**
+ * A line to write on, as people type it. A mark or a blank may divide that of a date, a time or a long number, and the
+ * year may have begun: `__.__.20__`.
+ */
+const TYPED_LINE = new RegExp(
+  `\\p{Nd}{0,2}${BLANKS} ?年 ?${BLANKS} ?月 ?${BLANKS} ?日|${BLANKS}(?:(?: ?[/–-] ?|[ .:])(?:\\p{Nd}\\p{Nd})?${BLANKS})*`,
+  "gu",
+);
+/** Shorter ones are pauses, or letters left out. */
+const isLine = (text: string) => /(?:_.*){3}|(?:\..*){8}/su.test(text.replaceAll("…", "..."));
+/** Chinese words stand without blanks between them. */
+const WORD_BEFORE = /(?!\p{sc=Han})[\p{L}\p{M}:]$/u;
+const WORD_AFTER = /^(?!\p{sc=Han})\p{L}/u;
 const LEAST_HALF_POINTS = 12;
 const OTHER_CONTENT = ["drawing", "pict", "object", "sym", "sdt", "tbl", "fldChar", "fldSimple"];
 /** They say who changed the paragraph's mark, and may not stand in a run. */
@@ -30,9 +43,13 @@ interface Cell {
 /**
  * Makes each a `{{name}}`, by the label to its left. Where several stand side by side, or none has a label, the head of
  * the column belongs to the name. A box of one cell and a line to write on have the name of the text above them. A list
- * whose rows are too few for the `wanted` names gets more.
+ * whose rows are too few for the `wanted` names gets more. Answers the typed lines whose places the names took, for those
+ * that stay empty.
  */
-export function openEmptyCells(parts: readonly Document[], wanted: readonly string[] = []): void {
+export function openEmptyCells(
+  parts: readonly Document[],
+  wanted: readonly string[] = [],
+): ReadonlyMap<string, string> {
   const counts = new Map<string, number>();
   const names = new Set<string>();
   const placeFor = (name: string) => {
@@ -55,8 +72,9 @@ export function openEmptyCells(parts: readonly Document[], wanted: readonly stri
     }
   }
   const isMeant = (place: string) => wanted.length === 0 || wanted.includes(place);
+  const lines = new Map<string, string>();
   for (const paragraph of parts.flatMap((part) => elementsIn(part, "p")))
-    openTypedLines(paragraph, placeFor, isMeant);
+    for (const [place, line] of openTypedLines(paragraph, placeFor, isMeant)) lines.set(place, line);
   for (const part of parts) {
     let name = "";
     for (const paragraph of elementsIn(part, "p").filter((one) => !nearest(one, ["tbl"]))) {
@@ -84,26 +102,50 @@ export function openEmptyCells(parts: readonly Document[], wanted: readonly stri
         if (isWanted) write(cell.element, `{{${place}}}`);
       }
     }
+  return lines;
 }
 
-/** Each has the name of the words before it. The line stays behind the answer. */
+/** Each becomes a place with the name of the words before it. */
 function openTypedLines(
   paragraph: Element,
   placeFor: (name: string) => string,
   isMeant: (place: string) => boolean,
-): void {
-  const text = piecesAndBreaksOf(paragraph).map(textOfPiece).join("");
-  const places: string[] = [];
-  let end = 0;
-  for (const { 0: line, index } of text.matchAll(TYPED_LINE)) {
-    const label = plainName(text.slice(end, index)).replace(/\s*[:：]$/, "");
+): Map<string, string> {
+  const lines = new Map<string, string>();
+  const pieces = piecesAndBreaksOf(paragraph);
+  const text = pieces.map(textOfPiece).join("");
+  const found = [...text.matchAll(TYPED_LINE)];
+  if (!found.some(([line]) => isLine(line))) return lines;
+  const tabs = tabsIn(paragraph, pieces);
+  let behind = 0;
+  const answers = found.map(({ 0: whole, index }) => {
+    if (!isLine(whole)) return null;
+    const label = plainName(text.slice(behind, index)).replace(/\s*[:：]$/, "");
     const place = label && placeFor(firstUnits(label, MAX_NAME_CHARS).trim());
-    places.push(place && isMeant(place) ? `{{${place}}}` : "");
-    end = index + line.length;
-  }
+    const end = index + whole.length;
+    behind = end;
+    if (!place || !isMeant(place)) return null;
+    // What stands behind a tab is another line.
+    const line = text.slice(index, tabs.find((tab) => tab > index && tab < end) ?? end);
+    lines.set(place, line);
+    const before = !tabs.includes(index) && WORD_BEFORE.test(text.slice(0, index)) ? " " : "";
+    const after = !tabs.includes(end) && WORD_AFTER.test(text.slice(end)) ? " " : "";
+    return `${before}{{${place}}}${whole.slice(line.length)}${after}`;
+  });
   // The last one comes first.
-  if (places.some(Boolean))
-    replaceInParagraph(paragraph, TYPED_LINE, ([line]) => (places.pop() ?? "") + line);
+  if (lines.size) replaceInParagraph(paragraph, TYPED_LINE, () => answers.pop() ?? null);
+  return lines;
+}
+
+/** How many letters stand before each. */
+function tabsIn(paragraph: Element, pieces: readonly Element[]): number[] {
+  const lengths = new Map(pieces.map((piece) => [piece, textOfPiece(piece).length]));
+  let length = 0;
+  return elementsIn(paragraph, "*").flatMap((one) => {
+    length += lengths.get(one) ?? 0;
+    const isTab = one.localName === "tab" && one.parentNode?.localName === "r";
+    return isTab && nearest(one, ["p"]) === paragraph ? [length] : [];
+  });
 }
 
 /** The names of its empty cells. Then its texts are the heads of what stands below. */

@@ -21,6 +21,7 @@ import { countPagesOfLetters } from "./page-counts.ts";
 import { nearest, paragraphsIn, replaceInParagraph, textOfParagraph, textPartsOf } from "./paragraphs.ts";
 import { repeatBody } from "./records.ts";
 import { changesSchema, notFound, replacePhrases } from "./replace-text.ts";
+import { closeBoxes, linesWithBoxes, openBoxes } from "./tick-boxes.ts";
 
 const PLACE = /\{\{\s*([^{}]+?)\s*\}\}/g;
 
@@ -45,30 +46,44 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
   const listPlaces = () => parts.flatMap(placesIn).flatMap((name) => placesOf(name, choices));
   let places = listPlaces();
   const isForm = !places.length && !Array.isArray(data) && extension === ".docx";
+  let lines: ReadonlyMap<string, string> = new Map();
   if (isForm) {
-    openEmptyCells(parts, Object.keys(data ?? {}));
+    lines = openEmptyCells(parts, Object.keys(data ?? {}));
     places = listPlaces();
   }
   const leftToWord = left.size > 0 && { leftToWord: [...left] };
-  if (!data)
+  if (!data) {
+    openBoxes(parts);
+    const boxes = linesWithBoxes(parts);
     return {
       places: [...new Set(places)],
       ...(choices.size && { choices: [...choices.values()].map(describeChoice) }),
+      ...(boxes.length && { boxes }),
       ...leftToWord,
     };
+  }
 
   const output = call.output(extension);
   if (Array.isArray(data)) {
     await fillForEach(template, data, { hasPlaces: places.length > 0, choices });
+    closeBoxes(parts);
     return { ...(await writeOutput(output, await template.save())), records: data.length, ...leftToWord };
   }
   if (!places.length)
     throw refusal("NO_PLACES", "The template has no {{name}} to fill. Use replace_text on its wording.");
   if (extension === ".xlsx") await fillNumberCells(template, data);
   else for (const part of parts) repeatForLists(part, data);
+  openBoxes(parts);
   if (isForm) replaceWording(parts.flatMap(paragraphsIn), data, places, "The data");
-  const filled = fillPlaces(parts.flatMap(paragraphsIn), data, choices);
+  const filled = fillPlaces(parts.flatMap(paragraphsIn), withLines(data, lines), choices);
+  closeBoxes(parts);
   return { ...(await writeOutput(output, await template.save())), filled, ...leftToWord };
+});
+
+/** Where nothing is to stand, the line stays for somebody's pen. */
+const withLines = (data: Values, lines: ReadonlyMap<string, string>): Values => ({
+  ...data,
+  ...Object.fromEntries([...lines].filter(([name]) => data[name] === "")),
 });
 
 function fillPlaces(paragraphs: readonly Element[], data: Values, choices: Choices, which = ""): number {
@@ -151,7 +166,8 @@ async function fillForEach(
       "Only the text of a Word file can stand in one file for each record, not a header, a slide or a sheet. Fill the template once for each record.",
     );
   const text = await template.part(main);
-  if (!hasPlaces) openEmptyCells([text], records.flatMap(Object.keys));
+  const lines = hasPlaces ? new Map() : openEmptyCells([text], records.flatMap(Object.keys));
+  openBoxes([text]);
   const cells = hasPlaces ? [] : placesIn(text);
   const namesCell = records.some((record) => cells.some((name) => Object.hasOwn(record, name)));
   const empty = namesCell ? {} : Object.fromEntries(cells.map((name) => [name, ""]));
@@ -161,7 +177,7 @@ async function fillForEach(
     const which = ` This is record ${index + 1}.`;
     if (hasPlaces) repeatForLists(copy, record);
     else replaceWording(paragraphsIn(copy), record, cells, `Record ${index + 1}`);
-    fillPlaces(paragraphsIn(copy), { ...empty, ...record }, choices, which);
+    fillPlaces(paragraphsIn(copy), withLines({ ...empty, ...record }, lines), choices, which);
   });
   if (isOneSection) await countPagesOfLetters(template, text);
 }
