@@ -7,6 +7,8 @@ export type TextEntry = {
   readonly id: string;
   text: string;
   status: "streaming" | "done";
+  /** The model has ended with it, and not gone on to a call. */
+  isAnswer?: boolean;
   ts: number;
 };
 

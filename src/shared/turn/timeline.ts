@@ -48,6 +48,13 @@ export function appendTimelineText(target: TimelineTarget, text: string, ts = Da
   target.timeline.push({ kind: "text", id, text, status: "streaming", ts });
 }
 
+/** When the model ends a step: one that ends with words, and not with a call, has answered. */
+export function noteStepEnd({ timeline }: TimelineTarget, stopReason: string | null | undefined): void {
+  const last = timeline.findLast(({ kind }) => kind !== "notice");
+  // The to-do list keeps its place, so the words before a later tick stand last.
+  if (last?.kind === "text" && stopReason !== "tool-calls") last.isAnswer = true;
+}
+
 /** A notice in between does not split a thought; a tool call does. */
 export function upsertTimelineThinking(target: TimelineTarget, text: string, ts = Date.now()): void {
   if (!text) return;

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { StoredTurnRecord, ToolEntry } from "../../../shared/records/index.ts";
+import { noteStepEnd } from "../../../shared/turn/index.ts";
 import {
   appendTimelineNotice,
   classifyToolCategory,
@@ -48,6 +49,21 @@ test("what was said before the user added to the turn stays, in one piece", () =
   expect([...earlierAnswersOf(turn)]).toEqual(["1"]);
   const step = { kind: "tool", id: "a", name: "bash", status: "done" } as ToolEntry;
   expect(earlierAnswersOf({ timeline: turn.timeline.toSpliced(-1, 0, step) }).size).toBe(0);
+
+  // Also where the added message took a step. The words before a tick on the to-do list are none.
+  const steered = newLiveTurn("t", 0);
+  appendTimelineNotice(steered, { code: "turnSteered", detail: "Also this" }, 1);
+  upsertTimelineTool(steered, { id: "plan", name: "todowrite", input: { todos: [] } }, 2);
+  for (const [id, stopReason] of [
+    ["before a tick", "tool-calls"],
+    ["answer", "stop"],
+  ] as const) {
+    steered.timeline.push(words(id, id));
+    noteStepEnd(steered, stopReason);
+    steered.timeline.push(step);
+  }
+  steered.timeline.push(words("last", "Both are done."));
+  expect([...earlierAnswersOf(steered)]).toEqual(["answer"]);
 
   // The request to the model broke off, and was made again.
   turn.timeline = [

@@ -24,7 +24,7 @@ function joinTexts(timeline: readonly TimelineEntry[]): TimelineEntry[] {
     const place = joined.findLastIndex(({ kind }) => kind !== "notice");
     const before = joined[place];
     if (entry.kind === "text" && before?.kind === "text" && isOneText(before, entry))
-      joined[place] = { ...before, text: before.text + entry.text };
+      joined[place] = { ...entry, id: before.id, text: before.text + entry.text };
     else joined.push(entry);
   }
   return joined.filter((entry, index) => !isSaidBeside(entry, joined[index - 1], joined[index + 1]));
@@ -84,10 +84,7 @@ export function lastTimelineText(turn: Pick<LiveTurn, "timeline" | "final">): st
   return isBackAtWork(turn) ? "" : answer.text.trim();
 }
 
-/**
- * The ids of the texts by which the agent had answered before it took up a message that was added to the turn. Any
- * other text is followed by a step.
- */
+/** The ids of the texts by which the agent had answered before it took up a message that was added to the turn. */
 export function earlierAnswersOf({ timeline }: Pick<LiveTurn, "timeline">): ReadonlySet<string> {
   const hasAdded = timeline.some((entry) => entry.kind === "notice" && entry.code === "turnSteered");
   const steps = hasAdded
@@ -95,8 +92,11 @@ export function earlierAnswersOf({ timeline }: Pick<LiveTurn, "timeline">): Read
         (entry) => entry.kind === "text" || (entry.kind === "tool" && !isAside(entry)),
       )
     : [];
-  const answers = steps.filter(({ kind }, index) => kind === "text" && steps[index + 1]?.kind === "text");
-  return new Set(answers.flatMap((entry) => (entry.kind === "text" ? [entry.id] : [])));
+  const answers = steps.flatMap((entry, index) =>
+    // Of earlier turns it is only known that nothing was done between two texts.
+    entry.kind === "text" && (entry.isAnswer || steps[index + 1]?.kind === "text") ? entry.id : [],
+  );
+  return new Set(answers);
 }
 
 /** A turn that failed tells why in the answer's place. What the agent had said by then stays with its work. */

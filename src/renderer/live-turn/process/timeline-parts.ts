@@ -113,7 +113,7 @@ function renderEntries(
   entries: readonly ProcessEntry[],
   index: number,
 ): SectionPart[] {
-  const { thinking, notices, processTools, collapsed, entryCtx } = view;
+  const { thinking, processTools, collapsed, entryCtx } = view;
   const tools = collapsed ? processTools.filter((tool) => entries.includes(tool)) : [];
   const isLong = tools.length > MANY_STEPS;
   const byKind = isLong ? renderGroupedTools(tools, index, entryCtx) : null;
@@ -123,16 +123,15 @@ function renderEntries(
     if (shouldRenderThinkingStackForEntry(entry, view))
       return entry === thinking[0] ? [renderStack(thinking)] : [];
     if (byKind && entry.kind !== "notice" && !shouldRenderEntryInCollapsedProcess(entry)) return byKind;
-    return renderTimelineEntry(entry, notices, entryCtx);
+    return renderTimelineEntry(entry, view);
   });
 }
 
 function renderTimelineEntry(
   entry: ProcessEntry,
-  notices: readonly NoticeEntry[],
-  context: EntryContext,
+  { notices, earlierAnswers, entryCtx }: ProcessRenderView,
 ): SectionPart[] {
-  const live = !context.sealed;
+  const live = !entryCtx.sealed;
   switch (entry.kind) {
     case "thinking":
       return [renderThought(entry, live)];
@@ -142,13 +141,13 @@ function renderTimelineEntry(
       return [
         {
           key: `text:${entry.id}`,
-          build: () => renderInlineTextEntry(entry, live),
+          build: () => renderInlineTextEntry(entry, live, earlierAnswers.has(entry.id)),
           update: (element) => updateInlineTextEntry(element, entry, live),
         },
       ];
     default:
       if (entry.kind === "tool" && isQuestionEntry(entry)) return [renderQuestion(entry)];
-      if (!isTodoEntry(entry)) return [renderTool(entry, context)];
+      if (!isTodoEntry(entry)) return [renderTool(entry, entryCtx)];
       // While the turn runs, its plan stands above the composer.
       if (live) return [];
       return [{ key: "todo", build: () => renderTodoEntry(entry) }];

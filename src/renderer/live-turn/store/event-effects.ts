@@ -7,6 +7,7 @@ import type {
 import {
   appendTimelineText,
   closeStreamingBlocks,
+  noteStepEnd,
   restartToolClock,
   upsertTimelineThinking,
 } from "../../../shared/turn/index.ts";
@@ -178,6 +179,7 @@ const EFFECTS: Effects = {
   "permission.timeout": applyNotice,
   "usage.updated": (turn, { payload }) => {
     turn.usage = payload.turnUsage ?? payload.usage;
+    noteStepEnd(turn, payload.stopReason);
   },
 
   "task.lifecycle.updated": (turn, { payload }, session) => {

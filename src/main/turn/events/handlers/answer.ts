@@ -2,6 +2,7 @@ import type { TokenUsage } from "../../../../shared/records/index.ts";
 import {
   appendTimelineText,
   closeStreamingBlocks,
+  noteStepEnd,
   sumUsage,
   upsertTimelineThinking,
 } from "../../../../shared/turn/index.ts";
@@ -60,6 +61,7 @@ export const ANSWER_HANDLERS: DraftHandlers = {
   },
 
   "usage.updated": (payload, { state, emit }) => {
+    noteStepEnd(state, payload.stopReason);
     state.usage = payload.usage;
     state.turnUsage = addCounts(state.turnUsage, state.usage);
     if (payload.stopReason) {
