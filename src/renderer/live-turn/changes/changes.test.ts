@@ -39,10 +39,10 @@ function diffOf(fileName: string, more: Partial<FileDiff> = {}): FileDiff {
 }
 const change = (fileName: string, more?: Partial<FileDiff>): Promise<void> =>
   bench.push("onFileDiff", diffOf(fileName, more));
-const shownFiles = () => bench.page.locator(".diff-file-label").allInnerTexts();
 /** Without the marks that keep names apart where Arabic stands beside them. */
 const textsOf = async (selector: string) =>
   (await bench.page.locator(selector).allInnerTexts()).map((text) => text.replace(/[\u2068\u2069]/g, ""));
+const shownFiles = () => textsOf(".diff-file-label");
 const question = async () => (await textsOf(".name-prompt-card")).join();
 const press = (name: string) => bench.page.getByRole("button", { name, exact: true }).first().click();
 
@@ -68,7 +68,7 @@ test("a moved file is one file, accepted and taken back as a whole", async () =>
   }
   await bench.page.locator("#diffToggleBtn").click();
   expect(await shownFiles()).toEqual(["/ws/double.jpg", "/ws/2024/a.jpg", "/ws/2024/b.jpg"]);
-  const states = () => bench.page.locator(".diff-file-status").allInnerTexts();
+  const states = () => textsOf(".diff-file-status");
   expect(await states()).toEqual(["Deleted", "Moved from /ws/a.jpg", "Moved from /ws/b.jpg"]);
   await bench.page.locator(".diff-accept-btn").nth(1).click();
   expect(await states()).toEqual(["Deleted", "Moved from /ws/b.jpg"]);
@@ -87,7 +87,7 @@ test("a file that a later turn moved on or deleted stands nowhere that it has le
   }
   await change("d.jpg", { turnId: "t2", status: "deleted" });
   await bench.page.locator("#diffToggleBtn").click();
-  const shown = await bench.page.locator(".diff-file-header").allInnerTexts();
+  const shown = await textsOf(".diff-file-header");
   expect(shown.map((text) => text.split("\n").slice(0, 2).join(" "))).toEqual([
     "/ws/c.jpg Deleted",
     "/ws/d.jpg Deleted",
@@ -99,7 +99,7 @@ test("the user is asked before a file goes back that they may have changed thems
   await change("budget.csv", { userWork: "perhaps" });
   await bench.page.locator("#diffToggleBtn").click();
   await press("Reject");
-  await expect.poll(question).toContain("while a command ran: budget.csv");
+  await expect.poll(question).toContain("They changed while a command ran.");
   expect(await bench.calls("rejectChanges")).toEqual([]);
   await bench.page.locator(".confirm-dialog-confirm").click();
   await expect.poll(() => bench.calls("rejectChanges")).toEqual([["a", ["/ws/budget.csv"], "t1"]]);
@@ -115,7 +115,7 @@ test("changed files wait above the composer, with their lines under the call tha
   expect(await shownFiles()).toEqual(["/ws/plan.md", "/ws/new.md"]);
   expect(await page.locator(".assistant-tool-diff > .diff-hunk-add").count()).toBe(40);
   expect(await page.locator(".assistant-tool-diff-more").textContent()).toBe("Lines not shown here: 1");
-  await press("/ws/plan.md");
+  await page.locator(".diff-file-name").first().click();
   expect(await page.locator(".diff-file-content > .diff-hunk-add").count()).toBe(41);
 
   await page.locator(".diff-accept-btn").first().focus();
@@ -134,26 +134,32 @@ test("changed files wait above the composer, with their lines under the call tha
   expect(await shownFiles()).toEqual(["/ws/new.md"]);
 });
 
-test("the file of an earlier task is named before it goes, also when the latest has changed none", async () => {
+test("a file is named before it goes where the latest task has changed none", async () => {
   await change("label.pdf", { status: "added" });
   await inPage(({ pushEvents }) => {
     pushEvents("a", "t1", ["turn.completed"]);
     pushEvents("a", "t2", ["turn.started"], ["turn.completed"]);
   });
   await press("Reject all");
-  await expect.poll(question).toContain("earlier tasks did to: label.pdf");
+  await expect.poll(question).toContain("back to how they were: label.pdf.");
+  expect(await question()).not.toContain("earlier tasks");
   expect(await bench.calls("rejectChanges")).toEqual([]);
 });
 
-test("the question tells what the main process foresees, and no more", async () => {
+test("the question names each file once, under all that becomes of it", async () => {
   const outcomes: Record<string, object> = {
     "old.md": { ok: true },
+    "2024.jpg": { ok: true },
     "plan.md": { ok: true, became: "merged" },
     "made.md": { ok: true, became: "removed", isCommitted: true },
     "edited.md": { ok: false, error: "FILE_CHANGED_SINCE" },
   };
-  for (const name of Object.keys(outcomes)) await change(name, { userWork: "perhaps" });
-  await inPage(({ main }, known: typeof outcomes) => {
+  await change("a.jpg", { turnId: "t0", status: "deleted", movedTo: "/ws/2024.jpg" });
+  await change("2024.jpg", { turnId: "t0", status: "added", movedFrom: "/ws/a.jpg" });
+  await change("old.md", { turnId: "t0", userWork: "perhaps" });
+  for (const name of Object.keys(outcomes)) if (name !== "2024.jpg") await change(name);
+  await inPage(({ main, pushEvents }, known: typeof outcomes) => {
+    pushEvents("a", "t1", ["turn.completed"]);
     main.answers.foreseeReject = (_sessionId: string, filePaths: string[]) => ({
       ok: false,
       results: filePaths.map((filePath) => ({ filePath, ...known[filePath.slice("/ws/".length)] })),
@@ -161,14 +167,54 @@ test("the question tells what the main process foresees, and no more", async () 
   }, outcomes);
   await press("Reject all");
   await expect.poll(question).toContain("written there since stays: plan.md\n");
+  const earlier = "This takes back the work of earlier tasks too.\n";
   for (const told of [
-    "back to how they were: old.md.",
-    "go to the trash: made.md\n",
+    `how they were: old.md. What they hold now stays in the versions of the workspace.\n${earlier}They changed while`,
+    `with their old names and folders: 2024.jpg. What they hold now stays in the versions of the workspace.\n${earlier}`,
+    "go to the trash: made.md\nThese changes are committed in Git",
     "left as it is: edited.md\n",
-    "while a command ran: old.md, plan.md, made.md.",
-    "that commit stays: made.md.",
   ])
     expect(await question()).toContain(told);
+  for (const name of Object.keys(outcomes)) expect((await question()).split(name)).toHaveLength(2);
+});
+
+test("the second click of a double click judges no other file", async () => {
+  const { mouse } = bench.page;
+  for (const name of ["plan.md", "budget.csv"]) await change(name);
+  await bench.page.locator("#diffToggleBtn").click();
+  await bench.page.locator(".diff-reject-btn").first().click();
+  await expect.poll(() => bench.calls("rejectChanges")).toHaveLength(1);
+  await change("plan.md", { isUndone: true });
+  await expect.poll(shownFiles).toEqual(["/ws/budget.csv"]);
+  for (const act of ["down", "up"] as const) await mouse[act]({ clickCount: 2 });
+  await bench.settle();
+  expect(await bench.calls("foreseeReject")).toHaveLength(1);
+});
+
+test("a file shows what waits of all tasks, and its name in order behind an Arabic folder", async () => {
+  const lineOf = (content: string) => ({ diff: [{ type: "add", content }] as FileDiff["diff"] });
+  const photo = { fileName: "2026-09-04 05.44.txt", filePath: "/ws/صور/2026-09-04 05.44.txt" };
+  await change("", { ...photo, ...lineOf("first"), turnId: "t0" });
+  await change("", { ...photo, ...lineOf("second") });
+  await bench.page.locator("#diffToggleBtn").click();
+  await bench.page.locator(".diff-file-name").click();
+  expect(await textsOf(".diff-file-content > div")).toEqual([
+    "+second",
+    "By an earlier task, and not accepted yet either:",
+    "+first",
+  ]);
+  const places = await bench.page.locator(".diff-file-label").evaluate((label) => {
+    const name = label.lastChild ?? label;
+    const parts = ["2026", "09", "05", "txt"].map((part) => {
+      const start = name.textContent?.indexOf(part) ?? 0;
+      const range = document.createRange();
+      range.setStart(name, start);
+      range.setEnd(name, start + 2);
+      return range;
+    });
+    return [label.firstElementChild ?? label, ...parts].map((part) => part.getBoundingClientRect().x);
+  });
+  expect(places).toEqual(places.toSorted((one, other) => one - other));
 });
 
 test("nothing goes back unasked where nobody could foresee what would", async () => {
@@ -205,7 +251,7 @@ test("what could not be taken back stays, with the reason", async () => {
     });
   });
   await press("Reject all");
-  await expect.poll(question).toContain("what earlier tasks did to: edited.md\n");
+  await expect.poll(question).toContain("the work of earlier tasks too.");
   await page.locator(".confirm-dialog-confirm").click();
   await expect.poll(() => bench.calls("rejectChanges")).toHaveLength(1);
   await change("added.md", { status: "added", isUndone: true });

@@ -7,11 +7,8 @@ import { createChangeList, type ShownDiff } from "./change-list.ts";
 export const changeList = createChangeList();
 
 /** A file that a turn has changed. */
-export interface ChangedFile {
-  filePath: string;
-  fileName: string;
+export interface ChangedFile extends Pick<FileChange, "filePath" | "fileName" | "userWork" | "movedFrom"> {
   isDeleted: boolean;
-  userWork?: FileChange["userWork"];
 }
 
 /** The changes of one turn, or of the whole conversation, with those that were accepted. */
@@ -58,11 +55,12 @@ export function resolveTurnDiffEntries(
   const seen = sessionId && turnId ? changeList.ofTurn(sessionId, turnId) : [];
   const all = [...fileChanges, ...seen];
   const files = new Map(oncePerMove(all, all).map((file) => [file.filePath, file]));
-  return [...files.values()].map(({ filePath, fileName, status, movedTo, userWork }) => ({
+  return [...files.values()].map(({ filePath, fileName, status, movedTo, movedFrom, userWork }) => ({
     filePath,
     fileName,
     isDeleted: status === "deleted" && !movedTo,
     ...(userWork && { userWork }),
+    ...(movedFrom && { movedFrom }),
   }));
 }
 

@@ -2,9 +2,10 @@ import check from "lucide-static/icons/check.svg?raw";
 import chevron from "lucide-static/icons/chevron-down.svg?raw";
 import undo from "lucide-static/icons/undo-2.svg?raw";
 import type { FileDiff } from "../../../shared/channels/index.ts";
-import { el, icon, t } from "../../base/index.ts";
+import { el, icon, t, withNamesIsolated } from "../../base/index.ts";
+import { changeList } from "./changes.ts";
 import { diffLineElements } from "./diff-lines.ts";
-import { inWorkspace } from "./outcomes.ts";
+import { inSentence, inWorkspace } from "./outcomes.ts";
 import { acceptFileChange, rejectFileChanges } from "./review.ts";
 
 const STATUS_TEXTS = {
@@ -26,12 +27,17 @@ export function createDiffCard(entry: FileDiff, startsOpen: boolean): DiffCard {
   const content = el("div", "diff-file-content", { dir: "ltr", tabindex: 0, "aria-label": fileName });
   const name = el("button", "diff-file-name", { type: "button", title: filePath });
   const label = el("span", "diff-file-label", { dir: "auto" });
-  label.append(...(folder ? [el("span", "diff-file-folder", { textContent: folder })] : []), fileName);
+  // The line has the direction of the file's own name.
+  const parent = el("span", "diff-file-folder", {
+    dir: "ltr",
+    textContent: withNamesIsolated(folder.slice(0, -1)),
+  });
+  label.append(parent, folder.slice(-1), fileName);
   name.append(icon(chevron), label);
   const show = (isOpen: boolean): void => {
     name.setAttribute("aria-expanded", String(isOpen));
     content.hidden = !isOpen;
-    if (isOpen && content.childElementCount === 0) fillContent(content, entry);
+    if (isOpen) fillContent(content, entry);
   };
   name.addEventListener("click", () => show(content.hidden === true));
 
@@ -76,8 +82,8 @@ function isNewFile({ status, movedFrom, diff }: FileDiff): boolean {
 }
 
 function whatBecame({ status, movedTo, movedFrom, userWork }: FileDiff): string {
-  if (movedTo) return t("diff.fileMoved", { file: inWorkspace(movedTo) });
-  if (movedFrom) return t("diff.fileMovedHere", { file: inWorkspace(movedFrom) });
+  if (movedTo) return t("diff.fileMoved", { file: inSentence(inWorkspace(movedTo)) });
+  if (movedFrom) return t("diff.fileMovedHere", { file: inSentence(inWorkspace(movedFrom)) });
   return t(
     userWork === "perhaps" && status === "modified" ? "diff.fileModifiedMeanwhile" : STATUS_TEXTS[status],
   );
@@ -89,9 +95,18 @@ function folderOf(filePath: string): string {
   return relative.slice(0, Math.max(relative.lastIndexOf("/"), relative.lastIndexOf("\\")) + 1);
 }
 
-function fillContent(content: HTMLElement, { diff }: FileDiff): void {
-  if (diff.length > 0) content.append(...diffLineElements(diff));
-  else content.append(el("div", "diff-no-changes", { dir: "auto", textContent: t("diff.noChanges") }));
+/** The latest change, and then what "Accept" covers too: what earlier tasks did and nobody has judged. */
+function fillContent(content: HTMLElement, { sessionId, turnId, filePath, diff }: FileDiff): void {
+  const noteOf = (text: string) => el("div", "diff-note", { dir: "auto", textContent: t(text) });
+  const earlier = changeList
+    .open(sessionId)
+    .filter((change) => change.filePath === filePath && change.turnId !== turnId && change.diff.length > 0);
+  content.replaceChildren(
+    ...(diff.length > 0 ? diffLineElements(diff) : [noteOf("diff.noChanges")]),
+    ...earlier
+      .reverse()
+      .flatMap((change) => [noteOf("diff.earlierChange"), ...diffLineElements(change.diff)]),
+  );
 }
 
 function statsElement({ adds, dels }: FileDiff["stats"]): HTMLElement {

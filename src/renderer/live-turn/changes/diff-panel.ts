@@ -20,6 +20,7 @@ export function initDiffPanel(): void {
   panel.classList.add("diff-panel");
   panel.setAttribute("aria-labelledby", "diffToggleBtn");
   panel.append(header.element, list);
+  panel.addEventListener("click", stopRepeatedClick, { capture: true });
 
   const render = (isNewLanguage = false) => {
     const sessionId = store.get("activeSessionId");
@@ -61,6 +62,12 @@ export function initDiffPanel(): void {
   runtimeStore.subscribeRuntime(() => currentTurn() !== shownTurn && render());
   onLocaleChange(() => render(true));
   showConversation();
+}
+
+/** A row goes with the first click of a double click. Then the button of another file, or of all, is under the pointer. */
+function stopRepeatedClick(event: MouseEvent): void {
+  const isOnButton = event.target instanceof Element && event.target.closest(".btn");
+  if (event.detail > 1 && isOnButton) event.stopPropagation();
 }
 
 const currentTurn = (): string | null =>

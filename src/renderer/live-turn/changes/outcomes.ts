@@ -1,8 +1,9 @@
 import type { FileDiff, RevertedFile } from "../../../shared/channels/index.ts";
 import { distinct, firstNames } from "../../../shared/values/index.ts";
-import { isolated, store, t } from "../../base/index.ts";
+import { isolated, store, t, withNamesIsolated } from "../../base/index.ts";
 
-type NamedFile = Pick<FileDiff, "filePath" | "fileName" | "userWork">;
+type NamedFile = Pick<FileDiff, "filePath" | "fileName" | "userWork" | "movedFrom"> &
+  Partial<Pick<FileDiff, "turnId">>;
 
 const QUESTIONS = {
   restored: "diff.rejectAllQuestion",
@@ -34,9 +35,12 @@ function nameOf({ filePath, fileName }: NamedFile): string {
   return path === filePath ? fileName : path;
 }
 
-/** A text that names files, each kept apart from its neighbours in every direction of writing. */
+/** A path for a sentence, kept apart from its neighbours in every direction of writing. */
+export const inSentence = (path: string): string => isolated(withNamesIsolated(path));
+
+/** A text that names files. */
 export const tellOf = (text: string, files: readonly NamedFile[]): string =>
-  t(text, { files: firstNames(distinct(files.map(nameOf)).map(isolated)) });
+  t(text, { files: firstNames(distinct(files.map(nameOf)).map(inSentence)) });
 
 /** By the text that says what becomes of them, those that go back first. */
 export function outcomesOf(
@@ -56,26 +60,54 @@ export function outcomesOf(
   return outcomes;
 }
 
+/** What was done to each file, by where it stands now: one that was moved has brought along what was done to it before. */
+function historiesOf(changes: readonly NamedFile[]): ReadonlyMap<string, readonly NamedFile[]> {
+  const histories = new Map<string, readonly NamedFile[]>();
+  for (const change of changes) {
+    const { filePath, movedFrom = filePath } = change;
+    histories.set(filePath, [...(histories.get(movedFrom) ?? []), change]);
+  }
+  return histories;
+}
+
 /**
- * What to say before files go back, as the main process has foreseen it. `unexpected` is what nobody thinks of who presses
- * the button. `changes` are those that would be taken back: several turns may have changed a file.
+ * What to say before files go back, as the main process has foreseen it. Each is named once, under all that becomes of it.
+ * `changes` are those that would be taken back, the oldest first: several turns may have changed a file. `hasMore` tells
+ * that something goes of which nobody thinks who presses the button.
  */
 export function foretell(
   files: readonly NamedFile[],
   foreseen: readonly RevertedFile[],
   changes: readonly NamedFile[] = files,
-): { expected: string[]; unexpected: string[] } {
-  const pathsOf = (results: readonly RevertedFile[]) => new Set(results.map(({ filePath }) => filePath));
-  const left = pathsOf(foreseen.filter(({ ok }) => !ok));
-  const inCommit = pathsOf(foreseen.filter(({ isCommitted }) => isCommitted));
-  // Only the user knows who has changed these.
-  const doubtful = changes.filter(({ filePath, userWork }) => userWork === "perhaps" && !left.has(filePath));
-  const committed = files.filter(({ filePath }) => inCommit.has(filePath));
+): { message: string; hasMore: boolean } {
+  const histories = historiesOf(changes);
+  const latest = changes.at(-1)?.turnId;
+  const inCommit = new Set(foreseen.flatMap(({ filePath, isCommitted }) => (isCommitted ? filePath : [])));
+  const going = new Set(Object.values(QUESTIONS));
+  const fates = new Map<string, { texts: readonly string[]; named: NamedFile[] }>();
+  for (const [outcome, named] of outcomesOf(files, foreseen, QUESTIONS))
+    for (const file of named) {
+      const history = histories.get(file.filePath) ?? [file];
+      const isMoved = outcome === QUESTIONS.restored && history.some(({ movedFrom }) => movedFrom);
+      const more = {
+        "diff.rejectAllEarlier": history.some(({ turnId }) => turnId !== latest),
+        // Only the user knows who has changed these.
+        "diff.perhapsYours": history.some(({ userWork }) => userWork === "perhaps"),
+        "diff.rejectCommitted": inCommit.has(file.filePath),
+      };
+      const notes = Object.entries(more).flatMap(([text, isTrue]) =>
+        isTrue && going.has(outcome) ? text : [],
+      );
+      const texts = [isMoved ? "diff.rejectMovedQuestion" : outcome, ...notes];
+      const fate = fates.get(texts.join()) ?? { texts, named: [] };
+      fates.set(texts.join(), fate);
+      fate.named.push(file);
+    }
+  const paragraphs = [...fates.values()].map(({ texts, named }) =>
+    texts.map((text) => tellOf(text, named)).join("\n"),
+  );
   return {
-    expected: [...outcomesOf(files, foreseen, QUESTIONS)].map(([text, named]) => tellOf(text, named)),
-    unexpected: [
-      ...(doubtful.length > 0 ? [tellOf("diff.perhapsYours", doubtful)] : []),
-      ...(committed.length > 0 ? [tellOf("diff.rejectCommitted", committed)] : []),
-    ],
+    message: paragraphs.join("\n\n"),
+    hasMore: [...fates.values()].some(({ texts }) => texts.length > 1),
   };
 }

@@ -66,12 +66,6 @@ export async function acceptFileChange(sessionId: string, filePath: string): Pro
   }
 }
 
-/** Whoever regrets the last task may not think of the invoice that one before it has made. */
-function ofEarlierTasks(changes: readonly FileDiff[], latest: string | undefined): string {
-  const earlier = changes.filter(({ turnId, movedTo }) => turnId !== latest && !movedTo);
-  return earlier.length > 0 ? tellOf("diff.rejectAllEarlier", earlier) : "";
-}
-
 interface Rejection {
   /** Takes back only what this turn did. */
   turnId: string | null;
@@ -116,13 +110,12 @@ async function confirmReject(
   changes: readonly FileDiff[],
   latest: string | undefined,
 ): Promise<boolean> {
-  const left = new Set(foreseen.flatMap(({ filePath, ok }) => (ok ? [] : filePath)));
-  const going = changes.filter(({ filePath }) => !left.has(filePath));
-  const { expected, unexpected } = foretell(entries, foreseen, going);
-  const lines = [...expected, ofEarlierTasks(going, latest), ...unexpected].filter(Boolean);
-  if (entries.length === 1 && lines.length === expected.length) return true;
+  const { message, hasMore } = foretell(entries, foreseen, changes);
+  // Whoever regrets the last task may not think of the invoice that one before it has made.
+  const isOfLatest = changes.every(({ turnId }) => turnId === latest);
+  if (entries.length === 1 && !hasMore && isOfLatest) return true;
   const name = t(entries.length > 1 ? "diff.rejectAll" : "diff.reject");
-  return confirmDialog({ title: name, message: lines.join("\n"), confirmText: name, danger: true });
+  return confirmDialog({ title: name, message, confirmText: name, danger: true });
 }
 
 const NOTICES = { restored: "diff.takenBack", merged: "diff.takenBack", removed: "diff.removed" };
