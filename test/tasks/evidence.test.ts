@@ -114,6 +114,7 @@ test("where no second pass may run, the page shows the answer without its invent
 
 test("a fix with failing tests is never shown as verified", async () => {
   writeFileSync(at("package.json"), JSON.stringify({ scripts: { test: "echo 1 failed && exit 1" } }));
+  ruling = '{"true":[true]}';
   for (const command of ["npm test", "npm test 2>&1 | tail -3"]) {
     const [answer] = await answersTo("Fix this code", [bash(command)], "Fixed and verified.");
     expect(answer?.record?.meta).toMatchObject({
@@ -121,6 +122,7 @@ test("a fix with failing tests is never shown as verified", async () => {
       taskRun: { verification: { status: "unverified" } },
     });
   }
+  ruling = AGREES;
 });
 
 test("a document whose second check fails stays delivered", async () => {

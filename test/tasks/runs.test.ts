@@ -86,11 +86,16 @@ test("a fix that broke off is continued once, and its failing tests leave it unv
   await beginConversation(app.page, "Fixing");
   const sessionId = await app.activeSessionId();
   await app.client("setSessionPermission", sessionId, "full");
+  const fix: Step = {
+    tool: "write",
+    input: { filePath: path.join(path.dirname(notes), "app.js"), content: "1" },
+  };
   const failingTests: Step = { tool: "bash", input: { command: "node -e 'process.exit(1)' test" } };
   const before = gateway.turns().length;
   gateway.reply(
     [read(notes)],
     [{ status: 400, message: "Refused" }],
+    [fix],
     [failingTests],
     "The tests still fail.",
   );

@@ -14,7 +14,7 @@ import { isQuestionBack } from "./question-back.ts";
 import { SAYS } from "./words/index.ts";
 
 /** Their answers need the evidence whether or not they claim much. */
-const STRICT_TASK_TYPES = ["architecture_audit", "document_work", "content_extraction"];
+const STRICT_TASK_TYPES = ["document_work", "content_extraction"];
 const DOCUMENT_NAME = /\S\.(?:docx?|xlsx?|pptx?|pdf)\b/i;
 const MAX_LISTED_NUMBERS = 8;
 

@@ -1,5 +1,12 @@
+import path from "node:path";
 import type { ToolRecord } from "../../../shared/records/index.ts";
-import { hasFailedExitCode, isSubagentTool, readToolInput } from "../../../shared/turn/index.ts";
+import { SOURCE_CODE_EXTENSIONS } from "../../../shared/text-files/index.ts";
+import {
+  hasFailedExitCode,
+  isSubagentTool,
+  readToolInput,
+  writtenPaths,
+} from "../../../shared/turn/index.ts";
 import { firstText } from "../../../shared/values/index.ts";
 import { attemptsOf, hidesFailedCheck, possibleChecksOf, toolResultText } from "../../evidence/index.ts";
 import { resolveToolSemantics } from "../../tools/index.ts";
@@ -9,8 +16,11 @@ import type { ToolEvidence } from "./types.ts";
 const PART_CHARS = 320;
 /** No check can come out differently for a change to these. */
 const NOTES = /\.(?:md|txt|rst|log)$/i;
-/** Nobody has tests for these, though a table may be a test's input. */
-const TEXTS = /\.(?:md|txt|rst|csv|tsv)$/i;
+/** Written like programs, though nothing in them runs. */
+const STYLES = /\.(?:css|scss|less|env)$/i;
+
+const isProgram = (file: string): boolean =>
+  SOURCE_CODE_EXTENSIONS.has(path.extname(file).toLowerCase()) && !STYLES.test(file);
 
 export function buildTaskToolEvidence(tool: ToolRecord): ToolEvidence {
   const { id, name, title, input } = tool;
@@ -20,9 +30,9 @@ export function buildTaskToolEvidence(tool: ToolRecord): ToolEvidence {
   const hasFailed =
     hasFailedExitCode(tool) || (ranProgram && hidesFailedCheck(command, toolResultText(tool.result)));
   const status = hasFailed ? "failed" : tool.status || "done";
-  const wroteFile = resolveToolSemantics(tool).evidenceKind === "file_write";
-  const changedText = wroteFile && TEXTS.test(readToolInput(input, "filePath"));
-  const changedCode = wroteFile && !NOTES.test(readToolInput(input, "filePath"));
+  const written = resolveToolSemantics(tool).evidenceKind === "file_write" ? writtenPaths(input) : [];
+  const changedCode = written.some((file) => !NOTES.test(file));
+  const programs = written.filter(isProgram);
   const attempted = attemptsOf(tool);
   const subject = firstText(command, input?.script, readToolInput(input, "filePath"));
   const parts = [name || "Tool", title === subject ? "" : title, subject, status];
@@ -35,8 +45,8 @@ export function buildTaskToolEvidence(tool: ToolRecord): ToolEvidence {
     status,
     refId: id,
     ...(!ranProgram && { ranNoProgram: true }),
-    ...(changedText && { changedText }),
     ...(changedCode && { changedCode }),
+    ...(programs.length > 0 && { programs: programs.map((file) => path.basename(file)) }),
     ...(attempted.length > 0 && { attempted }),
     ...(tool.metadata?.refused === true && { isRefused: true }),
   };

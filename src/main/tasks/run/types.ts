@@ -16,8 +16,8 @@ export type ToolEvidence = {
   readonly ranNoProgram?: true;
   /** Checks that ran before this call prove nothing of what it wrote. */
   readonly changedCode?: true;
-  /** The call wrote prose or a table, for which no test is owed. */
-  readonly changedText?: true;
+  /** The names of the files with program code that the call changed. */
+  readonly programs?: readonly string[];
   /** What the call was to get done, beyond looking: kinds of check, programs or the tool itself. */
   readonly attempted?: readonly string[];
   /** The user did not let it run. */

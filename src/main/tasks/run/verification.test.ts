@@ -40,7 +40,9 @@ it.each<[string, ToolRecord[], boolean]>([
   ["a sub-agent that was asked to test", [call("task", {}, { title: "Run the tests" })], false],
   ["a word that only holds one", [bash("npm install left-pad@latest")], false],
 ])("a code change with %s", (_, tools, isVerified) => {
-  expect(verdict("code_change", tools, { evidenceGateAssessment: { ok: true } })).toBe(
+  const change = call("edit", { filePath: "sum.js" });
+  const ending = { fileChangeCount: 1, evidenceGateAssessment: { ok: true } };
+  expect(verdict("general", [change, ...tools], ending)).toBe(
     isVerified ? "verified test_or_build_evidence" : "unverified missing_test_or_build_evidence",
   );
 });
@@ -85,7 +87,33 @@ it("a task of which the user has refused all that was tried has nothing to prove
   expect(verdict("code_change", [push], { evidenceGateAssessment: claims })).toContain("unverified");
 });
 
-const screenshot = [call("playwright_screenshot", {}, { title: "A screenshot" })];
+const SCRIPT = call("write", { filePath: "/desk/add july.py" });
+const TRIED = bash('python3 "add july.py" costs.xlsx');
+const SCREENSHOT = call("playwright_screenshot", {}, { title: "A screenshot" });
+
+it.each<[string, string, ToolRecord[]]>([
+  ["no check", "a script that made the document", [SCRIPT, TRIED]],
+  ["a check", "a script that was changed since it ran", [SCRIPT, TRIED, SCRIPT]],
+  ["a check", "a script that nobody ran", [SCRIPT, bash("ls")]],
+  ["no check", "a program that was looked at", [call("write", { filePath: "a.ts" }), SCREENSHOT]],
+  [
+    "a check",
+    "a patch",
+    [call("apply_patch", { patchText: "*** Update File: b.md\n*** Update File: a.ts\n" })],
+  ],
+  ["a check", "a program for the browser", [call("write", { filePath: "browser/a.ts" })]],
+  [
+    "no check",
+    "texts, tables and styles",
+    ["a.md", "b.csv", "c.css"].map((filePath) => call("write", { filePath })),
+  ],
+])("whatever the request was taken for, a turn owes %s for %s", (owed, _, tools) => {
+  for (const taskType of ["code_change", "ui_change", "document_work", "general"])
+    expect(verdict(taskType, tools, { fileChangeCount: 1 })).toBe(
+      owed === "a check" ? "unverified missing_test_or_build_evidence" : "observed evidence_present",
+    );
+});
+
 const source = (status: string) => ({
   evidenceSummary: {
     counts: {},
@@ -95,14 +123,6 @@ const source = (status: string) => ({
 });
 
 it.each<[string, ToolRecord[], Partial<VerificationInput>, string]>([
-  ["ui_change", screenshot, { successCriteria: ["build_or_screenshot"] }, "observed evidence_present"],
-  [
-    "ui_change",
-    [],
-    { successCriteria: ["build_or_screenshot"] },
-    "unverified missing_manual_or_test_evidence",
-  ],
-  ["ui_change", screenshot, { successCriteria: ["It builds"] }, "unverified missing_test_or_build_evidence"],
   ["general", [], {}, "not_required"],
   ["general", [bash("npm test", 1)], { fileChangeCount: 1 }, "unverified missing_test_or_build_evidence"],
   ["general", [], { deliverables: ["A report"] }, "unverified missing_delivery_evidence"],

@@ -21,13 +21,13 @@ export interface VerificationInput extends DeliveryFacts {
 }
 
 interface Findings {
-  readonly isCodeTask: boolean;
+  readonly wroteProgram: boolean;
+  /** It is still there, and was neither run nor looked at since. */
+  readonly isProgramUntried: boolean;
   readonly checksPassed: boolean;
   readonly checksFailed: boolean;
   readonly wasLookedAt: boolean;
   readonly hasFiles: boolean;
-  /** Nothing else was written, and no program ran that could have. */
-  readonly changedTextsOnly: boolean;
   readonly hasEvidence: boolean;
 }
 
@@ -35,7 +35,6 @@ const wholeWords = (words: readonly string[]) => new Vocabulary(words.map((word)
 /** Criteria are also written as identifiers, "tests_pass" for instance. */
 const anywhere = (terms: readonly string[]) => new RegExp(terms.join("|"), "i");
 
-const CODE_VERIFICATION_TASK_TYPES: ReadonlySet<string> = new Set(WORDS.codeTaskTypes);
 /** Their answers are proved by what was read. */
 const SOURCE_TASK_TYPES = ["external_fact", "content_extraction"];
 const CHECKS = Object.values(WORDS.checks).map(wholeWords);
@@ -56,10 +55,10 @@ export function assessTaskVerification(input: VerificationInput): RunVerificatio
   return undone.every(({ isRefused }) => isRefused) ? left : { ...left, hasFailedSteps: true };
 }
 
-/** Red tests or a crash are what the user wanted to know of where nothing was to be mended, and nothing was changed. */
+/** Red tests are what the user wanted to know of where nothing was changed, unless the answer hides them. */
 function asksAboutFailure(input: VerificationInput): boolean {
-  const { isCodeTask, checksFailed, hasFiles } = findingsOf(input);
-  return checksFailed && !isCodeTask && !hasFiles && input.evidenceGateAssessment?.ok !== false;
+  const { checksFailed, hasFiles } = findingsOf(input);
+  return checksFailed && !hasFiles && input.evidenceGateAssessment?.ok !== false;
 }
 
 function undoneSteps(evidence: readonly ToolEvidence[]): readonly ToolEvidence[] {
@@ -79,14 +78,12 @@ function assessProof(input: VerificationInput): RunVerification {
     return { ...(findings.hasEvidence ? OBSERVED : NOT_REQUIRED), criteria: [] };
   if (gate && !gate.ok)
     return { status: "unverified", reason: safeText(gate.reason) || "evidence_gate_failed", criteria: [] };
-  if (findings.isCodeTask && findings.changedTextsOnly && gate && !gate.claimsTests)
-    return { ...OBSERVED, criteria: [] };
   if (taskType === "content_extraction") return { ...extractionVerdict(input), criteria: [] };
   const criteria = input.successCriteria
     .map((criterion) => safeText(criterion, 180))
     .filter(Boolean)
     .map((criterion) => judgeCriterion(criterion, findings));
-  return { ...verdict(input, findings, criteria), criteria };
+  return { ...verdict(input, findings), criteria };
 }
 
 type Verdict = Omit<RunVerification, "criteria">;
@@ -124,7 +121,7 @@ function extractionVerdict({
 const succeeded = ({ status }: ToolEvidence): boolean => !/fail|error/i.test(status);
 
 function findingsOf(input: VerificationInput): Findings {
-  const { taskType, evidence, evidenceSummary: summary, fileChangeCount, artifactCount } = input;
+  const { evidence, evidenceSummary: summary, fileChangeCount, artifactCount } = input;
   const programRuns = evidence.filter(({ ranNoProgram }) => !ranNoProgram);
   // The last run of each kind of check decides: a good build doesn't make up for tests that still fail.
   const lastChecks = CHECKS.flatMap(
@@ -137,21 +134,29 @@ function findingsOf(input: VerificationInput): Findings {
   const claimsTests = input.evidenceGateAssessment?.claimsTests;
   const proofs = lastChecks.filter(({ label }) => !claimsTests || TESTS.occursIn(label));
   const lastChange = evidence.findLastIndex((entry) => entry.changedCode && succeeded(entry));
+  const hasFiles = Boolean(fileChangeCount || artifactCount);
   return {
-    isCodeTask: CODE_VERIFICATION_TASK_TYPES.has(taskType),
+    wroteProgram: evidence.some((entry) => entry.programs && succeeded(entry)),
+    isProgramUntried: hasFiles && leavesProgramUntried(evidence),
     checksPassed: !checksFailed && proofs.some((check) => evidence.indexOf(check) > lastChange),
     checksFailed,
     wasLookedAt: evidence.some((entry) => succeeded(entry) && MANUAL_EVIDENCE.occursIn(entry.label)),
-    changedTextsOnly:
-      evidence.some((entry) => entry.changedText && succeeded(entry)) &&
-      evidence.every((entry) => entry.changedText || (entry.ranNoProgram && !entry.changedCode)),
-    hasFiles: Boolean(fileChangeCount || artifactCount),
+    hasFiles,
     hasEvidence: evidence.some(succeeded),
   };
 }
 
+/** A script that has run well in its last form needs no test: most only help to make a document. */
+const leavesProgramUntried = (evidence: readonly ToolEvidence[]): boolean =>
+  evidence.some((change, index) => {
+    const runs = evidence.slice(index + 1).filter((later) => !later.ranNoProgram && succeeded(later));
+    const isUntried = (name: string) =>
+      !runs.some(({ label }) => label.includes(name) || MANUAL_EVIDENCE.occursIn(label));
+    return succeeded(change) && change.programs?.some(isUntried);
+  });
+
 function judgeCriterion(criterion: string, findings: Findings): CriterionResult {
-  if (findings.isCodeTask && TEST_CRITERION_RE.test(criterion)) {
+  if (findings.wroteProgram && TEST_CRITERION_RE.test(criterion)) {
     if (findings.checksPassed) return { criterion, status: "verified", evidence: "test_or_build_evidence" };
     if (!findings.wasLookedAt) return { criterion, status: "unverified", evidence: "" };
     const status = MANUAL_ALTERNATIVE_RE.test(criterion) ? "verified" : "unverified";
@@ -164,24 +169,12 @@ function judgeCriterion(criterion: string, findings: Findings): CriterionResult 
   return { criterion, status: "not_observed", evidence: "" };
 }
 
-function verdict(
-  input: VerificationInput,
-  findings: Findings,
-  criteria: readonly CriterionResult[],
-): Verdict {
-  const needsTest =
-    findings.isCodeTask &&
-    criteria.some(
-      ({ criterion }) => TEST_CRITERION_RE.test(criterion) && !MANUAL_ALTERNATIVE_RE.test(criterion),
-    );
-  if (!needsTest && criteria.some(({ status }) => status === "unverified"))
-    return { status: "unverified", reason: "missing_manual_or_test_evidence" };
-  if (needsTest || input.taskType === "code" || input.taskType === "code_change")
-    return findings.checksPassed
-      ? { status: "verified", reason: "test_or_build_evidence" }
-      : { status: "unverified", reason: "missing_test_or_build_evidence" };
-  if (findings.checksFailed) return { status: "unverified", reason: "missing_test_or_build_evidence" };
+function verdict(input: VerificationInput, findings: Findings): Verdict {
   const { evidenceGateAssessment: gate } = input;
+  if (findings.checksPassed && (findings.wroteProgram || gate?.claimsTests))
+    return { status: "verified", reason: "test_or_build_evidence" };
+  if (findings.checksFailed || findings.isProgramUntried)
+    return { status: "unverified", reason: "missing_test_or_build_evidence" };
   if (input.taskType === "media_generation" && gate?.claimsWork && !findings.hasFiles)
     return { status: "unverified", reason: "missing_delivery_evidence" };
   if (gate) return gate.isPartlyChecked ? OBSERVED : { status: "verified", reason: "evidence_gate_passed" };
