@@ -501,8 +501,8 @@ function typeface(like: Element, name: string): Element {
 const faceOf = (run: Element | undefined): Element[] =>
   ["rFonts", "sz", "szCs"].flatMap((name) => childOf(run, name) ?? []);
 
-/** More than this is a name or a notice that stands out. */
-const MAX_HALF_POINTS_OF_TEXT = 28;
+/** More than this is a name or a notice that stands out. Chinese letters are often set larger than others. */
+const mostHalfPoints = (text: string): number => (hasChinese(text) ? 32 : 28);
 
 /**
  * A letterhead has too little text for a look, yet its typeface and size are its owner's: those of more than half of the
@@ -514,6 +514,7 @@ function usualFace(body: Element, replaced: readonly Element[], styles: Ids): El
   const own = replaced.filter(isText);
   const told = own.length ? own : childrenOf(body).filter(isText);
   const least = own.length ? 1 : 2;
+  const most = mostHalfPoints(told.map(textOf).join(""));
   const counts = new Map<string, number>();
   return told
     .flatMap((paragraph) => faceOf(childOf(longestRun(paragraph), "rPr")))
@@ -523,7 +524,7 @@ function usualFace(body: Element, replaced: readonly Element[], styles: Ids): El
       // The one that makes them enough stands for all.
       return count === Math.max(least, Math.floor(told.length / 2) + 1);
     })
-    .filter((one) => !(Number(valOf(one)) > MAX_HALF_POINTS_OF_TEXT));
+    .filter((one) => !(Number(valOf(one)) > most));
 }
 
 /** Of a list or a bibliography, whose first line may stand out to the left. */
