@@ -479,6 +479,7 @@ test("a text on a letterhead has the typeface and size of its few words, but not
     "words.docx": await form(name, ["Times", 23, "[Text]"], ["Times", 23, "Ann Lee"]),
     "room.docx": await form(name, ["", 0, ""], ["", 0, ""], ["Times", 23, "Ann"], ["Times", 23, "Owner"]),
     "name.docx": await form(name),
+    "chinese.docx": await form(name, ["FangSong", 32, "正文"]),
     "a.md": "---\nafter: ACME\n---\nHello\n\n1. One",
     "b.md": "---\nafter: ACME\nbefore: Ann\n---\nHello\n\n1. One",
     "c.md": "---\nafter: ACME\nfont: Verdana\n---\nHello\n\n1. One",
@@ -494,6 +495,7 @@ test("a text on a letterhead has the typeface and size of its few words, but not
   expect(await looksOf("a.md", "words.docx")).toEqual([times, times]);
   expect(await looksOf("b.md", "room.docx")).toEqual([times, times]);
   expect(await looksOf("a.md", "name.docx")).toEqual([[], []].map(() => [undefined, undefined]));
+  expect(await looksOf("a.md", "chinese.docx")).toEqual([1, 2].map(() => ["FangSong", "32"]));
   expect(await looksOf("c.md", "words.docx")).toEqual([times, times].map(() => ["Verdana", "23"]));
 });
 
@@ -1727,6 +1729,8 @@ describe("a template", () => {
       ["IBAN: ____ ____ ____ __", "IBAN: #"],
       ["في يوم ..../..../........ الاسم........", "في يوم # الاسم #"],
       ["日期：20__年__月__日起", "日期：#起"],
+      ["自____年__月至____年__月", "自#至#"],
+      ["Betrag: ______,__ €", "Betrag: # €"],
       ["11. Name ........ 12. Ort ........", "11. Name # 12. Ort #"],
       ["Place: ______\t______", "Place: #\t______"],
       ["Wait... … for ../../docs", "Wait... … for ../../docs"],

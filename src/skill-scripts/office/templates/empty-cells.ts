@@ -19,7 +19,7 @@ const BLANKS = "(?:_{2,}|[.…]{2,}|…)";
  * year may have begun: `__.__.20__`.
  */
 const TYPED_LINE = new RegExp(
-  `\\p{Nd}{0,2}${BLANKS} ?年 ?${BLANKS} ?月 ?${BLANKS} ?日|${BLANKS}(?:(?: ?[/–-] ?|[ .:])(?:\\p{Nd}\\p{Nd})?${BLANKS})*`,
+  `\\p{Nd}{0,2}${BLANKS} ?年 ?${BLANKS} ?月(?: ?${BLANKS} ?日)?|${BLANKS}(?:(?: ?[/–-] ?|[ .,:])(?:\\p{Nd}\\p{Nd})?${BLANKS})*`,
   "gu",
 );
 /** Shorter ones are pauses, or letters left out. */
