@@ -31,7 +31,7 @@ test.each([
 
 test("a search in one file finds nothing in its neighbours", async () => {
   const cwd = folderForTest();
-  const names = [".env", "a [1].ts", "b.ts", "sub/b.ts"];
+  const names = [".env", "a [1] {b}.ts", "b.ts", "sub/b.ts"];
   for (const name of names) {
     mkdirSync(path.dirname(path.join(cwd, name)), { recursive: true });
     writeFileSync(path.join(cwd, name), "port");

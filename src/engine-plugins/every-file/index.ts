@@ -17,7 +17,7 @@ const ALL_BUT_IGNORED = "!.tovix-work";
 
 /** The engine searches the whole folder of a file that is named. A pattern that begins with "/" takes nothing below it. */
 function inFileAlone(file: string): { path: string; include: string } {
-  return { path: path.dirname(file), include: `/${path.basename(file).replace(/[*?[{]/g, "[$&]")}` };
+  return { path: path.dirname(file), include: `/${path.basename(file).replace(/[*?[{}\\]/g, "[$&]")}` };
 }
 
 /**
