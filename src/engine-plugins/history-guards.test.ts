@@ -492,6 +492,8 @@ test("a document that a command prints comes from its beginning, and goes on whe
 
   const short = Array.from({ length: 2500 }, (_, index) => `${index}`);
   expect(await print(short)).toBe(`${short.join("\n")}\n\n[loop] Again.`);
+  // The engine counts each of these as a line.
+  expect(await print([short.join("\r")])).toBe(`${short.join("\n")}\n\n[loop] Again.`);
   const paragraph = "The tenant pays. ".repeat(3000);
   const text = await print([paragraph]);
   expect(Math.max(...text.split("\n").map((line) => line.length))).toBeLessThan(2000);

@@ -91,6 +91,8 @@ const PIECE_OF_LINE = /.{1,1900}(?:\s|$)|.{1,1900}/gsu;
 /** For texts that the engine's tools read: a paragraph of a document is one line, however long it is. */
 export const foldLongLines = (text: string): string =>
   text
+    // The engine counts these too.
+    .replace(/\r(?!\n|$)/g, "\n")
     .split("\n")
     .map((line) => (line.length > MAX_READABLE_LINE ? (line.match(PIECE_OF_LINE) ?? []).join("\n") : line))
     .join("\n");
