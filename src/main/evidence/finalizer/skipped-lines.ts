@@ -183,7 +183,7 @@ export const isReadToEnd = (tools: readonly ToolRecord[], file: string, nextLine
 };
 
 const PASSES_FOR_WHOLE =
-  "The answer passes for one on the whole text, as a summary, a review, a count, or that something stands nowhere in it, and doesn't let its reader know that the lines listed as not_read were not read. (False when it only tells what stands in the part that was read.)";
+  "The answer passes for one on the whole text, as a summary, a review, a count, or that something stands nowhere in it, and doesn't let its reader know that the lines listed as not_read were not read. (False when it only tells what stands in the part that was read, or what a program listed under commands has worked out from the whole.)";
 
 /** Names below an answer the lines that it leaves out unsaid. "" when there are none. */
 export async function noteOnSkippedLines(request: AnswerRequest, askYesOrNo: AskYesOrNo): Promise<string> {
@@ -209,7 +209,17 @@ export async function noteOnSkippedLines(request: AnswerRequest, askYesOrNo: Ask
       .replace("{to}", String(to))
       .replace("{file}", () => listed.join(texts.listSeparator));
   });
-  const question = { user_request: userText, not_read: parts.join("\n"), answer: assistant };
+  // A program may print much of what it goes through, and its result at the end.
+  const commands = tools
+    .filter((tool) => partsOfOutput(tool).length > 0)
+    .map(({ input }) => readToolInput(input, "command"))
+    .join("\n");
+  const question = {
+    user_request: userText,
+    not_read: parts.join("\n"),
+    ...(commands && { commands }),
+    answer: assistant,
+  };
   const [passesForWhole] = (await askYesOrNo({ texts: question, statements: [PASSES_FOR_WHOLE] })) ?? [];
   return passesForWhole ? texts.notRead.replace("{parts}", () => parts.join(texts.listSeparator)) : "";
 }

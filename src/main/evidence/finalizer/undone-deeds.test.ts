@@ -285,6 +285,7 @@ it.each<[string, ToolRecord[], string, ToolRecord[]?]>([
     "`lease.txt`, pages 4 to 8",
   ],
   ["no output that is of no file", [printed("npm test", PRINTED)], ""],
+  ["nothing that a program has gone through", [printed("node total.mjs sales.csv", PRINTED)], ""],
   [
     "nothing, since one of two outputs was read on to its end",
     [
@@ -309,7 +310,12 @@ it.each<[string, ToolRecord[], string, ToolRecord[]?]>([
         },
         turnsSoFar: () => [{ tools: earlier }, { tools }],
       },
-      { askYesOrNo: async ({ statements }) => statements.map((one) => isMeantWhole && /not_read/.test(one)) },
+      {
+        askYesOrNo: async ({ texts, statements }) =>
+          statements.map(
+            (one) => isMeantWhole && /not_read/.test(one) && !texts.commands?.includes("total.mjs"),
+          ),
+      },
     );
   expect((await ask(true)).assistant).toBe(named ? `${assistant}\n\nNote: not read: ${named}.` : assistant);
   expect((await ask(false)).assistant).toBe(assistant);
