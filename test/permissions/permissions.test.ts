@@ -3,6 +3,7 @@ import {
   mkdirSync,
   readFileSync,
   renameSync,
+  rmSync,
   statSync,
   symlinkSync,
   truncateSync,
@@ -80,6 +81,20 @@ test("plan mode runs no command and writes no file, and the agent goes on", asyn
   await expect.poll(refusedRows).toBe(5);
   await app.page.reload();
   await expect.poll(refusedRows).toBe(5);
+});
+
+test("a private place is opened only by the user's leave", async () => {
+  await useMode("ask");
+  const list = path.join(workspace, ".ignore");
+  writeFileSync(list, "# private\nDiary\n");
+  const open: Step = { tool: "edit", input: { filePath: list, oldString: "Diary\n", newString: "" } };
+  gateway.reply([read(list)], [open], "It stays private.");
+  await app.say("Search everything.");
+  await card().getByText("The assistant could then read what you keep private.").waitFor();
+  await press("Refuse");
+  await answeredWith("It stays private.");
+  expect(readFileSync(list, "utf8")).toBe("# private\nDiary\n");
+  rmSync(list);
 });
 
 test("nor does a sub-agent in plan mode", async () => {

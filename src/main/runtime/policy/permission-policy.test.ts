@@ -1,5 +1,6 @@
 import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
+import { createTwoFilesPatch } from "diff";
 import { describe, expect, it } from "vitest";
 import { folderForTest } from "../../../shared/testing/folders.ts";
 import {
@@ -280,6 +281,27 @@ it("asks before a write that git would run, as commands cannot change it unasked
   const write = (filePath: string) => judgeRequest("ask", "write", { filePath }, { cwd: "/folder/app" });
   expect(write(".git/hooks/pre-commit")).toEqual({ verdict: "ask", reason: "git_runs_it" });
   expect(write(".github/hooks.md").verdict).toBe("allow");
+});
+
+it("asks before a write that takes a place off the list of private ones, and not before one that adds to it", () => {
+  const cwd = folderForTest();
+  const file = path.join(cwd, ".ignore");
+  const before = "dist\n# private\nDiary\n";
+  // As the engine asks.
+  const edit = (after: string) =>
+    judgeRequest(
+      "ask",
+      "edit",
+      { filepath: file, diff: createTwoFilesPatch(file, file, before, after) },
+      { cwd },
+    );
+  expect(edit("dist\n").verdict).toBe("allow");
+  writeFileSync(file, before);
+  const opening = { verdict: "ask", reason: "opens_private" };
+  expect(edit("dist\n")).toEqual(opening);
+  expect(edit("dist\nDiary\n")).toEqual(opening);
+  expect(judgeRequest("ask", "edit", { filepath: file }, { cwd })).toEqual(opening);
+  expect(edit("# private\nDiary\nLetters\n").verdict).toBe("allow");
 });
 
 it.each<[command: string, reason: string | undefined, unnamedAddresses?: string[]]>([

@@ -12,6 +12,7 @@ import { commandLineOf } from "./command-line.ts";
 import { placesClosedTo, placesFreeToReach, placesOutside, readCall } from "./command-places.ts";
 import { COMMAND_TOOLS, SENDING_TOOLS, SHOWS_SECRETS } from "./confirmed-actions.ts";
 import { runsOwnProgramOnly, sendsPrivateWords } from "./own-programs.ts";
+import { opensPrivatePlaces } from "./private-list.ts";
 import {
   COMMAND_KEEPS_VERSIONS,
   changesVersions,
@@ -101,6 +102,7 @@ function judge(
   if (mode === "full") return ALLOWED;
 
   if (written.some((file) => isInAny(runByGitIn(cwd), file, cwd))) return ask("git_runs_it");
+  if (opensPrivatePlaces(written, input, cwd)) return ask("opens_private");
   const skillParts = written.map((file) => skillPartIn(file, context.skillInbox));
   // One question for the whole skill: without its manifest a draft is none yet.
   if (skillParts.includes("manifest")) return ask("keeps_skill");

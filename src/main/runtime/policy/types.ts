@@ -25,6 +25,7 @@ export type RiskReason =
   | "acts_on_page"
   | "keeps_skill"
   | "git_runs_it"
+  | "opens_private"
   | "changes_git"
   | "cannot_be_read";
 

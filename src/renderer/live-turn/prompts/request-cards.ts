@@ -41,6 +41,7 @@ const STAKES: ReadonlySet<string> = new Set([
   "acts_on_page",
   "keeps_skill",
   "git_runs_it",
+  "opens_private",
   "changes_git",
   "cannot_be_read",
 ]);
