@@ -440,11 +440,14 @@ const overlap = (one: Bbox, other: Bbox): boolean => one.x0 < other.x1 && other.
 const isBeside = (one: Bbox, other: Bbox): boolean =>
   Math.abs(one.y0 + one.y1 - other.y0 - other.y1) < Math.min(one.y1 - one.y0, other.y1 - other.y0);
 
+/** The layout analysis also passes over single columns between others, so the piece may belong between two words. */
 function joinedLine(line: TextLine, piece: TextLine): TextLine {
-  const isLeft = piece.bbox.x0 < line.bbox.x0;
-  const parts = isLeft === isMostlyArabic(lineText(line)) ? [line, piece] : [piece, line];
+  const isArabic = isMostlyArabic(lineText(line));
+  const next = line.words.findIndex(({ bbox }) =>
+    isArabic ? bbox.x0 < piece.bbox.x0 : bbox.x0 > piece.bbox.x0,
+  );
   return {
-    words: parts.flatMap(({ words }) => words),
+    words: line.words.toSpliced(next < 0 ? line.words.length : next, 0, ...piece.words),
     // Its height stays, or it would reach into the rows around it.
     bbox: { ...around(line.bbox, piece.bbox), y0: line.bbox.y0, y1: line.bbox.y1 },
   };
