@@ -42,9 +42,9 @@ interface Cell {
 
 /**
  * Makes each a `{{name}}`, by the label to its left. Where several stand side by side, or none has a label, the head of
- * the column belongs to the name. A box of one cell and a line to write on have the name of the text above them. A list
- * whose rows are too few for the `wanted` names gets more. Answers the typed lines whose places the names took, for those
- * that stay empty.
+ * the column belongs to the name. A box of one cell, blank lines below the words of a cell, and a line to write on have
+ * the name of the text above them. A list whose rows are too few for the `wanted` names gets more. Answers the typed lines
+ * whose places the names took, for those that stay empty.
  */
 export function openEmptyCells(
   parts: readonly Document[],
@@ -67,7 +67,7 @@ export function openEmptyCells(
     for (const [index, row] of rows.entries()) {
       const isInList = followsInList(texts[index - 1], texts[index]);
       const next = isInList && !followsInList(texts[index], texts[index + 1]) && nextRow(row);
-      for (const { element, name } of freeCells(row, heads)) write(element, `{{${placeFor(name)}}}`);
+      for (const { paragraph, name } of placesOfRow(row, heads)) write(paragraph, `{{${placeFor(name)}}}`);
       if (next) lists.push({ last: row, next, heads: new Map(heads) });
     }
   }
@@ -88,7 +88,7 @@ export function openEmptyCells(
   const isLacking = (name: string) => wanted.includes(name) && !names.has(name);
   for (const list of lists.reverse())
     for (let { last, next } = list; ; ) {
-      const cells = freeCells(next, list.heads);
+      const cells = placesOfRow(next, list.heads);
       const numbered = ({ name }: { name: string }) => {
         const count = (counts.get(name) ?? 0) + 1;
         return count > 1 ? `${name} ${count}` : name;
@@ -99,7 +99,7 @@ export function openEmptyCells(
       for (const cell of cells) {
         const isWanted = isLacking(numbered(cell));
         const place = placeFor(cell.name);
-        if (isWanted) write(cell.element, `{{${place}}}`);
+        if (isWanted) write(cell.paragraph, `{{${place}}}`);
       }
     }
   return lines;
@@ -148,19 +148,69 @@ function tabsIn(paragraph: Element, pieces: readonly Element[]): number[] {
   });
 }
 
-/** The names of its empty cells. Then its texts are the heads of what stands below. */
-function freeCells(row: Element, heads: Map<number, string>): { element: Element; name: string }[] {
+interface Place {
+  readonly paragraph: Element;
+  readonly name: string;
+}
+
+/** In its empty cells, and below the words of others. Then its texts are the heads of what stands below. */
+function placesOfRow(row: Element, heads: Map<number, string>): Place[] {
   const cells = cellsOf(row, heads);
-  const free = cells.flatMap(({ element, column, isFree }, index) => {
-    const label = cells.slice(0, index).findLast(({ text }) => text)?.text ?? "";
+  const places = cells.flatMap(({ element, column, isFree }, index) => {
+    if (!isFree) return roomsIn(cells, index);
+    const label = labelOf(cells, index);
     const isAlone = cells[index - 1]?.text && !cells[index + 1]?.isFree;
     const head = isAlone ? "" : (heads.get(column) ?? "");
-    const name = firstUnits([label, head].filter(Boolean).join(" "), MAX_NAME_CHARS).trim();
-    return isFree && name ? [{ element, name }] : [];
+    const name = [label, head].filter(Boolean).join(" ");
+    return elementsIn(element, "p")
+      .slice(0, 1)
+      .map((paragraph) => ({ paragraph, name }));
   });
   for (const { column, text } of cells) if (text) heads.set(column, text);
-  return free;
+  return places
+    .map(({ paragraph, name }) => ({ paragraph, name: firstUnits(name, MAX_NAME_CHARS).trim() }))
+    .filter(({ name }) => name);
 }
+
+const labelOf = (cells: readonly Cell[], index: number): string =>
+  cells.slice(0, index).findLast(({ text }) => text)?.text ?? "";
+
+/**
+ * The blank lines below words of a cell, or beside its label. One alone may only set paragraphs apart, unless a cell as wide
+ * as its table ends with it.
+ */
+function roomsIn(cells: readonly Cell[], index: number): Place[] {
+  const [cell, next] = cells.slice(index).map(({ element }) => element);
+  const hasText = cell && elementsIn(cell, "t").some((piece) => piece.textContent?.trim());
+  const beginsBlank = (one: Element | undefined) => isBlank(one && elementsIn(one, "p")[0]);
+  // What stands beside a blank is the label of that.
+  if (!hasText || beginsBlank(next)) return [];
+  const rooms: Place[] = [];
+  let words = beginsBlank(cell) ? labelOf(cells, index) : "";
+  let blanks: Element[] = [];
+  for (const block of [...childrenOf(cell, "p", "tbl", "sdt"), undefined]) {
+    if (block && isBlank(block)) {
+      blanks.push(block);
+      continue;
+    }
+    const [paragraph] = blanks;
+    const isRoom = blanks.length > 1 || (cells.length === 1 && !block && !rooms.length);
+    if (paragraph && words && isRoom) {
+      rooms.push({ paragraph, name: words });
+      words = "";
+    }
+    blanks = [];
+    const text = block?.localName === "p" ? textOfParagraph(block) : "";
+    // A typed line is the place of the words before it.
+    words = text.match(TYPED_LINE)?.some(isLine) ? "" : text && plainName(`${words} ${text}`);
+  }
+  return rooms;
+}
+
+const isBlank = (block: Element | undefined): boolean =>
+  block?.localName === "p" &&
+  !textOfParagraph(block).trim() &&
+  !OTHER_CONTENT.some((name) => elementsIn(block, name).length);
 
 const NUMBER = /\d+/;
 const nextNumber = (text: string) => text.replace(NUMBER, (digits) => String(Number(digits) + 1));
@@ -193,8 +243,8 @@ function lineAbove(table: Element): string {
   return "";
 }
 
-const childrenOf = (parent: Element, name: string): Element[] =>
-  [...parent.childNodes].filter((node): node is Element => node.localName === name);
+const childrenOf = (parent: Element, ...names: string[]): Element[] =>
+  [...parent.childNodes].filter((node): node is Element => names.includes(node.localName ?? ""));
 
 function cellsOf(row: Element, heads: ReadonlyMap<number, string>): Cell[] {
   let column = 0;
@@ -210,9 +260,7 @@ function cellsOf(row: Element, heads: ReadonlyMap<number, string>): Cell[] {
   });
 }
 
-function write(cell: Element, text: string): void {
-  const [paragraph] = elementsIn(cell, "p");
-  if (!paragraph) return;
+function write(paragraph: Element, text: string): void {
   const run = elementLike(paragraph, "r");
   // Word types in the format of the paragraph's mark.
   const format = elementsIn(paragraph, "rPr").at(-1)?.cloneNode(true) as Element | undefined;
@@ -221,6 +269,9 @@ function write(cell: Element, text: string): void {
     // In an empty row it may be tiny, so that the row is low.
     const sizes = ["sz", "szCs"].flatMap((name) => elementsIn(format, name));
     remove(...sizes.filter((size) => Number(size.getAttribute("w:val")) < LEAST_HALF_POINTS));
+    // Below a heading it was typed in the heading's format.
+    if (paragraph.previousSibling?.localName === "p")
+      remove(...["b", "bCs"].flatMap((name) => elementsIn(format, name)));
     run.appendChild(format);
   }
   run.appendChild(elementLike(paragraph, "t", text));
