@@ -17,6 +17,7 @@ import { type Choices, decide, describeChoice, placesOf } from "./choices.ts";
 import { openContentControls } from "./content-controls.ts";
 import { openEmptyCells } from "./empty-cells.ts";
 import { openMergeFields } from "./merge-fields.ts";
+import { partAtEmptyLines } from "./new-paragraphs.ts";
 import { countPagesOfLetters } from "./page-counts.ts";
 import { nearest, paragraphsIn, replaceInParagraph, textOfParagraph, textPartsOf } from "./paragraphs.ts";
 import { repeatBody } from "./records.ts";
@@ -66,6 +67,7 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
   const output = call.output(extension);
   if (Array.isArray(data)) {
     await fillForEach(template, data, { hasPlaces: places.length > 0, choices });
+    await partAtEmptyLines(template, parts);
     closeBoxes(parts);
     return { ...(await writeOutput(output, await template.save())), records: data.length, ...leftToWord };
   }
@@ -76,6 +78,7 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
   openBoxes(parts);
   if (isForm) replaceWording(parts.flatMap(paragraphsIn), data, places, "The data");
   const filled = fillPlaces(parts.flatMap(paragraphsIn), withLines(data, lines), choices);
+  await partAtEmptyLines(template, parts);
   closeBoxes(parts);
   return { ...(await writeOutput(output, await template.save())), filled, ...leftToWord };
 });

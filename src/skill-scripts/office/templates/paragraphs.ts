@@ -47,6 +47,9 @@ export const piecesAndBreaksOf = (paragraph: Element) =>
 
 export const textOfPiece = (piece: Element) => (piece.localName === "br" ? "\n" : (piece.textContent ?? ""));
 
+/** Those of Word whose whole text was replaced by one with an empty line. */
+export const filledWithSeveral = new WeakSet<Element>();
+
 /**
  * Only what differs is written anew, in the format of the run in which it began, so that footnotes and references to
  * other clauses keep their places. Null from `replacementOf` leaves a match.
@@ -68,10 +71,13 @@ export function replaceInParagraph(
         after[index] = text.slice(0, Math.max(0, from)) + (from >= 0 ? added : "") + text.slice(to);
     });
   };
+  const whole = before.join("");
   // From the end, so that the earlier matches keep their places.
-  for (const match of [...before.join("").matchAll(pattern)].reverse()) {
+  for (const match of [...whole.matchAll(pattern)].reverse()) {
     const replacement = replacementOf(match);
     if (replacement === null) continue;
+    if (paragraph.nodeName === "w:p" && whole.trim() === match[0] && /\n\s*\n/.test(replacement))
+      filledWithSeveral.add(paragraph);
     for (const { at, removed, added } of differences(match[0], replacement).reverse()) {
       // What is only added joins the letter beside it, and so one run.
       const beside = removed ? "" : match[0].charAt(Math.max(0, at - 1));

@@ -7,6 +7,7 @@ import { extensionOfDocument, OfficePackage, PACKAGE_EXTENSIONS, TEMPLATES } fro
 import { dropPreview } from "../package-links.ts";
 import { placeOf, placesToCheck, writtenOtherwise } from "./changed-places.ts";
 import { makeFinal } from "./final-text.ts";
+import { partAtEmptyLines } from "./new-paragraphs.ts";
 import { paragraphsIn, replaceInParagraph, textPartsOf } from "./paragraphs.ts";
 import { closeBoxes, openBoxes } from "./tick-boxes.ts";
 import { type Tracking, trackInParagraph } from "./tracked-changes.ts";
@@ -61,6 +62,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   if (final && !author) await makeFinal(file);
   if (!author) {
     await turnText(file, paragraphs, directions);
+    await partAtEmptyLines(file, parts);
     await dropPreview(file);
   }
   const content = await file.save();

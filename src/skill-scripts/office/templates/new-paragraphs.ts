@@ -1,0 +1,97 @@
+/* An answer may be a text of several paragraphs, which have the form's space and indents between them. */
+import type { Document, Element } from "@xmldom/xmldom";
+import { elementsIn, type OfficePackage, remove } from "../office-package.ts";
+import {
+  childOf,
+  childrenOf,
+  filledWithSeveral,
+  nearest,
+  piecesAndBreaksOf,
+  textOfPiece,
+} from "./paragraphs.ts";
+
+const STYLES = "word/styles.xml";
+const SPACES = [
+  ["spacing", "before"],
+  ["spacing", "after"],
+  ["spacing", "afterAutospacing"],
+  ["ind", "firstLine"],
+  ["ind", "firstLineChars"],
+] as const;
+const OF_FIRST_PARAGRAPH = ["pageBreakBefore", "pPrChange"];
+
+/** Where one answer fills a paragraph of a Word file, each empty line in it begins a new one. */
+export async function partAtEmptyLines(file: OfficePackage, parts: readonly Document[]): Promise<void> {
+  const paragraphs = parts
+    .flatMap((part) => elementsIn(part, "p"))
+    .filter((one) => filledWithSeveral.has(one));
+  if (!paragraphs.length) return;
+  const styles = file.has(STYLES) ? await file.part(STYLES) : null;
+  for (const paragraph of paragraphs) {
+    // A control may be for one paragraph only.
+    if (nearest(paragraph, ["sdt"]) || elementsIn(paragraph, "sdt").length) continue;
+    const hasSpace = isSetApart(paragraph, styles);
+    let [hasText, gap]: [boolean, Element[]] = [false, []];
+    for (const piece of piecesAndBreaksOf(paragraph)) {
+      if (!textOfPiece(piece).trim()) {
+        gap.push(piece);
+        continue;
+      }
+      const breaks = gap.filter(({ localName }) => localName === "br");
+      if (hasText && breaks.length > 1) {
+        beginParagraph(piece);
+        // Without space the empty line stays, at the end of what stands above it.
+        remove(...gap.filter((one) => hasSpace || one !== breaks[0]));
+      }
+      [hasText, gap] = [true, []];
+    }
+  }
+}
+
+/** All from `piece` on goes into a paragraph of the same look. */
+function beginParagraph(piece: Element): void {
+  let [half, place] = [piece, piece];
+  while (place.localName !== "p") {
+    const parent = place.parentNode as Element;
+    const children = childrenOf(parent);
+    const rest = children.slice(children.indexOf(place) + 1);
+    const copy = parent.cloneNode(false) as Element;
+    const format = childOf(parent, "pPr") ?? childOf(parent, "rPr");
+    if (format) copy.appendChild(format.cloneNode(true));
+    for (const one of [half, ...rest]) copy.appendChild(one);
+    [half, place] = [copy, parent];
+  }
+  half.removeAttribute("w14:paraId");
+  remove(...OF_FIRST_PARAGRAPH.flatMap((name) => elementsIn(half, name)));
+  // A section ends with its last paragraph.
+  remove(...elementsIn(place, "sectPr"));
+  place.parentNode?.insertBefore(half, place.nextSibling);
+}
+
+/** Whether space or an indent shows where a new paragraph begins. */
+function isSetApart(paragraph: Element, styles: Document | null): boolean {
+  const all = styles ? elementsIn(styles, "style") : [];
+  const named = (format: Element | undefined, name: string) => {
+    const id = format && childOf(format, name)?.getAttribute("w:val");
+    return all.find((one) => one.getAttribute("w:styleId") === id);
+  };
+  const formatsOf = (style: Element | undefined): (Element | undefined)[] =>
+    style ? [childOf(style, "pPr"), ...formatsOf(named(style, "basedOn"))] : [];
+  const own = childOf(paragraph, "pPr");
+  const usual = all.find(
+    (one) => one.getAttribute("w:type") === "paragraph" && one.getAttribute("w:default"),
+  );
+  const table = nearest(paragraph, ["tbl"]);
+  const defaults = styles ? elementsIn(styles, "pPrDefault").flatMap((one) => elementsIn(one, "pPr")) : [];
+  // Each holds where the ones before it say nothing.
+  const formats = [
+    own,
+    ...formatsOf(named(own, "pStyle") ?? usual),
+    ...formatsOf(named(table ? childOf(table, "tblPr") : undefined, "tblStyle")),
+    ...defaults,
+  ];
+  return SPACES.some(([name, attribute]) => {
+    const values = formats.map((format) => format && childOf(format, name)?.getAttribute(`w:${attribute}`));
+    return Number(values.find(Boolean)) > 0;
+  });
+}
