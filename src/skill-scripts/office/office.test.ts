@@ -499,6 +499,27 @@ test("a text on a letterhead has the typeface and size of its few words, but not
   expect(await looksOf("c.md", "words.docx")).toEqual([times, times].map(() => ["Verdana", "23"]));
 });
 
+test("a table on a letterhead has no blue of ours, and its edge stands at the margin in old documents too", async () => {
+  const letterhead = await sampleLetter();
+  const old = await JSZip.loadAsync(letterhead);
+  old.remove("word/settings.xml");
+  const { run, part } = desk({
+    "new.docx": letterhead,
+    "old.docx": await old.generateAsync({ type: "uint8array" }),
+    "a.md": "| Item | Sum |\n|---|---|\n| Rent | 5 |",
+  });
+  const indents = [];
+  for (const form of ["new.docx", "old.docx"]) {
+    await run(makeWordDocument, `a.md o.docx --template ${form}`);
+    const made = await part("o.docx", "word/document.xml");
+    expect(made).not.toContain("1F4E79");
+    indents.push(
+      /<w:tblInd w:w="(\d+)"/.exec(made)?.[1] === /<w:left w:type="dxa" w:w="(\d+)"/.exec(made)?.[1],
+    );
+  }
+  expect(indents).toEqual([false, true]);
+});
+
 test("a picture in a table stands in its cell, also in a PDF, which then takes the way by Word", async () => {
   const { run, part } = desk({
     "a.md": "| Photo | Price |\n|---|---|\n| ![](red cup.png)<br>Cup | 12 |",
@@ -1645,6 +1666,37 @@ describe("a template", () => {
     expect(made).toContain('<w:r><w:rPr><w:b/></w:rPr><w:t xml:space="preserve">9</w:t></w:r>');
   });
 
+  test("without marks is filled on the blank lines of its large cells, but not on those of a label", async () => {
+    const row = (...cells: string[][]) =>
+      new TableRow({
+        children: cells.map(
+          (lines) =>
+            new TableCell({ children: lines.map((text) => new Paragraph({ text, run: { bold: true } })) }),
+        ),
+      });
+    const rows = [
+      row(["1. Aims", "(200 words)", "", "", "2. Methods", "", "", "Date: ______", "", ""]),
+      row(["Remarks", ""]),
+      row(["Strengths", "", ""], ["Weaknesses", "", ""]),
+      row(["Name", "", ""], [""]),
+      row(["Opinion", "", ""], ["", "", "Signature"]),
+      row(["First", "", "Second"], ["Third", ""]),
+    ];
+    const places = ["1. Aims (200 words)", "2. Methods", "Date", "Remarks"];
+    places.push("Strengths", "Weaknesses", "Name", "Opinion");
+    const { run, part } = desk({
+      "t.docx": await Packer.toBuffer(new Document({ sections: [{ children: [new Table({ rows })] }] })),
+      "d.json": Object.fromEntries(places.map((place, index) => [place, `#${index}`])),
+    });
+    expect((await run(fillTemplate, "t.docx")).places).toEqual(places);
+    await run(fillTemplate, "t.docx d.json o.docx");
+    const made = await part("o.docx", "word/document.xml");
+    expect(wordsOf(made)).toBe(
+      "1. Aims|(200 words)|#0||2. Methods|#1||Date: #2|||Remarks|#3|Strengths|#4||Weaknesses|#5||Name|||#6|Opinion|||#7||Signature|First||Second|Third||",
+    );
+    expect(made).toContain('<w:rPr/><w:t xml:space="preserve">#0</w:t>');
+  });
+
   test("without marks gets more rows in a list that is too short, and no grey answer", async () => {
     const row = (...cells: string[]) =>
       new TableRow({
@@ -1988,6 +2040,33 @@ describe("a template", () => {
     });
     await run(replaceText, "t.docx d.json p.docx");
     expect(wordsOf(await part("p.docx", "word/document.xml"))).toMatch(/In 2027 Ann.* 2026-01 .*In 2027 she/);
+  });
+
+  test("gets new paragraphs at the empty lines of a text that fills one, and keeps them where the form has no space", async () => {
+    const form = (after: number, ...lines: string[]) => {
+      const styles = { default: { document: { paragraph: { spacing: { after } } } } };
+      const children = lines.map((text) => new Paragraph({ text, pageBreakBefore: true }));
+      return Packer.toBuffer(new Document({ styles, sections: [{ children }] }));
+    };
+    const text = "One\n\nTwo\nlines\n \nThree";
+    const { run, part } = desk({
+      "space.docx": await form(200, "[Text]", "To [Name]"),
+      "none.docx": await form(0, "[Text]", "To [Name]"),
+      "letter.docx": await form(200, "{{text}}"),
+      "c.json": { "[Text]": text, "[Name]": "Ann\n\nLee" },
+      "d.json": [{ text }, { text: "Four" }],
+    });
+    const body = () => part("o.docx", "word/document.xml");
+    await run(replaceText, "space.docx c.json o.docx");
+    expect(wordsOf(await body())).toBe("One|Two\nlines|Three|To Ann\n\nLee|");
+    expect((await body()).match(/pageBreakBefore/g)).toHaveLength(2);
+    await run(replaceText, "none.docx c.json o.docx");
+    expect(wordsOf(await body())).toBe("One\n|Two\nlines\n|Three|To Ann\n\nLee|");
+    await run(fillTemplate, "letter.docx d.json o.docx");
+    // A letter ends with its last paragraph.
+    expect(wordsOf((await body()).replace(/<w:sectPr.*?<\/w:sectPr>/g, "§"))).toBe(
+      "One|Two\nlines|§Three|Four|§",
+    );
   });
 
   test("of a list for many files each file takes what it has, and a name in capitals is told", async () => {

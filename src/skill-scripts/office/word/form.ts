@@ -3,7 +3,7 @@
  * between them is replaced.
  */
 import type { Document, Element, Node } from "@xmldom/xmldom";
-import { hasChinese } from "../look.ts";
+import { ACCENT, COLOURS, hasChinese } from "../look.ts";
 import { refusal } from "../office-call.ts";
 import { elementLike, elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import {
@@ -17,7 +17,7 @@ import {
 } from "../package-links.ts";
 import { nearest } from "../templates/paragraphs.ts";
 import { type Manuscript, type Place, withFittedTables } from "../text/manuscript.ts";
-import { followTable } from "./table-form.ts";
+import { followTable, keepAtMargin } from "./table-form.ts";
 
 const MAIN = "word/document.xml";
 const NOTES = "word/footnotes.xml";
@@ -96,7 +96,8 @@ export async function fittedTo(form: OfficePackage, manuscript: Manuscript): Pro
     // The form's page has its own.
     columns: 1,
     size: letters,
-    accent: (await themeColour(form)) ?? manuscript.accent,
+    // Our own blue belongs to nobody's letterhead.
+    accent: (await themeColour(form)) ?? (manuscript.accent === ACCENT ? COLOURS.text : manuscript.accent),
   };
 }
 
@@ -175,6 +176,8 @@ export async function putInto(
   if (oldTable)
     for (const copy of copies)
       if (copy.localName === "tbl" && elementsIn(copy, "tblHeader").length) followTable(copy, oldTable);
+  if (!oldTable && (await hangsTablesOut(form)))
+    for (const copy of copies) if (copy.localName === "tbl") keepAtMargin(copy);
   keepLookOfSameWords(copies, replaced);
   for (const copy of copies.flatMap((one) => (one.localName === "p" ? one : elementsIn(one, "p")))) {
     const isText = copies.includes(copy) && (isPlainText(copy, styles) || isListed(copy));
@@ -194,6 +197,14 @@ export async function putInto(
   return leftOut
     .map((text) => (text.length > MAX_SHOWN ? `${text.slice(0, MAX_SHOWN)}…` : text))
     .slice(0, 40);
+}
+
+/** For documents that are older than Word 2013 or tell no age, the words of a table stand at the margin, not its edge. */
+async function hangsTablesOut(form: OfficePackage): Promise<boolean> {
+  const name = "word/settings.xml";
+  const settings = form.has(name) ? elementsIn(await form.part(name), "compatSetting") : [];
+  const mode = settings.find((one) => one.getAttribute("w:name") === "compatibilityMode");
+  return !(Number(valOf(mode)) >= 15);
 }
 
 /** The line below a title without an author belongs to our own design. */

@@ -44,6 +44,7 @@ const PARAGRAPH = {
     "jc",
   ],
 };
+const AFTER_INDENT = ["tblBorders", "shd", "tblLayout", "tblCellMar", "tblLook"];
 const OF_ONE_WORD = ["i", "iCs", "u", "strike", "highlight", "rStyle", "lang"];
 
 const childrenOf = (element: Element | undefined): Element[] =>
@@ -70,6 +71,18 @@ export function followTable(table: Element, old: Element): void {
       }
     });
   });
+}
+
+/** Where its words would stand at the margin and its edge beside it, the edge moves in. */
+export function keepAtMargin(table: Element): void {
+  const settings = childOf(table, "tblPr");
+  const padding = childOf(childOf(settings, "tblCellMar"), "left")?.getAttribute("w:w");
+  if (!settings || !padding) return;
+  const indent = elementLike(settings, "tblInd");
+  indent.setAttribute("w:w", padding);
+  indent.setAttribute("w:type", "dxa");
+  const next = childrenOf(settings).find(({ localName }) => AFTER_INDENT.includes(localName ?? ""));
+  settings.insertBefore(indent, next ?? null);
 }
 
 function takeSettings(
