@@ -121,7 +121,12 @@ export class ChannelBench {
           ignoredLostSince: async () => [],
           readFiles: async () => new Map(),
         },
-        ownFiles: { note: () => undefined, noteWork: () => undefined, withoutJobs: (files) => files },
+        ownFiles: {
+          madeByOthers: () => () => false,
+          note: () => undefined,
+          noteWork: () => undefined,
+          withoutJobs: (files) => files,
+        },
       }),
       fileVerdicts: new FileVerdicts(),
       inspectLocalMediaPath: () => ({ ok: false, error: "NOT_FOUND" }),

@@ -37,9 +37,10 @@ export const findUnfinishedFiles = (dbPath: string): string[] =>
 /** What jobs were to make, and the time in which each has worked. */
 export const findMakingJobs = (
   dbPath: string,
-): { outputFiles: readonly string[]; begun: number; ended: number }[] =>
+): { sessionId: string; outputFiles: readonly string[]; begun: number; ended: number }[] =>
   readJobs(dbPath, (jobs) =>
-    jobs.listMakers().map(({ outputFiles, createdAt, terminalAt }) => ({
+    jobs.listMakers().map(({ sessionId, outputFiles, createdAt, terminalAt }) => ({
+      sessionId,
       outputFiles,
       begun: createdAt,
       ended: terminalAt ?? Number.POSITIVE_INFINITY,

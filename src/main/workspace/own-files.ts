@@ -6,6 +6,7 @@ import { type ChangingCall, callAt } from "./changing-call.ts";
 
 /** What a background job was to make, and when it worked. */
 export interface JobWork {
+  readonly sessionId: string;
   readonly outputFiles: readonly string[];
   readonly begun: number;
   readonly ended: number;
@@ -52,6 +53,15 @@ export class OwnFiles {
   withoutJobs<File extends { readonly absolute: string; readonly changedAt: number }>(files: File[]): File[] {
     const jobs = files.length > 0 ? this.#findJobs() : [];
     return files.filter(({ absolute, changedAt }) => !jobs.some(isMakingAt(absolute, changedAt)));
+  }
+
+  /** Tells which files a background job of another conversation was the last to write to. Reads the jobs once. */
+  madeByOthers(sessionId: string): (file: string, changedAt: number) => boolean {
+    let jobs: readonly JobWork[] | undefined;
+    return (file, changedAt) => {
+      jobs ??= this.#findJobs().filter((job) => job.sessionId !== sessionId);
+      return jobs.some(isMakingAt(file, changedAt));
+    };
   }
 
   /** Those of a workspace's files that may be the user's. One that has changed meanwhile is theirs from then on. */

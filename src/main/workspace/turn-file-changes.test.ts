@@ -485,7 +485,14 @@ describe("what the user types while a task runs stays in its place when the assi
     changes.emitDiffForTool("s1", "edit", "t1", { hasFailed: true });
     // A background job is at work.
     put("prices.csv", "half");
-    jobs = [{ outputFiles: [at("prices.csv")], begun: turnStartedAt, ended: Number.POSITIVE_INFINITY }];
+    jobs = [
+      {
+        sessionId: "s1",
+        outputFiles: [at("prices.csv")],
+        begun: turnStartedAt,
+        ended: Number.POSITIVE_INFINITY,
+      },
+    ];
     await addLine("c1", [...names, "prices.csv"]);
     jobs = [];
     await pause(20);
@@ -654,6 +661,13 @@ it("finds what commands have changed, not what the user has, and takes it back a
   put("report.docx", picture);
   // Some program has the database open.
   put("stock.db-wal", "pages");
+  jobs = [
+    { sessionId: "s2", outputFiles: [at("job.csv")], begun: startedAt, ended: Number.POSITIVE_INFINITY },
+  ];
+  onTestFinished(() => {
+    jobs = [];
+  });
+  put("job.csv", "by a job of another conversation");
   put("same.txt", "");
   rmSync(at("same.txt"));
   put(".ignore", "diary/\n");
@@ -1107,7 +1121,7 @@ it("takes a large file for the assistant's own that its command or job has made,
   };
   const begun = Date.now() - 1000;
   fill("model.bin", "film.mp4", "other.mp4");
-  jobs = [{ outputFiles: [at("model.bin")], begun, ended: Date.now() }];
+  jobs = [{ sessionId: "s1", outputFiles: [at("model.bin")], begun, ended: Date.now() }];
   put(".gitignore", "ignored.bin\n");
   await pause(1100);
   await runCommand("t1", () => {

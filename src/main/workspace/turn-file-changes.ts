@@ -50,7 +50,7 @@ export interface TurnFileChangesOptions {
   workspaceFolder(sessionId: string): string | null;
   push(change: FileDiff): void;
   readonly versions: VersionFiles;
-  readonly ownFiles: Pick<OwnFiles, "note" | "noteWork" | "withoutJobs">;
+  readonly ownFiles: Pick<OwnFiles, "madeByOthers" | "note" | "noteWork" | "withoutJobs">;
 }
 
 /** With `isTrial` nothing changes: the answer says what would. */
@@ -297,8 +297,10 @@ export class TurnFileChanges {
     const isItsWork = (location: string) =>
       !isRunning || versions.isOfOneCommand(folder, lastChangeOf(location), calls[0]?.startedAt);
     await this.#completeChanges(sessionId, work, isItsWork);
+    const isOfOthersJob = ownFiles.madeByOthers(sessionId);
     const isUnknown = (location: string) =>
       !known.has(location) &&
+      !isOfOthersJob(location, lastChangeOf(location)) &&
       !this.#isNoWork(sessionId, location) &&
       !this.#isOfOther(sessionId, location, calls) &&
       isItsWork(location);
