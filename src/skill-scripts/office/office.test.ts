@@ -2816,6 +2816,7 @@ test("a sheet is added to a workbook, and its charts stay", async () => {
   expect(await run(setCells, "w.xlsx taken.json")).toMatchObject({ error: "NO_SHEET_NAME" });
   expect(await run(setCells, "w.xlsx new.json")).toMatchObject({ chartsAdded: 1, recalcNeeded: true });
   const added = await sheet("w.xlsx", "Year's end");
+  expect([added?.getCell("B1").font?.bold, added?.getCell("B2").font?.bold]).toEqual([true, undefined]);
   expect(added?.getCell("B2").formula).toBe("KPI!B2*2");
   // As a text, a date would be found by no comparison, and a code as a number would lose its zeros.
   expect(["A3", "B3"].map((cell) => added?.getCell(cell).value)).toEqual([new Date("2026-11-30"), "0012"]);

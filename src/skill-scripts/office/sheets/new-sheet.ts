@@ -36,3 +36,20 @@ export async function addSheet(workbook: OfficePackage, name: string): Promise<s
   last.parentNode?.appendChild(added);
   return part;
 }
+
+/** In the look of another sheet's header, if it has one: two cells side by side that differ from those below them. */
+export function withHeaderLike(xml: string, others: readonly string[]): string {
+  for (const other of others) {
+    const lookOf = (cell: string) =>
+      / s="(\d+)"/.exec(new RegExp(`<c [^>]*r="${cell}"[^>]*>`).exec(other)?.[0] ?? "")?.[1];
+    const [first, next] = ["A", "B"].map((letter) =>
+      lookOf(`${letter}1`) === lookOf(`${letter}2`) ? undefined : lookOf(`${letter}1`),
+    );
+    if (first && next)
+      return xml.replace(
+        /<c (?![^>]* s=)(?=[^>]*r="([A-Z]+)1")/g,
+        (_, letters) => `<c s="${letters === "A" ? first : next}" `,
+      );
+  }
+  return xml;
+}

@@ -32,7 +32,7 @@ import {
 } from "./growing-ranges.ts";
 import { columnContinued, formulasOnColumnBeside, isBesideNames } from "./inserted-column.ts";
 import { insertLines, isBelowHeader } from "./inserted-lines.ts";
-import { addSheet } from "./new-sheet.ts";
+import { addSheet, withHeaderLike } from "./new-sheet.ts";
 import { removeLines } from "./removed-lines.ts";
 import { renameSheet } from "./renamed-sheet.ts";
 import { type Change, rangesOf, Sheet } from "./sheet-changes.ts";
@@ -51,9 +51,11 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
   const parts = await sheetParts(workbook);
   const asked: typeof given = {};
   const copies: [from: string, name: string][] = [];
+  const added: string[] = [];
   for (const [place, value] of Object.entries(given))
     if (isNewSheet(value)) {
-      parts.set(place, await addSheet(workbook, place));
+      added.push(await addSheet(workbook, place));
+      parts.set(place, added.at(-1) ?? "");
       asked[`${place}!A1`] = value.newSheet;
     } else if (isCopy(value)) {
       const from = sheetNamed(value.copyOf, [...parts.keys()]);
@@ -137,6 +139,9 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
     filledDown.push(...done.filledDown.map((name) => `${sheet}!${name}`));
     formulasReplaced.push(...done.formulasReplaced.map((name) => `${sheet}!${name}`));
   }
+  const others = [...parts.values()].filter((part) => !added.includes(part));
+  const sheetsThere = await Promise.all((added.length ? others : []).map((part) => workbook.text(part)));
+  for (const part of added) workbook.write(part, withHeaderLike(await workbook.text(part), sheetsThere));
   const totals = new Map([...requests].map(([sheet, { changes }]) => [sheet, totalLines(changes)]));
   const isFilled: IsNew = (sheet, column, row, isAcross) => {
     const { rows, columns } = totals.get(sheet) ?? {};
