@@ -83,20 +83,6 @@ test("plan mode runs no command and writes no file, and the agent goes on", asyn
   await expect.poll(refusedRows).toBe(5);
 });
 
-test("a private place is opened only by the user's leave", async () => {
-  await useMode("ask");
-  const list = path.join(workspace, ".ignore");
-  writeFileSync(list, "# private\nDiary\n");
-  const open: Step = { tool: "edit", input: { filePath: list, oldString: "Diary\n", newString: "" } };
-  gateway.reply([read(list)], [open], "It stays private.");
-  await app.say("Search everything.");
-  await card().getByText("The assistant could then read what you keep private.").waitFor();
-  await press("Refuse");
-  await answeredWith("It stays private.");
-  expect(readFileSync(list, "utf8")).toBe("# private\nDiary\n");
-  rmSync(list);
-});
-
 test("nor does a sub-agent in plan mode", async () => {
   gateway.reply(
     [task],
@@ -110,6 +96,20 @@ test("nor does a sub-agent in plan mode", async () => {
   const answers = gateway.turns().map((_request, at) => toolAnswers(at));
   expect(answers).toContainEqual(Array(2).fill(expect.stringContaining("Plan mode is on")));
   expect(contents()).toEqual(["kept", "kept"]);
+});
+
+test("a private place is opened only by the user's leave", async () => {
+  await useMode("ask");
+  const list = path.join(workspace, ".ignore");
+  writeFileSync(list, "# private\nDiary\n");
+  const open: Step = { tool: "edit", input: { filePath: list, oldString: "Diary\n", newString: "" } };
+  gateway.reply([read(list)], [open], "It stays private.");
+  await app.say("Search everything.");
+  await card().getByText("The assistant could then read what you keep private.").waitFor();
+  await press("Refuse");
+  await answeredWith("It stays private.");
+  expect(readFileSync(list, "utf8")).toBe("# private\nDiary\n");
+  rmSync(list);
 });
 
 test.each([
