@@ -75,27 +75,25 @@ export function callThatBrought(
 
 /**
  * Of several that ran then, it was the one that names the file, and else rather the one that had just begun or was about to
- * end: in between most only work.
+ * end: in between most only work. Where conversations worked side by side and no call names it, nobody knows whose it is,
+ * and to take it back in the wrong one would undo another's work.
  */
 export function callAt(
   time: number,
   { calls, othersCalls = [] }: FolderWork,
   location = "",
 ): ChangingCall | undefined {
-  const running = [...calls, ...othersCalls].filter(
+  const near = [...calls, ...othersCalls].filter(
     ({ startedAt, endedAt }) => time >= startedAt - TOLERANCE_MS && time < endedAt + TICK_MS,
   );
-  const doubtOf = ({ startedAt, endedAt, input }: ChangingCall) => [
-    running.length > 1 && location && namesFile(input, location) ? 0 : 1,
-    startedAt > time ? 1 : 0,
-    Math.min(time - startedAt, endedAt - time),
-  ];
-  const [nearest] = running
-    .map((call) => ({ call, doubt: doubtOf(call) }))
-    .sort(
-      (one, other) => one.doubt.map((part, index) => part - (other.doubt[index] ?? 0)).find(Boolean) ?? 0,
-    );
-  return nearest && calls.includes(nearest.call) ? nearest.call : undefined;
+  const running = near.filter(({ startedAt }) => startedAt <= time);
+  const naming = near.filter(({ input }) => location && namesFile(input, location));
+  const [likely = []] = [naming, running, near].filter(({ length }) => length > 0);
+  const isOurs = (call: ChangingCall) => calls.includes(call);
+  if (likely !== naming && likely.some(isOurs) && !likely.every(isOurs)) return undefined;
+  const distanceOf = ({ startedAt, endedAt }: ChangingCall) => Math.min(time - startedAt, endedAt - time);
+  const [nearest] = likely.toSorted((one, other) => distanceOf(one) - distanceOf(other));
+  return nearest && isOurs(nearest) ? nearest : undefined;
 }
 
 const namesFile = (input: unknown, location: string): boolean =>

@@ -629,7 +629,7 @@ it("does not take for the agent's work what the user saves while a card is open"
 it.each<[string, string, number, number, string]>([
   ["that ran, though another began just behind it", "", 900, 1300, "long"],
   ["that names it", "node deck.cjs plan.txt", 100, 500, "long"],
-  ["that had just begun, where none names it", "", 100, 500, "short"],
+  ["that nobody knows, where two ran and none names it", "", 100, 500, ""],
 ])("a file was made by the call %s", async (_, command, startedAfter, endedAfter, maker) => {
   put("plan.txt", "");
   const at0 = lastChangeOf(at("plan.txt")) - 600;
@@ -637,9 +637,18 @@ it.each<[string, string, number, number, string]>([
   const short = { id: "short", startedAt: at0 + startedAfter, endedAt: at0 + endedAfter + 200 };
   const found = (calls: ChangingCall[], othersCalls: ChangingCall[]) =>
     callThatChanged(at("plan.txt"), { calls, othersCalls })?.id;
-  expect([found([long], [short]), found([short], [long])]).toEqual(
-    maker === "long" ? ["long", undefined] : [undefined, "short"],
-  );
+  expect([found([long], [short]), found([short], [long])]).toEqual([maker || undefined, undefined]);
+});
+
+it("lets no other conversation's command have done what the user has taken back meanwhile", async () => {
+  write("t1", "quiz.txt", "1 + 1 = ?");
+  const baseline = await versions.captureBaseline(folder);
+  const startedAt = Date.now();
+  await changes.rejectChange("s1", at("quiz.txt"), anywhere);
+  const calls = [{ id: "bash", startedAt, endedAt: Date.now() + 100 }];
+  const work = { turnId: "t2", baseline: () => baseline, calls, names: () => true };
+  await changes.takeFolderChanges("s2", work);
+  expect(changes.getDiffsForTurn("s2", "t2")).toEqual([]);
 });
 
 it("finds what commands have changed, not what the user has, and takes it back after a restart too", async () => {
@@ -677,7 +686,7 @@ it("finds what commands have changed, not what the user has, and takes it back a
   await pause(20);
   put("theirs.txt", "by another conversation");
   await pause(600);
-  put("last.txt", "made as the command ended");
+  put("last.txt", "made by either");
   const work = {
     turnId: "t1",
     baseline: () => baseline,
@@ -689,7 +698,6 @@ it("finds what commands have changed, not what the user has, and takes it back a
 
   const record = changes.getDiffsForTurn("s1", "t1");
   expect(Object.fromEntries(record.map(({ fileName, status }) => [fileName, status]))).toEqual({
-    "last.txt": "added",
     "main.js": "added",
     "picture.png": "deleted",
     "prices.txt": "modified",
@@ -697,7 +705,7 @@ it("finds what commands have changed, not what the user has, and takes it back a
     "rules.md": "deleted",
   });
   const doubtful = record.filter(({ userWork }) => userWork === "perhaps").map(({ fileName }) => fileName);
-  expect(doubtful.sort()).toEqual(["last.txt", "main.js", "prices.txt"]);
+  expect(doubtful.sort()).toEqual(["main.js", "prices.txt"]);
   expect(record.find(({ fileName }) => fileName === "prices.txt")).toMatchObject({
     toolId: "bash",
     stats: { adds: 1, dels: 1 },

@@ -5,7 +5,7 @@ import { PASSED_OVER_LIST } from "../../shared/engine-plugins/index.ts";
 import { withinTime } from "../../shared/time-limit/index.ts";
 import { isFileWritingTool, writtenPaths } from "../../shared/turn/index.ts";
 import { distinct } from "../../shared/values/index.ts";
-import { errorMessage, getLogger, isFolderOrInside, WORK_FOLDER } from "../base/index.ts";
+import { errorMessage, getLogger, isFolderOrInside, statOrNull, WORK_FOLDER } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
 import { type ChangingCall, callAt, callThatChanged, lastChangeOf } from "./changing-call.ts";
 import {
@@ -122,6 +122,8 @@ const log = getLogger("file-changes");
 export class TurnFileChanges {
   readonly #options: TurnFileChangesOptions;
   readonly #conversations = new Map<string, ConversationChanges>();
+  /** Where the user has taken changes back, and when: no command that ran meanwhile has done it. */
+  readonly #takenBack = new Map<string, { readonly at: number; readonly leftAt: number | null }>();
   readonly #open = new OpenChanges((sessionId) =>
     // One that was deleted leaves nothing behind.
     this.#options.workspaceFolder(sessionId)
@@ -301,6 +303,7 @@ export class TurnFileChanges {
     const isUnknown = (location: string) =>
       !known.has(location) &&
       !isOfOthersJob(location, lastChangeOf(location)) &&
+      !this.#isTakenBack(location, calls) &&
       !this.#isNoWork(sessionId, location) &&
       !this.#isOfOther(sessionId, location, calls) &&
       isItsWork(location);
@@ -316,6 +319,11 @@ export class TurnFileChanges {
     };
     const rest = await findChangedFiles(versions, folder, { ...work, isUnknown, take });
     if (rest > 0) this.#recordRest(sessionId, turnId, folder, rest);
+  }
+
+  #isTakenBack(location: string, [first]: readonly ChangingCall[]): boolean {
+    const known = this.#takenBack.get(location);
+    return !!known && known.at >= (first?.startedAt ?? 0) && known.leftAt === standsSince(location);
   }
 
   /** What is up for review. */
@@ -532,7 +540,10 @@ export class TurnFileChanges {
       files: trial ?? onDisk,
       folders: trial ? new MadeFolders("") : this.#foldersOf(sessionId, turnId),
     });
-    if (!trial) for (const { change } of taken.reverted) this.#drop(sessionId, change);
+    for (const { change } of trial ? [] : taken.reverted) {
+      this.#takenBack.set(change.location, { at: Date.now(), leftAt: standsSince(change.location) });
+      this.#drop(sessionId, change);
+    }
     return taken;
   }
 
@@ -794,6 +805,8 @@ const isSameFile = (one: Change, other: Change): boolean =>
   one.location === other.location && one.entry.turnId === other.entry.turnId;
 
 /** As versions name it. */
+const standsSince = (location: string): number | null => statOrNull(location)?.ctimeMs ?? null;
+
 const nameIn = (folder: string, { location }: Change): string =>
   path.relative(folder, location).split(path.sep).join("/");
 
