@@ -297,11 +297,15 @@ it("asks before a write that takes a place off the list of private ones, and not
     );
   expect(edit("dist\n").verdict).toBe("allow");
   writeFileSync(file, before);
-  const opening = { verdict: "ask", reason: "opens_private" };
+  const opening = { verdict: "ask", reason: "opens_private" } as const;
   expect(edit("dist\n")).toEqual(opening);
   expect(edit("dist\nDiary\n")).toEqual(opening);
   expect(judgeRequest("ask", "edit", { filepath: file }, { cwd })).toEqual(opening);
   expect(edit("# private\nDiary\nLetters\n").verdict).toBe("allow");
+  const link = path.join(cwd, "list.txt");
+  symlinkSync(file, link);
+  expect(judgeRequest("ask", "edit", { filepath: link }, { cwd })).toEqual(opening);
+  expect(grantScopeOf("edit", { filepath: file }, opening, { cwd }).kind).toBe("call");
 });
 
 it.each<[command: string, reason: string | undefined, unnamedAddresses?: string[]]>([

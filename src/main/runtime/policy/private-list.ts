@@ -2,6 +2,7 @@ import { existsSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { applyPatch } from "diff";
 import { PASSED_OVER_LIST, privatePlacesIn } from "../../../shared/engine-plugins/index.ts";
+import { isInAny } from "./workspace-bounds.ts";
 
 /** Whether a write takes a place off the list of what the user keeps private. Then anything could read it. */
 export function opensPrivatePlaces(
@@ -10,7 +11,7 @@ export function opensPrivatePlaces(
   cwd: string,
 ): boolean {
   const list = path.join(cwd, PASSED_OVER_LIST);
-  if (!written.some((file) => path.resolve(cwd, file) === list) || !existsSync(list)) return false;
+  if (!existsSync(list) || !written.some((file) => isInAny([list], file, cwd))) return false;
   const text = readFileSync(list, "utf8");
   const left = privatePlacesIn(textAfter(text, input));
   return privatePlacesIn(text).some((place) => !left.includes(place));
