@@ -45,6 +45,22 @@ it("keeps refused values from the model until the turn ends, also where nobody c
   expect(lost).toHaveBeenCalledOnce();
 });
 
+it("hides what was refused wherever it stands, and asks about a value that had slipped through", async () => {
+  const questions = new SecretQuestions();
+  const password = "Hafen-7731";
+  const code = { output: `connect("${password}")` };
+  const messages = [
+    { info: {}, parts: [{ type: "tool", state: { status: "completed", input: {}, ...code } }] },
+  ];
+  const ask = vi.fn(async () => ({ allow: false }));
+  const env = { output: `SMTP_PASSWORD=${password}` };
+  await questions.check(call, env, messages as never, ask);
+  expect(ask).toHaveBeenCalledOnce();
+  await questions.check(call, code, [], ask);
+  expect(env.output + code.output).not.toContain(password);
+  expect(ask).toHaveBeenCalledOnce();
+});
+
 it("knows a plain word again where only its line is read", async () => {
   const questions = new SecretQuestions();
   const read = async (output: string) => {

@@ -74,10 +74,12 @@ export class SecretQuestions {
     const conversation = this.#conversations.use(sessionID);
     const { answers } = conversation;
     const found = new Map<string, string>();
-    changeFound(resultText(result) ?? "", source, conversation, (value, name) => {
+    const text = resultText(result) ?? "";
+    changeFound(text, source, conversation, (value, name) => {
       if (!found.has(coreOf(value))) found.set(coreOf(value), name);
       return value;
     });
+    for (const value of refusedIn(text, answers)) if (!found.has(value)) found.set(value, "");
     if (found.size === 0) return;
     for (const value of found.keys()) conversation.found.add(value);
     const texts = [source, ...told.flatMap(({ parts }) => parts.flatMap(textsOf))];
@@ -137,14 +139,27 @@ const coreOf = (value: string): string =>
 const changeFound = (text: string, source: string, { found }: Known, change: Change): string =>
   changeSecrets(text, source, change, (value) => found.has(coreOf(value)));
 
-const hide = (text: string, source: string, known: Known): string =>
-  changeFound(text, source, known, (value) => (known.answers.get(coreOf(value)) ? value : HIDDEN_VALUE));
+function hide(text: string, source: string, known: Known): string {
+  const shown = changeFound(text, source, known, (value) =>
+    known.answers.get(coreOf(value)) ? value : HIDDEN_VALUE,
+  );
+  return refusedIn(shown, known.answers).reduce((left, value) => left.replaceAll(value, HIDDEN_VALUE), shown);
+}
+
+/** A shorter one, or a word, may mean something else there. */
+const LEAST_REFUSED = 6;
+
+/** What the user has refused stays hidden also where nothing says that it is a password. */
+const refusedIn = (text: string, answers: Known["answers"]): string[] =>
+  [...answers].flatMap(([value, mayShow]) =>
+    !mayShow && value.length >= LEAST_REFUSED && /\P{L}/u.test(value) && text.includes(value) ? value : [],
+  );
 
 function textsOf(part: Part): string[] {
   if (part.type === "text") return [part.text];
   if (part.type !== "tool") return [];
-  const { input, status } = part.state;
-  return [JSON.stringify(input), ...(status === "completed" ? [part.state.output] : [])];
+  // Not what came out: a value that slipped through there once is not allowed by that.
+  return [JSON.stringify(part.state.input)];
 }
 
 function hideIn(value: unknown, change: (text: string) => string): unknown {
