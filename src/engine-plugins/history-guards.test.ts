@@ -107,6 +107,21 @@ test("the model is not asked again for an answer without an end, but for a summa
   await call("experimental.session.compacting", { sessionID: "s" });
   await ask(text("Half"));
   await expect(ask(text("Half"))).rejects.toThrow();
+
+  // The clock was set back between the two.
+  const askAgain = (finish: string) =>
+    call(
+      "experimental.chat.messages.transform",
+      {},
+      {
+        messages: [
+          { info: { role: "assistant", parentID: "u", finish }, parts: [text("Done.")] },
+          { info: { role: "user", id: "u" }, parts: [text("Do it")] },
+        ],
+      },
+    );
+  await expect(askAgain("stop")).rejects.toThrow();
+  await askAgain("tool-calls");
 });
 
 test.each([
