@@ -85,9 +85,9 @@ test("a call waits, is refused or fails in so many words, also in the stored con
   await ended();
   for (const _time of ["live", "stored"]) {
     await textOf('[data-status="refused"] > summary').toMatch(/Remove.*Refused, not run$/);
+    await textOf('[data-status="ended"] > summary').toMatch(/List.*Ended with code 2/);
     const failed = page.locator('.session-messages.is-active [data-status="failed"] > summary');
-    const commands = [/List/, /Never ends/].map((words) => expect.stringMatching(words));
-    await expect.poll(() => failed.allTextContents(), WAIT).toEqual(commands);
+    await expect.poll(() => failed.allTextContents(), WAIT).toEqual([expect.stringMatching(/Never ends/)]);
     await reload(page);
   }
   expect(existsSync(kept)).toBe(true);

@@ -1,8 +1,10 @@
 import type { ToolEntry } from "../../../shared/records/index.ts";
-import { clamp, numberOf, recordOf } from "../../../shared/values/index.ts";
+import { clamp, type LooseRecord, numberOf, recordOf } from "../../../shared/values/index.ts";
 import { t } from "../../base/index.ts";
 
-const TIMED: ReadonlySet<string> = new Set(["done", "failed", "unconfirmed", "partial", "running"]);
+const TIMED: ReadonlySet<string> = new Set([
+  ...["done", "ended", "failed", "unconfirmed", "partial", "running"],
+]);
 /** The others are told as done. */
 const TOLD: ReadonlySet<string> = new Set([
   ...["failed", "unconfirmed", "partial", "running", "waiting"],
@@ -10,11 +12,16 @@ const TOLD: ReadonlySet<string> = new Set([
 ]);
 const SHORTEST_SHOWN_MS = 100;
 
-type ToolState = { readonly name?: string; readonly status?: string };
+type ToolState = {
+  readonly name?: string;
+  readonly status?: string;
+  readonly metadata?: LooseRecord | undefined;
+};
 
 /** The status of a tool row in a word. */
 export function buildToolStatusLabel(tool: ToolState | string): string {
-  const { name = "", status = "" } = typeof tool === "string" ? { status: tool } : tool;
+  const { name = "", status = "", metadata = {} } = typeof tool === "string" ? { status: tool } : tool;
+  if (status === "ended") return t("tool.status.ended", { code: String(metadata.exit) });
   if (TOLD.has(status)) return t(`tool.status.${status}`);
   return t(name.toLowerCase() === "bash" ? "tool.status.commandDone" : "tool.status.done");
 }

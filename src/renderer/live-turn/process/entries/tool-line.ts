@@ -1,5 +1,6 @@
 import ban from "lucide-static/icons/ban.svg?raw";
 import check from "lucide-static/icons/check.svg?raw";
+import minus from "lucide-static/icons/minus.svg?raw";
 import shield from "lucide-static/icons/shield.svg?raw";
 import alert from "lucide-static/icons/triangle-alert.svg?raw";
 import cross from "lucide-static/icons/x.svg?raw";
@@ -59,6 +60,7 @@ export function writeToolStatus(status: Element, label: string, duration: string
 }
 
 const MARKS: Readonly<Record<string, string>> = {
+  ended: minus,
   failed: cross,
   unconfirmed: alert,
   partial: alert,

@@ -100,7 +100,7 @@ const answered = (record: object) => ({ result: { content: JSON.stringify(record
 
 test.each([
   ["done", "bash", { metadata: { exit: 0 }, ...answered({ ok: false }) }],
-  ["failed", "bash", { metadata: { exit: 2 } }],
+  ["ended", "bash", { metadata: { exit: 2 } }],
   ["failed", "bash", { metadata: { exit: null } }],
   ["failed", "tovix_fi_inspect_file", answered({ ok: false, error: "NOT_FOUND" })],
   ["done", "tovix_pj_job_list", answered({ ok: true, jobs: [{ ok: false }] })],
@@ -112,7 +112,11 @@ test.each([
   ["unconfirmed", "mail_send_mail", answered({ ok: false, error: "SEND_UNCONFIRMED" })],
   ["partial", "mail_send_mail", answered({ ok: true, rejected: ["gone@example.test"] })],
   ["unconfirmed", "bash", { result: JSON.stringify({ ok: false, error: "SEND_UNCONFIRMED" }, null, 2) }],
-  ["failed", "bash", { result: JSON.stringify({ ok: false, error: "SEND_FAILED" }, null, 2) }],
+  [
+    "failed",
+    "bash",
+    { metadata: { exit: 1 }, result: JSON.stringify({ ok: false, error: "SEND_FAILED" }, null, 2) },
+  ],
   ["unconfirmed", "web_learned_crm__save", answered({ ok: false, mayHaveWritten: true })],
   ["unconfirmed", "web_learned_crm__save", { status: "failed" as const, result: undefined }],
 ])("a call that the engine calls done shows as %s: %s %j", (status, name, more) => {

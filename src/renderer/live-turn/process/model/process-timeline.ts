@@ -1,6 +1,5 @@
 import type { NoticeEntry, TimelineEntry, ToolEntry } from "../../../../shared/records/index.ts";
 import {
-  hasFailedExitCode,
   isLearnedSystemTool,
   MODEL_WAIT_CODES,
   readToolInput,
@@ -33,7 +32,8 @@ const waitsForPermission = (id: string, { permissions }: LiveTurn): boolean =>
 
 /**
  * To the engine a call runs while its card asks, has failed when it was refused or stopped, and is done when its
- * command ended with an error, was killed, or its tool server answered that it could not do the work.
+ * command was killed, or its tool server answered that it could not do the work. Whether a command that ended with a code
+ * has failed or found nothing, only its output says, which the assistant reads.
  */
 function withTrueStatus(entry: TimelineEntry, turn: LiveTurn): TimelineEntry {
   if (entry.kind !== "tool") return entry;
@@ -45,8 +45,9 @@ function withTrueStatus(entry: TimelineEntry, turn: LiveTurn): TimelineEntry {
   const wasCutShort = metadata.exit === null || (entry.status === "failed" && !entry.result);
   if (wasCutShort && reachesOthers(entry)) return { ...entry, status: "unconfirmed" };
   if (wasCutShort && CUT_SHORT.includes(turn.final?.type ?? "")) return { ...entry, status: "stopped" };
-  const status = hasFailedExitCode({ metadata }) ? "failed" : reportedFailure(entry);
-  return status ? { ...entry, status } : entry;
+  if (metadata.exit === null) return { ...entry, status: "failed" };
+  const status = reportedFailure(entry) ?? (metadata.exit ? "ended" : null);
+  return status ? { ...entry, status, metadata } : entry;
 }
 
 /** What such a call had sent when it was cut short may have arrived. */
