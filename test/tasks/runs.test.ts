@@ -146,7 +146,7 @@ test("a continuation that the application died over is not sent again", async ()
     return snapshot.ok && snapshot.taskLifecycles.map(({ status }) => status);
   };
   await expect.poll(lifecycles).toEqual(["outcome_unknown", "failed"]);
-  await shows("#taskCenterDock", "1 failed");
+  await shows("#taskCenterDock", "1 did not finish");
   gateway.reply("Hello again.");
   await app.say("Hello");
   await shows(".session-messages.is-active", "Hello again.");

@@ -94,13 +94,13 @@ test("the task centre lists the eight most urgent conversations, and opens the o
     );
   });
   const { page } = bench;
-  await page.getByRole("button", { name: "1 failed 9" }).click();
+  await page.getByRole("button", { name: "1 did not finish 9" }).click();
   const rows = page.locator(".task-center-item");
   const ids = await rows.evaluateAll((all) => all.map(({ dataset }) => dataset.sessionId));
   expect(ids).toEqual(["broke", "asks", "run4", "run3", "run2", "run1", "again", "here"]);
   const texts = (await rows.allInnerTexts()).map((text) => text.replace(/\n/g, " | "));
   expect([texts[0], texts[2], texts[7]]).toEqual([
-    "About broke | Reports | Failed | The answer was interrupted. Try again.",
+    "About broke | Reports | Did not finish | The answer was interrupted. Try again.",
     "Untitled conversation | Unknown workspace | Running",
     "About here | Reports | Queued | Queued: 2",
   ]);
