@@ -549,6 +549,11 @@ it("treats a folder that was opened like the workspace, and a host only for what
   expect(click("playwright_browser_click").verdict).toBe("allow");
   expect(click("playwright_browser_click", { page: "https://other.test" }).reason).toBe("acts_on_page");
   expect(click("playwright_browser_evaluate").reason).toBe("acts_on_page");
+  const clickWhereOpen = (address: string) =>
+    judge("playwright_browser_click", { page: address }, { openHosts: ["localhost:5173", "shop.test"] });
+  expect(clickWhereOpen("http://localhost:5173/cart").verdict).toBe("allow");
+  for (const address of ["http://localhost:8888/", page])
+    expect(clickWhereOpen(address).reason).toBe("acts_on_page");
   const ownPage = { page: "file:///folder/app/quiz.html" };
   expect(click("playwright_browser_evaluate", ownPage).verdict).toBe("allow");
   expect(click("playwright_browser_file_upload", ownPage).reason).toBe("acts_on_page");

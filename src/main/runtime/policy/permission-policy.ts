@@ -115,8 +115,12 @@ function judge(
   // Where nothing can leave unasked, what was read stays here.
   if (tool === "external_directory") return canConfine ? ALLOWED : ask("reads_outside");
   if (actsOnPage(tool) && isOnOwnPage(tool, input)) return ALLOWED;
-  if (actsOnPage(tool))
-    return context.actionHosts?.includes(actionHostOf(tool, input)) ? ALLOWED : ask("acts_on_page");
+  if (actsOnPage(tool)) {
+    const { actionHosts = [], openHosts = [] } = context;
+    // The card for a page of this machine asks about both at once.
+    const agreed = isLoopbackUrl(textOf(input.page)) ? [...actionHosts, ...openHosts] : actionHosts;
+    return agreed.includes(actionHostOf(tool, input)) ? ALLOWED : ask("acts_on_page");
+  }
   return isChangingServerTool(tool) && !runsUnasked(tool) ? ask() : ALLOWED;
 }
 
