@@ -32,7 +32,17 @@ test("the shared document holds everything in its fixed order, and leaves out wh
     subagentPrompt: "The helper.",
   });
   expect(Object.keys(document)).toEqual([
-    ...["$schema", "model", "provider", "small_model", "agent", "mcp", "compaction", "snapshot"],
+    ...[
+      "$schema",
+      "model",
+      "provider",
+      "small_model",
+      "agent",
+      "mcp",
+      "compaction",
+      "attachment",
+      "snapshot",
+    ],
     ...["experimental", "permission", "plugin"],
   ]);
   expect(document).toMatchObject({

@@ -21,6 +21,12 @@ import type {
 /** How the engine shortens a long session by itself. */
 export const DEFAULT_COMPACTION = Object.freeze({ auto: true, prune: true, reserved: 10_000, tail_turns: 2 });
 
+/**
+ * The engine makes a PNG of a picture with too many dots, and a JPEG where that PNG has more bytes than this. So a page of
+ * text stays sharp, and a photo does not take many times its size to send.
+ */
+const MOST_PICTURE_BYTES = 2 * 1024 * 1024;
+
 /** Backstops against endless loops, since the engine itself knows no limit. */
 const PRIMARY_STEPS = 160;
 const SUB_AGENT_STEPS = 60;
@@ -91,6 +97,7 @@ function buildDocument(
     agent: agentSettings(options, `${model.providerID}/${tiers.subagent}`, prompt),
     ...(Object.keys(mcp).length && { mcp }),
     compaction: DEFAULT_COMPACTION,
+    attachment: { image: { max_base64_bytes: MOST_PICTURE_BYTES } },
     // Going back in a conversation would else write old contents over files that the user has changed since.
     snapshot: false,
     // A refusal is an answer for the model. The engine would end the run at it.
