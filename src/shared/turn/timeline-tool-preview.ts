@@ -272,7 +272,7 @@ function ownToolLabel(
   const subject = [textOf(input.to), jobSubject(input) || shortAddress(firstText(input, OWN_SUBJECT_KEYS))]
     .filter(Boolean)
     .join(" · ");
-  return cut(subject ? `${label} ${subject}` : label.replace(/[:：]$/, ""), SUBJECT_MAX);
+  return withSubject(label, subject) || label.replace(/[:：]$/, "");
 }
 
 /** What a call of ours is about, in the words of its input. */
@@ -304,8 +304,11 @@ export function jobName({ command, args, outputFiles }: LooseRecord): string {
 const jobSubject = (input: LooseRecord): string =>
   input.command ? jobName(input) : textOf(input.jobId).replace(/^job_[\da-f-]{36}$/, "");
 
-const withSubject = (verb: string, subject: string): string =>
-  subject.trim() && cut(`${verb} ${subject}`, SUBJECT_MAX);
+/** Behind Arabic words, an address or a name that begins with a number would be torn apart. */
+const withSubject = (words: string, subject: string): string => {
+  const shown = /\p{Script=Arabic}/u.test(words) ? `\u2068${subject}\u2069` : subject;
+  return subject.trim() && cut(`${words} ${shown}`, SUBJECT_MAX);
+};
 
 /** The skills for the web get their request as JSON, and a reader wants to know the request. */
 const WEB_SCRIPT = /\bweb(?:search|fetch)\.[cm]?js\b/;

@@ -153,6 +153,15 @@ it.each([
   expect(buildToolPreviewLabel(name, input, LABELS)).toBe(label);
 });
 
+it("keeps a name that begins with a number whole behind Arabic words", () => {
+  const label = (input: object) =>
+    buildToolPreviewLabel("tovix_fi_sample_file", { ...input }, MEDIA_PREVIEW_LABELS.ar);
+  expect([label({ path: "/desk/2026-05 log.txt" }), label({})]).toEqual([
+    "فحص الملف \u20682026-05 log.txt\u2069",
+    "tovix_fi_sample_file",
+  ]);
+});
+
 it("takes only words for a person as the activity", () => {
   const turn = newTurn();
   for (const label of [
