@@ -4,9 +4,10 @@ import { hintMatcher } from "./hints.ts";
 import { createCapabilities } from "./index.ts";
 import { queryFacts } from "./query-facts.ts";
 
+const INSTALLED = ["tovix-office-intent", "tovix-runtime-packs", "tovix-pdf"];
 const capabilities = createCapabilities({
   loadBundledRegistry,
-  findInstalledGuide: (id) => (id === "tovix-pdf" ? "/skills/tovix-pdf/SKILL.md" : null),
+  findInstalledGuide: (id) => (INSTALLED.includes(id) ? `/skills/${id}/SKILL.md` : null),
 });
 const request = (text: string, name = "") => ({ text, files: name ? [{ name }] : [] });
 
@@ -46,7 +47,7 @@ test.each([
 test("the context names guides that can be read, keeps its budget, and is not given for a greeting", () => {
   const context = capabilities.compactCapabilityContext({ text: "read the pdf" });
   expect(context).toMatch(/- tovix-pdf .* guide=\/skills\/tovix-pdf\/SKILL\.md\n/);
-  expect(context).toMatch(/- tovix-document-query .* guide=\(not installed\)\n/);
+  expect(context).not.toContain("tovix-document-query");
   expect(capabilities.compactCapabilityContext({})).toMatch(
     /skills\):\n- tovix-office-intent .*\n- tovix-runtime-packs /,
   );

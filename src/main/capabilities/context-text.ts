@@ -34,16 +34,17 @@ function rankOf({ id, kind }: SkillCapabilityNode): number {
   return RANKED_IDS.length + (kind === "router" ? 0 : kind === "quality" ? 1 : 2);
 }
 
+/** Of skills whose guide is there to be read. */
 function graphLines(nodes: readonly SkillCapabilityNode[]): string[] {
-  if (nodes.length === 0) return [];
   const list = (name: string, items: readonly string[]) =>
     items.length ? ` ${name}=${items.join(",")}` : "";
-  const lines = nodes.map(({ id, kind, intents, requiredRuntimePacks, verification, guidePath }) => {
+  const lines = nodes.flatMap(({ id, kind, intents, requiredRuntimePacks, verification, guidePath }) => {
+    if (!guidePath) return [];
     const checks = verification.required ? cleanList(verification.methods).slice(0, 3) : [];
     const traits = list("intents", intents) + list("packs", requiredRuntimePacks) + list("verify", checks);
-    return `- ${id} [${kind}]${traits} guide=${guidePath ?? "(not installed)"}`;
+    return `- ${id} [${kind}]${traits} guide=${guidePath}`;
   });
-  return ["Skill capability graph (catalog guides, not native skills):", ...lines];
+  return lines.length > 0 ? ["Skill capability graph (catalog guides, not native skills):", ...lines] : [];
 }
 
 /** Always there: a request for a file need not name its kind, nor in words that any list knows. */
