@@ -2,7 +2,13 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import { expect, test } from "vitest";
 import { fenceOf, type NewJob } from "../store/index.ts";
 import { jobIn, openJobBench, SCOPE } from "../store/long-tasks/jobs-fixture.ts";
-import { captureProcessIdentity, findUnfinishedFiles, findUnreportedWork, jobFiles } from "./index.ts";
+import {
+  captureProcessIdentity,
+  findMakingJobs,
+  findUnfinishedFiles,
+  findUnreportedWork,
+  jobFiles,
+} from "./index.ts";
 
 const LIVING = captureProcessIdentity(process.pid, { command: "work", launchNonce: "nonce" }) ?? {};
 const GONE = { ...LIVING, fingerprint: "of an earlier process" };
@@ -26,6 +32,7 @@ test("only files that nobody would tell of keep a turn open, by what the job sto
   begin("silent", film);
   begin("reports", { outputFiles: ["song.mp3"], replayPolicy: "inspect" });
   begin("server", {});
+  begin("names none", { replayPolicy: "inspect" });
   begin("earlier", { ...film, scope: { ...SCOPE, turnId: "turn-0" } });
   begin("died", { outputFiles: ["lost.mp4"] }, GONE);
   writeFileSync(begin("just-done", { outputFiles: ["done.mp4"] }).markerPath, "{}");
@@ -34,4 +41,6 @@ test("only files that nobody would tell of keep a turn open, by what the job sto
   expect(findUnreportedWork(dbPath, turn)).toMatchObject([{ jobId: "silent", outputFiles: ["film.mp4"] }]);
   expect(findUnreportedWork(`${dbPath}.missing`, turn)).toEqual([]);
   expect(new Set(findUnfinishedFiles(dbPath))).toEqual(new Set(["film.mp4", "song.mp3"]));
+  const made = findMakingJobs(dbPath).map(({ outputFiles }) => outputFiles.join());
+  expect(made.sort()).toEqual(["", "done.mp4", "film.mp4", "film.mp4", "lost.mp4", "song.mp3"]);
 });

@@ -37,11 +37,10 @@ export const findUnfinishedFiles = (dbPath: string): string[] =>
 /** What jobs were to make, and the time in which each has worked. */
 export const findMakingJobs = (
   dbPath: string,
-): { sessionId: string; outputFiles: readonly string[]; begun: number; ended: number }[] =>
+): { turnId: string; cwd: string; outputFiles: readonly string[]; begun: number; ended: number }[] =>
   readJobs(dbPath, (jobs) =>
-    jobs.listMakers().map(({ sessionId, outputFiles, createdAt, terminalAt }) => ({
-      sessionId,
-      outputFiles,
+    jobs.listMakers().map(({ turnId, cwd, outputFiles, createdAt, terminalAt }) => ({
+      ...{ turnId, cwd, outputFiles },
       begun: createdAt,
       ended: terminalAt ?? Number.POSITIVE_INFINITY,
     })),

@@ -36,7 +36,8 @@ const TICK_MS = 1;
 
 /**
  * The turn's call during which the file last changed; undefined when none ran then: it was somebody else, mostly the
- * user. Of a file that is gone the folder tells, and that others have often changed since.
+ * user. Null where nobody knows whose it is. Of a file that is gone the folder tells, and that others have often changed
+ * since.
  */
 export const callThatChanged = (location: string, { calls, othersCalls }: FolderWork) =>
   callAt(lastChangeOf(location), { calls, ...(statOrNull(location) && { othersCalls }) }, location);
@@ -62,42 +63,49 @@ export function isOlderThan(
   return hasMoved || (stats.birthtimeMs > 0 && stats.birthtimeMs < begun);
 }
 
-/** The call that moved a folder here with the new file in it, of which only the folder tells. */
+/** The call that moved a folder here with the file in it, of which only the folder tells. */
 export function callThatBrought(
   location: string,
   workspace: string,
   work: FolderWork,
-): ChangingCall | undefined {
+): ChangingCall | null | undefined {
   const folder = path.dirname(location);
   if (!isInsideFolder(workspace, folder)) return undefined;
-  return callAt(statOrNull(folder)?.ctimeMs ?? 0, work, folder) ?? callThatBrought(folder, workspace, work);
+  const call = callAt(statOrNull(folder)?.ctimeMs ?? 0, work, folder);
+  return call === undefined ? callThatBrought(folder, workspace, work) : call;
 }
 
 /**
- * Of several that ran then, it was the one that names the file, and else rather the one that had just begun or was about to
- * end: in between most only work. Where conversations worked side by side and no call names it, nobody knows whose it is,
- * and to take it back in the wrong one would undo another's work.
+ * Of several that ran then, it was one that names the file, else one that had begun. Null where that may be another
+ * conversation's as well: nobody knows whose the file is, and to take it back in the wrong one would undo another's work.
  */
 export function callAt(
   time: number,
   { calls, othersCalls = [] }: FolderWork,
   location = "",
-): ChangingCall | undefined {
+): ChangingCall | null | undefined {
   const near = [...calls, ...othersCalls].filter(
     ({ startedAt, endedAt }) => time >= startedAt - TOLERANCE_MS && time < endedAt + TICK_MS,
   );
+  if (near.length < 2) return near.find((call) => calls.includes(call));
   const running = near.filter(({ startedAt }) => startedAt <= time);
-  const naming = near.filter(({ input }) => location && namesFile(input, location));
+  const naming = location ? near.filter((call) => namesFile(call, location)) : [];
   const [likely = []] = [naming, running, near].filter(({ length }) => length > 0);
-  const isOurs = (call: ChangingCall) => calls.includes(call);
-  if (likely !== naming && likely.some(isOurs) && !likely.every(isOurs)) return undefined;
+  const ours = likely.filter((call) => calls.includes(call));
+  if (ours.length > 0 && ours.length < likely.length) return null;
+  // In between most only work.
   const distanceOf = ({ startedAt, endedAt }: ChangingCall) => Math.min(time - startedAt, endedAt - time);
-  const [nearest] = likely.toSorted((one, other) => distanceOf(one) - distanceOf(other));
-  return nearest && isOurs(nearest) ? nearest : undefined;
+  return ours.toSorted((one, other) => distanceOf(one) - distanceOf(other))[0];
 }
 
-const namesFile = (input: unknown, location: string): boolean =>
-  (JSON.stringify(input) ?? "").includes(JSON.stringify(path.basename(location)).slice(1, -1));
+/** Written out once for each call: it may have changed thousands of files. */
+const wordsOf = new WeakMap<ChangingCall, string>();
+
+function namesFile(call: ChangingCall, location: string): boolean {
+  const words = wordsOf.get(call) ?? JSON.stringify(call.input) ?? "";
+  wordsOf.set(call, words);
+  return words.includes(JSON.stringify(path.basename(location)).slice(1, -1));
+}
 
 function folderChangedAt(folder: string): number {
   const stats = statOrNull(folder);

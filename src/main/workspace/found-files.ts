@@ -2,7 +2,7 @@ import path from "node:path";
 import { setImmediate as nextRound } from "node:timers/promises";
 import type { WorkspaceVersionBaseline } from "../../shared/records/index.ts";
 import { errorMessage, getLogger } from "../base/index.ts";
-import { callThatBrought, callThatChanged, type FolderWork, isOlderThan } from "./changing-call.ts";
+import { type ChangingCall, callThatBrought, type FolderWork, isOlderThan } from "./changing-call.ts";
 import { type EarlierFile, type FileContent, isSameContent, readFileAsItIs } from "./file-content.ts";
 import type { TouchedFile, WorkspaceVersionService } from "./versions/index.ts";
 
@@ -14,7 +14,7 @@ export type VersionFiles = Pick<
   | "readFiles"
   | "holdUnkept"
   | "baselineOf"
-  | "isOfOneCommand"
+  | "isOfCommand"
   | "committed"
 >;
 
@@ -31,6 +31,8 @@ export interface EndedWork extends FolderWork {
   readonly isBrokenOff?: boolean | undefined;
   /** The turn goes on: only what was changed or made in its place counts. What has moved or gone may do so again. */
   readonly isRunning?: boolean | undefined;
+  /** Then only: whether the command that has just ended was at work alone. Null where one of another turn ran too. */
+  hasRunAlone?(time: number): boolean | null;
 }
 
 /** A file that a turn has changed without naming it. */
@@ -66,8 +68,12 @@ const MAX_TEXT_BYTES = 512 * 1024;
 
 const LOOKED_AT_IN_A_ROUND = 100;
 
-interface Search extends EndedWork {
+export interface Search extends EndedWork {
   isUnknown(location: string): boolean;
+  /** The turn's call that has changed it. Null where other work may have done that as well. */
+  callOf(location: string): ChangingCall | null | undefined;
+  /** Gets the files of which nobody knows whose they are. */
+  leave(location: string, facts: Pick<TouchedFile, "wasThere">): void;
   /** Gets one file after the other: a film's pictures together are larger than the memory. */
   take(file: FoundFile): void;
 }
@@ -79,26 +85,41 @@ interface Search extends EndedWork {
 export async function findChangedFiles(
   versions: VersionFiles,
   folder: string,
-  { baseline, names, takesFromOutside, isBrokenOff, isRunning = false, isUnknown, take, ...work }: Search,
+  {
+    baseline,
+    names,
+    takesFromOutside,
+    isBrokenOff,
+    isRunning = false,
+    isUnknown,
+    callOf,
+    leave,
+    take,
+    ...work
+  }: Search,
 ): Promise<number> {
   await versions.whenUnchanging(folder);
   const { revisionId: revision, capturedAt = 0 } = baseline() ?? {};
   if (!revision) return 0;
   const touched: (TouchedFile & Pick<FoundFile, "location" | "toolId"> & { copy?: string })[] = [];
   const since = isRunning ? work.calls[0]?.startedAt : undefined;
-  for (const [index, file] of (await versions.touchedSince(folder, revision, since)).entries()) {
+  const different = await versions.touchedSince(folder, revision, since);
+  const moved = new Set(different.map(({ movedTo }) => movedTo));
+  for (const [index, file] of different.entries()) {
     if (index % LOOKED_AT_IN_A_ROUND === 0) await nextRound();
     const location = path.join(folder, file.path);
     if (!isUnknown(location)) continue;
-    const call =
-      callThatChanged(location, work) ??
-      (file.wasThere ? undefined : callThatBrought(location, folder, work));
+    const changing = callOf(location);
+    // Any other file that is new in a folder where commands work may be one that the user has saved there in between.
+    const isBrought = changing === undefined && !file.wasThere && moved.has(file.path);
+    const call = isBrought ? callThatBrought(location, folder, work) : changing;
+    if (call === null) leave(location, file);
     if (call) touched.push({ ...file, location, toolId: call.id });
   }
   const lost = isRunning ? [] : await versions.ignoredLostSince(folder, revision, capturedAt);
   for (const { file, revision: copy } of lost) {
     const location = path.join(folder, file);
-    const call = isUnknown(location) && callThatChanged(location, work);
+    const call = isUnknown(location) && callOf(location);
     const kept = { wasThere: true, isKept: true, isBack: false };
     if (call) touched.push({ path: file, ...kept, location, toolId: call.id, copy });
   }

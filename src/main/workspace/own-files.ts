@@ -1,12 +1,14 @@
-import type { Stats } from "node:fs";
+import { existsSync, type Stats } from "node:fs";
 import path from "node:path";
-import { errorMessage, getLogger, JsonDocument, statOrNull } from "../base/index.ts";
+import { errorMessage, foldersOverlap, getLogger, JsonDocument, statOrNull } from "../base/index.ts";
 import { ownFilesPath, ownWorkPath } from "../config/index.ts";
 import { type ChangingCall, callAt } from "./changing-call.ts";
 
-/** What a background job was to make, and when it worked. */
+/** What a background job was to make, and where and when it worked. */
 export interface JobWork {
-  readonly sessionId: string;
+  readonly turnId: string;
+  readonly cwd: string;
+  /** Empty for one that names none. */
   readonly outputFiles: readonly string[];
   readonly begun: number;
   readonly ended: number;
@@ -55,12 +57,23 @@ export class OwnFiles {
     return files.filter(({ absolute, changedAt }) => !jobs.some(isMakingAt(absolute, changedAt)));
   }
 
-  /** Tells which files a background job of another conversation was the last to write to. Reads the jobs once. */
-  madeByOthers(sessionId: string): (file: string, changedAt: number) => boolean {
+  /**
+   * Tells whether a background job of an earlier turn, or of another conversation's, was the last to write to a file. Null for
+   * one that such a job may have made, as it names none of its files, and neither does the turn. Reads the jobs once.
+   */
+  madeByJobs(
+    workspace: string,
+    { turnId, names }: { readonly turnId: string; names(fileName: string): boolean },
+  ): (file: string, changedAt: number) => boolean | null {
     let jobs: readonly JobWork[] | undefined;
     return (file, changedAt) => {
-      jobs ??= this.#findJobs().filter((job) => job.sessionId !== sessionId);
-      return jobs.some(isMakingAt(file, changedAt));
+      jobs ??= this.#findJobs().filter((job) => job.turnId !== turnId);
+      if (jobs.some(isMakingAt(file, changedAt))) return true;
+      const mayHaveMade = jobs.some(
+        (job) =>
+          job.outputFiles.length === 0 && foldersOverlap(job.cwd, workspace) && hasWorkedAt(job, changedAt),
+      );
+      return mayHaveMade && existsSync(file) && !names(path.basename(file)) ? null : false;
     };
   }
 
@@ -103,11 +116,11 @@ function write<Content>(document: JsonDocument<Content>, content: Content): void
   }
 }
 
+const isMakingAt = (file: string, time: number) => (job: JobWork) =>
+  job.outputFiles.includes(file) && hasWorkedAt(job, time);
+
 /** A clock's milliseconds are rounded down, and a file's time is not. */
-const isMakingAt =
-  (file: string, time: number) =>
-  ({ outputFiles, begun, ended }: JobWork) =>
-    outputFiles.includes(file) && time >= begun && time < ended + 1;
+const hasWorkedAt = ({ begun, ended }: JobWork, time: number) => time >= begun && time < ended + 1;
 
 interface Work {
   readonly jobs: readonly JobWork[];

@@ -487,7 +487,8 @@ describe("what the user types while a task runs stays in its place when the assi
     put("prices.csv", "half");
     jobs = [
       {
-        sessionId: "s1",
+        turnId: "t1",
+        cwd: folder,
         outputFiles: [at("prices.csv")],
         begun: turnStartedAt,
         ended: Number.POSITIVE_INFINITY,
@@ -630,11 +631,13 @@ it.each<[string, string, number, number, string]>([
   ["that ran, though another began just behind it", "", 900, 1300, "long"],
   ["that names it", "node deck.cjs plan.txt", 100, 500, "long"],
   ["that nobody knows, where two ran and none names it", "", 100, 500, ""],
+  ["that nobody knows, where both name it", "both: plan.txt", 100, 500, ""],
 ])("a file was made by the call %s", async (_, command, startedAfter, endedAfter, maker) => {
   put("plan.txt", "");
   const at0 = lastChangeOf(at("plan.txt")) - 600;
   const long = { id: "long", startedAt: at0 - 3000, endedAt: at0 + 3000, input: { command } };
-  const short = { id: "short", startedAt: at0 + startedAfter, endedAt: at0 + endedAfter + 200 };
+  const input = command.startsWith("both") ? command : "";
+  const short = { id: "short", startedAt: at0 + startedAfter, endedAt: at0 + endedAfter + 200, input };
   const found = (calls: ChangingCall[], othersCalls: ChangingCall[]) =>
     callThatChanged(at("plan.txt"), { calls, othersCalls })?.id;
   expect([found([long], [short]), found([short], [long])]).toEqual([maker || undefined, undefined]);
@@ -649,6 +652,68 @@ it("lets no other conversation's command have done what the user has taken back 
   const work = { turnId: "t2", baseline: () => baseline, calls, names: () => true };
   await changes.takeFolderChanges("s2", work);
   expect(changes.getDiffsForTurn("s2", "t2")).toEqual([]);
+});
+
+it("takes for a turn's work no file that the user, another conversation or a job may have made meanwhile", async () => {
+  mkdirSync(at("docs"));
+  put("docs/rules.md", "rule\n");
+  const baseline = await versions.captureBaseline(folder);
+  const first = { id: "first", startedAt: Date.now() - 10, endedAt: Date.now() };
+  await pause(20);
+  put("docs/mine.txt", "saved while nothing ran");
+  await pause(1100);
+  const ranWhile = async (...names: string[]) => {
+    const startedAt = Date.now();
+    await pause(20);
+    for (const name of names) put(name, "made");
+    await pause(20);
+    return { id: names.join(), startedAt, endedAt: Date.now() };
+  };
+  const toolCall = await ranWhile("docs/invoice.pdf");
+  const others = await ranWhile("docs/either.csv");
+  const { startedAt: begun, endedAt: ended } = await ranWhile("docs/frame-1.png", "docs/named.png");
+  jobs = [{ turnId: "t0", cwd: at("docs"), outputFiles: [], begun, ended }];
+  onTestFinished(() => {
+    jobs = [];
+  });
+  const ours = [first, toolCall, { id: "last", startedAt: others.startedAt, endedAt: Date.now() }];
+  const work = { baseline: () => baseline, names: (fileName: string) => fileName === "named.png" };
+  // The other conversation's turn ends first, and nobody knows its calls any more.
+  await changes.takeFolderChanges("s2", { ...work, turnId: "t2", calls: [others], othersCalls: ours });
+  await changes.takeFolderChanges("s1", { ...work, turnId: "t1", calls: ours });
+  const namesOf = (...turn: [string, string]) => changes.getDiffsForTurn(...turn).map((one) => one.fileName);
+  expect([namesOf("s2", "t2"), namesOf("s1", "t1").sort()]).toEqual([[], ["invoice.pdf", "named.png"]]);
+});
+
+it("takes a large file for the command's work that ran alone, though a call of another conversation waited meanwhile", async () => {
+  const baseline = await versions.captureBaseline(folder);
+  const waiting = { id: "waits for the user", startedAt: Date.now(), endedAt: Number.POSITIVE_INFINITY };
+  const { calls } = await run("bash", "t1", () => put("film.mp4", Buffer.alloc(600 * 1024)));
+  const work = { baseline: () => baseline, names: () => false };
+  await changes.takeFolderChanges("s2", { ...work, turnId: "t2", calls: [waiting], othersCalls: calls });
+  await changes.takeFolderChanges("s1", { ...work, turnId: "t1", calls, othersCalls: [waiting] });
+  expect(changes.getDiffsForTurn("s2", "t2")).toEqual([]);
+  expect(changes.getDiffsForTurn("s1", "t1")).toMatchObject([{ fileName: "film.mp4" }]);
+});
+
+it("lets the model name the new files that a command of another conversation may have made as well", async () => {
+  put("prices.txt", "old");
+  const { capturedAt } = await versions.captureBaseline(folder);
+  const command = { id: "bash", input: { command: "node sum.js > sum.txt" } };
+  const begin = (sessionId: string, turnStartedAt: number) =>
+    changes.holdUnkept(folder, [], { ...command, sessionId, turnId: sessionId, turnStartedAt });
+  const ends = [await begin("s1", capturedAt), await begin("s1", capturedAt)];
+  await pause(20);
+  put("own.txt", "by one of two commands of the same turn");
+  await pause(20);
+  ends.push(await begin("s2", capturedAt + 1));
+  await pause(20);
+  mkdirSync(at("Umsätze"));
+  put("Umsätze/Köln.docx", "by either turn");
+  put("sum.txt", "named by the command");
+  put("prices.txt", "new");
+  const [told = ""] = [await ends[0]?.(), await ends[1]?.(), await ends[2]?.()];
+  expect(told).toContain('either may have made the new files in "Umsätze". ');
 });
 
 it("finds what commands have changed, not what the user has, and takes it back after a restart too", async () => {
@@ -671,12 +736,12 @@ it("finds what commands have changed, not what the user has, and takes it back a
   // Some program has the database open.
   put("stock.db-wal", "pages");
   jobs = [
-    { sessionId: "s2", outputFiles: [at("job.csv")], begun: startedAt, ended: Number.POSITIVE_INFINITY },
+    { turnId: "t0", cwd: folder, outputFiles: [at("job.csv")], begun: startedAt, ended: Date.now() + 60_000 },
   ];
   onTestFinished(() => {
     jobs = [];
   });
-  put("job.csv", "by a job of another conversation");
+  put("job.csv", "by a job of an earlier turn");
   put("same.txt", "");
   rmSync(at("same.txt"));
   put(".ignore", "diary/\n");
@@ -1129,7 +1194,7 @@ it("takes a large file for the assistant's own that its command or job has made,
   };
   const begun = Date.now() - 1000;
   fill("model.bin", "film.mp4", "other.mp4");
-  jobs = [{ sessionId: "s1", outputFiles: [at("model.bin")], begun, ended: Date.now() }];
+  jobs = [{ turnId: "t0", cwd: folder, outputFiles: [at("model.bin")], begun, ended: Date.now() }];
   put(".gitignore", "ignored.bin\n");
   await pause(1100);
   await runCommand("t1", () => {

@@ -4,7 +4,7 @@ import type { FileDiff, RevertedFile } from "../../shared/channels/index.ts";
 import { PASSED_OVER_LIST } from "../../shared/engine-plugins/index.ts";
 import { withinTime } from "../../shared/time-limit/index.ts";
 import { isFileWritingTool, writtenPaths } from "../../shared/turn/index.ts";
-import { distinct } from "../../shared/values/index.ts";
+import { distinct, firstNames } from "../../shared/values/index.ts";
 import { errorMessage, getLogger, isFolderOrInside, statOrNull, WORK_FOLDER } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
 import { type ChangingCall, callAt, callThatChanged, lastChangeOf } from "./changing-call.ts";
@@ -25,6 +25,7 @@ import {
   type EndedWork,
   type FoundFile,
   findChangedFiles,
+  type Search,
   type VersionFiles,
 } from "./found-files.ts";
 import { MadeFolders } from "./made-folders.ts";
@@ -50,7 +51,7 @@ export interface TurnFileChangesOptions {
   workspaceFolder(sessionId: string): string | null;
   push(change: FileDiff): void;
   readonly versions: VersionFiles;
-  readonly ownFiles: Pick<OwnFiles, "madeByOthers" | "note" | "noteWork" | "withoutJobs">;
+  readonly ownFiles: Pick<OwnFiles, "madeByJobs" | "note" | "noteWork" | "withoutJobs">;
 }
 
 /** With `isTrial` nothing changes: the answer says what would. */
@@ -122,8 +123,11 @@ const log = getLogger("file-changes");
 export class TurnFileChanges {
   readonly #options: TurnFileChangesOptions;
   readonly #conversations = new Map<string, ConversationChanges>();
-  /** Where the user has taken changes back, and when: no command that ran meanwhile has done it. */
-  readonly #takenBack = new Map<string, { readonly at: number; readonly leftAt: number | null }>();
+  /**
+   * Whose turn has made what stands in a place since then. Null where nobody knows, and where the user has taken changes
+   * back: no turn whose commands ran meanwhile has done that.
+   */
+  readonly #makers = new Map<string, { turnId: string | null; at: number; leftAt: number | null }>();
   readonly #open = new OpenChanges((sessionId) =>
     // One that was deleted leaves nothing behind.
     this.#options.workspaceFolder(sessionId)
@@ -224,15 +228,21 @@ export class TurnFileChanges {
     const startedAt = Date.now();
     return async () => {
       const told = letGo();
+      const words = JSON.stringify(input);
+      const command = { since: startedAt, turnStartedAt };
       const taking = this.#takeChanges(sessionId, folder, {
         turnId,
         calls: [{ id, startedAt, endedAt: Date.now() }],
         baseline: () => versions.baselineOf(folder, turnStartedAt),
-        names: (fileName) => JSON.stringify(input).includes(JSON.stringify(fileName).slice(1, -1)),
+        names: (fileName) => words.includes(JSON.stringify(fileName).slice(1, -1)),
         isRunning: true,
-      }).catch((error) => log.warn("the changes of a command are not recorded: %s", errorMessage(error)));
-      await withinTime(taking, COMPARISON_WAIT_MS, () => undefined);
-      return told;
+        hasRunAlone: (time) => versions.isOfCommand(folder, time, command),
+      }).catch((error) => {
+        log.warn("the changes of a command are not recorded: %s", errorMessage(error));
+        return [];
+      });
+      const unclear = await withinTime(taking, COMPARISON_WAIT_MS, () => []);
+      return [await told, describeUnclear(folder, unclear)].filter(Boolean).join("\n");
     };
   }
 
@@ -290,23 +300,36 @@ export class TurnFileChanges {
     this.#endUndone(sessionId, this.#changesOf(sessionId, turnId));
   }
 
-  async #takeChanges(sessionId: string, folder: string, work: EndedWork): Promise<void> {
+  /** Answers the new files of which only the model knows whose they are. */
+  async #takeChanges(sessionId: string, folder: string, work: EndedWork): Promise<readonly string[]> {
     const { versions, ownFiles } = this.#options;
-    const { turnId, calls, isRunning } = work;
+    const { turnId, calls, isRunning, hasRunAlone = () => true } = work;
     this.#foldersOf(sessionId, turnId).noteWork(calls[0]?.startedAt ?? Date.now());
     const known = new Set(this.#changesOf(sessionId, turnId).map(({ location }) => location));
-    // Of several commands that run at once, only the turn's end tells whose work it was.
-    const isItsWork = (location: string) =>
-      !isRunning || versions.isOfOneCommand(folder, lastChangeOf(location), calls[0]?.startedAt);
-    await this.#completeChanges(sessionId, work, isItsWork);
-    const isOfOthersJob = ownFiles.madeByOthers(sessionId);
+    await this.#completeChanges(sessionId, work, (location) => hasRunAlone(lastChangeOf(location)) === true);
+    const isOfJob = ownFiles.madeByJobs(folder, work);
+    const callOf = (location: string) => {
+      const changedAt = lastChangeOf(location);
+      const isJobs = isOfJob(location, changedAt);
+      const maker = this.#makerOf(location, calls);
+      const isAlone = hasRunAlone(changedAt);
+      if (isJobs || isAlone === false || (maker && maker !== turnId)) return undefined;
+      if (isJobs === null || isAlone === null || maker === null) return null;
+      const call = callThatChanged(location, maker ? { calls } : work);
+      // At the turn's end, a call of another conversation's that only waits would seem to have been at work too.
+      if (isRunning && call) this.#noteMaker(location, turnId);
+      return call;
+    };
     const isUnknown = (location: string) =>
       !known.has(location) &&
-      !isOfOthersJob(location, lastChangeOf(location)) &&
-      !this.#isTakenBack(location, calls) &&
       !this.#isNoWork(sessionId, location) &&
-      !this.#isOfOther(sessionId, location, calls) &&
-      isItsWork(location);
+      !this.#isOfOther(sessionId, location, calls);
+    const unclear: string[] = [];
+    const leave: Search["leave"] = (location, { wasThere }) => {
+      // Of one that the command names, the turn's end tells.
+      if (!wasThere && !work.names(path.basename(location))) unclear.push(location);
+      if (!isRunning) this.#noteMaker(location, null);
+    };
     const take = ({ wasThere, isBack, revision, ...file }: FoundFile) => {
       if (file.after === undefined) ownFiles.note(file.location, { wasThere });
       const content = isRunning && file.before ? { content: file.before } : {};
@@ -317,13 +340,20 @@ export class TurnFileChanges {
         original: !wasThere ? NO_FILE : revision ? { revision, ...content } : null,
       });
     };
-    const rest = await findChangedFiles(versions, folder, { ...work, isUnknown, take });
+    const rest = await findChangedFiles(versions, folder, { ...work, isUnknown, callOf, leave, take });
     if (rest > 0) this.#recordRest(sessionId, turnId, folder, rest);
+    return unclear;
   }
 
-  #isTakenBack(location: string, [first]: readonly ChangingCall[]): boolean {
-    const known = this.#takenBack.get(location);
-    return !!known && known.at >= (first?.startedAt ?? 0) && known.leftAt === standsSince(location);
+  #noteMaker(location: string, turnId: string | null): void {
+    this.#makers.set(location, { turnId, at: Date.now(), leftAt: standsSince(location) });
+  }
+
+  /** Undefined where nothing was found out yet. */
+  #makerOf(location: string, [first]: readonly ChangingCall[]): string | null | undefined {
+    const known = this.#makers.get(location);
+    const isSame = known && known.at >= (first?.startedAt ?? 0) && known.leftAt === standsSince(location);
+    return isSame ? known.turnId : undefined;
   }
 
   /** What is up for review. */
@@ -541,7 +571,7 @@ export class TurnFileChanges {
       folders: trial ? new MadeFolders("") : this.#foldersOf(sessionId, turnId),
     });
     for (const { change } of trial ? [] : taken.reverted) {
-      this.#takenBack.set(change.location, { at: Date.now(), leftAt: standsSince(change.location) });
+      this.#noteMaker(change.location, null);
       this.#drop(sessionId, change);
     }
     return taken;
@@ -789,6 +819,17 @@ function besideWork(change: Change, now: EarlierFile): Omit<ChangeFacts, "before
       };
   }
   return { ...facts, accepted: now, userWork: "between" };
+}
+
+/** For the model, which alone knows. A file that is named here would count as the command's. */
+function describeUnclear(folder: string, files: readonly string[]): string {
+  if (files.length === 0) return "";
+  const folders = distinct(files.map((file) => path.relative(folder, path.dirname(file)) || "."));
+  return (
+    "[Tovix: other work went on in the workspace while this ran, and either may have made the new files in " +
+    `${firstNames(folders.map((one) => JSON.stringify(one)))}. The user is shown those that your answer names: name the ` +
+    "results of this command there, each with its path in backticks.]"
+  );
 }
 
 function readNamed(location: string): NamedFile[] {

@@ -194,9 +194,9 @@ export class WorkspaceGit implements VersionStore {
     return [...new Set([...changed.map(({ path }) => path), ...saved.filter(isSafeRelativePath)])];
   }
 
-  async usersContents(paths: ReadonlySet<string>): Promise<Map<string, string[]>> {
+  async usersContents(paths: ReadonlySet<string>, until: number): Promise<Map<string, string[]>> {
     const contents = new Map<string, string[]>();
-    const records = await this.#records([...FOUND, "HEAD", "--"]);
+    const records = await this.#records([...FOUND, `--min-age=${Math.floor(until / 1000)}`, "HEAD", "--"]);
     for (const [index, path] of records.entries()) {
       const id = records[index - 1]?.split(" ")[3];
       if (id && index % 2 === 1 && paths.has(path)) contents.set(path, [...(contents.get(path) ?? []), id]);

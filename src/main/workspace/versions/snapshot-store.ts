@@ -120,10 +120,11 @@ export class WorkspaceSnapshotStore implements VersionStore {
     return { entries, stored, leftOut, truncated: overLimit !== null, currentFileCount: files.length };
   }
 
-  async usersContents(paths: ReadonlySet<string>): Promise<Map<string, string[]>> {
+  async usersContents(paths: ReadonlySet<string>, until: number): Promise<Map<string, string[]>> {
     const contents = new Map<string, string[]>();
     const known = new Set<string>();
-    for (const { id, reason } of (await this.history(LISTED_VERSIONS)).reverse())
+    const versions = (await this.history(LISTED_VERSIONS)).filter(({ timestamp }) => timestamp <= until);
+    for (const { id, reason } of versions.reverse())
       for (const [path, { digest }] of (await this.filesOf(id)).stored) {
         if (!paths.has(path) || known.has(digest + path)) continue;
         known.add(digest + path);

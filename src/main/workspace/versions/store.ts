@@ -77,8 +77,8 @@ export interface VersionStore {
   filesOf(id: string): Promise<StoredFiles>;
   /** All paths that may differ from the version, and few that do not. */
   touchedSince(id: string): Promise<string[]>;
-  /** What versions have found in these places that no task had made, as the digests of the contents. */
-  usersContents(paths: ReadonlySet<string>): Promise<ReadonlyMap<string, readonly string[]>>;
+  /** What versions had found in these places by then that no task had made, as the digests of the contents. */
+  usersContents(paths: ReadonlySet<string>, until: number): Promise<ReadonlyMap<string, readonly string[]>>;
   /** Of what the file holds now, to compare with that of a stored file. Null when it is gone. */
   digestOfFile(file: ProtectedFile): Promise<string | null>;
   compare(id: string): Promise<Comparison>;

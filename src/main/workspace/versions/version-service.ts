@@ -83,6 +83,7 @@ interface Workspace {
 }
 
 interface Command {
+  readonly turnStartedAt: number;
   readonly startedAt: number;
   /** Infinite while it runs. */
   endedAt: number;
@@ -232,7 +233,7 @@ export class WorkspaceVersionService {
     await withinTime(taking, COPY_WAIT_MS, () => undefined);
     const { uncopied } = workspace.ignored;
     const letGo = await holdFiles(workspace.root, { uncopied, places, turnStartedAt });
-    const command: Command = { startedAt: Date.now(), endedAt: Number.POSITIVE_INFINITY };
+    const command: Command = { turnStartedAt, startedAt: Date.now(), endedAt: Number.POSITIVE_INFINITY };
     workspace.commands = [...workspace.commands, command].slice(-MOST_COMMANDS);
     return () => {
       command.endedAt = Date.now();
@@ -245,10 +246,18 @@ export class WorkspaceVersionService {
     return baselineOf(this.#workspace(folder), turnStartedAt)?.found ?? null;
   }
 
-  /** Whether a single command ran then, one that began at `since`: what changed is its work. */
-  isOfOneCommand(folder: string, time: number, since = 0): boolean {
+  /**
+   * Whether what changed then is the work of one command, which began at `since`. Null where a command of another turn ran
+   * too; of those of the same turn its end tells.
+   */
+  isOfCommand(
+    folder: string,
+    time: number,
+    { since, turnStartedAt }: { readonly since: number; readonly turnStartedAt: number },
+  ): boolean | null {
+    if (time < since - CLOCK_STEP_MS) return false;
     const ran = this.#workspace(folder).commands.filter(hasRunAt(time));
-    return ran.length === 1 && time >= since - CLOCK_STEP_MS;
+    return ran.some((command) => command.turnStartedAt !== turnStartedAt) ? null : ran.length === 1;
   }
 
   /** What the user has written since the turn began is not the turn's: its changes are held against that from now on. */
@@ -336,6 +345,9 @@ export class WorkspaceVersionService {
    * there has changed since `time`: most commands only read.
    */
   touchedSince(folder: string, revision: string, time = 0): Promise<readonly TouchedFile[]> {
+    const { baselines } = this.#workspace(folder);
+    const begun =
+      baselines.find(({ found }) => found.revisionId === revision)?.found.capturedAt ?? Date.now();
     return this.#read(folder, async (store, root) => {
       const all = (await store.touchedSince(revision)).filter((file) => !isOnlyWhileOpen(file));
       const hasChanged = ({ changedAt }: ProtectedFile) => changedAt >= time - CLOCK_STEP_MS;
@@ -344,7 +356,7 @@ export class WorkspaceVersionService {
       const touched = await withoutSecondNames(root, all, stored);
       const moved = await findMoved(store, root, touched, stored);
       const added = touched.filter((one) => !stored.has(one) && !leftOut.includes(one));
-      const back = await findBack(store, root, added).catch(without(new Set<string>()));
+      const back = await findBack(store, root, { added, until: begun }).catch(without(new Set<string>()));
       const files = touched.map((one) => {
         const isKept = stored.has(one);
         const wasThere = isKept || leftOut.includes(one);
@@ -670,10 +682,17 @@ async function findMoved(
   return moved;
 }
 
-/** The files that hold what the user had in the same place before. */
-async function findBack(store: VersionStore, root: string, added: readonly string[]): Promise<Set<string>> {
+/**
+ * The files that hold what the user had in the same place before the turn. What it has made itself stands in a version too
+ * when another one has begun meanwhile.
+ */
+async function findBack(
+  store: VersionStore,
+  root: string,
+  { added, until }: { readonly added: readonly string[]; readonly until: number },
+): Promise<Set<string>> {
   if (added.length === 0) return new Set();
-  const former = await store.usersContents(new Set(added));
+  const former = await store.usersContents(new Set(added), until);
   const present = await examineFiles(root, [...former.keys()]);
   const back = await mapFew(present, async (file) => {
     const digest = await store.digestOfFile(file);

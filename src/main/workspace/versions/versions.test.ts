@@ -327,7 +327,10 @@ describe.each(["git", "local"] as const)("versions kept by %s", (mode) => {
     await service.autoSaveTurn({ workspacePath: root, terminal: "turn.completed", request: "" });
     for (const name of ["mine.md", "made.md"]) rmSync(at(name));
     const { revisionId } = await service.captureBaseline(root);
-    for (const name of ["mine", "made"]) write(`${name}.md`, name);
+    for (const name of ["mine", "made", "new"]) write(`${name}.md`, name);
+    // Another turn begins while this one is at work.
+    await pause(1000);
+    await service.captureBaseline(root);
     const touched = await service.touchedSince(root, revisionId ?? "");
     expect(touched.filter(({ isBack }) => isBack).map((file) => file.path)).toEqual(["mine.md"]);
   });
