@@ -122,8 +122,8 @@ function noteInUse(
 const workspaceOf = ({ sessions, projects }: ChannelContext, sessionId: string): string | undefined =>
   projects.find(sessions.findById(sessionId)?.projectId)?.path;
 
-/** By folder, where the latest try has worked. */
-const keptAt = new Map<string, number>();
+/** By folder, where the latest try has worked: when that was, and what is not kept all the same. */
+const kept = new Map<string, { readonly at: number; readonly unkept: readonly string[] }>();
 
 /**
  * What the user takes back stays in a version. Without one the user's word counts all the same. One version does for all
@@ -135,12 +135,12 @@ async function keepPresentFiles(
   changedAt = Number.POSITIVE_INFINITY,
 ): Promise<string> {
   const folder = workspaceOf(context, sessionId) ?? "";
-  if (!folder || changedAt < (keptAt.get(folder) ?? 0)) return folder;
-  const now = Date.now();
-  keptAt.delete(folder);
+  if (!folder || changedAt < (kept.get(folder)?.at ?? 0)) return folder;
+  const at = Date.now();
+  kept.delete(folder);
   try {
-    await context.workspaceVersionService?.keepBeforeReject(folder);
-    keptAt.set(folder, now);
+    const unkept = await context.workspaceVersionService?.keepBeforeReject(folder);
+    if (unkept) kept.set(folder, { at, unkept });
   } catch (error) {
     getLogger("file-changes").warn("no version of %s: %s", folder, errorMessage(error));
   }
@@ -162,7 +162,9 @@ async function withinWorkspace(context: ChannelContext, sessionId: string) {
         await context.shell.system.trash(...files);
       } catch (error) {
         getLogger("file-changes").warn("not moved to the trash: %s", errorMessage(error));
-        if (root && keptAt.has(root)) for (const file of files) rmSync(file, { force: true });
+        const { unkept } = kept.get(root ?? "") ?? {};
+        const onlyOnes = new Set(unkept?.map(realPathOf));
+        for (const file of unkept ? files : []) if (!onlyOnes.has(file)) rmSync(file, { force: true });
       }
     },
     resolvePath(filePath: string): string | null {

@@ -1,4 +1,12 @@
-import { mkdirSync, readFileSync, rmSync, symlinkSync, truncateSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from "node:fs";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
 import { beforeEach, describe, expect, it, vi } from "vitest";
@@ -196,7 +204,7 @@ describe("judging what the agent wrote", () => {
 it("keeps one version for all files that are rejected one after another, and a new one for what comes later", async () => {
   const { fileChanges, sessions } = bench.context;
   const id = sessions.activeSessionId ?? "";
-  const keepBeforeReject = vi.fn(async () => undefined);
+  const keepBeforeReject = vi.fn(async () => []);
   Object.assign(bench.context, { workspaceVersionService: { keepBeforeReject } });
   vi.useFakeTimers({ toFake: ["Date"] });
   const change = (name: string) => {
@@ -217,6 +225,23 @@ it("keeps one version for all files that are rejected one after another, and a n
   const told = bench.context.fileVerdicts.toldSince(0, id, workspace);
   expect(told).toContain('your latest changes to "1.txt", "2.txt", "3.txt", "4.txt". ');
   vi.useRealTimers();
+});
+
+it("leaves a new file that neither the trash takes nor a version holds", async () => {
+  const { fileChanges, sessions, shell } = bench.context;
+  const id = sessions.activeSessionId ?? "";
+  const [film = "", note = ""] = ["film.mp4", "note.txt"].map((name) => path.join(workspace, name));
+  Object.assign(bench.context, { workspaceVersionService: { keepBeforeReject: async () => [film] } });
+  vi.spyOn(shell.system, "trash").mockRejectedValue(new Error("no trash on this disk"));
+  for (const filePath of [film, note]) {
+    fileChanges.captureBeforeSnapshot(id, filePath, "write", { filePath });
+    writeFileSync(filePath, "new");
+    fileChanges.emitDiffForTool(id, filePath, "t1");
+  }
+  expect(await bench.ask(members.rejectChanges, id, [film, note], null)).toMatchObject({
+    results: [{ error: "FILE_NOT_REMOVED" }, { ok: true }],
+  });
+  expect([film, note].map(existsSync)).toEqual([true, false]);
 });
 
 it("shows existing files outside, and guesses no folder for relative paths", async () => {

@@ -16,6 +16,7 @@ const REASONS: Record<string, string> = {
   FILE_IN_USE: "code.FILE_IN_USE",
   DISK_FULL: "code.DISK_FULL",
   FILE_TOO_LARGE: "diff.rejectTooLarge",
+  FILE_NOT_REMOVED: "diff.rejectNotRemoved",
   EARLIER_CONTENT_UNKNOWN: "diff.rejectTooLate",
   NO_DIFF_RECORD: "diff.rejectTooLate",
   PATH_OUTSIDE_PROJECT: "diff.rejectOutside",
