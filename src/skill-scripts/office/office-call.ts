@@ -42,6 +42,7 @@ export class OfficeCall {
     readonly author?: string;
     readonly final?: boolean;
     readonly any?: boolean;
+    readonly language?: string;
   };
   readonly #words: string[];
   readonly #inputs: string[] = [];
@@ -56,6 +57,7 @@ export class OfficeCall {
       author: { type: "string" },
       final: { type: "boolean" },
       any: { type: "boolean" },
+      language: { type: "string" },
     } as const;
     const { values, positionals } = parseArgs({ args: [...args], options, allowPositionals: true });
     this.env = env;

@@ -64,6 +64,11 @@ export const deckSchema = z.strictObject({
   accent: accentSchema,
   font: z.string().optional(),
   textSize: z.number().min(16).max(28).optional(),
+  /** By which its spelling is checked. */
+  language: z
+    .string()
+    .regex(/^[a-z]{2,3}(?:-[A-Z][a-z]{3})?-[A-Z]{2}$/, "expected one such as de-DE")
+    .optional(),
   slides: z.array(slideSchema).min(1),
 });
 

@@ -37,6 +37,7 @@ export const makePresentation = officeCommand(
       title = slides[0]?.title ?? "",
       footer,
       textSize: points,
+      language,
     } = await readJson(source, deckSchema);
     const template = call.template(".pptx", ".potx");
     const form = template
@@ -48,11 +49,8 @@ export const makePresentation = officeCommand(
     const isChinese = hasChinese(JSON.stringify(slides));
     const rtlMode = directionOf([title, ...slides.map((slide) => slide.title)].join("\n")) === "rtl";
     const fontFace = font ?? (isChinese ? CJK_FONT : LATIN_FONT);
-    const look = {
-      accent,
-      points,
-      type: { fontFace, rtlMode, lang: (isChinese && "zh-CN") || (rtlMode && "ar-SA") || "en-US" },
-    };
+    const lang = language ?? ((isChinese && "zh-CN") || (rtlMode && "ar-SA") || "en-US");
+    const look = { accent, points, type: { fontFace, rtlMode, lang } };
 
     const deck = new PptxGenJS();
     const theme = { headFontFace: fontFace, bodyFontFace: fontFace };

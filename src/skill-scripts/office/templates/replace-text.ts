@@ -8,7 +8,8 @@ import { dropPreview } from "../package-links.ts";
 import { placeOf, placesToCheck, writtenOtherwise } from "./changed-places.ts";
 import { makeFinal } from "./final-text.ts";
 import { partAtEmptyLines } from "./new-paragraphs.ts";
-import { paragraphsIn, replaceInParagraph, textPartsOf } from "./paragraphs.ts";
+import { paragraphsIn, replaceInParagraph, textOfParagraph, textPartsOf } from "./paragraphs.ts";
+import { checkSpellingIn, languageNamed } from "./spelling.ts";
 import { closeBoxes, openBoxes } from "./tick-boxes.ts";
 import { type Tracking, trackInParagraph } from "./tracked-changes.ts";
 import { directionsOf, turnText } from "./turned-text.ts";
@@ -29,7 +30,7 @@ export const changesSchema = phrasesSchema.refine(
   "expected at least one phrase",
 );
 
-const FORMS = ["FILE CHANGES.json OUTPUT [--final] [--track AUTHOR] [--any]"];
+const FORMS = ["FILE CHANGES.json OUTPUT [--final] [--track AUTHOR] [--any] [--language de-DE]"];
 
 /**
  * Changes wording, and the side that it runs from, in a text that it first makes final if so told. All phrases are
@@ -38,6 +39,7 @@ const FORMS = ["FILE CHANGES.json OUTPUT [--final] [--track AUTHOR] [--any]"];
 export const replaceText = officeCommand(FORMS, async (call) => {
   const source = call.input(...PACKAGE_EXTENSIONS, ...TEMPLATES.keys());
   const { track: author, final, any } = call.options;
+  const language = call.options.language === undefined ? null : languageNamed(call.options.language);
   if ((author !== undefined || final) && !extensionOf(source).startsWith(".do"))
     throw refusal("WRONG_FORMAT", "Only Word files keep tracked changes. Leave --track and --final out.");
   const changes = await readJson(call.input(), final ? phrasesSchema : changesSchema);
@@ -51,12 +53,15 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   openBoxes(parts);
   const paragraphs = parts.flatMap(paragraphsIn);
   const directions = directionsOf(paragraphs);
+  const before = paragraphs.map(textOfParagraph);
   // Word tracks no changes in a chart.
   const besideText = author ? [] : file.names(BESIDE_TEXT);
   const others = await Promise.all(besideText.map((name) => file.part(name)));
   const all = [...paragraphs, ...others.flatMap(paragraphsIn)];
   const { places, leftInNumbers, missing } = replacePhrases(all, changes, tracking);
   closeBoxes(parts);
+  const changed = paragraphs.filter((one, index) => textOfParagraph(one) !== before[index]);
+  if (language) checkSpellingIn(language, changed);
   const isEnough = any ? places.size > 0 : !missing.length;
   if (!isEnough && Object.keys(changes).length) throw notFound(missing);
   if (final && !author) await makeFinal(file);

@@ -30,6 +30,7 @@ const BEHIND = {
   ],
   jc: [...AFTER_JC, "rPr", "sectPr", "pPrChange"],
   rtl: ["cs", "em", "lang", "eastAsianLayout", "specVanish", "oMath", "rPrChange"],
+  lang: ["eastAsianLayout", "specVanish", "oMath", "rPrChange"],
   bidiVisual: [
     ...["tblStyleRowBandSize", "tblStyleColBandSize", "tblW", "jc", "tblCellSpacing", "tblInd", "tblBorders"],
     ...["shd", "tblLayout", "tblCellMar", "tblLook", "tblCaption", "tblDescription", "tblPrChange"],
@@ -170,13 +171,13 @@ function reverseCells(row: Element): void {
   for (const cell of cells.reverse()) row.insertBefore(cell, behind);
 }
 
-const settingsOf = (element: Element, name: string): Element =>
+export const settingsOf = (element: Element, name: string): Element =>
   childOf(element, name) ?? (element.insertBefore(elementLike(element, name), element.firstChild) as Element);
 
-function set(settings: Element, name: keyof typeof BEHIND, value: string): void {
+export function set(settings: Element, name: keyof typeof BEHIND, value: string, attribute = "w:val"): void {
   const old = childOf(settings, name);
   const one = old ?? elementLike(settings, name);
-  one.setAttribute("w:val", value);
+  one.setAttribute(attribute, value);
   if (old) return;
   const next = childrenOf(settings).find(({ localName }) => BEHIND[name].includes(localName ?? ""));
   settings.insertBefore(one, next ?? null);
