@@ -51,8 +51,8 @@ export const textOfPiece = (piece: Element) => (piece.localName === "br" ? "\n" 
 export const filledWithSeveral = new WeakSet<Element>();
 
 /**
- * Only what differs is written anew, in the format of the run in which it began, so that footnotes and references to
- * other clauses keep their places. Null from `replacementOf` leaves a match.
+ * Only what differs is written anew, in the run in which it began, so that footnotes and references to other clauses keep
+ * their places. Null from `replacementOf` leaves a match.
  */
 export function replaceInParagraph(
   paragraph: Element,
@@ -64,12 +64,20 @@ export function replaceInParagraph(
   const after = [...before];
   const put = (start: number, removed: string, added: string) => {
     let offset = 0;
+    const covered: { readonly piece: Element; readonly letters: number; readonly isWhole: boolean }[] = [];
     before.forEach(({ length }, index) => {
       const [from, to, text = ""] = [start - offset, start + removed.length - offset, after[index]];
       offset += length;
-      if (to > 0 && from < length)
-        after[index] = text.slice(0, Math.max(0, from)) + (from >= 0 ? added : "") + text.slice(to);
+      const piece = pieces[index];
+      if (to <= 0 || from >= length || !piece) return;
+      after[index] = text.slice(0, Math.max(0, from)) + (from >= 0 ? added : "") + text.slice(to);
+      const letters = Math.min(to, length) - Math.max(from, 0);
+      covered.push({ piece, letters, isWhole: letters === length });
     });
+    const [first] = covered;
+    const [most] = covered.toSorted((one, other) => other.letters - one.letters);
+    // Else a translated paragraph would be bold to its end, as the "Note:" is that it began with.
+    if (first?.isWhole && most && most !== first) lookLike(first.piece, most.piece);
   };
   const whole = before.join("");
   // From the end, so that the earlier matches keep their places.
@@ -96,6 +104,14 @@ export function replaceInParagraph(
     setText(piece, after[index] ?? "");
   });
   for (const run of emptied) removeFieldAround(run);
+}
+
+function lookLike(piece: Element, model: Element): void {
+  const [run, other] = [piece.parentNode as Element, model.parentNode as Element];
+  if (run === other || run.parentNode !== other.parentNode || elementsIn(run, "t").length !== 1) return;
+  const [own, format] = [childOf(run, "rPr"), childOf(other, "rPr")];
+  if (own) run.removeChild(own);
+  if (format) run.insertBefore(format.cloneNode(true), run.firstChild);
 }
 
 /** Word draws Arabic by formats of its own, which many programs leave out. */
