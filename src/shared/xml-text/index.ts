@@ -16,6 +16,7 @@ export function escapeXml(text: string): string {
 }
 
 export function decodeXml(text: string): string {
+  if (!text.includes("&")) return text;
   return text.replace(
     /&(?:(amp|lt|gt|quot|apos)|#(\d{1,7})|#x([\da-f]{1,6}));/gi,
     (written, name, decimal, hex) => {

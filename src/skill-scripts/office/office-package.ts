@@ -32,6 +32,8 @@ const MAIN_KINDS = new Map([
 export class OfficePackage {
   readonly #zip: JSZip;
   readonly #parts = new Map<string, Document>();
+  /** As the archive has them. Unpacking a large sheet takes seconds, and it is read several times. */
+  readonly #texts = new Map<string, string>();
 
   private constructor(zip: JSZip) {
     this.#zip = zip;
@@ -46,8 +48,11 @@ export class OfficePackage {
   /** With the changes that were made to the `part`. */
   async text(name: string): Promise<string> {
     const part = this.#parts.get(name);
+    if (part) return textOf(part);
     // The archive's own way from bytes to text takes many times as long.
-    return part ? textOf(part) : new TextDecoder().decode(await this.bytes(name));
+    const text = this.#texts.get(name) ?? new TextDecoder().decode(await this.bytes(name));
+    this.#texts.set(name, text);
+    return text;
   }
 
   async bytes(name: string): Promise<Uint8Array> {
@@ -58,11 +63,14 @@ export class OfficePackage {
 
   write(name: string, content: string | Uint8Array): void {
     this.#parts.delete(name);
+    if (typeof content === "string") this.#texts.set(name, content);
+    else this.#texts.delete(name);
     this.#zip.file(name, Buffer.from(content), { createFolders: false });
   }
 
   drop(name: string): void {
     this.#parts.delete(name);
+    this.#texts.delete(name);
     this.#zip.remove(name);
   }
 
@@ -80,10 +88,12 @@ export class OfficePackage {
     if (known) return known;
     const part = new DOMParser().parseFromString(await this.text(name), "text/xml");
     this.#parts.set(name, part);
+    this.#texts.delete(name);
     return part;
   }
 
-  async save(): Promise<Buffer> {
+  /** Packing a large sheet takes seconds, which a file that one program reads once does not need. */
+  async save({ isPacked = true } = {}): Promise<Buffer> {
     for (const [name, part] of this.#parts) this.#zip.file(name, textOf(part), { createFolders: false });
     const types = await this.text(TYPES);
     // Word refuses a document that says it is a template.
@@ -92,7 +102,7 @@ export class OfficePackage {
       (_, head: string, kind: string) => head + (MAIN_KINDS.get(kind) ?? "template"),
     );
     if (ofDocument !== types) this.write(TYPES, ofDocument);
-    return this.#zip.generateAsync({ type: "nodebuffer", compression: "DEFLATE" });
+    return this.#zip.generateAsync({ type: "nodebuffer", compression: isPacked ? "DEFLATE" : "STORE" });
   }
 }
 

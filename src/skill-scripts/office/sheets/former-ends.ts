@@ -22,12 +22,19 @@ export async function formulasOnFormerEnds(
     for (const [cell, end] of formerEnds(xml, newRows, ({ column, row }) => isNew(sheet, column, row)))
       ends.set(`${sheet}!${cell}`.toLowerCase(), end);
   }
-  const rows = new Set([...ends.keys()].map((end) => /\d+$/.exec(end)?.[0]));
-  const hint = new RegExp(`[a-z]\\$?(?:${[...rows].join("|")})(?!\\d)`, "i");
+  const rows = [...new Set([...ends.keys()].map((end) => Number(/\d+$/.exec(end)?.[0])))];
+  const reading = (...some: number[]) => new RegExp(`[a-z]\\$?(?:${some.join("|")})(?!\\d)`, "i");
+  const hint = reading(...rows);
+  // With the neighbours that `isRepeated` asks for. A large sheet has a million other formulas.
+  const hintNearby = reading(...new Set(rows.flatMap((row) => [row - 1, row, row + 1])));
   const found: CellsFound = new Map();
   for (const [sheet, part] of ends.size ? parts : []) {
     const withFormula: SheetCell[] = [];
-    scanSheet(await workbook.text(part), { cell: (cell) => cell.formula && withFormula.push(cell) });
+    scanSheet(await workbook.text(part), {
+      cell: (cell) => {
+        if (cell.formula && (hintNearby.test(cell.formula) || isShared(cell))) withFormula.push(cell);
+      },
+    });
     const formulas = new SheetFormulas(withFormula);
     const cells = withFormula.filter((cell) => {
       const { column, row } = cell;

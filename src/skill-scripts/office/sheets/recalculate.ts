@@ -42,13 +42,11 @@ export const recalculate = officeCommand(["FILE.xlsx"], async (call) => {
   if (!formulas) return { output: file, formulas, errors: [] };
 
   const copy = await convertWithLibreOffice(
-    await workbook.save(),
+    await workbook.save({ isPacked: false }),
     { from: extensionOf(file), to: ".xlsx" },
     call.env,
   );
-  const computed = await OfficePackage.open(copy, file);
-  const computedParts = await sheetParts(computed);
-  const lacking = await unknownFormulas(computed, computedParts);
+  const { results, lacking } = await resultsIn(await OfficePackage.open(copy, file));
   const cellsOf = new Map([...sheets].map(([name, { cells }]) => [name, cells]));
   const unknown = lacking.size ? await unknownResults(workbook, parts, cellsOf, lacking) : lacking;
   const before = unknown.size ? await OfficePackage.open(content, file) : null;
@@ -56,12 +54,6 @@ export const recalculate = officeCommand(["FILE.xlsx"], async (call) => {
   const errors: { cell: string; value: string }[] = [];
   for (const [name, { part, xml, cells }] of sheets) {
     if (!cells.length) continue;
-    const computedPart = computedParts.get(name);
-    const results = new Map(
-      computedPart
-        ? formulaCells(await computed.text(computedPart)).map((cell) => [placeOf(cell), cell])
-        : [],
-    );
     const edits: Edit[] = [];
     const xmlBefore = (await before?.text(part)) ?? "";
     const cellsBefore = formulaCells(xmlBefore);
@@ -71,8 +63,8 @@ export const recalculate = officeCommand(["FILE.xlsx"], async (call) => {
         edits.push({ start: cell.start, end: cell.end, text: xmlBefore.slice(start, end) });
         continue;
       }
-      const result = results.get(placeOf(cell));
-      const type = (result && attributeOf(result, "t")) ?? "n";
+      const result = results.get(name)?.get(placeOf(cell));
+      const type = result?.type ?? "n";
       if (!result || type === "e")
         errors.push({ cell: `${name}!${placeOf(cell)}`, value: result?.value ?? "" });
       // A shared text is a number in the copy's own list. The cell is computed when the workbook is opened.
@@ -103,15 +95,22 @@ export const recalculate = officeCommand(["FILE.xlsx"], async (call) => {
   });
 });
 
-async function unknownFormulas(
-  workbook: OfficePackage,
-  parts: ReadonlyMap<string, string>,
-): Promise<ReadonlySet<string>> {
-  const found = new Set<string>();
-  for (const [name, part] of parts)
-    for (const cell of formulaCells(await workbook.text(part)))
-      if (UNKNOWN.test(cell.formula)) found.add(`${name}!${placeOf(cell)}`);
-  return found;
+/** By sheet and cell, and the formulas that LibreOffice does not know. */
+async function resultsIn(computed: OfficePackage) {
+  const results = new Map<string, Map<string, { readonly type: string; readonly value: string }>>();
+  const lacking = new Set<string>();
+  for (const [name, part] of await sheetParts(computed)) {
+    const ofSheet = new Map();
+    results.set(name, ofSheet);
+    scanSheet(await computed.text(part), {
+      cell: (cell) => {
+        if (!cell.formula) return;
+        ofSheet.set(placeOf(cell), { type: attributeOf(cell, "t") ?? "n", value: cell.value });
+        if (UNKNOWN.test(cell.formula)) lacking.add(`${name}!${placeOf(cell)}`);
+      },
+    });
+  }
+  return { results, lacking };
 }
 
 const placeOf = ({ column, row }: SheetCell) => cellName(column, row);

@@ -133,12 +133,14 @@ export function scanSheet(xml: string, reader: SheetReader): void {
 const ATTRIBUTES = /([\w:.-]+)\s*=\s*(?:"([^"]*)"|'([^']*)')/g;
 
 export function attributeOf({ head }: Pick<SheetElement, "head">, name: string): string | undefined {
-  for (const [, written, text, other] of head.matchAll(ATTRIBUTES))
-    if (written === name) return decodeXml(text ?? other ?? "");
+  // A million cells are asked for their place, and `matchAll` copies the pattern at each call.
+  ATTRIBUTES.lastIndex = 0;
+  for (let found = ATTRIBUTES.exec(head); found; found = ATTRIBUTES.exec(head))
+    if (found[1] === name) return decodeXml(found[2] ?? found[3] ?? "");
   return undefined;
 }
 
-const COPIED_ATTRIBUTES = ["s", "cm", "vm", "ph"];
+const KEPT = /^(?:s|cm|vm|ph)\s*=/;
 
 /** A cell with another content. Its format stays. */
 export function cellText(
@@ -146,12 +148,10 @@ export function cellText(
   type: string,
   content: string,
 ): string {
-  const kept = COPIED_ATTRIBUTES.flatMap((name) => {
-    const value = attributeOf(cell, name);
-    return value === undefined ? [] : ` ${name}="${escapeXml(value)}"`;
-  }).join("");
-  const place = ` r="${cellName(cell.column, cell.row)}"`;
-  return `<${cell.tag}${place}${kept}${type && type !== "n" ? ` t="${type}"` : ""}>${content}</${cell.tag}>`;
+  const kept = (cell.head.match(ATTRIBUTES) ?? []).filter((written) => KEPT.test(written));
+  const ownType = type && type !== "n" ? [`t="${type}"`] : [];
+  const head = [cell.tag, `r="${cellName(cell.column, cell.row)}"`, ...kept, ...ownType].join(" ");
+  return `<${head}>${content}</${cell.tag}>`;
 }
 
 /** An element of the same vocabulary as the cell. */
