@@ -1329,9 +1329,10 @@ test("values go into a workbook that keeps its formats, formulas and charts", as
   for (const [row, choice] of [2, 3, 4, 6].entries())
     kpi.getCell(`B${choice}`).dataValidation = { type: "list", formulae: [row < 3 ? '"1,2"' : '"4,5"'] };
   const zip = await JSZip.loadAsync(await workbook.xlsx.writeBuffer());
-  const series = ["A", "B"].map(
-    (column) => `<c:cat><c:f>'KPI &amp; more'!$${column}$2:$${column}$4</c:f></c:cat>`,
-  );
+  const series = [
+    ["cat", "A"],
+    ["val", "B"],
+  ].map(([kind, column]) => `<c:${kind}><c:f>'KPI &amp; more'!$${column}$2:$${column}$4</c:f></c:${kind}>`);
   const chart = `<c:chart xmlns:c="urn:c"><c:ser>${series.join("")}</c:ser></c:chart>`;
   zip.file("xl/charts/chart1.xml", chart);
   const pivot = "xl/pivotCache/pivotCacheDefinition1.xml";
@@ -1434,6 +1435,85 @@ test("a chart is drawn of a table's columns, or of its rows where it is wide, be
   expect(await part("a.xlsx", "xl/worksheets/sheet1.xml")).toMatch(
     /orientation="landscape".*<\/headerFooter><drawing [^>]*><\/worksheet>$/,
   );
+});
+
+test.each([
+  ["a month's figures", { E2: 8, E3: 4 }, "$E"],
+  ["those of two months, one of them missing", { E2: [[8, 9]], E3: 4 }, "$F"],
+  ["a month's sums of another sheet", { E2: "=SUM(Other!B2:B9)", E3: "=SUM(Other!C2:C9)" }, "$E"],
+  ["a change since the last month", { E2: "=D2-C2", E3: "=D3-C3" }, "$D"],
+  ["notes", { E2: "late", E3: "closed" }, "$D"],
+  ["dates", { E2: "2026-05-04", E3: "2026-05-05" }, "$D"],
+])("a chart whose next headings stand there already grows by figures: %s", async (_, cells, end) => {
+  const workbook = new ExcelJS.Workbook();
+  workbook.addWorksheet("Year").addRows([
+    ["Region", "Jan", "Feb", "Mar", "Apr", "May", "Jun"],
+    ["North", 5, 6, 7],
+    ["South", 1, 2, 3],
+  ]);
+  const { run, part } = desk({
+    "w.xlsx": new Uint8Array(await workbook.xlsx.writeBuffer()),
+    "charts.json": { A9: { chart: "line", of: "A1:D3" } },
+    "c.json": cells,
+  });
+  await run(setCells, "w.xlsx charts.json");
+  await run(setCells, "w.xlsx c.json");
+  const ends = (await part("w.xlsx", "xl/charts/chart1.xml")).match(/(?<=\$B\$\d:)\$[A-Z]/g);
+  expect(new Set(ends)).toEqual(new Set([end]));
+});
+
+test("a filter that is on is named when rows among its own change, since its sum counts what shows", async () => {
+  const workbook = new ExcelJS.Workbook();
+  const orders = workbook.addWorksheet("Orders");
+  const rows = [
+    ["Sum", "State"],
+    [5, "open"],
+    [7, "paid"],
+  ];
+  orders.addRows([...rows, [{ formula: "SUBTOTAL(109,A2:A3)" }]]);
+  orders.getRow(3).hidden = true;
+  orders.autoFilter = "A1:B3";
+  const zip = await JSZip.loadAsync(await workbook.xlsx.writeBuffer());
+  const sheet = (await zip.file("xl/worksheets/sheet1.xml")?.async("string")) ?? "";
+  const filter = '<filterColumn colId="1"><filters><filter val="open"/></filters></filterColumn>';
+  zip.file("xl/worksheets/sheet1.xml", sheet.replace(/(<autoFilter [^>]*)\/>/, `$1>${filter}</autoFilter>`));
+  const { run } = desk({
+    "off.xlsx": new Uint8Array(await workbook.xlsx.writeBuffer()),
+    "on.xlsx": await zip.generateAsync({ type: "uint8array" }),
+    "new.json": { A4: { insert: [[9, "paid"]] } },
+    "other.json": { A2: 6, D2: 1 },
+  });
+  expect(await run(setCells, "on.xlsx new.json a.xlsx")).toMatchObject({
+    filtersToApplyAgain: ["Orders!A1:B4"],
+  });
+  expect(await run(setCells, "on.xlsx other.json b.xlsx")).not.toHaveProperty("filtersToApplyAgain");
+  expect(await run(setCells, "off.xlsx new.json c.xlsx")).not.toHaveProperty("filtersToApplyAgain");
+});
+
+test("a chart of the months' totals grows with the months, and none takes in a line that it left out", async () => {
+  const workbook = new ExcelJS.Workbook();
+  const months = ["Jan", "Feb", "Mar", "Apr"].map((month, index) => [
+    ...[month, ...(index < 3 ? [4, 2, 9] : [null, null, null])],
+    { formula: `SUM(B${index + 2}:D${index + 2})` },
+    { formula: `N(F${index + 1})+E${index + 2}` },
+  ]);
+  workbook.addWorksheet("Year").addRows([["", "Rent", "Power", "Post", "Sum", "Year to date"], ...months]);
+  const { run, part } = desk({
+    "w.xlsx": new Uint8Array(await workbook.xlsx.writeBuffer()),
+    "charts.json": {
+      G1: { chart: "line", of: "A1:C4" },
+      G20: { chart: "column", of: "A1:A4,E1:E4" },
+      G40: { chart: "line", of: "A1:A4,F1:F4" },
+    },
+    "c.json": { B5: [[5, 3, 8]] },
+  });
+  await run(setCells, "w.xlsx charts.json");
+  expect(await run(setCells, "w.xlsx c.json")).toMatchObject({ chartsGrown: 3 });
+  const values = async (number: number) =>
+    (await part("w.xlsx", `xl/charts/chart${number}.xml`)).match(/(?<=!)\$[B-F]\$2:[$\w]+/g);
+  expect(await values(1)).toEqual(["$B$2:$B$5", "$C$2:$C$5"]);
+  expect(await values(2)).toEqual(["$E$2:$E$5"]);
+  expect(await values(3)).toEqual(["$F$2:$F$5"]);
 });
 
 test("a chart has colours of its own in a workbook without a theme, as LibreOffice saves it", async () => {
@@ -2129,6 +2209,46 @@ describe("a template", () => {
     expect(slide.match(/algn="r"[^>]* rtl="1"/g)).toHaveLength(5);
     expect(wordsOf(slide)).toMatch(/القدرة\s*مضخة\s*7\.5 kW/);
     expect(slide).toMatch(/algn="r"[^>]* rtl="0"(?:(?!<\/a:p>).)*7\.5 kW/);
+  });
+
+  test.each([
+    ["de", "Bitte", '<w:lang w:val="de-DE" w:eastAsia="en-US"/>'],
+    ["zh-CN", "请", '<w:lang w:val="en-GB" w:eastAsia="zh-CN"/>'],
+    ["ar", "من فضلك", '<w:lang w:val="en-GB" w:eastAsia="en-US" w:bidi="ar-EG"/>'],
+  ])("is checked for its spelling in the language it is translated into: %s", async (language, word, own) => {
+    const old = { value: "en-GB", eastAsia: "en-US" };
+    const lines = ["Please", "Ann Lee"].map(
+      (text) => new Paragraph({ children: [new TextRun({ text, bold: true, language: old })] }),
+    );
+    const { run, part } = desk({
+      "a.docx": await Packer.toBuffer(new Document({ sections: [{ children: lines }] })),
+      "c.json": { Please: word },
+    });
+    expect(await run(replaceText, "a.docx c.json b.docx --language Deutsch:")).toMatchObject({
+      error: "NO_SUCH_LANGUAGE",
+    });
+    await run(replaceText, `a.docx c.json b.docx --language ${language}`);
+    expect((await part("b.docx", "word/document.xml")).match(/<w:lang [^>]*>/g)).toEqual([
+      own,
+      '<w:lang w:val="en-GB" w:eastAsia="en-US"/>',
+    ]);
+  });
+
+  test("is not bold to its end where only its first word was", async () => {
+    const words = [new TextRun({ text: "Note:", bold: true }), new TextRun(" The lift is small.")];
+    const { run, part } = desk({
+      "a.docx": await Packer.toBuffer(
+        new Document({ sections: [{ children: [new Paragraph({ children: words })] }] }),
+      ),
+      "c.json": { "Note: The lift is small.": "Achtung: Der Aufzug ist eng." },
+      "first.json": { "Note:": "Achtung:" },
+    });
+    await run(replaceText, "a.docx c.json b.docx");
+    const xml = await part("b.docx", "word/document.xml");
+    expect(wordsOf(xml)).toBe("Achtung: Der Aufzug ist eng.|");
+    expect(xml).not.toContain("<w:b/>");
+    await run(replaceText, "a.docx first.json c.docx");
+    expect(await part("c.docx", "word/document.xml")).toMatch(/<w:b\/>.*Achtung:.*<w:r><w:t[^>]*> The lift/);
   });
 
   test("names taken out of the text are told where no page shows them", async () => {

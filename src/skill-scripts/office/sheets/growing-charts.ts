@@ -1,9 +1,13 @@
 /* A chart that ended just before new cells takes them in, as it does when they are typed in. */
 import type { Element } from "@xmldom/xmldom";
+import { decodeXml } from "../../../shared/xml-text/index.ts";
 import { ACCENT, SERIES_COLOURS } from "../look.ts";
 import { clear, elementLike, elementsIn, type OfficePackage, remove } from "../office-package.ts";
-import { type IsNew, readRange } from "./growing-ranges.ts";
-import { cellName, scanSheet } from "./sheet-text.ts";
+import type { CellStyles } from "./cell-styles.ts";
+import { type IsNew, isWithin, readRange } from "./growing-ranges.ts";
+import { isReading } from "./moved-cells.ts";
+import { isFigure } from "./sheet-changes.ts";
+import { attributeOf, cellName, type SheetCell, scanSheet } from "./sheet-text.ts";
 
 type Range = NonNullable<ReturnType<typeof readRange>>;
 
@@ -28,34 +32,70 @@ function growthOf(range: Range, isNew: IsNew): number {
   return by;
 }
 
+/** The cells right behind a range, in its own direction or beside it. */
+const behind = (range: Range, by: number, isAcross = isRow(range)): Range =>
+  isAcross
+    ? { ...range, fromColumn: range.toColumn + 1, toColumn: range.toColumn + by }
+    : { ...range, fromRow: range.toRow + 1, toRow: range.toRow + by };
+
 /** Answers how many charts have grown. `parts` names each sheet's part. */
 export async function growCharts(
   workbook: OfficePackage,
   parts: ReadonlyMap<string, string>,
   isNew: IsNew,
+  styles: CellStyles,
 ): Promise<number> {
-  let grown = 0;
+  const goesOn: GoesOn = async (added, headings) => {
+    const sheets = new Map<string, string>();
+    for (const { name } of [...added.map(({ range }) => range), ...headings])
+      if (!sheets.has(name)) sheets.set(name, await workbook.text(parts.get(name) ?? ""));
+    return isGoingOn(sheets, added, headings, styles);
+  };
+  const charts: { readonly series: Element[]; readonly values: Range[] }[] = [];
+  /** By the headings that they stand below or beside, so that a chart of the months' totals grows with the months. */
+  const valuesUnder = new Map<string, Range[]>();
   for (const name of workbook.names(/^xl\/charts\/chart\d*\.xml$/)) {
     if (!(await workbook.text(name)).includes("!$")) continue;
-    const chart = await workbook.part(name);
-    const series = elementsIn(chart, "ser");
+    const series = elementsIn(await workbook.part(name), "ser");
     const values = series.flatMap((one) => rangeIn(one, "val") ?? []);
+    charts.push({ series, values });
+    for (const headings of new Set(series.flatMap(headingsOf)))
+      valuesUnder.set(headings, [...(valuesUnder.get(headings) ?? []), ...values]);
+  }
+  let grown = 0;
+  for (const { series, values } of charts) {
+    const ofOthers = series.flatMap(headingsOf).flatMap((headings) => valuesUnder.get(headings) ?? []);
+    const together = new Set([...values, ...ofOthers]);
     // A new customer has figures in some of the months only.
     const isInNewLine: IsNew = (sheet, column, row, isAcross = false) =>
-      values.some(
+      [...together].some(
         (range) =>
           range.name === sheet &&
           isRow(range) === isAcross &&
           isNew(sheet, isAcross ? column : range.fromColumn, isAcross ? range.fromRow : row, isAcross),
       );
-    const hasGrown = series.map((one) => growSeries(one, isNew, isInNewLine));
-    let isLonger = hasGrown.some(Boolean);
+    const longer = series.flatMap((one) => growthOfSeries(one, isNew, isInNewLine));
+    const headings = longer.flatMap((one) => one.headings);
+    const added = longer.flatMap((one) => one.added);
+    const hasOwn = values.some((range) => growthOf(range, isNew) > 0);
+    const isSure = (hasOwn && !headings.length) || (await goesOn(added, headings));
+    for (const { by, places } of isSure ? longer : [])
+      for (const { reference, range } of places) {
+        const { toColumn, toRow } = behind(range, by);
+        pointTo(reference, written({ ...range, toColumn, toRow }));
+      }
+    let isLonger = isSure && longer.length > 0;
     for (const plot of new Set(series.map((one) => one.parentNode as Element)))
-      while (await addSeries(workbook, parts, plot, isNew)) isLonger = true;
+      while (await addSeries(workbook, parts, plot, isNew, goesOn)) isLonger = true;
     if (isLonger) grown += 1;
   }
   return grown;
 }
+
+const headingsOf = (series: Element): string[] =>
+  elementsIn(series, "cat").flatMap((one) =>
+    elementsIn(one, "f").map(({ textContent }) => textContent ?? ""),
+  );
 
 function rangeIn(series: Element, kind: string): Range | null {
   const [parent] = elementsIn(series, kind);
@@ -64,23 +104,88 @@ function rangeIn(series: Element, kind: string): Range | null {
   return readRange(text) ?? readRange(text.replace(/!(.+)$/, "!$1:$1"));
 }
 
-/** Its labels and its values grow together. */
-function growSeries(series: Element, isNew: IsNew, isInNewLine: IsNew): boolean {
-  const references = elementsIn(series, "f").filter((one) => one.parentNode?.parentNode?.localName !== "tx");
-  const ranges = references.map((one) => readRange(one.textContent ?? ""));
-  const growths = ranges.map((range, index) => {
-    const isOfValues = references[index]?.parentNode?.parentNode?.localName === "val";
-    return range ? growthOf(range, isOfValues ? isInNewLine : isNew) : 0;
+/** What its values are named by. */
+const LABELS = ["cat", "xVal"];
+
+/** Its labels and its values grow together. None where it does not grow. */
+function growthOfSeries(series: Element, isNew: IsNew, isInNewLine: IsNew) {
+  const all = elementsIn(series, "f").flatMap((reference) => {
+    const kind = reference.parentNode?.parentNode?.localName ?? "";
+    return kind === "tx" ? [] : { reference, kind, range: readRange(reference.textContent ?? "") };
   });
-  const least = Math.min(...growths);
-  if (!growths.length || least < 1 || growths.some((growth) => growth !== least)) return false;
-  references.forEach((reference, index) => {
-    const range = ranges[index];
-    if (!range) return;
-    const end = isRow(range) ? { toColumn: range.toColumn + least } : { toRow: range.toRow + least };
-    pointTo(reference, written({ ...range, ...end }));
-  });
-  return true;
+  const places = all.flatMap(({ range, ...place }) => (range ? { ...place, range } : []));
+  const growths = places.map(({ kind, range }) => growthOf(range, kind === "val" ? isInNewLine : isNew));
+  const ofValues = growths.filter((_, index) => !LABELS.includes(places[index]?.kind ?? ""));
+  const [by = 0] = ofValues;
+  if (by < 1 || places.length < all.length || ofValues.some((growth) => growth !== by)) return [];
+  const added = places.flatMap(({ kind, range }) =>
+    LABELS.includes(kind) ? [] : { range: behind(range, by), isAcross: isRow(range) },
+  );
+  /** Those that stood there before, or go on further. */
+  const headings = places.flatMap(({ range }, index) => (growths[index] === by ? [] : behind(range, by)));
+  return [{ by, places, added, headings }];
+}
+
+/** `isAcross` if they go on from what stands on their left, else from what stands above. */
+type Added = { readonly range: Range; readonly isAcross: boolean };
+type GoesOn = (added: readonly Added[], headings: readonly Range[]) => Promise<boolean>;
+
+/**
+ * Whether new figures go on with those before them under headings that stood there already, as in a year's table that is
+ * filled month by month. What is worked out from the last month does not, such as a change, nor does a note or a date.
+ */
+function isGoingOn(
+  sheets: ReadonlyMap<string, string>,
+  added: readonly Added[],
+  headings: readonly Range[],
+  styles: CellStyles,
+): boolean {
+  const withThoseBefore = added.map(({ range, isAcross }) =>
+    isAcross ? { ...range, fromColumn: range.fromColumn - 1 } : { ...range, fromRow: range.fromRow - 1 },
+  );
+  const cells = new Map<string, SheetCell>();
+  for (const [sheet, xml] of sheets) {
+    const wanted = [...withThoseBefore, ...headings].filter(({ name }) => name === sheet);
+    scanSheet(xml, {
+      cell: (cell) => {
+        if (!cell.isBlank && wanted.some((range) => isWithin(range, cell.column, cell.row)))
+          cells.set(`${sheet}!${cellName(cell.column, cell.row)}`, cell);
+      },
+    });
+  }
+  const filledIn = (range: Range) =>
+    [...placesIn(range)].flatMap(
+      ([column, row]) => cells.get(`${range.name}!${cellName(column, row)}`) ?? [],
+    );
+  const formatOf = (cell: SheetCell) => styles.numberFormat(attributeOf(cell, "s"));
+  const placeBefore = ({ column, row }: SheetCell, isAcross: boolean) =>
+    isAcross ? ([column - 1, row] as const) : ([column, row - 1] as const);
+  const isDerived = (cell: SheetCell, isAcross: boolean) =>
+    isReading(decodeXml(cell.formula.replace(/<[^>]*>/g, "")), ...placeBefore(cell, isAcross));
+  const isFurther = (sheet: string, cell: SheetCell, isAcross: boolean) => {
+    const before = cells.get(`${sheet}!${cellName(...placeBefore(cell, isAcross))}`);
+    if (!isFigure(cell) || !before) return isFigure(cell) && !isDerived(cell, isAcross);
+    const isAlike = ["General", formatOf(before)].includes(formatOf(cell));
+    // Of figures that add up from month to month, each is.
+    return isAlike && isDerived(cell, isAcross) === isDerived(before, isAcross);
+  };
+  return (
+    headings.every((range) => filledIn(range).length === [...placesIn(range)].length) &&
+    added.some(({ range }) => filledIn(range).length) &&
+    added.every(({ range, isAcross }) =>
+      filledIn(range).every((cell) => isFurther(range.name, cell, isAcross)),
+    )
+  );
+}
+
+function* placesIn({
+  fromColumn,
+  toColumn,
+  fromRow,
+  toRow,
+}: Range): Generator<[column: number, row: number]> {
+  for (let column = fromColumn; column <= toColumn; column += 1)
+    for (let row = fromRow; row <= toRow; row += 1) yield [column, row];
 }
 
 function pointTo(reference: Element, cells: string): void {
@@ -101,6 +206,7 @@ async function addSeries(
   parts: ReadonlyMap<string, string>,
   plot: Element,
   isNew: IsNew,
+  goesOn: GoesOn,
 ): Promise<boolean> {
   const series = elementsIn(plot, "ser");
   const last = series.at(-1);
@@ -114,9 +220,15 @@ async function addSeries(
       : { ...range, fromColumn: range.fromColumn + 1, toColumn: range.toColumn + 1 };
   const [newName, newValues] = [next(name), next(values)];
   if (written(next(before)) !== written(values)) return false;
-  if (!isNew(name.name, newName.fromColumn, newName.fromRow, !isOfRow)) return false;
   const sheet = await workbook.text(parts.get(values.name) ?? "");
-  if (hasFormula(sheet, newValues) !== hasFormula(sheet, values)) return false;
+  const [formerCells, newCells] = [values, newValues].map((range) => filledCells(sheet, range));
+  const hasFormula = (cells: readonly SheetCell[] = []) => cells.some(({ formula }) => formula);
+  if (hasFormula(newCells) !== hasFormula(formerCells)) return false;
+  if (!isNew(name.name, newName.fromColumn, newName.fromRow, !isOfRow)) {
+    // A line that the chart has left out until now stays out.
+    const isNewLine = newCells?.every(({ column, row }) => isNew(values.name, column, row, !isOfRow));
+    if (!isNewLine || !(await goesOn([{ range: newValues, isAcross: !isOfRow }], [newName]))) return false;
+  }
 
   const added = last.cloneNode(true) as Element;
   remove(...elementsIn(added, "extLst"), ...elementsIn(added, "dPt"));
@@ -140,15 +252,12 @@ async function addSeries(
   return true;
 }
 
-function hasFormula(xml: string, { fromColumn, toColumn, fromRow, toRow }: Range): boolean {
-  let isFound = false;
+function filledCells(xml: string, range: Range): SheetCell[] {
+  const cells: SheetCell[] = [];
   scanSheet(xml, {
-    cell: ({ column, row, formula }) => {
-      if (formula && column >= fromColumn && column <= toColumn && row >= fromRow && row <= toRow)
-        isFound = true;
-    },
+    cell: (cell) => !cell.isBlank && isWithin(range, cell.column, cell.row) && cells.push(cell),
   });
-  return isFound;
+  return cells;
 }
 
 const THEME_COLOURS = 6;

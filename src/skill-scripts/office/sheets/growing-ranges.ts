@@ -2,7 +2,7 @@
 import path from "node:path";
 import { decodeXml } from "../../../shared/xml-text/index.ts";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
-import { SheetFormulas } from "./formulas.ts";
+import { isShared, SheetFormulas } from "./formulas.ts";
 import { cellName, columnNumber, type SheetCell, scanSheet } from "./sheet-text.ts";
 
 /**
@@ -90,8 +90,11 @@ export function growRules(xml: string, sheet: string, isNew: IsNew): string {
     .join("");
 }
 
-const isWithin = ({ fromColumn, toColumn, fromRow, toRow }: Range, column: number, row: number): boolean =>
-  column >= fromColumn && column <= toColumn && row >= fromRow && row <= toRow;
+export const isWithin = (
+  { fromColumn, toColumn, fromRow, toRow }: Range,
+  column: number,
+  row: number,
+): boolean => column >= fromColumn && column <= toColumn && row >= fromRow && row <= toRow;
 
 type Range = NonNullable<ReturnType<typeof readRange>>;
 
@@ -188,7 +191,9 @@ async function formulasWith(
     const xml = await workbook.text(part);
     if (!hint.test(xml)) continue;
     const withFormula: SheetCell[] = [];
-    scanSheet(xml, { cell: (cell) => cell.formula && withFormula.push(cell) });
+    // A large sheet has a million formulas that are not meant.
+    const mayBeMeant = (cell: SheetCell) => hint.test(cell.formula) || isShared(cell);
+    scanSheet(xml, { cell: (cell) => cell.formula && mayBeMeant(cell) && withFormula.push(cell) });
     const formulas = new SheetFormulas(withFormula);
     const cells = withFormula.filter((cell) => {
       const { column, row, formula } = cell;

@@ -1,4 +1,5 @@
 import { readFile } from "node:fs/promises";
+import type * as z from "zod";
 import { extensionOf, officeCommand, readJson, writeOutput } from "../office-call.ts";
 import { elementLike, elementsIn, OfficePackage, remove } from "../office-package.ts";
 import {
@@ -17,6 +18,7 @@ import {
 import { CellStyles } from "./cell-styles.ts";
 import { addChart } from "./charts.ts";
 import { copySheet, formulasBetween } from "./copied-sheet.ts";
+import { filtersToApply } from "./filters.ts";
 import { formulasOnFormerEnds } from "./former-ends.ts";
 import { growCharts } from "./growing-charts.ts";
 import {
@@ -41,6 +43,11 @@ import { cellName, sheetParts, withoutResults } from "./sheet-text.ts";
 const MAX_LISTED = 50;
 const FORMULA = /<(?:[\w.-]+:)?f[\s/>]/;
 
+type Given = z.infer<typeof changesSchema>;
+type Parts = Map<string, string>;
+type Requests = ReturnType<typeof requestsBySheet>;
+type NewColumn = SheetRequest["newColumns"][number];
+
 /** Puts values into a workbook and leaves all else in it as it is: charts, formats, pivot tables, macros. */
 export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], async (call) => {
   const source = call.input(".xlsx", ".xlsm");
@@ -49,34 +56,107 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
   const content = await readFile(source);
   const workbook = await OfficePackage.open(content, source);
   const parts = await sheetParts(workbook);
-  const asked: typeof given = {};
+  const sheets = await addSheets(workbook, parts, given);
+  const removals = removalsIn(given, [...parts.keys()]);
+  const done = removals.length
+    ? await removeAll(workbook, parts, removals, Object.keys(given).length)
+    : await changeAll(workbook, parts, sheets);
+  await askToCompute(workbook);
+  return {
+    ...(await writeOutput(output, await workbook.save(), output === source ? content : undefined)),
+    ...done,
+  };
+});
+
+/** Answers what is asked beside that, with the parts of the new sheets and what was copied. */
+async function addSheets(workbook: OfficePackage, parts: Parts, given: Given) {
+  const asked: Given = {};
   const copies: [from: string, name: string][] = [];
   const added: string[] = [];
   for (const [place, value] of Object.entries(given))
     if (isNewSheet(value)) {
-      added.push(await addSheet(workbook, place));
-      parts.set(place, added.at(-1) ?? "");
+      const part = await addSheet(workbook, place);
+      added.push(part);
+      parts.set(place, part);
       asked[`${place}!A1`] = value.newSheet;
     } else if (isCopy(value)) {
       const from = sheetNamed(value.copyOf, [...parts.keys()]);
       parts.set(place, await copySheet(workbook, parts, from, place));
       copies.push([from, place]);
     } else asked[place] = value;
-  const removals = removalsIn(given, [...parts.keys()]);
-  if (removals.length) {
-    await removeLines(workbook, parts, removals);
-    for (const part of parts.values()) workbook.write(part, withoutResults(await workbook.text(part)));
-    await askToCompute(workbook);
-    return {
-      ...(await writeOutput(output, await workbook.save(), output === source ? content : undefined)),
-      removed: Object.keys(asked).length,
-      recalcNeeded: true,
-    };
-  }
+  return { asked, copies, added };
+}
+
+async function removeAll(
+  workbook: OfficePackage,
+  parts: Parts,
+  removals: Parameters<typeof removeLines>[2],
+  removed: number,
+) {
+  await removeLines(workbook, parts, removals);
+  for (const part of parts.values()) workbook.write(part, withoutResults(await workbook.text(part)));
+  return { removed, recalcNeeded: true };
+}
+
+async function changeAll(
+  workbook: OfficePackage,
+  parts: Parts,
+  { asked, copies, added }: Awaited<ReturnType<typeof addSheets>>,
+) {
   const names = Object.entries(asked).flatMap(([name, given]) =>
     isRename(given) ? [[sheetNamed(name, [...parts.keys()]), given.rename] as const] : [],
   );
   const requests = requestsBySheet(asked, [...parts.keys()]);
+  const newColumns = [...requests.values()].flatMap((request) => request.newColumns);
+  await makeRoom(workbook, parts, requests, newColumns);
+  const styles = await CellStyles.of(workbook);
+  const count = [...requests.values()].reduce((sum, { changes }) => sum + changes.length, 0);
+  const { filledRight, goingOn } = await continueColumns(workbook, parts, requests, newColumns);
+  // A chart alone changes no result.
+  const written = await writeValues(workbook, count ? parts : new Map(), requests, styles);
+  await likenHeaders(workbook, parts, added);
+  const cells = newCellsAmong(written.newValues, requests, newColumns);
+  const chartsGrown = await growCharts(workbook, parts, cells.isFilled, styles);
+  await growTables(workbook, parts, cells.isNew);
+  for (const [sheet, part] of parts)
+    if (requests.has(sheet)) workbook.write(part, growRules(await workbook.text(part), sheet, cells.isNew));
+  const pivotsRefreshed = count ? await refreshPivots(workbook, cells.isNew) : 0;
+  const changes = new Map([...requests].map(([sheet, request]) => [sheet, request.changes]));
+  const filters = await filtersToApply(workbook, parts, changes, cells.isNew);
+  const left = await formulasLeft(workbook, parts, requests, newColumns, cells, goingOn);
+  const changed = await Promise.all((count ? [...parts.values()] : []).map((part) => workbook.text(part)));
+  const between: [string, string][] = [];
+  for (const copy of copies) between.push(...(await formulasBetween(workbook, parts, copy)));
+  const charts = [...requests.values()].flatMap((request) => request.charts);
+  for (const chart of charts) await addChart(workbook, parts, chart, styles);
+  const oldNameInTexts: string[] = [];
+  for (const [from, to] of names) oldNameInTexts.push(...(await renameSheet(workbook, from, to)));
+  return {
+    set: count,
+    ...(changed.some((xml) => FORMULA.test(xml)) && { recalcNeeded: true }),
+    ...(charts.length && { chartsAdded: charts.length }),
+    ...(between.length && { formulasBetweenSheets: Object.fromEntries(between.slice(0, MAX_LISTED)) }),
+    ...(between.length > MAX_LISTED && { moreBetweenSheets: between.length - MAX_LISTED }),
+    ...(names.length && { sheetsRenamed: names.length }),
+    ...(oldNameInTexts.length && { oldNameInTexts: oldNameInTexts.slice(0, MAX_LISTED) }),
+    ...(names.length && workbook.has("xl/vbaProject.bin") && { macrosMayNeedTheOldName: true }),
+    ...(written.filledDown.length && { formulasFilledDown: written.filledDown }),
+    ...(filledRight.length && { formulasFilledRight: filledRight }),
+    ...(written.formulasReplaced.length && { formulasReplaced: written.formulasReplaced }),
+    ...(chartsGrown && { chartsGrown }),
+    ...left,
+    ...(filters.length && { filtersToApplyAgain: filters }),
+    ...(pivotsRefreshed && { pivotsRefreshedWhenExcelOpensIt: pivotsRefreshed }),
+  };
+}
+
+/** Puts in the new rows and columns, still empty. */
+async function makeRoom(
+  workbook: OfficePackage,
+  parts: Parts,
+  requests: Requests,
+  newColumns: readonly NewColumn[],
+): Promise<void> {
   for (const [sheet, { lists }] of requests)
     if (lists.some(({ values = [] }) => values.length > 1))
       refuseOverTotals(await workbook.text(parts.get(sheet) ?? ""), lists);
@@ -84,7 +164,6 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
     insertion.isFirst = isBelowHeader(await workbook.text(parts.get(insertion.sheet) ?? ""), insertion.at);
     await insertLines(workbook, parts, insertion);
   }
-  const newColumns = [...requests.values()].flatMap((request) => request.newColumns);
   for (const column of newColumns) {
     const { sheet, at, start } = column;
     // Right behind the names stand numbers of clients more often than a month.
@@ -94,11 +173,15 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
       String(given.find((one) => one.row === row)?.value ?? ""),
     );
   }
-  const styles = await CellStyles.of(workbook);
+}
 
-  const newValues = new Set<string>();
-  const [filledDown, formulasReplaced]: [string[], string[]] = [[], []];
-  const count = [...requests.values()].reduce((sum, { changes }) => sum + changes.length, 0);
+/** Adds to the requests what each new column has of the one beside it. */
+async function continueColumns(
+  workbook: OfficePackage,
+  parts: Parts,
+  requests: Requests,
+  newColumns: readonly NewColumn[],
+) {
   const filledRight: string[] = [];
   /** The cells whose formula goes on in a new column beside them. */
   const goingOn = new Set<string>();
@@ -117,8 +200,18 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
     for (const { row } of filled) goingOn.add(`${sheet}!${cellName(isFirst ? at + 1 : at - 1, row)}`);
     if (!request.looks.has(at)) request.looks.set(at, { like: isFirst ? at + 1 : at - 1 });
   }
-  // A chart alone changes no result.
-  for (const [sheet, part] of count ? parts : []) {
+  return { filledRight, goingOn };
+}
+
+async function writeValues(
+  workbook: OfficePackage,
+  parts: ReadonlyMap<string, string>,
+  requests: Requests,
+  styles: CellStyles,
+) {
+  const newValues = new Set<string>();
+  const [filledDown, formulasReplaced]: [string[], string[]] = [[], []];
+  for (const [sheet, part] of parts) {
     const xml = await workbook.text(part);
     const wanted = requests.get(sheet);
     if (!wanted) {
@@ -139,29 +232,47 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
     filledDown.push(...done.filledDown.map((name) => `${sheet}!${name}`));
     formulasReplaced.push(...done.formulasReplaced.map((name) => `${sheet}!${name}`));
   }
+  return { newValues, filledDown, formulasReplaced };
+}
+
+async function likenHeaders(workbook: OfficePackage, parts: Parts, added: readonly string[]): Promise<void> {
   const others = [...parts.values()].filter((part) => !added.includes(part));
   const sheetsThere = await Promise.all((added.length ? others : []).map((part) => workbook.text(part)));
   for (const part of added) workbook.write(part, withHeaderLike(await workbook.text(part), sheetsThere));
+}
+
+/** The cells that were empty and have a value now, as those ask for them that may take them in. */
+function newCellsAmong(newValues: ReadonlySet<string>, requests: Requests, newColumns: readonly NewColumn[]) {
   const totals = new Map([...requests].map(([sheet, { changes }]) => [sheet, totalLines(changes)]));
+  const columnAt = (sheet: string, column: number) =>
+    newColumns.find((one) => one.sheet === sheet && one.start === column);
   const isFilled: IsNew = (sheet, column, row, isAcross) => {
     const { rows, columns } = totals.get(sheet) ?? {};
-    if (isAcross && newColumns.some((one) => one.sheet === sheet && one.start === column && one.isLeftOut))
-      return false;
+    if (isAcross && columnAt(sheet, column)?.isLeftOut) return false;
     return (
       newValues.has(`${sheet}!${cellName(column, row)}`) &&
       !(isAcross ? columns?.has(column) : rows?.has(row))
     );
   };
-  const chartsGrown = await growCharts(workbook, parts, isFilled);
-  // A new column adds no row to what it crosses.
-  const isInNewColumn = (sheet: string, column: number) =>
-    newColumns.some((one) => one.sheet === sheet && one.start === column);
-  const isNew: IsNew = (sheet, column, row) => !isInNewColumn(sheet, column) && isFilled(sheet, column, row);
-  await growTables(workbook, parts, isNew);
-  for (const [sheet, part] of parts)
-    if (requests.has(sheet)) workbook.write(part, growRules(await workbook.text(part), sheet, isNew));
-  const pivotsRefreshed = count ? await refreshPivots(workbook, isNew) : 0;
-  const newRows = new Set([...newValues].map((name) => Number(/\d+$/.exec(name)?.[0])));
+  return {
+    isFilled,
+    // A new column adds no row to what it crosses.
+    isNew: ((sheet, column, row) => !columnAt(sheet, column) && isFilled(sheet, column, row)) as IsNew,
+    isNewBeside: ((sheet, column, row) =>
+      !columnAt(sheet, column) && isFilled(sheet, column, row, true)) as IsNew,
+    rows: new Set([...newValues].map((name) => Number(/\d+$/.exec(name)?.[0]))),
+  };
+}
+
+/** The formulas that stay as they are, and may be meant to take the new cells in, or to leave them out. */
+async function formulasLeft(
+  workbook: OfficePackage,
+  parts: Parts,
+  requests: Requests,
+  newColumns: readonly NewColumn[],
+  { isNew, isNewBeside, rows }: ReturnType<typeof newCellsAmong>,
+  goingOn: ReadonlySet<string>,
+) {
   const onColumnBeside: [string, string][] = [];
   for (const { sheet, start: at, isFirst } of newColumns)
     for (const [name, part] of parts)
@@ -169,11 +280,9 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
         ...formulasOnColumnBeside(await workbook.text(part), name, { sheet, at, count: 1, isFirst }, goingOn),
       );
   const endingAbove = [
-    ...placesOf(await formulasEndingAbove(workbook, parts, newRows, isNew)),
-    ...placesOf(await formulasOnFormerEnds(workbook, parts, requests.keys(), newRows, isNew)),
+    ...placesOf(await formulasEndingAbove(workbook, parts, rows, isNew)),
+    ...placesOf(await formulasOnFormerEnds(workbook, parts, requests.keys(), rows, isNew)),
   ];
-  const isNewBeside: IsNew = (sheet, column, row) =>
-    !isInNewColumn(sheet, column) && isFilled(sheet, column, row, true);
   const endingBeside = placesOf(await formulasEndingBeside(workbook, parts, requests.keys(), isNewBeside));
   const leftOut = [
     ...newColumns
@@ -186,38 +295,16 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
       ),
   ];
   const reachingOver = leftOut.length ? placesOf(await formulasReachingOver(workbook, parts, leftOut)) : [];
-  const changed = await Promise.all((count ? [...parts.values()] : []).map((part) => workbook.text(part)));
-  const between: [string, string][] = [];
-  for (const copy of copies) between.push(...(await formulasBetween(workbook, parts, copy)));
-  const charts = [...requests.values()].flatMap((request) => request.charts);
-  for (const chart of charts) await addChart(workbook, parts, chart, styles);
-  const oldNameInTexts: string[] = [];
-  for (const [from, to] of names) oldNameInTexts.push(...(await renameSheet(workbook, from, to)));
-  await askToCompute(workbook);
   return {
-    ...(await writeOutput(output, await workbook.save(), output === source ? content : undefined)),
-    set: count,
-    ...(changed.some((xml) => FORMULA.test(xml)) && { recalcNeeded: true }),
-    ...(charts.length && { chartsAdded: charts.length }),
-    ...(between.length && { formulasBetweenSheets: Object.fromEntries(between.slice(0, MAX_LISTED)) }),
-    ...(between.length > MAX_LISTED && { moreBetweenSheets: between.length - MAX_LISTED }),
-    ...(names.length && { sheetsRenamed: names.length }),
-    ...(oldNameInTexts.length && { oldNameInTexts: oldNameInTexts.slice(0, MAX_LISTED) }),
-    ...(names.length && workbook.has("xl/vbaProject.bin") && { macrosMayNeedTheOldName: true }),
-    ...(filledDown.length && { formulasFilledDown: filledDown }),
-    ...(filledRight.length && { formulasFilledRight: filledRight }),
     ...(onColumnBeside.length && {
       formulasOnColumnBeside: Object.fromEntries(onColumnBeside.slice(0, MAX_LISTED)),
     }),
     ...(onColumnBeside.length > MAX_LISTED && { moreOnColumnBeside: onColumnBeside.length - MAX_LISTED }),
-    ...(formulasReplaced.length && { formulasReplaced }),
-    ...(chartsGrown && { chartsGrown }),
     ...(endingAbove.length && { formulasEndingAbove: endingAbove.slice(0, MAX_LISTED) }),
     ...(endingBeside.length && { formulasEndingBeside: endingBeside.slice(0, MAX_LISTED) }),
     ...(reachingOver.length && { formulasStillTakingItIn: reachingOver.slice(0, MAX_LISTED) }),
-    ...(pivotsRefreshed && { pivotsRefreshedWhenExcelOpensIt: pivotsRefreshed }),
   };
-});
+}
 
 const placesOf = (found: CellsFound) =>
   [...found].flatMap(([sheet, cells]) => rangesOf(cells).map((name) => `${sheet}!${name}`));
