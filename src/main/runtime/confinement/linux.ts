@@ -4,9 +4,9 @@ import path from "node:path";
 export interface PrivatePlaces {
   readonly privateFolders: readonly string[];
   readonly privateFiles: readonly string[];
-  /** The folders of the workspace in which they lie. Renamed, these would take them away from where they are named. */
+  /** The folders in which they lie. Renamed, these would take them away from where they are named. */
   readonly aroundPrivate: readonly string[];
-  /** The file that names them stays as it is: a command such as `git stash` would open them all by the way. */
+  /** The files that name them stay as they are: a command such as `git stash` would open them all by the way. */
   readonly privateLists: readonly string[];
 }
 
@@ -81,13 +81,21 @@ export function confinedWords(
   ];
 }
 
-export const hasPrivate = ({ privateFolders, privateFiles }: PrivatePlaces): boolean =>
-  privateFolders.length + privateFiles.length > 0;
+export const hasPrivate = ({ privateLists }: PrivatePlaces): boolean => privateLists.length > 0;
 
-/** They are there, so that a backup or a commit fails aloud in place of leaving them out. */
+/** Shown in place of what lies in a private folder. */
+const SAYS_WHY = "kept-private-by-the-user";
+
+/**
+ * They are there, so that a copy or an archive fails aloud in place of leaving them out. Many programs pass over a folder
+ * that they can't list, and stumble over a name in there. For Git nothing is gone from it, since no name can be looked up.
+ */
 const privateWords = ({ privateFolders, privateFiles, privateLists }: PrivatePlaces) => [
-  ...each("--ro-bind", privateLists),
-  ...privateFolders.flatMap((place) => ["--perms", "0000", "--tmpfs", place, "--remount-ro", place]),
+  ...each("--ro-bind-try", privateLists),
+  ...privateFolders.flatMap((place) => [
+    ...["--perms", "0444", "--tmpfs", place],
+    ...["--dir", path.join(place, SAYS_WHY), "--remount-ro", place],
+  ]),
   ...hidden(privateFiles),
 ];
 
