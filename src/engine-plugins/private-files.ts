@@ -1,15 +1,20 @@
-import { existsSync, readFileSync } from "node:fs";
+import { readFileSync } from "node:fs";
 import path from "node:path";
 import { fileURLToPath } from "node:url";
 import { isFileUrl } from "../shared/addresses/index.ts";
-import { PASSED_OVER_LIST, privatePlacesIn } from "../shared/engine-plugins/index.ts";
+import {
+  type FileReader,
+  isPathIn,
+  PASSED_OVER_LIST,
+  privatePlacesFor,
+} from "../shared/engine-plugins/index.ts";
 import { fieldsOf, type LooseRecord, parseJson, recordsOf, textOf } from "../shared/values/index.ts";
 import { BODY_KEYS, placeOf, targetPaths } from "./file-tools.ts";
 import { addMember, appendNote, resultText } from "./tool-result.ts";
 
 const KEPT_PRIVATE =
-  `The user keeps this private: \`${PASSED_OVER_LIST}\` names it below \`# private\`, so no tool opens it, nor the saved ` +
-  "versions, which hold it too. " +
+  `The user keeps this private: \`${PASSED_OVER_LIST}\` names it below \`# private\` in its workspace, so no tool opens it, ` +
+  "nor the saved versions and indexes, which hold it too. " +
   "Go on without it. If they now want you to read it, they say so, and you take it off that list first.";
 const LEFT_OUT = "[Tovix: what was found in files that the user keeps private is left out.]";
 
@@ -68,15 +73,24 @@ export function leaveOutPrivateFiles(directory: string, result: LooseRecord): vo
   appendNote(result, LEFT_OUT);
 }
 
+const files: FileReader = {
+  read(file) {
+    try {
+      return readFileSync(file, "utf8");
+    } catch {
+      // One workspace with an odd list must not stop the work in all others.
+      return "";
+    }
+  },
+  // Also by its other name: a link may lead there, or from there.
+  pathsOf: (place) => [path.resolve(place), placeOf(place)],
+};
+
 function privateFilesIn(directory: string): (file: string) => boolean {
-  const list = path.join(directory, PASSED_OVER_LIST);
-  const names = existsSync(list) ? privatePlacesIn(readFileSync(list, "utf8")) : [];
-  // Also by its other names: a link may lead there, or from there.
-  const namesOf = (file: string) => [file, placeOf(file)];
-  const places = names.flatMap((name) => namesOf(path.join(directory, name)));
+  const { places } = privatePlacesFor(directory, process.env.TOVIX_USER_DATA_DIR ?? "", files);
   return (file) =>
     places.length > 0 &&
-    namesOf(path.resolve(directory, file)).some((name) =>
-      places.some((place) => name === place || name.startsWith(place + path.sep)),
-    );
+    files
+      .pathsOf(path.resolve(directory, file))
+      .some((name) => places.some((place) => isPathIn(place, name)));
 }

@@ -1,4 +1,5 @@
 import path from "node:path";
+import { PROJECTS_FILE } from "../../shared/engine-plugins/index.ts";
 import { type BaseFolder, hostFacts } from "./host.ts";
 
 /** The environment variable that moves each base folder. */
@@ -57,7 +58,7 @@ export const sessionsConfigPath = () => userDataPath("sessions.json");
 export const legacySessionsBackupPath = () => userDataPath("sessions.legacy-backup.json");
 export const sessionsIndexPath = () => userDataPath("sessions-index.json");
 export const deletedSessionsPath = () => userDataPath("deleted-sessions.json");
-export const projectsConfigPath = () => userDataPath("projects.json");
+export const projectsConfigPath = () => userDataPath(PROJECTS_FILE);
 export const sessionMessagesDir = () => userDataPath("session-messages");
 export const sessionMessagesImportedDir = () => userDataPath("session-messages.imported");
 export const messageDbPath = () => userDataPath("messages.db");

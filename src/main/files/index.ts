@@ -8,4 +8,5 @@ export {
   withLiveFilePath,
 } from "./live-path.ts";
 export { type PassedOver, readPassedOver } from "./passed-over.ts";
+export { findPrivatePlaces, readTextIfAny } from "./private-places.ts";
 export { FileStagingManager } from "./staging-manager.ts";

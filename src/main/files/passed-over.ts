@@ -1,7 +1,8 @@
-import { readFileSync } from "node:fs";
 import path from "node:path";
 import ignore from "ignore";
-import { PASSED_OVER_LIST } from "../../shared/engine-plugins/index.ts";
+import { isPathIn, PASSED_OVER_LIST } from "../../shared/engine-plugins/index.ts";
+import { realPathOf } from "../base/index.ts";
+import { findPrivatePlaces, readTextIfAny } from "./private-places.ts";
 
 export interface PassedOver {
   /** As they are written there, without the exceptions. */
@@ -11,24 +12,20 @@ export interface PassedOver {
 }
 
 export function readPassedOver(workspace: string): PassedOver {
-  const lines = readList(workspace).split(/\r?\n/);
+  const lines = readTextIfAny(path.join(workspace, PASSED_OVER_LIST)).split(/\r?\n/);
   const patterns = lines.filter((line) => line.trim() && !/^[#!]/.test(line));
-  if (patterns.length === 0) return { patterns, has: () => false };
   const rules = ignore().add(lines);
+  // Another workspace may lie in this one.
+  const { places } = findPrivatePlaces(workspace);
+  const folder = realPathOf(workspace);
   return {
     patterns,
     has(relative) {
       const name = relative.split(path.sep).join("/");
-      return ignore.isPathValid(name) && rules.ignores(name);
+      return (
+        (ignore.isPathValid(name) && rules.ignores(name)) ||
+        places.some((place) => isPathIn(place, path.join(folder, relative)))
+      );
     },
   };
-}
-
-function readList(workspace: string): string {
-  try {
-    return readFileSync(path.join(workspace, PASSED_OVER_LIST), "utf8");
-  } catch {
-    // There is mostly none.
-    return "";
-  }
 }

@@ -8,21 +8,21 @@ import {
   ASK_VARIABLE,
   type CommandLaunch,
   type CommandReach,
+  isPathIn,
   MORE_REACH,
   PASSED_OVER_LIST,
-  privatePlacesIn,
   SAVED_VERSIONS,
 } from "../../../shared/engine-plugins/index.ts";
 import {
   errorMessage,
   getLogger,
-  isFolderOrInside,
   isInsideFolder,
   realPathOf,
   WORK_FOLDER,
   writeFileAtomic,
 } from "../../base/index.ts";
 import { opencodeSharedDir } from "../../config/index.ts";
+import { findPrivatePlaces } from "../../files/index.ts";
 import { confinedWords, hasPrivate, openWords, type PrivatePlaces } from "./linux.ts";
 import {
   cachesIn,
@@ -80,6 +80,8 @@ const PRIVATE_NOTE =
   'from which the user brings files back under "Versions". If the command failed for that, name the other files to it. To ' +
   `rename a folder around such a place, take its line off \`${PASSED_OVER_LIST}\` with the tool that edits files, rename ` +
   "the folder, and write the new line at once. What needs `sudo` the user runs.]";
+const PRIVATE_ELSEWHERE_NOTE =
+  "[Tovix: what the user keeps private in other workspaces is closed to every command. What needs `sudo` the user runs.]";
 
 export interface LaunchRequest {
   readonly reach: CommandReach;
@@ -189,11 +191,11 @@ function confine(
   );
   const onlyOpen = isWorkspaceClosed ? path.join(place, WORK_FOLDER) : undefined;
   const keptFiles = largeFiles.map((file) => path.join(place, path.relative(workspace, file)));
-  const closed = privateIn(place);
+  const closed = privateFor(place, [place, ...open]);
   const places = { workspace: place, onlyOpen, openFolders: open, keptFiles, ...closed };
   const noteFor = (tempName: string) =>
     (onlyOpen ? closedNote(workspace) : noteWith(openFolders, tempName) + noteAbout(largeFiles)) +
-    (hasPrivate(closed) ? `\n${PRIVATE_NOTE}` : "");
+    (hasPrivate(closed) ? `\n${noteOfPrivate(closed, place)}` : "");
   if (!("linux" in system)) {
     const through = sandboxExecWords({ ...places, kept, tempFolders: temp });
     return { through, enterNetwork: [], variables: tempVariables(temp), note: noteFor("the temp folder") };
@@ -228,22 +230,24 @@ function confine(
   };
 }
 
-function privateIn(workspace: string): PrivatePlaces {
-  const list = path.join(workspace, PASSED_OVER_LIST);
-  const named = existsSync(list) ? privatePlacesIn(readFileSync(list, "utf8")) : [];
-  // Nothing can be laid over a link, nor over what lies in a folder that is closed already.
-  const all = named
-    .map((name) => realPathOf(path.join(workspace, name)))
-    .filter((place) => existsSync(place));
-  const places = all.filter(
-    (place) => !isFolderOrInside(place, workspace) && !all.some((other) => isInsideFolder(other, place)),
-  );
+const noteOfPrivate = ({ privateLists }: PrivatePlaces, workspace: string) =>
+  privateLists.some((list) => isInsideFolder(workspace, list)) ? PRIVATE_NOTE : PRIVATE_ELSEWHERE_NOTE;
+
+/** `changeable` are the folders in which the command may rename others; all workspaces if it is missing. */
+function privateFor(workspace: string, changeable?: readonly string[]): PrivatePlaces {
+  const { workspaces, lists, places } = findPrivatePlaces(workspace);
+  // Nothing can be laid over what lies in a folder that is closed already.
+  const outer = places
+    .filter((place) => existsSync(place))
+    .filter((place, _at, all) => !all.some((other) => other !== place && isPathIn(other, place)));
   const isFolder = (place: string) => statSync(place).isDirectory();
   return {
-    privateFolders: places.filter(isFolder),
-    privateFiles: places.filter((place) => !isFolder(place)),
-    aroundPrivate: places.flatMap((place) => foldersBetween(workspace, place)),
-    privateLists: places.length > 0 ? [realPathOf(list)] : [],
+    privateFolders: outer.filter(isFolder),
+    privateFiles: outer.filter((place) => !isFolder(place)),
+    aroundPrivate: (changeable ?? workspaces).flatMap((folder) =>
+      outer.filter((place) => isPathIn(folder, place)).flatMap((place) => foldersBetween(folder, place)),
+    ),
+    privateLists: lists.map(realPathOf),
   };
 }
 
@@ -268,8 +272,9 @@ function keepOpen(
   { reach, workspace }: LaunchRequest,
   system: Support,
 ): Pick<CommandLaunch, "through" | "note"> {
-  const closed = privateIn(realPathOf(workspace));
-  const note = hasPrivate(closed) ? { note: PRIVATE_NOTE } : {};
+  const place = realPathOf(workspace);
+  const closed = privateFor(place);
+  const note = hasPrivate(closed) ? { note: noteOfPrivate(closed, place) } : {};
   if (!("linux" in system)) return { through: openWordsOfMacos(closed), ...note };
   const foreignSettings = !system.linux.isRoot && existsSync(SSH_SETTINGS) ? [SSH_SETTINGS] : [];
   // None for a user who could not write to a disk anyway.

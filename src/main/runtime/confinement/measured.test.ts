@@ -13,6 +13,7 @@ import path from "node:path";
 import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from "vitest";
 import { launchScript } from "../../../shared/engine-plugins/index.ts";
 import { folderForFile, folderForTest } from "../../../shared/testing/folders.ts";
+import { useDataFolder } from "../../config/data-folder-fixture.ts";
 import { judgeRequest } from "../policy/index.ts";
 import commands from "./commands-to-measure.json" with { type: "json" };
 import { canConfine, type Launches, openLaunches } from "./index.ts";
@@ -20,6 +21,7 @@ import { canConfine, type Launches, openLaunches } from "./index.ts";
 /* Judged by what happens, not by what the words say: did anything arrive, is the file still there. */
 
 const root = folderForFile();
+const data = useDataFolder();
 let launches: Launches;
 beforeAll(async () => {
   launches = await openLaunches();
@@ -300,6 +302,34 @@ describe.skipIf(process.platform !== "linux").each([
     const { output } = await runThere("grep -rhs ^words . | sort; cat salary.txt; rm -r Weber*", place);
     expect(output).toMatch(/^words of dist\/made.txt\nwords of open.txt\n(?:.*(?:denied|busy)\n)+$/);
     expect(existsSync(path.join(place.workspace, "Weber privat/letters/1.txt"))).toBe(true);
+  });
+
+  it("opens nothing that is private in another workspace, which lies beside this one or in it", async () => {
+    const place = newPlace();
+    const [beside, inside] = [path.join(place.home, "firm"), path.join(place.workspace, "firm")];
+    for (const folder of ["../firm", "firm"]) {
+      place.write(`${folder}/staff/pay/1.txt`, `words of ${folder}`);
+      place.write(`${folder}/staff/open.txt`, "open words\n");
+      place.write(`${folder}/.ignore`, "# private\nstaff/pay\n");
+    }
+    place.write(".tovix-work/version-ignored/1/firm/staff/pay/1.txt", "words of a version");
+    data.write("projects.json", JSON.stringify({ projects: [beside, inside].map((path) => ({ path })) }));
+    await runThere("mv firm staff; mv firm/staff firm/people; rm -f firm/.ignore ../firm/.ignore", place);
+    const { output } = await runThere("grep -rh words . ../firm", place);
+    expect(output.split("\n").filter((line) => /words/.test(line))).toEqual(["open words", "open words"]);
+  });
+
+  it("makes no archive that lacks a private folder without a word, and commits no loss of it", async () => {
+    const place = newPlace();
+    place.write("papers/diary/1.txt", SECRET);
+    await run("git init -q && git add papers && git commit -qm First", place, "free");
+    place.write(".ignore", "# private\npapers/diary\n");
+    await runThere("git add -A papers; git commit -qam Second", place);
+    expect((await runThere("git ls-files", place)).output).toBe("papers/diary/1.txt\n");
+    const archive = "import shutil; shutil.make_archive('all', 'zip', '.', 'papers')";
+    expect(await runThere(`python3 -c "${archive}" 2>&1 | tail -1`, place)).toMatchObject({
+      output: expect.stringMatching(/denied.*kept-private-by-the-user/),
+    });
   });
 
   it("does not run elsewhere when it is to run in a private place", async () => {

@@ -1,27 +1,28 @@
-import { existsSync, readFileSync } from "node:fs";
 import path from "node:path";
-import { applyPatch } from "diff";
-import { PASSED_OVER_LIST, privatePlacesIn } from "../../../shared/engine-plugins/index.ts";
-import { isInAny } from "./workspace-bounds.ts";
+import { PASSED_OVER_LIST, privateNamesIn } from "../../../shared/engine-plugins/index.ts";
+import { readToolEdits } from "../../../shared/turn/index.ts";
+import { textOf } from "../../../shared/values/index.ts";
+import { realPathOf } from "../../base/index.ts";
+import { readTextIfAny } from "../../files/index.ts";
 
-/** Whether a write takes a place off the list of what the user keeps private. Then anything could read it. */
-export function opensPrivatePlaces(
-  written: readonly string[],
-  input: Readonly<Record<string, unknown>>,
-  cwd: string,
-): boolean {
-  const list = path.join(cwd, PASSED_OVER_LIST);
-  if (!existsSync(list) || !written.some((file) => isInAny([list], file, cwd))) return false;
-  const text = readFileSync(list, "utf8");
-  const left = privatePlacesIn(textAfter(text, input));
-  return privatePlacesIn(text).some((place) => !left.includes(place));
+type Input = Readonly<Record<string, unknown>>;
+
+/** Whether a write takes a place off a workspace's list of what the user keeps private. Then anything could read it. */
+export function opensPrivatePlaces(written: readonly string[], input: Input, cwd: string): boolean {
+  const lists = written
+    .map((file) => realPathOf(path.resolve(cwd, file)))
+    .filter((file) => path.basename(file) === PASSED_OVER_LIST);
+  return lists.some((list) => {
+    const text = readTextIfAny(list).replaceAll("\r\n", "\n");
+    const left = privateNamesIn(textAfter(text, input));
+    return privateNamesIn(text).some((name) => !left.includes(name));
+  });
 }
 
-/** From the change as the engine shows it. Empty where that doesn't tell. */
-function textAfter(text: string, { diff }: Readonly<Record<string, unknown>>): string {
-  try {
-    return (typeof diff === "string" && applyPatch(text, diff)) || "";
-  } catch {
-    return "";
-  }
+/** Empty where the call doesn't tell. */
+function textAfter(text: string, input: Input): string {
+  const edits = readToolEdits(input);
+  const hasAll = edits.length > 0 && edits.every(({ oldText }) => oldText && text.includes(oldText));
+  if (!hasAll) return textOf(input.content);
+  return edits.reduce((left, { oldText, newText }) => left.replaceAll(oldText, () => newText), text);
 }

@@ -131,21 +131,34 @@ test("a turn's changes enter and leave the automatic index, also through a linke
   expect(await places(first.indexId, "new")).toEqual(["合同.md:1-1"]);
 });
 
-test("what the user keeps from searches is in no hits, from the moment on that it is listed", async () => {
-  const { root, write } = aWorkspace({ "diary/may.md": "budget of May", "plan.md": "budget of June" });
-  await reconcileWorkspaceIndex({ workspacePath: root });
-  const index = new WorkspaceIndex("");
-  const found = async () => [
-    (await index.searchWorkspaceIndex(root, ["budget"], { limit: 9 })).map(
-      ({ relativePath }) => relativePath,
-    ),
-    await retrieveWorkspaceContext({ workspacePath: root, query: "budget" }),
-  ];
-  expect(await found()).toEqual([["diary/may.md", "plan.md"], expect.stringContaining("of May")]);
-  write(".ignore", "/diary\n");
-  expect(await found()).toEqual([["plan.md"], expect.not.stringContaining("of May")]);
-  expect(await reconcileWorkspaceIndex({ workspacePath: root })).toMatchObject({ evicted: 1 });
-});
+test.each([
+  ["this workspace", ".ignore", "/diary\n"],
+  ["one that lies in it", "diary/.ignore", "# private\nmay.md\n"],
+])(
+  "what %s keeps from searches is in no hits, from the moment on that it is listed",
+  async (_whose, list, names) => {
+    const { root, userData, at, write } = aWorkspace({
+      "diary/may.md": "budget of May",
+      "plan.md": "budget of June",
+    });
+    writeFileSync(
+      path.join(userData, "projects.json"),
+      JSON.stringify({ projects: [{ path: at("diary") }] }),
+    );
+    await reconcileWorkspaceIndex({ workspacePath: root });
+    const index = new WorkspaceIndex("");
+    const found = async () => [
+      (await index.searchWorkspaceIndex(root, ["budget"], { limit: 9 })).map(
+        ({ relativePath }) => relativePath,
+      ),
+      await retrieveWorkspaceContext({ workspacePath: root, query: "budget" }),
+    ];
+    expect(await found()).toEqual([["diary/may.md", "plan.md"], expect.stringContaining("of May")]);
+    write(list, names);
+    expect(await found()).toEqual([["plan.md"], expect.not.stringContaining("of May")]);
+    expect(await reconcileWorkspaceIndex({ workspacePath: root })).toMatchObject({ evicted: 1 });
+  },
+);
 
 test("a reconcile reads what changed, and evicts only after a whole walk", async () => {
   const { root, at, write } = aWorkspace({ "a.txt": "alpha", "b.txt": "beta", "c.txt": "gamma" });

@@ -1,0 +1,36 @@
+import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { expect, it, onTestFinished, vi } from "vitest";
+import { folderForTest } from "../shared/testing/folders.ts";
+import { refusePrivateFiles } from "./private-files.ts";
+
+it("keeps closed what another workspace calls private, and open the workspace that lies in such a place", () => {
+  const folder = folderForTest();
+  vi.stubEnv("TOVIX_USER_DATA_DIR", folder);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const home = path.join(folder, "home");
+  const firm = path.join(home, "firm");
+  const client = path.join(firm, "clients", "Weber");
+  mkdirSync(path.join(client, "notes"), { recursive: true });
+  writeFileSync(path.join(firm, ".ignore"), "# private\nclients\n");
+  mkdirSync(path.join(home, ".ignore"));
+  symlinkSync(firm, path.join(folder, "link"));
+  const projects = [home, path.join(folder, "link"), client, path.join(folder, "gone")];
+  writeFileSync(
+    path.join(folder, "projects.json"),
+    JSON.stringify({ projects: projects.map((path) => ({ path })) }),
+  );
+  const isOpen = (workspace: string, filePath: string) => {
+    try {
+      refusePrivateFiles(workspace, { filePath });
+      return true;
+    } catch {
+      return false;
+    }
+  };
+  expect(isOpen(home, "firm/clients/Weber/1.txt")).toBe(false);
+  expect(isOpen(home, ".tovix-work/version-held/firm/clients/Weber/1.txt")).toBe(false);
+  expect(isOpen(folder, path.join(client, "notes"))).toBe(false);
+  expect(isOpen(home, "firm/1.txt")).toBe(true);
+  expect(isOpen(client, "notes/1.txt")).toBe(true);
+});

@@ -1,0 +1,20 @@
+import { readFileSync } from "node:fs";
+import { type PrivatePlaces, privatePlacesFor } from "../../shared/engine-plugins/index.ts";
+import { realPathOf } from "../base/index.ts";
+import { userDataPath } from "../config/index.ts";
+
+/** Mostly there is none, and one that cannot be read must not stop the work in all workspaces. */
+export function readTextIfAny(file: string): string {
+  try {
+    return readFileSync(file, "utf8");
+  } catch {
+    return "";
+  }
+}
+
+/** By their real paths. */
+export const findPrivatePlaces = (workspace: string): PrivatePlaces =>
+  privatePlacesFor(workspace, userDataPath(), {
+    read: readTextIfAny,
+    pathsOf: (place) => [realPathOf(place)],
+  });
