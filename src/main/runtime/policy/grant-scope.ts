@@ -45,8 +45,6 @@ export function grantScopeOf(
   if (reason === "opens_unnamed_address" || reason === "opens_local_page")
     return scope("site", hostsOf(input));
   if (reason === "shows_secrets") return scope("secrets", ["all"]);
-  // The card has told of these places only.
-  if (reason === "opens_private") return exact;
   if (reason === "acts_on_page") return scope("actions", [actionHostOf(tool, input)]);
   if (reason === "reads_outside") return scope("reading", foldersOf([readToolInput(input, "filePath")]));
   if (SHELL_TOOLS.includes(tool)) {

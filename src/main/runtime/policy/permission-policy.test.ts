@@ -1,6 +1,5 @@
 import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { createTwoFilesPatch } from "diff";
 import { describe, expect, it } from "vitest";
 import { folderForTest } from "../../../shared/testing/folders.ts";
 import {
@@ -283,30 +282,35 @@ it("asks before a write that git would run, as commands cannot change it unasked
   expect(write(".github/hooks.md").verdict).toBe("allow");
 });
 
-it("asks before a write that takes a place off the list of private ones, and not before one that adds to it", () => {
-  const cwd = folderForTest();
-  const file = path.join(cwd, ".ignore");
-  const before = "dist\n# private\nDiary\n";
-  // As the engine asks.
-  const edit = (after: string) =>
-    judgeRequest(
-      "ask",
-      "edit",
-      { filepath: file, diff: createTwoFilesPatch(file, file, before, after) },
-      { cwd },
-    );
-  expect(edit("dist\n").verdict).toBe("allow");
-  writeFileSync(file, before);
-  const opening = { verdict: "ask", reason: "opens_private" } as const;
-  expect(edit("dist\n")).toEqual(opening);
-  expect(edit("dist\nDiary\n")).toEqual(opening);
-  expect(judgeRequest("ask", "edit", { filepath: file }, { cwd })).toEqual(opening);
-  expect(edit("# private\nDiary\nLetters\n").verdict).toBe("allow");
-  const link = path.join(cwd, "list.txt");
-  symlinkSync(file, link);
-  expect(judgeRequest("ask", "edit", { filepath: link }, { cwd })).toEqual(opening);
-  expect(grantScopeOf("edit", { filepath: file }, opening, { cwd }).kind).toBe("call");
-});
+it.each(["ask", "full"])(
+  "asks in the mode %j before a write takes a place off a list of private ones, and not before one adds to it",
+  (mode) => {
+    const cwd = folderForTest();
+    const file = path.join(cwd, ".ignore");
+    const change = (input: object) => judgeRequest(mode, "edit", { filePath: file, ...input }, { cwd });
+    expect(change({ content: "dist\n" }).verdict).toBe("allow");
+    writeFileSync(file, "dist\r\n# private\r\nDiary\r\n");
+    const opening = { verdict: "ask", reason: "opens_private" } as const;
+    for (const input of [
+      { content: "dist\nDiary\n" },
+      { oldString: "Diary\n", newString: "" },
+      { oldString: "# private\nDiary", newString: "Diary" },
+      { oldString: "dist\nDiary", newString: "dist\nDiary\nLetters" },
+      {},
+    ])
+      expect(change(input)).toEqual(opening);
+    for (const input of [
+      { content: "# private\nDiary\nLetters\n" },
+      { oldString: "# private\nDiary\n", newString: "# private\nDiary\nLetters\n" },
+    ])
+      expect(change(input).verdict).toBe("allow");
+    const link = path.join(cwd, "list.txt");
+    symlinkSync(file, link);
+    expect(judgeRequest(mode, "edit", { filepath: link }, { cwd })).toEqual(opening);
+    // From another workspace.
+    expect(judgeRequest(mode, "edit", { filepath: file }, { cwd: folderForTest() })).toEqual(opening);
+  },
+);
 
 it.each<[command: string, reason: string | undefined, unnamedAddresses?: string[]]>([
   ["curl -sO https://named.test/a.csv", undefined],

@@ -50,8 +50,8 @@ const isChanging = (tool: string) =>
 /**
  * What the host answers to a permission request of the engine, by the conversation's permission mode:
  * "plan" reads only, "ask" confirms what is risky, "full" runs everything. The engine never learns the mode,
- * so this is where it holds. No mode runs a catastrophic command, sends a mail or writes to a learned web system
- * unasked.
+ * so this is where it holds. No mode runs a catastrophic command, sends a mail, writes to a learned web system or
+ * opens what the user keeps private unasked.
  */
 export function judgeRequest(
   mode: string | null | undefined,
@@ -99,10 +99,10 @@ function judge(
   if (actsInUsersName(tool)) return ask("acts_in_users_name");
   const written = WRITING_TOOLS.includes(tool) ? writtenPaths(input) : [];
   if (writesVersions(written, cwd)) return { verdict: "deny", message: WRITE_KEEPS_VERSIONS };
+  if (opensPrivatePlaces(written, input, cwd)) return ask("opens_private");
   if (mode === "full") return ALLOWED;
 
   if (written.some((file) => isInAny(runByGitIn(cwd), file, cwd))) return ask("git_runs_it");
-  if (opensPrivatePlaces(written, input, cwd)) return ask("opens_private");
   const skillParts = written.map((file) => skillPartIn(file, context.skillInbox));
   // One question for the whole skill: without its manifest a draft is none yet.
   if (skillParts.includes("manifest")) return ask("keeps_skill");
