@@ -12,6 +12,9 @@ import { joined, type PlacedText } from "./placed-text.ts";
 
 /** In font sizes. A text that begins so far behind the one before it, with no blank drawn, stands apart. */
 const LEAST_JUMP = 0.05;
+/** In font sizes. Programs leave a quarter between Chinese letters and others, without a blank. */
+const SCRIPT_GAP = 0.27;
+const CHINESE = /^[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}]$/u;
 /** In font sizes. A letter such as the T of "VAT" moves below the one before it. */
 const MOST_KERNING = 0.2;
 
@@ -42,7 +45,7 @@ export function drawnTexts(glyphs: readonly DrawnGlyph[]): PlacedText[] {
       last.right = right;
     } else if (
       last &&
-      left - last.end <= LEAST_JUMP * fontSize &&
+      left - last.end <= (changesScript(last.text, text) ? SCRIPT_GAP : LEAST_JUMP) * fontSize &&
       last.end - left <= MOST_KERNING * fontSize &&
       Math.abs(y - last.y) < fontSize / 2
     ) {
@@ -56,19 +59,32 @@ export function drawnTexts(glyphs: readonly DrawnGlyph[]): PlacedText[] {
     const current = texts.at(-1);
     if (current) current.end = wordEnd;
   }
-  return withLeftwardJoined(texts)
+  return withTouchingJoined(texts)
     .filter(({ text }) => text.trim())
     .map(({ start: _start, end: _end, ...text }) => ({ ...text, text: normalizeUnicode(text.text) }));
 }
 
-/** An Arabic line is drawn in parts, each left of the one before it: its numbers, and the stop behind one. */
-function withLeftwardJoined(texts: readonly DrawnText[]): DrawnText[] {
-  const result: DrawnText[] = [];
+const changesScript = (before: string, next: string): boolean =>
+  CHINESE.test(before.slice(-1)) !== CHINESE.test(next);
+
+/** An Arabic line is drawn in parts, each left of the one before it, and a date's figures before the strokes between them. */
+function withTouchingJoined(texts: readonly DrawnText[]): DrawnText[] {
+  const lines = new Map<number, DrawnText[]>();
   for (const text of texts) {
-    const last = result.at(-1);
-    const goesOn = last && last.y === text.y && Math.abs(last.start - text.end) <= LEAST_JUMP * text.fontSize;
-    if (goesOn) result[result.length - 1] = { ...joined(text, last, ""), start: text.start, end: last.end };
-    else result.push(text);
+    const y = Math.round(text.y);
+    const line = lines.get(y) ?? [];
+    const touches = (left: DrawnText, right: DrawnText) =>
+      Math.abs(right.start - left.end) <= LEAST_JUMP * text.fontSize;
+    const [before, behind] = [line.find((one) => touches(one, text)), line.find((one) => touches(text, one))];
+    const parts = [before, text, behind].filter((part) => part !== undefined);
+    const whole = parts.reduce((left, right) => ({
+      ...joined(left, right, ""),
+      start: left.start,
+      end: right.end,
+    }));
+    const place = line.findIndex((one) => one === before || one === behind);
+    const others = line.filter((one) => one !== before && one !== behind);
+    lines.set(y, others.toSpliced(place < 0 ? others.length : place, 0, whole));
   }
-  return result;
+  return [...lines.values()].flat();
 }
