@@ -6,14 +6,22 @@ export const joinParts = (parts: readonly string[]): string => parts.filter(Bool
 export const titledPart = (heading: string, lines: readonly string[]): string =>
   lines.length > 0 ? [heading, ...lines].join("\n") : "";
 
+type Rows = readonly (readonly (string | undefined)[])[];
+
 /** Rows may be ragged and have holes. Empty when no cell has a text. */
-export function markdownTable(rows: readonly (readonly (string | undefined)[])[]): string {
+export const markdownTable = (rows: Rows): string => tableOf(rows, true);
+
+/** Its first row would be taken for a head. */
+export const markdownTableWithoutHead = (rows: Rows): string => tableOf(rows, false);
+
+function tableOf(rows: Rows, hasHead: boolean): string {
   const filled = rows.filter((row) => row.some((cell) => cell?.trim()));
   const width = filled.reduce((widest, row) => Math.max(widest, row.length), 0);
   const line = (cellAt: (column: number) => string) =>
     `| ${Array.from({ length: width }, (_, column) => cellAt(column)).join(" | ")} |`;
   // A line break in a cell would end its row, and a bar would begin another cell.
   const written = (cell = "") => oneLine(cell).replaceAll("|", "\\|");
-  const [head, ...body] = filled.map((row) => line((column) => written(row[column])));
-  return head ? [head, line(() => "---"), ...body].join("\n") : "";
+  const lines = filled.map((row) => line((column) => written(row[column])));
+  const head = hasHead ? lines.shift() : line(() => "");
+  return filled.length > 0 ? [head, line(() => "---"), ...lines].join("\n") : "";
 }

@@ -1,8 +1,8 @@
 /* A PDF knows no tables, only texts at places. Lines whose texts stand apart, in the same columns, are taken for one. */
 
-import { inReadingOrder, isMostlyArabic } from "./arabic.ts";
+import { isMostlyArabic } from "./arabic.ts";
+import { cellsOfLines, isWide, WIDE_LINE } from "./justified-lines.ts";
 import {
-  cellsOf,
   gapBetween,
   isSameLine,
   overlap,
@@ -21,27 +21,45 @@ export const MAX_ROW_DISTANCE = 4;
 
 /** Above it, columns are running text. */
 const MAX_MEAN_LINE_CHARS = 30;
-/** In font sizes. */
-const WIDE_LINE = 15;
 /** Of the widest line in its column. */
 const FULL_LINE = 0.8;
 /** A table has labels or figures beside its long texts. */
 const MAX_WIDE_SHARE = 2 / 3;
 const MIN_FILLED_CELLS = 6;
-/** A sign, a letter or two, or a number with at most a word: "•", "(a)", "2.1", "Article 3", "第二条". */
-const MARK = /^(?:[^\p{L}\p{N}]|\(?\p{L}{1,2}[.)]|(?:\S+\s)?\S*[\p{N}一二三四五六七八九十]\S*)$/u;
+/** In font sizes. The marks of a list are about as wide as each other, and leave as much room before their texts. */
+const MAX_MARK_SPREAD = 1.5;
 /** Behind a mark, a figure would run into its number. */
 const WORDS = /^\P{N}*\p{L}/u;
+
+interface Row {
+  readonly cells: string[];
+  readonly pieces: number[];
+}
+
+export interface Table {
+  readonly rows: readonly Row[];
+  readonly columns: readonly Span[];
+  /** The cells of its first row, on whichever page that stands. */
+  readonly head: readonly string[];
+}
 
 /**
  * `texts` stand in the order in which the page draws them. Those of a picture are often read column by column, where rows
  * look like the lines of a wrapped cell, and their amounts would change places.
  */
-export function findTables(texts: readonly PlacedText[], isPicture = false): string[][][] {
+export const findTables = (texts: readonly PlacedText[], isPicture = false): string[][][] =>
+  findPlacedTables(texts, undefined, isPicture).map(({ rows }) => rows.map(({ cells }) => cells));
+
+/** `before` ended the page before, and may go on. */
+export function findPlacedTables(
+  texts: readonly PlacedText[],
+  before: Table | undefined,
+  isPicture = false,
+): Table[] {
   return textColumnsOf(texts.filter(({ text }) => text.trim())).flatMap((visible) => {
-    const tables = isPicture ? [] : tablesOf(withWrappedCellsJoined(visible));
+    const tables = isPicture ? [] : tablesOf(withWrappedCellsJoined(visible), before);
     // A table that is drawn column by column looks like one row of wrapped cells.
-    return tables.length > 0 ? tables : tablesOf(visible);
+    return tables.length > 0 ? tables : tablesOf(visible, before);
   });
 }
 
@@ -57,9 +75,14 @@ function textColumnsOf(texts: readonly PlacedText[]): PlacedText[][] {
   const columns: PlacedText[][] = [];
   for (const part of parts) {
     const column = columns.at(-1);
-    const [{ left, y } = { left: 0, y: 0 }] = part;
-    const beside = column?.filter(({ lastY }) => lastY >= y) ?? [];
-    const isNext = beside.every(({ right }) => right < left) && isProse(beside) && isProse(part);
+    const beside = column?.filter(({ lastY }) => lastY >= (part[0]?.y ?? 0)) ?? [];
+    const [from, to] = [
+      Math.min(...part.map(({ left }) => left)),
+      Math.max(...part.map(({ right }) => right)),
+    ];
+    // An Arabic page begins on the right.
+    const isApart = beside.every(({ right }) => right < from) || beside.every(({ left }) => left > to);
+    const isNext = isApart && isProse(beside) && isProse(part);
     if (column && !isNext) column.push(...part);
     else columns.push(part);
   }
@@ -77,13 +100,46 @@ function isProse(texts: readonly PlacedText[]): boolean {
   );
 }
 
-const tablesOf = (texts: readonly PlacedText[]): string[][][] =>
-  runsOfRows(linesOf(texts).map(cellsOf))
+const tablesOf = (texts: readonly PlacedText[], before: Table | undefined): Table[] =>
+  runsOfRows(cellsOfLines(linesOf(texts)))
     .filter(hasShortLines)
     .flatMap((run) => {
-      const rows = gridOf(run);
-      return looksLikeTable(rows) && (isDrawnByColumn(run, texts) || !isList(rows)) ? [rows] : [];
+      const rest = before && restOf(before, run);
+      if (rest) return [rest];
+      const columns = columnsOf(run);
+      const rows = gridOf(run, columns);
+      const isTable = looksLikeTable(rows.map(({ cells }) => cells));
+      if (!isTable || (!isDrawnByColumn(run, texts) && isList(run))) return [];
+      return [{ rows, columns, head: rows[0]?.cells ?? [] }];
     });
+
+/** What `run` adds to a table. Its few rows may leave a column empty, or tell too little of where the columns are. */
+function restOf(before: Table, run: readonly Line[]): Table | null {
+  const line = before.columns.map(({ left, right }) => ({ ...EMPTY_CELL, left, right }));
+  const columns = columnsOf([line, ...run]);
+  if (columns.length !== line.length || !standsBelow(run, before.columns)) return null;
+  const rows = gridOf(run, columns);
+  const [first] = rows;
+  const lettersOf = (cells: readonly string[]) => cells.join("").replace(/\s/g, "");
+  if (first && lettersOf(first.cells) === lettersOf(before.head))
+    rows[0] = { ...first, cells: [...before.head] };
+  return { rows, columns, head: before.head };
+}
+
+const EMPTY_CELL = { text: "", y: 0, lastY: 0, lineCount: 1, fontSize: 1 };
+
+/** No column holds two of its cells in a line, and in one line at least all stand as the cells above do. */
+function standsBelow(run: readonly Line[], columns: readonly Span[]): boolean {
+  const isBelow = (cell: PlacedText, column: Span) => {
+    const [left, right] = [cell.left - column.left, cell.right - column.right];
+    return [left, right, (left + right) / 2].some((shift) => Math.abs(shift) <= SAME_LINE * cell.fontSize);
+  };
+  const isRow = (line: Line) =>
+    line.length > 2 && line.every((cell) => columns.some((column) => isBelow(cell, column)));
+  const holdsOneCell = (column: Span) =>
+    run.every((line) => line.filter((cell) => overlap(cell, column)).length <= 1);
+  return run.some(isRow) && columns.every(holdsOneCell);
+}
 
 /** Then the text has all labels before all that belongs to them, and only a table tells which belong together. */
 function isDrawnByColumn(run: readonly Line[], texts: readonly PlacedText[]): boolean {
@@ -154,15 +210,17 @@ function isBeyondFirstColumn(line: Line, header: Line): boolean {
   return own !== undefined && first !== undefined && own.right < first.left;
 }
 
-function gridOf(run: readonly Line[]): string[][] {
-  const columns = columnsOf(run);
-  const rows: string[][] = [];
+function gridOf(run: readonly Line[], columns: readonly Span[]): Row[] {
+  const rows: Row[] = [];
   for (const line of run) {
-    if (!isOneCell(line) || !isBeyondFirstColumn(line, run[0] ?? line)) rows.push(columns.map(() => ""));
-    const row = rows.at(-1) ?? [];
-    for (const cell of line) {
-      const column = columns.findIndex((span) => overlap(span, cell));
-      row[column] = `${row[column] ?? ""} ${cell.text}`.trim();
+    const places = line.map((cell) => columns.findIndex((span) => overlap(span, cell)));
+    if (new Set(places).size > 1 || !isBeyondFirstColumn(line, run[0] ?? line))
+      rows.push({ cells: columns.map(() => ""), pieces: [] });
+    const { cells = [], pieces = [] } = rows.at(-1) ?? {};
+    for (const [index, { text, pieces: own = [] }] of line.entries()) {
+      const column = places[index] ?? 0;
+      cells[column] = `${cells[column] ?? ""} ${text}`.trim();
+      pieces.push(...own);
     }
   }
   return rows;
@@ -242,29 +300,21 @@ function withHeadAdopted([next, ...further]: Column[], column: Column): Column[]
   return [{ left: column.left, right: next.right, lines: [onlyLine, ...next.lines] }, ...further];
 }
 
-/** Its line reads as well as a row would. Also of a list within a list, whose items stand further in. */
-function isListItem(row: readonly string[]): boolean {
-  const [mark = "", text, ...more] = row.filter(Boolean);
-  return text === undefined || (more.length === 0 && MARK.test(mark) && WORDS.test(text));
-}
-
 function looksLikeTable(rows: readonly string[][]): boolean {
   const filled = rows.flat().filter(Boolean);
   const width = rows[0]?.length ?? 0;
   return rows.length > 1 && width > 1 && filled.length >= MIN_FILLED_CELLS;
 }
 
-/**
- * One line of something else may stand among its items. The texts behind marks of one column stand in one too: a cross or
- * a name that stands now in one, now in another says something by its place.
- */
-function isList(rows: readonly string[][]): boolean {
-  const items = inReadingOrder(rows).filter(isListItem);
-  const pairs = items
-    .map((row) => row.flatMap((cell, column) => (cell ? column : [])))
-    .filter(({ length }) => length > 1);
-  const [marks, places] = [pairs.map(([mark]) => mark), pairs.map(String)];
-  return rows.length - items.length <= 1 && new Set(places).size === new Set(marks).size;
+/** Its lines read as well as rows would. */
+function isList(run: readonly Line[]): boolean {
+  const isArabic = isMostlyArabic(run.flatMap((line) => line.map(({ text }) => text)).join(""));
+  const items = run.filter(({ length }) => length > 1);
+  const gaps = items.map(([left, right]) => (left && right ? gapBetween(left, right) : 0));
+  const areAlike = Math.max(...gaps) - Math.min(...gaps) <= MAX_MARK_SPREAD;
+  return (
+    areAlike && items.every((line) => line.length === 2 && WORDS.test(line[isArabic ? 0 : 1]?.text ?? ""))
+  );
 }
 
 function hasShortLines(run: readonly Line[]): boolean {
@@ -273,9 +323,6 @@ function hasShortLines(run: readonly Line[]): boolean {
   const isShort = cells.reduce((sum, { text }) => sum + text.length, 0) / lineCount <= MAX_MEAN_LINE_CHARS;
   return isShort && !isRunningText(run);
 }
-
-const isWide = ({ left, right, fontSize, lineCount }: PlacedText): boolean =>
-  lineCount === 1 && right - left > WIDE_LINE * fontSize;
 
 /**
  * Of a page in two columns. Chinese has few characters in a line. Justified words stand apart like cells, and then the

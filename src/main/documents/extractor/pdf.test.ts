@@ -18,33 +18,47 @@ const GLYPHS = {
   ...{ z: "绿", g: "地", n: "人", c: "，" },
 };
 
+type Rows = readonly (readonly string[])[];
+
 /** Each cell names its glyphs from left to right. A page in two columns is drawn `byColumn`. The font D consists of drawings. */
 async function read(
-  rows: readonly (readonly string[])[],
-  { columnWidth = 120, rise = 0, byColumn = false, headFont = "F" } = {},
+  rows: Rows,
+  {
+    columnWidth = 120,
+    rise = 0,
+    byColumn = false,
+    headFont = "F",
+    nextPage = undefined as Rows | undefined,
+  } = {},
 ): Promise<string> {
   const hex = (text: string) => Buffer.from(text, "utf16le").swap16().toString("hex");
   const pairs = Object.entries(GLYPHS).map(([code, text]) => `<${hex(code).slice(2)}> <${hex(text)}>`);
-  const cells = rows.flatMap((cellsOfRow, row) =>
-    cellsOfRow.map((cell, column) => {
-      const place = [72 + columnWidth * column, 700 - 20 * row + (column ? 0 : rise)];
-      return { column, drawn: `BT /${row ? "F" : headFont} 12 Tf ${place.join(" ")} Td (${cell}) Tj ET` };
-    }),
-  );
-  if (byColumn) cells.sort((one, other) => Number(one.column > 1) - Number(other.column > 1));
+  const draw = (drawnRows: Rows) => {
+    const cells = drawnRows.flatMap((cellsOfRow, row) =>
+      cellsOfRow.map((cell, column) => {
+        const place = [72 + columnWidth * column, 700 - 20 * row + (column ? 0 : rise)];
+        return { column, drawn: `BT /${row ? "F" : headFont} 12 Tf ${place.join(" ")} Td (${cell}) Tj ET` };
+      }),
+    );
+    if (byColumn) cells.sort((one, other) => Number(one.column > 1) - Number(other.column > 1));
+    return stream(cells.map(({ drawn }) => drawn).join("\n"));
+  };
+  const page = (content: number) =>
+    `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 612 792] /Contents ${content} 0 R /Resources << /Font << /F 5 0 R /D 7 0 R >> >> >>`;
   const letters = Array.from({ length: 26 }, (_, index) => `/${String.fromCharCode(65 + index)}`);
   const stream = (text: string) => `<< /Length ${text.length} >> stream\n${text}\nendstream`;
   const objects = [
     "<< /Type /Catalog /Pages 2 0 R >>",
-    "<< /Type /Pages /Kids [3 0 R] /Count 1 >>",
-    "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 612 792] /Contents 4 0 R /Resources << /Font << /F 5 0 R /D 7 0 R >> >> >>",
-    stream(cells.map(({ drawn }) => drawn).join("\n")),
+    `<< /Type /Pages /Kids [3 0 R ${nextPage ? "9 0 R" : ""}] /Count ${nextPage ? 2 : 1} >>`,
+    page(4),
+    draw(rows),
     "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica /ToUnicode 6 0 R >>",
     stream(
       `1 begincodespacerange <00> <ff> endcodespacerange ${pairs.length} beginbfchar ${pairs.join(" ")} endbfchar`,
     ),
     `<< /Type /Font /Subtype /Type3 /FontBBox [0 0 2048 2048] /FontMatrix [${1 / 2048} 0 0 ${1 / 2048} 0 0] /CharProcs << ${letters.map((letter) => `${letter} 8 0 R`).join(" ")} >> /Encoding << /Differences [65 ${letters.join(" ")}] >> /FirstChar 65 /LastChar 90 /Widths [${"1024 ".repeat(26)}] >>`,
     stream("1024 0 d0 0 0 900 1400 re f"),
+    ...(nextPage ? [page(10), draw(nextPage)] : []),
   ];
   const body = objects.map((object, index) => `${index + 1} 0 obj ${object} endobj\n`).join("");
   writeFileSync(path.join(folder, "a.pdf"), `%PDF-1.4\n${body}trailer << /Root 1 0 R >>\n%%EOF`);
@@ -159,7 +173,7 @@ test("a heading between the rows of a price list has a row of its own, and parts
     ["PINE AS COMES"],
     ["7", "8", "9"],
   ];
-  expect((await read(rows, { columnWidth: 60 })).split("\n\n")[1]?.split("\n")).toEqual([
+  expect((await read(rows, { columnWidth: 60 })).split("\n")).toEqual([
     "| NO | SUM | PAY |",
     "| --- | --- | --- |",
     "| OAK |  |  |",
@@ -172,7 +186,7 @@ test("a heading between the rows of a price list has a row of its own, and parts
 
 test("a line below an Arabic table is no part of it", async () => {
   const text = await read([["ddela", "msLa"], ["1", "2"], ["3", "4"], [], ["", "sla"]]);
-  expect(text.split("\n").at(-1)).toBe("| 4 | 3 |");
+  expect(text).toMatch(/\n\| 4 \| 3 \|\n\nالس$/);
 });
 
 test.each([
@@ -181,8 +195,8 @@ test.each([
 ])("figures keep their rows and columns in a table with columns %s", async (_, look) => {
   const rows = [1, 2, 3].map((row) => [1, 2, 3].map((column) => `${row}${column}`));
   const text = await read(rows, look);
-  expect(text.split("\n")).toEqual(expect.arrayContaining(rows.map((row) => `| ${row.join(" | ")} |`)));
-  expect(text).toMatch(/^11\s12\s13\s21/);
+  const [head, ...body] = rows.map((row) => `| ${row.join(" | ")} |`);
+  expect(text.split("\n")).toEqual([head, "| --- | --- | --- |", ...body]);
 });
 
 test("a head whose letters move together stands above its own column", async () => {
@@ -248,7 +262,7 @@ test.each([
       ["1.", "OAK"],
       ["1.1", "WHO BUYS OAK PAYS IT"],
       ["\\(B\\)", "PINE"],
-      ["ART 2", "BOOK"],
+      ["12.", "BOOK"],
     ],
   ],
   [
@@ -304,4 +318,43 @@ test("a table's head keeps its words in a font whose letters are drawings, and s
   const head = ["NO", "NAME", "SUM"].map((word) => [...word].join(") Tj 6 0 Td ("));
   const rows = [head, ...Array(4).fill(["1", "OAK", "250"])];
   expect(await read(rows, { headFont: "D" })).toContain("| NO | NAME | SUM |");
+});
+
+test("each line of a page stands once, in its place, as a row or as justified text", async () => {
+  const justified = "YOU) Tj 38 0 Td (BUY) Tj 36.7 0 Td (A) Tj 20 0 Td (SPOON";
+  const rows = [["OAK"], ["NO", "SUM", "PAY"], ["1", "", "3"], ["4", "5", "6"], [justified], [justified]];
+  expect(await read(rows)).toBe(
+    [
+      "OAK\n",
+      "| NO | SUM | PAY |\n| --- | --- | --- |\n| 1 |  | 3 |\n| 4 | 5 | 6 |\n",
+      "YOU BUY A SPOON\nYOU BUY A SPOON",
+    ].join("\n"),
+  );
+});
+
+test("a table that goes on over the page keeps its columns, however few rows are left", async () => {
+  const head = ["NO", "PAY", "INCOME", "SUM"];
+  const rows = [head, ["1", "20", "", "30"], ["2", "", "50", "80"]];
+  const last = ["3", "", "10", "90"];
+  const row = "| 3 |  | 10 | 90 |";
+  const pageOf = async (nextPage: string[][]) =>
+    (await read(rows, { columnWidth: 60, nextPage })).split("## Page 2\n\n")[1];
+  expect(await pageOf([last])).toBe(`|  |  |  |  |\n| --- | --- | --- | --- |\n${row}`);
+  // Some programs leave more room behind a head that they repeat.
+  expect(await pageOf([head, [], [], [], last])).toBe(
+    `| NO | PAY | INCOME | SUM |\n| --- | --- | --- | --- |\n${row}`,
+  );
+});
+
+test.each([
+  ["Chinese with a figure, which stands a little apart", "zg) Tj 15 0 Td (12", 120, "绿地12"],
+  [
+    "a date whose strokes are drawn last, near the next column",
+    "24) Tj 16.7 0 Td (10) Tj -3.4 0 Td (/",
+    33.6,
+    "24/10",
+  ],
+])("a cell that is drawn in parts stays one: %s", async (_, cell, columnWidth, shown) => {
+  const rows = ["30", "41", "52", "63"].map((figure) => [cell, figure]);
+  expect((await read(rows, { columnWidth })).split("\n")[2]).toBe(`| ${shown} | 41 |`);
 });

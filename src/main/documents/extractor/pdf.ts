@@ -14,15 +14,15 @@ import {
   withPlainLetters,
   withWrittenLines,
 } from "../../../shared/pdf-glyphs/index.ts";
-import { inReadingOrder } from "./arabic.ts";
 import { type Comment, commentList } from "./comments.ts";
 import { drawnTexts, glyphsOf } from "./drawn-texts.ts";
 import { convertWithLayoutEngine } from "./layout-engine.ts";
-import { joinParts, markdownTable } from "./markdown.ts";
+import { joinParts } from "./markdown.ts";
 import { cellsInColumns, withHeadsJoined } from "./narrow-columns.ts";
+import { pageText, textOfPieces } from "./page-text.ts";
 import { FORM_NOTE, type Piece, readAdditions, withEntries } from "./pdf-annotations.ts";
-import { findTables, linesOf } from "./pdf-tables.ts";
-import { gapBetween, isSameLine, overlap, type PlacedText, WORD_GAP } from "./placed-text.ts";
+import { linesOf, type Table } from "./pdf-tables.ts";
+import { isSameLine, overlap, type PlacedText } from "./placed-text.ts";
 import { withRadicalsAsLetters } from "./radicals.ts";
 import { type Reading, wholly } from "./reading.ts";
 import type { ScannedPage } from "./scanned-pages.ts";
@@ -65,6 +65,7 @@ export async function readPdf(filePath: string): Promise<Reading> {
   const layered: (ScannedPage & { readonly typed: string })[] = [];
   const comments: Comment[] = [];
   let isForm = false;
+  let tableBefore: Table | undefined;
   for (let number = 1; number <= document.numPages; number++) {
     const page = await document.getPage(number);
     const { pieces, isInvisible } = await piecesOf(page, () => pageWithoutPictures(number));
@@ -76,7 +77,9 @@ export async function readPdf(filePath: string): Promise<Reading> {
       const typed = textOfPieces(withEntries([], additions.entries));
       layered.push({ position: number - 1, printed: [], typed });
     }
-    texts.push(textOfPieces(withEntries(pieces, additions.entries)));
+    const { text, lastTable } = pageText(withEntries(pieces, additions.entries), tableBefore);
+    texts.push(text);
+    tableBefore = lastTable;
     comments.push(...additions.comments.map((comment) => ({ ...comment, page: number })));
     isForm ||= additions.isForm;
     page.cleanup();
@@ -203,26 +206,4 @@ function cutIntoCells(
     placed: { ...part, text: part.text.trim(), ...(cells.has(part) && { isCell: true }) },
     endsLine: endsLine && position === parts.length - 1,
   }));
-}
-
-function textOfPieces(pieces: readonly Piece[]): string {
-  const text = pieces
-    .map(
-      (piece, position) =>
-        piece.placed.text + (piece.endsLine ? "\n" : blankBetween(piece, pieces[position + 1])),
-    )
-    .join("");
-  const tables = findTables(pieces.map(({ placed }) => placed));
-  return joinParts([text.trim(), ...tables.map(inReadingOrder).map(markdownTable)]);
-}
-
-/**
- * The library sets no blank where the text goes on to the left, as in Arabic: two numbers would read as one. Nor does
- * it know of the entries in a form.
- */
-function blankBetween(piece: Piece, next: Piece | undefined): string {
-  if (!next || !/\S$/.test(piece.placed.text) || !/^\S/.test(next.placed.text)) return "";
-  const isLeftward = next.placed.left < piece.placed.left && gapBetween(piece.placed, next.placed) > WORD_GAP;
-  const isApart = piece.isEntry || next.isEntry || piece.placed.isCell || next.placed.isCell;
-  return isLeftward || isApart ? " " : "";
 }

@@ -13,6 +13,8 @@ export interface PlacedText {
   readonly isCell?: true;
   /** The same for texts that are parts of one, however far apart they stand. */
   readonly line?: object;
+  /** Among the pieces of its page, those that it was joined from. */
+  readonly pieces?: readonly number[];
 }
 
 export type Span = Pick<PlacedText, "left" | "right">;
@@ -54,4 +56,5 @@ export const joined = (first: PlacedText, second: PlacedText, between: string): 
   left: Math.min(first.left, second.left),
   right: Math.max(first.right, second.right),
   lastY: Math.max(first.lastY, second.lastY),
+  pieces: [...(first.pieces ?? []), ...(second.pieces ?? [])],
 });

@@ -1,7 +1,7 @@
 import { cellsOf, joined, overlap, type PlacedText, SAME_LINE } from "./placed-text.ts";
 
 /** In font sizes. Chinese faces have tall lines. */
-const MAX_LINE_DISTANCE = 2;
+export const MAX_LINE_DISTANCE = 2;
 /** In font sizes, of the left edge, the right edge or the middle. A caption stands a padding further out. */
 const MAX_SHIFT = 0.35;
 const CHINESE_BREAK = /^[\p{sc=Han}，。、：；！？（）]{2}$/u;
@@ -43,14 +43,15 @@ function standsInOneRow(cell: PlacedText, all: readonly PlacedText[]): boolean {
   return row.length > 1 && row.every(({ left }, position) => left > (row[position - 1]?.right ?? left - 1));
 }
 
-/** With nothing beside its first line, which is as far from the second as the next row is: a heading between rows. */
+/** With nothing beside its first line, which is as far from the second as the nearest row is: a heading between rows. */
 function isBelowHeading([heading, cell]: readonly PlacedText[], all: readonly PlacedText[]): boolean {
   if (!heading || !cell) return false;
   const slack = SAME_LINE * heading.fontSize;
   const isBeside = (text: PlacedText) =>
     !overlap(text, heading) && text.y <= heading.y + slack && text.lastY >= heading.y - slack;
-  const next = all
-    .filter((text) => text.y > cell.y + slack && overlap(text, cell))
-    .map(({ y }) => y - cell.y);
-  return !all.some(isBeside) && cell.y - heading.y + slack / 4 >= Math.min(...next);
+  const distances = all
+    .filter((text) => overlap(text, cell))
+    .map(({ y, lastY }) => Math.max(y - cell.y, heading.y - lastY))
+    .filter((distance) => distance > slack);
+  return !all.some(isBeside) && cell.y - heading.y + slack / 4 >= Math.min(...distances);
 }
