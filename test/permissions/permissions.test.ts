@@ -245,10 +245,12 @@ test("what a background job has cost is told in the answer about it", async () =
 test("the model sees a key in a file when the user agrees, and until then only its name", async () => {
   const key = "8f2b7c91e4a05d3367bf1c2a90de4f58";
   const file = path.join(workspace, ".env");
-  writeFileSync(file, `WEATHER_KEY=${key}\nZONE=Europe/Berlin\n`);
+  writeFileSync(file, `WEATHER_KEY=${key}\nKEY_ID=berlin-a7x9k2\nZONE=Europe/Berlin\n`);
+  // Asked which values open something, without them.
+  gateway.replyAside(({ userText }) => (userText.includes("⟦2") ? '{"opening":[1]}' : "A time zone"));
   const program = `node -e 'console.log(fs.readFileSync(".env", "utf8").length)'`;
   for (const [button, expected] of [
-    ["Refuse", /WEATHER_KEY=\[.*\]\n.*ZONE=Europe\/Berlin/],
+    ["Refuse", /WEATHER_KEY=\[.*\]\n.*KEY_ID=berlin-a7x9k2\n.*ZONE/],
     ["Allow once", new RegExp(`WEATHER_KEY=${key}`)],
   ] as const) {
     gateway.reply([read(file), bash("cat .env"), bash(program)], "I have looked.");
@@ -258,7 +260,7 @@ test("the model sees a key in a file when the user agrees, and until then only i
     await press(button);
     await answeredWith("I have looked.");
     const shown = expect.stringMatching(expected);
-    expect(toolAnswers()).toEqual([shown, shown, expect.stringMatching(/^64\s*$/)]);
+    expect(toolAnswers()).toEqual([shown, shown, expect.stringMatching(/^85\s*$/)]);
   }
 });
 

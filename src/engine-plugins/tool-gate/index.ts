@@ -12,6 +12,7 @@ import {
   LAUNCH_VARIABLE,
   launchScript,
   OFFLINE_BROWSER,
+  type ReadExcerpt,
   refusalText,
   type ShownJob,
   TOOL_GATE_VARIABLE,
@@ -231,12 +232,14 @@ export const ToolGatePlugin: Plugin = async ({ directory }, options) => {
       const shownFile = tool.startsWith("playwright_") && isFileUrl(shown.address) ? shown.address : "";
       if ((SHOWS_WEB.test(tool) && !shownFile) || webCalls.has(callID)) return;
       const call = { sessionID: conversationOf(sessionID), args: shownFile ? { url: shownFile } : args };
-      await secrets.check(call, result, conversations.use(sessionID).messages, (secretNames) =>
-        putToHost(
-          { ...call, sessionID, callID, tool, isAskedAbout: false, unnamedAddresses: [], secretNames },
-          end,
-        ),
-      );
+      await secrets.check(call, result, conversations.use(sessionID).messages, {
+        findSecrets: async (excerpt) => (await askHost({ ...call, excerpt }, end)).secretMarks ?? null,
+        ask: (secretNames) =>
+          putToHost(
+            { ...call, sessionID, callID, tool, isAskedAbout: false, unnamedAddresses: [], secretNames },
+            end,
+          ),
+      });
     },
   };
 };
@@ -271,7 +274,10 @@ function addNote(result: LooseRecord, { note }: CommandLaunch): void {
   if (note && (hasFailed || CONFINEMENT_SHOWS.test(text))) appendNote(result, note);
 }
 
-async function askHost(call: GatedCall | EndedCall | ShownJob, signal?: AbortSignal): Promise<GateVerdict> {
+async function askHost(
+  call: GatedCall | EndedCall | ShownJob | ReadExcerpt,
+  signal?: AbortSignal,
+): Promise<GateVerdict> {
   try {
     if (!host) throw new Error("no address");
     const request = {

@@ -3,16 +3,23 @@ import path from "node:path";
 import type { ToolPart } from "@opencode-ai/sdk";
 import { expect, it, vi } from "vitest";
 import { folderForTest } from "../../shared/testing/folders.ts";
-import { SecretQuestions } from "./secret-questions.ts";
+import { type Deciders, SecretQuestions } from "./secret-questions.ts";
 
 const KEY = "9f86d081884c7d659a2feaa0c55ad015";
 const FILE = `API_KEY=${KEY}\nZONE=Europe/Berlin`;
 const call = { sessionID: "s", args: { command: "cat .env" } };
 
-async function readWith(questions: SecretQuestions, ask: Parameters<SecretQuestions["check"]>[3], told = "") {
+/** As a model that takes each mark for a secret. */
+const findAll = async (excerpt: string) => [...excerpt.matchAll(/⟦(\d+)/g)].map(([, mark]) => Number(mark));
+const whoAsks = (ask: Deciders["ask"], findSecrets: Deciders["findSecrets"] = findAll) => ({
+  ask,
+  findSecrets,
+});
+
+async function readWith(questions: SecretQuestions, ask: Deciders["ask"], told = "") {
   const result = { output: FILE, metadata: { preview: FILE } };
   const messages = [{ info: {}, parts: [{ type: "text", text: told }] }] as never;
-  await questions.check(call, result, messages, ask);
+  await questions.check(call, result, messages, whoAsks(ask));
   return result;
 }
 
@@ -22,6 +29,58 @@ it("asks once for calls that read the same, and shows the values when the user a
   const both = await Promise.all([readWith(questions, ask), readWith(questions, ask)]);
   expect(both.map(({ output }) => output)).toEqual([FILE, FILE]);
   expect(ask.mock.calls).toEqual([[["API_KEY"]]]);
+});
+
+it("lets a model decide without the values, once for the same lines", async () => {
+  const questions = new SecretQuestions();
+  const text = `name = Kx9-beta2\npassword: Segel42!\ntoken: ${KEY}`;
+  const findSecrets = vi.fn(async (_excerpt: string) => [1]);
+  const ask = vi.fn(async () => ({ allow: false }));
+  const read = async (output: string) => {
+    const result = { output };
+    await questions.check(call, result, [], { ask, findSecrets });
+    return result.output;
+  };
+  expect(await read(text)).toMatch(new RegExp(`password: \\[.*\\]\ntoken: ${KEY}`));
+  expect(await read(`7: token: ${KEY}`)).toBe(`7: token: ${KEY}`);
+  expect(findSecrets.mock.calls).toEqual([
+    ["name = Kx9-beta2\npassword: ⟦1 Aaaaa00!⟧\ntoken: ⟦2 0a00a000000a0a000a0aaaa0a00aa000⟧"],
+  ]);
+  expect(ask.mock.calls).toEqual([[["password"]]]);
+});
+
+it("asks the user when no model can tell, and the model again in the next turn", async () => {
+  const questions = new SecretQuestions();
+  const findSecrets = vi.fn<Deciders["findSecrets"]>().mockRejectedValueOnce(new Error("offline"));
+  const ask = vi.fn(async () => ({ allow: false }));
+  const read = async () => {
+    const result = { output: FILE };
+    await questions.check(call, result, [], { ask, findSecrets });
+    return result.output;
+  };
+  expect(await read()).not.toContain(KEY);
+  questions.turnEnds("s");
+  findSecrets.mockResolvedValue([]);
+  expect(await read()).toBe(FILE);
+  expect(ask).toHaveBeenCalledOnce();
+});
+
+it("asks of many lines that are alike only about the first, and of too many about none that the others don't decide", async () => {
+  const rows = Array.from(
+    { length: 400 },
+    (_, row) => `2026-12-29 job ${row} token=${KEY.slice(row % 9)}${row}`,
+  );
+  const excerpts: string[] = [];
+  const result = { output: rows.join("\n") };
+  await new SecretQuestions().check(call, result, [], {
+    ask: async () => ({ allow: false }),
+    findSecrets: async (excerpt) => {
+      excerpts.push(excerpt);
+      return findAll(excerpt);
+    },
+  });
+  expect(excerpts.join("").length).toBeLessThan(1000);
+  expect(result.output).not.toContain(KEY.slice(9));
 });
 
 it("asks nothing about what the user has told the model themselves", async () => {
@@ -54,9 +113,9 @@ it("hides what was refused wherever it stands, and asks about a value that had s
   ];
   const ask = vi.fn(async () => ({ allow: false }));
   const env = { output: `SMTP_PASSWORD=${password}` };
-  await questions.check(call, env, messages as never, ask);
+  await questions.check(call, env, messages as never, whoAsks(ask));
   expect(ask).toHaveBeenCalledOnce();
-  await questions.check(call, code, [], ask);
+  await questions.check(call, code, [], whoAsks(ask));
   expect(env.output + code.output).not.toContain(password);
   expect(ask).toHaveBeenCalledOnce();
 });
@@ -65,11 +124,15 @@ it("knows a plain word again where only its line is read", async () => {
   const questions = new SecretQuestions();
   const read = async (output: string) => {
     const result = { output };
-    await questions.check(call, result, [], async () => ({ allow: false }));
+    await questions.check(
+      call,
+      result,
+      [],
+      whoAsks(async () => ({ allow: false })),
+    );
     return result.output;
   };
-  expect(await read("password: winter")).toBe("password: winter");
-  expect(await read(`API_KEY=${KEY}\npassword: winter`)).not.toContain("winter");
+  expect(await read("password: winter")).not.toContain("winter");
   questions.turnEnds("s");
   expect(await read("password: winter")).not.toContain("winter");
 });
@@ -99,9 +162,8 @@ it("lets no file be written anew without the values that the model was not shown
 
 it("lets a letter be written anew in which a password is a word like any other", async () => {
   const questions = new SecretQuestions();
-  await questions.check(call, { output: `API_KEY=${KEY}\npassword: winter` }, [], async () => ({
-    allow: false,
-  }));
+  const refuse = whoAsks(async () => ({ allow: false }));
+  await questions.check(call, { output: `API_KEY=${KEY}\npassword: winter` }, [], refuse);
   const filePath = path.join(folderForTest(), "trip.md");
   writeFileSync(filePath, "We travel in winter.");
   questions.refuseHiddenValues({ sessionID: "s", args: { filePath, content: "We travel in May." } });
@@ -110,7 +172,12 @@ it("lets a letter be written anew in which a password is a word like any other",
 it("leaves the record of a tool server one that can be read", async () => {
   const record = { jobId: "j", status: "failed", log: `API_KEY=${KEY}` };
   const result = { content: [{ type: "text", text: JSON.stringify(record) }] };
-  await new SecretQuestions().check(call, result, [], async () => ({ allow: false }));
+  await new SecretQuestions().check(
+    call,
+    result,
+    [],
+    whoAsks(async () => ({ allow: false })),
+  );
   expect(JSON.parse(result.content[0]?.text ?? "")).toMatchObject({
     jobId: "j",
     status: "failed",

@@ -1,10 +1,18 @@
 import { readFileSync } from "node:fs";
 import type { Message, Part, ToolPart } from "@opencode-ai/sdk";
 import type { GateVerdict } from "../../shared/engine-plugins/index.ts";
-import { fieldsOf, isPlainRecord, type LooseRecord, parseJson, textOf } from "../../shared/values/index.ts";
+import {
+  escapeRegExp,
+  fieldsOf,
+  isPlainRecord,
+  type LooseRecord,
+  parseJson,
+  textOf,
+} from "../../shared/values/index.ts";
 import { RecentlyUsed } from "../recently-used.ts";
 import { addMember, appendNote, resultText } from "../tool-result.ts";
-import { type Change, changeSecrets } from "./shown-secrets.ts";
+import { type Excerpt, excerptOf } from "./secret-excerpt.ts";
+import { type Candidate, changeCandidates } from "./shown-secrets.ts";
 
 /** Stands where a value was. */
 const HIDDEN_VALUE = "[hidden by Tovix]";
@@ -22,9 +30,13 @@ type Conversation = readonly { readonly info: Message; readonly parts: readonly 
 
 interface Known {
   /** By value: whether it may be shown. */
-  readonly answers: ReadonlyMap<string, boolean>;
-  /** Also where the next call reads only a part, in which nothing else tells them. */
-  readonly found: ReadonlySet<string>;
+  readonly answers: Map<string, boolean>;
+  /** What opens something. It holds also where the next call reads only a part, in which nothing else tells. */
+  readonly found: Set<string>;
+  /** What no model could decide in this turn. It counts as a secret until the turn ends. */
+  readonly undecided: Set<string>;
+  /** What opens nothing in its place. */
+  readonly harmless: Set<string>;
 }
 
 interface Call {
@@ -32,67 +44,74 @@ interface Call {
   readonly args: unknown;
 }
 
+export interface Deciders {
+  /** Which marks of an excerpt stand for what opens something. Null when no model can tell. */
+  findSecrets(excerpt: string): Promise<readonly number[] | null>;
+  /** Puts the secrets of these names to the user. */
+  ask(names: readonly string[]): Promise<GateVerdict>;
+}
+
 /** Lets the user decide, once for each value and conversation, before a tool's result shows the model a password or key. */
 export class SecretQuestions {
   readonly #conversations = new RecentlyUsed(50, () => ({
     answers: new Map<string, boolean>(),
     found: new Set<string>(),
+    undecided: new Set<string>(),
+    harmless: new Set<string>(),
     /** Calls that read the same file side by side ask one after the other, so the first answer holds for all. */
     last: Promise.resolve(),
   }));
 
   /** A refusal holds for the turn: the next message may say that the values are needed. */
   turnEnds(sessionID: string): void {
-    const { answers } = this.#conversations.use(sessionID);
+    const conversation = this.#conversations.use(sessionID);
+    const { answers } = conversation;
     for (const [value, mayShow] of answers) if (!mayShow) answers.delete(value);
+    // A new one, since calls of the stopped turn may yet add to theirs.
+    conversation.undecided = new Set();
   }
 
   /** A file written anew would also lose those that the model has left out, or replaced in its own way. */
   refuseHiddenValues({ sessionID, args }: Call): void {
     const known = this.#conversations.use(sessionID);
     const { filePath, content } = fieldsOf(args);
-    const isWhole = known.found.size > 0 && typeof content === "string";
+    const isWhole = known.found.size + known.undecided.size > 0 && typeof content === "string";
     const before = isWhole ? textOfFile(textOf(filePath)) : "";
     let isLost = false;
     // Elsewhere the same word may mean something else.
-    changeFound(before, JSON.stringify({ filePath }), known, (value) => {
+    changeCandidates(before, JSON.stringify({ filePath }), ({ value }) => {
       const core = coreOf(value);
-      isLost ||= known.found.has(core) && !known.answers.get(core) && !textOf(content).includes(core);
+      isLost ||= isSecret(core, known) && !known.answers.get(core) && !textOf(content).includes(core);
       return value;
     });
     if (isLost || JSON.stringify(args ?? {}).includes(HIDDEN_VALUE)) throw new Error(WOULD_SPOIL);
   }
 
-  /** `ask` gets the names of the secrets. */
   async check(
     { sessionID, args }: Call,
     result: LooseRecord,
     told: Conversation,
-    ask: (names: readonly string[]) => Promise<GateVerdict>,
+    deciders: Deciders,
   ): Promise<void> {
     const source = JSON.stringify(args ?? {});
     const conversation = this.#conversations.use(sessionID);
-    const { answers } = conversation;
-    const found = new Map<string, string>();
+    const known: Known = { ...conversation };
+    const { answers } = known;
     const text = resultText(result) ?? "";
-    changeFound(text, source, conversation, (value, name) => {
-      if (!found.has(coreOf(value))) found.set(coreOf(value), name);
-      return value;
-    });
-    for (const value of refusedIn(text, answers)) if (!found.has(value)) found.set(value, "");
-    if (found.size === 0) return;
-    for (const value of found.keys()) conversation.found.add(value);
-    const texts = [source, ...told.flatMap(({ parts }) => parts.flatMap(textsOf))];
-    // A word may stand there and mean something else.
-    for (const value of found.keys())
-      if (!answers.get(value) && /\P{L}/u.test(value) && texts.some((text) => text.includes(value)))
-        answers.set(value, true);
+    let { found, excerpt } = lookAt(text, source, known);
+    if (!excerpt && found.size === 0) return;
 
     let message: string | undefined;
     const answered = conversation.last.then(async () => {
+      ({ excerpt } = lookAt(text, source, known));
+      if (excerpt) await decide(excerpt, source, known, deciders);
+      ({ found } = lookAt(text, source, known));
+      const texts = [source, ...told.flatMap(({ parts }) => parts.flatMap(textsOf))];
+      for (const value of found.keys())
+        if (!answers.get(value) && texts.some((text) => names(text, value))) answers.set(value, true);
       const open = [...found].filter(([value]) => !answers.has(value));
       if (open.length === 0) return;
-      const verdict = await ask([...new Set(open.map(([, name]) => name))]).catch(() => null);
+      const verdict = await deciders.ask([...new Set(open.map(([, name]) => name))]).catch(() => null);
       // Nobody has answered: the turn was stopped, say.
       if (!verdict) return;
       message = verdict.message;
@@ -105,7 +124,7 @@ export class SecretQuestions {
     const { attachments, ...texted } = result;
     Object.assign(
       result,
-      hideIn(texted, (text) => hide(text, source, conversation)),
+      hideIn(texted, (text) => hide(text, source, known)),
     );
     const note = message ? `${NOTE}\n${message}` : NOTE;
     // The record of a tool server says how its call went, and must stay one. Others are what stands in a file.
@@ -114,11 +133,11 @@ export class SecretQuestions {
     else appendNote(result, note);
   }
 
-  /** Of a command that was stopped, the engine sends what it had printed until then. */
+  /** Of a command that was stopped, the engine sends what it had printed until then. Nobody is asked about that. */
   hideInStopped({ sessionID, state }: ToolPart): void {
     if (state.status !== "error" || typeof state.metadata?.output !== "string") return;
     const conversation = this.#conversations.use(sessionID);
-    state.metadata.output = hide(state.metadata.output, JSON.stringify(state.input), conversation);
+    state.metadata.output = hide(state.metadata.output, JSON.stringify(state.input), conversation, true);
   }
 }
 
@@ -130,20 +149,57 @@ function textOfFile(file: string): string {
   }
 }
 
-/** The same in each form in which a file is printed, also of a key with many lines. */
+/** The secrets of a text with their names, and what has yet to be decided. */
+function lookAt(text: string, source: string, known: Known) {
+  const found = new Map<string, string>();
+  const excerpt = excerptOf(text, source, (candidate) => {
+    const value = coreOf(candidate.value);
+    if (candidate.isSure) known.found.add(value);
+    if (isSecret(value, known) && !found.has(value)) found.set(value, candidate.name);
+    return found.has(value) || known.harmless.has(placeOf(candidate, source));
+  });
+  for (const value of refusedIn(text, known.answers)) if (!found.has(value)) found.set(value, "");
+  return { found, excerpt };
+}
+
+/** Without a verdict everything counts as a secret, so the user is asked, until the turn ends. */
+async function decide(
+  { text, marked, rest }: Excerpt,
+  source: string,
+  known: Known,
+  { findSecrets }: Deciders,
+): Promise<void> {
+  const opening = await findSecrets(text).catch(() => null);
+  for (const [mark, candidates] of marked)
+    for (const candidate of candidates)
+      if (!opening) known.undecided.add(coreOf(candidate.value));
+      else if (opening.includes(mark)) known.found.add(coreOf(candidate.value));
+      else known.harmless.add(placeOf(candidate, source));
+  for (const candidate of rest)
+    if (opening?.length === 0) known.harmless.add(placeOf(candidate, source));
+    else known.undecided.add(coreOf(candidate.value));
+}
+
+const isSecret = (value: string, { found, undecided }: Known) => found.has(value) || undecided.has(value);
+
+const placeOf = ({ name, value }: Candidate, source: string): string => `${name || source}\n${value}`;
+
+/** A key with many lines is known by its longest, the same in each form in which a file is printed. */
 const coreOf = (value: string): string =>
-  value
-    .split(/[\s"']+|\\[nr]/)
-    .reduce((longest, piece) => (piece.length > longest.length ? piece : longest), "");
+  value.length < 100
+    ? value
+    : value
+        .split(/[\s"']+|\\[nr]/)
+        .reduce((longest, piece) => (piece.length > longest.length ? piece : longest), "");
 
-const changeFound = (text: string, source: string, { found }: Known, change: Change): string =>
-  changeSecrets(text, source, change, (value) => found.has(coreOf(value)));
-
-function hide(text: string, source: string, known: Known): string {
-  const shown = changeFound(text, source, known, (value) =>
-    known.answers.get(coreOf(value)) ? value : HIDDEN_VALUE,
-  );
-  return refusedIn(shown, known.answers).reduce((left, value) => left.replaceAll(value, HIDDEN_VALUE), shown);
+function hide(text: string, source: string, known: Known, isStopped = false) {
+  const { answers, harmless } = known;
+  const shown = changeCandidates(text, source, (candidate) => {
+    const value = coreOf(candidate.value);
+    const mayOpen = isSecret(value, known) || (isStopped && !harmless.has(placeOf(candidate, source)));
+    return mayOpen && !answers.get(value) ? HIDDEN_VALUE : candidate.value;
+  });
+  return refusedIn(shown, answers).reduce((left, value) => left.replaceAll(value, HIDDEN_VALUE), shown);
 }
 
 /** A shorter one, or a word, may mean something else there. */
@@ -154,6 +210,12 @@ const refusedIn = (text: string, answers: Known["answers"]): string[] =>
   [...answers].flatMap(([value, mayShow]) =>
     !mayShow && value.length >= LEAST_REFUSED && /\P{L}/u.test(value) && text.includes(value) ? value : [],
   );
+
+/** A word may stand there and mean something else, and a number be a part of another. */
+const names = (text: string, value: string): boolean =>
+  /\P{L}/u.test(value) &&
+  text.includes(value) &&
+  new RegExp(`(?<![\\p{L}\\p{N}])${escapeRegExp(value)}(?![\\p{L}\\p{N}])`, "u").test(text);
 
 function textsOf(part: Part): string[] {
   if (part.type === "text") return [part.text];

@@ -1,121 +1,180 @@
+import { couldBePassword, isIssuedKey, isMachineMade, isOdd, isPasswordLike } from "./value-forms.ts";
+
 /*
- * Which passwords and keys a tool's result would show to the model: what stands in a place for one, and is no word. A text
- * that holds one is where somebody keeps them, so there a word in such a place is one too.
+ * What in a tool's result could be a password or a key. Names and looks only raise the question here: what opens something
+ * is decided by a model, which gets the lines without these values.
  */
 
-/** Puts something else, or the same again, in the place of a secret. */
-export type Change = (value: string, name: string) => string;
-type Replace = (value: string, name: string, isPassword: boolean) => string;
+export interface Candidate {
+  readonly value: string;
+  /** What stands before it, or above. */
+  readonly name: string;
+  /** Nothing else looks like it. */
+  readonly isSure?: boolean;
+}
 
+/** Puts something else, or the same again, in the place of a value. */
+export type Change = (candidate: Candidate) => string;
+
+/** Named by one of these, a plain word can be a password too. */
 const PASSWORD =
-  "passw(?:or)?[dt]|passwörter|kennw[oö]rt(?:er)?|passphrase|mot de passe|_pass|pwd|contraseña|" +
-  "(?:netzwerk|wlan-|wpa-)schlüssel|密码|口令|كلم(?:ة|ات) (?:ال)?(?:مرور|سر)|الرقم السري";
-const KEY =
-  "(?:api|access|private|secret|encryption|signing|auth|master|account)[_. -]?key|client-key-data|secret|token|bearer|" +
-  "credential|schlüssel|clé de sécurité|clave|密钥";
-const PASSWORD_NAME = new RegExp(`(?:${PASSWORD})s?$`, "iu");
-const SECRET_NAME = new RegExp(`${PASSWORD}|${KEY}`, "iu");
-/** As programs find them in their environment. */
-const SETTING = /^[A-Z\d_]+_(?:PASSWORD|PASS|PWD|KEY|SECRET|TOKEN)$/;
-/** What stands in it needs no name that says so. */
-const PASSWORD_LIST = new RegExp(
-  `(?:${PASSWORD})s?[ _\\d-]*\\.(?:txt|md|docx?|odt|rtf|pdf|xlsx?|ods)(?!\\w)`,
+  "passw|pass[_-]?phrase|pass[_-]?code|pwd|kennw[oö]rt|zugangscode|mot de passe|mdp|contraseña|clave|senha|hasło|парол|密码|口令|" +
+  "مرور|كلمة السر|الرقم السري|wlan|wi-?fi|(?:wpa|netzwerk|network)[ _-]?(?:schlüssel|key)|" +
+  "(?<!\\p{L})(?:pass|pw|psk|pin|puk)(?!\\p{L})";
+/** Words that have to do with access. The short ones only as the name of a value. */
+const ACCESS =
+  `${PASSWORD}|requirepass|sshpass|zugang|credential|cookie|secret|geheim|bearer|schl[uü]ssel|密钥|` +
+  "token(?!s|i|_?(?:count|budget|limit|usage))|(?:api|access|private|master|account|signing|encryption)[_. -]?key|" +
+  "(?<!\\p{L})(?:key|auth|log-?in|user|benutzer|konto|account|codes?)[\\w-]{0,10}[\"'`]?\\s{0,3}[:=：]";
+const IS_PASSWORD = new RegExp(PASSWORD, "iu");
+const IS_ACCESS = new RegExp(ACCESS, "iu");
+/** After them a number can open something. */
+const CODE_BEFORE = new RegExp(
+  `(?:${PASSWORD}|(?:codes?|código|codice|(?<!\\p{L})tan)(?!\\p{L})|schl[uü]ssel|验证码|رمز)[^\\d\\n()[\\]{}=,;.]{0,30}$`,
   "iu",
 );
-
-/** Not what an address carries: the links in letters and on pages are full of it. */
-const ENTRY = new RegExp(
-  String.raw`(?<![\p{L}\p{N}_.?&-])([\p{L}\p{N}_.-]{0,60}(?:${PASSWORD}|${KEY}|_key)s?)` +
-    String.raw`(\\?["'\x60]?[\p{L}\p{M} ]{0,40}(?:[:=：是]\s{0,5}|,\s{0,3}(?=["'])|\s))` +
-    String.raw`(?:(\\?["'\x60])((?:(?!\3).){1,500})\3|([^\s"'\x60\\,;<>|\u3000-\u303f\uff00-\uffef]{1,500})(?=(\s*$)|))`,
-  "giu",
+/** A file in which somebody, or a program, keeps passwords. Code about them has other endings. */
+const IS_LIST = new RegExp(
+  `(?:${ACCESS}|pass(?!port|ag)|log-?in|konten|accounts)[\\p{L}\\d_ -]*\\.(?:txt|md|csv|docx?|odt|rtf|pdf|xlsx?|ods)(?!\\w)|` +
+    "\\.(?:\\w*pass\\w*|netrc|[\\w-]*credentials)(?!\\w)",
+  "iu",
 );
-const ISSUED_KEY =
-  /\b((?:sk|rk)[-_]|gh[opsur]_|github_pat_|glpat-|xox[abeprs]-|npm_|hf_|AIza)([\w.~+/=-]{12,})/g;
-const PASSWORD_IN_ADDRESS = /(\b[a-z][a-z0-9+.-]{1,20}:\/\/[^\s/:@"'<>]{0,100}:)([^\s/@"'<>]{3,200})(?=@)/gi;
+const IS_NAME_IN_LIST = new RegExp(`${ACCESS}|log-?in|user|machine`, "iu");
+
 const PRIVATE_KEY =
   /(-----BEGIN ([A-Z ]{0,30}PRIVATE KEY(?: BLOCK)?)-----)((?:(?!-----END)[\w+/=\s:\\,-]){100,})/g;
+/** The words that open a purse of coins stand alone. */
+const PURSE_WORDS = /^[\s\d.:]*((?:[a-z]{3,8}[ ,]+){11,23}[a-z]{3,8})\s*$/;
 
-/** The value itself says that it opens nothing, or is code, an address or a date. Inside a word it says nothing: "Protest7". */
-const OPENS_NOTHING = new RegExp(
-  String.raw`(?<![\p{L}\d])(?:example|test|dummy|fake|sample|change.?me|your|placeholder|xxx|1234|abcdef|a1b2c3)|^\d{1,3}$|^\d+[.:]\d|^0x|\*\*\*|^(?:null|nil|none|true|false)$|` +
-    String.raw`^[^\p{L}\p{N}]+$|^[$<{[(%#:&+]|^!\p{L}+$|[\p{L}\d_][([]|^[\p{L}_]+\.[\p{L}_]|^[~.]*/|://|@\w+\.\w|^\d{4}-\d\d-|\p{sc=Han}`,
-  "iu",
+/** Where a value can stand. */
+const PLACE = new RegExp(
+  [
+    // Else an address stays as it is: the links in letters and on pages are full of what looks like keys.
+    String.raw`(?<address>[a-z][\w+.-]{1,20}://)(?:(?<user>[^\s/:@"'<>]{0,100}:)(?<inAddress>[^\s/@"'<>]{3,200})(?=@))?[^\s"'<>]*`,
+    String.raw`\\?["'\x60]?[\p{L}\p{N}_.-]{0,40}(?:${PASSWORD})[\p{L}\p{N}_. -]{0,30}\\?["'\x60]?` +
+      String.raw`(?:\s{0,3}[:=：]\s{0,9}|[^<>]{0,30}>(?:<\w+>)?|,\s{0,3}(?=["'])|是|\s(?:is|ist|lautet|est|es|é)\s)` +
+      String.raw`(?:(?<quote>\\?["'\x60])(?<quoted>(?:(?!\k<quote>).){3,200})\k<quote>|(?<lone>[^\s"'\x60<>，。（）]{3,200})(?=\s*$|\s+[(#;]|;\s|[（），。<]))`,
+    String.raw`(?<sign>["'\x60])(?<whole>(?![\w+.-]{2,20}://)[^\s"'\x60]{4,200})\k<sign>`,
+    String.raw`(?<token>[^\s"'\x60,;|<>()[\]{}=:，；：。（）「」\\\x00-\x1f]+)`,
+  ].join("|"),
+  "giu",
 );
-/** In tests and examples stand passwords that somebody has made up for them. */
-const MADE_UP_IN = /(?:[Tt]est|[Ss]pec|[Ee]xample|[Ss]ample|[Ff]ixture)s?(?:[A-Z_.-][\w.-]*)?\.\w/;
 
-/** In what machines make, digits, signs and letters change places more often than in names and words. */
-function isMachineMade(value: string): boolean {
-  const changes = value.match(/\d(?=[^\d\s._/-])|[a-z](?=[^a-z\s._/-])|[A-Z](?=[^A-Za-z\s._/-])/g) ?? [];
-  return /^(?=.*\d)\S{16,}$/.test(value) && changes.length / value.length > 0.18;
+export const changeCandidates = (text: string, source: string, change: Change): string =>
+  changeInPieces(text, source, change).join("");
+
+/** What is known of a line before it is read. */
+interface Surroundings {
+  readonly isList?: boolean;
+  readonly isCode?: boolean;
+  /** The name above it. */
+  readonly label?: string;
 }
 
-const isNoWord = (value: string) => /^(?=.*[\d!#%&*+?§~^])\S{5,}$/u.test(value);
-/** Looks like a password wherever it stands. */
-const isMixed = (value: string) => /^(?=.*\p{L})(?=.*\d)(?=.*[!#%&*?§$@])[^\s()[\]{}]{6,}$/u.test(value);
-
-/**
- * `source` is the call that has read the text, in which the files are named. What `isKnown` has been found before, where
- * more was read.
- */
-export function changeSecrets(
-  text: string,
-  source: string,
-  change: Change,
-  isKnown: (value: string) => boolean = () => false,
-): string {
-  const withoutKeys = text.replace(PRIVATE_KEY, (_all, begin, name, key) => begin + change(key, name));
-  let keepsSecrets = false;
-  replaceIn(withoutKeys, source, (value, name, isPassword) => {
-    const isNoPlainWord = isNoWord(value) || SETTING.test(name) || isKnown(value);
-    keepsSecrets ||= (isMachineMade(value) || (isPassword && isNoPlainWord)) && !OPENS_NOTHING.test(value);
-    return value;
-  });
-  if (!keepsSecrets) return withoutKeys;
-  return replaceIn(withoutKeys, source, (value, name, isPassword) =>
-    (isPassword || isMachineMade(value)) && !OPENS_NOTHING.test(value) ? change(value, name) : value,
-  );
+/** Gives the text as its lines, long ones in several pieces, and what separates them. */
+export function changeInPieces(text: string, source: string, change: Change): string[] {
+  const isList = IS_LIST.test(source);
+  const isCode = isProgram(text);
+  let table: Table | null = null;
+  let label = "";
+  return text
+    .replace(PRIVATE_KEY, (_all, begin, name, value) => begin + change({ value, name, isSure: true }))
+    .split(/(\\n|\r?\n)/)
+    .flatMap((line) => (line.length > 400 ? (line.match(/.{1,300}(?:[\s,;}&]|$)|.{1,300}/gs) ?? []) : line))
+    .map((piece) => {
+      if (!/[\p{L}\p{N}]/u.test(piece) || piece === "\\n") return piece;
+      // The engine numbers the lines that it reads.
+      const [number = ""] = /^\d+: /.exec(piece) ?? [];
+      const line = piece.slice(number.length);
+      const cells = table ? line.split(table.separator) : [];
+      // Empty cells at the end may be missing.
+      const row = cells.length > 1 ? table : null;
+      table = tableOf(line) ?? row;
+      if (row && table === row)
+        return number + cells.map((cell, index) => changeCell(cell, row.names[index] ?? "", change)).join("");
+      const above = label;
+      if (!above || !/^[\d\s-]+$/.test(line)) label = isLabel(line) ? nameIn(line) : "";
+      const surroundings = { isList: isList && !table, isCode: isCode && !COMMENT.test(line), label: above };
+      return number + changeInLine(line, surroundings, change);
+    });
 }
 
-function replaceIn(text: string, source: string, replace: Replace): string {
-  const isList = PASSWORD_LIST.test(source);
-  let table: ReturnType<typeof tableOf> = null;
-  // A document comes as JSON, with the ends of its lines written out.
-  const lines = text.split(/(\\n|\n)/).map((line) => {
-    if (!/[\p{L}\p{N}]/u.test(line) || line === "\\n") return line;
-    // A search puts the file's name before each line.
-    const isMadeUp = MADE_UP_IN.test(source) || MADE_UP_IN.test(line.split(":", 1)[0] ?? "");
-    const replaceNamed = (name: string, value: string) =>
-      replaceInLine(`${name}=${value}`, isMadeUp, replace).slice(name.length + 1);
-    const head = tableOf(line);
-    const cells = table && !head && line.length < 2000 ? line.split(table.separator) : [];
-    if (table && cells.length === table.names.length)
-      return cells.map((cell, index) => replaceNamed(table?.names[index] ?? "", cell)).join("");
-    table = head;
-    if (!isList || table) return replaceInLine(line, isMadeUp, replace);
-    // What stands first is whatever the others open.
-    return line.replace(/(?<=[\p{L}\p{N}][^\p{L}\p{N}]+)[^\s"\\]+/gu, (value) =>
-      replaceNamed("password", value),
+const COMMENT = /^\s*(?:[#*;]|\/[/*]|--)/;
+
+/** There, what opens something stands in quotation marks. */
+function isProgram(text: string): boolean {
+  const ends = text.match(/[;{}()[\],](?:\r?\n|\\n|$)/g) ?? [];
+  return ends.length > 2 && ends.length > text.split(/\S\s*(?:\n|\\n)/).length * 0.3;
+}
+
+function changeCell(cell: string, name: string, change: Change): string {
+  const value = coreOf(cell);
+  const isPassword = IS_PASSWORD.test(name) && couldBePassword(value) && value.length < 60;
+  return isPassword
+    ? cell.replace(value, () => change({ value, name }))
+    : changeInLine(cell, { label: name }, change);
+}
+
+function changeInLine(line: string, { isList, isCode, label = "" }: Surroundings, change: Change): string {
+  const [, words] = PURSE_WORDS.exec(line) ?? [];
+  if (words) return line.replace(words, () => change({ value: words, name: label }));
+  const isNear = isList || label !== "" || IS_ACCESS.test(line);
+  // No sentence, and not what the engine writes around a file.
+  const isEntry = isList && line.split(/\s+/).length < 8 && !/^[<(]|\.\s*$/.test(line);
+
+  function isRaised(value: string, before: string): boolean {
+    if (isPasswordLike(value) || isIssuedKey(value)) return true;
+    const followsCode = CODE_BEFORE.test(before);
+    if (/^(?!(?:19|20)\d\d$)\d{4,20}[#*]?$/.test(value)) return label !== "" || followsCode;
+    if ((isNear || followsCode) && (isOdd(value) || isMachineMade(value))) return true;
+    // In a list, what stands first is whatever the others open.
+    const isFirst = !/\p{L}/u.test(before) && line.trim() !== value;
+    return (
+      Boolean(isEntry) && !isFirst && /^[^\P{L}\p{sc=Han}]{3,}$/u.test(value) && !IS_NAME_IN_LIST.test(value)
     );
+  }
+
+  return line.replace(PLACE, (all, ...found) => {
+    const { address, user, inAddress, quoted, lone, whole, token } = found.at(-1);
+    if (address && !inAddress) return all;
+    const place = found.at(-3);
+    const named = inAddress ?? quoted ?? lone;
+    const value: string = named?.replace(/\.$/, "") ?? (whole ?? token).replace(AROUND_VALUE, "");
+    const start = address ? address.length + user.length : all.lastIndexOf(value);
+    const before = line.slice(0, place + start);
+    const isBare = token !== undefined || lone !== undefined;
+    const isName = isBare && (isCode || /^\s?[=:：]\s*[^\s=<]/.test(line.slice(place + all.length)));
+    const isCandidate = isName
+      ? isIssuedKey(value) || (isPasswordLike(value) && /[^\p{L}\p{N}]/u.test(value))
+      : (named && couldBePassword(value)) || isRaised(value, before);
+    if (!isCandidate) return all;
+    const changed = change({ value, name: nameIn(before) || label, isSure: isIssuedKey(value) });
+    return all.slice(0, start) + changed + all.slice(start + value.length);
   });
-  return lines.join("");
 }
 
-const replaceInLine = (line: string, isMadeUp: boolean, replace: Replace): string =>
-  line
-    .replace(ENTRY, (all, name: string, between: string, quote = "", quoted, plain, end) => {
-      const value: string = quoted ?? plain;
-      const isAlone = /^[\\"'\x60\s]*[:=：]\s*$/.test(between) && (quoted ?? end) !== undefined;
-      const isPassword = PASSWORD_NAME.test(name) && !isMadeUp && (isAlone || isMixed(value));
-      if (!SECRET_NAME.test(name) && !SETTING.test(name)) return all;
-      return name + between + quote + replace(value, name, isPassword) + quote;
-    })
-    .replace(ISSUED_KEY, (value, issuer) => replace(value, `${issuer}…`, false))
-    .replace(
-      PASSWORD_IN_ADDRESS,
-      (_all, start: string, value) => start + replace(value, start.slice(0, -1), !isMadeUp),
-    );
+/** An option's letter, brackets, and the marks of sentences and Markdown. */
+const AROUND_VALUE = /^-[a-z](?=[^-]{4})|^[([{<*_~]+|[.,;)\]}>*_~]+$/g;
+
+const coreOf = (cell: string) => cell.replace(/^[\s"'*([{]+|[\s"'*)\]},]+$/g, "");
+
+const nameIn = (before: string): string =>
+  before
+    .split(/[,;|{}\t]|\s{2,}/)
+    .map((piece) => piece.replace(/^[\s"'`]+|[\s"'`:=：-]+$/g, ""))
+    .findLast(Boolean)
+    ?.slice(-60) ?? "";
+
+/** Letters and lists put a name, or the account, above what opens it. */
+const isLabel = (line: string) =>
+  line.length < 60 &&
+  !/[=;{}"'`<>]|,$/.test(line) &&
+  (IS_ACCESS.test(line) || CODE_BEFORE.test(line) || /^\s*[\w.+-]+@[\w-]+\.\S+\s*$/.test(line));
+
+interface Table {
+  readonly separator: RegExp;
+  readonly names: readonly string[];
+}
 
 /** A cell in quotation marks may hold the separator. */
 const NOT_QUOTED = `(?=(?:[^"]*"[^"]*")*[^"]*$)`;
@@ -124,14 +183,12 @@ const SEPARATORS = [`,${NOT_QUOTED}`, `;${NOT_QUOTED}`, "\\t", "\\|", " {2,}"].m
 );
 
 /** Browsers and mail programs export passwords as tables, and programs print them so. */
-function tableOf(line: string) {
-  if (!SECRET_NAME.test(line) || line.length > 1000) return null;
+function tableOf(line: string): Table | null {
+  if (line.length > 1000 || !IS_PASSWORD.test(line)) return null;
   for (const separator of SEPARATORS) {
-    const names = line
-      .split(separator)
-      .map((cell) => cell.replace(/^\d+: |^[\s"'*([{]+|[\s"'*)\]},]+$/g, ""));
+    const names = line.split(separator).map(coreOf);
     const areNames = names.every((name) => /^(?:\p{L}[\p{L}\p{M}\p{N} _/().-]{0,40}|[,;|]?)$/u.test(name));
-    if (areNames && names.length > 2 && names.some((name) => SECRET_NAME.test(name)))
+    if (areNames && names.length > 3 && names.some((name) => IS_PASSWORD.test(name)))
       return { separator, names };
   }
   return null;

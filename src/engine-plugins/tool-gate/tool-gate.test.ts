@@ -42,7 +42,8 @@ it("ends with a stopped turn what waits to show secrets, and asks again in the n
   ]);
   isAnswering = true;
   expect(await read("1A")).toMatch(/^1A_KEY=9f86/);
-  expect(asked).toMatchObject([{ secretNames: ["1A_KEY"] }, { secretNames: ["1A_KEY"] }]);
+  const excerpt = expect.stringMatching(/^1A_KEY=⟦1 [0aA]+⟧$/);
+  expect(asked).toMatchObject([{ excerpt }, { excerpt }, { secretNames: ["1A_KEY"] }]);
 });
 
 it("takes an exit code that answers for no failure, unless the command says that it failed", async () => {

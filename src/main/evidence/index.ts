@@ -12,6 +12,7 @@ export {
 } from "./external-facts/policy.ts";
 export { evaluateAnswerEvidenceWithJudge, mayTellOfUndone } from "./finalizer/answer-finalizer.ts";
 export { type AnswerEvidenceResult, type AnswerRequest, asWritten } from "./finalizer/answer-request.ts";
+export { findSecretMarks } from "./judge/secret-marks.ts";
 export { attemptsOf, wasCutOff, whyNotRun } from "./ledger/attempts.ts";
 export { hidesFailedCheck, possibleChecksOf } from "./ledger/check-commands.ts";
 export { EvidenceLedger } from "./ledger/evidence-ledger.ts";

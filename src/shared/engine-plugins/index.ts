@@ -68,12 +68,25 @@ export interface ShownJob {
   readonly jobStartedAt: number;
 }
 
+/**
+ * What a call has read, with marks in the place of values that could be passwords or keys. The answer's `secretMarks` says
+ * which are.
+ */
+export interface ReadExcerpt {
+  /** Of the conversation. */
+  readonly sessionID: string;
+  readonly args: unknown;
+  readonly excerpt: string;
+}
+
 export interface GateVerdict {
   readonly allow: boolean;
   /** For a call that runs a command. */
   readonly launch?: CommandLaunch;
   /** For the model: why not, or what a command has brought about. */
   readonly message?: string;
+  /** Missing when no model could tell. */
+  readonly secretMarks?: readonly number[];
 }
 
 const REJECTED = "The user rejected permission to use this specific tool call";

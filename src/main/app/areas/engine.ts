@@ -8,8 +8,9 @@ import {
 } from "../../context/index.ts";
 import { stageLargeInputText } from "../../documents/index.ts";
 import { resolveContextBudget } from "../../engine-text/index.ts";
-import { assessWorkspaceWrite } from "../../evidence/index.ts";
+import { assessWorkspaceWrite, findSecretMarks } from "../../evidence/index.ts";
 import { isArchiveFilePath, resolveLiveFilePath } from "../../files/index.ts";
+import { askModel } from "../../models/index.ts";
 import {
   appendProcessJobProtocolGuidance,
   buildProcessJobTurnGuidance,
@@ -108,6 +109,14 @@ export function wireEngine(
         write: (sessionId, grants) => void sessions.setPermissionGrants(sessionId, grants),
       },
       assessWorkspaceWrite,
+      findSecrets: async (engineSessionId, read, signal) => {
+        const runners = engine.pool.getSessionIds().map((id) => engine.pool.get(id));
+        const runner = runners.find((each) => each?.agentResumeId === engineSessionId);
+        if (runner?.showsSecrets(read.question)) return [];
+        const ask = (sessionId: string, question: Parameters<typeof askModel>[1]) =>
+          askModel(app.models.environmentOf(sessionId), question);
+        return findSecretMarks({ ask }, runner?.sessionId ?? "", read, signal);
+      },
       buildOpencodeRuntimeIdentityConfig,
       grantOpencodeRuntimeIdentity,
       revokeOpencodeRuntimeIdentity,

@@ -1,4 +1,5 @@
 import { expect, it, vi } from "vitest";
+import { findSecretMarks } from "./secret-marks.ts";
 import { type JudgeGateway, SemanticJudge } from "./semantic-judge.ts";
 
 const question = { userText: "Who?", answer: "Foo and Bar.", excerpts: [] };
@@ -37,4 +38,13 @@ it("waits for a gateway that hangs only once", async () => {
     { reason: "paused_after_timeout" },
   ]);
   expect(asked).toHaveBeenCalledOnce();
+});
+
+it.each([
+  [['{"opening":[2]} at first, but {"opening":[1, "3"]}'], [1, 3]],
+  [['{"opening":[]}'], []],
+  [["None of them."], null],
+])("reads in %j which marks stand for secrets", async (texts, marks) => {
+  const ask = async () => ({ ok: true as const, texts });
+  expect(await findSecretMarks({ ask }, "s", { source: "{}", excerpt: "⟦1 a⟧" })).toEqual(marks);
 });

@@ -4,9 +4,13 @@ import { OpencodeServerManager } from "../view/index.ts";
 import type { RunnerServices } from "./types.ts";
 import type { WorkspaceGate } from "./workspace-gate.ts";
 
-/** For the profile of an engine. */
-export const lossesOf = ({ keeper }: RunnerServices): Pick<ServeProfile, "describeLossSince"> => ({
+/** What the plug-ins of an engine ask of others, for its profile. */
+export const answersOf = ({
+  keeper,
+  findSecrets,
+}: RunnerServices): Pick<ServeProfile, "describeLossSince" | "findSecrets"> => ({
   describeLossSince: keeper && ((...loss) => keeper.describeLossSince(...loss)),
+  findSecrets,
 });
 
 /** A runner on the shared engine server of its settings. */
@@ -18,7 +22,7 @@ export function createRunner(
   return new OpencodeAgentSession(sessionId, {
     createServer: (options) =>
       new OpencodeServerManager(options, {
-        getSharedServer: (profile) => getSharedServer({ ...profile, ...lossesOf(services) }),
+        getSharedServer: (profile) => getSharedServer({ ...profile, ...answersOf(services) }),
         usage: services.usage,
         prompt: services.prompt,
         activePresetFilePartMimes: () => services.activePresetFilePartMimes(),

@@ -6,7 +6,7 @@ import { prepareLoginShellPath, removeActiveMcpConfig } from "../config/index.ts
 import { WorkspaceAgreements } from "../policy/index.ts";
 import type { OpencodeAgentSession, RunnerPayload } from "../runner/index.ts";
 import { getSharedServer, resetSharedServer, warmUpEngine } from "../server/index.ts";
-import { createRunner, lossesOf } from "./create-runner.ts";
+import { answersOf, createRunner } from "./create-runner.ts";
 import { applyLiveEnvToPool, terminateIdleRunners } from "./live-config.ts";
 import { createManagedConfigRefresh } from "./managed-refresh.ts";
 import { provisionRunner } from "./provision.ts";
@@ -120,7 +120,7 @@ export class SessionRunnerPool {
       dataDir: opencodeDbPath(),
       env: spawnOptions.buildEnv?.() ?? {},
       configContent: spawnOptions.opencodeConfig ?? "",
-      ...lossesOf(this.#services),
+      ...answersOf(this.#services),
     });
     await warmUpEngine(server, cwd, spawnOptions.model ?? null);
   }

@@ -4,6 +4,7 @@ import type { ConversationClaims, RuntimeIdentityConfig } from "../../runtime-id
 import type { EngineConfigServices } from "../config/index.ts";
 import type { WorkspaceReview } from "../policy/index.ts";
 import type { PreparedTurn, RunnerCollaborators } from "../runner/index.ts";
+import type { FindSecrets } from "../server/index.ts";
 import type { EngineSessionViewServices } from "../view/index.ts";
 
 /** What holds for a conversation at the moment in which its runner is made ready. */
@@ -85,6 +86,8 @@ export interface RunnerServices
    * Null when nobody answered: the next start asks again.
    */
   askAboutWorkspace(review: WorkspaceReview): Promise<boolean | null>;
+  /** Without it the user is asked about all that could be a password. */
+  readonly findSecrets?: FindSecrets;
 }
 
 export interface PoolServices extends ProvisionServices, ManagedRefreshServices, RunnerServices {}

@@ -1,5 +1,6 @@
 import { EventEmitter } from "node:events";
 import type { HistoryConversationPage } from "../events/index.ts";
+import { SHOWS_SECRETS } from "../policy/index.ts";
 import type { EngineSessionView } from "../view/index.ts";
 import { failureText, inBackground, log } from "./background.ts";
 import type { RunnerCollaborators } from "./collaborators.ts";
@@ -26,7 +27,7 @@ import type {
   RunnerPayload,
   RunnerSpawnOptions,
 } from "./types.ts";
-import { answerPermission } from "./user-requests.ts";
+import { answerPermission, judge } from "./user-requests.ts";
 
 export interface RunnerEvents {
   /** The engine session that carries the conversation from now on. */
@@ -232,6 +233,12 @@ export class OpencodeAgentSession extends EventEmitter<RunnerEvents> {
     const mayWiden = options?.turn?.hasOwnMode && options.permissionMode !== "full" && mode !== "plan";
     if (options && !mayWiden) options.permissionMode = mode;
     return true;
+  }
+
+  /** Whether the user lets the model see the passwords in what a call has read, so that nobody is asked. */
+  showsSecrets(question: Readonly<Record<string, unknown>>): boolean {
+    const subject = { callId: "", toolName: SHOWS_SECRETS, input: question };
+    return this.#openRun !== null && judge(this.#openRun, subject).verdict === "allow";
   }
 
   /** The user has taken them back. */

@@ -204,10 +204,7 @@ export class OpencodeSharedServer implements SharedServer {
     try {
       await endLeftoverServers(dataFolder);
       await setAsideIfDamaged(this.#profile.dataDir);
-      const hostServers = await startHostServers(
-        (frame) => this.#delivery.receive(frame),
-        this.#profile.describeLossSince,
-      );
+      const hostServers = await startHostServers((frame) => this.#delivery.receive(frame), this.#profile);
       this.#hostServers = hostServers;
       this.#failWhenEnded();
       mkdirSync(dataFolder, { recursive: true });

@@ -63,7 +63,10 @@ export interface ToolGate {
  */
 export async function openToolGate(
   announce: (frame: { readonly directory: string; readonly payload: EngineEvent }) => void,
-  describeLossSince: ServeProfile["describeLossSince"] = async () => "",
+  {
+    describeLossSince = async () => "",
+    findSecrets = async () => null,
+  }: Pick<ServeProfile, "describeLossSince" | "findSecrets"> = {},
 ): Promise<ToolGate> {
   const waiting = new Map<string, WaitingCall>();
   /** By the calls of commands that may run. The engine tells of no end where a command was stopped. */
@@ -89,6 +92,16 @@ export async function openToolGate(
       void answerWith(
         withinTime(look, LOOK_WAIT_MS, () => ""),
         response,
+      );
+      return;
+    }
+    if (isPlainRecord(body) && typeof body.excerpt === "string") {
+      const input = inputOf(body.args);
+      const question = secretsQuestion(input, []).metadata;
+      const read = { question, source: JSON.stringify(input), excerpt: body.excerpt };
+      const answer = findSecrets(textOf(body.sessionID), read, signal).catch(() => null);
+      void answer.then((secretMarks) =>
+        sendJson(response, { allow: true, ...(secretMarks && { secretMarks }) } satisfies GateVerdict),
       );
       return;
     }
@@ -200,7 +213,7 @@ function readCall(
   if (!isPlainRecord(body)) return null;
   const { directory, sessionID, callID, tool, args } = body;
   if (typeof directory !== "string" || typeof sessionID !== "string" || typeof tool !== "string") return null;
-  const { [SCOPE_ARGUMENT]: _token, ...input } = isPlainRecord(args) ? withoutTokens(args) : {};
+  const input = inputOf(args);
   const call = { directory, madeTempFiles: textsOf(body.madeTempFiles) };
   const secretNames = textsOf(body.secretNames);
   const question =
@@ -222,6 +235,11 @@ function readCall(
     tool: { messageID: "", callID: secretNames.length > 0 ? "" : textOf(callID) },
   };
   return { ...call, request };
+}
+
+function inputOf(args: unknown): Readonly<Record<string, unknown>> {
+  const { [SCOPE_ARGUMENT]: _token, ...input } = isPlainRecord(args) ? withoutTokens(args) : {};
+  return input;
 }
 
 const textsOf = (value: unknown) => listOf(value).filter((item) => typeof item === "string");

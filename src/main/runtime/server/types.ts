@@ -15,7 +15,23 @@ export interface ServeProfile {
   readonly configContent: string;
   /** Which of the user's files in a folder were lost since then, in words for the model. No part of the identity either. */
   readonly describeLossSince?: ((folder: string, since: number) => Promise<string>) | undefined;
+  readonly findSecrets?: FindSecrets | undefined;
 }
+
+export interface ReadByCall {
+  /** What the user would be asked. */
+  readonly question: Readonly<Record<string, unknown>>;
+  /** The call's arguments. */
+  readonly source: string;
+  readonly excerpt: string;
+}
+
+/** Which marks of an excerpt stand for passwords and keys. Null when nobody can tell. */
+export type FindSecrets = (
+  engineSessionId: string,
+  read: ReadByCall,
+  signal: AbortSignal,
+) => Promise<readonly number[] | null>;
 
 export interface EngineEvent {
   readonly type: string;

@@ -1,0 +1,65 @@
+import { type Candidate, changeInPieces } from "./shown-secrets.ts";
+
+/** What a model gets to decide by. */
+export interface Excerpt {
+  /** The lines with candidates and those before them. A mark stands for each candidate. */
+  readonly text: string;
+  /** By mark, from 1. Lines that differ in their values only share their marks. */
+  readonly marked: ReadonlyMap<number, readonly Candidate[]>;
+  /** Too many to ask about: if one of the others opens something, so do they. */
+  readonly rest: readonly Candidate[];
+}
+
+const MARK = /⟦(\d+) [^⟧]*⟧/g;
+const LINES_BEFORE = 2;
+/** Of lines that are alike. The first may be the one that is different. */
+const SAMPLES = 3;
+const MOST_MARKS = 60;
+
+/** Null when nothing is open. `isSettled` tells the candidates that need no decision. */
+export function excerptOf(
+  text: string,
+  source: string,
+  isSettled: (candidate: Candidate) => boolean,
+): Excerpt | null {
+  const open: Candidate[] = [];
+  const lines = changeInPieces(text, source, (candidate) =>
+    isSettled(candidate) ? "⟦…⟧" : `⟦${open.push(candidate)} ${formOf(candidate.value)}⟧`,
+  ).filter((line) => /[\p{L}\p{N}]/u.test(line) && line !== "\\n");
+  if (open.length === 0) return null;
+
+  const marked = new Map<number, Candidate[]>();
+  const rest: Candidate[] = [];
+  /** By what lines have in common: the marks of the first. */
+  const samples = new Map<string, number[][]>();
+  const shown = new Set<string>();
+  for (const [index, line] of lines.entries()) {
+    const marks = [...line.matchAll(MARK)].map(([, mark]) => Number(mark));
+    if (marks.length === 0) continue;
+    const alike = line.replace(MARK, "⟦⟧").replace(/\d+/g, "0");
+    const known = samples.get(alike) ?? [];
+    samples.set(alike, known);
+    const isShown = known.length < SAMPLES && marked.size < MOST_MARKS;
+    if (isShown) {
+      known.push(marks);
+      for (const mark of marks) marked.set(mark, []);
+      for (const each of lines.slice(Math.max(0, index - LINES_BEFORE), index + 1)) shown.add(each);
+    }
+    for (const [place, mark] of marks.entries()) {
+      const leaders = isShown ? [mark] : known.flatMap((sample) => sample[place] ?? []);
+      const decided = leaders.length > 0 ? leaders.flatMap((leader) => [marked.get(leader) ?? []]) : [rest];
+      for (const candidates of decided) candidates.push(...open.slice(mark - 1, mark));
+    }
+  }
+  return { text: [...shown].join("\n"), marked, rest };
+}
+
+/** Letters, digits and signs, without which ones they are. */
+function formOf(value: string): string {
+  const form = value
+    .replace(/\p{Lu}/gu, "A")
+    .replace(/[^\P{L}A]/gu, "a")
+    .replace(/\d/g, "0")
+    .replace(/[^Aa0 ._/:@-]/g, "!");
+  return form.length > 40 ? `${form.slice(0, 30)}… ${form.length} characters` : form;
+}

@@ -1,0 +1,40 @@
+/* What a value looks like, whatever stands beside it. That raises a question or spares one, and never answers it. */
+
+const ISSUED_KEY =
+  /^(?:[sr]k[-_]|gh[opsur]_|github_pat_|glpat-|xox[abeprs]-|npm_|hf_|AIza)(?=.*\d)(?=.*[A-Z])[\w.~+/=-]{16,}$/;
+/** With a beginning that a service gives its keys, and nothing else has. */
+export const isIssuedKey = (value: string): boolean => ISSUED_KEY.test(value);
+
+/** Amounts with their units, dates, versions, addresses, paths, short hashes and Chinese. */
+const OTHER =
+  /^[^\p{L}]*\d[\d.,:/-]*[^\p{L}]*\p{L}{0,3}$|^\d{4}-\d\d-\d\d|^v?\d+\.\d|\p{sc=Han}|^[~.]*\/|\/.*\/|@[\w-]+\.\w|\.\p{L}{2,4}$|^[\da-f]{7,12}$/u;
+/** Names that programs are full of. */
+const TECHNICAL =
+  /^(?:utf|sha|md|aes|hs|rs|es|oauth|base|python|ipv|rfc|http|ed|x|win|windows|u?int|float|libx|iso|node|status|draft)[_-]?\d+(?:url)?$/i;
+
+/** No word, number, date, address or piece of code. */
+export const isOdd = (value: string): boolean =>
+  /^(?=.*\d)(?=.*\p{L})[^()[\]{}<>|\\=]{5,200}$/u.test(value) && !OTHER.test(value) && !TECHNICAL.test(value);
+
+/** In what machines make, digits, signs and letters change places more often than in names and words. */
+export function isMachineMade(value: string): boolean {
+  const changes = value.match(/\d(?=[^\d\s._/-])|[a-z](?=[^a-z\s._/-])|[A-Z](?=[^A-Za-z\s._/-])/g) ?? [];
+  return /^(?=.*\d)[\w+/=.~-]{16,}$/.test(value) && changes.length / value.length > 0.18;
+}
+
+const WORD_WITH_NUMBER = /^\p{L}{4,}[^\p{L}\p{N}\s]?\d{2,8}[^\p{L}\p{N}\s]?$/u;
+const MIXED = /^(?=.*[a-z])(?=.*[A-Z])(?=.{6})(?:[A-Za-z]{0,3}\d){2,}[A-Za-z]{0,3}$/;
+const WITH_SIGN = /^(?=.*[!#$%&?§€]).{6,40}$/u;
+/** Anchors, colours, cells of a workbook, characters in HTML, parts of addresses, format strings and variables. */
+const SIGN_OF_CODE =
+  /^#[\w:-]+$|![A-Z]{1,3}\$?\d+$|^!+[\w.$]+$|\/|^&|&#?\w*$|\.\w+#|%[\dA-F]{2}|%\w(?!\w)|^[\^~*$%]|@[~^]?\d|[*&$?]\w/i;
+/** Looks like a password wherever it stands. */
+export const isPasswordLike = (value: string): boolean =>
+  isOdd(value) &&
+  (WORD_WITH_NUMBER.test(value) || MIXED.test(value) || (WITH_SIGN.test(value) && !SIGN_OF_CODE.test(value)));
+
+/** In a place for a password also a word can be one, but no call, variable, hint or type. */
+export const couldBePassword = (value: string): boolean =>
+  /[\p{L}\d]{3}/u.test(value) &&
+  !/\p{sc=Han}|[\p{L}\d_$)\]][([]|^\$?[([{<%]|^\$[\p{L}_]+$|[,;{]$|(?:\s\S+){4}/u.test(value) &&
+  !/^(?:string|null|none|true|false|undefined)$/i.test(value);
