@@ -107,21 +107,20 @@ test("the model is not asked again for an answer without an end, but for a summa
   await call("experimental.session.compacting", { sessionID: "s" });
   await ask(text("Half"));
   await expect(ask(text("Half"))).rejects.toThrow();
+});
 
-  // The clock was set back between the two.
-  const askAgain = (finish: string) =>
-    call(
-      "experimental.chat.messages.transform",
-      {},
-      {
-        messages: [
-          { info: { role: "assistant", parentID: "u", finish }, parts: [text("Done.")] },
-          { info: { role: "user", id: "u" }, parts: [text("Do it")] },
-        ],
-      },
-    );
-  await expect(askAgain("stop")).rejects.toThrow();
-  await askAgain("tool-calls");
+test("the engine's clock goes on from where it was when it is set back during work", async () => {
+  vi.useFakeTimers({ toFake: ["Date"], now: 100_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  const { SteadyClockPlugin } = await import("./steady-clock/index.ts");
+  const call = await load(SteadyClockPlugin);
+  const at = (time: number) => Number(vi.setSystemTime(time) && Date.now());
+  const becomes = (type: string) =>
+    call("event", { event: { type: "session.status", properties: { sessionID: "s", status: { type } } } });
+  await becomes("busy");
+  expect([100_000, 5000, 5010].map(at)).toEqual([100_000, 100_000, 100_010]);
+  await becomes("idle");
+  expect(at(5000)).toBe(5000);
 });
 
 test.each([

@@ -31,6 +31,15 @@ test("a damaged database of the engine is set aside, the user is told, and the m
   expect(scene.known()).toContain("Hello");
 });
 
+test("a message is answered when the clock was set back to before the last answer", async () => {
+  await scene.ask("Hello", "Done.");
+  scene.setEngineMessagesAhead();
+  scene.gateway.reply("Here again.");
+  await scene.ask("Anybody there?", "Here again.");
+  expect(scene.known()).toContain("Hello");
+  expect(scene.gateway.turns()).toHaveLength(2);
+});
+
 test("a command ends with its engine", async () => {
   // By its words: a confined command does not know the number that it has outside. Another run has other words.
   const wait = `sleep 604.${process.pid}`;

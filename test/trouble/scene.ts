@@ -85,6 +85,16 @@ export class Scene {
     return Number(pids[0]);
   }
 
+  /** As if the clock had been an hour fast when they were written. */
+  setEngineMessagesAhead(): void {
+    const db = new Database(path.join(this.engineFolder, "opencode.db"));
+    db.exec(
+      `UPDATE message SET time_created = time_created + 3600000,
+        data = json_set(data, '$.time.created', json_extract(data, '$.time.created') + 3600000)`,
+    );
+    db.close();
+  }
+
   /** Which of the words stand in any row of the engine's database. */
   keptByEngine(...words: string[]): string[] {
     const db = new Database(path.join(this.engineFolder, "opencode.db"), { readonly: true });

@@ -16,6 +16,7 @@ export { mergeSessionMessages } from "./merge-messages.ts";
 export { buildResumeBinding, type ResumeBinding, verifyResumeBinding } from "./resume-binding.ts";
 export {
   classifyResumeContinuity,
+  isEngineAheadOfClock,
   verifyRunnerResumeContinuity,
 } from "./resume-continuity.ts";
 export type { ResumeClaim } from "./resume-links.ts";

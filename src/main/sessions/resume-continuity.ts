@@ -1,5 +1,5 @@
 import { withinTime } from "../../shared/time-limit/index.ts";
-import { fieldsOf, listOf, oneLine } from "../../shared/values/index.ts";
+import { fieldsOf, listOf, oneLine, textOf } from "../../shared/values/index.ts";
 import { isPlainRecord } from "../base/index.ts";
 import { extractUserOriginalRequest } from "../engine-text/index.ts";
 
@@ -28,8 +28,12 @@ interface HistoryPage {
   nextBefore?: unknown;
 }
 
+interface EngineHistory {
+  getConversationPage(options: { limit: number; before?: string | null }): Promise<HistoryPage>;
+}
+
 export interface ContinuityInput {
-  runner?: { getConversationPage(options: { limit: number }): Promise<HistoryPage> } | null;
+  runner?: EngineHistory | null;
   sessionManager?: {
     getConversationPage(sessionId: string, options: { limit: number; before?: number }): HistoryPage;
     hasTurnMessage?(sessionId: string, turnId: string, role: "user" | "assistant"): boolean;
@@ -60,6 +64,22 @@ export async function verifyRunnerResumeContinuity(input: ContinuityInput): Prom
     localMessages: recentMessages(sessionManager, sessionId),
     officialMessages: page.conversation,
   });
+}
+
+/**
+ * Whether the clock was set back to before the engine's last message. The engine tells by their times which message is
+ * the latest: it would take the next one for an old one, leave it unanswered, and give its last answer once more.
+ */
+export async function isEngineAheadOfClock(runner: EngineHistory): Promise<boolean> {
+  let before: string | null = null;
+  do {
+    // A page comes without what the engine has noted for itself.
+    const page: HistoryPage = await runner.getConversationPage({ limit: 1, before });
+    const newest = page.conversation.at(-1);
+    if (newest) return Date.parse(textOf(fieldsOf(newest).timestamp)) > Date.now();
+    before = textOf(page.nextBefore) || null;
+  } while (before);
+  return false;
 }
 
 export function classifyResumeContinuity(histories: {

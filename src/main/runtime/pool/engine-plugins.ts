@@ -21,6 +21,7 @@ const ENGINE_PLUGINS = [
   "turn-guide",
   "prompt-cache",
   "answer-end",
+  "steady-clock",
   "key-redirects",
   "used-up-account",
   "tool-server-restart",

@@ -1,4 +1,4 @@
-import { expect, it, onTestFinished, vi } from "vitest";
+import { expect, it, vi } from "vitest";
 import { type ContextServices, emptySummary } from "../../context/index.ts";
 import {
   appendExtractedContext,
@@ -181,7 +181,12 @@ it.each([
   );
 });
 
-it("starts the engine anew when its history is another conversation's", async () => {
+const TOMORROW = new Date(Date.now() + 86_400_000).toISOString();
+
+it.each([
+  ["is another conversation's", "about the tax return", ""],
+  ["seems later than now, since the clock was set back", "about the garden", TOMORROW],
+])("starts the engine anew when its history %s", async (_, content, timestamp) => {
   const manager = sessions.start();
   const session = manager.create("p");
   manager.pushMessageTo(session.id, "user", "about the garden");
@@ -189,40 +194,17 @@ it("starts the engine anew when its history is another conversation's", async ()
   const terminateSession = vi.fn();
   const fixture = startFixture(manager, { runnerPool: { terminateSession } });
   const { runner } = fixture;
-  runner.getConversationPage = async () => ({
-    conversation: [
-      {
-        id: "m",
-        engineMessageId: "m",
-        role: "user",
-        content: "about the tax return",
-        timestamp: "",
-        source: "opencode",
-      },
-    ],
-    nextBefore: null,
-  });
+  const message = { id: "m", engineMessageId: "m", role: "user", source: "opencode" } as const;
+  // The engine's latest message is a note to itself.
+  runner.getConversationPage = async ({ limit, before }) =>
+    limit === 1 && !before
+      ? { conversation: [], nextBefore: "note" }
+      : { conversation: [{ ...message, content, timestamp }], nextBefore: null };
   fixture.core.services.engine.ensureSessionRunner = async () => ({ runner, usedResume: true });
   await guardTurnStart(fixture.core, session, "hello", [], {});
   expect(terminateSession).toHaveBeenCalledTimes(1);
   expect(manager.findById(session.id)?.agentResumeId).toBeUndefined();
   expect(runner.sent).toHaveLength(1);
-});
-
-it("starts the engine anew when the clock was set back to before its last answer", async () => {
-  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 86_400_000 });
-  onTestFinished(() => void vi.useRealTimers());
-  const manager = sessions.start();
-  const session = manager.create("p");
-  manager.setAgentResumeId(session.id, "ses_1");
-  manager.pushAnswerTo(session.id, "Done.", {});
-  const terminateSession = vi.fn();
-  const { core } = startFixture(manager, { runnerPool: { terminateSession } });
-  await guardTurnStart(core, session, "hello", [], {});
-  expect(terminateSession).not.toHaveBeenCalled();
-  vi.useRealTimers();
-  await guardTurnStart(core, session, "hello", [], {});
-  expect(terminateSession).toHaveBeenCalledWith(session.id);
 });
 
 it.each([

@@ -11,7 +11,7 @@ import {
   type DependencyAdvisory,
   prepareTurnCapabilityReadiness,
 } from "./capability-readiness.ts";
-import { awaitDownload, failTurn, type StartingTurn } from "./starting-turn.ts";
+import { failTurn, type StartingTurn, unlessEnded } from "./starting-turn.ts";
 import { resolveTurnIntelligence, type TurnIntelligence } from "./turn-intelligence.ts";
 
 const LEGAL_KNOWLEDGE_MISSING =
@@ -26,7 +26,7 @@ const LEGAL_KNOWLEDGE_CAUSES = new Map([
 /** The legal character answers from its own sources or not at all. */
 export async function prepareLegalKnowledge(turn: StartingTurn): Promise<void> {
   const { core, session, state } = turn;
-  const legalKnowledge = await awaitDownload(turn, (notices) =>
+  const legalKnowledge = await unlessEnded(turn, (notices) =>
     core.services.documents.prepareLegalKnowledgeForTurn({
       session,
       turn: factsOf(state),
@@ -96,7 +96,7 @@ export async function prepareAbilities(
   if (options.skipPreflight) {
     return { advisory: buildDependencyAdvisoryForTurn(core.services, text, files), readiness: null };
   }
-  const readiness = await awaitDownload(turn, (notices) =>
+  const readiness = await unlessEnded(turn, (notices) =>
     prepareTurnCapabilityReadiness(core.services, {
       sessionId: session.id,
       turnId,

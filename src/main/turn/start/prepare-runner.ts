@@ -1,7 +1,7 @@
 import { errorMessage, getLogger } from "../../base/index.ts";
-import { verifyRunnerResumeContinuity } from "../../sessions/index.ts";
+import { isEngineAheadOfClock, verifyRunnerResumeContinuity } from "../../sessions/index.ts";
 import { accessLimits, type RunnerOffer, type TurnRunner } from "../model/index.ts";
-import { mustBeCurrent, StartEnded, type StartingTurn } from "./starting-turn.ts";
+import { mustBeCurrent, StartEnded, type StartingTurn, unlessEnded } from "./starting-turn.ts";
 
 export interface ReadyRunner extends RunnerOffer {
   readonly runner: TurnRunner;
@@ -18,10 +18,9 @@ const NO_RUNNER_DETAIL =
 /** Gives the conversation's runner, set up for this turn's model and limits. */
 export async function prepareRunner(turn: StartingTurn): Promise<ReadyRunner> {
   const { session, options } = turn;
-  if (!options.skipPreflight && session.agentResumeId && isClockSetBack(turn)) leaveEngineSession(turn);
   const ensured = await ensureRunner(turn);
   const continues = !options.skipPreflight && ensured.usedResume && session.agentResumeId;
-  if (!continues || (await isSameConversation(turn, ensured.runner))) return ensured;
+  if (!continues || (await canContinue(turn, ensured.runner))) return ensured;
   leaveEngineSession(turn);
   return ensureRunner(turn);
 }
@@ -29,13 +28,6 @@ export async function prepareRunner(turn: StartingTurn): Promise<ReadyRunner> {
 function leaveEngineSession({ core, session }: StartingTurn): void {
   core.services.sessionManager.clearAgentResumeId(session.id);
   core.services.runnerPool.terminateSession(session.id);
-}
-
-/** The engine takes a message that is older than its last answer for answered, and gives that answer once more. */
-function isClockSetBack({ core, session }: StartingTurn): boolean {
-  // The last answer, and behind it the message that is about to be sent.
-  const { conversation } = core.services.sessionManager.getConversationPage(session.id, { limit: 2 });
-  return conversation.some(({ timestamp = "" }) => Date.parse(timestamp) > Date.now());
 }
 
 /** A runner counts as idle until it has its prompt, so a change of settings or skills may have ended it meanwhile. */
@@ -72,7 +64,20 @@ async function failWithoutRunner(turn: StartingTurn, { error, detail }: RunnerOf
   throw new StartEnded({ ok: false, error: code, ...(reason && { detail: reason }) });
 }
 
-/** Whether the engine's history belongs to this conversation. Only a definite "no" costs the engine its memory. */
+/** Only a definite "no" costs the engine its memory. */
+async function canContinue(turn: StartingTurn, runner: TurnRunner): Promise<boolean> {
+  // The engine may have to start first, as it would for the prompt.
+  const isAhead = await unlessEnded(turn, () =>
+    isEngineAheadOfClock(runner).catch((error: unknown) => {
+      log.warn("time of the engine's last message not known: %s", errorMessage(error));
+      return false;
+    }),
+  );
+  if (isAhead) log.warn("clock set back, engine history started anew: session=%s", turn.session.id);
+  return !isAhead && isSameConversation(turn, runner);
+}
+
+/** Whether the engine's history belongs to this conversation. */
 async function isSameConversation(turn: StartingTurn, runner: TurnRunner): Promise<boolean> {
   const { core, session } = turn;
   const { sessionManager } = core.services;

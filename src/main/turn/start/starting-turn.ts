@@ -71,10 +71,10 @@ export function mustBeCurrent(turn: StartingTurn): void {
 }
 
 /**
- * For a download, which goes on after a stop. The start does not wait for that: until it has ended, the next
- * message cannot start. `work` gets a way to report that falls silent with the turn.
+ * For a download, or the engine's start, which go on after a stop. The turn's start does not wait for that: until it has
+ * ended, the next message cannot start. `work` gets a way to report that falls silent with the turn.
  */
-export async function awaitDownload<Result>(
+export async function unlessEnded<Result>(
   turn: StartingTurn,
   work: (notices: Pick<TurnCore, "_emitEngineNotice">) => Promise<Result>,
 ): Promise<Result> {
