@@ -46,13 +46,16 @@ describe("rehydration", () => {
     expect(rehydrate(question).rehydrated).toBe(rehydrated);
   });
 
-  it("tells where the files of earlier messages lie", () => {
+  it("tells where the files of earlier messages lie, also of messages without words", () => {
     const files = [{ name: "log.txt", path: "/papers/big log.txt" }];
     const { text } = rehydrate({
       ...fresh,
-      messages: [{ ...asked("What is this?"), files }, answered("A log.")],
+      messages: [{ ...asked("What is this?"), files }, answered("A log."), { ...asked(""), files }],
+      userText: "",
     });
-    expect(text).toContain("- User: What is this? (attached: /papers/big log.txt)\n- Assistant: A log.\n");
+    const attached = "(attached: /papers/big log.txt)";
+    expect(text).toContain(`- User: What is this? ${attached}\n- Assistant: A log.\n- User: ${attached}\n`);
+    expect(text).toContain("is sending:\n(stands in the attached files)\n");
   });
 
   it("drops the oldest messages first, and names the user's own words as the question", () => {

@@ -1,4 +1,4 @@
-import type { ConversationMessage } from "../../../shared/records/index.ts";
+import type { Attachment, ConversationMessage } from "../../../shared/records/index.ts";
 import { cutWithMark, shorten, textOf } from "../../../shared/values/index.ts";
 import { escapeLocalPathText } from "../../engine-text/index.ts";
 
@@ -18,19 +18,20 @@ export function isUnfinished({ failed, record }: ConversationMessage): boolean {
 }
 
 /** A question about an earlier file needs its place, which only the lost history held. */
-function attachedFiles({ files }: ConversationMessage): string {
-  const paths = (files ?? []).flatMap(({ path }) => path || []).slice(0, MAX_FILES_OF_A_MESSAGE);
-  return paths.length > 0 ? ` (attached: ${paths.map(escapeLocalPathText).join(", ")})` : "";
+export function attachedFiles(files: readonly Attachment[] | null | undefined): string {
+  const places = (files ?? []).flatMap(({ sourcePath, path, name }) => sourcePath || path || name || []);
+  const shown = places.slice(0, MAX_FILES_OF_A_MESSAGE).map(escapeLocalPathText);
+  return shown.length > 0 ? `(attached: ${shown.join(", ")})` : "";
 }
 
-/** One line for each message that has a text. */
+/** One line for each message that says something. A photo alone does, and so does a long text that was pasted. */
 export function historyLines(messages: readonly ConversationMessage[], unfinishedMark: string): string[] {
   return messages.flatMap((message) => {
-    const text = shorten(messageText(message), MESSAGE_CHARS);
+    const text = [shorten(messageText(message), MESSAGE_CHARS), attachedFiles(message.files)]
+      .filter(Boolean)
+      .join(" ");
     const speaker = { user: "User", assistant: "Assistant" }[message.role ?? ""] ?? "Message";
-    return text
-      ? `- ${speaker}${isUnfinished(message) ? ` ${unfinishedMark}` : ""}: ${text}${attachedFiles(message)}`
-      : [];
+    return text ? `- ${speaker}${isUnfinished(message) ? ` ${unfinishedMark}` : ""}: ${text}` : [];
   });
 }
 

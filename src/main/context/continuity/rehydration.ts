@@ -1,6 +1,10 @@
 import type { ConversationMessage } from "../../../shared/records/index.ts";
 import { shorten } from "../../../shared/values/index.ts";
-import { addLayersToEngineText, extractUserOriginalRequest } from "../../engine-text/index.ts";
+import {
+  addLayersToEngineText,
+  extractUserOriginalRequest,
+  hasLayeredEngineText,
+} from "../../engine-text/index.ts";
 import type { ProjectRecord } from "../../projects/index.ts";
 import { defaultSessionTitle, type SessionRecord } from "../../sessions/index.ts";
 import { historyLines, isUnfinished, messageText, writeHistoryBlock } from "./history-block.ts";
@@ -47,7 +51,7 @@ export function withSessionRehydratePrefix(question: RehydrationQuestion, summar
     legacy.length > 0 &&
     (engine.length > 0 || usedResume) &&
     session.legacyContextHydratedAgentResumeId !== (session.agentResumeId || "fresh-opencode-session");
-  if (!userText.trim() || !(isFresh || lacksLegacy)) return unchanged;
+  if (!isFresh && !lacksLegacy) return unchanged;
   const shown = isFresh ? messages : [...legacy, ...engine.slice(-ENGINE_MESSAGES_BESIDE_LEGACY)];
   const notice = buildSessionRehydratePrompt({ ...question, messages: shown }, summaryText);
   if (!notice) return unchanged;
@@ -77,11 +81,9 @@ function buildSessionRehydratePrompt(
   { session, messages, project, userText }: RehydrationQuestion,
   summaryText: string,
 ): string {
-  const request = shorten(extractUserOriginalRequest(userText) || userText, 1000);
-  const lines = historyLines(
-    messages.filter(messageText).slice(-MAX_HISTORY_MESSAGES),
-    "(failed/incomplete)",
-  );
+  const said = hasLayeredEngineText(userText) ? extractUserOriginalRequest(userText) : userText;
+  const request = shorten(said, 1000) || "(stands in the attached files)";
+  const lines = historyLines(messages, "(failed/incomplete)").slice(-MAX_HISTORY_MESSAGES);
   const opening = [
     ...RESUME_NOTICE,
     "",

@@ -2,6 +2,7 @@ import { requestIn } from "../../../shared/conversation/index.ts";
 import type { EngineMeta, TurnRecord } from "../../../shared/records/index.ts";
 import { shorten } from "../../../shared/values/index.ts";
 import { looksLikeLeakedToolCallText } from "../../engine-text/index.ts";
+import { attachedFiles } from "../continuity/history-block.ts";
 import type { EvidenceGap, SessionMemorySummary } from "./summary-record.ts";
 import { changeSessionSummary } from "./summary-store.ts";
 
@@ -33,8 +34,12 @@ export function noteEvidenceGap(sessionId: string, turn: SummarizedTurn): void {
   changeSessionSummary(sessionId, (before, at) => gapsAfter(before, before.recentTurnPointers, turn, at));
 }
 
+/** Without words, a message asks by the files that it brings. */
+const requestOf = ({ user }: Pick<SummarizedTurn, "user">, maxChars: number): string =>
+  shorten(requestIn(user?.text ?? "") || attachedFiles(user?.files), maxChars);
+
 function wordsAfter(before: SessionMemorySummary, turn: SummarizedTurn): Partial<SessionMemorySummary> {
-  const request = shorten(requestIn(turn.user?.text ?? ""), MAX_TEXT);
+  const request = requestOf(turn, MAX_TEXT);
   const answer = shorten(turn.assistantText, MAX_TEXT);
   const files = turn.fileChanges.flatMap(({ fileName, filePath }) => fileName || filePath || []);
   const otherRequests = before.recentUserIntents.filter((other) => other !== request);
@@ -100,7 +105,7 @@ function evidenceGapFromRecord(
   return {
     reason: shorten(reason, GAP_REASON_CHARS),
     turnId,
-    userIntent: shorten(requestIn(user?.text ?? ""), GAP_TEXT_CHARS),
+    userIntent: requestOf({ user }, GAP_TEXT_CHARS),
     assistantPreview: shorten(wrong || assistantText, GAP_TEXT_CHARS),
     at,
   };

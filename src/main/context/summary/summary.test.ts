@@ -54,6 +54,14 @@ it("keeps what was asked, what was answered and what is unfinished, until it is 
   expect(prompt()).toBe("");
 });
 
+it("names the files of a request without words", () => {
+  turn("one");
+  const files = [{ name: "bill.png", path: "/bill.png" }];
+  turn("", { terminal: "turn.interrupted", user: { text: "", files } });
+  expect(prompt()).toContain("intent: (attached: /bill.png)");
+  expect(summary()?.pendingTask).toBe("(attached: /bill.png)");
+});
+
 it("takes a reported count for the whole context, and adds up estimates", () => {
   turn("a", counted(12_000, "runtime_usage"));
   turn("b", counted(5000, "runtime_usage"));

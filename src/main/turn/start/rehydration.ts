@@ -31,7 +31,7 @@ export function hasHistory(
 ): boolean {
   if (messages.length === 0) return Boolean(summary?.lastAssistantResult);
   return messages.some(({ role, content, failed }) =>
-    role === "user" ? content !== request : !failed && Boolean(content),
+    role === "user" ? !content || content !== request : !failed && Boolean(content),
   );
 }
 

@@ -54,7 +54,7 @@ export function buildTurnRecord(
     terminal,
     user:
       currentPayload && !isUnprompted(state)
-        ? { text: currentPayload.rawText || currentPayload.text, files: currentPayload.displayFiles }
+        ? { text: currentPayload.rawText, files: currentPayload.displayFiles }
         : null,
     assistantText,
     thinkingText: state.thinkingText,
