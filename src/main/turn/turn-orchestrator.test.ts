@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import type { TurnInput } from "../store/index.ts";
 import { emitLegalKnowledgeProgress, emitRuntimePackProgress } from "./events/index.ts";
 import {
   beginTurnState,
@@ -50,6 +51,16 @@ it("shows an idle, empty conversation for one that was never used", () => {
   state.phase = "finalizing";
   expect(core.snapshot("s")).toMatchObject({ canSend: false, canInterrupt: false });
   expect(core.snapshot("new")).toMatchObject({ canSend: true });
+});
+
+it("lists no message as waiting whose turn has begun", () => {
+  const { core } = newCore();
+  const waits = { text: "", files: [], displayFiles: [], options: queueDispatchOptions({}) };
+  begin(core).queue.push(
+    { ...waits, id: "begun", admittedTurnInput: { turnId: "t" } as TurnInput },
+    { ...waits, id: "next" },
+  );
+  expect(core.snapshot("s")).toMatchObject({ queueLength: 1, queue: [{ id: "next" }] });
 });
 
 it("puts waiting messages back into the very state that it hands out", () => {

@@ -49,10 +49,8 @@ export function createTurnStateMethods(
     },
 
     _emitQueue(sessionId) {
-      const { queue, turnId } = core._state(sessionId);
-      // One whose turn has begun stands in the conversation: a stop must not also give it back to the composer.
-      const waiting = queue.filter((item) => !turnId || item.admittedTurnInput?.turnId !== turnId);
-      core._emit(sessionId, "queue.updated", { items: waiting.map(compactQueueItem) }, { turnId });
+      const state = core._state(sessionId);
+      core._emit(sessionId, "queue.updated", { items: waitingItems(state) }, { turnId: state.turnId });
     },
 
     _emitEngineNotice(sessionId, given) {
@@ -70,7 +68,8 @@ export function createTurnStateMethods(
 
     snapshot(sessionId) {
       const state = core._state(sessionId);
-      const { phase, turnId, queue, outcomeUnknownTurns } = state;
+      const { phase, turnId, outcomeUnknownTurns } = state;
+      const queue = waitingItems(state);
       const { eventBus, tasks } = core.services;
       const task = tasks.taskOfTurn(sessionId);
       const taskRun = task.taskRun && compactTaskRun(task.taskRun);
@@ -82,7 +81,7 @@ export function createTurnStateMethods(
         canSend: phase === "idle",
         canInterrupt: phase !== "idle" && phase !== "finalizing",
         queueLength: queue.length,
-        queue: queue.map(compactQueueItem),
+        queue,
         outcomeUnknownTurns: [...outcomeUnknownTurns],
         runtime: eventBus.snapshot(sessionId),
         liveTurn: turnId
@@ -94,6 +93,10 @@ export function createTurnStateMethods(
     },
   };
 }
+
+/** One whose turn has begun stands in the conversation: a stop must not also give it back to the composer. */
+const waitingItems = ({ queue, turnId }: TurnState) =>
+  queue.filter((item) => !turnId || item.admittedTurnInput?.turnId !== turnId).map(compactQueueItem);
 
 /** The page draws itself from snapshots, so they don't fail with the database. The user is told of that elsewhere. */
 function storedLifecycles({ services }: Pick<TurnCore, "services">, sessionId: string) {

@@ -16,10 +16,9 @@ export async function offerSchedule(
   if (!options.mayAskForSchedule || isInCharacter(turn)) return null;
   const { id: sessionId, projectId } = session;
   const { signal } = state.ended;
-  // The question takes seconds: the page offers Stop from this notice on, and the message no longer waits.
+  // The question takes seconds: the page offers Stop from this notice on.
   const show = noticeSink(turn);
   show({ ...NOTICE, panel: true });
-  if (options.fromQueue) core._emitQueue(sessionId);
   const scheduledDraft = await core.services.schedules.cardFor({ text, sessionId, projectId, signal });
   mustBeCurrent(turn);
   show({ ...NOTICE, panel: true, done: true, replace: true, replacesCode: NOTICE.code });

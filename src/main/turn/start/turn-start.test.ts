@@ -289,7 +289,8 @@ it("lets a waiting message wait for its owner, and commits it once", async () =>
   const options = { fromQueue: true, admittedTurnInput: admitted };
   sessions.owner = "profile:account:other";
   expect(await start("hello", options)).toMatchObject({ ok: false, ownerPause: true });
-  expect([eventTypes(), state.phase]).toEqual([["user.committed", "turn.started", "turn.paused"], "idle"]);
+  const shown = ["user.committed", "queue.updated", "turn.started", "turn.paused"];
+  expect([eventTypes(), state.phase]).toEqual([shown, "idle"]);
   const paused = await start("hello", {});
   expect(paused.ok).toBe(true);
   await core._finalize(session.id, "turn.completed");

@@ -47,6 +47,8 @@ async function startTurn(
   keepWorkspaceAsItIs(turn);
   await prepareLegalKnowledge(turn);
   const userCommitted = commitUserMessage(turn);
+  // The message no longer waits, although its row leaves the queue only when the engine has it.
+  if (options.fromQueue) core._emitQueue(session.id);
   if (learned) noticeSink(turn)(learned);
   tellGoneModel(turn);
   const offered = await offerSchedule(turn, userCommitted);
