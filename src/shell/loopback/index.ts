@@ -19,6 +19,8 @@ export async function listenOnLoopback(server: Server): Promise<Listening> {
     server.listen(0, LOOPBACK, resolve);
   });
   server.unref();
+  // Else the server closes an idle connection just when its caller sends the next request there, which is then lost.
+  server.keepAliveTimeout = 0;
   return {
     port: (server.address() as AddressInfo).port,
     close: () =>
