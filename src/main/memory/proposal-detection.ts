@@ -27,15 +27,22 @@ const EDGE_MARKS = /^[ :：,，。.!！?？-]+|(?<![ :：,，。.!！?？-])[ :�
 const REMEMBER_REQUEST =
   /^(?:(?:请|帮我)?记住|(?:please )?remember\b(?: that\b)?|(?:من فضلك )?تذك[ّ]?ر(?: ب?[أا]ن)?(?!\p{L}))/iu;
 /**
- * The plainest ways to state a rule for all that follows, up to the end of the sentence: the next one may be the task.
- * "下次家长会改到十号" and "三年以后" state none, and behind a comma, as in "要点记到笔记里，以后都往里加", it lacks what
- * stands before. Any other wording is left to the model, which has a tool for it.
+ * The plainest ways to state a rule for all that follows. "下次家长会改到十号" and "三年以后" state none, and behind a comma,
+ * as in "要点记到笔记里，以后都往里加", it lacks what stands before. Any other wording is left to the model, which has a tool
+ * for it.
  */
 const RULE_CUES = [
-  /(?<=^|[ 。！？；：.!?;:])(?:(?:不是这个意思|不对)[ ，。,.]*)?(?:以后|下次|今后|从现在(?:起|开始))[，,]?[^\s，。,.！？；!?;再]{0,8}?(?:都|别|不要|用|写|按|先)[^。！？!?]{0,200}/u,
-  /(?<=^|[.!?;:] ?)(?:[^.!?;:]{0,200}?\b(?:from now on|going forward)\b|(?:next time|in future|in the future),)(?:(?![.!?](?: |$)).){0,220}/iu,
-  /(?<=^|[.!?;:،؟] ?)(?:من الآن فصاعد[اًا]+|في المرة القادمة[،,])(?:(?![.!؟](?: |$)).){0,220}/u,
+  /(?:^|[ 。！？；：.!?;:])(?:(?:不是这个意思|不对)[ ，,]*)?(?:以后|下次|今后|从现在(?:起|开始))[，,]?[^\s，。,.！？；!?;再]{0,8}?(?:都|别|不要|用|写|按|先)/u,
+  /\b(?:from now on|going forward)\b|(?:^|[.!?;:] ?)(?:next time|in future|in the future),/i,
+  /(?:^|[.!?;:،؟] ?)(?:من الآن فصاعد[اًا]+|في المرة القادمة[،,])/u,
 ];
+/**
+ * The next sentence may be the task, but half a sentence says something else, or nothing. A dot behind a short word or
+ * a number seldom ends one, nor does one before a number or a dash: "Mr. Berg", "e.g. 1.50", "etc. and", "1. Sum up. 2. Sign".
+ */
+const SENTENCE_END =
+  /(?<=[。！？])|(?<=[!?؟])(?= )|(?<=(?:\p{L}{3}|[^\p{L}\d.])\.)(?= [\p{Lu}\p{Lo}])|(?<=\p{L}{4}\.)(?= \p{Ll})/u;
+const MAX_RULE_CHARS = 500;
 /** Says nothing without the answer that it points at. */
 const POINTS_BACK = /这个|这样|这种|\bthis\b|\blike that\b|(?<!\p{L})(?:هذا|هذه|هكذا)(?!\p{L})/iu;
 
@@ -51,7 +58,8 @@ export function extractMemoryProposalFromRecord(turn: FinishedTurn): Candidate |
   const asked = turn.user?.text ?? "";
   // Nobody says the words of a scheduled run anew: each of its runs would suggest them again.
   const said = readTaskPrompt(asked) ? "" : normalizeProposalText(firstUnits(asked, READ_CHARS));
-  const rule = RULE_CUES.map((cue) => cue.exec(said)?.[0]).find(Boolean) ?? "";
+  const sentences = said.split(SENTENCE_END).map((sentence) => sentence.trim());
+  const rule = sentences.find((sentence) => RULE_CUES.some((cue) => cue.test(sentence))) ?? "";
   const ofModel = rulesOfModel(turn);
   if (ofModel) return { source: "explicit_remember", text: ofModel };
   if (turn.isScene) return null;
@@ -59,7 +67,7 @@ export function extractMemoryProposalFromRecord(turn: FinishedTurn): Candidate |
   const remembered = REMEMBER_REQUEST.test(said) ? said.replace(REMEMBER_REQUEST, "") : "";
   const candidates: Candidate[] = [
     { source: "explicit_remember", text: isKept ? "" : remembered },
-    { source: "user_correction", text: isKept ? "" : rule },
+    { source: "user_correction", text: isKept || rule.length > MAX_RULE_CHARS ? "" : rule },
     { source: "distilled_solution", text: detectSolutionLesson(turn, said) },
   ];
   const normalized = candidates.map(({ text, source }) => ({ text: normalizeProposalText(text), source }));

@@ -116,6 +116,21 @@ describe("proposals", () => {
     ["تذكّر أن الفندق يدفع متأخراً", "الفندق يدفع متأخراً", "explicit_remember"],
     ["تذكر ان اسعارنا شامله الضريبه", "اسعارنا شامله الضريبه", "explicit_remember"],
     ["以后周报都按这个格式", "以后周报都按这个格式: «Title, then three points»", "user_correction"],
+    [
+      "Thanks. From now on send invoices to Mr. Berg, e.g. those of May. Now the letter.",
+      "From now on send invoices to Mr. Berg, e.g. those of May",
+      "user_correction",
+    ],
+    [
+      "For amounts: two decimals, e.g. 1.50, from now on",
+      "For amounts: two decimals, e.g. 1.50, from now on",
+      "user_correction",
+    ],
+    [
+      "From now on, always:\n1. Sum up.\n2. Sign.",
+      "From now on, always: 1. Sum up. 2. Sign",
+      "user_correction",
+    ],
     ["Remembered that thing from yesterday?"],
     ["记住：用中文"],
     ["下次家长会改到一月十号 通知写一下"],
