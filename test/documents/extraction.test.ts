@@ -634,6 +634,33 @@ test.skipIf(!resolveCjkFontPath())(
 );
 
 test.skipIf(!resolveCjkFontPath())(
+  "pages that lie on their side or stand on their head are read like those between them (needs fonts-noto-cjk)",
+  async () => {
+    const rows = ["Oak board 24.50", "Primer 17.30", "Door hinges 38.20", "Wall paint 45.70"];
+    const table = rows.map((row, index) => {
+      const [, words, figure] = /(.*) (.*)/.exec(row) ?? [];
+      return `<text x="60" y="${100 + 60 * index}">${words}</text><text x="600" y="${100 + 60 * index}">${figure}</text>`;
+    });
+    const clauses = ["本合同自双方签字之日起生效", "甲方应于每月五日前支付租金", "房屋由甲方负责维修和保养"];
+    const list = ["جرد المخزن يوم الخميس", "زعفران سوبر نقيل", "هيل أمريكي وكمون حب"];
+    const pages = [
+      [await pictureOf([], table.join("")), 270],
+      [await pictureOf(clauses), 0],
+      [await pictureOf(list), 180],
+    ] as const;
+    const turned = pages.map(([page, turn]) =>
+      sharp(page).rotate(turn).resize(1000, 1000, { fit: "contain", background: "white" }).png().toBuffer(),
+    );
+    const fax = sharp(await Promise.all(turned), { join: { animated: true } })
+      .tiff()
+      .toBuffer();
+    const read = await extract("turned.tiff", fax);
+    for (const row of rows) expect(read).toContain(`| ${row.replace(/ (?=\d)/, " | ")} |`);
+    for (const lines of [clauses, list]) expect(read).toContain(lines.join("\n"));
+  },
+);
+
+test.skipIf(!resolveCjkFontPath())(
   "a letter with a stamp that lies askew is one paper (needs fonts-noto-cjk)",
   async () => {
     const lines = Array.from(

@@ -38,8 +38,7 @@ export async function adjacentPapers(
   scale: number,
 ): Promise<Buffer[]> {
   const edges = paperEdges(lines).map((edge) => Math.round(scale * edge));
-  // The decoder does not know bitmaps, which come from screens.
-  if (edges.length === 0 || picture.toString("latin1", 0, 2) === "BM") return [picture];
+  if (edges.length === 0) return [picture];
   const { default: sharp } = await import("sharp");
   const { width = 0, height = 0 } = await sharp(picture).metadata();
   return await Promise.all(

@@ -5,8 +5,6 @@ const SURROUNDINGS = 10;
 
 /** The back of a scanned sheet. The recogniser finds a thousand letters in its grain, and takes longer than for a full one. */
 export async function isBlank(picture: Buffer): Promise<boolean> {
-  // The decoder does not know bitmaps, which come from screens.
-  if (picture.toString("latin1", 0, 2) === "BM") return false;
   const { default: sharp } = await import("sharp");
   const { width = 0 } = await sharp(picture).metadata();
   const grey = sharp(picture).flatten({ background: "#ffffff" }).greyscale();

@@ -20,7 +20,7 @@ import {
   UNREAD_FIGURE,
   withRecognisedNote,
 } from "./reading.ts";
-import { isShaded, withoutRulingLines } from "./ruling-lines.ts";
+import { type GreyPicture, greyOf, isShaded, withoutRulingLines } from "./ruling-lines.ts";
 import { compared, type ReadWord, secondReadings, type TextLine } from "./second-reading.ts";
 import { separatePapers, thresholdOf } from "./separate-papers.ts";
 import { sideBySide } from "./side-by-side.ts";
@@ -29,6 +29,8 @@ const LATIN_FIRST = ["eng", "deu", "chi_sim"];
 /** Reads Chinese better and loses English. */
 const CHINESE_FIRST = ["chi_sim", "eng"];
 const ARABIC = ["ara", "eng"];
+/** Enough to tell which way a text runs. */
+const ANY_SCRIPT = ["eng", "chi_sim", "ara"];
 const LANGUAGES = new Set([...LATIN_FIRST, ...CHINESE_FIRST, ...ARABIC]);
 
 /** In percent. Scripts that the data does not know come out as nonsense at up to 61, and crumpled print at 71 and more. */
@@ -54,6 +56,8 @@ const USUAL_DPI = 200;
 
 /** In pixels. The letters of a receipt fill a photo, and larger ones are read worse, in several times as long. */
 const PHOTO_EDGE = 1800;
+/** Of a picture that is read back at once. Packing it would take as long as all else that is done to it. */
+const UNPACKED = { compressionLevel: 0 } as const;
 /** In pixels. Enough to tell a photo from a screen. */
 const SMALL_WIDTH = 400;
 // Of the second size in which a picture is read: lines in pixels, and the rest by the first size.
@@ -66,6 +70,13 @@ const SECOND_SCALE = 7 / 9;
 /** Each letter is told from the paper by what surrounds it. By the whole picture, columns in a shadow are lost. */
 const BY_SURROUNDINGS = "2";
 const BY_WHOLE_PICTURE = "0";
+
+/** In degrees. A scan stands on its head more often than it lies on its side. */
+const TURNS = [0, 180, 90, 270];
+/** Specks pass for as many, and words that lie on their side. */
+const FEW_LETTERS = 20;
+/** Many pictures that cannot be read must not wait for it. */
+const LAST_SEARCH_SECONDS = 75;
 
 const CROSSED_NOTE =
   "[Papers lie at different angles on this picture, so figures may stand beside words of another paper. Do not rely on which belongs to which: look at the picture if you can see pictures, or ask for a photo of each paper.]";
@@ -104,6 +115,10 @@ interface ReadPage {
 }
 
 interface Recognizer {
+  /** Of a bitmap. */
+  decode(picture: Buffer): Promise<Buffer>;
+  /** The first of the turns after which the picture's text stands upright. */
+  findTurn(picture: Buffer, dotsPerInch: number, turns: readonly number[]): Promise<number | undefined>;
   /** Null for a picture whose characters are not recognised with certainty; empty for one without any. */
   read(picture: Buffer, dotsPerInch: number): Promise<string | null>;
   /** Leaves out figures on which two readings in different sizes do not agree. */
@@ -151,13 +166,41 @@ export async function readPicture(
   const read = (part: Buffer) =>
     beforeSecond(
       LAST_END_SECONDS,
-      withRecognizer(file, (recognizer) => recognizer[isReadTwice ? "readTwice" : "read"](part, dotsPerInch)),
+      withRecognizer(file, (recognizer) => readUpright(recognizer, part, dotsPerInch, isReadTwice)),
     );
   if (await isBlank(picture)) return "";
   const papers = await separatePapers(picture);
   const texts = await Promise.all(papers.map((paper) => paper && read(paper)));
   if (texts.length === 1) return texts[0];
   return texts.some(Boolean) || !texts.includes(undefined) ? textOfPapers(texts) : undefined;
+}
+
+/** Of the last picture that was searched for it. Undefined while all stood upright. */
+let lastTurn: number | undefined;
+
+/** The text of a picture that may also lie on its side, or stand on its head. */
+async function readUpright(
+  recognizer: Recognizer,
+  picture: Buffer,
+  dotsPerInch: number,
+  isReadTwice: boolean,
+): Promise<string | null> {
+  const read = (upright: Buffer) => recognizer[isReadTwice ? "readTwice" : "read"](upright, dotsPerInch);
+  const isFirst = lastTurn === undefined;
+  const asGiven = isFirst ? await read(picture) : null;
+  const isLate = process.uptime() > LAST_SEARCH_SECONDS;
+  if (isFirst && (isLate || lettersIn(asGiven ?? "") >= FEW_LETTERS)) return asGiven;
+  const turns = isFirst ? TURNS.slice(1) : [...new Set([lastTurn ?? 0, ...TURNS])];
+  const turn = await recognizer.findTurn(picture, dotsPerInch, turns);
+  lastTurn = turn ?? lastTurn;
+  if (turn) return await read(await turned(picture, turn));
+  return isFirst ? asGiven : await read(picture);
+}
+
+async function turned(picture: Buffer, turn: number, edge?: number): Promise<Buffer> {
+  const { default: sharp } = await import("sharp");
+  const limits = { width: edge, height: edge, fit: "inside", withoutEnlargement: true } as const;
+  return await sharp(picture).rotate(turn).resize(limits).png(UNPACKED).toBuffer();
 }
 
 /** Null when none is recognised with certainty. */
@@ -178,7 +221,7 @@ async function startRecognizer(): Promise<Recognizer> {
   // It notes there what it has loaded, which another recogniser would take for loaded too.
   const languages = [...LATIN_FIRST];
   const worker = await tesseract.createWorker(languages, tesseract.OEM.LSTM_ONLY, options, quiet);
-  const recognize = recognizerWith(worker, tesseract.PSM);
+  const { recognize, findTurn } = recognizerWith(worker, tesseract.PSM);
   /** Undefined for a single one. Read together, the lines of papers beside each other run into one another. */
   const readEach = async (
     picture: Buffer,
@@ -193,6 +236,12 @@ async function startRecognizer(): Promise<Recognizer> {
     return textOfPapers(texts);
   };
   const recognizer: Recognizer = {
+    findTurn,
+    async decode(picture) {
+      const { data } = await worker.recognize(picture, {}, { text: false, imageColor: true });
+      const url = data.imageColor ?? "";
+      return Buffer.from(url.slice(url.indexOf(",") + 1), "base64");
+    },
     async read(picture, dotsPerInch) {
       const page = await recognize(picture, dotsPerInch);
       if (!page) return null;
@@ -204,7 +253,7 @@ async function startRecognizer(): Promise<Recognizer> {
       const { width = 0, height = 0 } = await sharp(picture).metadata();
       const readAt = async (edge: number, tilt?: number) => {
         const sized = sharp(picture).resize({ width: edge, height: edge, fit: "inside" });
-        return recognize(await sized.png().toBuffer(), dotsPerInch, tilt);
+        return recognize(await sized.png(UNPACKED).toBuffer(), dotsPerInch, tilt);
       };
       const longest = Math.max(width, height);
       const isPhoto = isShaded(await sharp(picture).greyscale().resize(SMALL_WIDTH).raw().toBuffer());
@@ -253,29 +302,48 @@ async function copyLanguageData(): Promise<string> {
 function recognizerWith(worker: Worker, { AUTO, SPARSE_TEXT }: typeof PSM) {
   let loaded = LATIN_FIRST;
   let preferred = LATIN_FIRST;
-  return async (given: Buffer, dotsPerInch: number, knownTilt?: number): Promise<ReadPage | null> => {
-    const { cleaned: picture, isInShade } = await withoutRulingLines(given);
+  const prepare = async (languages: string[], mode: PSM, dotsPerInch: number, isInShade: boolean) => {
+    if (languages !== loaded) await worker.reinitialize(languages.join("+"));
+    loaded = languages;
+    const setting = { tessedit_pageseg_mode: mode, user_defined_dpi: `${dotsPerInch}` };
+    // New languages bring the usual one back.
+    await worker.setParameters({
+      ...setting,
+      thresholding_method: isInShade ? BY_SURROUNDINGS : BY_WHOLE_PICTURE,
+      // A column of single digits would be one word that stands on its head.
+      textord_tabfind_vertical_text: "0",
+    } as typeof setting);
+  };
+  const findTurn = async (picture: Buffer, dotsPerInch: number, turns: readonly number[]) => {
+    for (const turn of turns) {
+      const small = await greyOf(await turned(picture, turn, PHOTO_EDGE));
+      await prepare(ANY_SCRIPT, SPARSE_TEXT, dotsPerInch, isShaded(small.data));
+      const lines = linesOf((await worker.recognize(greymap(small), {}, { blocks: true })).data);
+      const isClear = meanConfidence(lines) >= LEAST_CONFIDENCE;
+      if (isClear && lettersIn(lines.map(lineText).join()) >= FEW_LETTERS) return turn;
+    }
+    return undefined;
+  };
+  const recognize = async (
+    given: Buffer,
+    dotsPerInch: number,
+    knownTilt?: number,
+  ): Promise<ReadPage | null> => {
+    const picture = await withoutRulingLines(given);
+    const isInShade = isShaded(picture.data);
     const readAs = async (languages: string[], tilt = knownTilt): Promise<ReadPage> => {
-      if (languages !== loaded) await worker.reinitialize(languages.join("+"));
-      loaded = languages;
       // Told nothing, it guesses, and takes ruled tables and chats for drawings.
-      const setting = { tessedit_pageseg_mode: AUTO, user_defined_dpi: `${dotsPerInch}` };
-      // New languages bring the usual one back.
-      await worker.setParameters({
-        ...setting,
-        thresholding_method: isInShade ? BY_SURROUNDINGS : BY_WHOLE_PICTURE,
-        // A column of single digits would be one word that stands on its head.
-        textord_tabfind_vertical_text: "0",
-      } as typeof setting);
+      await prepare(languages, AUTO, dotsPerInch, isInShade);
       // A paper that lies askew in a photo would lose whole lines, and nothing would tell of them.
       const turn = tilt === undefined ? { rotateAuto: true } : { rotateRadians: tilt };
-      const { data } = await worker.recognize(picture, turn, { blocks: true, imageColor: true });
+      const { data } = await worker.recognize(greymap(picture), turn, { blocks: true });
       const lines = linesOf(data);
+      const found = data.rotateRadians ?? 0;
       // The layout analysis passes over columns of figures, and over whole receipts.
       await worker.setParameters({ tessedit_pageseg_mode: SPARSE_TEXT });
-      const remainder = await withoutText(data.imageColor ?? "", lines.flatMap(piecesOfLine), isInShade);
-      const passedOver = linesOf((await worker.recognize(remainder, {}, { blocks: true })).data);
-      const found = data.rotateRadians ?? 0;
+      // The recogniser would take longer to answer the picture that it has turned than to read it.
+      const remainder = withoutText(await rotated(picture, found), lines.flatMap(piecesOfLine), isInShade);
+      const passedOver = linesOf((await worker.recognize(greymap(remainder), {}, { blocks: true })).data);
       const all = [...lines, ...passedOver];
       const isCrossed = rangeOf(tiltsOf(all, LONG_LINE)) > MAX_TILT_RANGE;
       // It finds the tilt of a page only by lines that the layout analysis has seen.
@@ -299,7 +367,7 @@ function recognizerWith(worker: Worker, { AUTO, SPARSE_TEXT }: typeof PSM) {
       const page = await readAs(languages);
       if (page.confidence <= best.confidence) continue;
       best = page;
-      preferred = languages;
+      if (page.confidence >= LEAST_CONFIDENCE) preferred = languages;
     }
     if (preferred === LATIN_FIRST && isMostlyChinese(best.lines.map(lineText).join())) {
       const page = await readAs(CHINESE_FIRST);
@@ -308,8 +376,9 @@ function recognizerWith(worker: Worker, { AUTO, SPARSE_TEXT }: typeof PSM) {
         preferred = CHINESE_FIRST;
       }
     }
-    return best.confidence < LEAST_CONFIDENCE ? null : best;
+    return best.confidence < LEAST_CONFIDENCE || liesOnItsSide(best) ? null : best;
   };
+  return { recognize, findTurn };
 }
 
 /** False for a German page behind a Chinese one, which is read with certainty and comes out wrong. */
@@ -332,6 +401,14 @@ function isMostlyChinese(text: string): boolean {
 const cleaned = (text: string): string => text.replace(BLANK_IN_CHINESE, "").trim();
 
 const lineText = ({ words }: TextLine): string => words.map(({ text }) => text).join(" ");
+
+/** Many of its words are read all the same, with certainty, and its rows are lost. */
+function liesOnItsSide({ lines }: ReadPage): boolean {
+  const words = lines.flatMap((line) => line.words).filter(({ text }) => lettersIn(text) > 2);
+  const standing = words.filter(({ bbox: { x0, x1, y0, y1 } }) => y1 - y0 > x1 - x0);
+  const [all = 0, some = 0] = [words, standing].map((each) => lettersIn(each.map(({ text }) => text).join()));
+  return some >= FEW_LETTERS && some > all / 2;
+}
 
 const lettersIn = (text: string): number => text.match(/[\p{L}\p{N}]/gu)?.length ?? 0;
 
@@ -391,25 +468,35 @@ const around = (one: Bbox, other: Bbox): Bbox => ({
   y1: Math.max(one.y1, other.y1),
 });
 
-/** The picture with the paper's colour where the pieces stand. */
-async function withoutText(dataUrl: string, pieces: readonly Bbox[], isInShade: boolean): Promise<Buffer> {
+/** A portable greymap, which needs no time to pack. */
+const greymap = ({ data, width, height }: GreyPicture): Buffer =>
+  Buffer.concat([Buffer.from(`P5\n${width} ${height}\n255\n`), data]);
+
+/** In a copy of the same size. */
+async function rotated({ data, width, height }: GreyPicture, radians: number): Promise<GreyPicture> {
+  if (radians === 0) return { data: Buffer.from(data), width, height };
   const { default: sharp } = await import("sharp");
-  const drawn = sharp(Buffer.from(dataUrl.slice(dataUrl.indexOf(",") + 1), "base64")).removeAlpha();
-  const { data, info } = await drawn.raw().toBuffer({ resolveWithObject: true });
-  const { width, height, channels } = info;
+  const drawn = sharp(data, { raw: { width, height, channels: 1 } });
+  const turned = drawn.rotate((radians * 180) / Math.PI, { background: "#ffffff" }).greyscale();
+  const { data: larger, info } = await turned.raw().toBuffer({ resolveWithObject: true });
+  const left = Math.round((info.width - width) / 2);
+  const top = Math.round((info.height - height) / 2);
+  const same = sharp(larger, { raw: info }).extract({ left, top, width, height });
+  return { data: await same.greyscale().raw().toBuffer(), width, height };
+}
+
+/** With the paper's shade where the pieces stand. */
+function withoutText({ data, width, height }: GreyPicture, pieces: readonly Bbox[], isInShade: boolean) {
   // Without its text, the grain of the paper would be read as letters.
-  const limit = thresholdOf(data);
-  if (!isInShade) for (const [at, shade] of data.entries()) if (shade > limit) data[at] = 255;
+  const limit = isInShade ? 255 : thresholdOf(data);
+  for (let at = 0; at < data.length; at++) if ((data[at] ?? 0) > limit) data[at] = 255;
   for (const { x0, y0, x1, y1 } of pieces) {
     const rim = Math.round((y1 - y0) / 5);
     const [left, right] = [Math.max(0, x0 - rim), Math.min(width, x1 + rim)];
-    for (let y = Math.max(0, y0 - rim); y < Math.min(height, y1 + rim); y++) {
-      const from = (y * width + left) * channels;
-      const to = (y * width + right) * channels;
-      for (let at = from + channels; at < to; at++) data[at] = data[at - channels] ?? 0;
-    }
+    for (let y = Math.max(0, y0 - rim); y < Math.min(height, y1 + rim); y++)
+      data.fill(data[y * width + left] ?? 0, y * width + left, y * width + right);
   }
-  return sharp(data, { raw: info }).png().toBuffer();
+  return { data, width, height };
 }
 
 /** Adds to the lines, or between them, what was read on a second look, where a rule or a speck may look like a letter. */
@@ -544,10 +631,14 @@ export function placeWords(files: readonly string[], dotsPerInch: number) {
 /** A fax or a scan that was saved as TIFF may have many pages. */
 export async function readImage(filePath: string): Promise<Reading> {
   const { default: sharp } = await import("sharp");
-  const bytes = await readFile(filePath);
+  const file = nextFile();
+  const given = await readFile(filePath);
   // The decoder does not know bitmaps, and the recogniser does.
-  const isBitmap = bytes.toString("latin1", 0, 2) === "BM";
-  const { pages = 1, format } = isBitmap ? {} : await sharp(bytes).metadata();
+  const isBitmap = given.toString("latin1", 0, 2) === "BM";
+  const decode = () => withRecognizer(file, (recognizer) => recognizer.decode(given));
+  const bytes = isBitmap ? await beforeSecond(LAST_END_SECONDS, decode()) : given;
+  if (!bytes) return { text: LATE_PICTURE, unread: "picture" };
+  const { pages = 1, format } = await sharp(bytes).metadata();
   const count = format === "tiff" ? pages : 1;
   const limits = {
     width: MAX_EDGE_PIXELS,
@@ -558,18 +649,20 @@ export async function readImage(filePath: string): Promise<Reading> {
   const texts: string[] = [];
   const unread: number[] = [];
   let wasLate = false;
-  const file = nextFile();
   const hasTimeForSecond = secondReadings(count);
-  let areReadTwice = !isBitmap;
+  let areReadTwice = true;
   for (let page = 0; page < count; page++) {
     const drawn = () =>
-      sharp(bytes, { page }).rotate().resize(limits).flatten({ background: "#ffffff" }).png().toBuffer();
+      sharp(bytes, { page })
+        .rotate()
+        .resize(limits)
+        .flatten({ background: "#ffffff" })
+        .png(UNPACKED)
+        .toBuffer();
     const isLate = process.uptime() > LAST_START_SECONDS;
-    const isReadTwice = !isBitmap && hasTimeForSecond();
+    const isReadTwice = hasTimeForSecond();
     areReadTwice &&= isReadTwice;
-    const text = isLate
-      ? undefined
-      : await readPicture(file, isBitmap ? bytes : await drawn(), USUAL_DPI, isReadTwice);
+    const text = isLate ? undefined : await readPicture(file, await drawn(), USUAL_DPI, isReadTwice);
     if (text === null || text === undefined) unread.push(page + 1);
     wasLate ||= text === undefined;
     if (text) texts.push(count > 1 ? `## Page ${page + 1}\n\n${text}` : text);

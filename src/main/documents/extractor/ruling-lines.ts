@@ -4,7 +4,7 @@
  */
 
 /** One byte for each pixel, from black to white. */
-interface GreyPicture {
+export interface GreyPicture {
   readonly data: Uint8Array;
   readonly width: number;
   readonly height: number;
@@ -60,18 +60,17 @@ const SIDES = [5, 6];
 /** Of strokes that tell where a line goes on. */
 const MEMORY = 100;
 
-/** Bitmaps, which the decoder does not know, stay as they are: they come from screens. */
-export async function withoutRulingLines(
-  picture: Buffer,
-): Promise<{ readonly cleaned: Buffer; readonly isInShade: boolean }> {
-  if (picture.toString("latin1", 0, 2) === "BM") return { cleaned: picture, isInShade: false };
+export async function greyOf(picture: Buffer): Promise<GreyPicture> {
   const { default: sharp } = await import("sharp");
-  const grey = sharp(picture).flatten({ background: "#ffffff" }).greyscale();
-  const { data, info } = await grey.raw().toBuffer({ resolveWithObject: true });
-  removeRulingLines({ data, width: info.width, height: info.height });
-  // A portable greymap, which needs no time to pack.
-  const head = Buffer.from(`P5\n${info.width} ${info.height}\n255\n`);
-  return { cleaned: Buffer.concat([head, data]), isInShade: isShaded(data) };
+  const drawn = sharp(picture).flatten({ background: "#ffffff" }).greyscale();
+  const { data, info } = await drawn.raw().toBuffer({ resolveWithObject: true });
+  return { data, width: info.width, height: info.height };
+}
+
+export async function withoutRulingLines(picture: Buffer): Promise<GreyPicture> {
+  const grey = await greyOf(picture);
+  removeRulingLines(grey);
+  return grey;
 }
 
 /** Paper in even light, or a screen, has one shade nearly everywhere. */

@@ -25,8 +25,6 @@ const MIN_FILLED_SHARE = 0.85;
  * shadow may hide a part.
  */
 export async function separatePapers(picture: Buffer): Promise<(Buffer | null)[]> {
-  // The decoder does not know bitmaps, which come from screens.
-  if (picture.toString("latin1", 0, 2) === "BM") return [picture];
   const { default: sharp } = await import("sharp");
   const whole = sharp(picture).flatten({ background: "#ffffff" });
   const limits = { width: SMALL_EDGE, height: SMALL_EDGE, fit: "inside" } as const;
