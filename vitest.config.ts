@@ -23,6 +23,7 @@ const LARGE = { ...SHARING, setupFiles: [...SHARING.setupFiles, "test/bench/each
 
 /** The files that take longest, about in that order. Begun late, one of them would run on alone. */
 const BEGIN_FIRST = [
+  "test/documents/extraction.test.ts",
   "src/main/runtime/confinement/measured.test.ts",
   "src/main/workspace/versions/versions.test.ts",
   "src/skill-scripts/film/film.test.ts",

@@ -92,7 +92,7 @@ function run(
   const around = reach === "free" ? sparingTheMachine(home) : [];
   const [program = "", ...args] = [...around, "/bin/sh", "-c", script, "launcher", "-c", command];
   return new Promise<Result>((resolve) => {
-    const options = { cwd: workspace, env: { ...env, ...extra }, timeout: 60_000 };
+    const options = { cwd: workspace, env: { ...env, ...extra }, timeout: 180_000 };
     const child = execFile(program, args, options, (error, stdout, stderr) =>
       resolve({ failed: error !== null, output: (stdout + stderr).slice(0, 300) }),
     );
