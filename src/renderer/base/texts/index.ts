@@ -4,7 +4,7 @@ import { registerTexts } from "./locale.ts";
 registerTexts({ en, "zh-CN": () => import("./zh-CN.json"), ar: () => import("./ar.json") });
 
 export { detailOf, refusalSentence, sentenceFor } from "./codes.ts";
-export { isolated, withNamesIsolated } from "./direction.ts";
+export { isolated, isolatedPath, withNamesIsolated } from "./direction.ts";
 export { fileErrorMessage } from "./errors.ts";
 export {
   type AreaTexts,

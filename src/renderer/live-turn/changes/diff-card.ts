@@ -2,10 +2,10 @@ import check from "lucide-static/icons/check.svg?raw";
 import chevron from "lucide-static/icons/chevron-down.svg?raw";
 import undo from "lucide-static/icons/undo-2.svg?raw";
 import type { FileDiff } from "../../../shared/channels/index.ts";
-import { el, icon, t, withNamesIsolated } from "../../base/index.ts";
+import { el, icon, isolatedPath, t, withNamesIsolated } from "../../base/index.ts";
 import { changeList } from "./changes.ts";
 import { diffLineElements } from "./diff-lines.ts";
-import { inSentence, inWorkspace } from "./outcomes.ts";
+import { inWorkspace } from "./outcomes.ts";
 import { acceptFileChange, rejectFileChanges } from "./review.ts";
 
 const STATUS_TEXTS = {
@@ -29,7 +29,7 @@ export function createDiffCard(entry: FileDiff, startsOpen: boolean): DiffCard {
   const label = el("span", "diff-file-label", { dir: "auto" });
   // The line has the direction of the file's own name.
   const parent = el("span", "diff-file-folder", {
-    dir: "ltr",
+    dir: "auto",
     textContent: withNamesIsolated(folder.slice(0, -1)),
   });
   label.append(parent, folder.slice(-1), fileName);
@@ -82,8 +82,8 @@ function isNewFile({ status, movedFrom, diff }: FileDiff): boolean {
 }
 
 function whatBecame({ status, movedTo, movedFrom, userWork }: FileDiff): string {
-  if (movedTo) return t("diff.fileMoved", { file: inSentence(inWorkspace(movedTo)) });
-  if (movedFrom) return t("diff.fileMovedHere", { file: inSentence(inWorkspace(movedFrom)) });
+  if (movedTo) return t("diff.fileMoved", { file: isolatedPath(inWorkspace(movedTo)) });
+  if (movedFrom) return t("diff.fileMovedHere", { file: isolatedPath(inWorkspace(movedFrom)) });
   return t(
     userWork === "perhaps" && status === "modified" ? "diff.fileModifiedMeanwhile" : STATUS_TEXTS[status],
   );

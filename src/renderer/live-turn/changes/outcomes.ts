@@ -1,6 +1,6 @@
 import type { FileDiff, RevertedFile } from "../../../shared/channels/index.ts";
 import { distinct, firstNames } from "../../../shared/values/index.ts";
-import { isolated, store, t, withNamesIsolated } from "../../base/index.ts";
+import { isolatedPath, store, t } from "../../base/index.ts";
 
 type NamedFile = Pick<FileDiff, "filePath" | "fileName" | "userWork" | "movedFrom"> &
   Partial<Pick<FileDiff, "turnId">>;
@@ -36,12 +36,9 @@ function nameOf({ filePath, fileName }: NamedFile): string {
   return path === filePath ? fileName : path;
 }
 
-/** A path for a sentence, kept apart from its neighbours in every direction of writing. */
-export const inSentence = (path: string): string => isolated(withNamesIsolated(path));
-
 /** A text that names files. */
 export const tellOf = (text: string, files: readonly NamedFile[]): string =>
-  t(text, { files: firstNames(distinct(files.map(nameOf)).map(inSentence)) });
+  t(text, { files: firstNames(distinct(files.map(nameOf)).map(isolatedPath)) });
 
 /** By the text that says what becomes of them, those that go back first. */
 export function outcomesOf(
