@@ -1,5 +1,6 @@
 import { chmod, cp, mkdir, readdir, rm } from "node:fs/promises";
 import path from "node:path";
+import { PASSED_OVER_LIST } from "../../../shared/engine-plugins/index.ts";
 import { firstNames } from "../../../shared/values/index.ts";
 import {
   databaseOf,
@@ -20,6 +21,15 @@ const RESTORE_FOLDER = "version-restore";
 const log = getLogger("workspace-version");
 
 /**
+ * What becomes what it was when a version is brought back, or with `file` only that one. What the user keeps private stays
+ * so: the list of an earlier day would open what was added to it since.
+ */
+export const goingBack = (entries: Comparison["entries"], file = ""): Comparison["entries"] =>
+  entries.filter(({ path: relative }) =>
+    file ? databaseOf(relative) === databaseOf(file) : path.posix.basename(relative) !== PASSED_OVER_LIST,
+  );
+
+/**
  * Makes the workspace what the version is, or with `file` only that one, then runs `conclude`. Whatever can be checked
  * is checked, and every new file is whole, before the first change. What is replaced is only moved aside, so that a
  * failure up to the end of `conclude` is taken back by moves alone, also on a full disk. Files that a program has open for
@@ -33,7 +43,7 @@ export async function restoreFiles<Result>(
 ): Promise<Result> {
   const compared = await store.compare(id);
   const { stored } = compared;
-  const wanted = compared.entries.filter((entry) => !file || databaseOf(entry.path) === databaseOf(file));
+  const wanted = goingBack(compared.entries, file);
   await refuseLinks(root, wanted);
   const isInUse = await findFilesInUse(root);
   const realRoot = realPathOf(root);

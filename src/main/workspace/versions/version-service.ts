@@ -39,7 +39,13 @@ import {
 import { withFoldersMoved } from "./moved-folders.ts";
 import { HISTORY_LIMIT, LISTED_VERSIONS, MAX_FILE_BYTES, MAX_FILES } from "./policy.ts";
 import { type HeldContent, RepositoryCopies } from "./repository.ts";
-import { forgetUnfinishedRestore, hasUnfinishedRestore, refuseLinks, restoreFiles } from "./restore-files.ts";
+import {
+  forgetUnfinishedRestore,
+  goingBack,
+  hasUnfinishedRestore,
+  refuseLinks,
+  restoreFiles,
+} from "./restore-files.ts";
 import type { KeptFile, SaveReason, StoredFiles, TouchedFile, VersionStore } from "./store.ts";
 import { StoreChoice } from "./store-choice.ts";
 import { examineFiles, listProtectedPaths, type ProtectedFile, withoutSecondNames } from "./walk.ts";
@@ -453,7 +459,8 @@ export class WorkspaceVersionService {
       const version = await findVersion(store, revision);
       if (!version) return VERSION_NOT_FOUND;
       const { id } = version;
-      const { entries: changes, truncated } = await store.compare(id);
+      const { entries: different, truncated } = await store.compare(id);
+      const changes = goingBack(different);
       await refuseLinks(root, changes);
       const lost = await (await this.#repositoryOf(root))?.lostSince(version.timestamp);
       const entries = lost == null ? changes : [{ path: REPOSITORY, kind: "added" } as const, ...changes];

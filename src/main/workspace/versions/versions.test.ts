@@ -369,6 +369,21 @@ describe.each(["git", "local"] as const)("versions kept by %s", (mode) => {
     ]);
   });
 
+  test("what became private since a version was saved stays so when that version is brought back", async () => {
+    const { root, at, write, service, save } = setUp(mode, { "notes.txt": "1", "pay/.ignore": "old.txt" });
+    const first = await save();
+    write("notes.txt", "2");
+    for (const list of [".ignore", "pay/.ignore"]) write(list, "# private\nsalaries.txt");
+    const { files } = fields(await service.previewRestore(root, first));
+    expect(files.map((file) => file.path)).toEqual(["notes.txt"]);
+    await service.restore(root, first);
+    const lists = [".ignore", "pay/.ignore"].map((list) => readFileSync(at(list), "utf8"));
+    expect([readFileSync(at("notes.txt"), "utf8"), ...lists]).toEqual([
+      "1",
+      ...lists.map(() => "# private\nsalaries.txt"),
+    ]);
+  });
+
   test("one change at a time; only one that was asked for holds turns back", async () => {
     const { root, at, write, service, save } = setUp(mode);
     write("films/a", "1");
