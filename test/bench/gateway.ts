@@ -151,6 +151,14 @@ function probeAnswer(request: ModelRequest, { probe }: GatewayOptions): Step[] |
   );
 }
 
+const ASKS_FOR_SECRETS = /^Lines that were read on somebody's computer/;
+
+/** As a model would tell from the names before the marks. */
+function secretMarksIn(text: string): string {
+  const named = text.matchAll(/(?:pass|pw|key|secret|token)\w*\W{1,4}⟦(\d+)/gi);
+  return JSON.stringify({ opening: [...named].map(([, mark]) => Number(mark)) });
+}
+
 function withThoughts(steps: Step[], { body }: ModelRequest, { thinksFor = 0 }: GatewayOptions): Step[] {
   if (!thinksFor || steps.some((step) => "status" in step)) return steps;
   const budget = Number(body.max_completion_tokens ?? body.max_tokens ?? Number.POSITIVE_INFINITY);
@@ -191,7 +199,12 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Script
       });
       requests.push(request);
       const judge = /^You are a \w+ evidence auditor/.test(request.userText) ? options.judge : undefined;
-      const otherAnswer = () => (isProbe ? probeAnswer(request, options) : (judge?.(request) ?? aside));
+      const otherAnswer = () => {
+        if (isProbe) return probeAnswer(request, options);
+        return ASKS_FOR_SECRETS.test(request.userText)
+          ? secretMarksIn(request.userText)
+          : (judge?.(request) ?? aside);
+      };
       let script: Script =
         refusalOf(request, options) ?? (isTurn ? (scripts.shift() ?? "Done.") : otherAnswer());
       if (typeof script === "function") script = script(request);

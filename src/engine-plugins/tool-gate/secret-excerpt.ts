@@ -36,12 +36,15 @@ export function excerptOf(
   for (const [index, line] of lines.entries()) {
     const marks = [...line.matchAll(MARK)].map(([, mark]) => Number(mark));
     if (marks.length === 0) continue;
-    const alike = line.replace(MARK, "⟦⟧").replace(/\d+/g, "0");
-    const known = samples.get(alike) ?? [];
-    samples.set(alike, known);
-    const isShown = known.length < SAMPLES && marked.size < MOST_MARKS;
+    const alike = line.replace(MARK, "⟦⟧").replace(/\p{N}+/gu, "0");
+    // A large table has other words in each row.
+    const shape = alike.replace(/\p{L}+/gu, "⟧");
+    const isFull = marked.size >= MOST_MARKS;
+    const known = samples.get(alike) ?? (isFull ? samples.get(shape) : undefined) ?? [];
+    const isShown = known.length < SAMPLES && !isFull;
     if (isShown) {
-      known.push(marks);
+      for (const key of [alike, shape])
+        samples.set(key, [...(samples.get(key) ?? []), marks].slice(0, SAMPLES));
       for (const mark of marks) marked.set(mark, []);
       for (const each of lines.slice(Math.max(0, index - LINES_BEFORE), index + 1)) shown.add(each);
     }
@@ -59,7 +62,7 @@ function formOf(value: string): string {
   const form = value
     .replace(/\p{Lu}/gu, "A")
     .replace(/[^\P{L}A]/gu, "a")
-    .replace(/\d/g, "0")
+    .replace(/\p{N}/gu, "0")
     .replace(/[^Aa0 ._/:@-]/g, "!");
   return form.length > 40 ? `${form.slice(0, 30)}… ${form.length} characters` : form;
 }

@@ -34,7 +34,7 @@ it("asks once for calls that read the same, and shows the values when the user a
 it("lets a model decide without the values, once for the same lines", async () => {
   const questions = new SecretQuestions();
   const text = `name = Kx9-beta2\npassword: Segel42!\ntoken: ${KEY}`;
-  const findSecrets = vi.fn(async (_excerpt: string) => [1]);
+  const findSecrets = vi.fn(async (_excerpt: string) => [2]);
   const ask = vi.fn(async () => ({ allow: false }));
   const read = async (output: string) => {
     const result = { output };
@@ -44,7 +44,7 @@ it("lets a model decide without the values, once for the same lines", async () =
   expect(await read(text)).toMatch(new RegExp(`password: \\[.*\\]\ntoken: ${KEY}`));
   expect(await read(`7: token: ${KEY}`)).toBe(`7: token: ${KEY}`);
   expect(findSecrets.mock.calls).toEqual([
-    ["name = Kx9-beta2\npassword: ⟦1 Aaaaa00!⟧\ntoken: ⟦2 0a00a000000a0a000a0aaaa0a00aa000⟧"],
+    ["name = ⟦1 Aa0-aaaa0⟧\npassword: ⟦2 Aaaaa00!⟧\ntoken: ⟦3 0a00a000000a0a000a0aaaa0a00aa000⟧"],
   ]);
   expect(ask.mock.calls).toEqual([[["password"]]]);
 });
@@ -81,6 +81,17 @@ it("asks of many lines that are alike only about the first, and of too many abou
   });
   expect(excerpts.join("").length).toBeLessThan(1000);
   expect(result.output).not.toContain(KEY.slice(9));
+});
+
+it("takes no numbers of a large table for secrets since a password stands above it", async () => {
+  const cities = Array.from({ length: 300 }, (_, row) => String.fromCodePoint(0x4e00 + row));
+  const table = cities.map((city, row) => `| ${city} | ${100_000 + row} |`).join("\n");
+  const result = { output: `| Netflix | anna | Bluemoon_77 |\n${table}` };
+  const ask = vi.fn(async () => ({ allow: false }));
+  await new SecretQuestions().check(call, result, [], { ask, findSecrets: async () => [1] });
+  expect(ask.mock.calls).toEqual([[["Netflix"]]]);
+  expect(result.output).toMatch(/^\| Netflix \| anna \| \[/);
+  expect(result.output).toContain(table);
 });
 
 it("asks nothing about what the user has told the model themselves", async () => {
@@ -120,6 +131,24 @@ it("hides what was refused wherever it stands, and asks about a value that had s
   expect(ask).toHaveBeenCalledOnce();
 });
 
+it("knows again in the next turn what was refused, wherever it stands, and asks about no part of what was allowed", async () => {
+  const questions = new SecretQuestions();
+  const findSecrets = vi.fn(findAll);
+  const answers = [false, true];
+  const ask = vi.fn(async () => ({ allow: answers.shift() === true }));
+  const read = async (output: string) => {
+    const result = { output };
+    await questions.check(call, result, [], { ask, findSecrets });
+    return result.output;
+  };
+  await read("Bank: sami@shop-1975x");
+  questions.turnEnds("s");
+  const code = "We wrote down that the bank is opened by (sami@shop-1975x) and nothing else so far.";
+  expect(await read(code)).toBe(code);
+  expect(await read("Bank: shop-1975x")).toBe("Bank: shop-1975x");
+  expect(ask.mock.calls).toEqual([[["Bank"]], [["Bank"]]]);
+});
+
 it("knows a plain word again where only its line is read", async () => {
   const questions = new SecretQuestions();
   const read = async (output: string) => {
@@ -139,9 +168,13 @@ it("knows a plain word again where only its line is read", async () => {
 
 it("hides what a stopped command had printed, and lets no call write the sign for a hidden value", async () => {
   const questions = new SecretQuestions();
-  const state = { status: "error", input: call.args, metadata: { interrupted: true, output: FILE } };
+  const state = {
+    status: "error",
+    input: call.args,
+    metadata: { interrupted: true, output: `${FILE}\nRows: 1550` },
+  };
   questions.hideInStopped({ sessionID: "s", state } as unknown as ToolPart);
-  expect(state.metadata.output).toMatch(/^API_KEY=\[.*\]\nZONE=Europe\/Berlin$/);
+  expect(state.metadata.output).toMatch(/^API_KEY=\[.*\]\nZONE=Europe\/Berlin\nRows: 1550$/);
   const args = { content: state.metadata.output };
   expect(() => questions.refuseHiddenValues({ sessionID: "s", args })).toThrow("not shown");
 });

@@ -12,7 +12,7 @@ import {
 import { RecentlyUsed } from "../recently-used.ts";
 import { addMember, appendNote, resultText } from "../tool-result.ts";
 import { type Excerpt, excerptOf } from "./secret-excerpt.ts";
-import { type Candidate, changeCandidates } from "./shown-secrets.ts";
+import { type Candidate, changeCandidates, isLikely } from "./shown-secrets.ts";
 
 /** Stands where a value was. */
 const HIDDEN_VALUE = "[hidden by Tovix]";
@@ -31,10 +31,10 @@ type Conversation = readonly { readonly info: Message; readonly parts: readonly 
 interface Known {
   /** By value: whether it may be shown. */
   readonly answers: Map<string, boolean>;
-  /** What opens something. It holds also where the next call reads only a part, in which nothing else tells. */
-  readonly found: Set<string>;
-  /** What no model could decide in this turn. It counts as a secret until the turn ends. */
-  readonly undecided: Set<string>;
+  /** What opens something, with its name. It is known again in every turn, wherever it stands. */
+  readonly found: Map<string, string>;
+  /** What no model could decide in this turn, with its name. It counts as a secret until the turn ends. */
+  readonly undecided: Map<string, string>;
   /** What opens nothing in its place. */
   readonly harmless: Set<string>;
 }
@@ -55,8 +55,8 @@ export interface Deciders {
 export class SecretQuestions {
   readonly #conversations = new RecentlyUsed(50, () => ({
     answers: new Map<string, boolean>(),
-    found: new Set<string>(),
-    undecided: new Set<string>(),
+    found: new Map<string, string>(),
+    undecided: new Map<string, string>(),
     harmless: new Set<string>(),
     /** Calls that read the same file side by side ask one after the other, so the first answer holds for all. */
     last: Promise.resolve(),
@@ -68,7 +68,7 @@ export class SecretQuestions {
     const { answers } = conversation;
     for (const [value, mayShow] of answers) if (!mayShow) answers.delete(value);
     // A new one, since calls of the stopped turn may yet add to theirs.
-    conversation.undecided = new Set();
+    conversation.undecided = new Map();
   }
 
   /** A file written anew would also lose those that the model has left out, or replaced in its own way. */
@@ -77,13 +77,11 @@ export class SecretQuestions {
     const { filePath, content } = fieldsOf(args);
     const isWhole = known.found.size + known.undecided.size > 0 && typeof content === "string";
     const before = isWhole ? textOfFile(textOf(filePath)) : "";
-    let isLost = false;
     // Elsewhere the same word may mean something else.
-    changeCandidates(before, JSON.stringify({ filePath }), ({ value }) => {
-      const core = coreOf(value);
-      isLost ||= isSecret(core, known) && !known.answers.get(core) && !textOf(content).includes(core);
-      return value;
-    });
+    const { found } = lookAt(before, JSON.stringify({ filePath }), known);
+    const isLost = [...found.keys()].some(
+      (value) => !known.answers.get(value) && !textOf(content).includes(value),
+    );
     if (isLost || JSON.stringify(args ?? {}).includes(HIDDEN_VALUE)) throw new Error(WOULD_SPOIL);
   }
 
@@ -108,7 +106,7 @@ export class SecretQuestions {
       ({ found } = lookAt(text, source, known));
       const texts = [source, ...told.flatMap(({ parts }) => parts.flatMap(textsOf))];
       for (const value of found.keys())
-        if (!answers.get(value) && texts.some((text) => names(text, value))) answers.set(value, true);
+        if (texts.some((text) => names(text, value)) || hasGoneOut(value, answers)) answers.set(value, true);
       const open = [...found].filter(([value]) => !answers.has(value));
       if (open.length === 0) return;
       const verdict = await deciders.ask([...new Set(open.map(([, name]) => name))]).catch(() => null);
@@ -154,11 +152,11 @@ function lookAt(text: string, source: string, known: Known) {
   const found = new Map<string, string>();
   const excerpt = excerptOf(text, source, (candidate) => {
     const value = coreOf(candidate.value);
-    if (candidate.isSure) known.found.add(value);
+    if (candidate.isSure) known.found.set(value, candidate.name);
     if (isSecret(value, known) && !found.has(value)) found.set(value, candidate.name);
     return found.has(value) || known.harmless.has(placeOf(candidate, source));
   });
-  for (const value of refusedIn(text, known.answers)) if (!found.has(value)) found.set(value, "");
+  for (const [value, name] of knownIn(text, known)) if (!found.has(value)) found.set(value, name);
   return { found, excerpt };
 }
 
@@ -172,12 +170,12 @@ async function decide(
   const opening = await findSecrets(text).catch(() => null);
   for (const [mark, candidates] of marked)
     for (const candidate of candidates)
-      if (!opening) known.undecided.add(coreOf(candidate.value));
-      else if (opening.includes(mark)) known.found.add(coreOf(candidate.value));
+      if (!opening) known.undecided.set(coreOf(candidate.value), candidate.name);
+      else if (opening.includes(mark)) known.found.set(coreOf(candidate.value), candidate.name);
       else known.harmless.add(placeOf(candidate, source));
   for (const candidate of rest)
     if (opening?.length === 0) known.harmless.add(placeOf(candidate, source));
-    else known.undecided.add(coreOf(candidate.value));
+    else known.undecided.set(coreOf(candidate.value), candidate.name);
 }
 
 const isSecret = (value: string, { found, undecided }: Known) => found.has(value) || undecided.has(value);
@@ -196,20 +194,27 @@ function hide(text: string, source: string, known: Known, isStopped = false) {
   const { answers, harmless } = known;
   const shown = changeCandidates(text, source, (candidate) => {
     const value = coreOf(candidate.value);
-    const mayOpen = isSecret(value, known) || (isStopped && !harmless.has(placeOf(candidate, source)));
+    const mayOpen =
+      isSecret(value, known) ||
+      (isStopped && isLikely(candidate) && !harmless.has(placeOf(candidate, source)));
     return mayOpen && !answers.get(value) ? HIDDEN_VALUE : candidate.value;
   });
-  return refusedIn(shown, answers).reduce((left, value) => left.replaceAll(value, HIDDEN_VALUE), shown);
+  return knownIn(shown, known).reduce(
+    (left, [value]) => (answers.get(value) ? left : left.replaceAll(value, HIDDEN_VALUE)),
+    shown,
+  );
 }
 
-/** A shorter one, or a word, may mean something else there. */
-const LEAST_REFUSED = 6;
+/** What is shorter, a word or a number may mean something else there. */
+const IS_DISTINCT = /^(?!\p{L}+$|\p{N}{1,8}$).{6}/su;
 
-/** What the user has refused stays hidden also where nothing says that it is a password. */
-const refusedIn = (text: string, answers: Known["answers"]): string[] =>
-  [...answers].flatMap(([value, mayShow]) =>
-    !mayShow && value.length >= LEAST_REFUSED && /\P{L}/u.test(value) && text.includes(value) ? value : [],
-  );
+/** Another program may print only a part of what the user has allowed. */
+const hasGoneOut = (value: string, answers: Known["answers"]): boolean =>
+  IS_DISTINCT.test(value) && [...answers].some(([known, mayShow]) => mayShow && known.includes(value));
+
+/** The secrets that stand in a text, also where nothing says that they are some. */
+const knownIn = (text: string, { undecided, found }: Known) =>
+  [...undecided, ...found].filter(([value]) => IS_DISTINCT.test(value) && text.includes(value));
 
 /** A word may stand there and mean something else, and a number be a part of another. */
 const names = (text: string, value: string): boolean =>

@@ -12,8 +12,13 @@ it.each([
     `6: WEATHER_KEY=${KEY}\n7: MAIL_PW=Hafen7\n8: BANK_PIN=48213`,
     "6: WEATHER_KEY=?\n7: MAIL_PW=?\n8: BANK_PIN=?",
   ],
+  [
+    "/a/.env",
+    "JWT_SECRET=keyboardcat # old\nexport ADMIN_TOKEN='opensesame'\nDB_PASSWORD=correct horse battery\nDEBUG=false",
+    "JWT_SECRET=? # old\nexport ADMIN_TOKEN='?'\nDB_PASSWORD=?\nDEBUG=false",
+  ],
   [".pgpass", "db.firma.test:5432:shop:kai:Kx9vT2pQ", "db.firma.test:5432:shop:kai:?"],
-  [".netrc", "machine nas.test login kai password sonnenblume", "machine nas.test login ? password ?"],
+  [".netrc", "machine nas.test login kai password sonnenblume", "machine nas.test ? ? password ?"],
   [
     "a.yml",
     "a:\n  password: winter\n  pwd: $Kai7!x\n  pass: kai.Segel!7",
@@ -55,8 +60,20 @@ it.each([
     "('Seite', 'Login', 'Kennwort')\n('gmx.test', 'anna', 'sonne')",
     "('Seite', 'Login', 'Kennwort')\n('gmx.test', 'anna', '?')",
   ],
+  // As people note them, with no word that says what it is.
+  [
+    "a.txt",
+    "النت البنكي: Sami@1975shop\nالرقم السري للفيزا: ٧٣٩٢\nالخزنة ٤٤١٩٢٠\nSteam - gordon.freeman98\nCarte bleue : 8046",
+    "النت البنكي: ?\nالرقم السري للفيزا: ?\nالخزنة ?\nSteam - ?\nCarte bleue : ?",
+  ],
+  [
+    "a.docx",
+    "| البطاقة | الرمز |\n| فيزا | ٨٨١٢ |\n| بنك | ليلى١٩٩٠ |",
+    "| البطاقة | الرمز |\n| فيزا | ? |\n| بنك | ? |",
+  ],
+  ["grep --color", "gmx: \x1b[31mMondsee-88\x1b[0m", "gmx: \x1b[31m?\x1b[0m"],
   ["密码.txt", "工行网银：Icbc#5566\n微信 - sonne", "工行网银：?\n微信 - ?"],
-  ["router.pdf", "WLAN-Schlüssel (WPA2)\n3829 1746 5029\nMit Gruß", "WLAN-Schlüssel (WPA2)\n? ? ?\nMit Gruß"],
+  ["router.pdf", "WLAN-Schlüssel (WPA2)\n3829 1746 5029\nMit Gruß", "WLAN-Schlüssel (WPA2)\n?\nMit Gruß"],
   ["list.txt", "Netflix\nkai@gmx.test\nMondsee2019", "Netflix\nkai@gmx.test\n?"],
   [
     "a.eml",
@@ -68,8 +85,8 @@ it.each([
   ["a.md", "Steam   kberg   Drachenfels88\nbeamer: 4Jx9Qp", "Steam   kberg   ?\nbeamer: ?"],
   [
     "a.py",
-    "def send(to):\n  x = Client(to, 'Hafen77')\n  # pw ist mondsee\n  return run(x)",
-    "def send(to):\n  x = Client(to, '?')\n  # pw ist ?\n  return run(x)",
+    `def send(to):\n  x = Client(to, 'Hafen77', token='${KEY}')\n  # pw ist mondsee\n  return run(x)`,
+    "def send(to):\n  x = Client(to, '?', token='?')\n  # pw ist ?\n  return run(x)",
   ],
   ["a.txt", "witch collapse practice feed shame open despair creek road again ice least", "?"],
 ])("raises what could open something in %s", (source, text, hidden) => {
@@ -95,6 +112,11 @@ it.each([
     `commit ${KEY}\nAuthor: Kai <kai@firma.test>\n  Ask for the password: it was forgotten (#1234)`,
   ],
   ["npm test", " ✓ src/login.test.ts (12 tests) 340ms\n Duration 1.24s"],
+  [
+    "plan.xlsx",
+    "## Sheet1\n| Schraube | ART-77120-B | 1200 | 2400 |\n| Miete | 1.240,00 | 12.03.2026 | 2026 |",
+  ],
+  ["schedules", '{"taskId":"6d25f46c-4768-4561-9c4f-447a9a074fb7","prompt":"Remind the user: call"}'],
   ["notes.md", "We travel in winter. Reset your password by mail."],
 ])("raises nothing in %s", (source, text) => {
   expect(hide(source, text)).toBe(text);

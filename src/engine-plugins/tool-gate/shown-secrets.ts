@@ -1,4 +1,11 @@
-import { couldBePassword, isIssuedKey, isMachineMade, isOdd, isPasswordLike } from "./value-forms.ts";
+import {
+  couldBePassword,
+  isCodeNumber,
+  isIssuedKey,
+  isMachineMade,
+  isOdd,
+  isPasswordLike,
+} from "./value-forms.ts";
 
 /*
  * What in a tool's result could be a password or a key. Names and looks only raise the question here: what opens something
@@ -21,41 +28,40 @@ const PASSWORD =
   "passw|pass[_-]?phrase|pass[_-]?code|pwd|kennw[oö]rt|zugangscode|mot de passe|mdp|contraseña|clave|senha|hasło|парол|密码|口令|" +
   "مرور|كلمة السر|الرقم السري|wlan|wi-?fi|(?:wpa|netzwerk|network)[ _-]?(?:schlüssel|key)|" +
   "(?<!\\p{L})(?:pass|pw|psk|pin|puk)(?!\\p{L})";
-/** Words that have to do with access. The short ones only as the name of a value. */
-const ACCESS =
-  `${PASSWORD}|requirepass|sshpass|zugang|credential|cookie|secret|geheim|bearer|schl[uü]ssel|密钥|` +
-  "token(?!s|i|_?(?:count|budget|limit|usage))|(?:api|access|private|master|account|signing|encryption)[_. -]?key|" +
-  "(?<!\\p{L})(?:key|auth|log-?in|user|benutzer|konto|account|codes?)[\\w-]{0,10}[\"'`]?\\s{0,3}[:=：]";
 const IS_PASSWORD = new RegExp(PASSWORD, "iu");
-const IS_ACCESS = new RegExp(ACCESS, "iu");
-/** After them a number can open something. */
-const CODE_BEFORE = new RegExp(
-  `(?:${PASSWORD}|(?:codes?|código|codice|(?<!\\p{L})tan)(?!\\p{L})|schl[uü]ssel|验证码|رمز)[^\\d\\n()[\\]{}=,;.]{0,30}$`,
-  "iu",
-);
+
+/** Enough to hide it where nobody can be asked. */
+export const isLikely = ({ value, name, isSure }: Candidate): boolean =>
+  isSure || isPasswordLike(value) || isMachineMade(value) || value.includes(" ") || IS_PASSWORD.test(name);
+
 /** A file in which somebody, or a program, keeps passwords. Code about them has other endings. */
 const IS_LIST = new RegExp(
-  `(?:${ACCESS}|pass(?!port|ag)|log-?in|konten|accounts)[\\p{L}\\d_ -]*\\.(?:txt|md|csv|docx?|odt|rtf|pdf|xlsx?|ods)(?!\\w)|` +
+  `(?:${PASSWORD}|pass(?!port|ag)|log-?in|zugang)[\\p{L}\\d_ -]*\\.(?:txt|md|csv|docx?|odt|rtf|pdf|xlsx?|ods)(?!\\w)|` +
     "\\.(?:\\w*pass\\w*|netrc|[\\w-]*credentials)(?!\\w)",
   "iu",
 );
-const IS_NAME_IN_LIST = new RegExp(`${ACCESS}|log-?in|user|machine`, "iu");
 
 const PRIVATE_KEY =
   /(-----BEGIN ([A-Z ]{0,30}PRIVATE KEY(?: BLOCK)?)-----)((?:(?!-----END)[\w+/=\s:\\,-]){100,})/g;
 /** The words that open a purse of coins stand alone. */
 const PURSE_WORDS = /^[\s\d.:]*((?:[a-z]{3,8}[ ,]+){11,23}[a-z]{3,8})\s*$/;
 
+/** As programs find them in their environment. Whatever a person has set there may be a word too. */
+const SETTING =
+  /^\s*(?:export |ENV |- )?([A-Z][A-Z\d_]{2,60})\s?=\s?(["']?)([^\s"'`$(/][^"'`$(/]{4,200}?)\2(?:\s+#.*|\s*)$/;
+
 /** Where a value can stand. */
 const PLACE = new RegExp(
   [
+    String.raw`(?<color>\x1b\[[\d;]*m)`,
     // Else an address stays as it is: the links in letters and on pages are full of what looks like keys.
     String.raw`(?<address>[a-z][\w+.-]{1,20}://)(?:(?<user>[^\s/:@"'<>]{0,100}:)(?<inAddress>[^\s/@"'<>]{3,200})(?=@))?[^\s"'<>]*`,
     String.raw`\\?["'\x60]?[\p{L}\p{N}_.-]{0,40}(?:${PASSWORD})[\p{L}\p{N}_. -]{0,30}\\?["'\x60]?` +
       String.raw`(?:\s{0,3}[:=：]\s{0,9}|[^<>]{0,30}>(?:<\w+>)?|,\s{0,3}(?=["'])|是|\s(?:is|ist|lautet|est|es|é)\s)` +
       String.raw`(?:(?<quote>\\?["'\x60])(?<quoted>(?:(?!\k<quote>).){3,200})\k<quote>|(?<lone>[^\s"'\x60<>，。（）]{3,200})(?=\s*$|\s+[(#;]|;\s|[（），。<]))`,
     String.raw`(?<sign>["'\x60])(?<whole>(?![\w+.-]{2,20}://)[^\s"'\x60]{4,200})\k<sign>`,
-    String.raw`(?<token>[^\s"'\x60,;|<>()[\]{}=:，；：。（）「」\\\x00-\x1f]+)`,
+    // Long numbers are written in groups.
+    String.raw`(?<token>(?:\p{Lu}{2}\d\d )?\p{Nd}{4}(?: \p{Nd}{2,4})+(?!\p{N})|[^\s\p{sc=Han}"'\x60,;|<>()[\]{}=:，；：。（）「」\\\x00-\x1f]+)`,
   ].join("|"),
   "giu",
 );
@@ -93,11 +99,20 @@ export function changeInPieces(text: string, source: string, change: Change): st
       if (row && table === row)
         return number + cells.map((cell, index) => changeCell(cell, row.names[index] ?? "", change)).join("");
       const above = label;
-      if (!above || !/^[\d\s-]+$/.test(line)) label = isLabel(line) ? nameIn(line) : "";
+      label = isLabel(line) ? nameIn(line) : "";
       const surroundings = { isList: isList && !table, isCode: isCode && !COMMENT.test(line), label: above };
       return number + changeInLine(line, surroundings, change);
     });
 }
+
+/** Whoever notes something, in a line or a cell, writes less. */
+const SENTENCE = /(?:[^\s|]+ ){8}[^\s|]/;
+
+/** Of a file or a commit, as programs print them in every other line. */
+const CHECKSUM = /(?:^commit |\bsha\d+[:=-])[\w+/=]+$/;
+
+/** The records of tool servers are full of them, and the model needs them for its next call. */
+const BEFORE_ID = /(?:Id|"id)\\?"\s*:\s*\\?"$/;
 
 const COMMENT = /^\s*(?:[#*;]|\/[/*]|--)/;
 
@@ -118,25 +133,40 @@ function changeCell(cell: string, name: string, change: Change): string {
 function changeInLine(line: string, { isList, isCode, label = "" }: Surroundings, change: Change): string {
   const [, words] = PURSE_WORDS.exec(line) ?? [];
   if (words) return line.replace(words, () => change({ value: words, name: label }));
-  const isNear = isList || label !== "" || IS_ACCESS.test(line);
-  // No sentence, and not what the engine writes around a file.
-  const isEntry = isList && line.split(/\s+/).length < 8 && !/^[<(]|\.\s*$/.test(line);
+  const [, setting = "", , set = ""] = SETTING.exec(line) ?? [];
+  if (/\p{L}/u.test(set) && couldBePassword(set))
+    return line.replace(set, () => change({ value: set, name: setting }));
+  const isShort = !isCode && !/[;{(,[]\s*$/.test(line) && !SENTENCE.test(line);
+  const isNote = isShort || IS_PASSWORD.test(line);
 
   function isRaised(value: string, before: string): boolean {
     if (isPasswordLike(value) || isIssuedKey(value)) return true;
-    const followsCode = CODE_BEFORE.test(before);
-    if (/^(?!(?:19|20)\d\d$)\d{4,20}[#*]?$/.test(value)) return label !== "" || followsCode;
-    if ((isNear || followsCode) && (isOdd(value) || isMachineMade(value))) return true;
+    const after = line.slice(before.length + value.length);
+    if (after.startsWith("(") || CHECKSUM.test(before + value) || BEFORE_ID.test(before)) return false;
+    const isSetting = value.length > 7 && /[:=]\s*["'`]$/.test(before);
+    if (!isNote && !isSetting) return false;
+    if (!isList && !/\p{N}/u.test(value)) return false;
+    const name = nameIn(before) || label;
+    const isNamed = IS_PASSWORD.test(name);
+    // Programs number their sheets, columns and examples so.
+    const isNumbered = !isNamed && /^\p{L}+\d$/u.test(value) && !/[:=：]\s*$/.test(before);
+    if (isOdd(value) || isMachineMade(value)) return !isNumbered;
+    if (/^\p{N}[\p{N} ]{3,}[#*]?$/u.test(value))
+      return isNamed || (isCodeNumber(value) && /\p{L}/u.test(name) && !/\p{N}/u.test(name + after));
     // In a list, what stands first is whatever the others open.
     const isFirst = !/\p{L}/u.test(before) && line.trim() !== value;
     return (
-      Boolean(isEntry) && !isFirst && /^[^\P{L}\p{sc=Han}]{3,}$/u.test(value) && !IS_NAME_IN_LIST.test(value)
+      Boolean(isList) &&
+      isShort &&
+      !isFirst &&
+      /^[^\P{L}\p{sc=Han}]{3,}$/u.test(value) &&
+      !IS_PASSWORD.test(value)
     );
   }
 
   return line.replace(PLACE, (all, ...found) => {
-    const { address, user, inAddress, quoted, lone, whole, token } = found.at(-1);
-    if (address && !inAddress) return all;
+    const { color, address, user, inAddress, quoted, lone, whole, token } = found.at(-1);
+    if (color || (address && !inAddress)) return all;
     const place = found.at(-3);
     const named = inAddress ?? quoted ?? lone;
     const value: string = named?.replace(/\.$/, "") ?? (whole ?? token).replace(AROUND_VALUE, "");
@@ -148,7 +178,11 @@ function changeInLine(line: string, { isList, isCode, label = "" }: Surroundings
       ? isIssuedKey(value) || (isPasswordLike(value) && /[^\p{L}\p{N}]/u.test(value))
       : (named && couldBePassword(value)) || isRaised(value, before);
     if (!isCandidate) return all;
-    const changed = change({ value, name: nameIn(before) || label, isSure: isIssuedKey(value) });
+    const changed = change({
+      value,
+      name: rowNameIn(before) || nameIn(before) || label,
+      isSure: isIssuedKey(value),
+    });
     return all.slice(0, start) + changed + all.slice(start + value.length);
   });
 }
@@ -165,11 +199,11 @@ const nameIn = (before: string): string =>
     .findLast(Boolean)
     ?.slice(-60) ?? "";
 
+/** What a row is about stands in its first cell. */
+const rowNameIn = (before: string): string => /^[\s|]*([^|\n]{0,60}?)\s*\|.*\|/u.exec(before)?.[1] ?? "";
+
 /** Letters and lists put a name, or the account, above what opens it. */
-const isLabel = (line: string) =>
-  line.length < 60 &&
-  !/[=;{}"'`<>]|,$/.test(line) &&
-  (IS_ACCESS.test(line) || CODE_BEFORE.test(line) || /^\s*[\w.+-]+@[\w-]+\.\S+\s*$/.test(line));
+const isLabel = (line: string) => line.length < 60 && /\p{L}/u.test(line) && !/[=;{}"'`<>]|,$/.test(line);
 
 interface Table {
   readonly separator: RegExp;

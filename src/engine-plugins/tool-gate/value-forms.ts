@@ -5,16 +5,22 @@ const ISSUED_KEY =
 /** With a beginning that a service gives its keys, and nothing else has. */
 export const isIssuedKey = (value: string): boolean => ISSUED_KEY.test(value);
 
-/** Amounts with their units, dates, versions, addresses, paths, short hashes and Chinese. */
+/** Numbers of documents and customers, amounts with their units, dates, versions, addresses, paths, short hashes and Chinese. */
 const OTHER =
-  /^[^\p{L}]*\d[\d.,:/-]*[^\p{L}]*\p{L}{0,3}$|^\d{4}-\d\d-\d\d|^v?\d+\.\d|\p{sc=Han}|^[~.]*\/|\/.*\/|@[\w-]+\.\w|\.\p{L}{2,4}$|^[\da-f]{7,12}$/u;
+  /^\p{Lu}{1,5}[-/. ]?\d[\d /.-]*\p{Lu}?$|^[^\p{L}]*\d[\d.,:/-]*[^\p{L}]*\p{L}{0,3}$|^\d{4}-\d\d-\d\d|^v?\d+\.\d|\p{sc=Han}|^[~.]*\/|\/.*\/|@[\w-]+\.\w|\.\p{L}{2,4}$|^[\da-f]{7,12}$/u;
 /** Names that programs are full of. */
 const TECHNICAL =
   /^(?:utf|sha|md|aes|hs|rs|es|oauth|base|python|ipv|rfc|http|ed|x|win|windows|u?int|float|libx|iso|node|status|draft)[_-]?\d+(?:url)?$/i;
 
 /** No word, number, date, address or piece of code. */
 export const isOdd = (value: string): boolean =>
-  /^(?=.*\d)(?=.*\p{L})[^()[\]{}<>|\\=]{5,200}$/u.test(value) && !OTHER.test(value) && !TECHNICAL.test(value);
+  /^(?=.*\p{Nd})(?=.*\p{L})[^()[\]{}<>|\\=]{5,200}$/u.test(value) &&
+  !OTHER.test(value) &&
+  !TECHNICAL.test(value);
+
+/** As a PIN, the code of a door or a safe, or the key of a router. Years, and most other numbers, have another length. */
+export const isCodeNumber = (value: string): boolean =>
+  /^(?!(?:19|20)\d\d$)(?:(?:\p{Nd}{4}|\p{Nd}{6}|\p{Nd}{8})[#*]?|\p{Nd}{4}(?: \p{Nd}{4})+)$/u.test(value);
 
 /** In what machines make, digits, signs and letters change places more often than in names and words. */
 export function isMachineMade(value: string): boolean {
