@@ -48,3 +48,11 @@ it.each([
   const ask = async () => ({ ok: true as const, texts });
   expect(await findSecretMarks({ ask }, "s", { source: "{}", excerpt: "⟦1 a⟧" })).toEqual(marks);
 });
+
+it("asks a second time which marks stand for secrets when the service was busy", async () => {
+  const ask = vi
+    .fn<JudgeGateway["ask"]>()
+    .mockResolvedValueOnce({ ok: false, error: "HTTP_529" })
+    .mockResolvedValue({ ok: true, texts: ['{"opening":[1]}'] });
+  expect(await findSecretMarks({ ask }, "s", { source: "{}", excerpt: "⟦1 a⟧" })).toEqual([1]);
+});

@@ -1,6 +1,7 @@
 import { fieldsOf, firstUnits, listOf, parseJson } from "../../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import type { JudgeGateway } from "./semantic-judge.ts";
+import { PATIENT_TIMEOUT_MS } from "./yes-or-no.ts";
 
 const log = getLogger("evidence-judge");
 
@@ -17,8 +18,6 @@ const TASK =
   'Reply with ONLY this JSON, with the numbers of those marks, and no other text: {"opening":[]}';
 const MAX_TEXT_CHARS = 60_000;
 const REPLY_TOKENS = 2000;
-/** The turn waits for it. */
-const TIMEOUT_MS = 20_000;
 const REPLY = /\{[^{}]*\}/g;
 
 /** `source` says which call has read the text. Null when the model gives no clear reply. Never rejects. */
@@ -29,15 +28,21 @@ export async function findSecretMarks(
   signal?: AbortSignal,
 ): Promise<readonly number[] | null> {
   const texts = `<read_by>\n${firstUnits(source, 1000)}\n</read_by>\n\n<text>\n${firstUnits(excerpt, MAX_TEXT_CHARS)}\n</text>`;
-  try {
+  const end = performance.now() + PATIENT_TIMEOUT_MS;
+  const ask = async () => {
     const answer = await gateway.ask(sessionId, {
       user: `${ROLE}\n\n${texts}\n\n${TASK}`,
       maxTokens: REPLY_TOKENS,
-      timeoutMs: TIMEOUT_MS,
+      timeoutMs: end - performance.now(),
       signal,
     });
     const replies = answer.ok ? answer.texts.map(marksIn) : [];
     return replies.find((marks) => marks !== null) ?? null;
+  };
+  try {
+    const marks = await ask();
+    // Without an answer the user is asked about everything, so a service that was busy for a moment gets a second chance.
+    return marks ?? (signal?.aborted || performance.now() >= end ? null : await ask());
   } catch (error) {
     log.warn("judge unavailable: %s", errorMessage(error));
     return null;
