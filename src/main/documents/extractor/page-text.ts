@@ -2,9 +2,14 @@ import { inReadingOrder } from "./arabic.ts";
 import { joinParts, markdownTable, markdownTableWithoutHead } from "./markdown.ts";
 import type { Piece } from "./pdf-annotations.ts";
 import { findPlacedTables, type Table } from "./pdf-tables.ts";
-import { gapBetween, WORD_GAP } from "./placed-text.ts";
+import { type PlacedText, SAME_LINE, WORD_GAP } from "./placed-text.ts";
 
 const TABLES_NOTE = "[Lines of this page once more, as a table:]";
+const UPRIGHT = [1, 0] as const;
+/** The cosine of the angle between two lines. Those of a scan lean a little, each in its own way. */
+const SAME_DIRECTION = 0.9;
+/** Stands above or below the letter before it. */
+const ACCENT = /^\p{M}/u;
 
 interface WrittenTable {
   readonly head: readonly string[];
@@ -63,23 +68,47 @@ function followEachOther(positions: readonly number[], pieces: readonly Piece[])
   return String(positions) === String(between);
 }
 
-const linesOf = (pieces: readonly Piece[], from: number, to: number): string =>
-  pieces
-    .slice(from, to)
-    .map(
-      (piece, position) =>
-        piece.placed.text + (piece.endsLine ? "\n" : blankBetween(piece, pieces[from + position + 1])),
-    )
-    .join("")
-    .trim();
+function linesOf(pieces: readonly Piece[], from: number, to: number): string {
+  let text = "";
+  /** The last visible one of the same line. */
+  let before: Piece | undefined;
+  for (const piece of pieces.slice(from, to)) {
+    const isVisible = piece.placed.text.trim() !== "";
+    if (isVisible && before) text += breakBetween(before, piece, text);
+    text += piece.placed.text + (piece.endsLine ? "\n" : "");
+    if (piece.endsLine) before = undefined;
+    else if (isVisible) before = piece;
+  }
+  return text.trim();
+}
 
 /**
- * The library sets no blank where the text goes on to the left, as in Arabic: two numbers would read as one. Nor does
- * it know of the entries in a form.
+ * The library compares no places where a page draws one of its texts as an object of its own, such as a stamped number,
+ * nor does it know of the entries in a form. It sets no blank where the text goes on to the left, as in Arabic. Two
+ * numbers would read as one.
  */
-function blankBetween(piece: Piece, next: Piece | undefined): string {
-  if (!next || !/\S$/.test(piece.placed.text) || !/^\S/.test(next.placed.text)) return "";
-  const isLeftward = next.placed.left < piece.placed.left && gapBetween(piece.placed, next.placed) > WORD_GAP;
-  const isApart = piece.isEntry || next.isEntry || piece.placed.isCell || next.placed.isCell;
-  return isLeftward || isApart ? " " : "";
+function breakBetween({ placed, isEntry }: Piece, next: Piece, text: string): string {
+  if (ACCENT.test(next.placed.text)) return "";
+  const { gap, shift, isBack } = stepBetween(placed, next.placed);
+  // Cells of one row may differ in height, and a large first letter reaches far below its word.
+  if (shift > (isBack ? SAME_LINE : 1)) return "\n";
+  const isApart = gap > WORD_GAP || isEntry || next.isEntry || placed.isCell || next.placed.isCell;
+  return isApart && /\S$/.test(text) && /^\S/.test(next.placed.text) ? " " : "";
+}
+
+/** In font sizes, along the line of the first and across it. */
+function stepBetween(from: PlacedText, to: PlacedText) {
+  const [[right, down], [toRight, toDown]] = [from.direction ?? UPRIGHT, to.direction ?? UPRIGHT];
+  const [x, y] = [to.left - from.left, to.y - from.y];
+  const [start, length] = [x * right + y * down, from.right - from.left];
+  // Less than nothing for a mirrored sign.
+  const likeness = right * toRight + down * toDown;
+  const end = start + likeness * (to.right - to.left);
+  const size = Math.max(from.fontSize, to.fontSize);
+  return {
+    gap: Math.max(Math.min(start, end) - length, -Math.max(start, end)) / from.fontSize,
+    shift:
+      Math.abs(likeness) < SAME_DIRECTION ? Number.POSITIVE_INFINITY : Math.abs(y * right - x * down) / size,
+    isBack: Math.min(start, end) < length - WORD_GAP * size,
+  };
 }

@@ -1,5 +1,6 @@
 import { writeFileSync } from "node:fs";
 import path from "node:path";
+import { degrees, PDFDocument, StandardFonts } from "pdf-lib";
 import { expect, test, vi } from "vitest";
 import { folderForFile } from "../../../shared/testing/folders.ts";
 import { readPdf } from "./pdf.ts";
@@ -357,4 +358,31 @@ test.each([
 ])("a cell that is drawn in parts stays one: %s", async (_, cell, columnWidth, shown) => {
   const rows = ["30", "41", "52", "63"].map((figure) => [cell, figure]);
   expect((await read(rows, { columnWidth })).split("\n")[2]).toBe(`| ${shown} | 41 |`);
+});
+
+test.each([
+  ["below", { x: 60, y: 80 }, 0, "EUR 2.848,86\n14"],
+  ["beside", { x: 300, y: 100 }, 0, "EUR 2.848,86 14"],
+  ["above turned text", { x: 60, y: 300 }, 90, "EUR 2.848,86\n14"],
+])("a number that is stamped %s is no part of the last amount", async (_, place, angle, shown) => {
+  const pdf = await PDFDocument.create();
+  const [stamp, page] = [pdf.addPage([40, 20]), pdf.addPage()];
+  stamp.drawText("14", { size: 10 });
+  const turn = (angle * Math.PI) / 180;
+  // In two typefaces, which the library parts.
+  for (const [text, along, font] of [
+    ["EUR ", 0, StandardFonts.HelveticaBold],
+    ["2.848,86", 29, StandardFonts.Helvetica],
+  ] as const)
+    page.drawText(text, {
+      x: 50 + along * Math.cos(turn),
+      y: 100 + along * Math.sin(turn),
+      size: 12,
+      rotate: degrees(angle),
+      font: await pdf.embedFont(font),
+    });
+  page.drawPage(await pdf.embedPage(stamp), place);
+  pdf.removePage(0);
+  writeFileSync(path.join(folder, "stamped.pdf"), await pdf.save());
+  expect((await readPdf(path.join(folder, "stamped.pdf"))).text).toBe(shown);
 });

@@ -6,6 +6,7 @@ import {
   OPS,
   type PDFDocumentProxy,
   type PDFPageProxy,
+  Util,
   VerbosityLevel,
 } from "pdfjs-dist/legacy/build/pdf.mjs";
 import {
@@ -141,7 +142,10 @@ async function piecesOf(
   const viewport = page.getViewport({ scale: 1 });
   const pieces = items.map(({ str, transform, width, height, hasEOL }) => {
     const [left = 0, y = 0] = viewport.convertToViewportPoint(transform[4], transform[5]);
-    const place = { left, right: left + width, y, lastY: y, lineCount: 1, fontSize: height || 1 };
+    const [across = 0, down = 0] = Util.transform(viewport.transform, transform);
+    const scale = Math.hypot(across, down) || 1;
+    const direction = [across / scale, down / scale] as const;
+    const place = { left, right: left + width, y, lastY: y, lineCount: 1, fontSize: height || 1, direction };
     return { placed: { text: str, ...place }, endsLine: hasEOL };
   });
   const texts = drawnTexts(glyphs);

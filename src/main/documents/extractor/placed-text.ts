@@ -9,6 +9,8 @@ export interface PlacedText {
   readonly lastY: number;
   readonly lineCount: number;
   readonly fontSize: number;
+  /** Where its line leads on the page as it is shown, from `left` on: to the right unless it is given. */
+  readonly direction?: readonly [right: number, down: number];
   /** Never one text with what stands beside it, however near that is. */
   readonly isCell?: true;
   /** The same for texts that are parts of one, however far apart they stand. */
