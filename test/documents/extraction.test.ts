@@ -44,6 +44,50 @@ test("Word: clauses have the numbers that the reader sees", async () => {
   );
 });
 
+test("Word: sections that count in digits below articles in Roman numerals", async () => {
+  const levels = [
+    { level: 0, format: "upperRoman", text: "Article %1" },
+    { level: 1, format: "decimalZero", text: "Section %1.%2", isLegalNumberingStyle: true },
+    { level: 2, format: "lowerLetter", text: "%1.%2(%3)" },
+  ] as const;
+  const children = [0, 1, 2, 0, 1].map(
+    (level) => new docx.Paragraph({ text: "x", numbering: { reference: "clauses", level } }),
+  );
+  const numbering = { config: [{ reference: "clauses", levels }] };
+  const text = await extract("articles.docx", wordFile({ numbering, sections: [{ children }] }));
+  expect(text.split("\n\n")).toEqual(
+    ["Article I", "Section 1.01", "I.01(a)", "Article II", "Section 2.01"].map((number) => `${number} x`),
+  );
+});
+
+test("Word: text that it hides, also by a style, is marked, and a hidden clause has no number", async () => {
+  const hidden = { run: { vanish: true } };
+  const styles = {
+    characterStyles: [{ id: "Note", name: "Note", ...hidden }],
+    paragraphStyles: [
+      { id: "Inside", name: "Inside", ...hidden },
+      { id: "Deeper", name: "Deeper", basedOn: "Inside" },
+    ],
+  };
+  const numbering = {
+    config: [{ reference: "clauses", levels: [{ level: 0, format: "decimal", text: "%1." }] }],
+  } as const;
+  const clause = (style: string, ...runs: docx.IRunOptions[]) =>
+    new docx.Paragraph({
+      style,
+      numbering: { reference: "clauses", level: 0 },
+      children: runs.map((run) => new docx.TextRun(run)),
+    });
+  const children = [
+    clause("Normal", { text: "Pay." }, { text: " Ask", vanish: true }, { text: " Bo.", style: "Note" }),
+    clause("Deeper", { text: "Too much?" }),
+    clause("Deeper", { text: "Sign.", vanish: false }),
+  ];
+  expect(await extract("hidden.docx", wordFile({ styles, numbering, sections: [{ children }] }))).toBe(
+    "1. Pay.[Hidden from the user:  Ask Bo.]\n\n[Hidden from the user: Too much?]\n\n2. Sign.",
+  );
+});
+
 test("Word: a paragraph style takes its level and its number from the style that it is based on", async () => {
   const style = (id: string, basedOn: string, paragraph = {}) => ({ id, name: id, basedOn, paragraph });
   const paragraphStyles = [

@@ -1,5 +1,5 @@
 import type { OfficePackage } from "./office-package.ts";
-import { attribute, child, type XmlElement } from "./xml.ts";
+import { attribute, child, isOn, type XmlElement } from "./xml.ts";
 
 /* Word writes no clause number into the text, and "what does clause 4.2 say?" cannot be answered without it. */
 
@@ -33,9 +33,12 @@ const childAt = (element: XmlElement | undefined, name: string, level: number) =
   element?.children.find((one) => one.name === name && attribute(one, "ilvl") === String(level));
 
 /** The paragraph's style and those that it is based on, which give it what it doesn't say itself. */
-export function stylesOf(paragraph: XmlElement, styles: ReadonlyMap<string, XmlElement>): XmlElement[] {
+export const stylesOf = (paragraph: XmlElement, styles: ReadonlyMap<string, XmlElement>): XmlElement[] =>
+  withBases(valueIn(paragraph, "pPr", "pStyle"), styles);
+
+export function withBases(styleId: string, styles: ReadonlyMap<string, XmlElement>): XmlElement[] {
   const chain: XmlElement[] = [];
-  let style = styles.get(valueIn(paragraph, "pPr", "pStyle"));
+  let style = styles.get(styleId);
   // A damaged file may name a style as its own base.
   for (; style && !chain.includes(style); style = styles.get(valueIn(style, "basedOn"))) chain.push(style);
   return chain;
@@ -58,6 +61,7 @@ function chinese(number: number): string {
 function spell(number: number, format: string): string {
   if (format === "none") return "";
   if (!Number.isInteger(number) || number < 1 || number > MAX_SPELLED) return String(number);
+  if (format === "decimalZero") return String(number).padStart(2, "0");
   if (/^(?:chinese|japanese|taiwanese)Counting/.test(format)) return chinese(number);
   const letter = String.fromCharCode(65 + ((number - 1) % 26)).repeat(Math.ceil(number / 26));
   const upper = format.endsWith("Roman")
@@ -102,8 +106,15 @@ export async function readNumbering(
     const counts = Array.from({ length: depth }, (_, level) => before[level] ?? startOf(level));
     counts.push(restart ? Number(restart) : (before[depth] ?? startOf(depth) - 1) + 1);
     countsOfKind.set(kindId, counts);
-    return valueIn(levelAt(depth), "lvlText").replace(/%([1-9])/g, (_mark, digit: string) =>
-      spell(counts[Number(digit) - 1] ?? 1, valueIn(levelAt(Number(digit) - 1), "numFmt")),
-    );
+    const own = levelAt(depth);
+    // "Section 1.01" below "Article I".
+    const isInDigits = isOn(own && child(own, "isLgl"));
+    return valueIn(own, "lvlText").replace(/%([1-9])/g, (_mark, digit: string) => {
+      const format = valueIn(levelAt(Number(digit) - 1), "numFmt");
+      return spell(
+        counts[Number(digit) - 1] ?? 1,
+        isInDigits && format !== "decimalZero" ? "decimal" : format,
+      );
+    });
   };
 }

@@ -4,7 +4,7 @@ import { withRaisedDigits } from "../../../shared/pdf-glyphs/index.ts";
 import { oneLine } from "../../../shared/values/index.ts";
 import { equationText } from "./equations.ts";
 import { symbolText } from "./symbols.ts";
-import { attribute, CHANGES, child, isChange, seenChildren, type XmlElement } from "./xml.ts";
+import { attribute, CHANGES, child, HIDDEN, isChange, isOn, seenChildren, type XmlElement } from "./xml.ts";
 
 const CHARACTERS = new Map([
   ["tab", "\t"],
@@ -28,11 +28,9 @@ export function textIn(element: XmlElement): string {
   if (PICTURES.has(element.name)) return pictureMark(element, text);
   if (element.name === "txbxContent") return `\n${text}`;
   if (isChange(element) && text) return changeMark(element, text);
+  if (element.name === HIDDEN && text) return `[Hidden from the user: ${text}]`;
   return element.name === "p" ? `${text}\n` : text;
 }
-
-const isOn = (setting: XmlElement | undefined): boolean =>
-  setting !== undefined && !["0", "false", "off"].includes(attribute(setting, "val"));
 
 /** Slides note it as an attribute. */
 const isStruckOut = (format: XmlElement | undefined): boolean =>

@@ -1,11 +1,21 @@
 import { oneLine } from "../../../shared/values/index.ts";
 import { type Comment, commentList } from "./comments.ts";
 import { drawingsOf } from "./drawings.ts";
+import { withHiddenApart } from "./hidden-text.ts";
 import { joinParts, markdownTable, titledPart } from "./markdown.ts";
 import { byAttribute, readNumbering, stylesOf } from "./numbering.ts";
 import type { OfficePackage } from "./office-package.ts";
 import { noteMark, textIn } from "./office-text.ts";
-import { attribute, child, isChange, isRemoved, outermost, seenChildren, type XmlElement } from "./xml.ts";
+import {
+  attribute,
+  child,
+  HIDDEN,
+  isChange,
+  isRemoved,
+  outermost,
+  seenChildren,
+  type XmlElement,
+} from "./xml.ts";
 
 /** Below the nine levels of headings. */
 const BODY_LEVEL = 10;
@@ -15,13 +25,13 @@ const MAX_COLUMNS = 63;
 export async function readWord(office: OfficePackage, document: string): Promise<string> {
   const [stored] = await office.elements(document, "body");
   if (!stored) throw new Error("The file holds no Word document.");
-  const body = withChangesJoined(stored);
+  const styles = byAttribute(await office.relatedElements(document, "styles", "style"), "styleId");
+  const body = withChangesJoined(withHiddenApart(stored, styles));
   const notes = [
     ...(await office.relatedElements(document, "footnotes", "footnote")),
     ...(await office.relatedElements(document, "endnotes", "endnote")),
-  ];
+  ].map((note) => withHiddenApart(note, styles));
   numberNotes(body, notes);
-  const styles = byAttribute(await office.relatedElements(document, "styles", "style"), "styleId");
   const numberOf = await readNumbering(office, document, styles);
   const textOf = (paragraph: XmlElement) => {
     const [number, text] = [numberOf(paragraph), textIn(paragraph).trim()];
@@ -35,7 +45,7 @@ export async function readWord(office: OfficePackage, document: string): Promise
     ...blocks,
     titledPart("## Charts and diagrams", (await drawingsOf(office, document)).filter(Boolean)),
     titledPart("## Notes", notesOf(notes)),
-    titledPart("## Headers and footers", await marginsOf(office, document)),
+    titledPart("## Headers and footers", await marginsOf(office, document, styles)),
     commentList(
       "## Comments",
       commentsOf(
@@ -125,12 +135,16 @@ const notesOf = (notes: readonly XmlElement[]): string[] =>
   });
 
 /** Each once, and none that is only a page number. */
-async function marginsOf(office: OfficePackage, document: string): Promise<string[]> {
+async function marginsOf(
+  office: OfficePackage,
+  document: string,
+  styles: ReadonlyMap<string, XmlElement>,
+): Promise<string[]> {
   const margins = [
     ...(await office.relatedElements(document, "header", "hdr")),
     ...(await office.relatedElements(document, "footer", "ftr")),
   ];
-  const texts = margins.map((margin) => oneLine(textIn(margin)));
+  const texts = margins.map((margin) => oneLine(textIn(withHiddenApart(margin, styles))));
   return [...new Set(texts)].filter((text) => /\p{L}/u.test(text));
 }
 
@@ -163,9 +177,10 @@ function commentedTexts(body: XmlElement): Map<string, string> {
   const walk = (element: XmlElement) => {
     if (element.name === "commentRangeStart") open.add(attribute(element, "id"));
     if (element.name === "commentRangeEnd") open.delete(attribute(element, "id"));
-    const text = element.name === "p" ? " " : element.name === "r" ? textIn(element) : "";
+    const isWhole = element.name === "r" || element.name === HIDDEN;
+    const text = element.name === "p" ? " " : isWhole ? textIn(element) : "";
     for (const id of open) texts.set(id, (texts.get(id) ?? "") + text);
-    if (element.name !== "r") for (const one of seenChildren(element)) if (!isRemoved(one)) walk(one);
+    if (!isWhole) for (const one of seenChildren(element)) if (!isRemoved(one)) walk(one);
   };
   walk(body);
   return texts;

@@ -52,6 +52,10 @@ function prefixedAttribute(attributes: XmlElement["attributes"], name: string): 
   return "";
 }
 
+/** A setting of Word without a value is on. */
+export const isOn = (setting: XmlElement | undefined): boolean =>
+  setting !== undefined && !["0", "false", "off"].includes(attribute(setting, "val"));
+
 /** Follows a path of names, taking the first child of each. */
 export const child = (element: XmlElement, ...names: string[]): XmlElement | undefined =>
   names.reduce<XmlElement | undefined>(
@@ -74,6 +78,9 @@ export const CHANGES: ReadonlyMap<string, string> = new Map([
 ]);
 export const isChange = ({ name }: XmlElement): boolean => CHANGES.has(name);
 export const isRemoved = ({ name }: XmlElement): boolean => name === "del" || name === "moveFrom";
+
+/** Around text that Word shows to nobody. No file has an element of that name. */
+export const HIDDEN = "hidden text";
 
 export const seenChildren = (element: XmlElement): XmlElement[] =>
   element.children.filter(({ name }) => !UNSEEN.has(name));

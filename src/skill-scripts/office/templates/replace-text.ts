@@ -7,6 +7,7 @@ import { extensionOfDocument, OfficePackage, PACKAGE_EXTENSIONS, TEMPLATES } fro
 import { dropPreview } from "../package-links.ts";
 import { placeOf, placesToCheck, writtenOtherwise } from "./changed-places.ts";
 import { makeFinal } from "./final-text.ts";
+import { hiddenTexts } from "./hidden-text.ts";
 import { partAtEmptyLines } from "./new-paragraphs.ts";
 import { paragraphsIn, replaceInParagraph, textOfParagraph, textPartsOf } from "./paragraphs.ts";
 import { checkSpellingIn, languageNamed } from "./spelling.ts";
@@ -73,6 +74,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const content = await file.save();
   // Tracked changes keep the old words on purpose.
   const stillIn = author ? {} : await findUnseen(file, Object.keys(changes));
+  const hiddenText = final ? await hiddenTexts(file) : [];
   const otherwise = author ? [] : writtenOtherwise(all, changes);
   const written = await writeOutput(output, content, output === source ? former : undefined);
   return {
@@ -82,6 +84,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     ...(leftInNumbers.length > 0 && { leftInNumbers }),
     ...(otherwise.length > 0 && { writtenOtherwise: otherwise }),
     ...(Object.keys(stillIn).length > 0 && { stillIn }),
+    ...(hiddenText.length > 0 && { hiddenText }),
   };
 });
 
