@@ -25,7 +25,7 @@ import {
 } from "docx";
 import ExcelJS from "exceljs";
 import JSZip from "jszip";
-import { PDFDict, PDFDocument, PDFName } from "pdf-lib";
+import { degrees, PDFDict, PDFDocument, PDFName } from "pdf-lib";
 import { getDocument } from "pdfjs-dist/legacy/build/pdf.mjs";
 import sharp from "sharp";
 import { describe, expect, test } from "vitest";
@@ -974,8 +974,8 @@ test("a name is blackened whatever the order in which its page draws it, and whe
   expect(await run(editPdf, "blacken a.pdf none.json c.pdf")).toMatchObject({ missing: ["–"] });
 });
 
-test("what is left of a name that was blackened as a whole is told", async () => {
-  const { run } = desk({
+test("what is left of a name that was blackened as a whole is told, also where the text stands turned", async () => {
+  const { run, at } = desk({
     "a.md":
       "Ann Lee, Ms Lee, LEE\n\nLee\n\nThe annual fee is due.\n\n0761 / 55 43 21 or +49 761 554321, 1200 €",
     "whole.json": ["Ann Lee", "0761 / 55 43 21", "1200"],
@@ -990,6 +990,12 @@ test("what is left of a name that was blackened as a whole is told", async () =>
     partsLeft: { "+49 761 554321": 1 },
   });
   expect(await run(editPdf, "blacken a.pdf all.json c.pdf")).not.toHaveProperty("partsLeft");
+  const pdf = await PDFDocument.load(readFileSync(at("a.pdf")));
+  pdf.getPage(0).setRotation(degrees(90));
+  writeFileSync(at("turned.pdf"), await pdf.save());
+  expect(await run(editPdf, "blacken turned.pdf whole.json d.pdf")).toMatchObject({
+    partsLeft: { Lee: 3, "0761 / 55 43 21": 1 },
+  });
 });
 
 test("a poster has no page number", async () => {
@@ -2403,6 +2409,33 @@ describe("a template", () => {
     expect(await part("all.docx", "word/comments.xml")).not.toContain("Why?");
     await call(replaceText, "t.docx back.json o.docx --final");
     expect(wordsOf(await part("o.docx", "word/document.xml"))).toBe("One|Three, six months|kept|");
+  });
+
+  test("a final text tells what Word hides in it, also by a style, until it is taken out", async () => {
+    const run = (text: string, format = "") => `<w:r><w:rPr>${format}</w:rPr><w:t>${text}</w:t></w:r>`;
+    const inWord = (name: string, content: string) =>
+      `<w:${name} xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main">${content}</w:${name}>`;
+    const inside = `<w:pPr><w:pStyle w:val="Deeper"/></w:pPr>`;
+    const xml = inWord(
+      "document",
+      `<w:body><w:p>${run("Pay.")}${run("Ask ", "<w:vanish/>")}${run("Bo.", "<w:vanish/>")}</w:p><w:p>${inside}${run("Too much?")}${run("Sign.", '<w:vanish w:val="0"/>')}</w:p></w:body>`,
+    );
+    const styles = inWord(
+      "styles",
+      '<w:style w:styleId="Inside"><w:rPr><w:vanish/></w:rPr></w:style><w:style w:styleId="Deeper"><w:basedOn w:val="Inside"/></w:style>',
+    );
+    const zip = new JSZip().file("[Content_Types].xml", "<Types/>").file("word/document.xml", xml);
+    const content = await zip.file("word/styles.xml", styles).generateAsync({ type: "uint8array" });
+    const { run: call, part } = desk({
+      "t.docx": content,
+      "none.json": {},
+      "out.json": { "Ask Bo.": "", "Too much?": "" },
+    });
+    expect(await call(replaceText, "t.docx none.json a.docx --final")).toMatchObject({
+      hiddenText: ["Ask Bo.", "Too much?"],
+    });
+    expect(await call(replaceText, "t.docx out.json b.docx --final")).not.toHaveProperty("hiddenText");
+    expect(wordsOf(await part("b.docx", "word/document.xml"))).toBe("Pay.|Sign.|");
   });
 });
 

@@ -129,14 +129,21 @@ export async function blacken(call: OfficeCall) {
 
 function readableText(glyphs: readonly DrawnGlyph[], hidden: ReadonlySet<unknown>): string {
   let [right, line] = [0, 0];
-  return inWrittenOrder(glyphs)
-    .map((sign) => {
-      const isApart =
-        Math.abs(sign.y - line) > sign.fontSize / 2 || sign.left - right > APART * sign.fontSize;
-      [right, line] = [sign.right, sign.y];
-      return (isApart ? "\n" : "") + (sign.glyphs.some((glyph) => hidden.has(glyph)) ? " " : sign.text);
-    })
-    .join("");
+  const upright = inWrittenOrder(glyphs).map((sign) => {
+    const isApart = Math.abs(sign.y - line) > sign.fontSize / 2 || sign.left - right > APART * sign.fontSize;
+    [right, line] = [sign.right, sign.y];
+    return (isApart ? "\n" : "") + (sign.glyphs.some((glyph) => hidden.has(glyph)) ? " " : sign.text);
+  });
+  const turned = glyphs.filter(isTurned).map((glyph) => {
+    const isApart = Math.hypot(glyph.left - right, glyph.y - line) > APART * glyph.fontSize;
+    [right, line] = [glyph.right, glyph.rightY];
+    return (isApart ? "\n" : "") + (hidden.has(glyph) ? " " : glyph.text);
+  });
+  const sideways = turned.join("").replace(/\S+/g, (word) =>
+    // Such letters are drawn from the left.
+    hasTextFromTheRight(word) ? [...word].reverse().join("") : word,
+  );
+  return `${upright.join("")}\n${sideways}`;
 }
 
 /** Shorter ones stand for many things. */
