@@ -19,8 +19,8 @@ interface WrittenTable {
 export const textOfPieces = (pieces: readonly Piece[]): string => pageText(pieces, undefined).text;
 
 /**
- * Each text stands once: a table takes the place of its lines. Where the page draws others among them, or column by
- * column, the lines stay, and the table follows under a note. `before` ended the page before, and may go on.
+ * Each text stands once: a table takes the place of its lines. Where the page draws others among them the lines stay, and
+ * where it draws them column by column, the table follows under a note. `before` ended the page before, and may go on.
  */
 export function pageText(
   pieces: readonly Piece[],
@@ -38,7 +38,7 @@ export function pageText(
     const drawn = rows.flatMap((row) => row.pieces.toSorted((one, other) => one - other));
     const [first = 0] = drawn;
     if (first < written || !followEachOther(drawn, pieces)) {
-      apart.push(table);
+      if (isDrawnByColumn(rows)) apart.push(table);
       continue;
     }
     const lines = linesOf(pieces, written, first);
@@ -59,6 +59,10 @@ export function pageText(
 
 const markdownOf = ({ head, rows }: WrittenTable): string =>
   (String(rows[0]) === String(head) ? markdownTable : markdownTableWithoutHead)(inReadingOrder(rows));
+
+/** Else the lines tell what belongs together, and surer than the places of tight columns. */
+const isDrawnByColumn = (rows: Table["rows"]): boolean =>
+  Math.max(...(rows[0]?.pieces ?? [])) > Math.min(...(rows.at(-1)?.pieces ?? []));
 
 /** With nothing visible left out between them. */
 function followEachOther(positions: readonly number[], pieces: readonly Piece[]): boolean {
