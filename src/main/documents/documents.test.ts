@@ -266,6 +266,15 @@ describe("documents that a message names", () => {
     expect(await named("see @q3 report.pdf")).toEqual(["q3 report.pdf"]);
     expect(await named("“q3 report.pdf” and report.pdf")).toEqual(["q3 report.pdf", "report.pdf"]);
     expect(await named('he said "see report.pdf"')).toEqual(["report.pdf"]);
+    write("work/文献/Tanaka 2020 - soil.pdf");
+    write("work/soil.pdf");
+    for (const message of [
+      "总结一下 Tanaka 2020 - soil.pdf 的主要结果",
+      "总结文献/Tanaka 2020 - soil.pdf",
+      "总结Tanaka 2020 - soil.pdf",
+    ])
+      expect(await named(message)).toEqual(["Tanaka 2020 - soil.pdf"]);
+    expect(await named("topsoil.pdf or me@soil.pdf")).toEqual([]);
     const cut = await resolveMentionedDocumentFiles("none.md", folder, [], { maxScannedFiles: 2 });
     expect(cut.diagnostics[0]).toEqual({ type: "search-truncated", scanned: 2 });
   });

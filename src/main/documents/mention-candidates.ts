@@ -19,6 +19,8 @@ const QUOTED = new RegExp(
   "gi",
 );
 const ADDRESS = /^[a-z][a-z\d+.-]*:\/\//i;
+/** Before a name, these make it the end of another name, path or address. */
+const JOINED = /[\p{Script=Latin}\d_.+@/\\-]/u;
 
 export interface Mention {
   /** A name or a path, as it stands in the text. */
@@ -29,10 +31,15 @@ export interface Mention {
   readonly isChosen?: true;
 }
 
-/** What may be documents in a message: those that were chosen or stand in quotes, then all in the order of the text. */
-export function extractDocumentMentionCandidates(text: string): Mention[] {
+export const mayNameDocument = (text: string): boolean => text.search(EXTENSION) >= 0;
+
+/**
+ * What may be documents in a message: those that were chosen or stand in quotes, those of the `present` paths that it
+ * names, then all in the order of the text.
+ */
+export function extractDocumentMentionCandidates(text: string, present: readonly string[] = []): Mention[] {
   const mentions = new Map<string, Mention>();
-  for (const mention of allMentions(text)) {
+  for (const mention of allMentions(text, present)) {
     const key = mention.name.normalize("NFC");
     const known = mentions.get(key);
     if (known?.within && !mention.within) mentions.set(key, mention);
@@ -42,8 +49,8 @@ export function extractDocumentMentionCandidates(text: string): Mention[] {
   return [...mentions.values()];
 }
 
-function* allMentions(text: string): Generator<Mention> {
-  const wholes = wholeNames(text);
+function* allMentions(text: string, present: readonly string[]): Generator<Mention> {
+  const wholes = [...wholeNames(text), ...namesOfPresent(text, present)];
   for (const { name, isChosen } of wholes) yield { name, ...(isChosen && { isChosen }) };
   for (const { 0: run, index } of text.matchAll(NAME_RUN)) {
     const within = wholes.find(({ start, name }) => index >= start && index < start + name.length)?.name;
@@ -54,8 +61,28 @@ function* allMentions(text: string): Generator<Mention> {
   }
 }
 
-function wholeNames(text: string): (Mention & { readonly start: number })[] {
-  const names: (Mention & { readonly start: number })[] = [];
+type PlacedMention = Mention & { readonly start: number };
+
+/** Only the files tell where a name with blanks begins, or one behind Chinese words. The longest is meant. */
+function namesOfPresent(text: string, present: readonly string[]): PlacedMention[] {
+  if (present.length === 0) return [];
+  const names = present.flatMap((file) => [file, file.slice(file.lastIndexOf("/") + 1)]);
+  const found: PlacedMention[] = [];
+  let left = MOST_CHOSEN;
+  for (const { 0: extension, index } of text.matchAll(EXTENSION)) {
+    if (left-- === 0) break;
+    const end = index + extension.length;
+    const before = text.slice(Math.max(0, end - LONGEST_PATH), end);
+    let name = "";
+    for (const one of names) if (one.length > name.length && before.endsWith(one)) name = one;
+    if (name && !JOINED.test(before.at(-name.length - 1) ?? ""))
+      found.push({ name, start: end - name.length });
+  }
+  return found;
+}
+
+function wholeNames(text: string): PlacedMention[] {
+  const names: PlacedMention[] = [];
   let left = MOST_CHOSEN;
   for (const { index } of text.matchAll(CHOSEN)) {
     // Pasted data may be full of them.

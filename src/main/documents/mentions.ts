@@ -3,7 +3,7 @@ import { readdir } from "node:fs/promises";
 import path from "node:path";
 import type { Attachment } from "../../shared/records/index.ts";
 import { isInsideFolder, WORK_FOLDER } from "../base/index.ts";
-import { extractDocumentMentionCandidates, type Mention } from "./mention-candidates.ts";
+import { extractDocumentMentionCandidates, type Mention, mayNameDocument } from "./mention-candidates.ts";
 import { sizeOfFile } from "./sources.ts";
 
 const DEFAULT_MAX_SCANNED_FILES = 10_000;
@@ -39,7 +39,8 @@ export async function resolveMentionedDocumentFiles(
 ): Promise<MentionedFiles> {
   const root = realPathOf(projectPath);
   if (!root) return { files: [], diagnostics: [{ type: "no-root" }] };
-  const mentions = extractDocumentMentionCandidates(text);
+  const present = mayNameDocument(text) ? await listFiles(root, maxScannedFiles) : NO_FILES;
+  const mentions = extractDocumentMentionCandidates(text, present.files);
   const found = new Map<string, Attachment>();
   const diagnostics: MentionDiagnostic[] = [];
 
@@ -49,11 +50,10 @@ export async function resolveMentionedDocumentFiles(
     if (file) found.set(name, file);
     else diagnostics.push({ type: "direct-not-found", candidate: name });
   }
-  const names = mentions.filter((mention) => !isPath(mention)).map(({ name }) => name);
-  const search = await findBasenameMatches(root, names, maxScannedFiles);
-  if (search.isTruncated) diagnostics.push({ type: "search-truncated", scanned: maxScannedFiles });
-  for (const [basename, paths] of search.matches) {
-    const [file, ...more] = paths.flatMap((match) => documentAt(match, root) ?? []);
+  if (present.isTruncated) diagnostics.push({ type: "search-truncated", scanned: maxScannedFiles });
+  for (const { name: basename } of mentions.filter((mention) => !isPath(mention))) {
+    const paths = present.files.filter((one) => path.posix.basename(one) === basename);
+    const [file, ...more] = paths.flatMap((match) => documentAt(path.join(root, match), root) ?? []);
     if (file && more.length === 0) found.set(basename, file);
     else if (!file) diagnostics.push({ type: "basename-not-found", basename });
     else diagnostics.push({ type: "ambiguous-basename", basename, count: more.length + 1 });
@@ -105,24 +105,22 @@ function documentAt(filePath: string, root: string): Attachment | null {
   };
 }
 
-/** One walk for all names. Links are neither followed nor counted. */
-async function findBasenameMatches(root: string, names: readonly string[], maxScannedFiles: number) {
-  const search = {
-    matches: new Map(names.map((name): [string, string[]] => [name, []])),
-    isTruncated: false,
-  };
-  let scanned = 0;
+const NO_FILES = { files: [] as readonly string[], isTruncated: false };
+
+/** Their paths from the root, with slashes. Links are neither followed nor counted. */
+async function listFiles(root: string, most: number): Promise<typeof NO_FILES> {
+  const files: string[] = [];
+  let isTruncated = false;
   const walk = async (folder: string, depth: number) => {
-    for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
-      search.isTruncated = scanned >= maxScannedFiles;
-      if (search.isTruncated) return;
-      if (entry.isFile()) {
-        scanned++;
-        search.matches.get(entry.name)?.push(path.join(folder, entry.name));
-      } else if (entry.isDirectory() && depth < DEFAULT_MAX_DEPTH && !DEFAULT_IGNORES.has(entry.name))
-        await walk(path.join(folder, entry.name), depth + 1);
+    for (const entry of await readdir(path.join(root, folder), { withFileTypes: true }).catch(() => [])) {
+      isTruncated = files.length >= most;
+      if (isTruncated) return;
+      const place = path.posix.join(folder, entry.name);
+      if (entry.isFile()) files.push(place);
+      else if (entry.isDirectory() && depth < DEFAULT_MAX_DEPTH && !DEFAULT_IGNORES.has(entry.name))
+        await walk(place, depth + 1);
     }
   };
-  if (names.length > 0) await walk(root, 0);
-  return search;
+  await walk("", 0);
+  return { files, isTruncated };
 }
