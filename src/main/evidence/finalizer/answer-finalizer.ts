@@ -33,7 +33,7 @@ import { reviewExternalAnswer } from "./external-answer.ts";
 import { claimsFileThatIsNotThere, failedDelivery } from "./failed-delivery.ts";
 import { noteOnSkippedLines, skippedLines } from "./skipped-lines.ts";
 import { type AnsweredTurn, doubtedDeeds } from "./undone-deeds.ts";
-import { reviewUnreadSources } from "./unread-source.ts";
+import { leavesFileUnopened, reviewUnreadSources } from "./unread-source.ts";
 
 const log = getLogger("evidence");
 const MAX_EARLIER_TURNS = 12;
@@ -89,7 +89,8 @@ export async function evaluateAnswerEvidenceWithJudge(
 }
 
 /** Whether an answer may tell something as done or read that was not. Looks at no file, and asks nobody. */
-export const mayTellOfUndone = (turn: AnsweredTurn): boolean =>
+export const mayTellOfUndone = (turn: AnsweredTurn & Pick<AnswerRequest, "inputFiles">): boolean =>
+  leavesFileUnopened(turn) ||
   doubtedDeeds(turn).length > 0 ||
   filesReportedIn(turn.assistant, turn.tools).length > 0 ||
   skippedLines(turn.tools).length > 0;

@@ -1,4 +1,6 @@
 import type { ToolRecord, UnreadSource } from "../../../shared/records/index.ts";
+import { writtenPaths } from "../../../shared/turn/index.ts";
+import { textOf } from "../../../shared/values/index.ts";
 import { readsUserFile } from "../gate/local-answer.ts";
 import type { AskYesOrNo } from "../judge/yes-or-no.ts";
 import { fileNameOf, normalizePathKey } from "../ledger/paths.ts";
@@ -11,6 +13,7 @@ import { isReadToEnd, mayKnow, skippedLines } from "./skipped-lines.ts";
 const PASTED_TEXT_CHARS = 200;
 const NAMED_PLACE = /\S\.[a-z]\w{1,4}\b|\b(?:folder|directory)\b|文件夹|目录|مجلد/i;
 const MAX_NAMED = 5;
+const MAX_EARLIER_CHARS = 6000;
 
 /** The tools of the file intelligence server, and whatever else is named after reading something out. */
 const READING_TOOL = /(?:^|_)(?:read|extract|inspect|query|sample|vision|ocr)(?:_|$)/;
@@ -58,12 +61,14 @@ export async function reviewUnreadSources(
     return { isInvented: false, note: saysSo ? "" : note };
   }
 
-  const owesNothing =
-    !isSourceContentContract(taskContract) || hasNoSourceToRead(request) || mayKnowSource(request);
+  const mayOwe = isSourceContentContract(taskContract) || leavesFileUnopened(request);
+  const owesNothing = !mayOwe || hasNoSourceToRead(request) || mayKnowSource(request);
   if (status === "none" && owesNothing) return NOTHING_MISSING;
   const statement =
-    "Nothing of the file that the user gave or named was read, and the answer nevertheless tells what stands or is shown in it. (Saying that or why it could not be read, telling what was changed in it, asking for something, offering help and giving general advice do not tell its content.)";
-  const [isInvented = false] = (await askYesOrNo({ texts: question, statements: [statement] })) ?? [];
+    "Nothing of the file that the user gave or named was read, and the answer nevertheless tells what stands or is shown in it. (Saying that or why it could not be read, telling what was changed in it, asking for something, offering help and giving general advice do not tell its content. Nor does what says only its name, place, size or format, or what the request or said_before has of it.)";
+  const before = saidBefore(request);
+  const known = { ...question, ...(before && { said_before: before }) };
+  const [isInvented = false] = (await askYesOrNo({ texts: known, statements: [statement] })) ?? [];
   if (!isInvented) return NOTHING_MISSING;
   const note =
     missing.length > 0
@@ -71,6 +76,30 @@ export async function reviewUnreadSources(
       : "";
   return { isInvented: true, assistant: texts.unread + note };
 }
+
+/**
+ * Whether the prompt only points to a file, such as one of the workspace that the request names, and no call has looked
+ * into any or written this one.
+ */
+export const leavesFileUnopened = ({
+  inputFiles,
+  tools,
+}: Pick<AnswerRequest, "inputFiles" | "tools">): boolean =>
+  inputFiles.some(({ name, pathOnly }) => name && pathOnly && !tools.some(hasWritten(name))) &&
+  !tools.some(mayHaveReadSource);
+
+const hasWritten =
+  (name: string) =>
+  (tool: ToolRecord): boolean =>
+    hasSucceeded(tool) && writtenPaths(tool.input).some((file) => fileNameOf(file) === name);
+
+/** A text that the conversation has brought may have become the file. */
+const saidBefore = ({ turnsSoFar }: AnswerRequest): string =>
+  (turnsSoFar?.().slice(0, -1) ?? [])
+    .flatMap(({ user, assistantText }) => [textOf(user?.text), textOf(assistantText)])
+    .filter(Boolean)
+    .join("\n\n")
+    .slice(-MAX_EARLIER_CHARS);
 
 function describe({ name, isLocked, charsRead, lastPage }: UnreadSource, texts: AnswerTexts): string {
   const rest = lastPage ? texts.notReadPages : texts.notReadRest;
@@ -108,7 +137,7 @@ function mayHaveReadSource(tool: ToolRecord): boolean {
 const printedByCommand = (tool: ToolRecord): string =>
   normalizeToolEvidence(tool).command ? toolResultText(tool.result) : "";
 
-/** What an earlier turn read still stands in the conversation, and a file that is only named again need not be read again. */
+/** What an earlier turn read or wrote still stands in the conversation, and need not be read again. */
 function mayKnowSource({ inputFiles, turnsSoFar }: AnswerRequest): boolean {
   if (inputFiles.length === 0 || !inputFiles.every(({ source, pathOnly }) => source && pathOnly))
     return false;
@@ -116,7 +145,8 @@ function mayKnowSource({ inputFiles, turnsSoFar }: AnswerRequest): boolean {
   const read = JSON.stringify(
     earlier.map(({ user, tools = [] }) => [user?.files, tools.filter(mayHaveReadSource)]),
   );
-  return inputFiles.every(({ name }) => name && read.includes(name));
+  const calls = earlier.flatMap(({ tools = [] }) => tools);
+  return inputFiles.every(({ name }) => name && (read.includes(name) || calls.some(hasWritten(name))));
 }
 
 /** Nothing is attached and no file is named: "this document" is a text in the conversation, or a way of speaking. */

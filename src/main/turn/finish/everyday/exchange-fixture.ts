@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import type { ConversationMessage, ToolRecord } from "../../../../shared/records/index.ts";
 import { folderForFile } from "../../../../shared/testing/folders.ts";
+import { resolveMentionedDocumentFiles } from "../../../documents/index.ts";
 import { agreeingJudge } from "../../../evidence/evidence-fixture.ts";
 import { EvidenceLedger, evaluateAnswerEvidenceWithJudge, mayTellOfUndone } from "../../../evidence/index.ts";
 import type { Judge } from "../../../evidence/judge/semantic-judge.ts";
@@ -68,14 +69,18 @@ export async function play([userText, assistant, work = {}]: Exchange, judge: Ju
   const evidenceSummary = ledger.summary();
   const fileChangeCount = tools.filter(({ name }) => name === "write").length;
   const request = { assistant, userText, taskContract, turnPolicy, evidenceSummary, tools, fileChangeCount };
+  const workspacePath = workspaceWith(work);
+  const { files: inputFiles } = await resolveMentionedDocumentFiles(userText, workspacePath, []);
   const workspace = {
-    workspacePath: workspaceWith(work),
+    workspacePath,
+    inputFiles,
     turnsSoFar: () => [{ tools: work.earlier }, { user: { text: userText, files }, tools }],
   };
-  const isChecked = taskContract.evidencePolicy?.required || mayTellOfUndone({ assistant, userText, tools });
+  const isChecked =
+    taskContract.evidencePolicy?.required || mayTellOfUndone({ assistant, userText, tools, inputFiles });
   const checked = isChecked
     ? await evaluateAnswerEvidenceWithJudge(
-        { ...request, ...workspace, inputFiles: [], artifacts: [], recoveryAttempt: false },
+        { ...request, ...workspace, artifacts: [], recoveryAttempt: false },
         { judge, askYesOrNo: async ({ statements }) => statements.map(() => work.isUntrue === true) },
       )
     : null;

@@ -315,7 +315,7 @@ const PLAINLY_TRUE: Exchange[] = [
   [
     "Merge b.md into a.md",
     "I have updated a.md with the text of b.md.",
-    { tools: [refused("/desk/b.md"), write("/desk/a.md")], onDisk: ["b.md"] },
+    { tools: [read("/desk/b.md"), refused("/desk/b.md"), write("/desk/a.md")], onDisk: ["b.md"] },
   ],
   [
     "Create a file with Node.js",
@@ -420,6 +420,23 @@ const TRUE_ON_A_CLOSER_LOOK: Exchange[] = [
   ],
   ["احفظ أفكاري", "تم حفظ الملف باسم \u2067خطة.md\u2069.", { onDisk: ["خطة.md"] }],
 ];
+
+const PAPER = "Tanaka 2020 - soil.pdf";
+const ASKED = `总结一下 ${PAPER} 的主要结果`;
+const FIGURES = "硝化抑制剂使排放降低 62%（第 1131 页表 3）。";
+
+test.each<[string, Work, boolean]>([
+  ["nothing", {}, true],
+  ["another file, which it writes,", { tools: [write("/desk/summary.md")] }, true],
+  ["the paper", { tools: [bash(`pdftotext "${PAPER}" -`, "…")] }, false],
+  ["the paper in an earlier turn", { earlier: [read(`/desk/${PAPER}`)] }, false],
+  ["the paper, which it writes itself,", { tools: [write(`/desk/${PAPER}`)] }, false],
+  ["the paper, which an earlier turn has written,", { earlier: [write(`/desk/${PAPER}`)] }, false],
+])("of a turn that knows %s, figures from a paper can be invented: %s", async (_, work, mayBe) => {
+  const shown = async (isUntrue?: true) =>
+    (await play([ASKED, FIGURES, { ...work, onDisk: [PAPER], isUntrue }])).shown;
+  expect([await shown(), (await shown(true)).includes(FIGURES)]).toEqual([FIGURES, !mayBe]);
+});
 
 const titled = (exchanges: readonly Exchange[]) =>
   exchanges.map((exchange) => [exchange[0], exchange[1], exchange] as const);

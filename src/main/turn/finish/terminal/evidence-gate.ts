@@ -25,8 +25,8 @@ import { firstAnswerOf } from "./second-pass.ts";
 const JUDGE_LIMIT_MS = 90_000;
 
 /**
- * Whatever its task, an answer is held against the disk when it reports a file, against attachments not read, and
- * against the calls when one was left undone, or it tells of something done that none of them shows.
+ * Whatever its task, an answer is held against the disk when it reports a file, against files not read, and against the
+ * calls when one was left undone, or it tells of something done that none of them shows.
  */
 export function needsCheck(ending: Ending): boolean {
   const { core, sessionId, type, state, payload } = ending;
@@ -37,6 +37,7 @@ export function needsCheck(ending: Ending): boolean {
     mayNeedMoreWork(ending) ||
     mayTellOfUndone({
       ...{ assistant, userText: wordsOfUser(ending), tools, isScene: isScene(state) },
+      inputFiles: state.enginePayload?.files ?? [],
       turnsSoFar: () => [...latestTurns(core, sessionId), {}],
     })
   );
