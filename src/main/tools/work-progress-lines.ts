@@ -74,7 +74,7 @@ function inferWgetProgressLine(line: string): WorkProgress | null {
 }
 
 const TRANSFER_WORD =
-  /download|upload|transfer|install|extract|verify|curl|wget|rsync|rclone|scp|[mk]i?b\/s|eta/i;
+  /download|upload|transfer|install|extract|verify|curl|wget|rsync|rclone|scp|[mk]i?b\/s|\beta\b/i;
 
 function inferGenericProgressLine(line: string): WorkProgress | null {
   const percent = firstPercent(line);

@@ -7,8 +7,9 @@ describe("progress in a tool's output", () => {
   it.each([
     ['loading [tovix-progress] {"label":"Index","current":2,"total":5}', "Index: 2/5"],
     ["download 40%\rdownload 45%\rdownload 50%", "Progress: 50%"],
-    ['Processing metadata 50%\n[tovix-progress] {"label":"x"} and more', "Progress: 50%"],
+    ['Extracting 50%\n[tovix-progress] {"label":"x"} and more', "Progress: 50%"],
     ["[tovix-progress] [1]\n3 files changed", ""],
+    ["A meta-analysis of 12 trials (95% CI 0.4 to 0.9)", ""],
     [
       "[#2089b0 400.0KiB/33.2MiB(1%) CN:1 DL:115.7KiB ETA:4m51s]",
       "Download: 1% · 400 KB / 33 MB · 116 KB/s · ETA 4m51s",
