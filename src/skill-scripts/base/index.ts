@@ -15,6 +15,7 @@ export {
 } from "./http.ts";
 export { answerAsJson, Refusal } from "./json-answer.ts";
 export { deliverJson, jsonProgram, printJson, readJsonFile, writeJsonFile } from "./json-program.ts";
+export { whileLocked } from "./lock-file.ts";
 export { createLog, LOG_LEVELS, type Log, type LogLevel } from "./log.ts";
 export { askModel, modelConnectionOf } from "./model.ts";
 export {

@@ -1,10 +1,11 @@
 import { pathToFileURL } from "node:url";
-import type { Terminal } from "../base/index.ts";
+import { type Terminal, whileLocked } from "../base/index.ts";
 import { audioKey, cachedAsset, keyframeKey, lockFile, putCachedAsset, videoKey } from "./asset-cache.ts";
 import type { ProducedShot } from "./cutting.ts";
 import { spawnSkill } from "./generation-scripts.ts";
-import { whileLocked } from "./order-lock.ts";
 import { FRAME_SIZES, type Storyboard, type StoryboardShot } from "./storyboard.ts";
+
+const PAUSE_MS = 500;
 
 export interface Production {
   readonly terminal: Terminal;
@@ -26,8 +27,11 @@ export async function produceShot(production: Production, shot: StoryboardShot):
  */
 function orderOnce(production: Production, key: string, script: string, request: object): Promise<string> {
   const { terminal, outputFolder } = production;
-  const onWait = () => production.log("waiting for another run that has placed the same order");
-  return whileLocked(terminal, lockFile(outputFolder, key), onWait, async () => {
+  const wait = (tries: number) => {
+    if (tries === 0) production.log("waiting for another run that has placed the same order");
+    return terminal.pause(PAUSE_MS);
+  };
+  return whileLocked(lockFile(outputFolder, key), wait, async () => {
     const cached = await cachedAsset(outputFolder, key);
     if (cached) return cached;
     const file = await spawnSkill(terminal, script, { ...request, output_dir: outputFolder });

@@ -1,6 +1,8 @@
+import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import { mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { parseArgs } from "node:util";
 import type * as z from "zod";
 import {
@@ -10,6 +12,7 @@ import {
   errorText,
   Refusal,
   type Terminal,
+  whileLocked,
 } from "../base/index.ts";
 import { isAsMade, noteMade } from "./made-files.ts";
 
@@ -27,6 +30,8 @@ const CHANGED_MEANWHILE = (file: string) =>
 const OPEN_ELSEWHERE =
   "Another program, such as Excel, has this file open. Its window shows the file as it was, and saving there would undo " +
   "this change. Tell the user to open the file anew, and what they have changed there to save under another name first.";
+
+const LOCK_PAUSE_MS = 20;
 
 export const extensionOf = (file: string) => path.extname(file).toLowerCase();
 
@@ -171,16 +176,24 @@ export async function writeOutput(
   content: Uint8Array,
   replaced?: Uint8Array,
 ): Promise<{ output: string; openElsewhere?: string }> {
-  const part = `${output}.${process.pid}.part`;
-  // What was worked into the user's own file does not make it one of ours.
-  const isOurs = isAsMade(output);
+  // Commands of two conversations may have the same process id. A long name leaves no room for a whole UUID.
+  const part = `${output}.${randomUUID().slice(0, 8)}.part`;
   await mkdir(path.dirname(output), { recursive: true });
   try {
     await writeFile(part, content);
-    if (replaced && !(await readFile(output)).equals(replaced))
-      throw refusal("CHANGED_MEANWHILE", CHANGED_MEANWHILE(output));
-    await rename(part, output);
-    if (isOurs) noteMade(output, content);
+    // Beside the file, where whoever can replace it can make a lock too.
+    await whileLocked(
+      `${output}.part.lock`,
+      () => sleep(LOCK_PAUSE_MS),
+      async () => {
+        if (replaced && !(await readFile(output)).equals(replaced))
+          throw refusal("CHANGED_MEANWHILE", CHANGED_MEANWHILE(output));
+        // What was worked into the user's own file does not make it one of ours.
+        const isOurs = isAsMade(output);
+        await rename(part, output);
+        if (isOurs) noteMade(output, content);
+      },
+    );
   } finally {
     await rm(part, { force: true });
   }
