@@ -8,6 +8,7 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  utimesSync,
   writeFileSync,
 } from "node:fs";
 import path from "node:path";
@@ -1566,6 +1567,24 @@ test.skipIf(process.platform === "win32")(
   },
 );
 
+test("of several changes to a workbook at one moment, just those are in it that were reported as saved", async () => {
+  const names = ["B1", "C1", "D1", "E1", "F1", "G1"];
+  const { run, at, sheet } = desk({
+    "w.json": { sheets: [{ name: "S", columns: [{ header: "A" }], rows: [[1]] }] },
+    ...Object.fromEntries(names.map((name) => [`${name}.json`, { [name]: name }])),
+  });
+  await run(makeWorkbook, "w.json a.xlsx");
+  // As a run leaves it that was killed while it saved.
+  writeFileSync(at("a.xlsx.part.lock"), "");
+  utimesSync(at("a.xlsx.part.lock"), 0, 0);
+  const answers = await Promise.all(names.map((name) => run(setCells, `a.xlsx ${name}.json`)));
+  const saved = names.filter((_, index) => answers[index].ok);
+  expect(saved.length).toBeGreaterThan(0);
+  const written = await sheet("a.xlsx");
+  expect(names.filter((name) => written?.getCell(name).value === name)).toEqual(saved);
+  expect(readdirSync(at("")).filter((name) => name.includes(".part"))).toEqual([]);
+});
+
 test.skipIf(process.platform === "win32")(
   "what builds on a function that LibreOffice lacks is left to Excel, and all else gets its result",
   async () => {
@@ -2945,6 +2964,100 @@ test("what a new month leaves as it was is told, but not the column of the month
   expect((await sheet("w.xlsx", "Summary"))?.getCell("D2").formula).toBe("North!D2");
   expect(await run(setCells, "w.xlsx behind.json")).toMatchObject({ formulasEndingBeside: ["Before!B2:B3"] });
   expect(await run(setCells, "w.xlsx note.json")).not.toHaveProperty("formulasEndingBeside");
+});
+
+test("what finds its cells by counting, or in a text, is named when new lines move them", async () => {
+  const byColumn = [
+    '=VLOOKUP("Rent",Costs!A:D,4,FALSE)',
+    "=INDEX(Costs!$A$1:$D$3,2,4)",
+    "=INDEX(Costs!A3:D3,4)",
+    "=SUM(OFFSET(Costs!A2,0,1,1,3))",
+    '=VLOOKUP("Rent",AllCosts,4,0)',
+    '=VLOOKUP("Rent",CostTable,4,0)',
+    '=INDIRECT("Costs!D"&ROW())',
+  ];
+  const byRow = [
+    '=HLOOKUP("Sum",Costs!A1:D3,3,0)',
+    "=INDEX(Costs!D2:D3,2)",
+    "=OFFSET(Costs!$D$1,2,0)",
+    "=INDIRECT(\"'Costs'!D3\")",
+  ];
+  const neither = [
+    '=VLOOKUP("Rent",Costs!A:D,2,FALSE)',
+    '=INDEX(Costs!D1:D3,MATCH("Power",Costs!A1:A3,0))',
+    '=VLOOKUP("Rent",Costs!A:D,MATCH("Sum",Costs!A1:D1,0),0)',
+    '=VLOOKUP("Rent",Others!A:D,4,0)',
+  ];
+  const columns = (...headers: string[]) => headers.map((header) => ({ header }));
+  const found = [...byColumn, ...byRow, ...neither].map((formula) => [formula]);
+  const { run, at } = desk({
+    "w.json": {
+      sheets: [
+        {
+          name: "Costs",
+          columns: columns("Item", "Jan", "Feb", "Sum"),
+          rows: ["Rent", "Power"].map((one) => [one, 1, 2, 3]),
+        },
+        { name: "Others", columns: columns("Item"), rows: [["Rent"]] },
+        { name: "Found", columns: columns("Figure"), rows: found },
+      ],
+    },
+    "column.json": { "Costs!D1": { insertColumn: ["Mar", 4, 5] } },
+    "row.json": { "Costs!A3": { insert: [["Water", 1, 2, 3]] } },
+  });
+  await run(makeWorkbook, "w.json w.xlsx");
+  const book = await new ExcelJS.Workbook().xlsx.readFile(at("w.xlsx"));
+  book.definedNames.add("Costs!$A$1:$D$3", "AllCosts");
+  book.getWorksheet("Costs")?.addTable({
+    name: "CostTable",
+    ref: "A1",
+    columns: ["Item", "Jan", "Feb", "Sum"].map((name) => ({ name })),
+    rows: ["Rent", "Power"].map((one) => [one, 1, 2, 3]),
+  });
+  await book.xlsx.writeFile(at("w.xlsx"));
+  const named = async (change: string) =>
+    Object.keys((await run(setCells, `w.xlsx ${change} ${change}.xlsx`)).formulasNowReadingOtherCells);
+  const places = (formulas: string[]) =>
+    formulas.map((formula) => `Found!A${found.findIndex(([one]) => one === formula) + 2}`);
+  expect(await named("column.json")).toEqual([...places(byColumn), ...places(byRow.slice(-1))]);
+  expect(await named("row.json")).toEqual(places(byRow));
+});
+
+test("a chart and a note go along with their rows, whatever prefix the program gave their places", async () => {
+  const { run, at, part } = desk({
+    "w.json": {
+      sheets: [
+        {
+          name: "S",
+          columns: [{ header: "A" }, { header: "B" }],
+          rows: [
+            ["x", 1],
+            ["y", 2],
+          ],
+        },
+      ],
+    },
+    "chart.json": { A6: { chart: "column", of: "A1:B3" } },
+    "i.json": { A3: { insert: [["z", 3]] } },
+  });
+  await run(makeWorkbook, "w.json w.xlsx");
+  const book = await new ExcelJS.Workbook().xlsx.readFile(at("w.xlsx"));
+  (book.worksheets[0] as ExcelJS.Worksheet).getCell("A3").note = "Check";
+  await book.xlsx.writeFile(at("w.xlsx"));
+  await run(setCells, "w.xlsx chart.json");
+  const zip = await JSZip.loadAsync(readFileSync(at("w.xlsx")));
+  for (const [name, change] of [
+    [
+      "xl/drawings/drawing1.xml",
+      (xml: string) => xml.replace(/(<\/?)xdr:/g, "$1").replace(/xmlns:xdr=/g, "xmlns="),
+    ],
+    ["xl/drawings/vmlDrawing1.vml", (xml: string) => xml.replace(/(<\/?|xmlns:)x([:=])/g, "$1ns2$2")],
+  ] as const)
+    zip.file(name, change((await zip.file(name)?.async("string")) ?? ""));
+  writeFileSync(at("w.xlsx"), await zip.generateAsync({ type: "uint8array" }));
+  await run(setCells, "w.xlsx i.json");
+  expect(await part("w.xlsx", "xl/drawings/drawing1.xml")).toContain("<row>6</row>");
+  expect(await part("w.xlsx", "xl/drawings/vmlDrawing1.vml")).toContain("<ns2:Row>3</ns2:Row>");
 });
 
 test("a sheet is added to a workbook, and its charts stay", async () => {

@@ -146,17 +146,17 @@ export const CHART_FORMULAS = /(<(?:[\w.-]+:)?f(?:\s[^>]*)?>)([^<]+)/g;
 /** `corner` is the place of a note's rows or columns among the numbers of its frame. */
 export const ROWS = {
   breaks: /<(?:[\w.-]+:)?rowBreaks\b.*?<\/(?:[\w.-]+:)?rowBreaks>/s,
-  drawn: /(<xdr:row>)(\d+)/g,
-  note: /(<x:Row>)(\d+)/g,
+  drawn: /(<(?:[\w.-]+:)?row>)(\d+)/g,
+  note: /(<(?:[\w.-]+:)?Row>)(\d+)/g,
   corner: 2,
 };
 export const COLUMNS = {
   breaks: /<(?:[\w.-]+:)?colBreaks\b.*?<\/(?:[\w.-]+:)?colBreaks>/s,
-  drawn: /(<xdr:col>)(\d+)/g,
-  note: /(<x:Column>)(\d+)/g,
+  drawn: /(<(?:[\w.-]+:)?col>)(\d+)/g,
+  note: /(<(?:[\w.-]+:)?Column>)(\d+)/g,
   corner: 0,
 };
-export const NOTE_ANCHOR = /(<x:Anchor>)([^<]+)/g;
+export const NOTE_ANCHOR = /(<(?:[\w.-]+:)?Anchor>)([^<]+)/g;
 
 /** Its drawings, notes, tables and pivot tables. */
 export async function relatedParts(workbook: OfficePackage, part: string): Promise<string[]> {

@@ -18,6 +18,7 @@ import {
 import { CellStyles } from "./cell-styles.ts";
 import { addChart } from "./charts.ts";
 import { copySheet, formulasBetween } from "./copied-sheet.ts";
+import { formulasReadingElsewhere } from "./counted-places.ts";
 import { filtersToApply } from "./filters.ts";
 import { formulasOnFormerEnds } from "./former-ends.ts";
 import { growCharts } from "./growing-charts.ts";
@@ -294,12 +295,25 @@ async function formulasLeft(
         [...plainTotals(changesOf(values, column, start)).rows].map((at) => ({ sheet, isColumn: false, at })),
       ),
   ];
+  const insertions = [
+    ...newColumns.map(({ sheet, start: at, isFirst }) => ({ sheet, isColumn: true, at, count: 1, isFirst })),
+    ...[...requests.values()]
+      .flatMap((request) => request.insertions)
+      .map(({ sheet, start: at, values }) => ({ sheet, at, count: values.length })),
+  ];
+  const readingElsewhere = await formulasReadingElsewhere(workbook, parts, insertions);
   const reachingOver = leftOut.length ? placesOf(await formulasReachingOver(workbook, parts, leftOut)) : [];
   return {
     ...(onColumnBeside.length && {
       formulasOnColumnBeside: Object.fromEntries(onColumnBeside.slice(0, MAX_LISTED)),
     }),
     ...(onColumnBeside.length > MAX_LISTED && { moreOnColumnBeside: onColumnBeside.length - MAX_LISTED }),
+    ...(readingElsewhere.length && {
+      formulasNowReadingOtherCells: Object.fromEntries(readingElsewhere.slice(0, MAX_LISTED)),
+    }),
+    ...(readingElsewhere.length > MAX_LISTED && {
+      moreNowReadingOtherCells: readingElsewhere.length - MAX_LISTED,
+    }),
     ...(endingAbove.length && { formulasEndingAbove: endingAbove.slice(0, MAX_LISTED) }),
     ...(endingBeside.length && { formulasEndingBeside: endingBeside.slice(0, MAX_LISTED) }),
     ...(reachingOver.length && { formulasStillTakingItIn: reachingOver.slice(0, MAX_LISTED) }),
