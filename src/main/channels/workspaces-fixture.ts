@@ -119,6 +119,7 @@ export class ChannelBench {
           committed: async () => [],
           touchedSince: async () => [],
           ignoredLostSince: async () => [],
+          ignoredChangedSince: async () => [],
           readFiles: async () => new Map(),
         },
         ownFiles: {

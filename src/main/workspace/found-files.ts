@@ -11,6 +11,7 @@ export type VersionFiles = Pick<
   | "whenUnchanging"
   | "touchedSince"
   | "ignoredLostSince"
+  | "ignoredChangedSince"
   | "readFiles"
   | "holdUnkept"
   | "baselineOf"
@@ -68,6 +69,9 @@ const MAX_TEXT_BYTES = 512 * 1024;
 
 const LOOKED_AT_IN_A_ROUND = 100;
 
+/** Of what git ignores, a build changes more of one kind, such as object files. */
+const MOST_OF_A_KIND = 20;
+
 export interface Search extends EndedWork {
   isUnknown(location: string): boolean;
   /** The turn's call that has changed it. Null where other work may have done that as well. */
@@ -117,7 +121,11 @@ export async function findChangedFiles(
     if (call) touched.push({ ...file, location, toolId: call.id });
   }
   const lost = isRunning ? [] : await versions.ignoredLostSince(folder, revision, capturedAt);
-  for (const { file, revision: copy } of lost) {
+  const areLost = new Set(lost.map(({ file }) => file));
+  const changed = (await versions.ignoredChangedSince(folder, capturedAt)).filter(
+    ({ file }) => !areLost.has(file),
+  );
+  for (const { file, revision: copy } of [...lost, ...withoutBuilt(changed, names)]) {
     const location = path.join(folder, file);
     const call = isUnknown(location) && callOf(location);
     const kept = { wasThere: true, isKept: true, isBack: false };
@@ -172,6 +180,20 @@ export async function findChangedFiles(
     });
   }
   return rest;
+}
+
+/** Many of one kind count when the turn's calls speak of them, each by its name or all as in `*.csv`. */
+function withoutBuilt<File extends { readonly file: string }>(
+  files: readonly File[],
+  names: EndedWork["names"],
+): File[] {
+  const kindOf = ({ file }: File) => path.extname(file) || path.basename(file);
+  const counts = new Map<string, number>();
+  for (const file of files) counts.set(kindOf(file), (counts.get(kindOf(file)) ?? 0) + 1);
+  return files.filter((one) => {
+    const isFew = (counts.get(kindOf(one)) ?? 0) <= MOST_OF_A_KIND;
+    return isFew || names(`*${kindOf(one)}`) || names(path.basename(one.file));
+  });
 }
 
 export function contentIfReadable(location: string): FileContent | undefined {

@@ -553,6 +553,7 @@ it("brings back what git ignores and a program has emptied or deleted, and store
     "film.mov": "deleted",
     "orders.json": "modified",
     "later.json": "modified",
+    "server.log": "modified",
   });
   expect(JSON.stringify(record)).not.toMatch(/KEY|number/);
 
@@ -568,8 +569,48 @@ it("brings back what git ignores and a program has emptied or deleted, and store
   expect(results.filter(({ ok }) => !ok)).toEqual([
     { filePath: at("later.json"), ok: false, error: "FILE_CHANGED_SINCE" },
   ]);
-  expect([".env", "orders.json", "later.json"].map(read)).toEqual(["KEY=1\n", orders, "[mine]"]);
+  expect([".env", "orders.json", "later.json", "server.log"].map(read)).toEqual([
+    "KEY=1\n",
+    orders,
+    "[mine]",
+    "KEY=1\n",
+  ]);
   expect(statSync(at("film.mov")).size).toBe(2 ** 31);
+});
+
+it("brings settings back that commands have written over, also where a tool has gone on with them, and lists no build's files", async () => {
+  const objects = Array.from({ length: 30 }, (_, number) => `${number}.o`);
+  const files = {
+    ".gitignore": "*.o\n*.csv\n",
+    ".env": "KEY=mine\n",
+    ".env.example": "KEY=\n",
+    ".env.test": "PORT=1\n",
+    "orders.csv": "1\n",
+    "same.csv": "1\n",
+    ...Object.fromEntries(objects.map((name) => [name, "old"])),
+  };
+  for (const [name, content] of Object.entries(files)) put(name, content);
+  const baseline = await versions.captureBaseline(folder);
+  const { calls } = await run("bash", "t1", () => {
+    put(".env", "KEY=\n");
+    put(".env.test", "PORT=2\n");
+    put("orders.csv", "1\n2\n");
+    put("same.csv", "1\n");
+    for (const name of objects) put(name, "new");
+  });
+  write("t1", ".env", "KEY=theirs\n");
+  const work = { turnId: "t1", baseline: () => baseline, calls, names: () => false };
+  await changes.takeFolderChanges("s1", work);
+  const changed = [".env", ".env.test", "orders.csv"];
+  expect(
+    changes
+      .openChanges("s1")
+      .map(({ fileName }) => fileName)
+      .sort(),
+  ).toEqual(changed);
+  await versions.keepBeforeReject(folder);
+  await changes.rejectChanges("s1", changed.map(at), anywhere);
+  expect(changed.map(read)).toEqual(["KEY=mine\n", "PORT=1\n", "1\n"]);
 });
 
 it("takes back what a command did to a file before a tool changed it, and names each file once", async () => {

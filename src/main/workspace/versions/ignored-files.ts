@@ -139,16 +139,22 @@ export class IgnoredFiles {
     );
     const whole = new Set([...dated, ...made].flatMap((one) => (one.until || one.isLink ? [] : one.file)));
     this.exposed = found.flatMap(({ file, size }) => (size > MAX_FILE_BYTES && !whole.has(file) ? file : []));
-    const former = dated.filter(({ until }) => until === now);
-    const grown = await mapFew(former, async (copy) => {
+    const replaced = dated.filter(({ until }) => until === now);
+    const grown = await mapFew(replaced, async (copy) => {
       const successor = copy.size <= MAX_LOOK_BYTES && made.find(({ file }) => file === copy.file);
       return successor && (await beginsWith(this.#placeOf(successor), this.#placeOf(copy))) ? copy : [];
     });
     const outgrown = new Map(grown.flat().map((copy) => [copy.file, copy]));
     // It stands for the shorter one too, which a turn may need that began earlier and still runs.
     const successors = made.map((copy) => ({ ...copy, keptAt: outgrown.get(copy.file)?.keptAt ?? now }));
-    const kept = [...worthKeeping(dated.filter((copy) => outgrown.get(copy.file) !== copy)), ...successors];
-    if (made.length === 0 && former.length === 0 && kept.length === known.length) return;
+    const sizes = new Map(made.map(({ file, size }) => [file, size]));
+    // The shorter one stood at no time then, and is there for a user who takes the addition back.
+    const former = dated.flatMap((copy) => {
+      if (outgrown.get(copy.file) !== copy) return copy;
+      return sizes.get(copy.file) === copy.size ? [] : { ...copy, keptAt: now };
+    });
+    const kept = [...worthKeeping(former), ...successors];
+    if (made.length === 0 && replaced.length === 0 && kept.length === known.length) return;
     writeJsonFileAtomic(path.join(this.#folder, INDEX), kept, { isExpendable: true });
     await this.#removeOthers(kept);
   }
@@ -159,7 +165,24 @@ export class IgnoredFiles {
     return lost.map(({ file, folder }) => ({ file, revision: REVISION + folder }));
   }
 
-  /** The same in words for the model, each file once; empty for none. */
+  /** Which of the files that still stand there hold something else since then, named in the same way. */
+  async changedSince(since: number): Promise<{ file: string; revision: string }[]> {
+    const copies = new Map((await this.#copiesAt(since)).map((copy) => [copy.file, copy]));
+    const standing = await this.#examineAll([...copies.keys()]);
+    const changed = await mapFew(standing, async ({ file, stamp, size }) => {
+      const copy = copies.get(file);
+      if (!copy || copy.stamp === stamp) return [];
+      // A build writes much anew as it was.
+      const isSame =
+        size === copy.size &&
+        size <= MAX_LOOK_BYTES &&
+        (await beginsWith(path.join(this.#root, file), this.#placeOf(copy)).catch(() => false));
+      return isSame ? [] : { file, revision: REVISION + copy.folder };
+    });
+    return changed.flat();
+  }
+
+  /** The same as `lostSince` in words for the model, each file once; empty for none. */
   async describeLossSince(since: number, elsewhere: Elsewhere): Promise<string> {
     const copies = await this.#copiesAt(since);
     const lost = new Set(await this.#lostOf(copies, elsewhere));

@@ -383,6 +383,12 @@ export class WorkspaceVersionService {
     );
   }
 
+  /** Which of them are still there and hold something else. */
+  ignoredChangedSince(folder: string, since: number) {
+    const { ignored } = this.#workspace(folder);
+    return this.#read(folder, () => ignored.changedSince(since).catch(without([])));
+  }
+
   /** These files as a version holds them, by their path. */
   async readFiles(
     folder: string,

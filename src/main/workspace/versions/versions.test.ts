@@ -584,11 +584,11 @@ test("copies of what versions leave out take little room, and a stranger's lead 
     return copies();
   };
   expect(await beginWith("one\n", "first")).toEqual(["first", "one\n"]);
-  // A log that has grown still holds all that it held.
-  expect(await beginWith("one\ntwo\n", "2nd")).toEqual(["2nd", "first", "one\ntwo\n"]);
+  // What was added to a file may be taken back too.
+  expect(await beginWith("one\ntwo\n", "2nd")).toEqual(["2nd", "first", "one\n", "one\ntwo\n"]);
   const index = at(`${IGNORED}/index.json`);
   const aged = readFileSync(index, "utf8").replace(
-    /"until": \d+/,
+    /"until": \d+/g,
     `"until": ${Date.now() - 32 * 24 * 3600_000}`,
   );
   write(`${IGNORED}/index.json`, aged);
