@@ -105,6 +105,14 @@ test("the user is asked before a file goes back that they may have changed thems
   await expect.poll(() => bench.calls("rejectChanges")).toEqual([["a", ["/ws/budget.csv"], "t1"]]);
 });
 
+test("the user is asked before one file goes back only as far as an earlier task has left it", async () => {
+  for (const turnId of ["t0", "t1"]) await change("draft.md", { turnId });
+  await bench.page.locator("#diffToggleBtn").click();
+  await press("Reject");
+  await expect.poll(question).toContain("What earlier tasks did there stays");
+  expect(await bench.calls("rejectChanges")).toEqual([]);
+});
+
 test("changed files wait above the composer, with their lines under the call that wrote them", async () => {
   const { page } = bench;
   expect(await page.locator("#diffPanel").isVisible()).toBe(false);
@@ -141,7 +149,7 @@ test("a file is named before it goes where the latest task has changed none", as
     pushEvents("a", "t2", ["turn.started"], ["turn.completed"]);
   });
   await press("Reject all");
-  await expect.poll(question).toContain("back to how they were: label.pdf.");
+  await expect.poll(question).toContain("did to these files: label.pdf.");
   expect(await question()).not.toContain("earlier tasks");
   expect(await bench.calls("rejectChanges")).toEqual([]);
 });
@@ -169,9 +177,9 @@ test("the question names each file once, under all that becomes of it", async ()
   await expect.poll(question).toContain("written there since stays: plan.md\n");
   const earlier = "This takes back the work of earlier tasks too.\n";
   for (const told of [
-    `how they were: old.md. What they hold now stays in the versions of the workspace.\n${earlier}They changed while`,
-    `with their old names and folders: 2024.jpg. What they hold now stays in the versions of the workspace.\n${earlier}`,
-    "go to the trash: made.md\nThese changes are committed in Git",
+    `did to these files: old.md. What they hold now stays in the versions of the workspace.\n${earlier}They changed while`,
+    `their old names and folders again: 2024.jpg. What they hold now stays in the versions of the workspace.\n${earlier}`,
+    "go to the trash: made.md\nThe last commit in Git has these files",
     "left as it is: edited.md\n",
   ])
     expect(await question()).toContain(told);

@@ -70,15 +70,18 @@ function historiesOf(changes: readonly NamedFile[]): ReadonlyMap<string, readonl
 
 /**
  * What to say before files go back, as the main process has foreseen it. Each is named once, under all that becomes of it.
- * `changes` are those that would be taken back, the oldest first: several turns may have changed a file. `hasMore` tells
- * that something goes of which nobody thinks who presses the button.
+ * `changes` are those that would be taken back, the oldest first: several turns may have changed a file. `open` has those
+ * besides that wait for the user. `hasMore` tells that more goes, or less, than whoever presses the button thinks of.
  */
 export function foretell(
   files: readonly NamedFile[],
   foreseen: readonly RevertedFile[],
   changes: readonly NamedFile[] = files,
+  open: readonly NamedFile[] = changes,
 ): { message: string; hasMore: boolean } {
   const histories = historiesOf(changes);
+  const allHistories = historiesOf(open);
+  const turns = new Set(changes.map(({ turnId }) => turnId));
   const latest = changes.at(-1)?.turnId;
   const inCommit = new Set(foreseen.flatMap(({ filePath, isCommitted }) => (isCommitted ? filePath : [])));
   const going = new Set(Object.values(QUESTIONS));
@@ -89,6 +92,7 @@ export function foretell(
       const isMoved = outcome === QUESTIONS.restored && history.some(({ movedFrom }) => movedFrom);
       const more = {
         "diff.rejectAllEarlier": history.some(({ turnId }) => turnId !== latest),
+        "diff.rejectEarlierStays": allHistories.get(file.filePath)?.some(({ turnId }) => !turns.has(turnId)),
         // Only the user knows who has changed these.
         "diff.perhapsYours": history.some(({ userWork }) => userWork === "perhaps"),
         "diff.rejectCommitted": inCommit.has(file.filePath),

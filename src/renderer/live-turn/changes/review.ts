@@ -110,7 +110,8 @@ async function confirmReject(
   changes: readonly FileDiff[],
   latest: string | undefined,
 ): Promise<boolean> {
-  const { message, hasMore } = foretell(entries, foreseen, changes);
+  const open = changeList.open(entries[0]?.sessionId ?? "");
+  const { message, hasMore } = foretell(entries, foreseen, changes, open);
   // Whoever regrets the last task may not think of the invoice that one before it has made.
   const isOfLatest = changes.every(({ turnId }) => turnId === latest);
   if (entries.length === 1 && !hasMore && isOfLatest) return true;
