@@ -183,6 +183,19 @@ describe("recording", () => {
   });
 });
 
+it("takes nothing for a command's work that the user saves in a private place meanwhile", async () => {
+  mkdirSync(at("Private"));
+  put(".ignore", "# private\nPrivate\n");
+  put("sum.txt", "1");
+  await versions.captureBaseline(folder);
+  await pause(20);
+  await run("bash", "t1", () => {
+    put("Private/pay.csv", "Weber;4200");
+    put("sum.txt", "2");
+  });
+  expect(changes.openChanges("s1").map(({ fileName }) => fileName)).toEqual(["sum.txt"]);
+});
+
 describe("taking back", () => {
   it("rejects the latest turn of a file first, byte for byte", async () => {
     put("a.txt", LATIN1);

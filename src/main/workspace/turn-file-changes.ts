@@ -1,12 +1,20 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
 import type { FileDiff, RevertedFile } from "../../shared/channels/index.ts";
-import { PASSED_OVER_LIST } from "../../shared/engine-plugins/index.ts";
+import { isPathIn, PASSED_OVER_LIST } from "../../shared/engine-plugins/index.ts";
 import { withinTime } from "../../shared/time-limit/index.ts";
 import { isFileWritingTool, writtenPaths } from "../../shared/turn/index.ts";
 import { distinct, firstNames } from "../../shared/values/index.ts";
-import { errorMessage, getLogger, isFolderOrInside, statOrNull, WORK_FOLDER } from "../base/index.ts";
+import {
+  errorMessage,
+  getLogger,
+  isFolderOrInside,
+  realPathOf,
+  statOrNull,
+  WORK_FOLDER,
+} from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
+import { findPrivatePlaces } from "../files/index.ts";
 import { type ChangingCall, callAt, callThatChanged, lastChangeOf } from "./changing-call.ts";
 import {
   type Change,
@@ -320,8 +328,12 @@ export class TurnFileChanges {
       if (isRunning && call) this.#noteMaker(location, turnId);
       return call;
     };
+    // No command can write there.
+    const { places } = findPrivatePlaces(folder);
+    const isPrivate = (location: string) => places.some((place) => isPathIn(place, realPathOf(location)));
     const isUnknown = (location: string) =>
       !known.has(location) &&
+      !isPrivate(location) &&
       !this.#isNoWork(sessionId, location) &&
       !this.#isOfOther(sessionId, location, calls);
     const unclear: string[] = [];

@@ -1,10 +1,17 @@
 import { createHash } from "node:crypto";
 import { readdirSync, readFileSync, type Stats, statSync } from "node:fs";
 import path from "node:path";
+import { isPathIn } from "../../../../shared/engine-plugins/index.ts";
 import type { TurnArtifact } from "../../../../shared/records/index.ts";
 import { isFileWritingTool, writtenPaths } from "../../../../shared/turn/index.ts";
-import { isFolderOrInside, isPlainRecord, WORK_FOLDER, withoutPercentCodes } from "../../../base/index.ts";
-import { extensionOf } from "../../../files/index.ts";
+import {
+  isFolderOrInside,
+  isPlainRecord,
+  realPathOf,
+  WORK_FOLDER,
+  withoutPercentCodes,
+} from "../../../base/index.ts";
+import { extensionOf, findPrivatePlaces } from "../../../files/index.ts";
 import { learnedSkillsInboxDir } from "../../../memory/index.ts";
 import { engineTempFolder } from "../../../runtime/index.ts";
 import { resolveToolSemantics } from "../../../tools/index.ts";
@@ -99,8 +106,11 @@ class ArtifactSearch {
         this.#add("assistant_text", reading, { since, insideWorkspace: true });
     for (const named of this.#namedIn(assistantText, since))
       this.#add("assistant_text", named, { since, insideWorkspace: true, anyKind: true });
-    return [...this.#artifacts.values()]
-      .filter((artifact) => this.#isResult(artifact))
+    const found = [...this.#artifacts.values()].filter((artifact) => this.#isResult(artifact));
+    // Whatever has changed there, the user has done.
+    const { places } = found.length > 0 ? findPrivatePlaces(this.#workspacePath) : { places: [] };
+    return found
+      .filter((artifact) => !places.some((place) => isPathIn(place, realPathOf(artifact.path))))
       .sort(
         (left, right) =>
           KIND_ORDER[left.kind] - KIND_ORDER[right.kind] ||
