@@ -20,9 +20,14 @@ it("keeps closed what another workspace calls private, and open the workspace th
     path.join(folder, "projects.json"),
     JSON.stringify({ projects: projects.map((path) => ({ path })) }),
   );
-  const isOpen = (workspace: string, filePath: string) => {
+  const copy = path.join(folder, "file-staging", "1.txt");
+  writeFileSync(
+    path.join(folder, "copied-files.json"),
+    JSON.stringify({ files: [{ copy, originals: [path.join(client, "1.txt")] }] }),
+  );
+  const isOpen = (workspace: string, filePath: string, ...messages: string[]) => {
     try {
-      refusePrivateFiles(workspace, { filePath });
+      refusePrivateFiles(workspace, { filePath }, messages);
       return true;
     } catch {
       return false;
@@ -31,6 +36,8 @@ it("keeps closed what another workspace calls private, and open the workspace th
   expect(isOpen(home, "firm/clients/Weber/1.txt")).toBe(false);
   expect(isOpen(home, ".tovix-work/version-held/firm/clients/Weber/1.txt")).toBe(false);
   expect(isOpen(folder, path.join(client, "notes"))).toBe(false);
+  expect(isOpen(home, copy, "Read 1.txt")).toBe(false);
+  expect(isOpen(home, copy, `source path: ${copy}`)).toBe(true);
   expect(isOpen(home, "firm/1.txt")).toBe(true);
   expect(isOpen(client, "notes/1.txt")).toBe(true);
 });

@@ -23,9 +23,12 @@ const WORDS = [...BODY_KEYS, "pattern"];
 /** Elsewhere a single word may be what is searched for, or a title. */
 const ASKS_FOR_PLACE = /path|file|folder|dir|cwd/i;
 
-/** Throws for a call that names what the user keeps from the model. Commands are kept from it by their confinement. */
-export function refusePrivateFiles(directory: string, args: unknown): void {
-  const isPrivate = privateFilesIn(directory);
+/**
+ * Throws for a call that names what the user keeps from the model. Commands are kept from it by their confinement.
+ * `messages` are the user's: they name the copies of what was attached to them.
+ */
+export function refusePrivateFiles(directory: string, args: unknown, messages: readonly string[] = []): void {
+  const isPrivate = privateFilesIn(directory, messages);
   const named = Object.entries(fieldsOf(args)).flatMap(([key, value]) =>
     [value]
       .flat()
@@ -86,8 +89,14 @@ const files: FileReader = {
   pathsOf: (place) => [path.resolve(place), placeOf(place)],
 };
 
-function privateFilesIn(directory: string): (file: string) => boolean {
-  const { places } = privatePlacesFor(directory, process.env.TOVIX_USER_DATA_DIR ?? "", files);
+function privateFilesIn(directory: string, messages: readonly string[] = []): (file: string) => boolean {
+  const all = privatePlacesFor(directory, process.env.TOVIX_USER_DATA_DIR ?? "", files);
+  // A link may lead to the workspace.
+  const inWorkspace = (copy: string) => path.resolve(directory, path.relative(placeOf(directory), copy));
+  const attached = all.copies.filter((copy) =>
+    messages.some((text) => text.includes(copy) || text.includes(inWorkspace(copy))),
+  );
+  const places = all.places.filter((place) => !attached.includes(place));
   return (file) =>
     places.length > 0 &&
     files

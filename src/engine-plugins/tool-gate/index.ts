@@ -167,7 +167,12 @@ export const ToolGatePlugin: Plugin = async ({ directory }, options) => {
     async "tool.execute.before"({ tool, sessionID, callID }, { args }) {
       secrets.refuseHiddenValues({ sessionID: conversationOf(sessionID), args });
       const isCommand = tools.includes(tool);
-      if (!isCommand) refusePrivateFiles(directory, args);
+      if (!isCommand)
+        refusePrivateFiles(
+          directory,
+          args,
+          userTextsIn(conversations.use(conversationOf(sessionID)).messages),
+        );
       // What the user is asked, or not, is about this page, so the call reaches no other browser than the one that shows it.
       const browserArgs = tool.startsWith("playwright_") && isPlainRecord(args) ? args : null;
       const shown = pages.use(sessionID);
@@ -243,6 +248,11 @@ export const ToolGatePlugin: Plugin = async ({ directory }, options) => {
     },
   };
 };
+
+const userTextsIn = (messages: Parameters<typeof unnamedAddresses>[1]): string[] =>
+  messages.flatMap(({ info, parts }) =>
+    info.role === "user" ? parts.flatMap((part) => (part.type === "text" ? part.text : [])) : [],
+  );
 
 /** A job has no result of its own: what it has cost stands in every answer about it, once. */
 const tellJobLoss = failOpen(async (directory: string, result: LooseRecord) => {

@@ -1,5 +1,5 @@
 import path from "node:path";
-import { PROJECTS_FILE } from "../../shared/engine-plugins/index.ts";
+import { OPEN_CHANGES_FOLDER, PROJECTS_FILE } from "../../shared/engine-plugins/index.ts";
 import { type BaseFolder, hostFacts } from "./host.ts";
 
 /** The environment variable that moves each base folder. */
@@ -65,6 +65,8 @@ export const messageDbPath = () => userDataPath("messages.db");
 export const blobStoreDir = () => userDataPath("blobs");
 export const sessionSummariesDir = () => userDataPath("session-summaries");
 export const sessionGuideDir = (sessionId: string) => sessionFolder("session-guides", sessionId);
+/** Apart from the guide, which commands may read. */
+export const openChangesPath = (sessionId: string) => `${sessionFolder(OPEN_CHANGES_FOLDER, sessionId)}.json`;
 export const opencodeSessionsDir = () => userDataPath("opencode-sessions");
 export const opencodeSessionDir = (sessionId: string) => sessionFolder("opencode-sessions", sessionId);
 export const opencodeSharedDir = () => userDataPath("opencode-shared");

@@ -128,7 +128,7 @@ async function extractAll(
       source,
       text,
       unread: uncertain,
-      savedPath: saveDocumentText(label, foldLongLines(text), workspacePath),
+      savedPath: saveDocumentText(source, foldLongLines(text), workspacePath),
     });
   }
   report("done");

@@ -2,12 +2,14 @@ import { mkdirSync, readdirSync, readFileSync, symlinkSync, truncateSync, writeF
 import path from "node:path";
 import { beforeEach, describe, expect, test } from "vitest";
 import { queryDocumentQueryIndex } from "../../shared/document-query/index.ts";
+import { realPathOf } from "../base/index.ts";
 import { dataFolderForTest } from "../config/data-folder-fixture.ts";
 import {
   buildLayeredEngineText,
   extractLayerText,
   extractUserOriginalRequest,
 } from "../engine-text/index.ts";
+import { findPrivatePlaces } from "../files/index.ts";
 import {
   createDocumentTranslator,
   extractFileText,
@@ -78,6 +80,24 @@ describe("the documents of a message", () => {
     expect(Math.max(...lines.map((each) => each.length))).toBeLessThan(2000);
     const lastShown = /(\d+) \d+\n\n\[Content truncated/.exec(text)?.[1];
     expect(lines[Number(line) - 1]?.split(" ")).toContain(lastShown);
+  });
+
+  test("are as private as their files to all other conversations, whenever the user calls those so", async () => {
+    const [pay, plan] = [write("Private/pay.csv", "Weber;4200"), write("plan.csv", "May;1")];
+    for (const [sessionId, file] of Object.entries({ s1: pay, s2: plan })) {
+      const { documentIndex: index } = await translate(file);
+      if (index) persistDocumentQueryIndex({ sessionId, turnId: "t", index, extractedPaths: [] });
+    }
+    write(".ignore", "# private\nPrivate\n");
+    const names = findPrivatePlaces(folder, "s2").copies.map((copy) =>
+      path.relative(realPathOf(folder), copy),
+    );
+    expect(names.sort()).toEqual([
+      expect.stringMatching(/^.tovix-work.documents.pay-/),
+      path.join("document-query-index", "sessions", "s1", "latest.json"),
+      path.join("document-query-index", "sessions", "s1", "t.json"),
+    ]);
+    expect(findPrivatePlaces(folder, "s1").copies).toEqual([]);
   });
 
   test("a scan that was not read with certainty stays attached, and its other pages are quoted", async () => {

@@ -7,7 +7,7 @@ import {
 } from "../../shared/document-query/index.ts";
 import { firstUnits } from "../../shared/values/index.ts";
 import { writeJsonFileAtomic } from "../base/index.ts";
-import { userDataPath } from "../config/index.ts";
+import { noteCopy, userDataPath } from "../config/index.ts";
 import { escapeLocalPathText } from "../engine-text/index.ts";
 
 const MAX_CHUNK_CHARS = 1200;
@@ -124,11 +124,19 @@ export function persistDocumentQueryIndex(
   const createdAt = new Date().toISOString();
   const record = { schemaVersion: 1, sessionId, turnId, createdAt, extractedPaths, index };
   const session = ["sessions", safeSegment(sessionId)];
-  for (const file of [
+  for (const { path, textPath } of index.documents) if (textPath) noteCopy(textPath, [path], sessionId);
+  for (const names of [
     [...session, `${safeSegment(turnId)}.json`],
     [...session, "latest.json"],
     ["latest.json"],
-  ])
-    writeJsonFileAtomic(userDataPath(DOCUMENT_QUERY_FOLDER, ...file), record, { isExpendable: true });
+  ]) {
+    const file = userDataPath(DOCUMENT_QUERY_FOLDER, ...names);
+    noteCopy(
+      file,
+      index.documents.map(({ path }) => path),
+      sessionId,
+    );
+    writeJsonFileAtomic(file, record, { isExpendable: true });
+  }
   return record;
 }

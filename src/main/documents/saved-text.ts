@@ -2,6 +2,8 @@ import { createHash } from "node:crypto";
 import { existsSync } from "node:fs";
 import path from "node:path";
 import { ensureWorkFolder, errorMessage, getLogger, writeFileAtomic } from "../base/index.ts";
+import { noteCopy } from "../config/index.ts";
+import type { Source } from "./sources.ts";
 
 const MAX_NAME_LENGTH = 60;
 
@@ -9,12 +11,17 @@ const MAX_NAME_LENGTH = 60;
  * Keeps a document's whole text in the workspace, where the agent's tools can search it. It holds nothing else, so
  * whatever they find is the document's. Answers its path; empty when it cannot be written.
  */
-export function saveDocumentText(label: string, text: string, workspacePath: string): string {
+export function saveDocumentText(
+  { label, path: source }: Pick<Source, "label" | "path">,
+  text: string,
+  workspacePath: string,
+): string {
   if (!workspacePath) return "";
   try {
     const name = [...path.parse(label).name.replace(/[^\p{L}\p{N}._-]+/gu, "-")].slice(0, MAX_NAME_LENGTH);
-    const hash = createHash("sha1").update(text).digest("hex").slice(0, 8);
+    const hash = createHash("sha1").update(`${source}\n${text}`).digest("hex").slice(0, 8);
     const file = path.join(ensureWorkFolder(workspacePath, "documents"), `${name.join("")}-${hash}.md`);
+    noteCopy(file, [source]);
     if (!existsSync(file)) writeFileAtomic(file, text, { isExpendable: true });
     return file;
   } catch (error) {

@@ -28,6 +28,7 @@ let staging: FileStagingManager;
 
 beforeEach(() => {
   root = folderForTest();
+  dataFolderForTest();
   staging = new FileStagingManager(path.join(root, "staging"));
 });
 

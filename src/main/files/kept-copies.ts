@@ -3,7 +3,7 @@ import { z } from "zod";
 import type { Attachment } from "../../shared/records/index.ts";
 import { distinct } from "../../shared/values/index.ts";
 import { errorMessage, getLogger, JsonDocument } from "../base/index.ts";
-import { attachmentCopiesPath } from "../config/index.ts";
+import { attachmentCopiesPath, noteCopy } from "../config/index.ts";
 
 /** Paths in the staging folder. Pasted data has no file of its own, so its copy there is all there is of it. */
 const keptCopies = z.object({
@@ -27,8 +27,10 @@ export function keepDraftCopies(drafts: string[]): void {
   document.update((kept = NONE) => ({ ...kept, drafts }));
 }
 
-/** Keeps pasted data for as long as there is the conversation that it was sent in. */
+/** Keeps pasted data for as long as there is the conversation that it was sent in. That may read all copies. */
 export function keepSentCopies(sessionId: string, files: readonly Attachment[]): void {
+  for (const { path: copy, sourcePath } of files)
+    if (copy && sourcePath && copy !== sourcePath) noteCopy(copy, [sourcePath], sessionId);
   const pasted = files.flatMap(({ path: copy, sourcePath }) => (copy && !sourcePath ? [copy] : []));
   if (pasted.length === 0) return;
   document.update((kept = NONE) => {

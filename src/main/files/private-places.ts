@@ -13,8 +13,10 @@ export function readTextIfAny(file: string): string {
 }
 
 /** By their real paths. */
-export const findPrivatePlaces = (workspace: string): PrivatePlaces =>
-  privatePlacesFor(workspace, userDataPath(), {
-    read: readTextIfAny,
-    pathsOf: (place) => [realPathOf(place)],
-  });
+export const findPrivatePlaces = (workspace: string, sessionId?: string): PrivatePlaces =>
+  privatePlacesFor(
+    workspace,
+    userDataPath(),
+    { read: readTextIfAny, pathsOf: (place) => [realPathOf(place)] },
+    sessionId,
+  );

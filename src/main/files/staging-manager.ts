@@ -15,6 +15,7 @@ import {
   sha256Hex,
   withExtension,
 } from "../base/index.ts";
+import { noteCopy } from "../config/index.ts";
 import { ARCHIVE_SUFFIXES, detectArchiveFormat, isSemanticZipContainerPath } from "./archive-format.ts";
 import { ALL_SUPPORTED, extensionOf, isImageExtension } from "./file-kinds.ts";
 import { imageExtensionFromBuffer, imageExtensionFromFile, readFirstBytes } from "./first-bytes.ts";
@@ -109,9 +110,11 @@ export class FileStagingManager {
     };
   }
 
-  #copy(sourcePath: string, name: string, extension: string): Promise<string> {
+  async #copy(sourcePath: string, name: string, extension: string): Promise<string> {
     const mode = fsConstants.COPYFILE_EXCL | fsConstants.COPYFILE_FICLONE;
-    return this.#place(name, extension, (target) => copyFile(sourcePath, target, mode));
+    const copy = await this.#place(name, extension, (target) => copyFile(sourcePath, target, mode));
+    noteCopy(copy, [sourcePath]);
+    return copy;
   }
 
   /** `create` fails for a name that is taken, so two attachments at the same time never share one. */

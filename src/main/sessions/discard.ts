@@ -1,6 +1,6 @@
 import { rmSync } from "node:fs";
 import { errorMessage, getLogger } from "../base/index.ts";
-import { sessionGuideDir } from "../config/index.ts";
+import { openChangesPath, sessionGuideDir } from "../config/index.ts";
 import { removeEngineFolder } from "./engine-cache.ts";
 import { engineSessionsOf } from "./resume-links.ts";
 import type { SessionContext } from "./session-context.ts";
@@ -42,6 +42,7 @@ export function forgetSideFiles(context: SessionContext, sessionId: string): voi
     () => context.leftovers.clearSessionSummary(sessionId),
     () => context.leftovers.forgetLessons(sessionId),
     () => rmSync(sessionGuideDir(sessionId), { recursive: true, force: true }),
+    () => rmSync(openChangesPath(sessionId), { force: true }),
   ]) {
     try {
       forget();

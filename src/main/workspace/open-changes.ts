@@ -1,7 +1,6 @@
 import { rmSync } from "node:fs";
-import path from "node:path";
 import { errorMessage, getLogger, JsonDocument } from "../base/index.ts";
-import { sessionGuideDir } from "../config/index.ts";
+import { openChangesPath } from "../config/index.ts";
 import type { FileDiffEntry } from "./file-change.ts";
 
 /** "Accept all" may end the review of a thousand files, one after another. */
@@ -9,7 +8,7 @@ const WRITE_AFTER_MS = 500;
 /** Each with its text. Some people never judge any, for months. The latest turn's are all kept. */
 const MOST_KEPT = 100;
 
-/** Keeps what is up for review in each conversation beyond the end of the application, in a folder that goes with it. */
+/** Keeps what is up for review in each conversation beyond the end of the application. */
 export class OpenChanges {
   readonly #openIn: (sessionId: string) => FileDiffEntry[];
   readonly #changed = new Set<string>();
@@ -40,7 +39,7 @@ export class OpenChanges {
           ({ turnId }, index) => turnId === latestTurn || index >= open.length - MOST_KEPT,
         );
         if (kept.length > 0) documentOf(sessionId).write(kept);
-        else rmSync(fileOf(sessionId), { force: true });
+        else rmSync(openChangesPath(sessionId), { force: true });
       } catch (error) {
         getLogger("file-changes").warn("what is up for review is not kept: %s", errorMessage(error));
       }
@@ -48,11 +47,9 @@ export class OpenChanges {
   }
 }
 
-const fileOf = (sessionId: string) => path.join(sessionGuideDir(sessionId), "open-changes.json");
-
 const documentOf = (sessionId: string) =>
   new JsonDocument<FileDiffEntry[]>({
-    file: () => fileOf(sessionId),
+    file: () => openChangesPath(sessionId),
     parse: (content) => (Array.isArray(content) ? content : undefined),
     isExpendable: true,
   });

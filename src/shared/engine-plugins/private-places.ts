@@ -1,4 +1,4 @@
-import { distinct, fieldsOf, parseJson, recordsOf, textOf } from "../values/index.ts";
+import { distinct, fieldsOf, listOf, parseJson, recordsOf, textOf } from "../values/index.ts";
 
 /** Names, in the top folder of a workspace, what searches pass over: among it what the user keeps from the model. */
 export const PASSED_OVER_LIST = ".ignore";
@@ -6,6 +6,21 @@ export const PASSED_OVER_LIST = ".ignore";
 /** In the application's data folder: its list of workspaces, and its indexes, which hold the text of their files. */
 export const PROJECTS_FILE = "projects.json";
 export const INDEX_FOLDERS = { knowledge: "knowledge", single: "file-intelligence-indexes" };
+
+/** In the data folder too: what the application has copied out of the user's files. */
+export const COPIES_FILE = "copied-files.json";
+/** There as well, for the application alone: the files that are up for review, with their text. */
+export const OPEN_CHANGES_FOLDER = "open-changes";
+/** What was attached to a message stands in there. */
+const CONVERSATIONS = ["messages.db", "opencode-shared/opencode.db"].flatMap((name) => [name, `${name}-wal`]);
+
+/** By their real paths. */
+export interface CopiedFile {
+  readonly copy: string;
+  readonly originals: readonly string[];
+  /** The conversation to which they were attached; empty for none. */
+  readonly sessionId: string;
+}
 
 /** By their names in a workspace. */
 export const SAVED_VERSIONS = ["vault.git", "snapshots", "repositories", "ignored", "held"].map(
@@ -42,16 +57,20 @@ export interface PrivatePlaces {
   /** The files that name something. */
   readonly lists: readonly string[];
   readonly places: readonly string[];
+  /** Those of the places that are copies of attached files. */
+  readonly copies: readonly string[];
 }
 
 /**
  * All that the user keeps private, in whichever workspace: from each of them the assistant reaches the others. What lies
- * around `workspace` is left out, since the user has let the assistant work in there.
+ * around `workspace` is left out, since the user has let the assistant work in there, and so are copies of what was
+ * attached to the conversation `sessionId`.
  */
 export function privatePlacesFor(
   workspace: string,
   userData: string,
   { read, pathsOf }: FileReader,
+  sessionId = "",
 ): PrivatePlaces {
   const projects = fieldsOf(parseJson(read(`${userData}/${PROJECTS_FILE}`))).projects;
   const known = recordsOf(projects).map(({ path }) => textOf(path));
@@ -63,17 +82,40 @@ export function privatePlacesFor(
   });
   const named = lists.flatMap(({ places }) => places);
   // The saved versions of a workspace hold what lies in it.
-  const copies = workspaces
+  const versions = workspaces
     .filter((folder) => named.some((place) => isPathIn(folder, place)))
     .flatMap((folder) => SAVED_VERSIONS.map((name) => `${folder}/${name}`));
-  if (named.length > 0) copies.push(...Object.values(INDEX_FOLDERS).map((name) => `${userData}/${name}`));
+  const ofAll = named.length > 0 ? [...Object.values(INDEX_FOLDERS), ...CONVERSATIONS] : [];
+  const inData = [OPEN_CHANGES_FOLDER, ...ofAll].map((name) => `${userData}/${name}`);
+  const isAround = (place: string) => own.some((folder) => isPathIn(place, folder));
+  const closed = named.filter((place) => !isAround(place));
+  const copies = closed.length > 0 ? copiesOf(closed, read(`${userData}/${COPIES_FILE}`), sessionId) : [];
   return {
     workspaces,
     lists: lists.flatMap(({ file, places }) => (places.length > 0 ? file : [])),
-    places: distinct([...named, ...copies.flatMap(pathsOf)]).filter(
-      (place) => !own.some((folder) => isPathIn(place, folder)),
-    ),
+    places: distinct([
+      ...closed,
+      ...[...versions, ...inData].flatMap(pathsOf).filter((place) => !isAround(place)),
+      ...copies,
+    ]),
+    copies,
   };
+}
+
+function copiesOf(places: readonly string[], list: string, sessionId: string): string[] {
+  const files = recordsOf(fieldsOf(parseJson(list)).files);
+  const open = new Set(
+    files.filter((file) => sessionId && file.sessionId === sessionId).map(({ copy }) => copy),
+  );
+  const closed = [...places];
+  const copies = new Set<string>();
+  // Of a copy there may be others, which come later.
+  for (const { copy, originals } of files)
+    if (listOf(originals).some((file) => closed.some((place) => isPathIn(place, textOf(file))))) {
+      closed.push(textOf(copy));
+      if (!open.has(copy)) copies.add(textOf(copy));
+    }
+  return [...copies];
 }
 
 /** The folder itself counts too. */

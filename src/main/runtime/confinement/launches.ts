@@ -95,6 +95,8 @@ export interface LaunchRequest {
   readonly madeTempFiles?: readonly string[];
   /** Beginnings of the names of variables with keys that it needs. */
   readonly keys?: readonly string[];
+  /** The conversation: what was attached to it is open to its commands, and the guides' scripts answer from that. */
+  readonly sessionId?: string | undefined;
 }
 
 /** Starts commands for one engine. */
@@ -159,11 +161,12 @@ export async function openLaunches(): Promise<Launches> {
   const shell = process.platform === "win32" ? "" : systemProgram("bash") || "/bin/sh";
   return {
     launchFor(request) {
-      const { reach, keys = [] } = request;
-      const plain = { shell, keys, through: [], enterNetwork: [], variables: {} };
+      const { reach, keys = [], sessionId } = request;
+      const variables: CommandLaunch["variables"] = sessionId ? { TOVIX_SESSION_ID: sessionId } : {};
+      const plain = { shell, keys, through: [], enterNetwork: [], variables };
       if (!support) return plain;
       const held = reach === "confined" ? confine(request, support, loopback) : keepOpen(request, support);
-      return { ...plain, ...held };
+      return { ...plain, ...held, variables: { ...held.variables, ...variables } };
     },
     close: () => loopback?.close(),
   };
@@ -178,7 +181,14 @@ const lengthToName = (files: readonly string[]) =>
 type Confinement = Pick<CommandLaunch, "through" | "sockets" | "enterNetwork" | "variables" | "note">;
 
 function confine(
-  { workspace, openFolders = [], isWorkspaceClosed, largeFiles = [], madeTempFiles = [] }: LaunchRequest,
+  {
+    workspace,
+    openFolders = [],
+    isWorkspaceClosed,
+    largeFiles = [],
+    madeTempFiles = [],
+    sessionId,
+  }: LaunchRequest,
   system: Support,
   loopback: SharedLoopback | null,
 ): Confinement {
@@ -191,7 +201,7 @@ function confine(
   );
   const onlyOpen = isWorkspaceClosed ? path.join(place, WORK_FOLDER) : undefined;
   const keptFiles = largeFiles.map((file) => path.join(place, path.relative(workspace, file)));
-  const closed = privateFor(place, [place, ...open]);
+  const closed = privateFor(place, sessionId, [place, ...open]);
   const places = { workspace: place, onlyOpen, openFolders: open, keptFiles, ...closed };
   const noteFor = (tempName: string) =>
     (onlyOpen ? closedNote(workspace) : noteWith(openFolders, tempName) + noteAbout(largeFiles)) +
@@ -234,8 +244,12 @@ const noteOfPrivate = ({ privateLists }: PrivatePlaces, workspace: string) =>
   privateLists.some((list) => isInsideFolder(workspace, list)) ? PRIVATE_NOTE : PRIVATE_ELSEWHERE_NOTE;
 
 /** `changeable` are the folders in which the command may rename others; all workspaces if it is missing. */
-function privateFor(workspace: string, changeable?: readonly string[]): PrivatePlaces {
-  const { workspaces, lists, places } = findPrivatePlaces(workspace);
+function privateFor(
+  workspace: string,
+  sessionId: string | undefined,
+  changeable?: readonly string[],
+): PrivatePlaces {
+  const { workspaces, lists, places } = findPrivatePlaces(workspace, sessionId);
   // Nothing can be laid over what lies in a folder that is closed already.
   const outer = places
     .filter((place) => existsSync(place))
@@ -269,11 +283,11 @@ const SSH_SETTINGS = "/etc/ssh/ssh_config.d";
 
 /** As it would run outside, but for what the user keeps private and, unless they have agreed to it, the disks. */
 function keepOpen(
-  { reach, workspace }: LaunchRequest,
+  { reach, workspace, sessionId }: LaunchRequest,
   system: Support,
-): Pick<CommandLaunch, "through" | "note"> {
+): Pick<CommandLaunch, "through" | "note"> & Partial<Pick<CommandLaunch, "variables">> {
   const place = realPathOf(workspace);
-  const closed = privateFor(place);
+  const closed = privateFor(place, sessionId);
   const note = hasPrivate(closed) ? { note: noteOfPrivate(closed, place) } : {};
   if (!("linux" in system)) return { through: openWordsOfMacos(closed), ...note };
   const foreignSettings = !system.linux.isRoot && existsSync(SSH_SETTINGS) ? [SSH_SETTINGS] : [];

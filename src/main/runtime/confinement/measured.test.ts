@@ -319,6 +319,20 @@ describe.skipIf(process.platform !== "linux").each([
     expect(output.split("\n").filter((line) => /words/.test(line))).toEqual(["open words", "open words"]);
   });
 
+  it("opens the copy of a private file only in the conversation to which that was attached", async () => {
+    const place = newPlace();
+    const [copy, original] = [".tovix-work/documents/pay.md", "pay.csv"];
+    for (const name of [copy, original]) place.write(name, "Weber;4200\n");
+    place.write(".ignore", "# private\npay.csv\n");
+    const at = (name: string) => path.join(place.workspace, name);
+    const files = [{ copy: at(copy), originals: [at(original)], sessionId: "s1" }];
+    data.write("copied-files.json", JSON.stringify({ files }));
+    const readIn = async (sessionId: string) =>
+      (await run(`cat ${copy}; echo $TOVIX_SESSION_ID`, place, "confined", {}, { reach, sessionId })).output;
+    expect(await readIn("s1")).toBe("Weber;4200\ns1\n");
+    expect(await readIn("s2")).not.toContain("4200");
+  });
+
   it("makes no archive that lacks a private folder without a word, and commits no loss of it", async () => {
     const place = newPlace();
     place.write("papers/diary/1.txt", SECRET);

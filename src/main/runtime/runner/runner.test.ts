@@ -279,7 +279,9 @@ describe("requests of the engine", () => {
     }
     await later(() => expect(draftsOf("permission.requested")).toHaveLength(1));
     expect(draftsOf("permission.requested")).toMatchObject([{ payload: { requestId: "mail_1" } }]);
-    expect(view.respondPermission.mock.calls).toEqual([["ann@example.test", { reply: "once" }, {}]]);
+    expect(view.respondPermission.mock.calls).toEqual([
+      ["ann@example.test", { reply: "once" }, expect.anything()],
+    ]);
   });
 
   it("ask once in a turn before a command changes files that no version holds", async () => {

@@ -275,7 +275,7 @@ export async function answerForTurn(
   if (!view) return false;
   // A call whose result waits to be shown has run.
   if (decision.reply !== "once" || subject.toolName === SHOWS_SECRETS)
-    return answerPermission(view, rawRequestId, decision, sessionID);
+    return answerPermission(view, rawRequestId, decision, sessionID, run.sessionId);
   if (run.collaborators.keeper) await awaitVersion(run, run.collaborators.keeper);
   const care = careFor(run, subject, decision);
   if (care === "asks") {
@@ -289,7 +289,7 @@ export async function answerForTurn(
     ...(largeFiles.length > 0 && { largeFiles }),
     ...(await toldAfter(run, subject, decision)),
   };
-  return answerPermission(view, rawRequestId, { ...decision, ...terms }, sessionID);
+  return answerPermission(view, rawRequestId, { ...decision, ...terms }, sessionID, run.sessionId);
 }
 
 interface EngineRequest {
@@ -304,9 +304,11 @@ export function answerPermission(
   rawRequestId: string,
   decision: PermissionReply,
   sessionID?: string,
+  conversation?: string,
 ): Promise<boolean> {
+  const options = { ...(sessionID && { sessionID }), ...(conversation && { conversation }) };
   return deliver("permission reply failed: %s", () =>
-    view.respondPermission(rawRequestId, decision, sessionID ? { sessionID } : {}),
+    view.respondPermission(rawRequestId, decision, options),
   );
 }
 

@@ -29,6 +29,8 @@ export interface LaunchTerms {
   readonly isWorkspaceClosed?: boolean;
   /** Files of the workspace that a confined one cannot change, since no version holds them. */
   readonly largeFiles?: readonly string[];
+  /** The conversation that runs it. */
+  readonly sessionId?: string;
   /** What the model is told beside the command's result; empty for nothing. */
   readonly tellAfter?: () => Promise<string>;
 }

@@ -124,12 +124,19 @@ export async function openToolGate(
   /** Without a reach the user has allowed the call, as it is. */
   function launchOf(
     { directory, madeTempFiles, request }: WaitingCall,
-    { reach = "free", openFolders = [], isWorkspaceClosed, largeFiles }: LaunchTerms,
+    { reach = "free", openFolders = [], isWorkspaceClosed, largeFiles, sessionId }: LaunchTerms,
   ) {
     if (!SHELL_TOOLS.includes(request.permission)) return {};
     try {
       const keys = keysForCommand(request.metadata, directory);
-      const places = { workspace: directory, isWorkspaceClosed, largeFiles, openFolders, madeTempFiles };
+      const places = {
+        workspace: directory,
+        isWorkspaceClosed,
+        largeFiles,
+        openFolders,
+        madeTempFiles,
+        sessionId,
+      };
       return {
         launch: {
           ...launches.launchFor({ reach, keys, ...places }),
@@ -165,7 +172,8 @@ export async function openToolGate(
   function join(client: EngineClient, directory: string): EngineClient {
     const permission: EngineClient["permission"] = {
       async reply(parameters) {
-        const { reach, openFolders, isWorkspaceClosed, largeFiles, tellAfter, ...answer } = parameters;
+        const { reach, openFolders, isWorkspaceClosed, largeFiles, sessionId, tellAfter, ...answer } =
+          parameters;
         const { requestID, reply, message } = answer;
         if (!requestID.startsWith(ID_PREFIX)) return client.permission?.reply?.(answer) ?? {};
         const allow = reply === "once" || reply === "always";
@@ -174,6 +182,7 @@ export async function openToolGate(
           ...(openFolders && { openFolders }),
           ...(isWorkspaceClosed && { isWorkspaceClosed }),
           ...(largeFiles && { largeFiles }),
+          ...(sessionId && { sessionId }),
           ...(tellAfter && { tellAfter }),
         };
         settle(requestID, { allow, ...(typeof message === "string" && { message }) }, terms);

@@ -203,11 +203,17 @@ export class OpencodeServerManager implements EngineSessionView, TrackedView {
   async respondPermission(
     requestId: string,
     decision: PermissionReply,
-    options: { readonly sessionID?: string; readonly sessionId?: string } = {},
+    options: {
+      readonly sessionID?: string;
+      readonly sessionId?: string;
+      readonly conversation?: string;
+    } = {},
   ): Promise<unknown> {
     const sessionID = options.sessionID || options.sessionId || this.sessionID;
     if (!sessionID) throw new Error("no session");
-    return this.#readySdk().respondPermission(sessionID, requestId, decision);
+    const { conversation } = options;
+    const terms = conversation ? { ...decision, sessionId: conversation } : decision;
+    return this.#readySdk().respondPermission(sessionID, requestId, terms);
   }
 
   async respondQuestion(requestId: string, answers: readonly (readonly string[])[]): Promise<unknown> {

@@ -99,7 +99,7 @@ export interface EngineSessionView {
   respondPermission(
     requestId: string,
     decision: PermissionReply,
-    options?: { readonly sessionID?: string },
+    options?: { readonly sessionID?: string; readonly conversation?: string },
   ): Promise<unknown>;
   respondQuestion(requestId: string, answers: readonly (readonly string[])[]): Promise<unknown>;
   revert(messageId: string): Promise<unknown>;
