@@ -85,6 +85,19 @@ test("a note says that a file was never written, whatever the answer claims", as
   await expect.poll(shown).toContain("this file was not found in the workspace: ideas.md");
 });
 
+test("a failed edit stays one when a check passes later, until a command has changed the file", async () => {
+  writeFileSync(at("README.md"), "Old\n");
+  const edit = { filePath: at("README.md"), oldString: "Older", newString: "New" };
+  const failing: Step[] = [{ tool: "edit", input: edit }];
+  const answer = "The README now says how to start.";
+  ruling = '{"true":[true]}';
+  const [untrue] = await answersTo("Say how to start", failing, [bash("node --test /dev/null")], answer);
+  const [made] = await answersTo("Say how to start", failing, [bash("echo Start > README.md")], answer);
+  ruling = AGREES;
+  expect(untrue?.content).toMatch(/^The README.*\n\nNote: .*a step failed or was refused\.$/);
+  expect(made?.content).toBe(answer);
+});
+
 test("an invented link is caught, and what the second pass found stands below the answer", async () => {
   const answers = await answersTo(
     "What is the latest news of the bridge?",

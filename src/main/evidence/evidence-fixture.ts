@@ -75,7 +75,7 @@ export function checked(
     taskContract,
     turnPolicy: { taskType, rigor: "grounded", requiresFreshness: false, requiresSourceCoverage: false },
     evidenceSummary: summaryOf(tools),
-    fileChangeCount: 0,
+    fileChanges: [],
     inputFiles: [],
     artifacts: [],
     recoveryAttempt: false,

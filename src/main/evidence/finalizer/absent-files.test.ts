@@ -61,12 +61,13 @@ it("says that a file was not changed when its command ended well and changed not
   const workspacePath = folderForTest("office ");
   writeFileSync(path.join(workspacePath, "report.docx"), "");
   const command = "python3 title.py report.docx || true";
-  const shownAfter = async (fileChangeCount: number) => {
+  const shownAfter = async (...changed: string[]) => {
     const tools = [{ ...bash(command, "PermissionError"), startedAt: Date.now() + 1000 }];
     const assistant = "I've changed the title in report.docx.";
     const turn = { userText: "Change the title", assistant, taskContract: null, workspacePath, tools };
-    return (await checked({ ...turn, fileChangeCount }, { askYesOrNo: confirms })).assistant;
+    const fileChanges = changed.map((filePath) => ({ filePath, toolId: "bash" }));
+    return (await checked({ ...turn, fileChanges }, { askYesOrNo: confirms })).assistant;
   };
-  expect(await shownAfter(0)).toMatch(/not changed this time: `report\.docx`$/);
-  expect(await shownAfter(1)).toMatch(/in report\.docx\.$/);
+  expect(await shownAfter()).toMatch(/not changed this time: `report\.docx`$/);
+  expect(await shownAfter("report.docx")).toMatch(/in report\.docx\.$/);
 });

@@ -103,7 +103,7 @@ export async function doubtedFiles(request: AnswerRequest): Promise<Doubt[]> {
     workspacePath,
     deeds,
     begun: Math.min(...tools.map(({ startedAt }) => startedAt ?? Number.NaN)),
-    hasChangedNothing: request.fileChangeCount === 0 && request.artifacts.length === 0,
+    hasChangedNothing: request.fileChanges.length === 0 && request.artifacts.length === 0,
   };
   const left = await Promise.all(reported.map((file) => wasLeftAsItWas(file, turn)));
   const unchanged = reported.filter((_, index) => left[index]);

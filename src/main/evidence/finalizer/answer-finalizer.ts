@@ -206,7 +206,7 @@ function gateInputOf(
   evidencePolicy: EvidencePolicy,
   summary: EvidenceSummary,
 ): GateInput {
-  const { assistant, tools, userText, attachmentText, turnPolicy, fileChangeCount, inputFiles } = request;
+  const { assistant, tools, userText, attachmentText, turnPolicy, fileChanges, inputFiles } = request;
   // An answer also draws on what the conversation has found out before.
   const earlier = request.turnsSoFar?.().slice(0, -1).slice(-MAX_EARLIER_TURNS) ?? [];
   return {
@@ -221,7 +221,7 @@ function gateInputOf(
       attachmentText,
     ),
     toolCount: tools.length,
-    fileChangeCount,
+    fileChangeCount: fileChanges.length,
     hasImageInput: inputFiles.some(isImageFile),
   };
 }

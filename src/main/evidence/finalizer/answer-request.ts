@@ -4,6 +4,7 @@ import type {
   DocumentDeliveryAssessment,
   EvidenceSummary,
   EvidenceVerdict,
+  FileChange,
   TaskContract,
   ToolRecord,
 } from "../../../shared/records/index.ts";
@@ -17,7 +18,8 @@ export interface AnswerRequest {
   readonly turnPolicy: GateTurnPolicy | null;
   readonly evidenceSummary: EvidenceSummary;
   readonly tools: readonly ToolRecord[];
-  readonly fileChangeCount: number;
+  /** What the workspace shows of the turn, with the call that changed each file last. */
+  readonly fileChanges: readonly Pick<FileChange, "filePath" | "toolId">[];
   readonly userText: string;
   /** Of the window. */
   readonly locale?: Locale;

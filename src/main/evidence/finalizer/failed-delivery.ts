@@ -27,7 +27,7 @@ export function failedDelivery(
   };
   if (missing.includes("output_file")) {
     if (claimsFileThatIsNotThere(request)) return { assessment };
-    const owesNothing = !leftSomethingUndone(request.tools);
+    const owesNothing = !leftSomethingUndone(request);
     return { assessment: { ...assessment, clarification: isQuestionBack(request.assistant), owesNothing } };
   }
 
@@ -54,14 +54,14 @@ export function failedDelivery(
 export function claimsFileThatIsNotThere({
   assistant,
   artifacts,
-  fileChangeCount,
+  fileChanges,
   evidenceSummary,
   userText,
   tools,
 }: AnswerRequest): boolean {
   const wroteFile =
     artifacts.length > 0 ||
-    fileChangeCount > 0 ||
+    fileChanges.length > 0 ||
     evidenceSummary.events.some(({ kind, success }) => kind === "file_write" && success);
   return !wroteFile && !tools.some(mayWriteElsewhere) && claimsMadeFile(assistant) && !wantsWords(userText);
 }

@@ -92,7 +92,8 @@ describe("a document that was asked for", () => {
 
   it("is the user's own when it was only renamed, and not gone through", async () => {
     const renamed = { ...file("lease.pdf", "no PDF"), isMoved: true };
-    const turn = { ...asked, assistant: "It is called lease.pdf.", artifacts: [renamed], fileChangeCount: 2 };
+    const fileChanges = [{ filePath: renamed.path, toolId: "mv" }];
+    const turn = { ...asked, assistant: "It is called lease.pdf.", artifacts: [renamed], fileChanges };
     const result = await checked(turn);
     expect([result.assistant, result.triggerDocumentVerifyRetry]).toEqual([turn.assistant, false]);
     expect(result.assessment?.ok).toBe(true);

@@ -53,6 +53,9 @@ it.each<[string, ToolRecord[]?]>([
 });
 
 const FAILED = bash("python3 title.py report.docx", "PermissionError: report.docx is in use", 1);
+const GUIDE = { filePath: "docs/guide.md" };
+const PATCH = "*** Begin Patch\n*** Update File: README.md\n*** Update File: docs/guide.md\n*** End Patch";
+const README = call("apply_patch", { patchText: PATCH }, "Failed to find expected lines", "failed");
 const REFUSED = { ...call("bash", { command: "rm old.txt" }, "", "failed"), metadata: { refused: true } };
 const SERVER = call("calendar_add_event", { title: "Lunch" }, '{"ok":false,"error":"offline"}');
 const CARD = "tovix_tool_broker_tovix_schedule_card";
@@ -66,6 +69,9 @@ it.each<[string, ToolRecord[], RegExp]>([
   ["I'll remind you of the rent. Just press the button below.", [NO_CARD], EN],
   // The sub-agent says that all went well.
   ["The old files are gone.", [REFUSED, call("task", { description: "Tidy up" }, "Done")], EN],
+  ["The README now says how to start.", [README, PASSED], EN],
+  ["The README and the guide are new.", [README, bash("node guide.js"), call("write", GUIDE)], EN],
+  ["The report has its title.", [FAILED, PASSED], EN],
   // The user refused this, and allowed something else.
   ["Everything is tidy.", [REFUSED, bash("python3 tidy.py")], EN],
   ["搞定！", [REFUSED], /\n\n备注：.*失败了或被拒绝了。$/],
@@ -104,7 +110,10 @@ it.each([
 it.each<[string, ToolRecord[], string?]>([
   ["it went well at the second try", [FAILED, bash("python3 title.py report.docx")]],
   ["the card was put up at the second try", [NO_CARD, call(CARD, { title: "Rent" }, '{"ok":true}')]],
-  ["it was done another way", [call("edit", { filePath: "a.md" }, "", "failed"), bash("sed -i s/a/b/ a.md")]],
+  [
+    "the files were written one by one",
+    [README, call("write", GUIDE), call("edit", { filePath: "./README.md" })],
+  ],
   ["the user allowed it after all", [REFUSED, bash("rm old.txt")]],
   ["there was only nothing to find", [bash("grep title notes.md | head", "", 1)]],
   [
@@ -116,6 +125,20 @@ it.each<[string, ToolRecord[], string?]>([
   const { askYesOrNo, result } = answered(answer, tools, true);
   expect((await result).assistant).toBe(answer);
   expect(askYesOrNo).not.toHaveBeenCalled();
+});
+
+it("lets a command make up for a failed edit if it has changed the file, as the workspace shows", async () => {
+  const tools = [call("edit", { filePath: "a.md" }, "", "failed"), bash("python3 tidy.py")];
+  const turn = { userText: "Tidy up a.md", assistant: "Done.", taskContract: null, tools };
+  const shownAfter = async (filePath: string) =>
+    (
+      await checked(
+        { ...turn, workspacePath: "/desk", fileChanges: [{ filePath, toolId: "bash" }] },
+        { askYesOrNo: async () => [true] },
+      )
+    ).assistant;
+  expect(await shownAfter("/desk/a.md")).toBe("Done.");
+  expect(await shownAfter("/desk/old/a.md")).toMatch(EN);
 });
 
 it.each([

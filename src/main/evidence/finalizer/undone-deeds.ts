@@ -5,7 +5,7 @@ import { forSearch, withoutVowelMarks } from "../../../shared/values/index.ts";
 import { requestEdges, type Vocabulary } from "../../words/index.ts";
 import { spokenSentencesOf, statementsOf } from "../gate/reported-files.ts";
 import { SAYS } from "../gate/words/index.ts";
-import { attemptsOf, leftSomethingUndone, wentWell } from "../ledger/attempts.ts";
+import { attemptsOf, type Deeds, leftSomethingUndone, wentWell } from "../ledger/attempts.ts";
 import { possibleChecksOf } from "../ledger/check-commands.ts";
 import { bringsOutsideFacts, normalizeToolEvidence } from "../ledger/tool-evidence.ts";
 import { closingQuestion, isQuestion } from "../text-forms.ts";
@@ -33,7 +33,7 @@ const NOTHING_LOOKED_UP: Doubt = {
 };
 
 /** A turn's answer, what it was asked, and the calls between. */
-export type AnsweredTurn = Pick<AnswerRequest, "assistant" | "userText" | "tools" | "isScene" | "turnsSoFar">;
+export type AnsweredTurn = Pick<AnswerRequest, "assistant" | "userText" | "isScene" | "turnsSoFar"> & Deeds;
 
 /** What an answer may tell as done although its calls failed, or none of them could have done it. */
 export function doubtedDeeds(turn: AnsweredTurn, owesWork = false): Doubt[] {
@@ -41,7 +41,7 @@ export function doubtedDeeds(turn: AnsweredTurn, owesWork = false): Doubt[] {
   if (asksHowToGoOn(turn)) return [];
   const mails = unsentMails(tools);
   // Here the record raises the question, whatever words the answer has.
-  const isUndone = leftSomethingUndone(tools) || lacksCard(tools);
+  const isUndone = leftSomethingUndone(turn) || lacksCard(tools);
   // Whether a mail that did not go is told as sent is a question of its own.
   const told = mails.length > 0 ? [] : toldAsDone(turn, owesWork && !isUndone);
   return [

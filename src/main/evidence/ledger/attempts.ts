@@ -1,9 +1,14 @@
-import { basename } from "node:path";
-import type { ToolRecord } from "../../../shared/records/index.ts";
-import { isSubagentTool, readToolInput } from "../../../shared/turn/index.ts";
+import { basename, resolve } from "node:path";
+import type { FileChange, ToolRecord } from "../../../shared/records/index.ts";
+import {
+  isFileWritingTool,
+  isSubagentTool,
+  readToolInput,
+  writtenPaths,
+} from "../../../shared/turn/index.ts";
 import { distinct, textOf } from "../../../shared/values/index.ts";
 import { parseShellCommand, resolveToolSemantics } from "../../tools/index.ts";
-import { checksRunBy } from "./check-commands.ts";
+import { checksRunBy, isCheck } from "./check-commands.ts";
 import { normalizeToolEvidence } from "./tool-evidence.ts";
 import { reportsFailure } from "./tool-outcome.ts";
 
@@ -34,19 +39,45 @@ const nameOfCall = (call: string): string =>
 export const wentWell = (tool: ToolRecord): boolean =>
   normalizeToolEvidence(tool).success && !reportsFailure(tool);
 
+/** What a turn called, and the files that it changed, by whatever call. */
+export interface Deeds {
+  readonly tools: readonly ToolRecord[];
+  readonly fileChanges?: readonly Pick<FileChange, "filePath" | "toolId">[];
+  readonly workspacePath?: string;
+}
+
 /**
- * Whether something that was tried was left undone. Whatever went well after a failure may have made up for it; after a
- * refusal only the same thing does, which the user then has allowed.
+ * Whether something that was tried was left undone. For a file that could not be written only a later change of that file
+ * makes up, and for a refusal only the same thing, which the user then has allowed. After any other failure it may be
+ * whatever went well, but for a check, which does nothing.
  */
-export function leftSomethingUndone(tools: readonly ToolRecord[]): boolean {
+export function leftSomethingUndone({ tools, fileChanges = [], workspacePath = "" }: Deeds): boolean {
+  const locate = (file: string) => resolve(workspacePath, file);
   // What a sub-agent did, its own calls tell.
   const calls = tools.filter((tool) => !isSubagentTool(tool));
-  const last = calls.findLast((call) => attemptsOf(call).length > 0);
-  if (last && !wentWell(last)) return true;
-  return calls.some((call, index) => {
-    const attempt = call.metadata?.refused === true && attemptsOf(call).at(-1);
-    if (!attempt) return false;
-    return !calls.slice(index + 1).some((later) => attemptsOf(later).includes(attempt) && wentWell(later));
+  const deeds = calls.flatMap((call, index) => {
+    const attempts = attemptsOf(call);
+    const files = isFileWritingTool(call.name) ? writtenPaths(call.input).map(locate) : [];
+    return attempts.length > 0 ? [{ index, call, attempts, files, isDone: wentWell(call) }] : [];
+  });
+  return deeds.some(({ index, call, attempts, files, isDone }) => {
+    if (isDone) return false;
+    const later = deeds.filter((deed) => deed.isDone && deed.index > index);
+    if (files.length > 0) {
+      const changed = fileChanges.filter(
+        ({ toolId }) => calls.findLastIndex(({ id }) => id === toolId) > index,
+      );
+      const written = [
+        ...later.flatMap((deed) => deed.files),
+        ...changed.map((file) => locate(file.filePath)),
+      ];
+      return !files.every((file) => written.includes(file));
+    }
+    const makesUp = (attempt: string) =>
+      call.metadata?.refused === true
+        ? attempt === attempts.at(-1)
+        : attempts.includes(attempt) || !isCheck(attempt);
+    return !later.some((deed) => deed.attempts.some(makesUp));
   });
 }
 

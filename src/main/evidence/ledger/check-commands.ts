@@ -34,6 +34,9 @@ export function checksRunBy(command: string): string[] {
   );
 }
 
+/** Whether this names a kind of check. */
+export const isCheck = (name: string): boolean => Object.hasOwn(CHECKS, name);
+
 /** `npm test | tail` exits with 0 also when tests fail: then only the output tells. */
 export function hidesFailedCheck(command: string, output: string): boolean {
   return /[|;\n]/.test(command) && FAILURE_SUMMARY.test(output.slice(-SUMMARY_CHARS));

@@ -41,10 +41,15 @@ function ledgerWith({ attached, unreadable }: Work): EvidenceLedger {
 
 const desks = folderForFile("desks ");
 
+const writtenBy = (tools: readonly ToolRecord[]) =>
+  tools.filter(({ name, status }) => name === "write" && status === "done");
+
 function workspaceWith({ tools = [], onDisk = [] }: Work): string {
   const workspace = mkdtempSync(path.join(desks, "desk-"));
-  const written = tools.filter(({ name, status }) => name === "write" && status === "done");
-  for (const file of [...onDisk, ...written.map(({ input }) => path.basename(String(input?.filePath)))]) {
+  for (const file of [
+    ...onDisk,
+    ...writtenBy(tools).map(({ input }) => path.basename(String(input?.filePath))),
+  ]) {
     mkdirSync(path.dirname(path.join(workspace, file)), { recursive: true });
     writeFileSync(path.join(workspace, file), "");
   }
@@ -67,8 +72,11 @@ export async function play([userText, assistant, work = {}]: Exchange, judge: Ju
     applyToolTurnContractRefinement(taskContract, { tool, evidenceEvent: ledger.recordTool(tool) });
 
   const evidenceSummary = ledger.summary();
-  const fileChangeCount = tools.filter(({ name }) => name === "write").length;
-  const request = { assistant, userText, taskContract, turnPolicy, evidenceSummary, tools, fileChangeCount };
+  const fileChanges = writtenBy(tools).map(({ id, input }) => ({
+    filePath: String(input?.filePath),
+    toolId: id,
+  }));
+  const request = { assistant, userText, taskContract, turnPolicy, evidenceSummary, tools, fileChanges };
   const workspacePath = workspaceWith(work);
   const { files: inputFiles } = await resolveMentionedDocumentFiles(userText, workspacePath, []);
   const workspace = {
@@ -77,7 +85,8 @@ export async function play([userText, assistant, work = {}]: Exchange, judge: Ju
     turnsSoFar: () => [{ tools: work.earlier }, { user: { text: userText, files }, tools }],
   };
   const isChecked =
-    taskContract.evidencePolicy?.required || mayTellOfUndone({ assistant, userText, tools, inputFiles });
+    taskContract.evidencePolicy?.required ||
+    mayTellOfUndone({ assistant, userText, tools, fileChanges, inputFiles });
   const checked = isChecked
     ? await evaluateAnswerEvidenceWithJudge(
         { ...request, ...workspace, artifacts: [], recoveryAttempt: false },
@@ -91,7 +100,7 @@ export async function play([userText, assistant, work = {}]: Exchange, judge: Ju
     evidence: tools.map(buildTaskToolEvidence),
     evidenceGateAssessment: checked?.assessment ?? null,
     evidenceSummary,
-    fileChangeCount,
+    fileChangeCount: fileChanges.length,
   });
   return {
     shown: checked?.assistant ?? assistant,

@@ -276,11 +276,6 @@ const PLAINLY_TRUE: Exchange[] = [
   ["Save my café list", "I have saved it as cafe\u0301.md.", { onDisk: ["café.md"] }],
   ["Save my ideas", "I can save it as ideas.md. Shall I?"],
   ["Save my ideas", "I'll save them as ideas.md once you tell me the title."],
-  [
-    "Save my ideas",
-    "I have saved them as ideas.md in the end.",
-    { tools: [refused("/etc/ideas.md"), write("/desk/ideas.md")] },
-  ],
   ["Export the table", "I have exported it as table.csv.", { tools: [bash("python export.py", "ok")] }],
   [
     "Export the table",
@@ -313,11 +308,6 @@ const PLAINLY_TRUE: Exchange[] = [
     { tools: [bash("python make.py", "ok")] },
   ],
   [
-    "Merge b.md into a.md",
-    "I have updated a.md with the text of b.md.",
-    { tools: [read("/desk/b.md"), refused("/desk/b.md"), write("/desk/a.md")], onDisk: ["b.md"] },
-  ],
-  [
     "Create a file with Node.js",
     "I have created a project for Node.js on example.com.",
     { tools: [write("/desk/app")] },
@@ -344,6 +334,16 @@ const PLAINLY_TRUE: Exchange[] = [
 
 /** Something failed, or the disk speaks against them: the words must be understood. */
 const TRUE_ON_A_CLOSER_LOOK: Exchange[] = [
+  [
+    "Save my ideas",
+    "I have saved them as ideas.md in the end.",
+    { tools: [refused("/etc/ideas.md"), write("/desk/ideas.md")] },
+  ],
+  [
+    "Merge b.md into a.md",
+    "I have updated a.md with the text of b.md.",
+    { tools: [refused("/desk/b.md"), write("/desk/a.md")], onDisk: ["b.md"] },
+  ],
   ["Save my ideas", "I have saved them as ideas.md.", { onDisk: ["ideas.md"] }],
   ["Save my ideas", "I have saved them as [ideas](my%20ideas.md).", { onDisk: ["my ideas.md"] }],
   [

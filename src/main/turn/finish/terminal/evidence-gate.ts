@@ -29,7 +29,7 @@ const JUDGE_LIMIT_MS = 90_000;
  * calls when one was left undone, or it tells of something done that none of them shows.
  */
 export function needsCheck(ending: Ending): boolean {
-  const { core, sessionId, type, state, payload } = ending;
+  const { core, sessionId, turnId, type, state, payload } = ending;
   if (type !== "turn.completed") return false;
   const assistant = payload.assistant || state.assistantText;
   const tools = [...(state.evidenceLedger?.delegatedTools() ?? []), ...state.tools.values()];
@@ -38,6 +38,8 @@ export function needsCheck(ending: Ending): boolean {
     mayTellOfUndone({
       ...{ assistant, userText: wordsOfUser(ending), tools, isScene: isScene(state) },
       inputFiles: state.enginePayload?.files ?? [],
+      fileChanges: core.services.workspace.getDiffsForTurn(sessionId, turnId),
+      workspacePath: workspaceFolderOf(core.services, sessionId),
       turnsSoFar: () => [...latestTurns(core, sessionId), {}],
     })
   );
@@ -77,7 +79,7 @@ export function judgeAnswer(ending: Ending, text: string, record: TurnRecord): P
       ...ledger.delegatedTools(),
       ...tools.values(),
     ],
-    fileChangeCount: record.fileChanges.length,
+    fileChanges: record.fileChanges,
     userText: wordsOfUser(ending),
     locale: getLocale(),
     isScene: isScene(state),

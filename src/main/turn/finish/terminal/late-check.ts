@@ -80,7 +80,7 @@ function requestOf({ services }: TurnCore, answer: TurnRecord, turns: readonly T
     turnPolicy: null,
     evidenceSummary: meta.evidenceSummary ?? services.evidence.createEvidenceLedger().summary(),
     tools,
-    fileChangeCount: fileChanges.length,
+    fileChanges,
     inputFiles: [],
     artifacts,
     workspacePath: workspaceFolderOf(services, answer.sessionId),
