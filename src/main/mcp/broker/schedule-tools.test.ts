@@ -1,10 +1,16 @@
+import { writeFileSync } from "node:fs";
+import path from "node:path";
 import { expect, test } from "vitest";
+import type { ScheduledTask } from "../../../shared/records/index.ts";
 import { createCapabilities } from "../../capabilities/index.ts";
+import { dataFolderForTest } from "../../config/data-folder-fixture.ts";
 import { ownerScopeFromPrincipal } from "../../identity/index.ts";
 import { issueRuntimeIdentity } from "../../runtime-identity/token.ts";
 import { loadBundledRegistry } from "../../skills/index.ts";
+import { ScheduledTaskStore } from "../../store/index.ts";
 import { connectTo } from "../client-fixture.ts";
 import { createToolBrokerMcpServer } from "./server.ts";
+import { createTaskReader } from "./stored-tasks.ts";
 
 const secret = "s".repeat(32);
 const ids = { workspaceId: "w", projectId: "w", sessionId: "c", turnId: "t", attemptId: "a" };
@@ -17,6 +23,7 @@ const summary = {
   schedule: daily,
   sessionId: "c",
   enabled: true,
+  nextRunAt: "2030-01-01T08:30:00.000Z",
 };
 
 async function setUp() {
@@ -26,8 +33,9 @@ async function setUp() {
       registryDeps: {
         capabilities: createCapabilities({ loadBundledRegistry }),
         readTasks: async () => [
-          { ...summary, ownerPrincipal: "device:mine" },
-          { ...summary, id: "other", ownerPrincipal: "user:other" },
+          { ...summary, ownerPrincipal: "device:mine", hasConversation: true },
+          { ...summary, id: "gone", ownerPrincipal: "device:mine", hasConversation: false },
+          { ...summary, id: "other", ownerPrincipal: "user:other", hasConversation: true },
         ],
       },
       runtimeIdentity: { secret, isRevoked: () => false },
@@ -39,8 +47,10 @@ async function setUp() {
 
 test("the agent sees the tasks of its user only, and proposes a change of one of them", async () => {
   const call = await setUp();
-  expect((await call("tovix_schedule_list")).tasks).toMatchObject([
+  const { tasks } = await call("tovix_schedule_list");
+  expect(tasks).toMatchObject([
     { taskId: "sum", when: "Daily at 08:30", state: "on", runsInThisConversation: true },
+    { taskId: "gone" },
   ]);
   const later = { ...daily, hour: 9, minute: 15 };
   expect(await call("tovix_schedule_card", { taskId: "sum", schedule: later })).toMatchObject({
@@ -61,6 +71,46 @@ test("the agent sees the tasks of its user only, and proposes a change of one of
     { taskId: "open", schedule: later },
   ])
     expect(await call("tovix_schedule_card", wrong)).toMatchObject({ error: "TASK_NOT_FOUND" });
+});
+
+test("a task without its conversation is told as one that never runs, and can only be removed", async () => {
+  const call = await setUp();
+  const { tasks } = await call("tovix_schedule_list");
+  expect(tasks).toMatchObject([
+    { nextRun: expect.any(String) },
+    { state: expect.stringMatching(/^never runs/) },
+  ]);
+  expect(tasks).not.toMatchObject([{}, { nextRun: expect.anything() }]);
+  const change = (more: object) => call("tovix_schedule_card", { taskId: "gone", ...more });
+  expect(await change({ title: "Sums" })).toMatchObject({ error: "CONVERSATION_GONE" });
+  expect(await change({ remove: true })).toMatchObject({ proposal: { taskId: "gone", removes: true } });
+});
+
+test("a task can run while its conversation is there and not archived", async () => {
+  const folder = dataFolderForTest();
+  const store = new ScheduledTaskStore(path.join(folder, "scheduled-tasks.db"));
+  const time = { lastRunAt: null, createdAt: "", updatedAt: "" };
+  const task = {
+    ...summary,
+    ...time,
+    ownerPrincipal: "",
+    projectId: "p",
+    scheduleText: "",
+    status: "scheduled",
+  };
+  for (const id of ["open", "archived", "deleted"])
+    store.saveTask({ ...task, id, sessionId: id } as ScheduledTask);
+  const readTasks = createTaskReader();
+  const canRun = async () => (await readTasks()).map(({ hasConversation }) => hasConversation);
+  expect(await canRun()).toEqual([true, true, true]);
+  const sessions = {
+    p: [
+      { id: "open", status: "idle" },
+      { id: "archived", status: "archived" },
+    ],
+  };
+  writeFileSync(path.join(folder, "sessions-index.json"), JSON.stringify({ sessions }));
+  expect(await canRun()).toEqual([true, false, false]);
 });
 
 test("a card that could not run, or may come too late, says so", async () => {

@@ -15,8 +15,8 @@ import type { StoredTask } from "../../store/index.ts";
 import type { ToolBrokerContext } from "./context.ts";
 import { brokerTool } from "./definition.ts";
 
-/** Every stored task, whoever owns it. */
-export type ReadTasks = () => Promise<readonly StoredTask[]>;
+/** Every stored task, whoever owns it, and whether its conversation is still there to run it. */
+export type ReadTasks = () => Promise<readonly (StoredTask & { readonly hasConversation: boolean })[]>;
 
 const LIST_TOOL = "tovix_schedule_list";
 
@@ -30,6 +30,9 @@ const CARD_DESCRIPTION = [
 
 const NOT_FOUND_HINT = `No task has this id. Take it from ${LIST_TOOL}. For a card that the user has not confirmed, nothing is scheduled, so nothing is to be removed; to take it back, use withdraw; to change it, give prompt and schedule as well.`;
 
+const CONVERSATION_GONE_HINT =
+  "The conversation in which this task would run was removed or deleted, so it never runs, whatever is changed. Remove it, or offer a new one: a card without taskId, with prompt and schedule.";
+
 const SOON_MS = 30 * 60_000;
 const CARD_MAY_BE_LATE =
   "If you have work left that may take until then, tell the user now, before you go on, that the card will come too late, and that the scheduled tasks button under the composer schedules it at once.";
@@ -42,13 +45,15 @@ async function ownTasks(readTasks: ReadTasks, { principalId }: ToolBrokerContext
     const schedule = normalizeScheduleSpec(task.schedule);
     const isOwn = Boolean(principalId) && ownerScopeFromPrincipal(task.ownerPrincipal) === principalId;
     if (!isOwn || !schedule) return [];
-    const { id, title, prompt, nextRunAt, sessionId } = task;
+    const { id, title, prompt, nextRunAt, sessionId, hasConversation } = task;
     return {
       ...{ taskId: textOf(id), title: textOf(title), prompt: textOf(prompt), schedule },
-      ...{ isOn: task.enabled !== false, nextRunAt: textOf(nextRunAt), sessionId },
+      ...{ isOn: task.enabled !== false, nextRunAt: textOf(nextRunAt), sessionId, hasConversation },
     };
   });
 }
+
+type OwnTask = Awaited<ReturnType<typeof ownTasks>>[number];
 
 export const scheduleTools = (readTasks: ReadTasks) => [
   brokerTool({
@@ -61,8 +66,9 @@ export const scheduleTools = (readTasks: ReadTasks) => [
       return {
         ok: true,
         now: localTimeOf(Date.now()),
-        tasks: tasks.map(({ taskId, title, prompt, schedule, isOn, nextRunAt, sessionId }) => {
-          const state = stateOf(schedule, isOn);
+        tasks: tasks.map((task) => {
+          const { taskId, title, prompt, schedule, nextRunAt, sessionId } = task;
+          const state = stateOf(task);
           return {
             ...{ taskId, title, prompt, schedule, when: describeScheduleToModel(schedule), state },
             ...(state === "on" && nextRunAt && { nextRun: localTimeOf(Date.parse(nextRunAt)) }),
@@ -109,6 +115,8 @@ export const scheduleTools = (readTasks: ReadTasks) => [
       // It may be that of a card which is still open: then the main process puts the new card in its place.
       const isWhole = Boolean(given.prompt?.trim() && given.schedule);
       if (!task && (remove || (taskId && !isWhole))) return refuse("TASK_NOT_FOUND", NOT_FOUND_HINT);
+      if (task && !task.hasConversation && !remove)
+        return refuse("CONVERSATION_GONE", CONVERSATION_GONE_HINT);
       const schedule = given.schedule ? normalizeScheduleSpec(given.schedule) : task?.schedule;
       if (!schedule)
         return refuse("INVALID_SCHEDULE", "Give a schedule in exactly one of the shapes of the description.");
@@ -133,7 +141,8 @@ export const scheduleTools = (readTasks: ReadTasks) => [
 
 const isDueSoon = (schedule: ScheduleSpec) => hasPassed(schedule, Date.now() + SOON_MS);
 
-function stateOf(schedule: ScheduleSpec, isOn: boolean): string {
+function stateOf({ schedule, isOn, hasConversation }: OwnTask): string {
   if (schedule.type === "once" && Date.parse(schedule.at) < Date.now()) return "over";
+  if (!hasConversation) return "never runs, since its conversation was removed or deleted";
   return isOn ? "on" : "paused";
 }
