@@ -74,7 +74,17 @@ it("says which calls of a turn that was cut off never ran", async () => {
   expect(told).toMatch(
     /never ran.*\n- mail_send_mail .*amal@a\.test.*refused by the user\n.*eva@a\.test.*not answered/,
   );
-  expect(told).not.toContain("li@a.test");
+  expect(told).not.toMatch(/li@a\.test|do not carry it out/);
+});
+
+it("says of a request that a crash cut off that it does not wait for its answer", async () => {
+  const manager = sessions.start();
+  const { core, session, runner } = startFixture(manager);
+  const record = { terminal: "turn.dispatch_outcome_unknown" as const };
+  manager.pushMessageTo(session.id, "assistant", "", null, { turnId: "lost", record });
+  await guardTurnStart(core, session, "What time is it?", [], {});
+  const told = extractLayerText(runner.sent[0]?.text ?? "", "execution_constraints");
+  expect(told).toContain("do not carry it out");
 });
 
 it("keeps the task before out of a task of its own", async () => {

@@ -30,6 +30,10 @@ export interface EngineInput {
 const AGAIN =
   "This request is made once more, and your next answer takes the place of the last one. A mail or a form that was sent for that one has gone out: do not send it a second time unless the user says so.";
 
+/** The engine's history shows the request of that turn as if it still waited for its answer. */
+const BROKEN_OFF =
+  "The application ended in the middle of the turn before, so nobody knows how far its request got. The user was told that it is not repeated automatically: do not carry it out or go on with it unless this message asks for that.";
+
 type TextTrace = Omit<EnginePayloadTrace, "dependencyAdvisory" | "capabilityReadiness" | "modelRoute">;
 
 /** Builds what the engine gets for the turn, and keeps it as the turn's payload. */
@@ -93,6 +97,8 @@ async function buildEngineText(
   text = applyInternalRecoveryLayer(text, options.recovery);
   if (options.replacedMessageIds?.length) text = addLayersToEngineText(text, { executionConstraints: AGAIN });
   const before = intelligence.committedMessages.findLast(({ turnId }) => turnId !== turn.turnId);
+  if (before?.record?.terminal === "turn.dispatch_outcome_unknown")
+    text = addLayersToEngineText(text, { executionConstraints: BROKEN_OFF });
   text = addLayersToEngineText(text, { executionConstraints: callsNeverRun(before) });
   if (!isDocumentCheck) text = withTaskContractPrefix(text, taskContract);
 
