@@ -18,7 +18,7 @@ import {
   TOOL_GATE_VARIABLE,
   type ToolGateAddress,
 } from "../../shared/engine-plugins/index.ts";
-import { isFileWritingTool } from "../../shared/turn/index.ts";
+import { isFileWritingTool, readToolInput } from "../../shared/turn/index.ts";
 import {
   errorMessage,
   escapeRegExp,
@@ -228,7 +228,7 @@ export const ToolGatePlugin: Plugin = async ({ directory }, options) => {
       if (launch) {
         endCommand(callID);
         dropAnsweringCode(result, launch);
-        addNote(result, launch);
+        addNote(result, launch, readToolInput(args, "command"));
         await failOpen(async () => {
           const { message } = await askHost({ ended: callID });
           if (message) appendNote(result, message);
@@ -278,9 +278,11 @@ function dropAnsweringCode(result: LooseRecord, { answersByExitCode }: CommandLa
   if (isAnswer && isPlainRecord(metadata) && metadata.exit === 1) delete metadata.exit;
 }
 
-function addNote(result: LooseRecord, { note }: CommandLaunch): void {
+function addNote(result: LooseRecord, { note }: CommandLaunch, command: string): void {
   const text = resultText(result) ?? "";
-  const hasFailed = isPlainRecord(result.metadata) && Boolean(result.metadata.exit);
+  // A command that prints the exit code of its work ends well itself.
+  const printsFailure = command.includes("$?") && /\b[1-9]\d{0,2}$/m.test(text);
+  const hasFailed = printsFailure || (isPlainRecord(result.metadata) && Boolean(result.metadata.exit));
   if (note && (hasFailed || CONFINEMENT_SHOWS.test(text))) appendNote(result, note);
 }
 

@@ -62,6 +62,24 @@ it("takes an exit code that answers for no failure, unless the command says that
   expect(await exitAfter("c2", "npm error code ENOTFOUND")).toBe(1);
 });
 
+it("says of a failed command that it ran without network, also where the command prints the exit code", async () => {
+  isAnswering = true;
+  verdict = { allow: true, launch: { note: "[no network]" } };
+  const hooks = await ToolGatePlugin({ directory: "/project" } as never, { tools: ["bash"] });
+  const isNoted = async (command: string, output: string, exit = 0) => {
+    const call = { tool: "bash", sessionID: "ses_4", callID: `${command} ${output}` };
+    const result = { title: "", output, metadata: { exit } };
+    await hooks["tool.execute.before"]?.(call, { args: { command } });
+    await hooks["tool.execute.after"]?.({ ...call, args: { command } }, result);
+    return result.output.includes("[no network]");
+  };
+  const printing = "wget -q https://a.test; echo exit $?";
+  expect(await isNoted("wget -q https://a.test", "", 4)).toBe(true);
+  expect(await isNoted(printing, "exit 4\n")).toBe(true);
+  expect(await isNoted(printing, "exit 0\n")).toBe(false);
+  expect(await isNoted("wc -l a.txt", "a.txt 4\n")).toBe(false);
+});
+
 it("opens no file that the user keeps private, and says how that may change", async () => {
   const directory = folderForTest();
   writeFileSync(`${directory}/.ignore`, "build\n# private\nclients/Weber/\n");
