@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { COPIES_FILE, type CopiedFile } from "../../shared/engine-plugins/index.ts";
 import { fieldsOf, recordsOf } from "../../shared/values/index.ts";
 import { JsonDocument, realPathOf } from "../base/index.ts";
@@ -13,6 +14,9 @@ const document = new JsonDocument<{ readonly files: readonly CopiedFile[] }>({
   isExpendable: true,
 });
 
+/** Many copies go with their conversation. Once in each run is enough to forget them. */
+let isTidied = false;
+
 /**
  * Says what a copy that the application makes is made of: it is as private as that, now or once the user calls it so.
  * The conversation to which the file was attached may read it all the same.
@@ -24,6 +28,8 @@ export function noteCopy(copy: string, originals: readonly string[], sessionId =
     const others = files.filter(
       (file) => file.copy !== noted.copy || (isSame(file) && file.sessionId !== sessionId),
     );
-    return { files: [...others, noted] };
+    const left = isTidied ? others : others.filter((file) => existsSync(file.copy));
+    isTidied = true;
+    return { files: [...left, noted] };
   });
 }

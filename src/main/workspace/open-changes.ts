@@ -1,6 +1,7 @@
-import { rmSync } from "node:fs";
+import { existsSync, mkdirSync, renameSync, rmSync } from "node:fs";
+import path from "node:path";
 import { errorMessage, getLogger, JsonDocument } from "../base/index.ts";
-import { openChangesPath } from "../config/index.ts";
+import { openChangesPath, sessionGuideDir } from "../config/index.ts";
 import type { FileDiffEntry } from "./file-change.ts";
 
 /** "Accept all" may end the review of a thousand files, one after another. */
@@ -24,6 +25,7 @@ export class OpenChanges {
   }
 
   read(sessionId: string): FileDiffEntry[] {
+    bringFromGuide(sessionId);
     return documentOf(sessionId).readOr([]);
   }
 
@@ -44,6 +46,18 @@ export class OpenChanges {
         getLogger("file-changes").warn("what is up for review is not kept: %s", errorMessage(error));
       }
     this.#changed.clear();
+  }
+}
+
+/** Earlier versions kept them beside the guide, where commands could read them. */
+function bringFromGuide(sessionId: string): void {
+  const former = path.join(sessionGuideDir(sessionId), "open-changes.json");
+  if (!existsSync(former)) return;
+  try {
+    mkdirSync(path.dirname(openChangesPath(sessionId)), { recursive: true });
+    renameSync(former, openChangesPath(sessionId));
+  } catch (error) {
+    getLogger("file-changes").warn("what is up for review stays beside the guide: %s", errorMessage(error));
   }
 }
 

@@ -21,7 +21,7 @@ import { beforeEach, describe, expect, it, onTestFinished } from "vitest";
 import type { FileDiff } from "../../shared/channels/index.ts";
 import { folderForTest } from "../../shared/testing/folders.ts";
 import { dataFolderForTest } from "../config/data-folder-fixture.ts";
-import { userDataPath } from "../config/index.ts";
+import { openChangesPath, sessionGuideDir, userDataPath } from "../config/index.ts";
 import { type ChangingCall, callThatChanged, lastChangeOf } from "./changing-call.ts";
 import { changingCalls, OwnFiles, TurnFileChanges, WorkspaceVersionService } from "./index.ts";
 
@@ -343,6 +343,9 @@ it("has after a restart still up for review what turns have changed and nobody h
   await changes.rejectChange("s1", at("c.txt"), anywhere);
   const record = changes.getDiffsForTurn("s1", "t2");
   changes.close();
+  // Where an earlier version has left it.
+  mkdirSync(sessionGuideDir("s1"), { recursive: true });
+  renameSync(openChangesPath("s1"), path.join(sessionGuideDir("s1"), "open-changes.json"));
 
   changes = start();
   const stats = { adds: 1, dels: 1 };
