@@ -201,7 +201,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Script
       const judge = /^You are a \w+ evidence auditor/.test(request.userText) ? options.judge : undefined;
       const otherAnswer = () => {
         if (isProbe) return probeAnswer(request, options);
-        return ASKS_FOR_SECRETS.test(request.userText)
+        return ASKS_FOR_SECRETS.test(request.userText) && typeof aside === "string"
           ? secretMarksIn(request.userText)
           : (judge?.(request) ?? aside);
       };

@@ -7,6 +7,7 @@ import { Client } from "@modelcontextprotocol/sdk/client/index.js";
 import { StdioClientTransport } from "@modelcontextprotocol/sdk/client/stdio.js";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { isPidInUse, killProcessTreeNow } from "../../src/main/base/index.ts";
+import { dataFolderForTest } from "../../src/main/config/data-folder-fixture.ts";
 import { PROJECT_ROOT } from "../../src/main/config/index.ts";
 import { LongTaskSupervisor } from "../../src/main/long-tasks/index.ts";
 import { connectTo } from "../../src/main/mcp/client-fixture.ts";
@@ -84,6 +85,7 @@ test("a command runs once, with its variables and without ours, for its conversa
 test.skipIf(process.platform !== "linux")(
   "a confined job is reached under its own port, and reaches nothing itself",
   async () => {
+    dataFolderForTest();
     const { call, folder, store } = await serve();
     const launches = await openLaunches();
     onTestFinished(() => launches.close());
