@@ -62,7 +62,7 @@ test("two conversations and a sub-agent call the broker at once, each as itself,
     { ok: true, sessionId: parent, permissionMode: "full" },
   ]);
   expect(gateway.turns().find(({ userText }) => userText.includes("caller-one"))?.userText).toContain(
-    "- tovix-pdf [",
+    "Tovix chat-native capabilities:",
   );
 
   const { userData } = app.folders;

@@ -112,7 +112,7 @@ const SENTENCE = /(?:[^\s|]+ ){8}[^\s|]/;
 const CHECKSUM = /(?:^commit |\bsha\d+[:=-])[\w+/=]+$/;
 
 /** The records of tool servers are full of them, and the model needs them for its next call. */
-const BEFORE_ID = /(?:Id|"id)\\?"\s*:\s*\\?"$/;
+const BEFORE_ID = /(?:Id|"id|workspaceKey)\\?"\s*:\s*\\?"$/;
 
 const COMMENT = /^\s*(?:[#*;]|\/[/*]|--)/;
 
