@@ -32,13 +32,15 @@ export function excerptOf(
   const rest: Candidate[] = [];
   /** By what lines have in common: the marks of the first. */
   const samples = new Map<string, number[][]>();
-  const shown = new Set<string>();
+  const shown = new Set<number>();
   for (const [index, line] of lines.entries()) {
     const marks = [...line.matchAll(MARK)].map(([, mark]) => Number(mark));
     if (marks.length === 0) continue;
-    const alike = line.replace(MARK, "⟦⟧").replace(/\p{N}+/gu, "0");
+    const first = Math.max(0, index - LINES_BEFORE);
+    // Letters put the name in a line of its own, and settings that of their section.
+    const alike = withoutValues(lines.slice(first, index + 1).join("\n"));
     // A large table has other words in each row.
-    const shape = alike.replace(/\p{L}+/gu, "⟧");
+    const shape = withoutValues(line).replace(/\p{L}+/gu, "⟧");
     const isFull = marked.size >= MOST_MARKS;
     const known = samples.get(alike) ?? (isFull ? samples.get(shape) : undefined) ?? [];
     const isShown = known.length < SAMPLES && !isFull;
@@ -46,7 +48,7 @@ export function excerptOf(
       for (const key of [alike, shape])
         samples.set(key, [...(samples.get(key) ?? []), marks].slice(0, SAMPLES));
       for (const mark of marks) marked.set(mark, []);
-      for (const each of lines.slice(Math.max(0, index - LINES_BEFORE), index + 1)) shown.add(each);
+      for (let each = first; each <= index; each++) shown.add(each);
     }
     for (const [place, mark] of marks.entries()) {
       const leaders = isShown ? [mark] : known.flatMap((sample) => sample[place] ?? []);
@@ -54,8 +56,10 @@ export function excerptOf(
       for (const candidates of decided) candidates.push(...open.slice(mark - 1, mark));
     }
   }
-  return { text: [...shown].join("\n"), marked, rest };
+  return { text: [...shown].map((index) => lines[index]).join("\n"), marked, rest };
 }
+
+const withoutValues = (line: string) => line.replace(MARK, "⟦⟧").replace(/\p{N}+/gu, "0");
 
 /** Letters, digits and signs, without which ones they are. */
 function formOf(value: string): string {

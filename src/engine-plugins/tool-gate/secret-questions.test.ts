@@ -49,6 +49,41 @@ it("lets a model decide without the values, once for the same lines", async () =
   expect(ask.mock.calls).toEqual([[["password"]]]);
 });
 
+it("takes lines that hold only a value for alike only below the same name", async () => {
+  const result = {
+    output:
+      "Customer\nKD77x120b\nContract\nVT12c9d8\nPassword\nMondsee2019\nDevice\nFB7x9a0x\nPassword\nHafen77see",
+  };
+  const findSecrets = async (excerpt: string) =>
+    [...excerpt.matchAll(/Password\n⟦(\d+)/g)].map(([, mark]) => Number(mark));
+  await new SecretQuestions().check(call, result, [], { ask: async () => ({ allow: false }), findSecrets });
+  expect(result.output).toMatch(/VT12c9d8\nPassword\n\[.*\]\nDevice\nFB7x9a0x\nPassword\n\[/);
+});
+
+it("shows no model a value where it stands once more in a sentence", async () => {
+  const output =
+    "We wrote down that the bank is opened by (sami@shop-1975x) and nothing else.\nBank: sami@shop-1975x";
+  const findSecrets = vi.fn(findAll);
+  await new SecretQuestions().check(call, { output }, [], {
+    ask: async () => ({ allow: false }),
+    findSecrets,
+  });
+  expect(findSecrets.mock.calls).toEqual([[expect.not.stringContaining("1975x")]]);
+});
+
+it("has a slow model look at the results of many calls at once", async () => {
+  const questions = new SecretQuestions();
+  const answers: (() => void)[] = [];
+  const findSecrets = () => new Promise<number[]>((resolve) => answers.push(() => resolve([])));
+  const deciders = { ask: vi.fn(), findSecrets };
+  const reads = ["Safe: 4821", "Door: 7302", "Door: 7302"].map((output) =>
+    questions.check(call, { output }, [], deciders),
+  );
+  await vi.waitFor(() => expect(answers).toHaveLength(2));
+  for (const answer of answers) answer();
+  await Promise.all(reads);
+});
+
 it("asks the user when no model can tell, and the model again in the next turn", async () => {
   const questions = new SecretQuestions();
   const findSecrets = vi.fn<Deciders["findSecrets"]>().mockRejectedValueOnce(new Error("offline"));
@@ -200,10 +235,13 @@ it("lets a letter be written anew in which a password is a word like any other",
   const filePath = path.join(folderForTest(), "trip.md");
   writeFileSync(filePath, "We travel in winter.");
   questions.refuseHiddenValues({ sessionID: "s", args: { filePath, content: "We travel in May." } });
+  // Nor is anything lost that was never hidden: the model may have written this key itself.
+  writeFileSync(filePath, "key: ghp_R7kQ2mX9vLb4TzPf8WnC3sYj");
+  questions.refuseHiddenValues({ sessionID: "s", args: { filePath, content: "key: none" } });
 });
 
 it("leaves the record of a tool server one that can be read", async () => {
-  const record = { jobId: "j", status: "failed", log: `API_KEY=${KEY}` };
+  const record = { jobId: "j", status: "failed", log: `API_KEY=${KEY}`, pin: 4821 };
   const result = { content: [{ type: "text", text: JSON.stringify(record) }] };
   await new SecretQuestions().check(
     call,

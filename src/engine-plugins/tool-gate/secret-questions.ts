@@ -58,6 +58,8 @@ export class SecretQuestions {
     found: new Map<string, string>(),
     undecided: new Map<string, string>(),
     harmless: new Set<string>(),
+    /** By source and excerpt: what a model is being asked. */
+    asked: new Map<string, ReturnType<Deciders["findSecrets"]>>(),
     /** Calls that read the same file side by side ask one after the other, so the first answer holds for all. */
     last: Promise.resolve(),
   }));
@@ -75,13 +77,14 @@ export class SecretQuestions {
   refuseHiddenValues({ sessionID, args }: Call): void {
     const known = this.#conversations.use(sessionID);
     const { filePath, content } = fieldsOf(args);
-    const isWhole = known.found.size + known.undecided.size > 0 && typeof content === "string";
-    const before = isWhole ? textOfFile(textOf(filePath)) : "";
-    // Elsewhere the same word may mean something else.
-    const { found } = lookAt(before, JSON.stringify({ filePath }), known);
-    const isLost = [...found.keys()].some(
-      (value) => !known.answers.get(value) && !textOf(content).includes(value),
+    const hidden = [...known.found.keys(), ...known.undecided.keys()].filter(
+      (value) => !known.answers.get(value),
     );
+    const before = hidden.length > 0 && typeof content === "string" ? textOfFile(textOf(filePath)) : "";
+    const missing = hidden.filter((value) => before.includes(value) && !textOf(content).includes(value));
+    // Elsewhere the same word may mean something else.
+    const { found } = lookAt(missing.length > 0 ? before : "", JSON.stringify({ filePath }), known);
+    const isLost = missing.some((value) => found.has(value));
     if (isLost || JSON.stringify(args ?? {}).includes(HIDDEN_VALUE)) throw new Error(WOULD_SPOIL);
   }
 
@@ -99,10 +102,16 @@ export class SecretQuestions {
     let { found, excerpt } = lookAt(text, source, known);
     if (!excerpt && found.size === 0) return;
 
+    // Not one after the other: with a slow model the waits of many calls would add up.
+    if (excerpt)
+      await decide(excerpt, source, known, (lines) => {
+        const question = `${source}\n${lines}`;
+        const asked = conversation.asked.get(question) ?? deciders.findSecrets(lines).catch(() => null);
+        conversation.asked.set(question, asked);
+        return asked.finally(() => conversation.asked.delete(question));
+      });
     let message: string | undefined;
     const answered = conversation.last.then(async () => {
-      ({ excerpt } = lookAt(text, source, known));
-      if (excerpt) await decide(excerpt, source, known, deciders);
       ({ found } = lookAt(text, source, known));
       const texts = [source, ...told.flatMap(({ parts }) => parts.flatMap(textsOf))];
       for (const value of found.keys())
@@ -165,9 +174,15 @@ async function decide(
   { text, marked, rest }: Excerpt,
   source: string,
   known: Known,
-  { findSecrets }: Deciders,
+  findSecrets: Deciders["findSecrets"],
 ): Promise<void> {
-  const opening = await findSecrets(text).catch(() => null);
+  // The same values may stand in the lines once more, where nothing marks them.
+  const values = [...marked.values(), rest].flat().map(({ value }) => coreOf(value));
+  const hidden = [
+    ...values.filter((value) => IS_DISTINCT.test(value)),
+    ...knownIn(text, known).map(([value]) => value),
+  ];
+  const opening = await findSecrets(hidden.reduce((left, value) => left.replaceAll(value, "⟦…⟧"), text));
   for (const [mark, candidates] of marked)
     for (const candidate of candidates)
       if (!opening) known.undecided.set(coreOf(candidate.value), candidate.name);
@@ -199,11 +214,17 @@ function hide(text: string, source: string, known: Known, isStopped = false) {
       (isStopped && isLikely(candidate) && !harmless.has(placeOf(candidate, source)));
     return mayOpen && !answers.get(value) ? HIDDEN_VALUE : candidate.value;
   });
-  return knownIn(shown, known).reduce(
+  const hidden = knownIn(shown, known).reduce(
     (left, [value]) => (answers.get(value) ? left : left.replaceAll(value, HIDDEN_VALUE)),
     shown,
   );
+  // Where a number stood in JSON, a text needs quotation marks.
+  return hidden !== text && isPlainRecord(parseJson(text))
+    ? hidden.replace(STRING_OR_HIDDEN, (all) => (all === HIDDEN_VALUE ? JSON.stringify(all) : all))
+    : hidden;
 }
+
+const STRING_OR_HIDDEN = new RegExp(`"[^"\\\\]*(?:\\\\.[^"\\\\]*)*"|${escapeRegExp(HIDDEN_VALUE)}`, "g");
 
 /** What is shorter, a word or a number may mean something else there. */
 const IS_DISTINCT = /^(?!\p{L}+$|\p{N}{1,8}$).{6}/su;

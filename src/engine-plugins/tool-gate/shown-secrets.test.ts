@@ -117,6 +117,7 @@ it.each([
     "## Sheet1\n| Schraube | ART-77120-B | 1200 | 2400 |\n| Miete | 1.240,00 | 12.03.2026 | 2026 |",
   ],
   ["schedules", '{"taskId":"6d25f46c-4768-4561-9c4f-447a9a074fb7","prompt":"Remind the user: call"}'],
+  ["a.json", '{"user":{"name":"kai","hasPassword":true}}'],
   ["notes.md", "We travel in winter. Reset your password by mail."],
 ])("raises nothing in %s", (source, text) => {
   expect(hide(source, text)).toBe(text);

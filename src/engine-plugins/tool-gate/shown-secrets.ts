@@ -59,7 +59,7 @@ const PLACE = new RegExp(
     String.raw`\\?["'\x60]?[\p{L}\p{N}_.-]{0,40}(?:${PASSWORD})[\p{L}\p{N}_. -]{0,30}\\?["'\x60]?` +
       String.raw`(?:\s{0,3}[:=：]\s{0,9}|[^<>]{0,30}>(?:<\w+>)?|,\s{0,3}(?=["'])|是|\s(?:is|ist|lautet|est|es|é)\s)` +
       String.raw`(?:(?<quote>\\?["'\x60])(?<quoted>(?:(?!\k<quote>).){3,200})\k<quote>|(?<lone>[^\s"'\x60<>，。（）]{3,200})(?=\s*$|\s+[(#;]|;\s|[（），。<]))`,
-    String.raw`(?<sign>["'\x60])(?<whole>(?![\w+.-]{2,20}://)[^\s"'\x60]{4,200})\k<sign>`,
+    String.raw`(?<sign>["'\x60])(?<whole>(?![\w+.-]{2,20}://|[,:])[^\s"'\x60]{4,200})\k<sign>`,
     // Long numbers are written in groups.
     String.raw`(?<token>(?:\p{Lu}{2}\d\d )?\p{Nd}{4}(?: \p{Nd}{2,4})+(?!\p{N})|[^\s\p{sc=Han}"'\x60,;|<>()[\]{}=:，；：。（）「」\\\x00-\x1f]+)`,
   ].join("|"),
@@ -169,7 +169,8 @@ function changeInLine(line: string, { isList, isCode, label = "" }: Surroundings
     if (color || (address && !inAddress)) return all;
     const place = found.at(-3);
     const named = inAddress ?? quoted ?? lone;
-    const value: string = named?.replace(/\.$/, "") ?? (whole ?? token).replace(AROUND_VALUE, "");
+    const value: string =
+      named?.replace(/\.$|(?<=^\w+)[}\]]+$/, "") ?? (whole ?? token).replace(AROUND_VALUE, "");
     const start = address ? address.length + user.length : all.lastIndexOf(value);
     const before = line.slice(0, place + start);
     const isBare = token !== undefined || lone !== undefined;

@@ -34,7 +34,7 @@ it("ends with a stopped turn what waits to show secrets, and asks again in the n
     return result.output;
   };
   const stopped = [read("1A"), read("2B")];
-  await vi.waitFor(() => expect(asked).toHaveLength(1));
+  await vi.waitFor(() => expect(asked).toHaveLength(2));
   await hooks.event?.({ event: { type: "session.idle", properties: { sessionID: "ses_1" } } });
   expect(await Promise.all(stopped)).toEqual([
     expect.stringMatching(/^1A_KEY=\[/),
@@ -43,7 +43,7 @@ it("ends with a stopped turn what waits to show secrets, and asks again in the n
   isAnswering = true;
   expect(await read("1A")).toMatch(/^1A_KEY=9f86/);
   const excerpt = expect.stringMatching(/^1A_KEY=⟦1 [0aA]+⟧$/);
-  expect(asked).toMatchObject([{ excerpt }, { excerpt }, { secretNames: ["1A_KEY"] }]);
+  expect(asked.slice(2)).toMatchObject([{ excerpt }, { secretNames: ["1A_KEY"] }]);
 });
 
 it("takes an exit code that answers for no failure, unless the command says that it failed", async () => {
