@@ -43,6 +43,8 @@ it("waits for a gateway that hangs only once", async () => {
 it.each([
   [['{"opening":[2]} at first, but {"opening":[1, "3"]}'], [1, 3]],
   [['{"opening":[]}'], []],
+  [['{"opening":["⟦2 Aaaa00!⟧"]}'], [2]],
+  [['{"opening":["1-3"]}'], null],
   [["None of them."], null],
 ])("reads in %j which marks stand for secrets", async (texts, marks) => {
   const ask = async () => ({ ok: true as const, texts });

@@ -16,7 +16,8 @@ const TASK =
   "documents, amounts, dates, versions, checksums, public keys, names in program code, error codes, placeholders, examples in a " +
   "manual, and values that a test makes up for itself.\n" +
   'Reply with ONLY this JSON, with the numbers of those marks, and no other text: {"opening":[]}';
-const MAX_TEXT_CHARS = 60_000;
+/** More than an excerpt has: marks that are cut off would count as harmless. */
+const MAX_TEXT_CHARS = 100_000;
 const REPLY_TOKENS = 2000;
 const REPLY = /\{[^{}]*\}/g;
 
@@ -52,5 +53,7 @@ export async function findSecretMarks(
 function marksIn(reply: string): readonly number[] | null {
   const lists = (reply.match(REPLY) ?? []).map((json) => fieldsOf(parseJson(json)).opening);
   const last = lists.findLast(Array.isArray);
-  return last ? listOf(last).map(Number) : null;
+  // Some models repeat the whole mark.
+  const marks = listOf(last).map((mark) => Number(/^⟦?(\d+)(?:[ ⟧]|$)/.exec(String(mark))?.[1]));
+  return last && !marks.some(Number.isNaN) ? marks : null;
 }
