@@ -26,11 +26,24 @@ export function cellsOfLines(lines: readonly Line[]): PlacedText[][] {
     if (!line || !next || Math.abs(line.y - next.y) > MAX_LINE_DISTANCE * line.fontSize) return false;
     return even[other] || (cells[other]?.length === 1 && isWide(next));
   };
-  return lines.map((line, at) =>
-    even[at] && (isOfParagraph(at, at - 1) || isOfParagraph(at, at + 1))
-      ? [asOneText(line)]
-      : (cells[at] ?? []),
+  return lines.map((line, at) => {
+    const isJustified = even[at] && (isOfParagraph(at, at - 1) || isOfParagraph(at, at + 1));
+    const isRow = isJustified && (hasGapsOf(line, lines[at - 1]) || hasGapsOf(line, lines[at + 1]));
+    return isJustified && !isRow ? [asOneText(line)] : (cells[at] ?? []);
+  });
+}
+
+/** The columns of a table may be as wide as their texts, and then its rows have even gaps too, above each other. */
+function hasGapsOf(line: Line, other: Line = []): boolean {
+  const gapsOf = (texts: Line) =>
+    texts.slice(1).map(({ left, fontSize }, index) => ({ left, fontSize, end: texts[index]?.right ?? left }));
+  const [gaps, others] = [gapsOf(line), gapsOf(other)];
+  const shared = gaps.filter(({ left, end, fontSize }) =>
+    others.some((one) =>
+      [one.left - left, one.end - end].some((shift) => Math.abs(shift) <= MAX_UNEVENNESS * fontSize),
+    ),
   );
+  return shared.length >= MIN_EVEN_SHARE * gaps.length;
 }
 
 /** Its words stand equally far from each other, while columns would begin or end so. */

@@ -1,4 +1,3 @@
-import { inReadingOrder } from "./arabic.ts";
 import { joinParts, markdownTable, markdownTableWithoutHead } from "./markdown.ts";
 import type { Piece } from "./pdf-annotations.ts";
 import { findPlacedTables, type Table } from "./pdf-tables.ts";
@@ -11,16 +10,15 @@ const SAME_DIRECTION = 0.9;
 /** Stands above or below the letter before it. */
 const ACCENT = /^\p{M}/u;
 
-interface WrittenTable {
-  readonly head: readonly string[];
+interface WrittenTable extends Pick<Table, "head" | "isArabic"> {
   readonly rows: string[][];
 }
 
 export const textOfPieces = (pieces: readonly Piece[]): string => pageText(pieces, undefined).text;
 
 /**
- * Each text stands once: a table takes the place of its lines. Where the page draws others among them the lines stay, and
- * where it draws them column by column, the table follows under a note. `before` ended the page before, and may go on.
+ * Each text stands once: a table takes the place of its lines. Where the page draws others among them, or column by
+ * column, the lines stay, and the table follows under a note. `before` ended the page before, and may go on.
  */
 export function pageText(
   pieces: readonly Piece[],
@@ -33,12 +31,13 @@ export function pageText(
     pieces.map(({ placed }, position) => ({ ...placed, pieces: [position] })),
     before,
   );
-  for (const { rows, head } of tables) {
-    const table = { head, rows: rows.map(({ cells }) => cells) };
+  for (const found of tables) {
+    const { rows, head, isArabic } = found;
+    const table = { head, isArabic, rows: rows.map(({ cells }) => cells) };
     const drawn = rows.flatMap((row) => row.pieces.toSorted((one, other) => one - other));
     const [first = 0] = drawn;
     if (first < written || !followEachOther(drawn, pieces)) {
-      if (isDrawnByColumn(rows)) apart.push(table);
+      if (isSure(found)) apart.push(table);
       continue;
     }
     const lines = linesOf(pieces, written, first);
@@ -57,18 +56,28 @@ export function pageText(
   return { text, lastTable: tables.at(-1) };
 }
 
-const markdownOf = ({ head, rows }: WrittenTable): string =>
-  (String(rows[0]) === String(head) ? markdownTable : markdownTableWithoutHead)(inReadingOrder(rows));
+const markdownOf = ({ head, isArabic, rows }: WrittenTable): string =>
+  (String(rows[0]) === String(head) ? markdownTable : markdownTableWithoutHead)(
+    isArabic ? rows.map((row) => row.toReversed()) : rows,
+  );
 
-/** Else the lines tell what belongs together, and surer than the places of tight columns. */
+/** Where only neighbouring rows are drawn into each other, the places of tight columns mislead, and the lines do not. */
+function isSure({ rows, isArabic }: Table): boolean {
+  const read = rows.flatMap(({ pieces }) => (isArabic ? pieces.toReversed() : pieces));
+  const isInOrder = read.every((position, index) => position > (read[index - 1] ?? -1));
+  // A head may be drawn as a row before the columns.
+  return isInOrder || isDrawnByColumn(rows) || (rows.length > 2 && isDrawnByColumn(rows.slice(1)));
+}
+
 const isDrawnByColumn = (rows: Table["rows"]): boolean =>
   Math.max(...(rows[0]?.pieces ?? [])) > Math.min(...(rows.at(-1)?.pieces ?? []));
 
 /** With nothing visible left out between them. */
 function followEachOther(positions: readonly number[], pieces: readonly Piece[]): boolean {
   const [first = 0, last = 0] = [positions[0], positions.at(-1)];
-  const visible = [...pieces.entries()].filter(([, { placed }]) => placed.text.trim());
-  const between = visible.map(([position]) => position).filter((one) => one >= first && one <= last);
+  const between = pieces
+    .slice(first, last + 1)
+    .flatMap(({ placed }, index) => (placed.text.trim() ? first + index : []));
   return String(positions) === String(between);
 }
 

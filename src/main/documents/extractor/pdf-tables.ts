@@ -41,6 +41,8 @@ export interface Table {
   readonly columns: readonly Span[];
   /** The cells of its first row, on whichever page that stands. */
   readonly head: readonly string[];
+  /** Its first column stands on the right. Rows of figures alone would not tell. */
+  readonly isArabic: boolean;
 }
 
 /**
@@ -108,9 +110,10 @@ const tablesOf = (texts: readonly PlacedText[], before: Table | undefined): Tabl
       if (rest) return [rest];
       const columns = columnsOf(run);
       const rows = gridOf(run, columns);
-      const isTable = looksLikeTable(rows.map(({ cells }) => cells));
+      const grid = rows.map(({ cells }) => cells);
+      const isTable = looksLikeTable(grid);
       if (!isTable || (!isDrawnByColumn(run, texts) && isList(run))) return [];
-      return [{ rows, columns, head: rows[0]?.cells ?? [] }];
+      return [{ rows, columns, head: grid[0] ?? [], isArabic: isMostlyArabic(grid.flat().join("")) }];
     });
 
 /** What `run` adds to a table. Its few rows may leave a column empty, or tell too little of where the columns are. */
@@ -123,7 +126,7 @@ function restOf(before: Table, run: readonly Line[]): Table | null {
   const lettersOf = (cells: readonly string[]) => cells.join("").replace(/\s/g, "");
   if (first && lettersOf(first.cells) === lettersOf(before.head))
     rows[0] = { ...first, cells: [...before.head] };
-  return { rows, columns, head: before.head };
+  return { ...before, rows, columns };
 }
 
 const EMPTY_CELL = { text: "", y: 0, lastY: 0, lineCount: 1, fontSize: 1 };

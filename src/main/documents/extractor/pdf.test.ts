@@ -3,6 +3,7 @@ import path from "node:path";
 import { degrees, PDFDocument, StandardFonts } from "pdf-lib";
 import { expect, test, vi } from "vitest";
 import { folderForFile } from "../../../shared/testing/folders.ts";
+import { pageText } from "./page-text.ts";
 import { readPdf } from "./pdf.ts";
 
 vi.mock("./layout-engine.ts", () => ({ convertWithLayoutEngine: async () => null }));
@@ -322,15 +323,56 @@ test("a table's head keeps its words in a font whose letters are drawings, and s
 });
 
 test("each line of a page stands once, in its place, as a row or as justified text", async () => {
-  const justified = "YOU) Tj 38 0 Td (BUY) Tj 36.7 0 Td (A) Tj 20 0 Td (SPOON";
-  const rows = [["OAK"], ["NO", "SUM", "PAY"], ["1", "", "3"], ["4", "5", "6"], [justified], [justified]];
+  const justified = [
+    ["YOU) Tj 38 0 Td (BUY) Tj 36.7 0 Td (A) Tj 20 0 Td (SPOON"],
+    ["BUY) Tj 36.7 0 Td (A) Tj 20 0 Td (SPOON) Tj 55.3 0 Td (YOU"],
+  ];
+  const rows = [["OAK"], ["NO", "SUM", "PAY"], ["1", "", "3"], ["4", "5", "6"], ...justified];
   expect(await read(rows)).toBe(
     [
       "OAK\n",
       "| NO | SUM | PAY |\n| --- | --- | --- |\n| 1 |  | 3 |\n| 4 | 5 | 6 |\n",
-      "YOU BUY A SPOON\nYOU BUY A SPOON",
+      "YOU BUY A SPOON\nBUY A SPOON YOU",
     ].join("\n"),
   );
+});
+
+test.each([
+  ["the columns after the head", (row: number, column: number) => (row ? 10 * column + row : 0)],
+  ["the names of the rows before their figures", (row: number, column: number) => (row && column ? row : 0)],
+  ["another text among the rows", (row: number, _column: number) => row],
+])("a table tells which cells are empty where a page draws %s", (_, orderOf) => {
+  const rows = [
+    ["NO", "PAID", "GOT", "SUM"],
+    ["1", "20", "", "30"],
+    ["2", "", "50", "80", "STAMP"],
+    ["3", "10", "", "70"],
+  ];
+  const pieces = rows.flatMap((cells, row) =>
+    cells.map((text, column) => {
+      const [left, y] = [80 * column, text === "STAMP" ? 400 : 20 * row];
+      const placed = { text, left, right: left + 6 * text.length, y, lastY: y, lineCount: 1, fontSize: 10 };
+      return { placed, endsLine: false, order: orderOf(row, column) };
+    }),
+  );
+  const { text } = pageText(
+    pieces.sort((one, other) => one.order - other.order),
+    undefined,
+  );
+  expect(text).toContain("| 1 | 20 |  | 30 |\n| 2 |  | 50 | 80 |\n| 3 | 10 |  | 70 |");
+});
+
+test("rows of a table whose columns are as wide as their figures are no justified text", async () => {
+  const rows = [
+    ["100", "1", "10", "100", "20", "", "1000"],
+    ["200", "2", "20", "200", "", "50", "1050"],
+    ["300", "3", "30", "300", "10", "", "1040"],
+  ];
+  const steps = [32, 18.7, 25.3, 32, 25.3, 25.3];
+  const drawn = rows.map((row) => [
+    row.reduce((before, figure, column) => `${before}) Tj ${steps[column - 1]} 0 Td (${figure}`),
+  ]);
+  expect((await read(drawn)).split("\n").at(-1)).toBe("| 300 | 3 | 30 | 300 | 10 |  | 1040 |");
 });
 
 test("a table that goes on over the page keeps its columns, however few rows are left", async () => {
@@ -344,6 +386,14 @@ test("a table that goes on over the page keeps its columns, however few rows are
   // Some programs leave more room behind a head that they repeat.
   expect(await pageOf([head, [], [], [], last])).toBe(
     `| NO | PAY | INCOME | SUM |\n| --- | --- | --- | --- |\n${row}`,
+  );
+  const arabic = [
+    ["ddela", "msLa", "sla"],
+    ["1", "2", "3"],
+    ["4", "5", "6"],
+  ];
+  expect(await read(arabic, { columnWidth: 60, nextPage: [["7", "8", "9"]] })).toMatch(
+    /\n\| 9 \| 8 \| 7 \|$/,
   );
 });
 
