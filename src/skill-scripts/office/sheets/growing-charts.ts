@@ -47,8 +47,10 @@ export async function growCharts(
 ): Promise<number> {
   const goesOn: GoesOn = async (added, headings) => {
     const sheets = new Map<string, string>();
-    for (const { name } of [...added.map(({ range }) => range), ...headings])
-      if (!sheets.has(name)) sheets.set(name, await workbook.text(parts.get(name) ?? ""));
+    for (const { name } of [...added.map(({ range }) => range), ...headings]) {
+      const part = parts.get(name);
+      if (part && !sheets.has(name)) sheets.set(name, await workbook.text(part));
+    }
     return isGoingOn(sheets, added, headings, styles);
   };
   const charts: { readonly series: Element[]; readonly values: Range[] }[] = [];
@@ -220,7 +222,14 @@ async function addSeries(
       : { ...range, fromColumn: range.fromColumn + 1, toColumn: range.toColumn + 1 };
   const [newName, newValues] = [next(name), next(values)];
   if (written(next(before)) !== written(values)) return false;
-  const sheet = await workbook.text(parts.get(values.name) ?? "");
+  const hasNew = (range: Range) =>
+    [...placesIn(range)].some(([column, row]) => isNew(range.name, column, row, !isOfRow));
+  // Before the sheet is read, which takes a second where it is large.
+  if (!hasNew(newName) && !hasNew(newValues)) return false;
+  const part = parts.get(values.name);
+  // A chart may show another workbook's cells, or those of a sheet that is gone.
+  if (!part) return false;
+  const sheet = await workbook.text(part);
   const [formerCells, newCells] = [values, newValues].map((range) => filledCells(sheet, range));
   const hasFormula = (cells: readonly SheetCell[] = []) => cells.some(({ formula }) => formula);
   if (hasFormula(newCells) !== hasFormula(formerCells)) return false;
