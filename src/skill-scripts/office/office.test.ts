@@ -1523,6 +1523,28 @@ test("a chart of the months' totals grows with the months, and none takes in a l
   expect(await values(3)).toEqual(["$F$2:$F$5"]);
 });
 
+test("a workbook takes new values whose chart shows a sheet that is gone, or another file's", async () => {
+  const workbook = new ExcelJS.Workbook();
+  workbook.addWorksheet("S").addRows([
+    ["", "Jan", "Feb"],
+    ["North", 5, 6],
+    ["South", 1, 2],
+  ]);
+  const { run, at, part } = desk({
+    "w.xlsx": new Uint8Array(await workbook.xlsx.writeBuffer()),
+    "chart.json": { A9: { chart: "column", of: "A1:C3" } },
+    "c.json": { A4: "West" },
+  });
+  await run(setCells, "w.xlsx chart.json");
+  for (const sheet of ["#REF", "'[1]S'"]) {
+    const zip = await JSZip.loadAsync(readFileSync(at("w.xlsx")));
+    const chart = await part("w.xlsx", "xl/charts/chart1.xml");
+    zip.file("xl/charts/chart1.xml", chart.replaceAll("'S'!", `${sheet}!`));
+    writeFileSync(at("x.xlsx"), await zip.generateAsync({ type: "uint8array" }));
+    expect(await run(setCells, "x.xlsx c.json")).toMatchObject({ ok: true });
+  }
+});
+
 test("a chart has colours of its own in a workbook without a theme, as LibreOffice saves it", async () => {
   const workbook = new ExcelJS.Workbook();
   workbook.addWorksheet("S").addRows([
@@ -2249,9 +2271,10 @@ describe("a template", () => {
       "a.docx": await Packer.toBuffer(new Document({ sections: [{ children: lines }] })),
       "c.json": { Please: word },
     });
-    expect(await run(replaceText, "a.docx c.json b.docx --language Deutsch:")).toMatchObject({
-      error: "NO_SUCH_LANGUAGE",
-    });
+    for (const wrong of ["Deutsch:", "German"])
+      expect(await run(replaceText, `a.docx c.json b.docx --language ${wrong}`)).toMatchObject({
+        error: "NO_SUCH_LANGUAGE",
+      });
     await run(replaceText, `a.docx c.json b.docx --language ${language}`);
     expect((await part("b.docx", "word/document.xml")).match(/<w:lang [^>]*>/g)).toEqual([
       own,
@@ -2274,6 +2297,21 @@ describe("a template", () => {
     expect(xml).not.toContain("<w:b/>");
     await run(replaceText, "a.docx first.json c.docx");
     expect(await part("c.docx", "word/document.xml")).toMatch(/<w:b\/>.*Achtung:.*<w:r><w:t[^>]*> The lift/);
+  });
+
+  test("shows its new words where a longer hidden note went with the old ones", async () => {
+    const words = [
+      new TextRun("Pay now."),
+      new TextRun({ text: " Ask Bo if that is too much", vanish: true }),
+    ];
+    const { run, part } = desk({
+      "a.docx": await Packer.toBuffer(
+        new Document({ sections: [{ children: [new Paragraph({ children: words })] }] }),
+      ),
+      "c.json": { "Pay now. Ask Bo if that is too much": "Zahlen Sie jetzt!" },
+    });
+    await run(replaceText, "a.docx c.json b.docx");
+    expect(await part("b.docx", "word/document.xml")).toMatch(/<w:r><w:t[^>]*>Zahlen Sie jetzt!/);
   });
 
   test("names taken out of the text are told where no page shows them", async () => {
@@ -3004,6 +3042,7 @@ test("what finds its cells by counting, or in a text, is named when new lines mo
     },
     "column.json": { "Costs!D1": { insertColumn: ["Mar", 4, 5] } },
     "row.json": { "Costs!A3": { insert: [["Water", 1, 2, 3]] } },
+    "out.json": { "Costs!C1": { remove: "column" } },
   });
   await run(makeWorkbook, "w.json w.xlsx");
   const book = await new ExcelJS.Workbook().xlsx.readFile(at("w.xlsx"));
@@ -3021,6 +3060,23 @@ test("what finds its cells by counting, or in a text, is named when new lines mo
     formulas.map((formula) => `Found!A${found.findIndex(([one]) => one === formula) + 2}`);
   expect(await named("column.json")).toEqual([...places(byColumn), ...places(byRow.slice(-1))]);
   expect(await named("row.json")).toEqual(places(byRow));
+  expect(await named("out.json")).toEqual([...places(byColumn), ...places(byRow.slice(-1))]);
+});
+
+test("what still reads the right cells is not named: what counts from where it stands, or reads other sheets", async () => {
+  const workbook = new ExcelJS.Workbook();
+  workbook.addWorksheet("S").addRows([
+    ["Day", "In", "Balance"],
+    ["Mon", 5, 5],
+    ["Tue", 6, { formula: "OFFSET(C3,-1,0)+B3" }, { formula: 'INDIRECT("\'"&A3&"\'!B9")' }],
+    ["Sum", { formula: "SUM(B2:OFFSET(B4,-1,0))" }, { formula: "OFFSET(C1,2,0)" }],
+  ]);
+  const { run } = desk({
+    "w.xlsx": new Uint8Array(await workbook.xlsx.writeBuffer()),
+    "row.json": { A3: { insert: [["New", 7]] } },
+  });
+  const { formulasNowReadingOtherCells } = await run(setCells, "w.xlsx row.json");
+  expect(formulasNowReadingOtherCells).toEqual({ "S!C5": "=OFFSET(C1,2,0)" });
 });
 
 test("a chart and a note go along with their rows, whatever prefix the program gave their places", async () => {

@@ -1,8 +1,7 @@
-/* Formulas that find a cell by counting, or by a place in a text. Neither follows when lines are put in before that cell. */
+/* Formulas that find a cell by counting, or by a place in a text. Neither follows when lines before that cell come or go. */
 import { elementsIn, type OfficePackage } from "../office-package.ts";
 import { formulasByPlace, isShared, SheetFormulas } from "./formulas.ts";
 import { readRange, sheetsOfTables } from "./growing-ranges.ts";
-import { lineAfter } from "./moved-cells.ts";
 import { cellName, columnNumber, type Insertion, type SheetCell, scanSheet } from "./sheet-text.ts";
 
 /** Which arguments are the cells, the row and column that are counted in them, and the height and width of the result. */
@@ -28,7 +27,10 @@ const CELLS = /^(?:(.*)!)?\$?([a-z]{1,3})?\$?(\d+)?(?::\$?([a-z]{1,3})?\$?(\d+)?
 /** By their names in small letters. */
 type Areas = ReadonlyMap<string, string>;
 
-/** Those that read another cell since. What stands in the new lines was written for them. */
+/**
+ * Those that read another cell since. What stands in the new lines was written for them. Where lines were taken out, none
+ * is left: their `count` is 0.
+ */
 export async function formulasReadingElsewhere(
   workbook: OfficePackage,
   parts: ReadonlyMap<string, string>,
@@ -80,30 +82,42 @@ function formulasIn(
     });
   const found = withFormula.flatMap((cell) => {
     const text = (!isNew(cell) && formulas.textOf(cell)) || "";
-    const isMeant = insertions.some((insertion) => isReadingElsewhere(text, sheet, insertion, areas));
+    const isMeant = insertions.some((insertion) => {
+      const own = { sheet, line: insertion.isColumn ? cell.column : cell.row };
+      return isReadingElsewhere(text, own, insertion, areas);
+    });
     return isMeant ? [{ column: cell.column, row: cell.row, text }] : [];
   });
   return formulasByPlace(sheet, found);
 }
 
-const isReadingElsewhere = (formula: string, own: string, insertion: Insertion, areas: Areas): boolean =>
+/** Where the formula stands. */
+interface Own {
+  readonly sheet: string;
+  readonly line: number;
+}
+
+const isReadingElsewhere = (formula: string, own: Own, insertion: Insertion, areas: Areas): boolean =>
   [...formula.matchAll(new RegExp(CALL, "gi"))].some(({ 0: call, 1: name = "", index }) => {
     const given = argumentsIn(formula.slice(index + call.length));
     const counting = COUNTING[name.toUpperCase()];
     return counting
       ? isCountingPast(given, counting, own, insertion, areas)
-      : (given[0]?.match(/"[^"]*"/g) ?? []).some((text) => isPlaceBehind(text.slice(1, -1), own, insertion));
+      : (given[0]?.match(/"[^"]*"/g) ?? []).some((text) =>
+          isPlaceBehind(text.slice(1, -1), own.sheet, insertion),
+        );
   });
 
 function isCountingPast(
   given: readonly string[],
   counting: Counting,
-  own: string,
+  own: Own,
   insertion: Insertion,
   areas: Areas,
 ): boolean {
   const cells = given[counting.cells] ?? "";
-  const [, sheet = own, left, top, , bottom] = CELLS.exec(areas.get(cells.toLowerCase()) ?? cells) ?? [];
+  const [, sheet = own.sheet, left, top, , bottom] =
+    CELLS.exec(areas.get(cells.toLowerCase()) ?? cells) ?? [];
   if (!(left || top) || !isSheet(sheet, insertion)) return false;
   const number = (place = -1) => (/^-?\d+$/.test(given[place] ?? "") ? Number(given[place]) : null);
   // Within one row, `INDEX` counts the columns.
@@ -113,10 +127,15 @@ function isCountingPast(
   // `INDEX` takes 0 for all of them.
   if (counted === null || (counting.first && counted < 1)) return false;
   const start = insertion.isColumn ? columnNumber(left?.toUpperCase() ?? "A") : Number(top ?? 1);
-  const startBefore = start > insertion.at ? start - insertion.count : start;
+  // Counted from where it stands, the row above means the new one too, as in `SUM(B2:OFFSET(B9,-1,0))`.
+  if (!counting.first && own.sheet === insertion.sheet && own.line === start) return false;
+  const { at, count } = insertion;
+  const startBefore = start > at ? start - count : start;
+  // Cells that begin with new lines have taken them in. Those that begin where some went have only moved.
+  const isBehind = count ? start > at : start >= at;
   const from = counted - counting.first;
   const to = from + (number(insertion.isColumn ? width : height) ?? 1) - 1;
-  return [from, to].some((distance) => lineAfter(insertion, startBefore + distance) !== start + distance);
+  return [from, to].some((distance) => startBefore + distance >= at !== isBehind);
 }
 
 /** Of a text such as `Sales!H5`, or a piece of one. */
@@ -125,8 +144,9 @@ function isPlaceBehind(text: string, own: string, { isColumn, at, sheet }: Inser
   const lines = isColumn
     ? [left, right].map((letters) => columnNumber(letters?.toUpperCase() ?? ""))
     : [top, bottom].map(Number);
-  // The name may stand in a cell.
-  return (/^'?$/.test(named) || isSheet(named, { sheet })) && lines.some((line) => line >= at);
+  // The name may stand in a cell, and is that of another sheet then.
+  const isOther = /^'?$/.test(named) && own !== sheet;
+  return (isOther || isSheet(named, { sheet })) && lines.some((line) => line >= at);
 }
 
 const isSheet = (written: string, { sheet }: Pick<Insertion, "sheet">): boolean =>

@@ -39,7 +39,7 @@ import { addSheet, withHeaderLike } from "./new-sheet.ts";
 import { removeLines } from "./removed-lines.ts";
 import { renameSheet } from "./renamed-sheet.ts";
 import { type Change, rangesOf, Sheet } from "./sheet-changes.ts";
-import { cellName, sheetParts, withoutResults } from "./sheet-text.ts";
+import { cellName, type Insertion, sheetParts, withoutResults } from "./sheet-text.ts";
 
 const MAX_LISTED = 50;
 const FORMULA = /<(?:[\w.-]+:)?f[\s/>]/;
@@ -96,7 +96,19 @@ async function removeAll(
 ) {
   await removeLines(workbook, parts, removals);
   for (const part of parts.values()) workbook.write(part, withoutResults(await workbook.text(part)));
-  return { removed, recalcNeeded: true };
+  const places = removals.map(({ sheet, isColumn, at }) => {
+    const before = removals.filter((one) => one.sheet === sheet && one.isColumn === isColumn && one.at < at);
+    return { sheet, isColumn, at: before.reduce((place, one) => place - one.count, at), count: 0 };
+  });
+  return { removed, recalcNeeded: true, ...(await readingElsewhere(workbook, parts, places)) };
+}
+
+async function readingElsewhere(workbook: OfficePackage, parts: Parts, changed: readonly Insertion[]) {
+  const found = await formulasReadingElsewhere(workbook, parts, changed);
+  return {
+    ...(found.length && { formulasNowReadingOtherCells: Object.fromEntries(found.slice(0, MAX_LISTED)) }),
+    ...(found.length > MAX_LISTED && { moreNowReadingOtherCells: found.length - MAX_LISTED }),
+  };
 }
 
 async function changeAll(
@@ -301,19 +313,13 @@ async function formulasLeft(
       .flatMap((request) => request.insertions)
       .map(({ sheet, start: at, values }) => ({ sheet, at, count: values.length })),
   ];
-  const readingElsewhere = await formulasReadingElsewhere(workbook, parts, insertions);
   const reachingOver = leftOut.length ? placesOf(await formulasReachingOver(workbook, parts, leftOut)) : [];
   return {
     ...(onColumnBeside.length && {
       formulasOnColumnBeside: Object.fromEntries(onColumnBeside.slice(0, MAX_LISTED)),
     }),
     ...(onColumnBeside.length > MAX_LISTED && { moreOnColumnBeside: onColumnBeside.length - MAX_LISTED }),
-    ...(readingElsewhere.length && {
-      formulasNowReadingOtherCells: Object.fromEntries(readingElsewhere.slice(0, MAX_LISTED)),
-    }),
-    ...(readingElsewhere.length > MAX_LISTED && {
-      moreNowReadingOtherCells: readingElsewhere.length - MAX_LISTED,
-    }),
+    ...(await readingElsewhere(workbook, parts, insertions)),
     ...(endingAbove.length && { formulasEndingAbove: endingAbove.slice(0, MAX_LISTED) }),
     ...(endingBeside.length && { formulasEndingBeside: endingBeside.slice(0, MAX_LISTED) }),
     ...(reachingOver.length && { formulasStillTakingItIn: reachingOver.slice(0, MAX_LISTED) }),
