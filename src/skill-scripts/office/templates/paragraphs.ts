@@ -110,6 +110,8 @@ function lookLike(piece: Element, model: Element): void {
   const [run, other] = [piece.parentNode as Element, model.parentNode as Element];
   if (run === other || run.parentNode !== other.parentNode || elementsIn(run, "t").length !== 1) return;
   const [own, format] = [childOf(run, "rPr"), childOf(other, "rPr")];
+  // A long hidden note would take the new text out of sight.
+  if (format && childOf(format, "vanish")) return;
   if (own) run.removeChild(own);
   if (format) run.insertBefore(format.cloneNode(true), run.firstChild);
 }

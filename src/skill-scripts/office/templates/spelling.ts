@@ -11,10 +11,13 @@ const PLAIN = ["Latn", "Cyrl", "Grek", "Armn", "Geor"];
 /** Such as "de-DE" for "de", as Office programs write it. */
 export function languageNamed(written: string): Intl.Locale {
   try {
-    return new Intl.Locale(written).maximize();
+    const language = new Intl.Locale(written).maximize();
+    // A word such as "German" is taken for an unknown language, which has no country.
+    if (language.region) return language;
   } catch {
-    throw refusal("NO_SUCH_LANGUAGE", `"${written}" names no language. Write it as de-DE.`);
+    // It isn't even written like one.
   }
+  throw refusal("NO_SUCH_LANGUAGE", `"${written}" names no language. Write it as de-DE.`);
 }
 
 export function checkSpellingIn(
