@@ -32,8 +32,11 @@ export interface EndedWork extends FolderWork {
   readonly isBrokenOff?: boolean | undefined;
   /** The turn goes on: only what was changed or made in its place counts. What has moved or gone may do so again. */
   readonly isRunning?: boolean | undefined;
-  /** Then only: whether the command that has just ended was at work alone. Null where one of another turn ran too. */
-  hasRunAlone?(time: number): boolean | null;
+  /**
+   * Then only: whether the command that has just ended was alone at work on the file when it changed. Null where one of
+   * another turn may have changed it too.
+   */
+  hasRunAlone?(location: string): boolean | null;
 }
 
 /** A file that a turn has changed without naming it. */
@@ -64,7 +67,7 @@ const NAMED_FILES = 1000;
 const COMPARED_FILES = 100;
 const COMPARED_BYTES = 2 * 2 ** 20;
 
-/** Larger ones are not in memory while the turn goes on. */
+/** Larger new ones wait for the turn's end. Of what was there, the user may have saved something else by then. */
 const MAX_TEXT_BYTES = 512 * 1024;
 
 const LOOKED_AT_IN_A_ROUND = 100;
@@ -75,7 +78,7 @@ const MOST_OF_A_KIND = 20;
 export interface Search extends EndedWork {
   isUnknown(location: string): boolean;
   /** The turn's call that has changed it. Null where other work may have done that as well. */
-  callOf(location: string): ChangingCall | null | undefined;
+  callOf(location: string, facts: Pick<TouchedFile, "wasThere">): ChangingCall | null | undefined;
   /** Gets the files of which nobody knows whose they are. */
   leave(location: string, facts: Pick<TouchedFile, "wasThere">): void;
   /** Gets one file after the other: a film's pictures together are larger than the memory. */
@@ -113,7 +116,7 @@ export async function findChangedFiles(
     if (index % LOOKED_AT_IN_A_ROUND === 0) await nextRound();
     const location = path.join(folder, file.path);
     if (!isUnknown(location)) continue;
-    const changing = callOf(location);
+    const changing = callOf(location, file);
     // Any other file that is new in a folder where commands work may be one that the user has saved there in between.
     const isBrought = changing === undefined && !file.wasThere && moved.has(file.path);
     const call = isBrought ? callThatBrought(location, folder, work) : changing;
@@ -127,8 +130,8 @@ export async function findChangedFiles(
   );
   for (const { file, revision: copy } of [...lost, ...withoutBuilt(changed, names)]) {
     const location = path.join(folder, file);
-    const call = isUnknown(location) && callOf(location);
     const kept = { wasThere: true, isKept: true, isBack: false };
+    const call = isUnknown(location) && callOf(location, kept);
     if (call) touched.push({ path: file, ...kept, location, toolId: call.id, copy });
   }
   const origins = new Map(touched.map(({ path: from, movedTo }) => [movedTo, from]));
@@ -161,7 +164,7 @@ export async function findChangedFiles(
     const wasElsewhere =
       !wasThere && !movedFrom && (isBack || isOlderThan(work.calls, location, { hasMoved }));
     const isMoved = wasElsewhere || Boolean(movedTo ?? movedFrom);
-    if (isRunning && (isMoved || !after || after.length > MAX_TEXT_BYTES)) continue;
+    if (isRunning && (isMoved || !after || (!wasThere && after.length > MAX_TEXT_BYTES))) continue;
     found += 1;
     if (!isMoved) bytes += (before?.length ?? 0) + (after?.length ?? 0);
     take({

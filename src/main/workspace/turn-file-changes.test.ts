@@ -728,7 +728,11 @@ it("takes for a turn's work no file that the user, another conversation or a job
   };
   const toolCall = await ranWhile("docs/invoice.pdf");
   const others = await ranWhile("docs/either.csv");
-  const { startedAt: begun, endedAt: ended } = await ranWhile("docs/frame-1.png", "docs/named.png");
+  const { startedAt: begun, endedAt: ended } = await ranWhile(
+    "docs/frame-1.png",
+    "docs/named.png",
+    "docs/rules.md",
+  );
   jobs = [{ turnId: "t0", cwd: at("docs"), outputFiles: [], begun, ended }];
   onTestFinished(() => {
     jobs = [];
@@ -739,7 +743,10 @@ it("takes for a turn's work no file that the user, another conversation or a job
   await changes.takeFolderChanges("s2", { ...work, turnId: "t2", calls: [others], othersCalls: ours });
   await changes.takeFolderChanges("s1", { ...work, turnId: "t1", calls: ours });
   const namesOf = (...turn: [string, string]) => changes.getDiffsForTurn(...turn).map((one) => one.fileName);
-  expect([namesOf("s2", "t2"), namesOf("s1", "t1").sort()]).toEqual([[], ["invoice.pdf", "named.png"]]);
+  expect([namesOf("s2", "t2"), namesOf("s1", "t1").sort()]).toEqual([
+    [],
+    ["invoice.pdf", "named.png", "rules.md"],
+  ]);
 });
 
 it("takes a large file for the command's work that ran alone, though a call of another conversation waited meanwhile", async () => {
@@ -751,6 +758,57 @@ it("takes a large file for the command's work that ran alone, though a call of a
   await changes.takeFolderChanges("s1", { ...work, turnId: "t1", calls, othersCalls: [waiting] });
   expect(changes.getDiffsForTurn("s2", "t2")).toEqual([]);
   expect(changes.getDiffsForTurn("s1", "t1")).toMatchObject([{ fileName: "film.mp4" }]);
+});
+
+it("takes a file for the work of a command that goes on when a turn ends whose call waited meanwhile", async () => {
+  put("prices.txt", "old");
+  const baseline = await versions.captureBaseline(folder);
+  const waiting = { id: "waits for the user", startedAt: Date.now(), endedAt: Number.POSITIVE_INFINITY };
+  const turn = { sessionId: "s1", turnId: "t1", turnStartedAt: baseline.capturedAt };
+  const end = await changes.holdUnkept(folder, [], { ...turn, id: "bash", input: {} });
+  const command = { ...waiting, id: "bash", startedAt: Date.now() };
+  await pause(20);
+  put("prices.txt", "new");
+  await pause(20);
+  const work = { turnId: "t2", baseline: () => baseline, names: () => false };
+  await changes.takeFolderChanges("s2", { ...work, calls: [waiting], othersCalls: [command] });
+  await end();
+  const listed = [changes.getDiffsForTurn("s2", "t2"), changes.getDiffsForTurn("s1", "t1")];
+  expect(listed).toMatchObject([[], [{ fileName: "prices.txt" }]]);
+});
+
+it("lists a file that a command names and has changed, though others worked beside it and the user has saved it since", async () => {
+  const slides = (byte: number) => Buffer.alloc(600 * 1024, byte);
+  put("budget.csv", "lamp;1\n");
+  put("deck.pptx", slides(0));
+  const baseline = await versions.captureBaseline(folder);
+  const { capturedAt } = baseline;
+  const begin = async (id: string, turnStartedAt: number) => {
+    const turn = { sessionId: id, turnId: id, id, turnStartedAt };
+    const end = await changes.holdUnkept(folder, [], { ...turn, input: { command: id } });
+    return { end, call: { id, startedAt: Date.now(), endedAt: Number.POSITIVE_INFINITY } };
+  };
+  const other = await begin("sleep 25", capturedAt + 1);
+  const { end, call } = await begin("node add.js budget.csv deck.pptx", capturedAt);
+  await pause(20);
+  put("budget.csv", "lamp;2\n");
+  put("deck.pptx", slides(1));
+  await pause(20);
+  await end();
+  const calls = [{ ...call, endedAt: Date.now() }];
+  await pause(20);
+  put("budget.csv", "lamp;2\ndesk;9\n");
+  put("deck.pptx", slides(2));
+  const work = { turnId: call.id, baseline: () => baseline, calls, othersCalls: [other.call] };
+  await changes.takeFolderChanges(call.id, { ...work, names: () => true });
+  const listed = changes.getDiffsForTurn(call.id, call.id).map(({ filePath }) => filePath);
+  expect(listed).toEqual(["budget.csv", "deck.pptx"].map(at));
+  expect(await changes.rejectChanges(call.id, listed, anywhere)).toMatchObject([
+    { ok: true, became: "merged" },
+    { error: "FILE_CHANGED_SINCE" },
+  ]);
+  expect(read("budget.csv")).toBe("lamp;1\ndesk;9\n");
+  await other.end();
 });
 
 it("lets the model name the new files that a command of another conversation may have made as well", async () => {

@@ -114,7 +114,14 @@ export interface StartingCommand {
   readonly input: object;
 }
 
+interface CommandWords {
+  readonly turnId: string;
+  readonly words: string;
+}
+
 const NO_TURN = "_orphan";
+/** Made what nobody knows whose it is. */
+const UNCLEAR = "";
 /** A command's result waits so long for what it has changed: another conversation may just be saving the folder. */
 const COMPARISON_WAIT_MS = 6000;
 const NO_FILE: EarlierFile = { content: null };
@@ -132,10 +139,12 @@ export class TurnFileChanges {
   readonly #options: TurnFileChangesOptions;
   readonly #conversations = new Map<string, ConversationChanges>();
   /**
-   * Whose turn has made what stands in a place since then. Null where nobody knows, and where the user has taken changes
-   * back: no turn whose commands ran meanwhile has done that.
+   * Whose turn has made what stands in a place since then. Null where the user has taken changes back: no turn whose
+   * commands ran meanwhile has done that.
    */
   readonly #makers = new Map<string, { turnId: string | null; at: number; leftAt: number | null }>();
+  /** The commands at work, each with those that have run beside it. */
+  readonly #commands = new Map<CommandWords, CommandWords[]>();
   readonly #open = new OpenChanges((sessionId) =>
     // One that was deleted leaves nothing behind.
     this.#options.workspaceFolder(sessionId)
@@ -234,17 +243,27 @@ export class TurnFileChanges {
       this.#takeUsersWork(sessionId, turnId, files),
     );
     const startedAt = Date.now();
+    const own = { turnId, words: JSON.stringify(input) };
+    const beside = [...this.#commands.keys()];
+    for (const others of this.#commands.values()) others.push(own);
+    this.#commands.set(own, beside);
     return async () => {
       const told = letGo();
-      const words = JSON.stringify(input);
+      this.#commands.delete(own);
       const command = { since: startedAt, turnStartedAt };
+      // Of several commands, the one that names a file has changed it.
+      const isOnlyNamedHere = (fileName: string) =>
+        namesFile(own, fileName) &&
+        !beside.some((other) => other.turnId !== turnId && namesFile(other, fileName));
       const taking = this.#takeChanges(sessionId, folder, {
         turnId,
         calls: [{ id, startedAt, endedAt: Date.now() }],
         baseline: () => versions.baselineOf(folder, turnStartedAt),
-        names: (fileName) => words.includes(JSON.stringify(fileName).slice(1, -1)),
+        names: (fileName) => namesFile(own, fileName),
         isRunning: true,
-        hasRunAlone: (time) => versions.isOfCommand(folder, time, command),
+        hasRunAlone: (location) =>
+          versions.isOfCommand(folder, lastChangeOf(location), command) ??
+          (isOnlyNamedHere(path.basename(location)) || null),
       }).catch((error) => {
         log.warn("the changes of a command are not recorded: %s", errorMessage(error));
         return [];
@@ -314,23 +333,29 @@ export class TurnFileChanges {
     const { turnId, calls, isRunning, hasRunAlone = () => true } = work;
     this.#foldersOf(sessionId, turnId).noteWork(calls[0]?.startedAt ?? Date.now());
     const known = new Set(this.#changesOf(sessionId, turnId).map(({ location }) => location));
-    await this.#completeChanges(sessionId, work, (location) => hasRunAlone(lastChangeOf(location)) === true);
+    await this.#completeChanges(sessionId, work, (location) => hasRunAlone(location) === true);
     const isOfJob = ownFiles.madeByJobs(folder, work);
-    const callOf = (location: string) => {
+    const callOf: Search["callOf"] = (location, { wasThere }) => {
       const changedAt = lastChangeOf(location);
       const isJobs = isOfJob(location, changedAt);
       const maker = this.#makerOf(location, calls);
-      const isAlone = hasRunAlone(changedAt);
+      const isAlone = hasRunAlone(location);
       if (isJobs || isAlone === false || (maker && maker !== turnId)) return undefined;
-      if (isJobs === null || isAlone === null || maker === null) return null;
+      // What a job may have changed too is kept, and the user is asked: only a new file would be lost with the turn's.
+      if ((isJobs === null && !wasThere) || isAlone === null || maker === null) return null;
+      // Of a command that was still at work when another turn could not tell, its own end can.
+      if (maker === UNCLEAR && !isRunning) return null;
       const call = callThatChanged(location, maker ? { calls } : work);
       // At the turn's end, a call of another conversation's that only waits would seem to have been at work too.
       if (isRunning && call) this.#noteMaker(location, turnId);
       return call;
     };
     // No command can write there.
-    const { places } = findPrivatePlaces(folder);
-    const isPrivate = (location: string) => places.some((place) => isPathIn(place, realPathOf(location)));
+    const { places } = findPrivatePlaces(folder, sessionId);
+    const isPrivate = (location: string) => {
+      const real = realPathOf(location);
+      return places.some((place) => isPathIn(place, real));
+    };
     const isUnknown = (location: string) =>
       !known.has(location) &&
       !isPrivate(location) &&
@@ -340,7 +365,7 @@ export class TurnFileChanges {
     const leave: Search["leave"] = (location, { wasThere }) => {
       // Of one that the command names, the turn's end tells.
       if (!wasThere && !work.names(path.basename(location))) unclear.push(location);
-      if (!isRunning) this.#noteMaker(location, null);
+      if (!isRunning && this.#makerOf(location, calls) !== null) this.#noteMaker(location, UNCLEAR);
     };
     const take = ({ wasThere, isBack, revision, ...file }: FoundFile) => {
       if (file.after === undefined) ownFiles.note(file.location, { wasThere });
@@ -853,6 +878,9 @@ function readNamed(location: string): NamedFile[] {
     return [];
   }
 }
+
+const namesFile = ({ words }: CommandWords, fileName: string): boolean =>
+  words.includes(JSON.stringify(fileName).slice(1, -1));
 
 const isSameFile = (one: Change, other: Change): boolean =>
   one.location === other.location && one.entry.turnId === other.entry.turnId;
