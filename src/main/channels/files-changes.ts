@@ -122,8 +122,8 @@ function noteInUse(
 const workspaceOf = ({ sessions, projects }: ChannelContext, sessionId: string): string | undefined =>
   projects.find(sessions.findById(sessionId)?.projectId)?.path;
 
-/** By folder, where the latest try has worked: when that was, and what is not kept all the same. */
-const kept = new Map<string, { readonly at: number; readonly unkept: readonly string[] }>();
+/** By folder, where the latest try has worked: when that was, and what tells whether a file is kept. */
+const kept = new Map<string, { readonly at: number; isKept(file: string): boolean }>();
 
 /**
  * What the user takes back stays in a version. Without one the user's word counts all the same. One version does for all
@@ -139,8 +139,8 @@ async function keepPresentFiles(
   const at = Date.now();
   kept.delete(folder);
   try {
-    const unkept = await context.workspaceVersionService?.keepBeforeReject(folder);
-    if (unkept) kept.set(folder, { at, unkept });
+    const isKept = await context.workspaceVersionService?.keepBeforeReject(folder);
+    if (isKept) kept.set(folder, { at, isKept });
   } catch (error) {
     getLogger("file-changes").warn("no version of %s: %s", folder, errorMessage(error));
   }
@@ -162,9 +162,8 @@ async function withinWorkspace(context: ChannelContext, sessionId: string) {
         await context.shell.system.trash(...files);
       } catch (error) {
         getLogger("file-changes").warn("not moved to the trash: %s", errorMessage(error));
-        const { unkept } = kept.get(root ?? "") ?? {};
-        const onlyOnes = new Set(unkept?.map(realPathOf));
-        for (const file of unkept ? files : []) if (!onlyOnes.has(file)) rmSync(file, { force: true });
+        const version = kept.get(root ?? "");
+        for (const file of files) if (version?.isKept(file)) rmSync(file, { force: true });
       }
     },
     resolvePath(filePath: string): string | null {

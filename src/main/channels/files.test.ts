@@ -204,7 +204,7 @@ describe("judging what the agent wrote", () => {
 it("keeps one version for all files that are rejected one after another, and a new one for what comes later", async () => {
   const { fileChanges, sessions } = bench.context;
   const id = sessions.activeSessionId ?? "";
-  const keepBeforeReject = vi.fn(async () => []);
+  const keepBeforeReject = vi.fn(async () => () => true);
   Object.assign(bench.context, { workspaceVersionService: { keepBeforeReject } });
   vi.useFakeTimers({ toFake: ["Date"] });
   const change = (name: string) => {
@@ -231,7 +231,8 @@ it("leaves a new file that neither the trash takes nor a version holds", async (
   const { fileChanges, sessions, shell } = bench.context;
   const id = sessions.activeSessionId ?? "";
   const [film = "", note = ""] = ["film.mp4", "note.txt"].map((name) => path.join(workspace, name));
-  Object.assign(bench.context, { workspaceVersionService: { keepBeforeReject: async () => [film] } });
+  const keepBeforeReject = async () => (filePath: string) => filePath === note;
+  Object.assign(bench.context, { workspaceVersionService: { keepBeforeReject } });
   vi.spyOn(shell.system, "trash").mockRejectedValue(new Error("no trash on this disk"));
   for (const filePath of [film, note]) {
     fileChanges.captureBeforeSnapshot(id, filePath, "write", { filePath });

@@ -22,11 +22,13 @@ const log = getLogger("workspace-version");
 
 /**
  * What becomes what it was when a version is brought back, or with `file` only that one. What the user keeps private stays
- * so: the list of an earlier day would open what was added to it since.
+ * so: the list of an earlier day would open what was added to it since. One that is gone closes what comes back with it.
  */
 export const goingBack = (entries: Comparison["entries"], file = ""): Comparison["entries"] =>
-  entries.filter(({ path: relative }) =>
-    file ? databaseOf(relative) === databaseOf(file) : path.posix.basename(relative) !== PASSED_OVER_LIST,
+  entries.filter(({ path: relative, kind }) =>
+    file
+      ? databaseOf(relative) === databaseOf(file)
+      : kind === "added" || path.posix.basename(relative) !== PASSED_OVER_LIST,
   );
 
 /**

@@ -17,7 +17,14 @@ import type {
 } from "../../../shared/records/index.ts";
 import { withinTime } from "../../../shared/time-limit/index.ts";
 import { clamp, distinct, shorten } from "../../../shared/values/index.ts";
-import { errorCode, errorMessage, foldersOverlap, getLogger, redactSecrets } from "../../base/index.ts";
+import {
+  errorCode,
+  errorMessage,
+  foldersOverlap,
+  getLogger,
+  realPathOf,
+  redactSecrets,
+} from "../../base/index.ts";
 import { compareContents, type DiffLine } from "../line-diff.ts";
 import { contentOf, mapFew } from "./disk.ts";
 import { VersionFailure } from "./failure.ts";
@@ -337,12 +344,18 @@ export class WorkspaceVersionService {
     return repository?.committed(contents).catch(without<Held[]>([])) ?? [];
   }
 
-  /** Before the user takes changes back: what they throw away stays in a version, or in a copy. */
-  async keepBeforeReject(folder: string): Promise<void> {
-    await this.#mutate(folder, "automatic", async (workspace) => {
-      const { store } = await this.#keep(workspace, "reject");
+  /**
+   * Before the user takes changes back: what they throw away stays in a version, or in a copy. Answers what tells whether
+   * the version has a file, by its real path.
+   */
+  keepBeforeReject(folder: string): Promise<(file: string) => boolean> {
+    return this.#mutate(folder, "automatic", async (workspace) => {
+      const { store, latest } = await this.#keep(workspace, "reject");
       workspace.copiesDue ??= Date.now();
       await copyIgnored(workspace, store);
+      const { stored } = await listOnce(workspace, store, latest.id);
+      const root = realPathOf(workspace.root);
+      return (file) => stored.has(path.relative(root, file).split(path.sep).join("/"));
     });
   }
 

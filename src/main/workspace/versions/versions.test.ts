@@ -24,6 +24,7 @@ import type { IpcResult } from "../../../shared/channels/index.ts";
 import { openInOtherProgram } from "../../../shared/testing/open-file.ts";
 import { writeFileAtomic } from "../../base/files.ts";
 import { renameWithRetry } from "../../base/fs-retry.ts";
+import { realPathOf } from "../../base/index.ts";
 import { AGENT_GUIDE_I18N } from "../../skills/personas/index.ts";
 import { aWorkspace } from "../folder-fixture.ts";
 import { GitFinder } from "./find-git.ts";
@@ -370,18 +371,34 @@ describe.each(["git", "local"] as const)("versions kept by %s", (mode) => {
   });
 
   test("what became private since a version was saved stays so when that version is brought back", async () => {
-    const { root, at, write, service, save } = setUp(mode, { "notes.txt": "1", "pay/.ignore": "old.txt" });
+    const { root, at, write, service, save } = setUp(mode, {
+      "notes.txt": "1",
+      "pay/.ignore": "old.txt",
+      "gone/.ignore": "# private\nletters.txt",
+    });
     const first = await save();
+    rmSync(at("gone"), { recursive: true });
     write("notes.txt", "2");
     for (const list of [".ignore", "pay/.ignore"]) write(list, "# private\nsalaries.txt");
     const { files } = fields(await service.previewRestore(root, first));
-    expect(files.map((file) => file.path)).toEqual(["notes.txt"]);
+    expect(files.map((file) => file.path).sort()).toEqual(["gone/.ignore", "notes.txt"]);
     await service.restore(root, first);
+    expect(existsSync(at("gone/.ignore"))).toBe(true);
     const lists = [".ignore", "pay/.ignore"].map((list) => readFileSync(at(list), "utf8"));
     expect([readFileSync(at("notes.txt"), "utf8"), ...lists]).toEqual([
       "1",
       ...lists.map(() => "# private\nsalaries.txt"),
     ]);
+  });
+
+  test("before changes are taken back, it is known which new files a version has", async () => {
+    const { root, at, write, service, save } = setUp(mode, { "notes.txt": "1" });
+    await save();
+    for (const name of ["Köln/new.txt", "build/plan.pdf", "film.mp4"]) write(name, "new");
+    truncateSync(at("film.mp4"), 26 * 2 ** 20);
+    const isKept = await service.keepBeforeReject(root);
+    const files = ["notes.txt", "Köln/new.txt", "build/plan.pdf", "film.mp4"].map(at).map(realPathOf);
+    expect(files.map(isKept)).toEqual([true, true, false, false]);
   });
 
   test("one change at a time; only one that was asked for holds turns back", async () => {
