@@ -59,6 +59,8 @@ export interface PrivatePlaces {
   readonly places: readonly string[];
   /** Those of the places that are copies of attached files. */
   readonly copies: readonly string[];
+  /** Copies of what was attached to the conversation, which it may read. */
+  readonly ownCopies: readonly string[];
 }
 
 /**
@@ -89,7 +91,8 @@ export function privatePlacesFor(
   const inData = [OPEN_CHANGES_FOLDER, ...ofAll].map((name) => `${userData}/${name}`);
   const isAround = (place: string) => own.some((folder) => isPathIn(place, folder));
   const closed = named.filter((place) => !isAround(place));
-  const copies = closed.length > 0 ? copiesOf(closed, read(`${userData}/${COPIES_FILE}`), sessionId) : [];
+  const copied = closed.length > 0 ? read(`${userData}/${COPIES_FILE}`) : "";
+  const { copies, ownCopies } = copiesOf(closed, copied, sessionId);
   return {
     workspaces,
     lists: lists.flatMap(({ file, places }) => (places.length > 0 ? file : [])),
@@ -99,23 +102,25 @@ export function privatePlacesFor(
       ...copies,
     ]),
     copies,
+    ownCopies,
   };
 }
 
-function copiesOf(places: readonly string[], list: string, sessionId: string): string[] {
+function copiesOf(
+  places: readonly string[],
+  list: string,
+  sessionId: string,
+): Pick<PrivatePlaces, "copies" | "ownCopies"> {
   const files = recordsOf(fieldsOf(parseJson(list)).files);
-  const open = new Set(
-    files.filter((file) => sessionId && file.sessionId === sessionId).map(({ copy }) => copy),
+  const own = new Set(
+    files.filter((file) => sessionId && file.sessionId === sessionId).map(({ copy }) => textOf(copy)),
   );
-  const closed = [...places];
-  const copies = new Set<string>();
+  const closed = new Set<string>();
+  const isClosed = (file: string) => closed.has(file) || places.some((place) => isPathIn(place, file));
   // Of a copy there may be others, which come later.
   for (const { copy, originals } of files)
-    if (listOf(originals).some((file) => closed.some((place) => isPathIn(place, textOf(file))))) {
-      closed.push(textOf(copy));
-      if (!open.has(copy)) copies.add(textOf(copy));
-    }
-  return [...copies];
+    if (listOf(originals).some((file) => isClosed(textOf(file)))) closed.add(textOf(copy));
+  return { copies: [...closed].filter((copy) => !own.has(copy)), ownCopies: [...own] };
 }
 
 /** The folder itself counts too. */

@@ -4,6 +4,7 @@ import { homedir } from "node:os";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
 import { promisify } from "node:util";
+import { DOCUMENT_QUERY_FOLDER } from "../../../shared/document-query/index.ts";
 import {
   ASK_VARIABLE,
   type CommandLaunch,
@@ -13,6 +14,7 @@ import {
   PASSED_OVER_LIST,
   SAVED_VERSIONS,
 } from "../../../shared/engine-plugins/index.ts";
+import { distinct } from "../../../shared/values/index.ts";
 import {
   errorMessage,
   getLogger,
@@ -21,7 +23,7 @@ import {
   WORK_FOLDER,
   writeFileAtomic,
 } from "../../base/index.ts";
-import { opencodeSharedDir } from "../../config/index.ts";
+import { opencodeSharedDir, userDataPath } from "../../config/index.ts";
 import { findPrivatePlaces } from "../../files/index.ts";
 import { confinedWords, hasPrivate, openWords, type PrivatePlaces } from "./linux.ts";
 import {
@@ -243,15 +245,32 @@ function confine(
 const noteOfPrivate = ({ privateLists }: PrivatePlaces, workspace: string) =>
   privateLists.some((list) => isInsideFolder(workspace, list)) ? PRIVATE_NOTE : PRIVATE_ELSEWHERE_NOTE;
 
+/** More would cost each command time, and in the end more text than the system takes: then none would start. */
+const MOST_CLOSED_COPIES = 50;
+
+/**
+ * Where there are too many private copies to lay something over each, these folders of the application are closed whole.
+ * They hold nothing but copies of what was attached, and the conversation keeps its own.
+ */
+function copyFoldersToClose(workspaces: readonly string[], copies: readonly string[]): string[] {
+  if (process.platform !== "linux" || copies.length <= MOST_CLOSED_COPIES) return [];
+  const texts = workspaces.map((folder) => path.join(folder, WORK_FOLDER, "documents"));
+  return distinct([userDataPath(DOCUMENT_QUERY_FOLDER), ...texts].map(realPathOf)).filter((folder) =>
+    copies.some((copy) => isPathIn(folder, copy)),
+  );
+}
+
 /** `changeable` are the folders in which the command may rename others; all workspaces if it is missing. */
 function privateFor(
   workspace: string,
   sessionId: string | undefined,
   changeable?: readonly string[],
 ): PrivatePlaces {
-  const { workspaces, lists, places } = findPrivatePlaces(workspace, sessionId);
+  const { workspaces, lists, places, copies, ownCopies } = findPrivatePlaces(workspace, sessionId);
+  const copyFolders = copyFoldersToClose(workspaces, copies);
+  const isCopyThere = (file: string) => copyFolders.some((folder) => isPathIn(folder, file));
   // Nothing can be laid over what lies in a folder that is closed already.
-  const outer = places
+  const outer = [...places.filter((place) => !isCopyThere(place)), ...copyFolders]
     .filter((place) => existsSync(place))
     .filter((place, _at, all) => !all.some((other) => other !== place && isPathIn(other, place)));
   const isFolder = (place: string) => statSync(place).isDirectory();
@@ -262,6 +281,7 @@ function privateFor(
       outer.filter((place) => isPathIn(folder, place)).flatMap((place) => foldersBetween(folder, place)),
     ),
     privateLists: lists.map(realPathOf),
+    openCopies: ownCopies.filter((copy) => isCopyThere(copy) && existsSync(copy)).slice(-MOST_CLOSED_COPIES),
   };
 }
 

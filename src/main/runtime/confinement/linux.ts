@@ -8,6 +8,8 @@ export interface PrivatePlaces {
   readonly aroundPrivate: readonly string[];
   /** The files that name them stay as they are: a command such as `git stash` would open them all by the way. */
   readonly privateLists: readonly string[];
+  /** Files in the private folders that the command may read all the same. */
+  readonly openCopies?: readonly string[];
 }
 
 export interface ConfinedPlaces extends PrivatePlaces {
@@ -90,12 +92,16 @@ const SAYS_WHY = "kept-private-by-the-user";
  * They are there, so that a copy or an archive fails aloud in place of leaving them out. Many programs pass over a folder
  * that they can't list, and stumble over a name in there. For Git nothing is gone from it, since no name can be looked up.
  */
-const privateWords = ({ privateFolders, privateFiles, privateLists }: PrivatePlaces) => [
+const privateWords = ({ privateFolders, privateFiles, privateLists, openCopies = [] }: PrivatePlaces) => [
   ...each("--ro-bind-try", privateLists),
-  ...privateFolders.flatMap((place) => [
-    ...["--perms", "0444", "--tmpfs", place],
-    ...["--dir", path.join(place, SAYS_WHY), "--remount-ro", place],
-  ]),
+  ...privateFolders.flatMap((place) => {
+    const open = openCopies.filter((file) => isInside(file, place));
+    return [
+      ...["--perms", open.length > 0 ? "0555" : "0444", "--tmpfs", place],
+      ...each("--ro-bind-try", open),
+      ...["--dir", path.join(place, SAYS_WHY), "--remount-ro", place],
+    ];
+  }),
   ...hidden(privateFiles),
 ];
 

@@ -333,6 +333,23 @@ describe.skipIf(process.platform !== "linux").each([
     expect(await readIn("s2")).not.toContain("4200");
   });
 
+  it("starts also where files with a private content were attached over a thousand times", async () => {
+    const place = newPlace();
+    const at = (name: string) => path.join(place.workspace, name);
+    const noteCopy = (name: string | number, sessionId: string) => {
+      const copy = `.tovix-work/documents/${name}.md`;
+      place.write(copy, `words of ${name}\n`);
+      return { copy: at(copy), originals: [at("pay.csv")], sessionId };
+    };
+    place.write("pay.csv", SECRET);
+    place.write(".ignore", "# private\npay.csv\n");
+    const files = [...Array(1500).keys()].map((number) => noteCopy(number, "s1"));
+    data.write("copied-files.json", JSON.stringify({ files: [...files, noteCopy("own", "s2")] }));
+    const reading = "cat .tovix-work/documents/{own,7}.md 2>/dev/null";
+    const { output } = await run(reading, place, "confined", {}, { reach, sessionId: "s2" });
+    expect(output).toBe("words of own\n");
+  });
+
   it("makes no archive that lacks a private folder without a word, and commits no loss of it", async () => {
     const place = newPlace();
     place.write("papers/diary/1.txt", SECRET);
