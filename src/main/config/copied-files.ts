@@ -10,12 +10,18 @@ const document = new JsonDocument<{ readonly files: readonly CopiedFile[] }>({
     Array.isArray(fieldsOf(content).files)
       ? { files: recordsOf(fieldsOf(content).files) as unknown as CopiedFile[] }
       : undefined,
-  backup: "same",
+  backup: "former",
   isExpendable: true,
 });
 
-/** Many copies go with their conversation. Once in each run is enough to forget them. */
-let isTidied = false;
+let latest: readonly CopiedFile[] = [];
+
+/** The list grows with the user's work, and a message with files adds several lines. Many copies go with their conversation. */
+function notedSoFar(): readonly CopiedFile[] {
+  if (!document.isAsWritten())
+    latest = document.readOr({ files: [] }).files.filter((file) => existsSync(file.copy));
+  return latest;
+}
 
 /**
  * Says what a copy that the application makes is made of: it is as private as that, now or once the user calls it so.
@@ -24,12 +30,11 @@ let isTidied = false;
 export function noteCopy(copy: string, originals: readonly string[], sessionId = ""): void {
   const noted = { copy: realPathOf(copy), originals: originals.map(realPathOf), sessionId };
   const isSame = (file: CopiedFile) => String(file.originals) === String(noted.originals);
-  document.update(({ files } = { files: [] }) => {
-    const others = files.filter(
-      (file) => file.copy !== noted.copy || (isSame(file) && file.sessionId !== sessionId),
-    );
-    const left = isTidied ? others : others.filter((file) => existsSync(file.copy));
-    isTidied = true;
-    return { files: [...left, noted] };
-  });
+  const isNoted = (file: CopiedFile) =>
+    file.copy === noted.copy && file.sessionId === sessionId && isSame(file);
+  const before = notedSoFar();
+  if (before.some(isNoted)) return;
+  const files = [...before.filter((file) => file.copy !== noted.copy || isSame(file)), noted];
+  document.write({ files });
+  latest = files;
 }
