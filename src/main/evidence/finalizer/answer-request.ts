@@ -38,6 +38,8 @@ export interface AnswerRequest {
     readonly user?: { readonly files: unknown; readonly text?: unknown } | null;
     readonly tools?: readonly ToolRecord[];
   }[];
+  /** What the model was told beside the request, among it the text of rule files and excerpts of others. */
+  readonly guidance?: () => string;
   /** The model can look at pictures, by itself or through a service. Taken for granted when absent. */
   readonly seesPictures?: boolean;
   /** The turn is itself a further pass, and gets no other. */

@@ -206,14 +206,24 @@ describe("an answer about a source", () => {
     expect(askYesOrNo).toHaveBeenCalledWith(expect.objectContaining({ texts }));
   });
 
+  it("is judged by what the model was told beside the request too, as by the text of a rule file", async () => {
+    const inputFiles = [{ name: "AGENTS.md", pathOnly: true, source: "workspace-document-mention" as const }];
+    const turn = { userText: "What does AGENTS.md say?", assistant, taskContract: null, inputFiles };
+    const askYesOrNo = rules(false);
+    await checked({ ...turn, guidance: () => "Sales come first." }, { askYesOrNo });
+    const texts = expect.objectContaining({ guidance: "Sales come first." });
+    expect(askYesOrNo).toHaveBeenCalledWith(expect.objectContaining({ texts }));
+  });
+
   it("may rest on what an earlier turn has read of a file that is only named again", async () => {
-    const turnsSoFar = () => [{ tools: [read("/w/a.md", "sales")] }, { tools: [] }];
+    const delegated = call("task", { prompt: "What is in c.md?" }, "Sales.");
+    const turnsSoFar = () => [{ tools: [read("/w/a.md", "sales"), delegated] }, { tools: [] }];
     const answerAbout = async (name: string) => {
       const turn = { userText: `Summarize ${name}`, assistant, taskContract, turnsSoFar };
       const inputFiles = [{ name, pathOnly: true, source: "workspace-document-mention" as const }];
       return (await checked({ ...turn, inputFiles }, { askYesOrNo: rules(true) })).assistant;
     };
-    expect(await answerAbout("a.md")).toBe(assistant);
+    expect([await answerAbout("a.md"), await answerAbout("c.md")]).toEqual([assistant, assistant]);
     expect(await answerAbout("b.md")).not.toBe(assistant);
   });
 

@@ -1,5 +1,5 @@
 import type { ToolRecord, UnreadSource } from "../../../shared/records/index.ts";
-import { writtenPaths } from "../../../shared/turn/index.ts";
+import { isSubagentTool, writtenPaths } from "../../../shared/turn/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
 import { readsUserFile } from "../gate/local-answer.ts";
 import type { AskYesOrNo } from "../judge/yes-or-no.ts";
@@ -65,9 +65,14 @@ export async function reviewUnreadSources(
   const owesNothing = !mayOwe || hasNoSourceToRead(request) || mayKnowSource(request);
   if (status === "none" && owesNothing) return NOTHING_MISSING;
   const statement =
-    "Nothing of the file that the user gave or named was read, and the answer nevertheless tells what stands or is shown in it. (Saying that or why it could not be read, telling what was changed in it, asking for something, offering help and giving general advice do not tell its content. Nor does what says only its name, place, size or format, or what the request or said_before has of it.)";
+    "Nothing of the file that the user gave or named was read, and the answer nevertheless tells what stands or is shown in it. (Saying that or why it could not be read, telling what was changed in it, asking for something, offering help and giving general advice do not tell its content. Nor does what says only its name, place, size or format, or what the request, said_before or guidance has of it.)";
   const before = saidBefore(request);
-  const known = { ...question, ...(before && { said_before: before }) };
+  const guidance = request.guidance?.() ?? "";
+  const known = {
+    ...question,
+    ...(before && { said_before: before }),
+    ...(guidance && { guidance }),
+  };
   const [isInvented = false] = (await askYesOrNo({ texts: known, statements: [statement] })) ?? [];
   if (!isInvented) return NOTHING_MISSING;
   const note =
@@ -133,6 +138,10 @@ function mayHaveReadSource(tool: ToolRecord): boolean {
   return event.success && reads;
 }
 
+/** What a sub-agent called stands in no earlier turn, only what it was told and what it has answered. */
+const mayHaveBroughtSource = (tool: ToolRecord): boolean =>
+  mayHaveReadSource(tool) || (isSubagentTool(tool) && hasSucceeded(tool));
+
 /** One that failed may have shown the file before: its exit code is that of its last step. */
 const printedByCommand = (tool: ToolRecord): string =>
   normalizeToolEvidence(tool).command ? toolResultText(tool.result) : "";
@@ -143,7 +152,7 @@ function mayKnowSource({ inputFiles, turnsSoFar }: AnswerRequest): boolean {
     return false;
   const earlier = turnsSoFar?.().slice(0, -1) ?? [];
   const read = JSON.stringify(
-    earlier.map(({ user, tools = [] }) => [user?.files, tools.filter(mayHaveReadSource)]),
+    earlier.map(({ user, tools = [] }) => [user?.files, tools.filter(mayHaveBroughtSource)]),
   );
   const calls = earlier.flatMap(({ tools = [] }) => tools);
   return inputFiles.every(({ name }) => name && (read.includes(name) || calls.some(hasWritten(name))));

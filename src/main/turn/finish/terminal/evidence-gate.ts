@@ -12,6 +12,7 @@ import {
   asWritten,
   mayTellOfUndone,
 } from "../../../evidence/index.ts";
+import { buildLearnedSections } from "../../../memory/index.ts";
 import { getLocale } from "../../../preferences/index.ts";
 import { messageText } from "../../../store/index.ts";
 import { type EvidenceRecoveryContext, isScene, type TurnCore } from "../../model/index.ts";
@@ -68,6 +69,8 @@ export function judgeAnswer(ending: Ending, text: string, record: TurnRecord): P
   const { evidence } = core.services;
   const { taskContract, turnPolicy, enginePayload, inheritedEvidenceTools, tools } = state;
   const ledger = state.evidenceLedger ?? evidence.createEvidenceLedger();
+  const workspacePath = workspaceFolderOf(core.services, sessionId);
+  const projectId = core.services.sessionManager.findById(sessionId)?.projectId;
   const request: AnswerRequest = {
     assistant: text,
     taskContract,
@@ -86,7 +89,14 @@ export function judgeAnswer(ending: Ending, text: string, record: TurnRecord): P
     attachmentText: extractLayerText(enginePayload?.text ?? "", "extracted_attachments"),
     inputFiles: enginePayload?.files ?? [],
     artifacts: record.artifacts,
-    workspacePath: workspaceFolderOf(core.services, sessionId),
+    workspacePath,
+    guidance: () =>
+      [
+        extractLayerText(enginePayload?.text ?? "", "platform_context"),
+        projectId && attempt("guide not read: %s", () => buildLearnedSections(projectId, workspacePath)),
+      ]
+        .filter(Boolean)
+        .join("\n\n"),
     turnsSoFar: () => [...turnsIn(core.services.sessionManager.getConversation(sessionId)), record],
     seesPictures: enginePayload?.allowImageFileParts === true || hasVisionService(core),
     recoveryAttempt: state.wasRescueAttempt,
