@@ -54,8 +54,12 @@ function fileOf(item: string): string {
  * A search for certain names, such as "*.txt", looks into files of these names whatever `.ignore` says, and an index may
  * be older than what stands there.
  */
-export function leaveOutPrivateFiles(directory: string, result: LooseRecord): void {
-  const isPrivate = privateFilesIn(directory);
+export function leaveOutPrivateFiles(
+  directory: string,
+  result: LooseRecord,
+  messages: readonly string[] = [],
+): void {
+  const isPrivate = privateFilesIn(directory, messages);
   const { matches } = fieldsOf(parseJson(resultText(result) ?? ""));
   if (Array.isArray(matches)) {
     const shownMatches = recordsOf(matches).filter(({ sourcePath }) => !isPrivate(textOf(sourcePath)));

@@ -2,7 +2,7 @@ import { execFileSync } from "node:child_process";
 import { mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { rgPath } from "@vscode/ripgrep";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { folderForTest } from "../../shared/testing/folders.ts";
 import { EveryFilePlugin } from "./index.ts";
 
@@ -47,6 +47,26 @@ test("a search in one file finds nothing in its neighbours", async () => {
     await plugin["tool.execute.after"]?.(call, { title: "", output: "", metadata: {} });
     expect(args).toEqual({ pattern: "port", path: name, include: "*" });
   }
+});
+
+test("a search in the copy of a private file finds something in the conversation to which that was attached", async () => {
+  const cwd = folderForTest();
+  vi.stubEnv("TOVIX_USER_DATA_DIR", cwd);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const copy = path.join(cwd, "copy.md");
+  writeFileSync(path.join(cwd, ".ignore"), "# private\npay.txt\n");
+  const files = [{ copy, originals: [path.join(cwd, "pay.txt")], sessionId: "s" }];
+  writeFileSync(path.join(cwd, "copied-files.json"), JSON.stringify({ files }));
+  const plugin = await EveryFilePlugin({ directory: cwd } as never);
+  const isShownAfter = async (sessionID: string, text: string) => {
+    const messages = [{ info: { role: "user", sessionID }, parts: [{ type: "text", text }] }];
+    await plugin["experimental.chat.messages.transform"]?.({}, { messages } as never);
+    const result = { title: "", metadata: {}, output: `Found 1 matches\n${copy}:\n  Line 1: 4200` };
+    await plugin["tool.execute.after"]?.({ tool: "grep", sessionID, callID: "c", args: {} }, result);
+    return result.output.includes("4200");
+  };
+  expect(await isShownAfter("own", `The rest goes on at line 9 of ${copy}.`)).toBe(true);
+  expect(await isShownAfter("other", "What do they earn?")).toBe(false);
 });
 
 test("a search in files of certain names shows nothing of those that the user keeps private", async () => {

@@ -5,6 +5,7 @@ import { PASSED_OVER_LIST } from "../../shared/engine-plugins/index.ts";
 import { ownToolOf } from "../../shared/turn/index.ts";
 import { isPlainRecord } from "../../shared/values/index.ts";
 import { leaveOutPrivateFiles } from "../private-files.ts";
+import { RecentlyUsed } from "../recently-used.ts";
 
 /** What a model writes when it wants to see all files: "*", "**" or any number of folders before them. */
 const TAKES_EVERY_NAME = /^(?:\*\*\/)*\*{1,2}$/;
@@ -31,7 +32,24 @@ export const EveryFilePlugin: Plugin = async ({ directory }) => {
     asked.set(args, { ...args });
     Object.assign(args, changed);
   };
+  /** By engine session. They name the copies of what was attached, which may be found in. */
+  const ofUser = new RecentlyUsed<{ texts: readonly string[] }>(50, () => ({ texts: [] }));
+  const subAgents = new Set<string>();
   return {
+    async event({ event }) {
+      if (event.type === "session.created" && event.properties.info.parentID)
+        subAgents.add(event.properties.info.id);
+    },
+
+    async "experimental.chat.messages.transform"(_input, { messages }) {
+      const sessionID = messages[0]?.info.sessionID;
+      // A sub-agent's task is written by the model.
+      if (!sessionID || subAgents.has(sessionID)) return;
+      ofUser.use(sessionID).texts = messages
+        .filter(({ info }) => info.role === "user")
+        .flatMap(({ parts }) => parts.flatMap((part) => (part.type === "text" ? part.text : [])));
+    },
+
     async "tool.execute.before"({ tool }, { args }) {
       if (!isPlainRecord(args)) return;
       if (tool === "grep" && typeof args.path === "string") {
@@ -45,9 +63,10 @@ export const EveryFilePlugin: Plugin = async ({ directory }) => {
       change(args, { pattern });
     },
 
-    async "tool.execute.after"({ tool, args }, result) {
+    async "tool.execute.after"({ tool, args, sessionID }, result) {
       // Here, since the next plug-in saves a long result as it is.
-      if (tool === "grep" || ownToolOf(tool)?.tool === "query_index") leaveOutPrivateFiles(directory, result);
+      if (tool === "grep" || ownToolOf(tool)?.tool === "query_index")
+        leaveOutPrivateFiles(directory, result, ofUser.use(sessionID).texts);
       const given = isPlainRecord(args) ? asked.get(args) : undefined;
       if (!given) return;
       for (const name of Object.keys(args)) delete args[name];
