@@ -481,6 +481,8 @@ async function rotated({ data, width, height }: GreyPicture, radians: number): P
   const { data: larger, info } = await turned.raw().toBuffer({ resolveWithObject: true });
   const left = Math.round((info.width - width) / 2);
   const top = Math.round((info.height - height) / 2);
+  // No line lies so askew in a strip that gets smaller by it: specks were taken for one.
+  if (left < 0 || top < 0) return { data: Buffer.from(data), width, height };
   const same = sharp(larger, { raw: info }).extract({ left, top, width, height });
   return { data: await same.greyscale().raw().toBuffer(), width, height };
 }

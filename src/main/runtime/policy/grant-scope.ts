@@ -37,6 +37,7 @@ export function grantScopeOf(
     names.length > 0 && names.every(Boolean) ? { kind, names: [...new Set(names)] } : exact;
   /** The home folder, or one around it, is too much to be given by the way. */
   const foldersOf = (files: readonly string[]) => {
+    if (files.some((file) => path.dirname(file).includes(UNKNOWN))) return [];
     const folders = files.map((file) => folderOf(path.resolve(cwd, file)));
     if (folders.some((folder) => isFolderOrInside(folder, home))) return [];
     return folders.filter((folder) => !folders.some((other) => isInsideFolder(other, folder)));
@@ -65,7 +66,9 @@ export function grantScopeOf(
 }
 
 const folderOf = (file: string) =>
-  statSync(file, { throwIfNoEntry: false })?.isDirectory() ? file : path.dirname(file);
+  !file.includes(UNKNOWN) && statSync(file, { throwIfNoEntry: false })?.isDirectory()
+    ? file
+    : path.dirname(file);
 
 /**
  * Whether the names of its programs tell all that a command does. It runs free, so nothing would hold what it writes

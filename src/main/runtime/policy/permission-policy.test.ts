@@ -499,6 +499,8 @@ it.each([
   ["rm -rf dist; npm install", "call", null],
   ["cp a.txt /notes/may/", "folder", ["/notes"]],
   ["cp a.txt /users/me/", "call", null],
+  ["for n in $(seq 3); do mv /notes/IMG_$n*.JPG sea/; done", "folder", ["/notes"]],
+  ["for n in $(seq 3); do mv /notes/$n/a.md sea/; done", "call", null],
   ["git push", "call", null],
 ])("remembers of %j no more than its card can name: %s", (command, kind, names) => {
   const context = {

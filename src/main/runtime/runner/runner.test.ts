@@ -327,6 +327,19 @@ describe("requests of the engine", () => {
     expect(draftsOf("permission.requested")).toHaveLength(5);
   });
 
+  it("are answered, with the reason, also where judging them breaks off", async () => {
+    const { begin, draftsOf, later } = makeRunner();
+    const view = await begin("Write it down");
+    const metadata = { filepath: "/elsewhere/a\0.md" };
+    view.engineSays("permission.asked", { id: "per_1", permission: "write", metadata });
+    const message = expect.stringContaining("The user has not refused it");
+    const answer = { reply: "reject", message };
+    await later(() =>
+      expect(view.respondPermission).toHaveBeenCalledWith("per_1", answer, expect.anything()),
+    );
+    expect(draftsOf("permission.requested")).toEqual([]);
+  });
+
   it("let no command change a file that is too large for a version, and ask once where one says that it does", async () => {
     vi.spyOn(confinement, "canConfine").mockReturnValue(true);
     const keeper = keeperOf(["film.mp4"]);

@@ -69,6 +69,17 @@ describe("sub-agents", () => {
     expect(pendingPermissions.size).toBe(0);
   });
 
+  it("refuses a request whose judgement breaks off", () => {
+    const { runtime, answerPermission, events } = startRuntime("ask");
+    const [tool, filepath] = ["write", "/elsewhere/a\0.md"];
+    const properties = { sessionID: CHILD, id: "per_1", permission: tool, metadata: { filepath } };
+    runtime.handleEvent(CHILD, { type: "permission.asked", properties });
+    expect(answerPermission).toHaveBeenCalledWith(
+      expect.objectContaining({ judgement: expect.objectContaining({ verdict: "deny" }) }),
+    );
+    expect(events()).toMatchObject([{ kind: "permission", status: "auto_denied" }]);
+  });
+
   it("puts a request to the user when the automatic answer got lost, unless the turn is over", async () => {
     const { runtime, answerPermission, pendingPermissions, types } = startRuntime("allow");
     answerPermission.mockResolvedValue(false);

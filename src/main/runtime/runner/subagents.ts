@@ -19,6 +19,7 @@ import { MOST_OVERFLOWS } from "./engine-retries.ts";
 import { stampFiles } from "./file-stamps.ts";
 import { childRequestId, mapSubagentDraft } from "./subagent-items.ts";
 import type { SubagentRuntime, SubagentRuntimeOptions } from "./types.ts";
+import { refusalAfter } from "./unjudged.ts";
 
 const log = getLogger("opencode-subagent-runtime");
 const MAX_ERROR_CHARS = 600;
@@ -112,8 +113,13 @@ export function createOpencodeSubagentRuntime(options: SubagentRuntimeOptions): 
   }
 
   function takePermission(childSessionId: string, effect: HostEffectOf<"permission">): SubagentEventItem {
-    const judgement = options.decide(effect);
-    if (judgement.verdict === "ask") return askPermission(childSessionId, effect);
+    let judgement: Judgement;
+    try {
+      judgement = options.decide(effect);
+      if (judgement.verdict === "ask") return askPermission(childSessionId, effect);
+    } catch (error) {
+      judgement = refusalAfter(error);
+    }
     void answer(childSessionId, effect, judgement);
     return permissionItem(
       childSessionId,

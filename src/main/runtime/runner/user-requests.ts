@@ -25,6 +25,7 @@ import { failureText, log } from "./background.ts";
 import { stampFiles } from "./file-stamps.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import type { CardFacts, PermissionSubject } from "./types.ts";
+import { refusalAfter } from "./unjudged.ts";
 import {
   awaitVersion,
   careFor,
@@ -168,16 +169,23 @@ export function takePermissionRequest(run: RunningTurn, effect: HostEffectOf<"pe
     toolName: effect.toolName,
     input: permissionInput(effect, callInput),
   };
-  const judgement = decideForTurn(run, subject);
-  if (judgement.verdict === "ask" || !view) {
-    askPermission(run, effect, subject);
-    return;
-  }
   const request = { rawRequestId: effect.requestId, subject };
-  void answerForTurn(run, request, automaticAnswer(run, judgement)).then((arrived) => {
-    // The engine waits for ever, so an answer that got lost becomes the user's to give.
-    if (!arrived && run.turn.open) askPermission(run, effect, subject);
-  });
+  const refuse = (error: unknown) =>
+    void answerForTurn(run, request, automaticAnswer(run, refusalAfter(error)));
+  try {
+    const judgement = decideForTurn(run, subject);
+    if (judgement.verdict === "ask" || !view) {
+      askPermission(run, effect, subject);
+      return;
+    }
+    const answered = answerForTurn(run, request, automaticAnswer(run, judgement)).then((arrived) => {
+      // The engine waits for ever, so an answer that got lost becomes the user's to give.
+      if (!arrived && run.turn.open) askPermission(run, effect, subject);
+    });
+    answered.catch(refuse);
+  } catch (error) {
+    refuse(error);
+  }
 }
 
 function askPermission(
