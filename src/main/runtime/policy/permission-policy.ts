@@ -5,7 +5,7 @@ import { isFileUrl, isLoopbackUrl, isUrl } from "../../../shared/addresses/index
 import { MORE_REACH } from "../../../shared/engine-plugins/index.ts";
 import { isLearnedSystemTool, readToolInput, writtenPaths } from "../../../shared/turn/index.ts";
 import { listOf, textOf } from "../../../shared/values/index.ts";
-import { isFolderOrInside } from "../../base/index.ts";
+import { isFolderOrInside, WORK_FOLDER } from "../../base/index.ts";
 import { isChangingServerTool, runsUnasked } from "../../tools/index.ts";
 import { gitFolderOf, runByGitIn } from "../confinement/index.ts";
 import { commandLineOf } from "./command-line.ts";
@@ -183,7 +183,8 @@ function judgeEffects(mode: string | null | undefined, input: Input, context: Co
     return reason ? ask(reason) : ALLOWED;
   }
 
-  if (risk && !removesOnlyRefilled(command)) return risk === "deletes" ? askToRemove(risk) : ask(risk);
+  if (risk && !removesOnlyRefilled(command, path.join(cwd, WORK_FOLDER)))
+    return risk === "deletes" ? askToRemove(risk) : ask(risk);
   const closed = (isOwnProgram ? placesFreeToReach : placesClosedTo)(command, context);
   if (closed.length > 0) return askToChange(closed, command, home);
   if (line.includes(MORE_REACH)) return ask("wants_more_reach");

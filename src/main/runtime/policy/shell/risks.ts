@@ -1,6 +1,6 @@
 import path from "node:path";
 import { escapeRegExp } from "../../../../shared/values/index.ts";
-import { isFolderOrInside } from "../../../base/index.ts";
+import { isFolderOrInside, isInsideFolder } from "../../../base/index.ts";
 import { CATASTROPHIC_BASH, DESTRUCTIVE_BASH, isRiskyProgram } from "../confirmed-actions.ts";
 import type { RiskReason } from "../types.ts";
 import { UNKNOWN } from "./expansion.ts";
@@ -223,11 +223,15 @@ function moveOf({ program, words, pathsOf }: ProgramCall) {
 /** Folders that tools fill, and fill again when they are gone. */
 const REFILLED = /\/(?:node_modules|__pycache__|\.pytest_cache|\.cache|\.next)(?:\/|$)/;
 
-/** Whether all that it removes comes back by itself. */
-export function removesOnlyRefilled(reading: CommandReading): boolean {
+/** Whether nobody misses what it removes: it comes back by itself, or lies in the assistant's own scratch folder. */
+export function removesOnlyRefilled(reading: CommandReading, scratch: string): boolean {
+  const isScratch = (target: string) => !target.includes(UNKNOWN) && isInsideFolder(scratch, target);
   const risky = reading.calls.filter((call) => matchesAny(spell(call), DESTRUCTIVE_BASH));
   return risky.every((call) => {
     const targets = call.program === "rm" ? wiped(call).flatMap(call.pathsOf) : [];
-    return targets.length > 0 && targets.every((target) => REFILLED.test(path.normalize(target)));
+    return (
+      targets.length > 0 &&
+      targets.every((target) => REFILLED.test(path.normalize(target)) || isScratch(target))
+    );
   });
 }
