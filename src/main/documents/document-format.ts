@@ -10,6 +10,8 @@ const HEAD_BYTES = 8192;
 /** The names of a zip's files stand at its end. */
 const TAIL_BYTES = 64 * 1024;
 const PICTURES = /^(?:\x89PNG\r\n|\xff\xd8\xff|GIF8[79]a|RIFF.{4}WEBP|BM.{4}\0{4})/s;
+/** As phones store photos (HEIC). */
+const PHONE_PHOTO = /^.{4}ftyp(?:hei[cmsx]|hev[cmsx]|mif1|msf1)(?!.{0,40}avif)/s;
 
 /** Null for a plain text, for anything else, and for what cannot be read. */
 export function documentFormatOf(filePath: string): DocumentFormat | null {
@@ -25,9 +27,11 @@ export function documentFormatOf(filePath: string): DocumentFormat | null {
   if (head.startsWith("\xd0\xcf\x11\xe0\xa1\xb1\x1a\xe1")) return "compound";
   if (head.startsWith("{\\rtf")) return "richText";
   if (head.startsWith("II*\0") || head.startsWith("MM\0*")) return "fax";
-  if (PICTURES.test(head)) return "picture";
+  if (PICTURES.test(head) || PHONE_PHOTO.test(head)) return "picture";
   return startsAsMail(head) ? "mail" : null;
 }
+
+export const isPhonePhoto = (filePath: string): boolean => PHONE_PHOTO.test(edgesOf(filePath)[0]);
 
 function edgesOf(filePath: string): [head: string, tail: string] {
   let file: number | undefined;

@@ -7,6 +7,7 @@ export {
   mergeMentionedDocumentFiles,
   resolveMentionedDocumentFiles,
 } from "./mentions.ts";
+export { jpegOfPhonePhoto } from "./phone-photos.ts";
 export { persistDocumentQueryIndex } from "./query-index.ts";
 export { withRecognisedText } from "./recognised-pictures.ts";
 export type * from "./types.ts";

@@ -33,10 +33,16 @@ export function imageMimeType(filePath: string): string {
 
 /** What the dialog for attachments offers to choose from. */
 export function getFileFilters(): FileFilter[] {
+  // As phones store photos. They are attached as JPEGs.
+  const pictures = [...IMAGE_EXTENSIONS, ".heic", ".heif"];
   const plain = (extensions: Iterable<string>) => Array.from(extensions, (extension) => extension.slice(1));
   return [
-    { name: "Supported Documents", kind: "supported", extensions: plain(ALL_SUPPORTED) },
-    { name: "Images", kind: "images", extensions: plain(IMAGE_EXTENSIONS) },
+    {
+      name: "Supported Documents",
+      kind: "supported",
+      extensions: plain(new Set([...ALL_SUPPORTED, ...pictures])),
+    },
+    { name: "Images", kind: "images", extensions: plain(pictures) },
     { name: "Documents", kind: "documents", extensions: plain(DOCUMENT_EXTENSIONS) },
     { name: "Code", kind: "code", extensions: plain(SOURCE_CODE_EXTENSIONS) },
     { name: "All Files", kind: "all", extensions: ["*"] },

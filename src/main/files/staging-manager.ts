@@ -42,9 +42,12 @@ export class StagingError extends Error {
  */
 export class FileStagingManager {
   readonly #folder: string;
+  readonly #jpegOf: (filePath: string) => Promise<Buffer | null>;
 
-  constructor(folder: string) {
+  /** `jpegOf` gives pictures that neither the page nor a model can read in a form that they can, and null for all else. */
+  constructor(folder: string, jpegOf: (filePath: string) => Promise<Buffer | null> = async () => null) {
     this.#folder = folder;
+    this.#jpegOf = jpegOf;
   }
 
   getStagingDir(): string {
@@ -57,6 +60,12 @@ export class FileStagingManager {
     if (!isDirectory && !stats.isFile()) throw new StagingError("UNSUPPORTED_PATH");
 
     const requestedName = safeAttachmentName(displayName);
+    const jpeg = isDirectory ? null : await this.#jpegOf(sourcePath);
+    if (jpeg) {
+      const photo = await this.stageFromBuffer(jpeg, `${path.parse(requestedName || sourcePath).name}.jpg`);
+      noteCopy(photo.path, [sourcePath]);
+      return photo;
+    }
     const extension =
       extensionOf(sourcePath) ||
       extensionOf(requestedName) ||

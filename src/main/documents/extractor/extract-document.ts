@@ -4,10 +4,11 @@
  *
  * With `--text` first it prints the texts as they are, since a pager and `grep` take JSON for one line.
  *
- * `--attachments FOLDER MAIL` saves what came with a mail, and answers where. `--words RESOLUTION PICTURE…` answers where
+ * `--jpeg PHOTO` prints a phone's photo as a JPEG. `--attachments FOLDER MAIL` saves what came with a mail, and answers where. `--words RESOLUTION PICTURE…` answers where
  * each word stands in a picture.
  */
 
+import { readFile } from "node:fs/promises";
 import path from "node:path";
 import { documentFormatOf } from "../document-format.ts";
 import { readDocument, UnsupportedFile } from "./read-document.ts";
@@ -63,6 +64,12 @@ if (process.argv[2] === "--attachments") {
   );
   await print(answer);
   process.exit(answer.ok ? 0 : 1);
+}
+if (process.argv[2] === "--jpeg") {
+  const { phonePhotoToJpeg } = await import("./phone-photo.ts");
+  const photo = await phonePhotoToJpeg(await readFile(process.argv[3] ?? ""));
+  await new Promise((resolve) => process.stdout.write(photo, resolve));
+  process.exit(0);
 }
 const files = process.argv.slice(2);
 const isPlain = files[0] === "--text";

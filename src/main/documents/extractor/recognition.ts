@@ -5,11 +5,13 @@ import { availableParallelism, tmpdir } from "node:os";
 import path from "node:path";
 import type { Bbox, Line, Page, PSM, Word, Worker } from "tesseract.js";
 import { withinTime } from "../../../shared/time-limit/index.ts";
+import { isPhonePhoto } from "../document-format.ts";
 import { adjacentPapers } from "./adjacent-papers.ts";
 import { inReadingOrder, isMostlyArabic } from "./arabic.ts";
 import { isBlank } from "./blank-picture.ts";
 import { joinParts, markdownTable } from "./markdown.ts";
 import { findTables } from "./pdf-tables.ts";
+import { phonePhotoToJpeg } from "./phone-photo.ts";
 import { gapBetween, joined, type PlacedText } from "./placed-text.ts";
 import {
   LAST_END_SECONDS,
@@ -634,7 +636,8 @@ export function placeWords(files: readonly string[], dotsPerInch: number) {
 export async function readImage(filePath: string): Promise<Reading> {
   const { default: sharp } = await import("sharp");
   const file = nextFile();
-  const given = await readFile(filePath);
+  const stored = await readFile(filePath);
+  const given = isPhonePhoto(filePath) ? await phonePhotoToJpeg(stored) : stored;
   // The decoder does not know bitmaps, and the recogniser does.
   const isBitmap = given.toString("latin1", 0, 2) === "BM";
   const decode = () => withRecognizer(file, (recognizer) => recognizer.decode(given));
