@@ -184,6 +184,26 @@ it("knows again in the next turn what was refused, wherever it stands, and asks 
   expect(ask.mock.calls).toEqual([[["Bank"]], [["Bank"]]]);
 });
 
+it("hides a refused word in all of the same result, and shows no model where it stands once more", async () => {
+  const findSecrets = vi.fn(findAll);
+  const result = { output: "password: winter\nOur cat is called winter, as in winterly. winter@shop.test" };
+  await new SecretQuestions().check(call, result, [], { ask: async () => ({ allow: false }), findSecrets });
+  expect(result.output).toMatch(/^password: (\[.*?\])\nOur cat is called \1, as in winterly/);
+  await new SecretQuestions().check(call, { output: "We like winter\npassword: winter" }, [], {
+    ask: async () => ({ allow: false }),
+    findSecrets,
+  });
+  expect(findSecrets.mock.calls.flat().join()).not.toMatch(/\bwinter\b/);
+});
+
+it("asks no model again about a customer's number that it found harmless in another selection of columns", async () => {
+  const questions = new SecretQuestions();
+  const findSecrets = vi.fn(async () => []);
+  for (const output of ["Metro;Graz;K-3642B212", "K-3642B212;offen", "Metro: K-3642B212"])
+    await questions.check(call, { output }, [], { ask: vi.fn(), findSecrets });
+  expect(findSecrets).toHaveBeenCalledOnce();
+});
+
 it("knows a plain word again where only its line is read", async () => {
   const questions = new SecretQuestions();
   const read = async (output: string) => {

@@ -12,7 +12,12 @@ import {
 import { RecentlyUsed } from "../recently-used.ts";
 import { addMember, appendNote, resultText } from "../tool-result.ts";
 import { type Excerpt, excerptOf } from "./secret-excerpt.ts";
+import { namesCode, namesPassword } from "./secret-names.ts";
 import { type Candidate, changeCandidates, isLikely } from "./shown-secrets.ts";
+import { isIssuedNumber } from "./value-forms.ts";
+
+/** Of an excerpt. */
+const MARK = /(⟦\d+ [^⟧]*⟧)/;
 
 /** Stands where a value was. */
 const HIDDEN_VALUE = "[hidden by Tovix]";
@@ -127,11 +132,12 @@ export class SecretQuestions {
     });
     conversation.last = answered;
     await answered;
-    if ([...found.keys()].every((value) => answers.get(value))) return;
+    const refused = [...found.keys()].filter((value) => !answers.get(value));
+    if (refused.length === 0) return;
     const { attachments, ...texted } = result;
     Object.assign(
       result,
-      hideIn(texted, (text) => hide(text, source, known)),
+      hideIn(texted, (text) => hide(text, source, known, { refused })),
     );
     const note = message ? `${NOTE}\n${message}` : NOTE;
     // The record of a tool server says how its call went, and must stay one. Others are what stands in a file.
@@ -144,7 +150,9 @@ export class SecretQuestions {
   hideInStopped({ sessionID, state }: ToolPart): void {
     if (state.status !== "error" || typeof state.metadata?.output !== "string") return;
     const conversation = this.#conversations.use(sessionID);
-    state.metadata.output = hide(state.metadata.output, JSON.stringify(state.input), conversation, true);
+    state.metadata.output = hide(state.metadata.output, JSON.stringify(state.input), conversation, {
+      isStopped: true,
+    });
   }
 }
 
@@ -163,7 +171,7 @@ function lookAt(text: string, source: string, known: Known) {
     const value = coreOf(candidate.value);
     if (candidate.isSure) known.found.set(value, candidate.name);
     if (isSecret(value, known) && !found.has(value)) found.set(value, candidate.name);
-    return found.has(value) || known.harmless.has(placeOf(candidate, source));
+    return found.has(value) || isHarmless(candidate, source, known);
   });
   for (const [value, name] of knownIn(text, known)) if (!found.has(value)) found.set(value, name);
   return { found, excerpt };
@@ -178,22 +186,31 @@ async function decide(
 ): Promise<void> {
   // The same values may stand in the lines once more, where nothing marks them.
   const values = [...marked.values(), rest].flat().map(({ value }) => coreOf(value));
-  const hidden = [
-    ...values.filter((value) => IS_DISTINCT.test(value)),
-    ...knownIn(text, known).map(([value]) => value),
-  ];
-  const opening = await findSecrets(hidden.reduce((left, value) => left.replaceAll(value, "⟦…⟧"), text));
+  const hidden = [...values, ...knownIn(text, known).map(([value]) => value)];
+  const lines = text
+    .split(MARK)
+    .map((piece, index) => (index % 2 ? piece : withoutWords(piece, hidden, "⟦…⟧")));
+  const opening = await findSecrets(lines.join(""));
   for (const [mark, candidates] of marked)
     for (const candidate of candidates)
       if (!opening) known.undecided.set(coreOf(candidate.value), candidate.name);
       else if (opening.includes(mark)) known.found.set(coreOf(candidate.value), candidate.name);
-      else known.harmless.add(placeOf(candidate, source));
+      else addHarmless(candidate, source, known);
   for (const candidate of rest)
-    if (opening?.length === 0) known.harmless.add(placeOf(candidate, source));
+    if (opening?.length === 0) addHarmless(candidate, source, known);
     else known.undecided.set(coreOf(candidate.value), candidate.name);
 }
 
 const isSecret = (value: string, { found, undecided }: Known) => found.has(value) || undecided.has(value);
+
+function addHarmless(candidate: Candidate, source: string, { harmless }: Known): void {
+  harmless.add(placeOf(candidate, source));
+  // What stands before the number of a customer, say, depends on the columns that are read.
+  if (isIssuedNumber(candidate.value) && !namesCode(candidate.name)) harmless.add(candidate.value);
+}
+
+const isHarmless = (candidate: Candidate, source: string, { harmless }: Known): boolean =>
+  harmless.has(placeOf(candidate, source)) || (harmless.has(candidate.value) && !namesCode(candidate.name));
 
 const placeOf = ({ name, value }: Candidate, source: string): string => `${name || source}\n${value}`;
 
@@ -205,19 +222,22 @@ const coreOf = (value: string): string =>
         .split(/[\s"']+|\\[nr]/)
         .reduce((longest, piece) => (piece.length > longest.length ? piece : longest), "");
 
-function hide(text: string, source: string, known: Known, isStopped = false) {
-  const { answers, harmless } = known;
+/** `refused` are the secrets of the same result: a word too would tell there what was hidden above. */
+function hide(
+  text: string,
+  source: string,
+  known: Known,
+  { refused = [], isStopped }: { readonly refused?: readonly string[]; readonly isStopped?: boolean },
+) {
+  const { answers } = known;
   const shown = changeCandidates(text, source, (candidate) => {
     const value = coreOf(candidate.value);
     const mayOpen =
-      isSecret(value, known) ||
-      (isStopped && isLikely(candidate) && !harmless.has(placeOf(candidate, source)));
+      isSecret(value, known) || (isStopped && isLikely(candidate) && !isHarmless(candidate, source, known));
     return mayOpen && !answers.get(value) ? HIDDEN_VALUE : candidate.value;
   });
-  const hidden = knownIn(shown, known).reduce(
-    (left, [value]) => (answers.get(value) ? left : left.replaceAll(value, HIDDEN_VALUE)),
-    shown,
-  );
+  const others = knownIn(shown, known).flatMap(([value]) => (answers.get(value) ? [] : value));
+  const hidden = withoutWords(shown, [...others, ...refused], HIDDEN_VALUE);
   // Where a number stood in JSON, a text needs quotation marks.
   return hidden !== text && isPlainRecord(parseJson(text))
     ? hidden.replace(STRING_OR_HIDDEN, (all) => (all === HIDDEN_VALUE ? JSON.stringify(all) : all))
@@ -232,6 +252,15 @@ const IS_DISTINCT = /^(?!\p{L}+$|\p{N}{1,8}$).{6}/su;
 /** Another program may print only a part of what the user has allowed. */
 const hasGoneOut = (value: string, answers: Known["answers"]): boolean =>
   IS_DISTINCT.test(value) && [...answers].some(([known, mayShow]) => mayShow && known.includes(value));
+
+/** Shorter ones only where they stand alone, and not as the name of a member or of what opens something. */
+const withoutWords = (text: string, values: readonly string[], sign: string): string =>
+  values.reduce((left, value) => {
+    if (IS_DISTINCT.test(value)) return left.replaceAll(value, sign);
+    if (!left.includes(value) || namesPassword(value)) return left;
+    const word = new RegExp(`(?<![\\p{L}\\p{N}])${escapeRegExp(value)}(?![\\p{L}\\p{N}]|\\\\?"\\s*:)`, "gu");
+    return left.replace(word, () => sign);
+  }, text);
 
 /** The secrets that stand in a text, also where nothing says that they are some. */
 const knownIn = (text: string, { undecided, found }: Known) =>

@@ -88,12 +88,107 @@ it.each([
     `def send(to):\n  x = Client(to, 'Hafen77', token='${KEY}')\n  # pw ist mondsee\n  return run(x)`,
     "def send(to):\n  x = Client(to, '?', token='?')\n  # pw ist ?\n  return run(x)",
   ],
+  [
+    "mail",
+    "The door code of the hall is 7350, the alarm code 4410, and lunch is at 12.\nGate 3, code 7355, is open from 7.",
+    "The door code of the hall is ?, the alarm code ?, and lunch is at 12.\nGate 3, code ?, is open from 7.",
+  ],
+  ["mail", "门禁码是4410，保险箱密码是9921。", "门禁码是?，保险箱密码是?。"],
+  [
+    "mail",
+    '{"ok":true,"text":"The password is winter.","size":4821}',
+    '{"ok":true,"text":"The password is ?.","size":4821}',
+  ],
+  [
+    "a.csv",
+    "الموقع,اسم المستخدم,الباسورد\nجيميل,alnoor,zamalek\nفيسبوك,alnoor,ahlawy",
+    "الموقع,اسم المستخدم,الباسورد\nجيميل,alnoor,?\nفيسبوك,alnoor,?",
+  ],
+  ["a.csv", "site,password\ngmail,winter", "site,password\ngmail,?"],
+  [
+    "a.xlsx",
+    "| Wohnung | Türcode |\n| 1 | 4410 |\n| 2 | 4410 |\n| 3 | 4410 |\n| 4 | 73021 |",
+    "| Wohnung | Türcode |\n| 1 | ? |\n| 2 | ? |\n| 3 | ? |\n| 4 | ? |",
+  ],
+  [
+    "pin.txt; ls",
+    "Segel42!\n-rw-r--r-- 1 kai kai 40 Dec 29 04:13 a",
+    "?\n-rw-r--r-- 1 kai kai 40 Dec 29 04:13 a",
+  ],
+  // Nothing names it, but an account stands before it.
+  [
+    "a.txt",
+    "gmail / kai@gmx.test / mondsee\n| جيميل | alnoor.tanta | zamalek |",
+    "gmail / kai@gmx.test / ?\n| جيميل | alnoor.tanta | ? |",
+  ],
+  ["a.md", "WLAN-Passwort:\nwinter", "WLAN-Passwort:\n?"],
+  ["a.md", "Recovery codes\nAB12-CD34\nEF56-GH78\nIJ90-KL12", "Recovery codes\n?\n?\n?"],
   ["a.txt", "witch collapse practice feed shame open despair creek road again ice least", "?"],
 ])("raises what could open something in %s", (source, text, hidden) => {
   expect(hide(source, text)).toBe(hidden);
 });
 
 it.each([
+  ...[
+    "Email password",
+    "Passwörter",
+    "mot de passe",
+    "Contraseña",
+    "senha",
+    "wachtwoord",
+    "Lösenord",
+    "adgangskode",
+  ],
+  ...[
+    "Salasana",
+    "Hasło",
+    "heslo",
+    "Jelszó",
+    "Parolă",
+    "Пароль от почты",
+    "Κωδικός πρόσβασης",
+    "Şifrem",
+    "סיסמא",
+  ],
+  ...[
+    "باسورد الايميل",
+    "كلمه السر",
+    "كلمة سر الايميل",
+    "الرقم السرى",
+    "الباس",
+    "رمز عبور",
+    "پسورد",
+    "पासवर्ड",
+  ],
+  ...["รหัสผ่าน", "Mật khẩu", "mat khau", "Kata sandi", "パスワード", "비밀번호", "비번", "密碼", "WiFi密码"],
+])("raises a plain word that is called %s", (name) => {
+  expect(hide("a.txt", `${name}: zamalek`)).toBe(`${name}: ?`);
+});
+
+it.each([
+  ["ls -l", "total 4816\n-rw-r--r-- 1 kai kai 4096 Dec 29 04:13 a.txt"],
+  ["a.docx", "نخدمكم منذ ١٩٨٧\nمبيعات ديسمبر ٢٠٢٦"],
+  [
+    "recalc a.xlsx",
+    '{"formulasFilledDown":["December!G417:G419"],"cell":"Konten!C2"}\n=\'Kasse 2026\'!E1+B2-B1',
+  ],
+  [
+    "Lieferanten.csv",
+    "Metro;IE29AIBK93115212345678;K-3642B212\nHaas;NL91ABNA0417164300;K-1194C031\nOtt;DE1;K-8813A770",
+  ],
+  ["a.xlsx", "| Tea | 2100 |\n| Coffee | 5662 |\n| Sugar | 312.5 |"],
+  ["a.xlsx", "| Item code | Name |\n| 1001 | Rice |\n| 1003 | Oil |\n| 1002 | Tea |\n| 1004 | Salt |"],
+  ["mv", "renamed '/home/a/Tovix Workbench/2027年1月.docx', /home/a/Tovix Workbench/2. Mahnung.pdf"],
+  [
+    "git pull",
+    "Updating 2764698..4f67a41\n create mode 100644 test/export.test.ts\nindex 8d0009a,b3d0c94..0000000",
+  ],
+  ["md5sum *", `${KEY}  image.png`],
+  ["time", "real\t0m10.278s"],
+  [
+    "mail",
+    '{"size":6662,"contentType":"message/rfc822","messageId":"<ht1@x>"}\nDTSTART;TZID=Europe/Stockholm:20270107T140000',
+  ],
   [".env", "ZONE=Europe/Berlin\nTOKEN=\nSECRET=$VAULT_SECRET\nKEY_PATH=~/a1/key2.pem"],
   ["ci.yml", "password: '{{ vault.deploy_2 }}'\ntoken: {{ secrets.TOKEN }}"],
   ["表单.md", "密码：请输入8位以上\n| 密码 | 默认为八位 |"],

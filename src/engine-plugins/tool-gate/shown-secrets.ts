@@ -1,7 +1,10 @@
+import { forSearch } from "../../shared/values/index.ts";
+import { namesCode, namesPassword, PASSWORD } from "./secret-names.ts";
 import {
   couldBePassword,
   isCodeNumber,
   isIssuedKey,
+  isIssuedNumber,
   isMachineMade,
   isOdd,
   isPasswordLike,
@@ -23,22 +26,15 @@ export interface Candidate {
 /** Puts something else, or the same again, in the place of a value. */
 export type Change = (candidate: Candidate) => string;
 
-/** Named by one of these, a plain word can be a password too. */
-const PASSWORD =
-  "passw|pass[_-]?phrase|pass[_-]?code|pwd|kennw[oö]rt|zugangscode|mot de passe|mdp|contraseña|clave|senha|hasło|парол|密码|口令|" +
-  "مرور|كلمة السر|الرقم السري|wlan|wi-?fi|(?:wpa|netzwerk|network)[ _-]?(?:schlüssel|key)|" +
-  "(?<!\\p{L})(?:pass|pw|psk|pin|puk)(?!\\p{L})";
-const IS_PASSWORD = new RegExp(PASSWORD, "iu");
-
 /** Enough to hide it where nobody can be asked. */
 export const isLikely = ({ value, name, isSure }: Candidate): boolean =>
-  isSure || isPasswordLike(value) || isMachineMade(value) || value.includes(" ") || IS_PASSWORD.test(name);
+  isSure || isPasswordLike(value) || isMachineMade(value) || value.includes(" ") || namesPassword(name);
 
 /** A file in which somebody, or a program, keeps passwords. Code about them has other endings. */
 const IS_LIST = new RegExp(
   `(?:${PASSWORD}|pass(?!port|ag)|log-?in|zugang)[\\p{L}\\d_ -]*\\.(?:txt|md|csv|docx?|odt|rtf|pdf|xlsx?|ods)(?!\\w)|` +
     "\\.(?:\\w*pass\\w*|netrc|[\\w-]*credentials)(?!\\w)",
-  "iu",
+  "u",
 );
 
 const PRIVATE_KEY =
@@ -50,21 +46,22 @@ const PURSE_WORDS = /^[\s\d.:]*((?:[a-z]{3,8}[ ,]+){11,23}[a-z]{3,8})\s*$/;
 const SETTING =
   /^\s*(?:export |ENV |- )?([A-Z][A-Z\d_]{2,60})\s?=\s?(["']?)([^\s"'`$(/][^"'`$(/]{4,200}?)\2(?:\s+#.*|\s*)$/;
 
-/** Where a value can stand. */
-const PLACE = new RegExp(
-  [
-    String.raw`(?<color>\x1b\[[\d;]*m)`,
-    // Else an address stays as it is: the links in letters and on pages are full of what looks like keys.
-    String.raw`(?<address>[a-z][\w+.-]{1,20}://)(?:(?<user>[^\s/:@"'<>]{0,100}:)(?<inAddress>[^\s/@"'<>]{3,200})(?=@))?[^\s"'<>]*`,
-    String.raw`\\?["'\x60]?[\p{L}\p{N}_.-]{0,40}(?:${PASSWORD})[\p{L}\p{N}_. -]{0,30}\\?["'\x60]?` +
-      String.raw`(?:\s{0,3}[:=：]\s{0,9}|[^<>]{0,30}>(?:<\w+>)?|,\s{0,3}(?=["'])|是|\s(?:is|ist|lautet|est|es|é)\s)` +
-      String.raw`(?:(?<quote>\\?["'\x60])(?<quoted>(?:(?!\k<quote>).){3,200})\k<quote>|(?<lone>[^\s"'\x60<>，。（）]{3,200})(?=\s*$|\s+[(#;]|;\s|[（），。<]))`,
-    String.raw`(?<sign>["'\x60])(?<whole>(?![\w+.-]{2,20}://|[,:])[^\s"'\x60]{4,200})\k<sign>`,
-    // Long numbers are written in groups.
-    String.raw`(?<token>(?:\p{Lu}{2}\d\d )?\p{Nd}{4}(?: \p{Nd}{2,4})+(?!\p{N})|[^\s\p{sc=Han}"'\x60,;|<>()[\]{}=:，；：。（）「」\\\x00-\x1f]+)`,
-  ].join("|"),
-  "giu",
-);
+/** Where a value can stand, in folded text. */
+const PLACES = {
+  color: String.raw`(?<color>\x1b\[[\d;]*m)`,
+  // Else an address stays as it is: the links in letters and on pages are full of what looks like keys.
+  address: String.raw`(?<address>[a-z][\w+.-]{1,20}://)(?:(?<user>[^\s/:@"'<>]{0,100}:)(?<inAddress>[^\s/@"'<>]{3,200})(?=@))?[^\s"'<>]*`,
+  named:
+    String.raw`\\?["'\x60]?[\p{L}\p{N}_.-]{0,40}(?:${PASSWORD})[\p{L}\p{N}_. -]{0,30}?\\?["'\x60]?` +
+    String.raw`(?:\s{0,3}[:=：]\s{0,9}|\s[–—-]\s|[^<>]{0,30}>(?:<\w+>)?|,\s{0,3}(?=["'])|是|は|\s(?:is|ist|lautet|est|es|e|ar|er|je|هي|هو|это)\s)` +
+    String.raw`(?:(?<quote>\\?["'\x60])(?<quoted>(?:(?!\k<quote>).){3,200})\k<quote>|(?<lone>[^\s"'\x60<>，。（）]{3,200})(?=\s*$|\\?["'\x60]|\s+[(#;]|[,;]\s|[（），。<]))`,
+  sign: String.raw`(?<sign>["'\x60])(?<whole>(?![\w+.-]{2,20}://|[,:])[^\s"'\x60]{4,200})\k<sign>`,
+  // Long numbers are written in groups.
+  token: String.raw`(?<token>(?:\p{Lu}{2}\d\d )?\p{Nd}{4}(?: \p{Nd}{2,4})+(?![\p{L}\p{N}])|[^\s\p{sc=Han}"'\x60,;|<>()[\]{}=:，；：。（）「」\\\x00-\x1f]+)`,
+};
+const PLACE = new RegExp(Object.values(PLACES).join("|"), "gu");
+/** The same, and much faster, where nothing is named. */
+const UNNAMED_PLACE = new RegExp(Object.values({ ...PLACES, named: "(?!)" }).join("|"), "gu");
 
 export const changeCandidates = (text: string, source: string, change: Change): string =>
   changeInPieces(text, source, change).join("");
@@ -75,44 +72,73 @@ interface Surroundings {
   readonly isCode?: boolean;
   /** The name above it. */
   readonly label?: string;
+  /** What else stands in its row. */
+  readonly row?: readonly [before: string, after: string];
+  readonly hasPassword: boolean;
+  readonly hasWorkbook?: boolean;
+  readonly numbers: Numbers;
 }
 
 /** Gives the text as its lines, long ones in several pieces, and what separates them. */
 export function changeInPieces(text: string, source: string, change: Change): string[] {
-  const isList = IS_LIST.test(source);
+  const isList = IS_LIST.test(forSearch(source));
   const isCode = isProgram(text);
+  const numbers = new Numbers(text);
+  // Spares looking for them in each line.
+  const hasNames = namesCode(text);
+  const hasWorkbook = /\.(?:xls[a-z]?|ods)(?!\w)/i.test(source + text);
   let table: Table | null = null;
   let label = "";
   return text
     .replace(PRIVATE_KEY, (_all, begin, name, value) => begin + change({ value, name, isSure: true }))
     .split(/(\\n|\r?\n)/)
     .flatMap((line) => (line.length > 400 ? (line.match(/.{1,300}(?:[\s,;}&]|$)|.{1,300}/gs) ?? []) : line))
-    .map((piece) => {
+    .map((piece, index, pieces) => {
       if (!/[\p{L}\p{N}]/u.test(piece) || piece === "\\n") return piece;
+      const next = pieces[index + 2] ?? "";
+      // As `ls` prints files, and above them their size.
+      const isTotal = IS_LISTED_FILE.test(next) && /^\p{L}+ \d+$/u.test(piece) && !namesCode(piece);
+      if (isTotal || IS_LISTED_FILE.test(piece)) return piece;
       // The engine numbers the lines that it reads.
-      const [number = ""] = /^\d+: /.exec(piece) ?? [];
+      const [number = ""] = LINE_NUMBER.exec(piece) ?? [];
       const line = piece.slice(number.length);
       const cells = table ? line.split(table.separator) : [];
       // Empty cells at the end may be missing.
       const row = cells.length > 1 ? table : null;
-      table = tableOf(line) ?? row;
+      const hasPassword = hasNames && namesPassword(line);
+      table = (hasNames ? tableOf(line, next) : null) ?? row;
       if (row && table === row)
-        return number + cells.map((cell, index) => changeCell(cell, row.names[index] ?? "", change)).join("");
+        return (
+          number +
+          cells
+            .map((cell, index) => {
+              const [before, after] = [cells.slice(0, index).join(""), cells.slice(index + 1).join("")];
+              return changeCell([before, cell, after], row.names[index] ?? "", numbers, change);
+            })
+            .join("")
+        );
       const above = label;
       label = isLabel(line) ? nameIn(line) : "";
-      const surroundings = { isList: isList && !table, isCode: isCode && !COMMENT.test(line), label: above };
+      const surroundings = {
+        ...{ hasPassword, hasWorkbook, numbers, label: above },
+        ...{ isList: isList && !table, isCode: isCode && !COMMENT.test(line) },
+      };
       return number + changeInLine(line, surroundings, change);
     });
 }
+
+const LINE_NUMBER = /^\d+: /;
+const IS_LISTED_FILE = /^[-bcdlps](?:[-r][-w][-xsStT]){3}/;
 
 /** Whoever notes something, in a line or a cell, writes less. */
 const SENTENCE = /(?:[^\s|]+ ){8}[^\s|]/;
 
 /** Of a file or a commit, as programs print them in every other line. */
 const CHECKSUM = /(?:^commit |\bsha\d+[:=-])[\w+/=]+$/;
+const IS_CHECKSUM_OF = /^[\da-f]{32,128} [ *]\S/;
 
 /** The records of tool servers are full of them, and the model needs them for its next call. */
-const BEFORE_ID = /(?:Id|"id|workspaceKey)\\?"\s*:\s*\\?"$/;
+const BEFORE_ID = /(?:(?:Id|"id|workspaceKey)\\?"\s*:\s*\\?"<?|Id>)$/;
 
 const COMMENT = /^\s*(?:[#*;]|\/[/*]|--)/;
 
@@ -122,37 +148,128 @@ function isProgram(text: string): boolean {
   return ends.length > 2 && ends.length > text.split(/\S\s*(?:\n|\\n)/).length * 0.3;
 }
 
-function changeCell(cell: string, name: string, change: Change): string {
-  const value = coreOf(cell);
-  const isPassword = IS_PASSWORD.test(name) && couldBePassword(value) && value.length < 60;
-  return isPassword
-    ? cell.replace(value, () => change({ value, name }))
-    : changeInLine(cell, { label: name }, change);
+/** What the numbers of a text are shows only where they stand beside others. */
+class Numbers {
+  readonly #text: string;
+  #columns?: { readonly amounts: ReadonlySet<string>; readonly counted: ReadonlySet<string> };
+  #series?: ReadonlyMap<string, ReadonlySet<string>>;
+
+  constructor(text: string) {
+    this.#text = text;
+  }
+
+  /** Whether some in the same column are too short or too exact to open a lock. */
+  isAmount = (place: Place): boolean => this.#columnsOf().amounts.has(columnOf(place));
+
+  /** Whether those in the same column were counted out, so that they lie side by side. */
+  isCounted = (place: Place): boolean => this.#columnsOf().counted.has(columnOf(place));
+
+  /** Whether customers, documents or goods have numbers of this form here. */
+  isOfSeries(value: string): boolean {
+    if (!isIssuedNumber(value)) return false;
+    if (!this.#series) {
+      const series = new Map<string, Set<string>>();
+      // Codes of a service may have one form too.
+      const numbers = namesCode(this.#text) ? [] : this.#text.matchAll(ISSUED_NUMBERS);
+      for (const [each] of numbers) {
+        const form = formOf(each);
+        series.set(form, (series.get(form) ?? new Set()).add(each));
+      }
+      this.#series = series;
+    }
+    return (this.#series.get(formOf(value))?.size ?? 0) > 2;
+  }
+
+  #columnsOf() {
+    if (this.#columns) return this.#columns;
+    const columns = new Map<string, string[]>();
+    for (const line of forSearch(this.#text).split(/\\n|\r?\n/)) {
+      const cells = line.replace(LINE_NUMBER, "").split(CELL_END);
+      for (const [index, cell] of cells.entries()) {
+        if (!/^\s*-?\d+(?:\.\d+)?\s*$/.test(cell)) continue;
+        const name = `${cells.length} ${index}`;
+        const column = columns.get(name) ?? [];
+        column.push(cell.trim());
+        columns.set(name, column);
+      }
+    }
+    const amounts = new Set<string>();
+    const counted = new Set<string>();
+    for (const [name, column] of columns) {
+      if (column.some((each) => !/^\d{4,8}$/.test(each))) amounts.add(name);
+      const different = new Set(column.map(Number));
+      const next = [...different].filter((each) => different.has(each + 1));
+      if (next.length > 1 && next.length >= different.size / 2) counted.add(name);
+    }
+    this.#columns = { amounts, counted };
+    return this.#columns;
+  }
 }
 
-function changeInLine(line: string, { isList, isCode, label = "" }: Surroundings, change: Change): string {
+/** Empty for a value that has no cell to itself. */
+function columnOf([before, value, after]: Place): string {
+  const cells = before.split(CELL_END);
+  const isAlone = !cells.at(-1)?.trim() && !after.split(CELL_END)[0]?.trim();
+  return isAlone ? `${(before + value + after).split(CELL_END).length} ${cells.length - 1}` : "";
+}
+
+/** What stands before a value in its line, the value, and what follows. */
+type Place = readonly [before: string, value: string, after: string];
+
+const CELL_END = /[|;,\t]/;
+const ISSUED_NUMBERS = /(?<![\p{L}\p{N}])[A-Z\d][A-Z\d/.-]{4,}(?![\p{L}\p{N}])/gu;
+const formOf = (value: string) => value.replace(/[A-Z]/g, "A").replace(/\d/g, "0");
+
+function changeCell([before, cell, after]: Place, name: string, numbers: Numbers, change: Change): string {
+  const value = coreOf(cell);
+  const isPassword = namesPassword(name) && couldBePassword(value) && value.length < 60;
+  return isPassword
+    ? cell.replace(value, () => change({ value, name }))
+    : changeInLine(
+        cell,
+        { label: name, hasPassword: namesPassword(cell), numbers, row: [before, after] },
+        change,
+      );
+}
+
+function changeInLine(
+  line: string,
+  { isList, isCode, label = "", hasPassword, hasWorkbook, numbers, row = ["", ""] }: Surroundings,
+  change: Change,
+): string {
   const [, words] = PURSE_WORDS.exec(line) ?? [];
   if (words) return line.replace(words, () => change({ value: words, name: label }));
   const [, setting = "", , set = ""] = SETTING.exec(line) ?? [];
   if (/\p{L}/u.test(set) && couldBePassword(set))
     return line.replace(set, () => change({ value: set, name: setting }));
   const isShort = !isCode && !/[;{(,[]\s*$/.test(line) && !SENTENCE.test(line);
-  const isNote = isShort || IS_PASSWORD.test(line);
 
   function isRaised(value: string, before: string): boolean {
     if (isPasswordLike(value) || isIssuedKey(value)) return true;
     const after = line.slice(before.length + value.length);
     if (after.startsWith("(") || CHECKSUM.test(before + value) || BEFORE_ID.test(before)) return false;
-    const isSetting = value.length > 7 && /[:=]\s*["'`]$/.test(before);
-    if (!isNote && !isSetting) return false;
-    if (!isList && !/\p{N}/u.test(value)) return false;
+    if (IS_CHECKSUM_OF.test(value + after) || (hasWorkbook && isCell(value, before))) return false;
     const name = nameIn(before) || label;
-    const isNamed = IS_PASSWORD.test(name);
+    const isNamed = namesPassword(name);
+    if (/^\p{N}[\p{N} ]{3,}[#*]?$/u.test(value)) {
+      if (isNamed) return true;
+      if (isCode) return false;
+      const place = [row[0] + before, value, after + row[1]] as const;
+      if (namesCode(name)) return value.length < 10 && !numbers.isCounted(place);
+      // Programs name what they keep.
+      if (!isCodeNumber(value) || /"\s*:\s*$/.test(before)) return false;
+      if (namesCode(line)) return !numbers.isCounted(place);
+      const isAlone = line.length < 200 && /\p{L}/u.test(name) && !/\p{N}/u.test(name + after);
+      return isShort && isAlone && !numbers.isAmount(place) && !numbers.isCounted(place);
+    }
+    const isSetting = value.length > 7 && /[:=]\s*["'`]$/.test(before);
+    if (!isShort && !hasPassword && !isSetting) return false;
+    if (line.trim() === value && namesPassword(label)) return couldBePassword(value);
+    if (!isList && !/\p{N}/u.test(value))
+      return isShort && /^[a-z]{4,}$/.test(value) && !after.startsWith('":') && ACCOUNT.test(before);
     // Programs number their sheets, columns and examples so.
     const isNumbered = !isNamed && /^\p{L}+\d$/u.test(value) && !/[:=：]\s*$/.test(before);
-    if (isOdd(value) || isMachineMade(value)) return !isNumbered;
-    if (/^\p{N}[\p{N} ]{3,}[#*]?$/u.test(value))
-      return isNamed || (isCodeNumber(value) && /\p{L}/u.test(name) && !/\p{N}/u.test(name + after));
+    if (isOdd(value) || isMachineMade(value)) return !isNumbered && (isNamed || !numbers.isOfSeries(value));
     // In a list, what stands first is whatever the others open.
     const isFirst = !/\p{L}/u.test(before) && line.trim() !== value;
     return (
@@ -160,33 +277,50 @@ function changeInLine(line: string, { isList, isCode, label = "" }: Surroundings
       isShort &&
       !isFirst &&
       /^[^\P{L}\p{sc=Han}]{3,}$/u.test(value) &&
-      !IS_PASSWORD.test(value)
+      !namesPassword(value)
     );
   }
 
-  return line.replace(PLACE, (all, ...found) => {
-    const { color, address, user, inAddress, quoted, lone, whole, token } = found.at(-1);
-    if (color || (address && !inAddress)) return all;
-    const place = found.at(-3);
+  let changed = "";
+  let end = 0;
+  // Folded, each letter keeps its place.
+  for (const match of forSearch(line).matchAll(hasPassword ? PLACE : UNNAMED_PLACE)) {
+    const { color, address, user, inAddress, quoted, lone, whole, token } = match.groups ?? {};
+    if (color || (address && !inAddress)) continue;
     const named = inAddress ?? quoted ?? lone;
-    const value: string =
-      named?.replace(/\.$|(?<=^\w+)[}\]]+$/, "") ?? (whole ?? token).replace(AROUND_VALUE, "");
-    const start = address ? address.length + user.length : all.lastIndexOf(value);
-    const before = line.slice(0, place + start);
-    const isBare = token !== undefined || lone !== undefined;
-    const isName = isBare && (isCode || /^\s?[=:：]\s*[^\s=<]/.test(line.slice(place + all.length)));
+    const folded = named ?? whole ?? token ?? "";
+    const from = address ? `${address}${user}`.length : match[0].lastIndexOf(folded);
+    const found = line.slice(match.index + from, match.index + from + folded.length);
+    const value = found.replace(named ? /\.$|(?<=^\w+)[}\]]+$/ : AROUND_VALUE, "");
+    const start = match.index + from + found.lastIndexOf(value);
+    const before = line.slice(0, start);
+    if (!named && isCutOff(value, before)) continue;
+    const isName =
+      (token || lone) && (isCode || /^\s?[=:：]\s*[^\s=<]/.test(line.slice(match.index + match[0].length)));
     const isCandidate = isName
       ? isIssuedKey(value) || (isPasswordLike(value) && /[^\p{L}\p{N}]/u.test(value))
       : (named && couldBePassword(value)) || isRaised(value, before);
-    if (!isCandidate) return all;
-    const changed = change({
-      value,
-      name: rowNameIn(before) || nameIn(before) || label,
-      isSure: isIssuedKey(value),
-    });
-    return all.slice(0, start) + changed + all.slice(start + value.length);
-  });
+    if (!isCandidate) continue;
+    const name = rowNameIn(before) || nameIn(before) || label;
+    changed += line.slice(end, start) + change({ value, name, isSure: isIssuedKey(value) });
+    end = start + value.length;
+  }
+  return changed + line.slice(end);
 }
+
+/** The rest of a path with a space in it, or of a formula. */
+const isCutOff = (value: string, before: string) =>
+  value.includes("/")
+    ? /\/[^\s/"'`]+\/[^"'`|;:]* $/.test(before)
+    : /^[^\p{L}\p{N}]/u.test(value) && before.endsWith("}");
+
+/** As programs name one of a workbook. */
+const isCell = (value: string, before: string) =>
+  /["'`]$/.test(before) && /^[^!]+!\$?[A-Z]{1,3}\$?\d{1,7}$/.test(value);
+
+/** An address or a user's name, and what separates it from the next. */
+const ACCOUNT =
+  /(?:@[\w.-]+\.\w+|(?<![\w/.])[a-z]+\.[a-z\d]+)["'`]?(?:\s*[|;,\t/:]\s*|\s+-\s+|\s{2,})["'`]?$/;
 
 /** An option's letter, brackets, and the marks of sentences and Markdown. */
 const AROUND_VALUE = /^-[a-z](?=[^-]{4})|^[([{<*_~]+|[.,;)\]}>*_~]+$/g;
@@ -195,7 +329,7 @@ const coreOf = (cell: string) => cell.replace(/^[\s"'*([{]+|[\s"'*)\]},]+$/g, ""
 
 const nameIn = (before: string): string =>
   before
-    .split(/[,;|{}\t]|\s{2,}/)
+    .split(/[,;|{}\t]|\s{2,}|":\s*"/)
     .map((piece) => piece.replace(/^[\s"'`]+|[\s"'`:=：-]+$/g, ""))
     .findLast(Boolean)
     ?.slice(-60) ?? "";
@@ -218,13 +352,14 @@ const SEPARATORS = [`,${NOT_QUOTED}`, `;${NOT_QUOTED}`, "\\t", "\\|", " {2,}"].m
 );
 
 /** Browsers and mail programs export passwords as tables, and programs print them so. */
-function tableOf(line: string): Table | null {
-  if (line.length > 1000 || !IS_PASSWORD.test(line)) return null;
+function tableOf(line: string, next: string): Table | null {
+  if (line.length > 1000 || !namesCode(line)) return null;
   for (const separator of SEPARATORS) {
     const names = line.split(separator).map(coreOf);
     const areNames = names.every((name) => /^(?:\p{L}[\p{L}\p{M}\p{N} _/().-]{0,40}|[,;|]?)$/u.test(name));
-    if (areNames && names.length > 3 && names.some((name) => IS_PASSWORD.test(name)))
-      return { separator, names };
+    // With two columns it could be a sentence.
+    const isTable = names.length > 3 || (names[0] && names[2] && next.split(separator).length === 3);
+    if (areNames && isTable && names.some(namesCode)) return { separator, names };
   }
   return null;
 }

@@ -1,3 +1,5 @@
+import { forSearch } from "../../shared/values/index.ts";
+
 /* What a value looks like, whatever stands beside it. That raises a question or spares one, and never answers it. */
 
 const ISSUED_KEY =
@@ -5,27 +7,60 @@ const ISSUED_KEY =
 /** With a beginning that a service gives its keys, and nothing else has. */
 export const isIssuedKey = (value: string): boolean => ISSUED_KEY.test(value);
 
-/** Numbers of documents and customers, amounts with their units, dates, versions, addresses, paths, short hashes and Chinese. */
 const OTHER =
-  /^\p{Lu}{1,5}[-/. ]?\d[\d /.-]*\p{Lu}?$|^[^\p{L}]*\d[\d.,:/-]*[^\p{L}]*\p{L}{0,3}$|^\d{4}-\d\d-\d\d|^v?\d+\.\d|\p{sc=Han}|^[~.]*\/|\/.*\/|@[\w-]+\.\w|\.\p{L}{2,4}$|^[\da-f]{7,12}$/u;
+  /^\p{Lu}{1,5}[-/. ]?\d[\d /.-]*\p{Lu}?$|^[^\p{L}]*\d[\d.,:/-]*[^\p{L}]*\p{L}{0,3}$|^\d{4}-\d\d-\d\d|^v?\d+\.\d|\p{sc=Han}|^[~.]*\/|\/.*\/|@[\w-]+\.\w|\.\p{L}{2,4}$/u;
+const KNOWN_FORMS = [
+  // Times, as calendars and programs write them.
+  /^\d{8}T\d{4,6}Z?$|^(?:\d+(?:\.\d+)?(?:h|min|ms|m|s))+$/,
+  // Short hashes, also as Git prints a range.
+  /^[\da-f]{7,12}(?:(?:\.{2,3}|,)[\da-f]{7,12})*$/,
+  // Packages with their version.
+  /^[\w.-]+\/[\w.-]+@v?\d{1,2}(?:\.\d+)*$/,
+  // A language with its country, and kinds of files.
+  /^[a-z]{2,3}_[A-Z]{2}(?:\.[\w-]+)?$|^urn:|^(?:application|audio|image|message|text|video)\//,
+  // Cells in formulas, and ranges of them.
+  /!\$?[A-Z]{1,3}\$?\d+[-+*/:]/,
+];
+/** What nobody would take for a password. */
+const isKnownForm = (value: string): boolean =>
+  KNOWN_FORMS.some((form) => form.test(value)) || isBankAccount(value);
+
 /** Names that programs are full of. */
 const TECHNICAL =
-  /^(?:utf|sha|md|aes|hs|rs|es|oauth|base|python|ipv|rfc|http|ed|x|win|windows|u?int|float|libx|iso|node|status|draft)[_-]?\d+(?:url)?$/i;
+  /^(?:utf|sha|md|aes|hs|rs|es|oauth|base|python|ipv|rfc|http|ed|x|win|windows|u?int|float|libx|iso|node|status|draft)[_-]?\d+(?:\.\d+|url)?$/i;
 
 /** No word, number, date, address or piece of code. */
 export const isOdd = (value: string): boolean =>
   /^(?=.*\p{Nd})(?=.*\p{L})[^()[\]{}<>|\\=]{5,200}$/u.test(value) &&
   !OTHER.test(value) &&
+  !isKnownForm(value) &&
   !TECHNICAL.test(value);
 
-/** As a PIN, the code of a door or a safe, or the key of a router. Years, and most other numbers, have another length. */
+/** As customers, documents and goods have them. */
+export const isIssuedNumber = (value: string): boolean =>
+  /^(?=.*\d)(?=.*[A-Z])[A-Z\d][A-Z\d/.-]{4,}$/.test(value);
+
+/** By its check digits. */
+function isBankAccount(value: string): boolean {
+  if (!/^[A-Z]{2}\d\d[A-Z\d]{11,30}$/.test(value)) return false;
+  const digits = (value.slice(4) + value.slice(0, 4)).replace(/[A-Z]/g, (letter) =>
+    String(parseInt(letter, 36)),
+  );
+  return BigInt(digits) % 97n === 1n;
+}
+
+/** As a PIN, the code of a door or a safe, or the key of a router. Years, and the rights that Git prints, are none. */
 export const isCodeNumber = (value: string): boolean =>
-  /^(?!(?:19|20)\d\d$)(?:(?:\p{Nd}{4}|\p{Nd}{6}|\p{Nd}{8})[#*]?|\p{Nd}{4}(?: \p{Nd}{4})+)$/u.test(value);
+  /^(?!(?:19|20)\d\d$|100(?:644|755)$)(?:(?:\d{4}|\d{6}|\d{8})[#*]?|\d{4}(?: \d{4})+)$/.test(
+    forSearch(value),
+  );
 
 /** In what machines make, digits, signs and letters change places more often than in names and words. */
 export function isMachineMade(value: string): boolean {
   const changes = value.match(/\d(?=[^\d\s._/-])|[a-z](?=[^a-z\s._/-])|[A-Z](?=[^A-Za-z\s._/-])/g) ?? [];
-  return /^(?=.*\d)[\w+/=.~-]{16,}$/.test(value) && changes.length / value.length > 0.18;
+  return (
+    /^(?=.*\d)[\w+/=.~-]{16,}$/.test(value) && !isKnownForm(value) && changes.length / value.length > 0.18
+  );
 }
 
 const WORD_WITH_NUMBER = /^\p{L}{4,}[^\p{L}\p{N}\s]?\d{2,8}[^\p{L}\p{N}\s]?$/u;

@@ -1,0 +1,34 @@
+import { forSearch } from "../../shared/values/index.ts";
+
+/*
+ * How people name what opens something. These words only raise the question: one that is missing costs a leak, one too many a
+ * short wait. They are written as `forSearch` gives them, without accents and hamzas.
+ */
+
+/** Also within a longer word. */
+const PARTS = [
+  "passw|pass[ _-]?(?:phrase|code)|pwd|mot de passe|contrasen|senha|palavra[ -]passe",
+  "kennwort|zugangscode|wachtwoord|losenord|adgangskode|kodeord|passord|lykilor|salasana",
+  "has[lł]o|heslo|geslo|jelszo|lozink|zaporka|slaptazod|salasona|pasahitza|fjalekalim",
+  "парол|лозинк|құпия сөз|нууц үг|პაროლ|գաղտնաբառ|συνθηματικ|κωδικ[οό]ς? πρ[οό]σβασης",
+  "كلم(?:ه|ات) (?:ال)?سر|مرور|(?:رقم|ارقام|رمز|كود) (?:ال)?سر[يی]|با?س ?وو?رد",
+  "پس ?وو?رد|پاس ?ورڈ|رمز (?:عبور|ورود)|گذرواژه|סיסמ",
+  "पासवर्ड|कूटशब्द|পাসওয়ার্ড|கடவுச்சொல்|పాస్\u200c?వర్డ్|ಪಾಸ್\u200c?ವರ್ಡ್|പാസ്\u200c?വേഡ്|પાસવર્ડ|ਪਾਸਵਰਡ|የይለፍ ቃል",
+  "密[码碼]|口令|暗証|合言葉|パスワ|パスコ|비밀 ?번호|비번|패스워드|암호",
+  "รหัสผ่าน|พาสเวิร์ด|m[aậ]t kh[aẩ]u|kata (?:sandi|laluan)|nenosiri|nywila|ລະຫັດຜ່ານ|ពាក្យសម្ងាត់|စကားဝှက်",
+  "wlan|wi-?fi|(?:wpa|netzwerk|network)[ _-]?(?:schlussel|key)",
+].join("|");
+/** Within a longer word they would mean something else. */
+const WORDS =
+  "pass|passe|pw|pswd|mdp|psk|pin|puk|clave|parola d.ordine|parol[aeiu]?|s[iı]fre(?:si|m)?|şifrə|sandi|(?:ال)?باس|пин|פין|secret code|code secret";
+
+/** A part for larger expressions, which read folded text. */
+export const PASSWORD = `${PARTS}|(?<!\\p{L})(?:${WORDS})(?!\\p{L})`;
+const IS_PASSWORD = new RegExp(PASSWORD, "u");
+const IS_CODE = /code|kod|codigo|codice|код|κωδικ|קוד|كود|رمز|کد|कोड|码|碼|暗号|コード|코드|รหัส|ma so/u;
+
+/** Named so, a plain word can be a password too. */
+export const namesPassword = (text: string): boolean => IS_PASSWORD.test(forSearch(text));
+
+/** Named so, a number can open a door, an alarm or a safe. */
+export const namesCode = (text: string): boolean => IS_CODE.test(forSearch(text)) || namesPassword(text);
