@@ -241,13 +241,20 @@ export const ToolGatePlugin: Plugin = async ({ directory }, options) => {
         findSecrets: async (excerpt) => (await askHost({ ...call, excerpt }, end)).secretMarks ?? null,
         ask: (secretNames) =>
           putToHost(
-            { ...call, sessionID, callID, tool, isAskedAbout: false, unnamedAddresses: [], secretNames },
+            {
+              ...{ ...call, sessionID, callID, tool, secretNames, secretMail: subjectOf(result) },
+              ...{ isAskedAbout: false, unnamedAddresses: [] },
+            },
             end,
           ),
       });
     },
   };
 };
+
+/** Of the mail that was read: the number by which the call names it tells the user nothing. */
+const subjectOf = (result: LooseRecord): string =>
+  textOf(fieldsOf(fieldsOf(parseJson(resultText(result) ?? "")).message).subject);
 
 const userTextsIn = (messages: Parameters<typeof unnamedAddresses>[1]): string[] =>
   messages.flatMap(({ info, parts }) =>

@@ -46,6 +46,17 @@ it("ends with a stopped turn what waits to show secrets, and asks again in the n
   expect(asked.slice(2)).toMatchObject([{ excerpt }, { secretNames: ["1A_KEY"] }]);
 });
 
+it("names the mail in which a password stands, since the call has only its number", async () => {
+  isAnswering = true;
+  verdict = { allow: true };
+  const hooks = await ToolGatePlugin({ directory: "/project" } as never, {});
+  const message = { uid: 7, subject: "Key handover", text: "The door code is 7350." };
+  const result = { title: "", output: JSON.stringify({ ok: true, message }), metadata: {} };
+  const call = { tool: "mail_read_mail", sessionID: "ses_5", callID: "c", args: { uid: 7 } };
+  await hooks["tool.execute.after"]?.(call, result);
+  expect(asked.at(-1)).toMatchObject({ secretNames: ["The door code is"], secretMail: "Key handover" });
+});
+
 it("takes an exit code that answers for no failure, unless the command says that it failed", async () => {
   isAnswering = true;
   verdict = { allow: true, launch: { answersByExitCode: true } };

@@ -54,6 +54,8 @@ export interface GatedCall {
   readonly madeTempFiles: readonly string[];
   /** The call has run, and its result would show the model the passwords or keys that go by these names. */
   readonly secretNames?: readonly string[];
+  /** The subject of the mail in which they stand. */
+  readonly secretMail?: string;
 }
 
 /** A command that has run, by its call. The answer's message is told to the model beside the result. */

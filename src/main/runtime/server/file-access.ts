@@ -43,12 +43,16 @@ export function scriptAddressQuestion({ url }: Readonly<Record<string, unknown>>
 export function secretsQuestion(
   args: Readonly<Record<string, unknown>>,
   names: readonly string[],
+  subject = "",
 ): GateQuestion {
   const command = readToolInput(args, "command");
   const source = command
     ? { command }
     : { filePath: readToolInput(args, "filePath") || fileOpenedBy(args)?.file };
-  return { permission: SHOWS_SECRETS, metadata: { ...source, secrets: names.join("\n") } };
+  return {
+    permission: SHOWS_SECRETS,
+    metadata: { ...source, subject, secrets: names.filter(Boolean).join("\n") },
+  };
 }
 
 /** Whoever makes up an address can write into it what nobody is to know. */

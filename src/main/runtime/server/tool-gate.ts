@@ -227,7 +227,7 @@ function readCall(
   const secretNames = textsOf(body.secretNames);
   const question =
     secretNames.length > 0
-      ? secretsQuestion(input, secretNames)
+      ? secretsQuestion(input, secretNames, textOf(body.secretMail))
       : questionAbout(tool, input, directory, {
           unnamedAddresses: textsOf(body.unnamedAddresses),
           isAskedAbout: body.isAskedAbout === true,
