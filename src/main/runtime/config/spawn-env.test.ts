@@ -72,6 +72,8 @@ test("programs are found in the order: bundle, ours, the user's; each folder onc
 });
 
 test("the user's choices override the product's, and text is UTF-8 whatever the system says", async () => {
+  const installed = 'case "$LC_ALL" in de_DE.utf8) echo UTF-8;; *) echo ANSI_X3.4-1968;; esac';
+  writeFileSync(at("own-tools", "locale"), `#!/bin/sh\n${installed}\n`, { mode: 0o755 });
   vi.stubEnv("LANG", "de_DE.utf8");
   vi.stubEnv("LC_ALL", undefined);
   vi.stubEnv("TOVIX_LOCALE", "ar");
@@ -93,8 +95,10 @@ test("the user's choices override the product's, and text is UTF-8 whatever the 
   });
   expect(env).not.toHaveProperty("TOVIX_API_KEY");
   expect(env).not.toHaveProperty("TOVIX_MODEL_CAPABILITY_GRADE");
-  vi.stubEnv("LANG", "en_US");
-  expect(build()).toMatchObject({ LANG: "C.UTF-8", LC_ALL: "C.UTF-8" });
+  for (const unfit of ["en_US", "ar_EG.UTF-8"]) {
+    vi.stubEnv("LANG", unfit);
+    expect(build()).toMatchObject({ LANG: "C.UTF-8", LC_ALL: "C.UTF-8" });
+  }
 });
 
 test("only comforts may fail; the fallback still finds programs and keeps the engine to itself", () => {

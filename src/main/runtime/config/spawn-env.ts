@@ -1,3 +1,4 @@
+import { spawnSync } from "node:child_process";
 import { existsSync } from "node:fs";
 import path from "node:path";
 import { rgPath } from "@vscode/ripgrep";
@@ -124,7 +125,7 @@ export function pickInheritedEnv(
 
 /** Every tool reads and writes UTF-8, so that file names in any script come back unchanged. */
 function textSettings(env: NodeJS.ProcessEnv): Env {
-  const utf8 = (value: string | undefined) => (value && /utf-?8/i.test(value) ? value : "C.UTF-8");
+  const utf8 = (locale: string | undefined) => (locale && writesUtf8(locale) ? locale : "C.UTF-8");
   return {
     TERM: "dumb",
     NO_COLOR: "1",
@@ -133,6 +134,18 @@ function textSettings(env: NodeJS.ProcessEnv): Env {
     PYTHONIOENCODING: "utf-8",
     PYTHONUTF8: "1",
   };
+}
+
+const known = new Map<string, boolean>();
+
+/** Under a locale that is named and not installed, each command begins with a warning, and prints names as numbers. */
+function writesUtf8(locale: string): boolean {
+  if (!known.has(locale)) {
+    const env = { PATH: process.env.PATH, LC_ALL: locale };
+    const { stdout } = spawnSync("locale", ["charmap"], { env, encoding: "utf8", timeout: 2000 });
+    known.set(locale, stdout?.trim() === "UTF-8");
+  }
+  return known.get(locale) === true;
 }
 
 function browserLibraries(bundle: string): Env {
