@@ -59,18 +59,19 @@ describe.skipIf(lacksMailServer())("with Dovecot (package dovecot-imapd)", () =>
       },
     });
     expect(await run("read", { query: { uid: 3 } })).toMatchObject({ ok: true, message: { subject: "" } });
-    const searches: [query: object, uids: number[]][] = [
+    const searches: [query: object, uids: number[], total?: number][] = [
       [{}, [3, 2, 1]],
-      [{ limit: -3 }, [3]],
+      [{ limit: -3 }, [3], 3],
       [{ unread: true }, [3, 2]],
       [{ subject: "报价" }, [2]],
       [{ from: "Li Wei <li@example.test>" }, [2]],
       [{ since: "2026-01-02", limit: 2 }, [3, 2]],
       [{ until: "2026-01-01" }, [1]],
+      [{ since: "2026-01-01", until: "2026-01-02" }, [2, 1]],
     ];
-    for (const [query, uids] of searches) {
+    for (const [query, uids, total = uids.length] of searches) {
       const answer = await run("search", { query });
-      expect(answer).toMatchObject({ messages: uids.map((uid) => ({ uid })) });
+      expect(answer).toMatchObject({ total, messages: uids.map((uid) => ({ uid })) });
       // Only one of them leaves out something that it was asked for.
       expect("more" in answer).toBe("limit" in query && query.limit === -3);
     }
@@ -97,7 +98,8 @@ describe.skipIf(lacksMailServer())("with Dovecot (package dovecot-imapd)", () =>
       /doesn.t exist.* The folders are: INBOX/,
     );
     const wrong = await signedIn({ secret: "mistyped" });
-    expect(await wrong.run("test")).toMatchObject({ reason: "login", message: "Authentication failed." });
+    expect(await wrong.run("search")).toMatchObject({ reason: "login", message: "Authentication failed." });
+    expect(wrong.accounts.getAccount("a")?.status).toBe("failed");
     expect(await wrong.run("send", { message: LETTER })).toMatchObject({
       reason: "login",
       message: expect.stringContaining("[redacted] is wrong"),
@@ -150,7 +152,7 @@ describe.skipIf(lacksMailServer())("with Dovecot (package dovecot-imapd)", () =>
     const file = write("offer.txt", "price");
     const unfit: [request: object, message: string][] = [
       [{ message: LETTER, confirmed: "true" }, "Sending mail requires explicit confirmation"],
-      [{ message: { ...LETTER, to: ["a@example.test,b"] } }, "at least one recipient is required"],
+      [{ message: { ...LETTER, to: ["sales"] } }, "at least one recipient is required"],
       [{ message: { ...LETTER, text: " " } }, "message text is required"],
       [{ message: { ...LETTER, attachments: `${file}x` } }, `attachment not found: ${file}x`],
       [
@@ -172,6 +174,7 @@ describe.skipIf(lacksMailServer())("with Dovecot (package dovecot-imapd)", () =>
       rejected: ["sales", "nobody@example.test"],
     });
     expect(server.received).toHaveLength(1);
+    expect(server.received[0]?.source).toContain('To: "Wei, Li" <li@example.test>');
     expect(server.received[0]?.source).toContain("offer.txt");
     for (const line of ['<img src="cid:picture-2@mail">', "Content-ID: <picture-2@mail>"])
       expect(server.received[0]?.source).toContain(line);
@@ -218,9 +221,12 @@ describe.skipIf(lacksMailServer())("with Dovecot (package dovecot-imapd)", () =>
   test("an answer stays in its thread, bears the user's name, and lies once among the sent messages", async () => {
     const { run, accounts } = await signedIn({ senderName: "Ann Harbour" });
     const head = ["From: li@example.test", "Cc: Sam <sam@example.test>", "Message-ID: <two@example.test>"];
+    head.push(
+      "List-Unsubscribe:\r\n <mailto:leave@example.test?subject=stop>, <https://example.test/leave?id=7>",
+    );
     server.deliver([...head, "References: <one@example.test>", "Subject: Lamps", "", "Hello"].join("\r\n"));
     expect(await run("read", { query: { uid: 5 } })).toMatchObject({
-      message: { cc: '"Sam" <sam@example.test>' },
+      message: { cc: "Sam <sam@example.test>", unsubscribe: "https://example.test/leave?id=7" },
     });
     const message = { ...LETTER, subject: "Re: Lamps", replyToUid: 5, bcc: "boss@example.test" };
     const sent = fieldsOf(await run("send", { message }));

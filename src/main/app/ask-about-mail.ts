@@ -1,3 +1,4 @@
+import { spellCorrespondents } from "../../shared/addresses/index.ts";
 import type { PublicMailAccount } from "../../shared/channels/index.ts";
 import type { AnsweredMail, EarlierMail } from "../../shared/records/index.ts";
 import { showHiddenSigns } from "../../shared/turn/index.ts";
@@ -60,7 +61,7 @@ export async function askAboutMail(
     ...(before ? [`${toldOf(before)}\n`] : []),
     ...(answered?.isOthers ? [`${sentenceOf("MAIL_ANSWERS_OTHERS")}\n`] : []),
     ...line(names.from, account),
-    ...(["to", "cc", "bcc"] as const).flatMap((list) => line(names[list], mail[list].join(", "))),
+    ...(["to", "cc", "bcc"] as const).flatMap((list) => line(names[list], spellCorrespondents(mail[list]))),
     ...(answered
       ? line(
           names.answers,
@@ -84,9 +85,9 @@ export async function askAboutMail(
   return answer === 0;
 }
 
-function toldOf({ at, isConfirmed }: EarlierMail): string {
+function toldOf({ subject, at, isConfirmed }: EarlierMail): string {
   const code = isConfirmed ? "MAIL_SENT_BEFORE" : "MAIL_IN_DOUBT";
-  return sentenceOf(code, { time: timeOf(at) });
+  return sentenceOf(code, { subject, time: timeOf(at) });
 }
 
 const timeOf = (at: number | string): string =>

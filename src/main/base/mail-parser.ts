@@ -1,8 +1,9 @@
 import { type Duplex, Transform } from "node:stream";
 import { type Headers, MailParser } from "mailparser";
+import { spellCorrespondents } from "../../shared/addresses/index.ts";
 import { mailTime } from "../../shared/calendar/index.ts";
 import { declaredCharset, decodeMail } from "../../shared/charsets/index.ts";
-import { fieldsOf, textOf } from "../../shared/values/index.ts";
+import { fieldsOf, recordsOf, textOf } from "../../shared/values/index.ts";
 
 /** What the library does for each part of a message. Its types leave it out. */
 interface Insides {
@@ -52,6 +53,17 @@ export function createMailParser(): MailParser {
     return node;
   };
   return parser;
+}
+
+/** Those whom a header such as `To` names, also in a group. */
+export function correspondentsIn(headers: Headers, header: string): string {
+  const people = [headers.get(header)]
+    .flat()
+    .flatMap((list) => recordsOf(fieldsOf(list).value))
+    .flatMap((entry) => (entry.group ? recordsOf(entry.group) : [entry]));
+  return spellCorrespondents(
+    people.map(({ name, address }) => ({ name: textOf(name), address: textOf(address) })),
+  );
 }
 
 /**

@@ -1,4 +1,12 @@
+import { createRequire } from "node:module";
+import type AddressParser from "nodemailer/lib/addressparser";
+import type { Correspondent } from "../../shared/addresses/index.ts";
+import { decodeMail } from "../../shared/charsets/index.ts";
 import { plainText } from "../../shared/values/index.ts";
+
+/** Loaded by the first mail, since the application's start waits for this file. */
+const addressParser = (): typeof AddressParser =>
+  createRequire(import.meta.url)("nodemailer/lib/addressparser");
 
 const MAX_ADDRESS_LENGTH = 320;
 
@@ -8,17 +16,52 @@ export const isMailAddress = (text: string): boolean =>
 /** The SMTP library reads these as the borders of further addresses, which no card has shown as such. */
 const ADDRESS_SYNTAX = /[,;:<>()"]/;
 
-/** Takes a list, or one text of entries. An entry with a display name gives the address in its angle brackets. */
-export function normalizeRecipients(value: unknown): { addresses: string[]; rejected: string[] } {
-  const entries = Array.isArray(value) ? value.map(plainText) : splitEntries(plainText(value));
-  const named = entries
-    .flatMap((entry) => entry.match(/(?<=<)[^<>]*(?=>)/g) ?? entry)
-    // A Chinese keyboard types signs of full width.
-    .map((entry) => entry.normalize("NFKC").replaceAll("。", ".").trim())
-    .filter(Boolean);
-  const isRecipient = (entry: string) => isMailAddress(entry) && !ADDRESS_SYNTAX.test(entry);
-  return { addresses: named.filter(isRecipient), rejected: named.filter((entry) => !isRecipient(entry)) };
+/** Takes a list, or one text of entries. `rejected` holds the words of those that name no address. */
+export function readRecipients(value: unknown): { people: Correspondent[]; rejected: string[] } {
+  const parse = addressParser();
+  const entries = (Array.isArray(value) ? value : [value])
+    .map((entry) => withUsualSigns(plainText(entry)))
+    .flatMap((text) => parse(text, { flatten: true }))
+    .map(({ name, address }) => ({
+      name: decodeWords(name),
+      address: address.normalize("NFKC").replaceAll("。", "."),
+    }));
+  const isRecipient = ({ address }: Correspondent) => isMailAddress(address) && !ADDRESS_SYNTAX.test(address);
+  return {
+    people: entries.filter(isRecipient),
+    rejected: entries
+      .filter((entry) => !isRecipient(entry))
+      .map(({ name, address }) => address || name)
+      .filter(Boolean),
+  };
 }
 
-/** A quoted display name may hold a comma. Chinese and Arabic have commas and semicolons of their own. */
-const splitEntries = (text: string): string[] => text.replace(/"[^"]*"(?=\s*<)/g, "").split(/[,;，；、،؛]/);
+/**
+ * Where to leave a mailing list, from the header that names its ways. Only the page where there is one: the address of a
+ * mail for it holds a mark of the reader, and such marks look like passwords to whoever checks what the model gets.
+ */
+export function wayOutOf(listUnsubscribe: string): string {
+  const ways = listUnsubscribe.replace(/\s+/g, "").match(/(?<=<)[^<>]+/g) ?? [];
+  return ways.find((way) => /^https?:/i.test(way)) ?? ways[0] ?? "";
+}
+
+/** Chinese and Arabic keyboards have signs of their own for those between addresses. */
+const SIGNS = new Map(
+  Object.entries({ "，": ",", "、": ",", "،": ",", "；": ";", "؛": ";", "＜": "<", "＞": ">", "＠": "@" }),
+);
+
+/** Some write no comma between addresses. A quoted name keeps all its signs. */
+const withUsualSigns = (text: string): string =>
+  text
+    .replace(/"(?:\\.|[^"\\])*"|[，、،；؛＜＞＠]/gs, (part) => SIGNS.get(part) ?? part)
+    .replace(/"(?:\\.|[^"\\])*"|>\s*(?=["<\p{L}\p{N}])/gsu, (part) => (part.startsWith(">") ? ">," : part));
+
+/** A name that was copied from a mail's source. */
+const decodeWords = (name: string): string =>
+  name.replace(/=\?([\w-]+)\?([bq])\?([^?]*)\?=(?:\s+(?==\?))?/gi, (_word, charset, form, code: string) => {
+    const signs = code
+      .replaceAll("_", " ")
+      .replace(/=([\da-f]{2})/gi, (_sign, hex: string) => String.fromCharCode(Number.parseInt(hex, 16)));
+    const bytes = /b/i.test(form) ? Buffer.from(code, "base64") : Buffer.from(signs, "latin1");
+    return decodeMail(bytes, [`charset=${charset}`]);
+  });

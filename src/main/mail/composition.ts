@@ -1,9 +1,14 @@
 import { buffer } from "node:stream/consumers";
 import type { SendMailOptions } from "nodemailer";
-import type { MailAttachment, OutgoingMail, Sender, Thread } from "./types.ts";
+import type { Correspondent } from "../../shared/addresses/index.ts";
+import type { MailAttachment, OutgoingMail, Thread } from "./types.ts";
 
 /** The message as the mail library takes it. The library reads the files from disk while it sends. */
-export function compositionOf(from: Sender, mail: OutgoingMail, thread?: Thread | null): SendMailOptions {
+export function compositionOf(
+  from: Correspondent,
+  mail: OutgoingMail,
+  thread?: Thread | null,
+): SendMailOptions {
   const { to, cc, bcc, subject, text, html } = mail;
   return {
     ...{ from, to, cc, bcc, subject },

@@ -1,4 +1,5 @@
 export { createMailAccountStore } from "./accounts/account-store.ts";
+export { readRecipients } from "./addresses.ts";
 export { type ApproveSend, createMail, describeMailFailure, type Mail, type MailAction } from "./mail.ts";
 export { ReadMails } from "./read-mails.ts";
 export { addressingOf, assertFilesUnchanged, canBeSent, sentFieldsOf } from "./requests.ts";

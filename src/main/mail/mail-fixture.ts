@@ -17,7 +17,7 @@ export function mailFixture(options: Partial<MailOptions> = {}) {
   const answers: object[] = [];
   const requests: { url: URL; method: string; headers: Headers; body: string }[] = [];
   const mail = createMail({
-    ...{ accounts, sentMails, readMails: new ReadMails() },
+    ...{ accounts, sentMails, readMails: new ReadMails(() => path.join(folder, "read-mails.json")) },
     async fetch(url, { method = "GET", headers, body = "" } = {}) {
       requests.push({ url: new URL(url), method, headers: new Headers(headers), body: String(body) });
       const answer = answers.shift();

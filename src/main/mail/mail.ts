@@ -77,12 +77,12 @@ export function createMail(options: MailOptions): Mail {
     return { ...api, test: async () => ({ provider, status }) };
   }
 
-  /** The outcome holds, whether or not it can be written down. */
-  function noteTest(account: PublicMailAccount, status: "connected" | "failed"): void {
+  /** The account's state on the settings page. The outcome holds, whether or not it can be written down. */
+  function noteLogin(account: PublicMailAccount, status: "connected" | "failed"): void {
     try {
-      accounts.saveTestOutcome(account, status);
+      accounts.saveLoginOutcome(account, status);
     } catch (error) {
-      getLogger("mail").warn("the outcome of a test is not kept: %s", errorMessage(error));
+      getLogger("mail").warn("the state of an account is not kept: %s", errorMessage(error));
     }
   }
 
@@ -130,17 +130,22 @@ export function createMail(options: MailOptions): Mail {
       const account = accounts.getAccount(plainText(accountId ?? id));
       if (!account) return { ok: false, error: "ACCOUNT_NOT_FOUND" };
       try {
-        if (action === "send") return { ok: true, ...(await send(account, request, approve, hangUp)) };
+        if (action === "send") {
+          const sent = await send(account, request, approve, hangUp);
+          noteLogin(account, "connected");
+          return { ok: true, ...sent };
+        }
         const asked = readQuery(query);
         const result = await (await executorOf(account))[action](asked);
         if (action === "read") {
           const place = { uid: asked.id || asked.uid, mailbox: asked.mailbox };
           readMails.note(account.id, place, fieldsOf(result).message);
         }
-        if (action === "test") noteTest(account, "connected");
+        if (action === "test") noteLogin(account, "connected");
         return { ok: true, ...result };
       } catch (error) {
-        if (action === "test") noteTest(account, "failed");
+        const isRefused = error instanceof MailError && error.reason === "login";
+        if (action === "test" || isRefused) noteLogin(account, "failed");
         if (error instanceof UnconfirmedSendError) return unconfirmedSend(error.message);
         return { ok: false, error: `${action.toUpperCase()}_FAILED`, ...describeMailFailure(error) };
       }

@@ -1,4 +1,6 @@
+import path from "node:path";
 import { expect, test } from "vitest";
+import { folderForTest } from "../../shared/testing/folders.ts";
 import { ReadMails } from "./read-mails.ts";
 import { addressingOf } from "./requests.ts";
 
@@ -11,9 +13,9 @@ test.each([
   ["whom only its text names", { to: "amal@home.test" }, false],
   ["somebody else, with a copy to the user", { to: "wu@bank.test", cc: "ann@firm.test" }, true],
 ])("an answer to %s", (_whom, addresses, isOthers) => {
-  const mails = new ReadMails();
+  const file = path.join(folderForTest(), "read-mails.json");
   const answerTo = (mailbox?: string) => addressingOf({ ...addresses, replyToUid: 7, mailbox });
-  mails.note(
+  new ReadMails(() => file).note(
     "a",
     { uid: "7", mailbox: "INBOX" },
     {
@@ -29,6 +31,8 @@ test.each([
       },
     },
   );
+  // Also after a restart.
+  const mails = new ReadMails(() => file);
   expect(mails.answeredBy(ANN, answerTo())).toEqual({
     ...{
       subject: "Order To: boss@firm.test",

@@ -4,7 +4,7 @@ import { existsSync } from "node:fs";
 import { lstat, stat } from "node:fs/promises";
 import path from "node:path";
 import { fieldsOf, type LooseRecord, plainText, textOf } from "../../shared/values/index.ts";
-import { normalizeRecipients } from "./addresses.ts";
+import { readRecipients } from "./addresses.ts";
 import { placePictures } from "./composition.ts";
 import type { MailAttachment, MailQuery, OutgoingMail } from "./types.ts";
 
@@ -44,7 +44,10 @@ function dateIn(query: LooseRecord, name: "since" | "until"): Date | null {
 }
 
 /** Found messages spell a sender as `Li Wei <li@example.test>`, which providers do not find as a whole. */
-const searchedSender = (text: string): string => /<([^<>]+)>/.exec(text)?.[1] ?? text;
+function searchedSender(text: string): string {
+  const [sender, another] = readRecipients(text).people;
+  return sender && !another ? sender.address : text;
+}
 
 const clampLimit = (limit: unknown): number =>
   Math.max(1, Math.min(SEARCH_MAX, Math.trunc(Number(limit) || SEARCH_DEFAULT)));
@@ -66,18 +69,18 @@ export function sentFieldsOf(value: unknown) {
 export function canBeSent(value: unknown): boolean {
   const { to, attachments } = sentFieldsOf(value);
   const areThere = attachments.every(({ path: file }) => path.isAbsolute(file) && existsSync(file));
-  return areThere && normalizeRecipients(to).addresses.length > 0;
+  return areThere && readRecipients(to).people.length > 0;
 }
 
 /** To whom a message goes, and which one it answers. */
 export function addressingOf(value: unknown) {
   const message = sentFieldsOf(value);
-  const to = normalizeRecipients(message.to);
-  const cc = normalizeRecipients(message.cc);
-  const bcc = normalizeRecipients(message.bcc);
+  const to = readRecipients(message.to);
+  const cc = readRecipients(message.cc);
+  const bcc = readRecipients(message.bcc);
   const uid = plainText(message.replyToUid).trim();
   return {
-    ...{ to: to.addresses, cc: cc.addresses, bcc: bcc.addresses },
+    ...{ to: to.people, cc: cc.people, bcc: bcc.people },
     rejected: [...to.rejected, ...cc.rejected, ...bcc.rejected],
     repliesTo: uid ? { uid, mailbox: plainText(message.mailbox) || "INBOX" } : null,
   };

@@ -26,7 +26,19 @@ test.each([
   await mail.runMailAction("send", request, async () => true, hangUp);
   const earlier = [LETTER, REWORDED].map((message) => sentMails.earlier(message));
   expect(earlier.map((found) => found?.isConfirmed)).toEqual(isConfirmed);
-  expect(sentMails.earlier({ ...LETTER, subject: "Invoice" })).toBeUndefined();
+  expect(sentMails.earlier({ ...LETTER, to: "wu@example.test" })).toBeUndefined();
+});
+
+test("one in doubt is named before any other mail to the same person, until the user has sent that", () => {
+  const { sentMails } = mailFixture();
+  sentMails.begin({ ...LETTER, to: "wu@example.test, li@example.test" });
+  const invoice = { ...LETTER, subject: "Invoice" };
+  expect(sentMails.earlier(invoice)).toMatchObject({ subject: "Offer", isConfirmed: false });
+  sentMails.begin(invoice)("sent");
+  expect(sentMails.earlier({ ...LETTER, subject: "Thanks" })).toBeUndefined();
+  // The same one again is still the second.
+  const again = { ...LETTER, to: ["li@example.test", "wu@example.test"] };
+  expect(sentMails.earlier(again)).toMatchObject({ subject: "Offer", isConfirmed: false });
 });
 
 test("a mail whose sending a crash cut off is in doubt until it is sent again, or for some days", () => {

@@ -1,11 +1,13 @@
 import type { EarlierMail } from "../../shared/records/index.ts";
-import { numberOf, plainText, recordsOf, textOf } from "../../shared/values/index.ts";
+import { numberOf, plainText, recordsOf, textOf, uniqueStrings } from "../../shared/values/index.ts";
 import { errorMessage, getLogger, JsonDocument, sha256Hex } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
-import { normalizeRecipients } from "./addresses.ts";
+import { readRecipients } from "./addresses.ts";
 import { sentFieldsOf } from "./requests.ts";
 
 interface StartedMail extends EarlierMail {
+  /** To whom a mail may go before the user has heard of this one, if that is in doubt. */
+  readonly to: readonly string[];
   /** Of its recipients and subject. */
   readonly head: string;
   readonly words: string;
@@ -35,21 +37,27 @@ export class SentMails {
           ? mails.filter(({ head, at }) => head !== mail.head || at !== mail.at)
           : // The user knew of the doubtful ones before when they agreed to this one.
             [
-              ...mails.filter(({ head, isConfirmed }) => head !== mail.head || isConfirmed),
+              ...mails
+                .filter(({ head, isConfirmed }) => head !== mail.head || isConfirmed)
+                .map((other) => ({ ...other, to: other.to.filter((address) => !mail.to.includes(address)) })),
               { ...mail, isConfirmed: true },
             ],
       );
   }
 
-  /** The last one that was the same. One in doubt need only have had the same recipients and subject. */
+  /** The last one that was the same. One in doubt may come again in other words, so it need only have gone to the same people. */
   earlier(message: unknown): EarlierMail | undefined {
-    const { head, words } = marksOf(message);
+    const { to, head, words, subject } = marksOf(message);
     const found = this.#document
       .readOr([])
       .findLast(
-        (mail) => isRecent(mail) && mail.head === head && (!mail.isConfirmed || mail.words === words),
+        (mail) =>
+          isRecent(mail) &&
+          (mail.isConfirmed
+            ? mail.head === head && mail.words === words
+            : mail.head === head || mail.to.some((address) => to.includes(address))),
       );
-    return found && { at: found.at, isConfirmed: found.isConfirmed };
+    return found && { subject: found.subject || subject, at: found.at, isConfirmed: found.isConfirmed };
   }
 
   /** A mail need not wait for a disk that is full. */
@@ -64,12 +72,16 @@ export class SentMails {
 
 const isRecent = ({ at }: EarlierMail): boolean => Date.now() - at < REMEMBERED_MS;
 
-function marksOf(message: unknown): { head: string; words: string } {
-  const { to, subject, text, html, attachments } = sentFieldsOf(message);
-  const recipients = normalizeRecipients(to).addresses.map((address) => address.toLowerCase());
+function marksOf(message: unknown): Omit<StartedMail, "at" | "isConfirmed"> {
+  const { text, html, attachments, ...head } = sentFieldsOf(message);
+  const to = readRecipients(head.to)
+    .people.map(({ address }) => address.toLowerCase())
+    .sort();
+  const subject = plainText(head.subject).trim();
   const markOf = (...parts: unknown[]) => sha256Hex(JSON.stringify(parts));
   return {
-    head: markOf(recipients.sort(), plainText(subject).trim()),
+    ...{ to, subject },
+    head: markOf(to, subject),
     words: markOf(plainText(text).trim(), textOf(html), ...attachments.map(({ path }) => path)),
   };
 }
@@ -77,7 +89,8 @@ function marksOf(message: unknown): { head: string; words: string } {
 const parseMails = (content: unknown): StartedMail[] | undefined =>
   Array.isArray(content)
     ? recordsOf(content).map((mail) => ({
-        ...{ head: textOf(mail.head), words: textOf(mail.words) },
+        ...{ head: textOf(mail.head), words: textOf(mail.words), subject: textOf(mail.subject) },
+        to: uniqueStrings(mail.to),
         ...{ at: numberOf(mail.at) ?? 0, isConfirmed: mail.isConfirmed === true },
       }))
     : undefined;

@@ -1,3 +1,4 @@
+import type { Correspondent } from "../../shared/addresses/index.ts";
 import type { MailProvider, PublicMailAccount } from "../../shared/channels/index.ts";
 
 export type OAuthProvider = Exclude<MailProvider, "imap-smtp">;
@@ -63,9 +64,9 @@ export interface MailAttachment {
 
 /** A message that has passed all checks. */
 export interface OutgoingMail {
-  readonly to: string[];
-  readonly cc: string[];
-  readonly bcc: string[];
+  readonly to: Correspondent[];
+  readonly cc: Correspondent[];
+  readonly bcc: Correspondent[];
   /** Entries of the three lists that are no addresses. */
   readonly rejected: string[];
   readonly subject: string;
@@ -74,13 +75,6 @@ export interface OutgoingMail {
   readonly attachments: MailAttachment[];
   /** The message that this one answers. */
   readonly repliesTo: { readonly uid: string; readonly mailbox: string } | null;
-}
-
-/** In whose name a message goes out. */
-export interface Sender {
-  /** Empty when the user has given none. */
-  readonly name: string;
-  readonly address: string;
 }
 
 /** What puts an answer into its thread. */
@@ -106,4 +100,4 @@ export const MAIL_TIMEOUT_MS = 30_000;
 
 /** A list that just ends reads as all there is. */
 export const MORE_FOUND =
-  "These are only the newest that were found. For the others raise limit, or narrow the search by since, until, from, subject or text.";
+  "These are only the newest that were found. For the others raise limit (50 at most), or narrow the search by since, until, from, subject or text.";

@@ -29,3 +29,21 @@ export function isSecureAddress(address: string): boolean {
   const url = new URL(address);
   return url.protocol === "https:" || (url.protocol === "http:" && isLoopbackUrl(address));
 }
+
+/** Whom a mail comes from or goes to. */
+export interface Correspondent {
+  /** Empty when none is given. */
+  readonly name: string;
+  readonly address: string;
+}
+
+/** As mail spells them: without the quotation marks, "Berg, Ingrid" would read as two people. */
+export const spellCorrespondents = (people: readonly Correspondent[]): string =>
+  people
+    .map(({ name, address }) => {
+      if (!name || !address || name === address) return address || name;
+      const isPlain = /^[\p{L}\p{M}\p{N} '’-]*$/u.test(name);
+      return `${isPlain ? name : `"${name.replace(/["\\]/g, "\\$&")}"`} <${address}>`;
+    })
+    .filter(Boolean)
+    .join(", ");

@@ -28,8 +28,8 @@ export type GrantScope = {
   names: string[];
 };
 
-/** A mail that was the same as one that is to be sent. Unless it is confirmed, nobody knows whether it went out. */
-export type EarlierMail = { readonly at: number; readonly isConfirmed: boolean };
+/** A mail that may have been the same as one that is to be sent. Unless it is confirmed, nobody knows whether it went out. */
+export type EarlierMail = { readonly subject: string; readonly at: number; readonly isConfirmed: boolean };
 
 /** The mail that one is to answer. */
 export type AnsweredMail = {

@@ -1,3 +1,4 @@
+import { spellCorrespondents } from "../../../shared/addresses/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
 import { registerConnectorHandlers } from "../../channels/index.ts";
 import { createConnectorBridge, createConnectorStore, SendApprovals } from "../../connectors/index.ts";
@@ -48,7 +49,7 @@ export function wireConnectors(app: Application & SecretsArea & ServiceArea): Co
     askUser: async (account, message) =>
       !app.isWindowless() &&
       askAboutMail(shell.dialogs, account, message, {
-        before: sentMails.earlier(message),
+        before: sentMails.earlier({ ...message, to: spellCorrespondents(message.to) }),
         answered: readMails.answeredBy(account, message),
       }),
   });

@@ -4,9 +4,10 @@ import path from "node:path";
 import type { Readable } from "node:stream";
 import { buffer } from "node:stream/consumers";
 import type { AttachmentStream, Headers, MessageText } from "mailparser";
+import { spellCorrespondents } from "../../../shared/addresses/index.ts";
 import { mailTime } from "../../../shared/calendar/index.ts";
 import { decodeText } from "../../../shared/charsets/index.ts";
-import { fieldsOf, textOf } from "../../../shared/values/index.ts";
+import { textOf } from "../../../shared/values/index.ts";
 import { saveAttached } from "../../base/attached-files.ts";
 import { documentFormatOf } from "../document-format.ts";
 import { joinParts } from "./markdown.ts";
@@ -57,13 +58,16 @@ async function parseOutlookMessage(bytes: Buffer): Promise<Mail> {
   const reader = new MsgReader(new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength));
   const found = reader.getFileData();
   const people = (kind: string) =>
-    found.recipients
-      ?.filter(({ recipType = "to" }) => recipType === kind)
-      .map(({ name, smtpAddress, email }) => addressText(name, smtpAddress ?? email))
-      .join(", ");
+    spellCorrespondents(
+      (found.recipients ?? [])
+        .filter(({ recipType = "to" }) => recipType === kind)
+        .map(({ name = "", smtpAddress, email = "" }) => ({ name, address: smtpAddress ?? email })),
+    );
   const html = found.html ? decodeText(Buffer.from(found.html)) : (found.bodyHtml ?? "");
   const fields = {
-    From: addressText(found.senderName, found.senderSmtpAddress ?? found.senderEmail),
+    From: spellCorrespondents([
+      { name: found.senderName ?? "", address: found.senderSmtpAddress ?? found.senderEmail ?? "" },
+    ]),
     To: people("to"),
     Cc: people("cc"),
     Date: mailTime(found.messageDeliveryTime ?? found.clientSubmitTime),
@@ -76,9 +80,6 @@ async function parseOutlookMessage(bytes: Buffer): Promise<Mail> {
   });
   return { fields, body, attachments };
 }
-
-const addressText = (name = "", address = ""): string =>
-  name && address && name !== address ? `${name} <${address}>` : name || address;
 
 /** The converter gives up on markup that is nested too deeply. */
 async function textOfHtml(html: string): Promise<string> {
@@ -98,7 +99,7 @@ async function textOfHtml(html: string): Promise<string> {
 }
 
 async function parseMail(source: Buffer): Promise<Mail> {
-  const { createMailParser } = await import("../../base/mail-parser.ts");
+  const { correspondentsIn, createMailParser } = await import("../../base/mail-parser.ts");
   const parser = createMailParser();
   let headers: Headers = new Map();
   parser.once("headers", (read: Headers) => {
@@ -117,11 +118,7 @@ async function parseMail(source: Buffer): Promise<Mail> {
     attachments.push({ name: filename ?? contentType, content, isShown });
     part.release?.();
   }
-  const spelled = (name: string) =>
-    [headers.get(name)]
-      .flat()
-      .map((one) => textOf(fieldsOf(one).text))
-      .join(", ");
+  const spelled = (name: string) => correspondentsIn(headers, name);
   const date = headers.get("date");
   return {
     fields: {

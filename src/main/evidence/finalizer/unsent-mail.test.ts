@@ -23,6 +23,12 @@ it.each<[string, ToolRecord[], boolean, string]>([
   ],
   ["the answer says so itself", [REFUSED], false, ""],
   ["it went at the second try", [REFUSED, mail("li@example.test")], true, ""],
+  [
+    "the second try left out the name",
+    [mail("Li, Wei <li@example.test>", "error"), mail("li@example.test")],
+    true,
+    "",
+  ],
   ["it may have gone another way", [REFUSED, bash("node send.cjs li@example.test")], true, ""],
 ])("notes a mail that an answer calls sent, where %s", async (_case, tools, isToldAsSent, note) => {
   const assistant = "The newsletter has gone to everybody.";

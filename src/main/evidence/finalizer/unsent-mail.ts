@@ -1,5 +1,6 @@
 import type { ToolRecord } from "../../../shared/records/index.ts";
 import { distinct, fieldsOf, parseJson, textOf } from "../../../shared/values/index.ts";
+import { readRecipients } from "../../mail/index.ts";
 import { hasSucceeded, toolResultText } from "../ledger/tool-outcome.ts";
 import { mayWriteElsewhere } from "./absent-files.ts";
 import { type Doubt, wronglyTold } from "./doubts.ts";
@@ -9,19 +10,20 @@ const MAX_ASKED = 8;
 
 /** Mails that did not go, or may not have, each by whom it was to reach. What ran after the try may have sent it another way. */
 export function unsentMails(tools: readonly ToolRecord[]): Doubt[] {
-  const reached = (recipients: string) => (later: ToolRecord) =>
-    isSend(later)
-      ? hasSucceeded(later) &&
-        recipientsOf(later).includes(recipients) &&
-        !missedBy(later).includes(recipients)
-      : mayWriteElsewhere(later);
-  const unsent = tools.flatMap((tool, index) =>
-    missedBy(tool).filter((recipients) => !tools.slice(index + 1).some(reached(recipients))),
-  );
+  const isOpen = (index: number) => (recipients: string) => {
+    const { people, rejected } = readRecipients(recipients);
+    // The next try may spell the same person another way.
+    const named = [...people.map(({ address }) => address), ...rejected];
+    const reached = (later: ToolRecord) =>
+      isSend(later)
+        ? hasSucceeded(later) &&
+          named.every((one) => recipientsOf(later).includes(one) && !missedBy(later).includes(one))
+        : mayWriteElsewhere(later);
+    return !tools.slice(index + 1).some(reached);
+  };
+  const unsent = tools.flatMap((tool, index) => missedBy(tool).filter(isOpen(index)));
   const unconfirmed = tools.flatMap((tool, index) =>
-    isUnconfirmed(tool) && !tools.slice(index + 1).some(reached(recipientsOf(tool)))
-      ? recipientsOf(tool)
-      : [],
+    isUnconfirmed(tool) ? [recipientsOf(tool)].filter(isOpen(index)) : [],
   );
   const doubt = (note: "mailUnsent" | "mailUnconfirmed") => (to: string) => ({
     ...{ note, subject: to },

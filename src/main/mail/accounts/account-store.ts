@@ -24,8 +24,8 @@ export interface MailAccountStore {
   getAccountWithSecret(id: string): Promise<AccountWithSecret | null>;
   /** A blank secret keeps the stored one. Makes no connection. */
   saveAccount(raw: unknown): Promise<PublicMailAccount>;
-  /** Whether a test reached its servers. Changes nothing when the account was saved anew since. */
-  saveTestOutcome(tested: PublicMailAccount, status: "connected" | "failed"): void;
+  /** Whether its servers let it in, as a test or the last failure shows. Changes nothing when the account was saved anew since. */
+  saveLoginOutcome(tried: PublicMailAccount, status: "connected" | "failed"): void;
   saveOAuthToken(id: string, token: OAuthTokenSet): Promise<PublicMailAccount>;
   removeAccount(id: string): boolean;
 }
@@ -71,7 +71,7 @@ export function createMailAccountStore(secrets: Secrets, file = defaultMailAccou
       };
       return put(normalizeAccount(raw, find(accountIdOf(raw.id)), given));
     },
-    saveTestOutcome({ id, updatedAt }, status) {
+    saveLoginOutcome({ id, updatedAt }, status) {
       const stored = find(id);
       const isSame = stored?.authType === "password" && stored.updatedAt === updatedAt;
       if (isSame && stored.status !== status) put({ ...stored, status });

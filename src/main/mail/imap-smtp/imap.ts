@@ -7,6 +7,7 @@ import {
   type MessageStructureObject,
   type SearchObject,
 } from "imapflow";
+import { spellCorrespondents } from "../../../shared/addresses/index.ts";
 import { mailTime } from "../../../shared/calendar/index.ts";
 import { createAttachmentNames, isSameName } from "../attachments.ts";
 import { threadAfter } from "../composition.ts";
@@ -17,6 +18,10 @@ import { fewAtOnce } from "./few-at-once.ts";
 /** Large enough for few round trips, small enough to be parsed without a pause that the page would feel. */
 const DOWNLOAD_PIECE_BYTES = 128 * 1024;
 const MAX_NAMED_FOLDERS = 100;
+/** Farther from the first and last moment that is searched, no time zone matters. */
+const EDGE_MS = 2 * 24 * 60 * 60_000;
+/** Servers refuse longer commands. */
+const NAMED_AT_ONCE = 500;
 const ANSWERED = "\\Answered";
 /** How long a provider may take to file a sent message itself. */
 const PROVIDER_FILING_MS = 2_000;
@@ -26,38 +31,52 @@ export const testImapConnection = (login: Login, options: ConnectionOptions) =>
 
 /** Newest first. Fetches no bodies. */
 export function searchImapMessages(login: Login, query: MailQuery, options: ConnectionOptions) {
-  const { mailbox, limit, since, before } = query;
+  const { mailbox, limit } = query;
   return inMailbox(login, mailbox, options, async (client) => {
-    const found = await client.search(buildSearchQuery(query), { uid: true });
-    // The library answers false for a search that failed, which must not read as "no such mail".
-    if (!Array.isArray(found)) throw new Error("the mail server did not carry out the search");
-    const fitting: FetchMessageObject[] = [];
-    // One more than is asked for, to see whether there are others.
-    for (let end = found.length; end > 0 && fitting.length <= limit; end -= limit + 1) {
-      const fetched = await client.fetchAll(
-        found.slice(Math.max(0, end - limit - 1), end),
-        {
-          ...{ envelope: true, size: true, flags: true, internalDate: true, bodyStructure: true },
-          headers: ["date"],
-        },
-        { uid: true },
-      );
-      fitting.push(
-        ...fetched
-          // Many servers search by whole days of UTC, so mail of the days beside those that were asked for comes too.
-          .filter(({ internalDate }) => !internalDate || isWithin(new Date(internalDate), since, before))
-          .sort((one, other) => other.uid - one.uid),
-      );
-    }
+    const found = await findUids(client, query);
+    const fetched = await client.fetchAll(
+      found.slice(-limit),
+      {
+        ...{ envelope: true, size: true, flags: true, internalDate: true, bodyStructure: true },
+        headers: ["date"],
+      },
+      { uid: true },
+    );
     const messages: ReturnType<typeof envelopeOf>[] = [];
-    for (const message of fitting.slice(0, limit)) messages.push(await readable(client, envelopeOf(message)));
+    for (const message of fetched.sort((one, other) => other.uid - one.uid))
+      messages.push(await readable(client, envelopeOf(message)));
     return {
-      ...{ mailbox, messages },
-      ...(fitting.length > limit && { more: MORE_FOUND }),
+      ...{ mailbox, total: found.length, messages },
+      ...(found.length > limit && { more: MORE_FOUND }),
       // A search covers one folder, and many people file their mail: what was found here may not be what is looked for.
       folders: (await listFolders(client)).map(({ path }) => path),
     };
   });
+}
+
+/** Many servers search by whole days of UTC, so mail of the days beside those that were asked for comes too. */
+async function findUids(client: ImapFlow, query: MailQuery): Promise<number[]> {
+  const { since, before } = query;
+  const search = async (criteria: MailQuery) => {
+    const found = await client.search(buildSearchQuery(criteria), { uid: true });
+    // The library answers false for a search that failed, which must not read as "no such mail".
+    if (!Array.isArray(found)) throw new Error("the mail server did not carry out the search");
+    return found;
+  };
+  const found = await search(query);
+  if (!since && !before) return found;
+  const moved = (date: Date | null, by: number) => date && new Date(date.getTime() + by);
+  const inner = new Set(
+    await search({ ...query, since: moved(since, EDGE_MS), before: moved(before, -EDGE_MS) }),
+  );
+  const atEdges = found.filter((uid) => !inner.has(uid));
+  const outside = new Set<number>();
+  for (let start = 0; start < atEdges.length; start += NAMED_AT_ONCE) {
+    const named = atEdges.slice(start, start + NAMED_AT_ONCE);
+    for (const { uid, internalDate } of await client.fetchAll(named, { internalDate: true }, { uid: true }))
+      if (internalDate && !isWithin(new Date(internalDate), since, before)) outside.add(uid);
+  }
+  return found.filter((uid) => !outside.has(uid));
 }
 
 export async function readImapMessage(login: Login, query: MailQuery, options: ConnectionOptions) {
@@ -311,8 +330,5 @@ function envelopeOf(message: FetchMessageObject) {
   };
 }
 
-const spell = (addresses: readonly MessageAddressObject[] = []): string =>
-  addresses
-    .map(({ name, address = "" }) => (name ? `${name} <${address}>` : address))
-    .filter(Boolean)
-    .join(", ");
+const spell = (people: readonly MessageAddressObject[] = []): string =>
+  spellCorrespondents(people.map(({ name = "", address = "" }) => ({ name, address })));

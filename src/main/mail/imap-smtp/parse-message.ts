@@ -1,9 +1,10 @@
 import { pipeline, type Readable } from "node:stream";
 import { buffer } from "node:stream/consumers";
-import type { AttachmentStream, Headers, MailParser, MessageText } from "mailparser";
+import type { AttachmentStream, HeaderLines, Headers, MailParser, MessageText } from "mailparser";
 import { mailTime } from "../../../shared/calendar/index.ts";
-import { fieldsOf, textOf } from "../../../shared/values/index.ts";
-import { createMailParser } from "../../base/mail-parser.ts";
+import { textOf } from "../../../shared/values/index.ts";
+import { correspondentsIn, createMailParser } from "../../base/mail-parser.ts";
+import { wayOutOf } from "../addresses.ts";
 import { attachmentMissing, createAttachmentNames, isSameName } from "../attachments.ts";
 import { INVITATION_TYPE, readInvitation } from "../invitation.ts";
 import { stripHtml } from "../strip-html.ts";
@@ -17,6 +18,11 @@ export async function parseMessage(source: Readable) {
   let headers: Headers = new Map();
   parser.once("headers", (read: Headers) => {
     headers = read;
+  });
+  let unsubscribe = "";
+  parser.once("headerLines", (lines: HeaderLines) => {
+    const { line = "" } = lines.find(({ key }) => key === "list-unsubscribe") ?? {};
+    unsubscribe = wayOutOf(line);
   });
   const attachments: AttachmentEntry[] = [];
   let body: MessageText | undefined;
@@ -33,11 +39,7 @@ export async function parseMessage(source: Readable) {
   }
 
   const date = headers.get("date");
-  const spelled = (name: string) =>
-    [headers.get(name)]
-      .flat()
-      .map((one) => textOf(fieldsOf(one).text))
-      .join(", ");
+  const spelled = (name: string) => correspondentsIn(headers, name);
   const html = textOf(body?.html);
   return {
     date: mailTime(date instanceof Date ? date : undefined),
@@ -47,6 +49,7 @@ export async function parseMessage(source: Readable) {
     text: body?.text || (await stripHtml(html)),
     html,
     ...(invitation && { invitation }),
+    ...(unsubscribe && { unsubscribe }),
     attachments,
   };
 }

@@ -30,7 +30,7 @@ async function sendOnce(login: Login, mail: SendMailOptions, options: Connection
   });
   try {
     const { accepted, rejected, messageId } = await transport.sendMail(mail);
-    return { accepted: accepted.length ? accepted : mail.to, messageId, rejected: rejected.map(String) };
+    return { accepted, messageId, rejected: rejected.map(String) };
   } catch (error) {
     const isRefused = error instanceof Error && "responseCode" in error;
     throw isHandedOver && !isRefused ? new UnconfirmedSendError(errorMessage(error)) : error;

@@ -1,16 +1,12 @@
+import type { Correspondent } from "../../../shared/addresses/index.ts";
 import { mailTime } from "../../../shared/calendar/index.ts";
 import { decodeMail } from "../../../shared/charsets/index.ts";
 import { fieldsOf, type LooseRecord, recordsOf, textOf } from "../../../shared/values/index.ts";
+import { wayOutOf } from "../addresses.ts";
 import { attachmentMissing, createAttachmentNames, isSameName } from "../attachments.ts";
 import { composeMail, compositionOf, threadAfter } from "../composition.ts";
 import { INVITATION_TYPE, readInvitation } from "../invitation.ts";
-import {
-  type AttachmentEntry,
-  type MailExecutor,
-  type MailQuery,
-  MORE_FOUND,
-  type Sender,
-} from "../types.ts";
+import { type AttachmentEntry, type MailExecutor, type MailQuery, MORE_FOUND } from "../types.ts";
 import { type CallApi, messageUrl } from "./request.ts";
 
 const MESSAGES = "https://gmail.googleapis.com/gmail/v1/users/me/messages";
@@ -19,7 +15,7 @@ const metadata = (...names: string[]) =>
 const METADATA = metadata("Subject", "From", "To", "Date");
 const THREADING = metadata("Message-ID", "References");
 
-export function gmailExecutor(sender: Sender, call: CallApi): Omit<MailExecutor, "test"> {
+export function gmailExecutor(sender: Correspondent, call: CallApi): Omit<MailExecutor, "test"> {
   const provider = "gmail";
   /** A short one comes with the message. */
   async function contentOf(address: string, part: LooseRecord): Promise<Buffer> {
@@ -54,10 +50,9 @@ export function gmailExecutor(sender: Sender, call: CallApi): Omit<MailExecutor,
       const attachments = attachmentsIn(payload).map(({ part: _part, ...entry }) => entry);
       const event = partsIn(payload).find(({ mimeType }) => mimeType === INVITATION_TYPE);
       const invitation = event && { invitation: readInvitation(await contentOf(address, event)) };
-      return {
-        provider,
-        message: { ...envelopeOf(message), cc, replyTo, text, ...invitation, attachments },
-      };
+      const unsubscribe = wayOutOf(headerOf(payload, "list-unsubscribe"));
+      const found = { cc, replyTo, text, ...invitation, ...(unsubscribe && { unsubscribe }), attachments };
+      return { provider, message: { ...envelopeOf(message), ...found } };
     },
     async attachment(query) {
       const address = messageUrl(MESSAGES, query);

@@ -1,7 +1,9 @@
 import { readFile } from "node:fs/promises";
+import { type Correspondent, spellCorrespondents } from "../../../shared/addresses/index.ts";
 import { mailTime } from "../../../shared/calendar/index.ts";
 import { fieldsOf, firstText, type LooseRecord, recordsOf, textOf } from "../../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
+import { wayOutOf } from "../addresses.ts";
 import { attachmentMissing, createAttachmentNames, isSameName } from "../attachments.ts";
 import { threadAfter } from "../composition.ts";
 import {
@@ -16,7 +18,7 @@ import { type CallApi, messageUrl } from "./request.ts";
 
 const ME = "https://graph.microsoft.com/v1.0/me";
 const ENVELOPE_FIELDS = "id,subject,from,toRecipients,receivedDateTime";
-const READ_FIELDS = "ccRecipients,replyTo,body,bodyPreview";
+const READ_FIELDS = "ccRecipients,replyTo,body,bodyPreview,internetMessageHeaders";
 const WITH_ATTACHMENTS = "$expand=attachments($select=id,name,contentType,size)";
 /** Graph cannot filter by a part of the sender or the text, so this many messages are looked through here. */
 const SIFTED_MESSAGES = 200;
@@ -30,10 +32,7 @@ export function graphExecutor(provider: OAuthProvider, call: CallApi): Omit<Mail
   /** Graph takes no threading headers, but the properties from which Exchange writes them. */
   async function threadProperties(id: string) {
     const answered = await call(`${messageAt({ id })}?$select=internetMessageId,internetMessageHeaders`);
-    const references = recordsOf(answered.internetMessageHeaders).find(
-      ({ name }) => textOf(name).toLowerCase() === "references",
-    );
-    const thread = threadAfter(textOf(answered.internetMessageId), textOf(references?.value));
+    const thread = threadAfter(textOf(answered.internetMessageId), headerOf(answered, "references"));
     if (!thread) return [];
     return [
       { id: "String 0x1042", value: thread.inReplyTo },
@@ -74,8 +73,10 @@ export function graphExecutor(provider: OAuthProvider, call: CallApi): Omit<Mail
       const isPlain = textOf(contentType).toLowerCase() === "text";
       const text = isPlain ? body.trim() : await (await import("../strip-html.ts")).stripHtml(body);
       const attachments = attachmentsOf(message).map(({ id: _id, ...entry }) => entry);
-      const [ccText, replyTo] = [message.ccRecipients, message.replyTo].map(addressesIn);
-      return { provider, message: { ...envelopeOf(message), cc: ccText, replyTo, text, attachments } };
+      const [ccText, replyTo] = [message.ccRecipients, message.replyTo].map(spelled);
+      const unsubscribe = wayOutOf(headerOf(message, "list-unsubscribe"));
+      const found = { cc: ccText, replyTo, text, ...(unsubscribe && { unsubscribe }), attachments };
+      return { provider, message: { ...envelopeOf(message), ...found } };
     },
     async attachment(query) {
       const address = messageAt(query);
@@ -102,7 +103,7 @@ export function graphExecutor(provider: OAuthProvider, call: CallApi): Omit<Mail
       };
       await call(`${ME}/sendMail`, { message, saveToSentItems: true });
       if (repliesTo) await markAnswered(repliesTo.uid);
-      return { provider, accepted: [...to, ...cc, ...bcc] };
+      return { provider, accepted: [...to, ...cc, ...bcc].map(({ address }) => address) };
     },
   };
 }
@@ -126,6 +127,12 @@ function searchParameters({ limit, unread, since, before, from, subject, text }:
   });
 }
 
+const headerOf = (message: LooseRecord, lowerCaseName: string): string =>
+  textOf(
+    recordsOf(message.internetMessageHeaders).find(({ name }) => textOf(name).toLowerCase() === lowerCaseName)
+      ?.value,
+  );
+
 const personOf = (recipient: unknown) => fieldsOf(fieldsOf(recipient).emailAddress);
 
 function fits(message: LooseRecord, { from, text }: MailQuery): boolean {
@@ -138,17 +145,17 @@ function fits(message: LooseRecord, { from, text }: MailQuery): boolean {
   );
 }
 
-const addressesIn = (people: unknown): string =>
-  recordsOf(people)
-    .map((recipient) => textOf(personOf(recipient).address))
-    .filter(Boolean)
-    .join(", ");
+const spelled = (people: unknown): string =>
+  spellCorrespondents(
+    recordsOf(people)
+      .map(personOf)
+      .map(({ name, address }) => ({ name: textOf(name), address: textOf(address) })),
+  );
 
 function envelopeOf(message: LooseRecord) {
-  const { name, address } = personOf(message.from);
   return {
     ...{ id: textOf(message.id), subject: textOf(message.subject) },
-    ...{ from: firstText(address, name), to: addressesIn(message.toRecipients) },
+    ...{ from: spelled([message.from]), to: spelled(message.toRecipients) },
     ...{ date: mailTime(textOf(message.receivedDateTime)), snippet: textOf(message.bodyPreview) },
     ...(message.hasAttachments === true && { hasAttachments: true }),
   };
@@ -162,8 +169,8 @@ function attachmentsOf(message: LooseRecord): (AttachmentEntry & { id: string })
   });
 }
 
-const recipients = (addresses: readonly string[]) =>
-  addresses.map((address) => ({ emailAddress: { address } }));
+const recipients = (people: readonly Correspondent[]) =>
+  people.map(({ name, address }) => ({ emailAddress: { ...(name && { name }), address } }));
 
 function fileAttachments(attachments: readonly MailAttachment[]) {
   if (attachments.reduce((sum, { size }) => sum + size, 0) > MAX_ATTACHED_BYTES) {

@@ -118,7 +118,10 @@ test("Gmail: searches by date, reads a body that is only HTML, and sends the who
   const { run, answers, requests, write } = await connected("gmail");
   const data = Buffer.from('<p>你好 <a href="https://x.test">Ann</a></p>').toString("base64url");
   const payload = {
-    headers: [{ name: "SUBJECT", value: "Offer" }],
+    headers: [
+      { name: "SUBJECT", value: "Offer" },
+      { name: "List-Unsubscribe", value: "<mailto:leave@x.test?body=a>,\r\n <https://x.test/leave>" },
+    ],
     parts: [
       { mimeType: "text/html", body: { data } },
       { mimeType: "application/pdf", filename: "offer.pdf", body: { attachmentId: "x", size: 3 } },
@@ -138,7 +141,9 @@ test("Gmail: searches by date, reads a body that is only HTML, and sends the who
   });
   expect(requests[0]?.url.searchParams.get("q")).toBe("is:unread from:(li wei) after:1767225600");
   expect(requests[2]?.url.searchParams.get("q")).toMatch(/after:1767225600 has:attachment$/);
-  expect(await run("read", { query: { uid: "m1" } })).toMatchObject({ message: { text: "你好 Ann" } });
+  expect(await run("read", { query: { uid: "m1" } })).toMatchObject({
+    message: { text: "你好 Ann", unsubscribe: "https://x.test/leave" },
+  });
   expect(await run("read", { query: { id: ".." } })).toMatchObject({ message: "message id is required" });
 
   answers.unshift({ id: "m1", payload }, { data: Buffer.from("340").toString("base64url") });
@@ -200,10 +205,12 @@ test("Graph: honours every filter, sends the whole message, and names files that
   );
 
   const html = '<img src="cid:a%20b.png">';
-  const message = { ...LETTER, html, attachments: [write("a b.png", "price")] };
+  const cc = "Berg, Ingrid <ingrid@example.test>";
+  const message = { ...LETTER, cc, html, attachments: [write("a b.png", "price")] };
   expect(await run("send", { message })).toMatchObject({ ok: true });
   expect(JSON.parse(requests[1]?.body ?? "").message).toMatchObject({
     body: { contentType: "HTML", content: '<img src="cid:picture-1@mail">' },
+    ccRecipients: [{ emailAddress: { name: "Berg, Ingrid", address: "ingrid@example.test" } }],
     bccRecipients: [{ emailAddress: { address: LETTER.bcc } }],
     attachments: [{ name: "a b.png", contentId: "picture-1@mail", isInline: true, contentBytes: "cHJpY2U=" }],
   });

@@ -83,22 +83,33 @@ test("a card shows first what its reader can judge, and folds away only what tha
 
   await change((base) => {
     const html = '<p>Hi <a href="https://a.test">Li</a></p><table><tr><td>Lamp<td>85</table><i hidden>x</i>';
-    base.askPermission("p5", "mail_send_mail", { to: "li@a.test", text: "Hi Li", html });
-    const mailBefore = { at: Date.now(), isConfirmed: false };
+    const attachments = [{ path: "/srv/b/a.pdf", filename: "offer.pdf" }, { path: "/b/a.pdf" }];
+    base.askPermission("p5", "mail_send_mail", { to: "li@a.test", attachments, text: "Hi Li", html });
+    const mailBefore = { subject: "Offer", at: Date.now(), isConfirmed: false };
     const mailAnswered = { subject: "Sale", from: "news@b.test", date: "", isOthers: true };
     const letter = { to: "wu@a.test", replyToUid: 7, text: "Hi Wu", html: "<p>Hi</p> <p>Wu" };
     base.askPermission("p6", "mail_send_mail", letter, { mailBefore, mailAnswered });
   });
-  for (const warning of ["may already have gone out", "None of the recipients"])
+  for (const warning of ["“Offer” may already have gone out", "None of the recipients"])
     await expect.poll(() => card(/Send/).getByText(warning).count()).toBe(1);
   const mails = await card(/Send/).locator("pre:visible").allTextContents();
   const formatted = "Text: Hi Li\nFormatted text:\nHi Li <https://a.test>\nLamp  85  x";
   expect(mails).toEqual([
-    "To: li@a.test",
+    "To: li@a.test\nAttachments:\n/srv/b/a.pdf → offer.pdf\n/b/a.pdf",
     formatted,
     "To: wu@a.test\nAnswers: Sale · news@b.test",
     "Text: Hi Wu",
   ]);
+
+  // A file that goes out in the user's name can be looked at before.
+  for (const name of ["/srv/b/a.pdf", "/b/a.pdf"])
+    await bench.page.getByRole("link", { name, exact: true }).click();
+  await expect
+    .poll(() => bench.calls("openLocalFile"))
+    .toEqual([
+      ["/srv/b/a.pdf", ""],
+      ["/b/a.pdf", ""],
+    ]);
 
   // One answer for all, which a press that was meant for two doesn't give.
   await change((base, host) => {

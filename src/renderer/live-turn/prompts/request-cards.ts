@@ -1,10 +1,10 @@
 import planSign from "lucide-static/icons/list-checks.svg?raw";
 import permissionSign from "lucide-static/icons/shield.svg?raw";
 import type { HookRequest, PermissionRequest } from "../../../shared/records/index.ts";
-import { isFileWritingTool, readToolInput } from "../../../shared/turn/index.ts";
-import { firstNames, textOf } from "../../../shared/values/index.ts";
+import { isFileWritingTool, readToolInput, showHiddenSigns } from "../../../shared/turn/index.ts";
+import { firstNames, recordsOf, textOf } from "../../../shared/values/index.ts";
 import { client, el, getLocale, t } from "../../base/index.ts";
-import { renderMarkdownContent } from "../../content/index.ts";
+import { renderMarkdownContent, showFile } from "../../content/index.ts";
 import { permissionLabelForView } from "../status/index.ts";
 import {
   commandSubject,
@@ -83,7 +83,9 @@ export function permissionCard(sessionId: string, request: PermissionRequest): H
       timeStyle: "short",
     });
     const warning = note(
-      t(mailBefore.isConfirmed ? "code.MAIL_SENT_BEFORE" : "code.MAIL_IN_DOUBT", { time }),
+      t(mailBefore.isConfirmed ? "code.MAIL_SENT_BEFORE" : "code.MAIL_IN_DOUBT", {
+        ...{ subject: mailBefore.subject, time },
+      }),
     );
     warning.className = "assistant-prompt-stake is-grave";
     card.append(warning);
@@ -101,7 +103,9 @@ export function permissionCard(sessionId: string, request: PermissionRequest): H
   const block = (text: string) =>
     el("pre", "assistant-prompt-subject", { textContent: text, dir: isInWords ? "auto" : "ltr" });
   const { shown, folded } = subjectOf(request);
-  card.append(...shown.map(block));
+  const blocks = shown.map(block);
+  if (isMail(request) && blocks[0]) linkAttachments(blocks[0], input);
+  card.append(...blocks);
   if (folded.length > 0) {
     const details = el("details", "assistant-prompt-details");
     details.append(el("summary", "", { textContent: t("permission.details") }), ...folded.map(block));
@@ -138,6 +142,26 @@ export function permissionCard(sessionId: string, request: PermissionRequest): H
 
 export const isMail = ({ toolName }: Pick<PermissionRequest, "toolName">): boolean =>
   toolName === "mail_send_mail";
+
+/** Whoever sends a file in their own name wants to look at it first. The files stand last, in their order. */
+function linkAttachments(head: HTMLElement, input: PermissionRequest["input"]): void {
+  for (const { path } of recordsOf(input?.attachments).reverse()) {
+    const text = head.firstChild;
+    const name = showHiddenSigns(textOf(path));
+    const start = text instanceof Text && name ? text.data.lastIndexOf(name) : -1;
+    if (!(text instanceof Text) || start < 0) continue;
+    const link = el("a", "", {
+      ...{ href: "#", title: t("file.open"), textContent: name, dir: "ltr" },
+      onClick(event: MouseEvent) {
+        event.preventDefault();
+        showFile(textOf(path));
+      },
+    });
+    const rest = text.splitText(start);
+    rest.data = rest.data.slice(name.length);
+    rest.before(link);
+  }
+}
 
 /** One answer for several mails, below their own cards: it holds for those that could be read there. */
 export function mailsCard(sessionId: string, mails: readonly PermissionRequest[]): HTMLElement {
