@@ -12,7 +12,10 @@ it("keeps closed what another workspace calls private, and open the workspace th
   const firm = path.join(home, "firm");
   const client = path.join(firm, "clients", "Weber");
   mkdirSync(path.join(client, "notes"), { recursive: true });
-  writeFileSync(path.join(firm, ".ignore"), "# private\nclients\n");
+  writeFileSync(
+    path.join(firm, ".ignore"),
+    "# private\nclients\nDeed [signed]*.pdf\nDeed \\[new\\].pdf\nBörse\n",
+  );
   mkdirSync(path.join(home, ".ignore"));
   symlinkSync(firm, path.join(folder, "link"));
   const projects = [home, path.join(folder, "link"), client, path.join(folder, "gone")];
@@ -38,6 +41,8 @@ it("keeps closed what another workspace calls private, and open the workspace th
   expect(isOpen(folder, path.join(client, "notes"))).toBe(false);
   expect(isOpen(home, copy, "Read 1.txt")).toBe(false);
   expect(isOpen(home, copy, `source path: ${copy}`)).toBe(true);
+  for (const name of ["Deed [signed]*.pdf", "Deed [new].pdf", "Börse/1.txt".normalize("NFD")])
+    expect(isOpen(firm, name), name).toBe(false);
   expect(isOpen(home, "firm/1.txt")).toBe(true);
   expect(isOpen(client, "notes/1.txt")).toBe(true);
 });

@@ -30,7 +30,10 @@ export const SAVED_VERSIONS = ["vault.git", "snapshots", "repositories", "ignore
 /** Editors of Windows put a mark before the first line, which counts as a space. */
 const HEADING = /^\s*#\s*private\s*$/im;
 
-/** What a workspace's `.ignore` names below its line `# private`. Other lines there only keep searches away. */
+/**
+ * What a workspace's `.ignore` names below its line `# private`. Other lines there only keep searches away. "Deed [signed]" is
+ * a name, and no pattern.
+ */
 export function privateNamesIn(list: string): string[] {
   const [, ...below] = list.split(HEADING);
   return (
@@ -39,7 +42,7 @@ export function privateNamesIn(list: string): string[] {
       .split(/\r?\n/)
       // "diary/**" is all that is in there.
       .map((line) => line.trim().replace(/(?:\/\*+)+$/, ""))
-      .filter((line) => line && !/^[#!]|[*?[]|(?:^|\/)\.\.(?:\/|$)/.test(line))
+      .filter((line) => line && !/^[#!]|(?:^|\/)\.\.(?:\/|$)/.test(line))
       .map((line) => line.replace(/\\(.)/g, "$1").replace(/^\/+|\/+$/g, ""))
       .filter((line) => /[^./]/.test(line))
   );
@@ -80,7 +83,9 @@ export function privatePlacesFor(
   const workspaces = distinct([...own, ...known.filter(Boolean).flatMap(pathsOf)]);
   const lists = workspaces.map((folder) => {
     const file = `${folder}/${PASSED_OVER_LIST}`;
-    return { file, places: privateNamesIn(read(file)).flatMap((name) => pathsOf(`${folder}/${name}`)) };
+    // A Mac writes "ö" as two characters, which look the same.
+    const names = privateNamesIn(read(file)).flatMap((name) => [name.normalize(), name.normalize("NFD")]);
+    return { file, places: distinct(names).flatMap((name) => pathsOf(`${folder}/${name}`)) };
   });
   const named = lists.flatMap(({ places }) => places);
   // The saved versions of a workspace hold what lies in it.
