@@ -63,6 +63,8 @@ export type PermissionRequest = {
   keptSkill?: { name: string; description: string };
   /** Of a command: all the files and folders that the question is about. Absent where its words don't tell. */
   changes?: string[];
+  /** What the user keeps private and a write would open, by its names in `.ignore`. */
+  opened?: string[];
   suggestions?: unknown[];
   planPreview?: string;
   planPreviewTruncated?: boolean;

@@ -18,6 +18,7 @@ export * from "./learned-write.ts";
 export { keysForCommand, printsOnlyWeb } from "./own-programs.ts";
 export * from "./permission-diagnosis.ts";
 export * from "./permission-policy.ts";
+export { privatePlacesOpened } from "./private-list.ts";
 export { globMatch } from "./shell/risks.ts";
 export { describeSkill } from "./skill-drafts.ts";
 export type * from "./types.ts";

@@ -12,7 +12,7 @@ import { commandLineOf } from "./command-line.ts";
 import { placesClosedTo, placesFreeToReach, placesOutside, readCall } from "./command-places.ts";
 import { COMMAND_TOOLS, SENDING_TOOLS, SHOWS_SECRETS } from "./confirmed-actions.ts";
 import { runsOwnProgramOnly, sendsPrivateWords } from "./own-programs.ts";
-import { opensPrivatePlaces } from "./private-list.ts";
+import { privatePlacesOpened } from "./private-list.ts";
 import {
   COMMAND_KEEPS_VERSIONS,
   changesVersions,
@@ -99,7 +99,7 @@ function judge(
   if (actsInUsersName(tool)) return ask("acts_in_users_name");
   const written = WRITING_TOOLS.includes(tool) ? writtenPaths(input) : [];
   if (writesVersions(written, cwd)) return { verdict: "deny", message: WRITE_KEEPS_VERSIONS };
-  if (opensPrivatePlaces(written, input, cwd)) return ask("opens_private");
+  if (privatePlacesOpened(written, input, cwd).length > 0) return ask("opens_private");
   if (mode === "full") return ALLOWED;
 
   if (written.some((file) => isInAny(runByGitIn(cwd), file, cwd))) return ask("git_runs_it");

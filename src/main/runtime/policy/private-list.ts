@@ -7,15 +7,15 @@ import { readTextIfAny } from "../../files/index.ts";
 
 type Input = Readonly<Record<string, unknown>>;
 
-/** Whether a write takes a place off a workspace's list of what the user keeps private. Then anything could read it. */
-export function opensPrivatePlaces(written: readonly string[], input: Input, cwd: string): boolean {
+/** What a write takes off a workspace's list of what the user keeps private. Then anything could read it. */
+export function privatePlacesOpened(written: readonly string[], input: Input, cwd: string): string[] {
   const lists = written
     .map((file) => realPathOf(path.resolve(cwd, file)))
     .filter((file) => path.basename(file) === PASSED_OVER_LIST);
-  return lists.some((list) => {
+  return lists.flatMap((list) => {
     const text = readTextIfAny(list).replaceAll("\r\n", "\n");
     const left = privateNamesIn(textAfter(text, input));
-    return privateNamesIn(text).some((name) => !left.includes(name));
+    return privateNamesIn(text).filter((name) => !left.includes(name));
   });
 }
 

@@ -313,6 +313,7 @@ export type CardFacts = Pick<
   | "always"
   | "keptSkill"
   | "changes"
+  | "opened"
   | "withoutVersion"
   | "largeFiles"
 >;

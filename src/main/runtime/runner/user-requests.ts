@@ -1,6 +1,7 @@
 import path from "node:path";
 import { NOBODY_AGREES_NOW } from "../../../shared/engine-plugins/index.ts";
 import type { GrantScope } from "../../../shared/records/index.ts";
+import { writtenPaths } from "../../../shared/turn/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
 import { isFolderOrInside } from "../../base/index.ts";
 import { canConfine, engineTempFolder } from "../confinement/index.ts";
@@ -15,6 +16,7 @@ import {
   judgeRequest,
   permissionInput,
   placesAskedAbout,
+  privatePlacesOpened,
   SENDING_TOOLS,
   SHELL_TOOLS,
   SHOWS_SECRETS,
@@ -113,9 +115,14 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
   const changes = SHELL_TOOLS.includes(subject.toolName.toLowerCase())
     ? placesAskedAbout(subject.input, judge(run, subject), contextOf(run))
     : [];
+  const opened =
+    decisionReason === "opens_private"
+      ? privatePlacesOpened(writtenPaths(subject.input), subject.input, run.engine.cwd ?? "")
+      : [];
   return {
     decisionReason,
     ...(changes.length > 0 && { changes }),
+    ...(opened.length > 0 && { opened }),
     ...(withoutVersion && { withoutVersion }),
     ...(largeFiles.length > 0 && { largeFiles: largeFiles.map((file) => path.basename(file)) }),
     ...describeLearnedWrite(subject.toolName, subject.input),

@@ -182,6 +182,18 @@ test("a card says what is at stake and why, and warns of what nothing brings bac
   expect(await skill.locator("pre").allTextContents()).toEqual(["Compares two days"]);
 });
 
+test("a write that opens what is private names it", async () => {
+  await change((base) =>
+    base.askPermission(
+      "p1",
+      "write",
+      { filePath: ".ignore", content: "# private\nDiary\n" },
+      { decisionReason: "opens_private", opened: ["Letters", "Pay.csv"] },
+    ),
+  );
+  await bench.page.getByText("could then read what you keep private: Letters, Pay.csv").waitFor();
+});
+
 test("an answer that failed says so once, and the card can be answered again", async () => {
   const { page } = bench;
   await change((base) =>

@@ -56,7 +56,7 @@ const DESTROYS: ReadonlySet<string> = new Set([
 
 export function permissionCard(sessionId: string, request: PermissionRequest): HTMLElement {
   const { requestId, description, input, webWrite, keptSkill, always } = request;
-  const { decisionReason = "", withoutVersion, largeFiles, mailBefore, mailAnswered } = request;
+  const { decisionReason = "", withoutVersion, largeFiles, mailBefore, mailAnswered, opened = [] } = request;
   const card = promptCard(
     permissionSign,
     t("permission.approveActionTitle"),
@@ -64,7 +64,7 @@ export function permissionCard(sessionId: string, request: PermissionRequest): H
   );
   const destroys = DESTROYS.has(decisionReason);
   if (STAKES.has(decisionReason)) {
-    const stake = note(t(`permission.why.${decisionReason}`));
+    const stake = note(t(`permission.why.${decisionReason}`, { names: firstNames(opened) }));
     stake.className = `assistant-prompt-stake${destroys ? " is-grave" : ""}`;
     card.append(stake);
   }
