@@ -375,6 +375,37 @@ it.each([
   expect(said.map(({ meta }) => meta?.superseded === true)).toEqual([false, !isShown]);
 });
 
+it("an answer stands until a repetition has another, and each one's end is told", async () => {
+  const summarized: string[] = [];
+  const updateSessionSummaryFromRecord = (_: string, { assistantText }: { assistantText: string }) =>
+    void summarized.push(assistantText);
+  const context = { updateSessionSummaryFromRecord };
+  const { core, sessionId, state, run, done, types } = fixture.bench({ context });
+  core._replaceRetriedAnswers = createTurnRecoveryMethods(core)._replaceRetriedAnswers;
+  run("a");
+  await done({ code: 0, output: "Good." });
+  const replacedMessageIds = [core.services.sessionManager.getLastMessage(sessionId)?.id ?? ""];
+  const repeat = async (turn: string, end: () => Promise<void>) => {
+    run(turn);
+    state.lastStartOptions = { replacedMessageIds };
+    await end();
+    return core.transcriptStore
+      .getCommittedMessages(sessionId)
+      .flatMap(({ role, meta, content }) => (role === "assistant" && !meta?.superseded ? [content] : []));
+  };
+  const stop = () => core._finalize(sessionId, "turn.interrupted", { interrupted: true });
+  expect(await repeat("b", stop)).toEqual(["Good.", ""]);
+  const empty = expect.stringContaining("The model sent an empty answer.");
+  const failed = ["Good.", "", empty];
+  expect(await repeat("c", () => done({ code: 0, output: "" }))).toEqual(failed);
+  expect(types().at(-1)).toBe("turn.failed");
+  const answered = ["", empty, "Better."];
+  expect(await repeat("d", () => done({ code: 0, output: "Better." }))).toEqual(answered);
+  expect(types().slice(-2)).toEqual(["turn.completed", "assistant.supersedes"]);
+  // Later turns are told of what stands, not of a task that is still open.
+  expect(summarized).toEqual(["Good.", "Better."]);
+});
+
 describe("a runner's report", () => {
   it.each([
     ["turn.interrupted", { interruptedByUser: true, output: "Half" }, "Half"],

@@ -16,10 +16,16 @@ export type CommittedMessage = {
   readonly meta?: MessageMeta;
 };
 
+export interface TurnKind {
+  readonly isScene?: boolean;
+  /** It was to replace an answer and has none itself, so the conversation stands as it did. */
+  readonly isInVain?: boolean;
+}
+
 /** Stores a finished turn as the answer in the transcript. */
 export interface TurnArchiving {
   buildRecord(state: TurnState, type: TerminalEventType, payload: FinalizePayload): TurnRecord;
-  commit(sessionId: string, record: TurnRecord | null, isScene?: boolean): CommittedMessage | null;
+  commit(sessionId: string, record: TurnRecord | null, kind?: TurnKind): CommittedMessage | null;
 }
 
 /** Writes the user's side of the transcript. */
@@ -35,7 +41,6 @@ export interface Transcript {
       readonly steerSeq?: number | null;
     },
   ): CommittedMessage;
-  removeLastAssistantMessage(sessionId: string): boolean;
   supersedeAssistantTurn(
     sessionId: string,
     turnId: string,

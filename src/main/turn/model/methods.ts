@@ -270,8 +270,8 @@ export interface TurnQueueLifecycleMethods {
 /** Made by `createTurnRecoveryMethods(core)` in `turn/recovery/`. */
 export interface TurnRecoveryMethods {
   retryLastMessage(sessionId: string, options?: SendOptions): Promise<SendResult>;
-  /** When a waiting message starts: a retry takes the place of the old answer only now. */
-  _replaceRetriedAnswers(sessionId: string, turnId: string, options: SendOptions): void;
+  /** Called at the start and at the end of each turn. An answer is replaced only when there is another. */
+  _replaceRetriedAnswers(sessionId: string, turnId: string, options: SendOptions, isAnswered: boolean): void;
   _maybeSelfHealAndRetry(sessionId: string, failure: RescueRequest | null | undefined): Promise<void>;
   /** True when a silent second attempt was started. */
   _maybeToolCallRescueRetry(sessionId: string, failure: RescueRequest | null | undefined): Promise<boolean>;

@@ -49,7 +49,7 @@ export interface TurnStartOptions {
   readonly takesPresentCharacter?: boolean;
   /** The turn whose request this one makes again. All attempts at one request are rewound together. */
   readonly repeatedTurnId?: string | null;
-  /** The answers whose place this turn takes. One that waits leaves them standing until it starts. */
+  /** The messages whose place this turn takes. Answers among them stand until it has one itself. */
   readonly replacedMessageIds?: readonly string[];
   readonly sourceTaskCore?: Stored<TaskCore> | null;
   readonly modelSelection?: LooseRecord | null;

@@ -60,6 +60,8 @@ export function parentClosureHost(core: TurnCore): ParentClosureHost {
         repeatedTurnId: sourceTurnId,
         sourceTaskCore: sourceTaskCore as TaskCore | null,
         recovery: { kind: "parent_task_closure", guidance },
+        // Where its source was to replace an answer, the two do so together.
+        replacedMessageIds: core._state(sessionId).lastStartOptions?.replacedMessageIds ?? [],
       }),
   };
 }

@@ -1,22 +1,32 @@
 import type { SessionManager } from "../../sessions/index.ts";
-import { type MessageEnvelope, turnIdOf } from "../../store/index.ts";
-import type { SendResult, TurnCore } from "../model/index.ts";
+import { type MessageEnvelope, terminalOf, turnIdOf } from "../../store/index.ts";
+import { isSideEffectFreeToolRun } from "../../tools/index.ts";
+import type { SendOptions, TurnCore } from "../model/index.ts";
 
-type AnswerCore = Pick<TurnCore, "services" | "transcriptStore" | "_emit">;
+type AnswerCore = Pick<TurnCore, "services" | "_emit">;
 
-/** The answer at the conversation's end, which a repetition of its turn would replace, with what was added to it. */
-export function answersToReplace(core: AnswerCore, sessionId: string): MessageEnvelope[] {
+/**
+ * For the user, who has the latest request answered anew: all that stands of answers to it, also of earlier tries and
+ * of turns that went on with it. The card of a schedule that the user has refused is none.
+ */
+export function answersToRequest(core: AnswerCore, sessionId: string, turnId: string | null): string[] {
   const { sessionManager } = core.services;
-  const newest = sessionManager.getLastMessage(sessionId);
-  if (newest?.role !== "assistant") return [];
-  const standing = sessionManager.getConversation(sessionId).filter(({ meta }) => meta?.superseded !== true);
-  const last = standing.at(-1);
-  if (last?.role !== "assistant") return [];
-  // Behind the answer, only a further look at it that brought no news may be hidden.
-  if (newest.id !== last.id && newest.meta?.supersededByTurnId !== turnIdOf(last)) return [];
-  const first = standing.findLast((message) => last.meta?.addsTo && turnIdOf(message) === last.meta.addsTo);
-  return first?.role === "assistant" ? [last, first] : [last];
+  const requestOf = (id: string | null) => id && sessionManager.turns.firstAttemptOf(id);
+  const conversation = sessionManager.getConversation(sessionId);
+  const asked = conversation.findLastIndex(({ role, meta }) => role === "user" && meta?.steer !== true);
+  return conversation
+    .slice(asked + 1)
+    .filter(({ role, meta }) => role === "assistant" && !meta?.superseded && !meta?.scheduledDraft)
+    .filter((answer) => requestOf(turnIdOf(answer)) === requestOf(turnId))
+    .map(({ id }) => id);
 }
+
+/** For a turn that is repeated as it was. What it went on with stays. */
+export const answersOf = ({ services }: AnswerCore, sessionId: string, turnId: string): string[] =>
+  services.sessionManager
+    .getConversation(sessionId)
+    .filter((message) => message.role === "assistant" && turnIdOf(message) === turnId)
+    .map(({ id }) => id);
 
 /**
  * A turn that was stopped before its first word has stored no answer, and the page shows its end from its events. An
@@ -30,22 +40,36 @@ export function storeWordlessEnd(sessionManager: SessionManager, sessionId: stri
 }
 
 /**
- * Hides the old answer once the new turn is accepted. Exactly that one: the new turn may have stored its own
- * already. It is marked rather than removed, since the engine keeps a copy that would show in its place.
+ * Hides what a repetition replaces. As long as the new answer is not there, that is only an end that has nothing to
+ * show: the repetition may be stopped or fail. Answers are marked rather than removed, since the engine keeps a copy
+ * that would show in their place.
  */
-export function replaceAnswer(
-  core: AnswerCore,
+export function replaceAnswers(
+  { services: { sessionManager }, _emit }: AnswerCore,
   sessionId: string,
-  answer: MessageEnvelope,
-  successor: Pick<SendResult, "turnId">,
+  turnId: string,
+  { replacedMessageIds = [] }: SendOptions,
+  isAnswered: boolean,
 ): void {
-  const { transcriptStore, services } = core;
-  const turnId = turnIdOf(answer);
-  const newTurnId = successor.turnId ?? "";
-  const marked = turnId && transcriptStore.supersedeAssistantTurn(sessionId, turnId, newTurnId);
-  if (!marked && services.sessionManager.getLastMessage(sessionId)?.id === answer.id)
-    transcriptStore.removeLastAssistantMessage(sessionId);
-  if (turnId) core._emit(sessionId, "assistant.supersedes", { supersedes: turnId }, { turnId });
+  if (replacedMessageIds.length === 0) return;
+  for (const answer of sessionManager.getConversation(sessionId)) {
+    if (!replacedMessageIds.includes(answer.id) || answer.meta?.superseded) continue;
+    if (!isAnswered && !isMereEnd(answer)) continue;
+    const replaced = { superseded: true, supersededByTurnId: turnId };
+    sessionManager.updateMessageMeta(sessionId, answer.id, (meta) => ({ ...meta, ...replaced }));
+    const supersedes = turnIdOf(answer);
+    if (supersedes) _emit(sessionId, "assistant.supersedes", { supersedes }, { turnId: supersedes });
+  }
+}
+
+/** Tells why there is no answer, and shows neither words of the assistant nor anything that it has changed. */
+function isMereEnd(message: MessageEnvelope): boolean {
+  const { timeline = [], tools = [], meta } = message.record ?? {};
+  const isGarbled = meta?.failure?.errorCode === "MALFORMED_TOOL_CALL_TEXT";
+  const hasWords = !isGarbled && timeline.some(({ kind }) => kind === "text");
+  const terminal = terminalOf(message);
+  const isEnd = terminal ? terminal !== "turn.completed" : message.content === "";
+  return isEnd && !hasWords && isSideEffectFreeToolRun(tools);
 }
 
 /** These go over an answer and add to it. */

@@ -1,11 +1,10 @@
 import type { Attachment } from "../../../shared/records/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
-import { turnIdOf } from "../../store/index.ts";
 import type { RescueRequest, SendOptions, TurnCore, TurnRecovery } from "../model/index.ts";
 import { correctiveHintFor, instructionLanguage } from "./corrective-hints.ts";
 import { isReplaySafe, isStillLast, lastTurnOf } from "./failed-turn.ts";
 import { requestOfTurn } from "./repeated-request.ts";
-import { answersToReplace, isSecondPass, replaceAnswer } from "./replaced-answer.ts";
+import { answersOf, isSecondPass } from "./replaced-answer.ts";
 import type { RescueAttempts } from "./rescue-attempts.ts";
 import { type RescueStrategy, rescueStrategyFor } from "./rescue-strategies.ts";
 
@@ -50,10 +49,8 @@ export async function rescueFailedTurn(
   log.info("turn rescue retry: session=%s kind=%s", sessionId, strategy.kind);
   core._emit(sessionId, "turn.self_heal_retry", { errorCode: code, kind: strategy.kind });
   refreshConnections(core, sessionId, strategy);
-  const [answer] = isSecondPass(strategy.kind) ? [] : answersToReplace(core, sessionId);
   const result = await core.sendUserMessage(sessionId, rescue.text, rescue.files, rescue.options);
   if (!result.ok) log.warn("turn rescue retry not sent: %s", result.error);
-  else if (answer && turnIdOf(answer) === turnId) replaceAnswer(core, sessionId, answer, result);
   return true;
 }
 
@@ -86,13 +83,16 @@ function prepareRescue(
   const request = requestOfTurn(core, sessionId, turnId);
   if (!request) return null;
   const { kind } = strategy;
-  const previous = core._state(sessionId).lastStartOptions?.recovery;
+  const { recovery: previous, replacedMessageIds = [] } = core._state(sessionId).lastStartOptions ?? {};
   const options: SendOptions = {
     ...request.options,
     rescueAttempt: true,
     // The runner may have gone with the failure; then a new one needs the whole preparation.
     skipPreflight: !strategy.preflight && core.services.runnerPool.get(sessionId) !== null,
     recovery: recoveryOf(core, kind, failure, previous),
+    replacedMessageIds: isSecondPass(kind)
+      ? []
+      : [...replacedMessageIds, ...answersOf(core, sessionId, turnId)],
   };
   if (kind !== "document_verify_retry")
     return isReplaySafe(core, sessionId) ? { text: request.text, files: request.files, options } : null;

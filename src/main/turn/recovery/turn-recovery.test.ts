@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import type { MessageMeta, ToolRecord } from "../../../shared/records/index.ts";
+import type { MessageMeta, StoredTurnRecord, ToolRecord } from "../../../shared/records/index.ts";
 import { SessionsFixture } from "../../sessions/sessions-fixture.ts";
 import {
   beginTurnState,
@@ -55,21 +55,16 @@ function createBench() {
       },
     },
     core: {
-      transcriptStore: {
-        supersedeAssistantTurn: (id: string, turnId: string) => {
-          const old = manager
-            .getConversation(id)
-            .findLast((m) => m.role === "assistant" && m.turnId === turnId);
-          return old ? manager.updateMessageMeta(id, old.id, { superseded: true }) : null;
-        },
-      } as never,
       _selfHealProbeText: () => "",
       async sendUserMessage(id, text, _files, options = {}) {
         sends.push({ text, options });
         const result = answerNext;
         if (result) return result;
         const turnId = `retry ${sends.length}`;
+        const { repeatedTurnId = null } = options;
+        manager.turns.admitTurnInput(id, { turnId, delivery: "direct", userText: text, repeatedTurnId });
         beginTurnState(core._state(id), { turnId, options, modelRoute: null });
+        core._replaceRetriedAnswers(id, turnId, options, false);
         return { ok: true, turnId, userCommitted: null };
       },
     },
@@ -78,7 +73,8 @@ function createBench() {
 
   /** A turn from its admission to its end. */
   const play = ({ turnId, text, options = {}, steers = [], answer, tools = [], meta }: Turn) => {
-    manager.turns.admitTurnInput(sessionId, { turnId, delivery: "direct", userText: text });
+    const { repeatedTurnId = null } = options;
+    manager.turns.admitTurnInput(sessionId, { turnId, delivery: "direct", userText: text, repeatedTurnId });
     const state = core._state(sessionId);
     beginTurnState(state, { turnId, options, modelRoute: null });
     if (options.recordUser !== false) manager.pushMessageTo(sessionId, "user", text, null, { turnId });
@@ -89,6 +85,16 @@ function createBench() {
       manager.pushMessageTo(sessionId, "assistant", answer, null, { turnId, ...(meta && { meta }) });
     state.terminalEmitted = true;
     clearTurnState(state);
+  };
+  /** Of the turn that a retry has begun. "" for one that is stopped before its first word. */
+  const endRetry = (answer: string) => {
+    const state = core._state(sessionId);
+    const { lastStartOptions, turnId } = state;
+    if (!turnId || !lastStartOptions) throw new Error("No retry runs");
+    const meta: MessageMeta = { terminal: answer ? "turn.completed" : "turn.interrupted" };
+    manager.pushMessageTo(sessionId, "assistant", answer, null, { turnId, meta });
+    clearTurnState(state);
+    core._replaceRetriedAnswers(sessionId, turnId, lastStartOptions, answer !== "");
   };
   const shown = () => manager.getConversation(sessionId).filter(({ meta }) => !meta?.superseded);
   const answerSends = (result: SendResult) => {
@@ -102,6 +108,7 @@ function createBench() {
     sends,
     runner,
     play,
+    endRetry,
     refuseSends,
     answerSends,
     shown: () => shown().map((m) => m.content),
@@ -115,7 +122,7 @@ const rescue = async (core: TurnCore, sessionId: string, code: string, waitMs = 
 };
 
 it("repeats the failed request itself: its words, what joined it, and its limits", async () => {
-  const { core, sessionId, sends, play, shown, events } = createBench();
+  const { core, sessionId, sends, play, endRetry, shown, events } = createBench();
   const options = {
     engineText: "expanded",
     permissionMode: "plan",
@@ -139,7 +146,8 @@ it("repeats the failed request itself: its words, what joined it, and its limits
       },
     },
   ]);
-  expect(shown()).toEqual(["earlier", "fine", "report", "add a table"]);
+  endRetry("whole");
+  expect(shown()).toEqual(["earlier", "fine", "report", "add a table", "whole"]);
   expect(events.map(({ type, turnId }) => [type, turnId])).toEqual([
     ["turn.self_heal_retry", null],
     ["assistant.supersedes", "t2"],
@@ -218,19 +226,32 @@ it("calls the model's settings fine only after the model has answered a check", 
   }
 });
 
-it("keeps the old answer when a retry is refused, and replaces it when one is accepted", async () => {
-  const { core, sessionId, sends, play, refuseSends, shown } = createBench();
+it("says why it does not ask again, and keeps the answer", async () => {
+  const { core, sessionId, play, refuseSends, shown } = createBench();
   expect(await core.retryLastMessage("unknown")).toMatchObject({ error: "NO_SESSION" });
   expect(await core.retryLastMessage(sessionId)).toMatchObject({ error: "NO_USER_MESSAGE" });
   play({ turnId: "t1", text: "a", answer: "good" });
   refuseSends("WORKSPACE_VERSION_BUSY");
   expect(await core.retryLastMessage(sessionId)).toMatchObject({ error: "WORKSPACE_VERSION_BUSY" });
   expect(shown()).toEqual(["a", "good"]);
+});
 
-  const next = createBench();
-  next.play({ turnId: "t2", text: "b", answer: "good" });
-  expect(await next.core.retryLastMessage(next.sessionId, { engineText: "B" })).toMatchObject({ ok: true });
-  expect([next.shown(), next.sends[0]?.options.engineText, sends.length]).toEqual([["b"], "B", 1]);
+it("keeps an answer until one of several retries has another, and of the others the latest end", async () => {
+  const { core, sessionId, play, endRetry, shown, sends } = createBench();
+  play({ turnId: "t0", text: "earlier", answer: "fine" });
+  play({ turnId: "t1", text: "a", answer: "good" });
+  for (const [answer, standing] of [
+    ["", ["good", ""]],
+    ["", ["good", ""]],
+    ["better", ["better"]],
+    ["", ["better", ""]],
+  ] as const) {
+    expect(await core.retryLastMessage(sessionId, { engineText: "A" })).toMatchObject({ ok: true });
+    expect(shown()).toEqual(["earlier", "fine", "a", standing[0] === answer ? "good" : standing[0]]);
+    endRetry(answer);
+    expect(shown()).toEqual(["earlier", "fine", "a", ...standing]);
+  }
+  expect(sends.map(({ text, options }) => [text, options.engineText])).toEqual(Array(4).fill(["a", "A"]));
 });
 
 it("does not repeat a request that a running turn goes on with", async () => {
@@ -256,25 +277,47 @@ it("replaces the end of a turn that was stopped before its first word", async ()
   expect(events).toContainEqual(expect.objectContaining({ type: "assistant.supersedes", turnId: "t1" }));
 });
 
-it("keeps the old answer for as long as a retry waits, also over a restart", async () => {
+it.each<[string, boolean, StoredTurnRecord]>([
+  ["what it said", true, { timeline: [{ kind: "text", text: "First," }] as never }],
+  ["what it has changed", true, { tools: [{ id: "1", name: "write", input: { filePath: "a.md" } }] }],
+  ["a step that only read", false, { tools: [{ id: "1", name: "read" }] }],
+  [
+    "garbled text",
+    false,
+    {
+      timeline: [{ kind: "text", text: "<tool_call>" }] as never,
+      meta: { failure: { errorCode: "MALFORMED_TOOL_CALL_TEXT" } } as never,
+    },
+  ],
+])("while a failed try is repeated, %s stays on show: %s", async (_, isShown, record) => {
+  const { core, sessionId, play, shown } = createBench();
+  play({ turnId: "t1", text: "a" });
+  const failed = { turnId: "t1", record: { terminal: "turn.failed", ...record } } as const;
+  core.services.sessionManager.pushMessageTo(sessionId, "assistant", "failed", null, failed);
+  expect(await core.retryLastMessage(sessionId)).toMatchObject({ ok: true });
+  expect(shown()).toEqual(isShown ? ["a", "failed"] : ["a"]);
+});
+
+it("replaces the same answers after a wait in the queue, also over a restart", async () => {
   const { core, sessionId, play, answerSends, shown, sends } = createBench();
   play({ turnId: "t1", text: "a", answer: "good" });
   answerSends({ ok: true, queued: true, queueLength: 1, itemId: "i", turnId: "t2" });
   await core.retryLastMessage(sessionId);
-  core._replaceRetriedAnswers(sessionId, "another", {});
+  core._replaceRetriedAnswers(sessionId, "another", {}, true);
   expect(shown()).toEqual(["a", "good"]);
-  core._replaceRetriedAnswers(sessionId, "t2", queueDispatchOptions(sends[0]?.options));
+  core._replaceRetriedAnswers(sessionId, "t2", queueDispatchOptions(sends[0]?.options), true);
   expect(shown()).toEqual(["a"]);
 });
 
 it("replaces an answer together with what a further look at it has added", async () => {
-  const { core, sessionId, play, shown } = createBench();
+  const { core, sessionId, play, endRetry, shown } = createBench();
   play({ turnId: "t1", text: "write it", answer: "written" });
-  const options = { recordUser: false, sourceTurnId: "t1", recovery: { kind: "document_verify_retry" } };
+  const options = { recordUser: false, repeatedTurnId: "t1", recovery: { kind: "document_verify_retry" } };
   play({ turnId: "t2", text: "check it", answer: "mended", options, meta: { addsTo: "t1" } });
   expect(shown()).toEqual(["write it", "written", "mended"]);
   await core.retryLastMessage(sessionId);
-  expect(shown()).toEqual(["write it"]);
+  endRetry("new");
+  expect(shown()).toEqual(["write it", "new"]);
 });
 
 it("repeats what the user asked for, not what the system asked itself", async () => {

@@ -5,7 +5,7 @@ import { inUserLanguage } from "../../preferences/index.ts";
 import type { RescueRequest, TurnCore, TurnRecoveryMethods, TurnState } from "../model/index.ts";
 import { isReplaySafe, isStillLast, isStillWanted, lastTurnOf } from "./failed-turn.ts";
 import { lastRequest } from "./repeated-request.ts";
-import { answersToReplace, replaceAnswer, storeWordlessEnd } from "./replaced-answer.ts";
+import { answersToRequest, replaceAnswers, storeWordlessEnd } from "./replaced-answer.ts";
 import { rescueFailedTurn } from "./rescue.ts";
 import { RescueAttempts } from "./rescue-attempts.ts";
 import { whileDeciding } from "./successor.ts";
@@ -24,24 +24,16 @@ export function createTurnRecoveryMethods(core: TurnCore): TurnRecoveryMethods {
       if (!request) return { ok: false, error: "NO_USER_MESSAGE" };
       if (isAtWorkOn(core._state(sessionId), request.turnId)) return { ok: false, error: "BUSY" };
       storeWordlessEnd(core.services.sessionManager, sessionId);
-      const answers = answersToReplace(core, sessionId);
       const { text, files } = request;
       // Another model or character may have been chosen since.
       const present = { modelSelection: null, takesPresentCharacter: true };
-      const replacedMessageIds = answers.map(({ id }) => id);
+      const replacedMessageIds = answersToRequest(core, sessionId, request.turnId);
       const again = { ...request.options, ...present, replacedMessageIds, ...options };
-      const result = await core.sendUserMessage(sessionId, text, files, again);
-      const isWaiting = "queued" in result && result.queued;
-      if (result.ok && !isWaiting)
-        for (const answer of answers) replaceAnswer(core, sessionId, answer, result);
-      return result;
+      return core.sendUserMessage(sessionId, text, files, again);
     },
 
-    _replaceRetriedAnswers(sessionId, turnId, { replacedMessageIds = [] }) {
-      if (replacedMessageIds.length === 0) return;
-      for (const message of core.services.sessionManager.getConversation(sessionId))
-        if (replacedMessageIds.includes(message.id)) replaceAnswer(core, sessionId, message, { turnId });
-    },
+    _replaceRetriedAnswers: (sessionId, turnId, options, isAnswered) =>
+      replaceAnswers(core, sessionId, turnId, options, isAnswered),
 
     async _maybeSelfHealAndRetry(sessionId, failure) {
       try {

@@ -54,7 +54,7 @@ export function announceTurn(
     taskContract: state.taskContract && taskContractEventPayload(state.taskContract),
     turnPolicy: { taskType, rigor, requiresFreshness, requiresSourceCoverage },
   });
-  if (options.fromQueue) core._replaceRetriedAnswers(session.id, turnId, options);
+  core._replaceRetriedAnswers(session.id, turnId, options, false);
 }
 
 const DENIED = "A configured security hook denied this turn.";

@@ -28,7 +28,7 @@ export interface EngineInput {
 }
 
 const AGAIN =
-  "This request is made once more, and your next answer takes the place of the last one. A mail or a form that was sent for that one has gone out: do not send it a second time unless the user says so.";
+  "This request is made once more, and your next answer takes the place of the last one, which stands if this turn is broken off. A mail or a form that was sent for that one has gone out: do not send it a second time unless the user says so.";
 
 /** The engine's history shows the request of that turn as if it still waited for its answer. */
 const BROKEN_OFF =

@@ -79,10 +79,8 @@ function retryOnClick(
     button.disabled = true;
     try {
       const answer = await client.retryLastMessage(sessionId);
-      if (answer.ok) {
-        button.remove();
-        return;
-      }
+      // It hides while the turn runs.
+      if (answer.ok) return;
       showToast(refusalSentence(answer, t("turn.retryFailed")));
     } catch (error) {
       console.error("[conversation] the message was not sent again:", error);

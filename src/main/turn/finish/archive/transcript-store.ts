@@ -6,7 +6,7 @@ import type { CommittedMessage, Transcript, TurnServices } from "../../model/ind
 
 type Messages = Pick<
   SessionManager,
-  "pushMessageTo" | "popLastAssistantMessage" | "getConversation" | "updateMessageMeta" | "rewriteMessage"
+  "pushMessageTo" | "getConversation" | "updateMessageMeta" | "rewriteMessage"
 >;
 
 export const createTranscriptStore = ({ sessionManager }: TurnServices): Transcript =>
@@ -31,10 +31,6 @@ export class TranscriptStore implements Transcript {
     };
     this.#messages.pushMessageTo(sessionId, "user", text, files, extra);
     return extra;
-  }
-
-  removeLastAssistantMessage(sessionId: string): boolean {
-    return this.#messages.popLastAssistantMessage(sessionId);
   }
 
   supersedeAssistantTurn(sessionId: string, turnId: string, supersedingTurnId = ""): MessageEnvelope | null {

@@ -3,7 +3,7 @@ import { requestIn } from "../../../../shared/conversation/index.ts";
 import type { ConversationMessage, MessageMeta, TurnRecord } from "../../../../shared/records/index.ts";
 import { fieldsOf, textOf } from "../../../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../../../base/index.ts";
-import type { CommittedMessage, TurnArchiving, TurnServices } from "../../model/index.ts";
+import type { CommittedMessage, TurnArchiving, TurnKind, TurnServices } from "../../model/index.ts";
 import { takeFolderChanges } from "./folder-changes.ts";
 import { buildTurnRecord } from "./turn-record.ts";
 import { workspaceFolderOf } from "./workspace-folder.ts";
@@ -19,11 +19,11 @@ export function createTurnArchive(services: TurnServices): TurnArchiving {
   return {
     buildRecord: (state, type, payload) => buildTurnRecord(services, state, type, payload),
 
-    commit(sessionId, record, isScene = false) {
+    commit(sessionId, record, kind = {}) {
       if (!record) return null;
       const message = answerOf(record);
       services.sessionManager.pushAnswerTo(sessionId, record.assistantText, message);
-      followUp(services, index, sessionId, record, isScene);
+      followUp(services, index, sessionId, record, kind);
       return message;
     },
   };
@@ -46,11 +46,11 @@ function followUp(
   index: WorkspaceIndexUpkeep,
   sessionId: string,
   record: TurnRecord,
-  isScene: boolean,
+  { isScene = false, isInVain = false }: TurnKind,
 ): void {
   const { context } = services;
   // A conversation that was deleted during its turn must leave no file behind.
-  if (services.sessionManager.findById(sessionId))
+  if (services.sessionManager.findById(sessionId) && !isInVain)
     attempt("[session-memory] update failed:", () =>
       context.updateSessionSummaryFromRecord(sessionId, record),
     );

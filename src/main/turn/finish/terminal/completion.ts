@@ -36,8 +36,11 @@ export function archiveAnswer(
   text: string,
   record: TurnRecord,
 ): ArchivedAnswer {
+  const isRepetition = Boolean(state.lastStartOptions?.replacedMessageIds?.length);
   // A second pass without news says nothing, and what is hidden of it must be stored, or its events tell it again.
   const hasResult =
+    // Below the answer that it leaves standing, nothing else would tell of this attempt.
+    isRepetition ||
     record.assistantText !== "" ||
     state.tools.size > 0 ||
     record.fileChanges.length > 0 ||
@@ -52,7 +55,10 @@ export function archiveAnswer(
     });
   }
   const committed = attempt("turn archive commit failed: %s", () =>
-    core.turnArchive.commit(sessionId, record, isScene(state)),
+    core.turnArchive.commit(sessionId, record, {
+      isScene: isScene(state),
+      isInVain: isRepetition && !(type === "turn.completed" && text),
+    }),
   );
   return { record, messageId: committed?.id ?? "" };
 }

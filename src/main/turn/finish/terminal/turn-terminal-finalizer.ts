@@ -196,7 +196,7 @@ function unlessStopped<Result>(work: Promise<Result>, signal: AbortSignal): Prom
 
 function endTurn(ending: Ending, draft: AnswerDraft): void {
   const { answer, record, judgement, standing = null, lateJudgement } = draft;
-  const { core, sessionId, state, type } = ending;
+  const { core, sessionId, state, turnId, type } = ending;
   if (judgement) recordJudgement(ending, record, judgement);
   const text = standing ? messageText(standing) : (judgement?.assistant ?? answer.text);
   if (standing) record.assistantText = text;
@@ -206,6 +206,8 @@ function endTurn(ending: Ending, draft: AnswerDraft): void {
   const userText = state.enginePayload?.rawText ?? "";
   const verificationPlan = state.taskContract?.externalFactPolicy?.verificationPlan ?? null;
 
+  const options = state.lastStartOptions ?? {};
+
   const isResultStored = completeTask(ending, record, judgement);
   const archived = archiveAnswer(ending, standing ? "" : text, record);
   announceEnd(ending, text, archived, isResultStored);
@@ -213,6 +215,9 @@ function endTurn(ending: Ending, draft: AnswerDraft): void {
   clearTurnState(state);
   if (lateJudgement) void noteLateFaults(ending, record, lateJudgement);
   if (standing) attempt("a second pass without news stays on show: %s", () => hideAnswer(ending, standing));
+  attempt("the old answer stays beside the new one: %s", () =>
+    core._replaceRetriedAnswers(sessionId, turnId, options, type === "turn.completed" && text !== ""),
+  );
 
   if (judgement && !wasStopped)
     attempt("evidence verify retry dispatch failed open: %s", () =>
