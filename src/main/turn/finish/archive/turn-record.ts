@@ -1,10 +1,17 @@
 import type { TerminalEventType, ToolRecord, TurnRecord } from "../../../../shared/records/index.ts";
 import { ARTIFACT_SCHEMA_VERSION } from "../../../sessions/index.ts";
-import { type FinalizePayload, isUnprompted, type TurnServices, type TurnState } from "../../model/index.ts";
+import {
+  type FinalizePayload,
+  isUnprompted,
+  type TurnServices,
+  type TurnState,
+  type WorkspaceServices,
+} from "../../model/index.ts";
 import {
   buildTurnArtifacts,
   buildTurnResultBlocks,
   declaredBlocks,
+  filesHandedOver,
   RESULT_BLOCK_SCHEMA_VERSION,
 } from "../artifacts/index.ts";
 import { addAssessments } from "./turn-assessments.ts";
@@ -32,20 +39,22 @@ export function buildTurnRecord(
   const fileChanges = [...services.workspace.getDiffsForTurn(sessionId, turnId)];
   const tools = [...state.tools.values()].map(archivedTool);
   const contentBlocks = state.contentBlocks.slice(-MAX_BLOCKS);
-  const files = buildTurnArtifacts(
-    {
-      assistantText,
-      fileChanges,
-      tools,
-      workspacePath: workspaceFolderOf(services, sessionId),
-      startedAt,
-      expectedArtifactPaths: state.expectedArtifactPaths,
-    },
-    (...artifact) => services.workspace.registerArtifactPath(...artifact),
-  );
+  const turn = {
+    assistantText,
+    fileChanges,
+    tools,
+    workspacePath: workspaceFolderOf(services, sessionId),
+    startedAt,
+    expectedArtifactPaths: state.expectedArtifactPaths,
+  };
+  const register: WorkspaceServices["registerArtifactPath"] = (...artifact) =>
+    services.workspace.registerArtifactPath(...artifact);
+  const made = buildTurnArtifacts(turn, register);
+  const files = [...made, ...filesHandedOver(turn, made, register)];
   // A film of which a job has written the first second would look finished.
   const unfinished = files.length > 0 ? services.processJobs.findUnfinishedFiles() : [];
-  const artifacts = files.filter((file) => !unfinished.includes(file.path));
+  const finished = files.filter((file) => !unfinished.includes(file.path));
+  const artifacts = finished.filter((file) => made.includes(file));
   const record: TurnRecord = {
     turnId,
     sessionId,
@@ -65,7 +74,7 @@ export function buildTurnRecord(
     artifacts,
     artifactSchemaVersion: ARTIFACT_SCHEMA_VERSION,
     resultBlocks: buildTurnResultBlocks({
-      artifacts,
+      artifacts: finished,
       contentBlocks,
       extraBlocks: [...state.tools.values()].flatMap(declaredBlocks),
     }),

@@ -3,7 +3,13 @@ import path from "node:path";
 import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { cpuMsOf } from "../../../../shared/testing/cpu-time.ts";
 import { folderForTest } from "../../../../shared/testing/folders.ts";
-import { buildTurnArtifacts, buildTurnResultBlocks, declaredBlocks, type FinishedTurn } from "./index.ts";
+import {
+  buildTurnArtifacts,
+  buildTurnResultBlocks,
+  declaredBlocks,
+  type FinishedTurn,
+  filesHandedOver,
+} from "./index.ts";
 import { collectPathLikeStrings, resolveCandidatePath } from "./path-scan.ts";
 
 let folder: string;
@@ -177,6 +183,36 @@ describe("the files of a turn", () => {
     const file = write("resources/skills/x/readme.md");
     expect(found({ tools: [{ name: "bash", result: file }] })).toEqual([]);
     expect(found({ fileChanges: [{ filePath: file }] })).toHaveLength(1);
+  });
+});
+
+describe("the files that an answer hands over without having made them", () => {
+  const handedOver = (assistantText: string, made: ReturnType<typeof buildTurnArtifacts> = []) =>
+    filesHandedOver({ workspacePath: folder, startedAt, assistantText }, made, register).map(
+      ({ relativePath }) => relativePath,
+    );
+
+  it.each([
+    ["Letter (new) to the hall.docx", (file: string) => `It's here: ${file}. Click Open below.`],
+    ["Ann's plan.docx", (file: string) => `[Ann's plan](${encodeURI(file)})`],
+    ["2024/backup.zip", (file: string) => `- **${file}**\n- [Folder](${path.dirname(file)})`],
+    ["my_trip.ics", (file: string) => `See ${file.replace("_", "\\_")}`],
+    ["报告.txt", (file: string) => `文件在${file}，请查看`],
+  ])("are those named by their whole path: %j", (name, answer) => {
+    expect(handedOver(answer(write(name, HOUR)))).toEqual([name]);
+  });
+
+  it("are not those that it speaks of, lists, has made, or that are private", () => {
+    const file = write("src/main.py", HOUR);
+    expect(handedOver(`main.py, src/main.py and ${file}:12 call it; ${file}x and ${folder} do not.`)).toEqual(
+      [],
+    );
+    const many = Array.from({ length: 20 }, (_, index) => write(`src/${index}.py`, HOUR));
+    expect(handedOver(many.join("\n"))).toEqual([]);
+    const turn = { workspacePath: folder, startedAt, assistantText: write("new.docx") };
+    expect(handedOver(turn.assistantText, buildTurnArtifacts(turn, register))).toEqual([]);
+    writeFileSync(path.join(folder, ".ignore"), "# private\nsrc/\n");
+    expect(handedOver(file)).toEqual([]);
   });
 });
 

@@ -6,7 +6,7 @@ import { buildTurnArtifacts } from "./turn-artifacts.ts";
 export { declaredBlocks } from "./declared-blocks.ts";
 
 export * from "./result-blocks.ts";
-export { buildTurnArtifacts, type FinishedTurn } from "./turn-artifacts.ts";
+export { buildTurnArtifacts, type FinishedTurn, filesHandedOver } from "./turn-artifacts.ts";
 
 /** Brings stored turns of earlier versions to the present form. */
 export function createTurnResultBuilder(

@@ -1,3 +1,4 @@
+import { statSync } from "node:fs";
 import path from "node:path";
 import { withoutPercentCodes } from "../../../base/index.ts";
 
@@ -45,4 +46,40 @@ function standsIn(text: string, name: string, folder: string): boolean {
     if (isEnded && isHere) return true;
   }
   return false;
+}
+
+/** A line in a file is spoken of, not the file. */
+const PLACE_IN_FILE = /^(?::|#L?)\d/;
+const LINE = /^.{0,512}/;
+const MOST_PATHS = 32;
+
+/**
+ * The files below a folder whose whole path stands in a text. The disk says where a path ends: names hold blanks,
+ * brackets and apostrophes.
+ */
+export function filesNamedWhole(text: string, folder: string): string[] {
+  const start = folder + path.sep;
+  const readings = new Set([text, text.replace(ESCAPED, ""), withoutPercentCodes(text) ?? ""]);
+  const tails = [...readings].flatMap((reading) => reading.split(start).slice(1, 1 + MOST_PATHS));
+  return [...new Set(tails.flatMap((tail) => fileAtStartOf(LINE.exec(tail)?.[0] ?? "", start)))];
+}
+
+function fileAtStartOf(line: string, start: string): string[] {
+  for (let end = line.length; end > 0; end -= 1) {
+    const rest = line.slice(end, end + 3);
+    // Windows finds a file also with a dot or a blank behind its name.
+    if (GOES_ON.test(rest) || /[\s.]/.test(line.charAt(end - 1))) continue;
+    const file = start + line.slice(0, end);
+    if (isFile(file)) return PLACE_IN_FILE.test(rest) ? [] : [file];
+  }
+  return [];
+}
+
+function isFile(name: string): boolean {
+  try {
+    return statSync(name, { throwIfNoEntry: false })?.isFile() === true;
+  } catch {
+    // Too long for a name, for instance.
+    return false;
+  }
 }

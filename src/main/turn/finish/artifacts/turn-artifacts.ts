@@ -17,7 +17,7 @@ import { engineTempFolder } from "../../../runtime/index.ts";
 import { resolveToolSemantics } from "../../../tools/index.ts";
 import type { WorkspaceServices } from "../../model/index.ts";
 import { type ArtifactKind, fileKindOf, plainFileKindOf } from "./file-kinds.ts";
-import { namesFileIn } from "./named-files.ts";
+import { filesNamedWhole, namesFileIn } from "./named-files.ts";
 import { collectPathLikeStrings, resolveCandidatePath } from "./path-scan.ts";
 
 /** Records come from stored turns of earlier versions, too, so nothing of them is taken on trust. */
@@ -66,6 +66,21 @@ export function buildTurnArtifacts(
   return new ArtifactSearch(turn, registerArtifactPath).run();
 }
 
+/** More of them are a list of places, which would bury the answer under cards. */
+const MOST_HANDED_OVER = 6;
+
+/**
+ * The files that an answer hands over without having made them, as when the user asks where one is. The model is told
+ * to name those by their whole path and all others without it, so whichever it means, it says so.
+ */
+export function filesHandedOver(
+  turn: FinishedTurn,
+  made: readonly TurnArtifact[],
+  registerArtifactPath: WorkspaceServices["registerArtifactPath"],
+): TurnArtifact[] {
+  return new ArtifactSearch(turn, registerArtifactPath).findHandedOver(made.map((file) => file.path));
+}
+
 class ArtifactSearch {
   readonly #turn: FinishedTurn;
   readonly #register: WorkspaceServices["registerArtifactPath"];
@@ -106,6 +121,19 @@ class ArtifactSearch {
         this.#add("assistant_text", reading, { since, insideWorkspace: true });
     for (const named of this.#namedIn(assistantText, since))
       this.#add("assistant_text", named, { since, insideWorkspace: true, anyKind: true });
+    return this.#results();
+  }
+
+  findHandedOver(made: readonly string[]): TurnArtifact[] {
+    const { assistantText = "" } = this.#turn;
+    const named = this.#workspacePath ? filesNamedWhole(assistantText, this.#workspacePath) : [];
+    const others = named.filter((file) => !made.includes(file));
+    if (others.length > MOST_HANDED_OVER) return [];
+    for (const file of others) this.#add("assistant_text", file, { insideWorkspace: true, anyKind: true });
+    return this.#results();
+  }
+
+  #results(): TurnArtifact[] {
     const found = [...this.#artifacts.values()].filter((artifact) => this.#isResult(artifact));
     // Whatever has changed there, the user has done.
     const { places } = found.length > 0 ? findPrivatePlaces(this.#workspacePath) : { places: [] };
