@@ -29,19 +29,20 @@ async function openMemoryPage(): Promise<void> {
 test("what is remembered reaches the workspace's next conversation, until the Memory page removes it", async () => {
   const { page, folders } = scene.app;
   const learned = page.locator("#memoryLearnedList .memory-entry");
-  await scene.app.say(`remember: ${RULE}`);
-  await expect.poll(() => page.locator("#promptInput").inputValue()).toBe("");
+  const agree = () => page.getByRole("button", { name: "Remember", exact: true }).click();
+  await scene.ask(`remember: ${RULE}`, "Done.");
+  await agree();
+  await page.getByText("Remembered for this workspace.").waitFor();
   await beginConversation(page, "Next");
   await scene.ask("Hello", "Done.");
   expect(scene.known()).toContain(RULE);
 
-  // The file of the proposals is damaged when a turn makes the first one.
+  // The file of the proposals is damaged when a turn makes the next one.
   const { activeProjectId } = await scene.app.client("getFullState");
   const proposals = path.join(folders.userData, "memory-proposals");
-  mkdirSync(proposals);
   writeFileSync(path.join(proposals, `${activeProjectId}.json`), '{"proposals": [{"text": "half');
   await scene.app.say("Please remember that our year begins in April");
-  await page.getByRole("button", { name: "Remember", exact: true }).click();
+  await agree();
   await page.getByText(/is damaged, and what it held is not in use/).waitFor();
   expect(
     readdirSync(proposals)
@@ -86,8 +87,8 @@ test("an embeddings service that hangs is waited for once", async () => {
     TOVIX_EMBEDDING_BASE_URL: service.url,
   };
   await scene.restart(undefined, { env });
-  await scene.app.say(`remember: ${RULE}`);
-  await expect.poll(() => scene.app.page.locator("#promptInput").inputValue()).toBe("");
+  const { activeSessionId } = await scene.app.client("getFullState");
+  await scene.app.client("rememberConvention", activeSessionId ?? "", RULE);
   for (const request of ["Fix the bug in total.js", "Fix the bug in prices.js"]) {
     const arrived = scene.gateway.nextTurn(60_000);
     await beginConversation(scene.app.page, request);

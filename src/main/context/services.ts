@@ -5,6 +5,7 @@ import {
   buildWorkspaceDigest,
   collectLearnedSkillDrafts,
   type DraftingTurn,
+  dismissMemoryProposal,
   forgetLessons,
   promoteMemoryProposalsFromRecord,
   readMemoryPreferences,
@@ -67,6 +68,7 @@ export function createContextServices(neighbours: ContextNeighbours) {
     updateSessionSummaryFromRecord,
     noteEvidenceGap,
     promoteMemoryProposalsFromRecord,
+    dismissMemoryProposal,
     recordProcedureCardFromTurn,
 
     /** After a rewind. */

@@ -52,7 +52,6 @@ test("Enter sends once what the conversation holds, whatever waits before the co
   await inPage(({ main }) => {
     main.answers.expandCommand = () =>
       new Promise((resolve) => setTimeout(resolve, 80, { ok: true, expanded: { prompt: "Review all" } }));
-    main.answers.rememberConvention = () => new Promise((resolve) => setTimeout(resolve, 80, { ok: true }));
   });
   await type("/review all");
   await press("Enter", "Enter");
@@ -60,30 +59,10 @@ test("Enter sends once what the conversation holds, whatever waits before the co
     ["Hello\nthere", "a"],
     ["Review all", "a"],
   ]);
-  for (const text of ["remember: British spelling", "تذكّر: بالهجري", "记住：用表格"]) {
-    await type(text);
-    await press("Enter", "Enter");
-    await expect.poll(written).toBe("");
-  }
-  expect(await called("rememberConvention")).toEqual([
-    ["a", "British spelling"],
-    ["a", "بالهجري"],
-    ["a", "用表格"],
-  ]);
-  await bench.page.getByRole("button", { name: "Put back" }).last().click();
+  // Whether it is a rule, a reminder or an order, the assistant tells.
+  await type("记住：每天晚上9点提醒我吃药");
   await press("Enter");
-  await expect.poll(async () => (await sent()).at(-1)).toEqual(["用表格", "a"]);
-  await type("Remember: not a command");
-  await press("Enter");
-  expect(await sent()).toHaveLength(4);
-
-  await inPage(({ main }) => {
-    main.answers.rememberConvention = () => ({ ok: false, error: "DISK_FULL" });
-  });
-  await type("remember: euros");
-  await press("Enter");
-  await expect.poll(async () => (await toasts()).join()).toMatch(/disk is full/i);
-  expect(await written()).toBe("remember: euros");
+  await expect.poll(async () => (await sent()).at(-1)).toEqual(["记住：每天晚上9点提醒我吃药", "a"]);
 });
 
 test("a refused message comes back whole, also after a switch, and never over newer words", async () => {

@@ -529,3 +529,28 @@ it("marks a steer's message, and the answer that a newer turn replaces", async (
   const [first, steer] = store.getCommittedMessages(sessionId);
   expect([first?.meta, steer?.meta]).toEqual([undefined, { steer: true, steerSeq: 2 }]);
 });
+
+it.each<[string, string[], boolean[] | null, boolean]>([
+  ["an order", [], [true], false],
+  ["a rule", [], [false], true],
+  ["a rule, where no model can tell", [], null, true],
+  ["what the agent has suggested itself", ["tovix_tool_broker_tovix_remember"], [true], true],
+])('offers to remember %s after "remember: …": %#', async (_case, tools, ruling, isOffered) => {
+  const kept = { source: "explicit_remember", status: "proposed", createdAt: "" } as const;
+  const proposal = { key: "k", text: "the pills at nine", ...kept };
+  const dismissMemoryProposal = vi.fn();
+  const promoteMemoryProposalsFromRecord = () => ({ status: "proposed", proposal }) as const;
+  const { state, run, done, types } = fixture.bench({
+    context: { promoteMemoryProposalsFromRecord, dismissMemoryProposal },
+    evidence: {
+      askYesOrNo: async () => ruling,
+      evaluateAnswerEvidenceWithJudge: async (_: string, request: AnswerRequest) => asWritten(request),
+    },
+  });
+  run("remember: the pills at nine");
+  for (const name of tools) state.tools.set(name, { id: name, name, status: "done" });
+  await done();
+  // Without that, it would wait for an answer in the settings.
+  const outcome = () => [types().includes("memory.proposal"), dismissMemoryProposal.mock.calls.length];
+  await expect.poll(outcome).toEqual(isOffered ? [true, 0] : [false, 1]);
+});

@@ -16,15 +16,12 @@ import { hasPendingPrompts, runtimeStore } from "../../live-turn/index.ts";
 import type { Outgoing } from "../drafts.ts";
 import { tellWaiting } from "../message-queue.ts";
 import type { ComposerParts } from "../parts.ts";
-import { conventionIn } from "./meta-commands.ts";
 import { sendErrorMessage } from "./refusals.ts";
 import { reclaimQueue, waitingMessages } from "./stop-turn.ts";
 
 type Way = "send" | "queue" | "steer" | "interrupt";
 
 const SLOW_SEND_MS = 2000;
-/** Long enough to notice that no answer comes. */
-const REMEMBERED_MS = 20_000;
 
 const DELIVERIES = {
   send: client.sendMessage,
@@ -98,8 +95,6 @@ async function send(
   const isPlain = draft.files.length === 0;
   if (!typed && isPlain) return;
 
-  const convention = isPlain ? conventionIn(typed) : null;
-  if (convention) return remember(parts, { sessionId, draft, text: convention });
   const message = { sessionId, draft, text: await expandCommand(sessionId, typed) };
   if (isPlain && page.hasPendingUserQuestion(sessionId) && (await answerQuestion(parts, message, release)))
     return;
@@ -138,22 +133,6 @@ function catchTyping(input: HTMLTextAreaElement): () => void {
     if (typed) typeText(input, typed, { start: end, end });
     typed = "";
   };
-}
-
-async function remember(
-  { drafts, input }: ComposerParts,
-  { sessionId, draft, text }: Outgoing,
-): Promise<void> {
-  const answer = await client.rememberConvention(sessionId, text);
-  if (!answer.ok) return void showToast(refusalSentence(answer, t("composer.conventionSaveFailed")));
-  drafts.clear(sessionId, draft);
-  // The words may hold a request as well. Without their beginning they are sent like any others.
-  const putBack = () => {
-    drafts.giveBack(sessionId, { text, files: [] });
-    input.focus();
-  };
-  const [notice, label] = [t("composer.conventionSaved"), t("composer.putBack")];
-  showActionToast(notice, label, putBack, "success", REMEMBERED_MS);
 }
 
 async function expandCommand(sessionId: string, text: string): Promise<string> {

@@ -56,7 +56,6 @@ const answers: Partial<Record<Member, Answer>> = {
   interrupt: () => ({ ok: true }),
   cancelQueuedMessage: () => ({ ok: true }),
   respondUserQuestion: () => ({ ok: true }),
-  rememberConvention: () => ({ ok: true }),
   expandCommand: (_id: string, text: string) => ({
     ok: true,
     expanded: text.startsWith("/review") ? { name: "review", prompt: `Review${text.slice(7)}` } : null,

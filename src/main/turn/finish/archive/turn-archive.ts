@@ -1,6 +1,8 @@
 import { randomUUID } from "node:crypto";
+import type { MemoryProposal } from "../../../../shared/channels/index.ts";
 import { requestIn } from "../../../../shared/conversation/index.ts";
 import type { ConversationMessage, MessageMeta, TurnRecord } from "../../../../shared/records/index.ts";
+import { ownToolOf, REMEMBER_TOOL } from "../../../../shared/turn/index.ts";
 import { fieldsOf, textOf } from "../../../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../../../base/index.ts";
 import type { CommittedMessage, TurnArchiving, TurnKind, TurnServices } from "../../model/index.ts";
@@ -54,7 +56,9 @@ function followUp(
     attempt("[session-memory] update failed:", () =>
       context.updateSessionSummaryFromRecord(sessionId, record),
     );
-  attempt("[auto-memory] proposal failed:", () => proposeMemory(services, sessionId, record, isScene));
+  proposeMemory(services, sessionId, record, isScene).catch((error) =>
+    log.warn("[auto-memory] proposal failed: %s", errorMessage(error)),
+  );
 
   const workspacePath = workspaceFolderOf(services, sessionId);
   if (!workspacePath) return;
@@ -96,12 +100,12 @@ function requestOf({ sessionManager }: TurnServices, sessionId: string, turnId: 
   return requestIn(row?.userText ?? "");
 }
 
-function proposeMemory(
+async function proposeMemory(
   services: TurnServices,
   sessionId: string,
   record: TurnRecord,
   isScene: boolean,
-): void {
+): Promise<void> {
   const { sessionManager, context, eventBus } = services;
   const projectId = sessionManager.findById(sessionId)?.projectId;
   const answerBefore = () => {
@@ -114,12 +118,34 @@ function proposeMemory(
     ? context.promoteMemoryProposalsFromRecord(projectId, { ...record, sessionId, answerBefore, isScene })
     : null;
   if (!projectId || answer?.status !== "proposed") return;
+  if (await isOrder(services, sessionId, record, answer.proposal)) {
+    context.dismissMemoryProposal(projectId, answer.proposal.key, { dismissedBy: "model" });
+    return;
+  }
   eventBus.emit(sessionId, {
     type: "memory.proposal",
     turnId: record.turnId,
     source: "turn_archive",
     payload: { projectId, proposal: answer.proposal },
   });
+}
+
+/**
+ * "Remember: wake me at nine" begins like a rule. Whoever is offered to keep it takes the reminder for arranged. What the
+ * agent has suggested by its tool, it has judged already.
+ */
+async function isOrder(
+  { evidence }: TurnServices,
+  sessionId: string,
+  { tools, user }: TurnRecord,
+  { source, text }: MemoryProposal,
+): Promise<boolean> {
+  const isOfAgent = tools.some(({ name }) => ownToolOf(name ?? "")?.tool === REMEMBER_TOOL);
+  if (isOfAgent || source === "distilled_solution") return false;
+  const statement = `With ${JSON.stringify(text)} the user wants something to be done, or to be reminded of something, at once or at some time. (False when it is a fact, a wish or a rule that the assistant is to heed in later conversations.)`;
+  const question = { texts: { user_request: user?.text ?? "" }, statements: [statement] };
+  const [isTrue = false] = (await evidence.askYesOrNo(sessionId, question)) ?? [];
+  return isTrue;
 }
 
 function attempt(failure: string, action: () => unknown): void {
