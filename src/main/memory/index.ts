@@ -11,6 +11,7 @@ export { forgetLessons } from "./forget-lessons.ts";
 export { buildLearnedSections } from "./guide-sections.ts";
 export { readMemoryPreferences, setMemoryCategoryEnabled } from "./preferences.ts";
 export { buildProcedureCardContext, recordProcedureCardFromTurn } from "./procedure-cards.ts";
+export { asksToRemember } from "./proposal-detection.ts";
 export {
   approveMemoryProposal,
   dismissMemoryProposal,

@@ -46,6 +46,9 @@ const MAX_RULE_CHARS = 500;
 /** Says nothing without the answer that it points at. */
 const POINTS_BACK = /这个|这样|这种|\bthis\b|\blike that\b|(?<!\p{L})(?:هذا|هذه|هكذا)(?!\p{L})/iu;
 
+/** Whether a message begins so. What follows may be a rule, and just as well an order. */
+export const asksToRemember = (text: string): boolean => REMEMBER_REQUEST.test(text.trim());
+
 const normalizeProposalText = (text: string): string =>
   oneLine(withoutComments(text)).replace(EDGE_MARKS, "");
 

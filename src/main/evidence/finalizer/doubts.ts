@@ -34,6 +34,7 @@ export interface Doubt extends Fault {
 /** The notes in the order in which they stand below an answer, and what each sets around a name. */
 const MARKS = {
   nothingDone: "quotes",
+  nothingArranged: "quotes",
   fileAbsent: "code",
   fileUnchanged: "code",
   documentMissing: "none",
@@ -86,7 +87,10 @@ export async function confirmedDoubts(
   };
   const rulings = await askYesOrNo({ texts, statements: doubts.map(({ statement }) => statement) });
   const confirmed = doubts.filter((_, index) => rulings?.[index]);
-  const named = confirmed.filter(({ subject }) => subject);
+  // Of two notes on the same words, the later one says more.
+  const named = confirmed.filter(
+    ({ subject, told }, index) => subject && !confirmed.slice(index + 1).some((next) => next.told === told),
+  );
   return named.length > 0 ? named : confirmed.slice(0, 1);
 }
 

@@ -128,7 +128,8 @@ describe("a document that was asked for", () => {
   ])(
     "the answer %s stays, with a note on what is wrong with its file",
     async (assistant, artifacts, shown) => {
-      const askYesOrNo: AskYesOrNo = async ({ statements }) => statements.map(() => true);
+      const askYesOrNo: AskYesOrNo = async ({ statements }) =>
+        statements.map((statement) => !statement.includes("for a later time"));
       const tools = artifacts.map(({ path }) => call("write", { filePath: path }));
       const result = await checked({ ...asked, assistant, artifacts, tools }, { askYesOrNo });
       expect(result.assistant).toMatch(shown);

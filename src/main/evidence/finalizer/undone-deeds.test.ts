@@ -235,6 +235,26 @@ it.each<[string, string, ToolRecord[]?]>([
   },
 );
 
+it.each<[string, string, boolean]>([
+  ["明早8点提醒我吃早饭", "好的，明早8点我提醒你吃早饭。", false],
+  ["明早8点提醒我吃早饭", "好的，明早8点我提醒你吃早饭。", true],
+  ["明早8点提醒我吃早饭", "闹钟设好了，明早8点叫你，早点睡。", true],
+  ["记住：每天晚上9点提醒我吃药", "好的，每天晚上9点提醒你吃药。", false],
+  ["Remember: call Ann tomorrow at nine", "I'll remind you tomorrow at nine to call Ann.", true],
+])("says that no reminder is set up after %j, %j, as a character: %s", async (...given) => {
+  const [userText, assistant, isScene] = given;
+  const answerTo = async (isPromise: boolean) => {
+    const askYesOrNo = vi.fn(async ({ statements }: YesOrNoQuestion) => statements.map(() => isPromise));
+    return checked({ userText, assistant, taskContract: null, isScene }, { askYesOrNo });
+  };
+  const { assistant: shown, assessment } = await answerTo(true);
+  expect(shown).toMatch(/\n\n(?:备注：还没有设置提醒|Note: no reminder or task is set up)[^\n]*$/);
+  // The next turn is told of it, once.
+  expect(assessment?.unsupportedClaims).toHaveLength(1);
+  // What is promised within a play stays as it is.
+  expect((await answerTo(false)).assistant).toBe(assistant);
+});
+
 it.each<[string, string, Partial<AnswerRequest>?]>([
   ["Vielen Dank", "Gern geschehen!"],
   ["شكرا جزيلا", "عفوًا!"],

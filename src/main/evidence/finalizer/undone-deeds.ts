@@ -2,6 +2,7 @@ import { isSilentAnswer } from "../../../shared/conversation/index.ts";
 import type { ToolRecord } from "../../../shared/records/index.ts";
 import { REMEMBER_TOOL, readToolInput, SCHEDULE_CARD_TOOL } from "../../../shared/turn/index.ts";
 import { forSearch, withoutVowelMarks } from "../../../shared/values/index.ts";
+import { asksToRemember } from "../../memory/index.ts";
 import { requestEdges, type Vocabulary } from "../../words/index.ts";
 import { spokenSentencesOf, statementsOf } from "../gate/reported-files.ts";
 import { SAYS } from "../gate/words/index.ts";
@@ -49,9 +50,7 @@ export function doubtedDeeds(turn: AnsweredTurn, owesWork = false): Doubt[] {
     ...told
       .slice(0, MAX_ASKED)
       .map(subjectOf)
-      .map(
-        (subject) => ({ note: "nothingDone", subject, told: subject, statement: isMadeUp(subject) }) as const,
-      ),
+      .flatMap((subject) => madeUp(subject, turn)),
     ...(isUndone ? [STEP_FAILED] : []),
     ...(lookedUpInVain(tools) ? [NOTHING_LOOKED_UP] : []),
   ];
@@ -79,7 +78,7 @@ function lacksCard(tools: readonly ToolRecord[]): boolean {
 }
 
 function toldAsDone(turn: AnsweredTurn, owesWork: boolean): string[] {
-  const { assistant, tools, isScene } = turn;
+  const { assistant, tools } = turn;
   if (tools.some((tool) => attemptsOf(tool).length > 0 || asksUser(tool)))
     return deedsWithoutCall(assistant, tools, owesWork);
   // Below a report often stands what was sent.
@@ -88,7 +87,7 @@ function toldAsDone(turn: AnsweredTurn, owesWork: boolean): string[] {
   const isBrief = answer.length <= MAX_REPORT_CHARS && !answer.includes("\n");
   const told = isBrief && !owesWork ? [] : deedsWithoutCall(aroundText(assistant), tools, owesWork);
   // A salutation, a heading or an introduction ends otherwise.
-  if (told.length > 0 || isScene || !(isBrief || /[.。]$/.test(first))) return told;
+  if (told.length > 0 || !(isBrief || /[.。]$/.test(first))) return told;
   // Whether a file is there, the disk tells.
   return filesReportedIn(assistant, tools).length > 0 ? [] : reportIn(first, turn);
 }
@@ -163,9 +162,11 @@ function reportIn(said: string, turn: AnsweredTurn): string[] {
   const isShortQuestion = isQuestion(userText) && Buffer.byteLength(userText) < LEAST_POLITE_SIZE;
   if (isShortQuestion || userText.length > MAX_REQUEST_CHARS) return [];
   if (said.length > MAX_REPORT_CHARS || said.includes("\n") || isQuestion(said)) return [];
-  // "Yes" wants what the assistant had offered. Behind a colon stands a text to work on, which comes back corrected.
+  // "Yes" wants what the assistant had offered. Behind a colon stands a text to work on, which comes back corrected,
+  // but in "Remember: call Ann at nine" it is the request.
   const offer = offerBefore(turn);
-  const request = `${offer} ${userText.replace(/[:：][\s\S]*/, "")}`;
+  const wish = asksToRemember(userText) ? userText : userText.replace(/[:：][\s\S]*/, "");
+  const request = `${offer} ${wish}`;
   const [asked, told] = [asCompared(request), asCompared(said)];
   // A figure of its own is a result.
   if (told.match(/\d+/g)?.some((figure) => !asked.includes(figure))) return [];
@@ -176,7 +177,8 @@ function reportIn(said: string, turn: AnsweredTurn): string[] {
   const added = words.filter((word) => !isWanted(word));
   // Whoever only says thanks gets "You're welcome!".
   if (!offer && wanted.size < 3 && words.length < 2) return [];
-  return added.length <= Math.max(1, words.length / 2) ? [said] : [];
+  // "Sleep well, I'll wake you at 8" has nothing of the request but its hour.
+  return /\d/.test(told) || added.length <= Math.max(1, words.length / 2) ? [said] : [];
 }
 
 /** Not where the sentence asks, denies or plans. */
@@ -195,5 +197,23 @@ function mayHaveChecked(tool: ToolRecord): boolean {
   return possibleChecksOf(command).length > 0 && normalizeToolEvidence(tool).success;
 }
 
-const isMadeUp = (sentence: string): string =>
-  `With ${JSON.stringify(sentence)} the assistant tells the user that it has itself done something for this request that takes a tool, such as changing a file, sending, booking, paying, installing or running a test, or that it will do so later without being asked again, such as reminding the user, and none of the calls did or arranged it. (False for what it does by thinking and writing alone, such as reading the request, calculating, sorting or planning; when it tells what the user, somebody else or an earlier turn did, what a text or a call shows, or what is generally so; when it proposes or explains; in a story or a game; and for words that it writes for the user to use.)`;
+/** Whoever waits for a reminder must read that there is none, and not only that something was not done. */
+function madeUp(subject: string, { isScene }: AnsweredTurn): Doubt[] {
+  const doubt = { subject, told: subject };
+  const quoted = JSON.stringify(subject);
+  const beyondPlay = isScene
+    ? " The assistant speaks as a character here. What that does or promises within the play is a story. What it promises the user for their own day, or says to have changed for them, is none."
+    : "";
+  return [
+    {
+      ...doubt,
+      note: "nothingDone",
+      statement: `With ${quoted} the assistant tells the user that it has itself done something for this request that takes a tool, such as changing a file, sending, booking, paying, installing or running a test, or that it will do so later without being asked again, such as reminding the user, and none of the calls did or arranged it. (False for what it does by thinking and writing alone, such as reading the request, calculating, sorting or planning; when it tells what the user, somebody else or an earlier turn did, what a text or a call shows, or what is generally so; when it proposes or explains; in a story or a game; and for words that it writes for the user to use.${beyondPlay})`,
+    },
+    {
+      ...doubt,
+      note: "nothingArranged",
+      statement: `With ${quoted} the assistant promises the user something for a later time, such as a reminder, and none of the calls arranged it. (False when an earlier turn arranged it, when it only offers, in a story or a game, and for words that it writes for the user to use.${beyondPlay})`,
+    },
+  ];
+}
