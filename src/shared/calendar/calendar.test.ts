@@ -75,6 +75,28 @@ it.each([
 });
 
 it.each([
+  { type: "daily", hour: 9 },
+  { type: "weekly", weekday: 5, hour: 17 },
+  { type: "weekdays_times", weekdays: [1, 2, 3, 4, 5], times: [{ hour: 9 }] },
+  { type: "monthly", dayOfMonth: 1, hour: 7 },
+])("%j keeps its day and hour on a flight around half the earth, and on the way back", (given) => {
+  const schedule = normalizeScheduleSpec(given);
+  if (!schedule) throw new Error("refused");
+  onTestFinished(() => void vi.stubEnv("TZ", "Europe/Berlin"));
+  const shown = (instant: string) => new Date(instant).toLocaleString("en");
+  vi.stubEnv("TZ", "Asia/Shanghai");
+  // A Saturday evening there.
+  const now = Date.parse("2027-01-30T12:00Z");
+  const atHome = computeNextRunAt(schedule, now);
+  const [day, back] = [shown(atHome), now + 60_000];
+  vi.stubEnv("TZ", "America/New_York");
+  const abroad = replannedRunAt(schedule, atHome, now);
+  expect(shown(abroad)).toBe(day);
+  vi.stubEnv("TZ", "Asia/Shanghai");
+  expect(replannedRunAt(schedule, abroad, back)).toBe(atHome);
+});
+
+it.each([
   { type: "daily", hour: 9.5 },
   { type: "daily", hour: "" },
   { type: "weekly", hour: 9 },

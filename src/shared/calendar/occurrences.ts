@@ -5,7 +5,9 @@ const MISSED_GRACE_MS = 5_000;
 /** A model rounds "in a moment" to the minute that has begun. */
 const PAST_MS = 60_000;
 const UNIT_MS = { minute: 60_000, hour: 3_600_000, day: 86_400_000 };
-const HALF_DAY_MS = UNIT_MS.day / 2;
+/** How far the clocks of the earth are from UTC. */
+const WESTERNMOST_MS = -12 * UNIT_MS.hour;
+const EASTERNMOST_MS = 14 * UNIT_MS.hour;
 type Interval = Extract<ScheduleSpec, { type: "interval" }>;
 const EVERY_DAY = [0, 1, 2, 3, 4, 5, 6];
 
@@ -29,10 +31,13 @@ export function replannedRunAt(schedule: ScheduleSpec, planned: string, now: num
   const isCounted =
     schedule.type === "interval" ? !isByDays(schedule) : "every" in schedule && schedule.every > 1;
   if (isCounted || !isPending(new Date(planned), new Date(now))) return planned;
-  // The one nearest to what was planned: farther west it may be the hour of a run again that this day has had.
-  const next = computeNextRunAt(schedule, Math.max(now, Date.parse(planned) - HALF_DAY_MS));
+  const at = new Date(planned);
+  // Wherever it was planned, clocks showed a time between these two, and the same time is meant here.
+  const inUtc = at.getTime() + at.getTimezoneOffset() * UNIT_MS.minute;
+  const [earliest, latest] = [inUtc + WESTERNMOST_MS, inUtc + EASTERNMOST_MS];
+  const next = computeNextRunAt(schedule, Math.max(now, earliest));
   // Farther east the clock has jumped over the hour of a day that has had no run yet.
-  return Date.parse(next) - Date.parse(planned) > HALF_DAY_MS ? planned : next;
+  return Date.parse(next) > latest ? planned : next;
 }
 
 /**
