@@ -16,6 +16,7 @@ export * from "./popover.ts";
 export * from "./proposals.ts";
 export * from "./resting-tasks.ts";
 export * from "./scroll-geometry.ts";
+export * from "./session-gone.ts";
 export * from "./shortcuts.ts";
 export * from "./skill-tree.ts";
 export * from "./store.ts";

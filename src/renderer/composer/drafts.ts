@@ -1,4 +1,4 @@
-import { client, type PageState, store } from "../base/index.ts";
+import { client, onSessionGone, type PageState, store } from "../base/index.ts";
 import type { PendingAttachment } from "../content/index.ts";
 import {
   type ComposerDraft,
@@ -172,15 +172,6 @@ export function createComposerDrafts(
       put(sessionId, { ...draft, files: [...draft.files, ...files] });
     },
   };
-}
-
-function onSessionGone(listener: (sessionId: string) => void): void {
-  let listed = new Set<string>();
-  store.on("projects", (projects) => {
-    const before = listed;
-    listed = new Set(projects.flatMap(({ sessions }) => sessions.map(({ id }) => id)));
-    for (const id of before) if (!listed.has(id)) listener(id);
-  });
 }
 
 function readScreen(input: HTMLTextAreaElement, markers: CharacterAuthoring | undefined): ComposerDraft {

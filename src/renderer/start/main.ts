@@ -12,7 +12,7 @@ import {
   onLocaleChange,
   syncCustomSelects,
 } from "../base/index.ts";
-import { initDiffPanel } from "../live-turn/index.ts";
+import { initDiffPanel, runtimeStore } from "../live-turn/index.ts";
 import { initRuntimePackProgress, initUpdateSettings } from "../settings/index.ts";
 import { wireCharacters } from "./areas/characters.ts";
 import { wireComposer } from "./areas/composer.ts";
@@ -84,6 +84,11 @@ const start: Step[] = [
   { name: "shortcuts of buttons", run: addFrameShortcuts },
   { name: "printing", run: initPrinting },
   { name: "first state", run: showFirstState },
+  {
+    name: "unseen ends of tasks",
+    run: () =>
+      page.tasks?.alerts.recallUnseen(({ sessionId, ok }) => runtimeStore.markTaskEnd(sessionId, ok)),
+  },
   { name: "workspaces on screen", run: () => page.tree?.renderProjectTree() },
   { name: "focus", run: () => $("promptInput")?.focus() },
   { name: "updates", run: initUpdateSettings, background: true },

@@ -1,20 +1,30 @@
 import type { NotificationSettings } from "../../shared/channels/index.ts";
-import { isSilentAnswer } from "../../shared/conversation/index.ts";
+import type { ScheduledRequest } from "../../shared/conversation/index.ts";
 import { cutWithMark } from "../../shared/values/index.ts";
-import { client, createLatest, removeToast, showToast, store, type ToastType, t } from "../base/index.ts";
+import {
+  client,
+  createLatest,
+  onSessionGone,
+  removeToast,
+  showToast,
+  store,
+  type ToastType,
+  t,
+} from "../base/index.ts";
 import { plainWordsOf } from "../content/index.ts";
 import { playChime } from "./chime.ts";
 import { findConversation } from "./find-conversation.ts";
+import { forgetUnseenEnd, keepUnseenEnd, type UnseenEnd, unseenEnds } from "./unseen-ends.ts";
 
 export interface EndedTask {
   readonly sessionId: string;
   /** Only a completed turn is. */
   readonly ok: boolean;
   readonly durationMs: number;
-  /** The answer. */
+  /** The answer, or why there is none. */
   readonly snippet: string;
-  /** Of the scheduled task that ran. The user waits for its time, not for this answer. */
-  readonly scheduledTitle?: string;
+  /** The scheduled task that ran. The user waits for its time, not for this answer. */
+  readonly scheduled?: ScheduledRequest;
 }
 
 /** A scheduled run whose time has come, and that waits. */
@@ -27,6 +37,8 @@ export interface CompletionAlerts {
   /** Tells of a turn's end, unless the user sees it anyway. Never fails. */
   alertTaskDone(task: EndedTask): void;
   alertTaskDue(run: DueRun): void;
+  /** After a restart: what ended before it, and was not seen. */
+  recallUnseen(mark: (end: UnseenEnd) => void): void;
   getNotificationPrefs(): NotificationSettings;
   /** The choice holds for this page even when it could not be stored. */
   setNotificationPrefs(patch: Partial<NotificationSettings>): Promise<void>;
@@ -36,6 +48,7 @@ export interface CompletionAlerts {
 const MIN_ALERT_MS = 8000;
 const DEBOUNCE_MS = 1500;
 const BODY_CHARS = 220;
+const TASK_CHARS = 100;
 const UNTIL_CLICKED = 0;
 
 const warn = (error: unknown) => console.warn("[tasks] completion alerts:", error);
@@ -59,11 +72,27 @@ export function createCompletionAlerts(): CompletionAlerts {
     if (reminder) removeToast(reminder);
     reminders.delete(sessionId ?? "");
   };
-  store.on("activeSessionId", takeBack);
-  function remind(sessionId: string, words: string, type: ToastType): void {
+  store.on("activeSessionId", (sessionId) => {
     takeBack(sessionId);
-    if (sessionId === store.get("activeSessionId")) showToast(words, type);
-    else reminders.set(sessionId, showToast(words, type, UNTIL_CLICKED));
+    if (sessionId) forgetUnseenEnd(sessionId);
+  });
+  onSessionGone((sessionId) => {
+    takeBack(sessionId);
+    forgetUnseenEnd(sessionId);
+  });
+  function remind(sessionId: string, words: string, type: ToastType): HTMLElement {
+    takeBack(sessionId);
+    if (sessionId === store.get("activeSessionId")) return showToast(words, type);
+    const reminder = showToast(words, type, UNTIL_CLICKED);
+    reminders.set(sessionId, reminder);
+    return reminder;
+  }
+  /** Once it is clicked, only the conversation's mark is left. */
+  function remindOfEnd(end: UnseenEnd): void {
+    const reminder = remind(end.sessionId, end.reminder, end.ok ? "info" : "error");
+    reminder.addEventListener("click", () => {
+      if (end.sessionId !== store.get("activeSessionId")) keepUnseenEnd({ ...end, reminder: "" });
+    });
   }
 
   return {
@@ -82,22 +111,35 @@ export function createCompletionAlerts(): CompletionAlerts {
       client.notifyTaskDone({ sessionId, ok: true, title, body }).catch(warn);
     },
 
-    alertTaskDone(task) {
-      const { sessionId, ok, durationMs, scheduledTitle, snippet } = task;
-      const isSeen = document.hasFocus() && sessionId === store.get("activeSessionId");
-      if (scheduledTitle && ok && isSilentAnswer(snippet)) return;
-      if (!scheduledTitle && (isSeen || (ok && durationMs < MIN_ALERT_MS))) return;
+    alertTaskDone({ sessionId, ok, durationMs, scheduled, snippet }) {
+      const isOpen = sessionId === store.get("activeSessionId");
+      const isSeen = document.hasFocus() && isOpen;
+      // Of a reminder that failed, its own words are what the user needs.
+      const said = scheduled && !ok ? `${cutWithMark(scheduled.prompt, TASK_CHARS)} · ${snippet}` : snippet;
+      const words = plainWordsOf(said, BODY_CHARS);
+      const reminder = scheduled ? cutWithMark(`${scheduled.title}: ${words}`, BODY_CHARS) : "";
+      const end = { sessionId, ok, reminder: prefs.notify ? reminder : "" };
+      if (!isOpen && findConversation(store.get("projects"), sessionId)) keepUnseenEnd(end);
+      if (!scheduled && (isSeen || (ok && durationMs < MIN_ALERT_MS))) return;
       // Several that end together are told as one, but a failure does not hide behind a success.
-      if (!scheduledTitle && Date.now() - last.at < DEBOUNCE_MS && (ok || !last.ok)) return;
+      if (!scheduled && Date.now() - last.at < DEBOUNCE_MS && (ok || !last.ok)) return;
       last = { at: Date.now(), ok };
       if (prefs.sound) void playChime(ok ? "success" : "failure");
       if (!prefs.notify) return;
-      const words = plainWordsOf(snippet, BODY_CHARS);
       // The system shows nothing while the window has the focus.
-      if (scheduledTitle && document.hasFocus() && !isSeen)
-        remind(sessionId, cutWithMark(`${scheduledTitle}: ${words}`, BODY_CHARS), ok ? "info" : "error");
-      const title = (ok && scheduledTitle) || t(ok ? "notify.taskDone" : "notify.taskFailed");
+      if (scheduled && document.hasFocus() && !isSeen) remindOfEnd(end);
+      const outcome = t(ok ? "notify.taskDone" : "notify.taskFailed");
+      const title = scheduled ? (ok ? scheduled.title : `${scheduled.title}: ${outcome}`) : outcome;
       client.notifyTaskDone({ sessionId, ok, title, body: noticeBody(sessionId, words) }).catch(warn);
+    },
+
+    recallUnseen(mark) {
+      for (const end of unseenEnds()) {
+        // It may be of another account.
+        if (!findConversation(store.get("projects"), end.sessionId)) continue;
+        mark(end);
+        if (end.reminder) remindOfEnd(end);
+      }
     },
   };
 }

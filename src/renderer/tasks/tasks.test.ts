@@ -185,47 +185,103 @@ test("only an end that the user would miss makes a sound and a notification", as
   ]);
 });
 
-test("a scheduled run that has something to say is told however quick it was, by its title, and inside the window too", async () => {
-  const notice = await inPage(async ({ createCompletionAlerts, notices }) => {
+test("a scheduled run is told however quick it was, by its title, and a failed one by what it was to remind of", async () => {
+  const told = await inPage(async ({ createCompletionAlerts, notices }) => {
     document.hasFocus = () => true;
     notices.length = 0;
-    const done = {
-      sessionId: "asks",
-      ok: true,
-      durationMs: 900,
-      snippet: "## Ready\n**Take it out** [now](https://a.test).",
-    };
     const { alertTaskDone } = createCompletionAlerts();
-    alertTaskDone({ ...done, scheduledTitle: "New mail", snippet: "–" });
-    alertTaskDone({ ...done, scheduledTitle: "Cake out of the oven" });
-    return notices[0];
+    const end = { sessionId: "asks", ok: true, durationMs: 900 };
+    alertTaskDone({
+      ...end,
+      snippet: "## Ready\n**Take it out** [now](https://a.test).",
+      scheduled: { title: "Cake", prompt: "Remind me of the cake" },
+    });
+    alertTaskDone({
+      ...{ ...end, sessionId: "broke", ok: false, snippet: "The model cannot be reached." },
+      scheduled: { title: "Pills", prompt: "Remind me: two pills, after the meal" },
+    });
+    return notices;
   });
-  expect(notice).toMatchObject({
-    title: "Cake out of the oven",
-    body: expect.stringMatching(/\nReady Take it out now\.$/),
-  });
-  const reminder = bench.page.getByText("Cake out of the oven: Ready Take it out now.");
+  expect(told).toMatchObject([
+    { title: "Cake", body: expect.stringMatching(/\nReady Take it out now\.$/) },
+    {
+      title: "Pills: Task did not finish",
+      body: expect.stringMatching(/\nRemind me: two pills, after the meal · The model cannot be reached\.$/),
+    },
+  ]);
+  const reminder = bench.page.getByText("Cake: Ready Take it out now.");
   await reminder.waitFor();
   await inPage(({ store }) => store.set("activeSessionId", "asks"));
   await reminder.waitFor({ state: "detached" });
 });
 
-test("a task is over once nothing repeats its turn, and then counts from the first attempt", async () => {
-  const told = await inPage(async ({ createTaskEnds, repeats }) => {
+test("what ended unseen is told again after a restart, until it is clicked or its conversation is opened", async () => {
+  /** Answers the conversations that are marked, and the reminders that stand in the window. */
+  const restart = async () => {
+    await bench.load("");
+    const marked = await inPage(async ({ initI18n, store, createCompletionAlerts }) => {
+      await initI18n();
+      const sessions = ["here", "asks", "broke"].map((id) => ({ id, title: id }));
+      const alerts = createCompletionAlerts();
+      store.set("projects", [{ id: "p", name: "Reports", path: "/work", sessions }] as never);
+      store.set("activeSessionId", "here");
+      const marked: [string, boolean][] = [];
+      alerts.recallUnseen(({ sessionId, ok }) => marked.push([sessionId, ok]));
+      return marked.sort();
+    });
+    return [marked, await bench.page.locator(".toast-msg").allInnerTexts()];
+  };
+  await inPage(({ createCompletionAlerts }) => {
+    const { alertTaskDone } = createCompletionAlerts();
+    const end = { ok: true, durationMs: 900, snippet: "Turn off the stove!" };
+    const scheduled = { title: "Stove", prompt: "Remind me" };
+    alertTaskDone({ ...end, sessionId: "asks", scheduled });
+    alertTaskDone({ ...end, sessionId: "broke", ok: false });
+    alertTaskDone({ ...end, sessionId: "here", scheduled });
+    alertTaskDone({ ...end, sessionId: "deleted", scheduled });
+  });
+  const marks = [
+    ["asks", true],
+    ["broke", false],
+  ];
+  expect(await restart()).toEqual([marks, ["Stove: Turn off the stove!"]]);
+  await bench.page.getByText("Turn off the stove!").click();
+  expect(await restart()).toEqual([marks, []]);
+  await inPage(({ store }) => store.set("activeSessionId", "asks"));
+  expect(await restart()).toEqual([[["broke", false]], []]);
+
+  // Nothing that was said there outlives a deleted conversation.
+  const kept = await inPage(({ store }) => {
+    store.set("projects", []);
+    return { ...localStorage };
+  });
+  expect(Object.keys(kept).filter((key) => key.includes("unseen"))).toEqual([]);
+});
+
+test("a task is over once nothing repeats its turn, counts from the first attempt, and may have nothing to tell", async () => {
+  const told = await inPage(async ({ createTaskEnds, repeats, runtimeStore, buildTaskPrompt }) => {
     const told: unknown[] = [];
     const take = createTaskEnds((task) => told.push(task));
-    const end = (turnId: string, type: "turn.failed" | "turn.completed" | "turn.interrupted") =>
-      take({ sessionId: "s", turnId, type, ok: type === "turn.completed", durationMs: 5000, snippet: "" });
+    type End = "turn.failed" | "turn.completed" | "turn.interrupted";
+    const end = (turnId: string, type: End, snippet = "") =>
+      take({ sessionId: "s", turnId, type, ok: type === "turn.completed", durationMs: 5000, snippet });
     repeats.set("first", "second");
     await end("first", "turn.failed");
     await end("second", "turn.completed");
     await end("archived", "turn.interrupted");
     await end("alone", "turn.failed");
+    const content = buildTaskPrompt({ title: "Eggs", prompt: "Tell me when they are out" });
+    const requests = ["quiet", "loud"].map((turnId) => ({ role: "user", turnId, content }));
+    runtimeStore.syncCommittedMessages("s", requests as never);
+    await end("quiet", "turn.completed", "–");
+    await end("loud", "turn.completed", "Buy eggs.");
     return told;
   });
+  const scheduled = { title: "Eggs", prompt: "Tell me when they are out" };
   expect(told).toEqual([
     { sessionId: "s", ok: true, durationMs: 10_000, snippet: "" },
     { sessionId: "s", ok: false, durationMs: 5000, snippet: "" },
+    { sessionId: "s", ok: true, durationMs: 5000, snippet: "Buy eggs.", scheduled },
   ]);
 });
 

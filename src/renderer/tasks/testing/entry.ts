@@ -1,6 +1,7 @@
 import { notices, pushJobs, repeats } from "./scripted-main.ts";
 
+export { buildTaskPrompt } from "../../../shared/conversation/index.ts";
 export { initI18n, store } from "../../base/index.ts";
-export { newLiveTurn } from "../../live-turn/index.ts";
+export { newLiveTurn, runtimeStore } from "../../live-turn/index.ts";
 export * from "../index.ts";
 export { notices, pushJobs, repeats };
