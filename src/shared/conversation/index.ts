@@ -5,6 +5,7 @@ export {
   ASK_FOR_SILENCE,
   buildTaskPrompt,
   isSilentAnswer,
+  NOBODY_ANSWERS_NOW,
   readTaskPrompt,
   requestIn,
   type ScheduledRequest,

@@ -42,3 +42,7 @@ export const ASK_FOR_SILENCE =
 
 /** Whether a run says in this way that it has nothing to tell. */
 export const isSilentAnswer = (answer: string): boolean => /^[-–—]$/.test(answer.trim());
+
+/** What the model gets in place of an answer to its question, in a turn that nobody watches. */
+export const NOBODY_ANSWERS_NOW =
+  "Nobody can answer now. Choose what is safest and most sensible, and say in your answer what you assumed.";

@@ -1,4 +1,5 @@
 import path from "node:path";
+import { NOBODY_ANSWERS_NOW } from "../../../shared/conversation/index.ts";
 import { NOBODY_AGREES_NOW } from "../../../shared/engine-plugins/index.ts";
 import type { GrantScope } from "../../../shared/records/index.ts";
 import { writtenPaths } from "../../../shared/turn/index.ts";
@@ -231,14 +232,11 @@ function askPermission(
   run.ingest([request]);
 }
 
-const UNATTENDED_ANSWER =
-  "Nobody can answer now. Choose what is safest and most sensible, and say in your answer what you assumed.";
-
 /** False when the question is the user's to answer. */
 function answerIfUnattended(run: RunningTurn, { requestId, questions }: HostEffectOf<"question">): boolean {
   const { view } = run.engine;
   if (!run.turn.isUnattended || !view) return false;
-  const answers = questions.map(() => [UNATTENDED_ANSWER]);
+  const answers = questions.map(() => [NOBODY_ANSWERS_NOW]);
   void deliver("question reply failed: %s", () => view.respondQuestion(requestId, answers));
   return true;
 }

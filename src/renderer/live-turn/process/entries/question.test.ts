@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { NOBODY_ANSWERS_NOW } from "../../../../shared/conversation/index.ts";
 import { exchangesOf } from "./question.ts";
 
 const report = (pairs: string) =>
@@ -8,6 +9,7 @@ test.each<[string, string[], unknown, (string | null)[]]>([
   ["one", ["Which colour?"], report('"Which colour?"="Green"'), ["Green"]],
   ["quotation marks", ["Title?"], report('"Title?"="The "big". One", or so"'), ['The "big". One", or so']],
   ["several, one left open", ["A?", "B?"], report('"A?"="x, y", "B?"="Unanswered"'), ["x, y", null]],
+  ["in a scheduled run", ["A?"], report(`"A?"="${NOBODY_ANSWERS_NOW}"`), [null]],
   ["stopped", ["A?"], "Tool execution aborted", [null]],
 ])("what was asked and answered: %s", (_name, questions, content, answers) => {
   const input = { questions: questions.map((question) => ({ question })) };

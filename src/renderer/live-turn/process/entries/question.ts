@@ -1,3 +1,4 @@
+import { NOBODY_ANSWERS_NOW } from "../../../../shared/conversation/index.ts";
 import type { ToolEntry } from "../../../../shared/records/index.ts";
 import { listOf, recordOf, textOf } from "../../../../shared/values/index.ts";
 import { el, t } from "../../../base/index.ts";
@@ -26,8 +27,8 @@ export function renderQuestionEntry(entry: ToolEntry): HTMLElement | null {
   return block.childElementCount > 0 ? block : null;
 }
 
-/** So the engine reports a question that was passed over. */
-const LEFT_OPEN = "Unanswered";
+/** So the engine reports a question that was passed over, and one of a turn that nobody watches. */
+const LEFT_OPEN = ["Unanswered", NOBODY_ANSWERS_NOW];
 
 /**
  * The engine reports the answers in one sentence, as `"Which colour?"="Green", "How many?"="Two".` An answer may
@@ -48,6 +49,6 @@ export function exchangesOf({ input, result }: Pick<ToolEntry, "input" | "result
     const end = next === undefined ? report.lastIndexOf(closing) : report.indexOf(closing, start);
     from = end < 0 ? report.length : end;
     const answer = report.slice(start + opening.length, from);
-    return { question, answer: answer === LEFT_OPEN ? null : answer };
+    return { question, answer: LEFT_OPEN.includes(answer) ? null : answer };
   });
 }
