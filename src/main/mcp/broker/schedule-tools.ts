@@ -89,7 +89,7 @@ export const scheduleTools = (readTasks: ReadTasks) => [
         .max(4000)
         .optional()
         .describe(
-          `what you will be told to do when it is due, complete without this conversation and without the time; for a reminder, what to remind of. ${ASK_FOR_SILENCE}`,
+          `what you will be told to do when it is due, complete without this conversation and without the time, since another character may have to do it; for a reminder, what to remind of. ${ASK_FOR_SILENCE}`,
         ),
       schedule: z.looseObject({ type: z.string() }).optional().describe(`one of:\n${SCHEDULE_SHAPES}`),
       taskId: z
