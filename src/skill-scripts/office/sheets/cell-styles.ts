@@ -75,6 +75,8 @@ export class CellStyles {
     return plain && numberAsCode(code, format) === plain ? code : null;
   }
 
+  isOfDays = (style: string | undefined): boolean => showsDays(this.#formats[Number(style ?? 0)] ?? "");
+
   /** As Excel writes it. */
   numberFormat(style: string | undefined): string {
     const id = this.#styles[Number(style ?? 0)]?.getAttribute("numFmtId") ?? "";

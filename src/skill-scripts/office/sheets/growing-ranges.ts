@@ -130,6 +130,23 @@ export async function formulasEndingAbove(
   });
 }
 
+/** The same for those that begin just below rows that were put in. Excel leaves them so, too. */
+export async function formulasBeginningBelow(
+  workbook: OfficePackage,
+  parts: ReadonlyMap<string, string>,
+  insertions: readonly { readonly start: number; readonly values: readonly unknown[] }[],
+  isNew: IsNew,
+): Promise<CellsFound> {
+  const begins = insertions.map(({ start, values }) => start + values.length);
+  if (!begins.length) return new Map();
+  const begin = new RegExp(`[A-Z]\\$?(?:${begins.join("|")}):`);
+  return await formulasWith(workbook, parts, begin, (range, of) => {
+    const { fromRow, toRow, fromColumn, toColumn } = range;
+    const isOneRow = fromRow === toRow && fromColumn !== toColumn;
+    return begins.includes(fromRow) && !isOneRow && hasNewCells(range, of, fromRow - 1, isNew);
+  });
+}
+
 /**
  * The same for a column that was empty, such as a new month behind the last one where the year's sum stands before them
  * all. `isNew` is asked about cells of the row.

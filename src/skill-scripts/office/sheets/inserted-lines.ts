@@ -4,7 +4,7 @@ import { decodeXml, escapeXml } from "../../../shared/xml-text/index.ts";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
 import { SheetFormulas, shiftedFormula } from "./formulas.ts";
 import { tableWithColumn, widthsWithColumn } from "./inserted-column.ts";
-import { formulaAfter, isReading, TOKENS } from "./moved-cells.ts";
+import { formulaAfter, isBalance, isReading, TOKENS } from "./moved-cells.ts";
 import { isFigure } from "./sheet-changes.ts";
 import {
   cellName,
@@ -247,7 +247,7 @@ function movedFormula(cell: SheetCell, formulas: SheetFormulas, sheet: string, i
     !insertion.isColumn &&
     sheet === insertion.sheet &&
     row === insertion.at &&
-    (isAlike(row - 1, row) || isAlike(row + 1, row) || isClosing());
+    (isAlike(row - 1, row) || isAlike(row + 1, row) || isClosing() || isBalance(text ?? "", column, row));
   const moved = (one: string) => {
     const written = formulaAfter(one, sheet, insertion, isIncluded);
     return escapeXml(isRunning ? goingOnBelow(written, insertion) : written);

@@ -78,3 +78,24 @@ export const isReading = (formula: string, column: number, row: number): boolean
   [...formula.matchAll(TOKENS)].some(
     ([token]) => token.replaceAll("$", "").toUpperCase() === cellName(column, row),
   );
+
+/** Those that a formula reads by their distance from its cell. 0 stands for all of other sheets. */
+export const rowsReadBy = (formula: string): ReadonlySet<number> =>
+  new Set(
+    [...formula.matchAll(TOKENS)].flatMap(([, sheet, cells = ""]) =>
+      cells.split(":").flatMap((one) => {
+        const [, row] = /[a-z](\d+)$/i.exec(one) ?? [];
+        return row ? (sheet ? 0 : Number(row)) : [];
+      }),
+    ),
+  );
+
+/** What a formula reads in one row of its sheet, it reads in another one then. */
+export const readingRow = (formula: string, from: number, to: number): string =>
+  formula.replace(TOKENS, (token, sheet?: string, cells?: string) =>
+    sheet || !cells ? token : token.replace(new RegExp(`([a-z])${from}(?!\\d)`, "gi"), `$1${to}`),
+  );
+
+/** Whether a formula goes on from the cell above with something of its own row, as a balance does. */
+export const isBalance = (formula: string, column: number, row: number): boolean =>
+  isReading(formula, column, row - 1) && rowsReadBy(formula).has(row);

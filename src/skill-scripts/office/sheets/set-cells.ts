@@ -24,6 +24,7 @@ import { formulasOnFormerEnds } from "./former-ends.ts";
 import { growCharts } from "./growing-charts.ts";
 import {
   type CellsFound,
+  formulasBeginningBelow,
   formulasEndingAbove,
   formulasEndingBeside,
   formulasReachingOver,
@@ -136,6 +137,9 @@ async function changeAll(
   const pivotsRefreshed = count ? await refreshPivots(workbook, cells.isNew) : 0;
   const changes = new Map([...requests].map(([sheet, request]) => [sheet, request.changes]));
   const filters = await filtersToApply(workbook, parts, changes, cells.isNew);
+  const rowsPutIn = [...requests.values()].flatMap(({ insertions }) => insertions);
+  const beginningBelow = await formulasBeginningBelow(workbook, parts, rowsPutIn, cells.isNew);
+  const toCheck = [...new Set([...written.unclear, ...placesOf(beginningBelow)])];
   const left = await formulasLeft(workbook, parts, requests, newColumns, cells, goingOn);
   const changed = await Promise.all((count ? [...parts.values()] : []).map((part) => workbook.text(part)));
   const between: [string, string][] = [];
@@ -154,8 +158,10 @@ async function changeAll(
     ...(oldNameInTexts.length && { oldNameInTexts: oldNameInTexts.slice(0, MAX_LISTED) }),
     ...(names.length && workbook.has("xl/vbaProject.bin") && { macrosMayNeedTheOldName: true }),
     ...(written.filledDown.length && { formulasFilledDown: written.filledDown }),
+    ...(toCheck.length && { formulasToCheck: toCheck.slice(0, MAX_LISTED) }),
     ...(filledRight.length && { formulasFilledRight: filledRight }),
     ...(written.formulasReplaced.length && { formulasReplaced: written.formulasReplaced }),
+    ...(written.datesAsText.length && { datesAsText: written.datesAsText.slice(0, MAX_LISTED) }),
     ...(chartsGrown && { chartsGrown }),
     ...left,
     ...(filters.length && { filtersToApplyAgain: filters }),
@@ -216,6 +222,8 @@ async function continueColumns(
   return { filledRight, goingOn };
 }
 
+type Told = "filledDown" | "formulasReplaced" | "unclear" | "datesAsText";
+
 async function writeValues(
   workbook: OfficePackage,
   parts: ReadonlyMap<string, string>,
@@ -223,7 +231,10 @@ async function writeValues(
   styles: CellStyles,
 ) {
   const newValues = new Set<string>();
-  const [filledDown, formulasReplaced]: [string[], string[]] = [[], []];
+  const told = { filledDown: [], formulasReplaced: [], unclear: [], datesAsText: [] } as Record<
+    Told,
+    string[]
+  >;
   for (const [sheet, part] of parts) {
     const xml = await workbook.text(part);
     const wanted = requests.get(sheet);
@@ -242,10 +253,10 @@ async function writeValues(
     const done = new Sheet(xml, sheet, styles, wanted.changes, wanted.looks, firstRows, ofAll).changed();
     workbook.write(part, withoutResults(done.xml));
     for (const name of done.newValues) newValues.add(`${sheet}!${name}`);
-    filledDown.push(...done.filledDown.map((name) => `${sheet}!${name}`));
-    formulasReplaced.push(...done.formulasReplaced.map((name) => `${sheet}!${name}`));
+    for (const kind of Object.keys(told) as Told[])
+      told[kind].push(...done[kind].map((name) => `${sheet}!${name}`));
   }
-  return { newValues, filledDown, formulasReplaced };
+  return { newValues, ...told };
 }
 
 async function likenHeaders(workbook: OfficePackage, parts: Parts, added: readonly string[]): Promise<void> {

@@ -4,6 +4,7 @@ import { refusal } from "../office-call.ts";
 import type { CellStyles } from "./cell-styles.ts";
 import { continuedFormula, isShared, SheetFormulas, shiftedFormula } from "./formulas.ts";
 import { totalLines } from "./growing-ranges.ts";
+import { isBalance, readingRow, rowsReadBy } from "./moved-cells.ts";
 import {
   attributeOf,
   cellName,
@@ -70,6 +71,10 @@ export class Sheet {
   /** For each row that was blank, the one that it continues: the last before the new ones, or the first after them. */
   readonly #rowAbove = new Map<number, number>();
   readonly #rowsAfter: ReadonlyMap<number, number>;
+  /** For each row that was put in, the first of those that were put in with it. */
+  readonly #firstPutIn = new Map<number, number>();
+  /** Such as "30.04.2026", which sorts and counts as no date. */
+  readonly #datesAsText: Change[] = [];
   readonly #filledColumns = new Set<number>();
   /** Of columns that have none of their own. */
   #usualWidth = 9;
@@ -94,8 +99,11 @@ export class Sheet {
     this.#looks = looks;
     this.#changes = changes;
     // A large sheet's cells would fill the memory: only those are kept that are changed or say how a column goes on.
-    const nearby = new Set(changes.flatMap(({ row }) => [row, row - 1, row - 2]));
-    for (const row of rowsAfter.values()) nearby.add(row).add(row + 1);
+    for (const row of rowsAfter.keys()) this.#firstPutIn.set(row, this.#firstPutIn.get(row - 1) ?? row);
+    const nearby = new Set(
+      changes.flatMap(({ row }) => [row, row - 1, this.#above(row), this.#above(this.#above(row))]),
+    );
+    for (const row of rowsAfter.values()) nearby.add(row).add(this.#below(row));
     const withFormula: SheetCell[] = [];
     let cells = new Map<number, SheetCell>();
     scanSheet(xml, {
@@ -132,8 +140,9 @@ export class Sheet {
   /** The sheet with these values, and what else became of them. */
   changed() {
     for (const change of this.#changes) this.#refuseHidden(change);
-    const continued = this.#continuedRows(this.#changes);
+    const { continued, unclear } = this.#continuedRows(this.#changes);
     const filledDown = continued.filter(({ value }) => value !== null);
+    const goingOn = this.#balancesGoingOn();
     const filled = new Set(filledDown.map(nameOf));
     const changes = this.#changes.filter((change) => !filled.has(nameOf(change)));
     const newValues = changes.filter(
@@ -142,15 +151,27 @@ export class Sheet {
     const replaced = changes.filter(
       ({ column, row, value }) => this.#cell(column, row)?.formula && !isFormula(value),
     );
+    const xml = edited(this.#xml, this.#edits([...changes, ...continued, ...goingOn]));
     return {
-      xml: edited(this.#xml, this.#edits([...changes, ...continued])),
+      xml,
+      datesAsText: rangesOf(this.#datesAsText),
       newValues: [...newValues, ...filledDown].map(nameOf),
-      filledDown: rangesOf(filledDown),
+      filledDown: rangesOf([...filledDown, ...goingOn]),
+      unclear: rangesOf(unclear),
       formulasReplaced: rangesOf(replaced),
     };
   }
 
   #cell = (column: number, row: number) => this.#cells.get(row)?.get(column);
+
+  /** The nearest rows that were there before others were put in. */
+  #above = (row: number) => (this.#firstPutIn.get(row - 1) ?? row) - 1;
+  #below = (row: number) => this.#rowsAfter.get(row + 1) ?? row + 1;
+
+  /** The neighbour of the row that a new one continues, on its other side. */
+  #beyond = (last: number, row: number) => (last < row ? this.#above(last) : this.#below(last));
+
+  #formulaIn = (column: number, row: number) => this.#formulas.textOf({ column, row }) ?? "";
 
   /** Of merged cells only the first is shown. */
   #refuseHidden(change: Change): void {
@@ -174,33 +195,63 @@ export class Sheet {
    * too, else the row's own sum would lack. A new row of totals has none but those that it is given: amount times price
    * means nothing there.
    */
-  #continuedRows(changes: readonly Change[]): Change[] {
+  #continuedRows(changes: readonly Change[]): {
+    readonly continued: Change[];
+    readonly unclear: { readonly column: number; readonly row: number }[];
+  } {
     const given = new Map(changes.map((change) => [nameOf(change), change.value]));
     const totals = totalLines(changes).rows;
-    return [...this.#rowAbove].flatMap(([row, last]) => {
-      const after = this.#cells.get(this.#rowsAfter.get(row) ?? last)?.keys() ?? [];
-      const columns = new Set([...(this.#cells.get(last)?.keys() ?? []), ...after]);
-      return [...columns].flatMap((column): Change[] => {
+    const continued: Change[] = [];
+    const unclear: { readonly column: number; readonly row: number }[] = [];
+    for (const [row, last] of this.#rowAbove) {
+      const after = this.#rowsAfter.get(row) ?? last;
+      const columns = new Set([last, after].flatMap((one) => [...(this.#cells.get(one)?.keys() ?? [])]));
+      for (const column of columns) {
         const own = given.get(cellName(column, row));
         // Between two rows with the same formula, a row has it too, whatever its colour.
         const isContinued = this.#isContinued(column, row);
-        if ((own ?? null) !== null || !(isContinued || this.#rowsAfter.has(row))) return [];
+        if ((own ?? null) !== null || !(isContinued || this.#rowsAfter.has(row))) continue;
         const next = !totals.has(row) && this.#formulaFor(column, row, last);
-        return next || (own === undefined && isContinued)
-          ? [{ column, row, value: next ? `=${next}` : null }]
-          : [];
-      });
-    });
+        if (next || (own === undefined && isContinued))
+          continued.push({ column, row, value: next ? `=${next}` : null });
+        if (totals.has(row) || !this.#isUnclear(column, row, last, next || "")) continue;
+        unclear.push({ column, row });
+        // What stands below may have to go on from it.
+        if (after === row + 1 && this.#readsItsRow(column, after)) unclear.push({ column, row: after });
+      }
+    }
+    return { continued, unclear };
+  }
+
+  #readsItsRow = (column: number, row: number) => rowsReadBy(this.#formulaIn(column, row)).has(row);
+
+  /** Whether the cells around a new one leave open what it is to have. `next` is what they suggest. */
+  #isUnclear(column: number, row: number, last: number, next: string): boolean {
+    const after = this.#rowsAfter.get(row) ?? last;
+    if (!next) return [last, after].some((one) => this.#readsItsRow(column, one));
+    const around = new Set([this.#beyond(last, row), last, after, this.#below(after)]);
+    const formulas = [...around].filter((one) => this.#formulaIn(column, one));
+    // One alone may be the beginning of a balance. Between two balances, a row may belong to either.
+    return (
+      (formulas.length === 1 && !isBalance(next, column, row)) ||
+      (this.#isBeforeBalance(column, row) && !this.#isBegunBy(column, row))
+    );
   }
 
   #formulaFor(column: number, row: number, last: number): string | null {
-    const textOf = (one: number) => this.#formulas.textOf({ column, row: one });
+    const textOf = (one: number) => this.#formulaIn(column, one);
     const after = this.#rowsAfter.get(row) ?? last;
+    if (this.#isBegunBy(column, row)) {
+      const next = this.#below(after);
+      return this.#firstPutIn.get(row) === row
+        ? readingRow(textOf(after), after, row)
+        : shiftedFormula(textOf(next), 0, row - next);
+    }
     // Near the header, only the rows below say how a column goes on.
     const pairs = [
-      [rowBeyond(last, row), last] as const,
+      [this.#beyond(last, row), last] as const,
       [after, last] as const,
-      [after + 1, after] as const,
+      [this.#below(after), after] as const,
     ];
     for (const [far, near] of pairs) {
       const [first, second] = [textOf(far), textOf(near)];
@@ -208,19 +259,53 @@ export class Sheet {
         first && second && far !== near && continuedFormula([first, second], near - far, row - near);
       if (next) return next;
     }
-    const only = textOf(last);
-    const read = [...(only ?? "").matchAll(OF_ROW)];
-    const isOfItsRow =
-      read.length > 0 && read.every(([, sheet, digits]) => !sheet && Number(digits) === last);
-    return this.#rowsAfter.has(row) && only && isOfItsRow && !textOf(rowBeyond(last, row))
-      ? shiftedFormula(only, 0, row - last)
+    const isWithin = (near: number, ...rows: number[]) =>
+      [...rowsReadBy(textOf(near))].every((one) => rows.includes(one));
+    const balance = [last, after].find(
+      (near) => isBalance(textOf(near), column, near) && isWithin(near, near, near - 1),
+    );
+    if (balance) return shiftedFormula(textOf(balance), 0, row - balance);
+    const isOfItsRow = rowsReadBy(textOf(last)).has(last) && isWithin(last, last);
+    return this.#rowsAfter.has(row) && isOfItsRow && !textOf(this.#beyond(last, row))
+      ? shiftedFormula(textOf(last), 0, row - last)
       : null;
+  }
+
+  /** A balance begins with an amount that stands elsewhere, and goes on from row to row. */
+  #isBeforeBalance(column: number, row: number): boolean {
+    const first = this.#rowsAfter.get(row);
+    if (!first) return false;
+    const [text, next] = [this.#formulaIn(column, first), this.#below(first)];
+    return (
+      rowsReadBy(text).has(first) &&
+      !isBalance(text, column, first) &&
+      isBalance(this.#formulaIn(column, next), column, next)
+    );
+  }
+
+  /** New rows before the first one of a balance are its beginning then. */
+  #isBegunBy = (column: number, row: number): boolean =>
+    this.#isBeforeBalance(column, row) && !this.#formulaIn(column, this.#above(row));
+
+  /** The former first row of such a balance. */
+  #balancesGoingOn(): Change[] {
+    const given = new Set(this.#changes.map(nameOf));
+    return [...new Set(this.#rowsAfter.values())].flatMap((row) => {
+      const next = this.#below(row);
+      return [...(this.#cells.get(row)?.keys() ?? [])]
+        .filter((column) => !given.has(cellName(column, row)) && this.#isBegunBy(column, row - 1))
+        .map((column) => ({
+          column,
+          row,
+          value: `=${shiftedFormula(this.#formulaIn(column, next), 0, row - next)}`,
+        }));
+    });
   }
 
   /** Whether a cell belongs to the column above it. A header or a row of totals differs from the row next to it. */
   #isContinued(column: number, row: number): boolean {
     const last = this.#rowAbove.get(row) ?? row - 1;
-    const [above, before] = [this.#cell(column, last), this.#cell(column, rowBeyond(last, row))];
+    const [above, before] = [this.#cell(column, last), this.#cell(column, this.#beyond(last, row))];
     if (!above) return false;
     if (isFigure(above) && !(before && isFigure(before))) return true;
     return before !== undefined && attributeOf(before, "s") === attributeOf(above, "s");
@@ -370,6 +455,7 @@ export class Sheet {
     const number = typeof value === "string" ? this.#styles.shownNumber(value, style) : null;
     if (typeof value === "number" || number !== null)
       return cellText(cell, "", valueText(cell, String(number ?? value)));
+    if (/\d/.test(`${value}`) && this.#styles.isOfDays(style)) this.#datesAsText.push(change);
     if (typeof value === "boolean") return cellText(cell, "b", valueText(cell, value ? "1" : "0"));
     const [is, t] = ["is", "t"].map((name) => tag.replace(/c$/, name));
     return cellText(
@@ -397,12 +483,6 @@ export function rangesOf(cells: readonly { readonly column: number; readonly row
     ({ column, row, last }) => nameOf({ column, row }) + (last > row ? `:${cellName(column, last)}` : ""),
   );
 }
-
-/** What a formula reads in the row of its cell or another, if that place is not fixed. */
-const OF_ROW = /(?<![\w.$])(!?)\$?[A-Z]{1,3}(\d+)\b/gi;
-
-/** The neighbour of the row that a new one continues, on its other side. */
-const rowBeyond = (last: number, row: number) => (last < row ? last - 1 : last + 1);
 
 export const isFigure = (cell: SheetCell) =>
   cell.formula !== "" || (cell.value !== "" && (attributeOf(cell, "t") ?? "n") === "n");
