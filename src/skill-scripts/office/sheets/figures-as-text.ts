@@ -9,6 +9,7 @@ import { attributeOf, cellName, columnNumber, scanSheet, sheetParts } from "./sh
 const WHOLE_COLUMNS = /(?<![\p{L}\p{N}_$.])(?<from>\$?[A-Z]{1,3}):(?<to>\$?[A-Z]{1,3})(?![\p{L}\p{N}_$(])/gu;
 const LAST_ROW = 1_048_576;
 const CELL = /(?<![\p{L}\p{N}_$.:!])\$?([A-Z]{1,3})(\d+)(?![\p{L}\p{N}_(:!])/gu;
+const SUMS = /\b(?:SUM|SUBTOTAL|AVERAGE)\(([^()]*)\)/gi;
 /** Excel stores a formula that was filled down once, with the cells that have it. */
 const LAST_SHARED_ROW = /^<[^>]* ref="\w+:[A-Z]+(\d+)"/;
 
@@ -16,7 +17,7 @@ interface Column {
   from: number;
   to: number;
   hasNumbers: boolean;
-  /** A sum stands in it, so that it has amounts, even if all of them are text. */
+  /** So that it has amounts, even if all of them are text. */
   isSummed: boolean;
   readonly figures: string[];
 }
@@ -60,12 +61,19 @@ export function figureIn(text: string, isAmongCommas = false): number | null {
   return share === undefined ? number : number / 100;
 }
 
-/** Such as "元", "km" or "EUR". */
-const UNIT = /\p{Sc}|^\p{L}{1,3}\.?\s*(?=\d)|(?<=\d)\s*\p{L}{1,6}\.?$/u;
+/** Such as "元", "km" or "EUR", and whatever else stands behind a figure. */
+const UNIT = /^(?:\p{L}\.?){1,3}\s*(?=\d)|(?<=\d)[^\d%٪]+$/u;
 
 /** Also one with its currency or unit. */
-const isAmount = (text: string) =>
-  [true, false].some((isAmongCommas) => figureIn(text.trim().replace(UNIT, ""), isAmongCommas) !== null);
+function isAmount(text: string): boolean {
+  const written = withPlainDigits(text)
+    .replace(/\p{Sc}/gu, "")
+    .trim();
+  return [true, false].some((isAmongCommas) => figureIn(written.replace(UNIT, ""), isAmongCommas) !== null);
+}
+
+const DIGIT = /\p{Nd}/u;
+const kindOf = (text: string) => (isAmount(text) ? "amount" : DIGIT.test(text) ? "digits" : undefined);
 
 /** The cells with a figure as text in a column of numbers that a formula reads. */
 export async function figuresAsText(workbook: OfficePackage): Promise<string[]> {
@@ -74,7 +82,7 @@ export async function figuresAsText(workbook: OfficePackage): Promise<string[]> 
   for (const [name, part] of await sheetParts(workbook)) sheets.set(name, await workbook.text(part));
   const columns = columnsRead(sheets);
   const [shared] = workbook.names(/^xl\/sharedStrings\.xml$/);
-  const isFigure = shared ? [...sharedTexts(await workbook.text(shared))].map(isAmount) : [];
+  const kinds = shared ? [...sharedTexts(await workbook.text(shared))].map(kindOf) : [];
   for (const [name, xml] of sheets) {
     const ofSheet = columns.get(name);
     if (!ofSheet) continue;
@@ -84,10 +92,13 @@ export async function figuresAsText(workbook: OfficePackage): Promise<string[]> 
         if (!column || cell.row < column.from || cell.row > column.to || cell.formula || cell.isBlank) return;
         const type = attributeOf(cell, "t") ?? "n";
         if (type === "n") column.hasNumbers = true;
-        const isText =
-          (type === "s" && isFigure[Number(cell.value)]) ||
-          (type === "inlineStr" && isAmount(wordsOf(xml.slice(cell.contentStart, cell.end))));
-        if (isText) column.figures.push(`${name}!${cellName(cell.column, cell.row)}`);
+        const kind =
+          type === "s"
+            ? kinds[Number(cell.value)]
+            : type === "inlineStr" && kindOf(wordsOf(xml.slice(cell.contentStart, cell.end)));
+        // Among figures that are added up, any digits may be one. Those of a header stand above them.
+        if (kind === "amount" || (kind && column.isSummed && column.hasNumbers))
+          column.figures.push(`${name}!${cellName(cell.column, cell.row)}`);
       },
     });
     for (const { hasNumbers, isSummed, figures } of ofSheet.values())
@@ -110,19 +121,21 @@ function columnsRead(sheets: ReadonlyMap<string, string>) {
   };
   for (const [sheet, xml] of sheets)
     scanSheet(xml, {
-      cell: ({ formula, row, column }) => {
+      cell: ({ formula, row }) => {
         if (!formula) return;
         // A header, such as a year, is no amount.
         const text = wordsOf(formula).replace(WHOLE_COLUMNS, `$<from>2:$<to>${LAST_ROW}`);
-        for (const reference of text.match(RANGES) ?? []) {
-          const range = readRange(reference);
-          if (!range || range.fromRow === range.toRow) continue;
-          const isSum = !range.name && range.toRow < row && /\b(?:SUM|SUBTOTAL|AVERAGE)\(/i.test(text);
-          for (let number = range.fromColumn; number <= range.toColumn; number += 1)
-            note(range.name || sheet, number, range.fromRow, range.toRow, isSum && number === column);
-        }
+        const summed = [...text.matchAll(SUMS)].flatMap(([, cells = ""]) => cells.match(RANGES) ?? []);
         // A column of formulas reads the others row by row.
         const last = Number(LAST_SHARED_ROW.exec(formula)?.[1] ?? row);
+        for (const reference of text.match(RANGES) ?? []) {
+          const range = readRange(reference);
+          const isSummed = summed.includes(reference);
+          if (!range || (range.fromRow === range.toRow && !isSummed)) continue;
+          const to = range.toRow === row ? last : range.toRow;
+          for (let number = range.fromColumn; number <= range.toColumn; number += 1)
+            note(range.name || sheet, number, range.fromRow, to, isSummed);
+        }
         for (const [, letters = "", digits] of text.matchAll(CELL))
           if (Number(digits) === row) note(sheet, columnNumber(letters), row, last);
       },
