@@ -151,7 +151,7 @@ export async function putInto(
   const numbers = await copyNumbering(form, made);
   const notes = await copyFootnotes(form, made, styles);
   const links = await copyLinks(form, made, MAIN);
-  const look = commonLook(old, styles);
+  const look = commonLook(old, styles, await numberedStyles(form));
   const isTypeface = ({ localName }: Element) => localName === "rFonts";
   const named = manuscript.font ? [typeface(body, manuscript.font)] : [];
   const usual = look ? faceOf(look.run) : usualFace(body, old, styles);
@@ -484,12 +484,17 @@ interface Look {
 }
 
 /** Many people format by hand and leave the style as it is, so the text goes by how most of the old one looked. */
-function commonLook(replaced: readonly Element[], styles: ReadonlyMap<string, string>): Look | null {
+function commonLook(
+  replaced: readonly Element[],
+  styles: ReadonlyMap<string, string>,
+  numbered: ReadonlySet<string>,
+): Look | null {
   const headings = new Set([...styles].flatMap(([id, own]) => (/^(?:Heading|Title)/.test(id) ? own : [])));
   const looks = new Map<string, { look: Look; length: number }>();
   for (const paragraph of replaced.filter(({ localName }) => localName === "p")) {
     const format = childOf(paragraph, "pPr");
-    if (format && (headings.has(valOf(childOf(format, "pStyle"))) || isEntry(format))) continue;
+    const style = valOf(childOf(format, "pStyle"));
+    if (format && (headings.has(style) || isEntry(format) || numbered.has(style))) continue;
     const look = {
       paragraph: format ?? elementLike(paragraph, "pPr"),
       run: childOf(longestRun(paragraph), "rPr"),
@@ -541,6 +546,24 @@ function usualFace(body: Element, replaced: readonly Element[], styles: Ids): El
 /** Of a list or a bibliography, whose first line may stand out to the left. */
 const isEntry = (format: Element): boolean =>
   childOf(format, "numPr") !== undefined || Number(childOf(format, "ind")?.getAttribute("w:hanging")) > 0;
+
+/** A paragraph of such a style is an entry of a list without saying so itself. */
+async function numberedStyles(form: OfficePackage): Promise<Set<string>> {
+  const byId = new Map(
+    elementsIn(await form.part("word/styles.xml"), "style").map((one) => [
+      one.getAttribute("w:styleId") ?? "",
+      one,
+    ]),
+  );
+  const isNumbered = (id: string, below: readonly string[] = []): boolean => {
+    const style = byId.get(id);
+    const number = childOf(childOf(style, "pPr"), "numPr");
+    // 0 takes the number away that the style below gives.
+    if (number) return valOf(childOf(number, "numId")) !== "0";
+    return !below.includes(id) && isNumbered(valOf(childOf(style, "basedOn")), [...below, id]);
+  };
+  return new Set([...byId.keys()].filter((id) => isNumbered(id)));
+}
 
 /** The form's own title, headings, date and signature look as before, however they were formatted. */
 function keepLookOfSameWords(copies: readonly Element[], replaced: readonly Element[]): void {
