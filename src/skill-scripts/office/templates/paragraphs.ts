@@ -47,6 +47,26 @@ export const piecesAndBreaksOf = (paragraph: Element) =>
 
 export const textOfPiece = (piece: Element) => (piece.localName === "br" ? "\n" : (piece.textContent ?? ""));
 
+/** The formula that a piece of text belongs to, with what sets it on a line of its own. */
+export const formulaAround = (piece: Element | undefined): Element | null =>
+  piece?.namespaceURI?.endsWith("/math")
+    ? (nearest(piece, ["oMathPara"]) ?? nearest(piece, ["oMath"]))
+    : null;
+
+/** An empty text right before or behind a formula, which looks like the words around it. */
+export function textBeside(formula: Element, paragraph: Element, isBehind: boolean): Element {
+  const [run, text] = [elementLike(paragraph, "r"), elementLike(paragraph, "t")];
+  const format = childrenOf(paragraph).find(({ localName }) => localName === "r");
+  const look = format && childOf(format, "rPr");
+  if (look) run.appendChild(look.cloneNode(true));
+  formula.parentNode?.insertBefore(run, isBehind ? formula.nextSibling : formula);
+  run.appendChild(text);
+  return text;
+}
+
+/** A sentence, or a letter that no formula has. What goes on with a formula, such as "+1", is none. */
+const WORDS = /\n|[^\P{L}\p{sc=Latin}\p{sc=Greek}]|\s\p{L}{2}/u;
+
 /** Those of Word whose whole text was replaced by one with an empty line. */
 export const filledWithSeveral = new WeakSet<Element>();
 
@@ -79,6 +99,15 @@ export function replaceInParagraph(
     // Else a translated paragraph would be bold to its end, as the "Note:" is that it began with.
     if (first?.isWhole && most && most !== first) lookLike(first.piece, most.piece);
   };
+  const formulas = pieces.map(formulaAround);
+  const formulaAt = (place: number) => {
+    let end = 0;
+    for (const [index, { length }] of before.entries()) {
+      end += length;
+      if (place >= 0 && place < end) return formulas[index] ?? null;
+    }
+    return null;
+  };
   const whole = before.join("");
   // From the end, so that the earlier matches keep their places.
   for (const match of [...whole.matchAll(pattern)].reverse()) {
@@ -87,6 +116,18 @@ export function replaceInParagraph(
     if (paragraph.nodeName === "w:p" && whole.trim() === match[0] && /\n\s*\n/.test(replacement))
       filledWithSeveral.add(paragraph);
     for (const { at, removed, added } of differences(match[0], replacement).reverse()) {
+      const start = match.index + at;
+      const isInFront = !removed && at === 0;
+      const formula = formulaAt(removed || isInFront ? start : start - 1);
+      const isAtEdge = formula !== formulaAt(isInFront ? start - 1 : start + removed.length);
+      // Nothing is left of its fractions and roots then.
+      const isReplaced =
+        formula !== formulaAt(start - 1) && formulas.filter((one) => one === formula).length > 1;
+      if (formula && isAtEdge && (WORDS.test(added) || (removed && isReplaced))) {
+        setText(textBeside(formula, paragraph, !isInFront), added);
+        if (removed) put(start, removed, "");
+        continue;
+      }
       // What is only added joins the letter beside it, and so one run.
       const beside = removed ? "" : match[0].charAt(Math.max(0, at - 1));
       if (at && beside) put(match.index + at - 1, beside, beside + added);
@@ -104,6 +145,9 @@ export function replaceInParagraph(
     setText(piece, after[index] ?? "");
   });
   for (const run of emptied) removeFieldAround(run);
+  // Its roots and fractions would show as empty boxes.
+  for (const formula of new Set(emptied.map((run) => formulaAround(run))))
+    if (formula && !elementsIn(formula, "t").some((piece) => piece.textContent)) remove(formula);
 }
 
 function lookLike(piece: Element, model: Element): void {

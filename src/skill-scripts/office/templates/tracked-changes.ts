@@ -1,12 +1,15 @@
 /* Changes as Word marks them, so that whoever gets the file sees each one and accepts or rejects it. */
 import type { Element, Node } from "@xmldom/xmldom";
+import { refusal } from "../office-call.ts";
 import { elementLike, elementsIn, remove } from "../office-package.ts";
 import { differences } from "./differences.ts";
 import {
+  formulaAround,
   piecesAndBreaksOf,
   piecesOf,
   releaseControlsAround,
   setText,
+  textBeside,
   textOfParagraph,
   textOfPiece,
 } from "./paragraphs.ts";
@@ -106,13 +109,20 @@ interface Change {
 
 function trackChange(paragraph: Element, { at, length, added, tracking }: Change): void {
   let [offset, last]: [number, Element | undefined] = [0, undefined];
-  for (const piece of piecesAndBreaksOf(paragraph)) {
+  const pieces = piecesAndBreaksOf(paragraph);
+  for (const [index, piece] of pieces.entries()) {
     const size = textOfPiece(piece).length;
     const [from, to] = [Math.max(0, at - offset), Math.min(size, at + length - offset)];
     offset += size;
     if (from > to || (length > 0 && from === to) || (last && !length)) continue;
     releaseControlsAround(piece);
-    last = runWith(piece, from, to);
+    const formula = formulaAround(piece);
+    const isBehind = from === size && formulaAround(pieces[index + 1]) !== formula;
+    if (formula && !length && (isBehind || at === 0))
+      last = textBeside(formula, paragraph, isBehind).parentNode as Element;
+    // A final text keeps no marks, which Word would refuse there.
+    else if (formula && tracking.author) throw changeInFormula();
+    else last = runWith(piece, from, to);
     if (length) markRemoved(last, tracking);
   }
   if (!last) return;
@@ -132,6 +142,12 @@ function trackChange(paragraph: Element, { at, length, added, tracking }: Change
   }
   if (!length) last.parentNode?.removeChild(last);
 }
+
+const changeInFormula = () =>
+  refusal(
+    "CHANGE_IN_FORMULA",
+    "Nothing was written. Within a formula no change can be tracked. Leave it as it is, or leave --track out.",
+  );
 
 /** Each insertion has one author, so that of another is parted where a new one stands in it. */
 function standBeside(mark: Element): void {
