@@ -39,7 +39,7 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
   const extension = extensionOfDocument(source);
   const template = await OfficePackage.open(await readFile(source), source);
   const parts = await textPartsOf(template);
-  const { choices, left } = await openMergeFields(template, parts);
+  const { choices, formats, left } = await openMergeFields(template, parts);
   openContentControls(parts);
   const data = call.wordsLeft
     ? await readJson(call.input(), z.union([valuesSchema, z.array(valuesSchema).min(1)]))
@@ -58,6 +58,7 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
     const boxes = linesWithBoxes(parts);
     return {
       places: [...new Set(places)],
+      ...(formats.size && { formats: [...formats] }),
       ...(choices.size && { choices: [...choices.values()].map(describeChoice) }),
       ...(boxes.length && { boxes }),
       ...leftToWord,

@@ -6,6 +6,8 @@ import { nearest } from "./paragraphs.ts";
 
 export interface MergeFields {
   readonly choices: Choices;
+  /** How Word would write a value, as in "Sum: #,##0.00 €". Whoever gives the values has to. */
+  readonly formats: ReadonlySet<string>;
   /** Instructions of the fields that only Word itself can follow. */
   readonly left: ReadonlySet<string>;
 }
@@ -31,9 +33,11 @@ export async function openMergeFields(
   template: OfficePackage,
   parts: readonly Document[],
 ): Promise<MergeFields> {
-  const [choices, left]: [Choices, Set<string>] = [new Map(), new Set()];
+  const choices: Choices = new Map();
+  const [left, formats] = [new Set<string>(), new Set<string>()];
   const placeFor = (instruction: string): string | null => {
     const place = placeNamedBy(instruction, choices);
+    for (const format of formatsIn(instruction)) formats.add(format);
     if (!place && LEFT_TO_WORD.test(instruction)) left.add(instruction.replace(/\s+/g, " ").trim());
     return place;
   };
@@ -43,14 +47,25 @@ export async function openMergeFields(
   }
   const settings = "word/settings.xml";
   if (template.has(settings)) remove(...elementsIn(await template.part(settings), "mailMerge"));
-  return { choices, left };
+  return { choices, formats, left };
+}
+
+const nameIn = (instruction: string) =>
+  MERGE_FIELD.exec(instruction)?.slice(2).find(Boolean)?.replace(/[{}]/g, "").trim();
+
+/** Of a number, a date, or capital letters. The others speak of how the place looks, which it keeps. */
+function formatsIn(instruction: string): string[] {
+  const name = nameIn(instruction);
+  const given = instruction.matchAll(
+    new RegExp(String.raw`\\[#@*]\s*(?!(?:MERGE|CHAR)FORMAT)${ARGUMENT}`, "gi"),
+  );
+  return name ? [...given].map((found) => `${name}: ${found.slice(1).find(Boolean)}`) : [];
 }
 
 function placeNamedBy(instruction: string, choices: Choices): string | null {
   const [, composed = ""] = COMPOSED.exec(instruction) ?? [];
   if (composed) return `{{${COMPOSED_NAMES[composed.toUpperCase()]}}}`;
-  const [, , ...names] = MERGE_FIELD.exec(instruction) ?? [];
-  const name = names.find(Boolean)?.replace(/[{}]/g, "").trim();
+  const name = nameIn(instruction);
   const choice = name ? textAround(`{{${name}}}`, instruction) : readChoice(instruction);
   if (!choice) return name ? `{{${name}}}` : null;
   const id = `choice ${choices.size + 1}`;
