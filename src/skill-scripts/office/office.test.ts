@@ -644,6 +644,28 @@ test("a new text has the title and the indents that were given to an old one by 
   expect(xml).not.toMatch(/"Title"|"Byline"|"BodyTextFirstIndent"/);
 });
 
+test("plain lines get no numbers where the old text has them by a style", async () => {
+  const question = (text: string) => new Paragraph({ style: "Hard", text: text.repeat(40) });
+  const reference = "question";
+  const form = new Document({
+    numbering: { config: [{ reference, levels: [{ level: 0, format: "decimal", text: "%1." }] }] },
+    styles: {
+      paragraphStyles: [
+        { id: "Question", name: "Question", paragraph: { numbering: { reference, level: 0 } } },
+        { id: "Hard", name: "Hard", basedOn: "Question" },
+      ],
+    },
+    sections: [{ children: [new Paragraph("Test 4"), question("How far? "), question("How long? ")] }],
+  });
+  const { run, part } = desk({
+    "t.docx": await Packer.toBuffer(form),
+    "a.md": "Name: ____\n\n1. How high?\n\nUse a pen.",
+  });
+  expect(await part("t.docx", "word/styles.xml")).toContain("<w:numPr>");
+  await run(makeWordDocument, "a.md o.docx --template t.docx");
+  expect(await part("o.docx", "word/document.xml")).not.toContain('"Hard"');
+});
+
 test("slides for a room have large text, but for a slide that would not hold it", async () => {
   const many = Array<string>(8).fill("Words that fill a good part of one line of a slide");
   const slides = [
@@ -824,6 +846,9 @@ test("the amounts of a shown table have the same decimals, and its years and cod
     ["12345", "2025", "66,840.30", "333.333"],
     [null, "2024", "5.00", "7.000"],
   ]);
+  const [german] = (await run(showData, "t.json --language de")).blocks;
+  expect(german.rows[1]).toEqual(["12345", "2025", "66.840,30", "333,333"]);
+  expect(await run(showData, "t.json --language German")).toMatchObject({ error: "NO_SUCH_LANGUAGE" });
 });
 
 test("a PDF repeats its table's header, loses no row, and can be stamped, merged and cut", async () => {
@@ -1696,10 +1721,21 @@ test("figures that a sum passes over are found, but no numbers of things", async
   workbook
     .addWorksheet("Nov")
     .addRows([...november, [{ formula: "COUNTA(A2:A3)" }, { formula: "SUM(B2:B3)" }]]);
+  workbook
+    .addWorksheet("Shop")
+    .addRows([
+      ["Sales 2026"],
+      ["Till 1", "Till 2", "Note"],
+      ["450 ج.م", 7, "no. 5", { formula: "SUM(A3:B3)" }],
+      [100, "٤٥٠ جنيه", "closed", { formula: "SUM(A4:B4)" }],
+      ["ر.س 60", "about 70 or 80", 3, { formula: "SUM(A5:B5)" }],
+      ["none", { formula: "SUM(A:A)" }],
+    ]);
   const file = await OfficePackage.open(new Uint8Array(await workbook.xlsx.writeBuffer()), "a.xlsx");
   expect(await figuresAsText(file)).toEqual([
     ...["Debts!B3", "Debts!B4", "Debts!B6", "Debts!B7"],
     ...["Debts!C3", "Marks!B3", "Nov!B2", "Nov!B3"],
+    ...["Shop!A3", "Shop!A5", "Shop!B4", "Shop!B5"],
   ]);
 });
 
@@ -2001,7 +2037,7 @@ describe("a template", () => {
       run("<w:t>Dear </w:t>"),
       '<w:fldSimple w:instr=" MERGEFIELD Title "><w:r><w:t>«Title»</w:t></w:r></w:fldSimple>',
       mark("begin") +
-        run('<w:instrText> MERGEFIELD "Last name" \\* MERGEFORMAT </w:instrText>') +
+        run('<w:instrText> MERGEFIELD "Last name" \\* Upper \\* MERGEFORMAT </w:instrText>') +
         mark("separate"),
       run("<w:rPr><w:b/></w:rPr><w:t>«Last</w:t>") + run("<w:t> name»</w:t>") + mark("end"),
     ].join("")}</w:p><w:sectPr><w:pgSz/><w:cols/></w:sectPr></w:body></w:document>`;
@@ -2015,7 +2051,10 @@ describe("a template", () => {
       "d.json": letters,
       "half.json": [letters[0], { Title: "Ms " }],
     });
-    expect((await call(fillTemplate, "t.docx")).places).toEqual(["Title", "Last name"]);
+    expect(await call(fillTemplate, "t.docx")).toMatchObject({
+      places: ["Title", "Last name"],
+      formats: ["Last name: Upper"],
+    });
     expect(await call(fillTemplate, "t.docx half.json o.docx")).toMatchObject({
       message: expect.stringContaining("record 2"),
       missing: ["Last name"],
@@ -2114,6 +2153,31 @@ describe("a template", () => {
     });
     await run(replaceText, "t.docx c.json o.docx");
     expect(wordsOf(await part("o.docx", "word/document.xml"))).toMatch(/Total, you owe .*\|Sum\|/);
+  });
+
+  test("gets words beside a formula, not in it, and no mark in one that Word would refuse", async () => {
+    const { run, part } = desk({
+      "a.md": "Where is $\\frac{1}{x+2}$ defined?",
+      "behind.json": { "x+2": "x+2\nAnd why?" },
+      "within.json": { "x+2": "x+3" },
+      "all.json": { "1x+2": "it" },
+    });
+    await run(makeWordDocument, "a.md a.docx");
+    const textAfter = async (changes: string) => {
+      expect(await run(replaceText, `a.docx ${changes}`)).toMatchObject({ ok: true });
+      const xml = await part("o.docx", "word/document.xml");
+      return [/<m:den>.*?<\/m:den>/.exec(xml)?.[0].replace(/<[^>]+>/g, ""), wordsOf(xml).split("|")[0]];
+    };
+    expect(await textAfter("behind.json o.docx")).toEqual(["x+2", "Where is 1x+2\nAnd why? defined?"]);
+    expect(await textAfter("behind.json o.docx --track Ann")).toEqual([
+      "x+2",
+      "Where is 1x+2\nAnd why? defined?",
+    ]);
+    expect(await textAfter("within.json o.docx")).toEqual(["x+3", "Where is 1x+3 defined?"]);
+    expect(await textAfter("all.json o.docx")).toEqual([undefined, "Where is it defined?"]);
+    expect(await run(replaceText, "a.docx within.json p.docx --track Ann")).toMatchObject({
+      error: "CHANGE_IN_FORMULA",
+    });
   });
 
   test("shows Arabic in the size of the dots or the name that it takes the place of", async () => {
@@ -2974,6 +3038,83 @@ test("a closing balance is named that new rows leave behind, and a sum over the 
   expect(await run(setCells, "w.xlsx above.json")).toMatchObject({ formulasEndingAbove: ["Summary!A3"] });
   expect((await sheet("w.xlsx", "Bill"))?.getCell("B4").formula).toBe("SUM(B2:B3)");
   expect((await sheet("w.xlsx", "Summary"))?.getCell("A6").formula).toBe("SUM(Bill!B2:B3)");
+});
+
+test("a booking at any place of a cash book leaves the balance right, or the cells to look at are named", async () => {
+  const book = (...rows: (string | number | null)[][]) => ({
+    Cash: [["Opening", 100], ["Text", "In", "Balance"], ...rows],
+  });
+  const day = ["Pay", 1, "=B1+B3"];
+  const days = [day, ["Rent", 2, "=C3+B4"], ["Gas", 3, "=C4+B5"]];
+  const tea = { insert: [["Tea", 9]] };
+  /** The balances after a change, and what is named. */
+  const cases: [
+    name: string,
+    rows: (string | number | null)[][],
+    changes: object,
+    balances: string[],
+    named: object,
+  ][] = [
+    [
+      "before the first",
+      days,
+      { A3: tea },
+      ["B1+B3", "C3+B4", "C4+B5", "C5+B6"],
+      { formulasFilledDown: ["Cash!C3:C4"] },
+    ],
+    [
+      "with its own balance",
+      days,
+      { A3: { insert: [["Tea", 9, "=B1+B3"]] } },
+      ["B1+B3", "C3+B4", "C4+B5", "C5+B6"],
+      {},
+    ],
+    ["between the only two", days.slice(0, 2), { A4: tea }, ["B1+B3", "C3+B4", "C4+B5"], {}],
+    [
+      "above and below the last",
+      days,
+      { A5: tea, A6: [["Ink", 7]] },
+      ["B1+B3", "C3+B4", "C4+B5", "C5+B6", "C6+B7"],
+      {},
+    ],
+    ["beside the only one", [day], { A3: tea }, ["", "B1+B4"], { formulasToCheck: ["Cash!C3:C4"] }],
+    [
+      "beside the only one, without an opening",
+      [["Pay", 1, "=B3"]],
+      { A3: tea },
+      ["B3", "B4"],
+      { formulasToCheck: ["Cash!C3:C4"] },
+    ],
+    ["below the only one", [day], { A4: [["Tea", 9]] }, ["B1+B3", ""], { formulasToCheck: ["Cash!C4"] }],
+    [
+      "below an opening row, with a sum",
+      [
+        ["Till", 50, 50],
+        ["Pay", 1, "=C3+B4"],
+        ["All", "=SUM(B4:B4)"],
+      ],
+      { A4: tea },
+      ["", "C3+B4", "C4+B5", ""],
+      { formulasToCheck: ["Cash!B6"] },
+    ],
+  ];
+  for (const [name, rows, changes, balances, named] of cases) {
+    const workbook = new ExcelJS.Workbook();
+    const cells = book(...rows).Cash.map((row) =>
+      row.map((cell) => (/^=/.test(`${cell}`) ? { formula: `${cell}`.slice(1) } : cell)),
+    );
+    workbook.addWorksheet("Cash").addRows(cells);
+    const { run, sheet } = desk({
+      "w.xlsx": new Uint8Array(await workbook.xlsx.writeBuffer()),
+      "c.json": changes,
+    });
+    expect(await run(setCells, "w.xlsx c.json"), name).toMatchObject(named);
+    const after = await sheet("w.xlsx");
+    expect(
+      balances.map((_, index) => after?.getCell(index + 3, 3).formula ?? ""),
+      name,
+    ).toEqual(balances);
+  }
 });
 
 test("what a new month leaves as it was is told, but not the column of the month before", async () => {

@@ -1,6 +1,7 @@
 import * as z from "zod";
 import { officeCommand, readJson } from "./office-call.ts";
 import { chartOf } from "./slides/deck.ts";
+import { languageNamed } from "./templates/spelling.ts";
 
 const tableSchema = z.strictObject({
   title: z.string().default(""),
@@ -17,12 +18,26 @@ const dataSchema = z
   .max(6);
 
 /** Shows charts and tables in the conversation. The application reads them from the answer. */
-export const showData = officeCommand(["DATA.json"], async (call) => {
+export const showData = officeCommand(["DATA.json --language de"], async (call) => {
   const shown = await readJson(call.input(), dataSchema);
-  return { blocks: shown.map((one) => ("chart" in one ? chartBlock(one.chart) : tableBlock(one))) };
+  // Arabic texts stand beside either digits, and the figures of the source are easier to find again.
+  const language = new Intl.Locale(languageNamed(call.options.language ?? "en"), { numberingSystem: "latn" });
+  return {
+    blocks: shown.map((one) =>
+      "chart" in one ? chartBlock(one.chart, `${language}`) : tableBlock(one, language),
+    ),
+  };
 });
 
-function tableBlock({ title, table: [columns = [], ...rows] }: z.infer<typeof tableSchema>): object {
+function tableBlock(
+  { title, table: [columns = [], ...rows] }: z.infer<typeof tableSchema>,
+  language: Intl.Locale,
+): object {
+  /** Figures of a column end below each other. A whole number may be a year or name something, and stays as it is. */
+  const figureText = (value: number, decimals: number) =>
+    decimals
+      ? value.toLocaleString(language, { minimumFractionDigits: decimals, maximumFractionDigits: decimals })
+      : String(value);
   const decimals = columns.map((_, column) => Math.max(...rows.map((row) => decimalsOf(row[column]))));
   const shown = rows.map((row) =>
     row.map((cell, column) => (typeof cell === "number" ? figureText(cell, decimals[column] ?? 0) : cell)),
@@ -45,14 +60,11 @@ function decimalsOf(cell: unknown): number {
   return decimals > MOST_DECIMALS ? Math.max(2, 3 - Math.floor(Math.log10(Math.abs(cell)))) : decimals;
 }
 
-/** Figures of a column end below each other. A whole number may be a year or name something, and stays as it is. */
-const figureText = (value: number, decimals: number) =>
-  decimals
-    ? value.toLocaleString("en", { minimumFractionDigits: decimals, maximumFractionDigits: decimals })
-    : String(value);
-
-function chartBlock({ type, title = "", labels, series }: z.infer<typeof chartSchema>): object {
-  const block = { type: "chart", chartType: type, title };
+function chartBlock(
+  { type, title = "", labels, series }: z.infer<typeof chartSchema>,
+  language: string,
+): object {
+  const block = { type: "chart", chartType: type, title, language };
   if (type === "pie")
     return { ...block, rows: labels.map((label, index) => [label, series[0]?.values[index] ?? 0]) };
   const [categories, values] = [{ type: "category", data: labels }, { type: "value" }];

@@ -86,6 +86,23 @@ export function normalizeChartOption(block: LooseRecord): LooseRecord {
   return optionFromAxisChart(block, SERIES_TYPES.includes(type) ? type : "bar");
 }
 
+/** Else the library writes the figures of its axes and tooltips in English. */
+export function withFiguresIn(language: unknown, option: LooseRecord): LooseRecord {
+  const known = typeof language === "string" && /^[a-z]{2,3}(?:-\w{1,8})*$/i.test(language);
+  if (!known) return option;
+  const write = (value: unknown) =>
+    typeof value === "number" ? value.toLocaleString(language, { maximumFractionDigits: 6 }) : textOf(value);
+  const axisOf = (axis: unknown) =>
+    isPlainRecord(axis) && axis.type === "value" ? { ...axis, axisLabel: { formatter: write } } : axis;
+  const { tooltip, xAxis, yAxis } = option;
+  return {
+    ...option,
+    ...(isPlainRecord(tooltip) && { tooltip: { ...tooltip, valueFormatter: write } }),
+    ...(isPlainRecord(xAxis) && { xAxis: axisOf(xAxis) }),
+    ...(isPlainRecord(yAxis) && { yAxis: axisOf(yAxis) }),
+  };
+}
+
 /**
  * A chart that a tool described, without what would make markup or links of its texts: tooltips are drawn like the
  * rest of the chart, and the table view of the tool box is left out.

@@ -3,7 +3,7 @@ import type { LooseRecord } from "../../../shared/values/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
 import { el, t } from "../../base/index.ts";
 import { setDisposal } from "../disposal.ts";
-import { normalizeChartOption, withoutMarkup } from "./chart-option.ts";
+import { normalizeChartOption, withFiguresIn, withoutMarkup } from "./chart-option.ts";
 import { type ChartTone, chartTheme, currentTone } from "./chart-theme.ts";
 import { watchShownSize } from "./when-shown.ts";
 
@@ -39,7 +39,7 @@ export function renderDataChartBlock(block: LooseRecord): HTMLElement {
       const charts = await loadChartLibrary();
       if (isDisposed) return;
       // The heading says the title already; only a saved picture needs one of its own.
-      const option = withoutMarkup(normalizeChartOption({ ...block, title: "" }));
+      const option = optionOf({ ...block, title: "" });
       area.replaceChildren();
       chart = createChart(charts, area, option, currentTone());
       actions.append(createSaveButton(() => savePicture(charts, block, area)));
@@ -67,6 +67,9 @@ export function renderDataChartBlock(block: LooseRecord): HTMLElement {
   });
   return section;
 }
+
+const optionOf = (block: LooseRecord): LooseRecord =>
+  withFiguresIn(block.language, withoutMarkup(normalizeChartOption(block)));
 
 function createChart(
   charts: ChartLibrary,
@@ -99,7 +102,7 @@ function savePicture(
   { clientWidth, clientHeight }: HTMLElement,
 ): void {
   const size = { width: clientWidth, height: clientHeight };
-  const option = withoutMarkup(normalizeChartOption(block));
+  const option = optionOf(block);
   const picture = createChart(charts, el("div"), option, "light", size);
   try {
     const href = picture.getDataURL({ type: "png", pixelRatio: 2, backgroundColor: "#fff" });

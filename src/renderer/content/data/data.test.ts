@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import type { LooseRecord } from "../../../shared/values/index.ts";
 import { type PageBench, startPageBench } from "../../base/testing/bench.ts";
-import { isDataChartBlock, normalizeChartOption, withoutMarkup } from "./chart-option.ts";
+import { isDataChartBlock, normalizeChartOption, withFiguresIn, withoutMarkup } from "./chart-option.ts";
 import { compareCells, readTable, type TableColumn } from "./table-model.ts";
 
 type Data = typeof import("./index.ts");
@@ -59,6 +60,18 @@ test("rows become slices and points under whatever names they come", () => {
   );
   const option = { series: [] };
   expect(normalizeChartOption({ option, rows })).toBe(option);
+});
+
+test("the axes and tooltips of a chart have figures in the language of the answer", () => {
+  const option = { tooltip: {}, xAxis: { type: "category" }, yAxis: { type: "value" } };
+  const written = (language: unknown) => {
+    const { tooltip, xAxis, yAxis } = withFiguresIn(language, option) as Record<string, LooseRecord>;
+    const [ofTip, ofAxis] = [tooltip?.valueFormatter, (yAxis?.axisLabel as LooseRecord)?.formatter];
+    expect(xAxis).toEqual({ type: "category" });
+    return [ofTip, ofAxis].map((write) => (write as (value: unknown) => string)(1234.5));
+  };
+  expect(written("de")).toEqual(["1.234,5", "1.234,5"]);
+  expect(withFiguresIn("in German", option)).toBe(option);
 });
 
 test("a chart that a tool described opens no addresses and makes no markup", () => {
@@ -131,6 +144,9 @@ test.each([
   { cells: [12, "+9", " .5 "], isNumeric: true },
   { cells: ["3.868,8 Mio.", "512,4 Mio.", "−2,50 Mio."], isNumeric: true },
   { cells: ["12.400", "1.250", "980"], isNumeric: true },
+  { cells: ["12\u202f345,50", "1\u202f234,00", "980,00"], isNumeric: true },
+  { cells: ["12’345.50", "980.00"], isNumeric: true },
+  { cells: ["030 123 456", "040 234 567"], isNumeric: false },
   { cells: ["9.5", "1.085"], isNumeric: true },
   { cells: ["2", "0.125"], isNumeric: true },
   { cells: ["INV-1049", "INV-1048"], isNumeric: false },

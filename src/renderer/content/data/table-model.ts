@@ -37,8 +37,13 @@ const isEmpty = (value: unknown): boolean => value === undefined || value === nu
 const FIGURE =
   /^((?:[A-Z]{3}\s+|[A-Z]{0,3}\p{Sc}\s*|\p{L}\.\p{L}\.?\s+)?)([-+\u2212]?[\d.,\u066b\u066c]+)(\D*)$/u;
 
+/** As in 1 234,5 and 1’234.5. A common blank stands in telephone numbers too. */
+const BETWEEN_THOUSANDS = /(?<=\d)[\u00a0\u202f\u2019](?=\d{3})/g;
+
 const partsOf = (value: unknown): string[] =>
-  (typeof value === "string" && FIGURE.exec(withPlainDigits(value))?.slice(1)) || [];
+  (typeof value === "string" &&
+    FIGURE.exec(withPlainDigits(value.replace(BETWEEN_THOUSANDS, "")))?.slice(1)) ||
+  [];
 
 function figureIn(value: unknown, hasDecimalComma: boolean): { number: number; unit: string } | null {
   if (typeof value === "number") return { number: value, unit: "" };
