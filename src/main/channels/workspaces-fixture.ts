@@ -114,9 +114,11 @@ export class ChannelBench {
         versions: {
           whenUnchanging: async () => undefined,
           holdUnkept: async () => async () => "",
+          takeOthersWork: async () => undefined,
           baselineOf: () => null,
           isOfCommand: () => false,
           committed: async () => [],
+          settled: async () => [],
           touchedSince: async () => [],
           ignoredLostSince: async () => [],
           ignoredChangedSince: async () => [],

@@ -1,8 +1,9 @@
 import path from "node:path";
 import type { ToolRecord } from "../../shared/records/index.ts";
 import { isFileWritingTool } from "../../shared/turn/index.ts";
+import { fieldsOf } from "../../shared/values/index.ts";
 import { isInsideFolder, statOrNull } from "../base/index.ts";
-import { isReplaySafeTool } from "../tools/index.ts";
+import { fileNamedBy, isReplaySafeTool } from "../tools/index.ts";
 
 /** A tool call that may have changed files which it does not name, and when it ran. */
 export interface ChangingCall {
@@ -24,7 +25,10 @@ export interface FolderWork {
 export const changingCalls = (tools: Iterable<ToolRecord>, endOfRunning = Date.now()): ChangingCall[] =>
   [...tools].flatMap(({ id, name = "", startedAt, endedAt, input }) =>
     // Asked without the input: what a command does, its words do not tell. While a question is open, the user is at work.
-    startedAt && !isFileWritingTool(name) && !isReplaySafeTool(name)
+    // What only reads a web page may save it, or a picture of it.
+    startedAt &&
+    !isFileWritingTool(name) &&
+    (!isReplaySafeTool(name) || fileNamedBy(name, fieldsOf(input))?.access === "write")
       ? [{ id, startedAt, endedAt: endedAt ?? endOfRunning, input }]
       : [],
   );

@@ -54,10 +54,14 @@ export function bringBack(
   const current = readFileAsItIs(filePath);
   if (isSameContent(current.content, content)) return current;
   if (digestOf(current.content) !== expected) throw new Error("FILE_CHANGED_SINCE");
-  if (content) writeFileAtomic(filePath, content, { mode: current.mode ?? mode });
+  if (content)
+    writeFileAtomic(filePath, content, { mode: withRunBits(current.mode ?? mode, mode) || undefined });
   else remove(filePath);
   return current;
 }
+
+/** A script can be run again, by those who may read the file now. */
+const withRunBits = (now = 0, before = 0) => now | (before & 0o111 & ((now & 0o444) >> 2));
 
 /**
  * Moves a file or folder, with whatever was written to it since it was moved last. False where it is gone, its new place is taken,

@@ -15,8 +15,10 @@ export type VersionFiles = Pick<
   | "readFiles"
   | "holdUnkept"
   | "baselineOf"
+  | "takeOthersWork"
   | "isOfCommand"
   | "committed"
+  | "settled"
 >;
 
 /** How a turn that ends can have changed its folder. */

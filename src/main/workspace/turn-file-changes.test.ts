@@ -1,5 +1,6 @@
 import { execFileSync } from "node:child_process";
 import {
+  chmodSync,
   existsSync,
   linkSync,
   mkdirSync,
@@ -197,14 +198,17 @@ it("takes nothing for a command's work that the user saves in a private place me
 });
 
 describe("taking back", () => {
-  it("rejects the latest turn of a file first, byte for byte", async () => {
+  it("rejects the latest turn of a file first, byte for byte, and a script can be run again", async () => {
     put("a.txt", LATIN1);
+    chmodSync(at("a.txt"), 0o755);
     write("t1", "a.txt", "first");
+    chmodSync(at("a.txt"), 0o640);
     write("t2", "a.txt", "second");
     await changes.rejectChange("s1", at("a.txt"), anywhere);
     expect(read("a.txt")).toBe("first");
     await changes.rejectChange("s1", "a.txt", anywhere);
     expect(readFileSync(at("a.txt"))).toEqual(LATIN1);
+    expect(statSync(at("a.txt")).mode & 0o777).toBe(0o750);
     await expect(changes.rejectChange("s1", at("a.txt"), anywhere)).rejects.toThrow("NO_DIFF_RECORD");
   });
 
@@ -537,8 +541,8 @@ describe("what the user types while a task runs stays in its place when the assi
     ]);
     expect(read("prices.csv")).toBeNull();
     // After a crash only the folder tells how the turn had found it.
-    const found = await versions.baselineAt(folder, Date.now());
-    expect(found?.revisionId).toBe(baseline.revisionId);
+    const found = await versions.baselineAt(folder, Date.now(), "t1");
+    expect(found?.revisionId).toBe(versions.baselineOf(folder, "t1")?.revisionId);
   }, 60_000);
 });
 
@@ -551,7 +555,7 @@ it("brings back what git ignores and a program has emptied or deleted, and store
   for (const name of ["orders.json", "later.json"]) put(name, orders);
   for (const name of [".env", "server.log"]) put(name, "KEY=1\n");
   const baseline = await versions.captureBaseline(folder);
-  await versions.holdUnkept(folder, [], baseline.capturedAt);
+  await versions.holdUnkept(folder, [], { turnId: "t1", turnStartedAt: baseline.capturedAt });
   const startedAt = Date.now();
   for (const name of ["orders.json", "later.json"]) put(name, "[]");
   put("server.log", "KEY=2\n");
@@ -576,7 +580,7 @@ it("brings back what git ignores and a program has emptied or deleted, and store
   put("later.json", "[mine]");
   // Another turn has begun, and the application was started anew.
   await versions.captureBaseline(folder);
-  await versions.holdUnkept(folder, [], Date.now());
+  await versions.holdUnkept(folder, [], { turnId: "t2", turnStartedAt: Date.now() });
   changes = start();
   const results = await changes.revertTurnChanges("s1", "t1", {
     ...anywhere,
@@ -681,7 +685,12 @@ it("does not take for the agent's work what the user saves while a card is open"
   expect(read("a.txt")).toBe("saved again");
 
   const tools = ["question", "todowrite", "bash", "task"].map((name) => ({ id: name, name, startedAt: 1 }));
-  expect(changingCalls(tools).map(({ id }) => id)).toEqual(["bash", "task"]);
+  const picture = { name: "playwright_browser_take_screenshot", startedAt: 1 };
+  const pictures = [
+    { ...picture, id: "shown" },
+    { ...picture, id: "saved", input: { filename: "quiz.png" } },
+  ];
+  expect(changingCalls([...tools, ...pictures]).map(({ id }) => id)).toEqual(["bash", "task", "saved"]);
 });
 
 it.each<[string, string, number, number, string]>([
@@ -809,6 +818,127 @@ it("lists a file that a command names and has changed, though others worked besi
   ]);
   expect(read("budget.csv")).toBe("lamp;1\ndesk;9\n");
   await other.end();
+});
+
+describe("a reject takes back none of the work that another conversation or the user did in the same file", () => {
+  const anna = { sessionId: "anna", turnId: "anna" };
+  const ben = { sessionId: "ben", turnId: "ben" };
+  const table = (text: string) => `\0${text}`;
+  let turnStartedAt = 0;
+  let file = "";
+
+  /** Both turns have begun. */
+  beforeEach(async () => {
+    file = "marks.xlsx";
+    put(".gitignore", "*.env\n");
+    for (const name of [file, "prices.env"]) put(name, table("old"));
+    turnStartedAt = (await versions.captureBaseline(folder)).capturedAt;
+    await pause(20);
+  });
+  const begin = async ({ sessionId, turnId }: typeof anna, command = `node change.js ${file}`) => {
+    const id = `call-${++calls}`;
+    const turn = { sessionId, turnId, turnStartedAt };
+    const end = await changes.holdUnkept(folder, [], { ...turn, id, input: { command } });
+    await pause(20);
+    return async () => {
+      await pause(20);
+      await end();
+    };
+  };
+  const work = async (who: typeof anna, content: string) => {
+    const end = await begin(who);
+    put(file, content);
+    await end();
+  };
+  const reject = async ({ sessionId }: typeof anna) => {
+    const [result] = await changes.rejectChanges(sessionId, [at(file)], anywhere);
+    return [result?.error ?? result?.became, read(file)?.replace("\0", "")];
+  };
+
+  it("where their commands ran in turn", async () => {
+    await work(anna, table("anna"));
+    await work(ben, table("ben"));
+    expect([await reject(ben), await reject(anna)]).toEqual([
+      [undefined, "anna"],
+      [undefined, "old"],
+    ]);
+  });
+
+  it("where the user has saved the file in between", async () => {
+    await work(anna, table("anna"));
+    put("marks.xlsx", table("user"));
+    await pause(20);
+    await work(ben, table("ben"));
+    expect([await reject(ben), await reject(anna)]).toEqual([
+      [undefined, "user"],
+      ["FILE_CHANGED_SINCE", "user"],
+    ]);
+  });
+
+  it("where one goes on after the other, of which only the latest can go", async () => {
+    await work(anna, table("anna"));
+    await work(ben, table("ben"));
+    await work(anna, table("anna again"));
+    expect([await reject(ben), await reject(anna), await reject(ben)]).toEqual([
+      ["FILE_CHANGED_SINCE", "anna again"],
+      ["partly", "ben"],
+      [undefined, "anna"],
+    ]);
+  });
+
+  it("where one goes on in its next turn", async () => {
+    await work(ben, table("ben"));
+    await work(anna, table("anna"));
+    turnStartedAt = (await versions.captureBaseline(folder)).capturedAt;
+    await pause(20);
+    await work({ ...ben, turnId: "ben 2" }, table("ben again"));
+    expect([await reject(ben), await reject(ben)]).toEqual([
+      ["partly", "anna"],
+      ["FILE_CHANGED_SINCE", "anna"],
+    ]);
+  });
+
+  it("where their commands ran at the same time, whichever ends first, and the second had to be repeated", async () => {
+    const [first, refused] = [await begin(anna), await begin(ben)];
+    put("marks.xlsx", table("anna"));
+    await refused();
+    await first();
+    await work(ben, table("ben"));
+    expect(await reject(ben)).toEqual([undefined, "anna"]);
+  });
+
+  it("where one writes there while the other's command still runs, which then does so too", async () => {
+    const end = await begin(ben, "node slow.js");
+    await work(anna, table("anna"));
+    await versions.findUnkept(folder);
+    put("marks.xlsx", table("ben"));
+    await end();
+    expect(await reject(ben)).toEqual([undefined, "anna"]);
+  });
+
+  it("where git ignores the file, of which there is only a copy from before both", async () => {
+    file = "prices.env";
+    await work(anna, table("anna"));
+    await work(ben, table("ben"));
+    expect(await reject(ben)).toEqual(["EARLIER_CONTENT_UNKNOWN", "ben"]);
+  });
+
+  it("line by line in a text", async () => {
+    await work(anna, "a\nb\nc\n");
+    await work(ben, "a\nb\nc\nben\n");
+    await work(anna, "anna\na\nb\nc\nben\n");
+    expect(await reject(ben)).toEqual(["merged", "anna\na\nb\nc\n"]);
+  });
+
+  it("nor moves back what the other has renamed before", async () => {
+    renameSync(at("marks.xlsx"), at("marks 2026.xlsx"));
+    const end = await begin(ben);
+    put("made.txt", "made");
+    await end();
+    const calls = [{ id: "bash", startedAt: turnStartedAt, endedAt: Date.now() }];
+    await changes.takeFolderChanges("ben", { turnId: "ben", baseline: () => null, calls, names: () => true });
+    expect(changes.openChanges("ben").map(({ fileName }) => fileName)).toEqual(["made.txt"]);
+  });
 });
 
 it("lets the model name the new files that a command of another conversation may have made as well", async () => {
@@ -1255,6 +1385,32 @@ it("foretells whose changes a commit keeps, also where the user has gone on with
   expect(await committed("t2")).toEqual([]);
 });
 
+it("leaves out of the review what git has, but not what was set back to the last commit", async () => {
+  const git = (...words: string[]) =>
+    execFileSync("git", ["-c", "user.name=A", "-c", "user.email=a@b.test", ...words], { cwd: folder });
+  git("init", "-q");
+  for (const name of ["edited.txt", "gone.txt", "open.txt", "mine.txt"]) put(name, "committed");
+  git("add", ".");
+  git("commit", "-qm", "before");
+  put("mine.txt", "in no commit");
+  write("t0", "edited.txt", "by an earlier task");
+  const baseline = await versions.captureBaseline(folder);
+  await pause(20);
+  const { calls } = await run("bash", "t1", () => {
+    put("edited.txt", "by the assistant");
+    put("fetched.txt", "by a colleague");
+    rmSync(at("gone.txt"));
+    git("add", "edited.txt", "fetched.txt", "gone.txt");
+    git("commit", "-qm", "after");
+    git("checkout", "-q", "--", "mine.txt");
+    for (const name of ["open.txt", "new.txt"]) put(name, "not committed");
+  });
+  await changes.takeFolderChanges("s1", { turnId: "t1", baseline: () => baseline, calls, names: () => true });
+  const open = changes.openChanges("s1").map(({ fileName }) => fileName);
+  expect(open.sort()).toEqual(["mine.txt", "new.txt", "open.txt"]);
+  expect(changes.getDiffsForTurn("s1", "t1")).toHaveLength(6);
+});
+
 it("keeps no copy in memory of the large files that a command has made", async () => {
   setFlagsFromString("--expose-gc");
   const held = () => {
@@ -1284,7 +1440,7 @@ it("names no large file as changed that was only held while a command moved othe
   await versions.findUnkept(folder);
   const startedAt = Date.now();
   const moved = [at("film.mp4"), at("new.txt")];
-  const letGo = await versions.holdUnkept(folder, moved, startedAt);
+  const letGo = await versions.holdUnkept(folder, moved, { turnId: "t1", turnStartedAt: startedAt });
   put("new.txt", "x");
   expect(await letGo()).toBe("");
   const calls = [{ id: "bash", startedAt, endedAt: Date.now() }];

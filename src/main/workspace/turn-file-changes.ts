@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import path from "node:path";
 import type { FileDiff, RevertedFile } from "../../shared/channels/index.ts";
 import { isPathIn, PASSED_OVER_LIST } from "../../shared/engine-plugins/index.ts";
+import type { WorkspaceVersionBaseline } from "../../shared/records/index.ts";
 import { withinTime } from "../../shared/time-limit/index.ts";
 import { isFileWritingTool, writtenPaths } from "../../shared/turn/index.ts";
 import { distinct, firstNames } from "../../shared/values/index.ts";
@@ -53,6 +54,7 @@ import {
 } from "./take-back.ts";
 import { TrialFiles } from "./trial-files.ts";
 import { byPlace, findUndone, placesOf } from "./undone-changes.ts";
+import type { FileSinceTurn, TurnOfCommand } from "./versions/index.ts";
 
 export interface TurnFileChangesOptions {
   /** Where the conversation's tools run: they may name files relative to it. */
@@ -94,6 +96,8 @@ interface ConversationChanges {
   readonly running: Map<string, NamedFile[]>;
   /** Of the latest turn, those that may have changed more than they name. */
   calls: readonly ChangingCall[];
+  /** Those of them that are commands, by their ids: of these the versions know more exactly when they ran. */
+  readonly commands: Set<string>;
   /** One for each turn and file, in the order in which they were first seen. */
   changes: Change[];
   reverted: RevertedChange[];
@@ -106,16 +110,14 @@ interface ConversationChanges {
 }
 
 /** A command that a turn is about to run. */
-export interface StartingCommand {
+export interface StartingCommand extends TurnOfCommand {
   readonly sessionId: string;
-  readonly turnId: string;
-  readonly turnStartedAt: number;
   readonly id: string;
   readonly input: object;
 }
 
-interface CommandWords {
-  readonly turnId: string;
+interface RunningCommand extends Omit<StartingCommand, "input"> {
+  readonly folder: string;
   readonly words: string;
 }
 
@@ -144,7 +146,7 @@ export class TurnFileChanges {
    */
   readonly #makers = new Map<string, { turnId: string | null; at: number; leftAt: number | null }>();
   /** The commands at work, each with those that have run beside it. */
-  readonly #commands = new Map<CommandWords, CommandWords[]>();
+  readonly #commands = new Map<RunningCommand, RunningCommand[]>();
   readonly #open = new OpenChanges((sessionId) =>
     // One that was deleted leaves nothing behind.
     this.#options.workspaceFolder(sessionId)
@@ -206,11 +208,14 @@ export class TurnFileChanges {
         const earlier = this.#changesOf(sessionId, turnId || NO_TURN).find(
           (change) => change.location === location,
         );
-        const isUsers =
-          earlier?.rewritten || (digest !== earlier?.entry.digest && !callAt(changedAt, { calls }));
+        const isOthers =
+          earlier?.rewritten ||
+          (digest !== earlier?.entry.digest &&
+            (!callAt(changedAt, { calls }) ||
+              this.#isOfOther(sessionId, location, { digest, since: earlier?.changedAt })));
         const facts = !earlier
           ? { location, original: before, originalDigest: digest, accepted: undefined }
-          : isUsers
+          : isOthers
             ? besideWork(earlier, before)
             : { ...factsOf(earlier), ...(earlier.isAccepted && { accepted: before }) };
         const original = facts.original && "content" in facts.original ? facts.original : before;
@@ -223,6 +228,8 @@ export class TurnFileChanges {
         if (hasFailed) change.rewritten = { ...before, content: after };
         const latest = this.#findOpen(sessionId, location);
         if (latest) this.#endUndone(sessionId, [latest]);
+        const folder = this.#options.workspaceFolder(sessionId);
+        if (folder) this.#keepForOthers(folder, turnId);
       } catch (error) {
         log.warn("the change of %s is not recorded: %s", location, errorMessage(error));
       }
@@ -230,40 +237,38 @@ export class TurnFileChanges {
   }
 
   /**
-   * Around a command, as around a tool that writes: before it, what the user has written is told apart from the turn's work,
+   * Around a command, as around a tool that writes: before it, what others have written is told apart from the turn's work,
    * and at its end what it has changed is recorded. Answers what ends this, and then tells the model what was lost.
    */
   async holdUnkept(
     folder: string,
     places: readonly string[],
-    { sessionId, turnId, turnStartedAt, id, input }: StartingCommand,
+    { input, ...command }: StartingCommand,
   ): Promise<() => Promise<string>> {
     const { versions } = this.#options;
-    const letGo = await versions.holdUnkept(folder, places, turnStartedAt, (files) =>
-      this.#takeUsersWork(sessionId, turnId, files),
+    const { sessionId, turnId, id } = command;
+    this.#of(sessionId).commands.add(id);
+    const letGo = await versions.holdUnkept(folder, places, command, (files) =>
+      this.#takeOthersWork(command, files),
     );
     const startedAt = Date.now();
-    const own = { turnId, words: JSON.stringify(input) };
+    const own = { ...command, folder, words: JSON.stringify(input) };
     const beside = [...this.#commands.keys()];
     for (const others of this.#commands.values()) others.push(own);
     this.#commands.set(own, beside);
     return async () => {
       const told = letGo();
       this.#commands.delete(own);
-      const command = { since: startedAt, turnStartedAt };
-      // Of several commands, the one that names a file has changed it.
-      const isOnlyNamedHere = (fileName: string) =>
-        namesFile(own, fileName) &&
-        !beside.some((other) => other.turnId !== turnId && namesFile(other, fileName));
+      this.#keepForOthers(folder, turnId);
       const taking = this.#takeChanges(sessionId, folder, {
         turnId,
         calls: [{ id, startedAt, endedAt: Date.now() }],
-        baseline: () => versions.baselineOf(folder, turnStartedAt),
+        baseline: () => null,
         names: (fileName) => namesFile(own, fileName),
         isRunning: true,
         hasRunAlone: (location) =>
-          versions.isOfCommand(folder, lastChangeOf(location), command) ??
-          (isOnlyNamedHere(path.basename(location)) || null),
+          versions.isOfCommand(folder, lastChangeOf(location), { since: startedAt, turnId }) ??
+          (isOnlyNamedBy(own, beside, location) || null),
       }).catch((error) => {
         log.warn("the changes of a command are not recorded: %s", errorMessage(error));
         return [];
@@ -273,39 +278,52 @@ export class TurnFileChanges {
     };
   }
 
-  /** Puts what the user has written to the turn's files into what these go back to. Answers their other files. */
-  #takeUsersWork<File extends { readonly absolute: string; readonly changedAt: number }>(
-    sessionId: string,
-    turnId: string,
-    files: readonly File[],
-  ): File[] {
-    const changes = new Map(this.#changesOf(sessionId, turnId).map((change) => [change.location, change]));
-    return this.#usersOf(files).filter(({ absolute }) => {
+  /** What a turn has just written is not the work of another one whose command still runs, and may write there next. */
+  #keepForOthers(folder: string, turnId: string | null): void {
+    const others = [...this.#commands.keys()].filter((one) => one.folder === folder && one.turnId !== turnId);
+    for (const turn of new Map(others.map((one) => [one.turnId, one])).values())
+      void this.#options.versions.takeOthersWork(folder, turn, (files) => this.#takeOthersWork(turn, files));
+  }
+
+  /** Puts what others have written to the turn's files into what these go back to. Answers their other files. */
+  #takeOthersWork(turn: Omit<StartingCommand, "input">, files: readonly FileSinceTurn[]): FileSinceTurn[] {
+    const changes = new Map(
+      this.#changesOf(turn.sessionId, turn.turnId).map((change) => [change.location, change]),
+    );
+    return this.#othersOf(turn, files).filter(({ absolute, isGone }) => {
       const change = changes.get(absolute);
-      if (!change) return true;
+      if (!change || isGone) return !change;
       const now = readFileAsItIs(absolute);
       if (digestOf(now.content) === change.entry.digest) return false;
       const facts = besideWork(change, now);
       const before = facts.accepted ?? facts.original;
       const shown = before && "content" in before ? before.content : undefined;
       if (facts.userWork === "between") change.rewritten = now;
-      else this.#record(sessionId, { ...facts, before: shown, after: now.content }, change.isAccepted);
+      else this.#record(turn.sessionId, { ...facts, before: shown, after: now.content }, change.isAccepted);
       return false;
     });
   }
 
-  #usersOf<File extends { readonly absolute: string; readonly changedAt: number }>(
-    files: readonly File[],
-  ): File[] {
-    const conversations = [...this.#conversations.values()];
-    const calls = conversations.flatMap((one) => one.calls);
+  /** Those that the turn has not written last, as far as anybody knows. */
+  #othersOf(
+    { sessionId, turnId, turnStartedAt }: Omit<StartingCommand, "input">,
+    files: readonly FileSinceTurn[],
+  ): FileSinceTurn[] {
+    const { calls, commands, running } = this.#of(sessionId);
+    const ownCalls = calls.filter(({ id }) => !commands.has(id));
     // Of what a tool has just written, its end may not have told yet.
-    const inWork = conversations.flatMap(({ running }) => [...running.values()].flat());
-    const isInWork = new Set(inWork.map(({ location }) => location));
-    const users = files.filter(
-      ({ absolute, changedAt }) => !isInWork.has(absolute) && !callAt(changedAt, { calls }),
+    const inWork = new Set([...running.values()].flat().map(({ location }) => location));
+    const ownCommands = [...this.#commands].filter(([own]) => own.turnId === turnId);
+    const isOwn = ({ absolute, changedAt, isOfTurn }: FileSinceTurn) =>
+      isOfTurn ||
+      inWork.has(absolute) ||
+      this.#makerOf(absolute, []) === turnId ||
+      callAt(changedAt, { calls: ownCalls }) !== undefined ||
+      ownCommands.some(([own, beside]) => isOnlyNamedBy(own, beside, absolute));
+    const others = files.filter(
+      (file) => this.#isOfOther(sessionId, file.absolute, { since: turnStartedAt }) || !isOwn(file),
     );
-    return this.#options.ownFiles.withoutJobs(users);
+    return this.#options.ownFiles.withoutJobs(others);
   }
 
   /** At a turn's end, once: records what scripts, commands and helpers have changed in its folder. */
@@ -325,12 +343,20 @@ export class TurnFileChanges {
     }
     await this.#completeDigests(sessionId);
     this.#endUndone(sessionId, this.#changesOf(sessionId, turnId));
+    await this.#endCommitted(sessionId, folder);
   }
 
   /** Answers the new files of which only the model knows whose they are. */
   async #takeChanges(sessionId: string, folder: string, work: EndedWork): Promise<readonly string[]> {
     const { versions, ownFiles } = this.#options;
     const { turnId, calls, isRunning, hasRunAlone = () => true } = work;
+    // Others may go on to work meanwhile, and the turn's follows them.
+    let heldAgainst: WorkspaceVersionBaseline | undefined;
+    const baseline = () => {
+      const found = versions.baselineOf(folder, turnId) ?? work.baseline();
+      heldAgainst = found ? { ...found } : undefined;
+      return found;
+    };
     this.#foldersOf(sessionId, turnId).noteWork(calls[0]?.startedAt ?? Date.now());
     const known = new Set(this.#changesOf(sessionId, turnId).map(({ location }) => location));
     await this.#completeChanges(sessionId, work, (location) => hasRunAlone(location) === true);
@@ -360,7 +386,7 @@ export class TurnFileChanges {
       !known.has(location) &&
       !isPrivate(location) &&
       !this.#isNoWork(sessionId, location) &&
-      !this.#isOfOther(sessionId, location, calls);
+      !this.#isOfOther(sessionId, location, { since: calls[0]?.startedAt });
     const unclear: string[] = [];
     const leave: Search["leave"] = (location, { wasThere }) => {
       // Of one that the command names, the turn's end tells.
@@ -370,14 +396,22 @@ export class TurnFileChanges {
     const take = ({ wasThere, isBack, revision, ...file }: FoundFile) => {
       if (file.after === undefined) ownFiles.note(file.location, { wasThere });
       const content = isRunning && file.before ? { content: file.before } : {};
+      const { mode, revisionId, capturedAt } = heldAgainst ?? {};
+      // Copies of ignored files, and versions without git, do not follow what others write during the turn.
+      const lacksWork =
+        (mode === "local" || revision !== revisionId) &&
+        this.#othersChanges(sessionId, file.location, capturedAt).length > 0;
       this.#record(sessionId, {
         ...file,
         turnId,
         originalDigest: wasThere && !isBack ? file.before && digestOf(file.before) : null,
-        original: !wasThere ? NO_FILE : revision ? { revision, ...content } : null,
+        original: !wasThere ? NO_FILE : revision && !lacksWork ? { revision, ...content } : null,
       });
     };
-    const rest = await findChangedFiles(versions, folder, { ...work, isUnknown, callOf, leave, take });
+    const rest = await findChangedFiles(versions, folder, {
+      ...{ ...work, baseline },
+      ...{ isUnknown, callOf, leave, take },
+    });
     if (rest > 0) this.#recordRest(sessionId, turnId, folder, rest);
     return unclear;
   }
@@ -477,6 +511,7 @@ export class TurnFileChanges {
       became: undefined as Attempt["became"],
       error: undefined as string | undefined,
       taken: [] as Change[],
+      hasMerged: false,
     }));
     for (const turn of distinct(open.map(({ entry }) => entry.turnId)).reverse()) {
       const meant = open.filter(({ location, entry }) => entry.turnId === turn && places.has(location));
@@ -496,16 +531,23 @@ export class TurnFileChanges {
         file.error ??= error;
         if (!change || error) continue;
         file.became = movedFrom ? undefined : became;
+        file.hasMerged ||= became === "merged";
         file.taken.push(change);
       }
     }
     const known = new Set(open.map(({ location }) => location));
     const taken = files.flatMap((file) => file.taken);
     const committed = isTrial ? await this.#findCommitted(sessionId, taken) : NONE;
-    return files.map(({ filePath, became, ...file }) => {
+    return files.map(({ filePath, became, taken, ...file }) => {
       const location = this.#locate(sessionId, filePath) ?? "";
       const error = known.has(location) ? (file.error ?? errors.get(location)) : "NO_DIFF_RECORD";
-      const isCommitted = file.taken.some((change) => committed.has(change));
+      const isCommitted = taken.some((change) => committed.has(change));
+      // What somebody has written on top of the latest change would be mixed up with the ones before.
+      const isPartly =
+        error === "FILE_CHANGED_SINCE"
+          ? taken.length > 0 && !file.hasMerged
+          : !error && taken.some(({ entry }) => entry.userWork === "between");
+      if (isPartly) return resultOf(filePath, null, { became: "partly", isCommitted });
       return resultOf(filePath, error, { became, isCommitted });
     });
   }
@@ -673,6 +715,32 @@ export class TurnFileChanges {
     }
   }
 
+  /** Ends the review of what git has, be it committed or fetched: to take that back is a matter of its history. */
+  async #endCommitted(sessionId: string, folder: string): Promise<void> {
+    const open = byPlace(this.#of(sessionId).changes.filter(({ isAccepted }) => !isAccepted));
+    const files = [...open.values()].flatMap((changes) => {
+      const [first] = changes;
+      if (!first || changes.some(({ entry }) => entry.userWork === "between")) return [];
+      // What one turn has left for the next is the assistant's.
+      const begun = changes.filter(
+        ({ originalDigest }, index) =>
+          index === 0 || originalDigest === undefined || changes[index - 1]?.entry.digest !== originalDigest,
+      );
+      const readBefore = async () => {
+        const originals = await this.#originalsOf(sessionId, begun);
+        return begun.map((change) => originals.get(change)?.content);
+      };
+      const read = () => contentIfReadable(first.location);
+      return { changes, file: nameIn(folder, first), read, readBefore };
+    });
+    const settled = (await this.#options.versions.settled(folder, files)).flatMap(({ changes }) => changes);
+    for (const change of settled) {
+      change.isAccepted = true;
+      this.#options.push({ sessionId, ...change.entry, isBack: true });
+    }
+    if (settled.length > 0) this.#open.noteChange(sessionId);
+  }
+
   /** Where several turns have changed a file, it takes the digests of all its states to say what is left of that. */
   async #completeDigests(sessionId: string): Promise<void> {
     const open = byPlace(this.#of(sessionId).changes.filter(({ isAccepted }) => !isAccepted));
@@ -719,13 +787,22 @@ export class TurnFileChanges {
     this.#record(sessionId, { ...unknown, turnId, toolId: "", location: rest });
   }
 
-  /** Another conversation works in the same folder, and its own calls have told of the file. */
-  #isOfOther(sessionId: string, location: string, calls: readonly ChangingCall[]): boolean {
-    const since = calls[0]?.startedAt ?? 0;
-    return [...this.#conversations].some(
-      ([id, { changes }]) =>
-        id !== sessionId &&
-        changes.some((change) => change.location === location && change.changedAt >= since),
+  /** Another conversation works in the same folder, its own calls have told of the file, and it is as they have left it. */
+  #isOfOther(
+    sessionId: string,
+    location: string,
+    { since = 0, digest }: { readonly since?: number; readonly digest?: string | null },
+  ): boolean {
+    const left = this.#othersChanges(sessionId, location, since);
+    const present = left.length > 0 && digest === undefined ? digestOf(contentIfReadable(location)) : digest;
+    return left.some(({ entry }) => entry.digest === present);
+  }
+
+  #othersChanges(sessionId: string, location: string, since = 0): Change[] {
+    return [...this.#conversations].flatMap(([id, { changes }]) =>
+      id === sessionId
+        ? []
+        : changes.filter((change) => change.location === location && change.changedAt >= since),
     );
   }
 
@@ -764,6 +841,7 @@ export class TurnFileChanges {
     const fresh: ConversationChanges = {
       running: new Map(),
       calls: [],
+      commands: new Set(),
       changes: this.#open
         .read(sessionId)
         .map((entry) => Object.assign(this.#recorded(sessionId, entry), { isAccepted: false })),
@@ -879,8 +957,17 @@ function readNamed(location: string): NamedFile[] {
   }
 }
 
-const namesFile = ({ words }: CommandWords, fileName: string): boolean =>
+const namesFile = ({ words }: RunningCommand, fileName: string): boolean =>
   words.includes(JSON.stringify(fileName).slice(1, -1));
+
+/** Of several commands, the one that names a file has changed it. */
+function isOnlyNamedBy(own: RunningCommand, beside: readonly RunningCommand[], location: string): boolean {
+  const fileName = path.basename(location);
+  return (
+    namesFile(own, fileName) &&
+    !beside.some((other) => other.turnId !== own.turnId && namesFile(other, fileName))
+  );
+}
 
 const isSameFile = (one: Change, other: Change): boolean =>
   one.location === other.location && one.entry.turnId === other.entry.turnId;

@@ -24,8 +24,11 @@ export interface RevertedFile {
   filePath: string;
   ok: boolean;
   error?: string;
-  /** A new file goes. Of one to which somebody has written since, that stays. Any other is as it was. */
-  became?: "removed" | "merged";
+  /**
+   * A new file goes. Of one to which somebody has written since, that stays. Where somebody has written between the
+   * changes, only the latest go. Any other file is as it was.
+   */
+  became?: "removed" | "merged" | "partly";
   /** The last commit has what was taken back, and keeps it. */
   isCommitted?: boolean;
 }

@@ -132,7 +132,7 @@ export type FileDiff = FileChange & {
   sessionId: string;
   /** The turn has taken its change back, and nothing is left of it. */
   isUndone?: true;
-  /** This change and others of the conversation have undone each other: there is nothing to judge. */
+  /** There is nothing to judge: it and others of the conversation have undone each other, or git has it. */
   isBack?: true;
 };
 

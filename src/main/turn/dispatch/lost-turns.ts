@@ -245,7 +245,7 @@ async function takeChangesSoFar(
   const ran = tools.filter(({ metadata }) => !metadata?.refused);
   const folder = workspaceFolderOf(services, sessionId);
   if (!folder || !ran[0]?.startedAt) return;
-  const found = await services.workspace.versions.baselineAt(folder, ran[0].startedAt);
+  const found = await services.workspace.versions.baselineAt(folder, ran[0].startedAt, turnId);
   await takeFolderChanges(services, {
     sessionId,
     turnId,

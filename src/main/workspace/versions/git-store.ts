@@ -62,7 +62,7 @@ const FOUND = [
 const IGNORED = ["ls-files", "-z", "--others", "--ignored", "--exclude-standard", "--directory"];
 const STAGE_PRESENT = ["update-index", "--add", "--remove", "--replace"];
 const FROM_INPUT = ["-z", "--stdin"];
-/** No branch: what it names is in no history. */
+/** No branch: what it names is in no history. Each has the one before it as its parent. */
 const BESIDE = "refs/beside/latest";
 const UNTRACKED = "??";
 const PATHS_OF_A_COMMAND = 2000;
@@ -163,7 +163,7 @@ export class WorkspaceGit implements VersionStore {
     return this.#commit(subject, describeFiles(files, leftOut));
   }
 
-  async saveBeside(id: string, files: readonly string[], capturedAt: number): Promise<string> {
+  async saveBeside(id: string, files: readonly string[], turnId: string): Promise<string> {
     const scratch = await mkdtemp(join(tmpdir(), "tovix-version-"));
     try {
       const options = { index: join(scratch, "index") };
@@ -171,8 +171,10 @@ export class WorkspaceGit implements VersionStore {
       await this.#runOver(files, [...STAGE_PRESENT, ...FROM_INPUT], options);
       const written = (await this.#vault.run(["write-tree"], options)).trim();
       const filesLine = filesLineOf(await this.#vault.run(["cat-file", "commit", id]));
-      const input = `${capturedAt}\n\n${filesLine}\n`;
-      const made = (await this.#vault.run(["commit-tree", written], { input })).trim();
+      const [latest] = await this.#besides(1);
+      const parent = latest ? ["-p", latest.id] : [];
+      const input = `${turnId}\n\n${filesLine}\n`;
+      const made = (await this.#vault.run(["commit-tree", written, ...parent], { input })).trim();
       await this.#vault.run(["update-ref", BESIDE, made]);
       return made;
     } finally {
@@ -180,10 +182,25 @@ export class WorkspaceGit implements VersionStore {
     }
   }
 
-  async savedBeside() {
-    const found = await this.#vault.run(["for-each-ref", "--format=%(objectname) %(subject)", BESIDE]);
-    const [id, capturedAt] = found.trim().split(" ");
-    return id ? { id, capturedAt: Number(capturedAt) } : null;
+  async savedBeside(turnId: string): Promise<string | null> {
+    return (await this.#besides(HISTORY_LIMIT)).find((one) => one.turnId === turnId)?.id ?? null;
+  }
+
+  /** The newest first. */
+  async #besides(limit: number) {
+    const records = await this.#records([
+      "log",
+      "-z",
+      `--max-count=${limit}`,
+      "--format=%H %s",
+      "--ignore-missing",
+      BESIDE,
+      "--",
+    ]);
+    return records.map((record) => {
+      const [id = "", ...turnId] = record.split(" ");
+      return { id, turnId: turnId.join(" ") };
+    });
   }
 
   async touchedSince(id: string): Promise<string[]> {

@@ -288,7 +288,10 @@ export class IgnoredFiles {
   async #filesOf(ignored: readonly string[]): Promise<string[]> {
     const isOwnData = ownDataIn(this.#root);
     const isWanted = (file: string) => !isOnlyWhileOpen(file) && !isOwnData(file);
-    const found = await mapFew(ignored, async (one) => {
+    // Git names the parts of a folder one by one whose own rules ignore it.
+    const caches = ignored.flatMap((one) => (one.endsWith(`/${CACHE_MARK}`) ? path.posix.dirname(one) : []));
+    const others = ignored.filter((one) => !caches.some((cache) => one.startsWith(`${cache}/`)));
+    const found = await mapFew(others, async (one) => {
       if (!one.endsWith("/")) return isWanted(one) ? [one] : [];
       const folder = one.slice(0, -1);
       return isIgnoredName(path.posix.basename(folder)) ? [] : this.#filesBelow(folder, isWanted);

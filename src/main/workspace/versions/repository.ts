@@ -7,6 +7,19 @@ import type { GitProgram } from "./find-git.ts";
 
 const COPIES = "version-repositories";
 const TIMEOUT_MS = 60_000;
+/** Of all branches, but not of what is stashed. */
+const RECENT = [
+  "log",
+  "-z",
+  "-m",
+  "--format=",
+  "--raw",
+  "--no-abbrev",
+  "--no-renames",
+  "--max-count=200",
+  "--ignore-missing",
+  ...["--branches", "--remotes", "HEAD", "--"],
+];
 
 const LOCK = ".lock";
 /** A branch may be called "objects/new". */
@@ -24,6 +37,15 @@ export interface HeldContent {
   /** As git names it. */
   readonly file: string;
   read(): Buffer | null;
+}
+
+/** A file that was changed. Undefined stands for what cannot be read, null for no file. */
+export interface ChangedContent {
+  /** As git names it. */
+  readonly file: string;
+  read(): Buffer | null | undefined;
+  /** What the changes began with, as far as that was nobody's but the user's. */
+  readBefore(): Promise<readonly (Buffer | null | undefined)[]>;
 }
 
 /**
@@ -82,12 +104,44 @@ export class RepositoryCopies {
     const ids = await this.#contentsIn(this.#live, names);
     const same = await mapFew([...contents.entries()], async ([index, held]) => {
       const content = ids[index] ? held.read() : null;
-      if (!content) return false;
-      // Git may keep a text with other line ends than the disk has.
-      const plain = Buffer.from(content.toString("latin1").replaceAll("\r\n", "\n"), "latin1");
-      return [await blobIdOf(content), await blobIdOf(plain)].includes(ids[index] ?? "");
+      return content !== null && (await idsOf(content)).includes(ids[index] ?? "");
     });
     return contents.filter((_, index) => same[index]);
+  }
+
+  /**
+   * The files that are as the last commit has them, where what they were before is in a commit too. Not one that was set
+   * back to the last commit: what the user had written there is in none.
+   */
+  async settled<Changed extends ChangedContent>(changed: readonly Changed[]): Promise<Changed[]> {
+    const lately = changed.length > 0 ? await this.#recentContents() : new Map<string, Set<string>>();
+    const touched = changed.filter(({ file }) => lately.has(file));
+    const ids = await this.#contentsIn(
+      this.#live,
+      touched.map(({ file }) => `HEAD:${file}`),
+    );
+    const isSettled = await mapFew([...touched.entries()], async ([index, { file, read, readBefore }]) => {
+      if (!(await idsOf(read())).includes(ids[index] ?? "")) return false;
+      const before = await mapFew(await readBefore(), idsOf);
+      return before.every((names) => names.some((id) => lately.get(file)?.has(id)));
+    });
+    return touched.filter((_, index) => isSettled[index]);
+  }
+
+  /** What recent commits have put in each place, or taken from it. An empty id stands for no file. */
+  async #recentContents(): Promise<Map<string, Set<string>>> {
+    const contents = new Map<string, Set<string>>();
+    if (!(await examine(this.#live))?.isDirectory()) return contents;
+    const records = (await this.#run(this.#live, RECENT)).split("\0");
+    for (const [index, record] of records.entries()) {
+      const [, , before = "", after = ""] = record.startsWith(":") ? record.split(" ") : [];
+      const file = records[index + 1];
+      if (!before || !file) continue;
+      const known = contents.get(file) ?? new Set();
+      for (const id of [before, after]) known.add(/^0+$/.test(id) ? "" : id);
+      contents.set(file, known);
+    }
+    return contents;
   }
 
   async #newest(): Promise<string> {
@@ -198,6 +252,14 @@ async function mirror(from: string, to: string): Promise<string[]> {
   await follow("", false);
   for (const folder of stores) await follow(folder, true);
   return gone;
+}
+
+/** By which git may know a content. */
+async function idsOf(content: Buffer | null | undefined): Promise<string[]> {
+  if (!content) return content === null ? [""] : [];
+  // It may keep a text with other line ends than the disk has.
+  const plain = Buffer.from(content.toString("latin1").replaceAll("\r\n", "\n"), "latin1");
+  return [await blobIdOf(content), await blobIdOf(plain)];
 }
 
 /** Some disks know only one name for a file. */

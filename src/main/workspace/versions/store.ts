@@ -70,10 +70,10 @@ export interface VersionStore {
   standing(): Promise<Standing | null>;
   countFiles(latest: WorkspaceVersion): Promise<number>;
   save(reason: SaveReason, options?: SaveOptions): Promise<WorkspaceVersion>;
-  /** A version with these files as they stand now, outside of the history. For a turn that found the folder then. */
-  saveBeside?(id: string, files: readonly string[], capturedAt: number): Promise<string>;
+  /** A version with these files as they stand now, outside of the history. For one turn. */
+  saveBeside?(id: string, files: readonly string[], turnId: string): Promise<string>;
   /** The last of these. */
-  savedBeside?(): Promise<{ readonly id: string; readonly capturedAt: number } | null>;
+  savedBeside?(turnId: string): Promise<string | null>;
   filesOf(id: string): Promise<StoredFiles>;
   /** All paths that may differ from the version, and few that do not. */
   touchedSince(id: string): Promise<string[]>;

@@ -26,7 +26,7 @@ import {
   redactSecrets,
 } from "../../base/index.ts";
 import { compareContents, type DiffLine } from "../line-diff.ts";
-import { contentOf, mapFew } from "./disk.ts";
+import { contentOf, examine, mapFew } from "./disk.ts";
 import { VersionFailure } from "./failure.ts";
 import { GitFinder, type GitSources } from "./find-git.ts";
 import { forgetHeldFiles, holdFiles } from "./held-files.ts";
@@ -45,7 +45,7 @@ import {
 } from "./lost-files.ts";
 import { withFoldersMoved } from "./moved-folders.ts";
 import { HISTORY_LIMIT, LISTED_VERSIONS, MAX_FILE_BYTES, MAX_FILES } from "./policy.ts";
-import { type HeldContent, RepositoryCopies } from "./repository.ts";
+import { type ChangedContent, type HeldContent, RepositoryCopies } from "./repository.ts";
 import {
   forgetUnfinishedRestore,
   goingBack,
@@ -76,8 +76,10 @@ interface Workspace {
   copiesDue: number | null;
   /** The latest, of all conversations. */
   commands: readonly Command[];
-  /** How the latest turns have found the folder. */
-  baselines: readonly Baseline[];
+  /** How the latest turns have found the folder. Some have begun together. */
+  baselines: readonly WorkspaceVersionBaseline[];
+  /** The same for each turn that runs commands, with what others have written since. By the turn's id. */
+  readonly turns: Map<string, Baseline>;
   /** Settles when the last operation that was asked for has ended. */
   tail: Promise<unknown>;
   /** Each from its entry to its end, its wait included. */
@@ -95,19 +97,33 @@ interface Workspace {
   read: { readonly id: string; readonly stored: StoredFiles["stored"] } | null;
 }
 
-interface Command {
+export interface TurnOfCommand {
+  readonly turnId: string;
   readonly turnStartedAt: number;
+}
+
+interface Command {
+  readonly turnId: string;
   readonly startedAt: number;
   /** Infinite while it runs. */
   endedAt: number;
 }
 
 interface Baseline {
-  /** The turn has it too. Its version is replaced as the user goes on to work. */
+  /** Its version is replaced as others go on to work. */
   readonly found: WorkspaceVersionBaseline;
-  /** When the files last changed that the user has written since. */
+  /** When the files last changed that others have written since. */
   readonly written: Map<string, number>;
 }
+
+/** A file that differs from how the turn has found it. */
+export interface FileSinceTurn extends ProtectedFile {
+  /** Only commands of the turn ran when it last changed. */
+  readonly isOfTurn: boolean;
+  readonly isGone: boolean;
+}
+
+type OthersOf = (files: readonly FileSinceTurn[]) => readonly FileSinceTurn[];
 
 interface Mutation {
   readonly kind: "asked" | "automatic";
@@ -127,6 +143,7 @@ const REST_MS = 30 * 60_000;
 /** Of the present turn, and of those that have started the jobs that still run. */
 const MOST_LISTINGS = 4;
 const MOST_COMMANDS = 200;
+const MOST_TURNS = 50;
 /** The system's clock for files may be a tick behind. */
 const CLOCK_STEP_MS = 10;
 /** A slow disk must not keep a command from running. */
@@ -231,22 +248,21 @@ export class WorkspaceVersionService {
    * Before a command: copies what versions leave out, once a turn. Most turns run none, and the model is asked without
    * waiting for that. Holds what the command may cost and has neither a version nor a copy: files that there is no room to
    * copy, and what stands at `places` outside. Call the answer when the command has ended. It says in words for the model
-   * which of the files are gone; empty for none. `usersOf` picks the files that are as the user has written them.
+   * which of the files are gone; empty for none. For `othersOf` see `takeOthersWork`.
    */
   async holdUnkept(
     folder: string,
     places: readonly string[],
-    turnStartedAt: number,
-    usersOf: (files: readonly ProtectedFile[]) => readonly ProtectedFile[] = () => [],
+    turn: TurnOfCommand,
+    othersOf: OthersOf = () => [],
   ): Promise<() => Promise<string>> {
     const workspace = this.#workspace(folder);
     await this.#copyIfDue(workspace);
-    const baseline = baselineOf(workspace, turnStartedAt);
-    const taking = this.#takeUsersWork(workspace, baseline, usersOf).catch(without(undefined));
-    await withinTime(taking, COPY_WAIT_MS, () => undefined);
+    await withinTime(this.takeOthersWork(folder, turn, othersOf), COPY_WAIT_MS, () => undefined);
     const { uncopied } = workspace.ignored;
+    const { turnId, turnStartedAt } = turn;
     const letGo = await holdFiles(workspace.root, { uncopied, places, turnStartedAt });
-    const command: Command = { turnStartedAt, startedAt: Date.now(), endedAt: Number.POSITIVE_INFINITY };
+    const command: Command = { turnId, startedAt: Date.now(), endedAt: Number.POSITIVE_INFINITY };
     workspace.commands = [...workspace.commands, command].slice(-MOST_COMMANDS);
     return () => {
       command.endedAt = Date.now();
@@ -254,9 +270,9 @@ export class WorkspaceVersionService {
     };
   }
 
-  /** How a turn that began then has found the folder. */
-  baselineOf(folder: string, turnStartedAt: number): WorkspaceVersionBaseline | null {
-    return baselineOf(this.#workspace(folder), turnStartedAt)?.found ?? null;
+  /** What a turn's changes are held against; null for one that has run no command. */
+  baselineOf(folder: string, turnId: string): WorkspaceVersionBaseline | null {
+    return this.#workspace(folder).turns.get(turnId)?.found ?? null;
   }
 
   /**
@@ -266,39 +282,49 @@ export class WorkspaceVersionService {
   isOfCommand(
     folder: string,
     time: number,
-    { since, turnStartedAt }: { readonly since: number; readonly turnStartedAt: number },
+    { since, turnId }: { readonly since: number; readonly turnId: string },
   ): boolean | null {
     if (time < since - CLOCK_STEP_MS) return false;
     const ran = this.#workspace(folder).commands.filter(hasRunAt(time));
-    return ran.some((command) => command.turnStartedAt !== turnStartedAt) ? null : ran.length === 1;
+    return ran.some((command) => command.turnId !== turnId) ? null : ran.length === 1;
   }
 
-  /** What the user has written since the turn began is not the turn's: its changes are held against that from now on. */
-  #takeUsersWork(
-    workspace: Workspace,
-    baseline: Baseline | undefined,
-    usersOf: (files: readonly ProtectedFile[]) => readonly ProtectedFile[],
-  ): Promise<void> {
-    return this.#read(workspace.root, async (store, root) => {
+  /**
+   * What the user or another conversation has written since a turn began is not the turn's: its changes are held against
+   * that from now on. `othersOf` picks these files. Never throws.
+   */
+  async takeOthersWork(folder: string, turn: TurnOfCommand, othersOf: OthersOf): Promise<void> {
+    const workspace = this.#workspace(folder);
+    const hasRun = workspace.turns.has(turn.turnId);
+    const baseline = baselineFor(workspace, turn);
+    const taking = this.#read(workspace.root, async (store, root) => {
       const revision = baseline?.found.revisionId;
-      if (!baseline || !revision) return;
+      if (!baseline || !revision || !store.saveBeside) return;
       const { found, written } = baseline;
-      const touched = await examineFiles(root, await store.touchedSince(revision));
-      const users = usersOf(
-        touched.filter(
+      const touched = await store.touchedSince(revision);
+      const present = await examineFiles(root, touched);
+      // Of what goes later, nobody knows whether the turn's commands have taken it away.
+      const gone = hasRun ? [] : await findGone(root, touched);
+      const isOfTurn = (changedAt: number) => {
+        const ran = workspace.commands.filter(hasRunAt(changedAt));
+        return ran.length > 0 && ran.every(({ turnId }) => turnId === turn.turnId);
+      };
+      const files = [
+        ...present.map((file) => ({ ...file, isOfTurn: isOfTurn(file.changedAt), isGone: false })),
+        ...gone,
+      ];
+      const others = othersOf(
+        files.filter(
           ({ relative, changedAt, size, isClosed }) =>
-            changedAt >= found.capturedAt &&
-            !workspace.commands.some(hasRunAt(changedAt)) &&
-            written.get(relative) !== changedAt &&
-            size <= MAX_FILE_BYTES &&
-            !isClosed,
+            written.get(relative) !== changedAt && size <= MAX_FILE_BYTES && !isClosed,
         ),
       );
-      if (users.length === 0 || !store.saveBeside) return;
-      const files = users.map(({ relative }) => relative);
-      found.revisionId = await store.saveBeside(revision, files, found.capturedAt);
-      for (const { relative, changedAt } of users) written.set(relative, changedAt);
+      if (others.length === 0) return;
+      const paths = others.map(({ relative }) => relative);
+      found.revisionId = await store.saveBeside(revision, paths, turn.turnId);
+      for (const { relative, changedAt } of others) written.set(relative, changedAt);
     });
+    await taking.catch(without(undefined));
   }
 
   /**
@@ -320,20 +346,18 @@ export class WorkspaceVersionService {
       const capturedAt = Date.now();
       workspace.copiesDue ??= capturedAt;
       const found = { mode: store.mode, clean: true, paths, revisionId: latest.id, capturedAt };
-      workspace.baselines = [...workspace.baselines, { found, written: new Map() }].slice(-MOST_LISTINGS);
+      workspace.baselines = [...workspace.baselines, found].slice(-MOST_LISTINGS);
       return found;
     });
     return asked.waitingBaseline;
   }
 
-  /** For work from before a crash that began then: the version that it found. Null without one. */
-  async baselineAt(folder: string, time: number): Promise<WorkspaceVersionBaseline | null> {
+  /** For a turn from before a crash whose work began then: what its changes are held against. Null without a version. */
+  async baselineAt(folder: string, time: number, turnId: string): Promise<WorkspaceVersionBaseline | null> {
     return this.#read(folder, async (store) => {
       const version = (await store.history(HISTORY_LIMIT)).find(({ timestamp }) => timestamp <= time);
       if (!version) return null;
-      const beside = await store.savedBeside?.();
-      const isOfTurn = beside && beside.capturedAt >= version.timestamp && beside.capturedAt <= time;
-      const revisionId = isOfTurn ? beside.id : version.id;
+      const revisionId = (await store.savedBeside?.(turnId)) ?? version.id;
       return { mode: store.mode, clean: true, paths: [], revisionId, capturedAt: time };
     });
   }
@@ -342,6 +366,15 @@ export class WorkspaceVersionService {
   async committed<Held extends HeldContent>(folder: string, contents: readonly Held[]): Promise<Held[]> {
     const repository = await this.#repositoryOf(path.resolve(folder));
     return repository?.committed(contents).catch(without<Held[]>([])) ?? [];
+  }
+
+  /** Which of these files git has as they are, and as they were. None where that is not known. */
+  async settled<Changed extends ChangedContent>(
+    folder: string,
+    changed: readonly Changed[],
+  ): Promise<Changed[]> {
+    const repository = await this.#repositoryOf(path.resolve(folder));
+    return repository?.settled(changed).catch(without<Changed[]>([])) ?? [];
   }
 
   /**
@@ -364,9 +397,9 @@ export class WorkspaceVersionService {
    * there has changed since `time`: most commands only read.
    */
   touchedSince(folder: string, revision: string, time = 0): Promise<readonly TouchedFile[]> {
-    const { baselines } = this.#workspace(folder);
-    const begun =
-      baselines.find(({ found }) => found.revisionId === revision)?.found.capturedAt ?? Date.now();
+    const { baselines, turns } = this.#workspace(folder);
+    const found = [...baselines, ...[...turns.values()].map((turn) => turn.found)];
+    const begun = found.find(({ revisionId }) => revisionId === revision)?.capturedAt ?? Date.now();
     return this.#read(folder, async (store, root) => {
       const all = (await store.touchedSince(revision)).filter((file) => !isOnlyWhileOpen(file));
       const hasChanged = ({ changedAt }: ProtectedFile) => changedAt >= time - CLOCK_STEP_MS;
@@ -580,6 +613,7 @@ export class WorkspaceVersionService {
       copiesDue: null,
       commands: [],
       baselines: [],
+      turns: new Map(),
       tail: Promise.resolve(),
       mutations: new Set(),
       waitingBaseline: null,
@@ -618,9 +652,27 @@ export class WorkspaceVersionService {
   }
 }
 
-function baselineOf({ baselines }: Workspace, turnStartedAt: number): Baseline | undefined {
-  const distanceOf = ({ found }: Baseline) => Math.abs(found.capturedAt - turnStartedAt);
-  return baselines.toSorted((one, other) => distanceOf(one) - distanceOf(other))[0];
+function baselineFor(workspace: Workspace, { turnId, turnStartedAt }: TurnOfCommand): Baseline | undefined {
+  const { baselines, turns } = workspace;
+  const distanceOf = ({ capturedAt }: WorkspaceVersionBaseline) => Math.abs(capturedAt - turnStartedAt);
+  const [nearest] = baselines.toSorted((one, other) => distanceOf(one) - distanceOf(other));
+  const baseline = turns.get(turnId) ?? (nearest && { found: { ...nearest }, written: new Map() });
+  if (!baseline) return undefined;
+  // The one that has rested longest goes first.
+  turns.delete(turnId);
+  turns.set(turnId, baseline);
+  for (const id of [...turns.keys()].slice(0, -MOST_TURNS)) turns.delete(id);
+  return baseline;
+}
+
+/** Those of the paths where nothing stands any more. */
+async function findGone(root: string, paths: readonly string[]): Promise<FileSinceTurn[]> {
+  const gone = { size: 0, mode: 0, changedAt: 0, isClosed: false, isOfTurn: false, isGone: true };
+  const files = await mapFew(paths, async (relative) => {
+    const absolute = path.join(root, relative);
+    return (await examine(absolute)) ? [] : { ...gone, relative, absolute };
+  });
+  return files.flat();
 }
 
 const isRunning = ({ endedAt }: Command) => endedAt === Number.POSITIVE_INFINITY;

@@ -60,7 +60,7 @@ function setUp(mode: "git" | "local", files: Parameters<typeof aWorkspace>[0] = 
   /** A turn that is about to run a command. */
   const begin = async (working = service) => {
     const { revisionId, capturedAt } = await working.captureBaseline(root);
-    await working.holdUnkept(root, [], capturedAt);
+    await working.holdUnkept(root, [], { turnId: `${capturedAt}`, turnStartedAt: capturedAt });
     return { revisionId: revisionId ?? "", capturedAt };
   };
   const save = async () => fields(await service.save(root)).version.id;
@@ -523,6 +523,9 @@ test.each(["git", "local"] as const)(
         "data/deleted.csv": "Bonn",
         "cache/CACHEDIR.TAG": "Signature",
         "cache/made.bin": "made",
+        ".check-cache/.gitignore": "*",
+        ".check-cache/CACHEDIR.TAG": "Signature",
+        ".check-cache/v/last": "made",
         "node_modules/pkg/index.js": "made",
       }),
     });
@@ -749,7 +752,10 @@ test("git: what a command costs and has neither a version nor a copy is kept for
   await pause(20);
   write("made.csv", "draft");
   const run = async (command: string, moved = "") => {
-    const letGo = await service.holdUnkept(root, moved ? moved.split(" ").map(at) : [], turnStartedAt);
+    const letGo = await service.holdUnkept(root, moved ? moved.split(" ").map(at) : [], {
+      turnId: "t1",
+      turnStartedAt,
+    });
     execFileSync("/bin/sh", ["-c", command], { cwd: root });
     const told = await letGo();
     const folder = /stay in (.+?)\/ for/.exec(told)?.[1] ?? "";
@@ -790,7 +796,7 @@ test("git: what a command costs and has neither a version nor a copy is kept for
   expect(readFileSync(saved.placeOf(cities), "utf8")).toBe("Ulm");
   write("../own.csv", "Köln");
   const own = at("../own.csv");
-  const hold = () => service.holdUnkept(root, [own], Date.now() + 1000);
+  const hold = () => service.holdUnkept(root, [own], { turnId: "t2", turnStartedAt: Date.now() + 1000 });
   const first = await hold();
   write("../own.csv", "Jena");
   // Another command begins, and ends, before the first one does.
@@ -823,7 +829,10 @@ test("git: nothing of the application's own data is held for a command, however 
   const { root, at, service } = setUp("git", { "../home/notes.txt": "one", "../home/app/jobs.db": "jobs" });
   vi.stubEnv("TOVIX_USER_DATA_DIR", at("../home/app"));
   await service.captureBaseline(root);
-  const letGo = await service.holdUnkept(root, [at("../home")], Date.now() + 1000);
+  const letGo = await service.holdUnkept(root, [at("../home")], {
+    turnId: "t1",
+    turnStartedAt: Date.now() + 1000,
+  });
   for (const name of ["notes.txt", "app/jobs.db"]) rmSync(at(`../home/${name}`));
   expect(await letGo()).toMatch(/no saved version holds: "[^"]+notes\.txt"\. /);
 });
@@ -831,7 +840,7 @@ test("git: nothing of the application's own data is held for a command, however 
 test("git: a command's result does not wait until another conversation has saved the folder", async () => {
   const { root, service } = setUp("git", { "notes.txt": "one" });
   const { capturedAt } = await service.captureBaseline(root);
-  const letGo = await service.holdUnkept(root, [], capturedAt ?? 0);
+  const letGo = await service.holdUnkept(root, [], { turnId: "t1", turnStartedAt: capturedAt });
   vi.spyOn(RepositoryCopies.prototype, "keep").mockReturnValueOnce(new Promise(() => undefined));
   void service.captureBaseline(root);
   expect(await letGo()).toBe("");
@@ -840,15 +849,16 @@ test("git: a command's result does not wait until another conversation has saved
 test("git: what one command writes is not taken for the user's by another that begins beside it", async () => {
   const { root, write, service } = setUp("git", { "notes.txt": "one" });
   const found = await service.captureBaseline(root);
-  const atFirst = found.revisionId;
-  const begin = () => service.holdUnkept(root, [], found.capturedAt, (files) => files);
+  const turn = { turnId: "t1", turnStartedAt: found.capturedAt };
+  const begin = () =>
+    service.holdUnkept(root, [], turn, (files) => files.filter(({ isOfTurn }) => !isOfTurn));
   const first = await begin();
   await pause(20);
   write("notes.txt", "by the first command");
   const second = await begin();
   for (const letGo of [first, second]) await letGo();
   await begin();
-  expect(found.revisionId).toBe(atFirst);
+  expect(service.baselineOf(root, "t1")?.revisionId).toBe(found.revisionId);
 });
 
 test("git: a clone inside is versioned, what git ignores is left alone, and nothing is saved twice", async () => {

@@ -159,12 +159,14 @@ test("the question names each file once, under all that becomes of it", async ()
     "old.md": { ok: true },
     "2024.jpg": { ok: true },
     "plan.md": { ok: true, became: "merged" },
+    "marks.xlsx": { ok: true, became: "partly" },
     "made.md": { ok: true, became: "removed", isCommitted: true },
     "edited.md": { ok: false, error: "FILE_CHANGED_SINCE" },
   };
   await change("a.jpg", { turnId: "t0", status: "deleted", movedTo: "/ws/2024.jpg" });
   await change("2024.jpg", { turnId: "t0", status: "added", movedFrom: "/ws/a.jpg" });
   await change("old.md", { turnId: "t0", userWork: "perhaps" });
+  await change("marks.xlsx", { turnId: "t0" });
   for (const name of Object.keys(outcomes)) if (name !== "2024.jpg") await change(name);
   await inPage(({ main, pushEvents }, known: typeof outcomes) => {
     pushEvents("a", "t1", ["turn.completed"]);
@@ -179,6 +181,7 @@ test("the question names each file once, under all that becomes of it", async ()
   for (const told of [
     `did to these files: old.md. What they hold now stays in the versions of the workspace.\n${earlier}They changed while`,
     `their old names and folders again: 2024.jpg. What they hold now stays in the versions of the workspace.\n${earlier}`,
+    "wrote there in between: marks.xlsx\n\n",
     "go to the trash: made.md\nThe last commit in Git has these files",
     "left as it is: edited.md\n",
   ])

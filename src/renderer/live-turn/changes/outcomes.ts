@@ -8,6 +8,7 @@ type NamedFile = Pick<FileDiff, "filePath" | "fileName" | "userWork" | "movedFro
 const QUESTIONS = {
   restored: "diff.rejectAllQuestion",
   merged: "diff.rejectMergedQuestion",
+  partly: "diff.rejectPartlyQuestion",
   removed: "diff.rejectNewQuestion",
 };
 
@@ -90,9 +91,11 @@ export function foretell(
     for (const file of named) {
       const history = histories.get(file.filePath) ?? [file];
       const isMoved = outcome === QUESTIONS.restored && history.some(({ movedFrom }) => movedFrom);
+      const isPartly = outcome === QUESTIONS.partly;
       const more = {
-        "diff.rejectAllEarlier": history.some(({ turnId }) => turnId !== latest),
-        "diff.rejectEarlierStays": allHistories.get(file.filePath)?.some(({ turnId }) => !turns.has(turnId)),
+        "diff.rejectAllEarlier": !isPartly && history.some(({ turnId }) => turnId !== latest),
+        "diff.rejectEarlierStays":
+          !isPartly && allHistories.get(file.filePath)?.some(({ turnId }) => !turns.has(turnId)),
         // Only the user knows who has changed these.
         "diff.perhapsYours": history.some(({ userWork }) => userWork === "perhaps"),
         "diff.rejectCommitted": inCommit.has(file.filePath),
@@ -110,6 +113,6 @@ export function foretell(
   );
   return {
     message: paragraphs.join("\n\n"),
-    hasMore: [...fates.values()].some(({ texts }) => texts.length > 1),
+    hasMore: [...fates.values()].some(({ texts }) => texts.length > 1 || texts.includes(QUESTIONS.partly)),
   };
 }

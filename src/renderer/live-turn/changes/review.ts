@@ -119,7 +119,12 @@ async function confirmReject(
   return confirmDialog({ title: name, message, confirmText: name, danger: true });
 }
 
-const NOTICES = { restored: "diff.takenBack", merged: "diff.takenBack", removed: "diff.removed" };
+const NOTICES = {
+  restored: "diff.takenBack",
+  merged: "diff.takenBack",
+  partly: "diff.takenBack",
+  removed: "diff.removed",
+};
 
 /** Whoever pressed "Reject" to be rid of the question looks for the file next. */
 function tellOutcome(entries: readonly FileDiff[], results: readonly RevertedFile[]): void {
