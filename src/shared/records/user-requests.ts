@@ -62,6 +62,7 @@ export type PermissionRequest = {
   largeFiles?: string[];
   keptSkill?: { name: string; description: string };
   /** Of a command: all the files and folders that the question is about. Absent where its words don't tell. */
+  deletes?: string[];
   changes?: string[];
   /** What the user keeps private and a write would open, by its names in `.ignore`. */
   opened?: string[];

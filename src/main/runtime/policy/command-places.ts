@@ -84,29 +84,36 @@ export function placesOutside(
   );
 }
 
+interface PlacesAskedAbout {
+  readonly deletes: string[];
+  /** What else is written or moved. */
+  readonly changes: string[];
+}
+
 /**
- * For the card: the files and folders that the user is asked about, as seen from the workspace. Empty where the
- * command's words leave one of them open, or where it may do more than that once it is allowed.
+ * For the card: the files and folders that the user is asked about, as seen from the workspace. Null where the command's
+ * words leave one of them open, or where it may do more than that once it is allowed.
  */
 export function placesAskedAbout(
   input: Input,
   { reason, reach }: Judgement,
   context: PermissionContext,
-): string[] {
+): PlacesAskedAbout | null {
   const { cwd = "", home = homedir(), canConfine = false } = context;
   const command = readCall(input, cwd, home);
-  if (!command || (canConfine && reach !== "confined")) return [];
+  if (!command || (canConfine && reach !== "confined")) return null;
   const removed = reason === "deletes" ? removedPlaces(command) : [];
-  if (removed.length === 0 && reason !== "changes_outside") return [];
+  if (removed.length === 0 && reason !== "changes_outside") return null;
   const outside = canConfine ? placesClosedTo(command, context) : placesOutside(command, context);
   // Where it does nothing but remove them, the folder that it asks for stays.
   const isAll = removed.length > 0 && command.calls.every(({ program }) => program === "rm");
-  const places = isAll ? removed : [...outside, ...removed];
-  if (places.some((place) => place.includes(UNKNOWN))) return [];
-  const shown = places.map((place) =>
-    isInsideFolder(cwd, place) ? path.relative(cwd, place) : path.resolve(place),
-  );
-  return [...new Set(shown)];
+  const others = isAll ? [] : outside.filter((place) => !removed.includes(place));
+  if ([...removed, ...others].some((place) => place.includes(UNKNOWN))) return null;
+  const shown = (places: readonly string[]) =>
+    distinct(
+      places.map((place) => (isInsideFolder(cwd, place) ? path.relative(cwd, place) : path.resolve(place))),
+    );
+  return { deletes: shown(removed), changes: shown(others) };
 }
 
 /** Where a confined command would write in vain. */

@@ -334,24 +334,25 @@ it.each<[command: string, reason: string | undefined, unnamedAddresses?: string[
   },
 );
 
-it.each([
+it.each<[string, boolean, string[] | null, string[]?]>([
   ["cp a.md /srv/a.md", true, ["/srv/a.md"]],
   ["TOVIX_ASK=/srv python3 fill.py", true, ["/srv"]],
   ["TOVIX_ASK=/srv cp a.md /srv/", true, ["/srv"]],
   ["cd /srv && TOVIX_ASK=/srv python3 fill.py", true, ["/srv"]],
-  ["rm -r data 'old notes.md'", true, ["data", "old notes.md"]],
-  ["TOVIX_ASK=/srv rm /srv/a.md", true, ["/srv/a.md"]],
-  ["cp a.md /srv/a.md && rm -r data", false, ["/srv/a.md", "data"]],
+  ["rm -r data 'old notes.md'", true, [], ["data", "old notes.md"]],
+  ["TOVIX_ASK=/srv rm /srv/a.md", true, [], ["/srv/a.md"]],
+  ["mv /srv/1.doc /srv/2.doc && rm /srv/photo.jpg", false, ["/srv/1.doc", "/srv/2.doc"], ["/srv/photo.jpg"]],
+  ["cp a.md /srv/a.md && rm -r data", false, ["/srv/a.md"], ["data"]],
   // They do more than a list of places says.
-  ["cp a.md /srv/a.md; npm install", true, []],
-  ["rm -r data && git reset --hard", true, []],
-  ["rm -r $(cat list)", true, []],
-  ["git push", true, []],
-])("names on the card of %j what the user is asked about", (command, canConfine, places) => {
+  ["cp a.md /srv/a.md; npm install", true, null],
+  ["rm -r data && git reset --hard", true, null],
+  ["rm -r $(cat list)", true, null],
+  ["git push", true, null],
+])("names on the card of %j what the user is asked about", (command, canConfine, changes, deletes = []) => {
   const context = { cwd: "/folder/app", home: "/users/me", canConfine };
   const judged = judgeRequest("ask", "bash", { command }, context);
   expect(judged.verdict).toBe("ask");
-  expect(placesAskedAbout({ command }, judged, context)).toEqual(places);
+  expect(placesAskedAbout({ command }, judged, context)).toEqual(changes && { changes, deletes });
 });
 
 it.each([

@@ -314,6 +314,7 @@ export type CardFacts = Pick<
   | "keptSkill"
   | "changes"
   | "opened"
+  | "deletes"
   | "withoutVersion"
   | "largeFiles"
 >;

@@ -113,16 +113,16 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
   const largeFiles = withoutVersion ? (changed.length > 0 ? changed : run.turn.largeFiles) : [];
   const isAskedForThat = withoutVersion && judgement.verdict === "allow";
   const always = isAskedForThat ? unversionedScope(run) : alwaysScopeOf(run, subject);
-  const changes = SHELL_TOOLS.includes(subject.toolName.toLowerCase())
+  const places = SHELL_TOOLS.includes(subject.toolName.toLowerCase())
     ? placesAskedAbout(subject.input, judge(run, subject), contextOf(run))
-    : [];
+    : null;
   const opened =
     decisionReason === "opens_private"
       ? privatePlacesOpened(writtenPaths(subject.input), subject.input, run.engine.cwd ?? "")
       : [];
   return {
     decisionReason,
-    ...(changes.length > 0 && { changes }),
+    ...places,
     ...(opened.length > 0 && { opened }),
     ...(withoutVersion && { withoutVersion }),
     ...(largeFiles.length > 0 && { largeFiles: largeFiles.map((file) => path.basename(file)) }),

@@ -10,7 +10,7 @@ const SILENT_FIELDS: ReadonlySet<string> = new Set(["description", "timeout", "u
 const NAMED_FIELDS: ReadonlySet<string> = new Set([
   ...["from", "to", "cc", "bcc", "answers", "attachments", "subject", "text", "html"],
   ...["workdir", "cwd", "element", "startElement", "endElement", "values", "key", "paths", "page", "fields"],
-  "secrets",
+  ...["secrets", "deletes", "changes"],
 ]);
 const nameOf = (field: string) => (NAMED_FIELDS.has(field) ? t(`permission.field.${field}`) : field);
 
@@ -59,9 +59,14 @@ export function permissionSubject(input: LooseRecord = {}): Subject {
 const readableTexts = (...texts: readonly string[]) => texts.filter(Boolean).map(showHiddenSigns);
 
 /** The places stand for the command only where the assistant has said what happens to them. */
-export function commandSubject({ changes = [], input, description }: PermissionRequest): Subject {
+export function commandSubject(request: PermissionRequest): Subject {
+  const { deletes = [], changes = [], input, description } = request;
   const { shown: command } = permissionSubject(input);
-  const places = readableTexts(changes.join("\n"));
+  // What is gone for good must not be looked for among what only gets another name.
+  const isMixed = deletes.length > 0 && changes.length > 0;
+  const places = isMixed
+    ? readableTexts(...Object.entries({ deletes, changes }).map((field) => fieldLines([field], nameOf)))
+    : readableTexts([...deletes, ...changes].join("\n"));
   const isTold = places.length > 0 && Boolean(description || textOf(input?.description));
   return isTold ? { shown: places, folded: command } : { shown: [...places, ...command], folded: [] };
 }

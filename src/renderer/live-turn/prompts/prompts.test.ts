@@ -78,8 +78,12 @@ test("a card shows first what its reader can judge, and folds away only what tha
       { name: "Gift", type: "checkbox", target: "e4", value: "true" },
     ];
     base.askPermission("p4", "playwright_browser_fill_form", { fields });
+    const places = { deletes: ["/srv/a.jpg"], changes: ["/srv/1.doc", "/srv/2.doc"] };
+    const command = "mv /srv/1.doc /srv/2.doc; rm /srv/a.jpg";
+    base.askPermission("p8", "bash", { command, description: "Sorts them" }, places);
   });
   expect(await seen(/web page/)).toEqual(["Fills in:\nStreet: Hill 5\nGift: true"]);
+  expect(await seen(/Run a command$/)).toEqual(["Deletes: /srv/a.jpg", "Changes:\n/srv/1.doc\n/srv/2.doc"]);
 
   await change((base) => {
     const html = '<p>Hi <a href="https://a.test">Li</a></p><table><tr><td>Lamp<td>85</table><i hidden>x</i>';
