@@ -18,6 +18,12 @@ type Column = Span & { readonly lines: readonly Line[] };
 
 /** In font sizes. */
 export const MAX_ROW_DISTANCE = 4;
+/** In distances between the rows around it. A sum may stand below an empty row. */
+const MAX_ROW_STEPS = 2.2;
+
+/** A row may have so many. */
+const ROW_LINES = 3;
+const MUCH_NEARER = 2 / 3;
 
 /** Above it, columns are running text. */
 const MAX_MEAN_LINE_CHARS = 30;
@@ -184,17 +190,21 @@ function runsOfRows(lines: readonly Line[]): Line[][] {
   const runs: Line[][] = [];
   let run: Line[] = [];
   let heading: Line | undefined;
-  for (const line of lines) {
-    const [first] = line;
-    const above = heading ?? run.at(-1) ?? line;
-    const isNear = first && topOf(line) - bottomOf(above) <= MAX_ROW_DISTANCE * first.fontSize;
+  const distances = lines.map((line, index) => topOf(line) - bottomOf(lines[index - 1] ?? line));
+  for (const [index, line] of lines.entries()) {
+    const distance = distances[index] ?? 0;
+    const around = distances.toSpliced(index, 1).slice(Math.max(0, index - ROW_LINES), index + ROW_LINES);
+    const hasItsColumns = () => columnsOf([...run, line]).length === columnsOf(run).length;
+    // Some tables have much room between all their rows.
+    const isNear =
+      distance <= MAX_ROW_DISTANCE * (line[0]?.fontSize ?? 0) ||
+      (distance <= MAX_ROW_STEPS * Math.max(...around) && hasItsColumns());
     const isInFirstColumn = isOneCell(line) && !(run[0] && isBeyondFirstColumn(line, run[0]));
     if (isNear && isInFirstColumn && run.length > 0 && !heading && !line.some(isWide)) {
       heading = line;
       continue;
     }
-    const goesOn =
-      !heading || (!isOneCell(line) && columnsOf([...run, line]).length === columnsOf(run).length);
+    const goesOn = !heading || (!isOneCell(line) && hasItsColumns());
     if (!isNear || isInFirstColumn || !goesOn) run = [];
     else if (heading) run.push(heading);
     heading = undefined;
@@ -215,10 +225,13 @@ function isBeyondFirstColumn(line: Line, header: Line): boolean {
 
 function gridOf(run: readonly Line[], columns: readonly Span[]): Row[] {
   const rows: Row[] = [];
-  for (const line of run) {
+  let isBegun = false;
+  for (const [at, line] of run.entries()) {
     const places = line.map((cell) => columns.findIndex((span) => overlap(span, cell)));
-    if (new Set(places).size > 1 || !isBeyondFirstColumn(line, run[0] ?? line))
-      rows.push({ cells: columns.map(() => ""), pieces: [] });
+    const isWrapped = new Set(places).size <= 1 && isBeyondFirstColumn(line, run[0] ?? line);
+    const isOfNext = isWrapped && isNearerToNext(run, at);
+    if (!isBegun && (!isWrapped || isOfNext)) rows.push({ cells: columns.map(() => ""), pieces: [] });
+    isBegun = isOfNext;
     const { cells = [], pieces = [] } = rows.at(-1) ?? {};
     for (const [index, { text, pieces: own = [] }] of line.entries()) {
       const column = places[index] ?? 0;
@@ -227,6 +240,12 @@ function gridOf(run: readonly Line[], columns: readonly Span[]): Row[] {
     }
   }
   return rows;
+}
+
+/** The other cells of a row may stand beside the middle of one with several lines, or beside its last. */
+function isNearerToNext(run: readonly Line[], at: number): boolean {
+  const [above = [], line = [], next] = [run[at - 1], run[at], run[at + 1]];
+  return next !== undefined && topOf(next) - bottomOf(line) < MUCH_NEARER * (topOf(line) - bottomOf(above));
 }
 
 /**

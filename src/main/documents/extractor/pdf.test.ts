@@ -5,6 +5,7 @@ import { expect, test, vi } from "vitest";
 import { folderForFile } from "../../../shared/testing/folders.ts";
 import { pageText } from "./page-text.ts";
 import { readPdf } from "./pdf.ts";
+import { findTables } from "./pdf-tables.ts";
 
 vi.mock("./layout-engine.ts", () => ({ convertWithLayoutEngine: async () => null }));
 
@@ -184,6 +185,67 @@ test("a heading between the rows of a price list has a row of its own, and parts
     "| PINE AS COMES |  |  |",
     "| 7 | 8 | 9 |",
   ]);
+});
+
+test("rows that stand far apart are one table, with the sum below an empty row", async () => {
+  const rows = [
+    ["NO", "PAID", "SUM"],
+    ["1", "20", "30"],
+    ["2", "", "50"],
+    ["3", "10", "70"],
+    [],
+    ["", "30", "150"],
+  ];
+  const text = await read(rows.flatMap((row) => [row, [], []]));
+  expect(text.split("\n").slice(2)).toEqual([
+    "| 1 | 20 | 30 |",
+    "| 2 |  | 50 |",
+    "| 3 | 10 | 70 |",
+    "|  | 30 | 150 |",
+  ]);
+});
+
+const placedAt = (text: string, left: number, y: number) => {
+  const placed = { text, left, right: left + 5 * text.length, y, lastY: y, lineCount: 1, fontSize: 10 };
+  return { placed, endsLine: false };
+};
+
+test("the first line of a cell is no part of the row above, where the amount stands beside its middle", () => {
+  const head = ["Day", "Text", "Sum"];
+  const rows = [
+    ["02.04.", "Bakery", "Rolls", "20.50"],
+    ["03.04.", "Garage", "Tyres", "31.00"],
+    ["04.04.", "Market", "Fruit", "47.10"],
+  ] as const;
+  const texts = rows.flatMap(([day, name, what, sum], row) => [
+    placedAt(name, 100, 40 * row - 7),
+    placedAt(day, 0, 40 * row),
+    placedAt(sum, 300, 40 * row),
+    placedAt(what, 100, 40 * row + 4),
+  ]);
+  const heads = head.map((text, column) => placedAt(text, [0, 100, 300][column] ?? 0, -40));
+  const [table] = findTables(
+    [...heads, ...texts].map(({ placed }) => placed),
+    true,
+  );
+  expect(table).toEqual([head, ...rows.map(([day, name, what, sum]) => [day, `${name} ${what}`, sum])]);
+});
+
+test("an Arabic price list whose prices are drawn first keeps each price in its row, and the order of its words", () => {
+  const rows = [
+    ["أرز", "1", "كجم", "32.5"],
+    ["سكر", "2", "كجم", "31"],
+    ["زيت", "800", "مل", "71.5"],
+  ] as const;
+  const prices = rows.map(([, , , price], row) => placedAt(price, 50, 12 * row));
+  const names = rows.flatMap(([name, count, unit], row) => [
+    placedAt(name, 300, 12 * row),
+    placedAt(count, 297 - 5 * count.length, 12 * row),
+    placedAt(unit, 294 - 5 * (count.length + unit.length), 12 * row),
+  ]);
+  const { text } = pageText([...prices, ...names], undefined);
+  for (const [name, count, unit, price] of rows)
+    expect(text).toContain(`| ${name} ${count} ${unit} | ${price} |`);
 });
 
 test("a line below an Arabic table is no part of it", async () => {

@@ -1,3 +1,5 @@
+import { isMostlyArabic } from "./arabic.ts";
+
 /** A piece of a PDF page's text, and where it stands. */
 export interface PlacedText {
   readonly text: string;
@@ -41,16 +43,28 @@ export const isSameLine = (text: PlacedText, other: PlacedText): boolean =>
 
 /** Joins each text to the one before it, unless a gap parts them. */
 export function cellsOf(texts: readonly PlacedText[]): PlacedText[] {
-  const cells: PlacedText[] = [];
+  const cells: { whole: PlacedText; readonly parts: PlacedText[] }[] = [];
   for (const text of texts) {
     const cell = cells.at(-1);
-    const gap = gapBetween(text, cell);
-    const isApart = gap > CELL_GAP && !(text.line && text.line === cell?.line);
-    if (!cell || text.isCell || cell.isCell || isApart || !isSameLine(text, cell)) cells.push(text);
-    else cells[cells.length - 1] = joined(cell, text, gap > WORD_GAP ? " " : "");
+    const gap = gapBetween(text, cell?.whole);
+    const isApart = gap > CELL_GAP && !(text.line && text.line === cell?.whole.line);
+    if (!cell || text.isCell || cell.whole.isCell || isApart || !isSameLine(text, cell.whole))
+      cells.push({ whole: text, parts: [text] });
+    else {
+      cell.parts.push(text);
+      cell.whole = joined(cell.whole, text, gap > WORD_GAP ? " " : "");
+    }
   }
-  return cells;
+  return cells.map(({ whole, parts }) => (isMostlyArabic(whole.text) ? inDrawnOrder(parts) : whole));
 }
+
+/** Arabic begins on the right, and a figure in it on the left. */
+const inDrawnOrder = (parts: readonly PlacedText[]): PlacedText =>
+  parts
+    .toSorted((one, other) => (one.pieces?.[0] ?? 0) - (other.pieces?.[0] ?? 0))
+    .reduce((cell, text, index, sorted) =>
+      joined(cell, text, gapBetween(text, sorted[index - 1]) > WORD_GAP ? " " : ""),
+    );
 
 export const joined = (first: PlacedText, second: PlacedText, between: string): PlacedText => ({
   ...first,

@@ -1,19 +1,27 @@
-import { cellsOf, joined, overlap, type PlacedText, SAME_LINE } from "./placed-text.ts";
+import { cellsOf, isSameLine, joined, overlap, type PlacedText, SAME_LINE } from "./placed-text.ts";
 
 /** In font sizes. Chinese faces have tall lines. */
 export const MAX_LINE_DISTANCE = 2;
 /** In font sizes, of the left edge, the right edge or the middle. A caption stands a padding further out. */
 const MAX_SHIFT = 0.35;
 const CHINESE_BREAK = /^[\p{sc=Han}，。、：；！？（）]{2}$/u;
+/** A whole one, as in a column of prices that is drawn by itself. A wrapped date ends in its stop. */
+const FIGURE = /^(\p{Sc}\s?)?\S*\p{N}(\s?[\p{Sc}%])?$/u;
 
 type Stack = { whole: PlacedText; readonly lines: PlacedText[] };
 
 /** Programs write a table cell by cell, so the lines of a wrapped cell follow each other in `texts`. */
 export function withWrappedCellsJoined(texts: readonly PlacedText[]): PlacedText[] {
   const stacks: Stack[] = [];
-  for (const line of cellsOf(texts)) {
+  const cells = cellsOf(texts);
+  const isFigureInRow = (cell: PlacedText | undefined): boolean =>
+    cell !== undefined &&
+    FIGURE.test(cell.text) &&
+    cells.some((other) => isSameLine(cell, other) && !overlap(cell, other));
+  for (const line of cells) {
     const stack = stacks.at(-1);
-    if (stack && standsBelow(line, stack.whole)) {
+    const isFigureOfNextRow = isFigureInRow(stack?.lines.at(-1)) && isFigureInRow(line);
+    if (stack && standsBelow(line, stack.whole) && !isFigureOfNextRow) {
       const between = CHINESE_BREAK.test(stack.whole.text.slice(-1) + line.text.charAt(0)) ? "" : " ";
       stack.lines.push(line);
       stack.whole = { ...joined(stack.whole, line, between), lineCount: stack.lines.length };
