@@ -9,6 +9,7 @@ import { isPhonePhoto } from "../document-format.ts";
 import { adjacentPapers } from "./adjacent-papers.ts";
 import { inReadingOrder, isMostlyArabic } from "./arabic.ts";
 import { isBlank } from "./blank-picture.ts";
+import { withSignsOfFigures } from "./figure-signs.ts";
 import { joinParts, markdownTable } from "./markdown.ts";
 import { findTables } from "./pdf-tables.ts";
 import { phonePhotoToJpeg } from "./phone-photo.ts";
@@ -58,6 +59,9 @@ const USUAL_DPI = 200;
 
 /** In pixels. The letters of a receipt fill a photo, and larger ones are read worse, in several times as long. */
 const PHOTO_EDGE = 1800;
+// In pixels. The grain of a photo breaks the fine strokes of Chinese, and letters are still large enough without it.
+const COARSE_EDGE = 1200;
+const GRAIN = 1.5;
 /** Of a picture that is read back at once. Packing it would take as long as all else that is done to it. */
 const UNPACKED = { compressionLevel: 0 } as const;
 /** In pixels. Enough to tell a photo from a screen. */
@@ -195,8 +199,21 @@ async function readUpright(
   const turns = isFirst ? TURNS.slice(1) : [...new Set([lastTurn ?? 0, ...TURNS])];
   const turn = await recognizer.findTurn(picture, dotsPerInch, turns);
   lastTurn = turn ?? lastTurn;
-  if (turn) return await read(await turned(picture, turn));
-  return isFirst ? asGiven : await read(picture);
+  const upright = turn ? await turned(picture, turn) : picture;
+  const text = turn || !isFirst ? await read(upright) : asGiven;
+  if (text !== null || process.uptime() > LAST_SEARCH_SECONDS) return text;
+  return await read(await withoutGrain(upright));
+}
+
+async function withoutGrain(picture: Buffer): Promise<Buffer> {
+  const { default: sharp } = await import("sharp");
+  const limits = {
+    width: COARSE_EDGE,
+    height: COARSE_EDGE,
+    fit: "inside",
+    withoutEnlargement: true,
+  } as const;
+  return await sharp(picture).resize(limits).blur(GRAIN).png(UNPACKED).toBuffer();
 }
 
 async function turned(picture: Buffer, turn: number, edge?: number): Promise<Buffer> {
@@ -339,14 +356,16 @@ function recognizerWith(worker: Worker, { AUTO, SPARSE_TEXT }: typeof PSM) {
       // A paper that lies askew in a photo would lose whole lines, and nothing would tell of them.
       const turn = tilt === undefined ? { rotateAuto: true } : { rotateRadians: tilt };
       const { data } = await worker.recognize(greymap(picture), turn, { blocks: true });
-      const lines = linesOf(data);
       const found = data.rotateRadians ?? 0;
+      const first = linesOf(data);
       // The layout analysis passes over columns of figures, and over whole receipts.
       await worker.setParameters({ tessedit_pageseg_mode: SPARSE_TEXT });
       // The recogniser would take longer to answer the picture that it has turned than to read it.
-      const remainder = withoutText(await rotated(picture, found), lines.flatMap(piecesOfLine), isInShade);
-      const passedOver = linesOf((await worker.recognize(greymap(remainder), {}, { blocks: true })).data);
-      const all = [...lines, ...passedOver];
+      const upright = await rotated(picture, found);
+      const remainder = withoutText(upright, first.flatMap(piecesOfLine), isInShade);
+      const second = await worker.recognize(greymap(remainder), {}, { blocks: true });
+      const all = withSignsOfFigures([...first, ...linesOf(second.data)], upright);
+      const [lines, passedOver] = [all.slice(0, first.length), all.slice(first.length)];
       const isCrossed = rangeOf(tiltsOf(all, LONG_LINE)) > MAX_TILT_RANGE;
       // It finds the tilt of a page only by lines that the layout analysis has seen.
       const tilts = tiltsOf(all, SHORT_LINE);
@@ -474,9 +493,9 @@ const around = (one: Bbox, other: Bbox): Bbox => ({
 const greymap = ({ data, width, height }: GreyPicture): Buffer =>
   Buffer.concat([Buffer.from(`P5\n${width} ${height}\n255\n`), data]);
 
-/** In a copy of the same size. */
+/** In the same size. */
 async function rotated({ data, width, height }: GreyPicture, radians: number): Promise<GreyPicture> {
-  if (radians === 0) return { data: Buffer.from(data), width, height };
+  if (radians === 0) return { data, width, height };
   const { default: sharp } = await import("sharp");
   const drawn = sharp(data, { raw: { width, height, channels: 1 } });
   const turned = drawn.rotate((radians * 180) / Math.PI, { background: "#ffffff" }).greyscale();
@@ -484,13 +503,15 @@ async function rotated({ data, width, height }: GreyPicture, radians: number): P
   const left = Math.round((info.width - width) / 2);
   const top = Math.round((info.height - height) / 2);
   // No line lies so askew in a strip that gets smaller by it: specks were taken for one.
-  if (left < 0 || top < 0) return { data: Buffer.from(data), width, height };
+  if (left < 0 || top < 0) return { data, width, height };
   const same = sharp(larger, { raw: info }).extract({ left, top, width, height });
   return { data: await same.greyscale().raw().toBuffer(), width, height };
 }
 
 /** With the paper's shade where the pieces stand. */
-function withoutText({ data, width, height }: GreyPicture, pieces: readonly Bbox[], isInShade: boolean) {
+function withoutText(page: GreyPicture, pieces: readonly Bbox[], isInShade: boolean): GreyPicture {
+  const { width, height } = page;
+  const data = Uint8Array.from(page.data);
   // Without its text, the grain of the paper would be read as letters.
   const limit = isInShade ? 255 : thresholdOf(data);
   for (let at = 0; at < data.length; at++) if ((data[at] ?? 0) > limit) data[at] = 255;
@@ -507,8 +528,10 @@ function withoutText({ data, width, height }: GreyPicture, pieces: readonly Bbox
 function withPassedOver(lines: readonly TextLine[], passedOver: readonly TextLine[]): TextLine[] {
   const result = [...lines];
   for (const { words: all, bbox } of passedOver) {
-    const words = all.filter(({ text, confidence }) =>
-      (confidence < LEAST_CONFIDENCE ? /\p{N}.*\p{N}/u : /[\p{L}\p{N}]/u).test(text),
+    const words = all.filter(
+      ({ text, confidence }) =>
+        text === UNREAD_FIGURE ||
+        (confidence < LEAST_CONFIDENCE ? /\p{N}.*\p{N}/u : /[\p{L}\p{N}]/u).test(text),
     );
     if (words.length === 0) continue;
     const piece = { words, bbox };

@@ -1,0 +1,43 @@
+import type { Line } from "tesseract.js";
+import { expect, test } from "vitest";
+import { withSignsOfFigures } from "./figure-signs.ts";
+
+const [WIDTH, ROW, STEP, DIGIT, HEIGHT] = [300, 40, 12, 10, 16];
+const NARROW = new Set([",", ".", " "]);
+
+/** Each sign has a pattern of its own. In `read`, "_" stands for one that was passed over. */
+function page(texts: readonly (readonly [printed: string, read: string])[]) {
+  const data = new Uint8Array(WIDTH * ROW * texts.length).fill(240);
+  const lines = texts.map(([printed, read], row) => {
+    let x = 10;
+    const symbols = Array.from(printed, (sign, index) => {
+      const isMark = NARROW.has(sign);
+      const [x0, y1] = [x, row * ROW + 20 + (sign === "," ? 4 : 0)];
+      const [x1, y0] = [x0 + (isMark ? 3 : DIGIT), isMark ? row * ROW + 16 : y1 - HEIGHT];
+      for (let y = y0; y < y1 && sign !== " "; y++)
+        for (let at = x0; at < x1; at++) {
+          const place = ((at - x0) >> 1) + 5 * ((y - y0) >> 1);
+          const isInk = isMark || Math.sin(sign.charCodeAt(0) * (place + 1)) > 0;
+          if (isInk) data[y * WIDTH + at] = 20;
+        }
+      x += isMark ? STEP / 2 : STEP;
+      return { text: read[index] ?? "", bbox: { x0, x1, y0, y1 } };
+    }).filter(({ text }) => text !== "_");
+    const bbox = { x0: 10, x1: x, y0: row * ROW + 4, y1: row * ROW + 20 };
+    return { words: [{ text: symbols.map(({ text }) => text).join(""), symbols, bbox }], bbox };
+  });
+  return [lines as unknown as Line[], { data, width: WIDTH, height: ROW * texts.length }] as const;
+}
+
+test.each([
+  ["a comma that was passed over", "44,88", "44_88", "44,88"],
+  ["a point that was passed over", "4.95", "4_95", "4.95"],
+  ["a comma that was taken for a digit", "29,56", "29756", "29,56"],
+  ["a blank between thousands", "1 234,50", "1_234,50", "1 234,50"],
+  ["a letter behind an amount", "72,10 S", "72,10_5", "72,10 S"],
+  ["a digit behind an amount", "72,10 5", "72,10_5", "72,10 5"],
+])("the page itself tells of %s", (_, printed, read, text) => {
+  const others = ["SUMS", "2595", "60356"].map((same) => [same, same] as const);
+  const [, , , line] = withSignsOfFigures(...page([...others, [printed, read]]));
+  expect(line?.words.map((word) => word.text).join(" ")).toBe(text);
+});

@@ -1,0 +1,146 @@
+/*
+ * The recogniser passes over signs between digits or takes them for digits, with a high confidence and in any size: 44,88
+ * comes out as 4488, 29,56 as 29756, and 72,10 S as 72,105. How far apart the digits stand tells, and what the page shows
+ * between them.
+ */
+
+import type { Bbox, Line, Symbol as Sign, Word } from "tesseract.js";
+import { likelyLetter } from "./look-alikes.ts";
+import { UNREAD_FIGURE } from "./reading.ts";
+import type { GreyPicture } from "./ruling-lines.ts";
+
+/** In usual distances between digits. A comma or a blank adds half of one at least. */
+const WIDE_STEP = 1.3;
+/** Then the figure is in a wider typeface than the page's others. */
+const WIDER_TYPE = 1.15;
+/** In widths of a digit. A wider box has taken in what stands before it. */
+const WIDE_BOX = 1.25;
+// In heights of a digit, up and down from its foot.
+const HIGHEST_MARK = 0.45;
+const COMMA_FOOT = 0.09;
+/** Of the contrast between digits and paper. */
+const INK = 0.4;
+
+/** From one digit to the next in its word. */
+interface Step {
+  readonly from: Sign;
+  readonly to: Sign;
+  readonly length: number;
+}
+
+/** `picture` is where the lines were read. */
+export function withSignsOfFigures(lines: readonly Line[], picture: GreyPicture): Line[] {
+  const usual = medianOf(
+    lines
+      .flatMap((line) => line.words)
+      .flatMap((word) => stepsOf(word).map(({ length }) => length / digitHeight(word))),
+  );
+  const parted = lines.map((line) => ({
+    ...line,
+    words: line.words.map(withLowMarks).flatMap((word) => partsOf(word, usual * digitHeight(word), picture)),
+  }));
+  const words = parted.flatMap((line) => line.words);
+  return parted.map((line) => ({
+    ...line,
+    words: line.words.map((word) => {
+      const [sign, ...others] = word.symbols;
+      if (!isDigit(sign) || others.length > 0) return word;
+      return { ...word, text: likelyLetter(sign, words, picture) ?? word.text };
+    }),
+  }));
+}
+
+const isDigit = (sign: Sign | undefined): sign is Sign => sign !== undefined && /^\d$/.test(sign.text);
+
+const digitHeight = ({ symbols }: Word): number =>
+  medianOf(symbols.filter(isDigit).map(({ bbox }) => bbox.y1 - bbox.y0));
+
+const medianOf = (values: readonly number[]): number =>
+  values.toSorted((one, other) => one - other)[Math.floor(values.length / 2)] ?? 0;
+
+const textOf = (signs: readonly Sign[]): string => signs.map(({ text }) => text).join("");
+
+/** What is too low for a digit, between two others, is a comma or a point. */
+function withLowMarks(word: Word): Word {
+  const symbols = word.symbols.map((sign, index) => {
+    const [before, next] = [word.symbols[index - 1], word.symbols[index + 1]];
+    if (!isDigit(before) || !isDigit(sign) || !isDigit(next)) return sign;
+    return { ...sign, text: markIn(sign.bbox, before) ?? sign.text };
+  });
+  return textOf(symbols) === textOf(word.symbols) ? word : { ...word, symbols, text: textOf(symbols) };
+}
+
+function markIn(ink: Bbox, { bbox: { y0, y1 } }: Sign): string | undefined {
+  const height = y1 - y0;
+  if (ink.y0 < y1 - HIGHEST_MARK * height) return undefined;
+  return ink.y1 > y1 + COMMA_FOOT * height ? "," : ".";
+}
+
+function stepsOf({ symbols }: Word): Step[] {
+  const digits = symbols.filter(isDigit);
+  const width = medianOf(digits.map(({ bbox }) => bbox.x1 - bbox.x0));
+  const boxes = new Map(
+    digits.map((sign) => {
+      const { x0, x1 } = sign.bbox;
+      // That of the last sign may reach as far as the next word.
+      const isWide = sign !== symbols.at(-1) && x1 - x0 > WIDE_BOX * width;
+      return [sign, { ...sign.bbox, x0: isWide ? x1 - width : x0 }];
+    }),
+  );
+  return symbols.flatMap((sign, index) => {
+    const before = symbols[index - 1];
+    const [from, to] = [before && boxes.get(before), boxes.get(sign)];
+    if (!before || !from || !to) return [];
+    const byEdges = to.x0 - from.x0;
+    const length = sign === symbols.at(-1) ? byEdges : (byEdges + to.x1 - from.x1) / 2;
+    return [{ from: { ...before, bbox: from }, to: { ...sign, bbox: to }, length }];
+  });
+}
+
+/** With the mark that stands in a wide step, or as two words where nothing does. */
+function partsOf(word: Word, usual: number, picture: GreyPicture): Word[] {
+  const steps = stepsOf(word);
+  const wide = steps.filter(({ length }) => length > WIDE_STEP * usual);
+  if (wide.length === 0 || Math.min(...steps.map(({ length }) => length)) > WIDER_TYPE * usual) return [word];
+  const parts: Sign[][] = [[]];
+  for (const [index, sign] of word.symbols.entries()) {
+    const step = wide.find(({ to }) => to.bbox.x1 === sign.bbox.x1);
+    const ink = step && inkBetween(step, picture);
+    const mark = step && ink && markIn(ink, step.from);
+    // Boxes that overlap stand in the wrong place, and the ink is that of a digit.
+    const isMisplaced = (word.symbols[index + 1]?.bbox.x0 ?? sign.bbox.x1) < sign.bbox.x1;
+    if (ink && !mark) return [isMisplaced ? word : { ...word, text: UNREAD_FIGURE }];
+    if (ink && mark) parts.at(-1)?.push({ ...sign, text: mark, bbox: ink });
+    else if (step) parts.push([]);
+    parts.at(-1)?.push(sign);
+  }
+  return parts.map((symbols) => {
+    const [x0, x1] = [symbols[0]?.bbox.x0 ?? 0, symbols.at(-1)?.bbox.x1 ?? 0];
+    return { ...word, symbols, text: textOf(symbols), bbox: { ...word.bbox, x0, x1 } };
+  });
+}
+
+function inkBetween({ from, to }: Step, { data, width, height }: GreyPicture): Bbox | undefined {
+  const { x0, x1, y0, y1 } = from.bbox;
+  const bottom = Math.min(height, Math.round(y1 + (y1 - y0) / 3));
+  const shadeAt = (x: number, y: number) => data[y * width + x] ?? 0;
+  let [darkest, lightest] = [255, 0];
+  for (let y = y0; y < bottom; y++)
+    for (let x = x0; x < to.bbox.x0; x++) {
+      darkest = Math.min(darkest, shadeAt(x, y));
+      lightest = Math.max(lightest, shadeAt(x, y));
+    }
+  const limit = lightest - INK * (lightest - darkest);
+  let ink: Bbox | undefined;
+  // The edges of the digits are grey.
+  for (let y = y0; y < bottom; y++)
+    for (let x = x1 + 1; x < to.bbox.x0 - 1; x++)
+      if (shadeAt(x, y) < limit)
+        ink = {
+          x0: Math.min(x, ink?.x0 ?? x),
+          y0: ink?.y0 ?? y,
+          x1: Math.max(x + 1, ink?.x1 ?? 0),
+          y1: y + 1,
+        };
+  return ink;
+}
