@@ -1,4 +1,4 @@
-export { decodeText, isPlainText, looksLikeText } from "../../shared/charsets/index.ts";
+export { decodeText, isPlainText, knownEncoding, looksLikeText } from "../../shared/charsets/index.ts";
 export * from "./attached-files.ts";
 export * from "./canonical-json.ts";
 export * from "./download.ts";

@@ -12,6 +12,10 @@ const FILE_TYPE = 0o170000;
 const SYMBOLIC_LINK = 0o120000;
 /** As Windows in Chinese writes it. The letters of DOS, in which all others write, come before these. */
 const CHINESE_NAME = /[\xb0-\xf7][\xa1-\xfe]/;
+/** As Windows in Arabic writes it, from 98 on. No decoder knows that charset. Nearly each name has one of the first eight. */
+const ARABIC_LETTERS = "ءآأؤ£إئابةتثجحخدذرزسشص";
+const MORE_ARABIC_LETTERS = "ضطظعغفµقكلمنهوىي";
+const ARABIC_NAME = /^(?=.*[\x98-\x9f])(?=.*[\x98-\xad\xe0-\xef]{2})[\0-\x7f\x98-\xad\xe0-\xef]+$/;
 
 export class ArchiveError extends Error {
   readonly code: "UNSAFE_PATH" | "ARCHIVE_DAMAGED" | "ARCHIVE_TOO_MANY_ENTRIES";
@@ -47,8 +51,9 @@ export async function withZipArchive<Result>(
   const nameOf = ({ fileNameRaw, generalPurposeBitFlag, extraFields }: Entry) => {
     // Many programs write UTF-8 without saying so.
     if (isUtf8(fileNameRaw)) return fileNameRaw.toString().replaceAll("\\", "/");
-    if (CHINESE_NAME.test(fileNameRaw.toString("latin1")))
-      return new TextDecoder("gb18030").decode(fileNameRaw).replaceAll("\\", "/");
+    const latin = fileNameRaw.toString("latin1");
+    if (ARABIC_NAME.test(latin)) return inArabic(latin).replaceAll("\\", "/");
+    if (CHINESE_NAME.test(latin)) return new TextDecoder("gb18030").decode(fileNameRaw).replaceAll("\\", "/");
     return yauzl.getFileNameLowLevel(generalPurposeBitFlag, fileNameRaw, extraFields, false);
   };
   try {
@@ -59,6 +64,11 @@ export async function withZipArchive<Result>(
     zip.close();
   }
 }
+
+const inArabic = (latin: string): string =>
+  latin
+    .replace(/[\x98-\xad]/g, (sign) => ARABIC_LETTERS.charAt(sign.charCodeAt(0) - 0x98))
+    .replace(/[\xe0-\xef]/g, (sign) => MORE_ARABIC_LETTERS.charAt(sign.charCodeAt(0) - 0xe0));
 
 export const unsafePath = (name: string) => new ArchiveError("UNSAFE_PATH", `UNSAFE_PATH: ${name}`);
 

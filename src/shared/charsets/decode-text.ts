@@ -11,15 +11,20 @@ const FOUR_BYTE_SIGNS = /[\x81-\xfe]\d[\x81-\xfe]\d/g;
  * that, else as Windows writes it. Spreadsheets save Chinese and Arabic tables that way to this day.
  */
 export function decodeText(bytes: Uint8Array): string {
-  const decode = (encoding: string, options?: { fatal: boolean }) =>
-    new TextDecoder(encoding, options).decode(bytes, { stream: true });
+  const known = knownEncoding(bytes);
+  return new TextDecoder(known ?? encodingOf(bytes)).decode(bytes, { stream: true });
+}
+
+/** Undefined where the encoding can only be guessed from what the text would say. */
+export function knownEncoding(bytes: Uint8Array): string | undefined {
   const mark = latinOf(bytes.subarray(0, 3));
-  if (mark.startsWith("\xff\xfe")) return decode("utf-16le");
-  if (mark.startsWith("\xfe\xff")) return decode("utf-16be");
+  if (mark.startsWith("\xff\xfe")) return "utf-16le";
+  if (mark.startsWith("\xfe\xff")) return "utf-16be";
   try {
-    return decode("utf-8", { fatal: mark !== "\xef\xbb\xbf" });
+    new TextDecoder("utf-8", { fatal: mark !== "\xef\xbb\xbf" }).decode(bytes, { stream: true });
+    return "utf-8";
   } catch {
-    return decode(encodingOf(bytes));
+    return undefined;
   }
 }
 
@@ -50,10 +55,24 @@ function encodingOf(bytes: Uint8Array): string {
   const intact = asUtf8.match(/[^\0-\x7f\ufffd]/g)?.length ?? 0;
   if (brokenIn(asUtf8) * 4 < intact) return "utf-8";
 
-  // Chinese takes two bytes a character and Arabic one, so Arabic words of odd length break as Chinese.
   const latin = latinOf(sample).replace(FOUR_BYTE_SIGNS, "");
   const runs = latin.match(/[\x80-\xff]+/g) ?? [];
   const accents = latin.match(ACCENTS) ?? [];
   if (accents.length > runs.length / 2) return "windows-1252";
-  return brokenIn(decoded("gb18030")) > runs.length / 5 ? "windows-1256" : "gb18030";
+  // Chinese takes two bytes a character and Arabic one, so Arabic words of odd length break as Chinese.
+  const isBroken = brokenIn(decoded("gb18030")) > runs.length / 5;
+  return isBroken || isArabic(runs.join("")) ? "windows-1256" : "gb18030";
+}
+
+/**
+ * Of a text that is too short to break as Chinese. All its bytes must be Arabic letters, and Chinese texts mostly
+ * have common characters, which come first in their table. Where it could be either, the system's language decides.
+ */
+function isArabic(bytes: string): boolean {
+  const letters = new TextDecoder("windows-1256").decode(
+    Uint8Array.from(bytes, (sign) => sign.charCodeAt(0)),
+  );
+  if (!/^[\p{sc=Arabic}،؛؟ـ\u064b-\u0652]+$/u.test(letters)) return false;
+  const hasRare = /^(?:..)*?[\xd8-\xff]/s.test(bytes);
+  return hasRare || Intl.DateTimeFormat().resolvedOptions().locale.startsWith("ar");
 }

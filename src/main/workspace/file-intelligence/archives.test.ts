@@ -74,17 +74,29 @@ test("a hostile archive is named as such, its entries are refused, and nothing i
   ]);
 });
 
-test("a zip from a Chinese Windows has its names and its texts", async () => {
-  const inGbk = (text: string) => Buffer.from(text, "latin1");
-  const zip = await zipOf([["AAAA/BBBBBB.txt", inGbk("\xbc\xdb\xb8\xf1\xa3\xba100")]]);
+test.each([
+  [
+    "Chinese",
+    ["\xba\xcf\xcd\xac/\xb1\xa8\xbc\xdb\xb5\xa5", "\xbc\xdb\xb8\xf1\xa3\xba100"],
+    ["合同/报价单.txt", "价格：100"],
+  ],
+  [
+    "Arabic",
+    ["\xa0\xeb\xed\xa7/\x9a\xab\xe3\x9f\xa9\xef", "\xca\xe6\xe4\xc9 47"],
+    ["بنود/أسعاري.txt", "تونة 47"],
+  ],
+] as const)("a zip from a Windows in %s has its names and its texts", async (_, [name, content], shown) => {
+  const bytes = (text: string) => Buffer.from(text, "latin1");
+  const zip = await zipOf([["AAAA/BBBBBB.txt", bytes(content)]]);
   // The writer knows UTF-8 only, and says so in a flag.
   const renamed = zip
     .toString("latin1")
-    .replaceAll("AAAA/BBBBBB", "\xba\xcf\xcd\xac/\xb1\xa8\xbc\xdb\xb5\xa5")
+    .replaceAll("AAAA/BBBBBB", name)
     .replaceAll("\x14\0\0\x08", "\x14\0\0\0");
-  const path = aWorkspace().write("a.zip", inGbk(renamed));
-  expect(await listArchive({ path })).toMatchObject({ entries: [{ path: "合同/报价单.txt" }] });
-  expect(await readArchiveEntry({ path, entryPath: "合同/报价单.txt" })).toMatchObject({ text: "价格：100" });
+  const path = aWorkspace().write("a.zip", bytes(renamed));
+  const [entryPath, text] = shown;
+  expect(await listArchive({ path })).toMatchObject({ entries: [{ path: entryPath }] });
+  expect(await readArchiveEntry({ path, entryPath })).toMatchObject({ text, confidence: "encoding guessed" });
 });
 
 test("locked, damaged and endless archives fail, and never read as empty or whole", async () => {

@@ -12,6 +12,7 @@ import {
   parseSevenZipList,
   unsafeArchiveEntryPath,
 } from "./archive-manifest.ts";
+import { confidenceIn } from "./bounded-reads.ts";
 import { type FileIntelligenceFailure, type FoundPath, factsOf, failure, statPath } from "./failure.ts";
 import { isCompressedTar, isSevenZipInstalled, runSevenZip } from "./seven-zip.ts";
 
@@ -85,7 +86,8 @@ export async function readArchiveEntry(input: ArchiveEntryRequest) {
   }
   const text = decodeText(output);
   if (text.includes("\0") || !looksLikeText(text)) return refuse("ARCHIVE_ENTRY_BINARY", { byteSize });
-  const labels = { sourceType: "archive-entry", coverage: "full", confidence: "exact", wroteFiles: false };
+  const confidence = confidenceIn(output);
+  const labels = { sourceType: "archive-entry", coverage: "full", confidence, wroteFiles: false };
   return { ok: true, sourcePath, entryPath, byteSize, ...labels, text };
 }
 

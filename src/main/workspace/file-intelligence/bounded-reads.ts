@@ -3,7 +3,7 @@
 import { createReadStream, type Dirent } from "node:fs";
 import { opendir } from "node:fs/promises";
 import { buffer } from "node:stream/consumers";
-import { decodeText, errorMessage } from "../../base/index.ts";
+import { decodeText, errorMessage, knownEncoding } from "../../base/index.ts";
 
 /** What is read in one piece at most, and what one answer holds. */
 export const MAX_READ_BYTES = 1024 * 1024;
@@ -18,6 +18,9 @@ export const readPrefix = (filePath: string, limit: number): Promise<Buffer> =>
 
 /** Half the bytes of a text in UTF-16 are zero, so its characters decide. Without a byte order mark it cannot be told. */
 export const isBinary = (bytes: Buffer): boolean => decodeText(bytes).includes("\0");
+
+/** Whether the characters are those that were written, or what the bytes most likely mean. */
+export const confidenceIn = (text: Buffer) => (knownEncoding(text) ? "exact" : "encoding guessed");
 
 /** A file's bytes, of one in UTF-16 those of the same text in UTF-8: only there is a line feed always one byte. */
 async function* blocksOf(filePath: string): AsyncGenerator<Buffer> {

@@ -1,7 +1,14 @@
 /* Pieces of a text file, each labelled with how much of the file it covers. */
 
 import { decodeText } from "../../base/index.ts";
-import { countLines, extractLineRange, isBinary, MAX_READ_BYTES, readPrefix } from "./bounded-reads.ts";
+import {
+  confidenceIn,
+  countLines,
+  extractLineRange,
+  isBinary,
+  MAX_READ_BYTES,
+  readPrefix,
+} from "./bounded-reads.ts";
 import { type FileIntelligenceFailure, failure } from "./failure.ts";
 import { DEFAULT_MAX_TEXT_BYTES, type FileInspection, inspectPath } from "./inspect.ts";
 
@@ -35,7 +42,7 @@ export async function samplePath({
   const start = 1 + { head: 0, middle: Math.floor(spare / 2), tail: spare }[strategy];
   const { text, lastLine, truncated } = await extractLineRange(file.sourcePath, start, start + lines - 1);
   return {
-    ...answerAbout(file, "sampled"),
+    ...(await answerAbout(file, "sampled")),
     rangeType: "lines",
     rangeStart: start,
     rangeEnd: lastLine,
@@ -61,7 +68,7 @@ export async function extractPath({ path, range }: ExtractRequest) {
     return failure("RANGE_REQUIRED", { sourcePath, kind, byteSize, message });
   }
   const text = decodeText(await readPrefix(sourcePath, MAX_READ_BYTES));
-  return { ...answerAbout(file, "full"), rangeType: "file", rangeStart: 1, rangeEnd: 1, text };
+  return { ...(await answerAbout(file, "full")), rangeType: "file", rangeStart: 1, rangeEnd: 1, text };
 }
 
 async function extractLines(file: FileInspection, start: number, end: number) {
@@ -71,7 +78,7 @@ async function extractLines(file: FileInspection, start: number, end: number) {
       ? { rangeEnd: lastLine, totalLinesSeen: lastLine }
       : { rangeEnd: Math.max(start, lastLine), totalLines: await countLines(file.sourcePath) };
   return {
-    ...answerAbout(file, "partial"),
+    ...(await answerAbout(file, "partial")),
     rangeType: "lines",
     rangeStart: start,
     ...extent,
@@ -88,5 +95,10 @@ async function refuseNonText(file: FileInspection): Promise<FileIntelligenceFail
   return failure("UNSUPPORTED_BINARY", { sourcePath, kind: "binary" });
 }
 
-const answerAbout = ({ sourcePath, sourceType }: FileInspection, coverage: "sampled" | "partial" | "full") =>
-  ({ ok: true, sourcePath, sourceType, coverage, confidence: "exact" }) as const;
+async function answerAbout(
+  { sourcePath, sourceType }: FileInspection,
+  coverage: "sampled" | "partial" | "full",
+) {
+  const confidence = confidenceIn(await readPrefix(sourcePath, DEFAULT_MAX_TEXT_BYTES));
+  return { ok: true, sourcePath, sourceType, coverage, confidence } as const;
+}
