@@ -67,7 +67,7 @@ const SURFACES: Record<string, (page: Page) => Promise<unknown>> = {
     await page.locator(".menu-item-danger").click();
     await page.locator("[role=alertdialog]").waitFor();
   },
-  "the prompt for a title": (page) => page.locator("#newChatBtn").click(),
+  "the prompt for a title": (page) => page.locator("#projectTitle").click(),
   "the workspace switcher": (page) => page.locator("#workspaceSwitcherBtn").click(),
   "the versions of a workspace": async (page) => {
     await page.locator(".workspace-version-entry").first().click();

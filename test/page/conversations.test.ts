@@ -108,8 +108,7 @@ test("workspaces and conversations are made, renamed, archived and deleted in th
   await app.say("Where does this go?");
   await page.locator(".toast-msg").filter({ hasText: "Choose a conversation" }).waitFor();
   await page.locator("#centerPanel").getByRole("button", { name: "New conversation", exact: true }).click();
-  await answer("Tulips");
-  await rowOf(page, "Tulips").dblclick();
+  await group.locator(".session-item.active").dblclick();
   await answer("Daisies");
   await rowOf(page, "Daisies").waitFor();
   expect(await page.locator("#promptInput").inputValue()).toBe("Where does this go?");

@@ -32,7 +32,7 @@ export function script(folders: ApplicationFolders, next?: ShellScript): void {
 export const rowOf = (page: Page, title: string): Locator =>
   page.locator(".session-item").filter({ hasText: title });
 
-/** Makes a conversation as people do, and waits until they can write in it. */
+/** Makes a conversation as people do, gives it a title, and waits until they can write in it. */
 export async function beginConversation(page: Page, title: string): Promise<void> {
   const open = ".session-messages.is-active";
   const earlier = await page.evaluate(
@@ -40,12 +40,15 @@ export async function beginConversation(page: Page, title: string): Promise<void
     open,
   );
   await page.locator("#newChatBtn").click();
-  await page.keyboard.type(title);
-  await page.keyboard.press("Enter");
   // The one before may have the same title.
   await page.locator(`${open}:not([data-session-id="${earlier}"])`).waitFor({ state: "attached" });
-  await page.locator("#projectTitle").filter({ hasText: title }).waitFor();
   await page.locator("#promptInput:focus").waitFor();
+  // A banner may cover it.
+  await page.locator("#projectTitle").dispatchEvent("click");
+  await page.keyboard.type(title);
+  await page.keyboard.press("Enter");
+  await page.locator("#projectTitle").filter({ hasText: title }).waitFor();
+  await page.locator("#promptInput").focus();
 }
 
 /** Drops files from the desktop into the middle of the window. */

@@ -106,6 +106,12 @@ function bindDocument(): void {
   document.addEventListener("click", onClick, { capture: true });
 }
 
+/** For a click that opens something else than a layer, which a double click would do twice. */
+export function dropRestOfDoubleClick(): void {
+  bindDocument();
+  hasOpenedSinceClick = true;
+}
+
 /** Of a double click on what opens a layer, the second would close it again, or press what it has put there. */
 function dropSecondClick(event: MouseEvent): void {
   if (event.type === "mousedown" && event.detail === 1) hasOpenedSinceClick = false;

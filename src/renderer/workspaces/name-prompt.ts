@@ -8,8 +8,6 @@ export interface NamePromptOptions {
   placeholder?: string;
   confirmText?: string;
   cancelText?: string;
-  /** Without a name the answer is "". */
-  isOptional?: boolean;
 }
 
 const MAX_NAME_LENGTH = 80;
@@ -25,7 +23,7 @@ export function promptName(options: NamePromptOptions = {}): Promise<string | nu
     placeholder: options.placeholder ?? "",
   });
   input.value = options.defaultValue ?? "";
-  const name = () => input.value.trim() || (options.isOptional ? "" : null);
+  const name = () => input.value.trim() || null;
   const asked = openDialog<string | null>({
     className: "name-prompt-panel",
     cardClass: "name-prompt-card",
@@ -71,17 +69,6 @@ export function promptSessionName(defaultTitle = ""): Promise<string | null> {
     label: t("prompt.sessionLabel"),
     placeholder: t("prompt.sessionPlaceholder"),
     defaultValue: defaultTitle || t("prompt.newSession"),
-  });
-}
-
-/** For a new conversation. "" when the person leaves the naming to the application. */
-export function promptNewSession(): Promise<string | null> {
-  return promptName({
-    title: t("prompt.newSession"),
-    label: t("prompt.newSessionLabel"),
-    placeholder: t("prompt.newSessionPlaceholder"),
-    confirmText: t("prompt.newSessionConfirm"),
-    isOptional: true,
   });
 }
 

@@ -1,7 +1,14 @@
 import type { SessionSummary } from "../../shared/channels/index.ts";
-import { client, confirmDialog, type ProjectSummary, store, t } from "../base/index.ts";
+import {
+  client,
+  confirmDialog,
+  dropRestOfDoubleClick,
+  type ProjectSummary,
+  store,
+  t,
+} from "../base/index.ts";
 import { attempt, goOnWriting, showChange, type TreeContext, tellFailure, workspaceOf } from "./context.ts";
-import { promptNewSession, promptSessionName } from "./name-prompt.ts";
+import { promptSessionName } from "./name-prompt.ts";
 import { typeAhead } from "./type-ahead.ts";
 import { tellVersionsChanged } from "./versions/index.ts";
 
@@ -26,15 +33,15 @@ export function createSessionOpener(context: TreeContext) {
     });
 }
 
+/** Asks for no name: what people type after "New" is their message, and the conversation is named after that. */
 export function createSession(context: TreeContext, project: ProjectSummary): Promise<void> {
   return attempt("toast.createSessionFailed", async () => {
-    const title = await promptNewSession();
-    if (title === null) return;
+    dropRestOfDoubleClick();
     const isCurrent = context.switches.begin();
     const endTypingAhead = typeAhead();
     let isOpen = false;
     try {
-      const created = await client.createSession(title, project.id);
+      const created = await client.createSession("", project.id);
       if (!created.ok) {
         tellFailure("toast.createSessionFailed", created);
         return;

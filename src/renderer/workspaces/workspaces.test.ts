@@ -161,13 +161,10 @@ test("names: a double click, the top bar, blanks and an unchanged name", async (
   expect(await called("renameSession")).toEqual([["slides", "Slides"]]);
 });
 
-test("a new conversation is opened in its workspace, and what was typed and entered meanwhile is sent there; a cancelled one is not made", async () => {
+test("a new conversation is opened in its workspace, and what was typed and entered meanwhile is sent there", async () => {
   const { page } = bench;
   const add = group("house").getByRole("button", { name: "New conversation" });
   await group("house").locator(".project-header-main").click();
-  await add.click();
-  await page.keyboard.press("Escape");
-  expect(await called("createSession")).toEqual([]);
   await inPage(({ main, el }) => {
     const input = el("textarea", "", { id: "promptInput" });
     input.value = "A draft";
@@ -186,13 +183,12 @@ test("a new conversation is opened in its workspace, and what was typed and ente
         });
       });
   });
-  await add.click();
-  await page.keyboard.type("Heating bill");
-  await page.keyboard.press("Enter");
+  await add.dblclick();
   const field = page.locator("#promptInput");
   await expect.poll(() => field.evaluate((input) => document.activeElement === input)).toBe(true);
   await page.keyboard.type("What is due?");
   await page.keyboard.press("Enter");
+  expect(await called("createSession")).toEqual([["", "house"]]);
   await page.evaluate(() => dispatchEvent(new Event("made")));
   await expect.poll(shown).toBe("new");
   await expect.poll(() => field.getAttribute("data-sent")).toBe("What is due?|");
@@ -203,7 +199,6 @@ test("a new conversation is opened in its workspace, and what was typed and ente
     main.answers.createSession = () => ({ ok: false, error: "NO_PROJECT", detail: "It is gone." });
   });
   await add.click();
-  await page.keyboard.press("Enter");
   await expect
     .poll(() => page.locator(".toast").allInnerTexts())
     .toEqual(["This workspace no longer exists."]);
