@@ -32,7 +32,7 @@ export type TaskRunSummary = {
 
 export type TaskPlanStep = { id?: string; title?: string; status?: string };
 export type TaskRisk = LooseRecord & { status?: string };
-export type TaskVerification = LooseRecord & { status?: string };
+export type TaskVerification = LooseRecord & { status?: string; reason?: string };
 
 /** Where a task stands, as its stored life cycle tells. */
 export type TaskLifecycle = {

@@ -78,8 +78,6 @@ export type RunVerification = {
   readonly status: "verified" | "observed" | "unverified" | "not_required" | "not_verified";
   readonly reason: string;
   readonly criteria: CriterionResult[];
-  /** Something that the turn tried to do failed, and no later call got it done. */
-  readonly hasFailedSteps?: true;
 };
 
 /**

@@ -47,36 +47,39 @@ it.each<[string, ToolRecord[], boolean]>([
   );
 });
 
-it.each<[string, ToolRecord[], boolean, string?]>([
+it.each<[string, ToolRecord[], string]>([
   [
     "a push that the user refused",
     [
       bash("npm test"),
       call("bash", { command: "git push" }, { status: "failed", metadata: { refused: true } }),
     ],
-    false,
     "observed",
   ],
   [
     "a push that failed behind a commit",
     [bash("git commit -m x && git push", 128), bash("git commit -m y")],
-    true,
+    "observed",
   ],
-  ["a push that worked the second time", [bash("git push", 1), bash("git push --set-upstream a b")], false],
-  ["tests that were mended", [bash("npm test", 1), bash("npx vitest run")], false],
-  ["a script in its second form", [bash("python a.py", 1), bash("python3 b.py")], false],
-  ["red tests that the user asked about", [bash("python3 -m unittest", 1)], false, "observed"],
-  ["a search without a match", [bash("ls | grep x", 1), call("read", {}, { status: "failed" })], false],
-  ["a file that was not written", [call("write", { filePath: "a.md" }, { status: "failed" })], true],
-])("a turn with %s", (_, tools, hasFailed, ends = hasFailed ? "observed" : "verified") => {
-  const { status, hasFailedSteps = false } = assessTaskVerification({
+  [
+    "a push that worked the second time",
+    [bash("git push", 1), bash("git push --set-upstream a b")],
+    "verified",
+  ],
+  ["tests that were mended", [bash("npm test", 1), bash("npx vitest run")], "verified"],
+  ["a script in its second form", [bash("python a.py", 1), bash("python3 b.py")], "verified"],
+  ["red tests that the user asked about", [bash("python3 -m unittest", 1)], "observed"],
+  ["a search without a match", [bash("ls | grep x", 1), call("read", {}, { status: "failed" })], "verified"],
+  ["a file that was not written", [call("write", { filePath: "a.md" }, { status: "failed" })], "observed"],
+])("a turn with %s", (_, tools, ends) => {
+  const { status } = assessTaskVerification({
     taskType: "external_fact",
     evidence: tools.map(buildTaskToolEvidence),
     evidenceGateAssessment: { ok: true },
     successCriteria: [],
     deliverables: [],
   });
-  expect([hasFailedSteps, status]).toEqual([hasFailed, ends]);
+  expect(status).toBe(ends);
 });
 
 it("a task of which the user has refused all that was tried has nothing to prove", () => {

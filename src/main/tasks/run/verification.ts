@@ -48,11 +48,8 @@ const ARTIFACT_CRITERION_RE = anywhere(WORDS.artifactCriterion);
 export function assessTaskVerification(input: VerificationInput): RunVerification {
   if (asksAboutFailure(input)) return { ...OBSERVED, criteria: [] };
   const assessed = assessProof(input);
-  const undone = undoneSteps(input.evidence);
-  if (undone.length === 0) return assessed;
-  const left = assessed.status === "verified" ? { ...assessed, ...OBSERVED } : assessed;
-  // What the user has refused did not fail.
-  return undone.every(({ isRefused }) => isRefused) ? left : { ...left, hasFailedSteps: true };
+  if (assessed.status !== "verified" || !hasUndoneStep(input.evidence)) return assessed;
+  return { ...assessed, ...OBSERVED };
 }
 
 /** Red tests are what the user wanted to know of where nothing was changed, unless the answer hides them. */
@@ -61,8 +58,9 @@ function asksAboutFailure(input: VerificationInput): boolean {
   return checksFailed && !hasFiles && input.evidenceGateAssessment?.ok !== false;
 }
 
-function undoneSteps(evidence: readonly ToolEvidence[]): readonly ToolEvidence[] {
-  return evidence.filter(({ attempted, ...call }, index) => {
+/** Something that the turn tried to do failed or was refused, and no later call got it done. */
+function hasUndoneStep(evidence: readonly ToolEvidence[]): boolean {
+  return evidence.some(({ attempted, ...call }, index) => {
     const last = attempted?.at(-1);
     if (!last || succeeded(call)) return false;
     return !evidence.slice(index + 1).some((later) => later.attempted?.includes(last) && succeeded(later));

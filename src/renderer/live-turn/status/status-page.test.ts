@@ -27,19 +27,19 @@ test("memories and task outcome show once a turn is over, in the language of the
       return [chip?.title ?? null, header.childElementCount, host.hidden ? "" : host.textContent.trim()];
     };
     const live = draw(false);
-    const meta = { taskRun: { status: "failed", risks: [{}] } };
-    turn.final = { type: "turn.failed", payload: { record: { meta } }, ts: 1 };
+    const meta = { taskRun: { verification: { reason: "missing_test_or_build_evidence" } } };
+    turn.final = { type: "turn.completed", payload: { record: { meta } }, ts: 1 };
     const over = draw(true);
     await base.setLocale("zh-CN", { persist: false });
     const translated = draw(true);
     turn.memoryUsage = usage("workspace_digest");
     return [live, over, translated, draw(false)];
   });
-  const failed = "What came of itFailed · Open risks: 1";
+  const untested = expect.stringMatching(/^No test has passed yet/);
   expect(shown).toEqual([
     [null, 0, ""],
-    ["What you asked to remember", 1, failed],
-    ["你要求记住的内容", 1, "任务结果失败 · 未解决的风险：1"],
+    ["What you asked to remember", 1, untested],
+    ["你要求记住的内容", 1, expect.stringMatching(/^尚无测试通过/)],
     [null, 0, ""],
   ]);
 });

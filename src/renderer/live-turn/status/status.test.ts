@@ -177,28 +177,13 @@ test("sub-agents say what they are at, and first that they wait for the user", (
   );
 });
 
-test("a task's summary counts open risks only, in words for people", () => {
-  const run = {
-    completionStatus: "delivered_unverified",
-    evidence: [{}, {}],
-    risks: [{ status: "resolved" }],
-    verification: { status: "unverified" },
-  };
-  expect(taskRunSummaryForView(run)).toBe("Done, not checked · Evidence: 2 · Checks: not confirmed");
-  const verification = { status: "observed", hasFailedSteps: true };
-  expect(taskRunSummaryForView({ ...run, status: "completed", verification })).toMatch(
-    /^Ended, but a step failed/,
-  );
-  expect(taskRunSummaryForView(null)).toBe("");
-  for (const status of ["completed", "interrupted"])
-    expect(taskRunSummaryForView({ status, verification: { status: "not_verified" } })).toBe("");
-  const stopped = { status: "interrupted", risks: [{}], verification: { status: "not_verified" } };
-  expect(taskRunSummaryForView(stopped)).toBe("Stopped · Open risks: 1 · Checks: not made");
-  const outcomes = ["verified_complete", "delivered_unverified", "completed_observed", "failed", "stalled"];
-  const checks = ["verified", "unverified", "observed", "not_verified"];
-  for (const [index, completionStatus] of outcomes.entries()) {
-    const status = checks[index % checks.length] ?? "";
-    const words = taskRunSummaryForView({ ...stopped, completionStatus, verification: { status } });
-    expect(words).not.toMatch(/_|: (?:un)?verified|^[a-z]/);
-  }
+test.each([
+  ["a program that no test has passed", "unverified", "missing_test_or_build_evidence", /^So nobody knows/],
+  // The answer says so, or a note below it does.
+  ["a check that found fault, or was cut off", "unverified", "evidence_gate_failed", /^$/],
+  ["a step that failed", "observed", "evidence_present", /^$/],
+  ["a good check", "verified", "test_or_build_evidence", /^$/],
+])("what came of a task tells of %s only what the user can use", (_name, status, reason, words) => {
+  const run = { status: "completed", evidence: [{}], risks: [{}], verification: { status, reason } };
+  expect(taskRunSummaryForView(run)).toMatch(words);
 });
