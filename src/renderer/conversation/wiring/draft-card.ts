@@ -35,6 +35,9 @@ export function appendScheduledDraftArticle(
   card.append(
     labelled("h3", "scheduled-draft-title", titleOf(preview)),
     buildRows(preview),
+    ...(action === "remove" || preview.rejected
+      ? []
+      : [labelled("p", "scheduled-draft-note", "scheduled.whileOpen")]),
     buildActions(sessionId, preview),
   );
   article.append(card);
@@ -56,7 +59,7 @@ function closeReplaced(cards: readonly HTMLElement[]): void {
   }
 }
 
-const labelled = <Tag extends "h3" | "span" | "strong" | "button">(
+const labelled = <Tag extends "h3" | "p" | "span" | "strong" | "button">(
   tag: Tag,
   className: string,
   key: string,

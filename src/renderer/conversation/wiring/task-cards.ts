@@ -48,6 +48,8 @@ function showStanding(card: HTMLElement, task: ListedTask | undefined): void {
     title.textContent = rests ? t(state) : title.dataset.done;
   }
   if (pill instanceof HTMLElement) pill.hidden = rests;
+  const note = card.querySelector<HTMLElement>(".scheduled-draft-note");
+  if (note) note.hidden = rests;
   const when = card.querySelector<HTMLElement>("[data-when]");
   if (when && task) when.textContent = scheduleInWords(task);
   if (next) next.textContent = timeInWords(task?.nextRunAt);
