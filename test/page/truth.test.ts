@@ -48,7 +48,7 @@ test("a damaged or empty settings file is named in the empty conversation, until
 
   writeFileSync(settings, "{}");
   await shown(".setup-notice button").click();
-  await textOf(".setup-notice").toContain("No model is set up yet");
+  await textOf(".setup-notice").toContain("an account with an AI service");
   writeFileSync(settings, sound);
   await app.page.evaluate(() => dispatchEvent(new Event("focus")));
   await shown(".workbench-empty-example").waitFor();

@@ -39,7 +39,7 @@ const MAX_NAMED_PACKS = 5;
 const PLAN_MODE =
   "Plan mode is on. In this turn no command runs, no file is changed and nothing is sent, whatever the request asks " +
   "for: such a call is refused. Read and search the workspace, and tell the user what you would do. To have it done, " +
-  "they choose another mode.";
+  "they choose another mode with the shield button below the message field.";
 
 const NO_BROWSER =
   "Capability readiness: live browser evidence is unavailable for this turn. Continue once using static code " +

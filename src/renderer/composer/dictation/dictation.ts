@@ -81,7 +81,7 @@ export function initVoiceDictation(input: HTMLTextAreaElement): () => void {
     }
     if (!answer?.ok) {
       end();
-      if (answer?.error === "NO_DASHSCOPE_KEY") showToast(t("toast.voiceNoKey"), "info");
+      if (answer?.error === "NO_DASHSCOPE_KEY") showToast(t("toast.voiceNoKey"), "info", 15_000);
       else showToast(t("toast.voiceError"), "warning");
       return;
     }

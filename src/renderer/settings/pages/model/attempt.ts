@@ -34,6 +34,10 @@ export function createAttempt({ redraw }: PageContext, statusId: string): Attemp
   let wayWithoutKeyStore: (() => void) | undefined;
 
   const tell = (next: Status | null, field?: FieldName, saveInClear?: () => void) => {
+    if (next) {
+      forgetLatest();
+      forgetLatest = () => tell(null);
+    }
     status = next;
     fieldAtFault = field;
     wayWithoutKeyStore = saveInClear;
@@ -57,7 +61,6 @@ export function createAttempt({ redraw }: PageContext, statusId: string): Attemp
       isRunning = true;
       forgetLatest();
       tell(null);
-      forgetLatest = () => tell(null);
       const answer = await send();
       isRunning = false;
       redraw();

@@ -82,21 +82,27 @@ test.each([
   expect(await calls("setActiveModel")).toEqual([]);
 });
 
-test("a key that one form could not save is no longer told of once another has saved it", async () => {
-  await inPage((base) => {
-    base.main.answers.saveCustomModel = (values) =>
-      (values as CustomModelInput).model === "small-1"
-        ? base.usual.saveCustomModel(values)
-        : { ok: false, error: "KEY_STORE_UNAVAILABLE" };
-  });
-  await typeEndpoint();
-  await at("#modelCatalogKey").fill("secret");
-  await press("Enter");
-  await textOf("#modelCatalogStatus").toContain("Unlock it and save again");
-  await at("#modelCustomAddBtn").click();
-  await textOf(".model-row .settings-pill").toBe("In use");
-  expect(await at("#modelCatalogStatus").innerText()).toBe("");
-});
+test.each([
+  ["", "The key is missing"],
+  ["secret", "Unlock it and save again"],
+])(
+  "that one form could not save the key “%s” is no longer told once another has saved one",
+  async (key, fault) => {
+    await inPage((base) => {
+      base.main.answers.saveCustomModel = (values) =>
+        (values as CustomModelInput).model === "small-1"
+          ? base.usual.saveCustomModel(values)
+          : { ok: false, error: "KEY_STORE_UNAVAILABLE" };
+    });
+    await typeEndpoint();
+    await at("#modelCatalogKey").fill(key);
+    await press("Enter");
+    await textOf("#modelCatalogStatus").toContain(fault);
+    await at("#modelCustomAddBtn").click();
+    await textOf(".model-row .settings-pill").toBe("In use");
+    expect(await at("#modelCatalogStatus").innerText()).toBe("");
+  },
+);
 
 test("without a key store the key is kept in the clear, once the user has read what that means", async () => {
   await inPage((base) => {
