@@ -1,3 +1,4 @@
+import { distinct } from "../../shared/values/index.ts";
 import { type Candidate, changeInPieces } from "./shown-secrets.ts";
 
 /** What a model gets to decide by. */
@@ -33,12 +34,14 @@ export function excerptOf(
   /** By what lines have in common: the marks of the first. */
   const samples = new Map<string, number[][]>();
   const shown = new Set<number>();
+  const headings = new Map<number, string>();
   for (const [index, line] of lines.entries()) {
     const marks = [...line.matchAll(MARK)].map(([, mark]) => Number(mark));
     if (marks.length === 0) continue;
     const first = Math.max(0, index - LINES_BEFORE);
     // Letters put the name in a line of its own, and settings that of their section.
-    const alike = withoutValues(lines.slice(first, index + 1).join("\n"));
+    const around = lines.slice(first, index + 1).join("\n");
+    const alike = withoutValues(around);
     // A large table has other words in each row.
     const shape = withoutValues(line).replace(/\p{L}+/gu, "⟧");
     const isFull = marked.size >= MOST_MARKS;
@@ -49,6 +52,13 @@ export function excerptOf(
         samples.set(key, [...(samples.get(key) ?? []), marks].slice(0, SAMPLES));
       for (const mark of marks) marked.set(mark, []);
       for (let each = first; each <= index; each++) shown.add(each);
+      // The heading of a long table stands far above. A name that is masked there holds a value itself.
+      const names = marks
+        .map((mark) => open[mark - 1]?.name ?? "")
+        .filter(
+          (name) => !around.includes(name) && lines.slice(0, first).some((line) => line.includes(name)),
+        );
+      if (names.length > 0) headings.set(index, `(${distinct(names).join(", ")}:)`);
     }
     for (const [place, mark] of marks.entries()) {
       const leaders = isShown ? [mark] : known.flatMap((sample) => sample[place] ?? []);
@@ -56,7 +66,8 @@ export function excerptOf(
       for (const candidates of decided) candidates.push(...open.slice(mark - 1, mark));
     }
   }
-  return { text: [...shown].map((index) => lines[index]).join("\n"), marked, rest };
+  const excerpt = [...shown].flatMap((index) => [headings.get(index) ?? [], lines[index] ?? ""].flat());
+  return { text: excerpt.join("\n"), marked, rest };
 }
 
 const withoutValues = (line: string) => line.replace(MARK, "⟦⟧").replace(/\p{N}+/gu, "0");

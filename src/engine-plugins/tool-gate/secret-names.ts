@@ -20,15 +20,29 @@ const PARTS = [
 ].join("|");
 /** Within a longer word they would mean something else. */
 const WORDS =
-  "pass|passe|pw|pswd|mdp|psk|pin|puk|clave|parola d.ordine|parol[aeiu]?|s[iı]fre(?:si|m)?|şifrə|sandi|(?:ال)?باس|пин|פין|secret code|code secret";
+  "pass|passe|tan|pw|pswd|mdp|psk|pin|puk|clave|parola d.ordine|parol[aeiu]?|s[iı]fre(?:si|m)?|şifrə|sandi|(?:ال)?باس|пин|פין|secret code|code secret";
 
 /** A part for larger expressions, which read folded text. */
 export const PASSWORD = `${PARTS}|(?<!\\p{L})(?:${WORDS})(?!\\p{L})`;
 const IS_PASSWORD = new RegExp(PASSWORD, "u");
-const IS_CODE = /code|kod|codigo|codice|код|κωδικ|קוד|كود|رمز|کد|कोड|码|碼|暗号|コード|코드|รหัส|ma so/u;
+const IS_CODE =
+  /code|[ck]ombina[tc]?i|kod|codigo|codice|код|κωδικ|קוד|كود|رمز|کد|कोड|码|碼|暗号|コード|코드|รหัส|ma so/u;
+
+const MOST_KNOWN = 1000;
+
+/** The same line, or the heading of a column, is looked at for each value in it. */
+function remembering(decide: (text: string) => boolean): (text: string) => boolean {
+  const known = new Map<string, boolean>();
+  return (text) => {
+    const decided = known.get(text) ?? decide(text);
+    if (known.size >= MOST_KNOWN) known.clear();
+    known.set(text, decided);
+    return decided;
+  };
+}
 
 /** Named so, a plain word can be a password too. */
-export const namesPassword = (text: string): boolean => IS_PASSWORD.test(forSearch(text));
+export const namesPassword = remembering((text) => IS_PASSWORD.test(forSearch(text)));
 
 /** Named so, a number can open a door, an alarm or a safe. */
-export const namesCode = (text: string): boolean => IS_CODE.test(forSearch(text)) || namesPassword(text);
+export const namesCode = remembering((text) => IS_CODE.test(forSearch(text)) || namesPassword(text));

@@ -60,6 +60,20 @@ it("takes lines that hold only a value for alike only below the same name", asyn
   expect(result.output).toMatch(/VT12c9d8\nPassword\n\[.*\]\nDevice\nFB7x9a0x\nPassword\n\[/);
 });
 
+it("shows the model the heading of a column, however far above it stands", async () => {
+  const rows = Array.from(
+    { length: 30 },
+    (_, index) => `| Raum ${index} | Weiß | ${index === 20 ? "4852" : ""} |`,
+  );
+  const findSecrets = vi.fn(findAll);
+  const result = { output: ["| Raum | Person | Türcode |", ...rows].join("\n") };
+  await new SecretQuestions().check(call, result, [], { ask: async () => ({ allow: false }), findSecrets });
+  expect(findSecrets.mock.calls).toEqual([
+    [expect.stringMatching(/\(Türcode:\)\n\| Raum 20 \| Weiß \| ⟦1 0000⟧/)],
+  ]);
+  expect(result.output).not.toContain("4852");
+});
+
 it("shows no model a value where it stands once more in a sentence", async () => {
   const output =
     "We wrote down that the bank is opened by (sami@shop-1975x) and nothing else.\nBank: sami@shop-1975x";

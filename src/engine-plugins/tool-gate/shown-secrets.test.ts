@@ -93,6 +93,12 @@ it.each([
     "The door code of the hall is 7350, the alarm code 4410, and lunch is at 12.\nGate 3, code 7355, is open from 7.",
     "The door code of the hall is ?, the alarm code ?, and lunch is at 12.\nGate 3, code ?, is open from 7.",
   ],
+  [
+    "mail",
+    "Ihr Code zum Zurücksetzen lautet 739 204. Er gilt 48 Stunden.\nPIN: 7 3 9 1\nTAN 118 902\nSicherheitscode: 55-81-20\nPasswort: Amsel Drossel Fink",
+    "Ihr Code zum Zurücksetzen lautet ?. Er gilt 48 Stunden.\nPIN: ?\nTAN ?\nSicherheitscode: ?\nPasswort: ?",
+  ],
+  ["a.xlsx", "| Karte | PIN |\n| Visa | 48 21 |", "| Karte | PIN |\n| Visa | ? |"],
   ["mail", "门禁码是4410，保险箱密码是9921。", "门禁码是?，保险箱密码是?。"],
   [
     "mail",

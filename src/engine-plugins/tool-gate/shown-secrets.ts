@@ -54,14 +54,20 @@ const PLACES = {
   named:
     String.raw`\\?["'\x60]?[\p{L}\p{N}_.-]{0,40}(?:${PASSWORD})[\p{L}\p{N}_. -]{0,30}?\\?["'\x60]?` +
     String.raw`(?:\s{0,3}[:=：]\s{0,9}|\s[–—-]\s|[^<>]{0,30}>(?:<\w+>)?|,\s{0,3}(?=["'])|是|は|\s(?:is|ist|lautet|est|es|e|ar|er|je|هي|هو|это)\s)` +
-    String.raw`(?:(?<quote>\\?["'\x60])(?<quoted>(?:(?!\k<quote>).){3,200})\k<quote>|(?<lone>[^\s"'\x60<>，。（）]{3,200})(?=\s*$|\\?["'\x60]|\s+[(#;]|[,;]\s|[（），。<]))`,
+    String.raw`(?:(?<quote>\\?["'\x60])(?<quoted>(?:(?!\k<quote>).){3,200})\k<quote>|(?<lone>[^\s"'\x60<>，。（）]{3,200})(?=\s*$|\\?["'\x60]|\s+[(#;]|[,;]\s|[（），。<])|(?<=[:=：]\s{0,9})(?<words>[^\s"'\x60<>，。（）]{3,40}(?: [^\s"'\x60<>，。（）]{2,40}){1,3})(?=\s*$))`,
+  // Where something names them, codes are also written as "739 204" or "7-3-9-1".
+  grouped: String.raw`(?<grouped>(?<![\p{N}.,:/-])\p{Nd}{1,4}(?:[ -]\p{Nd}{1,4}){1,5}(?![\p{L}\p{N}]|[.,:/-]\p{N}))`,
   sign: String.raw`(?<sign>["'\x60])(?<whole>(?![\w+.-]{2,20}://|[,:])[^\s"'\x60]{4,200})\k<sign>`,
   // Long numbers are written in groups.
   token: String.raw`(?<token>(?:\p{Lu}{2}\d\d )?\p{Nd}{4}(?: \p{Nd}{2,4})+(?![\p{L}\p{N}])|[^\s\p{sc=Han}"'\x60,;|<>()[\]{}=:，；：。（）「」\\\x00-\x1f]+)`,
 };
 const PLACE = new RegExp(Object.values(PLACES).join("|"), "gu");
-/** The same, and much faster, where nothing is named. */
-const UNNAMED_PLACE = new RegExp(Object.values({ ...PLACES, named: "(?!)" }).join("|"), "gu");
+/** The same, and much faster, where no password is named, or nothing at all. */
+const CODE_PLACE = new RegExp(Object.values({ ...PLACES, named: "(?!)" }).join("|"), "gu");
+const UNNAMED_PLACE = new RegExp(
+  Object.values({ ...PLACES, named: "(?!)", grouped: "(?!)" }).join("|"),
+  "gu",
+);
 
 export const changeCandidates = (text: string, source: string, change: Change): string =>
   changeInPieces(text, source, change).join("");
@@ -75,6 +81,7 @@ interface Surroundings {
   /** What else stands in its row. */
   readonly row?: readonly [before: string, after: string];
   readonly hasPassword: boolean;
+  readonly hasCode: boolean;
   readonly hasWorkbook?: boolean;
   readonly numbers: Numbers;
 }
@@ -120,7 +127,13 @@ export function changeInPieces(text: string, source: string, change: Change): st
       const above = label;
       label = isLabel(line) ? nameIn(line) : "";
       const surroundings = {
-        ...{ hasPassword, hasWorkbook, numbers, label: above },
+        ...{
+          hasPassword,
+          hasCode: hasNames && (namesCode(line) || namesCode(above)),
+          hasWorkbook,
+          numbers,
+          label: above,
+        },
         ...{ isList: isList && !table, isCode: isCode && !COMMENT.test(line) },
       };
       return number + changeInLine(line, surroundings, change);
@@ -227,14 +240,17 @@ function changeCell([before, cell, after]: Place, name: string, numbers: Numbers
     ? cell.replace(value, () => change({ value, name }))
     : changeInLine(
         cell,
-        { label: name, hasPassword: namesPassword(cell), numbers, row: [before, after] },
+        {
+          ...{ label: name, numbers, row: [before, after] },
+          ...{ hasPassword: namesPassword(cell), hasCode: namesCode(name) || namesCode(cell) },
+        },
         change,
       );
 }
 
 function changeInLine(
   line: string,
-  { isList, isCode, label = "", hasPassword, hasWorkbook, numbers, row = ["", ""] }: Surroundings,
+  { isList, isCode, label = "", hasPassword, hasCode, hasWorkbook, numbers, row = ["", ""] }: Surroundings,
   change: Change,
 ): string {
   const [, words] = PURSE_WORDS.exec(line) ?? [];
@@ -251,11 +267,12 @@ function changeInLine(
     if (IS_CHECKSUM_OF.test(value + after) || (hasWorkbook && isCell(value, before))) return false;
     const name = nameIn(before) || label;
     const isNamed = namesPassword(name);
-    if (/^\p{N}[\p{N} ]{3,}[#*]?$/u.test(value)) {
+    if (/^\p{N}(?:[ -]*\p{N}){3,}[#*]?$/u.test(value)) {
+      if (IS_DATE.test(value)) return false;
       if (isNamed) return true;
       if (isCode) return false;
       const place = [row[0] + before, value, after + row[1]] as const;
-      if (namesCode(name)) return value.length < 10 && !numbers.isCounted(place);
+      if (namesCode(name)) return (value.length < 10 || /[ -]/.test(value)) && !numbers.isCounted(place);
       // Programs name what they keep.
       if (!isCodeNumber(value) || /"\s*:\s*$/.test(before)) return false;
       if (namesCode(line)) return !numbers.isCounted(place);
@@ -283,12 +300,14 @@ function changeInLine(
 
   let changed = "";
   let end = 0;
+  const places = hasPassword ? PLACE : hasCode ? CODE_PLACE : UNNAMED_PLACE;
   // Folded, each letter keeps its place.
-  for (const match of forSearch(line).matchAll(hasPassword ? PLACE : UNNAMED_PLACE)) {
-    const { color, address, user, inAddress, quoted, lone, whole, token } = match.groups ?? {};
+  for (const match of forSearch(line).matchAll(places)) {
+    const { color, address, user, inAddress, quoted, lone, words, whole, grouped, token } =
+      match.groups ?? {};
     if (color || (address && !inAddress)) continue;
-    const named = inAddress ?? quoted ?? lone;
-    const folded = named ?? whole ?? token ?? "";
+    const named = inAddress ?? quoted ?? lone ?? words;
+    const folded = named ?? whole ?? grouped ?? token ?? "";
     const from = address ? `${address}${user}`.length : match[0].lastIndexOf(folded);
     const found = line.slice(match.index + from, match.index + from + folded.length);
     const value = found.replace(named ? /\.$|(?<=^\w+)[}\]]+$/ : AROUND_VALUE, "");
@@ -317,6 +336,8 @@ const isCutOff = (value: string, before: string) =>
 /** As programs name one of a workbook. */
 const isCell = (value: string, before: string) =>
   /["'`]$/.test(before) && /^[^!]+!\$?[A-Z]{1,3}\$?\d{1,7}$/.test(value);
+
+const IS_DATE = /^(?:\d{4}-\d\d-\d\d|\d\d-\d\d-\d{4})$/;
 
 /** An address or a user's name, and what separates it from the next. */
 const ACCOUNT =

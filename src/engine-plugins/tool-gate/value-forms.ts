@@ -76,6 +76,6 @@ export const isPasswordLike = (value: string): boolean =>
 
 /** In a place for a password also a word can be one, but no call, variable, hint or type. */
 export const couldBePassword = (value: string): boolean =>
-  /[\p{L}\d]{3}/u.test(value) &&
+  /[\p{L}\d]{3}|\d(?:[ -]?\d){3}/u.test(value) &&
   !/\p{sc=Han}|[\p{L}\d_$)\]][([]|^\$?[([{<%]|^\$[\p{L}_]+$|[,;{]$|(?:\s\S+){4}/u.test(value) &&
   !/^(?:string|null|none|true|false|undefined)$/i.test(value);
