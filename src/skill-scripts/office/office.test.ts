@@ -1969,6 +1969,26 @@ describe("a template", () => {
     expect(withoutBlanks(await filledWith(""))).toEqual(withoutBlanks(cases.map(([line]) => line)));
   });
 
+  test("with controls and lines to write on names the lines too, for a second run", async () => {
+    const control = `<w:sdt><w:sdtPr><w:alias w:val="Name"/><w:showingPlcHdr/></w:sdtPr><w:sdtContent><w:r><w:t>Click here</w:t></w:r></w:sdtContent></w:sdt>`;
+    const line = "<w:r><w:t>Amount: ______ €</w:t></w:r>";
+    const xml = `<w:document xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"><w:body><w:p>${control}</w:p><w:p>${line}</w:p></w:body></w:document>`;
+    const zip = new JSZip().file("[Content_Types].xml", "<Types/>").file("word/document.xml", xml);
+    const { run, part } = desk({
+      "t.docx": await zip.generateAsync({ type: "uint8array" }),
+      "1.json": { Name: "Li" },
+      "2.json": { Amount: "12,40" },
+    });
+    expect(await run(fillTemplate, "t.docx")).toEqual({
+      ok: true,
+      places: ["Name"],
+      placesForSecondRun: ["Amount"],
+    });
+    await run(fillTemplate, "t.docx 1.json 1.docx");
+    await run(fillTemplate, "1.docx 2.json 2.docx");
+    expect(wordsOf(await part("2.docx", "word/document.xml"))).toBe("Li|Amount: 12,40 €|");
+  });
+
   test("has its boxes ticked, also those of a symbol font, and Word knows it", async () => {
     const control = (box: string) =>
       `<w:sdt><w:sdtPr><w14:checkbox><w14:checked w14:val="0"/></w14:checkbox></w:sdtPr><w:sdtContent><w:r>${box}</w:r></w:sdtContent></w:sdt>`;

@@ -1,7 +1,7 @@
 import { readFile } from "node:fs/promises";
 import type { Document, Element } from "@xmldom/xmldom";
 import * as z from "zod";
-import { listOf } from "../../../shared/values/index.ts";
+import { distinct, listOf } from "../../../shared/values/index.ts";
 import { checked, officeCommand, readJson, refusal, writeOutput } from "../office-call.ts";
 import {
   elementLike,
@@ -40,6 +40,7 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
   const template = await OfficePackage.open(await readFile(source), source);
   const parts = await textPartsOf(template);
   const { choices, formats, left } = await openMergeFields(template, parts);
+  const isMarked = parts.some((part) => placesIn(part).length > 0);
   openContentControls(parts);
   const data = call.wordsLeft
     ? await readJson(call.input(), z.union([valuesSchema, z.array(valuesSchema).min(1)]))
@@ -54,10 +55,15 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
   }
   const leftToWord = left.size > 0 && { leftToWord: [...left] };
   if (!data) {
+    // A form may have fields for some answers, and lines to write on for the rest.
+    const isMixed = places.length > 0 && !isMarked && !isForm && extension === ".docx";
+    if (isMixed) openEmptyCells(parts, []);
+    const placesForSecondRun = isMixed ? distinct(listPlaces()).filter((name) => !places.includes(name)) : [];
     openBoxes(parts);
     const boxes = linesWithBoxes(parts);
     return {
-      places: [...new Set(places)],
+      places: distinct(places),
+      ...(placesForSecondRun.length && { placesForSecondRun }),
       ...(formats.size && { formats: [...formats] }),
       ...(choices.size && { choices: [...choices.values()].map(describeChoice) }),
       ...(boxes.length && { boxes }),
