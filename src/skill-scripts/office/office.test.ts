@@ -621,6 +621,21 @@ test("a chapter that is added to a document has the levels and the look of the o
   ]);
 });
 
+test("the table of contents is renewed for a chapter that is added", async () => {
+  const { run, part } = desk({
+    "a.md": "---\ntitle: Trees\ncontents: Contents\n---\n# Shade\n\nIt cools.\n\n# End\n\nPlant.",
+    "b.md": "---\nafter: It cools\nbefore: End\n---\n# Water\n\nIt flows.",
+  });
+  await run(makeWordDocument, "a.md t.docx");
+  expect(await run(makeWordDocument, "b.md o.docx --template t.docx")).toMatchObject({
+    leftOut: [],
+    note: expect.stringContaining("table of contents"),
+  });
+  const xml = await part("o.docx", "word/document.xml");
+  expect(wordsOf(xml)).toContain("It cools.|Water|It flows.|End|");
+  expect(xml).toMatch(/w:fldCharType="begin" w:dirty="true"|w:dirty="true"[^>]* w:fldCharType="begin"/);
+});
+
 test("a new text has the title and the indents that were given to an old one by hand", async () => {
   const title = new Paragraph({
     alignment: "center",

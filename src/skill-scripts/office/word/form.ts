@@ -132,6 +132,22 @@ export async function hasChaptersAround(form: OfficePackage, place: Place): Prom
     .some((block) => elementsIn(block, "pStyle").some((style) => headings.includes(valOf(style))));
 }
 
+/** Has Word renew the table of contents when it opens the file. False where there is none. */
+export async function renewContents(form: OfficePackage): Promise<boolean> {
+  const document = await form.part(MAIN);
+  const isContents = (mark: Element) =>
+    /^\s*TOC\s/.test(
+      elementsIn(mark.parentNode?.parentNode as Element, "instrText")
+        .map((one) => one.textContent)
+        .join(""),
+    );
+  const begin = elementsIn(document, "fldChar").find(
+    (mark) => mark.getAttribute("w:fldCharType") === "begin" && isContents(mark),
+  );
+  begin?.setAttribute("w:dirty", "true");
+  return begin !== undefined;
+}
+
 /** Answers what it left out of the template's text, for the agent to see. */
 export async function putInto(
   form: OfficePackage,

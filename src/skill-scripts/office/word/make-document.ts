@@ -49,13 +49,16 @@ import {
 } from "../text/manuscript.ts";
 import { CELL_PADDING_POINTS, MAX_PICTURE_SHARE, TYPE_SCALE } from "../text/type-scale.ts";
 import { equation } from "./equations.ts";
-import { fittedTo, hasChaptersAround, putInto } from "./form.ts";
+import { fittedTo, hasChaptersAround, putInto, renewContents } from "./form.ts";
 import { OFFICIAL_MARGINS, officialStyles, redHeadOf, signatureOf } from "./official.ts";
 import { CODE_FONT, INDENTED, lineOf, listIndent, listLevels, quoteBar, stylesOf, twips } from "./styles.ts";
 
 const PIXELS_PER_POINT = 96 / 72;
 /** For the space above a picture and its caption. */
 const SMALL_ROOM = 40;
+
+const OLD_CONTENTS =
+  "The table of contents does not list the new headings yet. Word offers to renew it when the file is opened: tell the user to agree.";
 
 export const makeWordDocument = officeCommand(
   ["TEXT.md OUTPUT.docx [--template FILE.docx]"],
@@ -72,7 +75,10 @@ export const makeWordDocument = officeCommand(
     const fitted = await fittedTo(form, manuscript);
     const made = await OfficePackage.open(await packed(fitted, output), output);
     const leftOut = await putInto(form, made, fitted);
-    return { ...(await writeOutput(output, await form.save())), leftOut, ...manuscript.warning };
+    const hasOldContents =
+      fitted.blocks.some(({ kind }) => kind === "heading") && (await renewContents(form));
+    const written = await writeOutput(output, await form.save());
+    return { ...written, leftOut, ...(hasOldContents && { note: OLD_CONTENTS }), ...manuscript.warning };
   },
 );
 
