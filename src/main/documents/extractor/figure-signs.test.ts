@@ -22,7 +22,12 @@ function page(texts: readonly (readonly [printed: string, read: string])[]) {
         }
       x += isMark ? STEP / 2 : STEP;
       return { text: read[index] ?? "", bbox: { x0, x1, y0, y1 } };
-    }).filter(({ text }) => text !== "_");
+    }).filter(({ text, bbox }, index, signs) => {
+      const before = signs[index - 1];
+      // The box of the digit before it has taken it in.
+      if (text === "<" && before) before.bbox = { ...before.bbox, x1: bbox.x1, y1: bbox.y1 };
+      return text !== "_" && text !== "<";
+    });
     const bbox = { x0: 10, x1: x, y0: row * ROW + 4, y1: row * ROW + 20 };
     return { words: [{ text: symbols.map(({ text }) => text).join(""), symbols, bbox }], bbox };
   });
@@ -31,11 +36,13 @@ function page(texts: readonly (readonly [printed: string, read: string])[]) {
 
 test.each([
   ["a comma that was passed over", "44,88", "44_88", "44,88"],
+  ["a comma that was taken in with a digit", "5,55", "5<55", "5,55"],
   ["a point that was passed over", "4.95", "4_95", "4.95"],
   ["a comma that was taken for a digit", "29,56", "29756", "29,56"],
   ["a blank between thousands", "1 234,50", "1_234,50", "1 234,50"],
   ["a letter behind an amount", "72,10 S", "72,10_5", "72,10 S"],
   ["a digit behind an amount", "72,10 5", "72,10_5", "72,10 5"],
+  ["a sign in a cell of its own, which may be a digit", "S", "5", "5"],
 ])("the page itself tells of %s", (_, printed, read, text) => {
   const others = ["SUMS", "2595", "60356"].map((same) => [same, same] as const);
   const [, , , line] = withSignsOfFigures(...page([...others, [printed, read]]));

@@ -13,11 +13,13 @@ import type { GreyPicture } from "./ruling-lines.ts";
 const WIDE_STEP = 1.3;
 /** Then the figure is in a wider typeface than the page's others. */
 const WIDER_TYPE = 1.15;
-/** In widths of a digit. A wider box has taken in what stands before it. */
+/** In widths of a digit. A wider box has taken in what stands beside the digit. */
 const WIDE_BOX = 1.25;
 // In heights of a digit, up and down from its foot.
 const HIGHEST_MARK = 0.45;
 const COMMA_FOOT = 0.09;
+/** In heights of a digit, between an amount and the letter behind it. */
+const WIDEST_BLANK = 2;
 /** Of the contrast between digits and paper. */
 const INK = 0.4;
 
@@ -33,7 +35,7 @@ export function withSignsOfFigures(lines: readonly Line[], picture: GreyPicture)
   const usual = medianOf(
     lines
       .flatMap((line) => line.words)
-      .flatMap((word) => stepsOf(word).map(({ length }) => length / digitHeight(word))),
+      .flatMap((word) => stepsOf(word, picture).map(({ length }) => length / digitHeight(word))),
   );
   const parted = lines.map((line) => ({
     ...line,
@@ -42,12 +44,18 @@ export function withSignsOfFigures(lines: readonly Line[], picture: GreyPicture)
   const words = parted.flatMap((line) => line.words);
   return parted.map((line) => ({
     ...line,
-    words: line.words.map((word) => {
+    words: line.words.map((word, index) => {
       const [sign, ...others] = word.symbols;
-      if (!isDigit(sign) || others.length > 0) return word;
+      if (!isDigit(sign) || others.length > 0 || !isBehindFigure(word, line.words[index - 1])) return word;
       return { ...word, text: likelyLetter(sign, words, picture) ?? word.text };
     }),
   }));
+}
+
+/** A digit in a cell of its own is one: a clear 1 looks like the page's letters too. */
+function isBehindFigure({ bbox }: Word, before: Word | undefined): boolean {
+  const last = before?.symbols.at(-1);
+  return isDigit(last) && bbox.x0 - last.bbox.x1 < WIDEST_BLANK * (last.bbox.y1 - last.bbox.y0);
 }
 
 const isDigit = (sign: Sign | undefined): sign is Sign => sign !== undefined && /^\d$/.test(sign.text);
@@ -76,12 +84,15 @@ function markIn(ink: Bbox, { bbox: { y0, y1 } }: Sign): string | undefined {
   return ink.y1 > y1 + COMMA_FOOT * height ? "," : ".";
 }
 
-function stepsOf({ symbols }: Word): Step[] {
+function stepsOf({ symbols }: Word, picture: GreyPicture): Step[] {
   const digits = symbols.filter(isDigit);
   const width = medianOf(digits.map(({ bbox }) => bbox.x1 - bbox.x0));
   const boxes = new Map(
     digits.map((sign) => {
       const { x0, x1 } = sign.bbox;
+      const next = symbols[symbols.indexOf(sign) + 1];
+      if (next && hasCommaBehind(sign, next, picture))
+        return [sign, { ...sign.bbox, x1: Math.min(x1, x0 + width), y1: next.bbox.y1 }];
       // That of the last sign may reach as far as the next word.
       const isWide = sign !== symbols.at(-1) && x1 - x0 > WIDE_BOX * width;
       return [sign, { ...sign.bbox, x0: isWide ? x1 - width : x0 }];
@@ -97,9 +108,24 @@ function stepsOf({ symbols }: Word): Step[] {
   });
 }
 
+/** The box of a digit may have taken in the comma behind it. Nothing else reaches so low. */
+function hasCommaBehind({ bbox }: Sign, next: Sign, { data, width }: GreyPicture): boolean {
+  const { x0, x1, y0, y1 } = next.bbox;
+  const isLow = bbox.y1 > y1 + COMMA_FOOT * (y1 - y0);
+  if (!isLow || bbox.x1 - bbox.x0 <= WIDE_BOX * (x1 - x0)) return false;
+  const middle = Math.round((bbox.x0 + bbox.x1) / 2);
+  const darkestFrom = (left: number, right: number) => {
+    let darkest = 255;
+    for (let y = y1 + 1; y < bbox.y1; y++)
+      for (let x = left; x < right; x++) darkest = Math.min(darkest, data[y * width + x] ?? 255);
+    return darkest;
+  };
+  return darkestFrom(middle, bbox.x1) < darkestFrom(bbox.x0, middle);
+}
+
 /** With the mark that stands in a wide step, or as two words where nothing does. */
 function partsOf(word: Word, usual: number, picture: GreyPicture): Word[] {
-  const steps = stepsOf(word);
+  const steps = stepsOf(word, picture);
   const wide = steps.filter(({ length }) => length > WIDE_STEP * usual);
   if (wide.length === 0 || Math.min(...steps.map(({ length }) => length)) > WIDER_TYPE * usual) return [word];
   const parts: Sign[][] = [[]];
