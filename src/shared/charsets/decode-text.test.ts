@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { decodeText } from "./decode-text.ts";
 
 test.each([
@@ -13,4 +13,11 @@ test.each([
   ["Gr\xc3\xb6\xc3\x9fe \xe5", "Größe "],
 ])("the encoding of %j is told from its bytes", (bytes, text) => {
   expect(decodeText(Buffer.from(bytes, "latin1"))).toBe(text);
+});
+
+test("a name alone in a file is Chinese on a Chinese system, though its bytes are Arabic letters too", () => {
+  const options = new Intl.DateTimeFormat("zh-CN").resolvedOptions();
+  const system = vi.spyOn(Intl.DateTimeFormat.prototype, "resolvedOptions").mockReturnValue(options);
+  expect(decodeText(Buffer.from("\xcd\xf5\xe6\xc3", "latin1"))).toBe("王婷");
+  system.mockRestore();
 });

@@ -73,6 +73,8 @@ function isArabic(bytes: string): boolean {
     Uint8Array.from(bytes, (sign) => sign.charCodeAt(0)),
   );
   if (!/^[\p{sc=Arabic}،؛؟ـ\u064b-\u0652]+$/u.test(letters)) return false;
+  const { locale } = Intl.DateTimeFormat().resolvedOptions();
   const hasRare = /^(?:..)*?[\xd8-\xff]/s.test(bytes);
-  return hasRare || Intl.DateTimeFormat().resolvedOptions().locale.startsWith("ar");
+  // Many Chinese names have a rare one.
+  return locale.startsWith("ar") || (hasRare && !locale.startsWith("zh"));
 }
