@@ -64,8 +64,8 @@ export function textBeside(formula: Element, paragraph: Element, isBehind: boole
   return text;
 }
 
-/** A sentence, or a letter that no formula has. What goes on with a formula, such as "+1", is none. */
-const WORDS = /\n|[^\P{L}\p{sc=Latin}\p{sc=Greek}]|\s\p{L}{2}/u;
+/** Words, or a letter that no formula has. What goes on with a formula, such as "+1" or "+2xy", is none. */
+const WORDS = /\n|[^\P{L}\p{sc=Latin}\p{sc=Greek}]|\s\p{L}{2}|^\p{L}{2,}\s|\p{L}{4}/u;
 
 /** Those of Word whose whole text was replaced by one with an empty line. */
 export const filledWithSeveral = new WeakSet<Element>();
