@@ -40,6 +40,7 @@ import { editPdf } from "./pdf/edit-pdf.ts";
 import { makePdf } from "./pdf/make-pdf.ts";
 import { fillPdfForm } from "./pdf/pdf-form.ts";
 import { renderDocument } from "./render-document.ts";
+import { requestsBySheet } from "./sheets/asked-cells.ts";
 import { figuresAsText } from "./sheets/figures-as-text.ts";
 import { shiftedFormula } from "./sheets/formulas.ts";
 import { joinPieces } from "./sheets/join-pieces.ts";
@@ -2194,6 +2195,7 @@ describe("a template", () => {
     const { run, part } = desk({
       "a.md": "Where is $\\frac{1}{x+2}$ defined?",
       "behind.json": { "x+2": "x+2\nAnd why?" },
+      "word.json": { "x+2": "x+2 (positive)" },
       "within.json": { "x+2": "x+3" },
       "all.json": { "1x+2": "it" },
     });
@@ -2208,6 +2210,7 @@ describe("a template", () => {
       "x+2",
       "Where is 1x+2\nAnd why? defined?",
     ]);
+    expect(await textAfter("word.json o.docx")).toEqual(["x+2", "Where is 1x+2 (positive) defined?"]);
     expect(await textAfter("within.json o.docx")).toEqual(["x+3", "Where is 1x+3 defined?"]);
     expect(await textAfter("all.json o.docx")).toEqual([undefined, "Where is it defined?"]);
     expect(await run(replaceText, "a.docx within.json p.docx --track Ann")).toMatchObject({
@@ -3075,6 +3078,23 @@ test("a closing balance is named that new rows leave behind, and a sum over the 
   expect((await sheet("w.xlsx", "Summary"))?.getCell("A6").formula).toBe("SUM(Bill!B2:B3)");
 });
 
+test("each sum that stops above new rows is named, also where the next table grows in the row before", async () => {
+  const { run } = desk({
+    "w.json": {
+      sheets: [
+        {
+          name: "Cash",
+          columns: [{ header: "Till" }, { header: "Note" }, { header: "Bank" }],
+          rows: [[1, null, 1], [2], [null], ["=SUM(A2:A3)", null, "=SUM(C2:C2)"]],
+        },
+      ],
+    },
+    "c.json": { "Cash!A4": [[3]], "Cash!C3": [[2]] },
+  });
+  await run(makeWorkbook, "w.json w.xlsx");
+  expect(await run(setCells, "w.xlsx c.json")).toMatchObject({ formulasEndingAbove: ["Cash!A5", "Cash!C5"] });
+});
+
 test("a booking at any place of a cash book leaves the balance right, or the cells to look at are named", async () => {
   const book = (...rows: (string | number | null)[][]) => ({
     Cash: [["Opening", 100], ["Text", "In", "Balance"], ...rows],
@@ -3089,6 +3109,7 @@ test("a booking at any place of a cash book leaves the balance right, or the cel
     changes: object,
     balances: string[],
     named: object,
+    markedRow?: number,
   ][] = [
     [
       "before the first",
@@ -3112,6 +3133,21 @@ test("a booking at any place of a cash book leaves the balance right, or the cel
       ["B1+B3", "C3+B4", "C4+B5", "C5+B6", "C6+B7"],
       {},
     ],
+    [
+      "below one that was marked with a colour",
+      days,
+      { A6: [["Tea", 9]] },
+      ["B1+B3", "C3+B4", "C4+B5", "C5+B6"],
+      { formulasFilledDown: ["Cash!C6"] },
+      5,
+    ],
+    [
+      "before a balance that was typed in",
+      [["Pay", 1, 101], ...days.slice(1)],
+      { A3: tea },
+      ["", "", "C4+B5", "C5+B6"],
+      { formulasToCheck: ["Cash!C3"] },
+    ],
     ["beside the only one", [day], { A3: tea }, ["", "B1+B4"], { formulasToCheck: ["Cash!C3:C4"] }],
     [
       "beside the only one, without an opening",
@@ -3133,12 +3169,17 @@ test("a booking at any place of a cash book leaves the balance right, or the cel
       { formulasToCheck: ["Cash!B6"] },
     ],
   ];
-  for (const [name, rows, changes, balances, named] of cases) {
+  for (const [name, rows, changes, balances, named, markedRow] of cases) {
     const workbook = new ExcelJS.Workbook();
     const cells = book(...rows).Cash.map((row) =>
       row.map((cell) => (/^=/.test(`${cell}`) ? { formula: `${cell}`.slice(1) } : cell)),
     );
-    workbook.addWorksheet("Cash").addRows(cells);
+    const cash = workbook.addWorksheet("Cash");
+    cash.addRows(cells);
+    if (markedRow)
+      cash.getRow(markedRow).eachCell((cell) => {
+        cell.fill = { type: "pattern", pattern: "solid", fgColor: { argb: "FFFFFF00" } };
+      });
     const { run, sheet } = desk({
       "w.xlsx": new Uint8Array(await workbook.xlsx.writeBuffer()),
       "c.json": changes,
@@ -3150,6 +3191,26 @@ test("a booking at any place of a cash book leaves the balance right, or the cel
       name,
     ).toEqual(balances);
   }
+});
+
+test("a year of orders is taken in at once, and each of its amounts that is a text is named", async () => {
+  const rows = Array.from({ length: 130_000 }, () => ["12 €"]);
+  expect(requestsBySheet({ "Orders!A2": rows }, ["Orders"]).get("Orders")?.changes).toHaveLength(rows.length);
+  const { at, run } = desk({
+    "w.json": { sheets: [{ name: "Orders", columns: [{ header: "Sum" }], rows: [[1]] }] },
+  });
+  await run(makeWorkbook, "w.json w.xlsx");
+  const workbook = await OfficePackage.open(readFileSync(at("w.xlsx")), "w.xlsx");
+  const cells = rows.map(
+    ([text], index) =>
+      `<row r="${index + 2}"><c r="A${index + 2}" t="inlineStr"><is><t>${text}</t></is></c></row>`,
+  );
+  const sum = '<row r="1"><c r="C1"><f>SUM(A:A)</f></c></row>';
+  workbook.write(
+    "xl/worksheets/sheet1.xml",
+    `<worksheet><sheetData>${sum}${cells.join("")}</sheetData></worksheet>`,
+  );
+  expect(await figuresAsText(workbook)).toHaveLength(rows.length);
 });
 
 test("what a new month leaves as it was is told, but not the column of the month before", async () => {

@@ -190,7 +190,8 @@ export function requestsBySheet(asked: z.infer<typeof changesSchema>, sheets: re
     }
     const values = Array.isArray(given) ? given : [[given]];
     lists.push({ place, columns: columnsOf(values), rows: rowsOf(values), values });
-    changes.push(...changesOf(values, column, Number(digits)));
+    // `push` takes no list as long as a year of orders at once.
+    for (const change of changesOf(values, column, Number(digits))) changes.push(change);
   }
   refuseUnclearFormulas(requests);
   for (const request of requests.values()) makeRoom(request);

@@ -183,7 +183,7 @@ export async function formulasBetween(
         sheet === name ? others.length > 0 || isInText() : others.includes(from.toLowerCase()) || isNamed();
       return isBetween ? { column: cell.column, row: cell.row, text } : [];
     });
-    found.push(...formulasByPlace(sheet, cells));
+    for (const one of formulasByPlace(sheet, cells)) found.push(one);
   }
   return found;
 }

@@ -40,7 +40,7 @@ export async function formulasReadingElsewhere(
   const areas = await namedAreas(workbook, parts);
   const found: [string, string][] = [];
   for (const [sheet, part] of parts)
-    found.push(...formulasIn(await workbook.text(part), sheet, insertions, areas));
+    for (const one of formulasIn(await workbook.text(part), sheet, insertions, areas)) found.push(one);
   return found;
 }
 

@@ -102,7 +102,7 @@ export async function figuresAsText(workbook: OfficePackage): Promise<string[]> 
       },
     });
     for (const { hasNumbers, isSummed, figures } of ofSheet.values())
-      if (hasNumbers || isSummed) found.push(...figures);
+      if (hasNumbers || isSummed) for (const place of figures) found.push(place);
   }
   return found;
 }

@@ -23,10 +23,10 @@ export async function formulasOnFormerEnds(
       ends.set(`${sheet}!${cell}`.toLowerCase(), end);
   }
   const rows = [...new Set([...ends.keys()].map((end) => Number(/\d+$/.exec(end)?.[0])))];
-  const reading = (...some: number[]) => new RegExp(`[a-z]\\$?(?:${some.join("|")})(?!\\d)`, "i");
-  const hint = reading(...rows);
+  const reading = (some: readonly number[]) => new RegExp(`[a-z]\\$?(?:${some.join("|")})(?!\\d)`, "i");
+  const hint = reading(rows);
   // With the neighbours that `isRepeated` asks for. A large sheet has a million other formulas.
-  const hintNearby = reading(...new Set(rows.flatMap((row) => [row - 1, row, row + 1])));
+  const hintNearby = reading([...new Set(rows.flatMap((row) => [row - 1, row, row + 1]))]);
   const found: CellsFound = new Map();
   for (const [sheet, part] of ends.size ? parts : []) {
     const withFormula: SheetCell[] = [];

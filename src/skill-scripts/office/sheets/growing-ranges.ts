@@ -112,6 +112,8 @@ function hasNewCells({ fromColumn, toColumn }: Range, sheet: string, row: number
 /** By their sheets. */
 export type CellsFound = Map<string, { readonly column: number; readonly row: number }[]>;
 
+const RANGE_END = /:\$?[A-Z]+\$?(\d+)/g;
+
 /** The cells whose formula reads a table down to its former end. Excel leaves them so, and a sum lacks the new rows. */
 export async function formulasEndingAbove(
   workbook: OfficePackage,
@@ -119,10 +121,15 @@ export async function formulasEndingAbove(
   newRows: ReadonlySet<number>,
   isNew: IsNew,
 ): Promise<CellsFound> {
-  const ends = [...newRows].filter((row) => !newRows.has(row - 1)).map((row) => row - 1);
-  if (!ends.length) return new Map();
-  const end = new RegExp(`:\\$?[A-Z]+\\$?(?:${ends.join("|")})(?!\\d)`);
-  return await formulasWith(workbook, parts, end, (range, of, { sheet, row }) => {
+  if (!newRows.size) return new Map();
+  // The row above may be new on another sheet or in another table, so `isNew` decides, and not the rows alone.
+  const test = (text: string) => {
+    for (const [, row] of text.matchAll(RANGE_END)) if (newRows.has(Number(row) + 1)) return true;
+    return false;
+  };
+  return await formulasWith(workbook, parts, { test }, (range, of, { sheet, column, row }) => {
+    // A new formula that ends among new rows was written for them.
+    if (isNew(sheet, column, row) && hasNewCells(range, of, range.toRow, isNew)) return false;
     // A row of totals stands right below what it adds up, and a sum that grows with each row ends in its own.
     const isWhole = of === sheet && [0, 1].includes(row - range.toRow);
     const isOneRow = range.fromRow === range.toRow && range.fromColumn !== range.toColumn;
@@ -200,7 +207,7 @@ async function formulasWith(
   workbook: OfficePackage,
   parts: ReadonlyMap<string, string>,
   /** What such a formula has in its text. */
-  hint: RegExp,
+  hint: Pick<RegExp, "test">,
   isMeant: (range: Range, of: string, cell: { sheet: string; column: number; row: number }) => boolean,
 ): Promise<CellsFound> {
   const found: CellsFound = new Map();

@@ -40,8 +40,10 @@ export async function removeLines(
     isShort(name.textContent ?? "", "", removals) ? (name.getAttribute("name") ?? "").toLowerCase() : [],
   );
   const needing: string[] = [];
+  const allGone = [...goneNames, ...withName];
   for (const [sheet, part] of parts)
-    needing.push(...formulasNeeding(await workbook.text(part), sheet, removals, [...goneNames, ...withName]));
+    for (const place of formulasNeeding(await workbook.text(part), sheet, removals, allGone))
+      needing.push(place);
   if (needing.length)
     throw refusal(
       "STILL_NEEDED",

@@ -143,11 +143,13 @@ async function changeAll(
   const left = await formulasLeft(workbook, parts, requests, newColumns, cells, goingOn);
   const changed = await Promise.all((count ? [...parts.values()] : []).map((part) => workbook.text(part)));
   const between: [string, string][] = [];
-  for (const copy of copies) between.push(...(await formulasBetween(workbook, parts, copy)));
+  for (const copy of copies)
+    for (const found of await formulasBetween(workbook, parts, copy)) between.push(found);
   const charts = [...requests.values()].flatMap((request) => request.charts);
   for (const chart of charts) await addChart(workbook, parts, chart, styles);
   const oldNameInTexts: string[] = [];
-  for (const [from, to] of names) oldNameInTexts.push(...(await renameSheet(workbook, from, to)));
+  for (const [from, to] of names)
+    for (const place of await renameSheet(workbook, from, to)) oldNameInTexts.push(place);
   return {
     set: count,
     ...(changed.some((xml) => FORMULA.test(xml)) && { recalcNeeded: true }),
@@ -215,7 +217,7 @@ async function continueColumns(
     const isEmpty = ({ column, value }: Change) => column === at && value === null;
     request.changes = [...request.changes.filter((change) => !isEmpty(change)), ...continued];
     const filled = continued.filter(({ value }) => value !== null);
-    filledRight.push(...rangesOf(filled).map((name) => `${sheet}!${name}`));
+    for (const name of rangesOf(filled)) filledRight.push(`${sheet}!${name}`);
     for (const { row } of filled) goingOn.add(`${sheet}!${cellName(isFirst ? at + 1 : at - 1, row)}`);
     if (!request.looks.has(at)) request.looks.set(at, { like: isFirst ? at + 1 : at - 1 });
   }
@@ -254,7 +256,7 @@ async function writeValues(
     workbook.write(part, withoutResults(done.xml));
     for (const name of done.newValues) newValues.add(`${sheet}!${name}`);
     for (const kind of Object.keys(told) as Told[])
-      told[kind].push(...done[kind].map((name) => `${sheet}!${name}`));
+      for (const name of done[kind]) told[kind].push(`${sheet}!${name}`);
   }
   return { newValues, ...told };
 }
@@ -300,9 +302,13 @@ async function formulasLeft(
   const onColumnBeside: [string, string][] = [];
   for (const { sheet, start: at, isFirst } of newColumns)
     for (const [name, part] of parts)
-      onColumnBeside.push(
-        ...formulasOnColumnBeside(await workbook.text(part), name, { sheet, at, count: 1, isFirst }, goingOn),
-      );
+      for (const found of formulasOnColumnBeside(
+        await workbook.text(part),
+        name,
+        { sheet, at, count: 1, isFirst },
+        goingOn,
+      ))
+        onColumnBeside.push(found);
   const endingAbove = [
     ...placesOf(await formulasEndingAbove(workbook, parts, rows, isNew)),
     ...placesOf(await formulasOnFormerEnds(workbook, parts, requests.keys(), rows, isNew)),

@@ -76,6 +76,8 @@ export class Sheet {
   /** Such as "30.04.2026", which sorts and counts as no date. */
   readonly #datesAsText: Change[] = [];
   readonly #filledColumns = new Set<number>();
+  /** Whether a row has the formulas of the one next to it, by both. */
+  readonly #ofTable = new Map<string, boolean>();
   /** Of columns that have none of their own. */
   #usualWidth = 9;
   #data: SheetElement | undefined;
@@ -228,7 +230,12 @@ export class Sheet {
   /** Whether the cells around a new one leave open what it is to have. `next` is what they suggest. */
   #isUnclear(column: number, row: number, last: number, next: string): boolean {
     const after = this.#rowsAfter.get(row) ?? last;
-    if (!next) return [last, after].some((one) => this.#readsItsRow(column, one));
+    if (!next) {
+      // A balance may also begin with an amount that was typed in.
+      const [first, second] = [this.#cell(column, after), this.#below(after)];
+      const isBegun = first && isFigure(first) && isBalance(this.#formulaIn(column, second), column, second);
+      return isBegun || [last, after].some((one) => this.#readsItsRow(column, one));
+    }
     const around = new Set([this.#beyond(last, row), last, after, this.#below(after)]);
     const formulas = [...around].filter((one) => this.#formulaIn(column, one));
     // One alone may be the beginning of a balance. Between two balances, a row may belong to either.
@@ -308,7 +315,26 @@ export class Sheet {
     const [above, before] = [this.#cell(column, last), this.#cell(column, this.#beyond(last, row))];
     if (!above) return false;
     if (isFigure(above) && !(before && isFigure(before))) return true;
-    return before !== undefined && attributeOf(before, "s") === attributeOf(above, "s");
+    if (!before) return false;
+    return attributeOf(before, "s") === attributeOf(above, "s") || this.#isOfTable(last, row);
+  }
+
+  /** A striped row, or one that was marked with a colour, has the formulas of the one next to it all the same. */
+  #isOfTable(last: number, row: number): boolean {
+    const next = this.#beyond(last, row);
+    const key = `${last} ${next}`;
+    const known = this.#ofTable.get(key);
+    if (known !== undefined) return known;
+    const columns = [...(this.#cells.get(last)?.keys() ?? [])].filter((one) => this.#formulaIn(one, last));
+    const isOfTable =
+      columns.length > 0 &&
+      columns.every((column) => {
+        const [text, beside] = [this.#formulaIn(column, last), this.#formulaIn(column, next)];
+        const isOfBalance = isBalance(text, column, last) || this.#isBeforeBalance(column, row);
+        return isOfBalance || (beside && shiftedFormula(beside, 0, last - next) === text);
+      });
+    this.#ofTable.set(key, isOfTable);
+    return isOfTable;
   }
 
   #styleAbove(column: number, row: number): string | undefined {

@@ -60,7 +60,8 @@ export async function findUnseen(
   const found: Record<string, string[]> = {};
   for (const [place, [parts, textsIn]] of Object.entries(PLACES)) {
     const texts: string[] = [];
-    for (const name of file.names(parts)) texts.push(...textsIn(await file.part(name)).map(wordsOf));
+    for (const name of file.names(parts))
+      for (const text of textsIn(await file.part(name))) texts.push(wordsOf(text));
     const there = phrases.filter((phrase) => {
       const words = wordsOf(phrase);
       return words.trim() && texts.some((text) => text.includes(words));
