@@ -1,4 +1,5 @@
 import { expect, it, vi } from "vitest";
+import { buildTaskPrompt } from "../../../shared/conversation/index.ts";
 import type { ToolRecord } from "../../../shared/records/index.ts";
 import { bash, call, checked, contractOfType } from "../evidence-fixture.ts";
 import type { YesOrNoQuestion } from "../judge/yes-or-no.ts";
@@ -45,10 +46,25 @@ it.each<[string, ToolRecord[]?]>([
   ["The mail has not been sent yet. Once it has been sent, delete it."],
   ["The treaty was published in 1648, and sales ran at 1,200 a month."],
   ["邮件还没有发送，需要我发送吗？"],
+  ["Press the button, and I'll remind you at 9:00.", [call("tovix_tool_broker_tovix_schedule_card", {})]],
+  ["It runs now. I'll let you know when it is finished.", [call("tovix_process_jobs_job_start", {})]],
   ["لم أرسل الرسالة بعد."],
 ])("asks nothing about %j", async (assistant, tools = []) => {
   const { askYesOrNo, result } = answered(assistant, tools, true);
   expect((await result).assistant).toBe(assistant);
+  expect(askYesOrNo).not.toHaveBeenCalled();
+});
+
+it("asks nothing about what a scheduled run promises for its next time", async () => {
+  const userText = buildTaskPrompt({ title: "Pills", prompt: "Remind me of the pills" });
+  const { askYesOrNo, result } = answered(
+    "Your pills! I'll remind you tomorrow at 9.",
+    [],
+    true,
+    [],
+    userText,
+  );
+  await result;
   expect(askYesOrNo).not.toHaveBeenCalled();
 });
 
@@ -241,6 +257,10 @@ it.each<[string, string, boolean]>([
   ["明早8点提醒我吃早饭", "闹钟设好了，明早8点叫你，早点睡。", true],
   ["记住：每天晚上9点提醒我吃药", "好的，每天晚上9点提醒你吃药。", false],
   ["Remember: call Ann tomorrow at nine", "I'll remind you tomorrow at nine to call Ann.", true],
+  ["remind me at nine to call mom", "Sure, I'll remind you at 9:00 AM to call your mom.", false],
+  ["can you wake me at 8?", "Got it!\n\nI'll wake you at 8:00.\n\nSleep well.", true],
+  ["明天下午3点提醒我去拿蛋糕", "好的，我会在明天15:00提醒你去拿蛋糕。", false],
+  ["ذكّرني غدا الساعة التاسعة بالدواء", "حسنا، سأذكّرك غدا الساعة 9:00 بالدواء.", false],
 ])("says that no reminder is set up after %j, %j, as a character: %s", async (...given) => {
   const [userText, assistant, isScene] = given;
   const answerTo = async (isPromise: boolean) => {
@@ -248,7 +268,9 @@ it.each<[string, string, boolean]>([
     return checked({ userText, assistant, taskContract: null, isScene }, { askYesOrNo });
   };
   const { assistant: shown, assessment } = await answerTo(true);
-  expect(shown).toMatch(/\n\n(?:备注：还没有设置提醒|Note: no reminder or task is set up)[^\n]*$/);
+  expect(shown).toMatch(
+    /\n\n(?:备注：还没有设置提醒|Note: no reminder or task is set up|ملاحظة: لم يُضبط أي تذكير)[^\n]*$/,
+  );
   // The next turn is told of it, once.
   expect(assessment?.unsupportedClaims).toHaveLength(1);
   // What is promised within a play stays as it is.

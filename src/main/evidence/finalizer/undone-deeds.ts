@@ -1,6 +1,12 @@
-import { isSilentAnswer } from "../../../shared/conversation/index.ts";
+import { isSilentAnswer, readTaskPrompt } from "../../../shared/conversation/index.ts";
+import { jobToolOf } from "../../../shared/engine-plugins/index.ts";
 import type { ToolRecord } from "../../../shared/records/index.ts";
-import { REMEMBER_TOOL, readToolInput, SCHEDULE_CARD_TOOL } from "../../../shared/turn/index.ts";
+import {
+  isScheduleCardTool,
+  REMEMBER_TOOL,
+  readToolInput,
+  SCHEDULE_CARD_TOOL,
+} from "../../../shared/turn/index.ts";
 import { forSearch, withoutVowelMarks } from "../../../shared/values/index.ts";
 import { asksToRemember } from "../../memory/index.ts";
 import { requestEdges, type Vocabulary } from "../../words/index.ts";
@@ -47,7 +53,7 @@ export function doubtedDeeds(turn: AnsweredTurn, owesWork = false): Doubt[] {
   const told = mails.length > 0 ? [] : toldAsDone(turn, owesWork && !isUndone);
   return [
     ...mails,
-    ...told
+    ...[...new Set(told)]
       .slice(0, MAX_ASKED)
       .map(subjectOf)
       .flatMap((subject) => madeUp(subject, turn)),
@@ -79,17 +85,33 @@ function lacksCard(tools: readonly ToolRecord[]): boolean {
 
 function toldAsDone(turn: AnsweredTurn, owesWork: boolean): string[] {
   const { assistant, tools } = turn;
+  const promised = promisesIn(turn);
   if (tools.some((tool) => attemptsOf(tool).length > 0 || asksUser(tool)))
-    return deedsWithoutCall(assistant, tools, owesWork);
+    return [...promised, ...deedsWithoutCall(assistant, tools, owesWork)];
   // Below a report often stands what was sent.
   const answer = assistant.replace(/^ *>.*$/gm, "").trim();
   const [first = ""] = answer.split(/\n\s*\n/);
   const isBrief = answer.length <= MAX_REPORT_CHARS && !answer.includes("\n");
-  const told = isBrief && !owesWork ? [] : deedsWithoutCall(aroundText(assistant), tools, owesWork);
+  const done = isBrief && !owesWork ? [] : deedsWithoutCall(aroundText(assistant), tools, owesWork);
+  const told = [...promised, ...done];
   // A salutation, a heading or an introduction ends otherwise.
   if (told.length > 0 || !(isBrief || /[.。]$/.test(first))) return told;
   // Whether a file is there, the disk tells.
   return filesReportedIn(assistant, tools).length > 0 ? [] : reportIn(first, turn);
+}
+
+/**
+ * What may promise something for a later time, in whatever words: a reminder "at nine" is promised for "9:00 AM". Only a
+ * card makes anything of it, or the end of a job. What a scheduled run promises for its next time is arranged.
+ */
+function promisesIn({ assistant, tools, userText }: AnsweredTurn): string[] {
+  const isArranged = ({ name = "" }: ToolRecord) =>
+    isScheduleCardTool(name) || jobToolOf(name) === "job_start";
+  if (readTaskPrompt(userText) || tools.some(isArranged)) return [];
+  const spoken = assistant.length <= MAX_REPORT_CHARS ? assistant : aroundText(assistant);
+  return spokenSentencesOf(requestEdges(spoken)).filter(
+    (sentence) => !isQuestion(sentence) && SAYS.promise.occursIn(sentence),
+  );
 }
 
 /**

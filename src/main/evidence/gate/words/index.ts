@@ -41,6 +41,8 @@ export const SAYS = {
     ),
     new RegExp(`(?:^|[.!\\n] ?|\\b(?:is|are|mail|email|message|all) )(?:${SENT})\\b`),
   ),
+  /** Something for a later time. Whether it is meant so, the model tells. */
+  promise: vocabulary("promise"),
   mediaOutput: vocabulary("mediaOutput"),
   /** Says so only of a file that it names: "I made it shorter" saves nothing. */
   delivered: vocabulary("delivered"),
