@@ -14,7 +14,7 @@ it("keeps closed what another workspace calls private, and open the workspace th
   mkdirSync(path.join(client, "notes"), { recursive: true });
   writeFileSync(
     path.join(firm, ".ignore"),
-    "# private\nclients\nDeed [signed]*.pdf\nDeed \\[new\\].pdf\nBörse\n",
+    "# private\nclients\nDeed [signed]*.pdf\nDeed \\[new\\].pdf\nBörse\n!Pay\n#Private\nA\\B\n",
   );
   mkdirSync(path.join(home, ".ignore"));
   symlinkSync(firm, path.join(folder, "link"));
@@ -41,7 +41,10 @@ it("keeps closed what another workspace calls private, and open the workspace th
   expect(isOpen(folder, path.join(client, "notes"))).toBe(false);
   expect(isOpen(home, copy, "Read 1.txt")).toBe(false);
   expect(isOpen(home, copy, `source path: ${copy}`)).toBe(true);
-  for (const name of ["Deed [signed]*.pdf", "Deed [new].pdf", "Börse/1.txt".normalize("NFD")])
+  for (const name of [
+    ...["Deed [signed]*.pdf", "Deed [new].pdf", "Börse/1.txt".normalize("NFD")],
+    ...["!Pay/1.txt", "#Private/1.txt", "A\\B/1.txt"],
+  ])
     expect(isOpen(firm, name), name).toBe(false);
   expect(isOpen(home, "firm/1.txt")).toBe(true);
   expect(isOpen(client, "notes/1.txt")).toBe(true);

@@ -32,18 +32,20 @@ const HEADING = /^\s*#\s*private\s*$/im;
 
 /**
  * What a workspace's `.ignore` names below its line `# private`. Other lines there only keep searches away. "Deed [signed]" is
- * a name, and no pattern.
+ * a name, and no pattern, and so are "!Letters" and "#Letters", which stand first in a folder.
  */
 export function privateNamesIn(list: string): string[] {
-  const [, ...below] = list.split(HEADING);
+  const heading = HEADING.exec(list);
+  if (!heading) return [];
   return (
-    below
-      .join("\n")
+    list
+      .slice(heading.index + heading[0].length)
       .split(/\r?\n/)
       // "diary/**" is all that is in there.
       .map((line) => line.trim().replace(/(?:\/\*+)+$/, ""))
-      .filter((line) => line && !/^[#!]|(?:^|\/)\.\.(?:\/|$)/.test(line))
-      .map((line) => line.replace(/\\(.)/g, "$1").replace(/^\/+|\/+$/g, ""))
+      .filter((line) => !/^#+(?:\s|$)|(?:^|\/)\.\.(?:\/|$)/.test(line))
+      // Before a letter it is a part of the name, or of a path on Windows.
+      .map((line) => line.replace(/\\([^\p{L}\p{N}])/gu, "$1").replace(/^\/+|\/+$/g, ""))
       .filter((line) => /[^./]/.test(line))
   );
 }
