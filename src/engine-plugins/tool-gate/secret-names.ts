@@ -8,7 +8,7 @@ import { forSearch } from "../../shared/values/index.ts";
 /** Also within a longer word. */
 const PARTS = [
   "passw|pass[ _-]?(?:phrase|code)|pwd|mot de passe|contrasen|senha|palavra[ -]passe",
-  "kennwort|zugangscode|wachtwoord|losenord|adgangskode|kodeord|passord|lykilor|salasana",
+  "kennwort|zugangscode|digicode|wachtwoord|losenord|adgangskode|kodeord|passord|lykilor|salasana",
   "has[lł]o|heslo|geslo|jelszo|lozink|zaporka|slaptazod|salasona|pasahitza|fjalekalim",
   "парол|лозинк|құпия сөз|нууц үг|პაროლ|գաղտնաբառ|συνθηματικ|κωδικ[οό]ς? πρ[οό]σβασης",
   "كلم(?:ه|ات) (?:ال)?سر|مرور|(?:رقم|ارقام|رمز|كود) (?:ال)?سر[يی]|با?س ?وو?رد",

@@ -128,6 +128,21 @@ it.each([
     "gmail / kai@gmx.test / ?\n| جيميل | alnoor.tanta | ? |",
   ],
   ["a.md", "WLAN-Passwort:\nwinter", "WLAN-Passwort:\n?"],
+  // As Markdown, letters and chats write it.
+  [
+    "a.docx",
+    "- **Passwort:** winter\n- **Passwort**: `winter`\nPasswort (neu): winter\nKennwort „winter“\nGast (Passwort: winter) ab Mai",
+    "- **Passwort:** ?\n- **Passwort**: `?`\nPasswort (neu): ?\nKennwort „?“\nGast (Passwort: ?) ab Mai",
+  ],
+  ["a.txt", "Password: my cat is fat\n密码 abc123456\nDigicode A4512", "Password: ?\n密码 ?\nDigicode ?"],
+  [
+    "a.json",
+    '[\n{\n"note": "das Passwort ist winter",\n"id": 1\n},\n{\n"id": 2\n}\n]',
+    '[\n{\n"note": "das Passwort ist ?",\n"id": 1\n},\n{\n"id": 2\n}\n]',
+  ],
+  ["a.txt", "Alarm: 4711, Tresor: 8830", "Alarm: ?, Tresor: ?"],
+  ["a.txt", "Backup codes\n1234 5678\n9876 5432", "Backup codes\n?\n?"],
+  ["a.txt", `BitLocker: ${Array(8).fill("482913").join("-")}`, "BitLocker: ?"],
   ["a.md", "Recovery codes\nAB12-CD34\nEF56-GH78\nIJ90-KL12", "Recovery codes\n?\n?\n?"],
   ["a.txt", "witch collapse practice feed shame open despair creek road again ice least", "?"],
 ])("raises what could open something in %s", (source, text, hidden) => {
@@ -219,6 +234,8 @@ it.each([
   ],
   ["schedules", '{"taskId":"6d25f46c-4768-4561-9c4f-447a9a074fb7","prompt":"Remind the user: call"}'],
   ["a.json", '{"user":{"name":"kai","hasPassword":true}}'],
+  ["mail", '{"subject":"WLAN","text":"Hallo"}'],
+  ["a.eml", "Subject: Re: =?utf-8?q?M=C3=A4ngelanzeige?=\nContent-Type: text/plain; charset=iso-8859-1"],
   ["notes.md", "We travel in winter. Reset your password by mail."],
 ])("raises nothing in %s", (source, text) => {
   expect(hide(source, text)).toBe(text);

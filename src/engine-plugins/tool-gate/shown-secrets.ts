@@ -46,15 +46,21 @@ const PURSE_WORDS = /^[\s\d.:]*((?:[a-z]{3,8}[ ,]+){11,23}[a-z]{3,8})\s*$/;
 const SETTING =
   /^\s*(?:export |ENV |- )?([A-Z][A-Z\d_]{2,60})\s?=\s?(["']?)([^\s"'`$(/][^"'`$(/]{4,200}?)\2(?:\s+#.*|\s*)$/;
 
+/** Also with what it is for, or since when: "Password (new)". */
+const NAME = String.raw`[*_(]{0,3}\\?["'\x60]?[\p{L}\p{N}_.-]{0,40}(?:${PASSWORD})[\p{L}\p{N}_. -]{0,30}?(?: \([^()]{1,30}\))?\\?["'\x60]?`;
+/** Markdown prints names in bold. */
+const COLON = String.raw`[*_]{0,2}\s{0,3}(?:=>|[:=：→])[*_]{0,2}\s{0,9}`;
+
 /** Where a value can stand, in folded text. */
 const PLACES = {
-  color: String.raw`(?<color>\x1b\[[\d;]*m)`,
+  // Colors, and words as mails encode them.
+  skipped: String.raw`(?<skipped>\x1b\[[\d;]*m|=\?[\w-]{2,20}\?[bq]\?[^\s?]*\?=)`,
   // Else an address stays as it is: the links in letters and on pages are full of what looks like keys.
   address: String.raw`(?<address>[a-z][\w+.-]{1,20}://)(?:(?<user>[^\s/:@"'<>]{0,100}:)(?<inAddress>[^\s/@"'<>]{3,200})(?=@))?[^\s"'<>]*`,
+  phrase: String.raw`${NAME}${COLON}(?<phrase>\p{L}+(?: \p{L}+){1,3})(?=\s*$)`,
   named:
-    String.raw`\\?["'\x60]?[\p{L}\p{N}_.-]{0,40}(?:${PASSWORD})[\p{L}\p{N}_. -]{0,30}?\\?["'\x60]?` +
-    String.raw`(?:\s{0,3}[:=：]\s{0,9}|\s[–—-]\s|[^<>]{0,30}>(?:<\w+>)?|,\s{0,3}(?=["'])|是|は|\s(?:is|ist|lautet|est|es|e|ar|er|je|هي|هو|это)\s)` +
-    String.raw`(?:(?<quote>\\?["'\x60])(?<quoted>(?:(?!\k<quote>).){3,200})\k<quote>|(?<lone>[^\s"'\x60<>，。（）]{3,200})(?=\s*$|\\?["'\x60]|\s+[(#;]|[,;]\s|[（），。<])|(?<=[:=：]\s{0,9})(?<words>[^\s"'\x60<>，。（）]{3,40}(?: [^\s"'\x60<>，。（）]{2,40}){1,3})(?=\s*$))`,
+    String.raw`${NAME}(?:${COLON}|\s(?=["„“«])|\s[–—-]\s|[^<>]{0,30}>(?:<\w+>)?|,\s{0,3}(?=["'])|是|は|\s(?:is|ist|lautet|est|es|e|ar|er|je|هي|هو|это)\s)` +
+    String.raw`(?:[„“«]\s?(?<inQuotes>[^„“”«»]{3,60}?)\s?[“”»]|(?<quote>\\?["'\x60])(?<quoted>(?:(?!\k<quote>).){3,200})\k<quote>|(?<lone>[^\s"'\x60<>，。（）]{3,200})(?=\s*$|\\?["'\x60]|\s+[(#;]|[,;]\s|[)（），。<]))`,
   // Where something names them, codes are also written as "739 204" or "7-3-9-1".
   grouped: String.raw`(?<grouped>(?<![\p{N}.,:/-])\p{Nd}{1,4}(?:[ -]\p{Nd}{1,4}){1,5}(?![\p{L}\p{N}]|[.,:/-]\p{N}))`,
   sign: String.raw`(?<sign>["'\x60])(?<whole>(?![\w+.-]{2,20}://|[,:])[^\s"'\x60]{4,200})\k<sign>`,
@@ -63,11 +69,9 @@ const PLACES = {
 };
 const PLACE = new RegExp(Object.values(PLACES).join("|"), "gu");
 /** The same, and much faster, where no password is named, or nothing at all. */
-const CODE_PLACE = new RegExp(Object.values({ ...PLACES, named: "(?!)" }).join("|"), "gu");
-const UNNAMED_PLACE = new RegExp(
-  Object.values({ ...PLACES, named: "(?!)", grouped: "(?!)" }).join("|"),
-  "gu",
-);
+const CODE_PLACES = { ...PLACES, phrase: "(?!)", named: "(?!)" };
+const CODE_PLACE = new RegExp(Object.values(CODE_PLACES).join("|"), "gu");
+const UNNAMED_PLACE = new RegExp(Object.values({ ...CODE_PLACES, grouped: "(?!)" }).join("|"), "gu");
 
 export const changeCandidates = (text: string, source: string, change: Change): string =>
   changeInPieces(text, source, change).join("");
@@ -125,7 +129,8 @@ export function changeInPieces(text: string, source: string, change: Change): st
             .join("")
         );
       const above = label;
-      label = isLabel(line) ? nameIn(line) : "";
+      // It may stand above several numbers.
+      if (/\p{L}/u.test(line)) label = isLabel(line) ? nameIn(line) : "";
       const surroundings = {
         ...{
           hasPassword,
@@ -154,6 +159,9 @@ const IS_CHECKSUM_OF = /^[\da-f]{32,128} [ *]\S/;
 const BEFORE_ID = /(?:(?:Id|"id|workspaceKey)\\?"\s*:\s*\\?"<?|Id>)$/;
 
 const COMMENT = /^\s*(?:[#*;]|\/[/*]|--)/;
+
+/** Somebody's words in a record. */
+const IS_TEXT = /^\s*[[{]*\s*"[^"]*"\s*:\s*"/;
 
 /** There, what opens something stands in quotation marks. */
 function isProgram(text: string): boolean {
@@ -276,12 +284,15 @@ function changeInLine(
       // Programs name what they keep.
       if (!isCodeNumber(value) || /"\s*:\s*$/.test(before)) return false;
       if (namesCode(line)) return !numbers.isCounted(place);
-      const isAlone = line.length < 200 && /\p{L}/u.test(name) && !/\p{N}/u.test(name + after);
+      const [untilNext = ""] = after.split(/[,;] (?=\p{L})/u);
+      const isAlone = line.length < 200 && /\p{L}/u.test(name) && !/\p{N}/u.test(name + untilNext);
       return isShort && isAlone && !numbers.isAmount(place) && !numbers.isCounted(place);
     }
     const isSetting = value.length > 7 && /[:=]\s*["'`]$/.test(before);
     if (!isShort && !hasPassword && !isSetting) return false;
     if (line.trim() === value && namesPassword(label)) return couldBePassword(value);
+    if (isNamed && isShort && /^(?=.*\p{L})(?=.*\p{N})[\p{L}\p{N}]{5,}$/u.test(value))
+      return couldBePassword(value);
     if (!isList && !/\p{N}/u.test(value))
       return isShort && /^[a-z]{4,}$/.test(value) && !after.startsWith('":') && ACCOUNT.test(before);
     // Programs number their sheets, columns and examples so.
@@ -303,19 +314,19 @@ function changeInLine(
   const places = hasPassword ? PLACE : hasCode ? CODE_PLACE : UNNAMED_PLACE;
   // Folded, each letter keeps its place.
   for (const match of forSearch(line).matchAll(places)) {
-    const { color, address, user, inAddress, quoted, lone, words, whole, grouped, token } =
+    const { skipped, address, user, inAddress, phrase, inQuotes, quoted, lone, whole, grouped, token } =
       match.groups ?? {};
-    if (color || (address && !inAddress)) continue;
-    const named = inAddress ?? quoted ?? lone ?? words;
+    if (skipped || (address && !inAddress)) continue;
+    const named = inAddress ?? phrase ?? inQuotes ?? quoted ?? lone;
     const folded = named ?? whole ?? grouped ?? token ?? "";
     const from = address ? `${address}${user}`.length : match[0].lastIndexOf(folded);
     const found = line.slice(match.index + from, match.index + from + folded.length);
-    const value = found.replace(named ? /\.$|(?<=^\w+)[}\]]+$/ : AROUND_VALUE, "");
+    const value = found.replace(named ? /\.$|(?<=^\w+)[)}\]]+$/ : AROUND_VALUE, "");
     const start = match.index + from + found.lastIndexOf(value);
     const before = line.slice(0, start);
     if (!named && isCutOff(value, before)) continue;
-    const isName =
-      (token || lone) && (isCode || /^\s?[=:：]\s*[^\s=<]/.test(line.slice(match.index + match[0].length)));
+    const hasOwnValue = /^\s?[=:：]\s*[^\s=<]/.test(line.slice(match.index + match[0].length));
+    const isName = hasOwnValue ? quoted || token || lone : isCode && (token || (lone && !IS_TEXT.test(line)));
     const isCandidate = isName
       ? isIssuedKey(value) || (isPasswordLike(value) && /[^\p{L}\p{N}]/u.test(value))
       : (named && couldBePassword(value)) || isRaised(value, before);
@@ -351,7 +362,7 @@ const coreOf = (cell: string) => cell.replace(/^[\s"'*([{]+|[\s"'*)\]},]+$/g, ""
 const nameIn = (before: string): string =>
   before
     .split(/[,;|{}\t]|\s{2,}|":\s*"/)
-    .map((piece) => piece.replace(/^[\s"'`]+|[\s"'`:=：-]+$/g, ""))
+    .map((piece) => piece.replace(/^(?:[-*] )?[\s"'`*]+|[\s"'`*:=：→-]+$/g, ""))
     .findLast(Boolean)
     ?.slice(-60) ?? "";
 

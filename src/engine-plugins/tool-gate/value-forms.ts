@@ -3,8 +3,8 @@ import { forSearch } from "../../shared/values/index.ts";
 /* What a value looks like, whatever stands beside it. That raises a question or spares one, and never answers it. */
 
 const ISSUED_KEY =
-  /^(?:[sr]k[-_]|gh[opsur]_|github_pat_|glpat-|xox[abeprs]-|npm_|hf_|AIza)(?=.*\d)(?=.*[A-Z])[\w.~+/=-]{16,}$/;
-/** With a beginning that a service gives its keys, and nothing else has. */
+  /^(?:\d{6}-){7}\d{6}$|^(?:[sr]k[-_]|gh[opsur]_|github_pat_|glpat-|xox[abeprs]-|npm_|hf_|AIza)(?=.*\d)(?=.*[A-Z])[\w.~+/=-]{16,}$/;
+/** In a form, or with a beginning, that services and systems give their keys, and nothing else has. */
 export const isIssuedKey = (value: string): boolean => ISSUED_KEY.test(value);
 
 const OTHER =
@@ -27,7 +27,7 @@ const isKnownForm = (value: string): boolean =>
 
 /** Names that programs are full of. */
 const TECHNICAL =
-  /^(?:utf|sha|md|aes|hs|rs|es|oauth|base|python|ipv|rfc|http|ed|x|win|windows|u?int|float|libx|iso|node|status|draft)[_-]?\d+(?:\.\d+|url)?$/i;
+  /^(?:utf|sha|md|aes|hs|rs|es|oauth|base|python|ipv|rfc|http|ed|x|win|windows|u?int|float|libx|iso|node|status|draft)[_-]?\d+(?:[.-]\d+|url)?$/i;
 
 /** No word, number, date, address or piece of code. */
 export const isOdd = (value: string): boolean =>
