@@ -1,5 +1,6 @@
 import path from "node:path";
 import type { FileDiff } from "../../shared/channels/index.ts";
+import { lastChangeOf } from "./changing-call.ts";
 import { digestOf, type EarlierFile, type FileContent } from "./file-content.ts";
 import { compareContents, countChangedLines, textAfter } from "./line-diff.ts";
 import { mergeTexts } from "./merge.ts";
@@ -56,7 +57,7 @@ export function createChange(facts: ChangeFacts): Change {
       // Not decoded for reading, as the diff is: its bytes may be written back.
       originalContent: revision ? null : (original?.content?.toString("utf8") ?? null),
       ...(revision && { revision }),
-      ...(after !== undefined && { digest: digestOf(after) }),
+      ...(after === undefined ? { leftAt: lastChangeOf(location) } : { digest: digestOf(after) }),
     },
     original,
     originalDigest,
@@ -111,12 +112,13 @@ export function entryToKeep({ entry, accepted }: Change): FileDiffEntry {
 
 /** A change as the turn's stored record tells it, for a turn from before the last restart. */
 export function recordedChange(entry: FileDiffEntry, location: string): Change {
-  const { status, digest } = entry;
+  const { status, digest, leftAt } = entry;
   // Earlier records have no digest, but mostly the whole text.
   const text = digest === undefined ? textAfter(entry.diff) : null;
+  const left = digest ?? digestOf(text === null ? null : Buffer.from(text));
   return {
     location,
-    entry: { ...entry, digest: digest ?? digestOf(text === null ? null : Buffer.from(text)) },
+    entry: leftAt === undefined ? { ...entry, digest: left } : entry,
     original: recordedOriginal(entry),
     originalDigest: status === "added" ? null : undefined,
     changedAt: 0,

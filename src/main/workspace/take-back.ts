@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import type { RevertedFile } from "../../shared/channels/index.ts";
 import { errorMessage, storageFailureOf } from "../base/index.ts";
+import { lastChangeOf } from "./changing-call.ts";
 import { type Change, withoutChange } from "./file-change.ts";
 import {
   bringBack,
@@ -89,23 +90,26 @@ export async function takeBack(changes: readonly Change[], options: TakingBack):
     const next = rest.splice(0, READ_TOGETHER);
     const originals = await originalsOf(next);
     for (const change of next) {
-      const { filePath, digest, movedTo } = change.entry;
+      const { filePath, digest, leftAt, movedTo } = change.entry;
       const error = await errorOf(async () => {
         const earlier = earlierOf(change, originals.get(change));
         if (!earlier || needed.has(change.location) || contents.has(digest))
           throw new Error("EARLIER_CONTENT_UNKNOWN");
         if (movedTo) folders.noteMove(change.location, movedTo);
         const target = targetOf(filePath, options);
-        const now = files.read(target);
         if (earlier.putAt) {
+          const isLarge = leftAt !== undefined;
           const mayReplace = () => {
-            if (files.read(target).digest !== digest) throw new Error("FILE_CHANGED_SINCE");
+            const isAsLeft = isLarge ? lastChangeOf(target) === leftAt : files.read(target).digest === digest;
+            if (!isAsLeft) throw new Error("FILE_CHANGED_SINCE");
           };
           mayReplace();
+          const file = isLarge ? { content: undefined } : files.read(target);
           await files.bringLargeBack(target, earlier, mayReplace);
-          end(change, { file: now, left: undefined });
+          end(change, { file, left: undefined });
           return;
         }
+        const now = files.read(target);
         const kept = now.digest === digest ? null : withoutChange(change.entry, now.content, earlier.content);
         const content = kept ?? earlier.content;
         const expected = kept ? now.digest : digest;

@@ -1389,10 +1389,11 @@ it("leaves out of the review what git has, but not what was set back to the last
   const git = (...words: string[]) =>
     execFileSync("git", ["-c", "user.name=A", "-c", "user.email=a@b.test", ...words], { cwd: folder });
   git("init", "-q");
-  for (const name of ["edited.txt", "gone.txt", "open.txt", "mine.txt"]) put(name, "committed");
+  for (const name of ["edited.txt", "gone.txt", "open.txt", "mine.txt", "plan.txt", "report.txt"])
+    put(name, `committed ${name}`);
   git("add", ".");
   git("commit", "-qm", "before");
-  put("mine.txt", "in no commit");
+  for (const name of ["mine.txt", "report.txt"]) put(name, `in no commit ${name}`);
   write("t0", "edited.txt", "by an earlier task");
   const baseline = await versions.captureBaseline(folder);
   await pause(20);
@@ -1400,15 +1401,16 @@ it("leaves out of the review what git has, but not what was set back to the last
     put("edited.txt", "by the assistant");
     put("fetched.txt", "by a colleague");
     rmSync(at("gone.txt"));
-    git("add", "edited.txt", "fetched.txt", "gone.txt");
+    for (const name of ["plan.txt", "report.txt"]) git("mv", name, `final ${name}`);
+    git("add", "edited.txt", "fetched.txt", "gone.txt", "final report.txt");
     git("commit", "-qm", "after");
     git("checkout", "-q", "--", "mine.txt");
     for (const name of ["open.txt", "new.txt"]) put(name, "not committed");
   });
   await changes.takeFolderChanges("s1", { turnId: "t1", baseline: () => baseline, calls, names: () => true });
   const open = changes.openChanges("s1").map(({ fileName }) => fileName);
-  expect(open.sort()).toEqual(["mine.txt", "new.txt", "open.txt"]);
-  expect(changes.getDiffsForTurn("s1", "t1")).toHaveLength(6);
+  expect(open.sort()).toEqual(["final report.txt", "mine.txt", "new.txt", "open.txt", "report.txt"]);
+  expect(changes.getDiffsForTurn("s1", "t1")).toHaveLength(10);
 });
 
 it("keeps no copy in memory of the large files that a command has made", async () => {
@@ -1431,6 +1433,26 @@ it("keeps no copy in memory of the large files that a command has made", async (
   // Memory is given back beside the main thread.
   await expect.poll(() => held() - heldBefore).toBeLessThan(40);
 });
+
+it("brings back from its copy what commands have changed in a large file, until somebody else writes there", async () => {
+  const large = (text: string) => Buffer.concat([Buffer.from(text), Buffer.alloc(26 * 2 ** 20)]);
+  const beginning = (name: string) => readFileSync(at(name)).toString("latin1", 0, 9);
+  for (const name of ["orders.csv", "visits.csv"]) put(name, large("original "));
+  const baseline = await versions.captureBaseline(folder);
+  await pause(20);
+  const { calls } = await run("bash", "t1", () => {
+    for (const name of ["orders.csv", "visits.csv"]) put(name, large("assistant"));
+  });
+  await changes.takeFolderChanges("s1", { turnId: "t1", baseline: () => baseline, calls, names: () => true });
+  await pause(20);
+  put("visits.csv", large("the user "));
+  changes.close();
+  changes = start();
+  const files = ["orders.csv", "visits.csv"].map(at);
+  const results = await changes.rejectChanges("s1", files, anywhere);
+  expect(results.map(({ error }) => error)).toEqual([undefined, "FILE_CHANGED_SINCE"]);
+  expect(["orders.csv", "visits.csv"].map(beginning)).toEqual(["original ", "the user "]);
+}, 60_000);
 
 it("names no large file as changed that was only held while a command moved others", async () => {
   put("film.mp4", "");

@@ -718,7 +718,7 @@ export class TurnFileChanges {
   /** Ends the review of what git has, be it committed or fetched: to take that back is a matter of its history. */
   async #endCommitted(sessionId: string, folder: string): Promise<void> {
     const open = byPlace(this.#of(sessionId).changes.filter(({ isAccepted }) => !isAccepted));
-    const files = [...open.values()].flatMap((changes) => {
+    const files = [...open].flatMap(([place, changes]) => {
       const [first] = changes;
       if (!first || changes.some(({ entry }) => entry.userWork === "between")) return [];
       // What one turn has left for the next is the assistant's.
@@ -730,10 +730,15 @@ export class TurnFileChanges {
         const originals = await this.#originalsOf(sessionId, begun);
         return begun.map((change) => originals.get(change)?.content);
       };
-      const read = () => contentIfReadable(first.location);
-      return { changes, file: nameIn(folder, first), read, readBefore };
+      const read = () => contentIfReadable(place);
+      return { place, file: nameIn(folder, first), read, readBefore };
     });
-    const settled = (await this.#options.versions.settled(folder, files)).flatMap(({ changes }) => changes);
+    const staying = new Set(open.keys());
+    for (const { place } of await this.#options.versions.settled(folder, files)) staying.delete(place);
+    // The two places of a moved file are judged as one.
+    for (const place of staying)
+      for (const other of (open.get(place) ?? []).flatMap(placesOf)) staying.add(other);
+    const settled = [...open].flatMap(([place, changes]) => (staying.has(place) ? [] : changes));
     for (const change of settled) {
       change.isAccepted = true;
       this.#options.push({ sessionId, ...change.entry, isBack: true });

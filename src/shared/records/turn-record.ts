@@ -80,6 +80,8 @@ export type FileChange = {
   revision?: string;
   /** Of the file as the turn left it. */
   digest?: string | null;
+  /** Of one that is too large for a digest: when it had last changed. */
+  leftAt?: number;
   stats: { adds: number; dels: number };
   /** Where a file that is gone from its place stands now. */
   movedTo?: string;
