@@ -742,7 +742,7 @@ test("a mail gives its head, its words and its attachments, also of one inside a
     ],
   )}`;
   expect(await extract("offer.eml", mail)).toMatch(
-    /^From: "Ben" <ben@example.test>\nTo: anna@example.test\nSubject: 报价\n\nDear Anna,\n\nsee below: 10\^5\.\n\n## Attachment: draft\.eml .*## Attachment: invoice\.docx .*\n\nDue in May$/s,
+    /^From: Ben <ben@example.test>\nTo: anna@example.test\nSubject: 报价\n\nDear Anna,\n\nsee below: 10\^5\.\n\n## Attachment: draft\.eml .*## Attachment: invoice\.docx .*\n\nDue in May$/s,
   );
 });
 

@@ -105,7 +105,7 @@ test("a private place is opened only by the user's leave", async () => {
   const open: Step = { tool: "edit", input: { filePath: list, oldString: "Diary\n", newString: "" } };
   gateway.reply([read(list)], [open], "It stays private.");
   await app.say("Search everything.");
-  await card().getByText("The assistant could then read what you keep private.").waitFor();
+  await card().getByText("The assistant could then read what you keep private: Diary").waitFor();
   await press("Refuse");
   await answeredWith("It stays private.");
   expect(readFileSync(list, "utf8")).toBe("# private\nDiary\n");
