@@ -130,6 +130,10 @@ test("a turn that broke off and is continued by itself is never told as a failur
   await shows("#taskCenterDock", "1 finished");
   expect(gateway.turns().at(-1)?.userText).toContain(CONTINUATION);
   expect((await told.jsonValue()).join("\n")).not.toMatch(/failed/i);
+  // Unseen, it would be told again after a restart.
+  await at("#taskCenterToggle").click();
+  await at(".task-center-item").getByText("They are about June.").click();
+  await at("#taskCenterDock").waitFor({ state: "hidden" });
 });
 
 test("a continuation that the application died over is not sent again", async () => {
