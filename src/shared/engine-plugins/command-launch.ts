@@ -83,8 +83,9 @@ exec /bin/sh -c "$0" once "$@"`;
 
 /**
  * In place of each socket the program finds an empty file. One that vanishes just then keeps `bwrap` from starting
- * anything, so it is tried again. Its complaint is kept from the program's output; the program itself says first that it
- * runs, and is never run again. Older systems have no `setpriv` that could hold the shell, and there it is tried once.
+ * anything, so it is tried again, until its complaint is the same twice. That is kept from the program's output; the
+ * program itself says first that it runs, and is never run again. Older systems have no `setpriv` that could hold the
+ * shell, and there it is tried once.
  */
 function confineScript(through: readonly string[], sockets: readonly string[]): string {
   const [options, end] = [through.slice(0, -1), through.slice(-1)];
@@ -97,11 +98,13 @@ exec ${options.map(quoted).join(" ")} "$@"
 }
 [ "$0" = held ] || confine "$@"
 exec 7>&1 8>&2
+said=
 for attempt in 1 2 3 4 5; do
+  before=$said
   said=$(confine /bin/sh -c 'echo runs >&2; exec 2>&8 8>&-; exec "$@"' sh "$@" 2>&1 >&7 7>&-)
   code=$?
   case $said in *runs) exit "$code" ;; esac
-  [ "$code" = 1 ] || break
+  [ "$code" = 1 ] && [ "$said" != "$before" ] || break
 done
 echo "$said" >&2
 exit "$code"`;
