@@ -62,6 +62,8 @@ export class OpencodeAgentSession extends EventEmitter<RunnerEvents> {
   #run: RunningTurn | null = null;
   /** Compactions, rewinds and forks. */
   #changesUnderWay = 0;
+  #latestTime = 0;
+  #hasClockGoneBack = false;
 
   constructor(sessionId: string, collaborators: RunnerCollaborators) {
     super();
@@ -132,6 +134,14 @@ export class OpencodeAgentSession extends EventEmitter<RunnerEvents> {
 
   isAlive(): boolean {
     return this.#engine.isAlive;
+  }
+
+  /** Since its engine first said something. */
+  hasClockGoneBack(): boolean {
+    const now = Date.now();
+    this.#hasClockGoneBack ||= now < this.#latestTime;
+    this.#latestTime = now;
+    return this.#hasClockGoneBack;
   }
 
   /** Also true while the engine is being stopped, and while its session is shortened, rewound or forked. */
@@ -363,6 +373,7 @@ export class OpencodeAgentSession extends EventEmitter<RunnerEvents> {
   }
 
   #onEngineEvent(view: EngineSessionView, event: unknown): void {
+    this.hasClockGoneBack();
     const run = this.#openRun;
     if (!run) this.#onEventBetweenTurns(view, event);
     else if (view === this.#engine.view) takeEngineEvent(run, event);

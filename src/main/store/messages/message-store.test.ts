@@ -163,6 +163,7 @@ describe("pages", () => {
     const [first] = read();
     store.updateById(id, (message) => ({ ...message, content: "changed" }));
     expect(read().map(({ content }) => content)).toEqual(["one", "changed"]);
+    store.getPage("s", { isReadOnly: true, limit: 1 });
     expect(read()[0]).toBe(first);
     expect(store.getPage("s").conversation[0]).not.toBe(first);
   });

@@ -57,6 +57,7 @@ export class DispatchFixture extends SessionsFixture {
     });
     const asRunner = {
       isBusy: () => runner.busy,
+      hasClockGoneBack: () => false,
       isAlive: () => true,
       finishWithoutDelay: () => false,
       interrupt: () => undefined,

@@ -61,6 +61,8 @@ export interface TurnRunner extends CompactingRunner {
   respondHook(requestId: string, decision: unknown): boolean;
   /** Holds at least `busy` and `modelRoute`. */
   diagnostics(): Readonly<Record<string, unknown>>;
+  /** Since its engine first said something. */
+  hasClockGoneBack(): boolean;
   /** The newest messages as the engine itself keeps them. */
   getConversationPage(options: {
     readonly limit?: number;

@@ -217,6 +217,37 @@ it.each([
   expect(runner.sent).toHaveLength(1);
 });
 
+it("asks an engine that it knows for its last message only once the clock has gone back", async () => {
+  const manager = sessions.start();
+  const session = manager.create("p");
+  manager.pushMessageTo(session.id, "user", "about the garden");
+  manager.setAgentResumeId(session.id, "ses_own");
+  const terminateSession = vi.fn();
+  const fixture = startFixture(manager, { runnerPool: { terminateSession } });
+  const { core, runner } = fixture;
+  let timestamp = new Date(0).toISOString();
+  const message = { id: "m", engineMessageId: "m", role: "user", source: "opencode" } as const;
+  const getConversationPage = vi.fn(async () => ({
+    conversation: [{ ...message, content: "about the garden", timestamp }],
+    nextBefore: null,
+  }));
+  Object.assign(runner, { getConversationPage });
+  core.services.engine.ensureSessionRunner = async () => ({ runner, usedResume: true });
+  const send = async () => {
+    getConversationPage.mockClear();
+    await guardTurnStart(core, session, "hello", [], {});
+    await fixture.finish();
+    return getConversationPage.mock.calls.length > 0;
+  };
+  expect([await send(), await send()]).toEqual([true, false]);
+  runner.hasClockGoneBack = () => true;
+  expect(await send()).toBe(true);
+  expect(terminateSession).not.toHaveBeenCalled();
+  timestamp = TOMORROW;
+  await send();
+  expect(terminateSession).toHaveBeenCalledTimes(1);
+});
+
 it.each([
   [-330, "2026-03-03 09:05 (UTC+5:30)."],
   [480, "2026-03-03 09:05 (UTC-8)."],

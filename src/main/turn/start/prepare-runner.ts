@@ -66,6 +66,9 @@ async function failWithoutRunner(turn: StartingTurn, { error, detail }: RunnerOf
 
 /** Only a definite "no" costs the engine its memory. */
 async function canContinue(turn: StartingTurn, runner: TurnRunner): Promise<boolean> {
+  // Unless the clock was set back since, the engine need not be asked again for its last message.
+  const isKnown = knownSessions.get(runner) === turn.session.agentResumeId;
+  if (isKnown && !runner.hasClockGoneBack()) return true;
   // The engine may have to start first, as it would for the prompt.
   const isAhead = await unlessEnded(turn, () =>
     isEngineAheadOfClock(runner).catch((error: unknown) => {
@@ -74,7 +77,7 @@ async function canContinue(turn: StartingTurn, runner: TurnRunner): Promise<bool
     }),
   );
   if (isAhead) log.warn("clock set back, engine history started anew: session=%s", turn.session.id);
-  return !isAhead && isSameConversation(turn, runner);
+  return !isAhead && (isKnown || isSameConversation(turn, runner));
 }
 
 /** Whether the engine's history belongs to this conversation. */
@@ -82,7 +85,6 @@ async function isSameConversation(turn: StartingTurn, runner: TurnRunner): Promi
   const { core, session } = turn;
   const { sessionManager } = core.services;
   const engineSession = session.agentResumeId ?? "";
-  if (knownSessions.get(runner) === engineSession) return true;
   const answer = await verifyRunnerResumeContinuity({ runner, sessionManager, sessionId: session.id }).catch(
     (error: unknown) => {
       log.warn("resume continuity not checked: %s", errorMessage(error));

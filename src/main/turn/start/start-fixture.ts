@@ -125,6 +125,7 @@ function fakeRunner(sessionId: string): StartFixture["runner"] {
     sent: [] as EnginePayload[],
     busy: false,
     isBusy: () => runner.busy,
+    hasClockGoneBack: () => false,
     isAlive: () => true,
     finishWithoutDelay: () => false,
     interrupt: () => {
