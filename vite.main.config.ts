@@ -145,7 +145,13 @@ export default defineConfig({
         "import-worker": "src/main/character-worlds/import/import-worker.ts",
         "destination-broker-helper": "src/main/character-worlds/destination/destination-broker-helper.ts",
       },
-      output: { entryFileNames: "[name].js", chunkFileNames: "[name]-[hash].js" },
+      output: {
+        entryFileNames: "[name].js",
+        chunkFileNames: "[name]-[hash].js",
+        // Every start reads them, and where a single character takes two bytes, that takes twice as long.
+        charset: "ascii",
+        comments: { jsdoc: false },
+      },
     },
   },
 });

@@ -1,9 +1,9 @@
 export * from "./client-adapter.ts";
 export { DiscardedEngineSessions } from "./discarded-sessions.ts";
-export { canCopySessionsIn } from "./engine-client.ts";
 export { endLeftoverServers, endOfRunAt } from "./leftovers.ts";
 
 export * from "./registry.ts";
+export { canCopySessionsIn } from "./session-folders.ts";
 export * from "./session-work.ts";
 export type * from "./types.ts";
 export * from "./warm-up.ts";

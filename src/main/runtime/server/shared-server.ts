@@ -13,8 +13,10 @@ import {
 } from "../../base/index.ts";
 import { dropTokensOfFrame } from "./call-tokens.ts";
 import type { EngineClient } from "./client-types.ts";
-import { connectEngine, type EngineLogin, engineEvents } from "./engine-client.ts";
+import type { connectEngine as ConnectEngine } from "./engine-client.ts";
 import { setAsideIfDamaged, showsDatabaseDamage } from "./engine-database.ts";
+import { engineEvents } from "./engine-events.ts";
+import type { EngineLogin } from "./engine-login.ts";
 import {
   type EngineChild,
   endEngineProcess,
@@ -42,6 +44,7 @@ const LONGEST_WARMING_MS = 180_000;
 
 /** What exists from the engine's listening line to its end. */
 interface Connection extends EngineLogin {
+  readonly connectEngine: typeof ConnectEngine;
   readonly stream: EventStream;
   readonly hostServers: HostServers;
   readonly clients: Map<string, EngineClient>;
@@ -133,7 +136,7 @@ export class OpencodeSharedServer implements SharedServer {
   clientFor(directory: string): EngineClient {
     if (!this.#connection) throw new Error("opencode serve is not running");
     const folder = directory || this.#profile.cwd;
-    const { clients, hostServers } = this.#connection;
+    const { clients, hostServers, connectEngine } = this.#connection;
     const client =
       clients.get(folder) ?? hostServers.toolGate.join(connectEngine(this.#connection, folder), folder);
     clients.set(folder, client);
@@ -227,9 +230,11 @@ export class OpencodeSharedServer implements SharedServer {
         this.#end();
         this.#tellExit(code);
       });
+      const client = import("./engine-client.ts");
       ({ host: this.host, port: this.port } = await listeningAddress(child, timeoutMs));
+      const { connectEngine } = await client;
       this.#failWhenEnded();
-      return this.#connect(password, hostServers);
+      return this.#connect(password, hostServers, connectEngine);
     } catch (error) {
       this.terminate();
       throw error;
@@ -259,13 +264,13 @@ export class OpencodeSharedServer implements SharedServer {
     return env;
   }
 
-  #connect(password: string, hostServers: HostServers): Connection {
+  #connect(password: string, hostServers: HostServers, connectEngine: typeof ConnectEngine): Connection {
     const login = { baseUrl: this.baseUrl, password };
     const stream = new EventStream(
       () => engineEvents(login, () => this.#delivery.mayRead()),
       (frame) => this.#delivery.receive(dropTokensOfFrame(frame)),
     );
-    this.#connection = { ...login, stream, hostServers, clients: new Map() };
+    this.#connection = { ...login, connectEngine, stream, hostServers, clients: new Map() };
     log.info("shared opencode serve ready on %s (cwd %s)", this.baseUrl, this.#profile.cwd);
     this.#onListening();
     return this.#connection;

@@ -3,7 +3,7 @@ import { createServer, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { setImmediate as nextRound } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
-import { engineEvents } from "./engine-client.ts";
+import { engineEvents } from "./engine-events.ts";
 
 async function readFrom(answer: (response: ServerResponse) => unknown): Promise<unknown[]> {
   const server = createServer((_request, response) => void answer(response)).listen(0, "127.0.0.1");
