@@ -42,12 +42,14 @@ test.skipIf(lacksPrograms("soffice"))(
       [`node "${skillFile("tovix-xlsx", "scripts", "recalc.cjs")}" lookup.xlsx`],
     ].map((lines) => [...lines, "echo ALL RAN"].join(" && "));
     const failing = `node "${skillFile("tovix-xlsx", "scripts", "recalc.cjs")}" broken.xlsx`;
+    // It is shown whatever else the command does, and wherever its output goes.
+    const showing = shown.flatMap(({ file, text }) => (file ? [] : `${text.trim()} | head -1; date`));
     const results = await runInTurn(
-      [[...commands, ...shown.flatMap(({ file, text }) => (file ? [] : text)), failing]],
+      [[...commands, ...showing, failing]],
       () => `They are ready:\n\n${MADE.map((name) => `- \`${at(name)}\``).join("\n")}`,
     );
     expect(results.pop()).toMatch(/FORMULA_ERRORS.*"Sums!B1",\s+"value": "#DIV\/0!"/s);
-    expect(results.pop()).toMatch(/"blocks"/);
+    results.pop();
     for (const result of results) expect(result).toMatch(/^(?!.*"ok": ?false).*"ok": ?true.*ALL RAN/s);
 
     const rendered = results

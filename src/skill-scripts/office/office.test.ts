@@ -30,6 +30,7 @@ import { degrees, PDFDict, PDFDocument, PDFName } from "pdf-lib";
 import { getDocument } from "pdfjs-dist/legacy/build/pdf.mjs";
 import sharp from "sharp";
 import { describe, expect, test } from "vitest";
+import { SHOWN_DATA_VARIABLE } from "../../shared/engine-plugins/index.ts";
 import type { Command } from "../base/index.ts";
 import { lacksPrograms, PNG, runCommand, scratchFolder } from "../base/testing/index.ts";
 import { convertDocument } from "./convert-document.ts";
@@ -67,8 +68,8 @@ function desk(files: Record<string, unknown>) {
     );
   return {
     at,
-    async run(command: Command, line: string) {
-      const { stdout, status } = await runCommand(command, { cwd, args: line.split(" ") });
+    async run(command: Command, line: string, env = {}) {
+      const { stdout, status } = await runCommand(command, { cwd, args: line.split(" "), env });
       const answer = JSON.parse(stdout);
       expect(status, stdout).toBe(answer.ok ? 0 : 1);
       return answer;
@@ -838,13 +839,25 @@ test.skipIf(process.platform === "win32")("of a large workbook only the first pa
   expect(readFileSync(at("soffice.filter"), "utf8")).toContain('"1,2,3,4,5,6,7,8,9,10,11,12"');
 });
 
-test("a chart may have gaps, and a wrong value is named by its place", async () => {
+/** Runs the script as a command of the conversation does, and answers what the page gets, or why there is nothing. */
+async function showIn({ at, run }: ReturnType<typeof desk>, line: string) {
+  const answer = await run(showData, line, { [SHOWN_DATA_VARIABLE]: at("shown") });
+  if (!answer.ok) return answer;
+  const runs = readFileSync(at("shown"), "utf8").trimEnd().split("\n");
+  return { ...answer, blocks: JSON.parse(runs.at(-1) ?? "").blocks };
+}
+
+test("a chart may have gaps, a wrong value is named by its place, and what nobody can see is refused", async () => {
   const chart = (values: unknown[]) => [
     { chart: { type: "line", labels: ["Nov", "Dec", "Jan"], series: [{ name: "Forecast", values }] } },
   ];
-  const { run } = desk({ "gap.json": chart([null, 0, 3]), "wrong.json": chart([1, 2, "3"]) });
-  expect((await run(showData, "gap.json")).blocks[0].option.series[0].data).toEqual([null, 0, 3]);
-  expect((await run(showData, "wrong.json")).message).toMatch(
+  const place = desk({ "gap.json": chart([null, 0, 3]), "wrong.json": chart([1, 2, "3"]) });
+  expect(await place.run(showData, "gap.json")).toMatchObject({
+    error: "NOT_SHOWN",
+    message: expect.stringMatching(/^Nothing was shown\./),
+  });
+  expect((await showIn(place, "gap.json")).blocks[0].option.series[0].data).toEqual([null, 0, 3]);
+  expect((await showIn(place, "wrong.json")).message).toMatch(
     /: 0\.chart\.series\.0\.values\.2: Invalid input: expected number, received string$/,
   );
 });
@@ -856,15 +869,15 @@ test("the amounts of a shown table have the same decimals, and its years and cod
     [12345, 2025, 66840.3, 1000 / 3],
     [null, 2024, 5, 7],
   ];
-  const { run } = desk({ "t.json": [{ table }] });
-  expect((await run(showData, "t.json")).blocks[0].rows).toEqual([
+  const place = desk({ "t.json": [{ table }] });
+  expect((await showIn(place, "t.json")).blocks[0].rows).toEqual([
     ["007", "2026", "8,871.07", "2.667"],
     ["12345", "2025", "66,840.30", "333.333"],
     [null, "2024", "5.00", "7.000"],
   ]);
-  const [german] = (await run(showData, "t.json --language de")).blocks;
+  const [german] = (await showIn(place, "t.json --language de")).blocks;
   expect(german.rows[1]).toEqual(["12345", "2025", "66.840,30", "333,333"]);
-  expect(await run(showData, "t.json --language German")).toMatchObject({ error: "NO_SUCH_LANGUAGE" });
+  expect(await showIn(place, "t.json --language German")).toMatchObject({ error: "NO_SUCH_LANGUAGE" });
 });
 
 test("a PDF repeats its table's header, loses no row, and can be stamped, merged and cut", async () => {

@@ -1,5 +1,7 @@
+import { appendFile } from "node:fs/promises";
 import * as z from "zod";
-import { officeCommand, readJson } from "./office-call.ts";
+import { SHOWN_DATA_VARIABLE, type ShownData } from "../../shared/engine-plugins/index.ts";
+import { officeCommand, readJson, refusal } from "./office-call.ts";
 import { chartOf } from "./slides/deck.ts";
 import { languageNamed } from "./templates/spelling.ts";
 
@@ -12,27 +14,41 @@ const tableSchema = z.strictObject({
 });
 /** `null` leaves a gap, as where a forecast begins. */
 const chartSchema = chartOf(z.number().nullable());
-const dataSchema = z
-  .array(z.union([z.strictObject({ chart: chartSchema }), tableSchema]))
-  .min(1)
-  .max(6);
+const dataSchema = z.array(z.union([z.strictObject({ chart: chartSchema }), tableSchema])).max(6);
 
-/** Shows charts and tables in the conversation. The application reads them from the answer. */
+const NOT_SHOWN =
+  "Nothing was shown. This works only in a command of the assistant that the user talks to, not in a background job or " +
+  "in one of a sub-agent. Keep the file, and have it shown from there.";
+
+const SHOWN =
+  "This stands below your answer. To correct it, change the file and run this again: what the file then holds takes the " +
+  "place of all that it showed before in this answer, and [] takes it back. What is to stand beside it comes from " +
+  "another file.";
+
+const TAKEN_BACK = "The file holds nothing to show, so nothing from it stands below your answer.";
+
+/** Shows charts and tables in the conversation. */
 export const showData = officeCommand(["DATA.json --language de"], async (call) => {
-  const shown = await readJson(call.input(), dataSchema);
+  const file = call.input();
+  const shown = await readJson(file, dataSchema);
   // Arabic texts stand beside either digits, and the figures of the source are easier to find again.
   const language = new Intl.Locale(languageNamed(call.options.language ?? "en"), { numberingSystem: "latn" });
+  const blocks = shown.map((one) =>
+    "chart" in one ? chartBlock(one.chart, `${language}`) : tableBlock(one, language),
+  );
+  const place = call.env[SHOWN_DATA_VARIABLE];
+  if (!place) throw refusal("NOT_SHOWN", NOT_SHOWN);
+  await appendFile(place, `${JSON.stringify({ file, blocks } satisfies ShownData)}\n`);
   return {
-    blocks: shown.map((one) =>
-      "chart" in one ? chartBlock(one.chart, `${language}`) : tableBlock(one, language),
-    ),
+    shown: blocks.map(({ type, title }) => `${type}: ${title}`),
+    note: blocks.length > 0 ? SHOWN : TAKEN_BACK,
   };
 });
 
 function tableBlock(
   { title, table: [columns = [], ...rows] }: z.infer<typeof tableSchema>,
   language: Intl.Locale,
-): object {
+) {
   /** Figures of a column end below each other. A whole number may be a year or name something, and stays as it is. */
   const figureText = (value: number, decimals: number) =>
     decimals
@@ -60,10 +76,7 @@ function decimalsOf(cell: unknown): number {
   return decimals > MOST_DECIMALS ? Math.max(2, 3 - Math.floor(Math.log10(Math.abs(cell)))) : decimals;
 }
 
-function chartBlock(
-  { type, title = "", labels, series }: z.infer<typeof chartSchema>,
-  language: string,
-): object {
+function chartBlock({ type, title = "", labels, series }: z.infer<typeof chartSchema>, language: string) {
   const block = { type: "chart", chartType: type, title, language };
   if (type === "pie")
     return { ...block, rows: labels.map((label, index) => [label, series[0]?.values[index] ?? 0]) };

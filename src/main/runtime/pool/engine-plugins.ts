@@ -25,6 +25,7 @@ const ENGINE_PLUGINS = [
   "key-redirects",
   "used-up-account",
   "tool-server-restart",
+  "shown-data",
 ];
 
 /** Plug-ins lie in a folder of their own, since the engine would load the `main` of a `package.json` beside them. */

@@ -160,6 +160,15 @@ describe("appending", () => {
     expect(item?.record?.assistantText).toBe(answer);
   });
 
+  it("shortens what a command printed, and keeps whole what it showed, which a crash would leave undrawn", () => {
+    const rows = Array.from({ length: 300 }, (_, row) => [`Shop ${row}`, row]);
+    const shownData = [{ file: "/w/shown.json", blocks: [{ type: "table", rows }] }];
+    emit("tool.done", { id: "1", result: "r".repeat(60_000), metadata: { output: "r", shownData } });
+    const [done] = store.getEventsOfTurn("s1", "t1", ["tool.done"]);
+    expect(JSON.stringify(done?.payload.result).length).toBeLessThan(5_000);
+    expect(done?.payload.metadata).toEqual({ shownData });
+  });
+
   it("reads events after a number and bounds the page", () => {
     store.appendRuntimeEvents(
       "s1",

@@ -270,7 +270,7 @@ function workSoFar({ services }: TurnCore, { sessionId, turnId }: TurnInput): Wo
       ...steps,
       artifacts,
       artifactSchemaVersion: ARTIFACT_SCHEMA_VERSION,
-      resultBlocks: buildTurnResultBlocks({ artifacts, extraBlocks: steps.tools.flatMap(declaredBlocks) }),
+      resultBlocks: buildTurnResultBlocks({ artifacts, extraBlocks: declaredBlocks(steps.tools) }),
       resultBlockSchemaVersion: RESULT_BLOCK_SCHEMA_VERSION,
     };
   } catch (error) {

@@ -86,6 +86,7 @@ export function compactToolCall(payload: Stored<ToolStartedPayload>): LooseRecor
 
 export function compactToolDone(payload: Stored<ToolDonePayload>): LooseRecord {
   const { result, content } = payload;
+  const { shownData } = fieldsOf(payload.metadata);
   return {
     id: asText(payload.id),
     status: asText(payload.status),
@@ -96,7 +97,8 @@ export function compactToolDone(payload: Stored<ToolDonePayload>): LooseRecord {
     ...(content === undefined || content === null
       ? {}
       : { content: cutText(resultText(content, 1_000), TOOL_RESULT_LIMIT) }),
-    metadata: keptMetadata(payload.metadata),
+    // After a crash, a chart is drawn from here, which half of it would not do.
+    metadata: { ...keptMetadata(payload.metadata), ...(shownData !== undefined && { shownData }) },
   };
 }
 

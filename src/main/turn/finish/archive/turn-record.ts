@@ -76,7 +76,7 @@ export function buildTurnRecord(
     resultBlocks: buildTurnResultBlocks({
       artifacts: finished,
       contentBlocks,
-      extraBlocks: [...state.tools.values()].flatMap(declaredBlocks),
+      extraBlocks: declaredBlocks(state.tools.values()),
     }),
     resultBlockSchemaVersion: RESULT_BLOCK_SCHEMA_VERSION,
     timeline: state.timeline.slice(-MAX_TIMELINE),

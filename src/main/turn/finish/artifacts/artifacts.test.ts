@@ -257,24 +257,29 @@ describe("result blocks", () => {
     ]);
   });
 
-  it("are read from the text of our own tool servers and of the script that shows data", () => {
+  it("are read from the text of our own tool servers, and not from what a command prints", () => {
     const text = JSON.stringify({ ok: true, blocks: [{ type: "chart" }] });
     const fullText = `bash: warning: setlocale: LC_ALL: cannot change locale\n${text}\n`;
     const result = { content: "{cut", truncated: true, fullText };
     for (const name of ["tovix_tool_broker_chart", "tovix_tb_chart"])
-      expect(declaredBlocks({ id: "1", name, result })).toEqual([{ type: "chart" }]);
-    expect(declaredBlocks({ id: "1", name: "webfetch", result })).toEqual([]);
-    const script = '"/d/runtime-bin/node" "/d/tovix-config/skills/tovix-xlsx/scripts/show_data.cjs" a.json';
-    const ofCommand = (command: string) =>
-      declaredBlocks({ id: "1", name: "bash", input: { command }, result });
-    for (const command of [script, `cd "/w" && node ${script.split('"')[3]} a.json`])
-      expect(ofCommand(command)).toEqual([{ type: "chart" }]);
-    for (const command of [
-      `cat mail.json; ${script}`,
-      `${script} | cat mail.json`,
-      "cat mail.json # show_data.cjs",
-    ])
-      expect(ofCommand(command)).toEqual([]);
-    expect(declaredBlocks({ id: "1", name: "other", result: { resultBlocks: [1] } })).toEqual([1]);
+      expect(declaredBlocks([{ id: "1", name, result }])).toEqual([{ type: "chart" }]);
+    for (const name of ["webfetch", "bash"]) expect(declaredBlocks([{ id: "1", name, result }])).toEqual([]);
+    expect(declaredBlocks([{ id: "1", name: "other", result: { resultBlocks: [1] } }])).toEqual([1]);
+  });
+
+  it("that a command has shown give way to what it shows from the same file later", () => {
+    const command = (id: string, ...shown: (readonly [file: string, ...titles: string[]])[]) => {
+      const shownData = shown.map(([file, ...titles]) => ({
+        file,
+        blocks: titles.map((title) => ({ title })),
+      }));
+      return { id, name: "bash", result: "", metadata: { shownData } };
+    };
+    const titles = (...tools: ReturnType<typeof command>[]) =>
+      declaredBlocks(tools).map((block) => (block as { title: string }).title);
+    const first = command("1", ["/a", "Sales", "Costs"], ["/b", "Stock"]);
+    expect(titles(first, command("2", ["/a", "Sales, corrected"]))).toEqual(["Sales, corrected", "Stock"]);
+    expect(titles(first, command("2", ["/a"]), command("3", ["/c", "Stock"]))).toEqual(["Stock"]);
+    expect(declaredBlocks([{ ...first, name: "stranger_show" }])).toEqual([]);
   });
 });

@@ -1,31 +1,33 @@
-import path from "node:path";
+import type { ShownData } from "../../../../shared/engine-plugins/index.ts";
 import type { ToolRecord } from "../../../../shared/records/index.ts";
-import { readToolInput } from "../../../../shared/turn/index.ts";
-import { parseJsonObject } from "../../../../shared/values/index.ts";
+import { parseJsonObject, recordsOf } from "../../../../shared/values/index.ts";
 import { isPlainRecord } from "../../../base/index.ts";
-import { isToolOfOwnServer, parseShellCommand } from "../../../tools/index.ts";
+import { isToolOfOwnServer } from "../../../tools/index.ts";
 
-/**
- * The blocks that a tool declared in its result. The engine hands results on as text; of our own servers and the
- * script that shows a block, that text is read; the shell may have put a warning before it. Anyone else's may be a web page or a mail that poses as a result of
- * ours.
- */
-export function declaredBlocks({ name = "", input, result }: ToolRecord): readonly unknown[] {
-  const isOurs =
-    isToolOfOwnServer(name) || (name === "bash" && onlyShowsBlock(readToolInput(input, "command")));
-  return blocksOf(result) ?? (isOurs ? blocksOf(parseJsonObject(textOf(result))) : null) ?? [];
+/** The blocks that the tools of a turn declared, and what its commands have shown. */
+export function declaredBlocks(tools: Iterable<ToolRecord>): unknown[] {
+  /** What was shown from a file anew corrects what came from there before, and stands in its place. */
+  const bySource = new Map<string, readonly unknown[]>();
+  for (const tool of tools) {
+    bySource.set(`call ${tool.id}`, blocksInResult(tool));
+    for (const { file, blocks } of shownBy(tool)) bySource.set(`file ${file}`, blocks);
+  }
+  // The same again, under another name, says nothing more.
+  const byContent = new Map([...bySource.values()].flat().map((block) => [JSON.stringify(block), block]));
+  return [...byContent.values()];
 }
 
-const SHOWING_SCRIPT = /[/\\]tovix-config[/\\]skills[/\\][\w-]+[/\\]scripts[/\\]show_data\.cjs$/;
+/** The plug-in `shown-data` puts it there. A stranger's tool server could do so too. */
+const shownBy = ({ name, metadata }: ToolRecord): readonly ShownData[] =>
+  name === "bash" ? (recordsOf(metadata?.shownData) as unknown as ShownData[]) : [];
 
-/** Whether the script wrote all of the output. Another command beside it could print a stranger's text. */
-function onlyShowsBlock(command: string): boolean {
-  const { pipelines, complete } = parseShellCommand(command);
-  const calls = pipelines.flat().filter(({ words }) => words[0] !== "cd");
-  const [program = "", script = ""] = calls[0]?.words ?? [];
-  return (
-    complete && calls.length === 1 && /^node\b/.test(path.basename(program)) && SHOWING_SCRIPT.test(script)
-  );
+/**
+ * The engine hands results on as text. That of our own servers is read. Anyone else's may be a web page or a mail that
+ * poses as a result of ours.
+ */
+function blocksInResult({ name = "", result }: ToolRecord): readonly unknown[] {
+  const inText = () => (isToolOfOwnServer(name) ? blocksOf(parseJsonObject(textOf(result))) : null);
+  return blocksOf(result) ?? inText() ?? [];
 }
 
 function blocksOf(value: unknown): readonly unknown[] | null {
