@@ -2,6 +2,7 @@ import type { LooseRecord } from "../../../shared/values/index.ts";
 import { el, localFilePathFromUrl, t } from "../../base/index.ts";
 import { createRevealButton } from "../reveal-button.ts";
 import { blockName, copyPathButton, firstText } from "./block-fields.ts";
+import { openFileButton } from "./file-button.ts";
 import { buildPreviewDocument } from "./html-preview.ts";
 import { readLocalText } from "./local-text.ts";
 
@@ -15,11 +16,26 @@ export function renderHtmlBlock(block: LooseRecord): HTMLElement {
   const header = el("header", "renderer-header");
   const title = el("strong", "renderer-title", { textContent: name, title: name, dir: "auto" });
   header.append(title, createRevealButton(path), copyPathButton(block));
+  if (path) header.append(openFileButton(path, "btn btn-edged"));
   section.append(header);
   if (!given && !path && /^https?:/i.test(url)) {
     // A page on the web is a matter for the browser.
     section.append(el("a", "renderer-web-address", { href: url, textContent: url, dir: "ltr" }));
     return section;
+  }
+  void fill(section, { name, given, location: path || url });
+  return section;
+}
+
+async function fill(
+  section: HTMLElement,
+  { name, given, location }: { readonly name: string; readonly given: string; readonly location: string },
+): Promise<void> {
+  const page = given || (localFilePathFromUrl(location) ? await readLocalText(location) : "");
+  // What its scripts write would be missing here, and it would look like a page gone wrong.
+  if (!given && page && runsScripts(page)) {
+    section.append(el("p", "renderer-note", { textContent: t("renderer.htmlNeedsBrowser") }));
+    return;
   }
   const frame = el("iframe", "renderer-html-frame", {
     title: name,
@@ -28,15 +44,15 @@ export function renderHtmlBlock(block: LooseRecord): HTMLElement {
     referrerpolicy: "no-referrer",
   });
   section.append(frame, el("p", "renderer-note", { textContent: t("renderer.htmlSandboxed") }));
-  void fill(frame, given, path || url);
-  return section;
-}
-
-async function fill(frame: HTMLIFrameElement, given: string, location: string): Promise<void> {
-  const page = given || (localFilePathFromUrl(location) ? await readLocalText(location) : "");
   const shown = page ?? messagePage(t("renderer.htmlPreviewFailed"));
   frame.srcdoc = await buildPreviewDocument(shown || messagePage(t("renderer.htmlPreviewEmpty")), location);
 }
+
+/** A script of another type is data, such as what a page tells search engines. */
+const runsScripts = (page: string): boolean =>
+  new DOMParser()
+    .parseFromString(page, "text/html")
+    .querySelector('script:is(:not([type]), [type=""], [type="module" i], [type$="javascript" i])') !== null;
 
 function messagePage(message: string): string {
   return el("p", "", { textContent: message, style: "font-family: system-ui; color: #56574f" }).outerHTML;

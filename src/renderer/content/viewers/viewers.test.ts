@@ -112,3 +112,23 @@ test("a web page is shown with its pictures and styles, runs nothing and stays i
   expect(asked.at(-1)).toBe("/media/media//home/site/pictures/a b.png");
   expect(await frame.locator("#end").evaluate(() => scrollY)).toBeGreaterThan(1000);
 });
+
+test.each([
+  { name: "writes itself", head: "<script>document.body.append('Rows')</script>", isFramed: false },
+  { name: "loads its program", head: '<script type="module" src="a.js"></script>', isFramed: false },
+  { name: "only describes itself", head: '<script type="application/ld+json">{}</script>', isFramed: true },
+])("a page that $name is framed: $isFramed, and can be opened", async ({ head, isFramed }) => {
+  const { page } = bench;
+  await bench.load('<main id="host"></main>');
+  await content();
+  await page.evaluate((text) => {
+    globalThis.fakeMain.answer = (member) =>
+      member === "readTextFile" ? { ok: true, text, truncated: false } : { ok: true };
+    const block = { type: "artifact", path: "/home/site/sales.html" };
+    document.querySelector("#host")?.append(globalThis.content.renderHtmlBlock(block));
+  }, `${head}<h1>Sales</h1>`);
+  await page.getByText(isFramed ? "Previewed safely" : "This page works in your browser only.").waitFor();
+  expect(await page.locator("iframe").count()).toBe(isFramed ? 1 : 0);
+  await page.getByRole("button", { name: "Open", exact: true }).click();
+  await expect.poll(() => bench.calls("openLocalFile")).toHaveLength(1);
+});

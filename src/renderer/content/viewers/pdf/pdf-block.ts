@@ -5,7 +5,7 @@ import { el, formatFileSize, t } from "../../../base/index.ts";
 import { setDisposal } from "../../disposal.ts";
 import { createRevealButton } from "../../reveal-button.ts";
 import { blockName, copyPathButton, firstText, iconButton } from "../block-fields.ts";
-import { openFileButton } from "./file-button.ts";
+import { openFileButton } from "../file-button.ts";
 import { openPdfViewer } from "./open-viewer.ts";
 import { PageColumn, type PageColumnLimits } from "./page-column.ts";
 import { openPdfDocument, type PDFDocumentLoadingTask } from "./pdf-library.ts";

@@ -7,7 +7,7 @@ import type { LooseRecord } from "../../../../shared/values/index.ts";
 import { el, t } from "../../../base/index.ts";
 import { createRevealButton } from "../../reveal-button.ts";
 import { blockName, firstText, iconButton } from "../block-fields.ts";
-import { openFileButton } from "./file-button.ts";
+import { openFileButton } from "../file-button.ts";
 import type { PageColumn } from "./page-column.ts";
 
 export interface ViewerActions {
