@@ -136,6 +136,17 @@ test("a table sorts numbers by value, reads any column, and shows titles as they
   await expect.poll(cells).toEqual(["100", "10", "9", ""]);
 });
 
+test("a table of twenty rows stands there whole, and a longer one scrolls within its bounds", async () => {
+  const rows = (count: number) => Array.from({ length: count }, (_, row) => [`Shop ${row}`, row]);
+  for (const count of [20, 21])
+    await show("renderDataTableBlock", { columns: ["Shop", "Price"], rows: rows(count) });
+  const scrolls = () =>
+    bench.page
+      .locator(".tabulator-tableholder")
+      .evaluateAll((holders) => holders.map((holder) => holder.scrollHeight > holder.clientHeight));
+  await expect.poll(scrolls).toEqual([false, true]);
+});
+
 test.each([
   { cells: ["٤٬٥٠٠٫٠٠ ر.س", "٨٩٩٫٩٠ ر.س", "٣٤٫٥٠ ر.س"], isNumeric: true },
   { cells: ["$1,200", "$900", "$34.50"], isNumeric: true },

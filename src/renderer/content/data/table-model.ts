@@ -1,5 +1,4 @@
 import {
-  clamp,
   firstText,
   isPlainRecord,
   type LooseRecord,
@@ -103,5 +102,8 @@ export function compareCells(
   return first && second ? first.number - second.number : words.compare(cellText(one), cellText(other));
 }
 
-/** A long table scrolls within its bounds. */
-export const tableHeight = (rowCount: number): number => clamp(rowCount * 40 + 56, 160, 420);
+/** Up to this many stand there as they are: nobody looks for a row or two that only scrolling would show. */
+const MOST_WHOLE_ROWS = 20;
+
+export const tableHeight = (rowCount: number): number =>
+  rowCount > MOST_WHOLE_ROWS ? 420 : Math.max(rowCount * 40 + 56, 160);
