@@ -6,6 +6,7 @@ import {
   createLatest,
   onSessionGone,
   removeToast,
+  showActionToast,
   showToast,
   store,
   type ToastType,
@@ -53,7 +54,7 @@ const UNTIL_CLICKED = 0;
 
 const warn = (error: unknown) => console.warn("[tasks] completion alerts:", error);
 
-export function createCompletionAlerts(): CompletionAlerts {
+export function createCompletionAlerts(openSession: (sessionId: string) => void): CompletionAlerts {
   const answers = createLatest();
   let prefs: NotificationSettings = { sound: true, notify: true };
   let last = { at: 0, ok: true };
@@ -80,20 +81,23 @@ export function createCompletionAlerts(): CompletionAlerts {
     takeBack(sessionId);
     forgetUnseenEnd(sessionId);
   });
-  function remind(sessionId: string, words: string, type: ToastType): HTMLElement {
+  /** It leads to its conversation, and can be closed by whoever has other work just then. */
+  function remind(sessionId: string, words: string, type: ToastType, onClose?: () => void): void {
     takeBack(sessionId);
-    if (sessionId === store.get("activeSessionId")) return showToast(words, type);
-    const reminder = showToast(words, type, UNTIL_CLICKED);
+    if (sessionId === store.get("activeSessionId")) {
+      showToast(words, type);
+      return;
+    }
+    const reminder = showActionToast(words, t("common.close"), () => onClose?.(), type, UNTIL_CLICKED);
+    reminder.title = t("scheduled.openSession");
+    reminder.addEventListener("click", () => openSession(sessionId));
     reminders.set(sessionId, reminder);
-    return reminder;
   }
-  /** Once it is clicked, only the conversation's mark is left. */
-  function remindOfEnd(end: UnseenEnd): void {
-    const reminder = remind(end.sessionId, end.reminder, end.ok ? "info" : "error");
-    reminder.addEventListener("click", () => {
-      if (end.sessionId !== store.get("activeSessionId")) keepUnseenEnd({ ...end, reminder: "" });
-    });
-  }
+  /** Once it is closed, only the conversation's mark is left. */
+  const remindOfEnd = (end: UnseenEnd): void =>
+    remind(end.sessionId, end.reminder, end.ok ? "info" : "error", () =>
+      keepUnseenEnd({ ...end, reminder: "" }),
+    );
 
   return {
     getNotificationPrefs: () => ({ ...prefs }),

@@ -153,7 +153,7 @@ test("only an end that the user would miss makes a sound and a notification", as
       tones.push(Math.round(this.frequency.value));
     };
     OscillatorNode.prototype.stop = () => undefined;
-    const alerts = createCompletionAlerts();
+    const alerts = createCompletionAlerts(() => undefined);
     const end = (sessionId: string, ok: boolean, durationMs: number, later: number) => {
       now += later;
       alerts.alertTaskDone({ sessionId, ok, durationMs, snippet: `Line\n${"x".repeat(500)}` });
@@ -189,7 +189,7 @@ test("a scheduled run is told however quick it was, by its title, and a failed o
   const told = await inPage(async ({ createCompletionAlerts, notices }) => {
     document.hasFocus = () => true;
     notices.length = 0;
-    const { alertTaskDone } = createCompletionAlerts();
+    const { alertTaskDone } = createCompletionAlerts(() => undefined);
     const end = { sessionId: "asks", ok: true, durationMs: 900 };
     alertTaskDone({
       ...end,
@@ -215,14 +215,14 @@ test("a scheduled run is told however quick it was, by its title, and a failed o
   await reminder.waitFor({ state: "detached" });
 });
 
-test("what ended unseen is told again after a restart, until it is clicked or its conversation is opened", async () => {
+test("what ended unseen is told again after a restart, until it is closed or leads to its conversation", async () => {
   /** Answers the conversations that are marked, and the reminders that stand in the window. */
   const restart = async () => {
     await bench.load("");
     const marked = await inPage(async ({ initI18n, store, createCompletionAlerts }) => {
       await initI18n();
       const sessions = ["here", "asks", "broke"].map((id) => ({ id, title: id }));
-      const alerts = createCompletionAlerts();
+      const alerts = createCompletionAlerts((id) => store.set("activeSessionId", id));
       store.set("projects", [{ id: "p", name: "Reports", path: "/work", sessions }] as never);
       store.set("activeSessionId", "here");
       const marked: [string, boolean][] = [];
@@ -232,7 +232,7 @@ test("what ended unseen is told again after a restart, until it is clicked or it
     return [marked, await bench.page.locator(".toast-msg").allInnerTexts()];
   };
   await inPage(({ createCompletionAlerts }) => {
-    const { alertTaskDone } = createCompletionAlerts();
+    const { alertTaskDone } = createCompletionAlerts(() => undefined);
     const end = { ok: true, durationMs: 900, snippet: "Turn off the stove!" };
     const scheduled = { title: "Stove", prompt: "Remind me" };
     alertTaskDone({ ...end, sessionId: "asks", scheduled });
@@ -245,9 +245,16 @@ test("what ended unseen is told again after a restart, until it is clicked or it
     ["broke", false],
   ];
   expect(await restart()).toEqual([marks, ["Stove: Turn off the stove!"]]);
-  await bench.page.getByText("Turn off the stove!").click();
+  await bench.page.getByRole("button", { name: "Close" }).click();
   expect(await restart()).toEqual([marks, []]);
-  await inPage(({ store }) => store.set("activeSessionId", "asks"));
+  await inPage(({ createCompletionAlerts }) => {
+    const scheduled = { title: "Stove", prompt: "Remind me" };
+    const end = { sessionId: "asks", ok: true, durationMs: 900, snippet: "Turn off the stove!" };
+    createCompletionAlerts(() => undefined).alertTaskDone({ ...end, scheduled });
+  });
+  expect(await restart()).toEqual([marks, ["Stove: Turn off the stove!"]]);
+  await bench.page.getByText("Turn off the stove!").click();
+  expect(await inPage(({ store }) => store.get("activeSessionId"))).toBe("asks");
   expect(await restart()).toEqual([[["broke", false]], []]);
 
   // Nothing that was said there outlives a deleted conversation.

@@ -4,7 +4,7 @@ import { recordOf, textOf } from "../../shared/values/index.ts";
 export interface UnseenEnd {
   readonly sessionId: string;
   readonly ok: boolean;
-  /** What a scheduled run has said, until the user has clicked it away. */
+  /** What a scheduled run has said, until the user has closed it. */
   readonly reminder: string;
 }
 

@@ -13,7 +13,8 @@ import {
 import type { Page } from "../page.ts";
 
 export function wireTasks(page: Page): void {
-  const alerts = createCompletionAlerts();
+  const openSession = (sessionId: string) => void focusSession(sessionId);
+  const alerts = createCompletionAlerts(openSession);
   runtimeStore.onTurnEnd(
     createTaskEnds((task) => {
       runtimeStore.markTaskEnd(task.sessionId, task.ok);
@@ -38,7 +39,7 @@ export function wireTasks(page: Page): void {
   });
 
   const jobs = initRunningJobs(() => renderTaskCenter());
-  const renderTaskCenter = initTaskCenter(runtimeStore, jobs, (sessionId) => void focusSession(sessionId));
+  const renderTaskCenter = initTaskCenter(runtimeStore, jobs, openSession);
   page.afterLanguageChange.push(
     { name: "plan", run: showActivePlan },
     { name: "running jobs", run: jobs.render },
