@@ -153,6 +153,26 @@ test("the Arabic words of a mail run from the right, and a command never does", 
   expect(await subject("ملف.sh").evaluate(endsLeftOfStart, "ملف.sh && ls")).toBe(false);
 });
 
+test("the names of a path stand in its order, Arabic ones too, and the command can be copied as it is", async () => {
+  const command = "cp /home/التنزيلات/عقود/عقد.pdf /media";
+  await change((base) =>
+    base.askPermission("p1", "bash", { command: "cp /home/التنزيلات/عقود/عقد.pdf /media" }),
+  );
+  const subject = bench.page.locator("pre");
+  expect(await subject.textContent()).toBe(command);
+  const lefts = await subject.evaluate((pre) =>
+    ["/home", "التنزيلات", "عقود", "عقد", "/media"].map((name) => {
+      const texts = [...pre.childNodes].filter((node) => node instanceof Text);
+      const text = texts.find(({ data }) => data.includes(name)) as Text;
+      const range = document.createRange();
+      range.setStart(text, text.data.indexOf(name));
+      range.setEnd(text, text.data.indexOf(name) + name.length);
+      return range.getBoundingClientRect().left;
+    }),
+  );
+  expect(lefts).toEqual(lefts.toSorted((one, other) => one - other));
+});
+
 test("a card says what is at stake and why, and warns of what nothing brings back", async () => {
   await change((base) => {
     const facts = { decisionReason: "wipes_disk_or_home" };

@@ -100,8 +100,11 @@ export function permissionCard(sessionId: string, request: PermissionRequest): H
   if (reason) card.append(note(t("permission.reason", { reason })));
   // In words each line runs in the direction of its own script. A command or a path never runs from the right.
   const isInWords = keptSkill || /^(?:mail_send_mail$|playwright_)/.test(request.toolName);
-  const block = (text: string) =>
-    el("pre", "assistant-prompt-subject", { textContent: text, dir: isInWords ? "auto" : "ltr" });
+  const block = (text: string) => {
+    const subject = el("pre", "assistant-prompt-subject", { dir: isInWords ? "auto" : "ltr" });
+    subject.append(...(isInWords ? [text] : namesInOrder(text)));
+    return subject;
+  };
   const { shown, folded } = subjectOf(request);
   const blocks = shown.map(block);
   if (isMail(request) && blocks[0]) linkAttachments(blocks[0], input);
@@ -139,6 +142,15 @@ export function permissionCard(sessionId: string, request: PermissionRequest): H
   card.append(actionRow(...choices));
   return card;
 }
+
+/**
+ * Two Arabic names with nothing but a slash between them would change places. What keeps them apart is drawn only, so that
+ * a command can be copied as it is.
+ */
+const namesInOrder = (text: string): Node[] =>
+  text
+    .split(/(?<=[\p{sc=Arab}\p{sc=Hebr}٠-٩][^\p{L}/\\\n]*[/\\])/u)
+    .flatMap((part, index) => [...(index > 0 ? [el("span", "runs-rightward")] : []), new Text(part)]);
 
 export const isMail = ({ toolName }: Pick<PermissionRequest, "toolName">): boolean =>
   toolName === "mail_send_mail";

@@ -195,7 +195,9 @@ function drawNote(browser: FileBrowser): TemplateResult {
     return html`<p class="note">${texts.selected(chosenPaths.length)}</p>`;
   }
   const [path = ""] = request.dialog === "open" ? chosenPaths : [];
-  return html`<p class="note path" title=${path}><bdi dir="ltr">${path}</bdi></p>`;
+  // Two Arabic names side by side would change places.
+  const parts = path.split(/([/\\])/).map((part) => html`<bdi>${part}</bdi>`);
+  return html`<p class="note path" title=${path}><bdi dir="ltr">${parts}</bdi></p>`;
 }
 
 function submitFromAnywhere(event: KeyboardEvent, browser: FileBrowser): void {
