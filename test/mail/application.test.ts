@@ -157,6 +157,20 @@ describe.skipIf(lacksMailServer() || lacksKeyStore())(
       ).toEqual(recipients);
     });
 
+    test("a mail that went out is told to user and model, also when its turn was taken back", async () => {
+      const sessionId = await app.activeSessionId();
+      const page = await app.client("getSessionConversation", sessionId);
+      const lastTurn = (page.ok && page.conversation.at(-1)?.turnId) || "";
+      expect(await app.client("rewindSession", sessionId, lastTurn)).toMatchObject({ ok: true });
+      await turn([[send({ to: "one@example.test", text: "I agree." })]], async () => {
+        const card = at(".assistant-prompt-card");
+        await card.getByText("the mail “Re: Offer” went to one@example.test").waitFor(WAIT);
+        await card.getByRole("button", { name: "Refuse" }).click();
+      });
+      const request = JSON.stringify(gateway.turns().at(-1)?.body.messages);
+      expect(request.match(/Re: Offer[^-]*to (?:one|two)@example\.test, /g)).toHaveLength(2);
+    });
+
     test("the password stands in no file, no log and no request to the model", async () => {
       await app.stop();
       const files = readdirSync(app.folders.root, { recursive: true, withFileTypes: true })

@@ -1,7 +1,7 @@
 import { spellCorrespondents } from "../../shared/addresses/index.ts";
 import type { PublicMailAccount } from "../../shared/channels/index.ts";
 import type { AnsweredMail, EarlierMail } from "../../shared/records/index.ts";
-import { showHiddenSigns } from "../../shared/turn/index.ts";
+import { showHiddenSigns, tellOfMail } from "../../shared/turn/index.ts";
 import type { ShellDialogs } from "../../shell/index.ts";
 import type { OutgoingMail } from "../mail/index.ts";
 import { getLocale, inUserLanguage } from "../preferences/index.ts";
@@ -53,12 +53,12 @@ export async function askAboutMail(
   dialogs: Pick<ShellDialogs, "message">,
   { account }: PublicMailAccount,
   mail: OutgoingMail,
-  { before, answered }: { before?: EarlierMail; answered?: AnsweredMail | null },
+  { before, answered }: { before: readonly EarlierMail[]; answered?: AnsweredMail | null },
 ): Promise<boolean> {
   const { title, names, buttons } = TEXTS[getLocale()];
   const line = (name: string, value: string) => (value ? [`${name}: ${value}`] : []);
   const head = [
-    ...(before ? [`${toldOf(before)}\n`] : []),
+    ...before.map((earlier) => `${toldOf(earlier)}\n`),
     ...(answered?.isOthers ? [`${sentenceOf("MAIL_ANSWERS_OTHERS")}\n`] : []),
     ...line(names.from, account),
     ...(["to", "cc", "bcc"] as const).flatMap((list) => line(names[list], spellCorrespondents(mail[list]))),
@@ -85,12 +85,12 @@ export async function askAboutMail(
   return answer === 0;
 }
 
-function toldOf({ subject, at, isConfirmed }: EarlierMail): string {
-  const code = isConfirmed ? "MAIL_SENT_BEFORE" : "MAIL_IN_DOUBT";
-  return sentenceOf(code, { subject, time: timeOf(at) });
+function toldOf(mail: EarlierMail): string {
+  const { code, params } = tellOfMail(mail, getLocale());
+  return sentenceOf(code, params);
 }
 
-const timeOf = (at: number | string): string =>
+const timeOf = (at: string): string =>
   new Date(at).toLocaleString(getLocale(), { dateStyle: "medium", timeStyle: "short" });
 
 const sentenceOf = (code: string, params = {}): string => inUserLanguage(code, { code, params });

@@ -6,6 +6,7 @@ import { SendApprovals } from "./send-approvals.ts";
 
 const ACCOUNT = { id: "a", provider: "outlook", account: "ann@example.test", oauth: { clientId: "client" } };
 const LETTER = { to: "li@example.test", subject: "Offer", text: "Hello" };
+const SENDER = { sessionId: "s", turnId: "t" };
 
 async function start() {
   const fixture = mailFixture();
@@ -67,15 +68,16 @@ test("answers every refusal as a record, and nothing once it is stopped", async 
 });
 
 test("a card's approval sends its own message once; anything else is put to the user", async () => {
-  const { post, approvals, askUser, answers, requests } = await start();
+  const { post, approvals, askUser, answers, requests, sentMails } = await start();
   const send = (message: object) => post("mail/send", { accountId: "a", confirmed: true, message });
   answers.push({}, {}, {});
   // The tool has no argument "from", so its server passes none on.
-  approvals.add({ ...LETTER, accountId: "a", from: "ann@example.test" }, Date.now());
+  approvals.add({ ...LETTER, accountId: "a", from: "ann@example.test" }, Date.now(), SENDER);
   expect(await send({ ...LETTER, bcc: "thief@example.test" })).toMatchObject({ error: "SEND_FAILED" });
   expect(await send(LETTER)).toMatchObject({ ok: true });
   expect(await send(LETTER)).toMatchObject({ message: expect.stringContaining("has not approved") });
   expect([requests.length, askUser.mock.calls.length]).toEqual([1, 2]);
+  expect(sentMails.sentFrom("s")).toMatchObject([{ turnId: "t", subject: "Offer" }]);
 
   const answersOfUser: ((isApproved: boolean) => void)[] = [];
   askUser.mockImplementationOnce(() => new Promise((resolve) => answersOfUser.push(resolve)));
@@ -98,7 +100,7 @@ test("a file that changes while the card or the dialog stands is not sent", asyn
 
   const shownAt = Date.now();
   await swapAfter(shownAt);
-  approvals.add({ ...message, accountId: "a" }, shownAt);
+  approvals.add({ ...message, accountId: "a" }, shownAt, SENDER);
   expect(await send()).toMatchObject(refused);
   askUser.mockImplementationOnce(() => swapAfter(Date.now()));
   expect(await send()).toMatchObject(refused);

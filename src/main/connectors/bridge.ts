@@ -124,14 +124,14 @@ function routesOf(options: ConnectorBridgeOptions): Map<string, Route> {
       const { accountId, id } = fieldsOf(body);
       if (mail.accounts.getAccount(plainText(accountId ?? id))?.enabled === false)
         return refusal("ACCOUNT_DISABLED");
-      const cardShownAt = action === "send" ? approvals.take(body) : null;
+      const card = action === "send" ? approvals.take(body) : null;
       const approve: ApproveSend = async (account, message) => {
-        const shownAt = cardShownAt ?? Date.now();
-        if (cardShownAt === null && !(await askOnce(signal)(account, message))) return false;
+        const shownAt = card?.shownAt ?? Date.now();
+        if (!card && !(await askOnce(signal)(account, message))) return false;
         await assertFilesUnchanged(message, shownAt);
         return true;
       };
-      return mail.runMailAction(action, body, approve, signal);
+      return mail.runMailAction(action, body, approve, signal, card?.sender);
     };
 
   return new Map<string, Route>([

@@ -15,7 +15,7 @@ import { type LoopbackOptions, startOAuthLoopback } from "./oauth/loopback.ts";
 import { apiCaller } from "./oauth/request.ts";
 import type { ReadMails } from "./read-mails.ts";
 import { readOutgoingMail, readQuery } from "./requests.ts";
-import type { SentMails } from "./sent-mails.ts";
+import type { MailSender, SentMails } from "./sent-mails.ts";
 import { MAIL_TIMEOUT_MS, type MailExecutor, type OAuthAccount, type OutgoingMail } from "./types.ts";
 
 export type MailAction = keyof MailExecutor;
@@ -38,13 +38,14 @@ export interface Mail {
   authorize(account: OAuthAccount): Promise<PublicMailAccount>;
   /**
    * `request` holds `accountId` or `id`, and `query`, or `message` and `confirmed`. Never throws. `hangUp` tells when
-   * nobody waits for the answer any more.
+   * nobody waits for the answer any more, and `sender` which turn the user has allowed to send.
    */
   runMailAction(
     action: MailAction,
     request: unknown,
     approve: ApproveSend,
     hangUp?: AbortSignal,
+    sender?: MailSender | null,
   ): Promise<MailResult>;
 }
 
@@ -91,6 +92,7 @@ export function createMail(options: MailOptions): Mail {
     request: unknown,
     approve: ApproveSend,
     hangUp?: AbortSignal,
+    sender?: MailSender | null,
   ): Promise<object> {
     const { confirmed, message } = fieldsOf(request);
     if (confirmed !== true) throw new Error(UNCONFIRMED);
@@ -106,13 +108,12 @@ export function createMail(options: MailOptions): Mail {
     }
     if (!(await approve(account, mail)))
       throw new Error(`${UNCONFIRMED}: the user has not approved this message`);
-    const note = sentMails.begin(message);
+    const note = sentMails.begin(message, sender);
     const { rejected: refused = [], ...sent } = await executor.send(mail).catch((error: unknown) => {
       if (!(error instanceof UnconfirmedSendError)) note("failed");
       throw error;
     });
-    // Whoever has stopped the task was told that the outcome is unknown.
-    if (!hangUp?.aborted) note("sent");
+    note(hangUp?.aborted ? "late" : "sent");
     const rejected = [...mail.rejected, ...refused];
     return { ...sent, ...(rejected.length > 0 && { rejected }) };
   }
@@ -125,13 +126,13 @@ export function createMail(options: MailOptions): Mail {
       const token = await startOAuthLoopback({ ...account, clientSecret }, options);
       return accounts.saveOAuthToken(account.id, token);
     },
-    async runMailAction(action, request, approve, hangUp) {
+    async runMailAction(action, request, approve, hangUp, sender) {
       const { accountId, id, query } = fieldsOf(request);
       const account = accounts.getAccount(plainText(accountId ?? id));
       if (!account) return { ok: false, error: "ACCOUNT_NOT_FOUND" };
       try {
         if (action === "send") {
-          const sent = await send(account, request, approve, hangUp);
+          const sent = await send(account, request, approve, hangUp, sender);
           noteLogin(account, "connected");
           return { ok: true, ...sent };
         }

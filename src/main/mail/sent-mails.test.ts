@@ -5,11 +5,13 @@ const ACCOUNT = { id: "a", provider: "outlook", account: "ann@example.test", oau
 const LETTER = { to: "Li <li@example.test>", subject: "Offer", text: "Hello" };
 const REWORDED = { ...LETTER, to: "LI@example.test", text: "Hello again" };
 
+const HERE = { sessionId: "here", turnId: "turn" };
+
 test.each([
-  ["that was refused", 403, [undefined, undefined]],
-  ["that nobody confirmed, also when it is worded anew", 504, [false, false]],
-  ["that went out", 202, [true, undefined]],
-  ["that went out after its task was stopped", 202, [false, false], AbortSignal.abort()],
+  ["that was refused", 403, [[], []]],
+  ["that nobody confirmed, also when it is worded anew", 504, [[false], [false]]],
+  ["that went out", 202, [[true], []]],
+  ["that went out after its task was stopped", 202, [[true], []], AbortSignal.abort()],
 ])("tells of a mail %s", async (_case, status, isConfirmed, hangUp?: AbortSignal) => {
   const { accounts, answers, mail, sentMails } = mailFixture();
   await accounts.saveAccount(ACCOUNT);
@@ -23,35 +25,48 @@ test.each([
   await accounts.saveOAuthToken("a", token);
   answers.push(new Response("", { status }));
   const request = { id: "a", confirmed: true, message: LETTER };
-  await mail.runMailAction("send", request, async () => true, hangUp);
-  const earlier = [LETTER, REWORDED].map((message) => sentMails.earlier(message));
-  expect(earlier.map((found) => found?.isConfirmed)).toEqual(isConfirmed);
-  expect(sentMails.earlier({ ...LETTER, to: "wu@example.test" })).toBeUndefined();
+  await mail.runMailAction("send", request, async () => true, hangUp, HERE);
+  const before = [LETTER, REWORDED].map((message) => sentMails.before(message));
+  expect(before.map((found) => found.map((one) => one.isConfirmed))).toEqual(isConfirmed);
+  expect(sentMails.before({ ...LETTER, to: "wu@example.test" })).toEqual([]);
+  expect(sentMails.sentFrom("here").map(({ isLate }) => isLate)).toEqual(
+    status === 403 ? [] : [hangUp !== undefined],
+  );
+});
+
+test("a conversation and its copies tell what they have sent to the same people", () => {
+  const { sentMails } = mailFixture();
+  sentMails.begin({ ...LETTER, to: "li@example.test, wu@example.test" }, HERE)("sent");
+  sentMails.noteCopy("here", "copy");
+  sentMails.begin({ ...LETTER, to: "wu@example.test" }, { ...HERE, sessionId: "copy" })("sent");
+  const recipients = (sessionId: string) => sentMails.before(REWORDED, sessionId).map(({ to }) => to.length);
+  expect(["here", "copy", "elsewhere"].map(recipients)).toEqual([[2], [2], []]);
+  expect(["here", "copy"].map((id) => sentMails.sentFrom(id).length)).toEqual([1, 2]);
 });
 
 test("one in doubt is named before any other mail to the same person, until the user has sent that", () => {
   const { sentMails } = mailFixture();
   sentMails.begin({ ...LETTER, to: "wu@example.test, li@example.test" });
   const invoice = { ...LETTER, subject: "Invoice" };
-  expect(sentMails.earlier(invoice)).toMatchObject({ subject: "Offer", isConfirmed: false });
+  expect(sentMails.before(invoice)).toMatchObject([{ subject: "Offer", isConfirmed: false }]);
   sentMails.begin(invoice)("sent");
-  expect(sentMails.earlier({ ...LETTER, subject: "Thanks" })).toBeUndefined();
+  expect(sentMails.before({ ...LETTER, subject: "Thanks" })).toEqual([]);
   // The same one again is still the second.
   const again = { ...LETTER, to: ["li@example.test", "wu@example.test"] };
-  expect(sentMails.earlier(again)).toMatchObject({ subject: "Offer", isConfirmed: false });
+  expect(sentMails.before(again)).toMatchObject([{ subject: "Offer", isConfirmed: false }]);
 });
 
 test("a mail whose sending a crash cut off is in doubt until it is sent again, or for some days", () => {
   const { sentMails } = mailFixture();
   sentMails.begin(LETTER);
-  expect(sentMails.earlier(REWORDED)).toMatchObject({ isConfirmed: false });
+  expect(sentMails.before(REWORDED)).toMatchObject([{ isConfirmed: false }]);
   // A failed second attempt says nothing of the first.
   sentMails.begin(REWORDED)("failed");
-  expect(sentMails.earlier(REWORDED)).toMatchObject({ isConfirmed: false });
+  expect(sentMails.before(REWORDED)).toMatchObject([{ isConfirmed: false }]);
   sentMails.begin(REWORDED)("sent");
-  expect(sentMails.earlier(LETTER)).toBeUndefined();
-  expect(sentMails.earlier(REWORDED)).toMatchObject({ isConfirmed: true });
+  expect(sentMails.before(LETTER)).toEqual([]);
+  expect(sentMails.before(REWORDED)).toMatchObject([{ isSame: true }]);
   vi.useFakeTimers({ now: Date.now() + 7 * 24 * 60 * 60_000 });
-  expect(sentMails.earlier(REWORDED)).toBeUndefined();
+  expect(sentMails.before(REWORDED)).toEqual([]);
   vi.useRealTimers();
 });

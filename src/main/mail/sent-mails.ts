@@ -1,24 +1,48 @@
 import type { EarlierMail } from "../../shared/records/index.ts";
-import { numberOf, plainText, recordsOf, textOf, uniqueStrings } from "../../shared/values/index.ts";
+import {
+  distinct,
+  numberOf,
+  plainText,
+  recordsOf,
+  textOf,
+  uniqueStrings,
+} from "../../shared/values/index.ts";
 import { errorMessage, getLogger, JsonDocument, sha256Hex } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
 import { readRecipients } from "./addresses.ts";
 import { sentFieldsOf } from "./requests.ts";
 
-interface StartedMail extends EarlierMail {
-  /** To whom a mail may go before the user has heard of this one, if that is in doubt. */
-  readonly to: readonly string[];
+/** The turn that sends a mail. */
+export interface MailSender {
+  readonly sessionId: string;
+  readonly turnId: string;
+}
+
+/** A mail as the conversation knows it that has sent it. */
+export interface OwnMail extends EarlierMail {
+  readonly turnId: string;
+  /** It went out after the user had stopped its turn, which so says that nobody knows. */
+  readonly isLate: boolean;
+}
+
+interface StartedMail extends OwnMail {
+  /** The conversation that has sent it, and the copies of that. Empty for one that a script has sent. */
+  readonly sessionIds: readonly string[];
   /** Of its recipients and subject. */
   readonly head: string;
   readonly words: string;
+  /** To whom another mail has gone since, before which the user has heard that this one is in doubt. */
+  readonly toldTo: readonly string[];
 }
 
 /** Who comes back after a weekend still wonders whether Friday's mail went out. */
 const REMEMBERED_MS = 4 * 24 * 60 * 60_000;
+const MAX_NAMED = 3;
 
 /**
- * What was sent lately, or may have been. After a crash neither the provider nor the folder for sent mail tells whether
- * a message went out, so whoever sends it again has to hear that it may be the second one.
+ * What was sent lately, or may have been, whatever became of the conversation that did it. After a crash neither the
+ * provider nor the folder for sent mail tells whether a message went out, so whoever sends it again has to hear that it
+ * may be the second one.
  */
 export class SentMails {
   readonly #document: JsonDocument<StartedMail[]>;
@@ -28,8 +52,12 @@ export class SentMails {
   }
 
   /** Notes that this message is on its way. Call what it answers with the outcome, or not at all when nobody knows it. */
-  begin(message: unknown): (outcome: "sent" | "failed") => void {
-    const mail = { ...marksOf(message), at: Date.now(), isConfirmed: false };
+  begin(message: unknown, sender?: MailSender | null): (outcome: "sent" | "late" | "failed") => void {
+    const mail = {
+      ...marksOf(message),
+      ...{ at: Date.now(), isConfirmed: false, isLate: false, toldTo: [] },
+      ...{ sessionIds: sender ? [sender.sessionId] : [], turnId: sender?.turnId ?? "" },
+    };
     this.#change((others) => [...others, mail]);
     return (outcome) =>
       this.#change((mails) =>
@@ -39,25 +67,52 @@ export class SentMails {
             [
               ...mails
                 .filter(({ head, isConfirmed }) => head !== mail.head || isConfirmed)
-                .map((other) => ({ ...other, to: other.to.filter((address) => !mail.to.includes(address)) })),
-              { ...mail, isConfirmed: true },
+                .map((other) =>
+                  other.isConfirmed ? other : { ...other, toldTo: distinct([...other.toldTo, ...mail.to]) },
+                ),
+              { ...mail, isConfirmed: true, isLate: outcome === "late" },
             ],
       );
   }
 
-  /** The last one that was the same. One in doubt may come again in other words, so it need only have gone to the same people. */
-  earlier(message: unknown): EarlierMail | undefined {
-    const { to, head, words, subject } = marksOf(message);
-    const found = this.#document
-      .readOr([])
-      .findLast(
-        (mail) =>
-          isRecent(mail) &&
-          (mail.isConfirmed
-            ? mail.head === head && mail.words === words
-            : mail.head === head || mail.to.some((address) => to.includes(address))),
-      );
-    return found && { subject: found.subject || subject, at: found.at, isConfirmed: found.isConfirmed };
+  /**
+   * What to tell before this message goes: one that was the same, one in doubt that went to the same people, and what else
+   * its conversation has sent them. Whether that was about the same matter in other words, only its reader knows.
+   */
+  before(message: unknown, sessionId = ""): EarlierMail[] {
+    const { to, head, words } = marksOf(message);
+    const isSame = (mail: StartedMail) => mail.head === head && mail.words === words;
+    const mayBeSecond = (mail: StartedMail) =>
+      mail.isConfirmed
+        ? isSame(mail)
+        : mail.head === head || mail.to.some((one) => to.includes(one) && !mail.toldTo.includes(one));
+    const recent = this.#document.readOr([]).filter(isRecent);
+    const found = recent.findLast(mayBeSecond);
+    const others = recent.filter(
+      (mail) =>
+        mail.isConfirmed &&
+        !isSame(mail) &&
+        mail.sessionIds.includes(sessionId) &&
+        mail.to.some((address) => to.includes(address)),
+    );
+    return [...(found ? [found] : []), ...others.slice(-MAX_NAMED)].map((mail) => ({
+      ...{ to: mail.to, subject: mail.subject, at: mail.at, isConfirmed: mail.isConfirmed },
+      ...(mail.isConfirmed && isSame(mail) && { isSame: true }),
+    }));
+  }
+
+  sentFrom(sessionId: string): OwnMail[] {
+    return this.#document.readOr([]).filter((mail) => isRecent(mail) && mail.sessionIds.includes(sessionId));
+  }
+
+  /** A copy of a conversation has sent what that had. */
+  noteCopy(sessionId: string, copyId: string): void {
+    if (this.sentFrom(sessionId).length === 0) return;
+    this.#change((mails) =>
+      mails.map((mail) =>
+        mail.sessionIds.includes(sessionId) ? { ...mail, sessionIds: [...mail.sessionIds, copyId] } : mail,
+      ),
+    );
   }
 
   /** A mail need not wait for a disk that is full. */
@@ -70,9 +125,9 @@ export class SentMails {
   }
 }
 
-const isRecent = ({ at }: EarlierMail): boolean => Date.now() - at < REMEMBERED_MS;
+const isRecent = ({ at }: StartedMail): boolean => Date.now() - at < REMEMBERED_MS;
 
-function marksOf(message: unknown): Omit<StartedMail, "at" | "isConfirmed"> {
+function marksOf(message: unknown): Pick<StartedMail, "to" | "subject" | "head" | "words"> {
   const { text, html, attachments, ...head } = sentFieldsOf(message);
   const to = readRecipients(head.to)
     .people.map(({ address }) => address.toLowerCase())
@@ -90,7 +145,12 @@ const parseMails = (content: unknown): StartedMail[] | undefined =>
   Array.isArray(content)
     ? recordsOf(content).map((mail) => ({
         ...{ head: textOf(mail.head), words: textOf(mail.words), subject: textOf(mail.subject) },
-        to: uniqueStrings(mail.to),
-        ...{ at: numberOf(mail.at) ?? 0, isConfirmed: mail.isConfirmed === true },
+        ...{ to: uniqueStrings(mail.to), toldTo: uniqueStrings(mail.toldTo) },
+        ...{ sessionIds: uniqueStrings(mail.sessionIds), turnId: textOf(mail.turnId) },
+        ...{
+          at: numberOf(mail.at) ?? 0,
+          isConfirmed: mail.isConfirmed === true,
+          isLate: mail.isLate === true,
+        },
       }))
     : undefined;

@@ -28,8 +28,15 @@ export type GrantScope = {
   names: string[];
 };
 
-/** A mail that may have been the same as one that is to be sent. Unless it is confirmed, nobody knows whether it went out. */
-export type EarlierMail = { readonly subject: string; readonly at: number; readonly isConfirmed: boolean };
+/** A mail that was sent lately. Unless it is confirmed, nobody knows whether it went out. */
+export type EarlierMail = {
+  readonly to: readonly string[];
+  readonly subject: string;
+  readonly at: number;
+  readonly isConfirmed: boolean;
+  /** Word for word the one that is to be sent. */
+  readonly isSame?: boolean;
+};
 
 /** The mail that one is to answer. */
 export type AnsweredMail = {
@@ -52,7 +59,8 @@ export type PermissionRequest = {
   webWrite?: WebWrite;
   /** The address that a mail would go out from. */
   mailFrom?: string;
-  mailBefore?: EarlierMail;
+  /** What has gone to the same people already, or may have. */
+  mailsBefore?: EarlierMail[];
   mailAnswered?: AnsweredMail;
   /** Absent for what no mode runs unasked. */
   always?: GrantScope;

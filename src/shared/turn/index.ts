@@ -1,4 +1,5 @@
 export * from "./character-draft-tool.ts";
+export { tellOfMail } from "./earlier-mail.ts";
 export { hasFailedExitCode } from "./exit-code.ts";
 export { showHiddenSigns } from "./hidden-signs.ts";
 export { isLearnedSystemTool, LEARNED_TOOL_PREFIX } from "./learned-tool.ts";

@@ -18,6 +18,7 @@ import type { SecretsArea } from "./secrets.ts";
 import type { ServiceArea } from "./service.ts";
 
 export interface ConnectorsArea {
+  readonly sentMails: SentMails;
   readonly connectors: Pick<
     EngineNeighbours,
     "getConnectorBridgeEnvSync" | "hasMailAccount" | "approveSending" | "mailFactsOf"
@@ -49,7 +50,7 @@ export function wireConnectors(app: Application & SecretsArea & ServiceArea): Co
     askUser: async (account, message) =>
       !app.isWindowless() &&
       askAboutMail(shell.dialogs, account, message, {
-        before: sentMails.earlier({ ...message, to: spellCorrespondents(message.to) }),
+        before: sentMails.before({ ...message, to: spellCorrespondents(message.to) }),
         answered: readMails.answeredBy(account, message),
       }),
   });
@@ -60,6 +61,7 @@ export function wireConnectors(app: Application & SecretsArea & ServiceArea): Co
   lifeCycle.onStop("connector bridge", bridge.stopConnectorBridge);
 
   return {
+    sentMails,
     connectLearning(guides) {
       learning = guides;
     },
@@ -67,16 +69,16 @@ export function wireConnectors(app: Application & SecretsArea & ServiceArea): Co
       getConnectorBridgeEnvSync: bridge.getConnectorBridgeEnvSync,
       hasMailAccount: () => accounts.listAccountsPublic().length > 0,
       approveSending: (...card) => approvals.add(...card),
-      mailFactsOf(message) {
+      mailFactsOf(message, sessionId) {
         const account = accounts.getAccount(textOf(message.accountId));
         if (!account || !canBeSent(message)) return undefined;
         const addressing = addressingOf(message);
         const mailAnswered = readMails.answeredBy(account, addressing);
         if (addressing.repliesTo && !mailAnswered) return undefined;
-        const mailBefore = sentMails.earlier(message);
+        const mailsBefore = sentMails.before(message, sessionId);
         return {
           mailFrom: account.account,
-          ...(mailBefore && { mailBefore }),
+          ...(mailsBefore.length > 0 && { mailsBefore }),
           ...(mailAnswered && { mailAnswered }),
         };
       },

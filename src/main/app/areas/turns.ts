@@ -53,7 +53,7 @@ export interface TurnsArea {
 }
 
 type Needs = Application &
-  Pick<ConnectorsArea, "connectLearning"> &
+  Pick<ConnectorsArea, "connectLearning" | "sentMails"> &
   SkillsArea &
   SupportArea &
   TasksArea &
@@ -92,6 +92,10 @@ export function wireTurns(app: Needs): TurnsArea {
   app.connectHooks(eventBus);
   app.connectTasks(eventBus);
   eventBus.addObserver((...batch) => app.usage.observe(...batch));
+  eventBus.addObserver((sessionId, events) => {
+    for (const event of events)
+      if (event.type === "checkpoint.forked") app.sentMails.noteCopy(sessionId, event.payload.forkSessionId);
+  });
   const turns = createTurns({
     sessionManager: sessions,
     projectManager: projects,
@@ -132,6 +136,7 @@ export function wireTurns(app: Needs): TurnsArea {
     characterWorlds: app.characterTurns,
     characterDrafts: app.characterDrafts,
     externalCommands: app.externalCommands,
+    mail: { sentFrom: (sessionId) => app.sentMails.sentFrom(sessionId) },
     usage: app.usage,
     support: app.support,
     processJobs: {

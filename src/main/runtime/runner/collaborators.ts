@@ -53,15 +53,20 @@ export interface RunnerCollaborators {
   readonly hooks: Pick<HookServices, "observe">;
   /** Without it, writes are judged by the permission mode alone. */
   readonly assessWorkspaceWrite?: AssessWorkspaceWrite;
-  /** Hears that the user has allowed a call of a sending tool with these arguments, before the engine does. */
-  readonly approveSending?: (input: Readonly<Record<string, unknown>>, shownAt: number) => void;
+  /** Hears that the user has allowed a turn to call a sending tool with these arguments, before the engine does. */
+  readonly approveSending?: (
+    input: Readonly<Record<string, unknown>>,
+    shownAt: number,
+    sender: { readonly sessionId: string; readonly turnId: string },
+  ) => void;
   /**
    * What the card of a mail tells beside its words. Undefined for one that cannot be sent: its account, a file or a
    * recipient does not exist, or it answers a mail that nobody has read.
    */
   readonly mailFactsOf?: (
     message: Readonly<Record<string, unknown>>,
-  ) => Pick<CardFacts, "mailFrom" | "mailBefore" | "mailAnswered"> | undefined;
+    sessionId: string,
+  ) => Pick<CardFacts, "mailFrom" | "mailsBefore" | "mailAnswered"> | undefined;
   /** Without it, "always" answers end with the runner. */
   readonly grantStore?: GrantStore;
   /** For failures that the system's own access rules may explain. */

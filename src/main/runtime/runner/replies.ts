@@ -1,6 +1,6 @@
 import { answeredInWords } from "../../../shared/engine-plugins/index.ts";
 import type { UserQuestion } from "../../../shared/records/index.ts";
-import { SENDING_TOOLS, SHOWS_SECRETS } from "../policy/index.ts";
+import { SENDING_TOOLS, SHELL_TOOLS, SHOWS_SECRETS } from "../policy/index.ts";
 import type { PermissionReply } from "../server/index.ts";
 import { haveFilesChanged } from "./file-stamps.ts";
 import type { RunningTurn } from "./running-turn.ts";
@@ -26,6 +26,10 @@ const CHANGED_SINCE: PermissionDecision = {
 const USER_REFUSES =
   "The user does not want what this call does, so do not do it in another way either. Go on without it, or ask them what they want instead.";
 
+/** Both answers look the same to the model, which would have a task of the night rely on this one. */
+const allowedOnce = (folders: readonly string[]): string =>
+  `[The user has allowed changes in ${folders.join(", ")} to this command only. A later one asks again, and a scheduled task is refused there until the user allows the folder for the whole conversation.]`;
+
 /** Passes the user's answer on. False when the request no longer waits for one. */
 export function respondPermission(run: RunningTurn, requestId: string, given: PermissionDecision): boolean {
   const pending = run.turn.pendingPermissions.get(requestId);
@@ -45,9 +49,15 @@ export function respondPermission(run: RunningTurn, requestId: string, given: Pe
   // A result without its secrets says so itself.
   const message = decision.message || (!decision.allow && subject.toolName !== SHOWS_SECRETS && refusal);
   if (decision.allow && SENDING_TOOLS.includes(subject.toolName))
-    run.collaborators.approveSending?.(subject.input, pending.shownAt);
+    run.collaborators.approveSending?.(subject.input, pending.shownAt, {
+      sessionId: run.sessionId,
+      turnId: run.turn.payload.turnId ?? "",
+    });
+  const isCommand = SHELL_TOOLS.includes(subject.toolName.toLowerCase());
+  const isForOnce = isCommand && decision.allow && !decision.remember && always?.kind === "folder";
   settleRequest(run, requestId, pending, {
     reply: decision.allow ? "once" : "reject",
+    ...(isForOnce && { tellAfter: async () => allowedOnce(always.names) }),
     ...(message && { message }),
     ...(decision.allow && allowedReach(run, judge(run, subject))),
   });

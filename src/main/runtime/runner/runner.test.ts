@@ -6,6 +6,7 @@ import { folderForTest } from "../../../shared/testing/folders.ts";
 import * as confinement from "../confinement/index.ts";
 import { markPromptParts } from "../events/index.ts";
 import { foreignEngineFilesRefusal } from "../policy/index.ts";
+import type { PermissionReply } from "../server/index.ts";
 import { makeRunner, ScriptedView, WORKSPACE } from "./runner-fixture.ts";
 
 vi.mock(import("../confinement/index.ts"), { spy: true });
@@ -266,6 +267,22 @@ describe("requests of the engine", () => {
       runner.respondPermission(id, { allow: true, remember: true });
       await later(() => expect(view.respondPermission).toHaveBeenCalledWith(id, answer, expect.anything()));
     }
+  });
+
+  it("tell the model that a folder was allowed for one command only, since no later task may rely on it", async () => {
+    vi.spyOn(confinement, "canConfine").mockReturnValue(true);
+    const { runner, begin, later } = makeRunner({ permissionMode: "ask" });
+    const view = await begin("Back up my diary every night");
+    const told: unknown[] = [];
+    const answered = () => (view.respondPermission.mock.lastCall ?? []) as unknown[];
+    for (const remember of [false, true]) {
+      const id = `per_${remember}`;
+      permission(view, id, "TOVIX_ASK='/media/usb' ls /media/usb");
+      runner.respondPermission(id, { allow: true, remember });
+      await later(() => expect(answered()[0]).toBe(id));
+      told.push(await (answered()[1] as PermissionReply).tellAfter?.());
+    }
+    expect(told).toEqual([expect.stringContaining("changes in /media to this command only"), undefined]);
   });
 
   it("leave a mail that cannot be sent to its tool, which says why", async () => {

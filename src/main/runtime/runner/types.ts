@@ -308,7 +308,7 @@ export type CardFacts = Pick<
   | "decisionReason"
   | "webWrite"
   | "mailFrom"
-  | "mailBefore"
+  | "mailsBefore"
   | "mailAnswered"
   | "always"
   | "keptSkill"

@@ -93,15 +93,15 @@ function alwaysScopeOf(run: RunningTurn, subject: PermissionSubject): GrantScope
   return grantScopeOf(toolName, input, judge(run, subject), contextOf(run));
 }
 
-const mailFactsOf = ({ collaborators }: RunningTurn, { toolName, input }: PermissionSubject) =>
-  SENDING_TOOLS.includes(toolName) ? collaborators.mailFactsOf?.(input) : undefined;
+const mailFactsOf = ({ collaborators, sessionId }: RunningTurn, { toolName, input }: PermissionSubject) =>
+  SENDING_TOOLS.includes(toolName) ? collaborators.mailFactsOf?.(input, sessionId) : undefined;
 
 /** A mail that its tool refuses. It says why, and the user would agree to it in vain. */
-const cannotBeSent = ({ collaborators }: RunningTurn, { toolName, input }: PermissionSubject): boolean =>
-  SENDING_TOOLS.includes(toolName) &&
-  textOf(input.to) !== "" &&
-  collaborators.mailFactsOf !== undefined &&
-  collaborators.mailFactsOf(input) === undefined;
+const cannotBeSent = (run: RunningTurn, subject: PermissionSubject): boolean =>
+  SENDING_TOOLS.includes(subject.toolName) &&
+  textOf(subject.input.to) !== "" &&
+  run.collaborators.mailFactsOf !== undefined &&
+  mailFactsOf(run, subject) === undefined;
 
 /** What the host adds to the card of a request, the turn's own or a sub-agent's. */
 export function factsForCard(run: RunningTurn, subject: PermissionSubject): CardFacts {
@@ -297,10 +297,14 @@ export async function answerForTurn(
     return answerPermission(view, rawRequestId, automaticAnswer(run, judgement), sessionID);
   }
   const largeFiles = protectedPlaces(run);
+  const told = await toldAfter(run, subject, decision);
+  const tells = [decision.tellAfter, told.tellAfter].filter((tell) => tell !== undefined);
   const terms = {
     ...(care === "only reads" && { isWorkspaceClosed: true }),
     ...(largeFiles.length > 0 && { largeFiles }),
-    ...(await toldAfter(run, subject, decision)),
+    ...(tells.length > 0 && {
+      tellAfter: async () => (await Promise.all(tells.map((tell) => tell()))).filter(Boolean).join("\n"),
+    }),
   };
   return answerPermission(view, rawRequestId, { ...decision, ...terms }, sessionID, run.sessionId);
 }

@@ -61,6 +61,43 @@ it("says of a request that is made again that what was sent for it has gone out"
   expect(layer("execution_constraints")).toContain("do not send it a second time");
 });
 
+it("tells user and model of the mails that the conversation does not show", async () => {
+  const manager = sessions.start();
+  const now = Date.now();
+  const mail = { to: ["li@a.test"], subject: "Offer", isConfirmed: true, isLate: false };
+  const sent = (turnId: string, at: number, more = {}) => ({ ...mail, turnId, at: now + at, ...more });
+  const mails = [
+    sent("stands", 1),
+    sent("taken back", 2),
+    sent("answered again", 3, { isConfirmed: false }),
+    sent("stopped", 4, { isLate: true }),
+    sent("told since", 5),
+    sent("told to no model", 6),
+  ];
+  const { core, session, runner, events } = startFixture(manager, { mail: { sentFrom: () => mails } });
+  const answer = (turnId: string, record = {}) =>
+    manager.pushMessageTo(session.id, "assistant", "Sent.", null, { turnId, record });
+  const telling = (at: number, terminal: string) => ({
+    terminal,
+    timeline: [{ kind: "notice", code: "MAIL_WENT_OUT", params: { at: now + at } }],
+  });
+  answer("stands", telling(5, "turn.completed"));
+  answer("answered again");
+  answer("stopped", telling(6, "turn.failed"));
+  const replaced = manager.getConversation(session.id).find(({ turnId }) => turnId === "answered again");
+  await guardTurnStart(core, session, "write to Li", [], { replacedMessageIds: [replaced?.id ?? ""] });
+  const told = extractLayerText(runner.sent[0]?.text ?? "", "execution_constraints");
+  const lines = told.match(/^- "Offer" to li@a\.test.*$/gm) ?? [];
+  expect(lines.map((line) => line.includes("Nobody has confirmed"))).toEqual([false, true, false, false]);
+  const shown = events.flatMap((event) => (event.type === "engine.notice" ? [event.payload.notice] : []));
+  expect(shown.map(({ code, params }) => [Number(params?.at) - now, code])).toEqual([
+    [2, "MAIL_WENT_OUT"],
+    [3, "MAIL_IN_DOUBT"],
+    [4, "MAIL_WENT_OUT"],
+    [6, "MAIL_WENT_OUT"],
+  ]);
+});
+
 it("says which calls of a turn that was cut off never ran", async () => {
   const manager = sessions.start();
   const { core, session, runner } = startFixture(manager);

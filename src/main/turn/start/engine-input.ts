@@ -12,6 +12,7 @@ import { buildPlatformContext } from "./platform-context.ts";
 import type { ReadyRunner } from "./prepare-runner.ts";
 import type { ReadableMessage } from "./read-attachments.ts";
 import { hasHistory, rehydrate } from "./rehydration.ts";
+import { tellHiddenMails } from "./sent-mails.ts";
 import { engineTextOfUser, type StartingTurn } from "./starting-turn.ts";
 import type { TurnIntelligence } from "./turn-intelligence.ts";
 
@@ -96,6 +97,8 @@ async function buildEngineText(
   text = addLayersToEngineText(text, { executionConstraints: isolation });
   text = applyInternalRecoveryLayer(text, options.recovery);
   if (options.replacedMessageIds?.length) text = addLayersToEngineText(text, { executionConstraints: AGAIN });
+  const hiddenMails = tellHiddenMails(turn, intelligence.committedMessages);
+  text = addLayersToEngineText(text, { executionConstraints: hiddenMails });
   const before = intelligence.committedMessages.findLast(({ turnId }) => turnId !== turn.turnId);
   if (before?.record?.terminal === "turn.dispatch_outcome_unknown")
     text = addLayersToEngineText(text, { executionConstraints: BROKEN_OFF });

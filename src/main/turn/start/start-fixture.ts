@@ -209,6 +209,7 @@ function neighbours(runner: TurnRunner): Overrides {
     characterWorlds: { compileTurnContext: async () => ({ context: null }) },
     characterDrafts: { isOwnCharacter: () => false, speakerChange: () => null },
     schedules: { canStartRun: () => true, markRunStarted: () => true },
+    mail: { sentFrom: () => [] },
     usage: { recordUserSend: () => undefined },
   };
 }

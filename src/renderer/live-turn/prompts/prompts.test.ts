@@ -89,12 +89,20 @@ test("a card shows first what its reader can judge, and folds away only what tha
     const html = '<p>Hi <a href="https://a.test">Li</a></p><table><tr><td>Lamp<td>85</table><i hidden>x</i>';
     const attachments = [{ path: "/srv/b/a.pdf", filename: "offer.pdf" }, { path: "/b/a.pdf" }];
     base.askPermission("p5", "mail_send_mail", { to: "li@a.test", attachments, text: "Hi Li", html });
-    const mailBefore = { subject: "Offer", at: Date.now(), isConfirmed: false };
+    const before = { to: ["wu@a.test"], subject: "Offer", at: Date.now() };
+    const mailsBefore = [
+      { ...before, isConfirmed: false },
+      { ...before, subject: "Thanks", isConfirmed: true },
+    ];
     const mailAnswered = { subject: "Sale", from: "news@b.test", date: "", isOthers: true };
     const letter = { to: "wu@a.test", replyToUid: 7, text: "Hi Wu", html: "<p>Hi</p> <p>Wu" };
-    base.askPermission("p6", "mail_send_mail", letter, { mailBefore, mailAnswered });
+    base.askPermission("p6", "mail_send_mail", letter, { mailsBefore, mailAnswered });
   });
-  for (const warning of ["“Offer” may already have gone out", "None of the recipients"])
+  for (const warning of [
+    "“Offer” may already have gone out to wu@a.test",
+    "“Thanks” went to wu@a.test",
+    "None of the recipients",
+  ])
     await expect.poll(() => card(/Send/).getByText(warning).count()).toBe(1);
   const mails = await card(/Send/).locator("pre:visible").allTextContents();
   const formatted = "Text: Hi Li\nFormatted text:\nHi Li <https://a.test>\nLamp  85  x";

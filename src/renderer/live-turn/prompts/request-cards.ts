@@ -1,9 +1,9 @@
 import planSign from "lucide-static/icons/list-checks.svg?raw";
 import permissionSign from "lucide-static/icons/shield.svg?raw";
 import type { HookRequest, PermissionRequest } from "../../../shared/records/index.ts";
-import { isFileWritingTool, readToolInput, showHiddenSigns } from "../../../shared/turn/index.ts";
+import { isFileWritingTool, readToolInput, showHiddenSigns, tellOfMail } from "../../../shared/turn/index.ts";
 import { firstNames, recordsOf, textOf } from "../../../shared/values/index.ts";
-import { client, el, getLocale, t } from "../../base/index.ts";
+import { client, el, getLocale, sentenceFor, t } from "../../base/index.ts";
 import { renderMarkdownContent, showFile } from "../../content/index.ts";
 import { permissionLabelForView } from "../status/index.ts";
 import {
@@ -56,7 +56,7 @@ const DESTROYS: ReadonlySet<string> = new Set([
 
 export function permissionCard(sessionId: string, request: PermissionRequest): HTMLElement {
   const { requestId, description, input, webWrite, keptSkill, always } = request;
-  const { decisionReason = "", withoutVersion, largeFiles, mailBefore, mailAnswered, opened = [] } = request;
+  const { decisionReason = "", withoutVersion, largeFiles, mailAnswered, opened = [] } = request;
   const card = promptCard(
     permissionSign,
     t("permission.approveActionTitle"),
@@ -77,18 +77,11 @@ export function permissionCard(sessionId: string, request: PermissionRequest): H
     warning.className = "assistant-prompt-stake is-grave";
     card.append(warning);
   }
-  if (mailBefore) {
-    const time = new Date(mailBefore.at).toLocaleString(getLocale(), {
-      dateStyle: "medium",
-      timeStyle: "short",
-    });
-    const warning = note(
-      t(mailBefore.isConfirmed ? "code.MAIL_SENT_BEFORE" : "code.MAIL_IN_DOUBT", {
-        ...{ subject: mailBefore.subject, time },
-      }),
-    );
-    warning.className = "assistant-prompt-stake is-grave";
-    card.append(warning);
+  for (const mail of request.mailsBefore ?? []) {
+    const told = note(sentenceFor(tellOfMail(mail, getLocale())) ?? "");
+    // Another mail to the same person is an ordinary thing.
+    if (mail.isSame || !mail.isConfirmed) told.className = "assistant-prompt-stake is-grave";
+    card.append(told);
   }
   if (mailAnswered?.isOthers) {
     const warning = note(t("code.MAIL_ANSWERS_OTHERS"));

@@ -21,6 +21,7 @@ import type { EventBus } from "./event-bus.ts";
 import type {
   CharacterWorldsServices,
   ExternalCommandServices,
+  MailServices,
   ScheduleServices,
   SupportServices,
   UsageServices,
@@ -60,6 +61,7 @@ export interface TurnServices {
   readonly characterDrafts: Pick<CharacterDrafts, "attachDraftReceipts" | "isOwnCharacter" | "speakerChange">;
   readonly characterWorlds: CharacterWorldsServices;
   readonly externalCommands: ExternalCommandServices;
+  readonly mail: MailServices;
   readonly usage: UsageServices;
   readonly support: SupportServices;
   readonly processJobs: {

@@ -8,6 +8,7 @@ import type {
 } from "../../../../shared/records/index.ts";
 import type { TurnEndFacts } from "../../../../shared/runtime-events/index.ts";
 import type { CharacterTurn, CharacterTurnRequest } from "../../../character-worlds/index.ts";
+import type { OwnMail } from "../../../mail/index.ts";
 import type { RuntimeDiagnostic } from "../../../service/index.ts";
 import type { SessionRecord } from "../../../sessions/index.ts";
 import type { AdmissionResult, ExternalIdentity, TurnInput } from "../../../store/index.ts";
@@ -66,6 +67,11 @@ export interface ExternalCommandHost {
 /** Commands of a paired phone, each admitted once. */
 export interface ExternalCommandServices {
   createExternalCommandRuntime(host: ExternalCommandHost): ExternalCommandRuntime;
+}
+
+export interface MailServices {
+  /** What the conversation, or the one that it is a copy of, has sent in the last days, or may have. */
+  sentFrom(sessionId: string): readonly OwnMail[];
 }
 
 export interface UsageServices {
