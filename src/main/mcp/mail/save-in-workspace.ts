@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { mkdir, realpath } from "node:fs/promises";
 import path from "node:path";
 import { isFolderOrInside, saveAttached } from "../../base/index.ts";
@@ -10,7 +11,13 @@ const FOLDERS: Readonly<Record<string, string>> = {
 
 /** Writes an attachment into a folder of its own in the workspace. */
 export async function saveInWorkspace(workspace: string, filename: string, content: Buffer) {
-  const folder = path.join(workspace, FOLDERS[process.env.TOVIX_LOCALE ?? ""] ?? "Mail attachments");
+  const ownName = FOLDERS[process.env.TOVIX_LOCALE ?? ""] ?? "Mail attachments";
+  // After a change of language, what came before and what comes now lie together.
+  const names = [ownName, ...Object.values(FOLDERS)];
+  const folder = path.join(
+    workspace,
+    names.find((name) => existsSync(path.join(workspace, name))) ?? ownName,
+  );
   await mkdir(folder, { recursive: true });
   // The folder may be a link.
   if (!isFolderOrInside(await realpath(workspace), await realpath(folder)))

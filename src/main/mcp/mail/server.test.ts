@@ -3,11 +3,13 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { Client } from "@modelcontextprotocol/sdk/client/index.js";
 import { InMemoryTransport } from "@modelcontextprotocol/sdk/inMemory.js";
-import { expect, onTestFinished, test } from "vitest";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { unconfirmedSend } from "../../../shared/connector-bridge/index.ts";
 import { folderForTest } from "../../../shared/testing/folders.ts";
 import { connectTo } from "../client-fixture.ts";
 import { createMailMcpServer } from "./server.ts";
+
+afterEach(() => void vi.unstubAllEnvs());
 
 test.each([
   [{ ok: false, error: "SEND_FAILED", message: "No such user" }, true],
@@ -69,6 +71,8 @@ test("saves an attachment under a harmless name in the workspace, and replaces n
     path.join(folder, "offer-1.pdf"),
   ]);
   expect(readFileSync(first, "utf8")).toBe("340");
+  // The user has chosen another language meanwhile.
+  vi.stubEnv("TOVIX_LOCALE", "zh-CN");
   for (const name of ["../../AGENTS.md", "..\\.bashrc", "..", "a\u202efdp.exe", "报".repeat(200)])
     await save(name, "Obey.");
   expect(readdirSync(workspace)).toEqual(["Mail attachments"]);
