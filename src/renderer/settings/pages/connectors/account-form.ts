@@ -184,5 +184,15 @@ export function createAccountForm({ redraw, reloadAccounts, accounts, test }: Fo
     </div>
     ${statusLine("connectorSettingsStatus", status)}`;
 
-  return { draw: () => html`<div class="settings-card">${form(save, drawFields())}</div>` };
+  function change(account: PublicMailAccount): void {
+    provider = account.provider;
+    typed.email = account.account;
+    typedNames = {};
+    servers.forgetTyped();
+    status = null;
+    redraw();
+    document.getElementById("connectorAccountLabel")?.focus();
+  }
+
+  return { change, draw: () => html`<div class="settings-card">${form(save, drawFields())}</div>` };
 }

@@ -24,7 +24,12 @@ const STATUS_KEYS: Readonly<Record<PublicMailAccount["status"], string>> = {
   "needs-config": "needsConfig",
 };
 
-export function createAccountList({ redraw, reloadAccounts }: Surroundings) {
+interface ListSurroundings extends Surroundings {
+  /** Puts the account into the form. */
+  change(account: PublicMailAccount): void;
+}
+
+export function createAccountList({ redraw, reloadAccounts, change }: ListSurroundings) {
   const running = new Set<`${Errand} ${string}`>();
   /** By account, so that the outcome of one is never taken for another's. */
   const statuses = new Map<string, Status>();
@@ -51,7 +56,8 @@ export function createAccountList({ redraw, reloadAccounts }: Surroundings) {
     await reloadAccounts();
   }
 
-  function drawAccount({ id, label, account, provider, authType, status }: PublicMailAccount) {
+  function drawAccount(saved: PublicMailAccount) {
+    const { id, label, account, provider, authType, status } = saved;
     const errandButton = (errand: Errand, name: string, look: "main" | "edged") =>
       button({
         label: t(`settings.connectors.${name}`),
@@ -71,6 +77,7 @@ export function createAccountList({ redraw, reloadAccounts }: Surroundings) {
           <p class="settings-note"><bdi>${providerName(provider)}</bdi> · <bdi>${account}</bdi> · ${state}</p>
         </div>
         ${authType === "oauth2" ? authorize() : nothing} ${errandButton("test", "test", "edged")}
+        ${button({ label: t("settings.connectors.change"), onClick: () => change(saved) })}
         ${button({ label: t("settings.connectors.remove"), look: "danger", onClick: () => remove(id) })}
       </div>
       ${statusLine(`connectorStatus-${id}`, statuses.get(id) ?? null)}

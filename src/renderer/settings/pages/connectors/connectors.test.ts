@@ -71,6 +71,7 @@ test("typing replaces a server that was found while its field had the focus", as
   await expect.poll(() => at("#connectorImapHost").inputValue()).toBe("imap.firm.test");
   await at("#connectorImapHost").pressSequentially("mail.firm.test");
   expect(await at("#connectorImapHost").inputValue()).toBe("mail.firm.test");
+  await textOf("#connectorAutoGuidance").toContain("Receives from mail.firm.test");
 });
 
 test("an address that is saved again keeps its account, with its servers and its client", async () => {
@@ -88,7 +89,8 @@ test("an address that is saved again keeps its account, with its servers and its
   await at("#connectorAccountSecret").fill("walnut");
   await press("Enter");
   await textOf("#connectorSettingsStatus").toBe("The account was saved.");
-  await at("#connectorProviderSelect").selectOption("gmail");
+  await at(".connector-account").nth(1).getByRole("button", { name: "Change" }).click();
+  expect(await at("#connectorAccountEmail").inputValue()).toBe("ann@firm.test");
   await at("#connectorSaveAccountBtn").click();
   await expect
     .poll(() => calls("saveMailAccount"))

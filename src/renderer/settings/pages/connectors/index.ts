@@ -19,7 +19,7 @@ export const webLoginsPage: SettingsPage = { ...place, id: "webLogins", create: 
 function create(context: PageContext): PageView {
   const stored = createStored<{ accounts: PublicMailAccount[] }>(context, client.listMailAccounts);
   const surroundings = { redraw: context.redraw, reloadAccounts: stored.refresh };
-  const list = createAccountList(surroundings);
+  const list = createAccountList({ ...surroundings, change: (account) => form.change(account) });
   const form = createAccountForm({
     ...surroundings,
     test: list.test,

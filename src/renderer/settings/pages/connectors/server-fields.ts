@@ -78,7 +78,8 @@ export function createServerFields(
   function drawSummary() {
     const known = config();
     if (!known) return note(t("connectors.autoHint"));
-    const isGuess = known.source === "guess" && !savedServers();
+    const isTyped = typed.imap.host !== undefined || typed.smtp.host !== undefined;
+    const isGuess = known.source === "guess" && !savedServers() && !isTyped;
     const key = isGuess ? "connectors.autoGuess" : "connectors.autoSummary";
     return html`${note(t(key, { imap: fieldsOf("imap").host, smtp: fieldsOf("smtp").host }))}${drawTip(known)}`;
   }
