@@ -40,6 +40,8 @@ test("archiving the conversation on show moves on to its neighbour, and from the
   await bench.ask(members.archiveSession, one.id);
   expect(sessions.activeSessionId).toBeNull();
   expect(await bench.ask(members.archiveSession, "unknown")).toEqual({ ok: false, error: "NOT_FOUND" });
+  expect(await bench.ask(members.switchSession, one.id)).toEqual({ ok: false, error: "NOT_FOUND" });
+  expect(sessions.activeSessionId).toBeNull();
 });
 
 test("the active workspace follows the conversation on show", async () => {

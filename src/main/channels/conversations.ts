@@ -59,7 +59,8 @@ export function registerConversationChannels(context: ConversationChannelContext
   });
   serve(channels, members.switchSession, [text]).with((sessionId) => {
     const session = sessions.findById(sessionId);
-    if (!session) return NOT_FOUND;
+    // An archived one stands in no list, so what is written there would be lost to the user.
+    if (!session || session.status === "archived") return NOT_FOUND;
     inWorkspace(context, session.projectId, () => sessions.switchTo(session.id));
     const runnerWarmupPending = warmUp(session.id);
     return { ok: true, ...idsOf(session), runnerActive: engine.pool.has(session.id), runnerWarmupPending };

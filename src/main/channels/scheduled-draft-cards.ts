@@ -66,13 +66,14 @@ function confirm(
   card: ScheduledDraftCard,
   { sessionId, projectId, messageId }: CardChoice,
 ): { ok: true; task: CreatedTask } | Refusal {
-  const { change, draft } = card;
+  const { change } = card;
+  const draft = { ...card.draft, sessionId, projectId };
   if (!change) {
     // Another card of the same task may have been confirmed meanwhile.
     const changed = card.taskId ? scheduler.change(card.taskId, draft, {}) : null;
     // Named after the card, so that a second click makes no second task when the card could not be written.
     const id = taskIdOfCard(messageId, card);
-    return changed?.ok ? changed : scheduler.create({ ...draft, sessionId, projectId, id });
+    return changed?.ok ? changed : scheduler.create({ ...draft, id });
   }
   // The task may belong to another conversation.
   if (!change.removes) return scheduler.change(change.taskId, draft, {});

@@ -9,6 +9,7 @@ import {
 } from "../../shared/calendar/index.ts";
 import type { ListedTask, RestingTasks } from "../../shared/channels/index.ts";
 import type { ScheduledTask, ScheduledTaskRun } from "../../shared/records/index.ts";
+import { textOf } from "../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../base/index.ts";
 import type { ScheduledTaskStore } from "../store/index.ts";
 import type { ScheduleServices } from "../turn/index.ts";
@@ -178,24 +179,36 @@ export class ScheduledTaskManager {
 
   /**
    * What is not given stays, and so does the next run where the schedule is the same: an interval would begin anew. A
-   * task that was paused stays paused; one whose single date is over can run again.
+   * task that was paused stays paused; one whose single date is over can run again. One whose conversation is gone moves
+   * to where it is changed.
    */
   change(taskId: string, changes: TaskChanges, scope: Scope): Result<{ task: ScheduledTask }> {
-    const task = this.#findOwnedTask(taskId, scope);
-    if (!task) return refuse("NOT_FOUND");
+    const found = this.#findOwnedTask(taskId, scope);
+    if (!found) return refuse("NOT_FOUND");
+    const isLost = this.#scopeError(found) === "SCOPE_MISSING";
+    const home = { sessionId: textOf(changes.sessionId), projectId: textOf(changes.projectId) };
+    const task = isLost ? { ...found, ...home } : found;
+    const misfit = isLost && this.#scopeError(task);
+    if (misfit) return refuse(misfit);
     const schedule = changes.schedule === undefined ? task.schedule : normalizeScheduleSpec(changes.schedule);
     if (!schedule) return refuse("INVALID_SCHEDULE");
     const now = this.#context.now();
     if (changes.schedule !== undefined && hasPassed(schedule, now))
       return refuse("AI_DRAFT_INVALID_NEXT_RUN");
     const prompt = promptOf(changes.prompt) || task.prompt;
-    const due = !isDeepStrictEqual(schedule, task.schedule) && {
+    const due = (isLost || !isDeepStrictEqual(schedule, task.schedule)) && {
       schedule,
       scheduleText: describeSchedule(schedule),
       nextRunAt: task.enabled ? computeNextRunAt(schedule, now) : null,
     };
     const title = promptOf(changes.title) ? titleOf(changes.title) : task.title;
-    return { ok: true, task: this.#save({ ...task, ...due, title, prompt }) };
+    const changed = this.#book.store.atomically(() => {
+      // A stored task never changes its place.
+      if (isLost) this.#book.store.deleteTask(task.id);
+      return this.#book.save({ ...task, ...due, title, prompt });
+    });
+    this.#tickIn(0);
+    return { ok: true, task: changed };
   }
 
   remove(taskId: string, scope: Scope): Result<object, "NOT_FOUND" | "TASK_ACTIVE"> {

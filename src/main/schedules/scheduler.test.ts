@@ -34,7 +34,10 @@ function start(): void {
     resolvePrincipal: () => principal,
     projects: { find: (id) => ({ id }) as ProjectRecord },
     sessions: {
-      findById: (id) => (id === "gone" ? null : ({ id, projectId: "desk", status } as SessionRecord)),
+      findById: (id) =>
+        id === "gone"
+          ? null
+          : ({ id, projectId: "desk", status: id === "chat" ? status : "idle" } as SessionRecord),
       turns: { findTurnInputByScheduledRun: turnOf, getTurnInputByTurnId: turnOf },
     },
     turns: () => ({
@@ -338,7 +341,7 @@ it("stops the run of whoever has left, and neither shows nor runs their tasks", 
   expect(scheduler.countResting({})).toEqual({ ofDevice: 0, ofAccounts: 1 });
 });
 
-it("runs nothing in an archived conversation, and says so", async () => {
+it("runs nothing in an archived conversation, says so, and takes a changed task to the open one", async () => {
   const id = create(EVERY_5);
   status = "archived";
   await pass(20 * MINUTE);
@@ -347,6 +350,14 @@ it("runs nothing in an archived conversation, and says so", async () => {
     false,
     { ok: false, error: "SCOPE_MISSING" },
   ]);
+  expect(scheduler.change(id, { sessionId: "gone" }, {})).toEqual({ ok: false, error: "SCOPE_MISSING" });
+  const here = { sessionId: "open", projectId: "desk" };
+  expect(scheduler.change(id, { title: "Plants", ...here }, {})).toMatchObject({ ok: true, task: here });
+  // What it missed meanwhile is not made up for.
+  await pass(MINUTE);
+  expect(sends).toEqual([]);
+  await pass(5 * MINUTE);
+  expect(sends).toHaveLength(1);
 });
 
 it("takes over the earlier file, where one broken task or lost conversation stops no other", async () => {

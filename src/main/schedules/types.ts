@@ -42,6 +42,9 @@ export interface NewTask {
 }
 
 export interface TaskChanges {
+  /** Where the change is made. A task whose own conversation is gone then runs there. */
+  readonly sessionId?: unknown;
+  readonly projectId?: unknown;
   readonly title?: unknown;
   readonly prompt?: unknown;
   readonly schedule?: unknown;

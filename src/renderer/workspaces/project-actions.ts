@@ -1,7 +1,7 @@
 import { client, type ProjectSummary, showToast, t } from "../base/index.ts";
 import { attempt, goOnWriting, showChange, type TreeContext, tellFailure } from "./context.ts";
 import { promptProjectName } from "./name-prompt.ts";
-import { confirmDeletion, worksIn } from "./session-actions.ts";
+import { confirmDeletion, tasksIn, worksIn } from "./session-actions.ts";
 
 /** Makes the workspace the active one, with its first conversation. */
 export function switchProject(context: TreeContext, project: ProjectSummary): Promise<void> {
@@ -42,7 +42,8 @@ export function findProjectFolder(context: TreeContext, { id }: ProjectSummary):
 export function removeProject(context: TreeContext, project: ProjectSummary): Promise<void> {
   return attempt("toast.removeProjectFailed", async () => {
     const isAtWork = await worksIn(context, project.sessions);
-    if (!(await confirmDeletion("project", project.name, isAtWork))) return;
+    const tasks = await tasksIn(project.sessions);
+    if (!(await confirmDeletion("project", project.name, isAtWork, tasks))) return;
     const answer = await client.removeProject(project.id);
     if (answer.ok) context.page.hideAllSessionMessages();
     else tellFailure("toast.removeProjectFailed", answer);

@@ -1,4 +1,5 @@
 import type { SessionSummary } from "../../shared/channels/index.ts";
+import { firstNames } from "../../shared/values/index.ts";
 import {
   client,
   confirmDialog,
@@ -78,7 +79,9 @@ export async function renameSessionById(
 export function archiveSession(context: TreeContext, session: SessionSummary): Promise<void> {
   return attempt("toast.archiveSessionFailed", async () => {
     const isAtWork = context.page.peekSessionRuntimeStatus(session.id).running;
-    if (!(await isEmpty(context, session.id)) && !(await confirmArchiving(session.title, isAtWork))) return;
+    const tasks = await tasksIn([session]);
+    const isBare = tasks.length === 0 && (await isEmpty(context, session.id));
+    if (!isBare && !(await confirmArchiving(session.title, isAtWork, tasks))) return;
     const answer = await client.archiveSession(session.id);
     if (!answer.ok) tellFailure("toast.archiveSessionFailed", answer);
     await showChange(context);
@@ -88,8 +91,9 @@ export function archiveSession(context: TreeContext, session: SessionSummary): P
 export function deleteSession(context: TreeContext, session: SessionSummary): Promise<void> {
   return attempt("toast.deleteSessionFailed", async () => {
     const isAtWork = await worksIn(context, [session]);
-    if (!(await isEmpty(context, session.id)) && !(await confirmDeletion("session", session.title, isAtWork)))
-      return;
+    const tasks = await tasksIn([session]);
+    const isBare = tasks.length === 0 && (await isEmpty(context, session.id));
+    if (!isBare && !(await confirmDeletion("session", session.title, isAtWork, tasks))) return;
     const workspace = workspaceOf(session.id);
     const answer = await client.deleteSession(session.id);
     if (answer.ok) context.page.removeSessionMessages(session.id);
@@ -114,14 +118,30 @@ export async function worksIn({ page }: TreeContext, sessions: readonly SessionS
   return running.ok && running.jobs.some(({ sessionId }) => sessions.some(({ id }) => id === sessionId));
 }
 
-const withEndOfWork = (isAtWork: boolean, message: string): string =>
-  isAtWork ? `${t("confirm.endsWork")}\n${message}` : message;
+/** The titles of the tasks that would not run any more. A wake-up for a flight may be among them. */
+export async function tasksIn(sessions: readonly SessionSummary[]): Promise<string[]> {
+  const listed = await client.listScheduledTasks({ sessionId: null, projectId: null });
+  const tasks = listed.ok ? listed.tasks : [];
+  return tasks
+    .filter(({ enabled, nextRunAt }) => enabled && nextRunAt)
+    .filter(({ sessionId }) => sessions.some(({ id }) => id === sessionId))
+    .map(({ title }) => title);
+}
+
+const withWhatEnds = (isAtWork: boolean, tasks: readonly string[], message: string): string =>
+  [
+    isAtWork && t("confirm.endsWork"),
+    tasks.length > 0 && t("confirm.endsTasks", { names: firstNames(tasks) }),
+    message,
+  ]
+    .filter(Boolean)
+    .join("\n");
 
 /** Nothing in the application brings an archived conversation back. */
-function confirmArchiving(name: string, isAtWork: boolean): Promise<boolean> {
+function confirmArchiving(name: string, isAtWork: boolean, tasks: readonly string[]): Promise<boolean> {
   return confirmDialog({
     title: t("confirm.archive", { name }),
-    message: withEndOfWork(isAtWork, t("confirm.archiveMessage")),
+    message: withWhatEnds(isAtWork, tasks, t("confirm.archiveMessage")),
     confirmText: t("ctx.archive"),
     danger: true,
   });
@@ -132,10 +152,11 @@ export function confirmDeletion(
   what: "session" | "project",
   name: string,
   isAtWork: boolean,
+  tasks: readonly string[],
 ): Promise<boolean> {
   return confirmDialog({
     title: t(`confirm.delete.${what}`, { name }),
-    message: withEndOfWork(isAtWork, t(`confirm.delete.${what}Message`)),
+    message: withWhatEnds(isAtWork, tasks, t(`confirm.delete.${what}Message`)),
     confirmText: t("ctx.delete"),
     danger: true,
   });

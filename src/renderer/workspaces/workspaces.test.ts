@@ -213,9 +213,18 @@ test("what holds work is deleted only after a yes; a refusal is told", async () 
   await inPage((base) => {
     base.statuses.slides = { running: true };
     base.main.answers.listRunningJobs = () => ({ ok: true, jobs: [{ id: "job", sessionId: "pumps" }] });
+    const task = { sessionId: "slides", enabled: true, nextRunAt: "2027-01-01T05:00:00Z" };
+    const tasks = [
+      { ...task, title: "Wake-up for the flight" },
+      { ...task, title: "Over", nextRunAt: null },
+      { ...task, title: "Elsewhere", sessionId: "pumps" },
+    ];
+    base.main.answers.listScheduledTasks = () => ({ ok: true, tasks });
   });
   await remove("slides");
-  expect(await page.locator(".modal-card").innerText()).toContain("still working there");
+  expect(await page.locator(".modal-card").innerText()).toMatch(
+    /still working there[\s\S]*tasks stop: Wake-up for the flight\./,
+  );
   await page.keyboard.press("Escape");
   expect(await row("slides").count()).toBe(1);
   await remove("slides");

@@ -73,16 +73,16 @@ test("the agent sees the tasks of its user only, and proposes a change of one of
     expect(await call("tovix_schedule_card", wrong)).toMatchObject({ error: "TASK_NOT_FOUND" });
 });
 
-test("a task without its conversation is told as one that never runs, and can only be removed", async () => {
+test("a task without its conversation is told as one that runs again when it is changed", async () => {
   const call = await setUp();
   const { tasks } = await call("tovix_schedule_list");
   expect(tasks).toMatchObject([
     { nextRun: expect.any(String) },
-    { state: expect.stringMatching(/^never runs/) },
+    { state: expect.stringMatching(/^does not run/) },
   ]);
   expect(tasks).not.toMatchObject([{}, { nextRun: expect.anything() }]);
   const change = (more: object) => call("tovix_schedule_card", { taskId: "gone", ...more });
-  expect(await change({ title: "Sums" })).toMatchObject({ error: "CONVERSATION_GONE" });
+  expect(await change({ title: "Sums" })).toMatchObject({ proposal: { taskId: "gone", title: "Sums" } });
   expect(await change({ remove: true })).toMatchObject({ proposal: { taskId: "gone", removes: true } });
 });
 

@@ -30,9 +30,6 @@ const CARD_DESCRIPTION = [
 
 const NOT_FOUND_HINT = `No task has this id. Take it from ${LIST_TOOL}. For a card that the user has not confirmed, nothing is scheduled, so nothing is to be removed; to take it back, use withdraw; to change it, give prompt and schedule as well.`;
 
-const CONVERSATION_GONE_HINT =
-  "The conversation in which this task would run was removed or deleted, so it never runs, whatever is changed. Remove it, or offer a new one: a card without taskId, with prompt and schedule.";
-
 const SOON_MS = 30 * 60_000;
 const CARD_MAY_BE_LATE =
   "If you have work left that may take until then, tell the user now, before you go on, that the card will come too late, and that the scheduled tasks button under the composer schedules it at once.";
@@ -115,8 +112,6 @@ export const scheduleTools = (readTasks: ReadTasks) => [
       // It may be that of a card which is still open: then the main process puts the new card in its place.
       const isWhole = Boolean(given.prompt?.trim() && given.schedule);
       if (!task && (remove || (taskId && !isWhole))) return refuse("TASK_NOT_FOUND", NOT_FOUND_HINT);
-      if (task && !task.hasConversation && !remove)
-        return refuse("CONVERSATION_GONE", CONVERSATION_GONE_HINT);
       const schedule = given.schedule ? normalizeScheduleSpec(given.schedule) : task?.schedule;
       if (!schedule)
         return refuse("INVALID_SCHEDULE", "Give a schedule in exactly one of the shapes of the description.");
@@ -143,6 +138,7 @@ const isDueSoon = (schedule: ScheduleSpec) => hasPassed(schedule, Date.now() + S
 
 function stateOf({ schedule, isOn, hasConversation }: OwnTask): string {
   if (schedule.type === "once" && Date.parse(schedule.at) < Date.now()) return "over";
-  if (!hasConversation) return "never runs, since its conversation was removed or deleted";
+  if (!hasConversation)
+    return "does not run, since its conversation was removed or deleted: changed by a card, it runs in this one";
   return isOn ? "on" : "paused";
 }

@@ -134,7 +134,7 @@ export class DraftForm {
             ?disabled=${this.#isCreating} @click=${() => useExample(key)}>${t(key)}</button>`,
         )}
       </div>
-      ${this.#draft ? previewOf(this.#draft, !this.#edited) : nothing}
+      ${this.#draft ? previewOf(this.#draft, !this.#edited?.hasConversation) : nothing}
       <div class="scheduled-actions">
         <p id="scheduledTaskStatus" role="status" data-type=${this.#status?.type ?? "info"}>${this.#status?.text}</p>
         <button id="scheduledTaskParseBtn" type="button" class="dialog-btn" ?disabled=${this.#isCreating}
@@ -145,14 +145,14 @@ export class DraftForm {
   }
 }
 
-/** A task that is edited stays in its own conversation. */
-function previewOf(draft: ScheduledTaskDraft, isNew: boolean): TemplateResult {
+/** A task that is edited stays in its own conversation, unless that is gone. */
+function previewOf(draft: ScheduledTaskDraft, comesHere: boolean): TemplateResult {
   const rows = [
     ["scheduled.previewTitle", draft.title],
     ["scheduled.previewPrompt", draft.prompt === draft.title ? "" : draft.prompt],
     ["scheduled.previewSchedule", scheduleInWords(draft)],
     ["scheduled.previewNextRun", timeInWords(draft.nextRunAt)],
-    ["scheduled.previewScope", isNew ? t("scheduled.previewScopeValue") : ""],
+    ["scheduled.previewScope", comesHere ? t("scheduled.previewScopeValue") : ""],
   ] as const;
   return html`<dl id="scheduledTaskPreview">
     ${rows.map(([label, value]) => (value ? html`<dt>${t(label)}</dt><dd><bdi>${value}</bdi></dd>` : nothing))}

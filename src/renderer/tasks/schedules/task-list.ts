@@ -147,7 +147,7 @@ export class TaskList {
       <p class="scheduled-note">${placeOf(task)}</p>
       ${lastRunOf(task)}
       <div class="scheduled-item-actions">
-        ${button("open-session", "scheduled.openSession", false, () => this.#openSession(sessionId))}
+        ${button("open-session", "scheduled.openSession", !task.hasConversation, () => this.#openSession(sessionId))}
         ${button("run", "scheduled.runNow", isActive, run)}
         ${button("edit", "scheduled.edit", false, () => this.#edit(task))}
         ${button("toggle", enabled ? "scheduled.pause" : "scheduled.resume", false, toggle)}
