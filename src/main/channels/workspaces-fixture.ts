@@ -116,7 +116,6 @@ export class ChannelBench {
           holdUnkept: async () => async () => "",
           takeOthersWork: async () => undefined,
           baselineOf: () => null,
-          isOfCommand: () => false,
           committed: async () => [],
           settled: async () => [],
           touchedSince: async () => [],

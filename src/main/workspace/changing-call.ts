@@ -105,7 +105,7 @@ export function callAt(
 /** Written out once for each call: it may have changed thousands of files. */
 const wordsOf = new WeakMap<ChangingCall, string>();
 
-function namesFile(call: ChangingCall, location: string): boolean {
+export function namesFile(call: ChangingCall, location: string): boolean {
   const words = wordsOf.get(call) ?? JSON.stringify(call.input) ?? "";
   wordsOf.set(call, words);
   return words.includes(JSON.stringify(path.basename(location)).slice(1, -1));

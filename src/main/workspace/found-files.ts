@@ -16,7 +16,6 @@ export type VersionFiles = Pick<
   | "holdUnkept"
   | "baselineOf"
   | "takeOthersWork"
-  | "isOfCommand"
   | "committed"
   | "settled"
 >;

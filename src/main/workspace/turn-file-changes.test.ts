@@ -16,14 +16,17 @@ import {
 } from "node:fs";
 import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
+import { fileURLToPath } from "node:url";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import { beforeEach, describe, expect, it, onTestFinished } from "vitest";
 import type { FileDiff } from "../../shared/channels/index.ts";
+import { builtPrograms } from "../../shared/testing/built-programs.ts";
 import { folderForTest } from "../../shared/testing/folders.ts";
 import { dataFolderForTest } from "../config/data-folder-fixture.ts";
 import { openChangesPath, sessionGuideDir, userDataPath } from "../config/index.ts";
 import { type ChangingCall, callThatChanged, lastChangeOf } from "./changing-call.ts";
+import type { EndedWork } from "./found-files.ts";
 import { changingCalls, OwnFiles, TurnFileChanges, WorkspaceVersionService } from "./index.ts";
 
 /** "Grüße" as older programs store it: no valid UTF-8. */
@@ -47,7 +50,13 @@ beforeEach(() => {
   changes = start();
 });
 
-const versions = new WorkspaceVersionService({ packFolder: () => "", installPack: async () => undefined });
+// This process is large, and to start git a thousand times from it would take most of the time.
+const programs = builtPrograms(fileURLToPath(new URL("versions/run-helper.ts", import.meta.url)));
+const versions = new WorkspaceVersionService({
+  packFolder: () => "",
+  installPack: async () => undefined,
+  helperFile: path.join(programs, "run-helper.js"),
+});
 let jobs: ReturnType<ConstructorParameters<typeof OwnFiles>[0]> = [];
 const ownFiles = new OwnFiles(() => jobs);
 const start = () => {
@@ -103,6 +112,29 @@ async function run(id: string, turnId: string, work: () => void) {
   const calls = [{ id, startedAt, endedAt: Date.now() }];
   changes.emitDiffForTool("s1", id, turnId, { calls });
   return { calls };
+}
+
+/**
+ * A turn in which one command does this. Mostly the engine tells of its start almost a second late, and what changed before
+ * that is not the command's; of one that is told at once, neither is what changed in the second before.
+ */
+async function runTurn(
+  turnId: string,
+  work: () => void,
+  { isToldAtOnce = false, ...more }: Partial<EndedWork> & { readonly isToldAtOnce?: boolean } = {},
+) {
+  const baseline = await versions.captureBaseline(folder);
+  await pause(isToldAtOnce ? 1200 : 30);
+  const startedAt = Date.now() + (isToldAtOnce ? -100 : 985);
+  work();
+  const calls = [{ id: turnId, startedAt, endedAt: Date.now() }];
+  await changes.takeFolderChanges("s1", {
+    turnId,
+    baseline: () => baseline,
+    calls,
+    names: () => true,
+    ...more,
+  });
 }
 
 describe("recording", () => {
@@ -824,16 +856,19 @@ describe("a reject takes back none of the work that another conversation or the 
   const anna = { sessionId: "anna", turnId: "anna" };
   const ben = { sessionId: "ben", turnId: "ben" };
   const table = (text: string) => `\0${text}`;
+  const file = "marks.xlsx";
   let turnStartedAt = 0;
-  let file = "";
+  const beginTurns = async () => {
+    turnStartedAt = (await versions.captureBaseline(folder)).capturedAt;
+    await pause(20);
+  };
 
   /** Both turns have begun. */
   beforeEach(async () => {
-    file = "marks.xlsx";
     put(".gitignore", "*.env\n");
-    for (const name of [file, "prices.env"]) put(name, table("old"));
-    turnStartedAt = (await versions.captureBaseline(folder)).capturedAt;
-    await pause(20);
+    for (const name of [file, "saved.xlsx", "again.xlsx", "later.xlsx", "prices.env"])
+      put(name, table("old"));
+    await beginTurns();
   });
   const begin = async ({ sessionId, turnId }: typeof anna, command = `node change.js ${file}`) => {
     const id = `call-${++calls}`;
@@ -845,66 +880,62 @@ describe("a reject takes back none of the work that another conversation or the 
       await end();
     };
   };
-  const work = async (who: typeof anna, content: string) => {
+  const work = async (who: typeof anna, content: string, names = [file], text?: string) => {
     const end = await begin(who);
-    put(file, content);
+    for (const name of names) put(name, content);
+    if (text) put("list.txt", text);
     await end();
   };
-  const reject = async ({ sessionId }: typeof anna) => {
-    const [result] = await changes.rejectChanges(sessionId, [at(file)], anywhere);
-    return [result?.error ?? result?.became, read(file)?.replace("\0", "")];
+  const reject = async ({ sessionId }: typeof anna, name = file) => {
+    const [result] = await changes.rejectChanges(sessionId, [at(name)], anywhere);
+    return [result?.error ?? result?.became, read(name)?.replace("\0", "")];
   };
 
   it("where their commands ran in turn", async () => {
-    await work(anna, table("anna"));
-    await work(ben, table("ben"));
+    await work(anna, table("anna"), [file, "saved.xlsx", "again.xlsx", "prices.env"], "a\nb\nc\n");
+    put("saved.xlsx", table("user"));
+    await pause(20);
+    const all = [file, "saved.xlsx", "again.xlsx", "later.xlsx", "prices.env"];
+    await work(ben, table("ben"), all, "a\nb\nc\nben\n");
+    await work(anna, table("anna again"), ["again.xlsx", "later.xlsx"], "anna\na\nb\nc\nben\n");
+    await beginTurns();
+    await work({ ...ben, turnId: "ben 2" }, table("ben again"), ["later.xlsx"]);
+
     expect([await reject(ben), await reject(anna)]).toEqual([
       [undefined, "anna"],
       [undefined, "old"],
     ]);
-  });
-
-  it("where the user has saved the file in between", async () => {
-    await work(anna, table("anna"));
-    put("marks.xlsx", table("user"));
-    await pause(20);
-    await work(ben, table("ben"));
-    expect([await reject(ben), await reject(anna)]).toEqual([
+    expect([await reject(ben, "saved.xlsx"), await reject(anna, "saved.xlsx")]).toEqual([
       [undefined, "user"],
       ["FILE_CHANGED_SINCE", "user"],
     ]);
-  });
-
-  it("where one goes on after the other, of which only the latest can go", async () => {
-    await work(anna, table("anna"));
-    await work(ben, table("ben"));
-    await work(anna, table("anna again"));
-    expect([await reject(ben), await reject(anna), await reject(ben)]).toEqual([
+    const again = "again.xlsx";
+    expect([await reject(ben, again), await reject(anna, again), await reject(ben, again)]).toEqual([
       ["FILE_CHANGED_SINCE", "anna again"],
       ["partly", "ben"],
       [undefined, "anna"],
     ]);
-  });
-
-  it("where one goes on in its next turn", async () => {
-    await work(ben, table("ben"));
-    await work(anna, table("anna"));
-    turnStartedAt = (await versions.captureBaseline(folder)).capturedAt;
-    await pause(20);
-    await work({ ...ben, turnId: "ben 2" }, table("ben again"));
-    expect([await reject(ben), await reject(ben)]).toEqual([
-      ["partly", "anna"],
-      ["FILE_CHANGED_SINCE", "anna"],
+    expect([await reject(ben, "later.xlsx"), await reject(ben, "later.xlsx")]).toEqual([
+      ["partly", "anna again"],
+      ["FILE_CHANGED_SINCE", "anna again"],
     ]);
+    // Of what git ignores there is only a copy from before both.
+    expect(await reject(ben, "prices.env")).toEqual(["EARLIER_CONTENT_UNKNOWN", "ben"]);
+    expect(await reject(ben, "list.txt")).toEqual(["merged", "anna\na\nb\nc\n"]);
   });
 
-  it("where their commands ran at the same time, whichever ends first, and the second had to be repeated", async () => {
-    const [first, refused] = [await begin(anna), await begin(ben)];
-    put("marks.xlsx", table("anna"));
-    await refused();
+  it("where their commands ran at the same time: nobody knows which of them has written, and that stays", async () => {
+    const [first, second] = [await begin(anna), await begin(ben)];
+    put(file, table("either"));
     await first();
-    await work(ben, table("ben"));
-    expect(await reject(ben)).toEqual([undefined, "anna"]);
+    await second();
+    await work(anna, table("anna"));
+    await beginTurns();
+    await work({ ...ben, turnId: "ben 2" }, table("ben"));
+    expect([await reject(ben), await reject(anna)]).toEqual([
+      ["partly", "anna"],
+      ["partly", "either"],
+    ]);
   });
 
   it("where one writes there while the other's command still runs, which then does so too", async () => {
@@ -913,21 +944,18 @@ describe("a reject takes back none of the work that another conversation or the 
     await versions.findUnkept(folder);
     put("marks.xlsx", table("ben"));
     await end();
-    expect(await reject(ben)).toEqual([undefined, "anna"]);
+    // Ben's command may have written before her too.
+    expect(await reject(ben)).toEqual(["partly", "anna"]);
   });
 
-  it("where git ignores the file, of which there is only a copy from before both", async () => {
-    file = "prices.env";
-    await work(anna, table("anna"));
-    await work(ben, table("ben"));
-    expect(await reject(ben)).toEqual(["EARLIER_CONTENT_UNKNOWN", "ben"]);
-  });
-
-  it("line by line in a text", async () => {
-    await work(anna, "a\nb\nc\n");
-    await work(ben, "a\nb\nc\nben\n");
-    await work(anna, "anna\na\nb\nc\nben\n");
-    expect(await reject(ben)).toEqual(["merged", "anna\na\nb\nc\n"]);
+  it("but all that commands of one turn have done there side by side", async () => {
+    const first = await begin(anna);
+    put(file, table("first"));
+    const second = await begin(anna);
+    put(file, table("second"));
+    await first();
+    await second();
+    expect(await reject(anna)).toEqual([undefined, "old"]);
   });
 
   it("nor moves back what the other has renamed before", async () => {
@@ -1046,18 +1074,10 @@ describe("sorting files into a folder", () => {
   /** A command of the turn does it. */
   async function sort(names: readonly string[], also = () => undefined as unknown) {
     for (const name of names) put(name, `photo ${name}`);
-    const baseline = await versions.captureBaseline(folder);
-    await pause(1200);
-    const startedAt = Date.now();
-    mkdirSync(at("2024"));
-    for (const name of names) renameSync(at(name), at(`2024/${name}`));
-    also();
-    const calls = [{ id: "bash", startedAt, endedAt: Date.now() }];
-    await changes.takeFolderChanges("s1", {
-      turnId: "t1",
-      baseline: () => baseline,
-      calls,
-      names: () => true,
+    await runTurn("t1", () => {
+      mkdirSync(at("2024"));
+      for (const name of names) renameSync(at(name), at(`2024/${name}`));
+      also();
     });
     return changes.getDiffsForTurn("s1", "t1");
   }
@@ -1115,17 +1135,8 @@ describe("sorting files into a folder", () => {
 });
 
 describe("what several turns have done to a file", () => {
-  /** A command of the turn does it. */
-  async function run(turnId: string, work: () => void, more = {}) {
-    const baseline = await versions.captureBaseline(folder);
-    await pause(1200);
-    // The clock for files is a little behind.
-    const startedAt = Date.now() - 100;
-    work();
-    const calls = [{ id: turnId, startedAt, endedAt: Date.now() }];
-    const words = { names: () => true, takesFromOutside: () => true, ...more };
-    await changes.takeFolderChanges("s1", { turnId, baseline: () => baseline, calls, ...words });
-  }
+  const run = (turnId: string, work: () => void, more = {}) =>
+    runTurn(turnId, work, { takesFromOutside: () => true, ...more });
   const rename = (from: string, to: string) => renameSync(at(from), at(to));
   const open = () => changes.openChanges("s1").map(({ filePath }) => path.relative(folder, filePath));
   const present = () =>
@@ -1175,12 +1186,16 @@ describe("what several turns have done to a file", () => {
     put("trip 1.jpg", "cropped by the user");
     changes.close();
     changes = start();
-    await run("t2", () => {
-      for (const name of ["made.png", "also made.png", "trip 2.jpg"]) rmSync(at(name));
-      mkdirSync(at("trip"));
-      rename("trip 1.jpg", "trip/1.jpg");
-      put("list.txt", "second");
-    });
+    await run(
+      "t2",
+      () => {
+        for (const name of ["made.png", "also made.png", "trip 2.jpg"]) rmSync(at(name));
+        mkdirSync(at("trip"));
+        rename("trip 1.jpg", "trip/1.jpg");
+        put("list.txt", "second");
+      },
+      { isToldAtOnce: true },
+    );
     const shown = open();
     expect(new Set(shown)).toEqual(
       new Set(["1.jpg", "2.jpg", "trip 1.jpg", "trip 2.jpg", "trip/1.jpg", "list.txt"]),
@@ -1328,22 +1343,15 @@ it.each(["turn", "file"])(
     put("photos/old/a.jpg", "a");
     put("texts/c.txt", "c");
     put("b.jpg", "b");
-    const baseline = await versions.captureBaseline(folder);
-    await pause(1200);
-    const commandAt = Date.now() - 100;
-    renameSync(at("photos"), at("pictures"));
-    mkdirSync(at("sorted/unused"), { recursive: true });
-    renameSync(at("b.jpg"), at("sorted/b.jpg"));
-    renameSync(at("texts"), at("sorted/texts"));
-    put("sorted/texts/c.txt", "changed");
-    put("mine/new.txt", "new");
-    const calls = [{ id: "bash", startedAt: commandAt, endedAt: Date.now() }];
-    await changes.takeFolderChanges("s1", {
-      turnId: "t1",
-      baseline: () => baseline,
-      calls,
-      names: () => true,
-    });
+    const work = () => {
+      renameSync(at("photos"), at("pictures"));
+      mkdirSync(at("sorted/unused"), { recursive: true });
+      renameSync(at("b.jpg"), at("sorted/b.jpg"));
+      renameSync(at("texts"), at("sorted/texts"));
+      put("sorted/texts/c.txt", "changed");
+      put("mine/new.txt", "new");
+    };
+    await runTurn("t1", work, { isToldAtOnce: true });
     if (by === "turn") await changes.revertTurnChanges("s1", "t1", anywhere);
     else
       for (const name of [

@@ -16,7 +16,7 @@ import {
 } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
 import { findPrivatePlaces } from "../files/index.ts";
-import { type ChangingCall, callAt, callThatChanged, lastChangeOf } from "./changing-call.ts";
+import { type ChangingCall, callAt, callThatChanged, lastChangeOf, namesFile } from "./changing-call.ts";
 import {
   type Change,
   type ChangeFacts,
@@ -54,7 +54,7 @@ import {
 } from "./take-back.ts";
 import { TrialFiles } from "./trial-files.ts";
 import { byPlace, findUndone, placesOf } from "./undone-changes.ts";
-import type { FileSinceTurn, TurnOfCommand } from "./versions/index.ts";
+import { CLOCK_STEP_MS, type FileSinceTurn, type TurnOfCommand } from "./versions/index.ts";
 
 export interface TurnFileChangesOptions {
   /** Where the conversation's tools run: they may name files relative to it. */
@@ -96,8 +96,6 @@ interface ConversationChanges {
   readonly running: Map<string, NamedFile[]>;
   /** Of the latest turn, those that may have changed more than they name. */
   calls: readonly ChangingCall[];
-  /** Those of them that are commands, by their ids: of these the versions know more exactly when they ran. */
-  readonly commands: Set<string>;
   /** One for each turn and file, in the order in which they were first seen. */
   changes: Change[];
   reverted: RevertedChange[];
@@ -105,6 +103,11 @@ interface ConversationChanges {
   readonly knownTurns: Set<string>;
   /** Turns whose folder was looked at after their end. */
   readonly comparedTurns: Set<string>;
+  /**
+   * Files that changed while commands of this and of another conversation ran, each with its latest such turn. What the
+   * turn may have written then is in none of its changes, and stays when these are taken back.
+   */
+  readonly mixed: Map<string, string>;
   /** By turn. */
   readonly folders: Map<string, MadeFolders>;
 }
@@ -116,14 +119,20 @@ export interface StartingCommand extends TurnOfCommand {
   readonly input: object;
 }
 
-interface RunningCommand extends Omit<StartingCommand, "input"> {
-  readonly folder: string;
-  readonly words: string;
+type CommandsTurn = Omit<StartingCommand, "id" | "input"> & { readonly folder: string };
+
+/** From its start on. */
+interface Command extends StartingCommand, CommandsTurn {
+  readonly startedAt: number;
+  /** Infinite while it runs. */
+  endedAt: number;
 }
 
 const NO_TURN = "_orphan";
 /** Made what nobody knows whose it is. */
 const UNCLEAR = "";
+/** Each is kept with its words, and only the files of the present turns are held against them. */
+const MOST_COMMANDS = 200;
 /** A command's result waits so long for what it has changed: another conversation may just be saving the folder. */
 const COMPARISON_WAIT_MS = 6000;
 const NO_FILE: EarlierFile = { content: null };
@@ -145,8 +154,8 @@ export class TurnFileChanges {
    * commands ran meanwhile has done that.
    */
   readonly #makers = new Map<string, { turnId: string | null; at: number; leftAt: number | null }>();
-  /** The commands at work, each with those that have run beside it. */
-  readonly #commands = new Map<RunningCommand, RunningCommand[]>();
+  /** The latest, of all conversations. */
+  #commands: readonly Command[] = [];
   readonly #open = new OpenChanges((sessionId) =>
     // One that was deleted leaves nothing behind.
     this.#options.workspaceFolder(sessionId)
@@ -243,32 +252,28 @@ export class TurnFileChanges {
   async holdUnkept(
     folder: string,
     places: readonly string[],
-    { input, ...command }: StartingCommand,
+    starting: StartingCommand,
   ): Promise<() => Promise<string>> {
-    const { versions } = this.#options;
-    const { sessionId, turnId, id } = command;
-    this.#of(sessionId).commands.add(id);
-    const letGo = await versions.holdUnkept(folder, places, command, (files) =>
-      this.#takeOthersWork(command, files),
+    const { sessionId, turnId } = starting;
+    const letGo = await this.#options.versions.holdUnkept(folder, places, starting, (files) =>
+      this.#takeOthersWork({ ...starting, folder }, files),
     );
-    const startedAt = Date.now();
-    const own = { ...command, folder, words: JSON.stringify(input) };
-    const beside = [...this.#commands.keys()];
-    for (const others of this.#commands.values()) others.push(own);
-    this.#commands.set(own, beside);
+    const command = { ...starting, folder, startedAt: Date.now(), endedAt: Number.POSITIVE_INFINITY };
+    this.#commands = [...this.#commands, command].slice(-MOST_COMMANDS);
     return async () => {
       const told = letGo();
-      this.#commands.delete(own);
+      command.endedAt = Date.now();
       this.#keepForOthers(folder, turnId);
       const taking = this.#takeChanges(sessionId, folder, {
         turnId,
-        calls: [{ id, startedAt, endedAt: Date.now() }],
+        calls: [command],
         baseline: () => null,
-        names: (fileName) => namesFile(own, fileName),
+        names: (fileName) => namesFile(command, fileName),
         isRunning: true,
-        hasRunAlone: (location) =>
-          versions.isOfCommand(folder, lastChangeOf(location), { since: startedAt, turnId }) ??
-          (isOnlyNamedBy(own, beside, location) || null),
+        hasRunAlone: (location) => {
+          const ran = this.#commandsAt(lastChangeOf(location), folder);
+          return ran.includes(command) && (isWorkOf(turnId, ran, location) || null);
+        },
       }).catch((error) => {
         log.warn("the changes of a command are not recorded: %s", errorMessage(error));
         return [];
@@ -278,20 +283,28 @@ export class TurnFileChanges {
     };
   }
 
+  #commandsAt(time: number, folder: string): readonly Command[] {
+    return this.#commands.filter(
+      (one) => one.folder === folder && time >= one.startedAt - CLOCK_STEP_MS && time < one.endedAt + 1,
+    );
+  }
+
   /** What a turn has just written is not the work of another one whose command still runs, and may write there next. */
   #keepForOthers(folder: string, turnId: string | null): void {
-    const others = [...this.#commands.keys()].filter((one) => one.folder === folder && one.turnId !== turnId);
+    const running = this.#commandsAt(Date.now(), folder);
+    const others = running.filter((one) => one.turnId !== turnId);
     for (const turn of new Map(others.map((one) => [one.turnId, one])).values())
       void this.#options.versions.takeOthersWork(folder, turn, (files) => this.#takeOthersWork(turn, files));
   }
 
   /** Puts what others have written to the turn's files into what these go back to. Answers their other files. */
-  #takeOthersWork(turn: Omit<StartingCommand, "input">, files: readonly FileSinceTurn[]): FileSinceTurn[] {
-    const changes = new Map(
-      this.#changesOf(turn.sessionId, turn.turnId).map((change) => [change.location, change]),
-    );
-    return this.#othersOf(turn, files).filter(({ absolute, isGone }) => {
+  #takeOthersWork(turn: CommandsTurn, files: readonly FileSinceTurn[]): FileSinceTurn[] {
+    const { sessionId, turnId, folder } = turn;
+    const changes = new Map(this.#changesOf(sessionId, turnId).map((change) => [change.location, change]));
+    return this.#othersOf(turn, files).filter(({ absolute, changedAt, isGone }) => {
       const change = changes.get(absolute);
+      const hasRun = this.#commandsAt(changedAt, folder).some((one) => one.turnId === turnId);
+      if (!change && hasRun) this.#of(sessionId).mixed.set(absolute, turnId);
       if (!change || isGone) return !change;
       const now = readFileAsItIs(absolute);
       if (digestOf(now.content) === change.entry.digest) return false;
@@ -299,27 +312,26 @@ export class TurnFileChanges {
       const before = facts.accepted ?? facts.original;
       const shown = before && "content" in before ? before.content : undefined;
       if (facts.userWork === "between") change.rewritten = now;
-      else this.#record(turn.sessionId, { ...facts, before: shown, after: now.content }, change.isAccepted);
+      else this.#record(sessionId, { ...facts, before: shown, after: now.content }, change.isAccepted);
       return false;
     });
   }
 
   /** Those that the turn has not written last, as far as anybody knows. */
   #othersOf(
-    { sessionId, turnId, turnStartedAt }: Omit<StartingCommand, "input">,
+    { sessionId, turnId, turnStartedAt, folder }: CommandsTurn,
     files: readonly FileSinceTurn[],
   ): FileSinceTurn[] {
-    const { calls, commands, running } = this.#of(sessionId);
-    const ownCalls = calls.filter(({ id }) => !commands.has(id));
+    const { calls, running } = this.#of(sessionId);
+    // When commands ran is known more exactly.
+    const ownCalls = calls.filter(({ id }) => !this.#commands.some((one) => one.id === id));
     // Of what a tool has just written, its end may not have told yet.
     const inWork = new Set([...running.values()].flat().map(({ location }) => location));
-    const ownCommands = [...this.#commands].filter(([own]) => own.turnId === turnId);
-    const isOwn = ({ absolute, changedAt, isOfTurn }: FileSinceTurn) =>
-      isOfTurn ||
+    const isOwn = ({ absolute, changedAt }: FileSinceTurn) =>
+      isWorkOf(turnId, this.#commandsAt(changedAt, folder), absolute) ||
       inWork.has(absolute) ||
       this.#makerOf(absolute, []) === turnId ||
-      callAt(changedAt, { calls: ownCalls }) !== undefined ||
-      ownCommands.some(([own, beside]) => isOnlyNamedBy(own, beside, absolute));
+      callAt(changedAt, { calls: ownCalls }) !== undefined;
     const others = files.filter(
       (file) => this.#isOfOther(sessionId, file.absolute, { since: turnStartedAt }) || !isOwn(file),
     );
@@ -391,7 +403,8 @@ export class TurnFileChanges {
     const leave: Search["leave"] = (location, { wasThere }) => {
       // Of one that the command names, the turn's end tells.
       if (!wasThere && !work.names(path.basename(location))) unclear.push(location);
-      if (!isRunning && this.#makerOf(location, calls) !== null) this.#noteMaker(location, UNCLEAR);
+      if (isRunning) this.#of(sessionId).mixed.set(location, turnId);
+      else if (this.#makerOf(location, calls) !== null) this.#noteMaker(location, UNCLEAR);
     };
     const take = ({ wasThere, isBack, revision, ...file }: FoundFile) => {
       if (file.after === undefined) ownFiles.note(file.location, { wasThere });
@@ -455,6 +468,7 @@ export class TurnFileChanges {
     const latest = open.at(-1);
     if (!latest) return;
     for (const change of open) change.isAccepted = true;
+    this.#of(sessionId).mixed.delete(latest.location);
     this.#open.noteChange(sessionId);
     // A turn that is over changes nothing more that could go back to this.
     if (this.#of(sessionId).comparedTurns.has(latest.entry.turnId)) return;
@@ -498,7 +512,8 @@ export class TurnFileChanges {
     { turnId, isTrial = false, ...given }: RejectOptions,
   ): Promise<RevertedFile[]> {
     const options = { ...given, trial: isTrial ? new TrialFiles() : undefined };
-    const open = this.#of(sessionId).changes.filter(
+    const { changes, mixed } = this.#of(sessionId);
+    const open = changes.filter(
       ({ isAccepted, entry }) => !isAccepted && (!turnId || entry.turnId === turnId),
     );
     /** Where the files stand, and through where they were moved. */
@@ -546,7 +561,8 @@ export class TurnFileChanges {
       const isPartly =
         error === "FILE_CHANGED_SINCE"
           ? taken.length > 0 && !file.hasMerged
-          : !error && taken.some(({ entry }) => entry.userWork === "between");
+          : !error &&
+            (taken.some(({ entry }) => entry.userWork === "between") || (!turnId && mixed.has(location)));
       if (isPartly) return resultOf(filePath, null, { became: "partly", isCommitted });
       return resultOf(filePath, error, { became, isCommitted });
     });
@@ -690,8 +706,11 @@ export class TurnFileChanges {
 
   /** A later change of the same file in the same turn takes the earlier one's place. An accepted one stays that. */
   #record(sessionId: string, facts: ChangeFacts, isAccepted = false): Change {
-    const change = Object.assign(createChange(facts), { isAccepted });
-    const { changes, knownTurns } = this.#of(sessionId);
+    const { changes, knownTurns, mixed } = this.#of(sessionId);
+    const isMixed = mixed.get(facts.location) === facts.turnId;
+    const change = Object.assign(createChange({ ...facts, ...(isMixed && { userWork: "between" }) }), {
+      isAccepted,
+    });
     const index = changes.findIndex((other) => isSameFile(other, change));
     const isUndone = change.entry.digest !== undefined && change.entry.digest === change.originalDigest;
     if (isUndone) changes.splice(index, index < 0 ? 0 : 1);
@@ -846,13 +865,13 @@ export class TurnFileChanges {
     const fresh: ConversationChanges = {
       running: new Map(),
       calls: [],
-      commands: new Set(),
       changes: this.#open
         .read(sessionId)
         .map((entry) => Object.assign(this.#recorded(sessionId, entry), { isAccepted: false })),
       reverted: [],
       knownTurns: new Set(),
       comparedTurns: new Set(),
+      mixed: new Map(),
       folders: new Map(),
     };
     this.#conversations.set(sessionId, fresh);
@@ -962,16 +981,11 @@ function readNamed(location: string): NamedFile[] {
   }
 }
 
-const namesFile = ({ words }: RunningCommand, fileName: string): boolean =>
-  words.includes(JSON.stringify(fileName).slice(1, -1));
-
-/** Of several commands, the one that names a file has changed it. */
-function isOnlyNamedBy(own: RunningCommand, beside: readonly RunningCommand[], location: string): boolean {
-  const fileName = path.basename(location);
-  return (
-    namesFile(own, fileName) &&
-    !beside.some((other) => other.turnId !== own.turnId && namesFile(other, fileName))
-  );
+/** Of several turns' commands that ran when a file changed, the one that names it has changed it. */
+function isWorkOf(turnId: string, ran: readonly Command[], location: string): boolean {
+  const naming = ran.filter((one) => namesFile(one, location));
+  const likely = naming.length > 0 ? naming : ran;
+  return likely.length > 0 && likely.every((one) => one.turnId === turnId);
 }
 
 const isSameFile = (one: Change, other: Change): boolean =>

@@ -88,7 +88,7 @@ export type FileChange = {
   /** Where a new file stood before. */
   movedFrom?: string;
   /**
-   * "between": the user has written to the file between two changes of the turn, and taking the turn back would take
+   * "between": somebody else has written to the file between two changes of the turn, and taking it back would take
    * that along. "perhaps": the file changed while a command ran, so the change may be the user's.
    */
   userWork?: "between" | "perhaps";

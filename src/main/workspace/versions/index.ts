@@ -1,4 +1,4 @@
 export { VersionFailure } from "./failure.ts";
-export { MAX_FILE_BYTES } from "./policy.ts";
+export { CLOCK_STEP_MS, MAX_FILE_BYTES } from "./policy.ts";
 export type { TouchedFile } from "./store.ts";
 export { type FileSinceTurn, type TurnOfCommand, WorkspaceVersionService } from "./version-service.ts";

@@ -44,7 +44,7 @@ import {
   type VersionListing,
 } from "./lost-files.ts";
 import { withFoldersMoved } from "./moved-folders.ts";
-import { HISTORY_LIMIT, LISTED_VERSIONS, MAX_FILE_BYTES, MAX_FILES } from "./policy.ts";
+import { CLOCK_STEP_MS, HISTORY_LIMIT, LISTED_VERSIONS, MAX_FILE_BYTES, MAX_FILES } from "./policy.ts";
 import { type ChangedContent, type HeldContent, RepositoryCopies } from "./repository.ts";
 import {
   forgetUnfinishedRestore,
@@ -74,8 +74,8 @@ interface Workspace {
   readonly ignored: IgnoredFiles;
   /** When the first of the turns began before whose commands they are to be copied; null when they are. */
   copiesDue: number | null;
-  /** The latest, of all conversations. */
-  commands: readonly Command[];
+  /** How many are at work, of all conversations. */
+  runningCommands: number;
   /** How the latest turns have found the folder. Some have begun together. */
   baselines: readonly WorkspaceVersionBaseline[];
   /** The same for each turn that runs commands, with what others have written since. By the turn's id. */
@@ -102,13 +102,6 @@ export interface TurnOfCommand {
   readonly turnStartedAt: number;
 }
 
-interface Command {
-  readonly turnId: string;
-  readonly startedAt: number;
-  /** Infinite while it runs. */
-  endedAt: number;
-}
-
 interface Baseline {
   /** Its version is replaced as others go on to work. */
   readonly found: WorkspaceVersionBaseline;
@@ -118,8 +111,6 @@ interface Baseline {
 
 /** A file that differs from how the turn has found it. */
 export interface FileSinceTurn extends ProtectedFile {
-  /** Only commands of the turn ran when it last changed. */
-  readonly isOfTurn: boolean;
   readonly isGone: boolean;
 }
 
@@ -142,10 +133,7 @@ const BASELINE_PATHS = 10;
 const REST_MS = 30 * 60_000;
 /** Of the present turn, and of those that have started the jobs that still run. */
 const MOST_LISTINGS = 4;
-const MOST_COMMANDS = 200;
 const MOST_TURNS = 50;
-/** The system's clock for files may be a tick behind. */
-const CLOCK_STEP_MS = 10;
 /** A slow disk must not keep a command from running. */
 const COPY_WAIT_MS = 6000;
 /** A version is named after the beginning of the request. */
@@ -260,12 +248,11 @@ export class WorkspaceVersionService {
     await this.#copyIfDue(workspace);
     await withinTime(this.takeOthersWork(folder, turn, othersOf), COPY_WAIT_MS, () => undefined);
     const { uncopied } = workspace.ignored;
-    const { turnId, turnStartedAt } = turn;
+    const { turnStartedAt } = turn;
     const letGo = await holdFiles(workspace.root, { uncopied, places, turnStartedAt });
-    const command: Command = { turnId, startedAt: Date.now(), endedAt: Number.POSITIVE_INFINITY };
-    workspace.commands = [...workspace.commands, command].slice(-MOST_COMMANDS);
+    workspace.runningCommands += 1;
     return () => {
-      command.endedAt = Date.now();
+      workspace.runningCommands -= 1;
       return letGo();
     };
   }
@@ -273,20 +260,6 @@ export class WorkspaceVersionService {
   /** What a turn's changes are held against; null for one that has run no command. */
   baselineOf(folder: string, turnId: string): WorkspaceVersionBaseline | null {
     return this.#workspace(folder).turns.get(turnId)?.found ?? null;
-  }
-
-  /**
-   * Whether what changed then is the work of one command, which began at `since`. Null where a command of another turn ran
-   * too; of those of the same turn its end tells.
-   */
-  isOfCommand(
-    folder: string,
-    time: number,
-    { since, turnId }: { readonly since: number; readonly turnId: string },
-  ): boolean | null {
-    if (time < since - CLOCK_STEP_MS) return false;
-    const ran = this.#workspace(folder).commands.filter(hasRunAt(time));
-    return ran.some((command) => command.turnId !== turnId) ? null : ran.length === 1;
   }
 
   /**
@@ -305,14 +278,7 @@ export class WorkspaceVersionService {
       const present = await examineFiles(root, touched);
       // Of what goes later, nobody knows whether the turn's commands have taken it away.
       const gone = hasRun ? [] : await findGone(root, touched);
-      const isOfTurn = (changedAt: number) => {
-        const ran = workspace.commands.filter(hasRunAt(changedAt));
-        return ran.length > 0 && ran.every(({ turnId }) => turnId === turn.turnId);
-      };
-      const files = [
-        ...present.map((file) => ({ ...file, isOfTurn: isOfTurn(file.changedAt), isGone: false })),
-        ...gone,
-      ];
+      const files = [...present.map((file) => ({ ...file, isGone: false })), ...gone];
       const others = othersOf(
         files.filter(
           ({ relative, changedAt, size, isClosed }) =>
@@ -338,7 +304,7 @@ export class WorkspaceVersionService {
       await this.#repositoryOf(workspace.root)
         .then((repository) => repository?.keep())
         .catch((error) => log.warn("the repository was not copied: %s", errorMessage(error)));
-      await forgetHeldFiles(workspace.root, workspace.commands.some(isRunning)).catch((error) =>
+      await forgetHeldFiles(workspace.root, workspace.runningCommands > 0).catch((error) =>
         log.warn("what commands have removed is still held: %s", errorMessage(error)),
       );
       const { store, latest, unsaved } = await this.#keep(workspace, "before");
@@ -611,7 +577,7 @@ export class WorkspaceVersionService {
       stores: new StoreChoice(root, this.#finder),
       ignored: new IgnoredFiles(root),
       copiesDue: null,
-      commands: [],
+      runningCommands: 0,
       baselines: [],
       turns: new Map(),
       tail: Promise.resolve(),
@@ -667,20 +633,13 @@ function baselineFor(workspace: Workspace, { turnId, turnStartedAt }: TurnOfComm
 
 /** Those of the paths where nothing stands any more. */
 async function findGone(root: string, paths: readonly string[]): Promise<FileSinceTurn[]> {
-  const gone = { size: 0, mode: 0, changedAt: 0, isClosed: false, isOfTurn: false, isGone: true };
+  const gone = { size: 0, mode: 0, changedAt: 0, isClosed: false, isGone: true };
   const files = await mapFew(paths, async (relative) => {
     const absolute = path.join(root, relative);
     return (await examine(absolute)) ? [] : { ...gone, relative, absolute };
   });
   return files.flat();
 }
-
-const isRunning = ({ endedAt }: Command) => endedAt === Number.POSITIVE_INFINITY;
-
-const hasRunAt =
-  (time: number) =>
-  ({ startedAt, endedAt }: Command) =>
-    time >= startedAt - CLOCK_STEP_MS && time < endedAt + 1;
 
 function inTurn<Result>(workspace: Workspace, operation: () => Promise<Result>): Promise<Result> {
   const result = workspace.tail.then(operation);

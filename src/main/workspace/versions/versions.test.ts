@@ -846,21 +846,6 @@ test("git: a command's result does not wait until another conversation has saved
   expect(await letGo()).toBe("");
 });
 
-test("git: what one command writes is not taken for the user's by another that begins beside it", async () => {
-  const { root, write, service } = setUp("git", { "notes.txt": "one" });
-  const found = await service.captureBaseline(root);
-  const turn = { turnId: "t1", turnStartedAt: found.capturedAt };
-  const begin = () =>
-    service.holdUnkept(root, [], turn, (files) => files.filter(({ isOfTurn }) => !isOfTurn));
-  const first = await begin();
-  await pause(20);
-  write("notes.txt", "by the first command");
-  const second = await begin();
-  for (const letGo of [first, second]) await letGo();
-  await begin();
-  expect(service.baselineOf(root, "t1")?.revisionId).toBe(found.revisionId);
-});
-
 test("git: a clone inside is versioned, what git ignores is left alone, and nothing is saved twice", async () => {
   const { root, at, write, service, save } = setUp("git", { "clone/a.txt": "1", "old.log": "saved" });
   execFileSync("git", ["init", "--quiet", at("clone")]);
