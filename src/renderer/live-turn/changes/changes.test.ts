@@ -229,13 +229,14 @@ test("a file shows what waits of all tasks, and its name in order behind an Arab
 });
 
 test("nothing goes back unasked where nobody could foresee what would", async () => {
-  await change("plan.md");
-  await change("budget.csv");
+  for (const name of ["plan.md", "budget.csv", "a.jpg", "b.jpg", "c.jpg"]) await change(name);
   await inPage(({ main }) => {
     main.answers.foreseeReject = () => Promise.reject(new Error("busy"));
   });
   await press("Reject all");
-  await expect.poll(() => textsOf(".toast")).toEqual(["Could not be brought back: plan.md, budget.csv"]);
+  await expect
+    .poll(() => textsOf(".toast"))
+    .toEqual(["Could not be brought back: plan.md, budget.csv, a.jpg, 2 more"]);
   expect(await bench.calls("rejectChanges")).toEqual([]);
 });
 

@@ -1,6 +1,6 @@
 import type { FileDiff, RevertedFile } from "../../../shared/channels/index.ts";
-import { distinct, firstNames } from "../../../shared/values/index.ts";
-import { isolatedPath, store, t } from "../../base/index.ts";
+import { distinct } from "../../../shared/values/index.ts";
+import { getLocale, isolatedPath, store, t } from "../../base/index.ts";
 
 type NamedFile = Pick<FileDiff, "filePath" | "fileName" | "userWork" | "movedFrom"> &
   Partial<Pick<FileDiff, "turnId">>;
@@ -8,7 +8,7 @@ type NamedFile = Pick<FileDiff, "filePath" | "fileName" | "userWork" | "movedFro
 const QUESTIONS = {
   restored: "diff.rejectAllQuestion",
   merged: "diff.rejectMergedQuestion",
-  partly: "diff.rejectPartlyQuestion",
+  partly: "diff.rejectPartly",
   removed: "diff.rejectNewQuestion",
 };
 
@@ -37,9 +37,19 @@ function nameOf({ filePath, fileName }: NamedFile): string {
   return path === filePath ? fileName : path;
 }
 
+const NAMED = 3;
+
+/** A few by their names, and how many more there are. */
+export function listFiles(names: readonly string[]): string {
+  const named = names.slice(0, NAMED).map(isolatedPath);
+  const count = names.length - named.length;
+  const more = count > 0 ? [t("diff.moreFiles", { count })] : [];
+  return new Intl.ListFormat(getLocale(), { style: "narrow" }).format([...named, ...more]);
+}
+
 /** A text that names files. */
 export const tellOf = (text: string, files: readonly NamedFile[]): string =>
-  t(text, { files: firstNames(distinct(files.map(nameOf)).map(isolatedPath)) });
+  t(text, { files: listFiles(distinct(files.map(nameOf))) });
 
 /** By the text that says what becomes of them, those that go back first. */
 export function outcomesOf(

@@ -122,7 +122,7 @@ async function confirmReject(
 const NOTICES = {
   restored: "diff.takenBack",
   merged: "diff.takenBack",
-  partly: "diff.takenBack",
+  partly: "diff.rejectPartly",
   removed: "diff.removed",
 };
 

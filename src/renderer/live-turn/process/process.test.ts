@@ -167,7 +167,7 @@ test("reverting a turn says what it did, and only that", async () => {
     await press("Undo these changes");
     await page.getByRole("alertdialog").getByRole("button", { name: "Undo these changes" }).click();
   };
-  const told = (words: string) => page.locator(".toast").getByText(words).waitFor();
+  const told = (words: string | RegExp) => page.locator(".toast").getByText(words).waitFor();
   await draw();
   await page.getByText("2 files changed · 1 deleted").click();
 
@@ -195,8 +195,8 @@ test("reverting a turn says what it did, and only that", async () => {
     });
   });
   await revert();
-  await told("somebody has changed them since: plan.md");
-  await told("a running job, and left as it is: data.db");
+  await told(/somebody has changed them since: \u2068+plan\.md/);
+  await told(/a running job, and left as it is: \u2068+data\.db/);
 
   await inPage(({ answers }) => {
     const results = [{ filePath: "/desk/plan.md", ok: true }];

@@ -1,7 +1,7 @@
 import type { RevertedFile } from "../../../shared/channels/index.ts";
 import { client, confirmDialog, el, showToast, t } from "../../base/index.ts";
 import { redrawFile } from "../blocks/index.ts";
-import { type ChangedFile, endTurnReview, foretell } from "../changes/index.ts";
+import { type ChangedFile, endTurnReview, foretell, listFiles } from "../changes/index.ts";
 
 interface Turn {
   sessionId: string;
@@ -87,7 +87,7 @@ function failuresByReason(failed: readonly RevertedFile[]): [text: string, files
     const text = REASONS[error] ?? "timeline.revertTurnFailed";
     names.set(text, [...(names.get(text) ?? []), nameOf(filePath)]);
   }
-  return [...names].map(([text, files]) => [text, files.join(", ")]);
+  return [...names].map(([text, files]) => [text, listFiles(files)]);
 }
 
 async function undoRevert(turn: Turn): Promise<void> {
@@ -96,7 +96,7 @@ async function undoRevert(turn: Turn): Promise<void> {
   if (!answer.ok) {
     const results: readonly RevertedFile[] = "results" in answer ? answer.results : [];
     const inUse = results.filter(({ error }) => error === "FILE_IN_USE");
-    const files = inUse.map(({ filePath }) => nameOf(filePath)).join(", ");
+    const files = listFiles(inUse.map(({ filePath }) => nameOf(filePath)));
     showToast(t(files ? "code.FILE_IN_USE" : "timeline.revertTurnUndoFailed", { files }), "error");
     return;
   }
