@@ -53,6 +53,12 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
     lines = openEmptyCells(parts, Object.keys(data ?? {}));
     places = listPlaces();
   }
+  /** A misspelt name, or wording of the template, which only a form has changed here. */
+  const unusedIn = (...records: readonly Values[]) => {
+    const isUsed = (key: string) => places.some((name) => name === key || name.startsWith(`${key}.`));
+    const unused = distinct(records.flatMap(Object.keys)).filter((key) => !isUsed(key));
+    return places.length > 0 && !isForm && unused.length > 0 && { unused };
+  };
   const leftToWord = left.size > 0 && { leftToWord: [...left] };
   if (!data) {
     // A form may have fields for some answers, and lines to write on for the rest.
@@ -76,7 +82,12 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
     await fillForEach(template, data, { hasPlaces: places.length > 0, choices });
     await partAtEmptyLines(template, parts);
     closeBoxes(parts);
-    return { ...(await writeOutput(output, await template.save())), records: data.length, ...leftToWord };
+    return {
+      ...(await writeOutput(output, await template.save())),
+      records: data.length,
+      ...unusedIn(...data),
+      ...leftToWord,
+    };
   }
   if (!places.length)
     throw refusal("NO_PLACES", "The template has no {{name}} to fill. Use replace_text on its wording.");
@@ -87,7 +98,7 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
   const filled = fillPlaces(parts.flatMap(paragraphsIn), withLines(data, lines), choices);
   await partAtEmptyLines(template, parts);
   closeBoxes(parts);
-  return { ...(await writeOutput(output, await template.save())), filled, ...leftToWord };
+  return { ...(await writeOutput(output, await template.save())), filled, ...unusedIn(data), ...leftToWord };
 });
 
 /** Where nothing is to stand, the line stays for somebody's pen. */
