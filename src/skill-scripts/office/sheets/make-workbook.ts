@@ -63,10 +63,11 @@ export const makeWorkbook = officeCommand(["WORKBOOK.json OUTPUT.xlsx"], async (
   const output = call.output(".xlsx");
   const font = { name: hasChinese(JSON.stringify(sheets)) ? CJK_FONT : LATIN_FONT, size: 10 };
   const isWithComma = usualMark(sheets);
+  const read = cellsRead(sheets);
   const fill = (workbook: ExcelJS.Workbook) => {
     workbook.creator = "";
     workbook.lastModifiedBy = "";
-    for (const sheet of sheets) addSheet(workbook, sheet, { font, accent, isWithComma });
+    for (const sheet of sheets) addSheet(workbook, sheet, { font, accent, isWithComma, read });
   };
   const cellCount = sheets.reduce((sum, { columns, rows }) => sum + columns.length * rows.length, 0);
   return writeOutput(output, await (cellCount > MAX_CELLS_IN_MEMORY ? streamed(fill) : whole(fill)));
@@ -101,7 +102,12 @@ async function streamed(fill: (workbook: ExcelJS.Workbook) => void): Promise<Uin
 function addSheet(
   workbook: ExcelJS.Workbook,
   sheet: Sheet,
-  look: { font: Partial<ExcelJS.Font>; accent: string; isWithComma: boolean | undefined },
+  look: {
+    font: Partial<ExcelJS.Font>;
+    accent: string;
+    isWithComma: boolean | undefined;
+    read: ReadonlySet<string>;
+  },
 ) {
   const { name, columns, rows } = sheet;
   const rightToLeft = runsFromRight(sheet);
@@ -141,7 +147,9 @@ function addSheet(
     const body = given.map(
       ({ value, format }): Cell => ({ value: figureOrText(value, format, isAmongCommas), format }),
     );
-    const total = hasTotals ? [totalOf(sheet, index, place.letter)] : [];
+    // What another formula reads must not change with what somebody filters.
+    const isOfShown = hasFilter && !look.read.has(`${place.letter}${rows.length + 2}`);
+    const total = hasTotals ? [totalOf(sheet, index, place.letter, isOfShown)] : [];
     const least = Math.max(textWidth(column.header) + 2, rows.length > 0 ? 0 : FIGURE_WIDTH);
     const widest = [...body, ...total].reduce((most, cell) => Math.max(most, widthOf(cell)), least);
     const width = column.width ?? Math.min(MAX_COLUMN_WIDTH, widest + 4);
@@ -263,11 +271,28 @@ function storedValue(cell: Cell, row: number): ExcelJS.CellValue {
 const runsFromRight = ({ columns }: Sheet) =>
   directionOf(columns.map(({ header }) => header).join("\n")) === "rtl";
 
-function totalOf(sheet: Sheet, index: number, letter: string): Cell {
+/** The single cells that any formula names, whatever their sheet. */
+function cellsRead(sheets: readonly Sheet[]): ReadonlySet<string> {
+  const read = new Set<string>();
+  const add = (text: unknown) => {
+    if (typeof text !== "string" || !text.startsWith("=")) return;
+    for (const cell of text.match(CELL) ?? []) read.add(cell.replaceAll("$", "").toUpperCase());
+  };
+  for (const { columns, rows } of sheets) {
+    for (const { formula, total } of columns) for (const one of [formula, total]) add(one);
+    for (const row of rows) for (const cell of row) add(typeof cell === "object" ? cell?.value : cell);
+  }
+  return read;
+}
+const CELL = /\$?\b[a-z]{1,3}\$?\d+\b/gi;
+
+function totalOf(sheet: Sheet, index: number, letter: string, isOfShown: boolean): Cell {
   const { columns, rows, totalLabel } = sheet;
   const { total, format, header = "" } = columns[index] ?? {};
   if (total?.startsWith("=")) return { value: total, format };
-  if (total) return { value: `=${total.toUpperCase()}(${letter}2:${letter}${rows.length + 1})`, format };
+  const cells = `${letter}2:${letter}${rows.length + 1}`;
+  if (total && isOfShown) return { value: `=SUBTOTAL(${total === "sum" ? 109 : 101},${cells})`, format };
+  if (total) return { value: `=${total.toUpperCase()}(${cells})`, format };
   const isAverage = columns.every((column) => !column.total || column.total === "average");
   const labels = isAverage ? ["平均", "المتوسط", "Average"] : ["合计", "الإجمالي", "Total"];
   const usualLabel = labels[hasChinese(header) ? 0 : runsFromRight(sheet) ? 1 : 2] ?? "";
