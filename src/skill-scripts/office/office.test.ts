@@ -49,6 +49,7 @@ import { makeWorkbook } from "./sheets/make-workbook.ts";
 import { formulaAfter } from "./sheets/moved-cells.ts";
 import { recalculate } from "./sheets/recalculate.ts";
 import { setCells } from "./sheets/set-cells.ts";
+import { columnLetters } from "./sheets/sheet-text.ts";
 import { showData } from "./show-data.ts";
 import { makePresentation } from "./slides/make-presentation.ts";
 import { fillTemplate } from "./templates/fill-template.ts";
@@ -1130,7 +1131,9 @@ test("a workbook of many rows looks like one of a few", async () => {
   const table = (count: number) => ({
     sheets: [{ name: "Q & A", columns, rows: Array(count).fill(["007", 1.5]) }],
   });
-  const { run, part } = desk({ "few.json": table(20), "many.json": table(50_001) });
+  const summary = { name: "Sum", columns: [{ header: "All" }], rows: [["='Q & A'!$B$22"]] };
+  const read = { sheets: [...table(20).sheets, summary] };
+  const { run, part } = desk({ "few.json": table(20), "many.json": table(50_001), "read.json": read });
   const lookOf = async (name: string) => {
     await run(makeWorkbook, `${name}.json ${name}.xlsx`);
     const sheet = await part(`${name}.xlsx`, "xl/worksheets/sheet1.xml");
@@ -1149,8 +1152,10 @@ test("a workbook of many rows looks like one of a few", async () => {
   const few = await lookOf("few");
   expect(await lookOf("many")).toEqual({
     ...few,
-    last: ["<f>SUM(B2:B50002)</f>", '<autoFilter ref="A1:B50002"/>'],
+    last: ["<f>SUBTOTAL(109,B2:B50002)</f>", '<autoFilter ref="A1:B50002"/>'],
   });
+  // Another sheet's figure must not change with what somebody filters.
+  expect((await lookOf("read")).last?.[0]).toBe("<f>SUM(B2:B21)</f>");
 });
 
 test("a day that its month does not have stays as it was written", async () => {
@@ -1418,7 +1423,7 @@ test("values go into a workbook that keeps its formats, formulas and charts", as
     recalcNeeded: true,
     formulasFilledDown: ["KPI & more!C5:C6", "KPI & more!D5:D6"],
     chartsGrown: 1,
-    formulasEndingAbove: ["KPI & more!J1"],
+    formulasEndingAbove: { "KPI & more!J1": "=SUM($B$2:$B$4)+SUM(H1:H4)" },
     pivotsRefreshedWhenExcelOpensIt: 1,
   });
   const made = await sheet("b.xlsx");
@@ -1538,17 +1543,21 @@ test("a filter that is on is named when rows among its own change, since its sum
   const sheet = (await zip.file("xl/worksheets/sheet1.xml")?.async("string")) ?? "";
   const filter = '<filterColumn colId="1"><filters><filter val="open"/></filters></filterColumn>';
   zip.file("xl/worksheets/sheet1.xml", sheet.replace(/(<autoFilter [^>]*)\/>/, `$1>${filter}</autoFilter>`));
-  const { run } = desk({
+  const { run, part } = desk({
     "off.xlsx": new Uint8Array(await workbook.xlsx.writeBuffer()),
     "on.xlsx": await zip.generateAsync({ type: "uint8array" }),
     "new.json": { A4: { insert: [[9, "paid"]] } },
     "other.json": { A2: 6, D2: 1 },
+    "beside.json": { C1: [["Note"], ["late"]] },
   });
   expect(await run(setCells, "on.xlsx new.json a.xlsx")).toMatchObject({
     filtersToApplyAgain: ["Orders!A1:B4"],
   });
   expect(await run(setCells, "on.xlsx other.json b.xlsx")).not.toHaveProperty("filtersToApplyAgain");
   expect(await run(setCells, "off.xlsx new.json c.xlsx")).not.toHaveProperty("filtersToApplyAgain");
+  // A new column gets the filter's button.
+  await run(setCells, "on.xlsx beside.json d.xlsx");
+  expect(await part("d.xlsx", "xl/worksheets/sheet1.xml")).toContain('<autoFilter ref="A1:C3"');
 });
 
 test("a chart of the months' totals grows with the months, and none takes in a line that it left out", async () => {
@@ -2099,6 +2108,8 @@ describe("a template", () => {
       "t.docx": await zip.generateAsync({ type: "uint8array" }),
       "d.json": letters,
       "half.json": [letters[0], { Title: "Ms " }],
+      "more.json": [letters[0], { ...letters[1], Dear: "Hello", Lastname: "Li" }],
+      "one.json": { ...letters[1], Dear: "Hello", Lastname: "Li" },
     });
     expect(await call(fillTemplate, "t.docx")).toMatchObject({
       places: ["Title", "Last name"],
@@ -2108,7 +2119,12 @@ describe("a template", () => {
       message: expect.stringContaining("record 2"),
       missing: ["Last name"],
     });
-    expect(await call(fillTemplate, "t.docx d.json o.docx")).toMatchObject({ records: 2 });
+    expect(await call(fillTemplate, "t.docx d.json o.docx")).not.toHaveProperty("unused");
+    // Wording and misspelt names, which no field takes.
+    for (const name of ["more", "one"])
+      expect(await call(fillTemplate, `t.docx ${name}.json more.docx`)).toMatchObject({
+        unused: ["Dear", "Lastname"],
+      });
     const made = await part("o.docx", "word/document.xml");
     expect(wordsOf(made)).toBe("Dear Mr Khan|Dear Ms Li|");
     expect(made).toMatch(/<w:b\/><\/w:rPr><w:t[^>]*>Khan/);
@@ -2904,19 +2920,22 @@ test("a month's column is put in before the sum of the year, and all that names 
 
   // Excel calls a file damaged whose table names other columns than its cells do.
   const book = new ExcelJS.Workbook();
-  const columns = ["Who", "May", "June", "Sum"].map((name) => ({ name }));
-  const sum = { formula: "SUM(T[[#This Row],[May]:[June]])" };
+  const columns = ["Who", "April", "May", "June", "Sum", "Lately"].map((name) => ({ name }));
+  const sum = { formula: "SUM(T[[#This Row],[April]:[June]])" };
+  const lately = { formula: "SUM(T[[#This Row],[May]:[June]])" };
   const debts = book.addWorksheet("Debts");
-  debts.addTable({ name: "T", ref: "A1", columns, rows: [["Ann", 5, 6, sum]] });
-  debts.getColumn(3).hidden = true;
+  debts.addTable({ name: "T", ref: "A1", columns, rows: [["Ann", 4, 5, 6, sum, lately]] });
+  debts.getColumn(4).hidden = true;
   await book.xlsx.writeFile(at("t.xlsx"));
-  writeFileSync(at("t.json"), JSON.stringify({ "Debts!D1": { insertColumn: ["July", 7] } }));
-  await run(setCells, "t.xlsx t.json");
+  writeFileSync(at("t.json"), JSON.stringify({ "Debts!E1": { insertColumn: ["July", 7] } }));
+  expect(await run(setCells, "t.xlsx t.json")).toMatchObject({
+    formulasEndingBeside: { "Debts!G2": `=${lately.formula}` },
+  });
   const table = await part("t.xlsx", "xl/tables/table1.xml");
-  expect(table).toMatch(/ ref="A1:E2".* count="5".* name="June".* name="July".* name="Sum"/s);
+  expect(table).toMatch(/ ref="A1:G2".* count="7".* name="June".* name="July".* name="Sum"/s);
   const grown = (await new ExcelJS.Workbook().xlsx.readFile(at("t.xlsx"))).getWorksheet("Debts");
-  expect(grown?.getCell("E2").formula).toBe("SUM(T[[#This Row],[May]:[July]])");
-  expect([3, 4].map((column) => grown?.getColumn(column).hidden)).toEqual([true, false]);
+  expect(grown?.getCell("F2").formula).toBe("SUM(T[[#This Row],[April]:[July]])");
+  expect([4, 5].map((column) => grown?.getColumn(column).hidden)).toEqual([true, false]);
 });
 
 test("a new month and a new customer join the charts and the sums, and a total joins no chart", async () => {
@@ -3082,11 +3101,18 @@ test("a closing balance is named that new rows leave behind, and a sum over the 
   });
   await run(makeWorkbook, "w.json w.xlsx");
   expect(await run(setCells, "w.xlsx below.json b.xlsx")).toMatchObject({
-    formulasEndingAbove: ["Cash!C6", "Summary!A2", "Summary!A4"],
+    formulasEndingAbove: {
+      "Cash!C6": "=C4",
+      "Summary!A2": "=Cash!$C$4*2",
+      "Summary!A4": "=Rates!B3",
+      "Summary!A5": "=Cash!B4*Rates!B3",
+    },
   });
   for (const changes of ["between", "form"])
     expect(await run(setCells, `w.xlsx ${changes}.json c.xlsx`)).not.toHaveProperty("formulasEndingAbove");
-  expect(await run(setCells, "w.xlsx above.json")).toMatchObject({ formulasEndingAbove: ["Summary!A3"] });
+  expect(await run(setCells, "w.xlsx above.json")).toMatchObject({
+    formulasEndingAbove: { "Summary!A3": "=Newest!C3" },
+  });
   expect((await sheet("w.xlsx", "Bill"))?.getCell("B4").formula).toBe("SUM(B2:B3)");
   expect((await sheet("w.xlsx", "Summary"))?.getCell("A6").formula).toBe("SUM(Bill!B2:B3)");
 });
@@ -3105,7 +3131,9 @@ test("each sum that stops above new rows is named, also where the next table gro
     "c.json": { "Cash!A4": [[3]], "Cash!C3": [[2]] },
   });
   await run(makeWorkbook, "w.json w.xlsx");
-  expect(await run(setCells, "w.xlsx c.json")).toMatchObject({ formulasEndingAbove: ["Cash!A5", "Cash!C5"] });
+  expect(await run(setCells, "w.xlsx c.json")).toMatchObject({
+    formulasEndingAbove: { "Cash!A5": "=SUM(A2:A3)", "Cash!C5": "=SUM(C2:C2)" },
+  });
 });
 
 test("a booking at any place of a cash book leaves the balance right, or the cells to look at are named", async () => {
@@ -3250,8 +3278,137 @@ test("what a new month leaves as it was is told, but not the column of the month
     "Summary!F2": "=North!C2",
   });
   expect((await sheet("w.xlsx", "Summary"))?.getCell("D2").formula).toBe("North!D2");
-  expect(await run(setCells, "w.xlsx behind.json")).toMatchObject({ formulasEndingBeside: ["Before!B2:B3"] });
+  expect(await run(setCells, "w.xlsx behind.json")).toMatchObject({
+    formulasEndingBeside: { "Before!B2:B3": "=SUM(C2:D2)" },
+  });
   expect(await run(setCells, "w.xlsx note.json")).not.toHaveProperty("formulasEndingBeside");
+});
+
+/** Months in a table with sums, charts and small lines over all of them, and over the last three. */
+async function monthsOf(direction: "down" | "across" | "newest"): Promise<Uint8Array> {
+  const isAcross = direction === "across";
+  const workbook = new ExcelJS.Workbook();
+  const [table, summary] = [workbook.addWorksheet("T"), workbook.addWorksheet("S")];
+  const put = (line: number, across: number, value: ExcelJS.CellValue) => {
+    table.getCell(isAcross ? across : line, isAcross ? line : across).value = value;
+  };
+  // A number may name the figures, too.
+  put(1, 2, direction === "newest" ? "Sales" : 2026);
+  for (let line = 2; line <= 7; line += 1) {
+    put(line, 1, `M${line}`);
+    put(line, 2, line * 10);
+  }
+  const cells = (first: number, last: number) =>
+    isAcross ? `${columnLetters(first)}2:${columnLetters(last)}2` : `B${first}:B${last}`;
+  const [all, some] = [cells(2, 7), direction === "newest" ? cells(2, 4) : cells(5, 7)];
+  const latest = direction === "newest" ? "B2" : isAcross ? "G2" : "B7";
+  put(8, 2, { formula: `SUM(${all})` });
+  put(9, 2, { formula: `AVERAGE(${some})` });
+  for (const [index, formula] of [`SUM(T!${all})`, `SUM(T!${some})`, `T!${latest}/4`].entries())
+    summary.getCell(index + 1, 1).value = { formula };
+  const fixed = (range: string) => `T!${range.replace(/([A-Z]+)(\d+)/g, "$$$1$$$2")}`;
+  workbook.definedNames.add(fixed(some), "Lately");
+  const zip = await JSZip.loadAsync(await workbook.xlsx.writeBuffer());
+  for (const [index, range] of [all, some].entries())
+    zip.file(
+      `xl/charts/chart${index + 1}.xml`,
+      `<c:chart xmlns:c="urn:c"><c:ser><c:val><c:f>${fixed(range)}</c:f></c:val></c:ser></c:chart>`,
+    );
+  const lines = [all, some].map(
+    (range, index) =>
+      `<g:sparklineGroup><g:sparkline><m:f>T!${range}</m:f><m:sqref>C${index + 1}</m:sqref></g:sparkline></g:sparklineGroup>`,
+  );
+  const sheet = (await zip.file("xl/worksheets/sheet2.xml")?.async("string")) ?? "";
+  const list = `<extLst xmlns:g="urn:g" xmlns:m="urn:m">${lines.join("")}</extLst></worksheet>`;
+  zip.file("xl/worksheets/sheet2.xml", sheet.replace("</worksheet>", list));
+  return zip.generateAsync({ type: "uint8array" });
+}
+
+test.each([
+  {
+    direction: "down",
+    change: { "T!A8": { insert: [["M8", 80]] } },
+    all: "B2:B8",
+    some: "B5:B7",
+    named: {
+      formulasEndingAbove: {
+        "T!B10": "=AVERAGE(B5:B7)",
+        "S!A2": "=SUM(T!B5:B7)",
+        "S!A3": "=T!B7/4",
+        Lately: "=T!$B$5:$B$7",
+      },
+    },
+  },
+  {
+    direction: "across",
+    change: { "T!H1": { insertColumn: ["M8", 80] } },
+    all: "B2:H2",
+    some: "E2:G2",
+    named: {
+      formulasOnColumnBeside: { "S!A3": "=T!G2/4" },
+      formulasEndingBeside: {
+        "T!J2": "=AVERAGE(E2:G2)",
+        "S!A2": "=SUM(T!E2:G2)",
+        Lately: "=T!$E$2:$G$2",
+      },
+    },
+  },
+  {
+    direction: "newest",
+    change: { "T!A2": { insert: [["M1", 80]] } },
+    all: "B2:B8",
+    some: "B3:B5",
+    named: {
+      formulasToCheck: ["T!B10", "S!A2"],
+      formulasEndingAbove: { "S!A3": "=T!B3/4", Lately: "=T!$B$3:$B$5" },
+    },
+  },
+] as const)(
+  "a new month joins what covers them all, and what covers the last three is named ($direction)",
+  async ({ direction, change, all, some, named }) => {
+    const { run, sheet, part } = desk({ "w.xlsx": await monthsOf(direction), "c.json": change });
+    const answer = await run(setCells, "w.xlsx c.json");
+    expect(answer).toMatchObject(named);
+    expect(Object.keys(answer.chartsNotGrown)).toEqual(["xl/charts/chart2.xml", "S!C2"]);
+    const chart = await part("w.xlsx", "xl/charts/chart1.xml");
+    expect(chart.replaceAll("$", "")).toContain(`T!${all}<`);
+    const summary = await sheet("w.xlsx", "S");
+    expect([1, 2].map((row) => summary?.getCell(row, 1).formula)).toEqual([
+      `SUM(T!${all})`,
+      `SUM(T!${some})`,
+    ]);
+    expect((await part("w.xlsx", "xl/worksheets/sheet2.xml")).match(/(?<=<m:f>T!)[^<]+/g)).toEqual([
+      all,
+      some,
+    ]);
+  },
+);
+
+test("names and the area to print take in new rows and columns, also where one of them lacks its cell", async () => {
+  const workbook = new ExcelJS.Workbook();
+  workbook.addWorksheet("Book", { pageSetup: { printArea: "A1:C3" } }).addRows([
+    ["Slip", "Account", "Sum"],
+    ["A1", "4930", 5],
+    ["A2", "4920", 6],
+  ]);
+  workbook.addWorksheet("Sums").getCell("A1").value = { formula: 'SUMIFS(Sums,Accounts,"4930")' };
+  workbook.definedNames.add("Book!$B$2:$B$3", "Accounts");
+  workbook.definedNames.add("Book!$C$2:$C$3", "Sums");
+  workbook.definedNames.add("Book!$A$2:$A$3", "Slips");
+  const { run, part } = desk({
+    "w.xlsx": new Uint8Array(await workbook.xlsx.writeBuffer()),
+    "c.json": { "Book!B4": [[null, 7]], "Book!D1": [["Tax"], [1], [1]] },
+  });
+  await run(setCells, "w.xlsx c.json");
+  const names = (await part("w.xlsx", "xl/workbook.xml")).matchAll(
+    /<definedName name="([^"]+)[^>]*>([^<]+)/g,
+  );
+  expect(Object.fromEntries(Array.from(names, ([, name, cells]) => [name, cells]))).toEqual({
+    "_xlnm.Print_Area": "'Book'!$A1:$D4",
+    Accounts: "Book!$B$2:$B$4",
+    Sums: "Book!$C$2:$C$4",
+    Slips: "Book!$A$2:$A$3",
+  });
 });
 
 test("what finds its cells by counting, or in a text, is named when new lines move them", async () => {

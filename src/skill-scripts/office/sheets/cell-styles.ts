@@ -77,6 +77,12 @@ export class CellStyles {
 
   isOfDays = (style: string | undefined): boolean => showsDays(this.#formats[Number(style ?? 0)] ?? "");
 
+  /** The same for cells that show their figures alike, whatever their colour and borders. */
+  kindOf(style: string | undefined): string {
+    const one = this.#styles[Number(style ?? 0)];
+    return `${one?.getAttribute("numFmtId")} ${one?.getAttribute("fontId")}`;
+  }
+
   /** As Excel writes it. */
   numberFormat(style: string | undefined): string {
     const id = this.#styles[Number(style ?? 0)]?.getAttribute("numFmtId") ?? "";

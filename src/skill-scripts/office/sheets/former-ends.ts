@@ -16,13 +16,13 @@ export async function formulasOnFormerEnds(
   newRows: ReadonlySet<number>,
   isNew: IsNew,
 ): Promise<CellsFound> {
-  const ends = new Map<string, { readonly isRunning: boolean }>();
+  const ends = new Set<string>();
   for (const sheet of newRows.size ? changed : []) {
     const xml = await workbook.text(parts.get(sheet) ?? "");
-    for (const [cell, end] of formerEnds(xml, newRows, ({ column, row }) => isNew(sheet, column, row)))
-      ends.set(`${sheet}!${cell}`.toLowerCase(), end);
+    for (const cell of formerEnds(xml, newRows, ({ column, row }) => isNew(sheet, column, row)))
+      ends.add(`${sheet}!${cell}`.toLowerCase());
   }
-  const rows = [...new Set([...ends.keys()].map((end) => Number(/\d+$/.exec(end)?.[0])))];
+  const rows = [...new Set([...ends].map((end) => Number(/\d+$/.exec(end)?.[0])))];
   const reading = (some: readonly number[]) => new RegExp(`[a-z]\\$?(?:${some.join("|")})(?!\\d)`, "i");
   const hint = reading(rows);
   // With the neighbours that `isRepeated` asks for. A large sheet has a million other formulas.
@@ -36,19 +36,17 @@ export async function formulasOnFormerEnds(
       },
     });
     const formulas = new SheetFormulas(withFormula);
-    const cells = withFormula.filter((cell) => {
+    const cells = withFormula.flatMap((cell) => {
       const { column, row } = cell;
       const text = formulas.textOf(cell);
-      if (!text || !hint.test(text) || isNew(sheet, column, row)) return false;
-      const isOnEnd = [...text.matchAll(TOKENS)].some(([token, written, place = ""]) => {
+      if (!text || !hint.test(text) || isNew(sheet, column, row)) return [];
+      const isOnEnd = [...text.matchAll(TOKENS)].some(([, written, place = ""]) => {
         const name = written?.replace(/^'(.*)'$/, "$1").replaceAll("''", "'") ?? sheet;
         const read = place.replaceAll("$", "");
-        const end = ends.get(`${name}!${read}`.toLowerCase());
         const isOfItsRow = name === sheet && read.replace(/\D+/, "") === String(row);
-        // Of figures that do not build on each other, a calculation may mean just that one, such as a rate.
-        return end && !isOfItsRow && (end.isRunning || token === text);
+        return ends.has(`${name}!${read}`.toLowerCase()) && !isOfItsRow;
       });
-      return isOnEnd && !isRepeated(formulas, cell);
+      return isOnEnd && !isRepeated(formulas, cell) ? { column, row, text } : [];
     });
     if (cells.length) found.set(sheet, cells);
   }
@@ -62,16 +60,18 @@ const isRepeated = (formulas: SheetFormulas, { column, row }: Place): boolean =>
     return near !== null && shiftedFormula(near, 0, -by) === formulas.textOf({ column, row });
   });
 
-/** The figures that new ones of their kind now follow, above or below, and whether each is worked out from the one before. */
+/** The figures that new ones of their kind now follow, above or below, and the words beside them, such as a month's name. */
 function formerEnds(xml: string, newRows: ReadonlySet<number>, isNew: (place: Place) => boolean) {
   const cells = new Map<string, SheetCell>();
   const withFormula: SheetCell[] = [];
+  const words: SheetCell[] = [];
   const rowsBefore = new Set<number>();
   scanSheet(xml, {
     cell: (cell) => {
       const isNear = [-1, 0, 1].some((by) => newRows.has(cell.row + by));
       if (isNear && !cell.isBlank && !isNew(cell)) rowsBefore.add(cell.row);
       if (isNear && isFigure(cell)) cells.set(cellName(cell.column, cell.row), cell);
+      else if (isNear && !cell.isBlank && !isNew(cell)) words.push(cell);
       if (cell.formula && (isNear || isShared(cell))) withFormula.push(cell);
     },
   });
@@ -81,7 +81,7 @@ function formerEnds(xml: string, newRows: ReadonlySet<number>, isNew: (place: Pl
     if (!other || text === null) return other?.formula === "" && one.formula === "";
     return shiftedFormula(text, 0, other.row - one.row) === formulas.textOf(other);
   };
-  const ends = new Map<string, { readonly isRunning: boolean }>();
+  const ends = new Map<string, number>();
   for (const [name, cell] of cells)
     for (const by of isNew(cell) ? [] : [-1, 1]) {
       const at = (distance: number) => cells.get(cellName(cell.column, cell.row + distance * by));
@@ -90,7 +90,11 @@ function formerEnds(xml: string, newRows: ReadonlySet<number>, isNew: (place: Pl
       if (distance === 1 || isAlike(cell, at(distance))) continue;
       const isRunning = isReading(formulas.textOf(cell) ?? "", cell.column, cell.row - by);
       // An empty place of a form that is filled in continues no list.
-      if (isRunning || !rowsBefore.has(cell.row + by)) ends.set(name, { isRunning });
+      if (isRunning || !rowsBefore.has(cell.row + by)) ends.set(name, cell.row);
     }
-  return ends;
+  const rows = new Set(ends.values());
+  return [
+    ...ends.keys(),
+    ...words.filter(({ row }) => rows.has(row)).map(({ column, row }) => cellName(column, row)),
+  ];
 }

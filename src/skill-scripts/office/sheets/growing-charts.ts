@@ -3,15 +3,16 @@ import type { Element } from "@xmldom/xmldom";
 import { decodeXml } from "../../../shared/xml-text/index.ts";
 import { ACCENT, SERIES_COLOURS } from "../look.ts";
 import { clear, elementLike, elementsIn, type OfficePackage, remove } from "../office-package.ts";
+import { linksOf, linksPartOf, targetOf } from "../package-links.ts";
 import type { CellStyles } from "./cell-styles.ts";
-import { type IsNew, isWithin, readRange } from "./growing-ranges.ts";
+import { type IsNew, isBehindNew, isWithin, readRange } from "./growing-ranges.ts";
+import { relatedParts } from "./inserted-lines.ts";
 import { isReading } from "./moved-cells.ts";
+import type { IsPartOfTable, Range } from "./parts-of-tables.ts";
 import { isFigure } from "./sheet-changes.ts";
 import { attributeOf, cellName, type SheetCell, scanSheet } from "./sheet-text.ts";
 
-type Range = NonNullable<ReturnType<typeof readRange>>;
-
-const isRow = ({ fromRow, toRow }: Range) => fromRow === toRow;
+export const isRow = ({ fromRow, toRow }: Range) => fromRow === toRow;
 
 function written({ prefix, fromColumn, toColumn, fromRow, toRow }: Range): string {
   const ends = [cellName(fromColumn, fromRow), cellName(toColumn, toRow)];
@@ -19,7 +20,7 @@ function written({ prefix, fromColumn, toColumn, fromRow, toRow }: Range): strin
 }
 
 /** By how many cells a single column or row of values has grown at its end. */
-function growthOf(range: Range, isNew: IsNew): number {
+export function growthOf(range: Range, isNew: IsNew): number {
   const isAcross = isRow(range);
   if (isAcross === (range.fromColumn === range.toColumn)) return 0;
   let by = 0;
@@ -38,13 +39,17 @@ const behind = (range: Range, by: number, isAcross = isRow(range)): Range =>
     ? { ...range, fromColumn: range.toColumn + 1, toColumn: range.toColumn + by }
     : { ...range, fromRow: range.toRow + 1, toRow: range.toRow + by };
 
-/** Answers how many charts have grown. `parts` names each sheet's part. */
+/**
+ * Answers how many charts have grown, and those that may be meant to stay, to grow or to move on, such as one of the last
+ * six months. `parts` names each sheet's part.
+ */
 export async function growCharts(
   workbook: OfficePackage,
   parts: ReadonlyMap<string, string>,
   isNew: IsNew,
   styles: CellStyles,
-): Promise<number> {
+  isPart: IsPartOfTable,
+): Promise<{ readonly grown: number; readonly left: [place: string, cells: string][] }> {
   const goesOn: GoesOn = async (added, headings) => {
     const sheets = new Map<string, string>();
     for (const { name } of [...added.map(({ range }) => range), ...headings]) {
@@ -53,19 +58,20 @@ export async function growCharts(
     }
     return isGoingOn(sheets, added, headings, styles);
   };
-  const charts: { readonly series: Element[]; readonly values: Range[] }[] = [];
+  const charts: { readonly name: string; readonly series: Element[]; readonly values: Range[] }[] = [];
   /** By the headings that they stand below or beside, so that a chart of the months' totals grows with the months. */
   const valuesUnder = new Map<string, Range[]>();
   for (const name of workbook.names(/^xl\/charts\/chart\d*\.xml$/)) {
     if (!(await workbook.text(name)).includes("!$")) continue;
     const series = elementsIn(await workbook.part(name), "ser");
     const values = series.flatMap((one) => rangeIn(one, "val") ?? []);
-    charts.push({ series, values });
+    charts.push({ name, series, values });
     for (const headings of new Set(series.flatMap(headingsOf)))
       valuesUnder.set(headings, [...(valuesUnder.get(headings) ?? []), ...values]);
   }
   let grown = 0;
-  for (const { series, values } of charts) {
+  const left: [string, string][] = [];
+  for (const { name, series, values } of charts) {
     const ofOthers = series.flatMap(headingsOf).flatMap((headings) => valuesUnder.get(headings) ?? []);
     const together = new Set([...values, ...ofOthers]);
     // A new customer has figures in some of the months only.
@@ -81,17 +87,53 @@ export async function growCharts(
     const added = longer.flatMap((one) => one.added);
     const hasOwn = values.some((range) => growthOf(range, isNew) > 0);
     const isSure = (hasOwn && !headings.length) || (await goesOn(added, headings));
+    const [first] = values;
+    const leave = async (cells: Range) => {
+      left.push([await placeOf(workbook, parts, name), written(cells)]);
+    };
+    const isLonger = isSure && longer.length > 0;
+    if (first && (isBehindNew(first, isNew) || (isLonger && (await isPart(first, isRow(first)))))) {
+      await leave(first);
+      continue;
+    }
     for (const { by, places } of isSure ? longer : [])
       for (const { reference, range } of places) {
         const { toColumn, toRow } = behind(range, by);
         pointTo(reference, written({ ...range, toColumn, toRow }));
       }
-    let isLonger = isSure && longer.length > 0;
+    let hasMore = isLonger;
     for (const plot of new Set(series.map((one) => one.parentNode as Element)))
-      while (await addSeries(workbook, parts, plot, isNew, goesOn)) isLonger = true;
-    if (isLonger) grown += 1;
+      while (await addSeries(workbook, parts, plot, isNew, goesOn, { isPart, leave })) hasMore = true;
+    if (hasMore) grown += 1;
   }
-  return grown;
+  return { grown, left };
+}
+
+/** Its upper left cell, its title and its part, in which its cells can be changed. */
+async function placeOf(
+  workbook: OfficePackage,
+  parts: ReadonlyMap<string, string>,
+  chart: string,
+): Promise<string> {
+  const title = elementsIn(await workbook.part(chart), "title")[0]?.textContent?.trim();
+  const about = title ? `${title}, ${chart}` : chart;
+  for (const [sheet, part] of parts)
+    for (const drawing of await relatedParts(workbook, part)) {
+      if (!drawing.startsWith("xl/drawings/") || !workbook.has(linksPartOf(drawing))) continue;
+      const link = elementsIn(await linksOf(workbook, drawing), "Relationship").find(
+        (one) => targetOf(drawing, one) === chart,
+      );
+      const frame = elementsIn(await workbook.part(drawing), "chart").find(
+        (one) => link && one.getAttribute("r:id") === link.getAttribute("Id"),
+      );
+      let anchor = frame?.parentNode;
+      while (anchor && !anchor.nodeName.endsWith("Anchor")) anchor = anchor.parentNode;
+      const [column, row] = ["col", "row"].map((kind) =>
+        Number(anchor && elementsIn(anchor as Element, kind)[0]?.textContent),
+      );
+      if (anchor) return `${sheet}!${cellName((column ?? 0) + 1, (row ?? 0) + 1)} (${about})`;
+    }
+  return about;
 }
 
 const headingsOf = (series: Element): string[] =>
@@ -209,6 +251,7 @@ async function addSeries(
   plot: Element,
   isNew: IsNew,
   goesOn: GoesOn,
+  { isPart, leave }: { readonly isPart: IsPartOfTable; readonly leave: (cells: Range) => Promise<void> },
 ): Promise<boolean> {
   const series = elementsIn(plot, "ser");
   const last = series.at(-1);
@@ -237,6 +280,13 @@ async function addSeries(
     // A line that the chart has left out until now stays out.
     const isNewLine = newCells?.every(({ column, row }) => isNew(values.name, column, row, !isOfRow));
     if (!isNewLine || !(await goesOn([{ range: newValues, isAcross: !isOfRow }], [newName]))) return false;
+  }
+
+  const [first = values] = series.flatMap((one) => rangeIn(one, "val") ?? []);
+  const shown = { ...first, toColumn: values.toColumn, toRow: values.toRow };
+  if (await isPart(shown, !isOfRow)) {
+    await leave(shown);
+    return false;
   }
 
   const added = last.cloneNode(true) as Element;

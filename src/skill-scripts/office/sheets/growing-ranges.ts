@@ -98,10 +98,14 @@ export const isWithin = (
 
 type Range = NonNullable<ReturnType<typeof readRange>>;
 
-function withNewRows(range: Range, sheet: string, isNew: IsNew): string {
+const withNewRows = (range: Range, sheet: string, isNew: IsNew): string =>
+  `${cellName(range.fromColumn, range.fromRow)}:${cellName(range.toColumn, lastRowOf(range, sheet, isNew))}`;
+
+/** With the new rows right below it. */
+export function lastRowOf(range: Range, sheet: string, isNew: IsNew): number {
   let last = range.toRow;
   while (hasNewCells(range, sheet, last + 1, isNew)) last += 1;
-  return `${cellName(range.fromColumn, range.fromRow)}:${cellName(range.toColumn, last)}`;
+  return last;
 }
 
 function hasNewCells({ fromColumn, toColumn }: Range, sheet: string, row: number, isNew: IsNew): boolean {
@@ -109,8 +113,11 @@ function hasNewCells({ fromColumn, toColumn }: Range, sheet: string, row: number
   return false;
 }
 
-/** By their sheets. */
-export type CellsFound = Map<string, { readonly column: number; readonly row: number }[]>;
+/** By their sheets, each with its formula. */
+export type CellsFound = Map<
+  string,
+  { readonly column: number; readonly row: number; readonly text: string }[]
+>;
 
 const RANGE_END = /:\$?[A-Z]+\$?(\d+)/g;
 
@@ -137,6 +144,13 @@ export async function formulasEndingAbove(
   });
 }
 
+/** Whether new cells stand right before it, such as the latest month above those of the last three. */
+export function isBehindNew({ name, fromColumn, fromRow, toRow }: Range, isNew: IsNew): boolean {
+  const isAcross = fromRow === toRow;
+  const [column, row] = isAcross ? [fromColumn - 1, fromRow] : [fromColumn, fromRow - 1];
+  return isNew(name, column, row, isAcross) && !isNew(name, fromColumn, fromRow, isAcross);
+}
+
 /** The same for those that begin just below rows that were put in. Excel leaves them so, too. */
 export async function formulasBeginningBelow(
   workbook: OfficePackage,
@@ -147,11 +161,25 @@ export async function formulasBeginningBelow(
   const begins = insertions.map(({ start, values }) => start + values.length);
   if (!begins.length) return new Map();
   const begin = new RegExp(`[A-Z]\\$?(?:${begins.join("|")}):`);
-  return await formulasWith(workbook, parts, begin, (range, of) => {
+  return await formulasWith(workbook, parts, begin, (range, of, { sheet, row }) => {
     const { fromRow, toRow, fromColumn, toColumn } = range;
+    // What adds up the rest of a list begins in its own row.
+    if (of === sheet && row === fromRow) return false;
     const isOneRow = fromRow === toRow && fromColumn !== toColumn;
     return begins.includes(fromRow) && !isOneRow && hasNewCells(range, of, fromRow - 1, isNew);
   });
+}
+
+/** Those that were empty until now. */
+export function columnsBegun(xml: string, sheet: string, isNew: IsNew): number[] {
+  const isWhollyNew = new Map<number, boolean>();
+  scanSheet(xml, {
+    cell: ({ column, row, isBlank }) => {
+      if (!isBlank && isWhollyNew.get(column) !== false)
+        isWhollyNew.set(column, isNew(sheet, column, row, true));
+    },
+  });
+  return [...isWhollyNew].flatMap(([column, isWhole]) => (isWhole ? column : []));
 }
 
 /**
@@ -165,16 +193,9 @@ export async function formulasEndingBeside(
   isNew: IsNew,
 ): Promise<CellsFound> {
   const newColumns = new Set<string>();
-  for (const sheet of changed) {
-    const isWhollyNew = new Map<number, boolean>();
-    scanSheet(await workbook.text(parts.get(sheet) ?? ""), {
-      cell: ({ column, row, isBlank }) => {
-        if (!isBlank && isWhollyNew.get(column) !== false)
-          isWhollyNew.set(column, isNew(sheet, column, row, true));
-      },
-    });
-    for (const [column, isWhole] of isWhollyNew) if (isWhole) newColumns.add(`${sheet}!${column}`);
-  }
+  for (const sheet of changed)
+    for (const column of columnsBegun(await workbook.text(parts.get(sheet) ?? ""), sheet, isNew))
+      newColumns.add(`${sheet}!${column}`);
   if (!newColumns.size) return new Map();
   return await formulasWith(workbook, parts, /:/, (range, of, { sheet, column, row: ownRow }) => {
     const isWhole =
@@ -219,16 +240,16 @@ async function formulasWith(
     const mayBeMeant = (cell: SheetCell) => hint.test(cell.formula) || isShared(cell);
     scanSheet(xml, { cell: (cell) => cell.formula && mayBeMeant(cell) && withFormula.push(cell) });
     const formulas = new SheetFormulas(withFormula);
-    const cells = withFormula.filter((cell) => {
+    const cells = withFormula.flatMap((cell) => {
       const { column, row, formula } = cell;
-      const text = formulas.textOf(cell) ?? decodeXml(formula.replace(/^<[^>]*>/, ""));
-      return (
+      const text = formulas.textOf(cell) ?? decodeXml(formula.replace(/<[^>]*>/g, ""));
+      const isFound =
         hint.test(text) &&
         (text.match(RANGES) ?? []).some((reference) => {
           const range = readRange(reference);
           return range && isMeant(range, range.name || sheet, { sheet, column, row });
-        })
-      );
+        });
+      return isFound ? { column, row, text } : [];
     });
     if (cells.length) found.set(sheet, cells);
   }

@@ -1,8 +1,8 @@
 import type { Document } from "@xmldom/xmldom";
 import { refusal } from "../office-call.ts";
-import { elementLike, elementsIn } from "../office-package.ts";
-import { continuedFormula, formulasByPlace, isShared, SheetFormulas } from "./formulas.ts";
-import { RANGES, readRange } from "./growing-ranges.ts";
+import { elementLike, elementsIn, type OfficePackage } from "../office-package.ts";
+import { continuedFormula, formulasByPlace, isShared, SheetFormulas, shiftedFormula } from "./formulas.ts";
+import { type CellsFound, RANGES, readRange, sheetsOfTables } from "./growing-ranges.ts";
 import { formulaAfter } from "./moved-cells.ts";
 import { type Change, isFigure } from "./sheet-changes.ts";
 import {
@@ -44,7 +44,7 @@ const NAMED_COLUMNS =
  */
 export function tableWithColumn(
   part: Document,
-  { sheet, at, count, isFirst }: Insertion,
+  { sheet, at, count, isFirst, isPart }: Insertion,
   textIn: (row: number) => string,
 ): (formula: string) => string {
   const [table] = elementsIn(part, "table");
@@ -74,15 +74,53 @@ export function tableWithColumn(
     const place = Number(filter.getAttribute("colId"));
     if (place >= at - range.fromColumn) filter.setAttribute("colId", String(place + count));
   }
-  const written = (column: string | null | undefined) => (column ?? "").replace(/['#[\]]/g, "'$&");
-  const beside = written(present[at - range.fromColumn - (isFirst ? 0 : 1)]?.getAttribute("name"));
+  const names = present.map((one) => written(one.getAttribute("name")));
+  const beside = names[at - range.fromColumn - (isFirst ? 0 : 1)];
   const tableName = table.getAttribute("displayName")?.toLowerCase();
   return (formula) =>
     formula.replace(NAMED_COLUMNS, (whole, head, named: string, first: string, last: string) => {
       if (named.toLowerCase() !== tableName || first === last || (isFirst ? first : last) !== beside)
         return whole;
+      const from = range.fromColumn + names.indexOf(first);
+      if (!isFirst && isPart?.(from, at - 1, [range.fromRow + 1])) return whole;
       return isFirst ? `${head}[${written(name)}]:[${last}]]` : `${head}[${first}]:[${written(name)}]]`;
     });
+}
+
+const written = (column: string | null | undefined) => (column ?? "").replace(/['#[\]]/g, "'$&");
+
+/** The formulas that still name the columns of a table up to the one before a new one. */
+export async function formulasNamingBeside(
+  workbook: OfficePackage,
+  parts: ReadonlyMap<string, string>,
+  { sheet, start }: { readonly sheet: string; readonly start: number },
+): Promise<CellsFound> {
+  const found: CellsFound = new Map();
+  for (const [part, of] of await sheetsOfTables(workbook, parts)) {
+    const [table] =
+      of === sheet && /^xl\/tables\//.test(part) ? elementsIn(await workbook.part(part), "table") : [];
+    const range = readRange(table?.getAttribute("ref") ?? "");
+    const column = table && range && elementsIn(table, "tableColumn")[start - 1 - range.fromColumn];
+    if (!column) continue;
+    const isMeant = (text: string) =>
+      [...text.matchAll(NAMED_COLUMNS)].some(
+        ([, , name, first, last]) =>
+          name?.toLowerCase() === table.getAttribute("displayName")?.toLowerCase() &&
+          first !== last &&
+          last === written(column.getAttribute("name")),
+      );
+    for (const [name, one] of parts) {
+      const withFormula: SheetCell[] = [];
+      scanSheet(await workbook.text(one), { cell: (cell) => cell.formula && withFormula.push(cell) });
+      const formulas = new SheetFormulas(withFormula);
+      const cells = withFormula.flatMap((cell) => {
+        const text = formulas.textOf(cell) ?? "";
+        return isMeant(text) ? { column: cell.column, row: cell.row, text } : [];
+      });
+      if (cells.length) found.set(name, [...(found.get(name) ?? []), ...cells]);
+    }
+  }
+  return found;
 }
 
 /** Whether a new column there is the first after a table's names. */
@@ -142,6 +180,28 @@ export function columnContinued(
       { beside: Object.fromEntries(Object.entries(unlike).slice(0, MAX_LISTED)) },
     );
   return continued;
+}
+
+/** Whether its figures go on from those on its left, as a further month's do. */
+export function isGoingOnRight(xml: string, column: number): boolean {
+  const [cells, withFormula] = [new Map<string, SheetCell>(), [] as SheetCell[]];
+  scanSheet(xml, {
+    cell: (cell) => {
+      const isNear = cell.column === column || cell.column === column - 1;
+      if (isNear && isFigure(cell)) cells.set(cellName(cell.column, cell.row), cell);
+      if (cell.formula && (isNear || isShared(cell))) withFormula.push(cell);
+    },
+  });
+  const formulas = new SheetFormulas(withFormula);
+  const figures = [...cells.values()].filter((cell) => cell.column === column);
+  return (
+    figures.length > 0 &&
+    figures.every(({ row }) => {
+      const before = formulas.textOf({ column: column - 1, row });
+      const isThere = cells.has(cellName(column - 1, row));
+      return isThere && (before && shiftedFormula(before, 1, 0)) === formulas.textOf({ column, row });
+    })
+  );
 }
 
 const MAX_LISTED = 20;

@@ -5,6 +5,7 @@ import { elementsIn, type OfficePackage } from "../office-package.ts";
 import { SheetFormulas, shiftedFormula } from "./formulas.ts";
 import { tableWithColumn, widthsWithColumn } from "./inserted-column.ts";
 import { formulaAfter, isBalance, isReading, TOKENS } from "./moved-cells.ts";
+import { YEAR } from "./parts-of-tables.ts";
 import { isFigure } from "./sheet-changes.ts";
 import {
   cellName,
@@ -16,8 +17,6 @@ import {
   type SheetElement,
   scanSheet,
 } from "./sheet-text.ts";
-
-const YEAR = /^(?:19|20)\d\d$/;
 
 /** Whether rows that are put in there are the first of a table. */
 export function isBelowHeader(xml: string, row: number): boolean {
@@ -40,12 +39,17 @@ export async function insertLines(
   textIn: (row: number) => string = () => "",
 ): Promise<void> {
   const kind = insertion.isColumn ? COLUMNS : ROWS;
+  // What is printed, filtered or coloured takes them in, whatever it covers.
+  const { isPart: _, ...asPlace } = insertion;
   const inFormula =
     (own: string, grows = false) =>
     (_: string, before: string, text: string) =>
-      before + escapeXml(formulaAfter(decodeXml(text), own, insertion, () => grows));
+      before +
+      escapeXml(
+        formulaAfter(decodeXml(text), own, before.includes("_xlnm.") ? asPlace : insertion, () => grows),
+      );
   const places = (_: string, before: string, text: string) =>
-    before + formulaAfter(text, insertion.sheet, insertion, () => before.includes("autoFilter"));
+    before + formulaAfter(text, insertion.sheet, asPlace, () => before.includes("autoFilter"));
   const change = async (name: string, changed: (xml: string) => string) =>
     workbook.write(name, changed(await workbook.text(name)));
 
@@ -57,11 +61,13 @@ export async function insertLines(
         formulaAfter(
           text,
           insertion.sheet,
-          head.includes("mergeCell") ? { ...insertion, isFirst: false } : insertion,
+          head.includes("mergeCell") ? { ...asPlace, isFirst: false } : asPlace,
           () =>
             head.includes("mergeCell")
               ? insertion.isColumn === true && isHeadOfAll(xml, text, textIn)
-              : /autoFilter|conditional|Validation/.test(head),
+              : /autoFilter|conditional|Validation/.test(head) ||
+                // Newer rules stand beside their cells. Rows are taken in once they are filled.
+                (insertion.isColumn === true && head.endsWith("sqref>")),
         );
       const { before, rows, after } = sheetWithRoom(xml, sheet, insertion);
       const around = (text: string) => {
@@ -85,7 +91,7 @@ export async function insertLines(
   for (const name of workbook.names(/^xl\/pivotCache\/pivotCacheDefinition\d*\.xml$/)) {
     const [source] = elementsIn(await workbook.part(name), "worksheetSource");
     if (source?.getAttribute("sheet") !== insertion.sheet || source.hasAttribute("r:id")) continue;
-    source.setAttribute("ref", formulaAfter(source.getAttribute("ref") ?? "", insertion.sheet, insertion));
+    source.setAttribute("ref", formulaAfter(source.getAttribute("ref") ?? "", insertion.sheet, asPlace));
   }
   const related = await relatedParts(workbook, parts.get(insertion.sheet) ?? "");
   const tables = workbook.names(/^xl\/tables\/[^/]+\.xml$/);
@@ -225,15 +231,25 @@ function movedFormula(cell: SheetCell, formulas: SheetFormulas, sheet: string, i
   const { column, row } = cell;
   const before = insertion.isColumn ? { column: column - 1, row } : { column, row: row - 1 };
   const neighbour = formulas.textOf(before) ?? "";
-  const isIncluded = (last: number) => {
-    const end = insertion.isColumn ? `${columnLetters(last)}(?![A-Z])` : `[A-Z]+\\$?${last}(?!\\d)`;
-    return (
-      sheet !== insertion.sheet ||
-      (insertion.isColumn ? column : row) !== last ||
-      new RegExp(`:\\$?${end}`).test(neighbour)
-    );
-  };
   const text = formulas.textOf(cell);
+  const isIncluded = (last: number) => {
+    // Beside a list on another sheet each row has a sum of its own, too.
+    if (sheet !== insertion.sheet)
+      return !neighbour || shiftedFormula(neighbour, column - before.column, row - before.row) !== text;
+    const end = insertion.isColumn ? `${columnLetters(last)}(?![A-Z])` : `[A-Z]+\\$?${last}(?!\\d)`;
+    return (insertion.isColumn ? column : row) !== last || new RegExp(`:\\$?${end}`).test(neighbour);
+  };
+  const isOwnStart = (from: number) => {
+    const next = formulas.textOf(insertion.isColumn ? { column: column + 1, row } : { column, row: row + 1 });
+    const start = insertion.isColumn ? `\\b${columnLetters(from)}\\$?\\d+:` : `[A-Z]\\$?${from}:`;
+    const isHere = sheet === insertion.sheet && (insertion.isColumn ? column : row) === from;
+    return isHere && next !== null && !new RegExp(start).test(next);
+  };
+  const change: Insertion = {
+    ...insertion,
+    isPart: (from, to, across) =>
+      isOwnStart(from) || (isIncluded(to) && insertion.isPart?.(from, to, across) === true),
+  };
   const isAlike = (one: number, other: number) => {
     const [near, far] = [one, other].map((line) => formulas.textOf({ column, row: line }));
     return typeof near === "string" && shiftedFormula(near, 0, other - one) === far;
@@ -249,7 +265,7 @@ function movedFormula(cell: SheetCell, formulas: SheetFormulas, sheet: string, i
     row === insertion.at &&
     (isAlike(row - 1, row) || isAlike(row + 1, row) || isClosing() || isBalance(text ?? "", column, row));
   const moved = (one: string) => {
-    const written = formulaAfter(one, sheet, insertion, isIncluded);
+    const written = formulaAfter(one, sheet, change, isIncluded);
     return escapeXml(isRunning ? goingOnBelow(written, insertion) : written);
   };
   const tag = /^<([^\s/>]+)/.exec(cell.formula)?.[1] ?? "f";

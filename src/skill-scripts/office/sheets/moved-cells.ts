@@ -30,6 +30,8 @@ export function cellsAfter(
   written: string,
   change: Insertion | Removal,
   isIncluded: (line: number) => boolean = () => false,
+  /** Whether the same formula reads this cell by itself, such as an opening balance before a sum. */
+  isRead: (cell: string) => boolean = () => false,
 ): string {
   const { isColumn = false, at, count } = change;
   const ends = written.split(":").map((end) => END.exec(end)?.slice(1) ?? []);
@@ -43,14 +45,25 @@ export function cellsAfter(
     if (isGone(change, to)) last -= 1;
     if (first > last) return GONE;
   } else if (ends.length > 1) {
-    const { isFirst = false, isLeftOut = false } = change;
+    const { isFirst = false, isLeftOut = false, isPart } = change;
     const [left, right] = ends.map(([column]) => column?.replace("$", ""));
     // Figures side by side in one row have nothing to do with those in another. A single cell is a column of one.
     const isAcross = from === to && (isColumn || !left || left !== right);
     // A sum that grows with each row begins in a fixed one.
     const isBegun = to > from || (!isAcross && (/\$\d/.test(ends[0]?.[1] ?? "") || isIncluded(to)));
-    if (isFirst && from === at && isBegun) first = from;
-    if (!isLeftOut && to === at - 1 && !isAcross && isIncluded(to)) last = to + count;
+    const lines = ends.map(([column = "", row]) =>
+      isColumn ? Number(row?.replace("$", "")) : columnNumber(column.replace("$", "")),
+    );
+    const isWhole = () => {
+      const [across = 0] = lines;
+      const cell = isColumn ? cellName(from - 1, across) : cellName(across, from - 1);
+      return !isPart?.(isRead(cell) ? from - 1 : from, to, lines);
+    };
+    // A sum that grows with each row has an end of its own in each.
+    const [start = "", end = ""] = ends.map(([column = "", row = ""]) => (isColumn ? column : row));
+    const isGrowing = start.startsWith("$") && !end.startsWith("$");
+    if (isFirst && from === at && isBegun && (isGrowing || isWhole())) first = from;
+    if (!isLeftOut && to === at - 1 && !isAcross && isIncluded(to) && isWhole()) last = to + count;
   }
   return ends
     .map(([column = "", row = ""], index) => {
@@ -70,7 +83,10 @@ export const formulaAfter = (
   formula.replace(TOKENS, (token, written?: string, cells?: string) => {
     const sheet = written?.replace(/^'(.*)'$/, "$1").replaceAll("''", "'") ?? own;
     if (!cells || sheet.toLowerCase() !== change.sheet.toLowerCase()) return token;
-    return (written ? `${written}!` : "") + cellsAfter(cells, change, isIncluded);
+    const prefix = written ? `${written}!` : "";
+    const isRead = (cell: string) =>
+      [...formula.matchAll(TOKENS)].some(([one]) => one.replaceAll("$", "") === prefix + cell);
+    return prefix + cellsAfter(cells, change, isIncluded, isRead);
   });
 
 /** Whether a formula reads just that cell of its own sheet. */

@@ -19,11 +19,14 @@ import { CellStyles } from "./cell-styles.ts";
 import { addChart } from "./charts.ts";
 import { copySheet, formulasBetween } from "./copied-sheet.ts";
 import { formulasReadingElsewhere } from "./counted-places.ts";
-import { filtersToApply } from "./filters.ts";
+import { filtersToApply, widenFilter } from "./filters.ts";
 import { formulasOnFormerEnds } from "./former-ends.ts";
+import { formulasByPlace } from "./formulas.ts";
 import { growCharts } from "./growing-charts.ts";
+import { growNames } from "./growing-names.ts";
 import {
   type CellsFound,
+  columnsBegun,
   formulasBeginningBelow,
   formulasEndingAbove,
   formulasEndingBeside,
@@ -34,9 +37,17 @@ import {
   refreshPivots,
   totalLines,
 } from "./growing-ranges.ts";
-import { columnContinued, formulasOnColumnBeside, isBesideNames } from "./inserted-column.ts";
+import { growSparklines } from "./growing-sparklines.ts";
+import {
+  columnContinued,
+  formulasNamingBeside,
+  formulasOnColumnBeside,
+  isBesideNames,
+  isGoingOnRight,
+} from "./inserted-column.ts";
 import { insertLines, isBelowHeader } from "./inserted-lines.ts";
 import { addSheet, withHeaderLike } from "./new-sheet.ts";
+import { partFinder, partsBeside } from "./parts-of-tables.ts";
 import { removeLines } from "./removed-lines.ts";
 import { renameSheet } from "./renamed-sheet.ts";
 import { type Change, rangesOf, Sheet } from "./sheet-changes.ts";
@@ -105,11 +116,7 @@ async function removeAll(
 }
 
 async function readingElsewhere(workbook: OfficePackage, parts: Parts, changed: readonly Insertion[]) {
-  const found = await formulasReadingElsewhere(workbook, parts, changed);
-  return {
-    ...(found.length && { formulasNowReadingOtherCells: Object.fromEntries(found.slice(0, MAX_LISTED)) }),
-    ...(found.length > MAX_LISTED && { moreNowReadingOtherCells: found.length - MAX_LISTED }),
-  };
+  return listed("formulasNowReadingOtherCells", await formulasReadingElsewhere(workbook, parts, changed));
 }
 
 async function changeAll(
@@ -122,25 +129,22 @@ async function changeAll(
   );
   const requests = requestsBySheet(asked, [...parts.keys()]);
   const newColumns = [...requests.values()].flatMap((request) => request.newColumns);
-  await makeRoom(workbook, parts, requests, newColumns);
   const styles = await CellStyles.of(workbook);
+  await makeRoom(workbook, parts, requests, newColumns, styles);
   const count = [...requests.values()].reduce((sum, { changes }) => sum + changes.length, 0);
   const { filledRight, goingOn } = await continueColumns(workbook, parts, requests, newColumns);
   // A chart alone changes no result.
   const written = await writeValues(workbook, count ? parts : new Map(), requests, styles);
   await likenHeaders(workbook, parts, added);
   const cells = newCellsAmong(written.newValues, requests, newColumns);
-  const chartsGrown = await growCharts(workbook, parts, cells.isFilled, styles);
-  await growTables(workbook, parts, cells.isNew);
-  for (const [sheet, part] of parts)
-    if (requests.has(sheet)) workbook.write(part, growRules(await workbook.text(part), sheet, cells.isNew));
+  const grown = await growAll(workbook, parts, requests, newColumns, cells, styles);
   const pivotsRefreshed = count ? await refreshPivots(workbook, cells.isNew) : 0;
   const changes = new Map([...requests].map(([sheet, request]) => [sheet, request.changes]));
   const filters = await filtersToApply(workbook, parts, changes, cells.isNew);
   const rowsPutIn = [...requests.values()].flatMap(({ insertions }) => insertions);
   const beginningBelow = await formulasBeginningBelow(workbook, parts, rowsPutIn, cells.isNew);
   const toCheck = [...new Set([...written.unclear, ...placesOf(beginningBelow)])];
-  const left = await formulasLeft(workbook, parts, requests, newColumns, cells, goingOn);
+  const left = await formulasLeft(workbook, parts, requests, newColumns, grown, cells, goingOn);
   const changed = await Promise.all((count ? [...parts.values()] : []).map((part) => workbook.text(part)));
   const between: [string, string][] = [];
   for (const copy of copies)
@@ -154,8 +158,7 @@ async function changeAll(
     set: count,
     ...(changed.some((xml) => FORMULA.test(xml)) && { recalcNeeded: true }),
     ...(charts.length && { chartsAdded: charts.length }),
-    ...(between.length && { formulasBetweenSheets: Object.fromEntries(between.slice(0, MAX_LISTED)) }),
-    ...(between.length > MAX_LISTED && { moreBetweenSheets: between.length - MAX_LISTED }),
+    ...listed("formulasBetweenSheets", between),
     ...(names.length && { sheetsRenamed: names.length }),
     ...(oldNameInTexts.length && { oldNameInTexts: oldNameInTexts.slice(0, MAX_LISTED) }),
     ...(names.length && workbook.has("xl/vbaProject.bin") && { macrosMayNeedTheOldName: true }),
@@ -164,7 +167,8 @@ async function changeAll(
     ...(filledRight.length && { formulasFilledRight: filledRight }),
     ...(written.formulasReplaced.length && { formulasReplaced: written.formulasReplaced }),
     ...(written.datesAsText.length && { datesAsText: written.datesAsText.slice(0, MAX_LISTED) }),
-    ...(chartsGrown && { chartsGrown }),
+    ...(grown.charts && { chartsGrown: grown.charts }),
+    ...listed("chartsNotGrown", grown.chartsLeft),
     ...left,
     ...(filters.length && { filtersToApplyAgain: filters }),
     ...(pivotsRefreshed && { pivotsRefreshedWhenExcelOpensIt: pivotsRefreshed }),
@@ -177,18 +181,23 @@ async function makeRoom(
   parts: Parts,
   requests: Requests,
   newColumns: readonly NewColumn[],
+  styles: CellStyles,
 ): Promise<void> {
   for (const [sheet, { lists }] of requests)
     if (lists.some(({ values = [] }) => values.length > 1))
       refuseOverTotals(await workbook.text(parts.get(sheet) ?? ""), lists);
   for (const insertion of [...requests.values()].flatMap(({ insertions }) => insertions)) {
-    insertion.isFirst = isBelowHeader(await workbook.text(parts.get(insertion.sheet) ?? ""), insertion.at);
+    const xml = await workbook.text(parts.get(insertion.sheet) ?? "");
+    insertion.isFirst = isBelowHeader(xml, insertion.at);
+    insertion.isPart = partsBeside(xml, insertion, styles);
     await insertLines(workbook, parts, insertion);
   }
   for (const column of newColumns) {
     const { sheet, at, start } = column;
     // Right behind the names stand numbers of clients more often than a month.
-    column.isFirst = column.inSums === true && isBesideNames(await workbook.text(parts.get(sheet) ?? ""), at);
+    const xml = await workbook.text(parts.get(sheet) ?? "");
+    column.isFirst = column.inSums === true && isBesideNames(xml, at);
+    column.isPart = partsBeside(xml, column, styles);
     const given = requests.get(sheet)?.changes.filter((one) => one.column === start) ?? [];
     await insertLines(workbook, parts, column, (row) =>
       String(given.find((one) => one.row === row)?.value ?? ""),
@@ -282,12 +291,62 @@ function newCellsAmong(newValues: ReadonlySet<string>, requests: Requests, newCo
   };
   return {
     isFilled,
+    isWritten: ((sheet, column, row) => newValues.has(`${sheet}!${cellName(column, row)}`)) as IsNew,
     // A new column adds no row to what it crosses.
     isNew: ((sheet, column, row) => !columnAt(sheet, column) && isFilled(sheet, column, row)) as IsNew,
-    isNewBeside: ((sheet, column, row) =>
-      !columnAt(sheet, column) && isFilled(sheet, column, row, true)) as IsNew,
+    isNewBeside: ((sheet, column, row) => isFilled(sheet, column, row, true)) as IsNew,
     rows: new Set([...newValues].map((name) => Number(/\d+$/.exec(name)?.[0]))),
   };
+}
+
+/** What is certain to belong to the new cells takes them in. The rest is answered. */
+async function growAll(
+  workbook: OfficePackage,
+  parts: Parts,
+  requests: Requests,
+  newColumns: readonly NewColumn[],
+  cells: ReturnType<typeof newCellsAmong>,
+  styles: CellStyles,
+) {
+  const isPart = partFinder(workbook, parts, styles);
+  const charts = await growCharts(workbook, parts, cells.isFilled, styles, isPart);
+  const sparklinesLeft = await growSparklines(workbook, parts, cells.isFilled, isPart);
+  const further = await furtherColumns(workbook, parts, requests, newColumns, cells.isNewBeside);
+  const columns = new Set(
+    [...further, ...newColumns.filter(({ isLeftOut }) => !isLeftOut)].map(
+      ({ sheet, start }) => `${sheet}!${start}`,
+    ),
+  );
+  const begun = new Set<string>();
+  for (const sheet of requests.keys())
+    for (const column of columnsBegun(await workbook.text(parts.get(sheet) ?? ""), sheet, cells.isWritten))
+      begun.add(`${sheet}!${column}`);
+  const namesLeft = await growNames(workbook, parts, { ...cells, columns, begun }, isPart);
+  await growTables(workbook, parts, cells.isNew);
+  for (const [sheet, part] of parts) {
+    if (!requests.has(sheet)) continue;
+    workbook.write(part, growRules(await workbook.text(part), sheet, cells.isNew));
+    await widenFilter(workbook, part, sheet, begun, cells.isWritten);
+  }
+  return { charts: charts.grown, chartsLeft: [...charts.left, ...sparklinesLeft], namesLeft, further };
+}
+
+/** Those that were written right behind the last one, such as a month's, and not put in. */
+async function furtherColumns(
+  workbook: OfficePackage,
+  parts: Parts,
+  requests: Requests,
+  newColumns: readonly NewColumn[],
+  isNewBeside: IsNew,
+) {
+  const found: Pick<NewColumn, "sheet" | "start" | "isFirst">[] = [];
+  for (const sheet of requests.keys()) {
+    const xml = await workbook.text(parts.get(sheet) ?? "");
+    const isPutIn = (start: number) => newColumns.some((one) => one.sheet === sheet && one.start === start);
+    for (const start of columnsBegun(xml, sheet, isNewBeside))
+      if (!isPutIn(start) && isGoingOnRight(xml, start)) found.push({ sheet, start });
+  }
+  return found;
 }
 
 /** The formulas that stay as they are, and may be meant to take the new cells in, or to leave them out. */
@@ -296,11 +355,12 @@ async function formulasLeft(
   parts: Parts,
   requests: Requests,
   newColumns: readonly NewColumn[],
+  { further, namesLeft }: Awaited<ReturnType<typeof growAll>>,
   { isNew, isNewBeside, rows }: ReturnType<typeof newCellsAmong>,
   goingOn: ReadonlySet<string>,
 ) {
   const onColumnBeside: [string, string][] = [];
-  for (const { sheet, start: at, isFirst } of newColumns)
+  for (const { sheet, start: at, isFirst } of [...newColumns, ...further])
     for (const [name, part] of parts)
       for (const found of formulasOnColumnBeside(
         await workbook.text(part),
@@ -309,11 +369,17 @@ async function formulasLeft(
         goingOn,
       ))
         onColumnBeside.push(found);
-  const endingAbove = [
-    ...placesOf(await formulasEndingAbove(workbook, parts, rows, isNew)),
-    ...placesOf(await formulasOnFormerEnds(workbook, parts, requests.keys(), rows, isNew)),
-  ];
-  const endingBeside = placesOf(await formulasEndingBeside(workbook, parts, requests.keys(), isNewBeside));
+  const endingAbove = formulasOf(
+    await formulasEndingAbove(workbook, parts, rows, isNew),
+    await formulasOnFormerEnds(workbook, parts, requests.keys(), rows, isNew),
+  );
+  const inTables = newColumns
+    .filter(({ isLeftOut }) => !isLeftOut)
+    .map((column) => formulasNamingBeside(workbook, parts, column));
+  const endingBeside = formulasOf(
+    await formulasEndingBeside(workbook, parts, requests.keys(), isNewBeside),
+    ...(await Promise.all(inTables)),
+  );
   const leftOut = [
     ...newColumns
       .filter(({ isLeftOut }) => isLeftOut)
@@ -332,16 +398,30 @@ async function formulasLeft(
   ];
   const reachingOver = leftOut.length ? placesOf(await formulasReachingOver(workbook, parts, leftOut)) : [];
   return {
-    ...(onColumnBeside.length && {
-      formulasOnColumnBeside: Object.fromEntries(onColumnBeside.slice(0, MAX_LISTED)),
-    }),
-    ...(onColumnBeside.length > MAX_LISTED && { moreOnColumnBeside: onColumnBeside.length - MAX_LISTED }),
+    ...listed("formulasOnColumnBeside", onColumnBeside),
     ...(await readingElsewhere(workbook, parts, insertions)),
-    ...(endingAbove.length && { formulasEndingAbove: endingAbove.slice(0, MAX_LISTED) }),
-    ...(endingBeside.length && { formulasEndingBeside: endingBeside.slice(0, MAX_LISTED) }),
+    ...listed("formulasEndingAbove", [...endingAbove, ...namesLeft.above]),
+    ...listed("formulasEndingBeside", [...endingBeside, ...namesLeft.beside]),
     ...(reachingOver.length && { formulasStillTakingItIn: reachingOver.slice(0, MAX_LISTED) }),
   };
 }
+
+/** A long list is cut, and says how many more there are: `formulasEndingAbove` as `moreEndingAbove`. */
+const listed = (name: string, found: readonly (readonly [place: string, formula: string])[]) => ({
+  ...(found.length && { [name]: Object.fromEntries(found.slice(0, MAX_LISTED)) }),
+  ...(found.length > MAX_LISTED && { [name.replace(/^[a-z]+/, "more")]: found.length - MAX_LISTED }),
+});
+
+/** Each once, and like ones below each other as one. */
+const formulasOf = (...found: readonly CellsFound[]) =>
+  [...new Set(found.flatMap((one) => [...one.keys()]))].flatMap((sheet) => {
+    const cells = found.flatMap((one) => one.get(sheet) ?? []);
+    const byPlace = new Map(cells.map((cell) => [cellName(cell.column, cell.row), cell]));
+    return formulasByPlace(
+      sheet,
+      [...byPlace.values()].sort((one, other) => one.row - other.row || one.column - other.column),
+    );
+  });
 
 const placesOf = (found: CellsFound) =>
   [...found].flatMap(([sheet, cells]) => rangesOf(cells).map((name) => `${sheet}!${name}`));

@@ -38,6 +38,11 @@ export interface Insertion {
   isFirst?: boolean;
   /** Ranges that end there do not take it in. */
   readonly isLeftOut?: boolean;
+  /**
+   * Whether a range beside them leaves out figures of its table. `across` are the columns of its first and last cell, or
+   * the rows where the new lines are columns. Such a range may be meant to stay, to grow or to move on.
+   */
+  isPart?: (from: number, to: number, across: readonly number[]) => boolean;
   /** How many of the new rows have the formulas of those above them. Totals at their end do not. */
   readonly continued?: number;
 }

@@ -1,0 +1,108 @@
+/* A name for a column of a list, and the area that is printed, take in what is written right below them. */
+import type { Element } from "@xmldom/xmldom";
+import { decodeXml } from "../../../shared/xml-text/index.ts";
+import { elementsIn, type OfficePackage } from "../office-package.ts";
+import { type IsNew, isBehindNew, lastRowOf, RANGES, readRange } from "./growing-ranges.ts";
+import type { IsPartOfTable, Range } from "./parts-of-tables.ts";
+import { columnLetters } from "./sheet-text.ts";
+
+interface Named {
+  readonly element: Element;
+  readonly name: string;
+  readonly reference: string;
+  readonly range: Range;
+  readonly isPrinted: boolean;
+  toRow: number;
+  toColumn: number;
+}
+
+const PRINTED = "_xlnm.Print_Area";
+const FORMULAS = /<(?:[\w.-]+:)?f\b[^>]*>([^<]+)/g;
+
+/** Answers the names that may be meant to stay, to grow or to move on, such as one for the last three months. */
+export async function growNames(
+  workbook: OfficePackage,
+  parts: ReadonlyMap<string, string>,
+  {
+    isNew,
+    isWritten,
+    columns,
+    begun,
+  }: {
+    readonly isNew: IsNew;
+    /** Also a total, which is printed too. */
+    readonly isWritten: IsNew;
+    /** New ones that go on from those on their left, as in "Sales!7". */
+    readonly columns: ReadonlySet<string>;
+    /** All that were empty until now. */
+    readonly begun: ReadonlySet<string>;
+  },
+  isPart: IsPartOfTable,
+): Promise<Record<"above" | "beside", [name: string, cells: string][]>> {
+  const all = elementsIn(await workbook.part("xl/workbook.xml"), "definedName").flatMap((element) => {
+    const name = element.getAttribute("name") ?? "";
+    const isPrinted = name === PRINTED;
+    if (name.startsWith("_xlnm.") && !isPrinted) return [];
+    return (element.textContent?.match(RANGES) ?? []).flatMap((reference): Named[] => {
+      const range = readRange(reference);
+      if (!range) return [];
+      const { fromColumn, fromRow } = range;
+      let { toRow, toColumn } = range;
+      if (fromRow < toRow || fromColumn === toColumn)
+        toRow = lastRowOf(range, range.name, isPrinted ? isWritten : isNew);
+      const isFurther = (column: number) =>
+        isPrinted
+          ? begun.has(`${range.name}!${column}`) && hasSeveral(range, column, isWritten)
+          : columns.has(`${range.name}!${column}`);
+      if (fromColumn < toColumn) while (isFurther(toColumn + 1)) toColumn += 1;
+      return [{ element, name, reference, range, isPrinted, toRow, toColumn }];
+    });
+  });
+  const left: Record<"above" | "beside", [string, string][]> = { above: [], beside: [] };
+  for (const one of all) {
+    const { element, name, reference, range, isPrinted } = one;
+    // `SUMIFS` needs columns of one length, also where a new row lacks one of them.
+    if (!isPrinted && one.toRow === range.toRow)
+      for (const other of all)
+        if (isBeside(other, one) && (await areReadTogether(workbook, parts, name, other.name)))
+          one.toRow = other.toRow;
+    if (!isPrinted && isBehindNew(range, isNew)) left.above.push([name, `=${element.textContent}`]);
+    const [isLonger, isWider] = [one.toRow > range.toRow, one.toColumn > range.toColumn];
+    if (!isLonger && !isWider) continue;
+    const isOfPart = !isPrinted && (await isPart(range, isWider));
+    if (isOfPart) left[isWider ? "beside" : "above"].push([name, `=${element.textContent}`]);
+    else
+      element.textContent = (element.textContent ?? "").replace(
+        reference,
+        reference.replace(/(:\$?)[A-Z]+(\$?)\d+$/, `$1${columnLetters(one.toColumn)}$2${one.toRow}`),
+      );
+  }
+  return left;
+}
+
+/** A remark beside what is printed stands alone. */
+function hasSeveral({ name, fromRow, toRow }: Range, column: number, isWritten: IsNew): boolean {
+  let count = 0;
+  for (let row = fromRow; row <= toRow && count < 2; row += 1) count += Number(isWritten(name, column, row));
+  return count > 1;
+}
+
+const isBeside = (other: Named, { range }: Named): boolean =>
+  !other.isPrinted &&
+  other.toRow > other.range.toRow &&
+  other.range.name === range.name &&
+  other.range.fromRow === range.fromRow &&
+  other.range.toRow === range.toRow;
+
+async function areReadTogether(
+  workbook: OfficePackage,
+  parts: ReadonlyMap<string, string>,
+  ...names: readonly string[]
+): Promise<boolean> {
+  for (const part of parts.values())
+    for (const [, formula = ""] of (await workbook.text(part)).matchAll(FORMULAS)) {
+      const text = decodeXml(formula).toLowerCase();
+      if (names.every((name) => text.includes(name.toLowerCase()))) return true;
+    }
+  return false;
+}
