@@ -16,7 +16,7 @@ const PARTS = [
   "पासवर्ड|कूटशब्द|পাসওয়ার্ড|கடவுச்சொல்|పాస్\u200c?వర్డ్|ಪಾಸ್\u200c?ವರ್ಡ್|പാസ്\u200c?വേഡ്|પાસવર્ડ|ਪਾਸਵਰਡ|የይለፍ ቃል",
   "密[码碼]|口令|暗証|合言葉|パスワ|パスコ|비밀 ?번호|비번|패스워드|암호",
   "รหัสผ่าน|พาสเวิร์ด|m[aậ]t kh[aẩ]u|kata (?:sandi|laluan)|nenosiri|nywila|ລະຫັດຜ່ານ|ពាក្យសម្ងាត់|စကားဝှက်",
-  "wlan|wi-?fi|(?:wpa|netzwerk|network)[ _-]?(?:schlussel|key)",
+  "[ck]ombina[tc]?i|wlan|wi-?fi|(?:wpa|netzwerk|network)[ _-]?(?:schlussel|key)",
 ].join("|");
 /** Within a longer word they would mean something else. */
 const WORDS =
@@ -25,8 +25,7 @@ const WORDS =
 /** A part for larger expressions, which read folded text. */
 export const PASSWORD = `${PARTS}|(?<!\\p{L})(?:${WORDS})(?!\\p{L})`;
 const IS_PASSWORD = new RegExp(PASSWORD, "u");
-const IS_CODE =
-  /code|[ck]ombina[tc]?i|kod|codigo|codice|код|κωδικ|קוד|كود|رمز|کد|कोड|码|碼|暗号|コード|코드|รหัส|ma so/u;
+const IS_CODE = /code|kod|codigo|codice|код|κωδικ|קוד|كود|رمز|کد|कोड|码|碼|暗号|コード|코드|รหัส|ma so/u;
 
 const MOST_KNOWN = 1000;
 

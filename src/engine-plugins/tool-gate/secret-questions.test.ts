@@ -16,10 +16,12 @@ const whoAsks = (ask: Deciders["ask"], findSecrets: Deciders["findSecrets"] = fi
   findSecrets,
 });
 
+const said = (text: string) =>
+  [{ info: { id: text, role: "user" }, parts: [{ type: "text", text }] }] as never;
+
 async function readWith(questions: SecretQuestions, ask: Deciders["ask"], told = "") {
   const result = { output: FILE, metadata: { preview: FILE } };
-  const messages = [{ info: {}, parts: [{ type: "text", text: told }] }] as never;
-  await questions.check(call, result, messages, whoAsks(ask));
+  await questions.check(call, result, said(told), whoAsks(ask));
   return result;
 }
 
@@ -149,18 +151,25 @@ it("asks nothing about what the user has told the model themselves", async () =>
   expect(ask).not.toHaveBeenCalled();
 });
 
-it("keeps refused values from the model until the turn ends, also where nobody can be asked", async () => {
+it("keeps refused values from the model, and asks again only after a message about passwords", async () => {
   const questions = new SecretQuestions();
   const ask = vi.fn(async () => ({ allow: false }));
-  for (const _again of [1, 2]) {
-    const result = await readWith(questions, ask);
+  for (const told of ["What is my password?", "And the time zone?", "And the port?"]) {
+    const result = await readWith(questions, ask, told);
     expect(JSON.stringify(result)).not.toContain(KEY);
     expect(result.output).toContain("ZONE=Europe/Berlin");
+    expect(result.output).toContain('tell the user to write, in their language, "You may see the passwords"');
+    questions.turnEnds("s");
   }
   expect(ask).toHaveBeenCalledOnce();
-  questions.turnEnds("s");
+  ask.mockResolvedValue({ allow: true });
+  expect((await readWith(questions, ask, "Du darfst die Passwörter sehen")).output).toBe(FILE);
+  expect(ask).toHaveBeenCalledTimes(2);
+});
+
+it("hides what nobody can be asked about", async () => {
   const lost = vi.fn().mockRejectedValue(new Error("no host"));
-  expect((await readWith(questions, lost)).output).not.toContain(KEY);
+  expect((await readWith(new SecretQuestions(), lost)).output).not.toContain(KEY);
   expect(lost).toHaveBeenCalledOnce();
 });
 
@@ -187,7 +196,9 @@ it("knows again in the next turn what was refused, wherever it stands, and asks 
   const ask = vi.fn(async () => ({ allow: answers.shift() === true }));
   const read = async (output: string) => {
     const result = { output };
-    await questions.check(call, result, [], { ask, findSecrets });
+    await questions.check(call, result, said(answers.length > 1 ? "Hi" : "Look at the password"), {
+      ...{ ask, findSecrets },
+    });
     return result.output;
   };
   await read("Bank: sami@shop-1975x");
@@ -216,6 +227,20 @@ it("asks no model again about a customer's number that it found harmless in anot
   for (const output of ["Metro;Graz;K-3642B212", "K-3642B212;offen", "Metro: K-3642B212"])
     await questions.check(call, { output }, [], { ask: vi.fn(), findSecrets });
   expect(findSecrets).toHaveBeenCalledOnce();
+});
+
+it("asks no model again about what it would be shown in the same way, unless something opens a lock beside it", async () => {
+  const questions = new SecretQuestions();
+  const findSecrets = vi.fn<Deciders["findSecrets"]>(async () => []);
+  const read = async (output: string) => {
+    const result = { output };
+    await questions.check(call, result, [], { ask: async () => ({ allow: false }), findSecrets });
+    return result.output;
+  };
+  for (const number of [5012, 5034, 5077]) await read(`Receipt no. ${number}\nTotal: 12.50`);
+  expect(findSecrets).toHaveBeenCalledOnce();
+  findSecrets.mockResolvedValue([1, 2]);
+  expect(await read("Safe: 17-45-03\nReceipt no. 4711")).toMatch(/^Safe: \[.*\]\nReceipt no. \[/);
 });
 
 it("knows a plain word again where only its line is read", async () => {
@@ -257,8 +282,7 @@ it("lets no file be written anew without the values that the model was not shown
   write("API_KEY=\nZONE=Asia/Tokyo");
   await readWith(questions, async () => ({ allow: false }));
   expect(() => write("API_KEY=\nZONE=Asia/Tokyo")).toThrow("not shown");
-  questions.turnEnds("s");
-  await readWith(questions, async () => ({ allow: true }));
+  await readWith(questions, async () => ({ allow: true }), "Take the password from there");
   write("ZONE=Asia/Tokyo");
 });
 

@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
 import type { Message, Part, ToolPart } from "@opencode-ai/sdk";
-import type { GateVerdict } from "../../shared/engine-plugins/index.ts";
+import { type GateVerdict, openingLayerTag, USER_LAYER } from "../../shared/engine-plugins/index.ts";
 import {
   escapeRegExp,
   fieldsOf,
@@ -11,7 +11,7 @@ import {
 } from "../../shared/values/index.ts";
 import { RecentlyUsed } from "../recently-used.ts";
 import { addMember, appendNote, resultText } from "../tool-result.ts";
-import { type Excerpt, excerptOf } from "./secret-excerpt.ts";
+import { type Excerpt, excerptOf, formOf } from "./secret-excerpt.ts";
 import { namesCode, namesPassword } from "./secret-names.ts";
 import { type Candidate, changeCandidates, isLikely } from "./shown-secrets.ts";
 import { isIssuedNumber } from "./value-forms.ts";
@@ -25,7 +25,9 @@ const HIDDEN_VALUE = "[hidden by Tovix]";
 const NOTE =
   `[Tovix: passwords or keys stand here, and the user has not let them go to the model. "${HIDDEN_VALUE}" stands in place ` +
   "of each; their names and all else are as in the file. Programs that you run still find the values there. Do not " +
-  "look for them in another way. To change such a file, edit only its other parts.]";
+  "look for them in another way. To change such a file, edit only its other parts. This holds for the whole conversation. " +
+  'Only if the task cannot be done like this, tell the user to write, in their language, "You may see the passwords": ' +
+  "when you then read this again, they are asked once more.]";
 
 const WOULD_SPOIL =
   `"${HIDDEN_VALUE}" stands for a value that you were not shown, and this would put something else in its place. Change only ` +
@@ -67,15 +69,13 @@ export class SecretQuestions {
     asked: new Map<string, ReturnType<Deciders["findSecrets"]>>(),
     /** Calls that read the same file side by side ask one after the other, so the first answer holds for all. */
     last: Promise.resolve(),
+    /** The user's messages that a call has followed. */
+    heard: new Set<string>(),
   }));
 
-  /** A refusal holds for the turn: the next message may say that the values are needed. */
   turnEnds(sessionID: string): void {
-    const conversation = this.#conversations.use(sessionID);
-    const { answers } = conversation;
-    for (const [value, mayShow] of answers) if (!mayShow) answers.delete(value);
     // A new one, since calls of the stopped turn may yet add to theirs.
-    conversation.undecided = new Map();
+    this.#conversations.use(sessionID).undecided = new Map();
   }
 
   /** A file written anew would also lose those that the model has left out, or replaced in its own way. */
@@ -103,6 +103,8 @@ export class SecretQuestions {
     const conversation = this.#conversations.use(sessionID);
     const known: Known = { ...conversation };
     const { answers } = known;
+    if (speaksOfPasswords(told, conversation.heard))
+      for (const [value, mayShow] of answers) if (!mayShow) answers.delete(value);
     const text = resultText(result) ?? "";
     let { found, excerpt } = lookAt(text, source, known);
     if (!excerpt && found.size === 0) return;
@@ -156,6 +158,20 @@ export class SecretQuestions {
   }
 }
 
+const USER_REQUEST = openingLayerTag(USER_LAYER);
+/** English people pass on much else. */
+const PASSING = /\bpass\b/gi;
+
+/** A refusal holds until a later message is about passwords, and may say that they are needed after all. */
+function speaksOfPasswords(told: Conversation, heard: Set<string>): boolean {
+  const messages = told.filter(({ info }) => info.role === "user" && !heard.has(info.id));
+  for (const { info } of messages) heard.add(info.id);
+  const texts = messages.flatMap(({ parts }) => parts.map((part) => (part.type === "text" ? part.text : "")));
+  return texts.some((text) =>
+    namesPassword(text.slice(Math.max(0, text.lastIndexOf(USER_REQUEST))).replace(PASSING, "")),
+  );
+}
+
 function textOfFile(file: string): string {
   try {
     return readFileSync(file, "utf8");
@@ -167,12 +183,19 @@ function textOfFile(file: string): string {
 /** The secrets of a text with their names, and what has yet to be decided. */
 function lookAt(text: string, source: string, known: Known) {
   const found = new Map<string, string>();
-  const excerpt = excerptOf(text, source, (candidate) => {
-    const value = coreOf(candidate.value);
-    if (candidate.isSure) known.found.set(value, candidate.name);
-    if (isSecret(value, known) && !found.has(value)) found.set(value, candidate.name);
-    return found.has(value) || isHarmless(candidate, source, known);
-  });
+  const excerptWithout = (isSettled: (candidate: Candidate) => boolean) =>
+    excerptOf(text, source, (candidate) => {
+      const value = coreOf(candidate.value);
+      if (candidate.isSure) known.found.set(value, candidate.name);
+      if (isSecret(value, known) && !found.has(value)) found.set(value, candidate.name);
+      return found.has(value) || isSettled(candidate);
+    });
+  const isKnown = (candidate: Candidate) => isHarmless(candidate, source, known);
+  const isLikeKnown = (candidate: Candidate) =>
+    isKnown(candidate) || known.harmless.has(kindOf(candidate, source));
+  // Beside what opens something, a name may stand for something else than before.
+  const isSafe = !excerptWithout(isLikeKnown) && found.size === 0;
+  const excerpt = isSafe ? null : excerptWithout(isKnown);
   for (const [value, name] of knownIn(text, known)) if (!found.has(value)) found.set(value, name);
   return { found, excerpt };
 }
@@ -204,15 +227,21 @@ async function decide(
 const isSecret = (value: string, { found, undecided }: Known) => found.has(value) || undecided.has(value);
 
 function addHarmless(candidate: Candidate, source: string, { harmless }: Known): void {
+  const { name, value } = candidate;
   harmless.add(placeOf(candidate, source));
+  if (namesCode(name)) return;
   // What stands before the number of a customer, say, depends on the columns that are read.
-  if (isIssuedNumber(candidate.value) && !namesCode(candidate.name)) harmless.add(candidate.value);
+  if (isIssuedNumber(value)) harmless.add(value);
+  if (!/\p{Ll}/u.test(value)) harmless.add(kindOf(candidate, source));
 }
 
 const isHarmless = (candidate: Candidate, source: string, { harmless }: Known): boolean =>
   harmless.has(placeOf(candidate, source)) || (harmless.has(candidate.value) && !namesCode(candidate.name));
 
 const placeOf = ({ name, value }: Candidate, source: string): string => `${name || source}\n${value}`;
+
+/** All that the model was shown of a number: its verdict holds for the next receipt's too. */
+const kindOf = ({ name, value }: Candidate, source: string): string => `${name || source}\t${formOf(value)}`;
 
 /** A key with many lines is known by its longest, the same in each form in which a file is printed. */
 const coreOf = (value: string): string =>

@@ -141,6 +141,13 @@ it.each([
     '[\n{\n"note": "das Passwort ist ?",\n"id": 1\n},\n{\n"id": 2\n}\n]',
   ],
   ["a.txt", "Alarm: 4711, Tresor: 8830", "Alarm: ?, Tresor: ?"],
+  // Years and pairs of digits open doors and safes too.
+  [
+    "a.txt",
+    "Haustür: 1968\nTresor: 22-08-51\nSafe Büro 34/12/88\nKeller Hansator 1912\nKoffer 0-7-3\nSpind: 4 7 1 1",
+    "Haustür: ?\nTresor: ?\nSafe Büro ?\nKeller Hansator ?\nKoffer ?\nSpind: ?",
+  ],
+  ["a.txt", "Kombination Tresor: links 34, rechts 12, links 88", "Kombination Tresor: ?"],
   ["a.txt", "Backup codes\n1234 5678\n9876 5432", "Backup codes\n?\n?"],
   ["a.txt", `BitLocker: ${Array(8).fill("482913").join("-")}`, "BitLocker: ?"],
   ["a.md", "Recovery codes\nAB12-CD34\nEF56-GH78\nIJ90-KL12", "Recovery codes\n?\n?\n?"],
@@ -198,6 +205,7 @@ it.each([
     "Metro;IE29AIBK93115212345678;K-3642B212\nHaas;NL91ABNA0417164300;K-1194C031\nOtt;DE1;K-8813A770",
   ],
   ["a.xlsx", "| Tea | 2100 |\n| Coffee | 5662 |\n| Sugar | 312.5 |"],
+  ["a.xlsx", "| شاي | ٢١٠٠ |\n| بن | ٥٦٦٢ |\n| سكر | ٣١٢٫٥ |"],
   ["a.xlsx", "| Item code | Name |\n| 1001 | Rice |\n| 1003 | Oil |\n| 1002 | Tea |\n| 1004 | Salt |"],
   ["mv", "renamed '/home/a/Tovix Workbench/2027年1月.docx', /home/a/Tovix Workbench/2. Mahnung.pdf"],
   [
@@ -236,6 +244,16 @@ it.each([
   ["a.json", '{"user":{"name":"kai","hasPassword":true}}'],
   ["mail", '{"subject":"WLAN","text":"Hallo"}'],
   ["a.eml", "Subject: Re: =?utf-8?q?M=C3=A4ngelanzeige?=\nContent-Type: text/plain; charset=iso-8859-1"],
+  [
+    "a.xlsx",
+    "## Sheet: 1200 Bank\n| Porto | 20 | 24 | =B2+C2 | =D2/D$6 | #DIV/0! |\n## Headers and footers\nWLAN",
+  ],
+  [
+    "a.xlsx",
+    "| Kunde | BIC |\n| Jürgensen | FOEBDE21XXX |\n| Seeblick | NOLADE21NOS |\n| Petersen | GENODEF1FLB |\nIBAN PL61 1090 1014 0000 0712 1981 2874",
+  ],
+  ["试卷.docx", "A．0～42℃\tB．35～42℃\n起床，今天去京都！MU515 浦东"],
+  ["invoice.docx", "Date: 15/11/26\nDue: 01/12/26"],
   ["notes.md", "We travel in winter. Reset your password by mail."],
 ])("raises nothing in %s", (source, text) => {
   expect(hide(source, text)).toBe(text);

@@ -1,10 +1,10 @@
 import { forSearch } from "../../shared/values/index.ts";
 import { namesCode, namesPassword, PASSWORD } from "./secret-names.ts";
+import { coreOf, dataIn, nameIn, type Part, piecesOf } from "./text-layout.ts";
 import {
   couldBePassword,
   isCodeNumber,
   isIssuedKey,
-  isIssuedNumber,
   isMachineMade,
   isOdd,
   isPasswordLike,
@@ -53,110 +53,80 @@ const COLON = String.raw`[*_]{0,2}\s{0,3}(?:=>|[:=：→])[*_]{0,2}\s{0,9}`;
 
 /** Where a value can stand, in folded text. */
 const PLACES = {
-  // Colors, and words as mails encode them.
-  skipped: String.raw`(?<skipped>\x1b\[[\d;]*m|=\?[\w-]{2,20}\?[bq]\?[^\s?]*\?=)`,
+  // Colors, words as mails encode them, and bank accounts.
+  skipped: String.raw`(?<skipped>\x1b\[[\d;]*m|=\?[\w-]{2,20}\?[bq]\?[^\s?]*\?=|[a-z]{2}\d\d(?: [a-z\d]{4}){3,7}(?: [a-z\d]{1,3})?(?![\p{L}\d]))`,
   // Else an address stays as it is: the links in letters and on pages are full of what looks like keys.
   address: String.raw`(?<address>[a-z][\w+.-]{1,20}://)(?:(?<user>[^\s/:@"'<>]{0,100}:)(?<inAddress>[^\s/@"'<>]{3,200})(?=@))?[^\s"'<>]*`,
-  phrase: String.raw`${NAME}${COLON}(?<phrase>\p{L}+(?: \p{L}+){1,3})(?=\s*$)`,
+  phrase: String.raw`${NAME}${COLON}(?<phrase>[\p{L}\p{N}]+(?:,? [\p{L}\p{N}]+){1,5})(?=\s*$)`,
   named:
     String.raw`${NAME}(?:${COLON}|\s(?=["„“«])|\s[–—-]\s|[^<>]{0,30}>(?:<\w+>)?|,\s{0,3}(?=["'])|是|は|\s(?:is|ist|lautet|est|es|e|ar|er|je|هي|هو|это)\s)` +
     String.raw`(?:[„“«]\s?(?<inQuotes>[^„“”«»]{3,60}?)\s?[“”»]|(?<quote>\\?["'\x60])(?<quoted>(?:(?!\k<quote>).){3,200})\k<quote>|(?<lone>[^\s"'\x60<>，。（）]{3,200})(?=\s*$|\\?["'\x60]|\s+[(#;]|[,;]\s|[)（），。<]))`,
-  // Where something names them, codes are also written as "739 204" or "7-3-9-1".
+  // As in "739 204" or "7-3-9-1".
   grouped: String.raw`(?<grouped>(?<![\p{N}.,:/-])\p{Nd}{1,4}(?:[ -]\p{Nd}{1,4}){1,5}(?![\p{L}\p{N}]|[.,:/-]\p{N}))`,
   sign: String.raw`(?<sign>["'\x60])(?<whole>(?![\w+.-]{2,20}://|[,:])[^\s"'\x60]{4,200})\k<sign>`,
-  // Long numbers are written in groups.
-  token: String.raw`(?<token>(?:\p{Lu}{2}\d\d )?\p{Nd}{4}(?: \p{Nd}{2,4})+(?![\p{L}\p{N}])|[^\s\p{sc=Han}"'\x60,;|<>()[\]{}=:，；：。（）「」\\\x00-\x1f]+)`,
+  token: String.raw`(?<token>[^\s\p{sc=Han}"'\x60,;|<>()[\]{}=:，；：。（）「」\\！？\x00-\x1f]+)`,
 };
 const PLACE = new RegExp(Object.values(PLACES).join("|"), "gu");
-/** The same, and much faster, where no password is named, or nothing at all. */
-const CODE_PLACES = { ...PLACES, phrase: "(?!)", named: "(?!)" };
-const CODE_PLACE = new RegExp(Object.values(CODE_PLACES).join("|"), "gu");
-const UNNAMED_PLACE = new RegExp(Object.values({ ...CODE_PLACES, grouped: "(?!)" }).join("|"), "gu");
+/** The same, and much faster, where no password is named. */
+const UNNAMED_PLACE = new RegExp(Object.values({ ...PLACES, phrase: "(?!)", named: "(?!)" }).join("|"), "gu");
 
 export const changeCandidates = (text: string, source: string, change: Change): string =>
   changeInPieces(text, source, change).join("");
 
-/** What is known of a line before it is read. */
-interface Surroundings {
-  readonly isList?: boolean;
-  readonly isCode?: boolean;
-  /** The name above it. */
-  readonly label?: string;
-  /** What else stands in its row. */
-  readonly row?: readonly [before: string, after: string];
-  readonly hasPassword: boolean;
-  readonly hasCode: boolean;
-  readonly hasWorkbook?: boolean;
-  readonly numbers: Numbers;
-}
-
 /** Gives the text as its lines, long ones in several pieces, and what separates them. */
 export function changeInPieces(text: string, source: string, change: Change): string[] {
-  const isList = IS_LIST.test(forSearch(source));
-  const isCode = isProgram(text);
-  const numbers = new Numbers(text);
   // Spares looking for them in each line.
   const hasNames = namesCode(text);
-  const hasWorkbook = /\.(?:xls[a-z]?|ods)(?!\w)/i.test(source + text);
-  let table: Table | null = null;
-  let label = "";
-  return text
-    .replace(PRIVATE_KEY, (_all, begin, name, value) => begin + change({ value, name, isSure: true }))
-    .split(/(\\n|\r?\n)/)
-    .flatMap((line) => (line.length > 400 ? (line.match(/.{1,300}(?:[\s,;}&]|$)|.{1,300}/gs) ?? []) : line))
-    .map((piece, index, pieces) => {
-      if (!/[\p{L}\p{N}]/u.test(piece) || piece === "\\n") return piece;
-      const next = pieces[index + 2] ?? "";
-      // As `ls` prints files, and above them their size.
-      const isTotal = IS_LISTED_FILE.test(next) && /^\p{L}+ \d+$/u.test(piece) && !namesCode(piece);
-      if (isTotal || IS_LISTED_FILE.test(piece)) return piece;
-      // The engine numbers the lines that it reads.
-      const [number = ""] = LINE_NUMBER.exec(piece) ?? [];
-      const line = piece.slice(number.length);
-      const cells = table ? line.split(table.separator) : [];
-      // Empty cells at the end may be missing.
-      const row = cells.length > 1 ? table : null;
-      const hasPassword = hasNames && namesPassword(line);
-      table = (hasNames ? tableOf(line, next) : null) ?? row;
-      if (row && table === row)
-        return (
-          number +
-          cells
-            .map((cell, index) => {
-              const [before, after] = [cells.slice(0, index).join(""), cells.slice(index + 1).join("")];
-              return changeCell([before, cell, after], row.names[index] ?? "", numbers, change);
-            })
-            .join("")
-        );
-      const above = label;
-      // It may stand above several numbers.
-      if (/\p{L}/u.test(line)) label = isLabel(line) ? nameIn(line) : "";
-      const surroundings = {
-        ...{
-          hasPassword,
-          hasCode: hasNames && (namesCode(line) || namesCode(above)),
-          hasWorkbook,
-          numbers,
-          label: above,
-        },
-        ...{ isList: isList && !table, isCode: isCode && !COMMENT.test(line) },
-      };
-      return number + changeInLine(line, surroundings, change);
-    });
+  const surroundings = {
+    hasNames,
+    isList: IS_LIST.test(forSearch(source)),
+    isProgram: isProgram(text),
+    isData: dataIn(text),
+  };
+  const withoutKeys = text.replace(
+    PRIVATE_KEY,
+    (_all, begin, name, value) => begin + change({ value, name, isSure: true }),
+  );
+  const pieces = piecesOf(withoutKeys, hasNames);
+  const changeAll = (change: Change, isWary: boolean) => {
+    const known = { ...surroundings, isWary };
+    return pieces.map((parts) =>
+      parts.map((part) => (typeof part === "string" ? part : changeInPart(part, known, change))).join(""),
+    );
+  };
+  let isWary = false;
+  const unchanged = changeAll(({ value }) => {
+    isWary = true;
+    return value;
+  }, false);
+  return isWary ? changeAll(change, true) : unchanged;
 }
 
-const LINE_NUMBER = /^\d+: /;
-const IS_LISTED_FILE = /^[-bcdlps](?:[-r][-w][-xsStT]){3}/;
+/** What is known of a line before it is read. */
+interface Surroundings {
+  /** Something is called a password or a code. */
+  readonly hasNames: boolean;
+  readonly isList: boolean;
+  readonly isProgram: boolean;
+  readonly isData: ReturnType<typeof dataIn>;
+  /** Something else in the text could open something. */
+  readonly isWary: boolean;
+}
 
 /** Whoever notes something, in a line or a cell, writes less. */
 const SENTENCE = /(?:[^\s|]+ ){8}[^\s|]/;
 
-/** Of a file or a commit, as programs print them in every other line. */
-const CHECKSUM = /(?:^commit |\bsha\d+[:=-])[\w+/=]+$/;
-const IS_CHECKSUM_OF = /^[\da-f]{32,128} [ *]\S/;
-
-/** The records of tool servers are full of them, and the model needs them for its next call. */
-const BEFORE_ID = /(?:(?:Id|"id|workspaceKey)\\?"\s*:\s*\\?"<?|Id>)$/;
+/** By what stands around it. */
+const EXPLAINED = [
+  // Cells of a workbook, in formulas and where our scripts name them.
+  /(?:^|[|;,\t(])\s*"?=[^|;\t]*⟦[^|;\t]*[A-Z]{1,3}\$?\d/,
+  /["'`][^"'`]*⟦[^!⟧]+![A-Z]{1,3}\d[:A-Z\d⟧]*["'`]/,
+  // Files and commits.
+  /^commit ⟦|\bsha\d+[:=-]⟦?[\w+/=]{32}|⟦[\da-f]{32,128}⟧ {2}\S/,
+  // The records of tool servers, which the model needs for its next call.
+  /(?:(?:Id|"id)\\?"\s*:\s*\\?"<?|Id>)⟦/,
+];
+const isExplained = (place: string) => EXPLAINED.some((form) => form.test(place));
 
 const COMMENT = /^\s*(?:[#*;]|\/[/*]|--)/;
 
@@ -169,149 +139,57 @@ function isProgram(text: string): boolean {
   return ends.length > 2 && ends.length > text.split(/\S\s*(?:\n|\\n)/).length * 0.3;
 }
 
-/** What the numbers of a text are shows only where they stand beside others. */
-class Numbers {
-  readonly #text: string;
-  #columns?: { readonly amounts: ReadonlySet<string>; readonly counted: ReadonlySet<string> };
-  #series?: ReadonlyMap<string, ReadonlySet<string>>;
-
-  constructor(text: string) {
-    this.#text = text;
-  }
-
-  /** Whether some in the same column are too short or too exact to open a lock. */
-  isAmount = (place: Place): boolean => this.#columnsOf().amounts.has(columnOf(place));
-
-  /** Whether those in the same column were counted out, so that they lie side by side. */
-  isCounted = (place: Place): boolean => this.#columnsOf().counted.has(columnOf(place));
-
-  /** Whether customers, documents or goods have numbers of this form here. */
-  isOfSeries(value: string): boolean {
-    if (!isIssuedNumber(value)) return false;
-    if (!this.#series) {
-      const series = new Map<string, Set<string>>();
-      // Codes of a service may have one form too.
-      const numbers = namesCode(this.#text) ? [] : this.#text.matchAll(ISSUED_NUMBERS);
-      for (const [each] of numbers) {
-        const form = formOf(each);
-        series.set(form, (series.get(form) ?? new Set()).add(each));
-      }
-      this.#series = series;
-    }
-    return (this.#series.get(formOf(value))?.size ?? 0) > 2;
-  }
-
-  #columnsOf() {
-    if (this.#columns) return this.#columns;
-    const columns = new Map<string, string[]>();
-    for (const line of forSearch(this.#text).split(/\\n|\r?\n/)) {
-      const cells = line.replace(LINE_NUMBER, "").split(CELL_END);
-      for (const [index, cell] of cells.entries()) {
-        if (!/^\s*-?\d+(?:\.\d+)?\s*$/.test(cell)) continue;
-        const name = `${cells.length} ${index}`;
-        const column = columns.get(name) ?? [];
-        column.push(cell.trim());
-        columns.set(name, column);
-      }
-    }
-    const amounts = new Set<string>();
-    const counted = new Set<string>();
-    for (const [name, column] of columns) {
-      if (column.some((each) => !/^\d{4,8}$/.test(each))) amounts.add(name);
-      const different = new Set(column.map(Number));
-      const next = [...different].filter((each) => different.has(each + 1));
-      if (next.length > 1 && next.length >= different.size / 2) counted.add(name);
-    }
-    this.#columns = { amounts, counted };
-    return this.#columns;
-  }
-}
-
-/** Empty for a value that has no cell to itself. */
-function columnOf([before, value, after]: Place): string {
-  const cells = before.split(CELL_END);
-  const isAlone = !cells.at(-1)?.trim() && !after.split(CELL_END)[0]?.trim();
-  return isAlone ? `${(before + value + after).split(CELL_END).length} ${cells.length - 1}` : "";
-}
-
-/** What stands before a value in its line, the value, and what follows. */
-type Place = readonly [before: string, value: string, after: string];
-
-const CELL_END = /[|;,\t]/;
-const ISSUED_NUMBERS = /(?<![\p{L}\p{N}])[A-Z\d][A-Z\d/.-]{4,}(?![\p{L}\p{N}])/gu;
-const formOf = (value: string) => value.replace(/[A-Z]/g, "A").replace(/\d/g, "0");
-
-function changeCell([before, cell, after]: Place, name: string, numbers: Numbers, change: Change): string {
-  const value = coreOf(cell);
-  const isPassword = namesPassword(name) && couldBePassword(value) && value.length < 60;
-  return isPassword
-    ? cell.replace(value, () => change({ value, name }))
-    : changeInLine(
-        cell,
-        {
-          ...{ label: name, numbers, row: [before, after] },
-          ...{ hasPassword: namesPassword(cell), hasCode: namesCode(name) || namesCode(cell) },
-        },
-        change,
-      );
-}
-
-function changeInLine(
-  line: string,
-  { isList, isCode, label = "", hasPassword, hasCode, hasWorkbook, numbers, row = ["", ""] }: Surroundings,
+function changeInPart(
+  { text: line, label, isCell, row }: Part,
+  { hasNames, isList, isProgram, isData, isWary }: Surroundings,
   change: Change,
 ): string {
+  const whole = coreOf(line);
+  if (namesPassword(label) && couldBePassword(whole) && (isCell ? whole.length < 60 : !/\s/.test(whole)))
+    return line.replace(whole, () => change({ value: whole, name: label }));
   const [, words] = PURSE_WORDS.exec(line) ?? [];
   if (words) return line.replace(words, () => change({ value: words, name: label }));
   const [, setting = "", , set = ""] = SETTING.exec(line) ?? [];
   if (/\p{L}/u.test(set) && couldBePassword(set))
     return line.replace(set, () => change({ value: set, name: setting }));
+  const isCode = isProgram && !COMMENT.test(line);
   const isShort = !isCode && !/[;{(,[]\s*$/.test(line) && !SENTENCE.test(line);
+  const hasPassword = hasNames && namesPassword(line);
 
-  function isRaised(value: string, before: string): boolean {
-    if (isPasswordLike(value) || isIssuedKey(value)) return true;
-    const after = line.slice(before.length + value.length);
-    if (after.startsWith("(") || CHECKSUM.test(before + value) || BEFORE_ID.test(before)) return false;
-    if (IS_CHECKSUM_OF.test(value + after) || (hasWorkbook && isCell(value, before))) return false;
+  function isRaised(value: string, before: string, after: string): boolean {
+    if (isPasswordLike(value)) return true;
+    const isNumber = /^\p{N}(?:[ /-]*\p{N}){2,}[#*]?$/u.test(value);
+    if (!isNumber && !isShort && !hasPassword) return isMachineMade(value) && /[:=]\s*["'`]$/.test(before);
     const name = nameIn(before) || label;
-    const isNamed = namesPassword(name);
-    if (/^\p{N}(?:[ -]*\p{N}){3,}[#*]?$/u.test(value)) {
-      if (IS_DATE.test(value)) return false;
-      if (isNamed) return true;
-      if (isCode) return false;
-      const place = [row[0] + before, value, after + row[1]] as const;
-      if (namesCode(name)) return (value.length < 10 || /[ -]/.test(value)) && !numbers.isCounted(place);
-      // Programs name what they keep.
-      if (!isCodeNumber(value) || /"\s*:\s*$/.test(before)) return false;
-      if (namesCode(line)) return !numbers.isCounted(place);
-      const [untilNext = ""] = after.split(/[,;] (?=\p{L})/u);
-      const isAlone = line.length < 200 && /\p{L}/u.test(name) && !/\p{N}/u.test(name + untilNext);
-      return isShort && isAlone && !numbers.isAmount(place) && !numbers.isCounted(place);
-    }
-    const isSetting = value.length > 7 && /[:=]\s*["'`]$/.test(before);
-    if (!isShort && !hasPassword && !isSetting) return false;
-    if (line.trim() === value && namesPassword(label)) return couldBePassword(value);
-    if (isNamed && isShort && /^(?=.*\p{L})(?=.*\p{N})[\p{L}\p{N}]{5,}$/u.test(value))
+    const isOneOfMany = () => isData([row[0] + before, value, after + row[1]]);
+    if (isNumber)
+      return namesPassword(name) || (!isCode && isCodeAt(name, value, before, after) && !isOneOfMany());
+    if (namesCode(name) && isShort && /^(?=.*\p{L})(?=.*\p{N})[\p{L}\p{N}-]{5,}$/u.test(value))
       return couldBePassword(value);
     if (!isList && !/\p{N}/u.test(value))
       return isShort && /^[a-z]{4,}$/.test(value) && !after.startsWith('":') && ACCOUNT.test(before);
     // Programs number their sheets, columns and examples so.
-    const isNumbered = !isNamed && /^\p{L}+\d$/u.test(value) && !/[:=：]\s*$/.test(before);
-    if (isOdd(value) || isMachineMade(value)) return !isNumbered && (isNamed || !numbers.isOfSeries(value));
+    const isNumbered = /^\p{L}+\d$/u.test(value) && !/[:=：]\s*$/.test(before);
+    if (isOdd(value) || isMachineMade(value)) return namesPassword(name) || !(isNumbered || isOneOfMany());
     // In a list, what stands first is whatever the others open.
     const isFirst = !/\p{L}/u.test(before) && line.trim() !== value;
-    return (
-      Boolean(isList) &&
-      isShort &&
-      !isFirst &&
-      /^[^\P{L}\p{sc=Han}]{3,}$/u.test(value) &&
-      !namesPassword(value)
-    );
+    const isWord = /^[^\P{L}\p{sc=Han}]{3,}$/u.test(value) && !namesPassword(value);
+    return isList && !isCell && isShort && !isFirst && isWord;
+  }
+
+  function isCodeAt(name: string, value: string, before: string, after: string): boolean {
+    if (namesCode(name)) return true;
+    const mayBeYear = isWary || /[:：]\s*$/.test(before);
+    // Programs name what they keep.
+    if (!isCodeNumber(value, mayBeYear) || /"\s*:\s*$/.test(before)) return false;
+    const [untilNext = ""] = after.split(/[,;] (?=\p{L})/u);
+    const isAlone = /\p{L}/u.test(name) && !/\p{N}/u.test(name + untilNext);
+    return namesCode(line) || (isAlone && (isShort || isWary));
   }
 
   let changed = "";
   let end = 0;
-  const places = hasPassword ? PLACE : hasCode ? CODE_PLACE : UNNAMED_PLACE;
+  const places = hasPassword ? PLACE : UNNAMED_PLACE;
   // Folded, each letter keeps its place.
   for (const match of forSearch(line).matchAll(places)) {
     const { skipped, address, user, inAddress, phrase, inQuotes, quoted, lone, whole, grouped, token } =
@@ -324,12 +202,17 @@ function changeInLine(
     const value = found.replace(named ? /\.$|(?<=^\w+)[)}\]]+$/ : AROUND_VALUE, "");
     const start = match.index + from + found.lastIndexOf(value);
     const before = line.slice(0, start);
+    const after = line.slice(start + value.length);
     if (!named && isCutOff(value, before)) continue;
     const hasOwnValue = /^\s?[=:：]\s*[^\s=<]/.test(line.slice(match.index + match[0].length));
     const isName = hasOwnValue ? quoted || token || lone : isCode && (token || (lone && !IS_TEXT.test(line)));
-    const isCandidate = isName
-      ? isIssuedKey(value) || (isPasswordLike(value) && /[^\p{L}\p{N}]/u.test(value))
-      : (named && couldBePassword(value)) || isRaised(value, before);
+    const isSeen = isName
+      ? isPasswordLike(value) && /[^\p{L}\p{N}]/u.test(value)
+      : isRaised(value, before, after);
+    const isCandidate =
+      isIssuedKey(value) ||
+      (named && !isName && couldBePassword(value)) ||
+      (isSeen && !isExplained(`${before}⟦${value}⟧${after}`));
     if (!isCandidate) continue;
     const name = rowNameIn(before) || nameIn(before) || label;
     changed += line.slice(end, start) + change({ value, name, isSure: isIssuedKey(value) });
@@ -338,17 +221,9 @@ function changeInLine(
   return changed + line.slice(end);
 }
 
-/** The rest of a path with a space in it, or of a formula. */
+/** The rest of a path with a space in it. */
 const isCutOff = (value: string, before: string) =>
-  value.includes("/")
-    ? /\/[^\s/"'`]+\/[^"'`|;:]* $/.test(before)
-    : /^[^\p{L}\p{N}]/u.test(value) && before.endsWith("}");
-
-/** As programs name one of a workbook. */
-const isCell = (value: string, before: string) =>
-  /["'`]$/.test(before) && /^[^!]+!\$?[A-Z]{1,3}\$?\d{1,7}$/.test(value);
-
-const IS_DATE = /^(?:\d{4}-\d\d-\d\d|\d\d-\d\d-\d{4})$/;
+  value.includes("/") && /\/[^\s/"'`]+\/[^"'`|;:]* $/.test(before);
 
 /** An address or a user's name, and what separates it from the next. */
 const ACCOUNT =
@@ -357,41 +232,5 @@ const ACCOUNT =
 /** An option's letter, brackets, and the marks of sentences and Markdown. */
 const AROUND_VALUE = /^-[a-z](?=[^-]{4})|^[([{<*_~]+|[.,;)\]}>*_~]+$/g;
 
-const coreOf = (cell: string) => cell.replace(/^[\s"'*([{]+|[\s"'*)\]},]+$/g, "");
-
-const nameIn = (before: string): string =>
-  before
-    .split(/[,;|{}\t]|\s{2,}|":\s*"/)
-    .map((piece) => piece.replace(/^(?:[-*] )?[\s"'`*]+|[\s"'`*:=：→-]+$/g, ""))
-    .findLast(Boolean)
-    ?.slice(-60) ?? "";
-
 /** What a row is about stands in its first cell. */
 const rowNameIn = (before: string): string => /^[\s|]*([^|\n]{0,60}?)\s*\|.*\|/u.exec(before)?.[1] ?? "";
-
-/** Letters and lists put a name, or the account, above what opens it. */
-const isLabel = (line: string) => line.length < 60 && /\p{L}/u.test(line) && !/[=;{}"'`<>]|,$/.test(line);
-
-interface Table {
-  readonly separator: RegExp;
-  readonly names: readonly string[];
-}
-
-/** A cell in quotation marks may hold the separator. */
-const NOT_QUOTED = `(?=(?:[^"]*"[^"]*")*[^"]*$)`;
-const SEPARATORS = [`,${NOT_QUOTED}`, `;${NOT_QUOTED}`, "\\t", "\\|", " {2,}"].map(
-  (each) => new RegExp(`(${each})`),
-);
-
-/** Browsers and mail programs export passwords as tables, and programs print them so. */
-function tableOf(line: string, next: string): Table | null {
-  if (line.length > 1000 || !namesCode(line)) return null;
-  for (const separator of SEPARATORS) {
-    const names = line.split(separator).map(coreOf);
-    const areNames = names.every((name) => /^(?:\p{L}[\p{L}\p{M}\p{N} _/().-]{0,40}|[,;|]?)$/u.test(name));
-    // With two columns it could be a sentence.
-    const isTable = names.length > 3 || (names[0] && names[2] && next.split(separator).length === 3);
-    if (areNames && isTable && names.some(namesCode)) return { separator, names };
-  }
-  return null;
-}

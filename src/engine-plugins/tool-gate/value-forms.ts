@@ -8,18 +8,14 @@ const ISSUED_KEY =
 export const isIssuedKey = (value: string): boolean => ISSUED_KEY.test(value);
 
 const OTHER =
-  /^\p{Lu}{1,5}[-/. ]?\d[\d /.-]*\p{Lu}?$|^[^\p{L}]*\d[\d.,:/-]*[^\p{L}]*\p{L}{0,3}$|^\d{4}-\d\d-\d\d|^v?\d+\.\d|\p{sc=Han}|^[~.]*\/|\/.*\/|@[\w-]+\.\w|\.\p{L}{2,4}$/u;
+  /^\p{Lu}{1,5}[-/. ]?\d[\d /.-]*\p{Lu}?$|^[^\p{L}]*\d[\d.,:/-]*[^\p{L}]*\p{L}{0,3}$|^\d{4}-\d\d-\d\d|^v?\d+\.\d|\p{sc=Han}|^[~.]*\/|\/.*\/|@[\w-]+\.\w|\.\p{L}{2,4}$|^#(?:[\da-fA-F]{3,8}|[A-Z\d/]+[!?])$/u;
 const KNOWN_FORMS = [
   // Times, as calendars and programs write them.
   /^\d{8}T\d{4,6}Z?$|^(?:\d+(?:\.\d+)?(?:h|min|ms|m|s))+$/,
   // Short hashes, also as Git prints a range.
   /^[\da-f]{7,12}(?:(?:\.{2,3}|,)[\da-f]{7,12})*$/,
-  // Packages with their version.
-  /^[\w.-]+\/[\w.-]+@v?\d{1,2}(?:\.\d+)*$/,
   // A language with its country, and kinds of files.
-  /^[a-z]{2,3}_[A-Z]{2}(?:\.[\w-]+)?$|^urn:|^(?:application|audio|image|message|text|video)\//,
-  // Cells in formulas, and ranges of them.
-  /!\$?[A-Z]{1,3}\$?\d+[-+*/:]/,
+  /^(?:application|audio|image|message|text|video)\//,
 ];
 /** What nobody would take for a password. */
 const isKnownForm = (value: string): boolean =>
@@ -31,7 +27,7 @@ const TECHNICAL =
 
 /** No word, number, date, address or piece of code. */
 export const isOdd = (value: string): boolean =>
-  /^(?=.*\p{Nd})(?=.*\p{L})[^()[\]{}<>|\\=]{5,200}$/u.test(value) &&
+  /^(?=.*\p{Nd})(?=.*\p{L}.*\p{L})[^()[\]{}<>|\\=]{5,200}$/u.test(value) &&
   !OTHER.test(value) &&
   !isKnownForm(value) &&
   !TECHNICAL.test(value);
@@ -49,11 +45,14 @@ function isBankAccount(value: string): boolean {
   return BigInt(digits) % 97n === 1n;
 }
 
-/** As a PIN, the code of a door or a safe, or the key of a router. Years, and the rights that Git prints, are none. */
-export const isCodeNumber = (value: string): boolean =>
-  /^(?!(?:19|20)\d\d$|100(?:644|755)$)(?:(?:\d{4}|\d{6}|\d{8})[#*]?|\d{4}(?: \d{4})+)$/.test(
-    forSearch(value),
-  );
+/** The rights that Git prints, and dates of these years. */
+const NO_CODE = /^100(?:644|755)$|^[0-3]?\d\/[0-3]?\d\/2\d$/;
+const CODE = /^(?:\d{4}|\d{6}|\d{8})[#*]?$|^\d{4}(?: \d{4})+$|^\d\d?([ /-])\d\d?(?:\1\d\d?)+$/;
+/** As a PIN, the code of a door or a safe, or the key of a router. */
+export function isCodeNumber(value: string, mayBeYear: boolean): boolean {
+  const folded = forSearch(value);
+  return CODE.test(folded) && !NO_CODE.test(folded) && (mayBeYear || !/^(?:19|20)\d\d$/.test(folded));
+}
 
 /** In what machines make, digits, signs and letters change places more often than in names and words. */
 export function isMachineMade(value: string): boolean {
@@ -66,9 +65,8 @@ export function isMachineMade(value: string): boolean {
 const WORD_WITH_NUMBER = /^\p{L}{4,}[^\p{L}\p{N}\s]?\d{2,8}[^\p{L}\p{N}\s]?$/u;
 const MIXED = /^(?=.*[a-z])(?=.*[A-Z])(?=.{6})(?:[A-Za-z]{0,3}\d){2,}[A-Za-z]{0,3}$/;
 const WITH_SIGN = /^(?=.*[!#$%&?§€]).{6,40}$/u;
-/** Anchors, colours, cells of a workbook, characters in HTML, parts of addresses, format strings and variables. */
-const SIGN_OF_CODE =
-  /^#[\w:-]+$|![A-Z]{1,3}\$?\d+$|^!+[\w.$]+$|\/|^&|&#?\w*$|\.\w+#|%[\dA-F]{2}|%\w(?!\w)|^[\^~*$%]|@[~^]?\d|[*&$?]\w/i;
+/** Escapes, globs and variables of programs. */
+const SIGN_OF_CODE = /^!+[\w.$]+$|\/|%[\dA-F]{2}|[*&$?]\w/i;
 /** Looks like a password wherever it stands. */
 export const isPasswordLike = (value: string): boolean =>
   isOdd(value) &&

@@ -1,0 +1,137 @@
+import { forSearch } from "../../shared/values/index.ts";
+import { namesCode } from "./secret-names.ts";
+import { isIssuedNumber } from "./value-forms.ts";
+
+/* Where a value stands in a text: what names it, and whether it is one of many of its kind. */
+
+/** A line, or one cell of a table. */
+export interface Part {
+  readonly text: string;
+  /** The heading of its column, or the line above. */
+  readonly label: string;
+  readonly isCell: boolean;
+  /** What else stands in its row. */
+  readonly row: readonly [before: string, after: string];
+}
+
+/** Lines, long ones in several pieces, and what separates them. What can hold no secret is a plain string. */
+export function piecesOf(text: string, hasNames: boolean): (string | Part)[][] {
+  let table: Table | null = null;
+  let label = "";
+  return text
+    .split(/(\\n|\r?\n)/)
+    .flatMap((line) => (line.length > 400 ? (line.match(/.{1,300}(?:[\s,;}&]|$)|.{1,300}/gs) ?? []) : line))
+    .map((piece, index, pieces) => {
+      if (!/[\p{L}\p{N}]/u.test(piece) || piece === "\\n") return [piece];
+      const next = pieces[index + 2] ?? "";
+      // Above the files that `ls` lists stands their size.
+      const isTotal = PRINTED.test(next) && /^\p{L}+ \d+$/u.test(piece) && !namesCode(piece);
+      if (isTotal || PRINTED.test(piece)) return [piece];
+      // The engine numbers the lines that it reads.
+      const [number = ""] = LINE_NUMBER.exec(piece) ?? [];
+      const line = piece.slice(number.length);
+      const cells = table ? line.split(table.separator) : [];
+      // Empty cells at the end may be missing.
+      const row = cells.length > 1 ? table : null;
+      table = (hasNames ? tableOf(line, next) : null) ?? row;
+      if (row && table === row)
+        return [
+          number,
+          ...cells.map((text, index) => ({
+            ...{ text, label: row.names[index] ?? "", isCell: true },
+            row: [cells.slice(0, index).join(""), cells.slice(index + 1).join("")] as const,
+          })),
+        ];
+      const above = label;
+      // It may stand above several numbers.
+      if (/\p{L}/u.test(line)) label = isLabel(line) ? nameIn(line) : "";
+      return [number, { text: line, label: table ? "" : above, isCell: table !== null, row: ["", ""] }];
+    });
+}
+
+const LINE_NUMBER = /^\d+: /;
+/** Files as `ls` lists them, and the headings of our own extractor. */
+const PRINTED = /^[-bcdlps](?:[-r][-w][-xsStT]){3}|^## (?:Sheet:|Headers and footers)/;
+
+export const nameIn = (before: string): string =>
+  before
+    .split(/[,;|{}\t]|\s{2,}|":\s*"/)
+    .map((piece) => piece.replace(/^(?:[-*] )?[\s"'`*]+|[\s"'`*:=：→-]+$/g, ""))
+    .findLast(Boolean)
+    ?.slice(-60) ?? "";
+
+/** Letters and lists put a name, or the account, above what opens it. */
+const isLabel = (line: string) => line.length < 60 && /\p{L}/u.test(line) && !/[=;{}"'`<>]|,$/.test(line);
+
+interface Table {
+  readonly separator: RegExp;
+  readonly names: readonly string[];
+}
+
+/** A cell in quotation marks may hold the separator. */
+const NOT_QUOTED = `(?=(?:[^"]*"[^"]*")*[^"]*$)`;
+const SEPARATORS = [`,${NOT_QUOTED}`, `;${NOT_QUOTED}`, "\\t", "\\|", " {2,}"].map(
+  (each) => new RegExp(`(${each})`),
+);
+
+/** Browsers and mail programs export passwords as tables, and programs print them so. */
+function tableOf(line: string, next: string): Table | null {
+  if (line.length > 1000 || !namesCode(line)) return null;
+  for (const separator of SEPARATORS) {
+    const names = line.split(separator).map(coreOf);
+    const areNames = names.every((name) => /^(?:\p{L}[\p{L}\p{M}\p{N} _/().-]{0,40}|[,;|]?)$/u.test(name));
+    // With two columns it could be a sentence.
+    const isTable = names.length > 3 || (names[0] && names[2] && next.split(separator).length === 3);
+    if (areNames && isTable && names.some(namesCode)) return { separator, names };
+  }
+  return null;
+}
+
+export const coreOf = (cell: string) => cell.replace(/^[\s"'*([{]+|[\s"'*)\]},]+$/g, "");
+
+/** What stands before a value in its line, the value, and what follows. */
+type Place = readonly [before: string, value: string, after: string];
+
+const NUMBER = /^-?\d+(?:\.\d+)?$/;
+const CELL_END = /[|;,\t]/;
+
+/** Tells whether the others in its column show that a value was counted, measured or given out, and opens nothing. */
+export function dataIn(text: string): (place: Place) => boolean {
+  let columns: ReturnType<typeof columnsOf> | undefined;
+  return ([before, value, after]) => {
+    const index = before.split(CELL_END).length - 1;
+    const cells = (before + value + after).split(CELL_END);
+    if (cells[index]?.trim() !== value) return false;
+    columns ??= columnsOf(text);
+    const column = columns.get(`${cells.length} ${index}`);
+    return NUMBER.test(forSearch(value))
+      ? column?.hasData === true
+      : cells.length > 1 && column?.hasIds === true;
+  };
+}
+
+function columnsOf(text: string) {
+  const columns = new Map<string, string[]>();
+  for (const line of text.split(/\\n|\r?\n/)) {
+    const cells = line.replace(LINE_NUMBER, "").split(CELL_END);
+    for (const [index, cell] of cells.entries()) {
+      const name = `${cells.length} ${index}`;
+      const column = columns.get(name) ?? [];
+      column.push(cell.trim());
+      columns.set(name, column);
+    }
+  }
+  return new Map([...columns].map(([name, cells]) => [name, natureOf(cells)]));
+}
+
+function natureOf(cells: readonly string[]) {
+  const numbers = cells.map(forSearch).filter((cell) => NUMBER.test(cell));
+  // Too short or too exact to open a lock.
+  const areAmounts = numbers.some((each) => !/^\d{4,8}$/.test(each));
+  const different = new Set(numbers.map(Number));
+  const next = [...different].filter((each) => different.has(each + 1));
+  return {
+    hasData: areAmounts || (next.length > 1 && next.length >= different.size / 2),
+    hasIds: cells.filter(isIssuedNumber).length > 2,
+  };
+}
