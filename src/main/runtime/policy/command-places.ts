@@ -1,3 +1,4 @@
+import { existsSync, readdirSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
 import { distinct, escapeRegExp } from "../../../shared/values/index.ts";
@@ -109,11 +110,27 @@ export function placesAskedAbout(
   const isAll = removed.length > 0 && command.calls.every(({ program }) => program === "rm");
   const others = isAll ? [] : outside.filter((place) => !removed.includes(place));
   if ([...removed, ...others].some((place) => place.includes(UNKNOWN))) return null;
-  const shown = (places: readonly string[]) =>
-    distinct(
-      places.map((place) => (isInsideFolder(cwd, place) ? path.relative(cwd, place) : path.resolve(place))),
-    );
-  return { deletes: shown(removed), changes: shown(others) };
+  return { deletes: seenFrom(cwd, removed), changes: seenFrom(cwd, others) };
+}
+
+const seenFrom = (cwd: string, places: readonly string[]) =>
+  distinct(
+    places.map((place) => (isInsideFolder(cwd, place) ? path.relative(cwd, place) : path.resolve(place))),
+  );
+
+/** For the card: the files that a command's words name. Its own scripts tell the user nothing. */
+export function filesNamedIn(input: Input, cwd: string): string[] {
+  const calls = readCall(input, cwd, homedir())?.calls ?? [];
+  const named = patternsOf(calls.flatMap(({ words, pathsOf }) => words.flatMap(pathsOf)));
+  const files = named.flatMap(placesMeantBy).filter((place) => existsSync(place) && statSync(place).isFile());
+  return seenFrom(cwd, files).filter((file) => !file.split(path.sep).includes(WORK_FOLDER));
+}
+
+function placesMeantBy(pattern: string): string[] {
+  if (!/[*?]/.test(pattern)) return [pattern];
+  const folder = path.dirname(pattern);
+  const names = existsSync(folder) && statSync(folder).isDirectory() ? readdirSync(folder) : [];
+  return names.map((name) => path.join(folder, name)).filter(placesLike(pattern));
 }
 
 /** Where a confined command would write in vain. */

@@ -4,6 +4,7 @@ export {
   changesWorkspace,
   filesChangedBy,
   filesMovedBy,
+  filesNamedIn,
   placesAskedAbout,
   placesTakenAway,
 } from "./command-places.ts";

@@ -1,10 +1,10 @@
-import { symlinkSync } from "node:fs";
+import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
 import { expect, it } from "vitest";
 import { folderForFile } from "../../../shared/testing/folders.ts";
-import { fileAccessQuestion, scriptAddressQuestion } from "./file-access.ts";
+import { fileAccessQuestion, scriptAddressQuestion, secretsQuestion } from "./file-access.ts";
 
 const workspace = folderForFile();
 symlinkSync(tmpdir(), path.join(workspace, "link"), "junction");
@@ -21,6 +21,23 @@ it.each([
   ["playwright_browser_snapshot", { filename: "report.md" }, "edit"],
 ])("%s with %j asks for %s", (tool, args, permission) => {
   expect(fileAccessQuestion(tool, args, workspace)?.permission).toBe(permission);
+});
+
+it("names the files that a command has read passwords from, however it names them", () => {
+  const office = path.join(workspace, "office");
+  mkdirSync(path.join(office, ".tovix-work"), { recursive: true });
+  for (const name of ["codes.xlsx", "a.eml", "b.eml", ".tovix-work/z.cjs"])
+    writeFileSync(path.join(office, name), "x");
+  const pathsOf = (command: string) =>
+    secretsQuestion({ command }, ["PIN"], { directory: workspace }).metadata.paths;
+  const extract = '/opt/node "$TOVIX_EXTRACT_SCRIPT" --text';
+  expect(pathsOf(`cd "${office}" && ${extract} codes.xlsx *.eml | grep -i pin`)).toEqual(
+    ["codes.xlsx", "a.eml", "b.eml"].map((name) => path.join("office", name)),
+  );
+  expect(pathsOf("cd office; node .tovix-work/z.cjs codes.xlsx")).toEqual([
+    path.join("office", "codes.xlsx"),
+  ]);
+  expect(pathsOf("env")).toBeUndefined();
 });
 
 it("asks about an address that is a script, however it is spelled", () => {

@@ -3,7 +3,7 @@ import { fileURLToPath } from "node:url";
 import { isFileUrl, isUrl } from "../../../shared/addresses/index.ts";
 import { readToolInput } from "../../../shared/turn/index.ts";
 import { fileNamedBy } from "../../tools/index.ts";
-import { leavesWorkspace, SHOWS_SECRETS } from "../policy/index.ts";
+import { filesNamedIn, leavesWorkspace, SHOWS_SECRETS } from "../policy/index.ts";
 
 export interface GateQuestion {
   readonly permission: string;
@@ -43,11 +43,12 @@ export function scriptAddressQuestion({ url }: Readonly<Record<string, unknown>>
 export function secretsQuestion(
   args: Readonly<Record<string, unknown>>,
   names: readonly string[],
-  subject = "",
+  { subject = "", directory = "" } = {},
 ): GateQuestion {
   const command = readToolInput(args, "command");
+  const paths = command && directory ? filesNamedIn(args, directory) : [];
   const source = command
-    ? { command }
+    ? { command, ...(paths.length > 0 && { paths }) }
     : { filePath: readToolInput(args, "filePath") || fileOpenedBy(args)?.file };
   return {
     permission: SHOWS_SECRETS,

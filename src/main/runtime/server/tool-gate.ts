@@ -227,7 +227,7 @@ function readCall(
   const secretNames = textsOf(body.secretNames);
   const question =
     secretNames.length > 0
-      ? secretsQuestion(input, secretNames, textOf(body.secretMail))
+      ? secretsQuestion(input, secretNames, { subject: textOf(body.secretMail), directory })
       : questionAbout(tool, input, directory, {
           unnamedAddresses: textsOf(body.unnamedAddresses),
           isAskedAbout: body.isAskedAbout === true,

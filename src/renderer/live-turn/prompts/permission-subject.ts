@@ -1,6 +1,6 @@
 import type { AnsweredMail, PermissionRequest, WebWrite } from "../../../shared/records/index.ts";
 import { readToolEdits, readToolInput, showHiddenSigns, writtenPaths } from "../../../shared/turn/index.ts";
-import { type LooseRecord, recordsOf, textOf } from "../../../shared/values/index.ts";
+import { type LooseRecord, listOf, recordsOf, textOf } from "../../../shared/values/index.ts";
 import { getLocale, t } from "../../base/index.ts";
 
 /** Fields that change nothing about what the call does. */
@@ -69,6 +69,15 @@ export function commandSubject(request: PermissionRequest): Subject {
     : readableTexts([...deletes, ...changes].join("\n"));
   const isTold = places.length > 0 && Boolean(description || textOf(input?.description));
   return isTold ? { shown: places, folded: command } : { shown: [...places, ...command], folded: [] };
+}
+
+/** What a command has read, where its words name a file. */
+export function readingSubject(input: LooseRecord = {}): Subject {
+  const { command, ...read } = input;
+  const isNamed = listOf(read.paths).length > 0;
+  return isNamed
+    ? { ...permissionSubject(read), folded: readableTexts(textOf(command)) }
+    : permissionSubject(input);
 }
 
 /** The files, and what is to stand in them. */

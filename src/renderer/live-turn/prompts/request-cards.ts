@@ -10,6 +10,7 @@ import {
   commandSubject,
   mailSubject,
   permissionSubject,
+  readingSubject,
   type Subject,
   webWriteSubject,
   writeSubject,
@@ -198,6 +199,7 @@ function subjectOf(request: PermissionRequest): Subject {
   if (webWrite) return whole(webWriteSubject(webWrite));
   if (isMail(request)) return mailSubject(input, request);
   if (isFileWritingTool(toolName)) return whole(writeSubject(input));
+  if (toolName === "show_secrets") return readingSubject(input);
   return readToolInput(input, "command") ? commandSubject(request) : permissionSubject(input);
 }
 
