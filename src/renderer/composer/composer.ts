@@ -70,7 +70,7 @@ export function initComposer(page: ComposerPage): Composer {
       sendButton.refresh();
     },
   });
-  const intake = createFileIntake(drafts, () => {
+  const intake = createFileIntake(drafts, page, () => {
     drawFiles();
     sendButton.refresh();
   });

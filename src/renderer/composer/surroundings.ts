@@ -15,6 +15,8 @@ export interface ComposerPage {
   touchSessionUsage(sessionId: string): unknown;
   /** Asks for a title, then makes the conversation and shows it. */
   createSession(projectId: string): Promise<unknown>;
+  /** Waits for the conversation that was just asked for. Undefined when it is on screen. */
+  untilSessionIsShown?(): Promise<void> | undefined;
   /** The step that leads to where a model is set up. Without one, an empty conversation says what is missing. */
   modelSetup?(): (() => void) | undefined;
   /** Takes what is no attachment out of a drop, and hands the rest to `attach`. Without it all is attached. */

@@ -10,7 +10,12 @@ import { routeDrop, showWorkspace } from "./packs/actions.ts";
 import { renameProject } from "./project-actions.ts";
 import { nameControl } from "./project-header.ts";
 import { initSaidList } from "./said-list.ts";
-import { createSession, createSessionOpener, renameSessionById } from "./session-actions.ts";
+import {
+  createSession,
+  createSessionOpener,
+  renameSessionById,
+  untilSessionIsShown,
+} from "./session-actions.ts";
 import { withSessionUsed } from "./session-usage.ts";
 import type { TreePage } from "./surroundings.ts";
 import { initWorkspaceSwitcher } from "./switcher/index.ts";
@@ -34,6 +39,8 @@ export interface ProjectTree {
   expandProjectGroup(projectId: string): void;
   /** Asks for a title, then makes the conversation and shows it. */
   createSession(projectId: string): Promise<void>;
+  /** Undefined when the conversation on screen is the one that the person has asked for. */
+  untilSessionIsShown(): Promise<void> | undefined;
   /** Asks for a new title. Answers whether it was stored. */
   renameSessionById(sessionId: string, currentTitle: string): Promise<boolean>;
   /** Reads the workspaces anew, and shows the first conversation of the one that is named. */
@@ -124,6 +131,7 @@ export function initProjectTree(page: TreePage): ProjectTree {
       const project = store.get("projects").find(({ id }) => id === projectId);
       if (project) await createSession(context, project);
     },
+    untilSessionIsShown,
     renameSessionById: (sessionId, title) => renameSessionById(context, sessionId, title),
     showWorkspace: (projectId) => showWorkspace(context, projectId),
     routeDrop: (files, attach) => routeDrop(context, files, attach),

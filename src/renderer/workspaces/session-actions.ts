@@ -17,11 +17,25 @@ import { tellVersionsChanged } from "./versions/index.ts";
 const shownSessionId = (): string | undefined =>
   document.querySelector<HTMLElement>(".session-messages.is-active")?.dataset.sessionId;
 
+/** Ends once the conversation that was asked for last is on screen, or could not be brought there. */
+let coming: Promise<void> | undefined;
+
+function bring(failureKey: string, work: () => Promise<unknown>): Promise<void> {
+  const mine = attempt(failureKey, work).finally(() => {
+    if (coming === mine) coming = undefined;
+  });
+  coming = mine;
+  return mine;
+}
+
+/** Undefined when the conversation on screen is the one that the person has asked for. */
+export const untilSessionIsShown = (): Promise<void> | undefined => coming;
+
 /** Answers the function that a click on a conversation calls. */
 export function createSessionOpener(context: TreeContext) {
   let waiting = 0;
   return (sessionId: string, projectId: string): Promise<void> =>
-    attempt("toast.switchSessionFailed", async () => {
+    bring("toast.switchSessionFailed", async () => {
       const isShown = store.get("activeSessionId") === sessionId && shownSessionId() === sessionId;
       // While another one is on its way, a click on the conversation in sight means to stay here.
       if (isShown && waiting === 0) return;
@@ -36,7 +50,7 @@ export function createSessionOpener(context: TreeContext) {
 
 /** Asks for no name: what people type after "New" is their message, and the conversation is named after that. */
 export function createSession(context: TreeContext, project: ProjectSummary): Promise<void> {
-  return attempt("toast.createSessionFailed", async () => {
+  return bring("toast.createSessionFailed", async () => {
     dropRestOfDoubleClick();
     const isCurrent = context.switches.begin();
     const endTypingAhead = typeAhead();

@@ -25,7 +25,7 @@ export function initTypingAhead(): void {
 
 /**
  * Lets the person go on typing while a new conversation is being made: the words go along into it, and are sent there
- * when Enter was the last key. Answers a function that ends this, and is told whether the new conversation is open. When
+ * when Enter or "Send" was pressed last. Answers a function that ends this, and is told whether the new conversation is open. When
  * none came, the words stay where they are.
  */
 export function typeAhead(): (isOpen: boolean) => void {
@@ -36,16 +36,25 @@ export function typeAhead(): (isOpen: boolean) => void {
   input.focus();
   input.setSelectionRange(input.value.length, input.value.length);
   const hold = new AbortController();
-  let isEnterLast = false;
-  const holdEnter = (event: KeyboardEvent) => {
-    if (isComposing(event)) return;
-    isEnterLast = event.key === "Enter" && !event.shiftKey;
-    if (!isEnterLast) return;
+  let isSent = false;
+  const holdSending = (event: Event) => {
+    if (!isSent) return;
     // It would send the words to the conversation that is being left.
     event.preventDefault();
     event.stopImmediatePropagation();
   };
-  addEventListener("keydown", holdEnter, { capture: true, signal: hold.signal });
+  const listening = { capture: true, signal: hold.signal };
+  const onKey = (event: KeyboardEvent) => {
+    if (event.target !== input || isComposing(event)) return;
+    isSent = event.key === "Enter" && !event.shiftKey;
+    holdSending(event);
+  };
+  const onClick = (event: MouseEvent) => {
+    isSent = event.target instanceof Element && event.target.closest("#sendBtn:not(.is-stop)") !== null;
+    holdSending(event);
+  };
+  addEventListener("keydown", onKey, listening);
+  addEventListener("click", onClick, listening);
   const stopListening = store.on("activeSessionId", (sessionId) => {
     if (sessionId === from) return;
     const typed = ahead?.typed;
@@ -56,7 +65,7 @@ export function typeAhead(): (isOpen: boolean) => void {
     hold.abort();
     stopListening();
     ahead = null;
-    if (isOpen && isEnterLast)
+    if (isOpen && isSent)
       input.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", cancelable: true }));
   };
 }

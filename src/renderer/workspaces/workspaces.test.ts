@@ -161,7 +161,8 @@ test("names: a double click, the top bar, blanks and an unchanged name", async (
   expect(await called("renameSession")).toEqual([["slides", "Slides"]]);
 });
 
-test("a new conversation is opened in its workspace, and what was typed and entered meanwhile is sent there", async () => {
+const sentBy = test.each(["Enter", "Send"]);
+sentBy("a new conversation opens in its workspace, and gets what was sent with %s meanwhile", async (way) => {
   const { page } = bench;
   const add = group("house").getByRole("button", { name: "New conversation" });
   await group("house").locator(".project-header-main").click();
@@ -174,7 +175,7 @@ test("a new conversation is opened in its workspace, and what was typed and ente
     input.addEventListener("input", () => {
       input.dataset.kept = `${input.dataset.kept ?? ""}${input.value}|`;
     });
-    document.body.append(input);
+    document.body.append(input, el("button", "", { id: "sendBtn", textContent: "Send" }));
     main.answers.createSession = () =>
       new Promise((resolve) => {
         addEventListener("made", () => {
@@ -187,7 +188,8 @@ test("a new conversation is opened in its workspace, and what was typed and ente
   const field = page.locator("#promptInput");
   await expect.poll(() => field.evaluate((input) => document.activeElement === input)).toBe(true);
   await page.keyboard.type("What is due?");
-  await page.keyboard.press("Enter");
+  if (way === "Enter") await page.keyboard.press(way);
+  else await page.locator("#sendBtn").click();
   expect(await called("createSession")).toEqual([["", "house"]]);
   await page.evaluate(() => dispatchEvent(new Event("made")));
   await expect.poll(shown).toBe("new");

@@ -190,6 +190,29 @@ test("a file on its way stays with its conversation, and the message waits for i
   await expect.poll(chips).toEqual(["image.png"]);
 });
 
+test("a file that is chosen right after New goes with the new conversation's message", async () => {
+  await bench.load(BODY);
+  await inPage(async ({ main, show, staged, startComposer }) => {
+    main.answers.pickFiles = () => ({ ok: true, files: [staged("timetable.jpg")], errors: [] });
+    let coming: Promise<void> | undefined = new Promise((resolve) => {
+      addEventListener("made", () => {
+        show("b");
+        document.querySelector("#promptInput")?.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter" }));
+        coming = undefined;
+        resolve();
+      });
+    });
+    await startComposer({ untilSessionIsShown: () => coming });
+  });
+  await bench.page.locator("#attachBtn").dispatchEvent("click");
+  await bench.settle();
+  expect(await chips()).toEqual([]);
+  await bench.page.evaluate(() => void dispatchEvent(new Event("made")));
+  await expect.poll(() => bench.calls("sendMessage")).toHaveLength(1);
+  const [[, files, sessionId] = []] = await bench.calls("sendMessage");
+  expect([files, sessionId]).toMatchObject([[{ name: "timetable.jpg" }], "b"]);
+});
+
 test("a file without a path is not sent when it is larger than the main process takes", async () => {
   await bench.page.evaluate(() => {
     const clipboardData = new DataTransfer();

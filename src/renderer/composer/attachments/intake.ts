@@ -4,6 +4,7 @@ import { errorMessage } from "../../../shared/values/index.ts";
 import { client, fileErrorMessage, showToast, store, t } from "../../base/index.ts";
 import type { PendingAttachment } from "../../content/index.ts";
 import type { ComposerDrafts } from "../drafts.ts";
+import type { ComposerPage } from "../surroundings.ts";
 
 /** A file that is being copied and looked at. */
 export interface Arrival {
@@ -17,7 +18,10 @@ export interface Arrival {
  */
 export interface FileIntake {
   readonly arrivals: readonly Arrival[];
-  /** Lets messages of the conversation on screen wait for work that decides what belongs to them. */
+  /**
+   * Lets messages of the conversation on screen wait for work that decides what belongs to them. Right after "New" that
+   * is the new one.
+   */
   hold(work: (sessionId: string | null) => Promise<unknown>): Promise<void>;
   isBusy(sessionId: string | null): boolean;
   /** Resolves once nothing is on its way to this conversation. */
@@ -37,12 +41,17 @@ export interface FileIntake {
 /** The main process takes no more without a path; that much is not even sent. */
 const MAX_PATHLESS_FILE_BYTES = 20 * 1024 * 1024;
 
-export function createFileIntake(drafts: Pick<ComposerDrafts, "addFiles">, onChange: () => void): FileIntake {
-  const underWay = new Map<Promise<unknown>, string | null>();
+export function createFileIntake(
+  drafts: Pick<ComposerDrafts, "addFiles">,
+  page: Pick<ComposerPage, "untilSessionIsShown">,
+  onChange: () => void,
+): FileIntake {
+  /** With the conversation that each work is for; undefined while that one is still on its way. */
+  const underWay = new Map<Promise<unknown>, string | null | undefined>();
   const arrivals = new Set<Arrival>();
 
   const workFor = (sessionId: string | null) =>
-    [...underWay].filter(([, owner]) => owner === sessionId).map(([work]) => work);
+    [...underWay].filter(([, owner]) => owner === sessionId || owner === undefined).map(([work]) => work);
 
   const add = async (sessionId: string | null, files: readonly StagedFile[]): Promise<number> => {
     const complete = await Promise.all(files.map(withPicture));
@@ -73,9 +82,15 @@ export function createFileIntake(drafts: Pick<ComposerDrafts, "addFiles">, onCha
   };
 
   const hold: FileIntake["hold"] = async (work) => {
-    const sessionId = store.get("activeSessionId");
-    const running = work(sessionId);
-    underWay.set(running, sessionId);
+    const shown = () => store.get("activeSessionId");
+    const coming = page.untilSessionIsShown?.();
+    const running: Promise<unknown> = coming
+      ? coming.then(() => {
+          underWay.set(running, shown());
+          return work(shown());
+        })
+      : work(shown());
+    underWay.set(running, coming ? undefined : shown());
     onChange();
     try {
       await running;
@@ -95,12 +110,14 @@ export function createFileIntake(drafts: Pick<ComposerDrafts, "addFiles">, onCha
       for (let work = workFor(sessionId); work.length > 0; work = workFor(sessionId))
         await Promise.allSettled(work);
     },
-    pickFiles: () =>
-      hold(async (sessionId) => {
-        const answer = await client.pickFiles();
+    pickFiles() {
+      const picked = client.pickFiles();
+      return hold(async (sessionId) => {
+        const answer = await picked;
         if (answer.ok) await addAll(sessionId, answer);
         else if (!answer.canceled) warn(answer.error);
-      }),
+      });
+    },
     async attachFiles(sessionId, files) {
       for (const file of files) {
         const name = file.name || `pasted-${Date.now()}`;

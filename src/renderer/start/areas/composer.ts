@@ -27,6 +27,7 @@ export function wireComposer(page: Page): void {
     touchSessionUsage: (sessionId) => page.tree?.touchSessionUsage(sessionId),
     routeDrop: (files, attach) => page.tree?.routeDrop(files, attach) ?? attach(files),
     createSession: async (projectId) => page.tree?.createSession(projectId),
+    untilSessionIsShown: () => page.tree?.untilSessionIsShown(),
   });
   page.afterLanguageChange.push({ name: "composer", run: syncComposerForActiveSession });
 }
