@@ -264,6 +264,35 @@ test("words answer the question that waits, and start a turn once nobody waits f
   await expect.poll(sent).toEqual([["Again", "a"]]);
 });
 
+test("a file answers the question that waits: the running turn gets it, and then the answer", async () => {
+  await inPage(({ happen, store, staged }) => {
+    happen("turn.started");
+    happen("user_question.requested", { requestId: "r", questions: [{ question: "Which list?" }] });
+    store.set("pendingFiles", [staged("customers.csv")]);
+  });
+  await type("This one");
+  await press("Enter");
+  await expect
+    .poll(() => called("respondUserQuestion"))
+    .toEqual([["a", "r", { "Which list?": "This one\ncustomers.csv" }, "This one\ncustomers.csv"]]);
+  const [[text, files] = []] = await called("steerMessage");
+  expect([text, files]).toMatchObject(["This one", [{ name: "customers.csv" }]]);
+  expect([await choices(), await written(), await chips()]).toEqual([[], "", []]);
+
+  // While a file is read, the card may be answered and the next question come.
+  await inPage(({ main, happen, store, staged }) => {
+    main.answers.steerMessage = () => {
+      happen("user_question.resolved", { requestId: "r" });
+      happen("user_question.requested", { requestId: "next", questions: [{ question: "Which colour?" }] });
+      return { ok: true, steered: true };
+    };
+    store.set("pendingFiles", [staged("more.csv")]);
+  });
+  await press("Enter");
+  await expect.poll(toasts).toContain("Added to the running task.");
+  expect(await called("respondUserQuestion")).toHaveLength(1);
+});
+
 test("an empty composer stops the running turn, and what waited behind it comes back", async () => {
   const { page } = bench;
   const send = page.locator("#sendBtn");
@@ -401,14 +430,14 @@ test("what waits is listed without background work, and can be taken back", asyn
   await inPage(({ happen }) => {
     happen("turn.started");
     const items = [
-      { id: "1", text: "One", files: [], composerVisible: true },
+      { id: "1", text: "One", files: [{ name: "a.csv" }], composerVisible: true },
       { id: "2", text: "", files: [{}], composerVisible: true },
       { id: "3", text: "Scheduled", files: [], composerVisible: false },
     ];
     happen("queue.updated", { items });
   });
   const rows = page.locator(".message-queue-preview");
-  expect(await rows.allInnerTexts()).toEqual(["One", "Attachments only"]);
+  expect(await rows.allInnerTexts()).toEqual(["One · a.csv", "Attachments only"]);
   const remove = page.getByRole("button", { name: "Remove from the queue" }).last();
   await remove.focus();
   await inPage(({ happen }) => happen("assistant.delta", { text: "x" }));

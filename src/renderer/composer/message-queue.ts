@@ -68,7 +68,8 @@ export function createMessageQueue(input: HTMLTextAreaElement): QueueView {
 
 function drawRow(sessionId: string, { id, text, files }: QueuedMessage): HTMLElement {
   const row = el("div", "message-queue-item", { role: "listitem" });
-  const words = text || t(files.length > 0 ? "composer.queueAttachmentOnly" : "composer.queueEmptyText");
+  const said = text || t(files.length > 0 ? "composer.queueAttachmentOnly" : "composer.queueEmptyText");
+  const words = [said, ...files.map(({ name }) => name)].filter(Boolean).join(" · ");
   const preview = el("span", "message-queue-preview", {
     textContent: words,
     dir: "auto",

@@ -77,6 +77,10 @@ function sessionToSendTo({ input, intake }: ComposerParts): PageState["activeSes
 
 const isBeingChecked = (sessionId: string): boolean => runtimeStore.getTurnPhase(sessionId) === "finalizing";
 
+/** What the next answer in words is for. */
+const openQuestion = (sessionId: string): string | undefined =>
+  runtimeStore.peekRuntimeSession(sessionId)?.liveTurn?.questions.keys().next().value;
+
 /** An answer that is only being checked is complete: the next message does not wait for the check. */
 const takesMessage = (sessionId: string): boolean =>
   runtimeStore.canSend(sessionId) || isBeingChecked(sessionId);
@@ -106,7 +110,9 @@ async function send(
     release();
     writeOn();
   };
-  const way = await chooseWay(sessionId, isSteerable);
+  // An answer to a question is words alone: a file reaches the running turn beside it.
+  const isAnswer = isSteerable && !isPlain && openQuestion(sessionId) !== undefined;
+  const way = isAnswer ? "steer" : await chooseWay(sessionId, isSteerable);
   if (way) await deliver(parts, message, way, releaseAndWriteOn).finally(writeOn);
   else writeOn();
 }
@@ -208,6 +214,7 @@ async function deliver(
   if (way !== "queue" && sessionId === store.get("activeSessionId")) scrollToBottom();
   const waiting = way === "interrupt" ? waitingMessages(sessionId) : [];
   const goesPastCheck = isBeingChecked(sessionId);
+  const question = files.length > 0 ? openQuestion(sessionId) : undefined;
   const isCleared = takeOut(parts, message, release);
   const shownFiles = shown.length > 0 ? shown : null;
   const answer = await tellIfSlow(sessionId, DELIVERIES[way](text, files, sessionId, shownFiles, options));
@@ -224,7 +231,13 @@ async function deliver(
     if (sessionId === store.get("activeSessionId"))
       await page.renderConversation({ force: true, forceScrollBottom: true });
   } else {
-    if (answer.steered) showToast(t("toast.messageSteered"), "info");
+    // Reading the files takes a while, in which another question may have come.
+    if (answer.steered && question && question === openQuestion(sessionId)) {
+      const words = [text, ...draft.files.map(({ name }) => name)].filter(Boolean).join("\n");
+      const reply = await page.respondPendingUserQuestionFromComposer(sessionId, words);
+      if (!reply.ok && !IS_DEAD.includes(reply.error ?? ""))
+        showToast(refusalSentence(reply, t("question.respondFailed")));
+    } else if (answer.steered) showToast(t("toast.messageSteered"), "info");
     // A turn that simply started needs no words, nor one that starts while the last answer is checked.
     else if (answer.queued && !goesPastCheck) tellWaiting(waitingNotice(answer));
     page.touchSessionUsage(sessionId);
@@ -235,7 +248,8 @@ async function deliver(
 /** A message that has left the composer is nowhere to be seen until its turn begins, and a key store may be silent. */
 async function tellIfSlow<Answer>(sessionId: string, answer: Promise<Answer>): Promise<Answer> {
   const timer = setTimeout(() => {
-    if (runtimeStore.canSend(sessionId)) showToast(t("toast.messageTakesLonger"), "info");
+    if (runtimeStore.canSend(sessionId) || openQuestion(sessionId))
+      showToast(t("toast.messageTakesLonger"), "info");
   }, SLOW_SEND_MS);
   return answer.finally(() => clearTimeout(timer));
 }
