@@ -134,6 +134,32 @@ test("media of a turn play on while it works, below what else it made", async ()
   ]);
 });
 
+test("many files do not bury the answer: most stand behind one line", async () => {
+  const { page } = bench;
+  const shown = () => article().locator(".assistant-turn-artifacts > p:visible").allInnerTexts();
+  const make = (count: number) =>
+    page.evaluate((files) => {
+      const { scene, draw } = globalThis.base as unknown as Entry;
+      scene.turn.resultBlocks = [
+        { id: "chart", type: "chart" },
+        ...Array.from({ length: files }, (_, index) => ({
+          id: `${index}`,
+          type: "artifact",
+          path: `/w/${index}.pdf`,
+        })),
+      ];
+      draw();
+    }, count);
+  await make(6);
+  expect(await shown()).toHaveLength(7);
+  await make(30);
+  expect(await shown()).toEqual(["chart", "0", "1", "2"]);
+  await page.getByRole("button", { name: "Show all 30 files" }).click();
+  expect(await shown()).toHaveLength(31);
+  await make(31);
+  expect(await shown()).toHaveLength(32);
+});
+
 test("a file that the finished answer names is opened, and a program is only shown", async () => {
   await inPage(({ scene, say, end }) => {
     scene.turn.resultBlocks = [

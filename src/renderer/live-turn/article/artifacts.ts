@@ -1,4 +1,4 @@
-import { el } from "../../base/index.ts";
+import { el, t } from "../../base/index.ts";
 import { disposeRendererTree } from "../../content/index.ts";
 import type { ArtifactsView, TurnSlots } from "../view/index.ts";
 import { slotHost } from "./hosts.ts";
@@ -23,7 +23,31 @@ export function renderTurnArtifacts(
     before?.remove();
     if (key) appendHoistedGeneratedMedia(slots, host, hoistedMediaGroups, options, key);
   }
+  if (host.dataset.folding !== "opened") foldFiles(host);
   host.hidden = host.childElementCount === 0;
+}
+
+/** More cards would push the answer out of sight. */
+const MOST_FILES = 6;
+/** As many as the style sheet leaves. */
+const FIRST_FILES = 3;
+
+/** Puts most of many files behind one line, until the person asks for them. */
+function foldFiles(host: HTMLElement): void {
+  const files = host.querySelectorAll<HTMLElement>(':scope > [data-block-file]:not([data-block-file=""])');
+  host.querySelector(":scope > .assistant-all-files")?.remove();
+  host.dataset.folding = files.length > MOST_FILES ? "folded" : "";
+  if (!host.dataset.folding) return;
+  const button = el("button", "btn btn-edged assistant-all-files", {
+    type: "button",
+    textContent: t("message.allFiles", { count: files.length }),
+    onClick: () => {
+      host.dataset.folding = "opened";
+      button.remove();
+      files[FIRST_FILES]?.querySelector("button")?.focus({ preventScroll: true });
+    },
+  });
+  files[files.length - 1]?.after(button);
 }
 
 const mediaBox = (host: HTMLElement): HTMLElement | null =>

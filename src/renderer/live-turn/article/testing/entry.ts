@@ -29,7 +29,11 @@ const slots: TurnSlots = {
     const key = blocks.map(({ id }) => id).join();
     if (host.dataset.key === key) return;
     host.dataset.key = key;
-    host.replaceChildren(...blocks.map(({ id }) => line(String(id))));
+    host.replaceChildren(
+      ...blocks.map(({ id, path }) =>
+        el("p", "", { textContent: String(id), "data-block-file": String(path ?? "") }),
+      ),
+    );
   },
 };
 
