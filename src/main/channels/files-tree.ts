@@ -7,7 +7,7 @@ import {
   type FoundFile,
   type Refusal,
 } from "../../shared/channels/index.ts";
-import { forSearch } from "../../shared/values/index.ts";
+import { forFinding } from "../../shared/values/index.ts";
 import { errorMessage } from "../base/index.ts";
 import { extensionOf } from "../files/index.ts";
 import type { ChannelContext } from "./context.ts";
@@ -115,7 +115,7 @@ export async function searchWorkspaceFiles(
 }
 
 /** A Mac may store "é" as two signs, where a keyboard writes one. */
-const comparable = (text: string): string => forSearch(text.normalize("NFC"));
+const comparable = (text: string): string => forFinding(text.normalize("NFC"));
 
 /** One level, folders first. */
 async function listFolder(folder: string): Promise<DirectoryEntry[]> {

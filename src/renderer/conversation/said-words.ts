@@ -1,4 +1,4 @@
-import { forSearch } from "../../shared/values/index.ts";
+import { forSearch, placesPattern } from "../../shared/values/index.ts";
 
 /**
  * What a person or the agent has said, and the names of attached files. All else in a conversation is the page's own,
@@ -11,14 +11,15 @@ const BLOCKS = "p, li, td, th, h1, h2, h3, h4, h5, h6, pre, blockquote, div";
 
 /** Where the words stand on the page, from the top down. Marks within a sentence, as bold ones, part nothing. */
 export function rangesOf(list: Element | null, words: string): Range[] {
-  const wanted = forSearch(words.trim());
-  if (!list || !wanted) return [];
+  const pattern = placesPattern(words.trim());
+  if (!list || !pattern) return [];
+  const wanted = new RegExp(pattern, "g");
   return [...list.querySelectorAll(SAID)]
     .filter((place) => !place.closest(NOT_SAID) && !place.parentElement?.closest(SAID))
     .flatMap((place) => rangesIn(place, wanted));
 }
 
-function rangesIn(place: Element, wanted: string): Range[] {
+function rangesIn(place: Element, wanted: RegExp): Range[] {
   const nodes = document.createTreeWalker(place, NodeFilter.SHOW_TEXT);
   const pieces: { readonly node: Text; readonly start: number }[] = [];
   let text = "";
@@ -33,9 +34,9 @@ function rangesIn(place: Element, wanted: string): Range[] {
     text += forSearch(node.data);
   }
   const ranges: Range[] = [];
-  for (let at = text.indexOf(wanted); at >= 0; at = text.indexOf(wanted, at + wanted.length)) {
+  for (const { 0: found, index: at } of text.matchAll(wanted)) {
     const range = document.createRange();
-    const [from, to] = [at, at + wanted.length].map((offset, index) => {
+    const [from, to] = [at, at + found.length].map((offset, index) => {
       const piece = pieces.findLast(({ start }) => (index === 0 ? start <= offset : start < offset));
       return piece && { node: piece.node, offset: offset - piece.start };
     });

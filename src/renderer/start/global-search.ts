@@ -1,4 +1,4 @@
-import { forSearch } from "../../shared/values/index.ts";
+import { forFinding } from "../../shared/values/index.ts";
 import { isComposing, pageElement } from "../base/index.ts";
 
 /** What was found for the words before is none of it. */
@@ -6,7 +6,7 @@ const FOUND =
   '.project-group:not([hidden]) .session-item:not([hidden]) > .session-title, :not([aria-busy="true"]) > .said-row';
 
 const textOf = (root: Element, selector: string): string =>
-  forSearch(root.querySelector(selector)?.textContent ?? "");
+  forFinding(root.querySelector(selector)?.textContent ?? "");
 
 /** Shows only what fits in the tree: a workspace by its name with all it holds, a conversation by its title. */
 export function filterTree(tree: HTMLElement, query: string): void {
@@ -28,7 +28,7 @@ export function filterTree(tree: HTMLElement, query: string): void {
 export function initGlobalSearch(): () => void {
   const field = pageElement("globalSearch", HTMLInputElement);
   const tree = pageElement("projectTree", HTMLElement);
-  const search = () => filterTree(tree, forSearch(field.value.trim()));
+  const search = () => filterTree(tree, forFinding(field.value.trim()));
   field.addEventListener("input", search);
   field.addEventListener("keydown", (event) => {
     const isOpening = event.key === "Enter" && field.value.trim() !== "";

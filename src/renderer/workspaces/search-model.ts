@@ -1,4 +1,4 @@
-import { forSearch } from "../../shared/values/index.ts";
+import { forFinding } from "../../shared/values/index.ts";
 import type { ProjectSummary } from "../base/index.ts";
 
 /** What the order of conversations rests on. */
@@ -126,9 +126,9 @@ export function searchWorkspaceTargets<Workspace extends ProjectSummary>(
   projects: readonly Workspace[] | null | undefined,
   query: string | null | undefined,
 ): WorkspaceTargets<Workspace> {
-  const needle = forSearch((query ?? "").trim());
+  const needle = forFinding((query ?? "").trim());
   if (!needle) return { workspaces: [], sessions: [] };
-  const has = (text: string) => forSearch(text).includes(needle);
+  const has = (text: string) => forFinding(text).includes(needle);
   const all = projects ?? [];
   const sessions = all.flatMap((project) =>
     (project.sessions ?? [])

@@ -1,5 +1,5 @@
 import type { SaidHit } from "../../shared/channels/index.ts";
-import { escapeRegExp, forSearch } from "../../shared/values/index.ts";
+import { forSearch, placesPattern } from "../../shared/values/index.ts";
 import { client, el } from "../base/index.ts";
 
 const TYPING_PAUSE_MS = 200;
@@ -22,7 +22,7 @@ export async function searchSaid(words: string, isWanted: () => boolean): Promis
 
 /** A line of what was said, with each of the words marked that were looked for. */
 export function markWords(line: string, words: string): (string | HTMLElement)[] {
-  const wanted = forSearch(words).split(/\s+/).filter(Boolean).map(escapeRegExp).join("|");
+  const wanted = words.split(/\s+/).map(placesPattern).filter(Boolean).join("|");
   const pieces = forSearch(line).split(new RegExp(`(${wanted})`));
   let start = 0;
   return pieces.map((piece, index) => {

@@ -75,8 +75,17 @@ export const forSearch = (text: string): string =>
     .toLowerCase();
 
 /** Arabic and Hebrew are mostly written without these. The vowel signs of Hindi or Thai belong to their words. */
-export const withoutVowelMarks = (text: string): string =>
-  text.replace(/[\u0591-\u05bd\u05bf\u05c1\u05c2\u05c4\u05c5\u05c7\u0610-\u061a\u064b-\u065f\u0670]/g, "");
+const VOWEL_MARK =
+  "[\\u0591-\\u05bd\\u05bf\\u05c1\\u05c2\\u05c4\\u05c5\\u05c7\\u0610-\\u061a\\u064b-\\u065f\\u0670]";
+const VOWEL_MARKS = new RegExp(VOWEL_MARK, "g");
+export const withoutVowelMarks = (text: string): string => text.replace(VOWEL_MARKS, "");
+
+/** The same without vowel signs, which hardly anybody types: for telling whether something is there, not where. */
+export const forFinding = (text: string): string => withoutVowelMarks(forSearch(text));
+
+/** The source of a regular expression that finds the places of words in a text as `forSearch` gives it. */
+export const placesPattern = (words: string): string =>
+  [...forFinding(words)].map((letter) => `${escapeRegExp(letter)}${VOWEL_MARK}*`).join("");
 
 const NAMED = 10;
 

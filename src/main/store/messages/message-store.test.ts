@@ -103,6 +103,8 @@ describe("rows", () => {
     ]);
     expect(await found("报告")).toEqual([["b", "请把季度报告发给我"]]);
     expect(await found("المتاخر 6,400")).toEqual([["c", "المتأخر على الشقة ٦٬٤٠٠ ريال"]]);
+    store.append("f", say("- [ ] أهلًا [وسهلًا](https://a.b) [1]"));
+    expect(await found("اهلا")).toEqual([["f", "أهلًا وسهلًا [1]"]]);
     store.append("d", { ...say("Please check this"), files: [{ name: "Thesis draft 3.docx" }] });
     expect(await found("thesis check")).toEqual([["d", "Please check this Thesis draft 3.docx"]]);
     const draft = { title: "Water the plants", prompt: "Remind me" };

@@ -1,6 +1,6 @@
 import { setImmediate as nextRound } from "node:timers/promises";
 import type { SaidHit } from "../../../shared/channels/index.ts";
-import { forSearch } from "../../../shared/values/index.ts";
+import { forFinding, forSearch, placesPattern } from "../../../shared/values/index.ts";
 import type { Db } from "../db/index.ts";
 import { ENVELOPE_COLUMNS, type EnvelopeRow, messageText, unpackEnvelope } from "./envelope.ts";
 import { readFlag, removeFlag, writeFlag } from "./flags.ts";
@@ -58,7 +58,7 @@ export async function findSaid(
   text: string,
   { sessionId: only = "", isWanted }: SaidOptions,
 ): Promise<SaidHit[]> {
-  const words = forSearch(text)
+  const words = forFinding(text)
     .split(/[\s\0]+/)
     .filter(Boolean);
   const hits = new Map<string, SaidHit>();
@@ -67,7 +67,7 @@ export async function findSaid(
     const known = hits.get(place);
     if (known && known.createdAt >= row.createdAt) return;
     const said = textIfReadable(row);
-    const compared = forSearch(said);
+    const compared = forFinding(said);
     if (!words.every((word) => compared.includes(word))) return;
     const { sessionId, turnId, createdAt } = row;
     hits.set(place, { sessionId, turnId: turnId ?? "", createdAt, line: lineAround(said, words[0] ?? "") });
@@ -121,11 +121,14 @@ function textIfReadable(row: SaidRow): string {
   }
 }
 
-/** Of markdown, which the page shows as what it means: links, emphasis, code, headings, quotations and the lines of tables. */
-const MARKS = /\]\([^()\s]*\)|!?\[|[*`|]+|:?-{3,}:?|^(?:#+|>+) /gm;
+/**
+ * Of markdown, which the page shows as what it means: boxes to tick, links, emphasis, code, headings, quotations and the
+ * lines of tables.
+ */
+const MARKS = /^(?:\s*[-*+] \[)?[ x]\] |\]\([^()\s]*\)|!?\[(?=[^\]]*\]\()|[*`|]+|:?-{3,}:?|^(?:#+|>+) /gm;
 
 function lineAround(said: string, word: string): string {
-  const at = forSearch(said).indexOf(word);
+  const at = forSearch(said).search(new RegExp(placesPattern(word)));
   const start = Math.max(0, at - LINE_BEFORE);
   const line = said
     .slice(start, start + LINE_LENGTH)

@@ -1,4 +1,4 @@
-import { forSearch } from "../../../shared/values/index.ts";
+import { forFinding } from "../../../shared/values/index.ts";
 import { client, createLatest, store, t, typeText } from "../../base/index.ts";
 import type { CompletionMenu } from "./completion-menu.ts";
 
@@ -78,8 +78,8 @@ export function createMentionCompletion(input: HTMLTextAreaElement, menu: Comple
       const { start, query } = token;
       const isLonger = query.length > known.query.length && query.startsWith(known.query);
       if (isLonger && start === known.start && folder === known.folder) {
-        const typed = forSearch(query);
-        show(known.paths.filter((relPath) => forSearch(relPath).includes(typed)));
+        const typed = forFinding(query);
+        show(known.paths.filter((relPath) => forFinding(relPath).includes(typed)));
         // Where nothing was found, a longer name finds nothing either.
         if (known.paths.length === 0) return;
       }

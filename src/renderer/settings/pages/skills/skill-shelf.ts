@@ -1,5 +1,5 @@
 import type { AvailableSkill, Refusal, Skill, SkillCatalog } from "../../../../shared/channels/index.ts";
-import { forSearch } from "../../../../shared/values/index.ts";
+import { forFinding } from "../../../../shared/values/index.ts";
 import {
   client,
   confirmDialog,
@@ -163,9 +163,9 @@ export class SkillShelf {
 
   /** Groups that the user has opened or closed stay so; a search opens all that it finds. */
   #regroup(): void {
-    const query = forSearch(this.query.trim());
+    const query = forFinding(this.query.trim());
     const matches = ({ name, description, id, categoryLabel, category }: Card) =>
-      forSearch([name, description, id, categoryLabel, category].join(" ")).includes(query);
+      forFinding([name, description, id, categoryLabel, category].join(" ")).includes(query);
     const regroup = <One extends Card>(skills: One[], former: TreeGroup<One>[]) =>
       groupSkillsForTree(skills.filter(matches), ({ enabled, version }) => enabled && version !== null).map(
         (group) => ({
