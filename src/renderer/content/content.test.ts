@@ -259,6 +259,28 @@ test("diagrams part a text, and a broken one shows its source", async () => {
   expect(await host().locator("a").getAttribute("href")).toBe("https://a.b");
 });
 
+test("the bars of a diagram stand out in both themes, unless its author has chosen their colours", async () => {
+  const own = '%%{init: {"themeVariables": {"xyChart": {"plotColorPalette": "#123456"}}}}%%\n';
+  await bench.page.evaluate((choice) => {
+    const chart = (start: string) => `\`\`\`mermaid\n${start}xychart-beta\n  bar [1, 2]\n\`\`\``;
+    globalThis.content.renderMarkdownContent(
+      document.getElementById("host"),
+      [chart(""), chart(choice)].join("\n\n"),
+    );
+  }, own);
+  const bars = host().locator('[class^="bar-plot"] > rect:first-child');
+  await expect.poll(() => bars.count()).toBe(2);
+  const seen = (theme: string) =>
+    bars.evaluateAll((list, name) => {
+      document.documentElement.dataset.theme = name;
+      return list.map((bar) => getComputedStyle(bar).fill);
+    }, theme);
+  expect([await seen("light"), await seen("dark")]).toEqual([
+    ["rgb(31, 111, 92)", "rgb(18, 52, 86)"],
+    ["rgb(79, 174, 147)", "rgb(18, 52, 86)"],
+  ]);
+});
+
 test("a long list and a long table keep the rows that are drawn while they grow, and end as stored ones", async () => {
   const lines = (line: (index: number) => string) =>
     Array.from({ length: 45 }, (_, index) => line(index)).join("\n");

@@ -1,4 +1,4 @@
-const PALETTES = {
+export const PALETTES = {
   light: ["#1f6f5c", "#c98a2b", "#5b7fb8", "#b3573f", "#7f9a45", "#8a6aa8", "#4796a5", "#98948a"],
   dark: ["#4fae93", "#e0a44a", "#86a8dc", "#e08a70", "#a9c473", "#b99ad3", "#7fc4d0", "#a3a197"],
 };

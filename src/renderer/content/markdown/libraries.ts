@@ -1,3 +1,4 @@
+import { PALETTES } from "../data/chart-theme.ts";
 import type { MathRenderer } from "./math.ts";
 
 /** A library that only some answers need. It is loaded once; one that cannot be loaded is done without. */
@@ -46,6 +47,15 @@ export interface DiagramRenderer {
 export const diagramRenderer = createLibrary<DiagramRenderer>("The diagram renderer", async () => {
   const { default: mermaid } = await import("mermaid");
   // Its colours are variables of the page's styles, so a drawing follows the theme by itself.
-  mermaid.initialize({ startOnLoad: false, securityLevel: "strict", theme: "base" });
+  // Those of bars and lines can't be.
+  const plotColorArray = PALETTES.light.map(
+    (light, place) => `light-dark(${light}, ${PALETTES.dark[place]})`,
+  );
+  mermaid.initialize({
+    startOnLoad: false,
+    securityLevel: "strict",
+    theme: "base",
+    themeVariables: { plotColorArray },
+  });
   return mermaid;
 });
