@@ -32,7 +32,7 @@ function groupsOf(characters: readonly ControlCharacter[], triedId: string): Gro
     return { key, heading, characters: official.filter(({ categoryId }) => categoryId === id) };
   });
   if (own.length === 0) return categories;
-  return [...categories, { key: "own", heading: t("character.recentHeading"), characters: own }];
+  return [{ key: "own", heading: t("character.recentHeading"), characters: own }, ...categories];
 }
 
 function drawCopy(name: string, tagline: string): TemplateResult {
