@@ -241,6 +241,30 @@ test("a question counts only while its turn runs", async () => {
   });
 });
 
+test("a schedule is told as people say it", async () => {
+  const told = await inPage(async ({ setLocale, scheduleInWords }) => {
+    const time = { hour: 9, minute: 0 };
+    const lines: string[] = [];
+    for (const locale of ["en", "zh-CN", "ar"]) {
+      await setLocale(locale);
+      lines.push(
+        scheduleInWords({ schedule: { type: "weekdays_times", weekdays: [0, 6], times: [time] } }),
+        scheduleInWords({ schedule: { type: "interval", every: 7, unit: "day", start: "" } }),
+      );
+    }
+    // Marks that keep each part in its direction.
+    return lines.map((line) => line.replace(/[\u2068\u2069]/g, ""));
+  });
+  expect(told).toEqual([
+    "Every Sat, Sun at 09:00",
+    "Every week",
+    "每周六、周日 09:00",
+    "每周一次",
+    "كل سبت وأحد الساعة 09:00",
+    "كل أسبوع",
+  ]);
+});
+
 test("a suggestion to remember takes neither focus nor Enter, and is made once", async () => {
   const { page } = bench;
   await refresh();

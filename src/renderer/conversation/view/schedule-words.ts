@@ -13,15 +13,23 @@ const clock = (...times: TimeOfDay[]) =>
     times.map(({ hour, minute }) => [hour, minute].map((part) => String(part).padStart(2, "0")).join(":")),
   );
 
+/** Saturday stands before Sunday, as people name a weekend. */
 const dayNames = (weekdays: readonly number[]) =>
   listed(
-    weekdays.map((day) =>
-      new Date(2024, 0, A_SUNDAY + day).toLocaleDateString(getLocale(), { weekday: "short" }),
-    ),
+    weekdays
+      .toSorted((one, other) => ((one + 6) % 7) - ((other + 6) % 7))
+      .map((day) =>
+        new Date(2024, 0, A_SUNDAY + day)
+          .toLocaleDateString(getLocale(), { weekday: "short" })
+          // After "every" there is no article.
+          .replace(/^ال/, ""),
+      ),
   );
 
 const amount = (count: number, unit: "minute" | "hour" | "day" | "week") => {
   const words = count.toLocaleString(getLocale(), { style: "unit", unit, unitDisplay: "long" });
+  // Nobody says "every 1 week".
+  if (count === 1) return words.replace(/^1\s*/, "");
   // After "every" the Arabic dual has its other ending.
   return getLocale() === "ar" && count === 2 ? words.replace(/ان$/, "ين") : words;
 };
