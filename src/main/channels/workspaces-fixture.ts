@@ -114,6 +114,7 @@ export class ChannelBench {
         versions: {
           whenUnchanging: async () => undefined,
           holdUnkept: async () => async () => "",
+          takeStagedBack: async () => new Set<string>(),
           takeOthersWork: async () => undefined,
           baselineOf: () => null,
           committed: async () => [],

@@ -18,6 +18,7 @@ export type VersionFiles = Pick<
   | "takeOthersWork"
   | "committed"
   | "settled"
+  | "takeStagedBack"
 >;
 
 /** How a turn that ends can have changed its folder. */

@@ -30,6 +30,8 @@ export interface TakingBack extends RevertOptions {
   originalsOf(changes: readonly Change[]): Promise<ReadonlyMap<Change, EarlierFile>>;
   /** What a file is to be again, or throws why it stays. */
   earlierOf(change: Change, original: EarlierFile | undefined): EarlierFile | undefined;
+  /** Takes back what git has staged of them. Answers the places of those of which something may stay. */
+  unstage(reverted: readonly RevertedChange[]): Promise<ReadonlySet<string>>;
 }
 
 export interface RevertedChange {
@@ -42,6 +44,7 @@ export interface Attempt {
   readonly change: Change;
   /** Undefined for a file that is as it was before. */
   readonly became?: RevertedFile["became"];
+  readonly isStaged?: boolean;
   /** Why the file was left as it is. */
   readonly error?: string;
 }
@@ -127,9 +130,14 @@ export async function takeBack(changes: readonly Change[], options: TakingBack):
   for (const [target, change] of removals)
     if (existsSync(target)) attempts.set(change, { change, error: "FILE_NOT_REMOVED" });
   folders.removeEmpty();
+  const done = reverted.filter(({ change }) => !attempts.get(change)?.error);
+  const staged = await options.unstage(done);
   return {
-    attempts: changes.flatMap((change) => attempts.get(change) ?? []),
-    reverted: reverted.filter(({ change }) => !attempts.get(change)?.error),
+    attempts: changes.flatMap((change) => {
+      const attempt = attempts.get(change);
+      return attempt ? { ...attempt, ...(staged.has(change.location) && { isStaged: true }) } : [];
+    }),
+    reverted: done,
   };
 }
 

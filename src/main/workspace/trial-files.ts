@@ -9,6 +9,7 @@ import {
   type PresentFile,
   readFileAsItIs,
 } from "./file-content.ts";
+import type { StagedInTrial } from "./versions/index.ts";
 
 const NOTHING: PresentFile = { content: null, digest: null };
 const TOO_LARGE: PresentFile = { content: undefined, digest: undefined };
@@ -17,6 +18,7 @@ const MOST_KEPT_BYTES = 2 * 2 ** 20;
 
 /** The files as they would stand after each step, of which none is done. */
 export class TrialFiles implements Files {
+  readonly staged: StagedInTrial = new Map();
   /** What would stand in a place: a content, or what stands on the disk there or elsewhere. */
   readonly #places = new Map<string, PresentFile | string>();
   /** Of what stands on the disk: each file is asked for several times, and there may be gigabytes. */

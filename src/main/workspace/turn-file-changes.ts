@@ -525,6 +525,7 @@ export class TurnFileChanges {
       place: this.#locate(sessionId, filePath) ?? "",
       became: undefined as Attempt["became"],
       error: undefined as string | undefined,
+      isStaged: false,
       taken: [] as Change[],
       hasMerged: false,
     }));
@@ -546,6 +547,7 @@ export class TurnFileChanges {
         file.error ??= error;
         if (!change || error) continue;
         file.became = movedFrom ? undefined : became;
+        file.isStaged = placesOf(change).some((place) => done.get(place)?.isStaged);
         file.hasMerged ||= became === "merged";
         file.taken.push(change);
       }
@@ -553,7 +555,7 @@ export class TurnFileChanges {
     const known = new Set(open.map(({ location }) => location));
     const taken = files.flatMap((file) => file.taken);
     const committed = isTrial ? await this.#findCommitted(sessionId, taken) : NONE;
-    return files.map(({ filePath, became, taken, ...file }) => {
+    return files.map(({ filePath, became, isStaged, taken, ...file }) => {
       const location = this.#locate(sessionId, filePath) ?? "";
       const error = known.has(location) ? (file.error ?? errors.get(location)) : "NO_DIFF_RECORD";
       const isCommitted = taken.some((change) => committed.has(change));
@@ -563,8 +565,8 @@ export class TurnFileChanges {
           ? taken.length > 0 && !file.hasMerged
           : !error &&
             (taken.some(({ entry }) => entry.userWork === "between") || (!turnId && mixed.has(location)));
-      if (isPartly) return resultOf(filePath, null, { became: "partly", isCommitted });
-      return resultOf(filePath, error, { became, isCommitted });
+      if (isPartly) return resultOf(filePath, null, { became: "partly", isCommitted, isStaged });
+      return resultOf(filePath, error, { became, isCommitted, isStaged });
     });
   }
 
@@ -614,10 +616,10 @@ export class TurnFileChanges {
     if (!trial) this.#of(sessionId).reverted.push(...reverted);
     const taken = attempts.flatMap(({ change, error }) => (error ? [] : change));
     const committed = trial ? await this.#findCommitted(sessionId, taken) : NONE;
-    return attempts.map(({ change, error, became }) => {
+    return attempts.map(({ change, error, became, isStaged }) => {
       const { filePath, movedFrom } = change.entry;
       const isCommitted = committed.has(change);
-      return resultOf(filePath, error, { became: movedFrom ? undefined : became, isCommitted });
+      return resultOf(filePath, error, { became: movedFrom ? undefined : became, isCommitted, isStaged });
     });
   }
 
@@ -664,12 +666,33 @@ export class TurnFileChanges {
       ...{ ...options, originalsOf, earlierOf },
       files: trial ?? onDisk,
       folders: trial ? new MadeFolders("") : this.#foldersOf(sessionId, turnId),
+      unstage: (reverted) => this.#unstage(sessionId, reverted, trial),
     });
     for (const { change } of trial ? [] : taken.reverted) {
       this.#noteMaker(change.location, null);
       this.#drop(sessionId, change);
     }
     return taken;
+  }
+
+  async #unstage(
+    sessionId: string,
+    reverted: readonly RevertedChange[],
+    trial: TrialFiles | undefined,
+  ): Promise<ReadonlySet<string>> {
+    const folder = this.#options.workspaceFolder(sessionId);
+    const [first] = reverted;
+    if (!folder || !first) return new Set();
+    const files = reverted.map(({ change, removed }) => ({
+      file: nameIn(folder, change),
+      becomes: async () =>
+        removed?.left !== undefined
+          ? removed.left
+          : (await this.#originalsOf(sessionId, [change])).get(change)?.content,
+    }));
+    const { versions } = this.#options;
+    const staying = await versions.takeStagedBack(folder, first.change.entry.turnId, files, trial?.staged);
+    return new Set([...staying].map((file) => path.join(folder, file)));
   }
 
   /**
@@ -1000,8 +1023,13 @@ const nameIn = (folder: string, { location }: Change): string =>
 const resultOf = (
   filePath: string,
   error: string | null | undefined,
-  { became, isCommitted }: Pick<RevertedFile, "became" | "isCommitted"> = {},
+  { became, isCommitted, isStaged }: Pick<RevertedFile, "became" | "isCommitted" | "isStaged"> = {},
 ): RevertedFile =>
   error
     ? { filePath, ok: false, error }
-    : { filePath, ok: true, ...(became && { became }), ...(isCommitted && { isCommitted }) };
+    : {
+        ...{ filePath, ok: true },
+        ...(became && { became }),
+        ...(isCommitted && { isCommitted }),
+        ...(isStaged && { isStaged }),
+      };

@@ -31,6 +31,8 @@ export interface RevertedFile {
   became?: "removed" | "merged" | "partly";
   /** The last commit has what was taken back, and keeps it. */
   isCommitted?: boolean;
+  /** Git may still have it staged, for the next commit. */
+  isStaged?: boolean;
 }
 
 type ShownPath = IpcResult<{ path: string }>;

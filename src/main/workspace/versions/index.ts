@@ -1,4 +1,5 @@
 export { VersionFailure } from "./failure.ts";
 export { CLOCK_STEP_MS, MAX_FILE_BYTES } from "./policy.ts";
+export type { StagedInTrial } from "./staged-files.ts";
 export type { TouchedFile } from "./store.ts";
 export { type FileSinceTurn, type TurnOfCommand, WorkspaceVersionService } from "./version-service.ts";

@@ -5,7 +5,8 @@ import { ensureWorkFolder, renameWithRetry, WORK_FOLDER } from "../../base/index
 import { blobIdOf, examine, mapFew, unlessMissing } from "./disk.ts";
 import type { GitProgram } from "./find-git.ts";
 
-const COPIES = "version-repositories";
+/** Below the work folder. */
+export const COPIES = "version-repositories";
 const TIMEOUT_MS = 60_000;
 /** Of all branches, but not of what is stashed. */
 const RECENT = [
@@ -20,6 +21,11 @@ const RECENT = [
   "--ignore-missing",
   ...["--branches", "--remotes", "HEAD", "--"],
 ];
+
+/** What git writes around the two sides of a conflict. */
+const CONFLICT_MARK = /^(?:<{7} .*|\|{7}(?: .*)?|={7}|>{7} .*)$/;
+/** So many states of a file are read. */
+const COMPARED_STATES = 50;
 
 const LOCK = ".lock";
 /** A branch may be called "objects/new". */
@@ -120,12 +126,44 @@ export class RepositoryCopies {
       this.#live,
       touched.map(({ file }) => `HEAD:${file}`),
     );
+    // Git has this file from a conflict to the commit that ends it.
+    const isMerging = (await examine(path.join(this.#live, "MERGE_MSG"))) !== null;
     const isSettled = await mapFew([...touched.entries()], async ([index, { file, read, readBefore }]) => {
       if (!(await idsOf(read())).includes(ids[index] ?? "")) return false;
-      const before = await mapFew(await readBefore(), idsOf);
-      return before.every((names) => names.some((id) => lately.get(file)?.has(id)));
+      const known = lately.get(file) ?? new Set();
+      const before = await mapFew(await readBefore(), async (content) => {
+        const isHeld = (await idsOf(content)).some((id) => known.has(id));
+        return isHeld || (!isMerging && !!content && this.#isConflictOf(known, content));
+      });
+      return before.every(Boolean);
     });
     return touched.filter((_, index) => isSettled[index]);
+  }
+
+  /** Those of the files that held no conflict of git's making: to solve one loses nothing. */
+  async withoutConflicts(
+    files: readonly string[],
+    read: (
+      files: readonly string[],
+    ) => Promise<ReadonlyMap<string, { readonly content: Buffer | undefined }>>,
+  ): Promise<string[]> {
+    if (files.length === 0) return [];
+    const [lately, contents] = await Promise.all([this.#recentContents(), read(files)]);
+    const isConflict = await mapFew(files, async (file) => {
+      const content = contents.get(file)?.content;
+      return content !== undefined && this.#isConflictOf(lately.get(file) ?? new Set(), content);
+    });
+    return files.filter((_, index) => !isConflict[index]);
+  }
+
+  /** Whether git has put a content together from these, which it does anew: nobody else has written a line of it. */
+  async #isConflictOf(ids: ReadonlySet<string>, content: Buffer): Promise<boolean> {
+    const lines = linesOf(content.toString());
+    const own = lines.filter((line) => !CONFLICT_MARK.test(line));
+    if (own.length === lines.length) return false;
+    const input = [...ids].filter(Boolean).slice(0, COMPARED_STATES).join("\n");
+    const committed = new Set(linesOf(await this.#run(this.#live, ["cat-file", "--batch"], `${input}\n`)));
+    return own.every((line) => committed.has(line));
   }
 
   /** What recent commits have put in each place, or taken from it. An empty id stands for no file. */
@@ -255,12 +293,14 @@ async function mirror(from: string, to: string): Promise<string[]> {
 }
 
 /** By which git may know a content. */
-async function idsOf(content: Buffer | null | undefined): Promise<string[]> {
+export async function idsOf(content: Buffer | null | undefined): Promise<string[]> {
   if (!content) return content === null ? [""] : [];
   // It may keep a text with other line ends than the disk has.
   const plain = Buffer.from(content.toString("latin1").replaceAll("\r\n", "\n"), "latin1");
   return [await blobIdOf(content), await blobIdOf(plain)];
 }
+
+const linesOf = (text: string): string[] => text.split(/\r?\n/);
 
 /** Some disks know only one name for a file. */
 const linkOrCopy = (source: string, target: string) =>

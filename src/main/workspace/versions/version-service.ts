@@ -53,6 +53,7 @@ import {
   refuseLinks,
   restoreFiles,
 } from "./restore-files.ts";
+import { type FileGoingBack, StagedFiles, type StagedInTrial } from "./staged-files.ts";
 import type { KeptFile, SaveReason, StoredFiles, TouchedFile, VersionStore } from "./store.ts";
 import { StoreChoice } from "./store-choice.ts";
 import { examineFiles, listProtectedPaths, type ProtectedFile, withoutSecondNames } from "./walk.ts";
@@ -72,6 +73,7 @@ interface Workspace {
   readonly root: string;
   readonly stores: StoreChoice;
   readonly ignored: IgnoredFiles;
+  readonly staged: StagedFiles;
   /** When the first of the turns began before whose commands they are to be copied; null when they are. */
   copiesDue: number | null;
   /** How many are at work, of all conversations. */
@@ -220,13 +222,16 @@ export class WorkspaceVersionService {
       for (const file of untold) listing.told.add(file);
       const lost = untold.filter((file) => !meant.has(path.join(folder, file)));
       const repository = (await mayHaveSetBack(root, since)) ? await this.#repositoryOf(root) : null;
-      const setBack = repository ? await findSetBack(store, root, listing, { since, repository }) : [];
+      const rewritten = repository ? await findSetBack(store, root, listing, { since, repository }) : [];
+      const setBack = await repository?.withoutConflicts(rewritten, (files) =>
+        readStored(store, version.id, files, listing.stored),
+      );
       const kept = { store, root, id: version.id };
       const kind = version.id === workspace.newest?.id ? "gone" : "goneMeanwhile";
       const ignored = await workspace.ignored
         .describeLossSince(since, () => unversionedFiles(store, version.id))
         .catch(without(""));
-      return [describeLoss(kept, kind, lost), describeLoss(kept, "setBack", setBack), ignored]
+      return [describeLoss(kept, kind, lost), describeLoss(kept, "setBack", setBack ?? []), ignored]
         .filter(Boolean)
         .join("\n");
     });
@@ -246,14 +251,17 @@ export class WorkspaceVersionService {
   ): Promise<() => Promise<string>> {
     const workspace = this.#workspace(folder);
     await this.#copyIfDue(workspace);
+    const looking = workspace.staged.look().catch(without(null));
     await withinTime(this.takeOthersWork(folder, turn, othersOf), COPY_WAIT_MS, () => undefined);
+    const staged = await withinTime(looking, COPY_WAIT_MS, () => null);
     const { uncopied } = workspace.ignored;
-    const { turnStartedAt } = turn;
+    const { turnId, turnStartedAt } = turn;
     const letGo = await holdFiles(workspace.root, { uncopied, places, turnStartedAt });
     workspace.runningCommands += 1;
-    return () => {
+    return async () => {
       workspace.runningCommands -= 1;
-      return letGo();
+      const [told] = await Promise.all([letGo(), staged && workspace.staged.note(turnId, staged)]);
+      return told;
     };
   }
 
@@ -341,6 +349,19 @@ export class WorkspaceVersionService {
   ): Promise<Changed[]> {
     const repository = await this.#repositoryOf(path.resolve(folder));
     return repository?.settled(changed).catch(without<Changed[]>([])) ?? [];
+  }
+
+  /**
+   * Takes back what a turn's commands have staged of files that go back. Answers those of which something stays staged that
+   * may be the turn's work. With `trial` nothing changes.
+   */
+  async takeStagedBack(
+    folder: string,
+    turnId: string,
+    files: readonly FileGoingBack[],
+    trial?: StagedInTrial,
+  ): Promise<ReadonlySet<string>> {
+    return this.#workspace(folder).staged.takeBack(turnId, files, trial).catch(without(new Set<string>()));
   }
 
   /**
@@ -576,6 +597,7 @@ export class WorkspaceVersionService {
       root,
       stores: new StoreChoice(root, this.#finder),
       ignored: new IgnoredFiles(root),
+      staged: new StagedFiles(this.#finder, root),
       copiesDue: null,
       runningCommands: 0,
       baselines: [],

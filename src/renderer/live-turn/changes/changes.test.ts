@@ -160,7 +160,7 @@ test("the question names each file once, under all that becomes of it", async ()
     "2024.jpg": { ok: true },
     "plan.md": { ok: true, became: "merged" },
     "marks.xlsx": { ok: true, became: "partly" },
-    "made.md": { ok: true, became: "removed", isCommitted: true },
+    "made.md": { ok: true, became: "removed", isCommitted: true, isStaged: true },
     "edited.md": { ok: false, error: "FILE_CHANGED_SINCE" },
   };
   await change("a.jpg", { turnId: "t0", status: "deleted", movedTo: "/ws/2024.jpg" });
@@ -183,6 +183,7 @@ test("the question names each file once, under all that becomes of it", async ()
     `their old names and folders again: 2024.jpg. What they hold now stays in the versions of the workspace.\n${earlier}`,
     "wrote there in between: marks.xlsx\n\n",
     "go to the trash: made.md\nThe last commit in Git has these files",
+    "undoes the changes there too.\nGit may have something of these files staged",
     "left as it is: edited.md\n",
   ])
     expect(await question()).toContain(told);

@@ -1,6 +1,6 @@
 import type { FileDiff, RevertedFile } from "../../../shared/channels/index.ts";
 import { distinct } from "../../../shared/values/index.ts";
-import { getLocale, isolatedPath, store, t } from "../../base/index.ts";
+import { getLocale, isolatedPath, showToast, store, t } from "../../base/index.ts";
 
 type NamedFile = Pick<FileDiff, "filePath" | "fileName" | "userWork" | "movedFrom"> &
   Partial<Pick<FileDiff, "turnId">>;
@@ -69,6 +69,17 @@ export function outcomesOf(
   return outcomes;
 }
 
+/** Whoever rejects a change must not publish it. */
+export function tellStaged(files: readonly NamedFile[], results: readonly RevertedFile[]): void {
+  const staged = files.filter(isStagedIn(results));
+  if (staged.length > 0) showToast(tellOf("diff.stillStaged", staged), "warning");
+}
+
+const isStagedIn =
+  (results: readonly RevertedFile[]) =>
+  ({ filePath }: NamedFile): boolean =>
+    results.some((one) => one.isStaged && one.filePath === filePath);
+
 /** What was done to each file, by where it stands now: one that was moved has brought along what was done to it before. */
 function historiesOf(changes: readonly NamedFile[]): ReadonlyMap<string, readonly NamedFile[]> {
   const histories = new Map<string, readonly NamedFile[]>();
@@ -95,6 +106,7 @@ export function foretell(
   const turns = new Set(changes.map(({ turnId }) => turnId));
   const latest = changes.at(-1)?.turnId;
   const inCommit = new Set(foreseen.flatMap(({ filePath, isCommitted }) => (isCommitted ? filePath : [])));
+  const isStaged = isStagedIn(foreseen);
   const going = new Set(Object.values(QUESTIONS));
   const fates = new Map<string, { texts: readonly string[]; named: NamedFile[] }>();
   for (const [outcome, named] of outcomesOf(files, foreseen, QUESTIONS))
@@ -109,6 +121,7 @@ export function foretell(
         // Only the user knows who has changed these.
         "diff.perhapsYours": history.some(({ userWork }) => userWork === "perhaps"),
         "diff.rejectCommitted": inCommit.has(file.filePath),
+        "diff.rejectStaged": isStaged(file),
       };
       const notes = Object.entries(more).flatMap(([text, isTrue]) =>
         isTrue && going.has(outcome) ? text : [],

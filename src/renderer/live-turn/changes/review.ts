@@ -3,7 +3,7 @@ import { client, confirmDialog, showToast, store, t } from "../../base/index.ts"
 import { redrawFile } from "../blocks/index.ts";
 import { announceDiffEntries, changeList } from "./changes.ts";
 import { removeInlineDiff, showInlineDiff } from "./inline-diffs.ts";
-import { foretell, outcomesOf, tellOf } from "./outcomes.ts";
+import { foretell, outcomesOf, tellOf, tellStaged } from "./outcomes.ts";
 
 /** The main process gives changes of no known turn this name. */
 const NO_TURN = "_orphan";
@@ -133,6 +133,7 @@ function tellOutcome(entries: readonly FileDiff[], results: readonly RevertedFil
   const good = new Set(Object.values(NOTICES));
   for (const [text, files] of outcomesOf(entries, results, NOTICES))
     showToast(tellOf(text, files), good.has(text) ? "info" : "warning");
+  tellStaged(entries, results);
 }
 
 function drop(entry: FileDiff, isTakenBack: boolean): void {

@@ -1,7 +1,7 @@
 import type { RevertedFile } from "../../../shared/channels/index.ts";
 import { client, confirmDialog, el, showToast, t } from "../../base/index.ts";
 import { redrawFile } from "../blocks/index.ts";
-import { type ChangedFile, endTurnReview, foretell, listFiles } from "../changes/index.ts";
+import { type ChangedFile, endTurnReview, foretell, listFiles, tellStaged } from "../changes/index.ts";
 
 interface Turn {
   sessionId: string;
@@ -28,7 +28,7 @@ export function createRevertButton(turn: Turn, files: readonly ChangedFile[]): H
     button.disabled = true;
     try {
       if (isReverted) await undoRevert(turn);
-      else if (await confirmRevert(turn, files)) await revert(turn);
+      else if (await confirmRevert(turn, files)) await revert(turn, files);
     } catch (error) {
       console.error("[changed-files] the main process did not answer:", error);
       showToast(t("errors.GENERIC"), "error");
@@ -53,13 +53,14 @@ async function confirmRevert(turn: Turn, files: readonly ChangedFile[]): Promise
   });
 }
 
-async function revert(turn: Turn): Promise<void> {
+async function revert(turn: Turn, files: readonly ChangedFile[]): Promise<void> {
   const answer = await client.revertTurn(turn.sessionId, turn.turnId);
   if (!("results" in answer)) throw new Error(answer.error);
   const { ok, results, failed } = answer;
   const restored = results.filter((file) => file.ok).map(({ filePath }) => filePath);
   if (restored.length > 0) endTurnReview(turn.sessionId, turn.turnId, restored);
   for (const filePath of restored) void redrawFile(filePath);
+  tellStaged(files, results);
   if (!ok && failed.length > 0) {
     for (const [text, files] of failuresByReason(failed)) showToast(t(text, { files }), "error");
     return;

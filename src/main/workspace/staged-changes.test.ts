@@ -1,0 +1,223 @@
+import { execFileSync } from "node:child_process";
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { beforeEach, describe, expect, it, onTestFinished } from "vitest";
+import type { RevertedFile } from "../../shared/channels/index.ts";
+import { folderForTest } from "../../shared/testing/folders.ts";
+import { dataFolderForTest } from "../config/data-folder-fixture.ts";
+import { OwnFiles, TurnFileChanges, WorkspaceVersionService } from "./index.ts";
+
+let folder = "";
+let versions: WorkspaceVersionService;
+let changes: TurnFileChanges;
+const at = (name: string) => path.join(folder, name);
+const put = (name: string, text: string) => writeFileSync(at(name), text);
+const git = (...words: string[]) =>
+  execFileSync("git", ["-c", "user.name=A", "-c", "user.email=a@b.test", ...words], {
+    cwd: folder,
+    encoding: "utf8",
+    stdio: "pipe",
+  });
+const staged = () =>
+  git("diff", "--cached", "--name-status", "--no-renames").trim().split("\n").filter(Boolean);
+const options = {
+  resolvePath: (filePath: string) => path.resolve(folder, filePath),
+  discard: async (files: readonly string[]) => {
+    for (const file of files) rmSync(file);
+  },
+};
+
+function start() {
+  versions = new WorkspaceVersionService({ packFolder: () => "", installPack: async () => undefined });
+  changes = new TurnFileChanges({
+    workspaceFolder: () => folder,
+    push: () => undefined,
+    versions,
+    ownFiles: new OwnFiles(() => []),
+  });
+  onTestFinished(() => changes.close());
+}
+
+/** A turn with one command after the other. */
+async function turn(turnId: string, ...commands: (() => void)[]) {
+  const baseline = await versions.captureBaseline(folder);
+  const turnStartedAt = Date.now();
+  const calls = [];
+  for (const [index, work] of commands.entries()) {
+    const id = `${turnId}-${index}`;
+    const startedAt = Date.now();
+    const letGo = await changes.holdUnkept(folder, [], {
+      sessionId: "s1",
+      turnId,
+      turnStartedAt,
+      id,
+      input: {},
+    });
+    work();
+    await letGo();
+    calls.push({ id, startedAt, endedAt: Date.now() });
+  }
+  await changes.takeFolderChanges("s1", { turnId, calls, baseline: () => baseline, names: () => true });
+}
+
+/** Rejects all. Answers the files of which something stays staged, as the question has foretold it. */
+async function reject() {
+  const files = changes.openChanges("s1").map(({ filePath }) => filePath);
+  const foretold = await foretell();
+  const results = await changes.rejectChanges("s1", files, options);
+  expect(results.filter(({ ok }) => !ok)).toEqual([]);
+  expect(stagedIn(results)).toEqual(foretold);
+  return foretold;
+}
+
+const foretell = async () => {
+  const files = changes.openChanges("s1").map(({ filePath }) => filePath);
+  return stagedIn(await changes.rejectChanges("s1", files, { ...options, isTrial: true }));
+};
+
+const stagedIn = (results: readonly RevertedFile[]) =>
+  results.flatMap(({ filePath, isStaged }) => (isStaged ? path.relative(folder, filePath) : [])).sort();
+
+beforeEach(() => {
+  dataFolderForTest();
+  folder = folderForTest();
+  git("init", "-q", "-b", "main");
+  for (const name of ["price.ts", "both.ts", "mine.ts", "moved.ts", "gone.ts", "later.ts"])
+    put(name, `${name} 12\n`);
+  git("add", ".");
+  git("commit", "-qm", "before");
+  start();
+});
+
+it("takes what commands have staged back with the files, also after a restart, and leaves the user's own", async () => {
+  put("mine.ts", "staged by the user\n");
+  put("both.ts", "staged by the user\n");
+  put("announced.ts", "a draft\n");
+  git("add", "mine.ts", "both.ts");
+  git("add", "-N", "announced.ts");
+  put("both.ts", "and edited\n");
+  await turn(
+    "t1",
+    () => {
+      for (const name of ["price.ts", "both.ts", "announced.ts", "new.ts", "later.ts"]) put(name, "14\n");
+      git("add", "price.ts", "both.ts", "announced.ts");
+      git("add", "-N", "new.ts");
+      mkdirSync(at("lib"));
+      git("mv", "moved.ts", "lib/moved.ts");
+      git("rm", "-q", "gone.ts");
+    },
+    () => {
+      put("price.ts", "15\n");
+      git("add", "price.ts");
+    },
+  );
+  changes.close();
+  start();
+  expect(await reject()).toEqual([]);
+  expect(readFileSync(at("price.ts"), "utf8")).toBe("price.ts 12\n");
+  expect(staged()).toEqual(["M\tboth.ts", "M\tmine.ts"]);
+  expect(git("show", ":both.ts")).toBe("staged by the user\n");
+  expect(git("status", "--porcelain").trimEnd().split("\n")).toEqual([
+    " A announced.ts",
+    "MM both.ts",
+    "M  mine.ts",
+  ]);
+});
+
+it("says of what the user has staged since that it stays, and of what git holds its lock over", async () => {
+  await turn("t1", () => {
+    for (const name of ["price.ts", "both.ts", "later.ts"]) put(name, "14\n");
+    git("add", "both.ts");
+  });
+  git("add", "price.ts");
+  put("mine.ts", "mine\n");
+  git("add", "mine.ts");
+  put(".git/index.lock", "");
+  expect(await foretell()).toEqual(["both.ts", "price.ts"]);
+  rmSync(at(".git/index.lock"));
+  expect(await reject()).toEqual(["price.ts"]);
+  expect(staged()).toEqual(["M\tmine.ts", "M\tprice.ts"]);
+});
+
+it("never stages the reversal of a commit", async () => {
+  await turn(
+    "t1",
+    () => {
+      put("price.ts", "14\n");
+      git("commit", "-qam", "the assistant's");
+    },
+    () => {
+      put("price.ts", "15\n");
+      git("add", "price.ts");
+    },
+  );
+  expect(await reject()).toEqual([]);
+  expect(readFileSync(at("price.ts"), "utf8")).toBe("price.ts 12\n");
+  expect(staged()).toEqual([]);
+});
+
+describe("a merge conflict", () => {
+  beforeEach(() => {
+    put("price.ts", "day 32\nnight 12\n");
+    git("commit", "-qam", "base");
+    git("checkout", "-qb", "other");
+    put("price.ts", "day 36\nnight 12\n");
+    git("commit", "-qam", "theirs");
+    git("checkout", "-q", "main");
+    put("price.ts", "day 34\nnight 12\n");
+    git("commit", "-qam", "ours");
+    expect(() => git("merge", "other")).toThrow();
+  });
+  const solve = (text: string) => () => {
+    put("price.ts", text);
+    git("add", "price.ts");
+  };
+
+  it("is open again when its solution is rejected, while the merge goes on", async () => {
+    // What the last commit has is staged by no entry of its own.
+    await turn("t1", solve("day 34\nnight 12\n"));
+    await reject();
+    expect(readFileSync(at("price.ts"), "utf8")).toContain("<<<<<<< HEAD");
+    expect(git("status", "--porcelain").trim()).toBe("UU price.ts");
+
+    await turn("t2", solve("day 34\nnight 12\n"));
+    git("commit", "-qm", "merged");
+    await changes.revertTurnChanges("s1", "t2", options);
+    expect(git("status", "--porcelain")).toBe(" M price.ts\n");
+  });
+
+  it.each([
+    ["that was solved leaves the review with the commit, and nothing was lost", "", []],
+    ["into which the user had written stays there, and the model learns of the loss", "99\n", ["price.ts"]],
+  ])("%s", async (_, typed, open) => {
+    put("price.ts", readFileSync(at("price.ts"), "utf8") + typed);
+    await versions.captureBaseline(folder);
+    const since = Date.now();
+    await turn("t1", solve("day 36\nnight 12\n"), () => git("commit", "-qm", "merged"));
+    const isLost = (await versions.describeLossSince(folder, since)).includes("thrown away");
+    expect(isLost).toBe(open.length > 0);
+    expect(changes.openChanges("s1").map(({ fileName }) => fileName)).toEqual(open);
+  });
+});
+
+it("finds what is staged where the workspace is a part of a repository, or holds some", async () => {
+  const top = folder;
+  mkdirSync(at("api/shop"), { recursive: true });
+  put("api/price.ts", "12\n");
+  git("add", "api");
+  git("commit", "-qm", "api");
+  folder = at("api/shop");
+  git("init", "-q");
+  put("late.ts", "12\n");
+  git("add", ".");
+  git("commit", "-qm", "shop");
+  folder = path.join(top, "api");
+  start();
+  await turn("t1", () => {
+    for (const name of ["price.ts", "shop/late.ts"]) put(name, "14\n");
+    git("add", "price.ts");
+    git("-C", "shop", "add", "late.ts");
+  });
+  expect(await reject()).toEqual([]);
+  expect([git("diff", "--cached"), git("-C", "shop", "diff", "--cached")]).toEqual(["", ""]);
+});
