@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, readFileSync, writeFileSync } from "node:fs";
+import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
 import { folderForTest } from "../../../shared/testing/folders.ts";
@@ -28,6 +28,24 @@ test("folders are kept in order, absolute, existing, each once, and no more than
   const many = Array.from({ length: 200 }, (_, index) => `/${index}`);
   expect(clean(many, "linux", exists)).toEqual(many.slice(0, 96));
 });
+
+test.skipIf(process.platform === "win32")(
+  "programs are found in the order of the user's terminal, however the application was started",
+  async () => {
+    const { discoverHostExecutablePaths } = await import("./search-path.ts");
+    const folders = ["pyenv/shims", "venv/bin", "app/node_modules/.bin"].map((name) => at(name));
+    for (const one of folders) mkdirSync(one, { recursive: true });
+    const [shims = "", venv = "", ofPackage = ""] = folders;
+    const profile = `case ":$PATH:" in *:${shims}:*) ;; *) PATH="${shims}:$PATH" ;; esac; eval "$2"`;
+    const search = (...inherited: string[]) => {
+      const env = { ...loginShell(profile), PATH: [...inherited, "/usr/bin"].join(":") };
+      const found = discoverHostExecutablePaths("linux", folder, env);
+      return found.filter((one) => one === "/usr/bin" || folders.includes(one));
+    };
+    expect(search()).toEqual([shims, "/usr/bin"]);
+    expect(search(ofPackage, venv, shims)).toEqual([venv, shims, "/usr/bin", ofPackage]);
+  },
+);
 
 test.skipIf(process.platform === "win32")(
   "the login shell is asked once, and its banner is no answer",

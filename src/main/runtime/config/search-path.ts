@@ -58,38 +58,59 @@ export function sanitizeExecutablePathEntries(
   return kept;
 }
 
-/** The platform's well-known program folders, then those that the application itself was started with. */
+/** The folders that the application itself was started with, in their order, then the platform's well-known ones. */
 export function platformPathCandidates(
   platform: NodeJS.Platform,
   home: string,
   env: NodeJS.ProcessEnv,
 ): string[] {
-  const inherited = splitPathValue(env.PATH ?? "", platform);
+  return behindUsers(splitPathValue(env.PATH ?? "", platform), platform, home, env);
+}
+
+function behindUsers(
+  users: readonly string[],
+  platform: NodeJS.Platform,
+  home: string,
+  env: NodeJS.ProcessEnv,
+): string[] {
+  // Those of a package stand first while npm starts the application, and are no choice of the user's.
+  const isOfPackage = (folder: string) => /[\\/]node_modules[\\/]/.test(folder);
+  return [
+    ...users.filter((folder) => !isOfPackage(folder)),
+    ...wellKnownFolders(platform, home, env),
+    ...users.filter(isOfPackage),
+  ];
+}
+
+function wellKnownFolders(platform: NodeJS.Platform, home: string, env: NodeJS.ProcessEnv): string[] {
   if (platform === "win32") {
     const windows = env.WINDIR || env.SYSTEMROOT || "C:\\Windows";
-    return [...WINDOWS_FOLDERS.map((folder) => path.win32.join(windows, folder)), ...inherited];
+    return WINDOWS_FOLDERS.map((folder) => path.win32.join(windows, folder));
   }
   const atHome = (folders: readonly string[]) => folders.map((folder) => path.posix.join(home, folder));
-  if (platform === "darwin") return [...MAC_FOLDERS, ...atHome(HOME_PROGRAMS), ...inherited];
+  if (platform === "darwin") return [...MAC_FOLDERS, ...atHome(HOME_PROGRAMS)];
   return [
     ...LINUX_FOLDERS,
     ...atHome([...HOME_PROGRAMS, ".nix-profile/bin"]),
     "/nix/var/nix/profiles/default/bin",
-    ...inherited,
   ];
 }
 
-/** Every folder in which the user's own programs are found, also those that only a terminal would know. */
+/**
+ * Every folder in which the user's own programs are found, in the order of their terminal: a command must not find another
+ * Python than they do.
+ */
 export function discoverHostExecutablePaths(
   platform: NodeJS.Platform,
   home: string,
   env: NodeJS.ProcessEnv,
 ): string[] {
-  const candidates = platformPathCandidates(platform, home, env);
-  return sanitizeExecutablePathEntries(
-    [...candidates, ...loginShellPathEntries(platform, home, env)],
-    platform,
-  );
+  const inherited = splitPathValue(env.PATH ?? "", platform);
+  const ofShell = loginShellPathEntries(platform, home, env);
+  // Who starts it from a terminal may have set up more there. From the desktop it lacks what only the shell adds.
+  const isFromTerminal = ofShell.every((folder) => inherited.includes(folder));
+  const users = isFromTerminal ? inherited : [...ofShell, ...inherited];
+  return sanitizeExecutablePathEntries(behindUsers(users, platform, home, env), platform);
 }
 
 function isExistingDirectory(folder: string): boolean {
