@@ -1,2 +1,2 @@
 export * from "./launches.ts";
-export { engineTempFolder, tempFolders } from "./machine.ts";
+export { engineTempFolder, holdsForeignTempFiles, tempFolders } from "./machine.ts";

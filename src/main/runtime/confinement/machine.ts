@@ -34,6 +34,9 @@ const realPlaces = (places: readonly string[]) => [
 
 export const tempFolders = (): string[] => realPlaces(["/tmp", "/var/tmp", tmpdir()]);
 
+/** Whether a confined command can only read what others keep there. */
+export const holdsForeignTempFiles = process.platform === "linux";
+
 /**
  * The engine makes this folder, and its shell tells the model that it may write there unasked. None when it is a link or
  * another user's, who could lead it anywhere.

@@ -3,9 +3,9 @@ import { homedir } from "node:os";
 import path from "node:path";
 import { distinct, escapeRegExp } from "../../../shared/values/index.ts";
 import { isFolderOrInside, isInsideFolder, WORK_FOLDER } from "../../base/index.ts";
-import { tempFolders } from "../confinement/index.ts";
+import { holdsForeignTempFiles, tempFolders } from "../confinement/index.ts";
 import { commandLineOf } from "./command-line.ts";
-import { UNKNOWN } from "./shell/expansion.ts";
+import { MADE_IN_TEMP, UNKNOWN } from "./shell/expansion.ts";
 import { type CommandReading, readCommand } from "./shell/read-command.ts";
 import { movedBy, removedPlaces, STREAMS, takenAwayBy } from "./shell/risks.ts";
 import type { Judgement, PermissionContext } from "./types.ts";
@@ -103,12 +103,14 @@ export function placesAskedAbout(
   const { cwd = "", home = homedir(), canConfine = false } = context;
   const command = readCall(input, cwd, home);
   if (!command || (canConfine && reach !== "confined")) return null;
-  const removed = reason === "deletes" ? removedPlaces(command) : [];
+  const isScratch = canConfine ? isScratchOf(cwd, { isConfined: true }) : () => false;
+  const isUsers = (place: string) => !isFolderOrInside(MADE_IN_TEMP, place) && !isScratch(place);
+  const removed = reason === "deletes" ? removedPlaces(command).filter(isUsers) : [];
   if (removed.length === 0 && reason !== "changes_outside") return null;
   const outside = canConfine ? placesClosedTo(command, context) : placesOutside(command, context);
   // Where it does nothing but remove them, the folder that it asks for stays.
   const isAll = removed.length > 0 && command.calls.every(({ program }) => program === "rm");
-  const others = isAll ? [] : outside.filter((place) => !removed.includes(place));
+  const others = isAll ? [] : outside.filter((place) => isUsers(place) && !removed.includes(place));
   if ([...removed, ...others].some((place) => place.includes(UNKNOWN))) return null;
   return { deletes: seenFrom(cwd, removed), changes: seenFrom(cwd, others) };
 }
@@ -152,9 +154,23 @@ const isOutsideOf = (folders: readonly string[], file: string) =>
 
 /** The temp folders are open, but for what others keep there: a workspace in one of them has neighbours. */
 function isOpen(file: string, cwd: string): boolean {
-  if (STREAMS.test(file) || !leavesWorkspace(file, cwd)) return true;
-  return tempFolders().some((folder) => {
+  return STREAMS.test(file) || !leavesWorkspace(file, cwd) || isInTemp(file, cwd);
+}
+
+const isInTemp = (file: string, cwd: string): boolean =>
+  tempFolders().some((folder) => {
     const entryOf = (place: string) => path.relative(folder, place).split(path.sep)[0];
     return !leavesWorkspace(file, folder) && entryOf(file) !== entryOf(cwd);
   });
-}
+
+/**
+ * Tells of what a command removes whether it is the assistant's own. A confined one can only read what others keep in the
+ * temp folders.
+ */
+export const isScratchOf =
+  (cwd: string, { isConfined }: { readonly isConfined: boolean }) =>
+  (target: string): boolean =>
+    target === MADE_IN_TEMP ||
+    (!target.includes(UNKNOWN) &&
+      (isInsideFolder(path.join(cwd, WORK_FOLDER), target) ||
+        (isConfined && holdsForeignTempFiles && leavesWorkspace(target, cwd) && isInTemp(target, cwd))));

@@ -5,11 +5,11 @@ import { isFileUrl, isLoopbackUrl, isUrl } from "../../../shared/addresses/index
 import { MORE_REACH } from "../../../shared/engine-plugins/index.ts";
 import { isLearnedSystemTool, readToolInput, writtenPaths } from "../../../shared/turn/index.ts";
 import { listOf, textOf } from "../../../shared/values/index.ts";
-import { isFolderOrInside, WORK_FOLDER } from "../../base/index.ts";
+import { isFolderOrInside } from "../../base/index.ts";
 import { isChangingServerTool, runsUnasked } from "../../tools/index.ts";
 import { gitFolderOf, runByGitIn } from "../confinement/index.ts";
 import { commandLineOf } from "./command-line.ts";
-import { placesClosedTo, placesFreeToReach, placesOutside, readCall } from "./command-places.ts";
+import { isScratchOf, placesClosedTo, placesFreeToReach, placesOutside, readCall } from "./command-places.ts";
 import { COMMAND_TOOLS, SENDING_TOOLS, SHOWS_SECRETS } from "./confirmed-actions.ts";
 import { runsOwnProgramOnly, sendsPrivateWords } from "./own-programs.ts";
 import { privatePlacesOpened } from "./private-list.ts";
@@ -137,9 +137,13 @@ const PAGE_ACTIONS =
 const isOnOwnPage = (tool: string, { page, filename }: Input) =>
   isFileUrl(page) && !filename && (PAGE_ACTIONS.test(tool) || tool === "playwright_browser_evaluate");
 
-/** The host that a click or an entry reaches; empty for all that may reach others. */
+/**
+ * The host that a click or an entry reaches; empty for all that may reach others. A page of this machine may do so anyway,
+ * and who allows it has been told: a script of the assistant's there does no more.
+ */
 export function actionHostOf(tool: string, { page, filename }: Input): string {
-  const isKnown = PAGE_ACTIONS.test(tool) && !filename && isUrl(textOf(page));
+  const isScript = tool === "playwright_browser_evaluate" && isLoopbackUrl(textOf(page));
+  const isKnown = (PAGE_ACTIONS.test(tool) || isScript) && !filename && isUrl(textOf(page));
   return isKnown ? new URL(textOf(page)).host : "";
 }
 
@@ -183,7 +187,7 @@ function judgeEffects(mode: string | null | undefined, input: Input, context: Co
     return reason ? ask(reason) : ALLOWED;
   }
 
-  if (risk && !removesOnlyRefilled(command, path.join(cwd, WORK_FOLDER)))
+  if (risk && !removesOnlyRefilled(command, isScratchOf(cwd, { isConfined: isConfinable })))
     return risk === "deletes" ? askToRemove(risk) : ask(risk);
   const closed = (isOwnProgram ? placesFreeToReach : placesClosedTo)(command, context);
   if (closed.length > 0) return askToChange(closed, command, home);

@@ -17,14 +17,15 @@ const PLAIN_NAME =
 /** A substitution that gives its own words. */
 const ECHO = /\$\(echo ([^()$`;|&<>\n]*)\)/g;
 
-/** A new file or folder in the temp folder. */
+/** Stands for a new file or folder in the temp folder, which only the running command can name. */
+export const MADE_IN_TEMP = "/tmp/made-by-this-command";
 const TEMP_FILE = /\$\(mktemp(?: [^()$`;|&<>\n]*)?\)/g;
 
 /** What the shell may make of a word. Wildcards stay as they are. */
 export function expandWord(word: string, variables: Variables): string[] {
   const written = word
     .replace(ECHO, "$1")
-    .replace(TEMP_FILE, "/tmp/new")
+    .replace(TEMP_FILE, MADE_IN_TEMP)
     .replace(/^~(?:[\w.][\w.-]*)?(?=\/|$)/, "$HOME")
     .replace(/^~[+-]/, UNKNOWN);
   const known = written.replaceAll("$(pwd)", `\${PWD}`).replace(PLAIN_NAME, `%${UNKNOWN}`);

@@ -1,6 +1,6 @@
 import path from "node:path";
 import { escapeRegExp } from "../../../../shared/values/index.ts";
-import { isFolderOrInside, isInsideFolder } from "../../../base/index.ts";
+import { isFolderOrInside } from "../../../base/index.ts";
 import { CATASTROPHIC_BASH, DESTRUCTIVE_BASH, isRiskyProgram } from "../confirmed-actions.ts";
 import type { RiskReason } from "../types.ts";
 import { UNKNOWN } from "./expansion.ts";
@@ -223,9 +223,11 @@ function moveOf({ program, words, pathsOf }: ProgramCall) {
 /** Folders that tools fill, and fill again when they are gone. */
 const REFILLED = /\/(?:node_modules|__pycache__|\.pytest_cache|\.cache|\.next)(?:\/|$)/;
 
-/** Whether nobody misses what it removes: it comes back by itself, or lies in the assistant's own scratch folder. */
-export function removesOnlyRefilled(reading: CommandReading, scratch: string): boolean {
-  const isScratch = (target: string) => !target.includes(UNKNOWN) && isInsideFolder(scratch, target);
+/** Whether nobody misses what it removes: it comes back by itself, or is scratch of the assistant's own. */
+export function removesOnlyRefilled(
+  reading: CommandReading,
+  isScratch: (target: string) => boolean,
+): boolean {
   const risky = reading.calls.filter((call) => matchesAny(spell(call), DESTRUCTIVE_BASH));
   return risky.every((call) => {
     const targets = call.program === "rm" ? wiped(call).flatMap(call.pathsOf) : [];
