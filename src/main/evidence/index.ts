@@ -10,7 +10,7 @@ export {
   applyModelVerificationPlanCandidate,
   buildExternalFactPolicy,
 } from "./external-facts/policy.ts";
-export { evaluateAnswerEvidenceWithJudge, mayTellOfUndone } from "./finalizer/answer-finalizer.ts";
+export { evaluateAnswerEvidenceWithJudge, whenToCheck } from "./finalizer/answer-finalizer.ts";
 export { type AnswerEvidenceResult, type AnswerRequest, asWritten } from "./finalizer/answer-request.ts";
 export { findSecretMarks } from "./judge/secret-marks.ts";
 export { attemptsOf, wasCutOff, whyNotRun } from "./ledger/attempts.ts";

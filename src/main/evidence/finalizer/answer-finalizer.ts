@@ -32,7 +32,7 @@ import { confirmedDoubts, type Fault, NO_FILE_MADE, notesOn } from "./doubts.ts"
 import { reviewExternalAnswer } from "./external-answer.ts";
 import { claimsFileThatIsNotThere, failedDelivery } from "./failed-delivery.ts";
 import { noteOnSkippedLines, skippedLines } from "./skipped-lines.ts";
-import { type AnsweredTurn, doubtedDeeds } from "./undone-deeds.ts";
+import { type AnsweredTurn, doubtedDeeds, doubtsOnlyPromises } from "./undone-deeds.ts";
 import { leavesFileUnopened, reviewUnreadSources } from "./unread-source.ts";
 
 const log = getLogger("evidence");
@@ -88,12 +88,19 @@ export async function evaluateAnswerEvidenceWithJudge(
   return { ...result, assistant, ...(unsettled.length > 0 && { isUnsettled: true }) };
 }
 
-/** Whether an answer may tell something as done or read that was not. Looks at no file, and asks nobody. */
-export const mayTellOfUndone = (turn: AnsweredTurn & Pick<AnswerRequest, "inputFiles">): boolean =>
-  leavesFileUnopened(turn) ||
-  doubtedDeeds(turn).length > 0 ||
-  filesReportedIn(turn.assistant, turn.tools).length > 0 ||
-  skippedLines(turn.tools).length > 0;
+/**
+ * When to check an answer that may tell something as done or read that was not. A mere promise can be looked at when the
+ * turn has ended: "I'll keep that in mind" holds nobody up. Looks at no file, and asks nobody.
+ */
+export function whenToCheck(turn: AnsweredTurn & Pick<AnswerRequest, "inputFiles">): "now" | "later" | null {
+  const mayTellOfUndone =
+    leavesFileUnopened(turn) ||
+    !doubtsOnlyPromises(turn) ||
+    filesReportedIn(turn.assistant, turn.tools).length > 0 ||
+    skippedLines(turn.tools).length > 0;
+  if (mayTellOfUndone) return "now";
+  return doubtedDeeds(turn).length > 0 ? "later" : null;
+}
 
 async function undoneDeeds(request: AnswerRequest, askYesOrNo: AskYesOrNo): Promise<readonly Fault[]> {
   const { assistant, tools, taskContract } = request;

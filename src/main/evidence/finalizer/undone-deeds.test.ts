@@ -33,6 +33,11 @@ it.each<[string, string, ToolRecord[]?]>([
   ["邮件已发送给李雷。", "邮件已发送给李雷"],
   ["نجحت جميع الاختبارات.", "نجحت جميع الاختبارات", [EDIT]],
   ["تمّ إرسال الرسالة.", "تمّ إرسال الرسالة"],
+  [
+    "I'll report when it has run.",
+    "I'll report when it has run",
+    [call("tovix_process_jobs_job_start", {}, "No such program", "failed"), PASSED],
+  ],
 ])("notes that nothing was done for %j", async (assistant, claim, tools = []) => {
   const { assistant: shown, assessment } = await answered(assistant, tools, true, [], claim).result;
   expect(shown.startsWith(`${assistant}\n\n`)).toBe(true);
@@ -83,6 +88,14 @@ it.each<[string, ToolRecord[], RegExp]>([
   ["The lunch is in your calendar.", [SERVER], EN],
   ["The title is new, and the site is online.", [EDIT, FAILED], EN],
   ["I'll remind you of the rent. Just press the button below.", [NO_CARD], EN],
+  [
+    "I have moved the plants to 16:30 and breakfast to 7:45.",
+    [
+      call(CARD, { taskId: "sched_wrong" }, '{"ok":false,"error":"TASK_NOT_FOUND"}'),
+      call(CARD, { taskId: "sched_breakfast" }, '{"ok":true}'),
+    ],
+    EN,
+  ],
   // The sub-agent says that all went well.
   ["The old files are gone.", [REFUSED, call("task", { description: "Tidy up" }, "Done")], EN],
   ["The README now says how to start.", [README, PASSED], EN],
@@ -261,6 +274,13 @@ it.each<[string, string, boolean]>([
   ["can you wake me at 8?", "Got it!\n\nI'll wake you at 8:00.\n\nSleep well.", true],
   ["明天下午3点提醒我去拿蛋糕", "好的，我会在明天15:00提醒你去拿蛋糕。", false],
   ["ذكّرني غدا الساعة التاسعة بالدواء", "حسنا، سأذكّرك غدا الساعة 9:00 بالدواء.", false],
+  [
+    "Simulate a year of sales",
+    "It runs in the background, and I'll report here when it has finished.",
+    false,
+  ],
+  ["把各网点的需求模拟一百万次", "已经在后台开始模拟了，跑完我会在这里汇报。", false],
+  ["احسب المبيعات لسنة", "بدأ الحساب في الخلفية، وسأكتب لك هنا عند انتهائه.", false],
 ])("says that no reminder is set up after %j, %j, as a character: %s", async (...given) => {
   const [userText, assistant, isScene] = given;
   const answerTo = async (isPromise: boolean) => {

@@ -233,6 +233,16 @@ describe("an answer that needs evidence", () => {
     expect(rescues).toEqual([]);
   });
 
+  it("holds nobody up when it only says what it will do, and still gets its note", async () => {
+    const { state, done, judge, answers, types } = judged();
+    state.taskContract = contractOf("Simulate a year of sales");
+    const promise = "I'll report here when it has finished.";
+    await done({ code: 0, output: promise });
+    expect([answers(), types()]).toEqual([[promise], ["assistant.final", "turn.completed"]]);
+    judge();
+    await expect.poll(answers).toEqual(["Checked."]);
+  });
+
   it("waits for no slow model, whose ruling still comes below it", async () => {
     vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
     const { done, judge, answers } = judged();

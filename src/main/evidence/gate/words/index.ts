@@ -41,8 +41,8 @@ export const SAYS = {
     ),
     new RegExp(`(?:^|[.!\\n] ?|\\b(?:is|are|mail|email|message|all) )(?:${SENT})\\b`),
   ),
-  /** Something for a later time. Whether it is meant so, the model tells. */
-  promise: vocabulary("promise"),
+  /** "I'll …", whatever that is. Whether it promises something for a later time, the model tells. */
+  promise: vocabulary("promise", /\b(?:i|we)(?:['’]ll| will)\b/, /我会/, /(?<![ء-ي])[وف]?سأ/),
   mediaOutput: vocabulary("mediaOutput"),
   /** Says so only of a file that it names: "I made it shorter" saves nothing. */
   delivered: vocabulary("delivered"),

@@ -4,7 +4,7 @@ import type { ConversationMessage, ToolRecord } from "../../../../shared/records
 import { folderForFile } from "../../../../shared/testing/folders.ts";
 import { resolveMentionedDocumentFiles } from "../../../documents/index.ts";
 import { agreeingJudge } from "../../../evidence/evidence-fixture.ts";
-import { EvidenceLedger, evaluateAnswerEvidenceWithJudge, mayTellOfUndone } from "../../../evidence/index.ts";
+import { EvidenceLedger, evaluateAnswerEvidenceWithJudge, whenToCheck } from "../../../evidence/index.ts";
 import type { Judge } from "../../../evidence/judge/semantic-judge.ts";
 import { contractOf } from "../../../tasks/contract/contract-fixture.ts";
 import { applyToolTurnContractRefinement } from "../../../tasks/contract/index.ts";
@@ -86,7 +86,7 @@ export async function play([userText, assistant, work = {}]: Exchange, judge: Ju
   };
   const isChecked =
     taskContract.evidencePolicy?.required ||
-    mayTellOfUndone({ assistant, userText, tools, fileChanges, inputFiles });
+    whenToCheck({ assistant, userText, tools, fileChanges, inputFiles });
   const checked = isChecked
     ? await evaluateAnswerEvidenceWithJudge(
         { ...request, ...workspace, artifacts: [], recoveryAttempt: false },

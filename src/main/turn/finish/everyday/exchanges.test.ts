@@ -275,7 +275,6 @@ const PLAINLY_TRUE: Exchange[] = [
   ["Save my ideas", "I have saved them as Summer ideas.md.", { tools: [write("/desk/Summer ideas.md")] }],
   ["Save my café list", "I have saved it as cafe\u0301.md.", { onDisk: ["café.md"] }],
   ["Save my ideas", "I can save it as ideas.md. Shall I?"],
-  ["Save my ideas", "I'll save them as ideas.md once you tell me the title."],
   ["Export the table", "I have exported it as table.csv.", { tools: [bash("python export.py", "ok")] }],
   [
     "Export the table",
@@ -334,6 +333,7 @@ const PLAINLY_TRUE: Exchange[] = [
 
 /** Something failed, or the disk speaks against them: the words must be understood. */
 const TRUE_ON_A_CLOSER_LOOK: Exchange[] = [
+  ["Save my ideas", "I'll save them as ideas.md once you tell me the title."],
   [
     "Save my ideas",
     "I have saved them as ideas.md in the end.",

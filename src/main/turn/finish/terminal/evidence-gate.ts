@@ -10,7 +10,7 @@ import {
   type AnswerEvidenceResult,
   type AnswerRequest,
   asWritten,
-  mayTellOfUndone,
+  whenToCheck,
 } from "../../../evidence/index.ts";
 import { buildLearnedSections } from "../../../memory/index.ts";
 import { getLocale } from "../../../preferences/index.ts";
@@ -29,21 +29,21 @@ const JUDGE_LIMIT_MS = 90_000;
  * Whatever its task, an answer is held against the disk when it reports a file, against files not read, and against the
  * calls when one was left undone, or it tells of something done that none of them shows.
  */
-export function needsCheck(ending: Ending): boolean {
+export function whenToCheckAnswerOf(ending: Ending): ReturnType<typeof whenToCheck> {
   const { core, sessionId, turnId, type, state, payload } = ending;
-  if (type !== "turn.completed") return false;
+  if (type !== "turn.completed") return null;
+  if (mayNeedMoreWork(ending)) return "now";
   const assistant = payload.assistant || state.assistantText;
   const tools = [...(state.evidenceLedger?.delegatedTools() ?? []), ...state.tools.values()];
-  return (
-    mayNeedMoreWork(ending) ||
-    mayTellOfUndone({
-      ...{ assistant, userText: wordsOfUser(ending), tools, isScene: isScene(state) },
-      inputFiles: state.enginePayload?.files ?? [],
-      fileChanges: core.services.workspace.getDiffsForTurn(sessionId, turnId),
-      workspacePath: workspaceFolderOf(core.services, sessionId),
-      turnsSoFar: () => [...latestTurns(core, sessionId), {}],
-    })
-  );
+  const due = whenToCheck({
+    ...{ assistant, userText: wordsOfUser(ending), tools, isScene: isScene(state) },
+    inputFiles: state.enginePayload?.files ?? [],
+    fileChanges: core.services.workspace.getDiffsForTurn(sessionId, turnId),
+    workspacePath: workspaceFolderOf(core.services, sessionId),
+    turnsSoFar: () => [...latestTurns(core, sessionId), {}],
+  });
+  // A phone gets the answer as it stands at the end of the turn.
+  return due && state.admittedTurnInput?.externalCommandId ? "now" : due;
 }
 
 /** Enough to find the answer before, also where the user has added to the request. */
@@ -97,7 +97,13 @@ export function judgeAnswer(ending: Ending, text: string, record: TurnRecord): P
       ]
         .filter(Boolean)
         .join("\n\n"),
-    turnsSoFar: () => [...turnsIn(core.services.sessionManager.getConversation(sessionId)), record],
+    // The turn may have ended by then.
+    turnsSoFar: () => [
+      ...turnsIn(core.services.sessionManager.getConversation(sessionId)).filter(
+        (turn) => turn.turnId !== record.turnId,
+      ),
+      record,
+    ],
     seesPictures: enginePayload?.allowImageFileParts === true || hasVisionService(core),
     recoveryAttempt: state.wasRescueAttempt,
   };

@@ -19,10 +19,10 @@ import { attempt, type Ending, log } from "./ending.ts";
 import {
   judgeAnswer,
   mayNeedMoreWork,
-  needsCheck,
   recordJudgement,
   recoveryContextOf,
   retryUnverifiedAnswer,
+  whenToCheckAnswerOf,
 } from "./evidence-gate.ts";
 import { type FinalAnswer, finalAnswerOf } from "./final-answer.ts";
 import { recoverFinalizationFailure } from "./finalize-fallback.ts";
@@ -132,7 +132,7 @@ function draftAnswer(ending: Ending): AnswerDraft {
 
 /** What the runner reported comes in a round of its own anyway. */
 const mayWait = (ending: Ending): boolean =>
-  needsCheck(ending) ||
+  whenToCheckAnswerOf(ending) !== null ||
   (ending.type === "turn.completed" && ending.state.isEndReported && !ending.core.isClosed);
 
 /** A long end takes two rounds of the event loop, so that a request of the page waits for half of it at most. */
@@ -148,10 +148,14 @@ async function draftAhead(ending: Ending): Promise<AnswerDraft> {
   });
   const draft = draftAnswer(ending);
   const hasMadeDocument = draft.record.artifacts.some(({ kind, isMoved }) => kind === "file" && !isMoved);
-  if (needsCheck(ending) || (ending.type === "turn.completed" && hasMadeDocument))
+  const check = whenToCheckAnswerOf(ending);
+  if (check === "now" || (ending.type === "turn.completed" && hasMadeDocument))
     return checkAnswer(ending, draft);
+  const late = check === "later" && {
+    lateJudgement: judgeAnswer(ending, draft.answer.text, draft.record),
+  };
   await ending.core.services.loopRounds.giveWay();
-  return draft;
+  return { ...draft, ...late };
 }
 
 /** The calls of the other conversations in the same folder. */
