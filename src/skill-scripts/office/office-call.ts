@@ -47,6 +47,7 @@ export class OfficeCall {
     readonly author?: string;
     readonly final?: boolean;
     readonly any?: boolean;
+    readonly everywhere?: boolean;
     readonly language?: string;
   };
   readonly #words: string[];
@@ -62,6 +63,7 @@ export class OfficeCall {
       author: { type: "string" },
       final: { type: "boolean" },
       any: { type: "boolean" },
+      everywhere: { type: "boolean" },
       language: { type: "string" },
     } as const;
     const { values, positionals } = parseArgs({ args: [...args], options, allowPositionals: true });

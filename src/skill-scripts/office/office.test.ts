@@ -209,11 +209,13 @@ test("a chart that the end of a page would cut is set on one page with a table o
   }
 });
 
-test("comments of a Word file are answered and resolved, and new ones stand beside their words", async () => {
+test("comments of a Word file are answered, resolved and removed, and new ones stand beside their words", async () => {
   const { run, part } = desk({
     "a.md": "The Buyer pays   **within 30 days**.\n\nThe Buyer may cancel.",
     "new.json": [{ on: "pays within 30", text: "Late?\nWe have 45." }],
     "twice.json": [{ on: "The Buyer", text: "Who?" }],
+    "more.json": [{ on: "cancel", text: "When?" }],
+    "gone.json": [{ comment: 0, removed: true }],
     "reply.json": [
       { comment: 0, answer: "45 it is." },
       { comment: "1", answer: "Good.", resolved: true },
@@ -241,6 +243,11 @@ test("comments of a Word file are answered and resolved, and new ones stand besi
     [ids[2], ids[1], "1"],
     [ids[3], ids[1], "1"],
   ]);
+  await run(commentDocument, "c.docx more.json d.docx --author Ann");
+  expect(await run(commentDocument, "d.docx gone.json e.docx")).toMatchObject({ comments: 1 });
+  expect(wordsOf(await part("e.docx", "word/comments.xml"))).toBe("When?|");
+  expect((await part("e.docx", "word/document.xml")).match(/<w:comment[^>]+"3"\/>/g)).toHaveLength(3);
+  expect(await part("e.docx", "word/document.xml")).not.toMatch(/<w:comment[^>]+"[012]"/);
 });
 
 test("the choices below a question stand under its words, whatever they hold and however large they are", async () => {
@@ -2327,6 +2334,24 @@ describe("a template", () => {
     );
   });
 
+  test("a sentence more at the end of a paragraph is one like it, and an address goes on in its own", async () => {
+    const paragraph = (text: string) => new Paragraph({ text, indent: { firstLine: 480 } });
+    const lines = [new TextRun("Ann Lee"), new TextRun({ text: "7 Mill Lane", break: 1 })];
+    const children = [paragraph("请绿色出行。"), new Paragraph({ children: lines }), paragraph("To [Name]")];
+    const { run, part } = desk({
+      "a.docx": await Packer.toBuffer(new Document({ sections: [{ children }] })),
+      "c.json": {
+        "绿色出行。": "绿色出行。\n别穿高跟鞋。",
+        "Mill Lane": "Mill Lane\nBath",
+        "[Name]": "Bo\nBath",
+      },
+    });
+    await run(replaceText, "a.docx c.json b.docx");
+    const xml = await part("b.docx", "word/document.xml");
+    expect(wordsOf(xml)).toBe("请绿色出行。|别穿高跟鞋。|Ann Lee\n7 Mill Lane\nBath|To Bo\nBath|");
+    expect(xml.match(/w:firstLine="480"/g)).toHaveLength(3);
+  });
+
   test("of a list for many files each file takes what it has, and a name in capitals is told", async () => {
     const { run } = desk({
       "t.md": "Ann Meier won. ANN MEIER paid, Obermeier left.",
@@ -2337,7 +2362,7 @@ describe("a template", () => {
     expect(await run(replaceText, "t.docx c.json o.docx")).toMatchObject({ missing: ["Karl Meier"] });
     expect(await run(replaceText, "t.docx c.json o.docx --any")).toMatchObject({
       notFound: ["Karl Meier"],
-      writtenOtherwise: ["won. [ANN MEIER] paid,"],
+      stillIn: { text: ["won. [ANN MEIER] paid,"] },
     });
     expect(await run(replaceText, "t.docx none.json p.docx --any")).toMatchObject({
       error: "TEXT_NOT_FOUND",
@@ -2445,12 +2470,12 @@ describe("a template", () => {
     expect(await part("b.docx", "word/document.xml")).toMatch(/<w:r><w:t[^>]*>Zahlen Sie jetzt!/);
   });
 
-  test("names taken out of the text are told where no page shows them", async () => {
+  test("names taken out of the text are told where they still stand, also unseen or in part, until they are gone everywhere", async () => {
     const by = { author: "Ann Li", date: "2026-12-21T09:00:00Z" };
     const text = [
-      new TextRun("Paul Renner drove with 王伟."),
+      new TextRun("Mr Paul Renner drove with 王伟."),
       new DeletedTextRun({ id: 1, ...by, text: " Colin Brace knew." }),
-      new ExternalHyperlink({ link: "mailto:paul.renner@example.test", children: [new TextRun("Mail")] }),
+      new ExternalHyperlink({ link: "mailto:paulrenner@example.test", children: [new TextRun("Mail")] }),
       new ImageRun({
         type: "png",
         data: PNG,
@@ -2463,27 +2488,45 @@ describe("a template", () => {
       title: "Statement of Paul Renner",
       comments: { children: [{ id: 0, author: "Ann Li", date: new Date(by.date), children: [note] }] },
       sections: [
-        { children: [new Paragraph({ children: text }), new Paragraph("Colin Brace, planned, Ann")] },
+        {
+          children: [new Paragraph({ children: text }), new Paragraph("Colin Brace, planned, Ann; Renner's")],
+        },
       ],
     });
     const zip = await JSZip.loadAsync(await Packer.toBuffer(document));
+    const inside = new Document({ sections: [{ children: [new Paragraph("Fee for Colin Brace")] }] });
+    zip.file("word/embeddings/fee.docx", await Packer.toBuffer(inside));
     const links = (await zip.file("_rels/.rels")?.async("string")) ?? "";
     const preview = '<Relationship Id="p" Type="http://x/thumbnail" Target="docProps/thumbnail.png"/></Rel';
     zip.file("docProps/thumbnail.png", PNG).file("_rels/.rels", links.replace("</Rel", preview));
     const { run, at } = desk({
       "s.docx": await zip.generateAsync({ type: "nodebuffer" }),
-      "c.json": { "Paul Renner": "[A]", 王伟: "[B]", "Colin Brace": "[C]", plan: "PLAN", Ann: "[D]" },
+      "c.json": { "Mr Paul Renner": "[A]", 王伟: "[B]", "Colin Brace": "[C]", plan: "PLAN", Ann: "[D]" },
+      "left.json": { "Paul Renner": "[A]", Renner: "[A]", 王伟: "[B]", "Colin Brace": "[C]", Ann: "[D]" },
     });
     expect((await run(replaceText, "s.docx c.json o.docx")).stillIn).toEqual({
-      comments: ["王伟"],
-      "deleted text": ["Colin Brace"],
-      "authors of comments and changes": ["Ann"],
-      "title, author and other properties": ["Paul Renner"],
-      "addresses of links": ["Paul Renner"],
-      "descriptions of pictures": ["Colin Brace"],
+      text: ["[D]; [Renner]'s"],
+      comments: ["问[王伟]"],
+      "deleted text": ["[Colin Brace] knew."],
+      "authors of comments and changes": ["[Ann] Li"],
+      "title, author and other properties": ["of [Paul Renner]"],
+      "links, bookmarks and fields": ["mailto:paul[renner]@example.test"],
+      "descriptions of pictures": ["[Colin Brace] at"],
+      "word/embeddings/fee.docx": ["for [Colin Brace]"],
     });
     expect(readFileSync(at("o.docx")).includes("thumbnail")).toBe(false);
     expect(await run(replaceText, "s.docx c.json t.docx --track Bo")).not.toHaveProperty("stillIn");
+    const last = await run(replaceText, "o.docx left.json p.docx --everywhere");
+    expect(last).toMatchObject({ ok: true, notLookedInto: [expect.stringMatching(/media.*png/)] });
+    expect(last).not.toHaveProperty("stillIn");
+    const made = await JSZip.loadAsync(readFileSync(at("p.docx")));
+    const embedded = await JSZip.loadAsync(
+      (await made.file("word/embeddings/fee.docx")?.async("uint8array")) ?? "",
+    );
+    const all = await Promise.all(
+      [made, embedded].flatMap((one) => one.file(/xml|rels/).map((file) => file.async("string"))),
+    );
+    expect(all.join("")).not.toMatch(/Renner|Brace|王伟|"Ann/i);
   });
 
   test("changes are marked word by word, on top of the other side's, and leave the rest as it is", async () => {
@@ -2554,6 +2597,30 @@ describe("a template", () => {
     );
   });
 
+  test("a new article looks like the next one, and a new clause is seen though a hidden note stands before it", async () => {
+    const heading = (text: string) => new Paragraph({ text, heading: "Heading1" });
+    const note = new TextRun({ text: " Ask Bo.", vanish: true });
+    const children = [
+      ...[heading("Fees"), new Paragraph({ children: [new TextRun("Pay."), note] })],
+      ...[heading("Term"), new Paragraph("One year."), heading("Law"), new Paragraph("England.")],
+    ];
+    const { run, part } = desk({
+      "a.docx": await Packer.toBuffer(new Document({ sections: [{ children }] })),
+      "c.json": {
+        Term: "Secrecy\nSay nothing.\nNor write.\nTerm",
+        "Pay. Ask Bo.": "Pay. Ask Bo.\nPay soon.",
+      },
+    });
+    await run(replaceText, "a.docx c.json b.docx --track Bo");
+    const paragraphs = (await part("b.docx", "word/document.xml")).match(/<w:p>.*?<\/w:p>/g) ?? [];
+    const lines = paragraphs.map((one) => (one.includes("Heading1") ? "# " : "") + wordsOf(one));
+    expect(lines.join("")).toBe(
+      "# Fees|Pay. Ask Bo.|Pay soon.|# Secrecy|Say nothing.|Nor write.|# Term|One year.|# Law|England.|",
+    );
+    expect(paragraphs.filter((one) => one.includes("vanish"))).toHaveLength(1);
+    expect(paragraphs.filter((one) => one.includes("<w:ins "))).toHaveLength(4);
+  });
+
   test("a sentence that is written anew is marked only where it differs, and keeps its look there", async () => {
     const { run, part } = desk({
       "a.md": "The liability of the Supplier is limited to **£250,000** for each year.",
@@ -2618,12 +2685,21 @@ describe("a template", () => {
       "t.docx": content,
       "none.json": {},
       "out.json": { "Ask Bo.": "", "Too much?": "" },
+      "all.json": { "Pay.Ask Bo.": "Pay now!" },
     });
     expect(await call(replaceText, "t.docx none.json a.docx --final")).toMatchObject({
       hiddenText: ["Ask Bo.", "Too much?"],
     });
     expect(await call(replaceText, "t.docx out.json b.docx --final")).not.toHaveProperty("hiddenText");
     expect(wordsOf(await part("b.docx", "word/document.xml"))).toBe("Pay.|Sign.|");
+    // A tracked deletion would show it after one click.
+    expect(await call(replaceText, "t.docx none.json c.docx --final")).toHaveProperty("hiddenText");
+    expect(await call(replaceText, "t.docx out.json d.docx --track Ann")).not.toHaveProperty("hiddenText");
+    expect(await part("d.docx", "word/document.xml")).not.toMatch(/Ask|Bo|Too much|<w:del /);
+    await call(replaceText, "t.docx all.json e.docx --track Ann");
+    const marked = await part("e.docx", "word/document.xml");
+    expect(marked).toMatch(/Pay<.*<w:ins .* now!/);
+    expect(marked).not.toMatch(/Ask|vanish\/>.* now!/);
   });
 });
 

@@ -1,7 +1,4 @@
 /* What a replaced phrase meant in each of its places only a reader can tell, so the answer shows them. */
-import type { Element } from "@xmldom/xmldom";
-import { distinct } from "../../../shared/values/index.ts";
-import { textOfParagraph } from "./paragraphs.ts";
 
 const MAX_LISTED = 80;
 const MAX_LISTED_OF_PHRASE = 20;
@@ -10,10 +7,10 @@ const MAX_LISTED_OF_PHRASE = 20;
 const TOUCHES_WORD = /[\p{L}\p{N}]-?\[[\p{L}\p{N}]|[\p{L}\p{N}]\]-?[\p{L}\p{N}]/u;
 
 /** The phrase in its line, in brackets, with the words that it touches and those beside them. */
-export function placeOf({ 0: phrase, index = 0, input = "" }: RegExpMatchArray): string {
-  const before = /(?:\S{0,20}\s)?\S{0,20}$/.exec(input.slice(0, index))?.[0] ?? "";
-  const after = /^\S{0,20}(?:\s\S{0,20})?/.exec(input.slice(index + phrase.length))?.[0] ?? "";
-  return `${before}[${phrase}]${after}`.replace(/\s+/g, " ").trim();
+export function placeOf(text: string, start: number, end: number): string {
+  const before = /(?:\S{0,20}\s)?\S{0,20}$/.exec(text.slice(0, start))?.[0] ?? "";
+  const after = /^\S{0,20}(?:\s\S{0,20})?/.exec(text.slice(end))?.[0] ?? "";
+  return `${before}[${text.slice(start, end)}]${after}`.replace(/\s+/g, " ").trim();
 }
 
 /**
@@ -35,22 +32,4 @@ export function placesToCheck(places: ReadonlyMap<string, readonly string[]>) {
       changedIn[phrase] = listed.map(([place, count]) => (count > 1 ? `${place} (${count} times)` : place));
   }
   return { changedIn, ...(notListed && { morePlaces: notListed }) };
-}
-
-/** Where a phrase stays that the text writes in other letters, such as capitals, or with another blank between. */
-export function writtenOtherwise(
-  paragraphs: readonly Element[],
-  changes: Readonly<Record<string, string>>,
-): string[] {
-  const wordsOf = (text: string) => text.match(/[\p{L}\p{M}\p{N}]+/gu) ?? [];
-  const added = Object.values(changes).flatMap(wordsOf).join(" ").toLowerCase();
-  const phrases = Object.keys(changes)
-    .filter((phrase) => /\p{Lu}|\p{Ll}/u.test(phrase))
-    .map(wordsOf)
-    .filter((words) => !added.includes(words.join(" ").toLowerCase()))
-    .map((words) => words.join("[^\\p{L}\\p{N}]+"));
-  if (!phrases.length) return [];
-  const pattern = new RegExp(`(?<![\\p{L}\\p{N}])(?:${phrases.join("|")})(?![\\p{L}\\p{N}])`, "giu");
-  const places = paragraphs.flatMap((one) => [...textOfParagraph(one).matchAll(pattern)].map(placeOf));
-  return distinct(places).slice(0, MAX_LISTED_OF_PHRASE);
 }

@@ -1,9 +1,31 @@
 import type { Element } from "@xmldom/xmldom";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
-import { childOf, nearest, paragraphsIn, piecesOf, textPartsOf } from "./paragraphs.ts";
+import { childOf, nearest, PARAGRAPH_NAMES, paragraphsIn, textPartsOf } from "./paragraphs.ts";
 
-/** What Word shows to nobody, by paragraphs, and whoever gets the file can read all the same. */
+const MAX_LISTED = 12;
+const MAX_LETTERS = 200;
+
+/** What Word shows to nobody, by paragraphs, and whoever gets the file can read all the same. Also where it was struck out. */
 export async function hiddenTexts(file: OfficePackage): Promise<string[]> {
+  const isHidden = await hiddenRunsOf(file);
+  const paragraphs = (await textPartsOf(file)).flatMap(paragraphsIn);
+  const texts = paragraphs
+    .map((paragraph) =>
+      elementsIn(paragraph, "*")
+        .filter(({ localName }) => localName === "t" || localName === "delText")
+        .filter((piece) => nearest(piece, PARAGRAPH_NAMES) === paragraph && isHidden(nearest(piece, ["r"])))
+        .map((piece) => piece.textContent)
+        .join("")
+        .trim(),
+    )
+    .filter(Boolean)
+    .map((text) => (text.length > MAX_LETTERS ? `${text.slice(0, MAX_LETTERS)}…` : text));
+  const more = texts.length - MAX_LISTED;
+  return more > 0 ? [...texts.slice(0, MAX_LISTED), `and ${more} more paragraphs`] : texts;
+}
+
+/** Tells of a run of text whether Word hides it. */
+export async function hiddenRunsOf(file: OfficePackage): Promise<(run: Element | null) => boolean> {
   const sheets = await Promise.all(file.names(/^word\/styles\.xml$/).map((name) => file.part(name)));
   const styles = new Map(
     sheets
@@ -22,21 +44,15 @@ export async function hiddenTexts(file: OfficePackage): Promise<string[]> {
     }
     return false;
   };
-  const isHidden = (run: Element | null, paragraph: Element) =>
-    run !== null &&
+  return (run) => {
+    const paragraph = run && nearest(run, ["p"]);
+    if (!paragraph) return false;
     // Word takes a second style that hides for one that shows.
-    (hidingIn(run) ??
-      isStyledSo(childOf(run, "rPr"), "rStyle") !== isStyledSo(childOf(paragraph, "pPr"), "pStyle"));
-  const paragraphs = (await textPartsOf(file)).flatMap(paragraphsIn);
-  return paragraphs
-    .map((paragraph) =>
-      piecesOf(paragraph)
-        .filter((piece) => isHidden(nearest(piece, ["r"]), paragraph))
-        .map((piece) => piece.textContent)
-        .join("")
-        .trim(),
-    )
-    .filter(Boolean);
+    return (
+      hidingIn(run) ??
+      isStyledSo(childOf(run, "rPr"), "rStyle") !== isStyledSo(childOf(paragraph, "pPr"), "pStyle")
+    );
+  };
 }
 
 const namedBy = (element: Element | undefined, name: string) =>

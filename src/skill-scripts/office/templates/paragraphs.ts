@@ -9,7 +9,7 @@ const TEXT_PARTS =
   /^(?:word\/(?:document|header\d*|footer\d*|footnotes|endnotes)|ppt\/(?:slides|notesSlides)\/\w+|xl\/(?:sharedStrings|worksheets\/\w+))\.xml$/;
 
 /** A paragraph, a workbook's shared text, and a text inside a cell. */
-const PARAGRAPH_NAMES = ["p", "si", "is"];
+export const PARAGRAPH_NAMES = ["p", "si", "is"];
 
 export const textPartsOf = (file: OfficePackage) =>
   Promise.all(file.names(TEXT_PARTS).map((name) => file.part(name)));

@@ -5,19 +5,20 @@ import { escapeRegExp } from "../../../shared/values/index.ts";
 import { extensionOf, officeCommand, readJson, refusal, writeOutput } from "../office-call.ts";
 import { extensionOfDocument, OfficePackage, PACKAGE_EXTENSIONS, TEMPLATES } from "../office-package.ts";
 import { dropPreview } from "../package-links.ts";
-import { placeOf, placesToCheck, writtenOtherwise } from "./changed-places.ts";
+import { placeOf, placesToCheck } from "./changed-places.ts";
 import { makeFinal } from "./final-text.ts";
-import { hiddenTexts } from "./hidden-text.ts";
+import { hiddenRunsOf, hiddenTexts } from "./hidden-text.ts";
 import { partAtEmptyLines } from "./new-paragraphs.ts";
-import { paragraphsIn, replaceInParagraph, textOfParagraph, textPartsOf } from "./paragraphs.ts";
+import { nearest, paragraphsIn, replaceInParagraph, textOfParagraph, textPartsOf } from "./paragraphs.ts";
 import { checkSpellingIn, languageNamed } from "./spelling.ts";
 import { closeBoxes, openBoxes } from "./tick-boxes.ts";
-import { type Tracking, trackInParagraph } from "./tracked-changes.ts";
+import { addParagraph, type Tracking, trackInParagraph } from "./tracked-changes.ts";
 import { directionsOf, turnText } from "./turned-text.ts";
-import { findUnseen } from "./unseen-words.ts";
+import { findLeft, partsWithoutText, propertiesOf, replaceUnseen } from "./unseen-words.ts";
 
 /** A footer may stand there once for all slides, and a chart's title in the chart. */
-const BESIDE_TEXT = /^(?:ppt\/slide(?:Layouts|Masters)\/\w+|\w+\/charts\/chart\d*)\.xml$/;
+const BESIDE_TEXT =
+  /^(?:ppt\/slide(?:Layouts|Masters)\/\w+|\w+\/(?:charts\/chart|diagrams\/(?:data|drawing))\d*)\.xml$/;
 
 /** Forms leave room by several blanks, of which a reader sees one. Those at a phrase's ends are meant as they are. */
 const ROOM = /(?<=\S)[ \u00a0\u3000]+(?=\S)/g;
@@ -31,7 +32,9 @@ export const changesSchema = phrasesSchema.refine(
   "expected at least one phrase",
 );
 
-const FORMS = ["FILE CHANGES.json OUTPUT [--final] [--track AUTHOR] [--any] [--language de-DE]"];
+const FORMS = [
+  "FILE CHANGES.json OUTPUT [--final] [--track AUTHOR] [--everywhere] [--any] [--language de-DE]",
+];
 
 /**
  * Changes wording, and the side that it runs from, in a text that it first makes final if so told. All phrases are
@@ -39,16 +42,24 @@ const FORMS = ["FILE CHANGES.json OUTPUT [--final] [--track AUTHOR] [--any] [--l
  */
 export const replaceText = officeCommand(FORMS, async (call) => {
   const source = call.input(...PACKAGE_EXTENSIONS, ...TEMPLATES.keys());
-  const { track: author, final, any } = call.options;
+  const { track: author, final, any, everywhere } = call.options;
   const language = call.options.language === undefined ? null : languageNamed(call.options.language);
   if ((author !== undefined || final) && !extensionOf(source).startsWith(".do"))
     throw refusal("WRONG_FORMAT", "Only Word files keep tracked changes. Leave --track and --final out.");
+  if (author !== undefined && everywhere)
+    throw refusal(
+      "USAGE",
+      "What is to be gone everywhere can't stay as a tracked change. Leave --track out.",
+    );
   const changes = await readJson(call.input(), final ? phrasesSchema : changesSchema);
   const output = call.outputOf(source, extensionOfDocument(source));
   const former = await readFile(source);
   const file = await OfficePackage.open(former, source);
   // Tracked changes take a clause away with its number, so a final text has them for a moment.
-  const tracking = author || final ? { author: author ?? "", date: new Date() } : null;
+  const tracking =
+    author || final
+      ? { author: author ?? "", date: new Date(), isHidden: await hiddenRunsOf(file), removed: [] }
+      : null;
   if (final) await makeFinal(file);
   const parts = await textPartsOf(file);
   openBoxes(parts);
@@ -59,32 +70,38 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const besideText = author ? [] : file.names(BESIDE_TEXT);
   const others = await Promise.all(besideText.map((name) => file.part(name)));
   const all = [...paragraphs, ...others.flatMap(paragraphsIn)];
-  const { places, leftInNumbers, missing } = replacePhrases(all, changes, tracking);
+  const { places, leftInNumbers, missing: notSeen } = replacePhrases(all, changes, tracking);
   closeBoxes(parts);
+  const unseen = everywhere ? await replaceUnseen(file, changes, all) : new Set<string>();
+  const missing = notSeen.filter((phrase) => !unseen.has(phrase));
   const changed = paragraphs.filter((one, index) => textOfParagraph(one) !== before[index]);
   if (language) checkSpellingIn(language, changed);
-  const isEnough = any ? places.size > 0 : !missing.length;
+  const isEnough = any || everywhere ? places.size + unseen.size > 0 : !missing.length;
   if (!isEnough && Object.keys(changes).length) throw notFound(missing);
   if (final && !author) await makeFinal(file);
   if (!author) {
     await turnText(file, paragraphs, directions);
     await partAtEmptyLines(file, parts);
-    await dropPreview(file);
   }
+  await dropPreview(file);
   const content = await file.save();
-  // Tracked changes keep the old words on purpose.
-  const stillIn = author ? {} : await findUnseen(file, Object.keys(changes));
-  const hiddenText = final ? await hiddenTexts(file) : [];
-  const otherwise = author ? [] : writtenOtherwise(all, changes);
+  // Tracked changes keep the old words on purpose, but for those that nobody saw.
+  const gone = author ? Object.fromEntries(tracking?.removed.map((text) => [text, ""]) ?? []) : changes;
+  const stillIn = await findLeft(file, gone, all);
+  const hiddenText = extensionOf(source).startsWith(".do") ? await hiddenTexts(file) : [];
+  const notLookedInto = everywhere ? partsWithoutText(file) : [];
+  // A final text goes to others.
+  const properties = final ? await propertiesOf(file) : {};
   const written = await writeOutput(output, content, output === source ? former : undefined);
   return {
     ...written,
-    replaced: { phrases: places.size, ...placesToCheck(places) },
+    replaced: { phrases: new Set([...places.keys(), ...unseen]).size, ...placesToCheck(places) },
     ...(missing.length > 0 && { notFound: missing }),
     ...(leftInNumbers.length > 0 && { leftInNumbers }),
-    ...(otherwise.length > 0 && { writtenOtherwise: otherwise }),
     ...(Object.keys(stillIn).length > 0 && { stillIn }),
+    ...(notLookedInto.length > 0 && { notLookedInto }),
     ...(hiddenText.length > 0 && { hiddenText }),
+    ...(Object.keys(properties).length > 0 && { properties }),
   };
 });
 
@@ -109,6 +126,26 @@ export const notFound = (missing: readonly string[]) =>
     { missing },
   );
 
+/**
+ * A line more at the end of a paragraph is the next paragraph, which gets the letter's indents. An address goes on in its
+ * own, and what takes the place of another text may be one.
+ */
+function linesBehind(
+  paragraph: Element,
+  { 0: phrase, index = 0, input = "" }: RegExpMatchArray,
+  text: string,
+) {
+  const [line = "", ...more] = text.split("\n");
+  const endOf = (words: string) => words.replace(/[^\p{L}\p{N}]+$/u, "").slice(-3);
+  const isNext =
+    paragraph.nodeName === "w:p" &&
+    !nearest(paragraph, ["sdt"]) &&
+    !input.includes("\n") &&
+    !input.slice(index + phrase.length).trim() &&
+    endOf(line) === endOf(phrase);
+  return isNext && more.every((one) => one.trim()) ? [line, ...more] : [text];
+}
+
 /** The places of each phrase, the longer numbers that keep theirs, and the phrases without a place. */
 export function replacePhrases(
   paragraphs: readonly Element[],
@@ -123,19 +160,27 @@ export function replacePhrases(
   const places = new Map<string, string[]>();
   const leftInNumbers = new Set<string>();
   const replacementOf = (match: RegExpMatchArray) => {
-    const [found] = match;
+    const { 0: found, index = 0, input = "" } = match;
     const phrase = changes.has(found) ? found : (asSeen.get(found.replace(ROOM, " ")) ?? found);
     const number = numberAround(match);
     if (number) {
       leftInNumbers.add(number);
       return found;
     }
-    places.set(phrase, [...(places.get(phrase) ?? []), placeOf(match)]);
+    places.set(phrase, [...(places.get(phrase) ?? []), placeOf(input, index, index + found.length)]);
     return changes.get(phrase) ?? phrase;
   };
   for (const paragraph of paragraphs)
     if (tracking && !isDrawn(paragraph)) trackInParagraph(paragraph, pattern, replacementOf, tracking);
-    else replaceInParagraph(paragraph, pattern, replacementOf);
+    else {
+      let added: string[] = [];
+      replaceInParagraph(paragraph, pattern, (match) => {
+        const [line = "", ...more] = linesBehind(paragraph, match, replacementOf(match));
+        if (more.length) added = more;
+        return line;
+      });
+      for (const line of added.reverse()) addParagraph(paragraph, line, null);
+    }
   const missing = longestFirst.filter((phrase) => !places.has(phrase));
   return { places, leftInNumbers: [...leftInNumbers], missing };
 }

@@ -17,6 +17,10 @@ import {
 export interface Tracking {
   readonly author: string;
   readonly date: Date;
+  /** Nobody sees it, so nobody is to decide on it, and one click would bring back what was struck out there. */
+  readonly isHidden: (run: Element) => boolean;
+  /** What went for good. */
+  readonly removed: string[];
 }
 
 export function trackInParagraph(
@@ -29,6 +33,10 @@ export function trackInParagraph(
   // From the end, so that the earlier matches keep their places.
   for (const match of [...text.matchAll(pattern)].reverse()) {
     const replacement = replacementOf(match);
+    if (text.trim() === match[0] && replacement.endsWith(`\n${match[0]}`)) {
+      addBefore(paragraph, replacement.slice(0, -match[0].length - 1).split("\n"), tracking);
+      continue;
+    }
     // An address has its lines within one paragraph.
     const endsClause = !match[0].includes("\n") && !text.slice(match.index + match[0].length).trim();
     const [line = "", ...clauses] = endsClause ? replacement.split("\n") : [replacement];
@@ -43,15 +51,15 @@ const childOf = (parent: Element, name: string) =>
   [...parent.childNodes].find((node): node is Element => node.localName === name);
 
 /** Like the one before it, so that a new clause gets the next number. */
-function addParagraph(before: Element, text: string, tracking: Tracking): void {
+export function addParagraph(before: Element, text: string, tracking: Tracking | null): Element {
   const paragraph = elementLike(before, "p");
   before.parentNode?.insertBefore(paragraph, before.nextSibling);
   const format = childOf(before, "pPr")?.cloneNode(true) as Element | undefined;
   if (format) paragraph.appendChild(format);
   const ofOnePlace = ["sectPr", "pPrChange", "pageBreakBefore", "ins", "del"];
   remove(...ofOnePlace.flatMap((name) => elementsIn(paragraph, name)));
-  markEnd(paragraph, "ins", tracking);
-  const mark = paragraph.appendChild(markLike(before, "ins", tracking));
+  if (tracking) markEnd(paragraph, "ins", tracking);
+  const mark = tracking ? paragraph.appendChild(markLike(before, "ins", tracking)) : paragraph;
   for (const [part, look] of inLooksOf(before, text)) {
     const [run, words] = [elementLike(before, "r"), elementLike(before, "t")];
     mark.appendChild(run);
@@ -59,14 +67,30 @@ function addParagraph(before: Element, text: string, tracking: Tracking): void {
     run.appendChild(words);
     setText(words, part);
   }
+  return paragraph;
+}
+
+/** A new article looks like the next one, line by line: its heading like that heading, and its clauses like those below. */
+function addBefore(next: Element, lines: readonly string[], tracking: Tracking): void {
+  const formatOf = (paragraph: Element) => String(childOf(paragraph, "pPr") ?? "");
+  let model = next;
+  for (const line of lines) {
+    next.parentNode?.insertBefore(addParagraph(model, line, tracking), next);
+    let following = model.nextSibling as Element | null;
+    while (following?.localName === "p" && !textOfParagraph(following))
+      following = following.nextSibling as Element | null;
+    if (following?.localName === "p" && formatOf(following) !== formatOf(next)) model = following;
+  }
 }
 
 const MAX_TITLE = 80;
 
 /** Where a clause begins with a title in bold, such as "Liability.", the new one does too. */
 function inLooksOf(before: Element, text: string): [part: string, look: Element | undefined][] {
-  const pieces = piecesOf(before).filter((piece) => piece.textContent?.trim());
   const lookOf = (piece: Element | undefined) => piece && childOf(piece.parentNode as Element, "rPr");
+  // A hidden note at its end would hide the new clause.
+  const isShown = (piece: Element) => !elementsIn(piece.parentNode as Element, "vanish").length;
+  const pieces = piecesOf(before).filter((piece) => piece.textContent?.trim() && isShown(piece));
   const isLikeFirst = (piece: Element) => String(lookOf(piece) ?? "") === String(lookOf(pieces[0]) ?? "");
   const other = pieces.findIndex((piece) => !isLikeFirst(piece));
   const title = pieces
@@ -82,12 +106,16 @@ function inLooksOf(before: Element, text: string): [part: string, look: Element 
   ];
 }
 
+const PLACES_OF_OTHERS = ["bookmarkStart", "bookmarkEnd", "commentRangeStart", "commentRangeEnd"];
 const BESIDE_TEXT = ["sectPr", "drawing", "pict", "object", "footnoteReference", "endnoteReference"];
 
 /** Else a clause that is struck out would leave an empty line with its number. A cell and a section keep their end. */
 function removeEnd(paragraph: Element, tracking: Tracking): void {
-  const hasMore = BESIDE_TEXT.some((name) => elementsIn(paragraph, name).length);
-  if (!hasMore && paragraph.nextSibling?.localName === "p") markEnd(paragraph, "del", tracking);
+  const has = (name: string) => elementsIn(paragraph, name).length > 0;
+  if (BESIDE_TEXT.some(has) || paragraph.nextSibling?.localName !== "p") return;
+  // All of it was hidden.
+  if (!has("delText") && !PLACES_OF_OTHERS.some(has)) remove(paragraph);
+  else markEnd(paragraph, "del", tracking);
 }
 
 function markEnd(paragraph: Element, kind: "ins" | "del", tracking: Tracking): void {
@@ -110,6 +138,7 @@ interface Change {
 function trackChange(paragraph: Element, { at, length, added, tracking }: Change): void {
   let [offset, last]: [number, Element | undefined] = [0, undefined];
   const pieces = piecesAndBreaksOf(paragraph);
+  const hidden: Element[] = [];
   for (const [index, piece] of pieces.entries()) {
     const size = textOfPiece(piece).length;
     const [from, to] = [Math.max(0, at - offset), Math.min(size, at + length - offset)];
@@ -122,9 +151,17 @@ function trackChange(paragraph: Element, { at, length, added, tracking }: Change
       last = textBeside(formula, paragraph, isBehind).parentNode as Element;
     // A final text keeps no marks, which Word would refuse there.
     else if (formula && tracking.author) throw changeInFormula();
-    else last = runWith(piece, from, to);
+    else {
+      const run = runWith(piece, from, to);
+      if (length && tracking.isHidden(run)) {
+        hidden.push(run);
+        continue;
+      }
+      last = run;
+    }
     if (length) markRemoved(last, tracking);
   }
+  last ??= hidden.at(-1);
   if (!last) return;
   if (added) {
     const fresh = last.cloneNode(true) as Element;
@@ -136,11 +173,13 @@ function trackChange(paragraph: Element, { at, length, added, tracking }: Change
     }
     const mark = markLike(last, "ins", tracking);
     mark.appendChild(fresh);
-    const place = length ? last.parentNode : last;
+    const place = length && !hidden.includes(last) ? last.parentNode : last;
     place?.parentNode?.insertBefore(mark, place.nextSibling);
     standBeside(mark);
   }
   if (!length) last.parentNode?.removeChild(last);
+  if (hidden.length) tracking.removed.push(hidden.map((run) => run.textContent).join(""));
+  remove(...hidden);
 }
 
 const changeInFormula = () =>

@@ -3,7 +3,7 @@ import { readFile } from "node:fs/promises";
 import type { Document, Element } from "@xmldom/xmldom";
 import * as z from "zod";
 import { officeCommand, readJson, refusal, writeOutput } from "../office-call.ts";
-import { elementLike, elementsIn, OfficePackage } from "../office-package.ts";
+import { elementLike, elementsIn, OfficePackage, remove } from "../office-package.ts";
 import { addLink, declareType, linksOf, targetOf } from "../package-links.ts";
 import { nearest, paragraphsIn, piecesAndBreaksOf, textOfPiece } from "../templates/paragraphs.ts";
 import { phrasePattern } from "../templates/replace-text.ts";
@@ -32,6 +32,7 @@ const requestsSchema = z
   .array(
     z.union([
       z.strictObject({ on: z.string().min(1), text: z.string().min(1) }),
+      z.strictObject({ comment: id, removed: z.literal(true) }),
       z
         .strictObject({ comment: id, answer: z.string().min(1).optional(), resolved: z.boolean().optional() })
         .refine(({ answer, resolved }) => answer !== undefined || resolved !== undefined, {
@@ -41,7 +42,7 @@ const requestsSchema = z
   )
   .min(1);
 
-/** Answers and resolves the comments of a Word file, and puts new ones beside phrases of its text. */
+/** Answers, resolves and removes the comments of a Word file, and puts new ones beside phrases of its text. */
 export const commentDocument = officeCommand(
   ["FILE.docx COMMENTS.json OUTPUT.docx --author NAME"],
   async (call) => {
@@ -49,7 +50,7 @@ export const commentDocument = officeCommand(
     const requests = await readJson(call.input(), requestsSchema);
     const output = call.outputOf(source, ".docx");
     const { author = "" } = call.options;
-    if (!author && requests.some((one) => "on" in one || one.answer)) throw call.misuse();
+    if (!author && requests.some((one) => "on" in one || "answer" in one)) throw call.misuse();
     const former = await readFile(source);
     const file = await OfficePackage.open(former, source);
     const comments = new Comments(
@@ -60,6 +61,7 @@ export const commentDocument = officeCommand(
     );
     for (const one of requests)
       if ("on" in one) comments.add(one.on, one.text);
+      else if ("removed" in one) comments.remove(one.comment);
       else {
         if (one.answer) comments.answer(one.comment, one.answer);
         if (one.resolved !== undefined) comments.resolve(one.comment, one.resolved);
@@ -157,6 +159,22 @@ class Comments {
         one.setAttributeNS(WORD_2012, "w15:done", isResolved ? "1" : "0");
   }
 
+  /** With its answers, which say what it was about. */
+  remove(id: string): void {
+    const asked = this.#find(id);
+    const thread = lastParagraphOf(asked);
+    const entries = elementsIn(this.#threads, "commentEx").filter(
+      (one) => thread && ["w15:paraId", "w15:paraIdParent"].some((name) => one.getAttribute(name) === thread),
+    );
+    const known = new Set(entries.map((one) => one.getAttribute("w15:paraId")));
+    const gone = this.#all().filter((one) => one === asked || known.has(lastParagraphOf(one)));
+    const numbers = new Set(gone.map(numberOf));
+    const marks = ["commentRangeStart", "commentRangeEnd", "commentReference"].flatMap((name) =>
+      elementsIn(this.#text, name),
+    );
+    remove(...entries, ...gone, ...marks.filter((one) => numbers.has(numberOf(one))));
+  }
+
   #all = () => elementsIn(this.#comments, "comment");
 
   #find(id: string): Element {
@@ -240,6 +258,9 @@ class Comments {
     if (hasRange) run.parentNode?.insertBefore(this.#mark(run, "commentRangeEnd", number), reference);
   }
 }
+
+const lastParagraphOf = (comment: Element) =>
+  elementsIn(comment, "p").at(-1)?.getAttribute("w14:paraId") || null;
 
 const numberOf = (element: Element) => element.getAttribute("w:id") ?? "";
 
