@@ -82,6 +82,7 @@ export const SIDE_ENTRANCES = [
   // For the extractor of documents, whose process starts anew for each file and needs nothing else of base/.
   "src/main/base/attached-files.ts",
   "src/main/base/mail-parser.ts",
+  "src/main/base/mail-words.ts",
   "src/main/base/decode-text.ts",
   "src/main/base/zip-archive.ts",
   "src/main/base/process-tree.ts",

@@ -9,6 +9,7 @@ import { mailTime } from "../../../shared/calendar/index.ts";
 import { decodeText } from "../../../shared/charsets/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
 import { saveAttached } from "../../base/attached-files.ts";
+import { wordsOfMail } from "../../base/mail-words.ts";
 import { documentFormatOf } from "../document-format.ts";
 import { joinParts } from "./markdown.ts";
 import { LAST_START_SECONDS, type Reading } from "./reading.ts";
@@ -73,7 +74,7 @@ async function parseOutlookMessage(bytes: Buffer): Promise<Mail> {
     Date: mailTime(found.messageDeliveryTime ?? found.clientSubmitTime),
     Subject: found.subject,
   };
-  const body = found.body?.trim() || (await textOfHtml(html));
+  const body = await wordsOfMail(found.body, html, textOfHtml);
   const attachments = (found.attachments ?? []).map((attachment) => {
     const { fileName, content } = reader.getAttachment(attachment);
     return { name: fileName, content, isShown: attachment.attachmentHidden };
@@ -126,7 +127,7 @@ async function parseMail(source: Buffer): Promise<Mail> {
       Date: date instanceof Date ? mailTime(date) : textOf(date),
       Subject: textOf(headers.get("subject")),
     },
-    body: words?.text?.trim() || (await textOfHtml(words?.html || "")),
+    body: await wordsOfMail(words?.text, words?.html || "", textOfHtml),
     attachments,
   };
 }

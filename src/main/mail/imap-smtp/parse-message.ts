@@ -4,6 +4,7 @@ import type { AttachmentStream, HeaderLines, Headers, MailParser, MessageText } 
 import { mailTime } from "../../../shared/calendar/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
 import { correspondentsIn, createMailParser } from "../../base/mail-parser.ts";
+import { wordsOfMail } from "../../base/mail-words.ts";
 import { wayOutOf } from "../addresses.ts";
 import { attachmentMissing, createAttachmentNames, isSameName } from "../attachments.ts";
 import { INVITATION_TYPE, readInvitation } from "../invitation.ts";
@@ -46,7 +47,7 @@ export async function parseMessage(source: Readable) {
     subject: textOf(headers.get("subject")),
     ...{ from: spelled("from"), to: spelled("to"), cc: spelled("cc"), replyTo: spelled("reply-to") },
     messageId: textOf(headers.get("message-id")),
-    text: body?.text || (await stripHtml(html)),
+    text: await wordsOfMail(body?.text, html, stripHtml),
     html,
     ...(invitation && { invitation }),
     ...(unsubscribe && { unsubscribe }),

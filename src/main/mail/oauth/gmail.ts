@@ -2,6 +2,7 @@ import type { Correspondent } from "../../../shared/addresses/index.ts";
 import { mailTime } from "../../../shared/calendar/index.ts";
 import { decodeMail } from "../../../shared/charsets/index.ts";
 import { fieldsOf, type LooseRecord, recordsOf, textOf } from "../../../shared/values/index.ts";
+import { wordsOfMail } from "../../base/mail-words.ts";
 import { wayOutOf } from "../addresses.ts";
 import { attachmentMissing, createAttachmentNames, isSameName } from "../attachments.ts";
 import { composeMail, compositionOf, threadAfter } from "../composition.ts";
@@ -43,9 +44,8 @@ export function gmailExecutor(sender: Correspondent, call: CallApi): Omit<MailEx
       const address = messageUrl(MESSAGES, query);
       const message = await call(`${address}?format=full`);
       const payload = fieldsOf(message.payload);
-      const text =
-        bodyIn(payload, "text/plain") ||
-        (await (await import("../strip-html.ts")).stripHtml(bodyIn(payload, "text/html")));
+      const { stripHtml } = await import("../strip-html.ts");
+      const text = await wordsOfMail(bodyIn(payload, "text/plain"), bodyIn(payload, "text/html"), stripHtml);
       const [cc, replyTo] = [headerOf(payload, "cc"), headerOf(payload, "reply-to")];
       const attachments = attachmentsIn(payload).map(({ part: _part, ...entry }) => entry);
       const event = partsIn(payload).find(({ mimeType }) => mimeType === INVITATION_TYPE);
