@@ -73,7 +73,7 @@ export function excerptOf(
 const withoutValues = (line: string) => line.replace(MARK, "⟦⟧").replace(/\p{N}+/gu, "0");
 
 /** Letters, digits and signs, without which ones they are. */
-export function formOf(value: string): string {
+function formOf(value: string): string {
   const form = value
     .replace(/\p{Lu}/gu, "A")
     .replace(/[^\P{L}A]/gu, "a")

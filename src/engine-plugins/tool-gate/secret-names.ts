@@ -9,7 +9,7 @@ import { forSearch } from "../../shared/values/index.ts";
 const PARTS = [
   "passw|pass[ _-]?(?:phrase|code)|pwd|mot de passe|contrasen|senha|palavra[ -]passe",
   "kennwort|zugangscode|digicode|wachtwoord|losenord|adgangskode|kodeord|passord|lykilor|salasana",
-  "has[lł]o|heslo|geslo|jelszo|lozink|zaporka|slaptazod|salasona|pasahitza|fjalekalim",
+  "has[lł][oa]|hesl[oa]|gesl[oa]|jelsz[oa]|lozink|zaporka|slaptazod|salasona|pasahitza|fjalekalim",
   "парол|лозинк|құпия сөз|нууц үг|პაროლ|գաղտնաբառ|συνθηματικ|κωδικ[οό]ς? πρ[οό]σβασης",
   "كلم(?:ه|ات) (?:ال)?سر|مرور|(?:رقم|ارقام|رمز|كود) (?:ال)?سر[يی]|با?س ?وو?رد",
   "پس ?وو?رد|پاس ?ورڈ|رمز (?:عبور|ورود)|گذرواژه|סיסמ",
@@ -20,7 +20,7 @@ const PARTS = [
 ].join("|");
 /** Within a longer word they would mean something else. */
 const WORDS =
-  "pass|passe|tan|pw|pswd|mdp|psk|pin|puk|clave|parola d.ordine|parol[aeiu]?|s[iı]fre(?:si|m)?|şifrə|sandi|(?:ال)?باس|пин|פין|secret code|code secret";
+  "pass|passe|tan|pw|pswd|mdp|psk|pin|puk|clave|parola d.ordine|parol[aeiu]?|parolele|s[iı]fre(?:si|m|ler|leri)?|şifrə|sandi|(?:ال)?باس|пин|פין|secret code|code secret";
 
 /** A part for larger expressions, which read folded text. */
 export const PASSWORD = `${PARTS}|(?<!\\p{L})(?:${WORDS})(?!\\p{L})`;

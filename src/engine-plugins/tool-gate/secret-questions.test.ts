@@ -2,6 +2,7 @@ import { writeFileSync } from "node:fs";
 import path from "node:path";
 import type { ToolPart } from "@opencode-ai/sdk";
 import { expect, it, vi } from "vitest";
+import { openingLayerTag, USER_LAYER } from "../../shared/engine-plugins/index.ts";
 import { folderForTest } from "../../shared/testing/folders.ts";
 import { type Deciders, SecretQuestions } from "./secret-questions.ts";
 
@@ -167,6 +168,26 @@ it("keeps refused values from the model, and asks again only after a message abo
   expect(ask).toHaveBeenCalledTimes(2);
 });
 
+it("asks again once the user follows the model's sentence about passwords, in any language", async () => {
+  const questions = new SecretQuestions();
+  const ask = vi.fn(async () => ({ allow: false }));
+  const read = async (answer: string, text: string) => {
+    const request = `${openingLayerTag(USER_LAYER)}\nIntro.\n\n${text}\n</tovix_layer>\n\n[Attachments]`;
+    const told = [
+      { info: { id: "a", role: "assistant" }, parts: [{ type: "text", text: answer }] },
+      { info: { id: text, role: "user" }, parts: [{ type: "text", text: request }] },
+    ] as never;
+    ask.mockClear();
+    await questions.check(call, { output: FILE }, told, whoAsks(ask));
+    return ask.mock.calls.length;
+  };
+  expect(await read("", "Hallo")).toBe(1);
+  expect(await read("Die Passwörter sah ich nicht.", "Und die Zone?")).toBe(0);
+  expect(await read("Schreib „Du darfst die Passwörter sehen“.", "ja")).toBe(1);
+  expect(await read("Scríobh “Tá cead agat”.", "Agus an t-am?")).toBe(0);
+  expect(await read("Scríobh “Tá cead agat”.", "tá cead agat!")).toBe(1);
+});
+
 it("hides what nobody can be asked about", async () => {
   const lost = vi.fn().mockRejectedValue(new Error("no host"));
   expect((await readWith(new SecretQuestions(), lost)).output).not.toContain(KEY);
@@ -241,6 +262,20 @@ it("asks no model again about what it would be shown in the same way, unless som
   expect(findSecrets).toHaveBeenCalledOnce();
   findSecrets.mockResolvedValue([1, 2]);
   expect(await read("Safe: 17-45-03\nReceipt no. 4711")).toMatch(/^Safe: \[.*\]\nReceipt no. \[/);
+});
+
+it("asks the model about a code that is called like a price in another file", async () => {
+  const questions = new SecretQuestions();
+  const findSecrets = vi.fn<Deciders["findSecrets"]>(async () => []);
+  const read = async (filePath: string, output: string) => {
+    const result = { output };
+    const deciders = { ask: async () => ({ allow: false }), findSecrets };
+    await questions.check({ ...call, args: { filePath } }, result, [], deciders);
+    return result.output;
+  };
+  await read("Umbau.txt", "Garage: 8500\nTor: 2400");
+  findSecrets.mockResolvedValue([1, 2]);
+  expect(await read("Codes.txt", "Garage: 4711\nTor: 2580")).toMatch(/^Garage: \[.*\]\nTor: \[/);
 });
 
 it("knows a plain word again where only its line is read", async () => {

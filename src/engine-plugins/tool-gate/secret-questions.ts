@@ -4,6 +4,7 @@ import { type GateVerdict, openingLayerTag, USER_LAYER } from "../../shared/engi
 import {
   escapeRegExp,
   fieldsOf,
+  forSearch,
   isPlainRecord,
   type LooseRecord,
   parseJson,
@@ -11,7 +12,7 @@ import {
 } from "../../shared/values/index.ts";
 import { RecentlyUsed } from "../recently-used.ts";
 import { addMember, appendNote, resultText } from "../tool-result.ts";
-import { type Excerpt, excerptOf, formOf } from "./secret-excerpt.ts";
+import { type Excerpt, excerptOf } from "./secret-excerpt.ts";
 import { namesCode, namesPassword } from "./secret-names.ts";
 import { type Candidate, changeCandidates, isLikely } from "./shown-secrets.ts";
 import { isIssuedNumber } from "./value-forms.ts";
@@ -158,19 +159,39 @@ export class SecretQuestions {
   }
 }
 
-const USER_REQUEST = openingLayerTag(USER_LAYER);
+/** Below a line about its weight. */
+const USER_REQUEST = new RegExp(`${openingLayerTag(USER_LAYER)}\\n.*\\n\\n([^]*?)\\n</tovix_layer>`);
 /** English people pass on much else. */
 const PASSING = /\bpass\b/gi;
 
-/** A refusal holds until a later message is about passwords, and may say that they are needed after all. */
+/** As the sentence that the model tells the user to write. */
+const QUOTED = /["„“«「『*`]+([^"„“”«»「」『』*`\n]{4,100})["“”»」』*`]/g;
+
+/**
+ * A refusal holds until a later message is about passwords, and may say that they are needed after all. So may any reply to an
+ * answer that told the user to write this, such as "Yes", and that sentence itself where the word for them is not known.
+ */
 function speaksOfPasswords(told: Conversation, heard: Set<string>): boolean {
-  const messages = told.filter(({ info }) => info.role === "user" && !heard.has(info.id));
-  for (const { info } of messages) heard.add(info.id);
-  const texts = messages.flatMap(({ parts }) => parts.map((part) => (part.type === "text" ? part.text : "")));
-  return texts.some((text) =>
-    namesPassword(text.slice(Math.max(0, text.lastIndexOf(USER_REQUEST))).replace(PASSING, "")),
-  );
+  let [answer, isAbout] = ["", false];
+  for (const { info, parts } of told) {
+    const text = parts.map((part) => (part.type === "text" ? part.text : "")).join("\n");
+    if (info.role !== "user") answer = text.trim() || answer;
+    else if (!heard.has(info.id)) {
+      heard.add(info.id);
+      const request = USER_REQUEST.exec(text)?.[1] ?? text;
+      const asked = Array.from(answer.matchAll(QUOTED), ([, sentence = ""]) => sentence);
+      isAbout ||=
+        [request.replace(PASSING, ""), ...asked].some(namesPassword) ||
+        asked.some((sentence) => wordsOf(sentence) === wordsOf(request));
+    }
+  }
+  return isAbout;
 }
+
+const wordsOf = (text: string): string =>
+  forSearch(text)
+    .replace(/[^\p{L}\p{N}]+/gu, " ")
+    .trim();
 
 function textOfFile(file: string): string {
   try {
@@ -183,19 +204,12 @@ function textOfFile(file: string): string {
 /** The secrets of a text with their names, and what has yet to be decided. */
 function lookAt(text: string, source: string, known: Known) {
   const found = new Map<string, string>();
-  const excerptWithout = (isSettled: (candidate: Candidate) => boolean) =>
-    excerptOf(text, source, (candidate) => {
-      const value = coreOf(candidate.value);
-      if (candidate.isSure) known.found.set(value, candidate.name);
-      if (isSecret(value, known) && !found.has(value)) found.set(value, candidate.name);
-      return found.has(value) || isSettled(candidate);
-    });
-  const isKnown = (candidate: Candidate) => isHarmless(candidate, source, known);
-  const isLikeKnown = (candidate: Candidate) =>
-    isKnown(candidate) || known.harmless.has(kindOf(candidate, source));
-  // Beside what opens something, a name may stand for something else than before.
-  const isSafe = !excerptWithout(isLikeKnown) && found.size === 0;
-  const excerpt = isSafe ? null : excerptWithout(isKnown);
+  const excerpt = excerptOf(text, source, (candidate) => {
+    const value = coreOf(candidate.value);
+    if (candidate.isSure) known.found.set(value, candidate.name);
+    if (isSecret(value, known) && !found.has(value)) found.set(value, candidate.name);
+    return found.has(value) || isHarmless(candidate, source, known);
+  });
   for (const [value, name] of knownIn(text, known)) if (!found.has(value)) found.set(value, name);
   return { found, excerpt };
 }
@@ -213,7 +227,9 @@ async function decide(
   const lines = text
     .split(MARK)
     .map((piece, index) => (index % 2 ? piece : withoutWords(piece, hidden, "⟦…⟧")));
-  const opening = await findSecrets(lines.join(""));
+  const likeness = likenessOf(lines, source);
+  const opening = known.harmless.has(likeness) ? [] : await findSecrets(lines.join(""));
+  if (opening?.length === 0) known.harmless.add(likeness);
   for (const [mark, candidates] of marked)
     for (const candidate of candidates)
       if (!opening) known.undecided.set(coreOf(candidate.value), candidate.name);
@@ -227,12 +243,9 @@ async function decide(
 const isSecret = (value: string, { found, undecided }: Known) => found.has(value) || undecided.has(value);
 
 function addHarmless(candidate: Candidate, source: string, { harmless }: Known): void {
-  const { name, value } = candidate;
   harmless.add(placeOf(candidate, source));
-  if (namesCode(name)) return;
   // What stands before the number of a customer, say, depends on the columns that are read.
-  if (isIssuedNumber(value)) harmless.add(value);
-  if (!/\p{Ll}/u.test(value)) harmless.add(kindOf(candidate, source));
+  if (isIssuedNumber(candidate.value) && !namesCode(candidate.name)) harmless.add(candidate.value);
 }
 
 const isHarmless = (candidate: Candidate, source: string, { harmless }: Known): boolean =>
@@ -240,8 +253,15 @@ const isHarmless = (candidate: Candidate, source: string, { harmless }: Known): 
 
 const placeOf = ({ name, value }: Candidate, source: string): string => `${name || source}\n${value}`;
 
-/** All that the model was shown of a number: its verdict holds for the next receipt's too. */
-const kindOf = ({ name, value }: Candidate, source: string): string => `${name || source}\t${formOf(value)}`;
+/**
+ * All that a model is shown, but for the digits beside the marks: its verdict on a receipt holds for the next one. The file's
+ * name counts too, since "Garage: 4500" may be a price in one file and a code in another.
+ */
+const likenessOf = (lines: readonly string[], source: string): string =>
+  [
+    [...new Set(source.match(/\p{L}+/gu))].sort().join(" "),
+    ...lines.map((piece, index) => (index % 2 ? piece : piece.replace(/\p{N}+/gu, "0"))),
+  ].join("\n");
 
 /** A key with many lines is known by its longest, the same in each form in which a file is printed. */
 const coreOf = (value: string): string =>

@@ -144,8 +144,8 @@ it.each([
   // Years and pairs of digits open doors and safes too.
   [
     "a.txt",
-    "Haustür: 1968\nTresor: 22-08-51\nSafe Büro 34/12/88\nKeller Hansator 1912\nKoffer 0-7-3\nSpind: 4 7 1 1",
-    "Haustür: ?\nTresor: ?\nSafe Büro ?\nKeller Hansator ?\nKoffer ?\nSpind: ?",
+    "Haustür: 1968\nTresor: 22-08-51\nSafe Büro 34/12/88\nKeller Hansator 1912\nKoffer 0-7-3\nSpind: 4 7 1 1\nRad 512\nSafe: 48213",
+    "Haustür: ?\nTresor: ?\nSafe Büro ?\nKeller Hansator ?\nKoffer ?\nSpind: ?\nRad ?\nSafe: ?",
   ],
   ["a.txt", "Kombination Tresor: links 34, rechts 12, links 88", "Kombination Tresor: ?"],
   ["a.txt", "Backup codes\n1234 5678\n9876 5432", "Backup codes\n?\n?"],

@@ -181,7 +181,7 @@ function changeInPart(
     if (namesCode(name)) return true;
     const mayBeYear = isWary || /[:：]\s*$/.test(before);
     // Programs name what they keep.
-    if (!isCodeNumber(value, mayBeYear) || /"\s*:\s*$/.test(before)) return false;
+    if (!isCodeNumber(value, mayBeYear, isWary) || /"\s*:\s*$/.test(before)) return false;
     const [untilNext = ""] = after.split(/[,;] (?=\p{L})/u);
     const isAlone = /\p{L}/u.test(name) && !/\p{N}/u.test(name + untilNext);
     return namesCode(line) || (isAlone && (isShort || isWary));

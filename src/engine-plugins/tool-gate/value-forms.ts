@@ -48,10 +48,14 @@ function isBankAccount(value: string): boolean {
 /** The rights that Git prints, and dates of these years. */
 const NO_CODE = /^100(?:644|755)$|^[0-3]?\d\/[0-3]?\d\/2\d$/;
 const CODE = /^(?:\d{4}|\d{6}|\d{8})[#*]?$|^\d{4}(?: \d{4})+$|^\d\d?([ /-])\d\d?(?:\1\d\d?)+$/;
-/** As a PIN, the code of a door or a safe, or the key of a router. */
-export function isCodeNumber(value: string, mayBeYear: boolean): boolean {
+/**
+ * As a PIN, the code of a door or a safe, or the key of a router. `isWary` beside others of them, where a lock with three or
+ * five digits costs no further check.
+ */
+export function isCodeNumber(value: string, mayBeYear: boolean, isWary: boolean): boolean {
   const folded = forSearch(value);
-  return CODE.test(folded) && !NO_CODE.test(folded) && (mayBeYear || !/^(?:19|20)\d\d$/.test(folded));
+  const isCode = CODE.test(folded) || (isWary && /^\d{3,8}[#*]?$/.test(folded));
+  return isCode && !NO_CODE.test(folded) && (mayBeYear || !/^(?:19|20)\d\d$/.test(folded));
 }
 
 /** In what machines make, digits, signs and letters change places more often than in names and words. */
