@@ -3212,6 +3212,37 @@ test("each sum that stops above new rows is named, also where the next table gro
   });
 });
 
+test("a figure after a day or a month without one is in its name, and the sum that lacks it is named", async () => {
+  const workbook = new ExcelJS.Workbook();
+  workbook.addWorksheet("Cash").addRows([
+    ["Day", "In", "Out"],
+    ["Mon", 5],
+    ["Tue", null, 2],
+  ]);
+  workbook.addWorksheet("Costs").addRows([
+    ["What", "May", "June"],
+    ["Rent", 5, 5],
+    ["Car", 3, 4],
+  ]);
+  const sums = ["SUM(Cash!B2:B3)", "SUM(Income)", "SUM(Costs!B3:C3)"];
+  workbook.addWorksheet("Sum").addRow(sums.map((formula) => ({ formula })));
+  workbook.definedNames.add("Cash!$B$2:$B$3", "Income");
+  const { run } = desk({
+    "w.xlsx": new Uint8Array(await workbook.xlsx.writeBuffer()),
+    "without.json": { "Cash!A4": [["Wed", null, 3]], "Costs!D1": [["July"], [5]] },
+    "in.json": { "Cash!A5": [["Thu", 70]] },
+    "car.json": { "Costs!E1": [["August"], [5], [900]] },
+  });
+  await run(setCells, "w.xlsx without.json");
+  expect(await run(setCells, "w.xlsx in.json")).toMatchObject({
+    namesGrown: { Income: "=Cash!$B$2:$B$5" },
+    formulasEndingAbove: { "Sum!A1": `=${sums[0]}` },
+  });
+  expect(await run(setCells, "w.xlsx car.json")).toMatchObject({
+    formulasEndingBeside: { "Sum!C1": `=${sums[2]}` },
+  });
+});
+
 test("a booking at any place of a cash book leaves the balance right, or the cells to look at are named", async () => {
   const book = (...rows: (string | number | null)[][]) => ({
     Cash: [["Opening", 100], ["Text", "In", "Balance"], ...rows],

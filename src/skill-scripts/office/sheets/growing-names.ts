@@ -19,7 +19,10 @@ interface Named {
 const PRINTED = "_xlnm.Print_Area";
 const FORMULAS = /<(?:[\w.-]+:)?f\b[^>]*>([^<]+)/g;
 
-/** Answers the names that may be meant to stay, to grow or to move on, such as one for the last three months. */
+/**
+ * Answers the names that may be meant to stay, to grow or to move on, such as one for the last three months, and those that
+ * have grown: only its words tell that one is for a quarter which is over.
+ */
 export async function growNames(
   workbook: OfficePackage,
   parts: ReadonlyMap<string, string>,
@@ -38,7 +41,7 @@ export async function growNames(
     readonly begun: ReadonlySet<string>;
   },
   isPart: IsPartOfTable,
-): Promise<Record<"above" | "beside", [name: string, cells: string][]>> {
+): Promise<Record<"above" | "beside" | "grown", [name: string, cells: string][]>> {
   const all = elementsIn(await workbook.part("xl/workbook.xml"), "definedName").flatMap((element) => {
     const name = element.getAttribute("name") ?? "";
     const isPrinted = name === PRINTED;
@@ -58,7 +61,7 @@ export async function growNames(
       return [{ element, name, reference, range, isPrinted, toRow, toColumn }];
     });
   });
-  const left: Record<"above" | "beside", [string, string][]> = { above: [], beside: [] };
+  const told: Record<"above" | "beside" | "grown", [string, string][]> = { above: [], beside: [], grown: [] };
   for (const one of all) {
     const { element, name, reference, range, isPrinted } = one;
     // `SUMIFS` needs columns of one length, also where a new row lacks one of them.
@@ -66,18 +69,21 @@ export async function growNames(
       for (const other of all)
         if (isBeside(other, one) && (await areReadTogether(workbook, parts, name, other.name)))
           one.toRow = other.toRow;
-    if (!isPrinted && isBehindNew(range, isNew)) left.above.push([name, `=${element.textContent}`]);
+    if (!isPrinted && isBehindNew(range, isNew)) told.above.push([name, `=${element.textContent}`]);
     const [isLonger, isWider] = [one.toRow > range.toRow, one.toColumn > range.toColumn];
     if (!isLonger && !isWider) continue;
     const isOfPart = !isPrinted && (await isPart(range, isWider));
-    if (isOfPart) left[isWider ? "beside" : "above"].push([name, `=${element.textContent}`]);
-    else
-      element.textContent = (element.textContent ?? "").replace(
-        reference,
-        reference.replace(/(:\$?)[A-Z]+(\$?)\d+$/, `$1${columnLetters(one.toColumn)}$2${one.toRow}`),
-      );
+    if (isOfPart) {
+      told[isWider ? "beside" : "above"].push([name, `=${element.textContent}`]);
+      continue;
+    }
+    element.textContent = (element.textContent ?? "").replace(
+      reference,
+      reference.replace(/(:\$?)[A-Z]+(\$?)\d+$/, `$1${columnLetters(one.toColumn)}$2${one.toRow}`),
+    );
+    if (!isPrinted) told.grown.push([name, `=${element.textContent}`]);
   }
-  return left;
+  return told;
 }
 
 /** A remark beside what is printed stands alone. */

@@ -170,6 +170,33 @@ export async function formulasBeginningBelow(
   });
 }
 
+/**
+ * The empty places of a table between its last figure in a column and a new one further down, such as those of expenses
+ * beside the income: what stops above them lacks the new figure too.
+ */
+export function placesPassedOver(xml: string, sheet: string, isNew: IsNew): string[] {
+  const places: string[] = [];
+  const lastFilled = new Map<number, number>();
+  let filled: number[] = [];
+  let [firstRow, lastRow] = [0, 0];
+  scanSheet(xml, {
+    cell: ({ column, isBlank }) => !isBlank && filled.push(column),
+    row: ({ row }) => {
+      if (!filled.length) return;
+      if (row > lastRow + 1) firstRow = row;
+      lastRow = row;
+      for (const column of filled) {
+        const last = lastFilled.get(column) ?? 0;
+        if (last >= firstRow && last < row - 1 && isNew(sheet, column, row))
+          for (let empty = last + 1; empty < row; empty += 1) places.push(cellName(column, empty));
+        lastFilled.set(column, row);
+      }
+      filled = [];
+    },
+  });
+  return places;
+}
+
 /** Those that were empty until now. */
 export function columnsBegun(xml: string, sheet: string, isNew: IsNew): number[] {
   const isWhollyNew = new Map<number, boolean>();
@@ -192,11 +219,11 @@ export async function formulasEndingBeside(
   changed: Iterable<string>,
   isNew: IsNew,
 ): Promise<CellsFound> {
-  const newColumns = new Set<string>();
+  const ends = new Set<string>();
   for (const sheet of changed)
-    for (const column of columnsBegun(await workbook.text(parts.get(sheet) ?? ""), sheet, isNew))
-      newColumns.add(`${sheet}!${column}`);
-  if (!newColumns.size) return new Map();
+    for (const end of endsBesideNew(await workbook.text(parts.get(sheet) ?? ""), sheet, isNew))
+      ends.add(`${sheet}!${end}`);
+  if (!ends.size) return new Map();
   return await formulasWith(workbook, parts, /:/, (range, of, { sheet, column, row: ownRow }) => {
     const isWhole =
       isNew(sheet, column, ownRow, true) || (of === sheet && [0, 1].includes(column - range.toColumn));
@@ -204,10 +231,35 @@ export async function formulasEndingBeside(
     return (
       !isWhole &&
       !isOneColumn &&
-      newColumns.has(`${of}!${range.toColumn + 1}`) &&
-      [range.fromRow, range.toRow].some((row) => isNew(of, range.toColumn + 1, row, true))
+      [range.fromRow, range.toRow].some((row) => ends.has(`${of}!${cellName(range.toColumn, row)}`))
     );
   });
+}
+
+/** The cells behind which a new column goes on in their row, also after months without a figure there. */
+function endsBesideNew(xml: string, sheet: string, isNew: IsNew): string[] {
+  const begun = new Set(columnsBegun(xml, sheet, isNew));
+  if (!begun.size) return [];
+  const filled = new Set<number>();
+  const added: [row: number, last: number, column: number][] = [];
+  let [ofRow, last] = [0, 0];
+  scanSheet(xml, {
+    cell: ({ column, row, isBlank }) => {
+      if (isBlank) return;
+      if (row !== ofRow) [ofRow, last] = [row, 0];
+      if (begun.has(column)) added.push([row, last, column]);
+      filled.add(column);
+      last = column;
+    },
+  });
+  const ends: string[] = [];
+  for (const [row, last, column] of added)
+    for (let end = column - 1; end > 0 && end >= last; end -= 1) {
+      // Beyond an empty column stands another table.
+      if (end < column - 1 && !filled.has(end + 1)) break;
+      ends.push(cellName(end, row));
+    }
+  return ends;
 }
 
 /** The sums that reach over a new line which is to be left out, such as a subtotal between the rows. */

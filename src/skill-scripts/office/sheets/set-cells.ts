@@ -34,6 +34,7 @@ import {
   growRules,
   growTables,
   type IsNew,
+  placesPassedOver,
   refreshPivots,
   totalLines,
 } from "./growing-ranges.ts";
@@ -136,7 +137,7 @@ async function changeAll(
   // A chart alone changes no result.
   const written = await writeValues(workbook, count ? parts : new Map(), requests, styles);
   await likenHeaders(workbook, parts, added);
-  const cells = newCellsAmong(written.newValues, requests, newColumns);
+  const cells = await newCellsAmong(workbook, parts, written.newValues, requests, newColumns);
   const grown = await growAll(workbook, parts, requests, newColumns, cells, styles);
   const pivotsRefreshed = count ? await refreshPivots(workbook, cells.isNew) : 0;
   const changes = new Map([...requests].map(([sheet, request]) => [sheet, request.changes]));
@@ -169,6 +170,7 @@ async function changeAll(
     ...(written.datesAsText.length && { datesAsText: written.datesAsText.slice(0, MAX_LISTED) }),
     ...(grown.charts && { chartsGrown: grown.charts }),
     ...listed("chartsNotGrown", grown.chartsLeft),
+    ...listed("namesGrown", grown.names.grown),
     ...left,
     ...(filters.length && { filtersToApplyAgain: filters }),
     ...(pivotsRefreshed && { pivotsRefreshedWhenExcelOpensIt: pivotsRefreshed }),
@@ -277,7 +279,13 @@ async function likenHeaders(workbook: OfficePackage, parts: Parts, added: readon
 }
 
 /** The cells that were empty and have a value now, as those ask for them that may take them in. */
-function newCellsAmong(newValues: ReadonlySet<string>, requests: Requests, newColumns: readonly NewColumn[]) {
+async function newCellsAmong(
+  workbook: OfficePackage,
+  parts: Parts,
+  newValues: ReadonlySet<string>,
+  requests: Requests,
+  newColumns: readonly NewColumn[],
+) {
   const totals = new Map([...requests].map(([sheet, { changes }]) => [sheet, totalLines(changes)]));
   const columnAt = (sheet: string, column: number) =>
     newColumns.find((one) => one.sheet === sheet && one.start === column);
@@ -289,13 +297,19 @@ function newCellsAmong(newValues: ReadonlySet<string>, requests: Requests, newCo
       !(isAcross ? columns?.has(column) : rows?.has(row))
     );
   };
+  // A new column adds no row to what it crosses.
+  const isInNewRow: IsNew = (sheet, column, row) => !columnAt(sheet, column) && isFilled(sheet, column, row);
+  const passedOver = new Set<string>();
+  for (const sheet of newValues.size ? requests.keys() : [])
+    for (const name of placesPassedOver(await workbook.text(parts.get(sheet) ?? ""), sheet, isInNewRow))
+      passedOver.add(`${sheet}!${name}`);
   return {
     isFilled,
     isWritten: ((sheet, column, row) => newValues.has(`${sheet}!${cellName(column, row)}`)) as IsNew,
-    // A new column adds no row to what it crosses.
-    isNew: ((sheet, column, row) => !columnAt(sheet, column) && isFilled(sheet, column, row)) as IsNew,
+    isNew: ((sheet, column, row) =>
+      isInNewRow(sheet, column, row) || passedOver.has(`${sheet}!${cellName(column, row)}`)) as IsNew,
     isNewBeside: ((sheet, column, row) => isFilled(sheet, column, row, true)) as IsNew,
-    rows: new Set([...newValues].map((name) => Number(/\d+$/.exec(name)?.[0]))),
+    rows: new Set([...newValues, ...passedOver].map((name) => Number(/\d+$/.exec(name)?.[0]))),
   };
 }
 
@@ -305,7 +319,7 @@ async function growAll(
   parts: Parts,
   requests: Requests,
   newColumns: readonly NewColumn[],
-  cells: ReturnType<typeof newCellsAmong>,
+  cells: Awaited<ReturnType<typeof newCellsAmong>>,
   styles: CellStyles,
 ) {
   const isPart = partFinder(workbook, parts, styles);
@@ -321,14 +335,14 @@ async function growAll(
   for (const sheet of requests.keys())
     for (const column of columnsBegun(await workbook.text(parts.get(sheet) ?? ""), sheet, cells.isWritten))
       begun.add(`${sheet}!${column}`);
-  const namesLeft = await growNames(workbook, parts, { ...cells, columns, begun }, isPart);
+  const names = await growNames(workbook, parts, { ...cells, columns, begun }, isPart);
   await growTables(workbook, parts, cells.isNew);
   for (const [sheet, part] of parts) {
     if (!requests.has(sheet)) continue;
     workbook.write(part, growRules(await workbook.text(part), sheet, cells.isNew));
     await widenFilter(workbook, part, sheet, begun, cells.isWritten);
   }
-  return { charts: charts.grown, chartsLeft: [...charts.left, ...sparklinesLeft], namesLeft, further };
+  return { charts: charts.grown, chartsLeft: [...charts.left, ...sparklinesLeft], names, further };
 }
 
 /** Those that were written right behind the last one, such as a month's, and not put in. */
@@ -355,8 +369,8 @@ async function formulasLeft(
   parts: Parts,
   requests: Requests,
   newColumns: readonly NewColumn[],
-  { further, namesLeft }: Awaited<ReturnType<typeof growAll>>,
-  { isNew, isNewBeside, rows }: ReturnType<typeof newCellsAmong>,
+  { further, names }: Awaited<ReturnType<typeof growAll>>,
+  { isNew, isNewBeside, rows }: Awaited<ReturnType<typeof newCellsAmong>>,
   goingOn: ReadonlySet<string>,
 ) {
   const onColumnBeside: [string, string][] = [];
@@ -400,8 +414,8 @@ async function formulasLeft(
   return {
     ...listed("formulasOnColumnBeside", onColumnBeside),
     ...(await readingElsewhere(workbook, parts, insertions)),
-    ...listed("formulasEndingAbove", [...endingAbove, ...namesLeft.above]),
-    ...listed("formulasEndingBeside", [...endingBeside, ...namesLeft.beside]),
+    ...listed("formulasEndingAbove", [...endingAbove, ...names.above]),
+    ...listed("formulasEndingBeside", [...endingBeside, ...names.beside]),
     ...(reachingOver.length && { formulasStillTakingItIn: reachingOver.slice(0, MAX_LISTED) }),
   };
 }
