@@ -105,6 +105,20 @@ test("the user is asked before a file goes back that they may have changed thems
   await expect.poll(() => bench.calls("rejectChanges")).toEqual([["a", ["/ws/budget.csv"], "t1"]]);
 });
 
+test("the user is asked before a new file is removed", async () => {
+  await inPage(({ main }) => {
+    main.answers.foreseeReject = () => ({
+      ok: true,
+      results: [{ filePath: "/ws/letter.docx", ok: true, became: "removed" }],
+    });
+  });
+  await change("letter.docx", { status: "added" });
+  await bench.page.locator("#diffToggleBtn").click();
+  await press("Reject");
+  await expect.poll(question).toContain("letter.docx");
+  expect(await bench.calls("rejectChanges")).toEqual([]);
+});
+
 test("the user is asked before one file goes back only as far as an earlier task has left it", async () => {
   for (const turnId of ["t0", "t1"]) await change("draft.md", { turnId });
   await bench.page.locator("#diffToggleBtn").click();

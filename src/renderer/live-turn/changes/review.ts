@@ -114,7 +114,9 @@ async function confirmReject(
   const { message, hasMore } = foretell(entries, foreseen, changes, open);
   // Whoever regrets the last task may not think of the invoice that one before it has made.
   const isOfLatest = changes.every(({ turnId }) => turnId === latest);
-  if (entries.length === 1 && !hasMore && isOfLatest) return true;
+  // Of a new document nothing would be left, and it may be all that the task was for.
+  const isWhole = foreseen.some(({ became }) => became === "removed");
+  if (entries.length === 1 && !hasMore && isOfLatest && !isWhole) return true;
   const name = t(entries.length > 1 ? "diff.rejectAll" : "diff.reject");
   return confirmDialog({ title: name, message, confirmText: name, danger: true });
 }
