@@ -75,7 +75,15 @@ export interface ModelOverview {
   };
   managedByService: boolean;
   /** Providers for which the user may add a model with a key of their own. */
-  catalog: { id: string; label: string; baseUrl: string; protocol: string; models: readonly string[] }[];
+  catalog: {
+    id: string;
+    label: string;
+    baseUrl: string;
+    /** Where its users get their keys. */
+    keysUrl?: string;
+    protocol: string;
+    models: readonly string[];
+  }[];
   presets: ModelPreset[];
 }
 

@@ -24,6 +24,7 @@ function getBundledProviderCatalog(): ProviderCatalogEntry[] {
       id: textOf(provider.id),
       label: firstText(provider.label, provider.id),
       baseUrl: textOf(provider.baseUrl),
+      keysUrl: textOf(provider.keysUrl),
       protocol: provider.protocol === "anthropic" ? "anthropic" : "openai",
       models: listOf(provider.models)
         .map((model) => firstText(model, fieldsOf(model).id))

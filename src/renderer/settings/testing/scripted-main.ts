@@ -50,6 +50,7 @@ const models: ModelOverview = {
       id: "south",
       label: "South",
       baseUrl: "https://south.test/v1",
+      keysUrl: "https://keys.south.test/new",
       protocol: "openai",
       models: ["s-1", "s-2"],
     },

@@ -8,6 +8,13 @@ import type { ModelChanges } from "./changes.ts";
 
 type Provider = ModelOverview["catalog"][number];
 
+const linkTo = (keysUrl: string) =>
+  html`<p class="settings-note">
+    <a href=${keysUrl} target="_blank" rel="noopener noreferrer"
+      >${t("settings.modelGetKey", { site: new URL(keysUrl).host })}</a
+    >
+  </p>`;
+
 /** Adds a model of a known provider: the user brings only the key. */
 export function createCatalogForm(
   context: PageContext,
@@ -70,6 +77,7 @@ export function createCatalogForm(
             ${labelled("modelCatalogProvider", t("settings.modelProvider"), providers)}
             ${labelled("modelCatalogModel", t("settings.modelPickModel"), models)}
           </div>
+          ${provider.keysUrl ? linkTo(provider.keysUrl) : nothing}
           <div class="settings-pair is-inline">
             ${textField({
               id: "modelCatalogKey",

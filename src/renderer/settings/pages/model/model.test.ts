@@ -37,6 +37,7 @@ async function typeEndpoint(): Promise<void> {
 test("a provider's model is added once, becomes the current one, and its key leaves the page", async () => {
   await open("model");
   await choose("modelCatalogProvider", "south");
+  await textOf("#modelCatalogBlock a").toBe("Create a key at keys.south.test");
   await choose("modelCatalogModel", "s-2");
   // Without a model and a service, these would lead nowhere.
   expect(await at("#modelPresetSelect, #modelDiagnoseRestoreBtn, #modelApiOverrideBlock").count()).toBe(0);
