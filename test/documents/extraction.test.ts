@@ -687,6 +687,22 @@ test.skipIf(!resolveCjkFontPath())(
     });
     const clauses = ["本合同自双方签字之日起生效", "甲方应于每月五日前支付租金", "房屋由甲方负责维修和保养"];
     const list = ["جرد المخزن يوم الخميس", "زعفران سوبر نقيل", "هيل أمريكي وكمون حب"];
+    const lessons = [
+      "语文 数学 英语 物理 体育",
+      "数学 语文 历史 英语 生物",
+      "音乐 体育 地理 历史 美术",
+      "自习 生物 英语 地理 物理",
+    ];
+    const cells = lessons.flatMap((row, y) =>
+      row.split(" ").map((cell, x) => {
+        const [left, top] = [60 + 170 * x, 100 + 60 * y];
+        return `<rect x="${left}" y="${top}" width="170" height="60" fill="none" stroke="black"/><text x="${left + 20}" y="${top + 42}">${cell}</text>`;
+      }),
+    );
+    const timetable = sharp(await pictureOf([], cells.join(""))).rotate(270);
+    const readTimetable = await extract("timetable.png", timetable.png().toBuffer());
+    for (const row of lessons) expect(readTimetable).toContain(`| ${row.replaceAll(" ", " | ")} |`);
+
     const pages = [
       [await pictureOf([], table.join("")), 270],
       [await pictureOf(clauses), 0],
@@ -701,6 +717,43 @@ test.skipIf(!resolveCjkFontPath())(
     const read = await extract("turned.tiff", fax);
     for (const row of rows) expect(read).toContain(`| ${row.replace(/ (?=\d)/, " | ")} |`);
     for (const lines of [clauses, list]) expect(read).toContain(lines.join("\n"));
+  },
+);
+
+test.skipIf(!resolveCjkFontPath())(
+  "Chinese names beside many figures are read as Chinese, and the figures as figures (needs fonts-noto-cjk)",
+  async () => {
+    const rows = [
+      "姓名 体重(kg) 身高(cm)",
+      "王子涵 46.1 165",
+      "李欣怡 69.1 163",
+      "刘梓萱 56.7 154",
+      "陈宇轩 51.5 175",
+    ];
+    rows.push("胡嘉豪 39.2 163", "朱可欣 70.8 161", "高天佑 55.2 160", "郭语嫣 71.7 169");
+    const cells = rows.flatMap((row, y) =>
+      [`${y || "序号"}`, ...row.split(" ")].map((cell, x) => {
+        const [left, top] = [60 + 180 * x, 100 + 60 * y];
+        return `<rect x="${left}" y="${top}" width="180" height="60" fill="none" stroke="black"/><text x="${left + 10}" y="${top + 42}" font-family="Noto Serif CJK SC">${cell}</text>`;
+      }),
+    );
+    const paper = `<rect width="1000" height="900" fill="#ddd"/>`;
+    const read = await extract("list.png", pictureOf([], paper + cells.join("")));
+    for (const row of [1, 2, 6]) expect(read).toContain(`| ${rows[row]?.replaceAll(" ", " | ")} |`);
+  },
+);
+
+test.skipIf(!resolveCjkFontPath())(
+  "German names on a scan keep their umlauts, and others get none (needs fonts-noto-cjk)",
+  async () => {
+    const lines = [
+      "Herr Kohler kennt Frau Köhler, Herr Bohme kennt Frau Böhme.",
+      "Frau Muller und Frau Müller wohnen neben Konig und König.",
+    ];
+    const texts = lines.map(
+      (line, row) => `<text x="60" y="${100 + 50 * row}" font-size="26">${line}</text>`,
+    );
+    expect(await extract("names.png", pictureOf([], texts.join("")))).toContain(lines.join("\n"));
   },
 );
 

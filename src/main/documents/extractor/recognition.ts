@@ -29,9 +29,13 @@ import { separatePapers, thresholdOf } from "./separate-papers.ts";
 import { sideBySide } from "./side-by-side.ts";
 
 const LATIN_FIRST = ["eng", "deu", "chi_sim"];
+/** English takes "Müller" for "Muller" with certainty where it comes first, and German reads figures worse. */
+const GERMAN_FIRST = ["deu", "eng", "chi_sim"];
 /** Reads Chinese better and loses English. */
 const CHINESE_FIRST = ["chi_sim", "eng"];
 const ARABIC = ["ara", "eng"];
+/** Of the letters. Specks and dashes are taken for less. */
+const SOME_CHINESE = 0.1;
 /** Enough to tell which way a text runs. */
 const ANY_SCRIPT = ["eng", "chi_sim", "ara"];
 const LANGUAGES = new Set([...LATIN_FIRST, ...CHINESE_FIRST, ...ARABIC]);
@@ -390,11 +394,14 @@ function recognizerWith(worker: Worker, { AUTO, SPARSE_TEXT }: typeof PSM) {
       best = page;
       if (page.confidence >= LEAST_CONFIDENCE) preferred = languages;
     }
-    if (preferred === LATIN_FIRST && isMostlyChinese(best.lines.map(lineText).join())) {
-      const page = await readAs(CHINESE_FIRST);
-      if (page.confidence >= LEAST_CONFIDENCE) {
+    const share = preferred === LATIN_FIRST ? chineseShareOf(best) : 0;
+    const other = share > SOME_CHINESE ? CHINESE_FIRST : GERMAN_FIRST;
+    if (preferred === LATIN_FIRST && (other === CHINESE_FIRST || isWrittenIn(other, best))) {
+      const page = await readAs(other);
+      if (other === CHINESE_FIRST && share <= 1 / 2) best = withChineseWords(best, page);
+      else if (page.confidence >= LEAST_CONFIDENCE) {
         best = page;
-        preferred = CHINESE_FIRST;
+        preferred = other;
       }
     }
     return best.confidence < LEAST_CONFIDENCE || liesOnItsSide(best) ? null : best;
@@ -405,18 +412,42 @@ function recognizerWith(worker: Worker, { AUTO, SPARSE_TEXT }: typeof PSM) {
 /** False for a German page behind a Chinese one, which is read with certainty and comes out wrong. */
 function isWrittenIn(languages: readonly string[], { lines }: ReadPage): boolean {
   const text = lines.map(lineText).join();
-  if (languages === CHINESE_FIRST) return isMostlyChinese(text);
+  const chineseShare = chineseShareOf({ lines });
+  if (languages === CHINESE_FIRST) return chineseShare > 1 / 2;
+  if (languages === GERMAN_FIRST) return /[äöüß]/i.test(text) && chineseShare <= SOME_CHINESE;
   return languages !== ARABIC || isMostlyArabic(text);
 }
+
+/**
+ * In a list with many figures, the other languages take most Chinese names for Latin letters, and Chinese takes figures for
+ * its own signs.
+ */
+function withChineseWords(page: ReadPage, chinese: ReadPage): ReadPage {
+  const all = chinese.lines.flatMap(({ words }) => words).filter(({ text }) => /^\p{sc=Han}+$/u.test(text));
+  const lines = page.lines.map((line) => ({
+    ...line,
+    words: line.words.flatMap((word): readonly ReadWord[] => {
+      if (!/^[^\p{N}\p{sc=Han}]*$/u.test(word.text) || !/\p{L}/u.test(word.text)) return [word];
+      const there = all.filter(({ bbox }) => isWithin(bbox, word.bbox));
+      const confidence = there.reduce((sum, one) => sum + one.confidence, 0) / there.length;
+      return confidence > word.confidence ? there : [word];
+    }),
+  }));
+  return { ...page, lines };
+}
+
+/** By its middle. */
+const isWithin = ({ x0, x1, y0, y1 }: Bbox, around: Bbox): boolean =>
+  x0 + x1 > 2 * around.x0 && x0 + x1 < 2 * around.x1 && y0 + y1 > 2 * around.y0 && y0 + y1 < 2 * around.y1;
 
 function lineHeightOf({ lines }: ReadPage): number {
   const heights = lines.map(({ bbox }) => bbox.y1 - bbox.y0).sort((one, other) => one - other);
   return heights[Math.floor(heights.length / 2)] ?? 0;
 }
 
-function isMostlyChinese(text: string): boolean {
-  const letters = text.match(/\p{L}/gu) ?? [];
-  return (text.match(/\p{sc=Han}/gu)?.length ?? 0) > letters.length / 2;
+function chineseShareOf({ lines }: Pick<ReadPage, "lines">): number {
+  const text = lines.map(lineText).join();
+  return (text.match(/\p{sc=Han}/gu)?.length ?? 0) / (text.match(/\p{L}/gu)?.length ?? 1);
 }
 
 const cleaned = (text: string): string => text.replace(BLANK_IN_CHINESE, "").trim();
@@ -425,7 +456,7 @@ const lineText = ({ words }: TextLine): string => words.map(({ text }) => text).
 
 /** Many of its words are read all the same, with certainty, and its rows are lost. */
 function liesOnItsSide({ lines }: ReadPage): boolean {
-  const words = lines.flatMap((line) => line.words).filter(({ text }) => lettersIn(text) > 2);
+  const words = lines.flatMap((line) => line.words).filter(({ text }) => lettersIn(text) > 1);
   const standing = words.filter(({ bbox: { x0, x1, y0, y1 } }) => y1 - y0 > x1 - x0);
   const [all = 0, some = 0] = [words, standing].map((each) => lettersIn(each.map(({ text }) => text).join()));
   return some >= FEW_LETTERS && some > all / 2;
