@@ -669,6 +669,46 @@ test("a new text has the title and the indents that were given to an old one by 
   expect(xml).not.toMatch(/"Title"|"Byline"|"BodyTextFirstIndent"/);
 });
 
+test("signs in a table's header are letters, which take its colour, and a fraction stays a formula", async () => {
+  const { run, part } = desk({ "a.md": "| $m_1$/g | $\\frac{m}{V}$ |\n|---|---|\n| $m_2$ | 2 |" });
+  await run(makeWordDocument, "a.md a.docx");
+  const [first = "", second = "", third = ""] =
+    (await part("a.docx", "word/document.xml")).match(/<w:tc>.*?<\/w:tc>/gs) ?? [];
+  expect(first).toMatch(/<w:i\/>.*>m<.*"subscript".*>1<.*>\/g</);
+  expect([first, second, third].map((cell) => cell.includes("oMath"))).toEqual([false, true, true]);
+});
+
+test("the questions of a paper are numbered in one run, and all its headings look like the old ones", async () => {
+  const heading = (text: string) =>
+    new Paragraph({ children: [new TextRun({ text, bold: true, size: 24 })] });
+  const choices = new Paragraph({ indent: { left: 425 }, text: "A. 5 B. 6" });
+  const old = [
+    heading("一、选择题"),
+    new Paragraph("How far?"),
+    choices,
+    heading("二、计算题"),
+    new Paragraph("Add."),
+  ];
+  const text = (mark: (words: string) => string) =>
+    `# Test\n\n${mark("一、选择题")}\n\n1. How far?\n\n   A. 1 B. 2\n\n2. Why?\n\n   A. Rust\n\n${mark("二、实验题")}\n\n3. How high?\n\nAgain:\n\n1. How old?`;
+  const { run, part } = desk({
+    "t.docx": await Packer.toBuffer(new Document({ sections: [{ children: old }] })),
+    "bold.md": text((words) => `**${words}**`),
+    "headings.md": text((words) => `## ${words}`),
+  });
+  for (const name of ["bold.md", "headings.md"]) {
+    await run(makeWordDocument, `${name} o.docx --template t.docx`);
+    const paragraphs = (await part("o.docx", "word/document.xml")).match(/<w:p>.*?<\/w:p>/gs) ?? [];
+    const looksOf = (words: RegExp, look: RegExp) =>
+      paragraphs.filter((one) => words.test(wordsOf(one))).map((one) => one.match(look)?.join());
+    expect(looksOf(/、/, /<w:pStyle|<w:sz .*?>/g)).toEqual(Array(2).fill('<w:sz w:val="24"/>'));
+    expect(new Set(looksOf(/^A\./, /<w:ind .*?>/g)).size).toBe(1);
+    const [far, why, high, old] = looksOf(/^How|^Why/, /<w:numId .*?>/g);
+    expect([why, high]).toEqual([far, far]);
+    expect(old).not.toBe(far);
+  }
+});
+
 test("plain lines get no numbers where the old text has them by a style", async () => {
   const question = (text: string) => new Paragraph({ style: "Hard", text: text.repeat(40) });
   const reference = "question";
@@ -697,6 +737,8 @@ test("slides for a room have large text, but for a slide that would not hold it"
     { title: "A", bullets: ["Why?"] },
     { title: "B", columns: [1, 2].map((heading) => ({ heading: `${heading}`, bullets: ["x"] })) },
     { title: "C", bullets: many },
+    { title: "D", table: Array(7).fill(["Iron", "7900"]) },
+    { title: "E", figures: [{ value: "7900", label: "Iron" }] },
   ];
   const { run, part } = desk({ "a.json": { textSize: 28, slides } });
   expect(await run(makePresentation, "a.json o.pptx")).toMatchObject({ warnings: [] });
@@ -704,11 +746,8 @@ test("slides for a room have large text, but for a slide that would not hold it"
     new RegExp(`sz="(\\d+)"(?:(?!sz=).)*<a:t>${word}`).exec(
       await part("o.pptx", `ppt/slides/slide${slide}.xml`),
     )?.[1];
-  expect([await sizeOf("Why", 1), await sizeOf("x", 2), await sizeOf("Words", 3)]).toEqual([
-    "2800",
-    "2800",
-    "2200",
-  ]);
+  const sizes = ["Why", "x", "Words", "Iron", "Iron"].map((word, index) => sizeOf(word, index + 1));
+  expect(await Promise.all(sizes)).toEqual(["2800", "2800", "2200", "2800", "2100"]);
 });
 
 test("slides take the user's presentation as their form", async () => {

@@ -20,6 +20,10 @@ export const typeOf = ({ type }: DeckLook, text: string): DeckLook["type"] => ({
 });
 
 export const GAP = 0.3;
+/** Above and below the text of a table's cell, in inches. */
+const CELL_MARGINS = 0.1;
+/** In inches for each point. A line of Chinese is taller by it than others. */
+const TALLER = 0.003;
 /** In inches. An estimate that errs on the tall side: only a rendering knows. */
 export function heightOf(text: string, points: number, width: number): number {
   const lines = text
@@ -44,7 +48,11 @@ const heightOfBullets = (bullets: Bullets, points: number, width: number) =>
 
 /** From the deck's own size down to the least of the usual ones. */
 const sizesFor = ({ points }: DeckLook, usual: readonly number[]): readonly number[] =>
-  points ? [points, ...[25, ...usual].filter((size) => size < points), Math.min(...usual)] : usual;
+  points ? [points, ...[25, 22, 20, ...usual].filter((size) => size < points), Math.min(...usual)] : usual;
+
+/** Beside a chart or below a figure. What the last row of a large room reads is not much smaller than the text. */
+const smallSizeFor = ({ points }: DeckLook, usual: number): number =>
+  Math.max(usual, Math.round(0.75 * (points ?? 0)));
 
 export function addBullets(
   slide: Slide,
@@ -101,7 +109,10 @@ export function addFigures(
           breakLine: true,
         },
       },
-      { text: label, options: { ...typeOf(look, label), fontSize: 16, color: COLOURS.quiet } },
+      {
+        text: label,
+        options: { ...typeOf(look, label), fontSize: smallSizeFor(look, 16), color: COLOURS.quiet },
+      },
     ];
     slide.addText(lines, {
       ...boxOf(index),
@@ -158,13 +169,17 @@ export function addTable(slide: Slide, rows: readonly string[][], box: Box, look
   if (type.rtlMode) for (const row of texts) row.reverse();
   const colW = columnShares(texts).map((share) => share * box.w);
   const heightsAt = (points: number) =>
-    texts.map(
-      (row) =>
-        Math.max(...row.map((text, column) => heightOf(text, points, (colW[column] ?? 1) - 0.25))) +
-        points / 70,
+    texts.map((row) =>
+      Math.max(...row.map((text, column) => heightOf(text, points, (colW[column] ?? 1) - 0.25))),
     );
+  // Large letters matter more than the room around them.
+  const leastPadding = (points: number) => (look.points ? CELL_MARGINS + TALLER * points : points / 70);
+  const paddingAt = (points: number) => {
+    const left = box.h - heightsAt(points).reduce((sum, height) => sum + height);
+    return Math.max(leastPadding(points), Math.min(points / 70, left / texts.length));
+  };
   const fitting = sizesFor(look, [18, 16, 14, 12]).find(
-    (points) => heightsAt(points).reduce((sum, height) => sum + height) <= box.h,
+    (points) => heightsAt(points).reduce((sum, height) => sum + height + leastPadding(points), 0) <= box.h,
   );
   const [none, line] = [{ type: "none" }, { type: "solid", pt: 0.75, color: COLOURS.line }] as const;
   const cells = texts.map((row, index) =>
@@ -191,7 +206,7 @@ export function addTable(slide: Slide, rows: readonly string[][], box: Box, look
     y: box.y,
     w: box.w,
     colW,
-    rowH: heightsAt(fontSize),
+    rowH: heightsAt(fontSize).map((height) => height + paddingAt(fontSize)),
     fontSize,
     valign: "middle",
   });
@@ -199,15 +214,22 @@ export function addTable(slide: Slide, rows: readonly string[][], box: Box, look
 }
 
 /** A real chart with its data, which the user can edit. */
-export function addChart(slide: Slide, chart: Chart, box: Box, { accent, type }: DeckLook): void {
+export function addChart(slide: Slide, chart: Chart, box: Box, look: DeckLook): void {
+  const { accent, type } = look;
   const { labels, series, title } = chart;
   const [isPie, isBars] = [chart.type === "pie", chart.type === "column" || chart.type === "bar"];
   const values = series.flatMap((one) => one.values);
   const hasValueLabels = !isPie && values.length <= 16;
   const format = chart.format ?? (values.every(Number.isInteger) ? "#,##0" : "#,##0.0#");
+  const lettersIn = (texts: readonly unknown[]) => Math.max(...texts.map((text) => textWidth(`${text}`)));
+  // For a label between its neighbours, and for a value with its separators on a bar.
+  const [row, place] = [(box.h / values.length) * 0.8, (box.w * 0.9) / labels.length];
+  const column = place / Math.max(lettersIn(labels), (lettersIn(values) + 1) * (series.length + 0.6)) / 0.52;
+  const most = Math.floor((chart.type === "bar" ? row : column) * 72);
+  const fontSize = Math.max(14, Math.min(smallSizeFor(look, 14), most));
   const lettering = ["title", "legend", "dataLabel", "catAxisLabel", "valAxisLabel"].flatMap((part) => [
     [`${part}FontFace`, type.fontFace],
-    [`${part}FontSize`, 14],
+    [`${part}FontSize`, fontSize],
     [`${part}Color`, COLOURS.text],
   ]);
   const data = series.map((one) => ({ ...one, labels }));

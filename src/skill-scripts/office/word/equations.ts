@@ -5,6 +5,7 @@ import katex from "katex";
 import "katex/contrib/mhchem";
 import { errorText } from "../../base/index.ts";
 import { refusal } from "../office-call.ts";
+import type { Span } from "../text/manuscript.ts";
 
 type Part = ImportedXmlComponent;
 
@@ -21,6 +22,23 @@ export function equation(tex: string, isDisplayed: boolean): ParagraphChild {
   const parts = partsOf([rootOf(tex, isDisplayed)]);
   const math = part("oMath", ...parts);
   return (isDisplayed ? part("oMathPara", math) : math) as unknown as ParagraphChild;
+}
+
+/** A formula such as m₁ as plain letters. Null when it needs more than these. */
+export function lettersOf(tex: string): Span[] | null {
+  const spans: Span[] = [];
+  const add = (element: Element | undefined, script?: Span["script"]): boolean => {
+    const [base, raised] = childrenOf(element);
+    const name = element?.localName ?? "";
+    if (name === "annotation") return true;
+    if (/^(?:math|semantics|mrow)$/.test(name)) return childrenOf(element).every((one) => add(one, script));
+    if (/^msu[bp]$/.test(name) && !script) return add(base) && add(raised, name === "msub" ? "sub" : "sup");
+    if (!/^m[ino]$/.test(name) || base) return false;
+    const italic = name === "mi" && textOf(element).length === 1 && !element?.getAttribute("mathvariant");
+    spans.push({ text: textOf(element), italic, script });
+    return true;
+  };
+  return add(rootOf(tex, false)) ? spans : null;
 }
 
 function rootOf(tex: string, displayMode: boolean): Element {

@@ -194,7 +194,16 @@ export async function putInto(
       if (copy.localName === "tbl" && elementsIn(copy, "tblHeader").length) followTable(copy, oldTable);
   if (!oldTable && (await hangsTablesOut(form)))
     for (const copy of copies) if (copy.localName === "tbl") keepAtMargin(copy);
-  keepLookOfSameWords(copies, replaced);
+  const heading = commonHeading(replaced, styles);
+  const [highest] = hasHeadings ? [] : copies.map(styleOf).filter(isSectionOf(styles)).sort();
+  if (heading)
+    for (const copy of copies.filter(({ localName }) => localName === "p"))
+      if (styleOf(copy) === highest || (isPlainText(copy, styles) && isBold(copy))) wear(copy, heading, []);
+  const isOfList = (copy: Element) => styleOf(copy) === (styles.get("ListParagraph") ?? "ListParagraph");
+  keepLookOfSameWords(
+    copies.filter((copy) => !isOfList(copy)),
+    replaced,
+  );
   for (const copy of copies.flatMap((one) => (one.localName === "p" ? one : elementsIn(one, "p")))) {
     const isText = copies.includes(copy) && (isPlainText(copy, styles) || isListed(copy));
     if (!(hasHeadings && isHeading(copy, styles))) wearFace(copy, isText ? face : face.filter(isTypeface));
@@ -581,6 +590,32 @@ async function numberedStyles(form: OfficePackage): Promise<Set<string>> {
   return new Set([...byId.keys()].filter((id) => isNumbered(id)));
 }
 
+/** Of the bold lines that serve as headings in a text without any. One alone may be a name or a subject. */
+function commonHeading(replaced: readonly Element[], styles: ReadonlyMap<string, string>): Look | null {
+  const looks = new Map<string, Look[]>();
+  const lines = replaced.filter((block) => textOf(block).trim());
+  const isAboveText = (line: Element, index: number) => {
+    const next = lines[index + 1];
+    return isBold(line) && next !== undefined && !isBold(next);
+  };
+  for (const old of lines.filter(isAboveText).filter((line) => !isHeading(line, styles))) {
+    const look = {
+      paragraph: childOf(old, "pPr") ?? elementLike(old, "pPr"),
+      run: childOf(longestRun(old), "rPr"),
+    };
+    const key = `${look.paragraph}${look.run}`;
+    looks.set(key, [...(looks.get(key) ?? []), look]);
+  }
+  const [most] = [...looks.values()].sort((one, other) => other.length - one.length);
+  return (most?.length ?? 0) > 1 ? (most?.[0] ?? null) : null;
+}
+
+const isBold = (paragraph: Element): boolean => {
+  const runs = childrenOf(paragraph).filter((run) => run.localName === "r" && textOf(run).trim());
+  const isSet = (bold: Element | undefined) => bold !== undefined && !/^(?:0|false|off)$/.test(valOf(bold));
+  return runs.length > 0 && runs.every((run) => isSet(childOf(childOf(run, "rPr"), "b")));
+};
+
 /** The form's own title, headings, date and signature look as before, however they were formatted. */
 function keepLookOfSameWords(copies: readonly Element[], replaced: readonly Element[]): void {
   const lettersOf = (block: Element) => textOf(block).replace(/\P{L}/gu, "");
@@ -688,6 +723,9 @@ const isListed = (paragraph: Element) => Boolean(childOf(childOf(paragraph, "pPr
 
 const isPlainText = (paragraph: Element, styles: ReadonlyMap<string, string>): boolean =>
   ["Normal", "BodyTextFirstIndent"].some((id) => styleOf(paragraph) === (styles.get(id) ?? id));
+
+const isSectionOf = (styles: ReadonlyMap<string, string>) => (style: string) =>
+  ["Heading1", "Heading2", "Heading3", "Heading4"].some((id) => style === (styles.get(id) ?? id));
 
 const isHeading = (paragraph: Element, styles: ReadonlyMap<string, string>): boolean =>
   ["Title", "Heading1", "Heading2", "Heading3", "Heading4"].some(

@@ -48,7 +48,7 @@ import {
   wordsOf,
 } from "../text/manuscript.ts";
 import { CELL_PADDING_POINTS, MAX_PICTURE_SHARE, TYPE_SCALE } from "../text/type-scale.ts";
-import { equation } from "./equations.ts";
+import { equation, lettersOf } from "./equations.ts";
 import { fittedTo, hasChaptersAround, putInto, renewContents } from "./form.ts";
 import { OFFICIAL_MARGINS, officialStyles, redHeadOf, signatureOf } from "./official.ts";
 import { CODE_FONT, INDENTED, lineOf, listIndent, listLevels, quoteBar, stylesOf, twips } from "./styles.ts";
@@ -140,10 +140,14 @@ function documentOf(manuscript: Manuscript): Document {
   });
 }
 
-/** Each list has a numbering of its own, or it would count on from the one before it. */
+/**
+ * Each list has a numbering of its own, or it would count on from the one before it. One whose first number follows that
+ * list's last does so, or an entry that is added later would give two the same number.
+ */
 class Lists {
   readonly definitions: { reference: string; levels: ILevelsOptions[] }[] = [];
   readonly #openAtLevel: string[] = [];
+  readonly #lastAtLevel: (number | null)[] = [];
   readonly #textSize: number;
 
   constructor(textSize: number) {
@@ -151,7 +155,9 @@ class Lists {
   }
 
   numberingOf({ level, number, isFirst }: ItemBlock) {
-    if (isFirst) {
+    const last = this.#lastAtLevel[level] ?? null;
+    this.#lastAtLevel[level] = number;
+    if (isFirst && !(last !== null && number === last + 1)) {
       const reference = `list-${this.definitions.length}`;
       this.definitions.push({ reference, levels: listLevels(number, this.#textSize) });
       this.#openAtLevel[level] = reference;
@@ -454,7 +460,11 @@ function tableOf(
     const style = isHeader ? "TableHeader" : "TableText";
     // Neither the header nor the last row stands alone on a page.
     const keepNext = row < rows.length - 1 && (row < 2 || row === rows.length - 2);
-    const children = cells.map((spans, column) => {
+    const children = cells.map((given, column) => {
+      // LibreOffice draws formulas in black, whatever they stand on.
+      const spans = isHeader
+        ? given.flatMap((span) => (span.formula && lettersOf(span.formula.tex)) ?? span)
+        : given;
       const size = widths[column] ?? 0;
       const room = ((size - 2 * across) / twips(1)) * PIXELS_PER_POINT;
       const letters = scale === TYPE_SCALE.small ? undefined : Math.floor(manuscript.size * scale * 2);
