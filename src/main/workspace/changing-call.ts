@@ -1,9 +1,10 @@
+import { readFileSync } from "node:fs";
 import path from "node:path";
 import type { ToolRecord } from "../../shared/records/index.ts";
 import { isFileWritingTool } from "../../shared/turn/index.ts";
-import { fieldsOf } from "../../shared/values/index.ts";
+import { distinct, fieldsOf, textOf } from "../../shared/values/index.ts";
 import { isInsideFolder, statOrNull } from "../base/index.ts";
-import { fileNamedBy, isReplaySafeTool } from "../tools/index.ts";
+import { fileNamedBy, isReplaySafeTool, parseShellCommand } from "../tools/index.ts";
 
 /** A tool call that may have changed files which it does not name, and when it ran. */
 export interface ChangingCall {
@@ -109,6 +110,27 @@ export function namesFile(call: ChangingCall, location: string): boolean {
   const words = wordsOf.get(call) ?? JSON.stringify(call.input) ?? "";
   wordsOf.set(call, words);
   return words.includes(JSON.stringify(path.basename(location)).slice(1, -1));
+}
+
+const MAX_SCRIPT_BYTES = 100_000;
+const MOST_SCRIPTS = 20;
+
+/** What a command is given, with the scripts that it runs: mostly these name the file that it changes. */
+export function withScripts(input: object, folder: string): readonly unknown[] {
+  const calls = parseShellCommand(textOf(fieldsOf(input).command)).pipelines.flat();
+  const words = distinct(calls.flatMap((call) => call.words)).slice(0, MOST_SCRIPTS);
+  const scripts = words.flatMap((word) => {
+    const file = path.resolve(folder, word);
+    const stats = statOrNull(file);
+    // To read one of the system's own, which have no size, may take for ever.
+    if (!stats?.isFile() || stats.size === 0 || stats.size > MAX_SCRIPT_BYTES) return [];
+    try {
+      return readFileSync(file, "utf8");
+    } catch {
+      return [];
+    }
+  });
+  return [input, ...scripts];
 }
 
 function folderChangedAt(folder: string): number {

@@ -958,6 +958,22 @@ describe("a reject takes back none of the work that another conversation or the 
     expect(await reject(anna)).toEqual([undefined, "old"]);
   });
 
+  it("where one only reads what the other's script changes, or works elsewhere meanwhile", async () => {
+    put("remark.js", `change("${file}")`);
+    const listed = ({ sessionId }: typeof anna) =>
+      changes.openChanges(sessionId).map(({ fileName }) => fileName);
+    for (const [command, bens] of [
+      [`show ${file}`, []],
+      ["show saved.xlsx", [file]],
+    ] as const) {
+      const [reading, script] = [await begin(anna, command), await begin(ben, "node remark.js")];
+      put(file, table(command));
+      await script();
+      await reading();
+      expect([listed(anna), listed(ben)]).toEqual([[], bens]);
+    }
+  });
+
   it("nor moves back what the other has renamed before", async () => {
     renameSync(at("marks.xlsx"), at("marks 2026.xlsx"));
     const end = await begin(ben);

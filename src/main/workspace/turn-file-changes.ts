@@ -16,7 +16,14 @@ import {
 } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
 import { findPrivatePlaces } from "../files/index.ts";
-import { type ChangingCall, callAt, callThatChanged, lastChangeOf, namesFile } from "./changing-call.ts";
+import {
+  type ChangingCall,
+  callAt,
+  callThatChanged,
+  lastChangeOf,
+  namesFile,
+  withScripts,
+} from "./changing-call.ts";
 import {
   type Change,
   type ChangeFacts,
@@ -258,7 +265,10 @@ export class TurnFileChanges {
     const letGo = await this.#options.versions.holdUnkept(folder, places, starting, (files) =>
       this.#takeOthersWork({ ...starting, folder }, files),
     );
-    const command = { ...starting, folder, startedAt: Date.now(), endedAt: Number.POSITIVE_INFINITY };
+    const command = {
+      ...{ ...starting, folder, input: withScripts(starting.input, folder) },
+      ...{ startedAt: Date.now(), endedAt: Number.POSITIVE_INFINITY },
+    };
     this.#commands = [...this.#commands, command].slice(-MOST_COMMANDS);
     return async () => {
       const told = letGo();
