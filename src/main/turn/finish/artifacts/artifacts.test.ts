@@ -129,6 +129,13 @@ describe("the files of a turn", () => {
     expect(found({ assistantText, fileChanges })).toEqual([]);
   });
 
+  it("begin with what the answer names, since the page shows only the first of many", () => {
+    const names = ["chart.png", "parts/1.xlsx", "parts/2.xlsx", "summary.xlsx"];
+    const fileChanges = names.map((name) => ({ filePath: write(name) }));
+    const files = found({ fileChanges, assistantText: "The sums are in summary.xlsx." });
+    expect(files.map((file) => file.split(" ")[0])).toEqual(["summary.xlsx", ...names.slice(0, 3)]);
+  });
+
   it("are no files that were only moved, unless the answer names them", () => {
     const fileChanges = ["oil.jpg", "tea.jpg", "list.pdf"].map((name) => ({
       filePath: write(`sorted/${name}`, HOUR),

@@ -141,6 +141,8 @@ class ArtifactSearch {
       .filter((artifact) => !places.some((place) => isPathIn(place, realPathOf(artifact.path))))
       .sort(
         (left, right) =>
+          // Of many files the page shows only the first, and what the answer speaks of belongs to these.
+          Number(isInAnswer(right)) - Number(isInAnswer(left)) ||
           KIND_ORDER[left.kind] - KIND_ORDER[right.kind] ||
           left.relativePath.localeCompare(right.relativePath),
       );
@@ -166,7 +168,7 @@ class ArtifactSearch {
     const isScratch =
       relativePath.split(/[/\\]/).includes(WORK_FOLDER) ||
       engineTempFolder().some((folder) => isFolderOrInside(folder, filePath));
-    if (isScratch) return source.includes("assistant_text");
+    if (isScratch) return isInAnswer({ source });
     if (this.#produced.has(filePath)) return true;
     return !this.#onlyRead.has(filePath) && !NEVER_ARTIFACT_BASENAMES.has(fileName.toLowerCase());
   }
@@ -299,6 +301,8 @@ function relativeTo(workspacePath: string, filePath: string): string {
   if (!workspacePath || !isFolderOrInside(workspacePath, filePath)) return filePath;
   return path.relative(workspacePath, filePath).split(path.sep).join("/");
 }
+
+const isInAnswer = ({ source }: Pick<TurnArtifact, "source">): boolean => source.includes("assistant_text");
 
 const artifactId = (filePath: string): string =>
   `artifact_${createHash("sha1").update(filePath).digest("hex").slice(0, 16)}`;
