@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { beforeEach, describe, expect, it, onTestFinished } from "vitest";
 import type { RevertedFile } from "../../shared/channels/index.ts";
@@ -139,6 +139,37 @@ it("says of what the user has staged since that it stays, and of what git holds 
   expect(staged()).toEqual(["M\tmine.ts", "M\tprice.ts"]);
 });
 
+it("takes back what a later turn has staged, with what its command took along of the user's", async () => {
+  put("mine.ts", "my key\n");
+  put("both.ts", "staged by the user\n");
+  git("add", "both.ts");
+  put("both.ts", "and edited\n");
+  await turn("t1", () => {
+    for (const name of ["price.ts", "later.ts", "new.ts"]) put(name, "14\n");
+    renameSync(at("moved.ts"), at("elsewhere.ts"));
+  });
+  await turn("t2", () => git("add", "--all"));
+  await changes.rejectChanges("s1", [at("later.ts")], options);
+  // The rest of the assistant's work is still meant for the commit.
+  expect(staged()).toContain("M\tmine.ts");
+  expect(staged()).not.toContain("M\tlater.ts");
+  expect(await reject()).toEqual([]);
+  expect(staged()).toEqual(["M\tboth.ts"]);
+  expect(git("show", ":both.ts")).toBe("staged by the user\n");
+  expect(readFileSync(at("mine.ts"), "utf8")).toBe("my key\n");
+});
+
+it("leaves staged what holds another's work too, and says so", async () => {
+  put("price.ts", "day 32\nnight 12\nhour 3\nminute 1\n");
+  git("commit", "-qam", "prices");
+  await turn("t1", () => put("price.ts", "day 36\nnight 12\nhour 3\nminute 1\n"));
+  put("price.ts", "day 36\nnight 12\nhour 3\nminute 2\n");
+  await turn("t2", () => git("add", "--all"));
+  expect(await reject()).toEqual(["price.ts"]);
+  expect(readFileSync(at("price.ts"), "utf8")).toBe("day 32\nnight 12\nhour 3\nminute 2\n");
+  expect(staged()).toEqual(["M\tprice.ts"]);
+});
+
 it("never stages the reversal of a commit", async () => {
   await turn(
     "t1",
@@ -220,4 +251,21 @@ it("finds what is staged where the workspace is a part of a repository, or holds
   });
   expect(await reject()).toEqual([]);
   expect([git("diff", "--cached"), git("-C", "shop", "diff", "--cached")]).toEqual(["", ""]);
+});
+
+it("finds what is staged in a submodule, wherever it stands and has its index", async () => {
+  mkdirSync(at("vendor"));
+  put(".gitmodules", '[submodule "ui"]\n\tpath = vendor/ui\n');
+  git("init", "-q", "--separate-git-dir", at(".git/ui"), at("vendor/ui"));
+  const inUi = (...words: string[]) => git("-C", "vendor/ui", ...words);
+  put("vendor/ui/a.ts", "12\n");
+  inUi("add", ".");
+  inUi("commit", "-qm", "ui");
+  const change = (text: string) => () => {
+    put("vendor/ui/a.ts", text);
+    inUi("add", ".");
+  };
+  await turn("t1", change("14\n"), change("15\n"));
+  expect(await reject()).toEqual([]);
+  expect(inUi("status", "--porcelain")).toBe("");
 });

@@ -35,7 +35,14 @@ import {
   textLeft,
   withoutChange,
 } from "./file-change.ts";
-import { digestOf, type EarlierFile, moveToFree, onDisk, readFileAsItIs } from "./file-content.ts";
+import {
+  digestOf,
+  type EarlierFile,
+  type FileContent,
+  moveToFree,
+  onDisk,
+  readFileAsItIs,
+} from "./file-content.ts";
 import {
   contentIfReadable,
   type EndedWork,
@@ -693,16 +700,32 @@ export class TurnFileChanges {
     const folder = this.#options.workspaceFolder(sessionId);
     const [first] = reverted;
     if (!folder || !first) return new Set();
-    const files = reverted.map(({ change, removed }) => ({
-      file: nameIn(folder, change),
-      becomes: async () =>
-        removed?.left !== undefined
-          ? removed.left
-          : (await this.#originalsOf(sessionId, [change])).get(change)?.content,
-    }));
+    const files = reverted.map(({ change, removed }) => {
+      const { movedFrom, digest } = change.entry;
+      const contentLeft = (): FileContent | undefined => {
+        if (!removed) return movedFrom ? (trial ?? onDisk).read(movedFrom).content : null;
+        const { content } = removed.file;
+        return digestOf(content) === digest ? content : undefined;
+      };
+      return {
+        file: nameIn(folder, change),
+        was: contentLeft,
+        becomes: async () =>
+          removed?.left !== undefined
+            ? removed.left
+            : (await this.#originalsOf(sessionId, [change])).get(change)?.content,
+      };
+    });
+    const gone = new Set(reverted.map(({ change }) => change));
+    const staying = new Set(
+      [...this.#conversations.values()].flatMap(({ changes }) =>
+        changes.flatMap((change) => (gone.has(change) ? [] : change.location)),
+      ),
+    );
+    const going = { files, keepsWork: (file: string) => staying.has(path.join(folder, file)) };
     const { versions } = this.#options;
-    const staying = await versions.takeStagedBack(folder, first.change.entry.turnId, files, trial?.staged);
-    return new Set([...staying].map((file) => path.join(folder, file)));
+    const staged = await versions.takeStagedBack(folder, first.change.entry.turnId, going, trial?.staged);
+    return new Set([...staged].map((file) => path.join(folder, file)));
   }
 
   /**

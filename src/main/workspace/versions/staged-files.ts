@@ -28,6 +28,8 @@ interface Index {
 /** What one command has done to the index for one file. */
 interface Staging {
   readonly turnId: string;
+  /** When its command has ended, which it shares with all else that was staged there. */
+  readonly at: number;
   readonly file: string;
   /** The last commit before that. */
   readonly commit: string;
@@ -44,6 +46,14 @@ export interface FileGoingBack {
   readonly file: string;
   /** Undefined for a content that is not known. */
   becomes(): Promise<Buffer | null | undefined>;
+  /** What goes; undefined where others have written there since, whose work stays. */
+  was(): Buffer | null | undefined;
+}
+
+/** The files of a turn that go back, and what tells whether a file has work of the assistant's that stays. */
+export interface GoingBack {
+  readonly files: readonly FileGoingBack[];
+  keepsWork(file: string): boolean;
 }
 
 /** What would be staged after each step of a trial. */
@@ -79,23 +89,32 @@ export class StagedFiles {
   async look(): Promise<Indexes> {
     const entries = await readdir(this.#root, { withFileTypes: true });
     const inside = entries.flatMap((entry) => (entry.isDirectory() ? entry.name : []));
-    const found = await mapFew(["", ...inside], async (folder): Promise<[string, Index | null][]> => {
+    const folders = distinct(["", ...inside, ...(await this.#submodules())]);
+    const found = await mapFew(folders, async (folder): Promise<[string, Index | null][]> => {
       const isOwn = !folder || (await examine(path.join(this.#root, folder, ".git")));
       return isOwn ? [[folder, await this.#indexOf(folder)]] : [];
     });
     return new Map(found.flat());
   }
 
+  /** They may stand deeper. */
+  async #submodules(): Promise<string[]> {
+    const list = (await unlessMissing(readFile(path.join(this.#root, ".gitmodules"), "utf8"))) ?? "";
+    const places = [...list.matchAll(/^\s*path\s*=\s*(.+?)\s*$/gm)].map(([, place = ""]) => place);
+    return places.map((place) => path.posix.join("/", place).slice(1));
+  }
+
   /** After it. Never throws. */
   async note(turnId: string, earlier: Indexes): Promise<void> {
     const stagings = this.#recall();
+    const at = Date.now();
     const noting = this.look().then(async (indexes) => {
       const found = [...indexes].flatMap(([folder, now]) => {
         const known = earlier.has(folder) ? earlier.get(folder) : NO_INDEX;
         if (!known || !now || known === now) return [];
         return distinct([...known.staged.keys(), ...now.staged.keys()]).flatMap((file) => {
           const [before, after] = [known.staged.get(file) ?? null, now.staged.get(file) ?? null];
-          return isSame(before, after) ? [] : { turnId, file, commit: known.commit, before, after };
+          return isSame(before, after) ? [] : { turnId, at, file, commit: known.commit, before, after };
         });
       });
       const all = await stagings;
@@ -112,18 +131,34 @@ export class StagedFiles {
   }
 
   /**
-   * Takes back what the turn's commands have staged of these files, as far as nobody has staged anything else since. Answers
-   * the files of which something stays staged that may be the turn's work. With `trial` nothing changes.
+   * Takes back what commands have staged of a turn's work, be it in a later turn, as far as nobody has staged anything else
+   * since. Answers the files of which something stays staged that may be the turn's work. With `trial` nothing changes.
    */
   async takeBack(
     turnId: string,
-    files: readonly FileGoingBack[],
+    { files: given, keepsWork }: GoingBack,
     trial?: StagedInTrial,
   ): Promise<ReadonlySet<string>> {
+    const all = await this.#recall();
     const stagings = new Map<string, Staging[]>();
-    for (const one of await this.#recall())
-      if (one.turnId === turnId) stagings.set(one.file, [one, ...(stagings.get(one.file) ?? [])]);
-    const folders = new Map<string, FileGoingBack[]>();
+    const add = (one: Staging) => stagings.set(one.file, [one, ...(stagings.get(one.file) ?? [])]);
+    const going = new Map(given.map((one) => [one.file, one]));
+    for (const one of all) {
+      const file = going.get(one.file);
+      if (file && (one.turnId === turnId || (one.after && (await isContent(one.after, whatWent(file))))))
+        add(one);
+    }
+    // `git add --all` takes along what the user has kept from the next commit.
+    const commands = new Set([...stagings.values()].flat().map(({ at }) => at));
+    const others = all.filter(({ at, file }) => commands.has(at) && !going.has(file));
+    for (const { at, file } of others) if (keepsWork(file)) commands.delete(at);
+    const beside = others.filter(({ at }) => commands.has(at));
+    for (const one of beside) add(one);
+    const files = [
+      ...given,
+      ...distinct(beside.map(({ file }) => file)).map((file) => ({ file, becomes: async () => undefined })),
+    ];
+    const folders = new Map<string, Pick<FileGoingBack, "file" | "becomes">[]>();
     for (const one of files) {
       const folder = this.#repositoryOf(one.file);
       folders.set(folder, [...(folders.get(folder) ?? []), one]);
@@ -241,8 +276,11 @@ export class StagedFiles {
   /** Null for one that cannot be read. */
   async #indexOf(folder: string): Promise<Index | null> {
     const own = path.join(this.#root, folder, ".git");
-    const marks = await mapFew(["index", "HEAD", "logs/HEAD"], (name) => examine(path.join(own, name)));
-    // In a part of a repository, or a second working folder, they stand elsewhere.
+    // A submodule, and a second working folder, names there where it has them.
+    const link = (await examine(own))?.isFile() ? await readFile(own, "utf8") : "";
+    const store = path.resolve(path.dirname(own), /^gitdir: (.+)/.exec(link)?.[1] ?? ".git");
+    const marks = await mapFew(["index", "HEAD", "logs/HEAD"], (name) => examine(path.join(store, name)));
+    // In a part of a repository they stand above.
     const stamp = marks[1]
       ? marks.map((stats) => `${stats?.ino}:${stats?.ctimeMs}:${stats?.size}`).join()
       : "";
@@ -329,6 +367,15 @@ export class StagedFiles {
 function isInRepository(own: string): boolean {
   const above = path.join(path.dirname(path.dirname(own)), ".git");
   return existsSync(own) || (above !== own && isInRepository(above));
+}
+
+/** Some are too large to be read. */
+function whatWent(file: FileGoingBack): Buffer | null | undefined {
+  try {
+    return file.was();
+  } catch {
+    return undefined;
+  }
 }
 
 const entryOf = (mode: string, id: string): string => (/^0+$/.test(mode) ? "" : `${mode} ${id} 0`);

@@ -53,7 +53,7 @@ import {
   refuseLinks,
   restoreFiles,
 } from "./restore-files.ts";
-import { type FileGoingBack, StagedFiles, type StagedInTrial } from "./staged-files.ts";
+import { type GoingBack, StagedFiles, type StagedInTrial } from "./staged-files.ts";
 import type { KeptFile, SaveReason, StoredFiles, TouchedFile, VersionStore } from "./store.ts";
 import { StoreChoice } from "./store-choice.ts";
 import { examineFiles, listProtectedPaths, type ProtectedFile, withoutSecondNames } from "./walk.ts";
@@ -352,16 +352,17 @@ export class WorkspaceVersionService {
   }
 
   /**
-   * Takes back what a turn's commands have staged of files that go back. Answers those of which something stays staged that
-   * may be the turn's work. With `trial` nothing changes.
+   * Takes back what commands have staged of a turn's work that goes back. Answers the files of which something stays staged
+   * that may be the turn's work. With `trial` nothing changes.
    */
   async takeStagedBack(
     folder: string,
     turnId: string,
-    files: readonly FileGoingBack[],
+    going: GoingBack,
     trial?: StagedInTrial,
   ): Promise<ReadonlySet<string>> {
-    return this.#workspace(folder).staged.takeBack(turnId, files, trial).catch(without(new Set<string>()));
+    const all = new Set(going.files.map(({ file }) => file));
+    return this.#workspace(folder).staged.takeBack(turnId, going, trial).catch(without(all));
   }
 
   /**
