@@ -43,10 +43,11 @@ export function grantScopeOf(
     return folders.filter((folder) => !folders.some((other) => isInsideFolder(other, folder)));
   };
 
+  const actionHost = actionHostOf(tool, input);
   if (reason === "opens_unnamed_address" || reason === "opens_local_page")
-    return scope("site", hostsOf(input));
+    return scope("site", actionHost ? [actionHost] : hostsOf(input));
   if (reason === "shows_secrets") return scope("secrets", ["all"]);
-  if (reason === "acts_on_page") return scope("actions", [actionHostOf(tool, input)]);
+  if (reason === "acts_on_page") return scope("actions", [actionHost]);
   if (reason === "reads_outside") return scope("reading", foldersOf([readToolInput(input, "filePath")]));
   if (SHELL_TOOLS.includes(tool)) {
     if (!command) return exact;

@@ -573,8 +573,14 @@ it("treats a folder that was opened like the workspace, and a host only for what
   expect(clickWhereOpen("http://localhost:5173/cart").verdict).toBe("allow");
   expect(runWhereOpen("http://localhost:5173/cart").verdict).toBe("allow");
   expect(runWhereOpen(page).reason).toBe("acts_on_page");
-  for (const address of ["http://localhost:8888/", page])
-    expect(clickWhereOpen(address).reason).toBe("acts_on_page");
+  expect(clickWhereOpen(page).reason).toBe("acts_on_page");
+  const other = { page: "http://localhost:8888/" };
+  // A script there can send anything anywhere, which the other question does not say.
+  for (const tool of ["playwright_browser_click", "playwright_browser_evaluate"]) {
+    const asked = judge(tool, other, { actionHosts: ["localhost:8888"] });
+    expect(asked.reason).toBe("opens_local_page");
+    expect(grantScopeOf(tool, other, asked, context)).toEqual({ kind: "site", names: ["localhost:8888"] });
+  }
   const ownPage = { page: "file:///folder/app/quiz.html" };
   expect(click("playwright_browser_evaluate", ownPage).verdict).toBe("allow");
   expect(click("playwright_browser_file_upload", ownPage).reason).toBe("acts_on_page");

@@ -117,9 +117,11 @@ function judge(
   if (actsOnPage(tool) && isOnOwnPage(tool, input)) return ALLOWED;
   if (actsOnPage(tool)) {
     const { actionHosts = [], openHosts = [] } = context;
-    // The card for a page of this machine asks about both at once.
-    const agreed = isLoopbackUrl(textOf(input.page)) ? [...actionHosts, ...openHosts] : actionHosts;
-    return agreed.includes(actionHostOf(tool, input)) ? ALLOWED : ask("acts_on_page");
+    const host = actionHostOf(tool, input);
+    // Who allows a page of this machine allows scripts there too, and has to read where these may lead.
+    const isLocal = host !== "" && isLoopbackUrl(textOf(input.page));
+    const agreed = isLocal ? openHosts : actionHosts;
+    return agreed.includes(host) ? ALLOWED : ask(isLocal ? "opens_local_page" : "acts_on_page");
   }
   return isChangingServerTool(tool) && !runsUnasked(tool) ? ask() : ALLOWED;
 }
