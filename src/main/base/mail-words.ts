@@ -1,9 +1,12 @@
-/** Of the words that the HTML shows. The text part of a whole mail may leave out its foot. */
+/** Of the words of the other part. The text part of a whole mail may leave out the foot that its HTML shows. */
 const MOST_LACKING = 0.1;
+
+/** Chinese goes on right behind it. */
+const ADDRESS = /\w+:\/\/[\x21-\x7e]+/g;
 
 /**
  * The words of a mail as its reader sees them. Its text part may be a stub ("your program shows no HTML"), or lack what the
- * HTML says. `readHtml` takes a while.
+ * HTML says; the HTML may be no more than the note that a virus scanner adds to a letter. `readHtml` takes a while.
  */
 export async function wordsOfMail(
   text: string | undefined,
@@ -12,14 +15,22 @@ export async function wordsOfMail(
 ): Promise<string> {
   if (!html) return text ?? "";
   const shown = await readHtml(html);
-  const wordsOf = (part: string) =>
-    new Set(
-      part
-        .replace(/\S+:\/\/\S+/g, "")
-        .toLowerCase()
-        .match(/\p{sc=Han}|(?:(?!\p{sc=Han})[\p{L}\p{M}\p{N}])+/gu),
-    );
-  const [plain, seen] = [wordsOf(text ?? ""), wordsOf(shown)];
-  const lacking = [...seen].filter((word) => !plain.has(word));
-  return text?.trim() && lacking.length <= seen.size * MOST_LACKING ? text : shown;
+  if (!text?.trim()) return shown;
+  const [plain, seen] = [wordsOf(text), wordsOf(shown)];
+  if (holds(plain, seen)) return text;
+  if (!holds(seen, plain)) return `${text.trim()}\n\n${shown}`;
+  // A button shows no address.
+  const addresses = (text.match(ADDRESS) ?? []).filter((one) => !shown.includes(one));
+  return [shown, ...new Set(addresses)].join("\n");
 }
+
+const wordsOf = (part: string) =>
+  new Set(
+    part
+      .replace(ADDRESS, "")
+      .toLowerCase()
+      .match(/\p{sc=Han}|(?:(?!\p{sc=Han})[\p{L}\p{M}\p{N}])+/gu),
+  );
+
+const holds = (all: ReadonlySet<string>, some: ReadonlySet<string>) =>
+  [...some].filter((word) => !all.has(word)).length <= some.size * MOST_LACKING;
