@@ -13,12 +13,15 @@ import {
 } from "node:fs";
 import path from "node:path";
 import {
+  Bookmark,
   DeletedTextRun,
   Document,
   ExternalHyperlink,
   ImageRun,
   Packer,
+  PageNumber,
   Paragraph,
+  SimpleField,
   Table,
   TableCell,
   TableRow,
@@ -2376,9 +2379,10 @@ describe("a template", () => {
   test("a sentence more at the end of a paragraph is one like it, and an address goes on in its own", async () => {
     const paragraph = (text: string) => new Paragraph({ text, indent: { firstLine: 480 } });
     const lines = [new TextRun("Ann Lee"), new TextRun({ text: "7 Mill Lane", break: 1 })];
-    const children = [paragraph("请绿色出行。"), new Paragraph({ children: lines }), paragraph("To [Name]")];
+    const children = [new Paragraph({ children: lines }), paragraph("To [Name]")];
+    const sections = [{ children: [paragraph("请绿色出行。")] }, { children }];
     const { run, part } = desk({
-      "a.docx": await Packer.toBuffer(new Document({ sections: [{ children }] })),
+      "a.docx": await Packer.toBuffer(new Document({ sections })),
       "c.json": {
         "绿色出行。": "绿色出行。\n别穿高跟鞋。",
         "Mill Lane": "Mill Lane\nBath",
@@ -2389,6 +2393,33 @@ describe("a template", () => {
     const xml = await part("b.docx", "word/document.xml");
     expect(wordsOf(xml)).toBe("请绿色出行。|别穿高跟鞋。|Ann Lee\n7 Mill Lane\nBath|To Bo\nBath|");
     expect(xml.match(/w:firstLine="480"/g)).toHaveLength(3);
+    // The next section often begins on a page of its own.
+    expect(xml).toMatch(/出行。<.*<w:sectPr.*别穿/);
+    await run(replaceText, "a.docx c.json c.docx --track Bo");
+    const marked = await part("c.docx", "word/document.xml");
+    // Without the inserted end, the rest is the old paragraph again.
+    expect(marked).toMatch(/<w:rPr><w:ins [^>]*><\/w:rPr><\/w:pPr><w:r><w:t[^>]*>请绿.*<w:sectPr.*别穿/);
+  });
+
+  test("a name goes from a cross-reference and the place that it leads to, and who is called Page costs no page number", async () => {
+    const place = new Bookmark({ id: "Page_fee", children: [new TextRun("Fee of Ms Page")] });
+    const fields = [
+      new SimpleField("REF Page_fee \\h", "1"),
+      new TextRun({ children: [PageNumber.CURRENT] }),
+    ];
+    const note = new DeletedTextRun({ id: 1, author: "Al", date: "2026-12-21T09:00:00Z", text: "[Ask Bo!]" });
+    const children = [new Paragraph({ children: [place, note] }), new Paragraph({ children: fields })];
+    const { run, part } = desk({
+      "a.docx": await Packer.toBuffer(new Document({ sections: [{ children }] })),
+      "c.json": { Page: "[H]", "[Ask Bo!]": "" },
+    });
+    expect(await run(replaceText, "a.docx c.json b.docx --any")).toMatchObject({
+      stillIn: { "links and bookmarks": ["[Page]_fee"], fields: ["REF [Page]_fee \\h"] },
+    });
+    expect(await run(replaceText, "a.docx c.json b.docx --everywhere")).not.toHaveProperty("stillIn");
+    const xml = await part("b.docx", "word/document.xml");
+    expect(xml).toMatch(/<w:delText[^>]*(?:\/>|><)/);
+    expect(xml).toMatch(/w:name="H_fee".*"REF H_fee \\h".*>PAGE</);
   });
 
   test("of a list for many files each file takes what it has, and a name in capitals is told", async () => {
@@ -2549,7 +2580,7 @@ describe("a template", () => {
       "deleted text": ["[Colin Brace] knew."],
       "authors of comments and changes": ["[Ann] Li"],
       "title, author and other properties": ["of [Paul Renner]"],
-      "links, bookmarks and fields": ["mailto:paul[renner]@example.test"],
+      "links and bookmarks": ["mailto:paul[renner]@example.test"],
       "descriptions of pictures": ["[Colin Brace] at"],
       "word/embeddings/fee.docx": ["for [Colin Brace]"],
     });

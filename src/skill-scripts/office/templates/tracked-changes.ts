@@ -50,15 +50,19 @@ export function trackInParagraph(
 const childOf = (parent: Element, name: string) =>
   [...parent.childNodes].find((node): node is Element => node.localName === name);
 
-/** Like the one before it, so that a new clause gets the next number. */
-export function addParagraph(before: Element, text: string, tracking: Tracking | null): Element {
+/** Like the one before it, so that a new clause gets the next number. With `next` it only looks like that one. */
+export function addParagraph(before: Element, text: string, tracking: Tracking | null, next?: Element): void {
   const paragraph = elementLike(before, "p");
-  before.parentNode?.insertBefore(paragraph, before.nextSibling);
+  before.parentNode?.insertBefore(paragraph, next ?? before.nextSibling);
   const format = childOf(before, "pPr")?.cloneNode(true) as Element | undefined;
   if (format) paragraph.appendChild(format);
   const ofOnePlace = ["sectPr", "pPrChange", "pageBreakBefore", "ins", "del"];
   remove(...ofOnePlace.flatMap((name) => elementsIn(paragraph, name)));
-  if (tracking) markEnd(paragraph, "ins", tracking);
+  // The last paragraph of a section ends it, often with the page.
+  const section = next ? [] : elementsIn(before, "sectPr");
+  remove(...section);
+  if (tracking) markEnd(section.length ? before : paragraph, "ins", tracking);
+  for (const one of section) childOf(paragraph, "pPr")?.appendChild(one);
   const mark = tracking ? paragraph.appendChild(markLike(before, "ins", tracking)) : paragraph;
   for (const [part, look] of inLooksOf(before, text)) {
     const [run, words] = [elementLike(before, "r"), elementLike(before, "t")];
@@ -67,7 +71,6 @@ export function addParagraph(before: Element, text: string, tracking: Tracking |
     run.appendChild(words);
     setText(words, part);
   }
-  return paragraph;
 }
 
 /** A new article looks like the next one, line by line: its heading like that heading, and its clauses like those below. */
@@ -75,7 +78,7 @@ function addBefore(next: Element, lines: readonly string[], tracking: Tracking):
   const formatOf = (paragraph: Element) => String(childOf(paragraph, "pPr") ?? "");
   let model = next;
   for (const line of lines) {
-    next.parentNode?.insertBefore(addParagraph(model, line, tracking), next);
+    addParagraph(model, line, tracking, next);
     let following = model.nextSibling as Element | null;
     while (following?.localName === "p" && !textOfParagraph(following))
       following = following.nextSibling as Element | null;

@@ -11,9 +11,11 @@ const MAX_LISTED = 12;
 const MOST_WORDS_OF_NAME = 6;
 
 const PROPERTIES = "title, author and other properties";
-const LINKS = "links, bookmarks and fields";
+const LINKS = "links and bookmarks";
+const FIELDS = "fields";
 const AUTHORS = "authors of comments and changes";
 const PICTURES = "descriptions of pictures";
+const CHOICES = "choices of lists";
 
 /** They only say how something looks. The cells of a sheet are text that is seen. */
 const WITHOUT_WORDS =
@@ -23,13 +25,14 @@ const EMBEDDED = /\/embeddings\/.+\.(?:docx|xlsx|pptx)$/i;
 
 const PLACES_BY_ELEMENT: Readonly<Record<string, string | null>> = {
   ...{ t: null, v: null, text: null, author: AUTHORS },
-  ...{ delText: "deleted text", instrText: LINKS, delInstrText: LINKS },
+  ...{ delText: "deleted text", instrText: FIELDS, delInstrText: FIELDS },
 };
 const PLACES_BY_ATTRIBUTE: Readonly<Record<string, string>> = {
   ...{ author: AUTHORS, userId: AUTHORS, displayName: AUTHORS, "cmAuthor name": AUTHORS },
   ...{ descr: PICTURES, alt: PICTURES, "docPr title": PICTURES, "cNvPr title": PICTURES },
-  ...{ "bookmarkStart name": LINKS, "hyperlink anchor": LINKS },
+  ...{ "bookmarkStart name": LINKS, "hyperlink anchor": LINKS, "fldSimple instr": FIELDS },
   ...{ "docVar val": PROPERTIES, "alias val": PROPERTIES, "tag val": PROPERTIES },
+  ...{ "listItem displayText": CHOICES, "listItem value": CHOICES, "listEntry val": CHOICES },
 };
 
 /** A text that no page shows. Programs cut it into pieces wherever they like. */
@@ -53,6 +56,8 @@ async function unseenIn(file: OfficePackage, seen: ReadonlySet<Element | null>):
             PLACES_BY_ATTRIBUTE[`${element.localName} ${localName}`]);
         if (place) found.push({ place, paragraph: null, pieces: [attribute] });
       }
+      // What follows belongs to another field.
+      if (element.localName === "fldChar") found.push({ place: FIELDS, paragraph: null, pieces: [] });
       const isProperty = PROPERTY_PARTS.test(name) && !elementsIn(element, "*").length;
       const own = isProperty ? PROPERTIES : PLACES_BY_ELEMENT[element.localName ?? ""];
       // Times and counts are no words.
@@ -68,6 +73,10 @@ async function unseenIn(file: OfficePackage, seen: ReadonlySet<Element | null>):
 }
 
 const isAddress = (piece: Attr | Element) => piece.localName === "Target";
+
+/** What a field does and how, as `PAGE` and `\h`, though somebody may be called Page. */
+const isCommand = (place: string, text: string, start: number) =>
+  place === FIELDS && /(?:^\s*|\s\\)$/.test(text.slice(0, start));
 
 function textOfPiece(piece: Attr | Element): string {
   const text = piece.textContent ?? "";
@@ -191,6 +200,7 @@ export async function findLeft(
   for (const { place, text } of texts) {
     const here: Found[] = [];
     for (const one of find(text).filter(({ phrase }) => !kept.has(phrase))) {
+      if (isCommand(place, text, one.start)) continue;
       const last = here.at(-1);
       // A name is told as one.
       if (last && !wordsOf(text.slice(last.end, one.start)).length)
@@ -235,18 +245,25 @@ export async function replaceUnseen(
   changes: Readonly<Record<string, string>>,
   seen: readonly Element[],
 ): Promise<Set<string>> {
-  const newWords = new Map(Object.entries(changes).map(([phrase, fresh]) => [spelled(phrase), fresh]));
-  const find = finderOf(newWords.keys());
+  const bySpelling = new Map(Object.keys(changes).map((phrase) => [spelled(phrase), phrase]));
+  const find = finderOf(bySpelling.keys());
   const found = new Set<string>();
   const replaceIn = (all: readonly Unseen[]) => {
     let hasChanged = false;
     for (const { place, pieces } of all) {
       const texts = pieces.map(textOfPiece);
-      for (const one of find(texts.join("")).reverse()) {
+      const whole = texts.join("");
+      const isName = place === LINKS || place === FIELDS;
+      for (const one of find(whole).reverse()) {
+        if (isCommand(place, whole, one.start)) continue;
         found.add(one.phrase);
-        const fresh = newWords.get(one.phrase) ?? "";
+        const phrase = bySpelling.get(one.phrase) ?? "";
+        const fresh = changes[phrase] ?? "";
+        // With the brackets around a note.
+        const start = one.start - phrase.search(/[\p{L}\p{N}]/u);
+        const exact = whole.startsWith(phrase, start) ? { ...one, start, end: start + phrase.length } : one;
         // A bookmark is named by letters and figures, and the fields that lead to it name it too.
-        putInto(texts, one, place === LINKS ? fresh.replace(/[^\p{L}\p{N}]+/gu, "") || "x" : fresh);
+        putInto(texts, exact, isName ? fresh.replace(/[^\p{L}\p{N}]+/gu, "") || "x" : fresh);
       }
       for (const [index, piece] of pieces.entries()) {
         const text = texts[index] ?? "";
