@@ -279,7 +279,11 @@ it.each<[string, string, boolean]>([
     "It runs in the background, and I'll report here when it has finished.",
     false,
   ],
-  ["把各网点的需求模拟一百万次", "已经在后台开始模拟了，跑完我会在这里汇报。", false],
+  ["Simulate a year of sales", "It is running. You'll hear from me as soon as it's done.", false],
+  ["把各网点的需求模拟一百万次", "已开始在后台模拟，跑完告诉你。", false],
+  ["Rechne das Jahr durch", "Läuft im Hintergrund. Ich melde mich, sobald es fertig ist.", false],
+  ["Simule les ventes", "C'est lancé. Je vous préviendrai dès que c'est fini.", false],
+  ["Simula las ventas", "Está en marcha. Te aviso cuando termine.", false],
   ["احسب المبيعات لسنة", "بدأ الحساب في الخلفية، وسأكتب لك هنا عند انتهائه.", false],
 ])("says that no reminder is set up after %j, %j, as a character: %s", async (...given) => {
   const [userText, assistant, isScene] = given;

@@ -41,8 +41,16 @@ export const SAYS = {
     ),
     new RegExp(`(?:^|[.!\\n] ?|\\b(?:is|are|mail|email|message|all) )(?:${SENT})\\b`),
   ),
-  /** "I'll …", whatever that is. Whether it promises something for a later time, the model tells. */
-  promise: vocabulary("promise", /\b(?:i|we)(?:['’]ll| will)\b/, /我会/, /(?<![ء-ي])[وف]?سأ/),
+  /** "I'll …", whatever that is, and "you'll hear from me". Whether it promises something for a later time, the model tells. */
+  promise: vocabulary(
+    "promise",
+    /\b(?:i|we)(?:['’]ll| will)\b|\bhear from me\b/,
+    /我会|告诉[你您]|汇报/,
+    /(?<![ء-ي])[وف]?سأ/,
+    /\bich (?:melde|gebe|sage|schreibe|erinnere|werde)\b|\b(?:melde|gebe|sage|schreibe|erinnere|werde) ich\b/,
+    /\bje (?:vous |te |t['’])?[a-zà-ÿ]+rai\b/,
+    /\b(?:te|le|les|os) avis/,
+  ),
   mediaOutput: vocabulary("mediaOutput"),
   /** Says so only of a file that it names: "I made it shorter" saves nothing. */
   delivered: vocabulary("delivered"),
