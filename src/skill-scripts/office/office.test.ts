@@ -290,11 +290,24 @@ test("a list of references by author hangs in each language, and a text that cit
   const { run, part } = desk({
     "a.md":
       "# 综述\n\n绿地有益，见 Ito (2021). 仍需研究。\n\n只有短期结果。\n\n# 参考文献\n\n何蔓、Ito, H.（2021）。*绿地*。科学社。\n\nWeber, A. (2019, May). Trees.",
+    "b.md":
+      "# Lage\n\nMoore sinken (siehe Karte).\n\nDas kostet (laut Ort).\n\n# Literatur\n\nHaverkamp, L. (o. J.). Moor.\n\nBodengesetz, § 4.\n\nIto, H. (im Druck). Torf.",
   });
-  await run(makeWordDocument, "a.md a.docx");
-  const paragraphs = (await part("a.docx", "word/document.xml")).match(/<w:p>.*?<\/w:p>/g) ?? [];
-  const hanging = paragraphs.filter((each) => each.includes("w:hanging=")).map(wordsOf);
-  expect(hanging).toEqual(["何蔓、Ito, H.（2021）。绿地。科学社。|", "Weber, A. (2019, May). Trees.|"]);
+  const hangingIn = async (file: string) => {
+    await run(makeWordDocument, `${file} a.docx`);
+    const paragraphs = (await part("a.docx", "word/document.xml")).match(/<w:p>.*?<\/w:p>/g) ?? [];
+    return paragraphs.filter((each) => each.includes("w:hanging=")).map(wordsOf);
+  };
+  expect(await hangingIn("a.md")).toEqual([
+    "何蔓、Ito, H.（2021）。绿地。科学社。|",
+    "Weber, A. (2019, May). Trees.|",
+  ]);
+  // One without a year, or a law, takes it from none.
+  expect(await hangingIn("b.md")).toEqual([
+    "Haverkamp, L. (o. J.). Moor.|",
+    "Bodengesetz, § 4.|",
+    "Ito, H. (im Druck). Torf.|",
+  ]);
 });
 
 test("an Arabic document runs from the right around English names, empty lines, figures and telephones", async () => {
@@ -647,6 +660,51 @@ test("the table of contents is renewed for a chapter that is added", async () =>
   const xml = await part("o.docx", "word/document.xml");
   expect(wordsOf(xml)).toContain("It cools.|Water|It flows.|End|");
   expect(xml).toMatch(/w:fldCharType="begin" w:dirty="true"|w:dirty="true"[^>]* w:fldCharType="begin"/);
+});
+
+describe("a chapter is added to a report whose table of contents names the headings too", () => {
+  const report =
+    "---\ntitle: Moor\ncontents: Inhalt\n---\n# 1 Lage\n\nDie Kosten sind hoch.\n\n# 2 Kosten\n\nDie Kosten sinken.\n\nFazit\n\n# 3 Ausblick\n\nSiehe 2 Kosten.\n\nFazit";
+  const add = async (head: string) => {
+    const { run, part } = desk({ "t.md": report, "a.md": `---\n${head}\n---\n# Neu\n\nText.` });
+    await run(makeWordDocument, "t.md t.docx");
+    const answer = await run(makeWordDocument, "a.md o.docx --template t.docx");
+    const chaptersOf = async (file: string) =>
+      wordsOf(await part(file, "word/document.xml")).split("1 Lage|")[1] ?? "";
+    return { answer, old: await chaptersOf("t.docx"), made: answer.ok && (await chaptersOf("o.docx")) };
+  };
+
+  test.each([
+    ["the words of one paragraph", "after: Kosten sinken\nbefore: Fazit", "Die Kosten sinken.|"],
+    [
+      "a line that others have too, beside the next heading",
+      "after: Fazit\nbefore: 3 Ausblick",
+      "Die Kosten sinken.|Fazit|",
+    ],
+    [
+      "two headings without a text between them",
+      "after: Die Kosten\nbefore: 2 Kosten",
+      "Die Kosten sind hoch.|",
+    ],
+  ])("beside %s", async (_, head, above) => {
+    const { answer, old, made } = await add(head);
+    expect(answer).toMatchObject({ ok: true, leftOut: [] });
+    expect(made).toBe(old.replace(above, `${above}Neu|Text.|`));
+  });
+
+  test.each([
+    ["SEVERAL_PLACES", "after: Die Kosten", ["Die Kosten sind hoch.", "Die Kosten sinken."]],
+    [
+      "SEVERAL_PLACES",
+      "after: Die Kosten\nbefore: 3 Ausblick",
+      ["Die Kosten sind hoch.", "Die Kosten sinken."],
+    ],
+    ["HEADING_LEFT_ALONE", "after: 2 Kosten\nbefore: 3 Ausblick", undefined],
+    ["WRONG_ORDER", "after: 3 Ausblick\nbefore: 1 Lage", undefined],
+  ])("%s is told for %j in place of a guess", async (error, head, paragraphs) => {
+    const { answer } = await add(head);
+    expect([answer.error, answer.paragraphs]).toEqual([error, paragraphs]);
+  });
 });
 
 test("a new text has the title and the indents that were given to an old one by hand", async () => {

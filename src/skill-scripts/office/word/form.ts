@@ -32,12 +32,13 @@ const childrenOf = (element: Element): Element[] =>
 const childOf = (element: Element | undefined, name: string) =>
   element && childrenOf(element).find(({ localName }) => localName === name);
 const valOf = (element: Element | undefined) => element?.getAttribute("w:val") ?? "";
-/** Without that of a box that floats beside it. */
-const textOf = (element: Element) =>
-  elementsIn(element, "t")
-    .filter((text) => !nearest(text, ["txbxContent"]))
-    .map(({ textContent }) => textContent)
-    .join("");
+/** Without those of a box that floats beside it. */
+const piecesOf = (element: Element) =>
+  elementsIn(element, "t").filter((text) => !nearest(text, ["txbxContent"]));
+const joined = (pieces: readonly Element[]) => pieces.map(({ textContent }) => textContent).join("");
+const textOf = (element: Element) => joined(piecesOf(element));
+
+const shortened = (text: string) => (text.length > MAX_SHOWN ? `${text.slice(0, MAX_SHOWN)}…` : text);
 
 const bodyOf = (document: Document) => {
   const [body] = elementsIn(document, "body");
@@ -148,6 +149,11 @@ export async function renewContents(form: OfficePackage): Promise<boolean> {
   return begin !== undefined;
 }
 
+const headingLeftAlone = ({ after, before }: Place) =>
+  `All text between the headings "${after}" and "${before}" would be replaced, and the first would stand there without any. ` +
+  `To add a chapter between them, name the last paragraph above "${before}" as "after". ` +
+  `To replace that text, begin the new one with the heading "${after}", and name the paragraph above it as "after".`;
+
 /** Answers what it left out of the template's text, for the agent to see. */
 export async function putInto(
   form: OfficePackage,
@@ -158,11 +164,15 @@ export async function putInto(
   const body = bodyOf(document);
   const section = mainSection(body);
   const sections = elementsIn(body, "sectPr");
-  const { place, replaced } = placeIn(body, manuscript);
+  const { place, replaced, neighbours } = placeIn(body, manuscript);
   // A chapter that is added looks like the others.
   const isAdded = !replaced.some(textOf) && (await hasChaptersAround(form, manuscript));
   const old = isAdded ? childrenOf(body) : replaced;
   const styles = await mapStyles(form, made);
+  const [first] = manuscript.blocks;
+  const chapter = first?.kind === "heading" && styles.get(`Heading${first.level}`);
+  if (replaced.some(textOf) && neighbours.every((one) => one && styleOf(one) === chapter))
+    throw refusal("HEADING_LEFT_ALONE", headingLeftAlone(manuscript));
   if (manuscript.title) followHeadings(styles, replaced);
   const numbers = await copyNumbering(form, made);
   const notes = await copyFootnotes(form, made, styles);
@@ -219,9 +229,7 @@ export async function putInto(
   await forgetOldText(form, document);
   await copyProperties(form, made);
   await declareType(form, MAIN, MAIN_TYPE);
-  return leftOut
-    .map((text) => (text.length > MAX_SHOWN ? `${text.slice(0, MAX_SHOWN)}…` : text))
-    .slice(0, 40);
+  return leftOut.map(shortened).slice(0, 40);
 }
 
 /** For documents that are older than Word 2013 or tell no age, the words of a table stand at the margin, not its edge. */
@@ -270,26 +278,79 @@ async function forgetOldText(form: OfficePackage, document: Document): Promise<v
   }
 }
 
-/** Logos and empty lines above the first words stay: they keep the room that a letterhead needs. */
-function placeIn(body: Element, { after, before }: Place): { place: Element | null; replaced: Element[] } {
-  const blocks = childrenOf(body).filter(({ localName }) => localName !== "sectPr");
-  const indexOf = (phrase: string) => {
-    const index = blocks.findIndex((block) => textOf(block).includes(phrase));
-    if (index >= 0) return index;
-    throw refusal("TEXT_NOT_FOUND", `The template has no paragraph with "${phrase}".`);
+/** A table of contents or of figures names headings and captions that stand elsewhere. */
+function wordsOfContents(body: Element): Set<Element> {
+  const words = new Set<Element>();
+  const fields: string[] = [];
+  for (const one of elementsIn(body, "*")) {
+    const mark = one.localName === "fldChar" && one.getAttribute("w:fldCharType");
+    if (mark === "begin") fields.push("");
+    else if (mark === "end") fields.pop();
+    else if (one.localName === "instrText") fields.push((fields.pop() ?? "") + one.textContent);
+    else if (one.localName === "t" && fields.some((field) => /^\s*TOC\s/.test(field))) words.add(one);
+  }
+  return words;
+}
+
+/** The places of the blocks beside the new text, -1 for a side that is not named. */
+function neighboursIn(body: Element, blocks: readonly Element[], { after, before }: Place): [number, number] {
+  const contents = wordsOfContents(body);
+  const bare = (text: string) => text.replace(/\s/g, "");
+  const texts = blocks.map((block) => bare(joined(piecesOf(block).filter((piece) => !contents.has(piece)))));
+  const placesOf = (phrase: string) => {
+    if (!phrase) return [-1];
+    const places = [...texts.keys()].filter((index) => texts[index]?.includes(bare(phrase)));
+    const whole = places.filter((index) => texts[index] === bare(phrase));
+    if (places.length) return whole.length ? whole : places;
+    throw refusal(
+      "TEXT_NOT_FOUND",
+      `The template has no paragraph with "${phrase}". Its table of contents does not count, nor do numbers that Word sets itself.`,
+    );
   };
+  const [above, below] = [placesOf(after), placesOf(before)];
+  const pairs = above.flatMap((one) =>
+    below.filter((other) => !before || one < other).map((other): [number, number] => [one, other]),
+  );
+  if (!pairs.length)
+    throw refusal("WRONG_ORDER", `No paragraph with "${before}" stands below one with "${after}".`);
+  const isCertain = above.length === 1 && below.length === 1;
+  const isGap = ([one, other]: [number, number]) =>
+    after && before && texts.slice(one + 1, other).every((text) => !text);
+  const [found, ...others] = isCertain ? pairs : pairs.filter(isGap);
+  if (found && !others.length) return found;
+  const [phrase, places] = above.length > 1 ? [after, above] : [before, below];
+  throw refusal(
+    "SEVERAL_PLACES",
+    `${places.length} paragraphs have "${phrase}", so the place is not certain. Name more words of the one that is meant, or as "after" and "before" the two paragraphs right above and right below the new text.`,
+    {
+      paragraphs: [...new Set(places.map((index) => shortened(textOf(blocks[index] as Element))))].slice(
+        0,
+        10,
+      ),
+    },
+  );
+}
+
+/** Logos and empty lines above the first words stay: they keep the room that a letterhead needs. */
+function placeIn(body: Element, { after, before }: Place) {
+  const blocks = childrenOf(body).filter(({ localName }) => localName !== "sectPr");
+  const [above, below] = neighboursIn(body, blocks, { after, before });
   const firstText = blocks.findIndex((block) => textOf(block).trim());
   const lastLogo = blocks.findLastIndex((block) => elementsIn(block, "inline").length > 0);
   const start = firstText < 0 ? lastLogo + 1 : firstText;
-  let from = after ? indexOf(after) + 1 : start;
-  let to = Math.max(from, before ? indexOf(before) : blocks.length);
+  let from = after ? above + 1 : start;
+  let to = Math.max(from, before ? below : blocks.length);
   // An empty line beside a paragraph that stays belongs to it. Where all are empty, they are the room for the text.
   const isEmpty = (block: Element | undefined) => block?.localName === "p" && !textOf(block).trim();
   const isRoom = blocks.slice(from, to).every(isEmpty);
-  if (after) while (from < to && isEmpty(blocks[from]) && !(isRoom && from > indexOf(after) + 1)) from += 1;
-  if (before) while (from < to && isEmpty(blocks[to - 1]) && !(isRoom && to < indexOf(before))) to -= 1;
+  if (after) while (from < to && isEmpty(blocks[from]) && !(isRoom && from > above + 1)) from += 1;
+  if (before) while (from < to && isEmpty(blocks[to - 1]) && !(isRoom && to < below)) to -= 1;
   const last = childrenOf(body).find(({ localName }) => localName === "sectPr") ?? null;
-  return { place: blocks[to] ?? last, replaced: blocks.slice(from, to) };
+  return {
+    place: blocks[to] ?? last,
+    replaced: blocks.slice(from, to),
+    neighbours: [blocks[above], blocks[below]],
+  };
 }
 
 /** Sender, logo and fold marks often float beside the first paragraph. */

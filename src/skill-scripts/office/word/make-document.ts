@@ -98,9 +98,10 @@ async function packed(manuscript: Manuscript, name: string): Promise<Buffer> {
 function documentOf(manuscript: Manuscript): Document {
   const { title, author, page, orientation, columns, blocks } = manuscript;
   const lists = new Lists(manuscript.size);
+  const references = referencesIn(blocks);
   const directions = blockDirections(directionOf(manuscript.text), blocks.map(wordsOf));
   const body = blocks.flatMap((block, index) =>
-    partsOf(block, blocks[index - 1], manuscript, lists, directions[index] ?? "ltr"),
+    partsOf(block, blocks[index - 1], manuscript, lists, references, directions[index] ?? "ltr"),
   );
   const isOfficial = manuscript.style === "公文";
   const margin = twips(page.margin);
@@ -232,6 +233,7 @@ function partsOf(
   before: Block | undefined,
   manuscript: Manuscript,
   lists: Lists,
+  references: ReadonlySet<Block>,
   around: Direction,
 ): (Paragraph | Table)[] {
   // A table has no space of its own below it, and an empty paragraph for a page break can leave an empty page.
@@ -257,7 +259,7 @@ function partsOf(
         return [paragraph(block.spans, { ...placing, style: "ListParagraph", indent: { left } }, around)];
       }
       // An entry of a list of references: its number or its author stands out.
-      if (/^\[\d+\]\s/.test(text) || isAmongReferences(block, manuscript.blocks))
+      if (/^\[\d+\]\s/.test(text) || references.has(block))
         return [paragraph(block.spans, { ...placing, indent: listIndent(0, manuscript.size) }, around)];
       const words = plainText(block.spans.filter(({ formula, code }) => !formula && !code));
       const isChinese = isLineOfFormulas(block.spans)
@@ -334,18 +336,25 @@ function partsOf(
 }
 
 /** Such as "Ito, H. (2021). Parks." A sentence of a text can look like it, but not each paragraph below a heading. */
-const isReference = (block: Block | undefined) =>
-  block?.kind === "paragraph" &&
+const isReference = (block: Block) =>
+  block.kind === "paragraph" &&
   /^\p{L}[^?!。？！]{0,400}?[(（](?:\d{4}|n\.d\.)[^()（）]{0,30}[)）][.．。]/u.test(plainText(block.spans));
 
-function isAmongReferences(block: Block, blocks: readonly Block[]): boolean {
-  if (!isReference(block)) return false;
-  const place = blocks.indexOf(block);
-  const isHeading = ({ kind }: Block) => kind === "heading";
-  const start = blocks.slice(0, place).findLastIndex(isHeading) + 1;
-  const next = blocks.findIndex((each, position) => position > place && isHeading(each));
-  const section = blocks.slice(start, next < 0 ? undefined : next);
-  return section.length > 1 && section.every(isReference);
+/** With a bracket between two full stops, as no sentence has it. It may say "o. J." or "in press" in place of a year. */
+const isSurelyReference = (block: Block) =>
+  block.kind === "paragraph" &&
+  /^\p{L}[^?!。？！]{0,400}?[.．]\s?[(（][^()（）]{1,40}[)）][.．。]/u.test(plainText(block.spans));
+
+/** Among them are entries without an author or a year, such as a law. */
+function referencesIn(blocks: readonly Block[]): ReadonlySet<Block> {
+  const sections: Block[][] = [[]];
+  for (const block of blocks)
+    if (block.kind === "heading") sections.push([]);
+    else sections.at(-1)?.push(block);
+  const isList = (section: readonly Block[]) =>
+    section.length > 1 &&
+    (section.every(isReference) || section.filter(isSurelyReference).length > section.length / 2);
+  return new Set(sections.filter(isList).flat());
 }
 
 const isChineseText = (text: string) => /\p{Script=Han}/u.test(text) && directionOf(text) === "ltr";
