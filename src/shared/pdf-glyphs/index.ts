@@ -1,6 +1,6 @@
 import type { PDFPageProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
 
-export { shiftedFigure, withRaisedDigits } from "./shifted-figures.ts";
+export { shiftedFigure, withLoweredDigits, withRaisedDigits } from "./shifted-figures.ts";
 export {
   hasTextFromTheRight,
   inWrittenOrder,

@@ -17,6 +17,7 @@ const shifted = (text: string, signs: string): string =>
   text.replace(/[\d+−-]/g, (sign) => signs.charAt(PLAIN.indexOf(sign)));
 
 export const withRaisedDigits = (text: string): string => shifted(text, RAISED);
+export const withLoweredDigits = (text: string): string => shifted(text, LOWERED);
 
 /**
  * A small figure right behind another text, in signs of its own where it stands higher or lower, as in 10⁻³ and H₂O: in line

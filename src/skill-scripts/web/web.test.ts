@@ -172,6 +172,59 @@ describe("fetch", () => {
     expect(pageAsMarkdown("Only <b>this</b>", "https://a.org/")).toBe("Only **this**");
   });
 
+  test("raised and lowered digits stay apart from the figures beside them", () => {
+    const page = `7,9<sup><a href="#f">12</a></sup> t, 10<sup>-3</sup> kg, CO<sub>2</sub>, 5<span style="vertical-align: super">1</span>,
+      <math><msup><mn>10</mn><mn>6</mn></msup></math>, the 21<sup>st</sup>`;
+    expect(pageAsMarkdown(page, "https://a.org/")).toBe(
+      "7,9[¹²](https://a.org/#f) t, 10⁻³ kg, CO₂, 5¹, 10⁶, the 21st",
+    );
+  });
+
+  test("each figure of a table stands below its own heading, also beside merged cells", () => {
+    const table = `<table><thead><tr><th rowspan="2">Area</th><th colspan="2">Tonnes</th></tr><tr><th>2016</th><th>2020</th></tr></thead>
+      <tbody><tr><td colspan="3">Measured</td></tr><tr><td>South</td><td rowspan="2">31.0</td><td><p>14.1</p><p>a|b</p></td></tr>
+      <tr><td>West</td><td>18.7</td></tr><tr><td>East</td><td>1</td><td>2</td></tr></tbody></table>`;
+    expect(pageAsMarkdown(table, "https://a.org/").split("\n")).toEqual([
+      ...[
+        "| Area | Tonnes | Tonnes |",
+        "| --- | --- | --- |",
+        "| Area | 2016 | 2020 |",
+        "| --- | --- | --- |",
+      ],
+      ...[
+        "| Measured |",
+        "| South | 31.0 (merged cell) | 14.1 a\\|b |",
+        "| West | 31.0 (merged cell) | 18.7 |",
+      ],
+      "| East | 1 | 2 |",
+    ]);
+    const overlapping = `<table><tr><th>A</th><th>B</th><th>C</th></tr><tr><td>1</td><td>2</td><td rowspan="2">3</td></tr>
+      <tr><td colspan="3">4</td></tr></table>`;
+    expect(pageAsMarkdown(overlapping, "https://a.org/")).toMatch(/\| 4 \| 4 \| 3 \(merged cell\) \|$/);
+  });
+
+  test("an article comes with its authors, dates and corrections, wherever the page has them", () => {
+    const page = `<html><head><title>Wet bogs</title><meta name="citation_author" content="Ortega, Lucía"><meta name="citation_author" content="Haas, Tim">
+      <meta name="citation_doi" content="10.5555/jm.77"><meta name="citation_reference" content="Other work">
+      <script type="application/ld+json">{"@graph":[{"@type":"Article","publisher":{"name":"Mires"},"dateModified":"2024-05-05"}]}</script></head><body>
+      <nav><a href="/">Menu</a></nav><div class="header"><p>Volume 9, pages 77–91</p></div>
+      <article><h1>Wet bogs</h1><time datetime="2019-05-02T08:00">7 years ago</time><p>${"Bogs were measured, and stayed wet. ".repeat(30)}</p></article>
+      <aside class="related"><p>Retracted on 12 March 2025.</p><p hidden>Unseen</p></aside>
+      <div class="comment">${"Very long. ".repeat(200)}</div></body></html>`;
+    const markdown = pageAsMarkdown(page, "https://a.org/");
+    for (const piece of [
+      ...["citation_author: Ortega, Lucía; Haas, Tim", "citation_doi: 10.5555/jm.77", "publisher: Mires"],
+      ...[
+        "dateModified: 2024-05-05",
+        "Volume 9, pages 77–91",
+        "7 years ago (2019-05-02)",
+        "Retracted on 12 March",
+      ],
+    ])
+      expect(markdown).toContain(piece);
+    expect(markdown).not.toMatch(/Menu|Unseen|Other work|Very long/);
+  });
+
   test("a page of thousands of nested elements is converted without the search for its article", () => {
     const page = `${"<div>".repeat(3000)}<p>Deep down</p>${"</div>".repeat(3000)}`;
     expect(pageAsMarkdown(page, "https://a.org/")).toBe("Deep down");

@@ -11,15 +11,22 @@ const TERM =
 const ARABIC_PREFIX = /^[وف]?(?:[بك]?ال|لل)(?=..)|^و(?=\p{Script=Arabic}{3})/u;
 const LATIN_ENDING = /(?<=...)(?:ing|ed|es|s)$/;
 
+/** A footnote's mark or a power is no part of the figure that it stands behind, and normal forms make it one. */
+const withFiguresApart = (text: string): string => text.replace(/(?<=\p{Nd})(?=[²³¹⁰-⁻₀-₋])/gu, " ");
+
 export const withWesternNumbers = (text: string): string =>
-  withPlainDigits(text).replace(/[٫٬٪]/g, (sign) => EASTERN_SIGNS[sign] ?? sign);
+  withPlainDigits(withFiguresApart(text)).replace(/[٫٬٪]/g, (sign) => EASTERN_SIGNS[sign] ?? sign);
 
 /**
  * The words of a text in the form in which letter case, accents and common endings decide no comparison. Chinese sets
  * no blanks, so it counts in pairs of characters. A number is one term, however its digits are grouped.
  */
 export function termsOf(text: string): string[] {
-  const plain = withWesternNumbers(text.normalize("NFKD").replace(/\p{M}+/gu, "")).toLowerCase();
+  const plain = withWesternNumbers(
+    withFiguresApart(text)
+      .normalize("NFKD")
+      .replace(/\p{M}+/gu, ""),
+  ).toLowerCase();
   const spaced = plain.replace(GROUPED_DIGITS, "").replace(DOTTED_DATE, "$1 $2 ");
   return (spaced.match(TERM) ?? []).flatMap((term) => {
     if (/^\d/.test(term)) return term.includes(".") ? withoutLastZeros(term) : term;

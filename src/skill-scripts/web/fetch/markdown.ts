@@ -3,27 +3,67 @@ import { parseHTML } from "linkedom";
 import TurndownService from "turndown";
 import { gfm } from "turndown-plugin-gfm";
 import { parseUrl } from "../../../shared/addresses/index.ts";
+import { withLoweredDigits, withRaisedDigits } from "../../../shared/pdf-glyphs/index.ts";
+import { oneLine } from "../../../shared/values/index.ts";
+import { blocksOf, textsAround } from "./around-article.ts";
+import { fillMergedCells } from "./merged-cells.ts";
+import type { Page, PageElement } from "./page-types.ts";
+import { publicationData } from "./publication-data.ts";
 
 /** The search for the article walks up from each element, so its time grows with the square of the depth. */
 const MAX_SEARCHED_DEPTH = 300;
 
-/** The page's article, or all of it when it has none. Links are absolute, so that they can be cited and followed. */
+/** In line with the figure before it, a footnote's mark or a power would make another number. */
+const SHIFTED = [
+  [
+    "sup, [style*='vertical-align:super' i], [style*='vertical-align: super' i], msup > :last-child, msubsup > :last-child",
+    withRaisedDigits,
+  ],
+  [
+    "sub, [style*='vertical-align:sub' i], [style*='vertical-align: sub' i], msub > :last-child, msubsup > :nth-child(2)",
+    withLoweredDigits,
+  ],
+] as const;
+
+/**
+ * The page's article below what the page says of it, or the whole page when it has no article. Links are absolute, so that
+ * they can be cited and followed.
+ */
 export function pageAsMarkdown(html: string, url: string): string {
   const page = parsePage(html, url);
-  const article = isNestedBeyond(MAX_SEARCHED_DEPTH, page.documentElement)
-    ? null
-    : new Readability(page, { keepClasses: true }).parse();
-  const converter = new TurndownService({
-    headingStyle: "atx",
-    codeBlockStyle: "fenced",
-    bulletListMarker: "-",
-  })
-    .use(gfm)
-    .remove(["script", "style", "head"]);
-  const body = converter.turndown(article?.content || parsePage(html, url).documentElement.outerHTML);
+  const published = publicationData(page);
+  const { article, around } = articleOf(page);
+  const body = createConverter().turndown(
+    article?.content?.outerHTML || parsePage(html, url).documentElement.outerHTML,
+  );
   // The extraction takes the heading out of the article, and a citation needs it.
-  return article?.title && body && !body.startsWith("# ") ? `# ${article.title}\n\n${body}` : body;
+  const title = article?.title && body && !body.startsWith("# ") ? article.title : "";
+  const notes = [
+    ["The page's data on its text:", published],
+    ["Beside the text:", around.filter((text) => text !== title)],
+  ] as const;
+  const head = notes.flatMap(([name, lines]) => (lines.length > 0 ? [[name, ...lines].join("\n- ")] : []));
+  return [title && `# ${title}`, ...head, head.length > 0 && "---", body].filter(Boolean).join("\n\n");
 }
+
+function articleOf(page: Page) {
+  if (isNestedBeyond(MAX_SEARCHED_DEPTH, page.documentElement)) return { article: null, around: [] };
+  const blocks = blocksOf(page.documentElement);
+  const serializer = (node: unknown) => node as PageElement;
+  const article = new Readability(page, { keepClasses: true, serializer }).parse();
+  return { article, around: article?.content ? textsAround(article.content, blocks) : [] };
+}
+
+const createConverter = () =>
+  new TurndownService({ headingStyle: "atx", codeBlockStyle: "fenced", bulletListMarker: "-" })
+    .use(gfm)
+    .addRule("tableCell", {
+      filter: ["th", "td"],
+      // A line break in a cell would end its row, and a bar would begin another cell.
+      replacement: (content, cell) =>
+        `${cell.previousSibling ? "" : "|"} ${oneLine(content).replaceAll("|", "\\|")} |`,
+    })
+    .remove(["script", "style", "head"]);
 
 /** Whether a reader without scripts finds anything. What stands in `noscript` mostly asks for them. */
 export function hasWords(html: string, url: string): boolean {
@@ -60,5 +100,19 @@ function parsePage(html: string, url: string) {
       // One embedded picture could fill all the room that the page's words have.
       element.setAttribute(name, address.startsWith("data:") ? "" : absolute(address, base));
     }
+  for (const [selector, written] of SHIFTED)
+    for (const element of document.querySelectorAll(selector)) writeDigits(element, written);
+  for (const element of document.querySelectorAll("time[datetime]")) {
+    const day = /^\d{4}-\d\d(?:-\d\d)?/.exec(element.getAttribute("datetime") ?? "")?.[0];
+    // "7 years ago" is no date, and "4 May" only half of one.
+    if (day && !element.textContent?.includes(day.slice(0, 4))) element.append(` (${day})`);
+  }
+  fillMergedCells(document);
   return document;
+}
+
+function writeDigits(element: PageElement, written: (text: string) => string): void {
+  for (const child of element.childNodes)
+    if (child.nodeType === 3) child.textContent = written(child.textContent ?? "");
+    else writeDigits(child as PageElement, written);
 }
