@@ -1,3 +1,4 @@
+import { readFile } from "node:fs/promises";
 import path from "node:path";
 import type { ToolRecord } from "../../../shared/records/index.ts";
 import { SOURCE_CODE_EXTENSIONS } from "../../../shared/text-files/index.ts";
@@ -18,6 +19,8 @@ const NOT_OF_USER = /[/\\](?:skills|tool-output)[/\\]|(?:SKILL|AGENTS?)\.md$/;
 /** What our plug-in says in the middle of a long output. */
 const CUT_OUTPUT =
   /^\[tovix: large tool output externalized\].* saved to (.+?) — .* Lines (\d+) to (\d+) are omitted/m;
+/** Our reader sets it before each of several documents. */
+const DOCUMENT_MARK = /^==> (.+) <==$/;
 const PAGE_MARK = /^(?:\d+: )?## Page (\d+)/;
 const WORD = /"([^"\n]+)"|'([^'\n]+)'|([^\s"'|;&<>()]+)/g;
 const EXTENSION = /\.[a-z]\w{1,4}$/i;
@@ -182,6 +185,26 @@ export const isReadToEnd = (tools: readonly ToolRecord[], file: string, nextLine
   );
 };
 
+/** A command that read many documents leaves out some of them, and "*.pdf" doesn't say which. */
+async function byDocument(skipped: SkippedPart): Promise<SkippedPart[]> {
+  const isOne = skipped.names.length === 1 && !PATTERN.test(skipped.names.join());
+  const saved = isOne ? "" : await readFile(skipped.file, "utf8").catch(() => "");
+  const lines = saved.split("\n");
+  const starts = lines.flatMap((line, index) => {
+    const name = DOCUMENT_MARK.exec(line.trimEnd())?.[1];
+    return name ? [{ name: fileNameOf(normalizePathKey(name)), line: index + 1 }] : [];
+  });
+  const parts = starts.flatMap(({ name, line }, index): SkippedPart[] => {
+    const end = (starts[index + 1]?.line ?? lines.length + 1) - 1;
+    const [from, to] = [Math.max(skipped.from, line + 1), Math.min(skipped.to ?? end, end)];
+    if (from > to) return [];
+    const pages = pageStarts(lines.slice(line, end).join("\n"), line + 1);
+    const gap = { file: skipped.file, from: from - line, to: to - line };
+    return [{ ...gap, names: [name], ...pagesOf({ ...gap, from, to }, pages) }];
+  });
+  return parts.length > 0 ? parts : [skipped];
+}
+
 const PASSES_FOR_WHOLE =
   "The answer passes for one on the whole text, as a summary, a review, a count, or that something stands nowhere in it, and doesn't let its reader know that the lines listed as not_read were not read. (False when it only tells what stands in the part that was read, or what a program listed under commands has worked out from the whole.)";
 
@@ -191,11 +214,14 @@ export async function noteOnSkippedLines(request: AnswerRequest, askYesOrNo: Ask
   if (skippedLines(tools).length === 0) return "";
   const earlier = turnsSoFar?.().slice(0, -1) ?? [];
   const isAttached = (name: string) => attachmentText.toLowerCase().includes(name.toLowerCase());
-  const skipped = skippedLines(
+  const gaps = skippedLines(
     tools,
     earlier.flatMap((turn) => turn.tools ?? []),
-    // The model has more of an attachment than its calls have given.
-  ).filter(({ file, names }) => ![fileNameOf(file), ...names].some(isAttached));
+  );
+  // The model has more of an attachment than its calls have given.
+  const skipped = (await Promise.all(gaps.map(byDocument)))
+    .flat()
+    .filter(({ file, names }) => ![fileNameOf(file), ...names].some(isAttached));
   if (skipped.length === 0) return "";
   const texts = textsFor(request);
   const parts = skipped.slice(0, MAX_NAMED).map(({ names, pages, ...lines }) => {
@@ -209,6 +235,7 @@ export async function noteOnSkippedLines(request: AnswerRequest, askYesOrNo: Ask
       .replace("{to}", String(to))
       .replace("{file}", () => listed.join(texts.listSeparator));
   });
+  if (skipped.length > MAX_NAMED) parts.push("…");
   // A program may print much of what it goes through, and its result at the end.
   const commands = tools
     .filter((tool) => partsOfOutput(tool).length > 0)

@@ -1,6 +1,9 @@
+import { writeFileSync } from "node:fs";
+import path from "node:path";
 import { expect, it, vi } from "vitest";
 import { buildTaskPrompt } from "../../../shared/conversation/index.ts";
 import type { ToolRecord } from "../../../shared/records/index.ts";
+import { folderForTest } from "../../../shared/testing/folders.ts";
 import { bash, call, checked, contractOfType } from "../evidence-fixture.ts";
 import type { YesOrNoQuestion } from "../judge/yes-or-no.ts";
 import type { AnswerRequest } from "./answer-request.ts";
@@ -409,4 +412,32 @@ it.each<[string, ToolRecord[], string, ToolRecord[]?]>([
   expect((await ask(true)).assistant).toBe(named ? `${assistant}\n\nNote: not read: ${named}.` : assistant);
   expect((await ask(false)).assistant).toBe(assistant);
   expect((await ask(true, "## Document: lease.txt")).assistant).toBe(assistant);
+});
+
+it("names the documents that fell out of the output of a command on all of them", async () => {
+  const saved = path.join(folderForTest(), "tool_1");
+  const document = (name: string, from: number, to: number) => [
+    `==> /desk/${name} <==`,
+    ...Array.from({ length: to - from }, (_, index) => (index % 50 ? "Rent" : `## Page ${index / 50 + 1}`)),
+  ];
+  writeFileSync(
+    saved,
+    [
+      ...document("a.pdf", 1, 400),
+      ...document("b.pdf", 401, 600),
+      ...document("c.pdf", 601, 850),
+      ...document("d.pdf", 851, 1000),
+    ].join("\n"),
+  );
+  const turn = {
+    ...{ userText: "What do the leases say?", assistant: "They say nothing of pets.", taskContract: null },
+    tools: [printed("read_document *.pdf", saved)],
+  };
+  const { assistant } = await checked(turn, {
+    askYesOrNo: async ({ statements }) => statements.map((one) => /not_read/.test(one)),
+  });
+  expect(assistant).toContain(
+    "not read: `a.pdf` from page 6 on, `b.pdf` from page 1 on, `c.pdf` from page 1 on",
+  );
+  expect(assistant).not.toMatch(/\*\.pdf|tool_1/);
 });
