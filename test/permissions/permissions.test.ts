@@ -264,17 +264,18 @@ test("the model sees a key in a file when the user agrees, and until then only i
   }
 });
 
-test("a file that is too large for a version is changed once the user has agreed, and not before", async () => {
+test("a file that is too large for a version and a copy is changed once the user has agreed, and not before", async () => {
   const film = path.join(workspace, "film.mp4");
+  const size = 2 ** 43;
   writeFileSync(film, "");
-  truncateSync(film, 26 * 1024 * 1024);
+  truncateSync(film, size);
   const cut = `node -e 'fs.writeFileSync("film.mp4", "cut")'`;
   // Git too ends well where it could not replace such a file.
   const clear = `node -e 'fs.rmSync("film.mp4")' || true`;
   gateway.reply(
     [bash(clear)],
     () => {
-      expect(statSync(film).size).toBe(26 * 1024 * 1024);
+      expect(statSync(film).size).toBe(size);
       const how = /with (TOVIX_ASK=')FILE' written/.exec(toolAnswers()[0] ?? "")?.[1];
       return [bash(`${how}${film}' ${cut}`)];
     },

@@ -1,10 +1,11 @@
 import { readFileSync } from "node:fs";
 import path from "node:path";
 import type { ToolRecord } from "../../shared/records/index.ts";
-import { isFileWritingTool } from "../../shared/turn/index.ts";
+import { isFileWritingTool, writtenPaths } from "../../shared/turn/index.ts";
 import { distinct, fieldsOf, textOf } from "../../shared/values/index.ts";
 import { isInsideFolder, statOrNull } from "../base/index.ts";
 import { fileNamedBy, isReplaySafeTool, parseShellCommand } from "../tools/index.ts";
+import { MAX_FILE_BYTES } from "./versions/index.ts";
 
 /** A tool call that may have changed files which it does not name, and when it ran. */
 export interface ChangingCall {
@@ -22,17 +23,19 @@ export interface FolderWork {
   readonly othersCalls?: readonly ChangingCall[] | undefined;
 }
 
-/** The calls that may have changed files which they do not name. */
+/** The calls that may have changed files which they do not name, or which are too large to be read before and after. */
 export const changingCalls = (tools: Iterable<ToolRecord>, endOfRunning = Date.now()): ChangingCall[] =>
   [...tools].flatMap(({ id, name = "", startedAt, endedAt, input }) =>
     // Asked without the input: what a command does, its words do not tell. While a question is open, the user is at work.
     // What only reads a web page may save it, or a picture of it.
     startedAt &&
-    !isFileWritingTool(name) &&
+    (!isFileWritingTool(name) || writtenPaths(input).some(isLarge)) &&
     (!isReplaySafeTool(name) || fileNamedBy(name, fieldsOf(input))?.access === "write")
       ? [{ id, startedAt, endedAt: endedAt ?? endOfRunning, input }]
       : [],
   );
+
+const isLarge = (file: string): boolean => (statOrNull(file)?.size ?? 0) > MAX_FILE_BYTES;
 
 /** The engine tells of a call's start a little late, and file systems keep times less exactly than clocks. */
 const TOLERANCE_MS = 1000;

@@ -110,7 +110,7 @@ export async function findChangedFiles(
   await versions.whenUnchanging(folder);
   const { revisionId: revision, capturedAt = 0 } = baseline() ?? {};
   if (!revision) return 0;
-  const touched: (TouchedFile & Pick<FoundFile, "location" | "toolId"> & { copy?: string })[] = [];
+  const touched: (TouchedFile & Pick<FoundFile, "location" | "toolId">)[] = [];
   const since = isRunning ? work.calls[0]?.startedAt : undefined;
   const different = await versions.touchedSince(folder, revision, since);
   const moved = new Set(different.map(({ movedTo }) => movedTo));

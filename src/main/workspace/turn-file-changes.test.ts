@@ -19,7 +19,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
-import { beforeEach, describe, expect, it, onTestFinished } from "vitest";
+import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import type { FileDiff } from "../../shared/channels/index.ts";
 import { builtPrograms } from "../../shared/testing/built-programs.ts";
 import { folderForTest } from "../../shared/testing/folders.ts";
@@ -1477,6 +1477,56 @@ it("brings back from its copy what commands have changed in a large file, until 
   expect(results.map(({ error }) => error)).toEqual([undefined, "FILE_CHANGED_SINCE"]);
   expect(["orders.csv", "visits.csv"].map(beginning)).toEqual(["original ", "the user "]);
 }, 60_000);
+
+it("brings back from its copy a large file that a tool has written to, of which no question was asked", async () => {
+  put("orders.csv", Buffer.alloc(26 * 2 ** 20, "a"));
+  const baseline = await versions.captureBaseline(folder);
+  expect(await versions.findUnkept(folder)).toEqual([]);
+  await pause(1100);
+  const startedAt = Date.now();
+  write("t1", "orders.csv", "b".repeat(26 * 2 ** 20));
+  const tool = { id: "edit", name: "Edit", startedAt, endedAt: Date.now() };
+  const calls = changingCalls([{ ...tool, input: { filePath: at("orders.csv") } }] as never);
+  await changes.takeFolderChanges("s1", { turnId: "t1", baseline: () => baseline, calls, names: () => true });
+  await changes.rejectChange("s1", at("orders.csv"), anywhere);
+  expect(readFileSync(at("orders.csv")).toString("latin1", 0, 3)).toBe("aaa");
+}, 30_000);
+
+it.each(["a copy", "no copy, for lack of time"])(
+  "moves a large file back to its old name after several turns, unless that is taken: with %s",
+  async (copy) => {
+    if (copy !== "a copy") vi.spyOn(AbortSignal, "timeout").mockImplementation(() => AbortSignal.abort());
+    onTestFinished(() => void vi.restoreAllMocks());
+    for (const name of ["film.mp4", "taken.mp4"]) {
+      put(name, name);
+      truncateSync(at(name), 26 * 2 ** 20);
+    }
+    const beginning = (name: string) => readFileSync(at(name)).toString("latin1", 0, 4);
+    const moveIn = async (turnId: string, moves: Readonly<Record<string, string>>) => {
+      const baseline = await versions.captureBaseline(folder);
+      await versions.findUnkept(folder);
+      await pause(1100);
+      const startedAt = Date.now();
+      mkdirSync(at("Videos"), { recursive: true });
+      for (const [from, to] of Object.entries(moves)) renameSync(at(from), at(to));
+      const calls = [{ id: turnId, startedAt, endedAt: Date.now() }];
+      await changes.takeFolderChanges("s1", { turnId, baseline: () => baseline, calls, names: () => true });
+    };
+    await moveIn("t1", { "film.mp4": "party.mp4", "taken.mp4": "Videos/lake.mp4" });
+    await moveIn("t2", { "party.mp4": "Videos/Tom's 5th.mp4" });
+    expect(diffOf("Videos/Tom's 5th.mp4")).toMatchObject({ movedFrom: at("party.mp4") });
+    put("taken.mp4", "mine");
+    const results = await changes.rejectChanges(
+      "s1",
+      ["Videos/Tom's 5th.mp4", "Videos/lake.mp4"].map(at),
+      anywhere,
+    );
+    expect(results.map(({ error }) => error)).toEqual([undefined, "EARLIER_CONTENT_UNKNOWN"]);
+    expect(["film.mp4", "taken.mp4", "Videos/lake.mp4"].map(beginning)).toEqual(["film", "mine", "take"]);
+    expect(existsSync(at("Videos/Tom's 5th.mp4"))).toBe(false);
+  },
+  30_000,
+);
 
 it("names no large file as changed that was only held while a command moved others", async () => {
   put("film.mp4", "");

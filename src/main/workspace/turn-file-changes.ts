@@ -424,7 +424,8 @@ export class TurnFileChanges {
       else if (this.#makerOf(location, calls) !== null) this.#noteMaker(location, UNCLEAR);
     };
     const take = ({ wasThere, isBack, revision, ...file }: FoundFile) => {
-      if (file.after === undefined) ownFiles.note(file.location, { wasThere });
+      if (file.after === undefined)
+        ownFiles.note(file.location, { wasThere: wasThere || file.movedFrom !== undefined });
       const content = isRunning && file.before ? { content: file.before } : {};
       const { mode, revisionId, capturedAt } = heldAgainst ?? {};
       // Copies of ignored files, and versions without git, do not follow what others write during the turn.

@@ -33,6 +33,7 @@ interface Copy {
   readonly folder: string;
   /** Tells the file from a changed one. */
   readonly stamp: string;
+  readonly inode: number;
   readonly size: number;
   /** Those that hold rows, for a database. */
   readonly tables?: readonly string[];
@@ -46,7 +47,16 @@ interface Copy {
 interface Standing {
   readonly file: string;
   readonly stamp: string;
+  readonly inode: number;
   readonly size: number;
+}
+
+/** A file that versions leave out and that has another place now. */
+interface MovedFile {
+  readonly from: string;
+  readonly to: string;
+  /** By which `read` knows its copy, where there is one. */
+  readonly revision: string | undefined;
 }
 
 /** Lists what a lost file may have become: files, and with a slash at the end whole folders. */
@@ -77,6 +87,8 @@ const KEPT_AT_LEAST_MS = 24 * 60 * 60 * 1000;
 const DATABASE = Buffer.from("SQLite format 3\0");
 const LOGS = ["-wal", "-journal"];
 const CHUNK_BYTES = MIB;
+/** So many states of a folder are known by where its large files stood. */
+const MOST_STATES = 50;
 /** A larger file is not read to see whether it has only grown, or been emptied. */
 const MAX_LOOK_BYTES = 300 * MIB;
 const log = getLogger("workspace-version");
@@ -93,6 +105,10 @@ export class IgnoredFiles {
   uncopied: readonly string[] = [];
   /** The large ones that a program which writes into them would change for good. */
   exposed: readonly string[] = [];
+  /** Those that can be brought back whatever is done to them. */
+  copied: ReadonlySet<string> = new Set();
+  /** Where those too large for versions stood, copied or not. The latest state is the last. */
+  #stood: readonly { readonly since: number; readonly files: readonly Standing[] }[] = [];
   #isChecked = false;
   /** By copy and by what stands in its place: whether that is empty. */
   readonly #judged = new Map<string, boolean>();
@@ -117,6 +133,8 @@ export class IgnoredFiles {
     const mustStay = new Set(tooLarge);
     const files = rarestFirst(await this.#filesOf([...ignored, ...tooLarge])).slice(0, MAX_FILES);
     const found = (await this.#examineAll(files)).filter(({ size }) => size > 0);
+    const large = found.filter(({ file }) => mustStay.has(file));
+    this.#stood = [...this.#stood, { since: now, files: large }].slice(-MOST_STATES);
     const standing = await this.#fitting(found, copies);
     const stamps = new Map(standing.map(({ file, stamp }) => [file, stamp]));
     const dated = copies.map((copy) =>
@@ -128,17 +146,22 @@ export class IgnoredFiles {
     const places = distinct(fresh.map(({ file }) => path.dirname(this.#placeOf({ folder, file }))));
     await mapFew(places, (place) => mkdir(place, { recursive: true, mode: 0o700 }));
     const time = AbortSignal.timeout(COPYING_MS);
-    const copied = await mapFew(fresh, (one) => {
+    const byContent = new Map(copies.map((copy) => [contentIdOf(copy), copy]));
+    const copied = await mapFew(fresh, async (one) => {
       const mayLink = !mustStay.has(one.file);
-      return this.#copy(one, folder, { keptAt: now, time, mayLink });
+      const same = one.inode ? byContent.get(contentIdOf(one)) : undefined;
+      const shared = same && (mayLink || !same.isLink) && (await this.#share(same, one.file, folder));
+      return shared ? [{ ...shared, keptAt: now }] : this.#copy(one, folder, { keptAt: now, time, mayLink });
     });
     const made = copied.flat();
     for (const { file } of made) current.add(file);
     this.uncopied = found.flatMap(({ file }) =>
       current.has(file) || mustStay.has(file) ? [] : path.join(this.#root, file),
     );
-    const whole = new Set([...dated, ...made].flatMap((one) => (one.until || one.isLink ? [] : one.file)));
-    this.exposed = found.flatMap(({ file, size }) => (size > MAX_FILE_BYTES && !whole.has(file) ? file : []));
+    this.copied = new Set([...dated, ...made].flatMap((one) => (one.until || one.isLink ? [] : one.file)));
+    this.exposed = found.flatMap(({ file, size }) =>
+      size > MAX_FILE_BYTES && !this.copied.has(file) ? file : [],
+    );
     const replaced = dated.filter(({ until }) => until === now);
     const grown = await mapFew(replaced, async (copy) => {
       const successor = copy.size <= MAX_LOOK_BYTES && made.find(({ file }) => file === copy.file);
@@ -153,7 +176,7 @@ export class IgnoredFiles {
       if (outgrown.get(copy.file) !== copy) return copy;
       return sizes.get(copy.file) === copy.size ? [] : { ...copy, keptAt: now };
     });
-    const kept = [...worthKeeping(former), ...successors];
+    const kept = [...worthKeeping(former, successors, await freeBytesAt(this.#root)), ...successors];
     if (made.length === 0 && replaced.length === 0 && kept.length === known.length) return;
     writeJsonFileAtomic(path.join(this.#folder, INDEX), kept, { isExpendable: true });
     await this.#removeOthers(kept);
@@ -180,6 +203,26 @@ export class IgnoredFiles {
       return isSame ? [] : { file, revision: REVISION + copy.folder };
     });
     return changed.flat();
+  }
+
+  /** Which of these large files have gone since then and stand in one of the places now. */
+  async movedSince(
+    since: number,
+    files: readonly string[],
+    places: readonly string[],
+  ): Promise<readonly MovedFile[]> {
+    if (files.length === 0 || places.length === 0) return [];
+    const copies = await this.#copiesAt(since);
+    const { files: stood = [] } = this.#stood.findLast((state) => state.since <= since) ?? {};
+    const before = new Map([...copies, ...stood].map((one) => [one.file, one]));
+    const standing = new Set((await this.#examineAll(files)).map(({ file }) => file));
+    const present = new Map((await this.#examineAll(places)).map((one) => [contentIdOf(one), one.file]));
+    return files.flatMap((from) => {
+      const earlier = before.get(from);
+      const to = earlier?.inode && !standing.has(from) ? present.get(contentIdOf(earlier)) : undefined;
+      const copy = copies.find(({ file }) => file === from);
+      return to ? { from, to, revision: copy && REVISION + copy.folder } : [];
+    });
   }
 
   /** The same as `lostSince` in words for the model, each file once; empty for none. */
@@ -273,10 +316,10 @@ export class IgnoredFiles {
   async #listed(): Promise<Copy[]> {
     const index = await unlessMissing(readFile(path.join(this.#folder, INDEX), "utf8"));
     return listOf(parseJson(index)).flatMap((entry) => {
-      const { file, folder, stamp, size, tables, isLink, keptAt, until } = fieldsOf(entry);
+      const { file, folder, stamp, inode, size, tables, isLink, keptAt, until } = fieldsOf(entry);
       const copy = {
         ...{ file: textOf(file), folder: textOf(folder), stamp: textOf(stamp) },
-        ...{ size: numberOf(size) ?? 0, keptAt: numberOf(keptAt) ?? 0 },
+        ...{ inode: numberOf(inode) ?? 0, size: numberOf(size) ?? 0, keptAt: numberOf(keptAt) ?? 0 },
         ...(Array.isArray(tables) && { tables: tables.map(textOf) }),
         ...(isLink === true && { isLink }),
         ...(numberOf(until) && { until: numberOf(until) ?? 0 }),
@@ -328,7 +371,7 @@ export class IgnoredFiles {
     if (!stats?.isFile()) return [];
     const beside = mayBeDatabase(stats) ? await examine(`${absolute}-wal`) : null;
     const stamp = [stats, ...(beside?.size ? [beside] : [])].map(stampOf).join("+");
-    return [{ file, stamp, size: stats.size }];
+    return [{ file, stamp, inode: stats.ino, size: stats.size }];
   }
 
   /**
@@ -337,7 +380,7 @@ export class IgnoredFiles {
    */
   async #fitting(files: readonly Standing[], copies: readonly Copy[]): Promise<Standing[]> {
     // What is copied has taken its room already.
-    const taken = copies.reduce((sum, { size, isLink, until }) => sum + (isLink || until ? 0 : size), 0);
+    const taken = sumOf(sizesOf(copies.filter(({ until }) => !until)));
     let room = ((await freeBytesAt(this.#root)) + taken) / 4;
     return files
       .toSorted((one, other) => one.size - other.size)
@@ -345,6 +388,16 @@ export class IgnoredFiles {
         room -= size;
         return room >= 0;
       });
+  }
+
+  /** Has the copy of a file stand for it under its new name too. Undefined where the disk cannot. */
+  async #share(copy: Copy, file: string, folder: string): Promise<Omit<Copy, "keptAt"> | undefined> {
+    const { until: _, keptAt: _before, ...same } = copy;
+    const shared = { ...same, file, folder };
+    return link(this.#placeOf(copy), this.#placeOf(shared)).then(
+      () => shared,
+      () => undefined,
+    );
   }
 
   async #copy(
@@ -448,6 +501,19 @@ function rarestFirst(files: readonly string[]): string[] {
 /** A file that is moved keeps these. */
 const stampOf = ({ size, mtimeMs }: Stats) => `${size}:${mtimeMs}`;
 
+/** The same for a file under each of its names, and for all copies of it. */
+const contentIdOf = ({ inode, stamp }: Pick<Standing, "inode" | "stamp">) => `${inode}:${stamp}`;
+
+/** The same for copies that share their place on the disk. */
+const copyIdOf = (copy: Copy) => (copy.inode ? contentIdOf(copy) : copy);
+
+/** What each takes up there. */
+const sizesOf = (copies: readonly Copy[]): Map<unknown, number> =>
+  new Map(copies.map((copy) => [copyIdOf(copy), copy.isLink ? 0 : copy.size]));
+
+const sumOf = (sizes: ReadonlyMap<unknown, number>): number =>
+  [...sizes.values()].reduce((sum, size) => sum + size, 0);
+
 /** SQLite writes whole pages. */
 const mayBeDatabase = ({ size }: { readonly size: number }) => size > 0 && size % 512 === 0;
 
@@ -492,9 +558,10 @@ function describe(lost: readonly Copy[]): string {
 
 /**
  * The latest former copy of each file comes before the second latest of any, so that a file that always changes takes no
- * room from others.
+ * room from others. What a file that stands there shares its copy with takes none, and all others together no more than stays
+ * free.
  */
-function worthKeeping(copies: readonly Copy[]): Copy[] {
+function worthKeeping(copies: readonly Copy[], made: readonly Copy[], free: number): Copy[] {
   const newestFirst = copies
     .filter(({ until }) => until && Date.now() - until < KEPT_FOR_MS)
     .sort((one, other) => (other.until ?? 0) - (one.until ?? 0));
@@ -504,14 +571,21 @@ function worthKeeping(copies: readonly Copy[]): Copy[] {
     ranks.set(copy.file, rank + 1);
     return { copy, rank };
   });
-  let room = MAX_FORMER_BYTES;
+  const present = copies.filter(({ until }) => !until);
+  const sizes = sizesOf([...present, ...made]);
+  const most = (free + sumOf(sizesOf([...newestFirst, ...present, ...made])) - sumOf(sizes)) / 2;
+  let bytes = 0;
   const former = ranked
     .sort((one, other) => one.rank - other.rank)
     .filter(({ copy, rank }) => {
-      room -= copy.size;
-      return room >= 0 || (rank === 0 && Date.now() - (copy.until ?? 0) < KEPT_AT_LEAST_MS);
+      const needed = sizes.has(copyIdOf(copy)) ? 0 : copy.size;
+      const isRecent = rank === 0 && Date.now() - (copy.until ?? 0) < KEPT_AT_LEAST_MS;
+      const isKept = bytes + needed <= (isRecent ? Math.max(most, MAX_FORMER_BYTES) : MAX_FORMER_BYTES);
+      if (isKept) sizes.set(copyIdOf(copy), needed);
+      if (isKept) bytes += needed;
+      return isKept;
     });
-  return [...copies.filter(({ until }) => !until), ...former.map(({ copy }) => copy)];
+  return [...present, ...former.map(({ copy }) => copy)];
 }
 
 /** An addition, as to a log, takes nothing away. */

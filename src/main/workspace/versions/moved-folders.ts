@@ -29,8 +29,14 @@ export function withFoldersMoved(
     }
   const folders = [...whole].filter(([from]) => !parentsOf(from).some((parent) => whole.has(parent)));
   const isInside = new Set<string>();
-  for (const [from, to] of folders)
+  // Of a file that is too large for versions, only its move tells that it was there.
+  const large = [...moves].filter(([file]) => !stored.has(file));
+  for (const [from, to] of folders) {
     for (const file of kept.get(from) ?? []) isInside.add(file).add(to + file.slice(from.length));
+    for (const [file, movedTo] of large)
+      if (file.startsWith(`${from}/`) && movedTo === to + file.slice(from.length))
+        isInside.add(file).add(movedTo);
+  }
   const facts = { isKept: false, isBack: false };
   return [
     ...folders.flatMap(([from, to]) => [

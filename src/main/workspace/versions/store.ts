@@ -43,6 +43,8 @@ export interface TouchedFile {
   readonly isKept: boolean;
   /** Where its content stands now, for a file that is gone. */
   readonly movedTo?: string | undefined;
+  /** By which `readFiles` knows the copy of a file that no version holds. */
+  readonly copy?: string | undefined;
   /** It is the user's, and an earlier version had it in the same place: a stash or a copy has brought it back. */
   readonly isBack: boolean;
 }

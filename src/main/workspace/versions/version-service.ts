@@ -174,9 +174,8 @@ export class WorkspaceVersionService {
   }
 
   /**
-   * The files that were too large for the version that holds the folder as it was when it was last to be kept, and those
-   * that git ignores and that nothing could be copied of in time; null when there is no such version. Waits for what is
-   * being saved.
+   * The files that were too large for the version that holds the folder as it was when it was last to be kept, or that git
+   * ignores, and that nothing could be copied of in time; null when there is no such version. Waits for what is being saved.
    */
   async findUnkept(folder: string): Promise<readonly string[] | null> {
     await this.whenUnchanging(folder);
@@ -189,7 +188,10 @@ export class WorkspaceVersionService {
       return null;
     });
     await this.#copyIfDue(workspace);
-    return leftOut && distinct([...leftOut, ...workspace.ignored.exposed]);
+    const { copied, exposed } = workspace.ignored;
+    // While copying goes on, only older copies are known.
+    const isCopied = (file: string) => workspace.copiesDue === null && copied.has(file);
+    return leftOut && distinct([...leftOut.filter((file) => !isCopied(file)), ...exposed]);
   }
 
   async #copyIfDue(workspace: Workspace): Promise<void> {
@@ -385,7 +387,7 @@ export class WorkspaceVersionService {
    * there has changed since `time`: most commands only read.
    */
   touchedSince(folder: string, revision: string, time = 0): Promise<readonly TouchedFile[]> {
-    const { baselines, turns } = this.#workspace(folder);
+    const { baselines, turns, ignored } = this.#workspace(folder);
     const found = [...baselines, ...[...turns.values()].map((turn) => turn.found)];
     const begun = found.find(({ revisionId }) => revisionId === revision)?.capturedAt ?? Date.now();
     return this.#read(folder, async (store, root) => {
@@ -397,12 +399,18 @@ export class WorkspaceVersionService {
       const moved = await findMoved(store, root, touched, stored);
       const added = touched.filter((one) => !stored.has(one) && !leftOut.includes(one));
       const back = await findBack(store, root, { added, until: begun }).catch(without(new Set<string>()));
-      const files = touched.map((one) => {
+      const large = await ignored.movedSince(begun, leftOut, added).catch(without([]));
+      const isLarge = new Set(large.map(({ from }) => from));
+      const files = touched.flatMap((one) => {
         const isKept = stored.has(one);
         const wasThere = isKept || leftOut.includes(one);
+        if (isLarge.has(one)) return [];
         return { path: one, isKept, wasThere, movedTo: moved.get(one), isBack: back.has(one) };
       });
-      return withFoldersMoved(files, stored);
+      const movedLarge = large.map(({ from, to, revision: copy }) => {
+        return { path: from, isKept: false, wasThere: true, movedTo: to, isBack: false, copy };
+      });
+      return withFoldersMoved([...movedLarge, ...files], stored);
     });
   }
 

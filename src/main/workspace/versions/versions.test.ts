@@ -640,7 +640,7 @@ test("a large file outside of versions outlives its deletion, and what a program
   const bytes = 27 * 2 ** 20;
   for (const name of Object.keys(films)) truncateSync(at(name), bytes);
   const { revisionId, capturedAt } = await begin();
-  expect(await service.findUnkept(root)).toEqual(["hill.mp4"]);
+  expect(await service.findUnkept(root)).toEqual([]);
   for (const name of Object.keys(films)) {
     writeFileSync(at(name), "spoilt", { flag: "r+" });
     rmSync(at(name));
@@ -657,6 +657,32 @@ test("a large file outside of versions outlives its deletion, and what a program
   const contents = Object.keys(films).map((name) => readFileSync(at(name)));
   expect(contents.map((content) => [content.length, content[0]])).toEqual(Array(3).fill([bytes, 0]));
   expect(readdirSync(root).filter((name) => name.endsWith(".tmp"))).toEqual([]);
+});
+
+test("a large file is copied once, whatever it is called and wherever it stands", async () => {
+  const { root, at, service, begin, restart } = setUp("git", { "VID_1.mp4": "", "Videos/notes.txt": "x" });
+  truncateSync(at("VID_1.mp4"), 27 * 2 ** 20);
+  await begin();
+  const copies = () =>
+    (readdirSync(at(IGNORED), { recursive: true, encoding: "utf8" }) as string[])
+      .filter((name) => name.endsWith(".mp4"))
+      .map((name) => lstatSync(at(`${IGNORED}/${name}`)).ino);
+  const names = ["VID_1.mp4", "Party.mp4", "Videos/Tom's 5th.mp4", "VID_1.mp4"];
+  for (const [index, name] of names.slice(1).entries()) {
+    renameSync(at(names[index] ?? ""), at(name));
+    // The application may have ended in between.
+    const working = index === 1 ? restart() : service;
+    await begin(working);
+    expect(await working.findUnkept(root)).toEqual([]);
+    expect([copies().length, new Set(copies()).size], name).toEqual([index + 2, 1]);
+  }
+  // Another film of the same length and time is not the same.
+  const { atime, mtime } = lstatSync(at("VID_1.mp4"));
+  rmSync(at("VID_1.mp4"));
+  writeFileSync(at("other.mp4"), Buffer.alloc(27 * 2 ** 20, "x"));
+  utimesSync(at("other.mp4"), atime, mtime);
+  await begin();
+  expect(new Set(copies()).size).toBe(2);
 });
 
 test("a large file that nothing could be copied of in time is named before a command may write into it", async () => {
