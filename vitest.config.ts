@@ -26,6 +26,7 @@ const BEGIN_FIRST = [
   "test/documents/extraction.test.ts",
   "src/main/runtime/confinement/measured.test.ts",
   "src/main/workspace/versions/versions.test.ts",
+  "src/main/workspace/turn-file-changes.test.ts",
   "src/skill-scripts/film/film.test.ts",
   "test/damage/damage.test.ts",
   "test/updates/updates.test.ts",

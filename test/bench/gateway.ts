@@ -155,7 +155,7 @@ const ASKS_FOR_SECRETS = /^Lines that were read on somebody's computer/;
 
 /** As a model would tell from the names before the marks. */
 function secretMarksIn(text: string): string {
-  const named = text.matchAll(/(?:pass|pw|key|secret|token)\w*\W{1,4}⟦(\d+)/gi);
+  const named = text.matchAll(/(?:pass\w*|pw|key|secret|token)\W{1,4}⟦(\d+)/gi);
   return JSON.stringify({ opening: [...named].map(([, mark]) => Number(mark)) });
 }
 

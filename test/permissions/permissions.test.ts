@@ -249,12 +249,12 @@ test("the model sees a key in a file when the user agrees, and until then only i
   // Asked which values open something, without them.
   gateway.replyAside(({ userText }) => (userText.includes("⟦2") ? '{"opening":[1]}' : "A time zone"));
   const program = `node -e 'console.log(fs.readFileSync(".env", "utf8").length)'`;
-  for (const [button, expected] of [
-    ["Refuse", /WEATHER_KEY=\[.*\]\n.*KEY_ID=berlin-a7x9k2\n.*ZONE/],
-    ["Allow once", new RegExp(`WEATHER_KEY=${key}`)],
+  for (const [message, button, expected] of [
+    ["Why is no time zone set?", "Refuse", /WEATHER_KEY=\[.*\]\n.*KEY_ID=berlin-a7x9k2\n.*ZONE/],
+    ["You may see the passwords.", "Allow once", new RegExp(`WEATHER_KEY=${key}`)],
   ] as const) {
     gateway.reply([read(file), bash("cat .env"), bash(program)], "I have looked.");
-    await app.say("Why is no time zone set?");
+    await app.say(message);
     await card().getByText("WEATHER_KEY").waitFor();
     expect(JSON.stringify(gateway.requests)).not.toContain(key);
     await press(button);

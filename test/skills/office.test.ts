@@ -69,6 +69,7 @@ test.skipIf(lacksPrograms("soffice"))(
     expect(lookup.worksheets.at(-1)?.getCell("A1").value).toEqual(newer);
 
     await expect.poll(() => app.page.locator(".assistant-renderer-chart:visible").count()).toBe(1);
+    await app.page.getByRole("button", { name: /^Show all \d+ files$/ }).click();
     // A PDF stands open among the cards of the others.
     const cards = app.page.locator(".assistant-generated-file-path:visible, .renderer-title:visible");
     await expect
