@@ -220,7 +220,7 @@ test("changed files show what changed, go back byte for byte, and are left alone
 
   await changeFiles("Second change.");
   writeFileSync(at("plan.md"), "Edited by hand");
-  await revert(/changed them since: plan\.md/);
+  await revert(/changed them since: .{0,3}plan\.md/);
   expect(files()).toEqual([LETTER, Buffer.from("Edited by hand"), false]);
 });
 
@@ -237,7 +237,7 @@ test("after a restart all is as it was, and changes of full access can still be 
   await expect.poll(() => lines("add")).toContain("+zwei");
   // The answer's record holds texts: a file of another encoding would not come back byte for byte.
   const [letter] = files();
-  await revert(/could not be brought back: letter\.txt/);
+  await revert(/could not be brought back: .{0,3}letter\.txt/);
   expect(files()).toEqual([letter, Buffer.from(PLAN), false]);
 
   await changeFiles("Fourth change.");

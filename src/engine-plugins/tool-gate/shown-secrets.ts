@@ -124,7 +124,7 @@ const EXPLAINED = [
   // Files and commits.
   /^commit ⟦|\bsha\d+[:=-]⟦?[\w+/=]{32}|⟦[\da-f]{32,128}⟧ {2}\S/,
   // The records of tool servers, which the model needs for its next call.
-  /(?:(?:Id|"id)\\?"\s*:\s*\\?"<?|Id>)⟦/,
+  /(?:(?:Id|"id|workspaceKey)\\?"\s*:\s*\\?"<?|Id>)⟦/,
 ];
 const isExplained = (place: string) => EXPLAINED.some((form) => form.test(place));
 

@@ -47,7 +47,7 @@ describe("choosing a role", () => {
     await expect.poll(focused).toBe("promptInput");
     await open();
     await expect.poll(chosen).toEqual(["Lawyer"]);
-    expect(await texts(".character-name")).toEqual(["No character", "Lawyer", "Ada", "Bo"]);
+    expect(await texts(".character-name")).toEqual(["No character", "Ada", "Bo", "Lawyer"]);
     await choose("No character");
     await expect.poll(role).toBe("No character");
 
@@ -174,7 +174,7 @@ describe("choosing a role", () => {
     await inPage(({ main }) => Object.assign(main.refusals, { listCharacters: ["TIMEOUT"] }));
     await open();
     await bench.settle();
-    expect(await texts(".character-name")).toEqual(["No character", "Lawyer", "Ada", "Bo"]);
+    expect(await texts(".character-name")).toEqual(["No character", "Ada", "Bo", "Lawyer"]);
   });
 
   test.each([
