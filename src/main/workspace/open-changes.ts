@@ -9,13 +9,18 @@ const WRITE_AFTER_MS = 500;
 /** Each with its text. Some people never judge any, for months. The latest turn's are all kept. */
 const MOST_KEPT = 100;
 
+interface KeptChange extends FileDiffEntry {
+  /** The file changed once while another conversation's command ran too, and going back leaves that. */
+  readonly isMixed?: boolean;
+}
+
 /** Keeps what is up for review in each conversation beyond the end of the application. */
 export class OpenChanges {
-  readonly #openIn: (sessionId: string) => FileDiffEntry[];
+  readonly #openIn: (sessionId: string) => KeptChange[];
   readonly #changed = new Set<string>();
   #timer: NodeJS.Timeout | undefined;
 
-  constructor(openIn: (sessionId: string) => FileDiffEntry[]) {
+  constructor(openIn: (sessionId: string) => KeptChange[]) {
     this.#openIn = openIn;
   }
 
@@ -24,7 +29,7 @@ export class OpenChanges {
     this.#timer ??= setTimeout(() => this.write(), WRITE_AFTER_MS).unref();
   }
 
-  read(sessionId: string): FileDiffEntry[] {
+  read(sessionId: string): KeptChange[] {
     bringFromGuide(sessionId);
     return documentOf(sessionId).readOr([]);
   }
@@ -62,7 +67,7 @@ function bringFromGuide(sessionId: string): void {
 }
 
 const documentOf = (sessionId: string) =>
-  new JsonDocument<FileDiffEntry[]>({
+  new JsonDocument<KeptChange[]>({
     file: () => openChangesPath(sessionId),
     parse: (content) => (Array.isArray(content) ? content : undefined),
     isExpendable: true,

@@ -932,6 +932,8 @@ describe("a reject takes back none of the work that another conversation or the 
     await work(anna, table("anna"));
     await beginTurns();
     await work({ ...ben, turnId: "ben 2" }, table("ben"));
+    changes.close();
+    changes = start();
     expect([await reject(ben), await reject(anna)]).toEqual([
       ["partly", "anna"],
       ["partly", "either"],

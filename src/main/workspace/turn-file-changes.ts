@@ -170,12 +170,15 @@ export class TurnFileChanges {
   readonly #makers = new Map<string, { turnId: string | null; at: number; leftAt: number | null }>();
   /** The latest, of all conversations. */
   #commands: readonly Command[] = [];
-  readonly #open = new OpenChanges((sessionId) =>
+  readonly #open = new OpenChanges((sessionId) => {
     // One that was deleted leaves nothing behind.
-    this.#options.workspaceFolder(sessionId)
-      ? this.#of(sessionId).changes.flatMap((change) => (change.isAccepted ? [] : entryToKeep(change)))
-      : [],
-  );
+    if (!this.#options.workspaceFolder(sessionId)) return [];
+    const { changes, mixed } = this.#of(sessionId);
+    return changes.flatMap((change) => {
+      const isMixed = mixed.has(change.location);
+      return change.isAccepted ? [] : { ...entryToKeep(change), ...(isMixed && { isMixed }) };
+    });
+  });
 
   constructor(options: TurnFileChangesOptions) {
     this.#options = options;
@@ -919,16 +922,19 @@ export class TurnFileChanges {
   #of(sessionId: string): ConversationChanges {
     const known = this.#conversations.get(sessionId);
     if (known) return known;
+    const mixed: ConversationChanges["mixed"] = new Map();
     const fresh: ConversationChanges = {
       running: new Map(),
       calls: [],
-      changes: this.#open
-        .read(sessionId)
-        .map((entry) => Object.assign(this.#recorded(sessionId, entry), { isAccepted: false })),
+      changes: this.#open.read(sessionId).map(({ isMixed, ...entry }) => {
+        const change = Object.assign(this.#recorded(sessionId, entry), { isAccepted: false });
+        if (isMixed) mixed.set(change.location, entry.turnId);
+        return change;
+      }),
       reverted: [],
       knownTurns: new Set(),
       comparedTurns: new Set(),
-      mixed: new Map(),
+      mixed,
       folders: new Map(),
     };
     this.#conversations.set(sessionId, fresh);
