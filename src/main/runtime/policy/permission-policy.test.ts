@@ -120,6 +120,7 @@ it.each([
   "curl -sLo ~/file x",
   "tar xzf a.tgz -C /outside",
   "pandoc a.md --output=../a.docx",
+  "openssl rand -out ../key 9 && 7z x -o../b a.7z",
   "git -C ../other commit -m x",
   "for f in /outside/*; do nohup touch $f; done",
   "find /outside -exec chmod 600 {} +",
@@ -379,6 +380,7 @@ describe("where commands can be confined", () => {
   it.each([
     ["python3 send.py", "allow", "confined"],
     ["cd .. && ls && cat ~/notes.txt", "allow", "confined"],
+    ["cd /films && ffprobe -show_entries format=duration -of csv=p=0 *.mp4", "allow", "confined"],
     ["ls *.md | while read f; do cp $f $f.bak; done; cp a $(mktemp -d)", "allow", "confined"],
     ["rm -rf node_modules", "allow", "confined"],
     ["rm -rf .tovix-work/x && mkdir .tovix-work/x", "allow", "confined"],

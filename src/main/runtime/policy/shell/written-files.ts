@@ -56,6 +56,7 @@ const WRITERS: ReadonlyMap<string, Writer> = new Map<string, Writer>([
   }),
   ...each("zip patch", { into: list("--output --directory"), operands: first }),
   ["unzip", { into: ["-d"] }],
+  ["sort", { into: OUTPUT, withValue: list("-k -t -S -T") }],
   [
     "curl",
     { into: [...OUTPUT, ...list("-D --dump-header -c --cookie-jar")], withValue: list("-H -d -X -u -A") },
@@ -79,12 +80,26 @@ const OWN_READINGS = new Map([
 
 export const isKnownWriter = (program: string) => WRITERS.has(program) || OWN_READINGS.has(program);
 
+/**
+ * Many programs write long options with one dash: the `-o` in `-of` or `-show_entries` names no file, unless a path is
+ * attached to it.
+ */
+function outputsOf(words: readonly string[]): readonly string[] {
+  return words.flatMap((word, index) => {
+    const [name = "", ...value] = word.split("=");
+    if (OUTPUT.includes(name) || OUTPUT.includes(`-${name}`))
+      return value.join("=") || (words[index + 1] ?? []);
+    return /^-o.*[./~]/.test(word) ? word.slice(2) : [];
+  });
+}
+
 /** The words of a call that name what it changes. Of a program that is not listed, only output options tell. */
 export function filesWrittenBy(program: string, words: readonly string[]): readonly string[] {
   const ownReading = OWN_READINGS.get(program);
   if (ownReading) return ownReading(words);
   const writer = WRITERS.get(program);
-  const { into = [], withValue = [], operands } = writer ?? { into: OUTPUT };
+  if (!writer) return outputsOf(words);
+  const { into = [], withValue = [], operands } = writer;
   const given = readArguments(words, [...into, ...withValue]);
   return [...optionValues(given, into), ...(operands?.(given) ?? [])];
 }
