@@ -140,6 +140,8 @@ test("lines stand where the text says, also in the user's own form, and pictures
   expect(await pages("b.pdf")).toEqual(["Lease 4 May Ann Owner Text Lease 1 / 1"]);
   await run(makeWordDocument, "arabic.md d.docx");
   expect(await linesOf("d.docx")).toEqual(["- هذا عقد إيجار|", "end أحمد\nالمالك|", "- الرياض|"]);
+  await run(makeWordDocument, "arabic.md e.docx --template form.docx");
+  expect(await part("e.docx", "word/document.xml")).toMatch(/<w:bidi\/>(?:(?!<\/w:p>).)*هذا عقد/);
 });
 
 test("a form from a web page keeps its look, since each style of the result has an id of its own", async () => {
@@ -3319,6 +3321,29 @@ test("a closing balance is named that new rows leave behind, and a sum over the 
   });
   expect((await sheet("w.xlsx", "Bill"))?.getCell("B4").formula).toBe("SUM(B2:B3)");
   expect((await sheet("w.xlsx", "Summary"))?.getCell("A6").formula).toBe("SUM(Bill!B2:B3)");
+});
+
+test("sums by account on another sheet all take a row in that is added at the end", async () => {
+  const sumOf = (row: number, end: number) =>
+    `SUMIF(May!$A$2:$A$${end},$A${row},May!$B$2:$B$${end})-SUM(May!B$2:B$${end})`;
+  const workbook = new ExcelJS.Workbook();
+  workbook.addWorksheet("May").addRows([
+    ["Account", "Sum"],
+    [5100, 7],
+    [5200, 8],
+  ]);
+  workbook
+    .addWorksheet("Year")
+    .addRows([1, 2, 3].map((row) => [5000 + 100 * row, { formula: sumOf(row, 3) }]));
+  const { run, sheet } = desk({
+    "w.xlsx": new Uint8Array(await workbook.xlsx.writeBuffer()),
+    "c.json": { "May!A4": { insert: [[5300, 9]] } },
+  });
+  expect(await run(setCells, "w.xlsx c.json")).not.toHaveProperty("formulasEndingAbove");
+  const year = await sheet("w.xlsx", "Year");
+  expect([1, 2, 3].map((row) => year?.getCell(row, 2).formula)).toEqual(
+    [1, 2, 3].map((row) => sumOf(row, 4)),
+  );
 });
 
 test("each sum that stops above new rows is named, also where the next table grows in the row before", async () => {

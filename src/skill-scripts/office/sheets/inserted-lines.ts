@@ -233,11 +233,11 @@ function movedFormula(cell: SheetCell, formulas: SheetFormulas, sheet: string, i
   const neighbour = formulas.textOf(before) ?? "";
   const text = formulas.textOf(cell);
   const isIncluded = (last: number) => {
-    // Beside a list on another sheet each row has a sum of its own, too.
-    if (sheet !== insertion.sheet)
-      return !neighbour || shiftedFormula(neighbour, column - before.column, row - before.row) !== text;
     const end = insertion.isColumn ? `${columnLetters(last)}(?![A-Z])` : `[A-Z]+\\$?${last}(?!\\d)`;
-    return (insertion.isColumn ? column : row) !== last || new RegExp(`:\\$?${end}`).test(neighbour);
+    if (new RegExp(`:\\$?${end}`).test(neighbour)) return true;
+    if (sheet === insertion.sheet) return (insertion.isColumn ? column : row) !== last;
+    // Beside a list on another sheet each row has a sum of its own, too.
+    return !neighbour || shiftedFormula(neighbour, column - before.column, row - before.row) !== text;
   };
   const isOwnStart = (from: number) => {
     const next = formulas.textOf(insertion.isColumn ? { column: column + 1, row } : { column, row: row + 1 });

@@ -776,6 +776,8 @@ function handmadeTitle(replaced: readonly Element[], usualSize: number): Look | 
 const OF_ONE_PLACE = ["sectPr", "pageBreakBefore", "keepNext", "rPr", "framePr"];
 /** Word wants the settings of a paragraph in their order. */
 const AFTER_ALIGNMENT = /^(?:text\w+|outlineLvl|divId|cnfStyle|rPr|sectPr|pPrChange)$/;
+const AFTER_DIRECTION =
+  /^(?:adjustRightInd|snapToGrid|spacing|ind|contextualSpacing|mirrorIndents|suppressOverlap|jc|text\w+|outlineLvl|divId|cnfStyle|rPr|sectPr|pPrChange)$/;
 const BEFORE_BREAK = ["pStyle", "keepNext", "keepLines"];
 const OF_ONE_WORD = ["b", "bCs", "i", "iCs", "u", "strike", "highlight", "rStyle", "lang"];
 
@@ -813,6 +815,12 @@ function wear(paragraph: Element, { paragraph: format, run }: Look, except = OF_
     const above = childOf(old, "spacing")?.getAttribute("w:before") ?? "";
     if (spacing && Number(above) > Number(spacing.getAttribute("w:before")))
       spacing.setAttribute("w:before", above);
+    const fromTheRight = childOf(old, "bidi");
+    if (fromTheRight && !childOf(copy, "bidi"))
+      copy.insertBefore(
+        fromTheRight,
+        childrenOf(copy).find(({ localName }) => AFTER_DIRECTION.test(localName ?? "")) ?? null,
+      );
     const breaks = childOf(old, "pageBreakBefore");
     if (breaks)
       copy.insertBefore(
