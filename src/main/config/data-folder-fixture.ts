@@ -3,10 +3,11 @@ import path from "node:path";
 import { afterEach, beforeEach, onTestFinished, vi } from "vitest";
 import { folderForTest } from "../../shared/testing/folders.ts";
 
-/** An empty data folder for the running test. When it ends, every variable that it stubbed is put back. */
+/** An empty data folder for the running test, and a home folder in it. When it ends, every variable that it stubbed is put back. */
 export function dataFolderForTest(): string {
   const folder = folderForTest();
   vi.stubEnv("TOVIX_USER_DATA_DIR", folder);
+  vi.stubEnv("TOVIX_HOME", path.join(folder, "home"));
   onTestFinished(() => void vi.unstubAllEnvs());
   return folder;
 }

@@ -3,6 +3,7 @@ import path from "node:path";
 import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { cpuMsOf } from "../../../../shared/testing/cpu-time.ts";
 import { folderForTest } from "../../../../shared/testing/folders.ts";
+import { userHome } from "../../../config/index.ts";
 import {
   buildTurnArtifacts,
   buildTurnResultBlocks,
@@ -18,6 +19,7 @@ const startedAt = Date.now();
 beforeEach(() => {
   folder = folderForTest("my artifacts-");
   vi.stubEnv("TOVIX_USER_DATA_DIR", path.join(folder, "data"));
+  vi.stubEnv("TOVIX_HOME", folderForTest("home-"));
 });
 
 function write(name: string, ageMs = 0): string {
@@ -207,6 +209,12 @@ describe("the files that an answer hands over without having made them", () => {
     ["报告.txt", (file: string) => `文件在${file}，请查看`],
   ])("are those named by their whole path: %j", (name, answer) => {
     expect(handedOver(answer(write(name, HOUR)))).toEqual([name]);
+  });
+
+  it("may lie elsewhere in the home folder, as on the desktop", () => {
+    const file = path.join(userHome(), "List of fees.xlsx");
+    writeFileSync(file, "x");
+    expect(handedOver(`It is on your desktop: ${file}`)).toEqual([file]);
   });
 
   it("are not those that it speaks of, lists, has made, or that are private", () => {

@@ -4,6 +4,7 @@ import path from "node:path";
 import { isPathIn } from "../../../../shared/engine-plugins/index.ts";
 import type { TurnArtifact } from "../../../../shared/records/index.ts";
 import { isFileWritingTool, writtenPaths } from "../../../../shared/turn/index.ts";
+import { distinct } from "../../../../shared/values/index.ts";
 import {
   isFolderOrInside,
   isPlainRecord,
@@ -11,6 +12,7 @@ import {
   WORK_FOLDER,
   withoutPercentCodes,
 } from "../../../base/index.ts";
+import { userHome } from "../../../config/index.ts";
 import { extensionOf, findPrivatePlaces } from "../../../files/index.ts";
 import { learnedSkillsInboxDir } from "../../../memory/index.ts";
 import { engineTempFolder } from "../../../runtime/index.ts";
@@ -126,10 +128,12 @@ class ArtifactSearch {
 
   findHandedOver(made: readonly string[]): TurnArtifact[] {
     const { assistantText = "" } = this.#turn;
-    const named = this.#workspacePath ? filesNamedWhole(assistantText, this.#workspacePath) : [];
+    // What the user wants on the desktop is looked for there, not beside its copy in the workspace.
+    const folders = this.#workspacePath ? [this.#workspacePath, userHome()] : [];
+    const named = distinct(folders.flatMap((folder) => filesNamedWhole(assistantText, folder)));
     const others = named.filter((file) => !made.includes(file));
     if (others.length > MOST_HANDED_OVER) return [];
-    for (const file of others) this.#add("assistant_text", file, { insideWorkspace: true, anyKind: true });
+    for (const file of others) this.#add("assistant_text", file, { anyKind: true });
     return this.#results();
   }
 
