@@ -153,7 +153,7 @@ test("a document whose second check fails stays delivered", async () => {
   expect(await app.page.locator("body").innerText()).not.toContain("The model failed");
 });
 
-test("names are put to the judge, whose note comes also after a stop, and one that hangs is waited for once", async () => {
+test("names are put to the judge, whose note comes also after a stop, and for one that hangs the next answer waits less", async () => {
   const judged = judgeCalls();
   const ask = async () =>
     (await answersTo("Tell me of that bridge", search(), `It was Otto Zimmer. ${SOURCE}`))[0];
@@ -169,12 +169,12 @@ test("names are put to the judge, whose note comes also after a stop, and one th
   await expect.poll(shown).toMatch(/Note: The sources do not bear out “Otto Zimmer”/);
   expect((await channelMessages(app, sessionId)).at(-1)?.content).toContain("Note: ");
   ruling = [createGate()];
-  for (const reason of ["timeout_8000ms", "paused_after_timeout"]) {
+  for (const reason of ["timeout_8000ms", "timeout_2667ms"]) {
     const answer = await ask();
     expect(answer?.content).toBe(`It was Otto Zimmer. ${SOURCE}`);
     expect(answer?.record?.meta?.evidenceGate?.judgeUnavailable).toBe(reason);
   }
-  expect(judgeCalls()).toBe(judged + 3);
+  expect(judgeCalls()).toBe(judged + 4);
 });
 
 test("after a kill, an answer under its check is complete, and one under way is shown as far as it came", async () => {
@@ -183,7 +183,7 @@ test("after a kill, an answer under its check is complete, and one under way is 
     await app.kill();
     app = await startApplication({ gatewayUrl: gateway.url, env, modelSettings, folders: app.folders });
   };
-  // The judge is paused since it hung.
+  // The judge is in a hurry since it hung.
   await restart();
   ruling = [never];
   const judged = judgeCalls();

@@ -94,6 +94,12 @@ export class EvidenceCorpus {
     return this.#hosts.has(host);
   }
 
+  /** Whether the answer gives a page as its source that was opened, in this turn or before. */
+  isSourceOf(answer: string): boolean {
+    const opened = new Set(findLinks(this.#opened).map(({ url }) => overTls(url)));
+    return findLinks(answer).some(({ url }) => opened.has(overTls(url)));
+  }
+
   holdsText(text: string): boolean {
     if (this.observed.includes(text)) return true;
     this.#comparable ??= comparable(`${this.observed}\n${this.#opened}\n${this.supplied}`);

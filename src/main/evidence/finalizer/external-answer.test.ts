@@ -153,6 +153,16 @@ describe("what is shown to be wrong", () => {
     expect([await noteOf(silent), await noteOf(agreeingJudge)]).toEqual(["", ""]);
   });
 
+  it("is held against a page of an earlier turn too, when the answer gives that as its source", async () => {
+    const turnsSoFar = () => [{ tools: [page] }, {}];
+    const noteOf = async (assistant: string) => {
+      const turn = { userText: "And the latest sales in Spain?", assistant, turnsSoFar };
+      return (await checked(turn, { judge: objecting("31,777") })).assistant.slice(assistant.length).trim();
+    };
+    expect(await noteOf(`31,777 there. ${NEWS}`)).toBe("Note: The sources do not bear out “31,777”.");
+    expect(await noteOf("31,777 there.")).toBe("");
+  });
+
   it("gets one second pass, unless the turn changed something, is one already, or may not search", async () => {
     const assistant = "It opened, see https://fake.example/x";
     const retries = async (turn: object) =>

@@ -84,7 +84,8 @@ interface ClaimsReview
 
 async function reviewClaims(assistant: string, input: GateInput, judge: Judge): Promise<ClaimsReview> {
   // Nothing that was looked up could show an answer to be wrong; and what the model saw in images no text holds.
-  if (!input.summary.hasFreshEvidence || input.hasImageInput) return { unsupportedClaims: [] };
+  const hasSources = input.summary.hasFreshEvidence || input.corpus.isSourceOf(assistant);
+  if (!hasSources || input.hasImageInput) return { unsupportedClaims: [] };
   const excerpts = await excerptsFor(assistant, input.userText, await input.corpus.passages());
   if (excerpts.length === 0) return { unsupportedClaims: [], isPartlyChecked: true };
   const judgement = isSwitchedOff("TOVIX_EVIDENCE_LLM_JUDGE")

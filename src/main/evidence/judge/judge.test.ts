@@ -31,13 +31,12 @@ it.each([
   expect(await judgeOver(answer).ask()).toEqual({ ok: false, reason });
 });
 
-it("waits for a gateway that hangs only once", async () => {
-  const { asked, ask } = judgeOver({ ok: false, error: "late", timedOut: true });
+it("asks again after a late verdict, and does not wait so long for the next one", async () => {
+  const { ask } = judgeOver({ ok: false, error: "late", timedOut: true });
   expect([await ask(), await ask()]).toMatchObject([
     { reason: "timeout_30000ms" },
-    { reason: "paused_after_timeout" },
+    { reason: "timeout_10000ms" },
   ]);
-  expect(asked).toHaveBeenCalledOnce();
 });
 
 it.each([

@@ -7,8 +7,9 @@ const log = getLogger("evidence-judge");
 
 const REPLY_TOKENS = 8000;
 const DEFAULT_TIMEOUT_MS = 30_000;
-/** A gateway that let one question run out of time would hold back the next answer just as long. */
-const PAUSE_AFTER_TIMEOUT_MS = 10 * 60_000;
+/** A gateway that let one question run out of time would hold back the next answers just as long. */
+const HURRIED_FOR_MS = 3 * 60_000;
+const HURRIED_SHARE = 1 / 3;
 
 export type Judgement = (Verdict & { readonly ok: true }) | { readonly ok: false; readonly reason: string };
 
@@ -25,7 +26,7 @@ export interface JudgeGateway {
 export class SemanticJudge {
   readonly #gateway: JudgeGateway;
   /** By gateway address. */
-  readonly #pausedUntil = new Map<string, number>();
+  readonly #hurriedUntil = new Map<string, number>();
 
   constructor(gateway: JudgeGateway) {
     this.#gateway = gateway;
@@ -41,14 +42,15 @@ export class SemanticJudge {
 
   async #ask(sessionId: string, question: JudgeQuestion): Promise<Judgement> {
     const address = this.#gateway.addressOf(sessionId);
-    if (performance.now() < (this.#pausedUntil.get(address) ?? 0)) return unavailable("paused_after_timeout");
-
+    const isHurried = performance.now() < (this.#hurriedUntil.get(address) ?? 0);
     const configured = Number(process.env.TOVIX_EVIDENCE_JUDGE_TIMEOUT_MS);
-    const timeoutMs = configured > 0 ? configured : DEFAULT_TIMEOUT_MS;
+    const timeoutMs = Math.ceil(
+      (configured > 0 ? configured : DEFAULT_TIMEOUT_MS) * (isHurried ? HURRIED_SHARE : 1),
+    );
     const user = buildSemanticJudgePrompt(question);
     const answer = await this.#gateway.ask(sessionId, { user, maxTokens: REPLY_TOKENS, timeoutMs });
     if (!answer.ok && answer.timedOut) {
-      this.#pausedUntil.set(address, performance.now() + PAUSE_AFTER_TIMEOUT_MS);
+      this.#hurriedUntil.set(address, performance.now() + HURRIED_FOR_MS);
       return unavailable(`timeout_${timeoutMs}ms`);
     }
     if (!answer.ok) return unavailable(answer.error);
