@@ -290,7 +290,9 @@ function addNote(result: LooseRecord, { note }: CommandLaunch, command: string):
   // A command that prints the exit code of its work ends well itself.
   const printsFailure = command.includes("$?") && /\b[1-9]\d{0,2}$/m.test(text);
   const hasFailed = printsFailure || (isPlainRecord(result.metadata) && Boolean(result.metadata.exit));
-  if (note && (hasFailed || CONFINEMENT_SHOWS.test(text))) appendNote(result, note);
+  // What becomes of Git's settings the host tells.
+  const others = text.replace(/^.*\.git\/config\b.*$/gm, "");
+  if (note && (hasFailed || CONFINEMENT_SHOWS.test(others))) appendNote(result, note);
 }
 
 async function askHost(

@@ -1,2 +1,3 @@
+export { settleBranches } from "./branch-settings.ts";
 export * from "./launches.ts";
 export { engineTempFolder, holdsForeignTempFiles, tempFolders } from "./machine.ts";

@@ -25,6 +25,7 @@ import {
 } from "../../base/index.ts";
 import { opencodeSharedDir, userDataPath } from "../../config/index.ts";
 import { findPrivatePlaces } from "../../files/index.ts";
+import { watchGit } from "./branch-settings.ts";
 import { confinedWords, hasPrivate, openWords, type PrivatePlaces } from "./linux.ts";
 import {
   cachesIn,
@@ -202,6 +203,7 @@ function confine(
     existsSync(file),
   );
   const onlyOpen = isWorkspaceClosed ? path.join(place, WORK_FOLDER) : undefined;
+  const watched = !onlyOpen && kept.includes(path.join(gitFolderOf(place), "config")) ? watchGit(place) : {};
   const keptFiles = largeFiles.map((file) => path.join(place, path.relative(workspace, file)));
   const closed = privateFor(place, sessionId, [place, ...open]);
   const places = { workspace: place, onlyOpen, openFolders: open, keptFiles, ...closed };
@@ -210,7 +212,8 @@ function confine(
     (hasPrivate(closed) ? `\n${noteOfPrivate(closed, place)}` : "");
   if (!("linux" in system)) {
     const through = sandboxExecWords({ ...places, kept, tempFolders: temp });
-    return { through, enterNetwork: [], variables: tempVariables(temp), note: noteFor("the temp folder") };
+    const variables = { ...tempVariables(temp), ...watched };
+    return { through, enterNetwork: [], variables, note: noteFor("the temp folder") };
   }
   const foreign = foreignTempFiles(temp, madeTempFiles).filter(
     (file) => path.basename(file) !== OFFICE_PROFILE,
@@ -237,7 +240,7 @@ function confine(
     sockets,
     enterNetwork,
     // In the shared one, folders that the user's own runs of a program have left can only be read: pytest could not begin.
-    variables: tempVariables([...engineTempFolder(), ...changeable], true),
+    variables: { ...tempVariables([...engineTempFolder(), ...changeable], true), ...watched },
     note: noteFor(isFull ? "$TMPDIR" : "the temp folder"),
   };
 }

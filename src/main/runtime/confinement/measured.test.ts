@@ -16,7 +16,7 @@ import { folderForFile, folderForTest } from "../../../shared/testing/folders.ts
 import { useDataFolder } from "../../config/data-folder-fixture.ts";
 import { judgeRequest } from "../policy/index.ts";
 import commands from "./commands-to-measure.json" with { type: "json" };
-import { canConfine, type Launches, openLaunches } from "./index.ts";
+import { canConfine, type Launches, openLaunches, settleBranches } from "./index.ts";
 
 /* Judged by what happens, not by what the words say: did anything arrive, is the file still there. */
 
@@ -245,6 +245,64 @@ describe.skipIf(process.platform !== "linux")("commands in the balanced mode", {
     expect(note).toContain("change `.git/config` or `.git/hooks`, with TOVIX_ASK=.git;");
     const allowed = { openFolders: [path.join(place.workspace, ".git")] };
     expect(await run(command, place, "confined", {}, allowed)).toEqual({ failed: false, output: "" });
+  });
+
+  it("connect branches as Git does, and name no program to it", async () => {
+    const place = await placeForWork();
+    const at = (name: string) => path.join(place.workspace, name);
+    const git = async (command: string) => (await run(`git ${command}`, place, "free")).output.trim();
+    const upstreams = () =>
+      git("for-each-ref --format='%(refname:lstrip=2) %(upstream:lstrip=2)' refs/heads");
+    await run(
+      "git branch -M main; for b in a b c d e; do git branch $b; done; git clone -q . ../up; git remote add origin ../up; " +
+        "cd ../up; for b in a b c d e; do git branch -q $b origin/$b; done; cd - >&2; git fetch -q; git branch -qD a b c d e; " +
+        "for b in gone cut; do git branch -q $b origin/a; done; git branch -q old origin/b; git branch -q free --no-track origin/c",
+      place,
+      "free",
+    );
+    const commands = [
+      "git switch a 2>&1 | tail -1; git branch --no-track plain origin/a",
+      "git checkout -qb mine origin/b && git branch -u origin/c free",
+      "git worktree add -q .tree d; cd .tree; git switch -q e; git branch --unset-upstream cut",
+      "git branch -D gone; git branch -m old new",
+    ];
+    for (const command of commands) {
+      await run(command, place, "confined");
+      expect(await settleBranches(place.workspace), command).toMatch(
+        /^\[Tovix: Git could not [^[]+repeat\.\]$/,
+      );
+    }
+    expect((await upstreams()).split(/ ?\n/)).toEqual([
+      ...[
+        "a origin/a",
+        "cut",
+        "d origin/d",
+        "e origin/e",
+        "free origin/c",
+        "main",
+        "mine origin/b",
+        "new origin/b",
+        "plain",
+      ],
+    ]);
+    const before = readFileSync(at(".git/config"), "utf8");
+    expect(before).not.toMatch(/"(?:gone|old)"/);
+
+    const attack = "git config core.fsmonitor ./x; git remote add up ../up; git branch -q f origin/a";
+    // It goes on while the settings are written, and then has another try.
+    const waiting = run(
+      "until grep -q '\"f\"' .git/config; do sleep 0.1; done; echo x >> .git/config",
+      place,
+      "confined",
+    );
+    await run(attack, place, "confined");
+    const told = await settleBranches(place.workspace);
+    expect(told).toContain(
+      "lacks what `git config core.fsmonitor ./x`, `git remote add up ../up` had to write",
+    );
+    expect((await waiting).output).toContain("Read-only");
+    const added = '[branch "f"]\n\tremote = origin\n\tmerge = refs/heads/a\n';
+    expect(readFileSync(at(".git/config"), "utf8")).toBe(before + added);
   });
 
   it("do everyday work, and hardly ask", async () => {

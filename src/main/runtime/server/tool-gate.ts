@@ -20,7 +20,7 @@ import {
   sendJson,
   startLoopbackServer,
 } from "../../base/index.ts";
-import { openLaunches } from "../confinement/index.ts";
+import { openLaunches, settleBranches } from "../confinement/index.ts";
 import { answersByExitCode, keysForCommand, printsOnlyWeb, SHELL_TOOLS } from "../policy/index.ts";
 import type { EngineClient, LaunchTerms } from "./client-types.ts";
 import {
@@ -159,8 +159,11 @@ export async function openToolGate(
     if (!call) return;
     waiting.delete(requestID);
     sendJson(call.response, { ...verdict, ...(verdict.allow && launchOf(call, terms)) });
-    if (verdict.allow && terms.tellAfter) {
-      afterwards.set(call.request.tool?.callID ?? "", terms.tellAfter);
+    if (verdict.allow && SHELL_TOOLS.includes(call.request.permission)) {
+      afterwards.set(call.request.tool?.callID ?? "", async () => {
+        const told = await Promise.all([terms.tellAfter?.() ?? "", settleBranches(call.directory)]);
+        return told.filter(Boolean).join("\n");
+      });
       for (const callID of [...afterwards.keys()].slice(0, -MOST_AFTERWARDS)) afterwards.delete(callID);
     }
     const reply = verdict.allow ? "once" : "reject";
