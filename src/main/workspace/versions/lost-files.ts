@@ -1,7 +1,7 @@
 import { readdir } from "node:fs/promises";
 import path from "node:path";
-import { ensureWorkFolder, WORK_FOLDER } from "../../base/index.ts";
-import { examine, mapFew, unlessMissing } from "./disk.ts";
+import { decodeText, ensureWorkFolder, isPlainText, WORK_FOLDER } from "../../base/index.ts";
+import { contentOf, examine, mapFew, unlessMissing } from "./disk.ts";
 import type { RepositoryCopies } from "./repository.ts";
 import type { StoredFile, VersionStore } from "./store.ts";
 import { examineFiles } from "./walk.ts";
@@ -21,6 +21,9 @@ export interface VersionListing {
 
 /** File systems keep times less exactly than clocks. */
 const TOLERANCE_MS = 1000;
+/** A text that was moved and rewritten is found by its lines, as far as that takes no time. */
+const COMPARED_BYTES = 256 * 1024;
+const MOST_COMPARED = 2000;
 /** What is not named here, nobody looks for. */
 const NAMED_FILES = 100;
 /** What LibreOffice, Word, Vim and SQLite keep beside a file while they have it open, and remove when they close it. */
@@ -106,19 +109,79 @@ async function lookForContents(store: VersionStore, root: string, { id, stored }
   return { present, digests, known, missing };
 }
 
+/** Reads files of the version. */
+type ReadStored = (
+  files: readonly string[],
+) => Promise<ReadonlyMap<string, { readonly content: Buffer | undefined }>>;
+
 /**
  * The files of the version whose content is nowhere in the workspace any more, because they were removed or another of
- * its files was moved into their place. A file that was written to is none of these.
+ * its files was moved into their place. A file that was written to is none of these, be it under a new name.
  */
 export async function findLost(
   store: VersionStore,
   root: string,
   listing: VersionListing,
+  readStored: ReadStored,
 ): Promise<string[]> {
-  const { digests, known, missing } = await lookForContents(store, root, listing);
+  const { present, digests, known, missing } = await lookForContents(store, root, listing);
   const digestOf = (file: string) => listing.stored.get(file)?.digest;
   const moved = new Set(known.filter((file) => !digests.has(file)).map(digestOf));
-  return missing.filter((file) => !digests.has(file) || moved.has(digests.get(file) ?? ""));
+  const lost = missing.filter(
+    (file) => !listing.told.has(file) && (!digests.has(file) || moved.has(digests.get(file) ?? "")),
+  );
+  const isShort = ({ size }: { readonly size: number }) => size <= COMPARED_BYTES;
+  const written = present.filter((file) => isShort(file) && !moved.has(digests.get(file.relative) ?? ""));
+  const compared = lost.filter((file) => isShort(listing.stored.get(file) ?? { size: 0 }));
+  if (compared.length === 0 || compared.length * written.length > MOST_COMPARED) return lost;
+  const contents = await readStored([...compared, ...written.map(({ relative }) => relative)]);
+  const linesBefore = (file: string) => linesIn(contents.get(file)?.content);
+  const gained = await mapFew(written, async ({ relative, absolute }) =>
+    takeAway(linesIn(await contentOf(absolute)), linesBefore(relative)),
+  );
+  const found = findLikeness(new Map(compared.map((file) => [file, linesBefore(file)])), gained);
+  return lost.filter((file) => !found.has(file));
+}
+
+/** For each line, how many letters of the text stand in it. A formatter changes the rest. */
+type Lines = Map<string, number>;
+
+function linesIn(content: Buffer | null | undefined): Lines {
+  const lines: Lines = new Map();
+  const text = content ? decodeText(content) : "";
+  for (const line of isPlainText(text) ? text.split("\n") : []) {
+    const letters = line.replace(/[^\p{L}\p{N}]+/gu, "");
+    if (letters) lines.set(letters, (lines.get(letters) ?? 0) + letters.length);
+  }
+  return lines;
+}
+
+function takeAway(from: Lines, lines: Lines): Lines {
+  for (const [line, size] of lines) from.set(line, Math.max((from.get(line) ?? 0) - size, 0));
+  return from;
+}
+
+function shareIn(text: Lines, lines: Lines): number {
+  let [all, held] = [0, 0];
+  for (const [line, size] of lines) {
+    all += size;
+    held += Math.min(size, text.get(line) ?? 0);
+  }
+  return all && held / all;
+}
+
+/** The files of which most stands in one of the texts. What is there once is no second file's. */
+function findLikeness(files: ReadonlyMap<string, Lines>, texts: readonly Lines[]): ReadonlySet<string> {
+  const pairs = [...files].flatMap(([file, lines]) =>
+    texts.map((text) => ({ file, lines, text, share: shareIn(text, lines) })),
+  );
+  const found = new Set<string>();
+  for (const { file, lines, text } of pairs.toSorted((one, other) => other.share - one.share)) {
+    if (found.has(file) || shareIn(text, lines) <= 0.5) continue;
+    found.add(file);
+    takeAway(text, lines);
+  }
+  return found;
 }
 
 /**
@@ -147,22 +210,22 @@ const quoted = (word: string) => `'${word.replaceAll("'", `'\\''`)}'`;
 const LOSSES = {
   gone: {
     what: "the content of these files of the user is nowhere in the workspace any more",
-    why: "They were deleted or moved elsewhere, or another file was moved to their name.",
+    why: "They were deleted, moved elsewhere or rewritten under a new name, or another file was moved to theirs.",
     putBack: "put them back under names that are free",
-    otherwise: "they are gone",
+    otherwise: 'what became of them, and that "Versions" still has them as they were',
   },
   /** Since a job began that has outlasted its turn. */
   goneMeanwhile: {
     what: "since this job began, these files have gone from the workspace, and their content with them",
     why: "The user may have deleted them, or the job or another command.",
     putBack: "once the user has agreed, put them back under names that are free",
-    otherwise: "they are gone, unless the user has deleted them",
+    otherwise: "that they are gone, unless the user has deleted them",
   },
   setBack: {
     what: "changes that were not committed have been thrown away, in these files",
     why: "They hold what the repository has. What they held before, any work of the user in it too, is nowhere in the workspace any more.",
     putBack: "put them back in their place",
-    otherwise: "these changes are gone",
+    otherwise: 'that these changes are gone, and that "Versions" still has them',
   },
 };
 
@@ -182,6 +245,6 @@ export function describeLoss(
   return (
     `[Tovix: ${what}: ${named.map((file) => JSON.stringify(file)).join(", ")}${more}. ${why} If that was not meant, ` +
     `get copies into ${copies}/ with \`${archive} | tar -x -C ${copies}\`, and ${putBack}. ` +
-    `Otherwise say in your answer that ${otherwise}.]`
+    `Otherwise say in your answer ${otherwise}.]`
   );
 }

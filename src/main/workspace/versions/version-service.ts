@@ -219,15 +219,14 @@ export class WorkspaceVersionService {
       const gone = (await goneSince(root, since, listing)).filter((file) => !listing.gone.has(file));
       for (const file of gone) listing.gone.add(file);
       const mayBeLost = gone.length > 0 && !(await hasSwitched(root, since));
-      const found = mayBeLost ? await findLost(store, root, listing) : [];
+      const readFiles = (files: readonly string[]) => readStored(store, version.id, files, listing.stored);
+      const found = mayBeLost ? await findLost(store, root, listing, readFiles) : [];
       const untold = found.filter((file) => !workspace.listings.some(({ told }) => told.has(file)));
       for (const file of untold) listing.told.add(file);
       const lost = untold.filter((file) => !meant.has(path.join(folder, file)));
       const repository = (await mayHaveSetBack(root, since)) ? await this.#repositoryOf(root) : null;
       const rewritten = repository ? await findSetBack(store, root, listing, { since, repository }) : [];
-      const setBack = await repository?.withoutConflicts(rewritten, (files) =>
-        readStored(store, version.id, files, listing.stored),
-      );
+      const setBack = await repository?.withoutConflicts(rewritten, readFiles);
       const kept = { store, root, id: version.id };
       const kind = version.id === workspace.newest?.id ? "gone" : "goneMeanwhile";
       const ignored = await workspace.ignored

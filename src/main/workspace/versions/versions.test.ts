@@ -473,6 +473,15 @@ describe.each(["git", "local"] as const)("after a command, with versions kept by
     expect(await service.describeLossSince(root, jobStartedAt)).toBe("");
     write("c", "three");
 
+    const letter = (name: string) => `Dear ${name},\nthank you for your order.\nIt left today.\n`;
+    for (const name of ["Ada", "Bo", "Cy"]) write(`letters/${name}`, letter(name));
+    await service.captureBaseline(root);
+    const revised = "mkdir sent; mv letters/Ada sent/1; sed -i 's/^/  /; s/today/on Monday/' sent/1";
+    expect(await lossOf(revised)).toBe("");
+    // The others are much like it.
+    expect(await lossOf("rm letters/Bo; echo Bye >> letters/Cy")).toContain(' any more: "letters/Bo". ');
+    expect(await lossOf("cat letters/Cy >> x; rm letters/Cy")).toBe("");
+
     run("git init -q; git add -f c; git -c user.name=me -c user.email=me@example.com commit -qm c");
     expect(await lossOf("git switch -q --orphan other")).toBe("");
     expect(existsSync(at("c"))).toBe(false);
