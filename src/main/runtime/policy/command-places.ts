@@ -6,8 +6,9 @@ import { isFolderOrInside, isInsideFolder, WORK_FOLDER } from "../../base/index.
 import { holdsForeignTempFiles, tempFolders } from "../confinement/index.ts";
 import { commandLineOf } from "./command-line.ts";
 import { MADE_IN_TEMP, UNKNOWN } from "./shell/expansion.ts";
-import { type CommandReading, readCommand } from "./shell/read-command.ts";
+import { type CommandReading, type ProgramCall, readCommand } from "./shell/read-command.ts";
 import { movedBy, removedPlaces, STREAMS, takenAwayBy } from "./shell/risks.ts";
+import { linksMadeBy } from "./shell/written-files.ts";
 import type { Judgement, PermissionContext } from "./types.ts";
 import { leavesWorkspace } from "./workspace-bounds.ts";
 
@@ -23,8 +24,22 @@ export function readCall(input: Input, cwd: string, home: string): CommandReadin
   const reading = readCommand(command, { folder, home });
   if (reading.isUnreadable) return null;
   const start = folder ? [folder] : [];
-  return { ...reading, touched: [...start, ...reading.touched], meant: [...start, ...reading.meant] };
+  const touched = [...start, ...reading.touched, ...reading.calls.flatMap(placesLinked)];
+  return { ...reading, touched, meant: [...start, ...reading.meant] };
 }
+
+/** Where the links lead that a call makes: the rest of a command that nothing holds may write through them. */
+function placesLinked({ program, words, pathsOf }: ProgramCall): string[] {
+  const { targets, place, isFromHere } = linksMadeBy(program, words);
+  const isFolder = targets.length > 1 || pathsOf(place).some(isFolderThere);
+  const folder = isFolder ? place : path.posix.dirname(place);
+  return targets.flatMap((target) =>
+    pathsOf(isFromHere || /^[/~$]/.test(target) ? target : `${folder}/${target}`),
+  );
+}
+
+const isFolderThere = (place: string) =>
+  !place.includes(UNKNOWN) && statSync(place, { throwIfNoEntry: false })?.isDirectory() === true;
 
 /** Whether its words say that a command changes files of the workspace, or ask for that. Scratch files are none. */
 export function changesWorkspace(input: Input, cwd: string): boolean {
@@ -44,7 +59,7 @@ export function filesChangedBy(input: Input, cwd: string, files: readonly string
   const command = files.length > 0 ? readCall(input, cwd, homedir()) : null;
   if (!command) return [];
   const whole = [...command.asked, ...removedPlaces(command)];
-  const touched = command.touched.map((place) => placesLike(path.normalize(place)));
+  const touched = command.meant.map((place) => placesLike(path.normalize(place)));
   return files.filter(
     (file) => touched.some((isLike) => isLike(file)) || whole.some((place) => isFolderOrInside(place, file)),
   );

@@ -1,3 +1,4 @@
+import path from "node:path";
 import type { ShellCall } from "../../../tools/index.ts";
 import { UNKNOWN } from "./expansion.ts";
 import { type Arguments, hasOption, optionValues, readArguments, readGitCall } from "./options.ts";
@@ -18,12 +19,36 @@ const each = (programs: string, writer: Writer) =>
   list(programs).map((program) => [program, writer] as const);
 
 export const TARGET_FOLDER = list("-t --target-directory");
+const SUFFIX = list("-S --suffix");
 const OUTPUT = list("-o --output --output-file --output-dir --out --outfile --outdir --out-dir");
 
 const all = ({ operands }: Arguments) => operands;
 const first = ({ operands }: Arguments) => operands.slice(0, 1);
 const last = ({ operands }: Arguments) => operands.slice(-1);
 const destination = (given: Arguments) => (optionValues(given, TARGET_FOLDER).length ? [] : last(given));
+
+const isSymbolic = (given: Arguments) => hasOption(given, "-s", "--symbolic-link");
+
+/** A second name changes the file as well, and a symbolic link nothing but its own place. */
+function linked(given: Arguments): readonly string[] {
+  const { operands } = given;
+  if (!isSymbolic(given)) return operands;
+  return operands.length === 1 ? operands.map((target) => path.posix.basename(target)) : destination(given);
+}
+
+/** Where the symbolic links lead that a call makes, and the word that names their place or folder. */
+export function linksMadeBy(program: string, words: readonly string[]) {
+  const given = readArguments(words, [...TARGET_FOLDER, ...SUFFIX]);
+  if (!["ln", "cp"].includes(program) || !isSymbolic(given)) return { targets: [], place: "" };
+  const [folder] = optionValues(given, TARGET_FOLDER);
+  const isNamed = folder === undefined && given.operands.length > 1;
+  return {
+    targets: isNamed ? given.operands.slice(0, -1) : given.operands,
+    place: folder ?? (isNamed ? (given.operands.at(-1) ?? "") : "./"),
+    /** They are seen from where the command works, and not from the link. */
+    isFromHere: program === "ln" && hasOption(given, "-r", "--relative"),
+  };
+}
 
 /** The first operand is the script, unless an option brings it. */
 function editedInPlace(given: Arguments): readonly string[] {
@@ -36,13 +61,12 @@ const WRITERS: ReadonlyMap<string, Writer> = new Map<string, Writer>([
   ...each("mogrify dos2unix unix2dos optipng jpegoptim rename wipefs blkdiscard", { operands: all }),
   ["env", { into: list("-C --chdir") }],
   ...each("touch truncate", { withValue: list("-r --reference -s -d -t"), operands: all }),
-  // A link to the outside would let the rest of the command write through it.
-  ...each("mv ln", { into: TARGET_FOLDER, operands: all }),
+  ["mv", { into: TARGET_FOLDER, operands: all }],
+  ["ln", { into: TARGET_FOLDER, withValue: SUFFIX, operands: linked }],
   ...each("cp install", {
     into: TARGET_FOLDER,
-    withValue: list("-m -o -g -S --suffix"),
-    operands: (given) =>
-      (hasOption(given, "-s", "-l", "--symbolic-link", "--link") ? all : destination)(given),
+    withValue: [...SUFFIX, ...list("-m -o -g")],
+    operands: (given) => (hasOption(given, "-l", "--link") ? all : destination)(given),
   }),
   ...each("rsync scp ditto", {
     withValue: list("-e --exclude --include"),
