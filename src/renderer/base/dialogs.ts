@@ -4,7 +4,7 @@ import { t } from "./texts/index.ts";
 
 export interface ConfirmOptions {
   title?: string;
-  message?: string;
+  message?: string | readonly (string | Node)[];
   confirmText?: string;
   cancelText?: string;
   /** The confirm button shows that something is lost. */
@@ -93,6 +93,8 @@ export function confirmDialog(options: ConfirmOptions = {}): Promise<boolean> {
     onEnter: (answer) => answer(true),
     fill(card, answer) {
       const title = options.title ?? t("confirm.defaultTitle");
+      const message = el("p", "name-prompt-label");
+      message.append(...[options.message ?? ""].flat());
       const actions = el("div", "name-prompt-actions");
       const cancel = el("button", "dialog-btn confirm-dialog-cancel", {
         type: "button",
@@ -107,11 +109,7 @@ export function confirmDialog(options: ConfirmOptions = {}): Promise<boolean> {
       });
       actions.append(cancel, confirm);
       card.append(
-        header(
-          "modal-header",
-          el("h2", "name-prompt-title", { textContent: title }),
-          el("p", "name-prompt-label", { textContent: options.message ?? "" }),
-        ),
+        header("modal-header", el("h2", "name-prompt-title", { textContent: title }), message),
         actions,
       );
       return confirm;

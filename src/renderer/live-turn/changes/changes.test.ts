@@ -99,7 +99,7 @@ test("the user is asked before a file goes back that they may have changed thems
   await change("budget.csv", { userWork: "perhaps" });
   await bench.page.locator("#diffToggleBtn").click();
   await press("Reject");
-  await expect.poll(question).toContain("They changed while a command ran.");
+  await expect.poll(question).toContain("Changed while a command ran.");
   expect(await bench.calls("rejectChanges")).toEqual([]);
   await bench.page.locator(".confirm-dialog-confirm").click();
   await expect.poll(() => bench.calls("rejectChanges")).toEqual([["a", ["/ws/budget.csv"], "t1"]]);
@@ -163,12 +163,12 @@ test("a file is named before it goes where the latest task has changed none", as
     pushEvents("a", "t2", ["turn.started"], ["turn.completed"]);
   });
   await press("Reject all");
-  await expect.poll(question).toContain("did to these files: label.pdf.");
+  await expect.poll(question).toContain("label.pdf goes back to how it was.");
   expect(await question()).not.toContain("earlier tasks");
   expect(await bench.calls("rejectChanges")).toEqual([]);
 });
 
-test("the question names each file once, under all that becomes of it", async () => {
+test("the question begins with what happens, and says each thing once with all its files", async () => {
   const outcomes: Record<string, object> = {
     "old.md": { ok: true },
     "2024.jpg": { ok: true },
@@ -176,6 +176,9 @@ test("the question names each file once, under all that becomes of it", async ()
     "marks.xlsx": { ok: true, became: "partly" },
     "made.md": { ok: true, became: "removed", isCommitted: true, isStaged: true },
     "edited.md": { ok: false, error: "FILE_CHANGED_SINCE" },
+    ...Object.fromEntries(
+      ["a", "b", "c", "d"].map((name) => [`${name}.docx`, { ok: true, became: "removed" }]),
+    ),
   };
   await change("a.jpg", { turnId: "t0", status: "deleted", movedTo: "/ws/2024.jpg" });
   await change("2024.jpg", { turnId: "t0", status: "added", movedFrom: "/ws/a.jpg" });
@@ -190,18 +193,22 @@ test("the question names each file once, under all that becomes of it", async ()
     });
   }, outcomes);
   await press("Reject all");
-  await expect.poll(question).toContain("written there since stays: plan.md\n");
-  const earlier = "This takes back the work of earlier tasks too.\n";
-  for (const told of [
-    `did to these files: old.md. What they hold now stays in the versions of the workspace.\n${earlier}They changed while`,
-    `their old names and folders again: 2024.jpg. What they hold now stays in the versions of the workspace.\n${earlier}`,
-    "wrote there in between: marks.xlsx\n\n",
-    "go to the trash: made.md\nThe last commit in Git has these files",
-    "undoes the changes there too.\nGit may have something of these files staged",
-    "left as it is: edited.md\n",
-  ])
-    expect(await question()).toContain(told);
-  for (const name of Object.keys(outcomes)) expect((await question()).split(name)).toHaveLength(2);
+  await expect
+    .poll(() => textsOf(".name-prompt-title"))
+    .toEqual(["5 new files go to the trash.\n2 files go back to how they were.\n2 files go back in part."]);
+  const told = await textsOf(".diff-fate");
+  expect(told).toEqual([
+    expect.stringMatching(/^Git may have something .* staged, .*\nThe last commit in Git has .*\nmade.md$/),
+    expect.stringMatching(/^Changed while a command ran.*\nold.md$/),
+    "This takes back the work of earlier tasks too.\n2024.jpg, old.md",
+    "Edited since, and left as it is:\nedited.md",
+    expect.stringMatching(/wrote there in between:\nmarks.xlsx$/),
+    expect.stringMatching(/written there since stays:\nplan.md$/),
+    "Back to how they were, with their old names and folders:\n2024.jpg",
+    "To the trash:\nmade.md, a.docx, b.docx, c.docx, d.docx",
+    "Back to how they were:\nold.md",
+    "What the changed files hold now stays in the versions of the workspace.",
+  ]);
 });
 
 test("the second click of a double click judges no other file", async () => {

@@ -1,15 +1,15 @@
 import type { FileDiff, RevertedFile } from "../../../shared/channels/index.ts";
 import { distinct } from "../../../shared/values/index.ts";
-import { getLocale, isolatedPath, showToast, store, t } from "../../base/index.ts";
+import { el, getLocale, isolatedPath, showToast, store, t } from "../../base/index.ts";
 
 type NamedFile = Pick<FileDiff, "filePath" | "fileName" | "userWork" | "movedFrom"> &
   Partial<Pick<FileDiff, "turnId">>;
 
 const QUESTIONS = {
-  restored: "diff.rejectAllQuestion",
-  merged: "diff.rejectMergedQuestion",
   partly: "diff.rejectPartly",
+  merged: "diff.rejectMergedQuestion",
   removed: "diff.rejectNewQuestion",
+  restored: "diff.rejectAllQuestion",
 };
 
 const REASONS: Record<string, string> = {
@@ -40,16 +40,18 @@ function nameOf({ filePath, fileName }: NamedFile): string {
 const NAMED = 3;
 
 /** A few by their names, and how many more there are. */
-export function listFiles(names: readonly string[]): string {
-  const named = names.slice(0, NAMED).map(isolatedPath);
+export function listFiles(names: readonly string[], most = NAMED): string {
+  const named = names.slice(0, most).map(isolatedPath);
   const count = names.length - named.length;
   const more = count > 0 ? [t("diff.moreFiles", { count })] : [];
   return new Intl.ListFormat(getLocale(), { style: "narrow" }).format([...named, ...more]);
 }
 
+const namesOf = (files: readonly NamedFile[]): string[] => distinct(files.map(nameOf));
+
 /** A text that names files. */
 export const tellOf = (text: string, files: readonly NamedFile[]): string =>
-  t(text, { files: listFiles(distinct(files.map(nameOf))) });
+  t(text, { files: listFiles(namesOf(files)) });
 
 /** By the text that says what becomes of them, those that go back first. */
 export function outcomesOf(
@@ -90,52 +92,100 @@ function historiesOf(changes: readonly NamedFile[]): ReadonlyMap<string, readonl
   return histories;
 }
 
+/** One file by its name, more by their number. */
+function tellCount(files: readonly NamedFile[], one: string, several: string): string[] {
+  const [name, ...others] = namesOf(files);
+  if (name === undefined) return [];
+  return [
+    others.length > 0 ? t(several, { count: others.length + 1 }) : t(one, { file: isolatedPath(name) }),
+  ];
+}
+
+/** Many names scroll, so that they push nothing out of sight. */
+function detail(words: string, names = ""): HTMLElement {
+  // A stop behind the names would stand alone.
+  const [before = "", after = ""] = words.split(/\s*\{files\}[.。]?\s*/);
+  const part = el("span", "diff-fate", { textContent: before });
+  if (names) part.append(el("span", "diff-fate-files", { textContent: names }), after);
+  return part;
+}
+
+interface Foretold {
+  /** What would happen now, in plain words. */
+  summary: string;
+  /** The unusual first, and the ordinary last. Each thing is said once, with all files that it is true of. */
+  details: HTMLElement[];
+  /** More goes, or less, than whoever presses the button thinks of. */
+  hasMore: boolean;
+}
+
 /**
- * What to say before files go back, as the main process has foreseen it. Each is named once, under all that becomes of it.
- * `changes` are those that would be taken back, the oldest first: several turns may have changed a file. `open` has those
- * besides that wait for the user. `hasMore` tells that more goes, or less, than whoever presses the button thinks of.
+ * What to say before files go back, as the main process has foreseen it. `changes` are those that would be taken back, the
+ * oldest first: several turns may have changed a file. `open` has those besides that wait for the user.
  */
 export function foretell(
   files: readonly NamedFile[],
   foreseen: readonly RevertedFile[],
   changes: readonly NamedFile[] = files,
   open: readonly NamedFile[] = changes,
-): { message: string; hasMore: boolean } {
+): Foretold {
   const histories = historiesOf(changes);
   const allHistories = historiesOf(open);
   const turns = new Set(changes.map(({ turnId }) => turnId));
   const latest = changes.at(-1)?.turnId;
   const inCommit = new Set(foreseen.flatMap(({ filePath, isCommitted }) => (isCommitted ? filePath : [])));
-  const isStaged = isStagedIn(foreseen);
-  const going = new Set(Object.values(QUESTIONS));
-  const fates = new Map<string, { texts: readonly string[]; named: NamedFile[] }>();
-  for (const [outcome, named] of outcomesOf(files, foreseen, QUESTIONS))
-    for (const file of named) {
-      const history = histories.get(file.filePath) ?? [file];
-      const isMoved = outcome === QUESTIONS.restored && history.some(({ movedFrom }) => movedFrom);
-      const isPartly = outcome === QUESTIONS.partly;
-      const more = {
-        "diff.rejectAllEarlier": !isPartly && history.some(({ turnId }) => turnId !== latest),
-        "diff.rejectEarlierStays":
-          !isPartly && allHistories.get(file.filePath)?.some(({ turnId }) => !turns.has(turnId)),
-        // Only the user knows who has changed these.
-        "diff.perhapsYours": history.some(({ userWork }) => userWork === "perhaps"),
-        "diff.rejectCommitted": inCommit.has(file.filePath),
-        "diff.rejectStaged": isStaged(file),
-      };
-      const notes = Object.entries(more).flatMap(([text, isTrue]) =>
-        isTrue && going.has(outcome) ? text : [],
-      );
-      const texts = [isMoved ? "diff.rejectMovedQuestion" : outcome, ...notes];
-      const fate = fates.get(texts.join()) ?? { texts, named: [] };
-      fates.set(texts.join(), fate);
-      fate.named.push(file);
-    }
-  const paragraphs = [...fates.values()].map(({ texts, named }) =>
-    texts.map((text) => tellOf(text, named)).join("\n"),
+  const historyOf = (file: NamedFile) => histories.get(file.filePath) ?? [file];
+
+  const outcomes = outcomesOf(files, foreseen, QUESTIONS);
+  const [partly = [], merged = [], removed = [], back = []] = Object.values(QUESTIONS).map((outcome) =>
+    outcomes.get(outcome),
   );
+  const moved = back.filter((file) => historyOf(file).some(({ movedFrom }) => movedFrom));
+  const whole = [...merged, ...removed, ...back];
+  const going = [...partly, ...whole];
+
+  const notes = Object.entries({
+    "diff.rejectStaged": going.filter(isStagedIn(foreseen)),
+    "diff.rejectCommitted": going.filter(({ filePath }) => inCommit.has(filePath)),
+    // Only the user knows who has changed these.
+    "diff.perhapsYours": going.filter((file) =>
+      historyOf(file).some(({ userWork }) => userWork === "perhaps"),
+    ),
+    "diff.rejectAllEarlier": whole.filter((file) => historyOf(file).some(({ turnId }) => turnId !== latest)),
+    "diff.rejectEarlierStays": whole.filter(({ filePath }) =>
+      allHistories.get(filePath)?.some(({ turnId }) => !turns.has(turnId)),
+    ),
+  }).filter(([, named]) => named.length > 0);
+  const asked = Object.values(QUESTIONS);
+  const listed: (readonly [text: string, files: readonly NamedFile[]])[] = [
+    ...[...outcomes].filter(([text]) => !asked.includes(text)),
+    [QUESTIONS.partly, partly],
+    [QUESTIONS.merged, merged],
+    ["diff.rejectMovedQuestion", moved],
+    // The summary names a single one.
+    [QUESTIONS.removed, removed.length > 1 ? removed : []],
+    [QUESTIONS.restored, back.length > 1 ? back.filter((file) => !moved.includes(file)) : []],
+  ];
+
+  const listAll = (named: readonly NamedFile[]) => listFiles(namesOf(named), Infinity);
+  // What holds for all needs no names.
+  const noted = new Map<string, string[]>();
+  for (const [text, named] of notes) {
+    const names = named.length < going.length ? listAll(named) : "";
+    noted.set(names, [...(noted.get(names) ?? []), t(text)]);
+  }
+
   return {
-    message: paragraphs.join("\n\n"),
-    hasMore: [...fates.values()].some(({ texts }) => texts.length > 1 || texts.includes(QUESTIONS.partly)),
+    summary: [
+      ...tellCount(removed, "diff.trashOne", "diff.trashSeveral"),
+      ...tellCount(back, "diff.backOne", "diff.backSeveral"),
+      ...tellCount([...partly, ...merged], "diff.partOne", "diff.partSeveral"),
+    ].join("\n"),
+    details: [
+      ...[...noted].map(([names, words]) => detail(words.join("\n"), names)),
+      ...listed.flatMap(([text, named]) => (named.length > 0 ? detail(t(text), listAll(named)) : [])),
+      ...(back.length > 0 ? [detail(t("diff.rejectKept"))] : []),
+    ],
+    hasMore: notes.length > 0 || partly.length > 0,
   };
 }

@@ -111,14 +111,14 @@ async function confirmReject(
   latest: string | undefined,
 ): Promise<boolean> {
   const open = changeList.open(entries[0]?.sessionId ?? "");
-  const { message, hasMore } = foretell(entries, foreseen, changes, open);
+  const { summary, details, hasMore } = foretell(entries, foreseen, changes, open);
   // Whoever regrets the last task may not think of the invoice that one before it has made.
   const isOfLatest = changes.every(({ turnId }) => turnId === latest);
   // Of a new document nothing would be left, and it may be all that the task was for.
   const isWhole = foreseen.some(({ became }) => became === "removed");
   if (entries.length === 1 && !hasMore && isOfLatest && !isWhole) return true;
   const name = t(entries.length > 1 ? "diff.rejectAll" : "diff.reject");
-  return confirmDialog({ title: name, message, confirmText: name, danger: true });
+  return confirmDialog({ title: summary, message: details, confirmText: name, danger: true });
 }
 
 const NOTICES = {

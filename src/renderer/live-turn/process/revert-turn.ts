@@ -43,11 +43,11 @@ export function createRevertButton(turn: Turn, files: readonly ChangedFile[]): H
 async function confirmRevert(turn: Turn, files: readonly ChangedFile[]): Promise<boolean> {
   const foreseen = await client.foreseeRevert(turn.sessionId, turn.turnId);
   if (!("results" in foreseen)) throw new Error(foreseen.error);
-  const { message } = foretell(files, foreseen.results);
+  const { summary, details } = foretell(files, foreseen.results);
   const count = t("timeline.revertTurnConfirmMessage", { count: files.length });
   return confirmDialog({
     title: t("timeline.revertTurnConfirmTitle"),
-    message: [count, message].join("\n\n"),
+    message: [`${count}\n${summary}`, ...details],
     confirmText: t("timeline.revertTurn"),
     danger: true,
   });
