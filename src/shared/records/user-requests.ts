@@ -69,7 +69,10 @@ export type PermissionRequest = {
   /** The names of the files that this is about, when a version holds all others. */
   largeFiles?: string[];
   keptSkill?: { name: string; description: string };
-  /** Of a command: all the files and folders that the question is about. Absent where its words don't tell. */
+  /**
+   * Of a command: all the files and folders that the question is about. A slash at the end stands for files in that folder
+   * whose names only the running command knows. Absent where its words don't tell.
+   */
   deletes?: string[];
   changes?: string[];
   /** What the user keeps private and a write would open, by its names in `.ignore`. */

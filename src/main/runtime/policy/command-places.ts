@@ -107,8 +107,9 @@ interface PlacesAskedAbout {
 }
 
 /**
- * For the card: the files and folders that the user is asked about, as seen from the workspace. Null where the command's
- * words leave one of them open, or where it may do more than that once it is allowed.
+ * For the card: the files and folders that the user is asked about, as seen from the workspace. For names that only the
+ * running command knows stands their folder, with a slash at its end. Null where not even that is known, or where the
+ * command may do more than that once it is allowed.
  */
 export function placesAskedAbout(
   input: Input,
@@ -126,14 +127,19 @@ export function placesAskedAbout(
   // Where it does nothing but remove them, the folder that it asks for stays.
   const isAll = removed.length > 0 && command.calls.every(({ program }) => program === "rm");
   const others = isAll ? [] : outside.filter((place) => isUsers(place) && !removed.includes(place));
-  if ([...removed, ...others].some((place) => place.includes(UNKNOWN))) return null;
+  if ([...removed, ...others].some((place) => place.startsWith(UNKNOWN))) return null;
   return { deletes: seenFrom(cwd, removed), changes: seenFrom(cwd, others) };
 }
 
-const seenFrom = (cwd: string, places: readonly string[]) =>
-  distinct(
-    places.map((place) => (isInsideFolder(cwd, place) ? path.relative(cwd, place) : path.resolve(place))),
-  );
+function seenFrom(cwd: string, places: readonly string[]): string[] {
+  const seen = (place: string) =>
+    isInsideFolder(cwd, place) ? path.relative(cwd, place) : path.resolve(place);
+  const folders = places
+    .filter((place) => place.includes(UNKNOWN))
+    .map((place) => path.dirname(place.slice(0, place.indexOf(UNKNOWN) + 1)));
+  const others = places.filter((place) => !folders.some((folder) => isFolderOrInside(folder, place)));
+  return distinct([...folders.map((folder) => `${seen(folder)}/`), ...others.map(seen)]);
+}
 
 /** For the card: the files that a command's words name. Its own scripts tell the user nothing. */
 export function filesNamedIn(input: Input, cwd: string): string[] {

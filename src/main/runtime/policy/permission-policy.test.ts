@@ -348,6 +348,14 @@ it.each<[string, boolean, string[] | null, string[]?]>([
   ["TOVIX_ASK=/srv rm /srv/a.md", true, [], ["/srv/a.md"]],
   ["mv /srv/1.doc /srv/2.doc && rm /srv/photo.jpg", false, ["/srv/1.doc", "/srv/2.doc"], ["/srv/photo.jpg"]],
   ["cp a.md /srv/a.md && rm -r data", false, ["/srv/a.md"], ["data"]],
+  // Of names that it works out as it runs the folder is known.
+  [
+    'cd /srv && TOVIX_ASK=/srv bash -c \'n=7; for f in *.jpg; do mv "$f" "IMG_$((n++)).jpg"; done\'',
+    true,
+    ["/srv/"],
+  ],
+  ["cp a.md b.md; cp a.md /srv/fees-$(date +%F).md; cp b.md /etc/b.md", false, ["/srv/", "/etc/b.md"]],
+  ["rm -r data/$(cat name) ./$(cat name)", true, [], ["data/", "/folder/app/"]],
   // They do more than a list of places says.
   ["cp a.md /srv/a.md; npm install", true, null],
   ["rm -r data && git reset --hard", true, null],

@@ -60,15 +60,22 @@ const readableTexts = (...texts: readonly string[]) => texts.filter(Boolean).map
 
 /** The places stand for the command only where the assistant has said what happens to them. */
 export function commandSubject(request: PermissionRequest): Subject {
-  const { deletes = [], changes = [], input, description } = request;
+  const { input, description } = request;
+  const deletes = (request.deletes ?? []).map(tellPlace);
+  const changes = (request.changes ?? []).map(tellPlace);
   const { shown: command } = permissionSubject(input);
   // What is gone for good must not be looked for among what only gets another name.
   const isMixed = deletes.length > 0 && changes.length > 0;
   const places = isMixed
-    ? readableTexts(...Object.entries({ deletes, changes }).map((field) => fieldLines([field], nameOf)))
-    : readableTexts([...deletes, ...changes].join("\n"));
+    ? Object.entries({ deletes, changes }).map((field) => fieldLines([field], nameOf))
+    : [[...deletes, ...changes].join("\n")].filter(Boolean);
   const isTold = places.length > 0 && Boolean(description || textOf(input?.description));
   return isTold ? { shown: places, folded: command } : { shown: [...places, ...command], folded: [] };
+}
+
+function tellPlace(place: string): string {
+  const shown = showHiddenSigns(place);
+  return place.endsWith("/") ? t("permission.filesIn", { folder: shown.slice(0, -1) || shown }) : shown;
 }
 
 /** What a command has read, where its words name a file. */

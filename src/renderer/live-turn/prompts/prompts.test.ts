@@ -78,7 +78,7 @@ test("a card shows first what its reader can judge, and folds away only what tha
       { name: "Gift", type: "checkbox", target: "e4", value: "true" },
     ];
     base.askPermission("p4", "playwright_browser_fill_form", { fields });
-    const places = { deletes: ["/srv/a.jpg"], changes: ["/srv/1.doc", "/srv/2.doc"] };
+    const places = { deletes: ["/srv/a.jpg"], changes: ["/srv/1.doc", "/srv/\u202Eb/"] };
     const command = "mv /srv/1.doc /srv/2.doc; rm /srv/a.jpg";
     base.askPermission("p8", "bash", { command, description: "Sorts them" }, places);
     base.askPermission("p9", "show_secrets", { command: "cat a.txt", paths: ["a.txt"], secrets: "PIN" });
@@ -86,7 +86,10 @@ test("a card shows first what its reader can judge, and folds away only what tha
   const read = "Files: a.txt\nPasswords and keys: PIN";
   expect([await seen(/passwords/), await unfolded(/passwords/)]).toEqual([[read], [read, "cat a.txt"]]);
   expect(await seen(/web page/)).toEqual(["Fills in:\nStreet: Hill 5\nGift: true"]);
-  expect(await seen(/Run a command$/)).toEqual(["Deletes: /srv/a.jpg", "Changes:\n/srv/1.doc\n/srv/2.doc"]);
+  expect(await seen(/Run a command$/)).toEqual([
+    "Deletes: /srv/a.jpg",
+    "Changes:\n/srv/1.doc\nFiles in /srv/\\u{202E}b",
+  ]);
 
   await change((base) => {
     const html = '<p>Hi <a href="https://a.test">Li</a></p><table><tr><td>Lamp<td>85</table><i hidden>x</i>';
