@@ -34,7 +34,7 @@ test("each failure is told by its status, asked no more often than the engine as
     expect(gateway.turns().at(-1)?.userText, shown).toContain("Who am I?");
     expect(scene.known(), shown).toContain("My name is Ada");
   }
-  expect(await scene.text(/restored|does not know|trying again/).count()).toBe(0);
+  expect(await scene.text(/restored|does not know|trying again/i).count()).toBe(0);
   expect(scene.keptByEngine("invalid x-api-key", "test-key")).toEqual(["invalid x-api-key"]);
 });
 
@@ -100,5 +100,5 @@ test("the reason for waiting shows at the engine's first retry, and goes with th
 
   await scene.restart(undefined, { gatewayUrl: `http://127.0.0.1:${await freePort()}/v1` });
   await scene.app.say("Anybody there?");
-  await scene.text(/Cannot reach the model, trying again in \d+ s/).waitFor();
+  await scene.text(/Is the internet working\? Trying again in \d+ s/).waitFor();
 });

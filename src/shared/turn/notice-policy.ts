@@ -19,6 +19,7 @@ export const PANEL_HIDDEN_CODES: ReadonlySet<string> = new Set([
 export const MODEL_WAIT_CODES: ReadonlySet<string> = new Set([
   "longWait",
   "retryUnreachable",
+  "retryUnanswered",
   "retryRateLimited",
   "retryUsedUp",
   "retryOverloaded",

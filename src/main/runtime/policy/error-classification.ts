@@ -60,7 +60,7 @@ function codeByTransport(raw: string): ErrorCode | null {
   }
 }
 
-export type RetryReason = "unreachable" | "usedUp" | "rateLimited" | "overloaded" | "error";
+export type RetryReason = "unreachable" | "unanswered" | "usedUp" | "rateLimited" | "overloaded" | "error";
 
 /** Why the engine asks the model again. It names no status there, only the service's words. */
 export function retryReasonOf(text: string): RetryReason {
@@ -69,7 +69,7 @@ export function retryReasonOf(text: string): RetryReason {
   if (tellsOfUsedUpAccount(raw)) return "usedUp";
   if (matches("RATE_LIMITED", raw)) return "rateLimited";
   if (matches("MODEL_OVERLOADED", raw)) return "overloaded";
-  return matches("MODEL_CONNECTION_FAILED", raw) ? "unreachable" : "error";
+  return matches("MODEL_CONNECTION_FAILED", raw) ? "unanswered" : "error";
 }
 
 /** The failure as the user reads it; never empty. */

@@ -32,6 +32,7 @@ export function takeEngineRetry(run: RunningTurn, { message, at }: HostEffectOf<
 
 const RETRY_NOTICES = {
   unreachable: "retryUnreachable",
+  unanswered: "retryUnanswered",
   rateLimited: "retryRateLimited",
   usedUp: "retryUsedUp",
   overloaded: "retryOverloaded",
