@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import type { FullState } from "../../shared/channels/index.ts";
 import { type ChannelContext, readRuntimeSnapshot } from "../channels/index.ts";
-import { resolveOpencodeCommand } from "../config/index.ts";
+import { resolveOpencodeCommand, userHome } from "../config/index.ts";
 import type { Models } from "../models/index.ts";
 import { listPermissionsPublic } from "../preferences/index.ts";
 import type { AgentBootstrap } from "./areas/engine.ts";
@@ -36,6 +36,7 @@ export function readFullState(context: FullStateContext): FullState {
     snapshot.runtime.sessions[sessionId] ??= readRuntimeSnapshot(turns, sessionId);
   return {
     ...snapshot,
+    homeFolder: userHome(),
     conversation: [],
     models,
     permissions,

@@ -14,6 +14,8 @@ export interface PageState {
   /** What keeps messages from being answered; null when all is there. */
   setupHint: CodedMessage | null;
   activeSessionId: string | null;
+  /** Empty until the state was read. */
+  homeFolder: string;
   /** The active conversation cannot take a new message now. */
   isBusy: boolean;
   /** The active conversation while it is busy. */
@@ -40,6 +42,7 @@ const DEFAULTS: PageState = {
   readFailure: null,
   setupHint: null,
   activeSessionId: null,
+  homeFolder: "",
   isBusy: false,
   runningSessionId: null,
   pendingFiles: [],

@@ -2,14 +2,14 @@ import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { type PageBench, startPageBench } from "../base/testing/bench.ts";
 
 declare global {
-  var content: typeof import("./index.ts");
+  var content: typeof import("./testing/entry.ts");
 }
 
 let bench: PageBench;
 
 beforeAll(async () => {
   bench = await startPageBench({
-    entry: "content/index.ts",
+    entry: "content/testing/entry.ts",
     answers: {
       localMediaStatus: { ok: false, error: "NOT_AUTHORIZED" },
       revealInFolder: { ok: false, error: "NOT_FOUND" },
@@ -239,6 +239,48 @@ test("a local image that is refused is looked for once, and a local link shows i
   await host().locator("a").click();
   expect(await bench.calls("revealInFolder")).toEqual([["/tmp/a.pdf", "s1"]]);
   await expect.poll(() => bench.page.locator(".toast").innerText()).toBe("The file is no longer there.");
+});
+
+test("a path in the workspace or at home is short from its first letter on, and is copied whole", async () => {
+  const workspace = "/home/ada/My Work";
+  const text = [
+    `It is in ${workspace}/letters. See ${workspace}/letters/To the bank.docx and \`${workspace}/a.pdf\`.`,
+    `**${workspace}/b.pdf** is on /home/ada/Desktop/b.pdf too, and/or in /home.`,
+    `\`cp ${workspace}/a.pdf /srv/\` is a command, and /srv/home/ada/x.pdf elsewhere.`,
+  ].join("\n\n");
+  const { seen, shown, titles, widths } = await bench.page.evaluate(
+    async ([source = "", folder = ""]) => {
+      const { renderMarkdownFinal, renderStreamingMarkdown, store } = globalThis.content;
+      store.set("homeFolder", "/home/ada");
+      const element = document.getElementById("host") as HTMLElement;
+      const folders = () => [...element.querySelectorAll<HTMLElement>(".markdown-folder")];
+      const visible = () => {
+        const copy = element.cloneNode(true) as HTMLElement;
+        for (const part of copy.querySelectorAll(".markdown-folder")) part.remove();
+        return copy.textContent.replace(/[`*]/g, "").trim();
+      };
+      const seen: string[] = [];
+      for (let end = 1; end <= source.length; end += 1) {
+        renderStreamingMarkdown(element, source.slice(0, end), { folder });
+        seen.push(visible());
+      }
+      await renderMarkdownFinal(element, source, { folder });
+      const titles = [...element.querySelectorAll<HTMLElement>("[title]")].map(({ title }) => title);
+      return { seen, shown: visible(), titles, widths: folders().map(({ offsetWidth }) => offsetWidth) };
+    },
+    [text, workspace],
+  );
+  expect(shown.split("\n")).toEqual([
+    "It is in letters. See letters/To the bank.docx and a.pdf.",
+    "b.pdf is on Desktop/b.pdf too, and/or in /home.",
+    "cp /home/ada/My Work/a.pdf /srv/ is a command, and /srv/home/ada/x.pdf elsewhere.",
+  ]);
+  expect(seen.filter((words) => !shown.startsWith(words))).toEqual([]);
+  expect(titles.slice(0, 3)).toEqual(
+    ["letters", "letters/To the bank.docx", "a.pdf"].map((name) => `${workspace}/${name}`),
+  );
+  expect(widths).toEqual([0, 0, 0, 0, 0]);
+  expect((await copied("p")).plain).toBe(text.split("\n")[0]?.replaceAll("`", ""));
 });
 
 test("diagrams part a text, and a broken one shows its source", async () => {

@@ -6,7 +6,7 @@ import { forSearch, placesPattern } from "../../shared/values/index.ts";
  */
 const SAID = ".runtime-user-text, .runtime-attachment-header > strong, .markdown-body";
 const NOT_SAID =
-  ".assistant-renderer-block, .assistant-tool-body, .markdown-code-copy, .katex-mathml, summary";
+  ".assistant-renderer-block, .assistant-tool-body, .markdown-code-copy, .markdown-folder, .katex-mathml, summary";
 const BLOCKS = "p, li, td, th, h1, h2, h3, h4, h5, h6, pre, blockquote, div";
 
 /** Where the words stand on the page, from the top down. Marks within a sentence, as bold ones, part nothing. */

@@ -33,6 +33,7 @@ beforeAll(async () => {
         agent: { ok: false, ready: false, error: "No engine." },
         setupHint: { code: "OPENCODE_ENGINE_MISSING" },
         busy: false,
+        homeFolder: "/home",
         activeProjectId: "home",
         projects: [{ id: "home", name: "Home", path: "/home", sessions: [{ id: "one", title: "Plan" }] }],
         permissions: { activeModeId: "ask", modes: [] },

@@ -12,6 +12,7 @@ export interface FullState {
   activeProjectId: string | null;
   activeSessionId: string | null;
   projects: (WorkspaceSummary & { sessions: SessionSummary[] })[];
+  homeFolder: string;
   /** Always empty: messages are read a page at a time. */
   conversation: [];
   /** One snapshot for each conversation that has a runner. */

@@ -5,7 +5,7 @@ import { placeDrawings } from "./diagrams.ts";
 import { keepForeignLinesInOrder, keepNumbersInOrder, turnBlocks } from "./direction.ts";
 import { listenToHost } from "./host-events.ts";
 import { showKnownImages } from "./images.ts";
-import { autolinkLocalFilePaths } from "./local-paths.ts";
+import { autolinkLocalFilePaths, shortenPaths } from "./local-paths.ts";
 
 const CHECKBOXES = "li > input[type=checkbox], li > p:first-child > input[type=checkbox]";
 
@@ -16,13 +16,14 @@ const CHECKBOXES = "li > input[type=checkbox], li > p:first-child > input[type=c
 export function enhanceRenderedMarkdown(
   tree: DocumentFragment,
   host: HTMLElement,
-  options: { isComplete: boolean },
+  options: { isComplete: boolean; isGrowing: boolean; folder: string },
 ): void {
   listenToHost(host);
   turnBlocks(tree, host);
   keepForeignLinesInOrder(tree, host);
   showKnownImages(tree, host);
-  autolinkLocalFilePaths(tree);
+  autolinkLocalFilePaths(tree, options.isGrowing);
+  shortenPaths(tree, options.folder, options.isGrowing);
   keepNumbersInOrder(tree, host);
   for (const link of tree.querySelectorAll<HTMLElement>("a.markdown-local-file-link"))
     link.title ||= link.dataset.localFilePath ?? "";

@@ -1,13 +1,14 @@
-import { el } from "../../base/index.ts";
+import { escapeRegExp } from "../../../shared/values/index.ts";
+import { el, store } from "../../base/index.ts";
 import { linkAddress } from "./addresses.ts";
 
 const EXTENSIONS =
   "png|jpe?g|gif|webp|bmp|svg|pdf|docx?|xlsx?|pptx?|csv|txt|md|json|html?|zip|tar|gz|mp4|mov|mp3|wav";
 const LONGEST_PATH = 1000;
 
-/** An absolute path of a file, as it stands in a sentence. In "a / b" and "/help me" no path begins. */
+/** An absolute path of a file, as it stands in a sentence. In "a / b" and "/help me" no path begins. After a blank the next one does. */
 const LOCAL_FILE_PATH = new RegExp(
-  `(?<=^|[\\s([{:：,，])(?:/(?=[^\\s/]+(?:/|\\.\\w))|[a-z]:[\\\\/])[^<>\\n"'\`]{0,${LONGEST_PATH}}?\\.(?:${EXTENSIONS})(?![\\w-]|\\.\\w)`,
+  `(?<=^|[\\s([{:：,，])(?:/(?=[^\\s/]+(?:/|\\.\\w))|[a-z]:[\\\\/])(?:[^<>\\n"'\`](?<!\\s/)){0,${LONGEST_PATH}}?\\.(?:${EXTENSIONS})(?![\\w-]|\\.\\w)`,
   "gi",
 );
 const FILE_END = new RegExp(`\\.(?:${EXTENSIONS})$`, "i");
@@ -17,20 +18,24 @@ export const endsLikeFile = (address: string): boolean => FILE_END.test(address)
 
 const NO_PATHS = "a, code, pre, button, textarea, script, style, .katex";
 
+/** Words of a command in a text that still grows: the end of the code is to come. */
+const isInOpenCode = (before: string) => /`[^`]+$/.test(before);
+
 /** Makes links of the local files that the text names. */
-export function autolinkLocalFilePaths(tree: Node): void {
+export function autolinkLocalFilePaths(tree: Node, isGrowing: boolean): void {
   const texts = document.createTreeWalker(tree, NodeFilter.SHOW_TEXT);
   const found: Text[] = [];
   for (let node = texts.nextNode(); node; node = texts.nextNode())
     if (node instanceof Text && /[\\/]/.test(node.data) && !node.parentElement?.closest(NO_PATHS))
       found.push(node);
-  for (const text of found) linkPaths(text);
+  for (const text of found) linkPaths(text, isGrowing);
 }
 
-function linkPaths(text: Text): void {
+function linkPaths(text: Text, isGrowing: boolean): void {
   const parts: (string | Node)[] = [];
   let end = 0;
   for (const { 0: path, index } of text.data.matchAll(LOCAL_FILE_PATH)) {
+    if (isGrowing && isInOpenCode(text.data.slice(0, index))) break;
     const link = el("a", "markdown-local-file-link", {
       href: linkAddress(path),
       "data-local-file-path": path,
@@ -41,4 +46,66 @@ function linkPaths(text: Text): void {
     end = index + path.length;
   }
   if (parts.length) text.replaceWith(...parts, text.data.slice(end));
+}
+
+const KEPT_WHOLE = "pre, button, textarea, script, style, .katex, a:not(.markdown-local-file-link)";
+const BEFORE_PATH = "(?<=^|[\\s([{:：,，*\"'`“«])";
+
+/**
+ * Shows a path from the workspace on, or from the home folder on. What stands before that is there without a size, so that
+ * it is copied with the rest. Of a text that still grows nobody sees a folder arrive that would vanish again.
+ */
+export function shortenPaths(tree: Node, workspace: string, isGrowing: boolean): void {
+  const folders = [workspace, store.get("homeFolder")]
+    .filter((folder) => folder.length > 1)
+    .map((folder) => `${folder}${folder.includes("\\") ? "\\" : "/"}`);
+  if (folders.length === 0) return;
+  const path = new RegExp(
+    `${BEFORE_PATH}(${folders.map(escapeRegExp).join("|")})([^\\s\\\\/](?:\\S*[^\\s\\p{P}])?)`,
+    "gu",
+  );
+  const texts = document.createTreeWalker(tree, NodeFilter.SHOW_TEXT);
+  const found: Text[] = [];
+  for (let node = texts.nextNode(); node; node = texts.nextNode())
+    if (node instanceof Text && node.data.trim()) found.push(node);
+  for (const text of found) {
+    if (!/[\\/]/.test(text.data) || text.parentElement?.closest(KEPT_WHOLE)) continue;
+    if (isGrowing && text === found.at(-1)) hideUnfinished(text, folders);
+    shortenIn(text, path);
+  }
+}
+
+function shortenIn(text: Text, path: RegExp): void {
+  const named = text.parentElement?.closest<HTMLElement>("a, code");
+  const parts: (string | Node)[] = [];
+  let end = 0;
+  for (const { 0: whole, 1: folder = "", 2: rest = "", index } of text.data.matchAll(path)) {
+    const before = text.data.slice(0, index);
+    // A command is shown as it would run.
+    if (named?.matches("code") ? before : isInOpenCode(before)) break;
+    parts.push(text.data.slice(end, index));
+    if (named) {
+      named.title ||= named.textContent;
+      parts.push(unseen(folder), rest);
+    } else {
+      const shown = el("span", "", { title: whole });
+      shown.append(unseen(folder), rest);
+      parts.push(shown);
+    }
+    end = index + whole.length;
+  }
+  if (parts.length > 0) text.replaceWith(...parts, text.data.slice(end));
+}
+
+const unseen = (textContent: string) => el("span", "markdown-folder", { textContent });
+
+/** Takes the beginning of one of the folders off the end of a text. */
+function hideUnfinished(text: Text, folders: readonly string[]): void {
+  const lengths = folders.flatMap((folder) =>
+    folder.split("").flatMap((_, index) => (text.data.endsWith(folder.slice(0, index + 1)) ? index + 1 : [])),
+  );
+  const start = text.length - Math.max(0, ...lengths);
+  if (start === text.length || !new RegExp(`${BEFORE_PATH}$`).test(text.data.slice(0, start))) return;
+  text.after(unseen(text.data.slice(start)));
+  text.data = text.data.slice(0, start);
 }

@@ -69,7 +69,7 @@ export class Render {
       if (!isLong(block)) return block;
       return this.#emptyMarkup(block, longBefore + long.push(block));
     });
-    const tree = this.#elements(this.#markup(blocks));
+    const tree = this.#elements(this.#markup(blocks), isGrowing);
     const drawRows = (rows: LongBlock) => this.#elements(this.#markup([rows]));
     const fills = long.map((block, index) =>
       fillSteps(() => rowHolderOf(this.#host, longBefore + index + 1), block, this.#manner, drawRows),
@@ -91,10 +91,11 @@ export class Render {
     return markupOf(tokens, this.#lexer, this.#tools);
   }
 
-  #elements(markup: string): DocumentFragment {
+  /** The last words of a text that `isGrowing` may be parts of longer ones. */
+  #elements(markup: string, isGrowing = false): DocumentFragment {
     if (!markup) return new DocumentFragment();
     const tree = sanitizeMarkdownHtml(markup);
-    enhanceRenderedMarkdown(tree, this.#host, this.#tools);
+    enhanceRenderedMarkdown(tree, this.#host, { ...this.#tools, isGrowing });
     this.#finish?.(tree);
     return tree;
   }

@@ -64,6 +64,7 @@ async function readState(): Promise<FullState | null> {
 function takeState(state: FullState, isLatest: boolean): void {
   const { projects, activeProjectId, activeSessionId, permissions } = state;
   store.set("setupHint", state.setupHint);
+  store.set("homeFolder", state.homeFolder);
   store.set("projects", projects);
   if (store.get("readFailure")) store.set("readFailure", null);
   store.set("permissionModeId", permissions.activeModeId);

@@ -58,6 +58,7 @@ export const main = {
     models: [],
     permissions: { activeModeId: "ask", modes: [] },
     setupHint: null,
+    homeFolder: "/home/ada",
     busy: false,
   } as FullState,
 };

@@ -1,0 +1,2 @@
+export { store } from "../../base/index.ts";
+export * from "../index.ts";
