@@ -59,7 +59,8 @@ export function createDiffCard(entry: FileDiff, startsOpen: boolean): DiffCard {
   });
   actions.append(reject, accept);
 
-  const header = el("div", "diff-file-header");
+  const hasMoved = entry.movedTo !== undefined || entry.movedFrom !== undefined;
+  const header = el("div", `diff-file-header${hasMoved ? " is-moved" : ""}`);
   header.append(
     name,
     el("span", `diff-file-status ${status}`, {
