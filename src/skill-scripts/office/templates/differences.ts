@@ -10,9 +10,21 @@ interface Difference {
   readonly added: string;
 }
 
+/** Each is a thing of its own, which Word may keep apart from the words around it. */
+const BOX = /([☐□☑☒])/;
+
 /** What became of a text, without what stays at its start, at its end and in long stretches between. */
-export const differences = (before: string, after: string): Difference[] =>
-  differencesOf(before.match(UNIT) ?? [], after.match(UNIT) ?? [], 0);
+export function differences(before: string, after: string): Difference[] {
+  const [old, fresh] = [before.split(BOX), after.split(BOX)];
+  if (old.length !== fresh.length) return differencesOf(unitsOf(before), unitsOf(after), 0);
+  let at = 0;
+  return old.flatMap((part, index) => {
+    at += part.length;
+    return differencesOf(unitsOf(part), unitsOf(fresh[index] ?? ""), at - part.length);
+  });
+}
+
+const unitsOf = (text: string): readonly string[] => text.match(UNIT) ?? [];
 
 const lengthOf = (units: readonly string[]) => units.join("").length;
 

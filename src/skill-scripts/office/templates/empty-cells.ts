@@ -1,7 +1,22 @@
-/* A form to print has no marks: what is to be filled in are the empty cells of its tables, and lines to write on. */
+/*
+ * A form to print has no marks: what is to be filled in are the empty cells of its tables, lines to write on, and the
+ * grey fields of Word's older forms.
+ */
 import type { Document, Element } from "@xmldom/xmldom";
 import { firstUnits } from "../../../shared/values/index.ts";
 import { elementLike, elementsIn, remove } from "../office-package.ts";
+import {
+  entriesOf,
+  type FormField,
+  formatsOfField,
+  formFieldsIn,
+  isUntouched,
+  nameOfField,
+  reasonToLeave,
+  repetitionsIn,
+  textOfField,
+  writeInField,
+} from "./form-fields.ts";
 import {
   nearest,
   piecesAndBreaksOf,
@@ -27,10 +42,23 @@ const isLine = (text: string) => /(?:_.*){3}|(?:\..*){8}/su.test(text.replaceAll
 /** Chinese words stand without blanks between them. */
 const WORD_BEFORE = /(?!\p{sc=Han})[\p{L}\p{M}:]$/u;
 const WORD_AFTER = /^(?!\p{sc=Han})\p{L}/u;
+/** As Word writes it. With no text at all the field would go. */
+const BLANK_FIELD = "\u2002".repeat(5);
 const LEAST_HALF_POINTS = 12;
 const OTHER_CONTENT = ["drawing", "pict", "object", "sym", "sdt", "tbl", "fldChar", "fldSimple"];
 /** They say who changed the paragraph's mark, and may not stand in a run. */
 const CHANGES_OF_MARK = ["ins", "del", "moveFrom", "moveTo", "rPrChange"];
+
+export interface OpenedForm {
+  /** The typed lines and the texts of fields whose places the names took, for those that stay empty. */
+  readonly lines: ReadonlyMap<string, string>;
+  /** The only answers that a field takes. */
+  readonly lists: ReadonlyMap<string, readonly string[]>;
+  /** How the form wants an answer to be. */
+  readonly formats: ReadonlySet<string>;
+  /** Fields that nobody is to type into, unless the `wanted` names them. */
+  readonly left: ReadonlySet<string>;
+}
 
 interface Cell {
   readonly element: Element;
@@ -38,18 +66,16 @@ interface Cell {
   /** Its own, or that of the cell above which reaches down into it. */
   readonly text: string;
   readonly isFree: boolean;
+  readonly hasFields: boolean;
 }
 
 /**
  * Makes each a `{{name}}`, by the label to its left. Where several stand side by side, or none has a label, the head of
  * the column belongs to the name. A box of one cell, blank lines below the words of a cell, and a line to write on have
- * the name of the text above them. A list whose rows are too few for the `wanted` names gets more. Answers the typed lines
- * whose places the names took, for those that stay empty.
+ * the name of the text above them. A form field has that of the words before it. A list whose rows are too few for the `wanted`
+ * names gets more.
  */
-export function openEmptyCells(
-  parts: readonly Document[],
-  wanted: readonly string[] = [],
-): ReadonlyMap<string, string> {
+export function openEmptyCells(parts: readonly Document[], wanted: readonly string[] = []): OpenedForm {
   const counts = new Map<string, number>();
   const names = new Set<string>();
   const placeFor = (name: string) => {
@@ -59,7 +85,21 @@ export function openEmptyCells(
     names.add(place);
     return place;
   };
-  const lists: { last: Element; next: Element; heads: Map<number, string> }[] = [];
+  const lines = new Map<string, string>();
+  const lists = new Map<string, readonly string[]>();
+  const [formats, left] = [new Set<string>(), new Set<string>()];
+  const repetitions = repetitionsIn(parts);
+  const fillWith = ({ paragraph, field }: Place, place: string) => {
+    if (!field) return write(paragraph, `{{${place}}}`);
+    const reason = wanted.includes(place) ? "" : reasonToLeave(field);
+    if (reason) return left.add(`${place}: ${reason}`);
+    for (const format of formatsOfField(field)) formats.add(`${place}: ${format}`);
+    lines.set(place, textOfField(field) || BLANK_FIELD);
+    if (entriesOf(field).length) lists.set(place, entriesOf(field));
+    for (const one of [field, ...(repetitions.get(nameOfField(field)) ?? [])])
+      writeInField(one, `{{${place}}}`);
+  };
+  const growing: { last: Element; next: Element; heads: Map<number, string> }[] = [];
   for (const table of parts.flatMap((part) => elementsIn(part, "tbl"))) {
     const heads = new Map([[0, elementsIn(table, "tc").length === 1 ? lineAbove(table) : ""]]);
     const rows = childrenOf(table, "tr");
@@ -67,12 +107,13 @@ export function openEmptyCells(
     for (const [index, row] of rows.entries()) {
       const isInList = followsInList(texts[index - 1], texts[index]);
       const next = isInList && !followsInList(texts[index], texts[index + 1]) && nextRow(row);
-      for (const { paragraph, name } of placesOfRow(row, heads)) write(paragraph, `{{${placeFor(name)}}}`);
-      if (next) lists.push({ last: row, next, heads: new Map(heads) });
+      for (const place of placesOfRow(row, heads)) fillWith(place, placeFor(place.name));
+      if (next) growing.push({ last: row, next, heads: new Map(heads) });
     }
   }
+  for (const part of parts)
+    for (const place of placesOfFields(part, null, "")) fillWith(place, placeFor(place.name));
   const isMeant = (place: string) => wanted.length === 0 || wanted.includes(place);
-  const lines = new Map<string, string>();
   for (const paragraph of parts.flatMap((part) => elementsIn(part, "p")))
     for (const [place, line] of openTypedLines(paragraph, placeFor, isMeant)) lines.set(place, line);
   for (const part of parts) {
@@ -86,7 +127,7 @@ export function openEmptyCells(
     }
   }
   const isLacking = (name: string) => wanted.includes(name) && !names.has(name);
-  for (const list of lists.reverse())
+  for (const list of growing.reverse())
     for (let { last, next } = list; ; ) {
       const cells = placesOfRow(next, list.heads);
       const numbered = ({ name }: { name: string }) => {
@@ -99,10 +140,10 @@ export function openEmptyCells(
       for (const cell of cells) {
         const isWanted = isLacking(numbered(cell));
         const place = placeFor(cell.name);
-        if (isWanted) write(cell.paragraph, `{{${place}}}`);
+        if (isWanted) fillWith(cell, place);
       }
     }
-  return lines;
+  return { lines, lists, formats, left };
 }
 
 /** Each becomes a place with the name of the words before it. */
@@ -120,7 +161,7 @@ function openTypedLines(
   let behind = 0;
   const answers = found.map(({ 0: whole, index }) => {
     if (!isLine(whole)) return null;
-    const label = plainName(text.slice(behind, index)).replace(/\s*[:：]$/, "");
+    const label = labelIn(text.slice(behind, index));
     const place = label && placeFor(firstUnits(label, MAX_NAME_CHARS).trim());
     const end = index + whole.length;
     behind = end;
@@ -151,24 +192,53 @@ function tabsIn(paragraph: Element, pieces: readonly Element[]): number[] {
 interface Place {
   readonly paragraph: Element;
   readonly name: string;
+  readonly field?: FormField;
+}
+
+/** What stands behind the last place or line. */
+const labelIn = (text: string): string => plainName(text.replace(/^.*\}\}/su, "")).replace(/\s*[:：]$/, "");
+
+/** Those of the cell alone, or else those outside of tables. One without words before it has the name of what is `above`. */
+function placesOfFields(parent: Document | Element, cell: Element | null, above: string): Place[] {
+  const fields = new Map(formFieldsIn(parent).map((field) => [field.marks.at(-1), field]));
+  if (!fields.size) return [];
+  const shown = new Set([...fields.values()].flatMap(({ texts }) => texts));
+  let words = "";
+  let name = above;
+  const endLabel = () => {
+    name = labelIn(words.split(TYPED_LINE).at(-1) ?? "").replace(/^[^\p{L}\p{N}(]+/u, "") || name;
+    words = "";
+  };
+  return elementsIn(parent, "*").flatMap((one) => {
+    if (!["p", "t", "fldChar"].includes(one.localName ?? "") || nearest(one, ["tc"]) !== cell) return [];
+    if (one.localName === "p") endLabel();
+    else if (!shown.has(one)) words += one.textContent;
+    const field = fields.get(one);
+    const paragraph = nearest(one, ["p"]);
+    if (!field || !paragraph) return [];
+    endLabel();
+    const label = firstUnits(name || nameOfField(field) || "Field", MAX_NAME_CHARS).trim();
+    return isUntouched(field) ? [{ paragraph, field, name: label }] : [];
+  });
 }
 
 /** In its empty cells, and below the words of others. Then its texts are the heads of what stands below. */
 function placesOfRow(row: Element, heads: Map<number, string>): Place[] {
   const cells = cellsOf(row, heads);
-  const places = cells.flatMap(({ element, column, isFree }, index) => {
-    if (!isFree) return roomsIn(cells, index);
+  const places = cells.flatMap(({ element, column, isFree, hasFields }, index) => {
+    if (!isFree && !hasFields) return roomsIn(cells, index);
     const label = labelOf(cells, index);
     const isAlone = cells[index - 1]?.text && !cells[index + 1]?.isFree;
     const head = isAlone ? "" : (heads.get(column) ?? "");
     const name = [label, head].filter(Boolean).join(" ");
+    if (hasFields) return placesOfFields(element, element, name);
     return elementsIn(element, "p")
       .slice(0, 1)
       .map((paragraph) => ({ paragraph, name }));
   });
   for (const { column, text } of cells) if (text) heads.set(column, text);
   return places
-    .map(({ paragraph, name }) => ({ paragraph, name: firstUnits(name, MAX_NAME_CHARS).trim() }))
+    .map((place) => ({ ...place, name: firstUnits(place.name, MAX_NAME_CHARS).trim() }))
     .filter(({ name }) => name);
 }
 
@@ -223,6 +293,8 @@ const followsInList = (above: readonly string[] = [], below: readonly string[] =
 
 function nextRow(row: Element): Element {
   const next = row.cloneNode(true) as Element;
+  // A form field has one, whose name may stand once only.
+  remove(...["bookmarkStart", "bookmarkEnd"].flatMap((name) => elementsIn(next, name)));
   for (const piece of elementsIn(next, "t"))
     if (NUMBER.test(piece.textContent ?? "")) piece.textContent = nextNumber(piece.textContent ?? "");
   return next;
@@ -251,10 +323,15 @@ function cellsOf(row: Element, heads: ReadonlyMap<number, string>): Cell[] {
   return childrenOf(row, "tc").map((element) => {
     const [merge] = elementsIn(element, "vMerge");
     const reachesDown = merge && merge.getAttribute("w:val") !== "restart";
-    const own = elementsIn(element, "t").map((piece) => piece.textContent);
+    const fields = formFieldsIn(element).filter(isUntouched);
+    const shown = new Set(fields.flatMap(({ texts }) => texts));
+    const hasFields = fields.length > 0;
+    const own = elementsIn(element, "t").map((piece) => (shown.has(piece) ? "" : piece.textContent));
     const text = reachesDown ? (heads.get(column) ?? "") : plainName(own.join(""));
-    const isFree = !text && !reachesDown && !OTHER_CONTENT.some((name) => elementsIn(element, name).length);
-    const cell = { element, column, text, isFree };
+    const isOther = (name: string) =>
+      elementsIn(element, name).length > 0 && !(hasFields && name === "fldChar");
+    const isFree = !text && !reachesDown && !OTHER_CONTENT.some(isOther);
+    const cell = { element, column, text, isFree, hasFields };
     column += Number(elementsIn(element, "gridSpan")[0]?.getAttribute("w:val")) || 1;
     return cell;
   });

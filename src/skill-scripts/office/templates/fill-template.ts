@@ -15,7 +15,8 @@ import {
 import { cellsOfWorkbook, forgetResults } from "../sheets/formula-cells.ts";
 import { type Choices, decide, describeChoice, placesOf } from "./choices.ts";
 import { openContentControls } from "./content-controls.ts";
-import { openEmptyCells } from "./empty-cells.ts";
+import { type OpenedForm, openEmptyCells } from "./empty-cells.ts";
+import { leaveOutEmptyLines } from "./empty-lines.ts";
 import { openMergeFields } from "./merge-fields.ts";
 import { partAtEmptyLines } from "./new-paragraphs.ts";
 import { countPagesOfLetters } from "./page-counts.ts";
@@ -39,7 +40,7 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
   const extension = extensionOfDocument(source);
   const template = await OfficePackage.open(await readFile(source), source);
   const parts = await textPartsOf(template);
-  const { choices, formats, left } = await openMergeFields(template, parts);
+  const { choices, ...fields } = await openMergeFields(template, parts);
   const isMarked = parts.some((part) => placesIn(part).length > 0);
   openContentControls(parts);
   const data = call.wordsLeft
@@ -48,29 +49,27 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
   const listPlaces = () => parts.flatMap(placesIn).flatMap((name) => placesOf(name, choices));
   let places = listPlaces();
   const isForm = !places.length && !Array.isArray(data) && extension === ".docx";
-  let lines: ReadonlyMap<string, string> = new Map();
-  if (isForm) {
-    lines = openEmptyCells(parts, Object.keys(data ?? {}));
-    places = listPlaces();
-  }
+  // A form may have fields for some answers, and lines to write on for the rest.
+  const isMixed = !data && !isForm && !isMarked && extension === ".docx";
+  const form = isForm || isMixed ? openEmptyCells(parts, Object.keys(data ?? {})) : null;
+  const placesForSecondRun = isMixed ? distinct(listPlaces()).filter((name) => !places.includes(name)) : [];
+  if (isForm) places = listPlaces();
+  const formats = [...fields.formats, ...(form?.formats ?? [])];
+  const left = [...fields.left, ...(form?.left ?? [])];
   /** A misspelt name, or wording of the template, which only a form has changed here. */
   const unusedIn = (...records: readonly Values[]) => {
     const isUsed = (key: string) => places.some((name) => name === key || name.startsWith(`${key}.`));
     const unused = distinct(records.flatMap(Object.keys)).filter((key) => !isUsed(key));
     return places.length > 0 && !isForm && unused.length > 0 && { unused };
   };
-  const leftToWord = left.size > 0 && { leftToWord: [...left] };
+  const leftToWord = left.length > 0 && { leftToWord: left };
   if (!data) {
-    // A form may have fields for some answers, and lines to write on for the rest.
-    const isMixed = places.length > 0 && !isMarked && !isForm && extension === ".docx";
-    if (isMixed) openEmptyCells(parts, []);
-    const placesForSecondRun = isMixed ? distinct(listPlaces()).filter((name) => !places.includes(name)) : [];
     openBoxes(parts);
     const boxes = linesWithBoxes(parts);
     return {
       places: distinct(places),
       ...(placesForSecondRun.length && { placesForSecondRun }),
-      ...(formats.size && { formats: [...formats] }),
+      ...(formats.length && { formats }),
       ...(choices.size && { choices: [...choices.values()].map(describeChoice) }),
       ...(boxes.length && { boxes }),
       ...leftToWord,
@@ -95,19 +94,34 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
   else for (const part of parts) repeatForLists(part, data);
   openBoxes(parts);
   if (isForm) replaceWording(parts.flatMap(paragraphsIn), data, places, "The data");
-  const filled = fillPlaces(parts.flatMap(paragraphsIn), withLines(data, lines), choices);
+  const filled = fillPlaces(parts.flatMap(paragraphsIn), data, { choices, form });
   await partAtEmptyLines(template, parts);
   closeBoxes(parts);
   return { ...(await writeOutput(output, await template.save())), filled, ...unusedIn(data), ...leftToWord };
 });
 
 /** Where nothing is to stand, the line stays for somebody's pen. */
-const withLines = (data: Values, lines: ReadonlyMap<string, string>): Values => ({
-  ...data,
-  ...Object.fromEntries([...lines].filter(([name]) => data[name] === "")),
-});
+function answersIn(data: Values, { lines, lists }: OpenedForm): Values {
+  for (const [name, list] of lists)
+    if (data[name] && !list.includes(String(data[name])))
+      throw refusal("NOT_IN_LIST", `Nothing was written. The form has a list of answers for "${name}".`, {
+        list,
+      });
+  return { ...data, ...Object.fromEntries([...lines].filter(([name]) => data[name] === "")) };
+}
 
-function fillPlaces(paragraphs: readonly Element[], data: Values, choices: Choices, which = ""): number {
+interface Filling {
+  readonly choices: Choices;
+  readonly form: OpenedForm | null;
+  readonly which?: string;
+}
+
+function fillPlaces(
+  paragraphs: readonly Element[],
+  given: Values,
+  { choices, form, which = "" }: Filling,
+): number {
+  const data = form ? answersIn(given, form) : given;
   const missing = new Set<string>();
   let filled = 0;
   const textFor = (name: string): string => {
@@ -118,6 +132,8 @@ function fillPlaces(paragraphs: readonly Element[], data: Values, choices: Choic
     missing.add(name);
     return "";
   };
+  if (!form)
+    leaveOutEmptyLines(paragraphs, (text) => text.replace(PLACE, (_, name: string) => textFor(name)));
   for (const paragraph of paragraphs)
     replaceInParagraph(paragraph, PLACE, ([, name = ""]) => {
       filled += 1;
@@ -162,7 +178,9 @@ function replaceWording(
   name: string,
 ): void {
   const phrases = Object.fromEntries(Object.entries(record).filter(([key]) => !cells.includes(key)));
-  const wording = paragraphs.filter((paragraph) => !placesIn(paragraph).length);
+  // A label may be the name of the place beside it.
+  const isInName = (place: string) => Object.keys(phrases).some((phrase) => `{{${place}}}`.includes(phrase));
+  const wording = paragraphs.filter((paragraph) => !placesIn(paragraph).some(isInName));
   if (!Object.keys(phrases).length && cells.length) return;
   const hints = wording.flatMap(greyRuns).filter((run) => Object.hasOwn(phrases, textOfRun(run)));
   const { missing } = replacePhrases(wording, checked(phrases, changesSchema, name));
@@ -187,7 +205,7 @@ async function fillForEach(
       "Only the text of a Word file can stand in one file for each record, not a header, a slide or a sheet. Fill the template once for each record.",
     );
   const text = await template.part(main);
-  const lines = hasPlaces ? new Map() : openEmptyCells([text], records.flatMap(Object.keys));
+  const form = hasPlaces ? null : openEmptyCells([text], records.flatMap(Object.keys));
   openBoxes([text]);
   const cells = hasPlaces ? [] : placesIn(text);
   const namesCell = records.some((record) => cells.some((name) => Object.hasOwn(record, name)));
@@ -198,7 +216,7 @@ async function fillForEach(
     const which = ` This is record ${index + 1}.`;
     if (hasPlaces) repeatForLists(copy, record);
     else replaceWording(paragraphsIn(copy), record, cells, `Record ${index + 1}`);
-    fillPlaces(paragraphsIn(copy), withLines({ ...empty, ...record }, lines), choices, which);
+    fillPlaces(paragraphsIn(copy), { ...empty, ...record }, { choices, form, which });
   });
   if (isOneSection) await countPagesOfLetters(template, text);
 }

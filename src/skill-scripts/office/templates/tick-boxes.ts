@@ -1,10 +1,11 @@
 /*
- * Boxes to tick. Word keeps some as signs of a symbol font, which no phrase can name, and notes in a control whether its
- * box is ticked.
+ * Boxes to tick. Word keeps some as signs of a symbol font or as settings of a field, which no phrase can name, and notes
+ * in a control whether its box is ticked.
  */
 import type { Document, Element } from "@xmldom/xmldom";
 import { distinct } from "../../../shared/values/index.ts";
 import { elementLike, elementsIn } from "../office-package.ts";
+import { openChoices, storeChoices } from "./form-fields.ts";
 import { nearest, paragraphsIn, textOfParagraph } from "./paragraphs.ts";
 
 const EMPTY = /^[☐□]$/;
@@ -28,7 +29,7 @@ export const linesWithBoxes = (parts: readonly Document[]): string[] =>
   );
 
 /** A box alone in its cell would seem to be a phrase, which stands in many places. */
-function lineOf(paragraph: Element): string {
+export function lineOf(paragraph: Element): string {
   const text = textOfParagraph(paragraph).trim();
   const row = /[\p{L}\p{N}]/u.test(text) ? null : nearest(paragraph, ["tr"]);
   return row ? paragraphsIn(row).map(textOfParagraph).join(" | ") : text;
@@ -41,8 +42,9 @@ function signOf(symbol: Element): string {
   return BOX.test(sign) ? sign : "";
 }
 
-/** Until `closeBoxes`, those of a symbol font are text. */
+/** Until `closeBoxes`, those of a symbol font and of form fields are text. */
 export function openBoxes(parts: readonly Document[]): void {
+  openChoices(parts);
   for (const symbol of parts.flatMap((part) => elementsIn(part, "sym"))) {
     const sign = signOf(symbol);
     if (!sign) continue;
@@ -54,6 +56,7 @@ export function openBoxes(parts: readonly Document[]): void {
 
 /** The untouched ones look as before, and Word knows which of the others are ticked. */
 export function closeBoxes(parts: readonly Document[]): void {
+  storeChoices(parts);
   for (const box of parts.flatMap((part) => elementsIn(part, "checkbox"))) {
     const [content] = elementsIn(nearest(box, ["sdt"]) ?? box, "sdtContent");
     const shown = content ? elementsIn(content, "t").map(textOf).join("").trim() : "";

@@ -1,0 +1,63 @@
+/* As Word does in a mail merge, which leaves out the line of the firm in the address of somebody without one. */
+import type { Element } from "@xmldom/xmldom";
+import { elementsIn, remove } from "../office-package.ts";
+import { childrenOf, nearest, textOfParagraph } from "./paragraphs.ts";
+
+const BLANK = ["t", "tab", "br", "lastRenderedPageBreak"];
+const OF_ITS_PLACE = ["sectPr", "pageBreakBefore", "sdt"];
+
+/** Takes out the lines that hold nothing but places which stay empty, before these are filled. */
+export function leaveOutEmptyLines(paragraphs: readonly Element[], filled: (text: string) => string): void {
+  const isOut = (line: readonly Element[]) => {
+    const text = line.map(({ textContent }) => textContent).join("");
+    const isPlain = line.every((one) => BLANK.includes(one.localName ?? "") && !one.getAttribute("w:type"));
+    return isPlain && text.includes("{{") && !filled(text).trim();
+  };
+  const inLetter = paragraphs.filter(
+    (one) => one.nodeName === "w:p" && textOfParagraph(one).includes("{{") && !isBesideOthers(one),
+  );
+  for (const paragraph of inLetter) {
+    const lines = linesOf(paragraph);
+    const out = lines.filter(isOut);
+    if (out.length && out.length === lines.length) leaveOut(paragraph);
+    else {
+      remove(...out.flat());
+      const kept = lines.filter((line) => !out.includes(line));
+      // The last line has no end of its own.
+      if (kept.at(-1) !== lines.at(-1)) remove(...(kept.at(-1) ?? []).slice(-1));
+    }
+  }
+}
+
+/** What stands in them, with their ends. */
+function linesOf(paragraph: Element): Element[][] {
+  const lines: Element[][] = [[]];
+  for (const one of elementsIn(paragraph, "*")) {
+    if (one.parentNode?.localName !== "r" || one.localName === "rPr" || nearest(one, ["p"]) !== paragraph)
+      continue;
+    lines.at(-1)?.push(one);
+    if (one.localName === "br" && !one.getAttribute("w:type")) lines.push([]);
+  }
+  return lines;
+}
+
+/** Lines may belong to those of the next cell, such as their labels, when there are as many. */
+function isBesideOthers(paragraph: Element): boolean {
+  const cell = nearest(paragraph, ["tc"]);
+  const heightOf = (one: Element) => elementsIn(one, "p").flatMap(linesOf).length;
+  return childrenOf((cell?.parentNode ?? paragraph) as Element).some(
+    (other) => cell && other !== cell && other.localName === "tc" && heightOf(other) === heightOf(cell),
+  );
+}
+
+/** A cell, a header and what stands between two tables keep a paragraph. */
+function leaveOut(paragraph: Element): void {
+  const siblings = childrenOf(paragraph.parentNode as Element);
+  const at = siblings.indexOf(paragraph);
+  const hasNeighbour = [siblings[at - 1], siblings[at + 1]].some((one) => one?.localName === "p");
+  if (!hasNeighbour || nearest(paragraph, ["sdt"])) return;
+  if (OF_ITS_PLACE.some((name) => elementsIn(paragraph, name).length)) return;
+  for (const mark of ["bookmarkStart", "bookmarkEnd"].flatMap((name) => elementsIn(paragraph, name)))
+    paragraph.parentNode?.insertBefore(mark, paragraph);
+  remove(paragraph);
+}
