@@ -620,6 +620,28 @@ test("a new text has the headings and tables of one like it", async () => {
   ]);
 });
 
+test("tables of one kind have the same columns, also one that is added later and has room in them", async () => {
+  const day = (name: string, ...rows: string[]) => `# ${name}\n\n| | |\n|---|---|\n${rows.join("\n")}\n\n`;
+  const days = [
+    day("Monday", "| Weather | Rain |", "| Done | The ceiling above the ground floor, and its supports |"),
+    day("Tuesday", "| Weather | 5 °C |"),
+  ];
+  const added = (row: string) => `---\nafter: 5 °C\n---\n\n${day("Wednesday", "| Weather | Dry |", row)}`;
+  const { run, part } = desk({
+    "a.md": days.join(""),
+    "b.md": added("| Staff | 6 |"),
+    "c.md": added(`| ${"Incident".repeat(4)} | None |`),
+  });
+  const columns = async (name: string) =>
+    ((await part(name, "word/document.xml")).match(/<w:tblGrid>.*?<\/w:tblGrid>/g) ?? []).map(String);
+  await run(makeWordDocument, "a.md a.docx");
+  await run(makeWordDocument, "b.md b.docx --template a.docx");
+  await run(makeWordDocument, "c.md c.docx --template a.docx");
+  const [first] = await columns("a.docx");
+  expect(await columns("b.docx")).toEqual([first, first, first]);
+  expect(await columns("c.docx")).toEqual([first, first, expect.not.stringMatching(first ?? "")]);
+});
+
 test("a chapter that is added to a document has the levels and the look of the others", async () => {
   const line = (text: string, heading?: "Heading1" | "Heading2") =>
     new Paragraph({ heading, children: [new TextRun({ text, color: heading ? undefined : "AA0000" })] });
@@ -811,6 +833,21 @@ test("slides for a room have large text, but for a slide that would not hold it"
     )?.[1];
   const sizes = ["Why", "x", "Words", "Iron", "Iron"].map((word, index) => sizeOf(word, index + 1));
   expect(await Promise.all(sizes)).toEqual(["2800", "2800", "2200", "2800", "2100"]);
+});
+
+test("slides have the title of their cover below them, but not that of one among them", async () => {
+  const slide = { title: "Costs", bullets: ["x"] };
+  for (const [deck, footer] of [
+    [{ slides: [slide] }, undefined],
+    [{ slides: [slide], title: "Review" }, "Review"],
+    [{ slides: [{ layout: "cover", title: "Report" }, slide] }, "Report"],
+  ] as const) {
+    const { run, at } = desk({ "a.json": deck });
+    await run(makePresentation, "a.json o.pptx");
+    const zip = await JSZip.loadAsync(readFileSync(at("o.pptx")));
+    const layouts = await Promise.all(zip.file(/slideLayout\d+\.xml$/).map((file) => file.async("string")));
+    expect(/<a:t>(Costs|Review|Report)/.exec(layouts.join())?.[1]).toBe(footer);
+  }
 });
 
 test("slides take the user's presentation as their form", async () => {
@@ -1927,7 +1964,7 @@ describe("a template", () => {
       "items.amount",
     ]);
     expect(await run(fillTemplate, "t.docx half.json o.docx")).toMatchObject({
-      missing: ["total", "customer.name"],
+      missing: ["customer.name", "total"],
     });
     await run(fillTemplate, "t.docx d.json o.docx");
     expect(wordsOf(await part("o.docx", "word/document.xml"))).toContain(
@@ -2301,7 +2338,7 @@ describe("a template", () => {
     await call(fillTemplate, "t.docx d.json o.docx");
     await call(replaceText, "o.docx c.json p.docx");
     const made = await part("p.docx", "word/document.xml");
-    expect(wordsOf(made.replace(/<w:instrText>.*?<\/w:instrText>/g, ""))).toBe("Dear Ms Li||OsloBrandt||");
+    expect(wordsOf(made.replace(/<w:instrText>.*?<\/w:instrText>/g, ""))).toBe("Dear Ms Li|OsloBrandt||");
     // Word would put the old text back, or show the new one as a grey hint.
     expect(made).not.toMatch(/dataBinding|showingPlcHdr|Dear Mr/);
   });

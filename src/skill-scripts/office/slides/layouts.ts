@@ -54,7 +54,7 @@ export function defineLayouts(deck: PptxGenJS, { accent, type }: DeckLook, foote
     objects: [
       { rect: { x: 0, y: 0, w: "100%", h: 0.12, fill: { color: accent } } },
       placeholder("title", { ...TITLE, fontSize: TITLE_POINTS, bold: true, color: accent, valign: "middle" }),
-      { text: { text: footer, options: { ...foot, x: MARGIN, w: 10 } } },
+      ...(footer ? [{ text: { text: footer, options: { ...foot, x: MARGIN, w: 10 } } }] : []),
     ],
     slideNumber: { ...foot, x: MARGIN + WIDTH - 1, w: 1, align: "right", valign: "middle" },
   });

@@ -34,7 +34,7 @@ export const makePresentation = officeCommand(
       accent: givenAccent,
       author,
       font,
-      title = slides[0]?.title ?? "",
+      title: givenTitle,
       footer,
       textSize: points,
       language,
@@ -44,6 +44,9 @@ export const makePresentation = officeCommand(
       ? await readDeckForm(await OfficePackage.open(await readFile(template), template))
       : null;
     const output = call.output(".pptx");
+    const title = givenTitle ?? slides[0]?.title ?? "";
+    // Without a cover it speaks of its own slide only.
+    const usualFooter = slides[0]?.layout === "cover" ? title : givenTitle;
     const accent = form?.accent ?? givenAccent;
     const frame = form?.frame ?? USUAL_FRAME;
     const isChinese = hasChinese(JSON.stringify(slides));
@@ -67,7 +70,7 @@ export const makePresentation = officeCommand(
       deck.defineLayout({ name: "template", ...form.size });
       deck.layout = "template";
     }
-    defineLayouts(deck, look, footer ?? title);
+    defineLayouts(deck, look, footer ?? usualFooter ?? "");
     const warnings: string[] = [];
     for (const [index, plan] of slides.entries()) {
       const picture = plan.image ? await loadPicture(plan.image, source, call.cwd) : null;

@@ -548,14 +548,28 @@ function withRoomFor(needs: readonly number[], shares: readonly number[]): reado
 
 const AS_WIDE_AS_A_PICTURE = "x".repeat(8);
 
-/** Tables with their columns' parts of the width, which depend on how many letters fit across the page. */
+/** All with the same header, or else with the same first word, such as those of the days in a diary. */
+function kindOf({ rows, hasHeader }: TableBlock): string {
+  const [first = []] = rows.map((row) => row.map(plainText));
+  return JSON.stringify([hasHeader, first.length, hasHeader || !first[0] ? first : first[0]]);
+}
+
+/**
+ * Tables with their columns' parts of the width, which depend on how many letters fit across the page. Those of one kind
+ * have the same.
+ */
 export const withFittedTables = (
   blocks: readonly Block[],
   { size, page, columns }: Pick<Manuscript, "size" | "page" | "columns">,
-): Block[] =>
-  blocks.map((block) => {
+): Block[] => {
+  const rowsOfKinds = new Map<string, TableBlock["rows"]>();
+  for (const block of blocks)
+    if (block.kind === "table")
+      rowsOfKinds.set(kindOf(block), [...(rowsOfKinds.get(kindOf(block)) ?? []), ...block.rows]);
+  return blocks.map((block) => {
     if (block.kind !== "table") return block;
-    const texts = block.rows.map((row) =>
+    const rows = rowsOfKinds.get(kindOf(block)) ?? [];
+    const texts = rows.map((row) =>
       row.map((spans) => (spans.some(({ picture }) => picture) ? AS_WIDE_AS_A_PICTURE : plainText(spans))),
     );
     const usual = { scale: block.hasHeader ? TYPE_SCALE.small : 1, padding: CELL_PADDING_POINTS.across };
@@ -566,7 +580,7 @@ export const withFittedTables = (
     };
     const fit = narrowedTable(texts, room);
     const needs = block.columns.map((_, column) => {
-      const spans = block.rows.flatMap((row) => row[column] ?? []);
+      const spans = rows.flatMap((row) => row[column] ?? []);
       const widest = Math.max(0, ...spans.map((span) => unbrokenPoints(span, size)));
       return widest && (widest + 2 * usual.padding + 1) / textWidthOf({ page, columns });
     });
@@ -578,6 +592,7 @@ export const withFittedTables = (
       columns: block.columns.map((column, index) => ({ ...column, share: shares[index] ?? 0 })),
     };
   });
+};
 
 const html = new DOMParser({ onError: () => undefined });
 

@@ -198,11 +198,9 @@ export async function putInto(
   if (look) for (const copy of copies) applyLook(copy, look, styles);
   const titleLook = manuscript.title ? handmadeTitle(replaced, manuscript.size) : null;
   if (titleLook && copies[0]) wear(copies[0], titleLook, []);
-  const oldTable = old.find(({ localName }) => localName === "tbl");
-  if (oldTable)
-    for (const copy of copies)
-      if (copy.localName === "tbl" && elementsIn(copy, "tblHeader").length) followTable(copy, oldTable);
-  if (!oldTable && (await hangsTablesOut(form)))
+  const oldTables = old.filter(({ localName }) => localName === "tbl");
+  for (const copy of copies) if (copy.localName === "tbl") followTable(copy, oldTables, manuscript.size);
+  if (!oldTables.length && (await hangsTablesOut(form)))
     for (const copy of copies) if (copy.localName === "tbl") keepAtMargin(copy);
   const heading = commonHeading(replaced, styles);
   const [highest] = hasHeadings ? [] : copies.map(styleOf).filter(isSectionOf(styles)).sort();

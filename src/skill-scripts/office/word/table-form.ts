@@ -1,5 +1,7 @@
 import type { Element } from "@xmldom/xmldom";
+import { narrowedTable } from "../look.ts";
 import { elementLike, elementsIn, remove } from "../office-package.ts";
+import { textOfParagraph } from "../templates/paragraphs.ts";
 
 /* What a new table takes from the old one, and the order in which Word wants all settings. */
 const TABLE = {
@@ -47,13 +49,23 @@ const PARAGRAPH = {
 const AFTER_INDENT = ["tblBorders", "shd", "tblLayout", "tblCellMar", "tblLook"];
 const OF_ONE_WORD = ["i", "iCs", "u", "strike", "highlight", "rStyle", "lang"];
 
+const TWIPS = 20;
+const PADDING_POINTS = 5.5;
+
 const childrenOf = (element: Element | undefined): Element[] =>
   [...(element?.childNodes ?? [])].filter((node): node is Element => node.nodeType === 1);
 const childOf = (element: Element | undefined, name: string) =>
   childrenOf(element).find(({ localName }) => localName === name);
 
-/** Gives a table the look of an old one: its style, its lines, and the cells of its header and of the row below. */
-export function followTable(table: Element, old: Element): void {
+/**
+ * Gives a table the columns of an old one of its kind, such as that of another day. One with a header also has the look of
+ * an old one: its style, its lines, and the cells of its header and of the row below.
+ */
+export function followTable(table: Element, oldOnes: readonly Element[], letters: number): void {
+  const alike = oldOnes.find((one) => isOfKind(table, one));
+  if (alike) takeWidths(table, alike, letters);
+  const old = alike ?? oldOnes[0];
+  if (!old || !elementsIn(table, "tblHeader").length) return;
   const oldRows = childrenOf(old).filter(({ localName }) => localName === "tr");
   takeSettings(table, old, "tblPr", TABLE);
   elementsIn(table, "tr").forEach((row, index) => {
@@ -71,6 +83,38 @@ export function followTable(table: Element, old: Element): void {
       }
     });
   });
+}
+
+const textsOf = (table: Element) =>
+  elementsIn(table, "tr").map((row) =>
+    elementsIn(row, "tc").map((cell) => elementsIn(cell, "p").map(textOfParagraph).join("\n").trim()),
+  );
+
+/** Both have the same header, or else begin with the same word. */
+function isOfKind(table: Element, old: Element): boolean {
+  const [[own = []], [other = []]] = [textsOf(table), textsOf(old)];
+  const compared = elementsIn(table, "tblHeader").length ? own : own.slice(0, 1);
+  const isSame = own.length === other.length && compared.every((text, index) => text === other[index]);
+  return isSame && compared.some(Boolean);
+}
+
+function takeWidths(table: Element, old: Element, letters: number): void {
+  const [[grid], [oldGrid]] = [elementsIn(table, "tblGrid"), elementsIn(old, "tblGrid")];
+  const widths = elementsIn(old, "gridCol").map((column) => Number(column.getAttribute("w:w")));
+  const rows = textsOf(table);
+  const isBroken = (width: number, column: number) =>
+    narrowedTable(
+      rows.map((row) => [row[column] ?? ""]),
+      { letters, width: width / TWIPS, padding: PADDING_POINTS },
+    );
+  if (!grid || !oldGrid || widths.length !== rows[0]?.length || widths.some(isBroken)) return;
+  grid.parentNode?.replaceChild(oldGrid.cloneNode(true), grid);
+  for (const row of elementsIn(table, "tr"))
+    elementsIn(row, "tcW").forEach((width, column) => {
+      width.setAttribute("w:w", String(widths[column]));
+    });
+  const total = widths.reduce((sum, width) => sum + width, 0);
+  elementsIn(table, "tblW")[0]?.setAttribute("w:w", String(total));
 }
 
 /** Where its words would stand at the margin and its edge beside it, the edge moves in. */
