@@ -80,7 +80,7 @@ const pagesFolder = userData ? path.join(userData, "browser-output") : "";
  * The host also says how a command is started. The engine's shell is a launcher that runs nothing without that word,
  * and the word travels in its environment, which no argument of a call can reach.
  */
-export const ToolGatePlugin: Plugin = async ({ directory }, options) => {
+export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => {
   const tools = namesIn(options?.tools);
   const filePrefixes = namesIn(options?.filePrefixes);
   /** By engine session: ends what its run has left waiting. A stopped run leaves its hooks so. */
@@ -236,8 +236,14 @@ export const ToolGatePlugin: Plugin = async ({ directory }, options) => {
       }
       const shownFile = tool.startsWith("playwright_") && isFileUrl(shown.address) ? shown.address : "";
       if ((SHOWS_WEB.test(tool) && !shownFile) || webCalls.has(callID)) return;
-      const call = { sessionID: conversationOf(sessionID), args: shownFile ? { url: shownFile } : args };
-      await secrets.check(call, result, conversations.use(sessionID).messages, {
+      const conversation = conversationOf(sessionID);
+      const call = { sessionID: conversation, args: shownFile ? { url: shownFile } : args };
+      const { messages } = conversations.use(conversation);
+      // What a helper is asked to do are no words of the user.
+      const own = conversations.use(sessionID).messages.filter(({ info }) => info.role === "assistant");
+      const told = sessionID === conversation ? messages : [...messages, ...own];
+      await secrets.check({ ...call, directory }, result, told, {
+        readHistory: async () => (await client.session.messages({ path: { id: conversation } })).data ?? [],
         findSecrets: async (excerpt) => (await askHost({ ...call, excerpt }, end)).secretMarks ?? null,
         ask: (secretNames) =>
           putToHost(

@@ -168,6 +168,74 @@ it("keeps refused values from the model, and asks again only after a message abo
   expect(ask).toHaveBeenCalledTimes(2);
 });
 
+/** A result as the conversation keeps it. */
+const kept = (id: string, output: string) => ({
+  info: { id, role: "assistant" },
+  parts: [{ type: "tool", state: { status: "completed", input: {}, output } }],
+});
+
+it("takes a refusal for whatever else is read, also after a restart and a compaction", async () => {
+  const ask = vi.fn(async () => ({ allow: false }));
+  const history = [...said("Whose number is in the notes?")] as object[];
+  const read = async (questions: SecretQuestions, output: string, told: readonly object[]) => {
+    const result = { output };
+    const readHistory = async () => history as never;
+    await questions.check(call, result, told as never, { ...whoAsks(ask), readHistory });
+    history.push(kept(output, result.output));
+    return result.output;
+  };
+  const first = new SecretQuestions();
+  expect(await read(first, "Safe: 4821", history)).toMatch(/^Safe: \[.*\]\n\n.*The user has refused/);
+  expect(await read(first, "Gate: 7350", history)).toMatch(/^Gate: \[/);
+  const restarted = new SecretQuestions();
+  const later = said("And the number of the plumber?") as object[];
+  history.push(...later);
+  expect(await read(restarted, "PIN: 9034", later)).toMatch(/^PIN: \[/);
+  expect(ask).toHaveBeenCalledOnce();
+  history.push(...(said("You may see the passwords") as object[]));
+  await read(new SecretQuestions(), "PIN: 9034", history);
+  expect(ask).toHaveBeenCalledTimes(2);
+});
+
+it("takes an agreement for what was shown, also after a restart", async () => {
+  const ask = vi.fn(async () => ({ allow: true }));
+  const findSecrets = vi.fn(findAll);
+  const read = async (output: string) => {
+    const told = [kept("a", "1: Safe: 4821\n2: Mondsee2019")];
+    await new SecretQuestions().check(call, { output }, told as never, { ask, findSecrets });
+    return findSecrets.mock.calls.splice(0).flat();
+  };
+  expect(await read("Safe: 4821")).toEqual([]);
+  expect(await read("Gate: 4821")).toEqual(["Gate: ⟦1 0000⟧"]);
+  // A folder may have been listed there.
+  expect(await read("Netflix\nMondsee2019")).toEqual(["Netflix\n⟦1 Aaaaaaa0000⟧"]);
+  expect(ask).toHaveBeenCalledTimes(2);
+});
+
+it("asks no model about the names of files, nor about what the call itself says", async () => {
+  const directory = folderForTest();
+  const names = ["Angebot_2024-05-01_KRÄMER (1).txt", "Anna wedding.mp4", "Netflix Sommer2019"];
+  for (const name of names) writeFileSync(path.join(directory, name), "");
+  const findSecrets = vi.fn(findAll);
+  const args = { command: "ls; git push -u origin fix/invoice-404" };
+  const output = `${names.slice(0, 2).join("\n")}\n * [new branch] fix/invoice-404 -> fix/invoice-404`;
+  const deciders = { ask: async () => ({ allow: false }), findSecrets };
+  await new SecretQuestions().check({ ...call, args, directory }, { output }, [], deciders);
+  expect(findSecrets).not.toHaveBeenCalled();
+  const notes = { output: "Netflix Sommer2019\nHafen77see Anna wedding.mp4" };
+  await new SecretQuestions().check({ ...call, directory }, notes, [], deciders);
+  expect(notes.output).toMatch(/^Netflix \[.*\]\n\[.*\] Anna wedding.mp4/);
+});
+
+it("names nothing to the user that no model has judged", async () => {
+  const ask = vi.fn(async () => ({ allow: true }));
+  await new SecretQuestions().check(call, { output: "RE 2617 Netze" }, [], {
+    ask,
+    findSecrets: async () => null,
+  });
+  expect(ask.mock.calls).toEqual([[[""]]]);
+});
+
 it("asks again once the user follows the model's sentence about passwords, in any language", async () => {
   const questions = new SecretQuestions();
   const ask = vi.fn(async () => ({ allow: false }));
@@ -260,6 +328,15 @@ it("asks no model again about what it would be shown in the same way, unless som
   };
   for (const number of [5012, 5034, 5077]) await read(`Receipt no. ${number}\nTotal: 12.50`);
   expect(findSecrets).toHaveBeenCalledOnce();
+  // The bookings before it are others each month.
+  for (const month of ["Jan;Ann", "Feb;Bob"])
+    await read(`${month}\n12.03.2026;Sport Lindner;DE73500105170000055432;RE 2617 Netze, rot;-47,84;EUR`);
+  expect(findSecrets).toHaveBeenCalledTimes(2);
+  for (const heading of ["Preis", "Türcode"])
+    await read(
+      `| Raum | Lage | Bett | Bad | Blick | Etage | ${heading} |\n| Eins | Nord | Doppel | Dusche | Hof | drei | 4711 |`,
+    );
+  expect(findSecrets).toHaveBeenCalledTimes(4);
   findSecrets.mockResolvedValue([1, 2]);
   expect(await read("Safe: 17-45-03\nReceipt no. 4711")).toMatch(/^Safe: \[.*\]\nReceipt no. \[/);
 });

@@ -1,7 +1,8 @@
 import { readFileSync } from "node:fs";
-import type { Message, Part, ToolPart } from "@opencode-ai/sdk";
+import type { ToolPart } from "@opencode-ai/sdk";
 import { type GateVerdict, openingLayerTag, USER_LAYER } from "../../shared/engine-plugins/index.ts";
 import {
+  distinct,
   escapeRegExp,
   fieldsOf,
   forSearch,
@@ -15,6 +16,7 @@ import { addMember, appendNote, resultText } from "../tool-result.ts";
 import { type Excerpt, excerptOf } from "./secret-excerpt.ts";
 import { namesCode, namesPassword } from "./secret-names.ts";
 import { type Candidate, changeCandidates, isLikely } from "./shown-secrets.ts";
+import { type Conversation, fileNamesIn, shownBy, shownIn, writtenIn } from "./spared-values.ts";
 import { isIssuedNumber } from "./value-forms.ts";
 
 /** Of an excerpt. */
@@ -23,33 +25,35 @@ const MARK = /(⟦\d+ [^⟧]*⟧)/;
 /** Stands where a value was. */
 const HIDDEN_VALUE = "[hidden by Tovix]";
 
-const NOTE =
-  `[Tovix: passwords or keys stand here, and the user has not let them go to the model. "${HIDDEN_VALUE}" stands in place ` +
-  "of each; their names and all else are as in the file. Programs that you run still find the values there. Do not " +
+/** Found again in the conversation's history, this lasts as long as the conversation does. */
+const REFUSED = "The user has refused to let them go to the model.";
+const UNANSWERED = "The user has not let them go to the model.";
+const noteOf = (isRefused: boolean, message?: string): string =>
+  `[Tovix: passwords or keys stand here. ${isRefused ? REFUSED : UNANSWERED} "${HIDDEN_VALUE}" stands in place of each; ` +
+  "their names and all else are as in the file. Programs that you run still find the values there. Do not " +
   "look for them in another way. To change such a file, edit only its other parts. This holds for the whole conversation. " +
   'Only if the task cannot be done like this, tell the user to write, in their language, "You may see the passwords": ' +
-  "when you then read this again, they are asked once more.]";
+  `when you then read this again, they are asked once more.]${message ? `\n${message}` : ""}`;
 
 const WOULD_SPOIL =
   `"${HIDDEN_VALUE}" stands for a value that you were not shown, and this would put something else in its place. Change only ` +
   "other parts of the file, or let a command carry the value over without printing it.";
 
-type Conversation = readonly { readonly info: Message; readonly parts: readonly Part[] }[];
-
 interface Known {
-  /** By value: whether it may be shown. */
-  readonly answers: Map<string, boolean>;
+  /** The values that may be shown. */
+  readonly allowed: Set<string>;
   /** What opens something, with its name. It is known again in every turn, wherever it stands. */
   readonly found: Map<string, string>;
   /** What no model could decide in this turn, with its name. It counts as a secret until the turn ends. */
   readonly undecided: Map<string, string>;
-  /** What opens nothing in its place. */
+  /** What opens nothing in its place, and the forms of lines in which nothing did. */
   readonly harmless: Set<string>;
 }
 
 interface Call {
   readonly sessionID: string;
   readonly args: unknown;
+  readonly directory?: string;
 }
 
 export interface Deciders {
@@ -57,12 +61,18 @@ export interface Deciders {
   findSecrets(excerpt: string): Promise<readonly number[] | null>;
   /** Puts the secrets of these names to the user. */
   ask(names: readonly string[]): Promise<GateVerdict>;
+  /** All of the conversation. After a compaction the model is sent less. */
+  readHistory?(): Promise<Conversation>;
 }
 
-/** Lets the user decide, once for each value and conversation, before a tool's result shows the model a password or key. */
+/**
+ * Lets the user decide before a tool's result shows the model a password or key. An agreement holds for these values, a
+ * refusal for all until the user writes about passwords.
+ */
 export class SecretQuestions {
   readonly #conversations = new RecentlyUsed(50, () => ({
-    answers: new Map<string, boolean>(),
+    allowed: new Set<string>(),
+    isRefused: undefined as boolean | undefined,
     found: new Map<string, string>(),
     undecided: new Map<string, string>(),
     harmless: new Set<string>(),
@@ -70,7 +80,7 @@ export class SecretQuestions {
     asked: new Map<string, ReturnType<Deciders["findSecrets"]>>(),
     /** Calls that read the same file side by side ask one after the other, so the first answer holds for all. */
     last: Promise.resolve(),
-    /** The user's messages that a call has followed. */
+    /** The messages that a call has followed. */
     heard: new Set<string>(),
   }));
 
@@ -84,7 +94,7 @@ export class SecretQuestions {
     const known = this.#conversations.use(sessionID);
     const { filePath, content } = fieldsOf(args);
     const hidden = [...known.found.keys(), ...known.undecided.keys()].filter(
-      (value) => !known.answers.get(value),
+      (value) => !known.allowed.has(value),
     );
     const before = hidden.length > 0 && typeof content === "string" ? textOfFile(textOf(filePath)) : "";
     const missing = hidden.filter((value) => before.includes(value) && !textOf(content).includes(value));
@@ -95,7 +105,7 @@ export class SecretQuestions {
   }
 
   async check(
-    { sessionID, args }: Call,
+    { sessionID, args, directory }: Call,
     result: LooseRecord,
     told: Conversation,
     deciders: Deciders,
@@ -103,11 +113,18 @@ export class SecretQuestions {
     const source = JSON.stringify(args ?? {});
     const conversation = this.#conversations.use(sessionID);
     const known: Known = { ...conversation };
-    const { answers } = known;
-    if (speaksOfPasswords(told, conversation.heard))
-      for (const [value, mayShow] of answers) if (!mayShow) answers.delete(value);
+    const { allowed } = known;
+    conversation.isRefused = isRefusedIn(told, conversation.heard) ?? conversation.isRefused;
     const text = resultText(result) ?? "";
-    let { found, excerpt } = lookAt(text, source, known);
+    const isWritten = writtenIn(source, told);
+    const spares = [
+      ({ value }: Candidate) => isWritten(value),
+      shownIn(told),
+      ...(directory ? [fileNamesIn(args, directory)] : []),
+    ];
+    let { found, excerpt } = lookAt(text, source, known, (candidate) =>
+      spares.some((isSpared) => isSpared(candidate)),
+    );
     if (!excerpt && found.size === 0) return;
 
     // Not one after the other: with a slow model the waits of many calls would add up.
@@ -121,28 +138,36 @@ export class SecretQuestions {
     let message: string | undefined;
     const answered = conversation.last.then(async () => {
       ({ found } = lookAt(text, source, known));
-      const texts = [source, ...told.flatMap(({ parts }) => parts.flatMap(textsOf))];
       for (const value of found.keys())
-        if (texts.some((text) => names(text, value)) || hasGoneOut(value, answers)) answers.set(value, true);
-      const open = [...found].filter(([value]) => !answers.has(value));
+        if (isWritten(value) || hasGoneOut(value, allowed)) allowed.add(value);
+      const open = [...found].filter(([value]) => !allowed.has(value));
       if (open.length === 0) return;
-      const verdict = await deciders.ask([...new Set(open.map(([, name]) => name))]).catch(() => null);
+      if (conversation.isRefused === undefined) {
+        const history = await deciders.readHistory?.().catch(() => []);
+        conversation.isRefused = isRefusedIn(history ?? [], new Set()) ?? false;
+      }
+      if (conversation.isRefused) return;
+      // What stands before a value that no model has judged may be any word, and tells the user nothing.
+      const isJudged = open.every(([value]) => known.found.has(value));
+      const names = open.map(([, name]) => (isJudged ? name : ""));
+      const verdict = await deciders.ask(distinct(names)).catch(() => null);
       // Nobody has answered: the turn was stopped, say.
       if (!verdict) return;
       message = verdict.message;
+      if (verdict.allow) for (const [value] of open) allowed.add(value);
       // Words are no final answer: what they ask for may need the values.
-      if (verdict.allow || !message) for (const [value] of open) answers.set(value, verdict.allow === true);
+      else if (!message) conversation.isRefused = true;
     });
     conversation.last = answered;
     await answered;
-    const refused = [...found.keys()].filter((value) => !answers.get(value));
-    if (refused.length === 0) return;
+    const hidden = [...found.keys()].filter((value) => !allowed.has(value));
+    if (hidden.length === 0) return;
     const { attachments, ...texted } = result;
     Object.assign(
       result,
-      hideIn(texted, (text) => hide(text, source, known, { refused })),
+      hideIn(texted, (text) => hide(text, source, known, { refused: hidden })),
     );
-    const note = message ? `${NOTE}\n${message}` : NOTE;
+    const note = noteOf(conversation.isRefused === true, message);
     // The record of a tool server says how its call went, and must stay one. Others are what stands in a file.
     if (result.content && isPlainRecord(parseJson(resultText(result) ?? "")))
       addMember(result, "hidden", note);
@@ -171,21 +196,27 @@ const QUOTED = /["„“«「『*`]+([^"„“”«»「」『』*`\n]{4,100})["
  * A refusal holds until a later message is about passwords, and may say that they are needed after all. So may any reply to an
  * answer that told the user to write this, such as "Yes", and that sentence itself where the word for them is not known.
  */
-function speaksOfPasswords(told: Conversation, heard: Set<string>): boolean {
-  let [answer, isAbout] = ["", false];
+function isRefusedIn(told: Conversation, heard: Set<string>): boolean | undefined {
+  let answer = "";
+  let isRefused: boolean | undefined;
   for (const { info, parts } of told) {
     const text = parts.map((part) => (part.type === "text" ? part.text : "")).join("\n");
-    if (info.role !== "user") answer = text.trim() || answer;
-    else if (!heard.has(info.id)) {
-      heard.add(info.id);
-      const request = USER_REQUEST.exec(text)?.[1] ?? text;
-      const asked = Array.from(answer.matchAll(QUOTED), ([, sentence = ""]) => sentence);
-      isAbout ||=
-        [request.replace(PASSING, ""), ...asked].some(namesPassword) ||
-        asked.some((sentence) => wordsOf(sentence) === wordsOf(request));
-    }
+    const isNew = !heard.has(info.id);
+    heard.add(info.id);
+    if (info.role !== "user") {
+      answer = text.trim() || answer;
+      if (isNew && parts.some((part) => shownBy(part).includes(REFUSED))) isRefused = true;
+    } else if (isNew && isAboutPasswords(USER_REQUEST.exec(text)?.[1] ?? text, answer)) isRefused = false;
   }
-  return isAbout;
+  return isRefused;
+}
+
+function isAboutPasswords(request: string, answer: string): boolean {
+  const asked = Array.from(answer.matchAll(QUOTED), ([, sentence = ""]) => sentence);
+  return (
+    [request.replace(PASSING, ""), ...asked].some(namesPassword) ||
+    asked.some((sentence) => wordsOf(sentence) === wordsOf(request))
+  );
 }
 
 const wordsOf = (text: string): string =>
@@ -202,13 +233,18 @@ function textOfFile(file: string): string {
 }
 
 /** The secrets of a text with their names, and what has yet to be decided. */
-function lookAt(text: string, source: string, known: Known) {
+function lookAt(
+  text: string,
+  source: string,
+  known: Known,
+  isSpared: (candidate: Candidate) => boolean = () => false,
+) {
   const found = new Map<string, string>();
   const excerpt = excerptOf(text, source, (candidate) => {
     const value = coreOf(candidate.value);
-    if (candidate.isSure) known.found.set(value, candidate.name);
+    if (candidate.isSure && !isSpared(candidate)) known.found.set(value, candidate.name);
     if (isSecret(value, known) && !found.has(value)) found.set(value, candidate.name);
-    return found.has(value) || isHarmless(candidate, source, known);
+    return found.has(value) || isHarmless(candidate, source, known) || isSpared(candidate);
   });
   for (const [value, name] of knownIn(text, known)) if (!found.has(value)) found.set(value, name);
   return { found, excerpt };
@@ -226,10 +262,12 @@ async function decide(
   const hidden = [...values, ...knownIn(text, known).map(([value]) => value)];
   const lines = text
     .split(MARK)
-    .map((piece, index) => (index % 2 ? piece : withoutWords(piece, hidden, "⟦…⟧")));
-  const likeness = likenessOf(lines, source);
-  const opening = known.harmless.has(likeness) ? [] : await findSecrets(lines.join(""));
-  if (opening?.length === 0) known.harmless.add(likeness);
+    .map((piece, index) => (index % 2 ? piece : withoutWords(piece, hidden, "⟦…⟧")))
+    .join("");
+  const forms = formsOf(lines, marked, source);
+  const isKnown = forms.every((form) => known.harmless.has(form));
+  const opening = isKnown ? [] : await findSecrets(lines);
+  if (opening?.length === 0) for (const form of forms) known.harmless.add(form);
   for (const [mark, candidates] of marked)
     for (const candidate of candidates)
       if (!opening) known.undecided.set(coreOf(candidate.value), candidate.name);
@@ -253,15 +291,31 @@ const isHarmless = (candidate: Candidate, source: string, { harmless }: Known): 
 
 const placeOf = ({ name, value }: Candidate, source: string): string => `${name || source}\n${value}`;
 
+/** Data, such as a booking. A note says less, so what it means depends on the lines before it. */
+const LONG_LINE = /(?:[^\s|;,]+[\s|;,]+){8}/;
+
 /**
- * All that a model is shown, but for the digits beside the marks: its verdict on a receipt holds for the next one. The file's
- * name counts too, since "Garage: 4500" may be a price in one file and a code in another.
+ * The lines with marks as a model is shown them, but for other digits: its verdict on a receipt holds for the next one. The
+ * file's name counts too, since "Garage: 4500" may be a price in one file and a code in another.
  */
-const likenessOf = (lines: readonly string[], source: string): string =>
-  [
-    [...new Set(source.match(/\p{L}+/gu))].sort().join(" "),
-    ...lines.map((piece, index) => (index % 2 ? piece : piece.replace(/\p{N}+/gu, "0"))),
-  ].join("\n");
+function formsOf(excerpt: string, marked: Excerpt["marked"], source: string): string[] {
+  const file = [...new Set(source.match(/\p{L}+/gu))].sort().join(" ");
+  const lines = excerpt.split("\n");
+  const forms = lines.map((line) =>
+    line
+      .split(MARK)
+      .map((piece, index) => (index % 2 ? piece.replace(/\d+/, "") : piece.replace(/\p{N}+/gu, "0")))
+      .join(""),
+  );
+  return lines.flatMap((line, index) => {
+    const marks = Array.from(line.matchAll(/⟦(\d+) /g), ([, mark]) => marked.get(Number(mark)) ?? []);
+    if (marks.length === 0) return [];
+    // The heading of a column may stand far above.
+    const names = marks.map(([first]) => first?.name.replace(/\p{N}+/gu, "0"));
+    const before = LONG_LINE.test(line) ? [] : forms.slice(Math.max(0, index - 2), index);
+    return [file, ...names, ...before, forms[index]].join("\n");
+  });
+}
 
 /** A key with many lines is known by its longest, the same in each form in which a file is printed. */
 const coreOf = (value: string): string =>
@@ -278,14 +332,14 @@ function hide(
   known: Known,
   { refused = [], isStopped }: { readonly refused?: readonly string[]; readonly isStopped?: boolean },
 ) {
-  const { answers } = known;
+  const { allowed } = known;
   const shown = changeCandidates(text, source, (candidate) => {
     const value = coreOf(candidate.value);
     const mayOpen =
       isSecret(value, known) || (isStopped && isLikely(candidate) && !isHarmless(candidate, source, known));
-    return mayOpen && !answers.get(value) ? HIDDEN_VALUE : candidate.value;
+    return mayOpen && !allowed.has(value) ? HIDDEN_VALUE : candidate.value;
   });
-  const others = knownIn(shown, known).flatMap(([value]) => (answers.get(value) ? [] : value));
+  const others = knownIn(shown, known).flatMap(([value]) => (allowed.has(value) ? [] : value));
   const hidden = withoutWords(shown, [...others, ...refused], HIDDEN_VALUE);
   // Where a number stood in JSON, a text needs quotation marks.
   return hidden !== text && isPlainRecord(parseJson(text))
@@ -299,8 +353,8 @@ const STRING_OR_HIDDEN = new RegExp(`"[^"\\\\]*(?:\\\\.[^"\\\\]*)*"|${escapeRegE
 const IS_DISTINCT = /^(?!\p{L}+$|\p{N}{1,8}$).{6}/su;
 
 /** Another program may print only a part of what the user has allowed. */
-const hasGoneOut = (value: string, answers: Known["answers"]): boolean =>
-  IS_DISTINCT.test(value) && [...answers].some(([known, mayShow]) => mayShow && known.includes(value));
+const hasGoneOut = (value: string, allowed: Known["allowed"]): boolean =>
+  IS_DISTINCT.test(value) && [...allowed].some((known) => known.includes(value));
 
 /** Shorter ones only where they stand alone, and not as the name of a member or of what opens something. */
 const withoutWords = (text: string, values: readonly string[], sign: string): string =>
@@ -314,19 +368,6 @@ const withoutWords = (text: string, values: readonly string[], sign: string): st
 /** The secrets that stand in a text, also where nothing says that they are some. */
 const knownIn = (text: string, { undecided, found }: Known) =>
   [...undecided, ...found].filter(([value]) => IS_DISTINCT.test(value) && text.includes(value));
-
-/** A word may stand there and mean something else, and a number be a part of another. */
-const names = (text: string, value: string): boolean =>
-  /\P{L}/u.test(value) &&
-  text.includes(value) &&
-  new RegExp(`(?<![\\p{L}\\p{N}])${escapeRegExp(value)}(?![\\p{L}\\p{N}])`, "u").test(text);
-
-function textsOf(part: Part): string[] {
-  if (part.type === "text") return [part.text];
-  if (part.type !== "tool") return [];
-  // Not what came out: a value that slipped through there once is not allowed by that.
-  return [JSON.stringify(part.state.input)];
-}
 
 function hideIn(value: unknown, change: (text: string) => string): unknown {
   if (typeof value === "string") return change(value);

@@ -1,3 +1,4 @@
+import { readdirSync, readFileSync } from "node:fs";
 import { expect, it } from "vitest";
 import { changeCandidates } from "./shown-secrets.ts";
 
@@ -32,6 +33,11 @@ it.each([
   ["a.sh", "redis-server --requirepass Mond77see", "redis-server --requirepass ?"],
   ["shop.yml", "url: postgres://shop:Kx9vT2pQ@db:5432/shop", "url: postgres://shop:?@db:5432/shop"],
   ["config.json", '{"user":"kai","password":"Segel boot 42"}', '{"user":"kai","password":"?"}'],
+  [
+    "config.json",
+    '{\n"port": 4310,\n"pin": 4821,\n"host": "nas"\n}',
+    '{\n"port": 4310,\n"pin": ?,\n"host": "nas"\n}',
+  ],
   ["config.php", "define( 'DB_PASSWORD', 'hafenrundfahrt' );", "define( 'DB_PASSWORD', '?' );"],
   ["sync.py", "get(url, {'X-Auth': 'ghp_R7kQ2mX9vLb4TzPf8WnC3sYj'})", "get(url, {'X-Auth': '?'})"],
   [
@@ -151,6 +157,11 @@ it.each([
   ["a.txt", "Backup codes\n1234 5678\n9876 5432", "Backup codes\n?\n?"],
   ["a.txt", `BitLocker: ${Array(8).fill("482913").join("-")}`, "BitLocker: ?"],
   ["a.md", "Recovery codes\nAB12-CD34\nEF56-GH78\nIJ90-KL12", "Recovery codes\n?\n?\n?"],
+  [
+    "a.xlsx",
+    "| Eingang | Digicode |\n| Nord | A4512 |\n| Ost | A0934 |\n| Süd | A7721 |",
+    "| Eingang | Digicode |\n| Nord | ? |\n| Ost | ? |\n| Süd | ? |",
+  ],
   ["a.txt", "witch collapse practice feed shame open despair creek road again ice least", "?"],
 ])("raises what could open something in %s", (source, text, hidden) => {
   expect(hide(source, text)).toBe(hidden);
@@ -254,7 +265,25 @@ it.each([
   ],
   ["试卷.docx", "A．0～42℃\tB．35～42℃\n起床，今天去京都！MU515 浦东"],
   ["invoice.docx", "Date: 15/11/26\nDue: 01/12/26"],
+  ["sales.csv", "日期,产品编码,数量\n03/16,P1009,8\n03/17,P1014,38\n03/18,P1002,11"],
+  [
+    "grep -n -A2 heat a.txt",
+    "86:heat\n87-Waves and mortality\n88-among adults\n--\n120-Age 75\n121:heatwave",
+  ],
+  ["pytest", "FAILED tests/test_main.py::test_since[since1-ERROR 1] at 0x7fc6b36e4ad0>"],
+  ["a.pdf", "Species 2019 2020 2021\nLapwing 12 9 17.5"],
   ["notes.md", "We travel in winter. Reset your password by mail."],
 ])("raises nothing in %s", (source, text) => {
   expect(hide(source, text)).toBe(text);
+});
+
+it("raises nothing in the guides that come with the application", () => {
+  const guides = readdirSync("resources", { recursive: true, encoding: "utf8" }).filter((file) =>
+    file.endsWith(".md"),
+  );
+  for (const guide of guides) {
+    const text = readFileSync(`resources/${guide}`, "utf8");
+    expect(hide(guide, text)).toBe(text);
+  }
+  expect(guides).not.toEqual([]);
 });

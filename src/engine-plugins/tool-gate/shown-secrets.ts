@@ -21,6 +21,8 @@ export interface Candidate {
   readonly name: string;
   /** Nothing else looks like it. */
   readonly isSure?: boolean;
+  /** What stands around it in its line. */
+  readonly around: readonly [before: string, after: string];
 }
 
 /** Puts something else, or the same again, in the place of a value. */
@@ -85,7 +87,7 @@ export function changeInPieces(text: string, source: string, change: Change): st
   };
   const withoutKeys = text.replace(
     PRIVATE_KEY,
-    (_all, begin, name, value) => begin + change({ value, name, isSure: true }),
+    (_all, begin, name, value) => begin + change({ value, name, isSure: true, around: ["", ""] }),
   );
   const pieces = piecesOf(withoutKeys, hasNames);
   const changeAll = (change: Change, isWary: boolean) => {
@@ -120,11 +122,13 @@ const SENTENCE = /(?:[^\s|]+ ){8}[^\s|]/;
 const EXPLAINED = [
   // Cells of a workbook, in formulas and where our scripts name them.
   /(?:^|[|;,\t(])\s*"?=[^|;\t]*⟦[^|;\t]*[A-Z]{1,3}\$?\d/,
-  /["'`][^"'`]*⟦[^!⟧]+![A-Z]{1,3}\d[:A-Z\d⟧]*["'`]/,
+  /["'`][^"'`]*⟦[^!⟧]+![A-Z]{1,3}\d[:A-Z\d⟧]*(?:["'`]| \()/,
   // Files and commits.
   /^commit ⟦|\bsha\d+[:=-]⟦?[\w+/=]{32}|⟦[\da-f]{32,128}⟧ {2}\S/,
+  // What a test is given stands in its name.
+  /\w\[⟦/,
   // The records of tool servers, which the model needs for its next call.
-  /(?:(?:Id|"id|workspaceKey)\\?"\s*:\s*\\?"<?|Id>)⟦/,
+  /(?:(?:Id|"id|workspaceKey)\\?"\s*:\s*\\?"<?|Id>| id=")⟦/,
 ];
 const isExplained = (place: string) => EXPLAINED.some((form) => form.test(place));
 
@@ -144,14 +148,20 @@ function changeInPart(
   { hasNames, isList, isProgram, isData, isWary }: Surroundings,
   change: Change,
 ): string {
+  const changeWhole = (value: string, name: string) => {
+    const [before, after] = [
+      line.slice(0, line.indexOf(value)),
+      line.slice(line.indexOf(value) + value.length),
+    ];
+    return before + change({ value, name, around: [row[0] + before, after + row[1]] }) + after;
+  };
   const whole = coreOf(line);
   if (namesPassword(label) && couldBePassword(whole) && (isCell ? whole.length < 60 : !/\s/.test(whole)))
-    return line.replace(whole, () => change({ value: whole, name: label }));
+    return changeWhole(whole, label);
   const [, words] = PURSE_WORDS.exec(line) ?? [];
-  if (words) return line.replace(words, () => change({ value: words, name: label }));
+  if (words) return changeWhole(words, label);
   const [, setting = "", , set = ""] = SETTING.exec(line) ?? [];
-  if (/\p{L}/u.test(set) && couldBePassword(set))
-    return line.replace(set, () => change({ value: set, name: setting }));
+  if (/\p{L}/u.test(set) && couldBePassword(set)) return changeWhole(set, setting);
   const isCode = isProgram && !COMMENT.test(line);
   const isShort = !isCode && !/[;{(,[]\s*$/.test(line) && !SENTENCE.test(line);
   const hasPassword = hasNames && namesPassword(line);
@@ -161,11 +171,11 @@ function changeInPart(
     const isNumber = /^\p{N}(?:[ /-]*\p{N}){2,}[#*]?$/u.test(value);
     if (!isNumber && !isShort && !hasPassword) return isMachineMade(value) && /[:=]\s*["'`]$/.test(before);
     const name = nameIn(before) || label;
-    const isOneOfMany = () => isData([row[0] + before, value, after + row[1]]);
+    const isOneOfMany = (isCode = false) => isData([row[0] + before, value, after + row[1]], isCode);
     if (isNumber)
       return namesPassword(name) || (!isCode && isCodeAt(name, value, before, after) && !isOneOfMany());
     if (namesCode(name) && isShort && /^(?=.*\p{L})(?=.*\p{N})[\p{L}\p{N}-]{5,}$/u.test(value))
-      return couldBePassword(value);
+      return couldBePassword(value) && (namesPassword(name) || !isOneOfMany(true));
     if (!isList && !/\p{N}/u.test(value))
       return isShort && /^[a-z]{4,}$/.test(value) && !after.startsWith('":') && ACCOUNT.test(before);
     // Programs number their sheets, columns and examples so.
@@ -199,13 +209,15 @@ function changeInPart(
     const folded = named ?? whole ?? grouped ?? token ?? "";
     const from = address ? `${address}${user}`.length : match[0].lastIndexOf(folded);
     const found = line.slice(match.index + from, match.index + from + folded.length);
-    const value = found.replace(named ? /\.$|(?<=^\w+)[)}\]]+$/ : AROUND_VALUE, "");
+    const value = found.replace(named ? /[.,]$|(?<=^\w+)[)}\]]+$/ : AROUND_VALUE, "");
     const start = match.index + from + found.lastIndexOf(value);
     const before = line.slice(0, start);
     const after = line.slice(start + value.length);
     if (!named && isCutOff(value, before)) continue;
     const hasOwnValue = /^\s?[=:：]\s*[^\s=<]/.test(line.slice(match.index + match[0].length));
-    const isName = hasOwnValue ? quoted || token || lone : isCode && (token || (lone && !IS_TEXT.test(line)));
+    const isName = hasOwnValue
+      ? quoted || token || lone
+      : isCode && !/^\d+$/.test(value) && (token || (lone && !IS_TEXT.test(line)));
     const isSeen = isName
       ? isPasswordLike(value) && /[^\p{L}\p{N}]/u.test(value)
       : isRaised(value, before, after);
@@ -215,7 +227,9 @@ function changeInPart(
       (isSeen && !isExplained(`${before}⟦${value}⟧${after}`));
     if (!isCandidate) continue;
     const name = rowNameIn(before) || nameIn(before) || label;
-    changed += line.slice(end, start) + change({ value, name, isSure: isIssuedKey(value) });
+    changed +=
+      line.slice(end, start) +
+      change({ value, name, isSure: isIssuedKey(value), around: [row[0] + before, after + row[1]] });
     end = start + value.length;
   }
   return changed + line.slice(end);

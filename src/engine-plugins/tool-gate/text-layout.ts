@@ -1,4 +1,4 @@
-import { forSearch } from "../../shared/values/index.ts";
+import { distinct, forSearch } from "../../shared/values/index.ts";
 import { namesCode } from "./secret-names.ts";
 import { isIssuedNumber } from "./value-forms.ts";
 
@@ -27,8 +27,7 @@ export function piecesOf(text: string, hasNames: boolean): (string | Part)[][] {
       // Above the files that `ls` lists stands their size.
       const isTotal = PRINTED.test(next) && /^\p{L}+ \d+$/u.test(piece) && !namesCode(piece);
       if (isTotal || PRINTED.test(piece)) return [piece];
-      // The engine numbers the lines that it reads.
-      const [number = ""] = LINE_NUMBER.exec(piece) ?? [];
+      const number = numberBefore(piece, [pieces[index - 2], next]);
       const line = piece.slice(number.length);
       const cells = table ? line.split(table.separator) : [];
       // Empty cells at the end may be missing.
@@ -49,7 +48,17 @@ export function piecesOf(text: string, hasNames: boolean): (string | Part)[][] {
     });
 }
 
-const LINE_NUMBER = /^\d+: /;
+/** The engine numbers the lines that it reads. */
+export const LINE_NUMBER = /^\d+: /;
+
+/** `grep` does too, and marks so those around what it has found. A combination may begin like that. */
+function numberBefore(line: string, around: readonly (string | undefined)[]): string {
+  const [found = ""] = /^\d+[:-](?!\d)/.exec(line) ?? [];
+  const isNext = (other = "") =>
+    /^\d+[:-]/.test(other) && Math.abs(parseInt(other, 10) - parseInt(found, 10)) === 1;
+  return LINE_NUMBER.exec(line)?.[0] ?? (around.some(isNext) ? found : "");
+}
+
 /** Files as `ls` lists them, and the headings of our own extractor. */
 const PRINTED = /^[-bcdlps](?:[-r][-w][-xsStT]){3}|^## (?:Sheet:|Headers and footers)/;
 
@@ -96,17 +105,16 @@ const NUMBER = /^-?\d+(?:\.\d+)?$/;
 const CELL_END = /[|;,\t]/;
 
 /** Tells whether the others in its column show that a value was counted, measured or given out, and opens nothing. */
-export function dataIn(text: string): (place: Place) => boolean {
+export function dataIn(text: string): (place: Place, isCode?: boolean) => boolean {
   let columns: ReturnType<typeof columnsOf> | undefined;
-  return ([before, value, after]) => {
+  return ([before, value, after], isCode) => {
     const index = before.split(CELL_END).length - 1;
     const cells = (before + value + after).split(CELL_END);
     if (cells[index]?.trim() !== value) return false;
     columns ??= columnsOf(text);
     const column = columns.get(`${cells.length} ${index}`);
-    return NUMBER.test(forSearch(value))
-      ? column?.hasData === true
-      : cells.length > 1 && column?.hasIds === true;
+    if (NUMBER.test(forSearch(value))) return column?.hasData === true;
+    return cells.length > 1 && (isCode ? column?.isCounted : column?.hasIds) === true;
   };
 }
 
@@ -133,5 +141,14 @@ function natureOf(cells: readonly string[]) {
   return {
     hasData: areAmounts || (next.length > 1 && next.length >= different.size / 2),
     hasIds: cells.filter(isIssuedNumber).length > 2,
+    isCounted: areCounted(distinct(cells.filter(isIssuedNumber))),
   };
+}
+
+/** "P1009", "P1014", "P1002": that codes which somebody has made up lie so close is less likely than one in ten thousand. */
+function areCounted(cells: readonly string[]): boolean {
+  const numbers = cells.map((cell) => Number(cell.replace(/\D/g, "")));
+  const [form = "", ...others] = distinct(cells.map((cell) => cell.replace(/\d/g, "0")));
+  const share = (Math.max(...numbers) - Math.min(...numbers)) / 10 ** form.replace(/\D/g, "").length;
+  return cells.length > 2 && others.length === 0 && cells.length * share ** (cells.length - 1) < 1e-4;
 }

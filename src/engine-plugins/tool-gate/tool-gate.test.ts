@@ -8,7 +8,7 @@ import { TOOL_GATE_VARIABLE } from "../../shared/engine-plugins/index.ts";
 import { folderForTest } from "../../shared/testing/folders.ts";
 
 let isAnswering = false;
-let verdict: object = { allow: true };
+let verdict: object = { allow: true, secretMarks: [1] };
 const asked: unknown[] = [];
 const host = createServer(async (request, response) => {
   asked.push(await json(request));
@@ -48,7 +48,6 @@ it("ends with a stopped turn what waits to show secrets, and asks again in the n
 
 it("names the mail in which a password stands, since the call has only its number", async () => {
   isAnswering = true;
-  verdict = { allow: true };
   const hooks = await ToolGatePlugin({ directory: "/project" } as never, {});
   const message = { uid: 7, subject: "Key handover", text: "The door code is 7350." };
   const result = { title: "", output: JSON.stringify({ ok: true, message }), metadata: {} };

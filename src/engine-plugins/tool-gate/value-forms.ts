@@ -12,8 +12,8 @@ const OTHER =
 const KNOWN_FORMS = [
   // Times, as calendars and programs write them.
   /^\d{8}T\d{4,6}Z?$|^(?:\d+(?:\.\d+)?(?:h|min|ms|m|s))+$/,
-  // Short hashes, also as Git prints a range.
-  /^[\da-f]{7,12}(?:(?:\.{2,3}|,)[\da-f]{7,12})*$/,
+  // Short hashes, also as Git prints a range, and places in memory.
+  /^(?:0x)?[\da-f]{7,12}(?:(?:\.{2,3}|,)[\da-f]{7,12})*$/,
   // A language with its country, and kinds of files.
   /^(?:application|audio|image|message|text|video)\//,
 ];
@@ -55,7 +55,7 @@ const CODE = /^(?:\d{4}|\d{6}|\d{8})[#*]?$|^\d{4}(?: \d{4})+$|^\d\d?([ /-])\d\d?
 export function isCodeNumber(value: string, mayBeYear: boolean, isWary: boolean): boolean {
   const folded = forSearch(value);
   const isCode = CODE.test(folded) || (isWary && /^\d{3,8}[#*]?$/.test(folded));
-  return isCode && !NO_CODE.test(folded) && (mayBeYear || !/^(?:19|20)\d\d$/.test(folded));
+  return isCode && !NO_CODE.test(folded) && (mayBeYear || !/^(?:19|20)\d\d(?: (?:19|20)\d\d)*$/.test(folded));
 }
 
 /** In what machines make, digits, signs and letters change places more often than in names and words. */

@@ -6,8 +6,10 @@ import { isFolderOrInside, isInsideFolder, WORK_FOLDER } from "../../base/index.
 import { holdsForeignTempFiles, tempFolders } from "../confinement/index.ts";
 import { commandLineOf } from "./command-line.ts";
 import { MADE_IN_TEMP, UNKNOWN } from "./shell/expansion.ts";
+import { readArguments } from "./shell/options.ts";
 import { type CommandReading, type ProgramCall, readCommand } from "./shell/read-command.ts";
 import { movedBy, removedPlaces, STREAMS, takenAwayBy } from "./shell/risks.ts";
+import { INTERPRETERS, SHELLS } from "./shell/starters.ts";
 import { linksMadeBy } from "./shell/written-files.ts";
 import type { Judgement, PermissionContext } from "./types.ts";
 import { leavesWorkspace } from "./workspace-bounds.ts";
@@ -141,11 +143,18 @@ function seenFrom(cwd: string, places: readonly string[]): string[] {
   return distinct([...folders.map((folder) => `${seen(folder)}/`), ...others.map(seen)]);
 }
 
-/** For the card: the files that a command's words name. Its own scripts tell the user nothing. */
+/** For the card: the files that a command's words name. The programs that it runs tell the user nothing. */
 export function filesNamedIn(input: Input, cwd: string): string[] {
   const calls = readCall(input, cwd, homedir())?.calls ?? [];
+  const run = calls.flatMap(({ program, words, pathsOf }) =>
+    SHELLS.has(program) || INTERPRETERS.has(program)
+      ? readArguments(words).operands.slice(0, 1).flatMap(pathsOf)
+      : [],
+  );
   const named = patternsOf(calls.flatMap(({ words, pathsOf }) => words.flatMap(pathsOf)));
-  const files = named.flatMap(placesMeantBy).filter((place) => existsSync(place) && statSync(place).isFile());
+  const files = named
+    .flatMap(placesMeantBy)
+    .filter((place) => !run.includes(place) && existsSync(place) && statSync(place).isFile());
   return seenFrom(cwd, files).filter((file) => !file.split(path.sep).includes(WORK_FOLDER));
 }
 

@@ -26,7 +26,7 @@ it.each([
 it("names the files that a command has read passwords from, however it names them", () => {
   const office = path.join(workspace, "office");
   mkdirSync(path.join(office, ".tovix-work"), { recursive: true });
-  for (const name of ["codes.xlsx", "a.eml", "b.eml", ".tovix-work/z.cjs"])
+  for (const name of ["codes.xlsx", "a.eml", "b.eml", "make_docx.cjs", ".tovix-work/z.cjs"])
     writeFileSync(path.join(office, name), "x");
   const pathsOf = (command: string) =>
     secretsQuestion({ command }, ["PIN"], { directory: workspace }).metadata.paths;
@@ -35,6 +35,9 @@ it("names the files that a command has read passwords from, however it names the
     ["codes.xlsx", "a.eml", "b.eml"].map((name) => path.join("office", name)),
   );
   expect(pathsOf("cd office; node .tovix-work/z.cjs codes.xlsx")).toEqual([
+    path.join("office", "codes.xlsx"),
+  ]);
+  expect(pathsOf("cd office; /opt/node make_docx.cjs codes.xlsx --to x")).toEqual([
     path.join("office", "codes.xlsx"),
   ]);
   expect(pathsOf("env")).toBeUndefined();

@@ -1,0 +1,126 @@
+import { readdirSync, statSync } from "node:fs";
+import { homedir } from "node:os";
+import path from "node:path";
+import type { Message, Part } from "@opencode-ai/sdk";
+import { distinct, escapeRegExp } from "../../shared/values/index.ts";
+import type { Candidate } from "./shown-secrets.ts";
+import { LINE_NUMBER } from "./text-layout.ts";
+
+/* What needs no question about a value: the conversation holds it already, or it stands in the name of a file. */
+
+export type Conversation = readonly { readonly info: Message; readonly parts: readonly Part[] }[];
+
+/** Tells whether the user, or the model itself, has written a value. */
+export function writtenIn(source: string, told: Conversation): (value: string) => boolean {
+  const texts = [source, ...told.flatMap(({ parts }) => parts.flatMap(textsOf))];
+  /** Spares looking through a long conversation for each of a thousand values. */
+  let words: ReadonlySet<string> | undefined;
+  return (value) => {
+    words ??= new Set(texts.flatMap(wordsIn));
+    return wordsIn(value).every((word) => words?.has(word)) && texts.some((text) => names(text, value));
+  };
+}
+
+const wordsIn = (text: string): readonly string[] => text.match(/[\p{L}\p{N}]+/gu) ?? [];
+
+function textsOf(part: Part): string[] {
+  if (part.type === "text") return [part.text];
+  // Not what came out: a value that slipped through there once is not allowed by that.
+  return part.type === "tool" ? [JSON.stringify(part.state.input)] : [];
+}
+
+/** A word may stand there and mean something else, and a number be a part of another. */
+const names = (text: string, value: string): boolean =>
+  /\P{L}/u.test(value) &&
+  text.includes(value) &&
+  new RegExp(`(?<![\\p{L}\\p{N}])${escapeRegExp(value)}(?![\\p{L}\\p{N}])`, "u").test(text);
+
+export const shownBy = (part: Part): string =>
+  part.type === "tool" && part.state.status === "completed" ? part.state.output : "";
+
+/** Tells whether the model has been shown the same line before, word for word. */
+export function shownIn(told: Conversation): (candidate: Candidate) => boolean {
+  let lines: ReadonlySet<string> | undefined;
+  return ({ value, around }) => {
+    // Alone in its line, it may mean something else there.
+    if (!/\p{L}/u.test(around.join(""))) return false;
+    const parts = told.flatMap(({ parts }) => parts);
+    lines ??= new Set(
+      parts.flatMap((part) =>
+        shownBy(part)
+          .split(/\\n|\r?\n/)
+          .map(withoutNumber),
+      ),
+    );
+    return lines.has(withoutNumber(around.join(value)));
+  };
+}
+
+const withoutNumber = (line: string): string => line.replace(LINE_NUMBER, "").trim();
+
+const MOST_WORDS = 200;
+const MOST_FOLDERS = 10;
+/** Of the words before and after a value that its file's name may hold too. */
+const MOST_ENDS = 6;
+const NAME_START = /(?<=^|[\s"'`|,;:(])(?=\S)|$/g;
+const NAME_END = /(?=$|[\s"'`|,;:)])/g;
+
+/** Tells whether a value stands in the name of a file that is there, where the call has looked. */
+export function fileNamesIn(args: unknown, directory: string): (candidate: Candidate) => boolean {
+  const listed = new Map<string, ReadonlySet<string>>();
+  let folders: readonly string[] | undefined;
+  function isFile(name: string): boolean {
+    folders ??= foldersNamedIn(args, directory);
+    const start = name.lastIndexOf("/") + 1;
+    return folders.some((around) => {
+      const folder = start > 0 ? path.resolve(around, name.slice(0, start)) : around;
+      const names = listed.get(folder) ?? new Set(filesIn(folder));
+      listed.set(folder, names);
+      return names.has(name.slice(start));
+    });
+  }
+  return ({ value, around: [before, after] }) => {
+    const starts = Array.from(before.matchAll(NAME_START), ({ index }) => before.slice(index));
+    const ends = Array.from(after.matchAll(NAME_END), ({ index }) => after.slice(0, index));
+    const names = starts
+      .slice(-MOST_ENDS)
+      .flatMap((start) => ends.slice(0, MOST_ENDS).map((end) => start + value + end));
+    // A folder may be called as somebody notes a password.
+    return names.some((name) => /[./]/.test(name) && isFile(name));
+  };
+}
+
+function filesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder);
+  } catch {
+    return [];
+  }
+}
+
+function foldersNamedIn(args: unknown, directory: string): string[] {
+  const texts: string[] = [];
+  JSON.stringify(args, (_name, value) => {
+    if (typeof value === "string") texts.push(value.replace(/\$HOME|\$\{HOME\}|~(?=\/)/g, homedir()));
+    return value;
+  });
+  const words = texts.flatMap((text) => [
+    ...text.split(/["'\n]/),
+    ...text.replace(/["']/g, "").split(/[\s;|&()=]+/),
+  ]);
+  const folders = [directory];
+  for (const word of distinct(words).filter(Boolean).slice(0, MOST_WORDS))
+    for (const place of folders.slice(0, MOST_FOLDERS).map((folder) => path.resolve(folder, word)))
+      for (const folder of [place, path.dirname(place)])
+        if (!folders.includes(folder) && isFolder(folder)) folders.push(folder);
+  return folders.slice(0, MOST_FOLDERS);
+}
+
+/** Some words are no path at all. */
+function isFolder(place: string): boolean {
+  try {
+    return statSync(place).isDirectory();
+  } catch {
+    return false;
+  }
+}
