@@ -363,14 +363,23 @@ export class Sheet {
     return isHeader ? style : formatted;
   }
 
+  /** Its result is as long as that of the formula beside it. */
+  #goesOnBeside({ column, row, value }: Change): boolean {
+    const look = this.#looks.get(column);
+    return isFormula(value) && Boolean(look && this.#cell(look.like, row)?.formula);
+  }
+
   /**
    * A new column is as wide as the one that it looks like, and wider where its cells need that: a figure that is too wide
    * shows as "###".
    */
   #newWidths(): Edit[] {
     const needed = new Map<number, number>();
-    for (const { column, value } of this.#changes)
-      needed.set(column, Math.max(needed.get(column) ?? 0, widthNeeded(value)));
+    for (const change of this.#changes) {
+      const { column, value } = change;
+      const width = this.#goesOnBeside(change) ? 0 : widthNeeded(value);
+      needed.set(column, Math.max(needed.get(column) ?? 0, width));
+    }
     const edits = [...needed]
       .sort(([one], [other]) => one - other)
       .flatMap(([column, width]): Edit[] => {
