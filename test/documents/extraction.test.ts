@@ -237,6 +237,10 @@ test("Excel: saved values, dates as dates, codes with their zeros, gaps in their
     sheet.getCell("XFD4").numFmt = "0.00";
     sheet.getRow(5).hidden = true;
     sheet.getColumn("B").hidden = true;
+    sheet.headerFooter = {
+      oddHeader: '&L&"Arial,Bold"&12File R&&D&C&KFF0000Draft&R&D',
+      oddFooter: "&C&P / &N",
+    };
     workbook.addWorksheet("Lists", { state: "veryHidden" }).addRow(["North"]);
   });
   expect((await extract("a.xlsx", file)).split("\n")).toEqual([
@@ -251,6 +255,9 @@ test("Excel: saved values, dates as dates, codes with their zeros, gaps in their
     "[These lines are the sheet's rows 1, 3-5.]",
     "",
     "[Hidden from the user: rows 5; columns B.]",
+    "",
+    "### Headers and footers",
+    "File R&D Draft",
     "",
     "### Comments",
     "- Comment 1; author: Author",

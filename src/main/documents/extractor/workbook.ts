@@ -1,6 +1,6 @@
 import { numberAsCode } from "../../../shared/values/index.ts";
 import { type Comment, commentList } from "./comments.ts";
-import { joinParts, markdownTable } from "./markdown.ts";
+import { joinParts, markdownTable, titledPart } from "./markdown.ts";
 import type { OfficePackage } from "./office-package.ts";
 import { textIn } from "./office-text.ts";
 import { rangesText } from "./reading.ts";
@@ -28,8 +28,13 @@ export async function readWorkbook(office: OfficePackage, workbook: string): Pro
     const places: number[] = [];
     const hidden = new Set<number>();
     const hiddenColumns: XmlElement[] = [];
+    const margins: string[] = [];
     const part = relations.find(({ id }) => id === relationId(sheet))?.part ?? "";
-    await office.eachElement(part, ["col", "row"], (element) => {
+    await office.eachElement(part, ["col", "row", "headerFooter"], (element) => {
+      if (element.name === "headerFooter") {
+        margins.push(...element.children.map(({ text }) => marginText(text)));
+        return;
+      }
       const isHidden = isTrue(attribute(element, "hidden"));
       if (element.name === "col") {
         if (isHidden) hiddenColumns.push(element);
@@ -53,12 +58,25 @@ export async function readWorkbook(office: OfficePackage, workbook: string): Pro
           ),
         ),
       ),
+      titledPart(
+        "### Headers and footers",
+        [...new Set(margins)].filter((text) => /\p{L}/u.test(text)),
+      ),
       comments,
     ]);
     if (content) sheets.push(`## Sheet: ${attribute(sheet, "name")}\n\n${content}`);
   }
   return joinParts(sheets);
 }
+
+/** What is printed above and below each page, without its fonts and places, and without what Excel puts in itself. */
+const marginText = (written: string): string =>
+  written
+    .replace(/&(?:"[^"]*"|K(?:[\dA-F]{6}|\d\d[+-]\d{3})|\d+|([^"K\d]))/gi, (_, code?: string) =>
+      code === "&" ? "&" : /[LCR]/i.test(code ?? "") ? " " : "",
+    )
+    .replace(/\s+/g, " ")
+    .trim();
 
 /** Whoever writes a cell names its row, and the table has none for empty ones. */
 function rowsNote(filled: readonly number[]): string {
