@@ -2696,6 +2696,85 @@ describe("a template", () => {
     expect(all.join("")).not.toMatch(/Renner|Brace|王伟|"Ann/i);
   });
 
+  test("a name goes from a workbook with all that is called after it, and what only a reader can change is told", async () => {
+    const workbook = new ExcelJS.Workbook();
+    const [fees, owner] = [workbook.addWorksheet("Estate Berger"), workbook.addWorksheet("BERGER")];
+    workbook.addWorksheet("Obermeier");
+    workbook.addWorksheet("Meier");
+    const columns = ["Item", "Berger", "Meier"].map((name) => ({ name }));
+    fees.addTable({ name: "FeesBerger", ref: "A1", headerRow: true, columns, rows: [["Tax", 5, 7]] });
+    workbook.definedNames.add("'Estate Berger'!$B$2", "TaxBerger");
+    workbook.definedNames.add("'Estate Berger'!$C$2", "rentberger");
+    const formulas = [
+      "'Estate Berger'!B2+TaxBerger+Berger!A1+Meier!A1",
+      "SUM(FeesBerger[Berger])+SUM(FeesBerger[[Berger]:[Meier]])",
+      "INDIRECT(\"'Estate Berger'!B2\")",
+      'IF(A9="Ms Berger","x","Obermeier")',
+    ];
+    owner.addRow(formulas.map((formula) => ({ formula, result: "Ms Berger" })));
+    owner.addRow([4711_0815, { text: "x", hyperlink: "#'Estate Berger'!A1", tooltip: "Berger's" }]);
+    owner.getCell("A3").note = { texts: [{ text: "Ask Ber" }, { text: "ger" }] };
+    const rule = { type: "list" as const, formulae: ['"Berger,Bo"'], prompt: "Berger?" };
+    owner.getCell("A4").dataValidation = rule;
+    owner.headerFooter.oddHeader = '&LBerger&C&"Arial,Bold"&12Lee, File BERGER &D';
+    owner.pageSetup.printTitlesRow = "1:1";
+    const zip = await JSZip.loadAsync(await workbook.xlsx.writeBuffer());
+    // No list of places knows these.
+    zip
+      .file("customXml/item1.xml", '<file xmlns="urn:x" of="berger"><a>Ms <b>Berger</b> née Li</a></file>')
+      .file("xl/new/thing1.xml", '<thing owner="Ms Berger" align="berger"><s v="Berger"/></thing>')
+      .file("xl/new/_rels/thing1.xml.rels", '<r><Relationship Target="../media/My%20Berger.png"/></r>')
+      .file("xl/media/My Berger.png", PNG)
+      .file("xl/printerSettings/printerSettings1.bin", Buffer.from("HP Berger", "utf16le"));
+    const { run, at } = desk({
+      "w.xlsx": await zip.generateAsync({ type: "nodebuffer" }),
+      "c.json": { Berger: "[A & B]", Meier: "[A & B]", Lee: "7", 47110815: "[Account]" },
+      "number.json": { 47110815: "[Account]" },
+    });
+    expect(await run(replaceText, "w.xlsx number.json n.xlsx --everywhere")).toMatchObject({
+      error: "TEXT_NOT_FOUND",
+      stillIn: { cells: ["BERGER!A2: [47110815]"] },
+    });
+    const { sheetsRenamed, stillIn } = await run(replaceText, "w.xlsx c.json a.xlsx --everywhere");
+    expect(sheetsRenamed).toEqual({
+      "Estate Berger": "Estate (A & B)",
+      BERGER: "(A & B)",
+      Meier: "(A & B)_2",
+    });
+    expect(stillIn).toEqual({
+      cells: ["(A & B)!A2: [47110815]"],
+      "names of cells and tables": ["rent[berger]"],
+      "xl/new/thing1.xml, thing align": ["[berger]"],
+      "xl/printerSettings/printerSettings1.bin": ["[berger]"],
+    });
+    const made = await JSZip.loadAsync(readFileSync(at("a.xlsx")));
+    expect(await made.file("xl/new/_rels/thing1.xml.rels")?.async("string")).toContain(
+      "/xl/media/My%20AB.png",
+    );
+    expect(made.file("xl/media/My AB.png")).not.toBeNull();
+    const parts = await Promise.all(made.file(/xml|rels/).map((file) => file.async("string")));
+    const left = parts.join("").match(/[^<>"]*(?:berger|(?<!Ober)meier)[^<>"]*/gi);
+    expect(left).toEqual(["rentberger", "berger"]);
+    const changed = await new ExcelJS.Workbook().xlsx.readFile(at("a.xlsx"));
+    const sheet = changed.getWorksheet("(A & B)");
+    expect([1, 2, 3, 4].map((column) => sheet?.getRow(1).getCell(column).formula)).toEqual([
+      "'Estate (A & B)'!B2+TaxAB+'(A & B)'!A1+'(A & B)_2'!A1",
+      "SUM(FeesAB['[A & B']])+SUM(FeesAB[['[A & B']]:['[A & B'] 2]])",
+      "INDIRECT(\"'Estate (A & B)'!B2\")",
+      'IF(A9="Ms [A & B]","x","Obermeier")',
+    ]);
+    expect(sheet?.headerFooter.oddHeader).toBe('&L[A && B]&C&"Arial,Bold"&12 7, File [A && B] &D');
+    // Excel calls a file damaged whose table names other columns than its cells do.
+    const headers = changed.getWorksheet("Estate (A & B)")?.getRow(1).values;
+    expect(headers).toEqual([undefined, "Item", "[A & B]", "[A & B] 2"]);
+    const table = await made.file("xl/tables/table1.xml")?.async("string");
+    expect(table?.match(/(?<=<tableColumn [^>]*name=")[^"]+/g)).toEqual([
+      "Item",
+      "[A &amp; B]",
+      "[A &amp; B] 2",
+    ]);
+  });
+
   test("changes are marked word by word, on top of the other side's, and leave the rest as it is", async () => {
     const { run, part } = desk({
       "t.docx": await sampleTemplate(),
@@ -3106,6 +3185,7 @@ test("a month's column is put in before the sum of the year, and all that names 
   const month = (number: number) => ({
     header: `M${number}`,
     format: "decimal",
+    width: 9,
     formula: `=SUMIFS(Data!B:B,Data!A:A,${number})`,
     total: "sum",
   });
@@ -3159,6 +3239,7 @@ test("a month's column is put in before the sum of the year, and all that names 
   expect(formulas("Targets", "A2")).toEqual(["9-Summary!E2"]);
   const look = (cell: string) => changed.getWorksheet("Summary")?.getCell(cell).numFmt;
   expect(look("D3")).toBe(look("C3"));
+  expect(changed.getWorksheet("Summary")?.getColumn("D").width).toBe(9);
   expect(await part("w.xlsx", "xl/charts/chart1.xml")).toContain("$B$1:$D$1");
 
   // Excel calls a file damaged whose table names other columns than its cells do.

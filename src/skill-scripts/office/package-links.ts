@@ -70,6 +70,20 @@ export async function dropPart(file: OfficePackage, name: string): Promise<void>
   remove(...types.filter((one) => one.getAttribute("PartName") === `/${name}`));
 }
 
+/** Gives a part that is no XML another name, in all that leads to it too. */
+export async function movePart(file: OfficePackage, from: string, to: string): Promise<void> {
+  for (const links of file.names(/\.rels$/)) {
+    const source = path.posix.join(path.posix.dirname(links), "../part");
+    for (const link of elementsIn(await file.part(links), "Relationship")) {
+      const isInside = link.getAttribute("TargetMode") !== "External";
+      if (isInside && [from, encodeURI(from)].includes(targetOf(source, link)))
+        link.setAttribute("Target", encodeURI(`/${to}`));
+    }
+  }
+  await copyPart(file, to, { from: file, part: from });
+  await dropPart(file, from);
+}
+
 /** What tells of the old text beside the text itself: the picture of its first page and the list of its titles. */
 export async function dropPreview(file: OfficePackage): Promise<void> {
   const isPreview = (link: Element) => /\/thumbnail$/.test(link.getAttribute("Type") ?? "");

@@ -29,14 +29,18 @@ export const sheetsIn = (formula: string) =>
     written && !written.includes("[") ? namesIn(written) : [],
   );
 
-export function formulaWithSheet(formula: string, from: string, to: string): string {
+export const formulaWithSheet = (formula: string, from: string, to: string): string =>
+  formulaWithSheets(formula, (name) => (isSame(name, from) ? to : name));
+
+/** With the name that `freshOf` gives each sheet of this file. */
+export function formulaWithSheets(formula: string, freshOf: (name: string) => string): string {
   return formula.replace(TOKENS, (token, written?: string) => {
     // Of another file.
     if (!written || written.includes("[")) return token;
     const names = namesIn(written);
-    if (!names.some((name) => isSame(name, from))) return token;
-    const renamed = names.map((name) => (isSame(name, from) ? to : name)).join(":");
-    return `'${renamed.replaceAll("'", "''")}'!`;
+    const renamed = names.map(freshOf);
+    if (renamed.every((name, index) => name === names[index])) return token;
+    return `'${renamed.join(":").replaceAll("'", "''")}'!`;
   });
 }
 

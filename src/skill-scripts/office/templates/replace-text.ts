@@ -5,6 +5,7 @@ import { escapeRegExp } from "../../../shared/values/index.ts";
 import { extensionOf, officeCommand, readJson, refusal, writeOutput } from "../office-call.ts";
 import { extensionOfDocument, OfficePackage, PACKAGE_EXTENSIONS, TEMPLATES } from "../office-package.ts";
 import { dropPreview } from "../package-links.ts";
+import { followHeaders } from "../sheets/table-headers.ts";
 import { placeOf, placesToCheck } from "./changed-places.ts";
 import { makeFinal } from "./final-text.ts";
 import { hiddenRunsOf, hiddenTexts } from "./hidden-text.ts";
@@ -72,12 +73,16 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const all = [...paragraphs, ...others.flatMap(paragraphsIn)];
   const { places, leftInNumbers, missing: notSeen } = replacePhrases(all, changes, tracking);
   closeBoxes(parts);
-  const unseen = everywhere ? await replaceUnseen(file, changes, all) : new Set<string>();
+  const { phrases: unseen, sheets } = everywhere
+    ? await replaceUnseen(file, changes, all)
+    : { phrases: new Set<string>(), sheets: {} };
+  await followHeaders(file);
   const missing = notSeen.filter((phrase) => !unseen.has(phrase));
   const changed = paragraphs.filter((one, index) => textOfParagraph(one) !== before[index]);
   if (language) checkSpellingIn(language, changed);
   const isEnough = any || everywhere ? places.size + unseen.size > 0 : !missing.length;
-  if (!isEnough && Object.keys(changes).length) throw notFound(missing);
+  if (!isEnough && Object.keys(changes).length)
+    throw notFound(missing, everywhere && (await findLeft(file, changes, all, true)));
   if (final && !author) await makeFinal(file);
   if (!author) {
     await turnText(file, paragraphs, directions);
@@ -87,7 +92,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const content = await file.save();
   // Tracked changes keep the old words on purpose, but for those that nobody saw.
   const gone = author ? Object.fromEntries(tracking?.removed.map((text) => [text, ""]) ?? []) : changes;
-  const stillIn = await findLeft(file, gone, all);
+  const stillIn = await findLeft(file, gone, all, everywhere);
   const hiddenText = extensionOf(source).startsWith(".do") ? await hiddenTexts(file) : [];
   const notLookedInto = everywhere ? partsWithoutText(file) : [];
   // A final text goes to others.
@@ -96,6 +101,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   return {
     ...written,
     replaced: { phrases: new Set([...places.keys(), ...unseen]).size, ...placesToCheck(places) },
+    ...(Object.keys(sheets).length > 0 && { sheetsRenamed: sheets }),
     ...(missing.length > 0 && { notFound: missing }),
     ...(leftInNumbers.length > 0 && { leftInNumbers }),
     ...(Object.keys(stillIn).length > 0 && { stillIn }),
@@ -119,11 +125,12 @@ function numberAround({ 0: phrase, index = 0, input = "" }: RegExpMatchArray): s
   return before || after ? `${before || ""}${phrase}${after || ""}` : null;
 }
 
-export const notFound = (missing: readonly string[]) =>
+/** `stillIn` are places that only a reader can change. */
+export const notFound = (missing: readonly string[], stillIn: Record<string, string[]> | false = false) =>
   refusal(
     "TEXT_NOT_FOUND",
     "Nothing was written. A phrase must stand within one paragraph, outside its formulas, and be no part of a longer number.",
-    { missing },
+    { missing, ...(stillIn && Object.keys(stillIn).length > 0 && { stillIn }) },
   );
 
 /**
