@@ -88,6 +88,26 @@ test("Word: text that it hides, also by a style, is marked, and a hidden clause 
   );
 });
 
+test("Word: a clause that is struck out does not count, so that references to the next ones are right", async () => {
+  const change = { id: 7, author: "Li", date: "2024-03-01T00:00:00Z" };
+  const clause = (text: string, isGone = false) =>
+    new docx.Paragraph({
+      numbering: { reference: "clauses", level: 0 },
+      ...(isGone && { run: { deletion: change } }),
+      children: [isGone ? new docx.DeletedTextRun({ text, ...change }) : new docx.TextRun(text)],
+    });
+  const levels = [{ level: 0, format: "decimal", text: "§ %1" }] as const;
+  const numbering = { config: [{ reference: "clauses", levels }] };
+  const children = [clause("Fees"), clause("Pets", true), clause("Cars", true), clause("Term")];
+  const text = await extract("struck-out.docx", wordFile({ numbering, sections: [{ children }] }));
+  expect(text.split("\n\n").slice(-4)).toEqual([
+    "§ 1 Fees",
+    "§ 2 [deleted by Li: Pets]",
+    "§ 3 [deleted by Li: Cars]",
+    "§ 2 Term",
+  ]);
+});
+
 test("Word: a paragraph style takes its level and its number from the style that it is based on", async () => {
   const style = (id: string, basedOn: string, paragraph = {}) => ({ id, name: id, basedOn, paragraph });
   const paragraphStyles = [

@@ -1,3 +1,5 @@
+export * from "./tree.ts";
+
 const NAMED_CHARACTERS: Readonly<Record<string, string>> = {
   amp: "&",
   lt: "<",

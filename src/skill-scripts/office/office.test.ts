@@ -57,7 +57,8 @@ import { showData } from "./show-data.ts";
 import { makePresentation } from "./slides/make-presentation.ts";
 import { fillTemplate } from "./templates/fill-template.ts";
 import { replaceText } from "./templates/replace-text.ts";
-import { letterByHand, sampleForm, sampleLetter, sampleTemplate } from "./testing/samples.ts";
+import { letterByHand, sampleContract, sampleForm, sampleLetter, sampleTemplate } from "./testing/samples.ts";
+import { clauseNumbersIn } from "./word/clause-numbers.ts";
 import { commentDocument } from "./word/comments.ts";
 import { makeWordDocument } from "./word/make-document.ts";
 
@@ -2843,6 +2844,121 @@ describe("a template", () => {
     );
   });
 
+  /** With a sign for each level of its clauses, as they are once all changes are accepted. */
+  const clausesOf = (xml: string) =>
+    (xml.match(/<w:p>.*?<\/w:p>/gs) ?? [])
+      .map(
+        (one) => "#-·".charAt(Number(/<w:ilvl w:val="(\d)"\/><w:numId w:val="1"/.exec(one)?.[1] ?? 9)) + one,
+      )
+      .map((one) => wordsOf(one.replace(/<w:(instrText|delText)\b.*?<\/w:\1>/gs, "")))
+      .join("");
+
+  test.each([
+    {
+      after: "a new article",
+      changes: { Fees: "Scope\nIt covers all.\nFees" },
+      clauses:
+        "#Terms|-Words.|#Scope|-It covers all.|#Fees|-Pay all Fees. |-Late:|·two|·three|-See (b), (b)(ii).|#End|-See 3, 3(b)(ii) above, note 2, clause 2(b).|",
+      notes: "First: 3|Second: 3|",
+      referencesToCheck: { "clause [2](b).": "3" },
+    },
+    {
+      after: "clauses are struck out, one with its footnote",
+      changes: { "Words.": "", "Pay all Fees.": "" },
+      clauses:
+        "#Terms|#Fees|-Late:|·two|·three|-See (a), (a)(ii).|#End|-See 2, 2(a)(ii) above, note 1, clause 2(b).|",
+      notes: "Second: 2|",
+      referencesToCheck: { "clause 2[(b)].": "(a)" },
+    },
+    {
+      after: "the clause is struck out that two of them lead to",
+      changes: { three: "", Late: "Above.\nLate" },
+      clauses:
+        "#Terms|-Words.|#Fees|-Pay all Fees. |-Above.|-Late:|·two|-See (c), (b)(ii).|#End|-See 2, 2(b)(ii) above, note 2, clause 2(b).|",
+      notes: "First: 2|Second: 2|",
+      referencesToCheck: {
+        "(c), [(b)(ii)].": "taken out",
+        "2, [2(b)(ii) above], note": "taken out",
+        "clause 2[(b)].": "(c)",
+      },
+    },
+    {
+      after: "a clause is struck out with the references in it",
+      changes: { "See (b), (b)(ii).": "" },
+      clauses:
+        "#Terms|-Words.|#Fees|-Pay all Fees. |-Late:|·two|·three|#End|-See 2, 2(b)(ii) above, note 2, clause 2(b).|",
+      notes: "First: 2|Second: 2|",
+      fields: 3,
+    },
+    {
+      after: "the last clause is struck out, and its number with it",
+      changes: { "See 2, 2(b)(ii) above, note 2, clause 2(b).": "" },
+      clauses: "#Terms|-Words.|#Fees|-Pay all Fees. |-Late:|·two|·three|-See (b), (b)(ii).|#End|",
+      notes: "First: 2|Second: 2|",
+      fields: 2,
+    },
+  ])(
+    "references show the numbers of their clauses after $after",
+    async ({ changes, clauses, notes, fields = 5, ...told }) => {
+      const { run, part } = desk({ "a.docx": await sampleContract(), "c.json": changes, "none.json": {} });
+      for (const option of ["", " --final", " --track Bo"]) {
+        const answer = await run(replaceText, `a.docx c.json b.docx${option}`);
+        expect(answer.referencesToCheck).toEqual(told.referencesToCheck);
+        if (option.includes("Bo")) await run(replaceText, "b.docx none.json b.docx --final");
+        // An end of a text that was struck out with marks stays as an empty line.
+        expect(clausesOf(await part("b.docx", "word/document.xml")).replace(/\|\|$/, "|")).toBe(clauses);
+        expect(clausesOf(await part("b.docx", "word/footnotes.xml"))).toBe(notes);
+        // Word would write the text of one that is left behind again.
+        const left = (await part("b.docx", "word/document.xml")).match(/"begin"|<w:fldSimple/g) ?? [];
+        expect(left).toHaveLength(fields);
+      }
+    },
+  );
+
+  test("references follow a list that grows in a template, and a chapter that is added to a report", async () => {
+    const levels = [{ level: 0, format: "decimal", text: "%1" }] as const;
+    const heading1 = { paragraph: { numbering: { reference: "chapters", level: 0 } } };
+    const chapter = (text: string) =>
+      new Paragraph({
+        heading: "Heading1",
+        children: [new Bookmark({ id: text, children: [new TextRun(text)] })],
+      });
+    const words = [new TextRun("See "), new SimpleField("REF Results \\r", "2"), new TextRun(" and 9.")];
+    const report = new Document({
+      styles: { default: { heading1 } },
+      numbering: { config: [{ reference: "chapters", levels }] },
+      sections: [{ children: [chapter("Aim"), new Paragraph({ children: words }), chapter("Results")] }],
+    });
+    const { run, part, at } = desk({
+      "a.docx": await sampleContract(),
+      "c.json": { "Pay all Fees.": "{{fees}}" },
+      "d.json": { fees: ["One.", "Two."] },
+      "e.json": [{ fees: ["One.", "Two."] }, { fees: ["Three."] }],
+      "report.docx": await Packer.toBuffer(report),
+      "new.md": "---\nafter: See\nbefore: Results\n---\n# Scope\nAll.",
+    });
+    await run(replaceText, "a.docx c.json t.docx");
+    await run(fillTemplate, "t.docx d.json b.docx");
+    expect(clausesOf(await part("b.docx", "word/document.xml"))).toContain(
+      "-One. |-Two. |-Late:|·two|·three|-See (c), (c)(ii).|",
+    );
+    // A contract for each record counts for itself.
+    await run(fillTemplate, "t.docx e.json e.docx");
+    const contracts = await OfficePackage.open(readFileSync(at("e.docx")), "e.docx");
+    const numbers = [...(await clauseNumbersIn(contracts)).values()].map(({ label }) => label);
+    expect(numbers.join(" ")).toBe(
+      "1. (a) 2. (a) (b) (c) (i) (ii) (d) 3. (a) 1. (a) 2. (a) (b) (i) (ii) (c) 3. (a)",
+    );
+    expect(wordsOf(await part("e.docx", "word/document.xml"))).toMatch(
+      /\(c\), \(c\)\(ii\).*\(b\), \(b\)\(ii\)/s,
+    );
+    expect(clausesOf(await part("e.docx", "word/footnotes.xml"))).toBe(
+      "First: 2|Second: 2|First: 2|Second: 2|",
+    );
+    await run(makeWordDocument, "new.md c.docx --template report.docx");
+    expect(wordsOf(await part("c.docx", "word/document.xml"))).toBe("Aim|See 3 and 9.|Scope|All.|Results|");
+  });
+
   test("a new article looks like the next one, and a new clause is seen though a hidden note stands before it", async () => {
     const heading = (text: string) => new Paragraph({ text, heading: "Heading1" });
     const note = new TextRun({ text: " Ask Bo.", vanish: true });
@@ -2854,6 +2970,7 @@ describe("a template", () => {
       "a.docx": await Packer.toBuffer(new Document({ sections: [{ children }] })),
       "c.json": {
         Term: "Secrecy\nSay nothing.\nNor write.\nTerm",
+        Law: "Law\nOf courts.\nOf judges.",
         "Pay. Ask Bo.": "Pay. Ask Bo.\nPay soon.",
       },
     });
@@ -2861,10 +2978,29 @@ describe("a template", () => {
     const paragraphs = (await part("b.docx", "word/document.xml")).match(/<w:p>.*?<\/w:p>/g) ?? [];
     const lines = paragraphs.map((one) => (one.includes("Heading1") ? "# " : "") + wordsOf(one));
     expect(lines.join("")).toBe(
-      "# Fees|Pay. Ask Bo.|Pay soon.|# Secrecy|Say nothing.|Nor write.|# Term|One year.|# Law|England.|",
+      "# Fees|Pay. Ask Bo.|Pay soon.|# Secrecy|Say nothing.|Nor write.|# Term|One year.|# Law|Of courts.|Of judges.|England.|",
     );
     expect(paragraphs.filter((one) => one.includes("vanish"))).toHaveLength(1);
-    expect(paragraphs.filter((one) => one.includes("<w:ins "))).toHaveLength(4);
+    expect(paragraphs.filter((one) => one.includes("<w:ins "))).toHaveLength(6);
+  });
+
+  test("a new article stands before one that is numbered and set in bold by hand", async () => {
+    const heading = (text: string) => new Paragraph({ children: [new TextRun({ text, bold: true })] });
+    const children = [
+      heading("§ 1 Rent"),
+      new Paragraph("500."),
+      heading("§ 2 Term"),
+      new Paragraph("A year."),
+    ];
+    const { run, part } = desk({
+      "a.docx": await Packer.toBuffer(new Document({ sections: [{ children }] })),
+      "c.json": { "§ 2 Term": "§ 2 Pets\nDogs may stay.\n§ 3 Term" },
+    });
+    await run(replaceText, "a.docx c.json b.docx");
+    const paragraphs = (await part("b.docx", "word/document.xml")).match(/<w:p>.*?<\/w:p>/g) ?? [];
+    expect(paragraphs.map((one) => (one.includes("<w:b/>") ? "# " : "") + wordsOf(one)).join("")).toBe(
+      "# § 1 Rent|500.|# § 2 Pets|Dogs may stay.|# § 3 Term|A year.|",
+    );
   });
 
   test("a sentence that is written anew is marked only where it differs, and keeps its look there", async () => {

@@ -1,9 +1,10 @@
 import { oneLine } from "../../../shared/values/index.ts";
+import { byAttribute, stylesOf } from "../../../shared/word-numbering/index.ts";
 import { type Comment, commentList } from "./comments.ts";
 import { drawingsOf } from "./drawings.ts";
 import { withHiddenApart } from "./hidden-text.ts";
 import { joinParts, markdownTable, titledPart } from "./markdown.ts";
-import { byAttribute, readNumbering, stylesOf } from "./numbering.ts";
+import { readNumbering } from "./numbering.ts";
 import type { OfficePackage } from "./office-package.ts";
 import { noteMark, textIn } from "./office-text.ts";
 import {

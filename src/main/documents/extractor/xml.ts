@@ -1,12 +1,14 @@
 import { SaxesParser } from "saxes";
+import { prefixedAttribute, type XmlElement } from "../../../shared/xml-text/index.ts";
 
-/** Named without its prefix, since writers choose their own. */
-export interface XmlElement {
-  readonly name: string;
-  readonly attributes: Readonly<Record<string, string>>;
-  readonly children: XmlElement[];
-  text: string;
-}
+export {
+  attribute,
+  child,
+  isOn,
+  outermost,
+  seenChildren,
+  type XmlElement,
+} from "../../../shared/xml-text/index.ts";
 
 const localName = (name: string) => name.slice(name.indexOf(":") + 1);
 
@@ -38,36 +40,8 @@ export async function streamElements(
   parser.close();
 }
 
-/** Empty when the element or the attribute is missing. */
-export function attribute(element: XmlElement | undefined, name: string): string {
-  const attributes = element?.attributes ?? {};
-  return attributes[name] ?? prefixedAttribute(attributes, name);
-}
-
 /** A slide has an `id` of its own beside that of its relation. */
 export const relationId = (element: XmlElement): string => prefixedAttribute(element.attributes, "id");
-
-function prefixedAttribute(attributes: XmlElement["attributes"], name: string): string {
-  for (const key in attributes) if (key.endsWith(`:${name}`)) return attributes[key] ?? "";
-  return "";
-}
-
-/** A setting of Word without a value is on. */
-export const isOn = (setting: XmlElement | undefined): boolean =>
-  setting !== undefined && !["0", "false", "off"].includes(attribute(setting, "val"));
-
-/** Follows a path of names, taking the first child of each. */
-export const child = (element: XmlElement, ...names: string[]): XmlElement | undefined =>
-  names.reduce<XmlElement | undefined>(
-    (parent, name) => parent?.children.find((one) => one.name === name),
-    element,
-  );
-
-/**
- * What a reader of the document does not see: the second drawing of a shape for older programs, phonetic guides, and
- * the tab stops of a paragraph.
- */
-const UNSEEN = new Set(["Fallback", "rPh", "pPr"]);
 
 /** Tracked changes of Word, which nobody has accepted or rejected. */
 export const CHANGES: ReadonlyMap<string, string> = new Map([
@@ -81,10 +55,3 @@ export const isRemoved = ({ name }: XmlElement): boolean => name === "del" || na
 
 /** Around text that Word shows to nobody. No file has an element of that name. */
 export const HIDDEN = "hidden text";
-
-export const seenChildren = (element: XmlElement): XmlElement[] =>
-  element.children.filter(({ name }) => !UNSEEN.has(name));
-
-/** The outermost elements of these names, in the order of the document. */
-export const outermost = (element: XmlElement, ...names: string[]): XmlElement[] =>
-  seenChildren(element).flatMap((one) => (names.includes(one.name) ? one : outermost(one, ...names)));

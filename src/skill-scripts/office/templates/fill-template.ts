@@ -13,6 +13,7 @@ import {
   TEMPLATES,
 } from "../office-package.ts";
 import { cellsOfWorkbook, forgetResults } from "../sheets/formula-cells.ts";
+import { watchReferences } from "../word/references.ts";
 import { type Choices, decide, describeChoice, placesOf } from "./choices.ts";
 import { openContentControls } from "./content-controls.ts";
 import { type OpenedForm, openEmptyCells } from "./empty-cells.ts";
@@ -39,6 +40,7 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
   const source = call.input(...PACKAGE_EXTENSIONS, ...TEMPLATES.keys());
   const extension = extensionOfDocument(source);
   const template = await OfficePackage.open(await readFile(source), source);
+  const renewReferences = await watchReferences(template);
   const parts = await textPartsOf(template);
   const { choices, ...fields } = await openMergeFields(template, parts);
   const isMarked = parts.some((part) => placesIn(part).length > 0);
@@ -78,12 +80,13 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
 
   const output = call.output(extension);
   if (Array.isArray(data)) {
-    await fillForEach(template, data, { hasPlaces: places.length > 0, choices });
+    const referencesToCheck = await fillForEach(template, data, { hasPlaces: places.length > 0, choices });
     await partAtEmptyLines(template, parts);
     closeBoxes(parts);
     return {
       ...(await writeOutput(output, await template.save())),
       records: data.length,
+      ...(Object.keys(referencesToCheck).length > 0 && { referencesToCheck }),
       ...unusedIn(...data),
       ...leftToWord,
     };
@@ -96,8 +99,15 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
   if (isForm) replaceWording(parts.flatMap(paragraphsIn), data, places, "The data");
   const filled = fillPlaces(parts.flatMap(paragraphsIn), data, { choices, form });
   await partAtEmptyLines(template, parts);
+  const toCheck = await renewReferences();
   closeBoxes(parts);
-  return { ...(await writeOutput(output, await template.save())), filled, ...unusedIn(data), ...leftToWord };
+  return {
+    ...(await writeOutput(output, await template.save())),
+    filled,
+    ...toCheck,
+    ...unusedIn(data),
+    ...leftToWord,
+  };
 });
 
 /** Where nothing is to stand, the line stays for somebody's pen. */
@@ -196,7 +206,7 @@ async function fillForEach(
   template: OfficePackage,
   records: readonly Values[],
   { hasPlaces, choices }: { hasPlaces: boolean; choices: Choices },
-): Promise<void> {
+): Promise<Record<string, string>> {
   const main = "word/document.xml";
   const others = (await textPartsOf(template)).filter((part) => !elementsIn(part, "body").length);
   if (!template.has(main) || others.some((part) => placesIn(part).length))
@@ -211,14 +221,18 @@ async function fillForEach(
   const namesCell = records.some((record) => cells.some((name) => Object.hasOwn(record, name)));
   const empty = namesCell ? {} : Object.fromEntries(cells.map((name) => [name, ""]));
   const isOneSection = elementsIn(text, "sectPr").length === 1;
-  repeatBody(text, records.length, (copy, index) => {
+  const toCheck: Record<string, string> = {};
+  await repeatBody(template, records.length, async (copy, index) => {
+    const renewReferences = await watchReferences(template);
     const record = records[index] ?? {};
     const which = ` This is record ${index + 1}.`;
     if (hasPlaces) repeatForLists(copy, record);
     else replaceWording(paragraphsIn(copy), record, cells, `Record ${index + 1}`);
     fillPlaces(paragraphsIn(copy), { ...empty, ...record }, { choices, form, which });
+    Object.assign(toCheck, (await renewReferences()).referencesToCheck);
   });
   if (isOneSection) await countPagesOfLetters(template, text);
+  return toCheck;
 }
 
 const placesIn = (parent: Document | Element) =>

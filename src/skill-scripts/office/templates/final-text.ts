@@ -39,18 +39,32 @@ function removeRow(row: Element): void {
   if (table && !elementsIn(table, "tr").length) remove(table);
 }
 
-/** Without its end, a paragraph goes on in the next one, whose format holds for both. */
-function joinWithNext(paragraph: Element): void {
+/**
+ * Without its end, a paragraph goes on in the next one, whose format holds for both. One without any text goes where
+ * another paragraph stands beside it, and with it the places that references lead to: they would lead to the wrong clause.
+ */
+export function joinWithNext(paragraph: Element): void {
   const isFormat = ({ localName }: { localName: string | null }) => localName === "pPr";
-  const next = paragraph.nextSibling as Element | null;
   if (elementsIn(paragraph, "sectPr").length) return;
-  if (next?.localName !== "p") {
-    // A cell ends with a paragraph.
-    if (next && !textOfParagraph(paragraph) && !elementsIn(paragraph, "drawing").length) remove(paragraph);
-    return;
-  }
-  const place = [...next.childNodes].find((node) => !isFormat(node)) ?? null;
-  for (const node of [...paragraph.childNodes].filter((one) => !isFormat(one)))
-    next.insertBefore(node, place);
+  const [before, next] = [paragraph.previousSibling, paragraph.nextSibling] as (Element | null)[];
+  const isEmpty = !textOfParagraph(paragraph) && !elementsIn(paragraph, "drawing").length;
+  if (isEmpty) remove(...bookmarksWithin(paragraph));
+  const rest = [...paragraph.childNodes].filter((one) => !isFormat(one));
+  if (next?.localName === "p") {
+    const place = [...next.childNodes].find((node) => !isFormat(node)) ?? null;
+    for (const node of rest) next.insertBefore(node, place);
+  } else if (isEmpty && before?.localName === "p") for (const node of rest) before.appendChild(node);
+  // A cell ends with a paragraph, and two tables without one between them are one.
+  else if (!isEmpty || next?.localName !== "tbl" || before?.localName === "tbl") return;
   remove(paragraph);
+}
+
+function bookmarksWithin(paragraph: Element): Element[] {
+  const [starts, ends] = ["bookmarkStart", "bookmarkEnd"].map((name) => elementsIn(paragraph, name));
+  const numberOf = (mark: Element) => mark.getAttribute("w:id");
+  const isWhole =
+    (others: readonly Element[] = []) =>
+    (mark: Element) =>
+      others.some((other) => numberOf(other) === numberOf(mark));
+  return [...(starts ?? []).filter(isWhole(ends)), ...(ends ?? []).filter(isWhole(starts))];
 }

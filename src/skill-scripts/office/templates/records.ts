@@ -1,8 +1,9 @@
 import type { Document, Element } from "@xmldom/xmldom";
-import { elementLike, elementsIn, remove } from "../office-package.ts";
-
-const childrenOf = (element: Element): Element[] =>
-  [...element.childNodes].filter((node): node is Element => node.nodeType === 1);
+import { elementLike, elementsIn, type OfficePackage, remove } from "../office-package.ts";
+import { clauseNumbersIn, MAIN } from "../word/clause-numbers.ts";
+import { dropUnmarkedNotes } from "../word/notes.ts";
+import { numberIn } from "./clauses.ts";
+import { childrenOf } from "./paragraphs.ts";
 
 /** What follows the numbering of pages in a section. */
 const AFTER_NUMBERING = [
@@ -10,25 +11,100 @@ const AFTER_NUMBERING = [
   ...["printerSettings", "sectPrChange"],
 ];
 
-/** The text once for each record, each as a section of its own: letterhead and page numbers begin anew. */
-export function repeatBody(
-  document: Document,
+/** The text once for each record, each as a section of its own: letterhead, page numbers and clauses begin anew. */
+export async function repeatBody(
+  file: OfficePackage,
   count: number,
-  fill: (copy: Element, index: number) => void,
-): void {
-  const [body] = elementsIn(document, "body");
+  fill: (body: Element, index: number) => Promise<void>,
+): Promise<void> {
+  const [body] = elementsIn(await file.part(MAIN), "body");
   if (!body) return;
-  const copies = Array.from({ length: count }, () => body.cloneNode(true) as Element);
+  const original = body.cloneNode(true) as Element;
+  const copies: Element[][] = [];
+  for (let index = 0; index < count; index += 1) {
+    // Each stands alone while it is filled, so that its references are counted as in a file of its own.
+    remove(...childrenOf(body));
+    for (const block of childrenOf(original.cloneNode(true) as Element)) body.appendChild(block);
+    await fill(body, index);
+    if (index) {
+      await countFromStart(file);
+      renamePlaces(body, index);
+    }
+    const [section] = elementsIn(body, "sectPr");
+    if (section) {
+      numberFromOne(section);
+      numberNotesFromOne(section);
+    }
+    if (index < count - 1) endSection(body);
+    copies.push(childrenOf(body));
+  }
   remove(...childrenOf(body));
-  copies.forEach((copy, index) => {
-    // Names of places in the text may stand once only.
-    if (index) remove(...["bookmarkStart", "bookmarkEnd"].flatMap((name) => elementsIn(copy, name)));
-    fill(copy, index);
-    const [section] = elementsIn(copy, "sectPr");
-    if (section) numberFromOne(section);
-    if (index < count - 1) endSection(copy);
-    for (const block of childrenOf(copy)) body.appendChild(block);
-  });
+  for (const block of copies.flat()) body.appendChild(block);
+  // Each mark has a note of its own.
+  await dropUnmarkedNotes(file);
+}
+
+/** Gives the clauses of the text lists of their own, which don't count on from those of the text before. */
+async function countFromStart(file: OfficePackage): Promise<void> {
+  const clauses = [...(await clauseNumbersIn(file))].filter(([, { path }]) => path.length > 0);
+  if (!clauses.length) return;
+  const numbering = await file.part("word/numbering.xml");
+  const lists = elementsIn(numbering, "num");
+  const idOf = (one: Element, name: string) => one.getAttribute(`w:${name}`) ?? "";
+  let last = Math.max(...lists.map((list) => Number(idOf(list, "numId")) || 0));
+  const fresh = new Map<string, string>();
+  for (const [paragraph, { list: id, level }] of clauses) {
+    const list = lists.find((one) => idOf(one, "numId") === id);
+    if (list && !fresh.has(id)) {
+      last += 1;
+      fresh.set(id, String(last));
+      list.parentNode?.insertBefore(restarted(list, String(last)), lists.at(-1)?.nextSibling ?? null);
+    }
+    numberIn(paragraph, { list: fresh.get(id) ?? id, level });
+  }
+}
+
+function restarted(list: Element, id: string): Element {
+  const copy = list.cloneNode(true) as Element;
+  copy.setAttribute("w:numId", id);
+  const kindId = elementsIn(list, "abstractNumId")[0]?.getAttribute("w:val");
+  const kinds = elementsIn(list.ownerDocument as Document, "abstractNum");
+  const kind = kinds.find((one) => one.getAttribute("w:abstractNumId") === kindId);
+  for (const level of kind ? elementsIn(kind, "lvl") : []) {
+    const number = level.getAttribute("w:ilvl") ?? "";
+    const own = elementsIn(copy, "lvlOverride").find((one) => one.getAttribute("w:ilvl") === number);
+    if (own && elementsIn(own, "startOverride").length) continue;
+    const override = own ?? (copy.appendChild(elementLike(list, "lvlOverride")) as Element);
+    override.setAttribute("w:ilvl", number);
+    const start = elementLike(list, "startOverride");
+    start.setAttribute("w:val", elementsIn(own ?? level, "start")[0]?.getAttribute("w:val") ?? "1");
+    override.insertBefore(start, override.firstChild);
+  }
+  return copy;
+}
+
+/** Word knows no longer ones. */
+const MAX_NAME = 40;
+
+/** Names of places in the text may stand once only. What leads to them goes along. */
+function renamePlaces(body: Element, index: number): void {
+  const names = new Map<string, string>();
+  for (const mark of ["bookmarkStart", "bookmarkEnd"].flatMap((name) => elementsIn(body, name))) {
+    mark.setAttribute("w:id", String((Number(mark.getAttribute("w:id")) || 0) + index * 10_000));
+    const name = mark.getAttribute("w:name");
+    const end = `_${index + 1}`;
+    if (name) names.set(name, name.slice(0, MAX_NAME - end.length) + end);
+    if (name) mark.setAttribute("w:name", names.get(name) ?? name);
+  }
+  const renamed = (text: string | null) =>
+    (text ?? "").replace(/[^\s"]+/g, (word) => names.get(word) ?? word);
+  for (const text of elementsIn(body, "instrText")) text.textContent = renamed(text.textContent);
+  for (const [element, attribute] of [
+    ["fldSimple", "w:instr"],
+    ["hyperlink", "w:anchor"],
+  ] as const)
+    for (const one of elementsIn(body, element))
+      if (one.hasAttribute(attribute)) one.setAttribute(attribute, renamed(one.getAttribute(attribute)));
 }
 
 function numberFromOne(section: Element): void {
@@ -40,6 +116,21 @@ function numberFromOne(section: Element): void {
       children.find(({ localName }) => AFTER_NUMBERING.includes(localName ?? "")) ?? null,
     );
   (numbering as Element).setAttribute("w:start", "1");
+}
+
+function numberNotesFromOne(section: Element): void {
+  const restart = elementLike(section, "numRestart");
+  restart.setAttribute("w:val", "eachSect");
+  const isBefore = ({ localName }: Element) => /^(?:header|footer)Reference$/.test(localName ?? "");
+  const children = childrenOf(section);
+  const notes =
+    children.find(({ localName }) => localName === "footnotePr") ??
+    (section.insertBefore(
+      elementLike(section, "footnotePr"),
+      children.find((one) => !isBefore(one)) ?? null,
+    ) as Element);
+  remove(...elementsIn(notes, "numRestart"));
+  notes.appendChild(restart);
 }
 
 /** The last section stands behind the text; the others stand in their last paragraph. */

@@ -1,19 +1,23 @@
 import { readFile } from "node:fs/promises";
-import type { Element } from "@xmldom/xmldom";
+import type { Element, Node } from "@xmldom/xmldom";
 import * as z from "zod";
 import { escapeRegExp } from "../../../shared/values/index.ts";
 import { extensionOf, officeCommand, readJson, refusal, writeOutput } from "../office-call.ts";
 import { extensionOfDocument, OfficePackage, PACKAGE_EXTENSIONS, TEMPLATES } from "../office-package.ts";
 import { dropPreview } from "../package-links.ts";
 import { followHeaders } from "../sheets/table-headers.ts";
+import { type ClauseNumbers, clauseNumbersIn } from "../word/clause-numbers.ts";
+import { dropUnmarkedNotes } from "../word/notes.ts";
+import { watchReferences } from "../word/references.ts";
 import { placeOf, placesToCheck } from "./changed-places.ts";
+import { addAbove, addBelow, partLines, removeEmptied } from "./clauses.ts";
 import { makeFinal } from "./final-text.ts";
 import { hiddenRunsOf, hiddenTexts } from "./hidden-text.ts";
 import { partAtEmptyLines } from "./new-paragraphs.ts";
-import { nearest, paragraphsIn, replaceInParagraph, textOfParagraph, textPartsOf } from "./paragraphs.ts";
+import { paragraphsIn, replaceInParagraph, textOfParagraph, textPartsOf } from "./paragraphs.ts";
 import { checkSpellingIn, languageNamed } from "./spelling.ts";
 import { closeBoxes, openBoxes } from "./tick-boxes.ts";
-import { addParagraph, type Tracking, trackInParagraph } from "./tracked-changes.ts";
+import { type Tracking, trackInParagraph } from "./tracked-changes.ts";
 import { directionsOf, turnText } from "./turned-text.ts";
 import { findLeft, partsWithoutText, propertiesOf, replaceUnseen } from "./unseen-words.ts";
 
@@ -56,11 +60,10 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const output = call.outputOf(source, extensionOfDocument(source));
   const former = await readFile(source);
   const file = await OfficePackage.open(former, source);
-  // Tracked changes take a clause away with its number, so a final text has them for a moment.
-  const tracking =
-    author || final
-      ? { author: author ?? "", date: new Date(), isHidden: await hiddenRunsOf(file), removed: [] }
-      : null;
+  const tracking = author
+    ? { author, date: new Date(), isHidden: await hiddenRunsOf(file), removed: [] }
+    : null;
+  const renewReferences = await watchReferences(file);
   if (final) await makeFinal(file);
   const parts = await textPartsOf(file);
   openBoxes(parts);
@@ -71,7 +74,14 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const besideText = author ? [] : file.names(BESIDE_TEXT);
   const others = await Promise.all(besideText.map((name) => file.part(name)));
   const all = [...paragraphs, ...others.flatMap(paragraphsIn)];
-  const { places, leftInNumbers, missing: notSeen } = replacePhrases(all, changes, tracking);
+  const {
+    places,
+    leftInNumbers,
+    missing: notSeen,
+  } = replacePhrases(all, changes, {
+    tracking,
+    clauses: await clauseNumbersIn(file),
+  });
   closeBoxes(parts);
   const { phrases: unseen, sheets } = everywhere
     ? await replaceUnseen(file, changes, all)
@@ -83,16 +93,17 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const isEnough = any || everywhere ? places.size + unseen.size > 0 : !missing.length;
   if (!isEnough && Object.keys(changes).length)
     throw notFound(missing, everywhere && (await findLeft(file, changes, all, true)));
-  if (final && !author) await makeFinal(file);
+  const toCheck = await renewReferences(tracking);
   if (!author) {
     await turnText(file, paragraphs, directions);
     await partAtEmptyLines(file, parts);
+    await dropUnmarkedNotes(file);
   }
   await dropPreview(file);
   const content = await file.save();
   // Tracked changes keep the old words on purpose, but for those that nobody saw.
   const gone = author ? Object.fromEntries(tracking?.removed.map((text) => [text, ""]) ?? []) : changes;
-  const stillIn = await findLeft(file, gone, all, everywhere);
+  const stillIn = await findLeft(file, gone, all.filter(isInFile), everywhere);
   const hiddenText = extensionOf(source).startsWith(".do") ? await hiddenTexts(file) : [];
   const notLookedInto = everywhere ? partsWithoutText(file) : [];
   // A final text goes to others.
@@ -102,6 +113,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     ...written,
     replaced: { phrases: new Set([...places.keys(), ...unseen]).size, ...placesToCheck(places) },
     ...(Object.keys(sheets).length > 0 && { sheetsRenamed: sheets }),
+    ...toCheck,
     ...(missing.length > 0 && { notFound: missing }),
     ...(leftInNumbers.length > 0 && { leftInNumbers }),
     ...(Object.keys(stillIn).length > 0 && { stillIn }),
@@ -110,6 +122,13 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     ...(Object.keys(properties).length > 0 && { properties }),
   };
 });
+
+/** A footnote goes with its clause. */
+function isInFile(paragraph: Element): boolean {
+  let top: Node = paragraph;
+  while (top.parentNode) top = top.parentNode;
+  return top === paragraph.ownerDocument;
+}
 
 const isDrawn = ({ namespaceURI }: Element) => namespaceURI?.includes("drawingml") ?? false;
 
@@ -133,31 +152,11 @@ export const notFound = (missing: readonly string[], stillIn: Record<string, str
     { missing, ...(stillIn && Object.keys(stillIn).length > 0 && { stillIn }) },
   );
 
-/**
- * A line more at the end of a paragraph is the next paragraph, which gets the letter's indents. An address goes on in its
- * own, and what takes the place of another text may be one.
- */
-function linesBehind(
-  paragraph: Element,
-  { 0: phrase, index = 0, input = "" }: RegExpMatchArray,
-  text: string,
-) {
-  const [line = "", ...more] = text.split("\n");
-  const endOf = (words: string) => words.replace(/[^\p{L}\p{N}]+$/u, "").slice(-3);
-  const isNext =
-    paragraph.nodeName === "w:p" &&
-    !nearest(paragraph, ["sdt"]) &&
-    !input.includes("\n") &&
-    !input.slice(index + phrase.length).trim() &&
-    endOf(line) === endOf(phrase);
-  return isNext && more.every((one) => one.trim()) ? [line, ...more] : [text];
-}
-
 /** The places of each phrase, the longer numbers that keep theirs, and the phrases without a place. */
 export function replacePhrases(
   paragraphs: readonly Element[],
   phrases: Readonly<Record<string, string>>,
-  tracking: Tracking | null = null,
+  { tracking = null, clauses = new Map() }: { tracking?: Tracking | null; clauses?: ClauseNumbers } = {},
 ): { places: Map<string, string[]>; leftInNumbers: string[]; missing: string[] } {
   const changes = new Map(Object.entries(phrases));
   const longestFirst = [...changes.keys()].sort((one, other) => other.length - one.length);
@@ -166,9 +165,17 @@ export function replacePhrases(
   const asSeen = new Map(longestFirst.map((phrase) => [phrase.replace(ROOM, " "), phrase]));
   const places = new Map<string, string[]>();
   const leftInNumbers = new Set<string>();
+  // A new article above "Term" belongs to that heading, not to each sentence that has the word.
+  const texts = new Set(paragraphs.filter(({ nodeName }) => nodeName === "w:p").map(textOfParagraph));
+  const isHeading = (phrase: string) => {
+    const lines = changes.get(phrase)?.split("\n") ?? [];
+    return lines.length > 1 && lines.includes(phrase) && texts.has(phrase);
+  };
+  const headings = new Set(longestFirst.filter(isHeading));
   const replacementOf = (match: RegExpMatchArray) => {
     const { 0: found, index = 0, input = "" } = match;
     const phrase = changes.has(found) ? found : (asSeen.get(found.replace(ROOM, " ")) ?? found);
+    if (headings.has(phrase) && input.trim() !== found) return found;
     const number = numberAround(match);
     if (number) {
       leftInNumbers.add(number);
@@ -177,17 +184,26 @@ export function replacePhrases(
     places.set(phrase, [...(places.get(phrase) ?? []), placeOf(input, index, index + found.length)]);
     return changes.get(phrase) ?? phrase;
   };
-  for (const paragraph of paragraphs)
-    if (tracking && !isDrawn(paragraph)) trackInParagraph(paragraph, pattern, replacementOf, tracking);
-    else {
-      let added: string[] = [];
-      replaceInParagraph(paragraph, pattern, (match) => {
-        const [line = "", ...more] = linesBehind(paragraph, match, replacementOf(match));
-        if (more.length) added = more;
-        return line;
-      });
-      for (const line of added.reverse()) addParagraph(paragraph, line, null);
-    }
+  for (const paragraph of paragraphs) {
+    let [above, below]: [readonly string[], readonly string[]] = [[], []];
+    const wordsFor = (match: RegExpMatchArray) => {
+      const parted = partLines(paragraph, match, replacementOf(match), clauses.has(paragraph));
+      if (parted.above.length) above = parted.above;
+      if (parted.below.length) below = parted.below;
+      return parted.words;
+    };
+    const hadText = textOfParagraph(paragraph).trim() !== "";
+    const marks = isDrawn(paragraph) ? null : tracking;
+    if (marks) trackInParagraph(paragraph, pattern, wordsFor, marks);
+    else replaceInParagraph(paragraph, pattern, wordsFor);
+    if (below.length) addBelow(paragraph, below, marks);
+    if (above.length) addAbove(paragraph, above, marks);
+    const left = textOfParagraph(paragraph);
+    // Blanks in a letter may be a line to write on.
+    const isEmptied = !left || (clauses.has(paragraph) && !left.trim());
+    if (paragraph.nodeName === "w:p" && hadText && isEmptied)
+      removeEmptied(paragraph, clauses.has(paragraph), marks);
+  }
   const missing = longestFirst.filter((phrase) => !places.has(phrase));
   return { places, leftInNumbers: [...leftInNumbers], missing };
 }

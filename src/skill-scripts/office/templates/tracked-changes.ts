@@ -4,13 +4,12 @@ import { refusal } from "../office-call.ts";
 import { elementLike, elementsIn, remove } from "../office-package.ts";
 import { differences } from "./differences.ts";
 import {
+  childOf,
   formulaAround,
   piecesAndBreaksOf,
-  piecesOf,
   releaseControlsAround,
   setText,
   textBeside,
-  textOfParagraph,
   textOfPiece,
 } from "./paragraphs.ts";
 
@@ -26,102 +25,20 @@ export interface Tracking {
 export function trackInParagraph(
   paragraph: Element,
   pattern: RegExp,
-  replacementOf: (match: RegExpMatchArray) => string,
+  replacementOf: (match: RegExpMatchArray) => string | null,
   tracking: Tracking,
 ): void {
   const text = piecesAndBreaksOf(paragraph).map(textOfPiece).join("");
   // From the end, so that the earlier matches keep their places.
   for (const match of [...text.matchAll(pattern)].reverse()) {
     const replacement = replacementOf(match);
-    if (text.trim() === match[0] && replacement.endsWith(`\n${match[0]}`)) {
-      addBefore(paragraph, replacement.slice(0, -match[0].length - 1).split("\n"), tracking);
-      continue;
-    }
-    // An address has its lines within one paragraph.
-    const endsClause = !match[0].includes("\n") && !text.slice(match.index + match[0].length).trim();
-    const [line = "", ...clauses] = endsClause ? replacement.split("\n") : [replacement];
-    for (const clause of clauses.reverse()) addParagraph(paragraph, clause, tracking);
-    for (const { at, removed, added } of differences(match[0], line).reverse())
+    if (replacement === null) continue;
+    for (const { at, removed, added } of differences(match[0], replacement).reverse())
       trackChange(paragraph, { at: match.index + at, length: removed.length, added, tracking });
   }
-  if (text && !textOfParagraph(paragraph)) removeEnd(paragraph, tracking);
 }
 
-const childOf = (parent: Element, name: string) =>
-  [...parent.childNodes].find((node): node is Element => node.localName === name);
-
-/** Like the one before it, so that a new clause gets the next number. With `next` it only looks like that one. */
-export function addParagraph(before: Element, text: string, tracking: Tracking | null, next?: Element): void {
-  const paragraph = elementLike(before, "p");
-  before.parentNode?.insertBefore(paragraph, next ?? before.nextSibling);
-  const format = childOf(before, "pPr")?.cloneNode(true) as Element | undefined;
-  if (format) paragraph.appendChild(format);
-  const ofOnePlace = ["sectPr", "pPrChange", "pageBreakBefore", "ins", "del"];
-  remove(...ofOnePlace.flatMap((name) => elementsIn(paragraph, name)));
-  // The last paragraph of a section ends it, often with the page.
-  const section = next ? [] : elementsIn(before, "sectPr");
-  remove(...section);
-  if (tracking) markEnd(section.length ? before : paragraph, "ins", tracking);
-  for (const one of section) childOf(paragraph, "pPr")?.appendChild(one);
-  const mark = tracking ? paragraph.appendChild(markLike(before, "ins", tracking)) : paragraph;
-  for (const [part, look] of inLooksOf(before, text)) {
-    const [run, words] = [elementLike(before, "r"), elementLike(before, "t")];
-    mark.appendChild(run);
-    if (look) run.appendChild(look.cloneNode(true));
-    run.appendChild(words);
-    setText(words, part);
-  }
-}
-
-/** A new article looks like the next one, line by line: its heading like that heading, and its clauses like those below. */
-function addBefore(next: Element, lines: readonly string[], tracking: Tracking): void {
-  const formatOf = (paragraph: Element) => String(childOf(paragraph, "pPr") ?? "");
-  let model = next;
-  for (const line of lines) {
-    addParagraph(model, line, tracking, next);
-    let following = model.nextSibling as Element | null;
-    while (following?.localName === "p" && !textOfParagraph(following))
-      following = following.nextSibling as Element | null;
-    if (following?.localName === "p" && formatOf(following) !== formatOf(next)) model = following;
-  }
-}
-
-const MAX_TITLE = 80;
-
-/** Where a clause begins with a title in bold, such as "Liability.", the new one does too. */
-function inLooksOf(before: Element, text: string): [part: string, look: Element | undefined][] {
-  const lookOf = (piece: Element | undefined) => piece && childOf(piece.parentNode as Element, "rPr");
-  // A hidden note at its end would hide the new clause.
-  const isShown = (piece: Element) => !elementsIn(piece.parentNode as Element, "vanish").length;
-  const pieces = piecesOf(before).filter((piece) => piece.textContent?.trim() && isShown(piece));
-  const isLikeFirst = (piece: Element) => String(lookOf(piece) ?? "") === String(lookOf(pieces[0]) ?? "");
-  const other = pieces.findIndex((piece) => !isLikeFirst(piece));
-  const title = pieces
-    .slice(0, other)
-    .map((piece) => piece.textContent)
-    .join("")
-    .trim();
-  const end = other > 0 && /[.:]$/.test(title) ? text.indexOf(title.slice(-1)) + 1 : 0;
-  if (!end || end > MAX_TITLE || end === text.length) return [[text, lookOf(pieces.at(-1))]];
-  return [
-    [text.slice(0, end), lookOf(pieces[0])],
-    [text.slice(end), lookOf(pieces.at(-1))],
-  ];
-}
-
-const PLACES_OF_OTHERS = ["bookmarkStart", "bookmarkEnd", "commentRangeStart", "commentRangeEnd"];
-const BESIDE_TEXT = ["sectPr", "drawing", "pict", "object", "footnoteReference", "endnoteReference"];
-
-/** Else a clause that is struck out would leave an empty line with its number. A cell and a section keep their end. */
-function removeEnd(paragraph: Element, tracking: Tracking): void {
-  const has = (name: string) => elementsIn(paragraph, name).length > 0;
-  if (BESIDE_TEXT.some(has) || paragraph.nextSibling?.localName !== "p") return;
-  // All of it was hidden.
-  if (!has("delText") && !PLACES_OF_OTHERS.some(has)) remove(paragraph);
-  else markEnd(paragraph, "del", tracking);
-}
-
-function markEnd(paragraph: Element, kind: "ins" | "del", tracking: Tracking): void {
+export function markEnd(paragraph: Element, kind: "ins" | "del", tracking: Tracking): void {
   const format = childOf(paragraph, "pPr") ?? elementLike(paragraph, "pPr");
   if (!format.parentNode) paragraph.insertBefore(format, paragraph.firstChild);
   const end = childOf(format, "rPr") ?? elementLike(paragraph, "rPr");
@@ -152,8 +69,7 @@ function trackChange(paragraph: Element, { at, length, added, tracking }: Change
     const isBehind = from === size && formulaAround(pieces[index + 1]) !== formula;
     if (formula && !length && (isBehind || at === 0))
       last = textBeside(formula, paragraph, isBehind).parentNode as Element;
-    // A final text keeps no marks, which Word would refuse there.
-    else if (formula && tracking.author) throw changeInFormula();
+    else if (formula) throw changeInFormula();
     else {
       const run = runWith(piece, from, to);
       if (length && tracking.isHidden(run)) {
@@ -236,18 +152,26 @@ export function runWith(piece: Element, from: number, to: number): Element {
   return run;
 }
 
-function markRemoved(run: Element, tracking: Tracking): void {
-  for (const piece of elementsIn(run, "t")) {
-    const gone = elementLike(piece, "delText", piece.textContent ?? "");
-    gone.setAttribute("xml:space", "preserve");
-    run.replaceChild(gone, piece);
-  }
+export function markRemoved(run: Element, tracking: Tracking): void {
+  for (const [name, nameOfGone] of [
+    ["t", "delText"],
+    ["instrText", "delInstrText"],
+  ] as const)
+    for (const piece of elementsIn(run, name)) {
+      const gone = elementLike(piece, nameOfGone, piece.textContent ?? "");
+      gone.setAttribute("xml:space", "preserve");
+      run.replaceChild(gone, piece);
+    }
   const mark = markLike(run, "del", tracking);
   run.parentNode?.replaceChild(mark, run);
   mark.appendChild(run);
 }
 
-function markLike(run: Element, kind: "ins" | "del", { author, date }: Tracking): Element {
+export function markLike(
+  run: Element,
+  kind: "ins" | "del" | "pPrChange",
+  { author, date }: Tracking,
+): Element {
   const mark = elementLike(run, kind);
   const name = (word: string) => (run.prefix ? `${run.prefix}:${word}` : word);
   setNumber(mark, nextNumber(run));

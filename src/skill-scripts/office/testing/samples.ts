@@ -9,6 +9,7 @@ import {
   TableRow,
   TextRun,
 } from "docx";
+import JSZip from "jszip";
 import { PDFDocument } from "pdf-lib";
 
 /** Its places are cut into runs, as Word leaves them after an edit. */
@@ -63,4 +64,59 @@ export async function sampleForm(): Promise<Uint8Array> {
   phone.enableRequired();
   phone.addToPage(page, place(100));
   return pdf.save();
+}
+
+/** Clauses such as 2, (b) and (ii), references to them and to a note, and one that is typed. */
+export function sampleContract(): Promise<Uint8Array> {
+  const inWord = (name: string, content: string) =>
+    `<w:${name} xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main">${content}</w:${name}>`;
+  const run = (content: string) => `<w:r>${content}</w:r>`;
+  const words = (text: string) => run(`<w:t xml:space="preserve">${text}</w:t>`);
+  const mark = (type: string) => run(`<w:fldChar w:fldCharType="${type}"/>`);
+  const field = (instruction: string, shown: string) =>
+    `${mark("begin")}${run(`<w:instrText> ${instruction} \\h </w:instrText>`)}${mark("separate")}${words(shown)}${mark("end")}`;
+  const simpleField = (instruction: string, shown: string) =>
+    `<w:fldSimple w:instr="${instruction}">${words(shown)}</w:fldSimple>`;
+  const place = (name: string, content: string) =>
+    `<w:bookmarkStart w:id="${name.length}" w:name="${name}"/>${content}<w:bookmarkEnd w:id="${name.length}"/>`;
+  const note = (id: number) => run(`<w:footnoteReference w:id="${id}"/>`);
+  const clause = (level: number, content: string) =>
+    `<w:p><w:pPr><w:numPr><w:ilvl w:val="${level}"/><w:numId w:val="1"/></w:numPr></w:pPr>${content}</w:p>`;
+  const clauses = [
+    clause(0, words("Terms")),
+    clause(1, words("Words.") + note(1)),
+    clause(0, place("Fees", words("Fees"))),
+    clause(1, words("Pay all Fees. ")),
+    clause(1, place("Late", words("Late")) + place("ofNote", note(2)) + words(":")),
+    clause(2, words("two")),
+    clause(2, place("deepest", words("three"))),
+    clause(
+      1,
+      `${words("See ")}${field("REF Late \\r", "(b)")}${words(", ")}${simpleField("REF deepest \\r", "(b)(ii)")}${words(".")}`,
+    ),
+    clause(0, words("End")),
+    clause(
+      1,
+      `${words("See ")}${field("REF Fees \\n \\* MERGEFORMAT", "2")}${words(", ")}${field("REF deepest \\w \\p", "2(b)(ii) above")}${words(", note ")}${field("NOTEREF ofNote", "2")}${words(", clause 2(b).")}`,
+    ),
+  ];
+  const levels = [
+    ["decimal", "%1."],
+    ["lowerLetter", "(%2)"],
+    ["lowerRoman", "(%3)"],
+  ].map(
+    ([format, text], level) =>
+      `<w:lvl w:ilvl="${level}"><w:numFmt w:val="${format}"/><w:lvlText w:val="${text}"/></w:lvl>`,
+  );
+  const lists = `<w:abstractNum w:abstractNumId="0">${levels.join("")}</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num>`;
+  const notes = ["First", "Second"].map(
+    (name, index) =>
+      `<w:footnote w:id="${index + 1}"><w:p>${words(`${name}: `)}${field("REF Fees \\r", "2")}</w:p></w:footnote>`,
+  );
+  return new JSZip()
+    .file("[Content_Types].xml", "<Types/>")
+    .file("word/document.xml", inWord("document", `<w:body>${clauses.join("")}</w:body>`))
+    .file("word/numbering.xml", inWord("numbering", lists))
+    .file("word/footnotes.xml", inWord("footnotes", notes.join("")))
+    .generateAsync({ type: "uint8array" });
 }

@@ -17,10 +17,10 @@ import {
 } from "../package-links.ts";
 import { nearest } from "../templates/paragraphs.ts";
 import { type Manuscript, type Place, withFittedTables } from "../text/manuscript.ts";
+import { dropUnmarkedNotes, NOTES } from "./notes.ts";
 import { followTable, keepAtMargin } from "./table-form.ts";
 
 const MAIN = "word/document.xml";
-const NOTES = "word/footnotes.xml";
 const MAIN_TYPE = "application/vnd.openxmlformats-officedocument.wordprocessingml.document.main+xml";
 const TWIPS = 20;
 const MAX_SHOWN = 80;
@@ -254,26 +254,7 @@ async function forgetOldText(form: OfficePackage, document: Document): Promise<v
   });
   remove(...gone);
   await dropLeftovers(form);
-  for (const [name, kind] of [
-    [NOTES, "footnote"],
-    ["word/endnotes.xml", "endnote"],
-  ] as const) {
-    if (!form.has(name)) continue;
-    const [root] = elementsIn(await form.part(name), `${kind}s`);
-    const all = root ? elementsIn(root, kind) : [];
-    // Those with a type are the lines above all notes.
-    const notes = all.filter((one) => !one.getAttribute("w:type"));
-    const byId = new Map(notes.map((one) => [one.getAttribute("w:id"), one]));
-    remove(...notes);
-    // LibreOffice gives the marks their notes in the order of the file, whatever their numbers say.
-    for (const [index, mark] of elementsIn(document, `${kind}Reference`).entries()) {
-      const note = byId.get(mark.getAttribute("w:id"))?.cloneNode(true) as Element | undefined;
-      if (!note) continue;
-      const id = String(all.length - notes.length + index + 1);
-      for (const one of [mark, note]) one.setAttribute("w:id", id);
-      root?.appendChild(note);
-    }
-  }
+  await dropUnmarkedNotes(form);
 }
 
 /** A table of contents or of figures names headings and captions that stand elsewhere. */

@@ -51,6 +51,7 @@ import { CELL_PADDING_POINTS, MAX_PICTURE_SHARE, TYPE_SCALE } from "../text/type
 import { equation, lettersOf } from "./equations.ts";
 import { fittedTo, hasChaptersAround, putInto, renewContents } from "./form.ts";
 import { OFFICIAL_MARGINS, officialStyles, redHeadOf, signatureOf } from "./official.ts";
+import { watchReferences } from "./references.ts";
 import { CODE_FONT, INDENTED, lineOf, listIndent, listLevels, quoteBar, stylesOf, twips } from "./styles.ts";
 
 const PIXELS_PER_POINT = 96 / 72;
@@ -74,11 +75,19 @@ export const makeWordDocument = officeCommand(
     const manuscript = await readManuscript(input, call.cwd, (place) => hasChaptersAround(form, place));
     const fitted = await fittedTo(form, manuscript);
     const made = await OfficePackage.open(await packed(fitted, output), output);
+    const renewReferences = await watchReferences(form);
     const leftOut = await putInto(form, made, fitted);
+    const toCheck = await renewReferences();
     const hasOldContents =
       fitted.blocks.some(({ kind }) => kind === "heading") && (await renewContents(form));
     const written = await writeOutput(output, await form.save());
-    return { ...written, leftOut, ...(hasOldContents && { note: OLD_CONTENTS }), ...manuscript.warning };
+    return {
+      ...written,
+      leftOut,
+      ...toCheck,
+      ...(hasOldContents && { note: OLD_CONTENTS }),
+      ...manuscript.warning,
+    };
   },
 );
 

@@ -1,0 +1,56 @@
+import type { Document, Element } from "@xmldom/xmldom";
+import {
+  byAttribute,
+  type ClauseNumber,
+  clauseCounter,
+  type Reading,
+} from "../../../shared/word-numbering/index.ts";
+import type { XmlElement } from "../../../shared/xml-text/index.ts";
+import { elementsIn, type OfficePackage } from "../office-package.ts";
+import { childOf, childrenOf, nearest, textOfParagraph } from "../templates/paragraphs.ts";
+
+export const MAIN = "word/document.xml";
+export const GONE = ["del", "moveFrom"];
+
+/** The numbers and bullets that Word sets, by their paragraphs. */
+export type ClauseNumbers = ReadonlyMap<Element, ClauseNumber>;
+
+const treeOf = (element: Element): XmlElement => ({
+  name: element.localName ?? "",
+  attributes: Object.fromEntries([...element.attributes].map(({ name, value }) => [name, value])),
+  children: childrenOf(element).map(treeOf),
+  text: "",
+});
+
+/** With its end, so that nothing of it is left once that is accepted. */
+export function isStruckOut(paragraph: Element): boolean {
+  const end = childOf(childOf(paragraph, "pPr") ?? paragraph, "rPr");
+  return GONE.some((name) => end && childOf(end, name)) && !textOfParagraph(paragraph);
+}
+
+export async function clauseNumbersIn(
+  file: OfficePackage,
+  reading: Reading = "all accepted",
+): Promise<ClauseNumbers> {
+  const numbers = new Map<Element, ClauseNumber>();
+  if (!file.has(MAIN) || !file.has("word/numbering.xml")) return numbers;
+  const numbering = await file.part("word/numbering.xml");
+  const styles = file.has("word/styles.xml") ? [await file.part("word/styles.xml")] : [];
+  const byId = (parts: readonly Document[], name: string, id: string) =>
+    byAttribute(parts.flatMap((part) => elementsIn(part, name)).map(treeOf), id);
+  const numberOf = clauseCounter(
+    {
+      lists: byId([numbering], "num", "numId"),
+      kinds: byId([numbering], "abstractNum", "abstractNumId"),
+      styles: byId(styles, "style", "styleId"),
+    },
+    reading,
+  );
+  for (const paragraph of elementsIn(await file.part(MAIN), "p")) {
+    // Word counts those of a text box apart.
+    if (nearest(paragraph, ["p"])) continue;
+    const number = numberOf(treeOf(paragraph));
+    if (number && !(reading === "all accepted" && isStruckOut(paragraph))) numbers.set(paragraph, number);
+  }
+  return numbers;
+}

@@ -1,0 +1,257 @@
+/*
+ * Word counts its clauses whenever it shows a file, but what a reference to one shows only when somebody tells it to. So
+ * whoever moves a clause renews the references.
+ */
+import type { Document, Element } from "@xmldom/xmldom";
+import { type Reading, spellNumber } from "../../../shared/word-numbering/index.ts";
+import { elementsIn, type OfficePackage } from "../office-package.ts";
+import { placeOf } from "../templates/changed-places.ts";
+import {
+  nearest,
+  PARAGRAPH_NAMES,
+  paragraphsIn,
+  piecesAndBreaksOf,
+  replaceInParagraph,
+  textOfPiece,
+  textPartsOf,
+} from "../templates/paragraphs.ts";
+import { type Tracking, trackInParagraph } from "../templates/tracked-changes.ts";
+import { type ClauseNumbers, clauseNumbersIn, GONE, isStruckOut, MAIN } from "./clause-numbers.ts";
+import { type Field, fieldsIn, textOfField } from "./fields.ts";
+import { type CountedText, typedReferences } from "./typed-references.ts";
+
+const MAX_LISTED = 30;
+const TAKEN_OUT = "taken out";
+
+const REFERENCE = /^\s*(REF|NOTEREF)\s+"?([^\s"\\]+)/i;
+const NOTE_FORMATS = ["decimal", "lowerRoman", "upperRoman", "lowerLetter", "upperLetter", "chineseCounting"];
+
+/** The clause that a bookmark begins in, and the mark of a note inside it. */
+interface Target {
+  readonly paragraph: Element;
+  /** Struck out, and nobody has decided on it. */
+  readonly isGone: boolean;
+  readonly note?: Element;
+  readonly isNoteGone?: boolean;
+}
+
+interface Count {
+  readonly clauses: ClauseNumbers;
+  readonly notes: readonly Element[];
+}
+
+interface State extends CountedText {
+  readonly fields: readonly Field[];
+  /** What each field shows, by its first element. */
+  readonly shown: ReadonlyMap<Element, string>;
+  readonly targets: ReadonlyMap<string, Target>;
+  /** With all changes accepted. */
+  readonly counted: Count;
+  /** What a reference shows may also have been counted before somebody's changes, or with all that lies there. */
+  readonly counts: readonly Count[];
+}
+
+async function stateOf(file: OfficePackage): Promise<State> {
+  const text = await file.part(MAIN);
+  const parts = await textPartsOf(file);
+  const fields = parts.flatMap(fieldsIn);
+  const isMarked = ["ins", "del", "moveFrom", "moveTo"].some((name) => elementsIn(text, name).length > 0);
+  const countIn = async (reading: Reading) => ({
+    clauses: await clauseNumbersIn(file, reading),
+    notes: notesIn(text, reading),
+  });
+  const counted = await countIn("all accepted");
+  const others = isMarked ? [await countIn("all rejected"), await countIn("as it lies there")] : [];
+  const ofFields = new Set(fields.flatMap(({ pieces }) => pieces));
+  const texts = parts.flatMap(paragraphsIn).map((paragraph) => {
+    const pieces = piecesAndBreaksOf(paragraph);
+    const textOf = (piece: Element) =>
+      ofFields.has(piece) ? textOfPiece(piece).replace(/./gs, "…") : textOfPiece(piece);
+    return [paragraph, pieces.map(textOf).join("")] as const;
+  });
+  return {
+    fields,
+    shown: new Map(fields.map((field) => [field.mark, textOfField(field)])),
+    targets: targetsIn(text),
+    clauses: counted.clauses,
+    counted,
+    counts: [counted, ...others],
+    texts: new Map(texts),
+  };
+}
+
+function notesIn(text: Document, reading: Reading): Element[] {
+  const gone = { "all accepted": GONE, "all rejected": ["ins", "moveTo"] };
+  const without = reading === "as it lies there" ? [] : gone[reading];
+  return ["footnoteReference", "endnoteReference"]
+    .flatMap((name) => elementsIn(text, name))
+    .filter((note) => !note.getAttribute("w:customMarkFollows") && !nearest(note, without));
+}
+
+function targetsIn(text: Document): Map<string, Target> {
+  const targets = new Map<string, Target>();
+  const open = new Map<string | null, string>();
+  const waiting: string[] = [];
+  for (const one of elementsIn(text, "*")) {
+    const kind = one.localName ?? "";
+    if (kind === "bookmarkStart") {
+      const name = (one.getAttribute("w:name") ?? "").toLowerCase();
+      open.set(one.getAttribute("w:id"), name);
+      waiting.push(name);
+    } else if (kind === "bookmarkEnd") open.delete(one.getAttribute("w:id"));
+    else if (/^(?:foot|end)noteReference$/.test(kind))
+      for (const name of open.values()) {
+        const target = targets.get(name);
+        if (target && !target.note)
+          targets.set(name, { ...target, note: one, isNoteGone: nearest(one, GONE) !== null });
+      }
+    // One may begin between two paragraphs.
+    const paragraph = waiting.length > 0 && (kind === "p" ? one : nearest(one, ["p"]));
+    if (paragraph)
+      for (const name of waiting.splice(0)) targets.set(name, { paragraph, isGone: isStruckOut(paragraph) });
+  }
+  return targets;
+}
+
+/** How a number is written. `levels` is how many labels of its path are. */
+interface Form {
+  readonly levels: number;
+  readonly write: (target: Target, count: Count) => string;
+}
+
+/**
+ * Word's manual leaves open which marks fall away between the labels of several levels and behind the last. What a
+ * reference showed before tells it.
+ */
+const ENDINGS: readonly ((text: string) => string)[] = [
+  (text) => text.replace(/\.+$/, ""),
+  (text) => text.replace(/\.(?=\p{P}|$)/gu, ""),
+  (text) => text.replace(/[^\p{L}\p{N}]+$/u, ""),
+  (text) => text,
+];
+
+function formsOf(kind: string, switches: ReadonlySet<string>): Form[] {
+  if (kind === "NOTEREF")
+    return NOTE_FORMATS.map((format) => ({
+      levels: 0,
+      write: ({ note }, { notes }) => {
+        const same = notes.filter(({ localName }) => localName === note?.localName);
+        return note && same.includes(note) ? spellNumber(same.indexOf(note) + 1, format) : "";
+      },
+    }));
+  const levels = switches.has("n") ? [1] : switches.has("w") ? [9] : switches.has("r") ? [1, 2, 3, 4, 9] : [];
+  const endings = switches.has("t")
+    ? ENDINGS.map((end) => (text: string) => end(text.replace(/^\P{N}+/u, "")))
+    : ENDINGS;
+  return levels.flatMap((most) =>
+    endings.map((end) => ({
+      levels: most,
+      write: ({ paragraph }, { clauses }) =>
+        end((clauses.get(paragraph)?.path ?? []).slice(-most).join("")).replace(/\s/g, " "),
+    })),
+  );
+}
+
+/**
+ * To be called before a change of the `file`, and its answer after that. This tells what a reader has to check: references
+ * that are typed as plain text, and those whose number is not certain, each with the number that its clause has now.
+ */
+export async function watchReferences(
+  file: OfficePackage,
+): Promise<(tracking?: Tracking | null) => Promise<{ referencesToCheck?: Record<string, string> }>> {
+  if (!file.has(MAIN)) return async () => ({});
+  const before = await stateOf(file);
+  return async (tracking = null) => {
+    const after = await stateOf(file);
+    const toCheck = new Map<string, string>();
+    for (const field of after.fields) {
+      const change = changeOf(field, before, after);
+      if (change?.isCertain) write(field, change.text, tracking);
+      else if (change) toCheck.set(placeOfField(field), change.text);
+    }
+    // Whoever typed a number saw the clauses that are struck out only now.
+    const seen = after.counts.length === 1 ? before.counts.at(-1) : before.counted;
+    for (const [place, now] of typedReferences({ ...before, ...seen }, after))
+      toCheck.set(place, now || TAKEN_OUT);
+    const listed = [...toCheck].slice(0, MAX_LISTED);
+    if (toCheck.size > listed.length) listed.push(["…", `${toCheck.size - listed.length} more`]);
+    return listed.length ? { referencesToCheck: Object.fromEntries(listed) } : {};
+  };
+}
+
+/** Null where the reference shows what it should, or what became of it is none of this change's doing. */
+function changeOf(field: Field, before: State, after: State): { text: string; isCertain: boolean } | null {
+  const [, kind = "", name = ""] = REFERENCE.exec(field.instruction) ?? [];
+  const [was, now] = [before, after].map(({ targets }) => targets.get(name.toLowerCase()));
+  const [old, shown] = [before.shown.get(field.mark), oneSpaced(textOfField(field))];
+  const isGone = (target: Target | undefined) =>
+    kind.toUpperCase() === "NOTEREF" ? !target?.note || target.isNoteGone : !target || target.isGone;
+  if (!was || isGone(was) || !old || !shown) return null;
+  if (!now || isGone(now)) return { text: TAKEN_OUT, isCertain: false };
+
+  const switches = new Set(
+    [...field.instruction.matchAll(/\\([a-z])/gi)].map(([, one = ""]) => one.toLowerCase()),
+  );
+  const forms = formsOf(kind.toUpperCase(), switches);
+  const known = before.counts
+    .flatMap((count) => forms.map((form) => ({ count, form, rest: restBehind(form.write(was, count), old) })))
+    .find(({ rest }) => rest !== null && (!rest || switches.has("p")));
+  const number = known?.form.write(now, after.counted);
+  // Where somebody's changes wait for a decision, a number that was counted without them may stay right.
+  const isDecided = known?.count === before.counted || after.counts.length === 1;
+  if (number && isDecided && shown === oneSpaced(old)) {
+    const text = number + known?.rest;
+    const [stoodInside, standsInside] = [
+      isInSameArticle(field, was, before, known?.form),
+      isInSameArticle(field, now, after, known?.form),
+    ];
+    return text === shown ? null : { text, isCertain: stoodInside === standsInside };
+  }
+  const [whole] = formsOf(kind.toUpperCase(), new Set("w"));
+  const [former, present] = [whole?.write(was, before.counted), whole?.write(now, after.counted)];
+  const isRight = forms.some((form) => form.write(now, after.counted) === shown);
+  const isOfThisChange = former !== present || shown !== oneSpaced(old);
+  return forms.length && isOfThisChange && !isRight
+    ? { text: present || "no number", isCertain: false }
+    : null;
+}
+
+const oneSpaced = (text: string) => text.replace(/\s/g, " ");
+
+/** With `\p`, Word writes "above" or "below" behind the number. Null where something else is shown. */
+function restBehind(number: string, shown: string): string | null {
+  const rest = oneSpaced(shown).slice(number.length);
+  return number && oneSpaced(shown).startsWith(number) && /^(?:(?: |(?=\p{sc=Han}))[\p{L} ]+)?$/u.test(rest)
+    ? rest
+    : null;
+}
+
+/** Then the reference may leave the number of the article out. */
+function isInSameArticle(field: Field, { paragraph }: Target, { counted }: State, form?: Form): boolean {
+  const own = nearest(field.mark, ["p"]);
+  const from = (own && counted.clauses.get(own)?.path) ?? [];
+  const leftOut = (counted.clauses.get(paragraph)?.path ?? []).slice(0, -(form?.levels || 9));
+  return leftOut.length > 0 && leftOut.every((label, level) => label === from[level]);
+}
+
+/** Where the field's text begins in that of its paragraph. */
+function startOf({ pieces: [first] }: Field): [paragraph: Element | null, start: number] {
+  const paragraph = first ? nearest(first, PARAGRAPH_NAMES) : null;
+  const pieces = paragraph ? piecesAndBreaksOf(paragraph) : [];
+  const before = pieces.slice(0, first ? pieces.indexOf(first) : 0);
+  return [paragraph, before.map(textOfPiece).join("").length];
+}
+
+function placeOfField(field: Field): string {
+  const [paragraph, start] = startOf(field);
+  const text = paragraph ? piecesAndBreaksOf(paragraph).map(textOfPiece).join("") : "";
+  return placeOf(text, start, start + textOfField(field).length);
+}
+
+function write(field: Field, text: string, tracking: Tracking | null): void {
+  const [paragraph, start] = startOf(field);
+  if (!paragraph) return;
+  const place = new RegExp(`(?<=^[^]{${start}})[^]{${textOfField(field).length}}`, "g");
+  if (tracking) trackInParagraph(paragraph, place, () => text, tracking);
+  else replaceInParagraph(paragraph, place, () => text);
+}
