@@ -1,21 +1,33 @@
-import type { Stats } from "node:fs";
+import { createReadStream, type Stats } from "node:fs";
 import { stat } from "node:fs/promises";
 import path from "node:path";
+import { buffer } from "node:stream/consumers";
 import { ATTACHED_PLACE } from "../../../shared/engine-plugins/index.ts";
+import { decodeText, knownEncoding, looksLikeText } from "../../base/index.ts";
 import { escapeLocalPathText } from "../../engine-text/index.ts";
 import { givenName } from "./attachment.ts";
 import type { AttachmentRecord, AttachmentSkip, PromptServices } from "./types.ts";
 
 const INDEXED_ATTACHMENTS = 20;
+const SAMPLE_BYTES = 16 * 1024;
 
 export const ARCHIVE_REASON =
   "archive handled through Tovix local file intelligence; use list_archive/read_archive_entry or index_path/query_index";
 
 /** Why nothing of an attachment travels along, and how it is read. */
-export function pathOnlyReason({ source, kind }: AttachmentRecord): string {
-  return source
-    ? 'named in the request, but its content is not in this message; if you need it, read it with the read tool, or with `node "$TOVIX_EXTRACT_SCRIPT" --text FILE` if it is a PDF or Office file'
-    : localIntelligenceReason(kind || "file");
+export async function pathOnlyReason({ source, kind }: AttachmentRecord, livePath: string): Promise<string> {
+  if (!source) return localIntelligenceReason(kind || "file");
+  const extractor = '`node "$TOVIX_EXTRACT_SCRIPT" --text FILE`';
+  const way = (await isForeignText(livePath))
+    ? `${extractor}, since the read tool does not know its encoding`
+    : `the read tool, or with ${extractor} if it is a PDF or Office file`;
+  return `named in the request, but its content is not in this message; if you need it, read it with ${way}`;
+}
+
+/** Whether it is a text that the engine would refuse, or read as broken signs. */
+async function isForeignText(filePath: string): Promise<boolean> {
+  const start = await buffer(createReadStream(filePath, { end: SAMPLE_BYTES - 1 })).catch(() => null);
+  return start !== null && knownEncoding(start) !== "utf-8" && looksLikeText(decodeText(start));
 }
 
 /** Why an attachment of this kind is only pointed to, and with which tools it is read. */

@@ -34,7 +34,8 @@ export async function fileToPart(
 ): Promise<FilePart | null> {
   const given = { path: givenPath(attachment), filename: givenName(attachment) };
   if (attachment.pathOnly) {
-    options.onSkip({ ...given, reason: pathOnlyReason(attachment) });
+    const { livePath } = locateAttachment(attachment, services);
+    options.onSkip({ ...given, reason: await pathOnlyReason(attachment, livePath) });
     return null;
   }
   if (attachment.uri && attachment.mime) {

@@ -29,7 +29,7 @@ export async function fileToTextAttachment(
     options.onSkip({ path: livePath, filename, reason, ...(size !== undefined && { size }) });
     return null;
   };
-  if (attachment.pathOnly) return skip(pathOnlyReason(attachment));
+  if (attachment.pathOnly) return skip(await pathOnlyReason(attachment, livePath));
   if (services.isArchiveFilePath(livePath)) return skip(ARCHIVE_REASON);
   if (!isInlineTextExtension(extension) || !found.isFile()) return null;
   const limit = inlineByteLimit(options.maxInlineFileBytes);

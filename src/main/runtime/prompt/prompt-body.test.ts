@@ -88,6 +88,19 @@ test.each<[string, string, object, Partial<PromptBodyOptions>, string]>([
   expect(text).not.toContain("```");
 });
 
+test("a file that the request names is to be read by what can read it", async () => {
+  const text = "Produkt\tKosten\nCafé\t1,50\n";
+  const readWith = async (name: string, content: string | Buffer) => {
+    const named = { path: file(name, content), name, pathOnly: true, source: "workspace_mention" };
+    return (await build([named])).skips.match(/if you need it, read it with (.*)/)?.[1];
+  };
+  expect(await readWith("costs.txt", text)).toMatch(/^the read tool, or/);
+  for (const encoding of ["utf16le", "latin1"] as const) {
+    const mark = encoding === "utf16le" ? "\uFEFF" : "";
+    expect(await readWith("export.txt", Buffer.from(mark + text, encoding))).toMatch(/^`node .*EXTRACT/);
+  }
+});
+
 test("images and listed types travel with their bytes, texts inside the prompt", async () => {
   const jpeg = Buffer.from("ffd8ffe000104a464946", "hex");
   const files = [
