@@ -41,7 +41,7 @@ test("a job obeys the permission mode, outlives a crash, and wakes its conversat
 
   // Ends when the test says so, or when its folder is removed.
   const command =
-    'echo ran >> runs; until [ -e go ] || [ ! -e runs ]; do sleep 0.1; done; rm -rf go; echo "all done"';
+    'echo ran >> runs; until [ -e go ] || [ ! -e runs ]; do sleep 0.1; done; rm -rf go; echo film > film.mp4; echo "all done"';
   const render = { jobId: "render", command, replayPolicy: "inspect", outputFiles: ["film.mp4"] };
   await send("ask", job("start", render), "It has begun.");
   await card().getByText(command).waitFor({ timeout: 60_000 });
@@ -77,6 +77,9 @@ test("a job obeys the permission mode, outlives a crash, and wakes its conversat
   app = await startApplication({ folders });
   await answered("The film is ready.");
   expect(JSON.parse(toolAnswer())).toMatchObject({ status: "succeeded", stdout: { text: "all done\n" } });
+  const [answer] = (await channelMessages(app, sessionId)).slice(-1);
+  const changed = answer?.record?.fileChanges?.map(({ fileName }) => fileName) ?? [];
+  expect(changed.sort()).toEqual(["checked", "film.mp4"]);
   // The version is named by what the user had asked for, not by the news of the job.
   const { activeProjectId } = await app.client("getFullState");
   const newest = async () => {

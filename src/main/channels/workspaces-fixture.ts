@@ -123,8 +123,11 @@ export class ChannelBench {
           ignoredLostSince: async () => [],
           ignoredChangedSince: async () => [],
           readFiles: async () => new Map(),
+          keepBeside: async () => undefined,
+          baselineAt: async () => null,
         },
         ownFiles: {
+          findJobs: () => [],
           madeByJobs: () => () => false,
           note: () => undefined,
           noteWork: () => undefined,

@@ -87,6 +87,8 @@ function readOutcome({ isAlive }: JobWatch, job: LongTaskJob, files: JobFiles): 
     exitCode: numberOf(marker.exitCode),
     signal: textOf(marker.signal),
     error: textOf(marker.error),
+    // The application may have been closed, and the user have gone on with the result meanwhile.
+    endedAt: numberOf(marker.completedAt) ?? undefined,
   };
 }
 

@@ -37,12 +37,21 @@ export const findUnfinishedFiles = (dbPath: string): string[] =>
 /** What jobs were to make, and the time in which each has worked. */
 export const findMakingJobs = (
   dbPath: string,
-): { turnId: string; cwd: string; outputFiles: readonly string[]; begun: number; ended: number }[] =>
+): {
+  id: string;
+  turnId: string;
+  cwd: string;
+  outputFiles: readonly string[];
+  begun: number;
+  ended: number;
+  tellsEnd: boolean;
+}[] =>
   readJobs(dbPath, (jobs) =>
-    jobs.listMakers().map(({ turnId, cwd, outputFiles, createdAt, terminalAt }) => ({
-      ...{ turnId, cwd, outputFiles },
+    jobs.listMakers().map(({ id, turnId, cwd, outputFiles, replayPolicy, createdAt, terminalAt }) => ({
+      ...{ id, turnId, cwd, outputFiles },
       begun: createdAt,
       ended: terminalAt ?? Number.POSITIVE_INFINITY,
+      tellsEnd: replayPolicy !== "never",
     })),
   );
 

@@ -107,9 +107,9 @@ export function callAt(
 }
 
 /** Written out once for each call: it may have changed thousands of files. */
-const wordsOf = new WeakMap<ChangingCall, string>();
+const wordsOf = new WeakMap<object, string>();
 
-export function namesFile(call: ChangingCall, location: string): boolean {
+export function namesFile(call: Pick<ChangingCall, "input">, location: string): boolean {
   const words = wordsOf.get(call) ?? JSON.stringify(call.input) ?? "";
   wordsOf.set(call, words);
   return words.includes(JSON.stringify(path.basename(location)).slice(1, -1));
@@ -120,13 +120,10 @@ const MOST_SCRIPTS = 20;
 
 /** What a command is given, with the scripts that it runs: mostly these name the file that it changes. */
 export function withScripts(input: object, folder: string): readonly unknown[] {
-  const calls = parseShellCommand(textOf(fieldsOf(input).command)).pipelines.flat();
-  const words = distinct(calls.flatMap((call) => call.words)).slice(0, MOST_SCRIPTS);
-  const scripts = words.flatMap((word) => {
-    const file = path.resolve(folder, word);
-    const stats = statOrNull(file);
+  const scripts = filesIn(input, folder).flatMap((file) => {
+    const size = statOrNull(file)?.size ?? 0;
     // To read one of the system's own, which have no size, may take for ever.
-    if (!stats?.isFile() || stats.size === 0 || stats.size > MAX_SCRIPT_BYTES) return [];
+    if (size === 0 || size > MAX_SCRIPT_BYTES) return [];
     try {
       return readFileSync(file, "utf8");
     } catch {
@@ -134,6 +131,13 @@ export function withScripts(input: object, folder: string): readonly unknown[] {
     }
   });
   return [input, ...scripts];
+}
+
+/** Those that are words of a command. */
+export function filesIn(input: object, folder: string): readonly string[] {
+  const calls = parseShellCommand(textOf(fieldsOf(input).command)).pipelines.flat();
+  const words = distinct(calls.flatMap((call) => call.words)).slice(0, MOST_SCRIPTS);
+  return words.map((word) => path.resolve(folder, word)).filter((file) => statOrNull(file)?.isFile());
 }
 
 function folderChangedAt(folder: string): number {

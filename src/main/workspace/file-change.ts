@@ -29,6 +29,8 @@ export interface Change {
   isAccepted: boolean;
   /** The file as the user has accepted it, to which a reject of the next change goes back. */
   accepted?: EarlierFile | undefined;
+  /** It has deleted what earlier turns of the conversation had made. */
+  isOwnGone?: boolean;
   /** What the user has made of the change itself. A later call may have written over that. */
   rewritten?: EarlierFile;
 }
@@ -100,14 +102,6 @@ export function factsOf({ entry, ...change }: Change): Omit<ChangeFacts, "before
   const userWork = rewritten ? "between" : entry.userWork;
   const named = { turnId, toolId, ...(userWork && { userWork }) };
   return { ...named, location, original, originalDigest, accepted };
-}
-
-/** As it is kept for a restart: what the user has accepted or written during the turn is what a reject goes back to. */
-export function entryToKeep({ entry, accepted }: Change): FileDiffEntry {
-  if (!accepted) return entry;
-  const { revision: _beforeTurn, ...kept } = entry;
-  const status = entry.status === "added" && accepted.content ? "modified" : entry.status;
-  return { ...kept, status, originalContent: accepted.content?.toString("utf8") ?? null };
 }
 
 /** A change as the turn's stored record tells it, for a turn from before the last restart. */

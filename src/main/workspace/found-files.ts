@@ -19,6 +19,8 @@ export type VersionFiles = Pick<
   | "committed"
   | "settled"
   | "takeStagedBack"
+  | "keepBeside"
+  | "baselineAt"
 >;
 
 /** How a turn that ends can have changed its folder. */
@@ -111,8 +113,8 @@ export async function findChangedFiles(
   const { revisionId: revision, capturedAt = 0 } = baseline() ?? {};
   if (!revision) return 0;
   const touched: (TouchedFile & Pick<FoundFile, "location" | "toolId">)[] = [];
-  const since = isRunning ? work.calls[0]?.startedAt : undefined;
-  const different = await versions.touchedSince(folder, revision, since);
+  const time = isRunning ? work.calls[0]?.startedAt : undefined;
+  const different = await versions.touchedSince(folder, revision, { capturedAt, ...(time && { time }) });
   const moved = new Set(different.map(({ movedTo }) => movedTo));
   for (const [index, file] of different.entries()) {
     if (index % LOOKED_AT_IN_A_ROUND === 0) await nextRound();

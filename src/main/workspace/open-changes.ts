@@ -10,8 +10,14 @@ const WRITE_AFTER_MS = 500;
 const MOST_KEPT = 100;
 
 interface KeptChange extends FileDiffEntry {
+  /**
+   * What the user has accepted or written during the turn, to which a reject goes back: as Base64, since it may be no text.
+   * Null for no file.
+   */
+  readonly accepted?: string | null;
   /** The file changed once while another conversation's command ran too, and going back leaves that. */
   readonly isMixed?: boolean;
+  readonly isOwnGone?: boolean;
 }
 
 /** Keeps what is up for review in each conversation beyond the end of the application. */

@@ -6,12 +6,15 @@ import { type ChangingCall, callAt } from "./changing-call.ts";
 
 /** What a background job was to make, and where and when it worked. */
 export interface JobWork {
+  readonly id: string;
   readonly turnId: string;
   readonly cwd: string;
   /** Empty for one that names none. */
   readonly outputFiles: readonly string[];
   readonly begun: number;
   readonly ended: number;
+  /** Its end begins a turn of its own. */
+  readonly tellsEnd: boolean;
 }
 
 /** So many calls count in each workspace, the latest ones. */
@@ -27,14 +30,14 @@ type CallTimes = Pick<ChangingCall, "startedAt" | "endedAt">;
  * result, after all its computing.
  */
 export class OwnFiles {
-  readonly #findJobs: () => readonly JobWork[];
+  readonly findJobs: () => readonly JobWork[];
   /** When each last changed, by its path; `USERS` for one that is known to be the user's. */
   readonly #document = documentOf<number>(ownFilesPath);
   /** When calls ran that may have made files, by workspace. Git may ignore what they made, and name it only later. */
   readonly #work = documentOf<readonly CallTimes[]>(ownWorkPath);
 
   constructor(findJobs: () => readonly JobWork[]) {
-    this.#findJobs = findJobs;
+    this.findJobs = findJobs;
   }
 
   /** When calls have ended. */
@@ -53,13 +56,13 @@ export class OwnFiles {
 
   /** Those to which no background job was the last to write. What one has half written is not the user's. */
   withoutJobs<File extends { readonly absolute: string; readonly changedAt: number }>(files: File[]): File[] {
-    const jobs = files.length > 0 ? this.#findJobs() : [];
+    const jobs = files.length > 0 ? this.findJobs() : [];
     return files.filter(({ absolute, changedAt }) => !jobs.some(isMakingAt(absolute, changedAt)));
   }
 
   /**
-   * Tells whether a background job of an earlier turn, or of another conversation's, was the last to write to a file. Null for
-   * one that such a job may have made, as it names none of its files, and neither does the turn. Reads the jobs once.
+   * Tells whether a background job was the last to write to a file. Null for one that a job of an earlier turn, or of another
+   * conversation's, may have made, as it names none of its files, and neither does the turn. Reads the jobs once.
    */
   madeByJobs(
     workspace: string,
@@ -67,11 +70,14 @@ export class OwnFiles {
   ): (file: string, changedAt: number) => boolean | null {
     let jobs: readonly JobWork[] | undefined;
     return (file, changedAt) => {
-      jobs ??= this.#findJobs().filter((job) => job.turnId !== turnId);
+      jobs ??= this.findJobs();
       if (jobs.some(isMakingAt(file, changedAt))) return true;
       const mayHaveMade = jobs.some(
         (job) =>
-          job.outputFiles.length === 0 && foldersOverlap(job.cwd, workspace) && hasWorkedAt(job, changedAt),
+          job.turnId !== turnId &&
+          job.outputFiles.length === 0 &&
+          foldersOverlap(job.cwd, workspace) &&
+          hasWorkedAt(job, changedAt),
       );
       return mayHaveMade && existsSync(file) && !names(path.basename(file)) ? null : false;
     };
@@ -81,7 +87,7 @@ export class OwnFiles {
   withoutOwn(workspace: string, files: readonly string[]): readonly string[] {
     if (files.length === 0) return files;
     const known = new Map(Object.entries(this.#document.readOr({})));
-    const jobs = this.#findJobs();
+    const jobs = this.findJobs();
     const calls = (this.#work.readOr({})[workspace] ?? []).map((times) => ({ id: "", ...times }));
     const others = files.filter((name) => {
       const file = path.resolve(workspace, name);

@@ -59,12 +59,20 @@ const versions = new WorkspaceVersionService({
 });
 let jobs: ReturnType<ConstructorParameters<typeof OwnFiles>[0]> = [];
 const ownFiles = new OwnFiles(() => jobs);
+const jobWith = (job: Partial<(typeof jobs)[number]>) => ({
+  ...{ id: "job", turnId: "t0", cwd: folder, outputFiles: [], tellsEnd: true },
+  ...{ begun: 0, ended: Number.POSITIVE_INFINITY },
+  ...job,
+});
+/** Most tests have commands run at the same time. */
+let longestWritingMs = 0;
 const start = () => {
   const made = new TurnFileChanges({
     workspaceFolder: () => folder,
     push: (change) => pushed.push(change),
     versions,
     ownFiles,
+    longestWritingMs,
   });
   onTestFinished(() => made.close());
   const reject = made.rejectChanges.bind(made);
@@ -397,17 +405,23 @@ it("has after a restart still up for review what turns have changed and nobody h
 });
 
 it("goes back after a restart too to what the user has accepted or written during the turn", async () => {
-  for (const name of ["accepted.txt", "new.txt", "mine.txt"]) {
+  const names = ["accepted.txt", "new.txt", "mine.txt", "mine.xlsx"];
+  for (const name of names) {
     if (name !== "new.txt") put(name, "old");
     write("t1", name, "first");
-    if (name === "mine.txt") put(name, "mine");
+    if (name.startsWith("mine")) put(name, name === "mine.txt" ? "mine" : LATIN1);
     else changes.removeAcceptedDiff("s1", at(name));
     write("t1", name, "second");
   }
-  changes.close();
-  changes = start();
-  await changes.rejectChanges("s1", ["accepted.txt", "new.txt", "mine.txt"].map(at), anywhere);
-  expect(["accepted.txt", "new.txt", "mine.txt"].map(read)).toEqual(["first", "first", "mine"]);
+  for (let restarts = 0; restarts < 2; restarts += 1) {
+    changes.openChanges("s1");
+    changes.close();
+    changes = start();
+  }
+  await changes.rejectChanges("s1", names.map(at), anywhere);
+  expect(names.map((name) => readFileSync(at(name)))).toEqual(
+    ["first", "first", "mine", LATIN1].map((content) => Buffer.from(content)),
+  );
 });
 
 it("leaves nothing to judge when a turn undoes what earlier ones did, unless the user's work has gone with it", () => {
@@ -424,6 +438,30 @@ it("leaves nothing to judge when a turn undoes what earlier ones did, unless the
   const told = pushed.flatMap(({ fileName, turnId, isBack }) => (isBack ? `${fileName} ${turnId}` : []));
   expect(told).toEqual(["undone.txt t1", "undone.txt t2", "undone.txt t3"]);
   expect(changes.openChanges("s1").map(({ fileName }) => fileName)).toEqual(Array(3).fill("mine.txt"));
+});
+
+it("lets a file that an earlier turn has made and the latest one has deleted come back, until another one changes something", async () => {
+  write("t1", "revised.txt", "tracked changes");
+  await runTurn("t2", () => {
+    rmSync(at("revised.txt"));
+    put("chapter.txt", "merged");
+    put("scratch.txt", "1");
+    rmSync(at("scratch.txt"));
+  });
+  const listed = () => changes.openChanges("s1").map(({ fileName, status }) => `${fileName} ${status}`);
+  expect(listed().sort()).toEqual(["chapter.txt added", "revised.txt deleted"]);
+  changes.close();
+  changes = start();
+  const rejected = await changes.rejectChanges("s1", [at("revised.txt"), at("chapter.txt")], anywhere);
+  expect(rejected.map(({ ok }) => ok)).toEqual([true, true]);
+  expect(["revised.txt", "chapter.txt"].map(read)).toEqual(["tracked changes", null]);
+
+  write("t3", "draft.txt", "draft");
+  await runTurn("t4", () => rmSync(at("draft.txt")));
+  changes.close();
+  changes = start();
+  write("t5", "chapter.txt", "written anew");
+  expect(listed()).toEqual(["chapter.txt added"]);
 });
 
 it("keeps what the user wrote between two changes of a turn, but not what a command did there", async () => {
@@ -537,15 +575,7 @@ describe("what the user types while a task runs stays in its place when the assi
     changes.emitDiffForTool("s1", "edit", "t1", { hasFailed: true });
     // A background job is at work.
     put("prices.csv", "half");
-    jobs = [
-      {
-        turnId: "t1",
-        cwd: folder,
-        outputFiles: [at("prices.csv")],
-        begun: turnStartedAt,
-        ended: Number.POSITIVE_INFINITY,
-      },
-    ];
+    jobs = [jobWith({ turnId: "t1", outputFiles: [at("prices.csv")], begun: turnStartedAt })];
     await addLine("c1", [...names, "prices.csv"]);
     jobs = [];
     await pause(20);
@@ -774,7 +804,7 @@ it("takes for a turn's work no file that the user, another conversation or a job
     "docs/named.png",
     "docs/rules.md",
   );
-  jobs = [{ turnId: "t0", cwd: at("docs"), outputFiles: [], begun, ended }];
+  jobs = [jobWith({ cwd: at("docs"), begun, ended })];
   onTestFinished(() => {
     jobs = [];
   });
@@ -940,6 +970,28 @@ describe("a reject takes back none of the work that another conversation or the 
     ]);
   });
 
+  it("where the second command can wait until the first has ended", async () => {
+    longestWritingMs = 10_000;
+    changes = start();
+    longestWritingMs = 0;
+    const first = await begin(anna, `sleep 1; python3 -c 'change("${file}")'; sleep 2`);
+    let hasBegun = false;
+    const beginning = begin(ben).then((second) => {
+      hasBegun = true;
+      put(file, table("anna, ben"));
+      return second;
+    });
+    await pause(300);
+    expect(hasBegun).toBe(false);
+    put(file, table("anna"));
+    await first();
+    await (await beginning)();
+    expect([await reject(ben), await reject(anna)]).toEqual([
+      [undefined, "anna"],
+      [undefined, "old"],
+    ]);
+  });
+
   it("where one writes there while the other's command still runs, which then does so too", async () => {
     const end = await begin(ben, "node slow.js");
     await work(anna, table("anna"));
@@ -1026,9 +1078,7 @@ it("finds what commands have changed, not what the user has, and takes it back a
   put("report.docx", picture);
   // Some program has the database open.
   put("stock.db-wal", "pages");
-  jobs = [
-    { turnId: "t0", cwd: folder, outputFiles: [at("job.csv")], begun: startedAt, ended: Date.now() + 60_000 },
-  ];
+  jobs = [jobWith({ outputFiles: [at("job.csv")], begun: startedAt, ended: Date.now() + 60_000 })];
   onTestFinished(() => {
     jobs = [];
   });
@@ -1215,15 +1265,16 @@ describe("what several turns have done to a file", () => {
       { isToldAtOnce: true },
     );
     const shown = open();
+    const ownGone = ["also made.png", "made.png"];
     expect(new Set(shown)).toEqual(
-      new Set(["1.jpg", "2.jpg", "trip 1.jpg", "trip 2.jpg", "trip/1.jpg", "list.txt"]),
+      new Set([...ownGone, "1.jpg", "2.jpg", "trip 1.jpg", "trip 2.jpg", "trip/1.jpg", "list.txt"]),
     );
     const files = ["list.txt", "2.jpg", "trip 2.jpg", "trip/1.jpg"].map(at);
     const results = await changes.rejectChanges("s1", [...files, at("unknown.txt")], anywhere);
     expect(results.filter(({ ok }) => !ok)).toEqual([
       { filePath: at("unknown.txt"), ok: false, error: "NO_DIFF_RECORD" },
     ]);
-    expect(open()).toEqual([]);
+    expect(open().sort()).toEqual(ownGone);
     expect(present()).toEqual({ "1.jpg": "cropped by the user", "2.jpg": "photo 2.jpg", "list.txt": "old" });
     expect(existsSync(at("trip"))).toBe(false);
   }, 60_000);
@@ -1439,6 +1490,136 @@ it("leaves out of the review what git has, but not what was set back to the last
   expect(changes.getDiffsForTurn("s1", "t1")).toHaveLength(10);
 });
 
+describe("what a background job has changed is listed by the turn that tells of its end", () => {
+  const budget = "budget.xlsx";
+  const table = (text: string) => `\0${text}`;
+  const outputs = [budget, "result.json"];
+  const namesIn = (turnId: string) => changes.getDiffsForTurn("s1", turnId).map(({ fileName }) => fileName);
+  const end = (id: string) => {
+    jobs = jobs.map((job) => (job.id === id ? { ...job, ended: Date.now() } : job));
+  };
+  /** A turn starts it and ends. */
+  async function startJob(
+    id: string,
+    turnId = "t1",
+    { tellsEnd = true, work = () => undefined as unknown } = {},
+  ) {
+    const { capturedAt: turnStartedAt } = await versions.captureBaseline(folder);
+    const input = { command: "node simulate.js", cwd: folder, outputFiles: outputs };
+    const begun = Date.now();
+    const turn = { sessionId: "s1", turnId, turnStartedAt, id: `start ${id}`, input };
+    const letGo = await changes.holdUnkept(folder, [], turn);
+    jobs = [...jobs, jobWith({ id, turnId, outputFiles: outputs.map(at), tellsEnd, begun })];
+    await letGo();
+    await work();
+    const calls = [{ id: turn.id, input, startedAt: begun, endedAt: Date.now() }];
+    await changes.takeFolderChanges("s1", { turnId, baseline: () => null, calls, names: () => true });
+    await pause(20);
+  }
+  const rejectAll = async (turnId = "t2") =>
+    (
+      await changes.rejectChanges(
+        "s1",
+        changes.getDiffsForTurn("s1", turnId).map(({ filePath }) => filePath),
+        anywhere,
+      )
+    ).map(({ error, became }) => error ?? became);
+
+  beforeEach(async () => {
+    jobs = [];
+    put(budget, table("old"));
+    put("notes.txt", "mine");
+    await versions.captureBaseline(folder);
+    onTestFinished(() => {
+      jobs = [];
+    });
+  });
+
+  it("once, and goes back to before the job, also after a restart", async () => {
+    write("t1", "plan.txt", "made before");
+    put(budget, table("edited by the user"));
+    await startJob("job");
+    put("result.json", "half");
+    await versions.autoSaveTurn({ workspacePath: folder, terminal: "turn.completed", request: "" });
+    changes.close();
+    changes = start();
+    put(budget, table("by the job"));
+    put("result.json", "whole");
+    put("notes.txt", "mine, too");
+    await pause(20);
+    end("job");
+    await versions.captureBaseline(folder);
+    await changes.takeJobChanges("s1", "t2", ["job"]);
+    await changes.takeJobChanges("s1", "t3", ["job"]);
+    expect([namesIn("t1"), namesIn("t2").sort(), namesIn("t3")]).toEqual([["plan.txt"], outputs, []]);
+    expect(await rejectAll()).toEqual([undefined, "removed"]);
+    expect([budget, "result.json", "notes.txt"].map(read)).toEqual([
+      table("edited by the user"),
+      null,
+      "mine, too",
+    ]);
+  });
+
+  it("without what others have made of the file before the job wrote there", async () => {
+    await startJob("job");
+    const command = { command: `node add.js ${budget}` };
+    const turn = { sessionId: "s2", turnId: "other", turnStartedAt: Date.now(), id: "add", input: command };
+    const letGo = await changes.holdUnkept(folder, [], turn);
+    await pause(20);
+    put(budget, table("other"));
+    await pause(20);
+    await letGo();
+    expect(changes.getDiffsForTurn("s2", "other")).toMatchObject([{ fileName: budget }]);
+    await versions.findUnkept(folder);
+    put(budget, table("other, job"));
+    await pause(20);
+    end("job");
+    await changes.takeJobChanges("s1", "t2", ["job"]);
+    expect(await rejectAll()).toEqual([undefined]);
+    expect(read(budget)).toBe(table("other"));
+  });
+
+  it("and stays where the user has gone on with it", async () => {
+    await startJob("job");
+    put(budget, table("job"));
+    await pause(20);
+    end("job");
+    await pause(20);
+    put(budget, table("job, user"));
+    await changes.takeJobChanges("s1", "t2", ["job"]);
+    expect(await rejectAll()).toEqual(["FILE_CHANGED_SINCE"]);
+    expect(read(budget)).toBe(table("job, user"));
+  });
+
+  it("by the turn that started it, where no other will tell", async () => {
+    await startJob("job", "t1", {
+      tellsEnd: false,
+      async work() {
+        put(budget, table("job"));
+        await pause(20);
+        end("job");
+      },
+    });
+    expect(namesIn("t1")).toEqual([budget]);
+  });
+
+  it("from before the first, where a turn has started its job anew", async () => {
+    await startJob("failed");
+    put(budget, table("broken"));
+    await pause(20);
+    end("failed");
+    await startJob("job");
+    await changes.takeJobChanges("s1", "t1", ["failed"]);
+    put(budget, table("whole"));
+    await pause(20);
+    end("job");
+    await changes.takeJobChanges("s1", "t2", ["job"]);
+    expect([namesIn("t1"), namesIn("t2")]).toEqual([[], [budget]]);
+    expect(await rejectAll()).toEqual([undefined]);
+    expect(read(budget)).toBe(table("old"));
+  });
+});
+
 it("keeps no copy in memory of the large files that a command has made", async () => {
   setFlagsFromString("--expose-gc");
   const held = () => {
@@ -1563,7 +1744,7 @@ it("takes a large file for the assistant's own that its command or job has made,
   };
   const begun = Date.now() - 1000;
   fill("model.bin", "film.mp4", "other.mp4");
-  jobs = [{ turnId: "t0", cwd: folder, outputFiles: [at("model.bin")], begun, ended: Date.now() }];
+  jobs = [jobWith({ outputFiles: [at("model.bin")], begun, ended: Date.now() })];
   put(".gitignore", "ignored.bin\n");
   await pause(1100);
   await runCommand("t1", () => {

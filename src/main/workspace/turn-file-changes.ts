@@ -5,30 +5,33 @@ import { isPathIn, PASSED_OVER_LIST } from "../../shared/engine-plugins/index.ts
 import type { WorkspaceVersionBaseline } from "../../shared/records/index.ts";
 import { withinTime } from "../../shared/time-limit/index.ts";
 import { isFileWritingTool, writtenPaths } from "../../shared/turn/index.ts";
-import { distinct, firstNames } from "../../shared/values/index.ts";
+import { distinct, fieldsOf, firstNames, listOf, textOf } from "../../shared/values/index.ts";
 import {
   errorMessage,
   getLogger,
   isFolderOrInside,
+  isInsideFolder,
   realPathOf,
   statOrNull,
   WORK_FOLDER,
 } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
 import { findPrivatePlaces } from "../files/index.ts";
+import { BeforeJobs } from "./before-jobs.ts";
 import {
   type ChangingCall,
   callAt,
   callThatChanged,
+  filesIn,
   lastChangeOf,
   namesFile,
   withScripts,
 } from "./changing-call.ts";
+import { CommandOrder } from "./command-order.ts";
 import {
   type Change,
   type ChangeFacts,
   createChange,
-  entryToKeep,
   type FileDiffEntry,
   factsOf,
   recordedChange,
@@ -75,7 +78,9 @@ export interface TurnFileChangesOptions {
   workspaceFolder(sessionId: string): string | null;
   push(change: FileDiff): void;
   readonly versions: VersionFiles;
-  readonly ownFiles: Pick<OwnFiles, "madeByJobs" | "note" | "noteWork" | "withoutJobs">;
+  /** So long a command waits for another conversation's that names the same file. */
+  readonly longestWritingMs?: number | undefined;
+  readonly ownFiles: Pick<OwnFiles, "findJobs" | "madeByJobs" | "note" | "noteWork" | "withoutJobs">;
 }
 
 /** With `isTrial` nothing changes: the answer says what would. */
@@ -140,6 +145,8 @@ interface Command extends StartingCommand, CommandsTurn {
   readonly startedAt: number;
   /** Infinite while it runs. */
   endedAt: number;
+  /** What a background job was to write and had not yet. */
+  readonly beforeJobs: ReturnType<BeforeJobs["untouched"]>;
 }
 
 const NO_TURN = "_orphan";
@@ -170,18 +177,31 @@ export class TurnFileChanges {
   readonly #makers = new Map<string, { turnId: string | null; at: number; leftAt: number | null }>();
   /** The latest, of all conversations. */
   #commands: readonly Command[] = [];
+  readonly #order: CommandOrder;
+  readonly #beforeJobs: BeforeJobs;
+  /** By turn, and in that by the job's id. */
+  readonly #jobsTold = new Map<string, Map<string, Promise<void>>>();
   readonly #open = new OpenChanges((sessionId) => {
     // One that was deleted leaves nothing behind.
     if (!this.#options.workspaceFolder(sessionId)) return [];
     const { changes, mixed } = this.#of(sessionId);
     return changes.flatMap((change) => {
       const isMixed = mixed.has(change.location);
-      return change.isAccepted ? [] : { ...entryToKeep(change), ...(isMixed && { isMixed }) };
+      const { entry, accepted, isAccepted, isOwnGone } = change;
+      if (isAccepted) return [];
+      return {
+        ...entry,
+        ...(isMixed && { isMixed }),
+        ...(isOwnGone && { isOwnGone }),
+        ...(accepted?.content !== undefined && { accepted: accepted.content?.toString("base64") ?? null }),
+      };
     });
   });
 
   constructor(options: TurnFileChangesOptions) {
     this.#options = options;
+    this.#order = new CommandOrder(options.longestWritingMs);
+    this.#beforeJobs = new BeforeJobs(options.versions);
   }
 
   /** Before a tool runs. What was read first for a call stays: a repeated report may come after the writing. */
@@ -256,6 +276,7 @@ export class TurnFileChanges {
         if (latest) this.#endUndone(sessionId, [latest]);
         const folder = this.#options.workspaceFolder(sessionId);
         if (folder) this.#keepForOthers(folder, turnId);
+        if (folder) void this.#beforeJobs.follow(folder, location, changedAt);
       } catch (error) {
         log.warn("the change of %s is not recorded: %s", location, errorMessage(error));
       }
@@ -272,12 +293,26 @@ export class TurnFileChanges {
     starting: StartingCommand,
   ): Promise<() => Promise<string>> {
     const { sessionId, turnId } = starting;
-    const letGo = await this.#options.versions.holdUnkept(folder, places, starting, (files) =>
-      this.#takeOthersWork({ ...starting, folder }, files),
-    );
+    const input = withScripts(starting.input, folder);
+    const files = filesIn(starting.input, folder).filter((file) => isInsideFolder(folder, file));
+    const end = await this.#order.enter({ turnId, folder, input, files });
+    const letGo = await this.#options.versions
+      .holdUnkept(folder, places, starting, (touched) =>
+        this.#takeOthersWork({ ...starting, folder }, touched),
+      )
+      .catch((error) => {
+        end();
+        throw error;
+      });
+    const { outputFiles, cwd } = fieldsOf(starting.input);
+    const awaited = listOf(outputFiles).map((file) => path.resolve(folder, textOf(cwd), textOf(file)));
+    if (awaited.length > 0)
+      await withinTime(this.#beforeJobs.start(folder, turnId, awaited), COMPARISON_WAIT_MS, () => undefined);
     const command = {
-      ...{ ...starting, folder, input: withScripts(starting.input, folder) },
+      ...{ ...starting, folder, input },
       ...{ startedAt: Date.now(), endedAt: Number.POSITIVE_INFINITY },
+      // What starts a job names its files too.
+      beforeJobs: awaited.length > 0 ? new Map() : this.#beforeJobs.untouched(),
     };
     this.#commands = [...this.#commands, command].slice(-MOST_COMMANDS);
     return async () => {
@@ -299,6 +334,12 @@ export class TurnFileChanges {
         return [];
       });
       const unclear = await withinTime(taking, COMPARISON_WAIT_MS, () => []);
+      for (const { location } of this.#changesOf(sessionId, turnId)) {
+        const stoodSince = command.beforeJobs.get(location);
+        if (stoodSince && stoodSince !== standsSince(location))
+          void this.#beforeJobs.follow(folder, location, stoodSince);
+      }
+      end();
       return [await told, describeUnclear(folder, unclear)].filter(Boolean).join("\n");
     };
   }
@@ -352,10 +393,10 @@ export class TurnFileChanges {
       inWork.has(absolute) ||
       this.#makerOf(absolute, []) === turnId ||
       callAt(changedAt, { calls: ownCalls }) !== undefined;
-    const others = files.filter(
-      (file) => this.#isOfOther(sessionId, file.absolute, { since: turnStartedAt }) || !isOwn(file),
-    );
-    return this.#options.ownFiles.withoutJobs(others);
+    const isKnown = (file: FileSinceTurn) =>
+      this.#isOfOther(sessionId, file.absolute, { since: turnStartedAt });
+    const unknown = files.filter((file) => !isKnown(file) && !isOwn(file));
+    return [...files.filter(isKnown), ...this.#options.ownFiles.withoutJobs(unknown)];
   }
 
   /** At a turn's end, once: records what scripts, commands and helpers have changed in its folder. */
@@ -366,6 +407,17 @@ export class TurnFileChanges {
     if (!folder || calls.length === 0 || comparedTurns.has(turnId)) return;
     comparedTurns.add(turnId);
     this.#options.ownFiles.noteWork(folder, calls);
+    const hasStartedJob = calls.some(({ input }) => listOf(fieldsOf(input).outputFiles).length > 0);
+    const jobs = hasStartedJob ? this.#options.ownFiles.findJobs() : [];
+    // No other turn will tell of these.
+    const silent = jobs.filter(
+      (job) => job.turnId === turnId && !job.tellsEnd && job.ended < Number.POSITIVE_INFINITY,
+    );
+    await this.takeJobChanges(
+      sessionId,
+      turnId,
+      silent.map(({ id }) => id),
+    );
     await this.#takeChanges(sessionId, folder, work);
     // Contents that only the running turn needed would live as long as the conversation.
     for (const change of this.#changesOf(sessionId, turnId)) {
@@ -391,8 +443,17 @@ export class TurnFileChanges {
     };
     this.#foldersOf(sessionId, turnId).noteWork(calls[0]?.startedAt ?? Date.now());
     const known = new Set(this.#changesOf(sessionId, turnId).map(({ location }) => location));
-    await this.#completeChanges(sessionId, work, (location) => hasRunAlone(location) === true);
-    const isOfJob = ownFiles.madeByJobs(folder, work);
+    const hasJobMade = ownFiles.madeByJobs(folder, work);
+    // Until the job writes there, a command that names the file and runs as it changes has done that.
+    const isOfJob = (location: string, changedAt: number) =>
+      !this.#commandsAt(changedAt, folder).some(
+        (one) => one.turnId === turnId && one.beforeJobs.has(location) && namesFile(one, location),
+      ) && hasJobMade(location, changedAt);
+    await this.#completeChanges(
+      sessionId,
+      work,
+      (location) => hasRunAlone(location) === true && isOfJob(location, lastChangeOf(location)) !== true,
+    );
     const callOf: Search["callOf"] = (location, { wasThere }) => {
       const changedAt = lastChangeOf(location);
       const isJobs = isOfJob(location, changedAt);
@@ -408,16 +469,10 @@ export class TurnFileChanges {
       if (isRunning && call) this.#noteMaker(location, turnId);
       return call;
     };
-    // No command can write there.
-    const { places } = findPrivatePlaces(folder, sessionId);
-    const isPrivate = (location: string) => {
-      const real = realPathOf(location);
-      return places.some((place) => isPathIn(place, real));
-    };
+    const mayBeWork = this.#workIn(sessionId, folder);
     const isUnknown = (location: string) =>
       !known.has(location) &&
-      !isPrivate(location) &&
-      !this.#isNoWork(sessionId, location) &&
+      mayBeWork(location) &&
       !this.#isOfOther(sessionId, location, { since: calls[0]?.startedAt });
     const unclear: string[] = [];
     const leave: Search["leave"] = (location, { wasThere }) => {
@@ -426,28 +481,111 @@ export class TurnFileChanges {
       if (isRunning) this.#of(sessionId).mixed.set(location, turnId);
       else if (this.#makerOf(location, calls) !== null) this.#noteMaker(location, UNCLEAR);
     };
-    const take = ({ wasThere, isBack, revision, ...file }: FoundFile) => {
-      if (file.after === undefined)
-        ownFiles.note(file.location, { wasThere: wasThere || file.movedFrom !== undefined });
-      const content = isRunning && file.before ? { content: file.before } : {};
-      const { mode, revisionId, capturedAt } = heldAgainst ?? {};
-      // Copies of ignored files, and versions without git, do not follow what others write during the turn.
-      const lacksWork =
-        (mode === "local" || revision !== revisionId) &&
-        this.#othersChanges(sessionId, file.location, capturedAt).length > 0;
-      this.#record(sessionId, {
-        ...file,
-        turnId,
-        originalDigest: wasThere && !isBack ? file.before && digestOf(file.before) : null,
-        original: !wasThere ? NO_FILE : revision && !lacksWork ? { revision, ...content } : null,
-      });
-    };
+    const take = (file: FoundFile) => this.#take(sessionId, turnId, file, { heldAgainst, isRunning });
     const rest = await findChangedFiles(versions, folder, {
       ...{ ...work, baseline },
       ...{ isUnknown, callOf, leave, take },
     });
     if (rest > 0) this.#recordRest(sessionId, turnId, folder, rest);
     return unclear;
+  }
+
+  #take(
+    sessionId: string,
+    turnId: string,
+    { wasThere, isBack, revision, ...file }: FoundFile,
+    {
+      heldAgainst,
+      isRunning = false,
+    }: {
+      readonly heldAgainst: WorkspaceVersionBaseline | undefined;
+      readonly isRunning?: boolean | undefined;
+    },
+  ): void {
+    if (file.after === undefined)
+      this.#options.ownFiles.note(file.location, { wasThere: wasThere || file.movedFrom !== undefined });
+    const content = isRunning && file.before ? { content: file.before } : {};
+    const { mode, revisionId, capturedAt } = heldAgainst ?? {};
+    // Copies of ignored files, and versions without git, do not follow what others write during the turn.
+    const lacksWork =
+      (mode === "local" || revision !== revisionId) &&
+      this.#othersChanges(sessionId, file.location, capturedAt).length > 0;
+    this.#record(sessionId, {
+      ...file,
+      turnId,
+      originalDigest: wasThere && !isBack ? file.before && digestOf(file.before) : null,
+      original: !wasThere ? NO_FILE : revision && !lacksWork ? { revision, ...content } : null,
+    });
+  }
+
+  /**
+   * For the turn that tells of these jobs' ends: what a job has changed since it was started is up for review as that turn's
+   * work. Settles when it is known for all jobs of the turn; undefined where it tells of none. Never throws.
+   */
+  takeJobChanges(sessionId: string, turnId: string, jobIds: readonly string[]): Promise<unknown> | undefined {
+    const told = this.#jobsTold.get(turnId) ?? new Map<string, Promise<void>>();
+    for (const id of jobIds) {
+      const taking = told.get(id) ?? this.#takeOfJob(sessionId, turnId, id);
+      told.set(
+        id,
+        taking.catch((error) => log.warn("the changes of a job are not recorded: %s", errorMessage(error))),
+      );
+    }
+    if (told.size === 0) return undefined;
+    this.#jobsTold.set(turnId, told);
+    return Promise.all(told.values());
+  }
+
+  async #takeOfJob(sessionId: string, turnId: string, jobId: string): Promise<void> {
+    const { versions, ownFiles } = this.#options;
+    const folder = this.#options.workspaceFolder(sessionId);
+    const jobs = ownFiles.findJobs();
+    const job = jobs.find(({ id }) => id === jobId);
+    if (!folder || !job) return;
+    const { begun, ended } = job;
+    // Of what another job still writes, that one's end tells.
+    const unfinished = new Set(
+      jobs.flatMap((one) => (one.ended === Number.POSITIVE_INFINITY ? one.outputFiles : [])),
+    );
+    const finished = job.outputFiles.filter((file) => !unfinished.has(file));
+    const call = { id: jobId, startedAt: begun, endedAt: ended };
+    const isAsLeft = (location: string) => lastChangeOf(location) < ended + 1;
+    const mayBeWork = this.#workIn(sessionId, folder);
+    for (const [starter, written] of this.#beforeJobs.takeWritten(finished)) {
+      const heldAgainst = (await this.#beforeJobs.versionBefore(folder, starter, begun)) ?? undefined;
+      this.#foldersOf(sessionId, turnId).noteWork(begun);
+      await findChangedFiles(versions, folder, {
+        ...{ turnId, calls: [call], baseline: () => heldAgainst ?? null, names: () => true },
+        isUnknown: (location) =>
+          written.includes(location) && mayBeWork(location) && !this.#isListed(location),
+        // One that is gone since may have got another name from the user.
+        callOf: (location) => (isAsLeft(location) || existsSync(location) ? call : undefined),
+        leave: () => undefined,
+        take: (found) => {
+          // Whoever has written there since has gone on with the job's work, and keeps it.
+          const file = isAsLeft(found.location) ? found : { ...found, after: undefined };
+          this.#take(sessionId, turnId, file, { heldAgainst, isRunning: true });
+        },
+      });
+    }
+  }
+
+  /** As it stands, it is what some turn has made of it. */
+  #isListed(location: string): boolean {
+    const left = [...this.#conversations.values()].flatMap(({ changes }) =>
+      changes.filter((change) => change.location === location),
+    );
+    const digest = left.length > 0 ? digestOf(contentIfReadable(location)) : undefined;
+    return digest !== undefined && left.some(({ entry }) => entry.digest === digest);
+  }
+
+  /** Tells the files that commands and jobs can write to, and that are no scratch. */
+  #workIn(sessionId: string, folder: string): (location: string) => boolean {
+    const { places } = findPrivatePlaces(folder, sessionId);
+    return (location) => {
+      const real = realPathOf(location);
+      return !places.some((place) => isPathIn(place, real)) && !this.#isNoWork(sessionId, location);
+    };
   }
 
   #noteMaker(location: string, turnId: string | null): void {
@@ -782,13 +920,21 @@ export class TurnFileChanges {
     return change;
   }
 
-  /** Ends the review of what a turn has undone of earlier ones. */
+  /**
+   * Ends the review of what a turn has undone of earlier ones. What these had made and it has deleted can come back until
+   * another turn changes something.
+   */
   #endUndone(sessionId: string, changes: readonly Change[]): void {
     const open = this.#of(sessionId).changes.filter(({ isAccepted }) => !isAccepted);
     const recent = changes.filter(({ isAccepted }) => !isAccepted);
+    const turnId = recent[0]?.entry.turnId;
+    const outlived = open.filter((change) => turnId && change.isOwnGone && change.entry.turnId !== turnId);
     // Also where nobody knows any more which turn had taken a file away.
     const back = recent.filter(({ original, originalDigest }) => !original && originalDigest === null);
-    for (const change of distinct([...findUndone(recent, byPlace(open)), ...back])) {
+    for (const change of distinct([...findUndone(recent, byPlace(open)), ...back, ...outlived])) {
+      const { turnId: maker, status, movedTo } = change.entry;
+      change.isOwnGone = maker === turnId && status === "deleted" && !movedTo;
+      if (change.isOwnGone) continue;
       change.isAccepted = true;
       this.#options.push({ sessionId, ...change.entry, isBack: true });
     }
@@ -926,8 +1072,10 @@ export class TurnFileChanges {
     const fresh: ConversationChanges = {
       running: new Map(),
       calls: [],
-      changes: this.#open.read(sessionId).map(({ isMixed, ...entry }) => {
-        const change = Object.assign(this.#recorded(sessionId, entry), { isAccepted: false });
+      changes: this.#open.read(sessionId).map(({ accepted, isMixed, isOwnGone = false, ...entry }) => {
+        const change = Object.assign(this.#recorded(sessionId, entry), { isAccepted: false, isOwnGone });
+        if (accepted !== undefined)
+          change.accepted = { content: accepted === null ? null : Buffer.from(accepted, "base64") };
         if (isMixed) mixed.set(change.location, entry.turnId);
         return change;
       }),

@@ -128,6 +128,7 @@ export function wireTurns(app: Needs): TurnsArea {
       captureAgain: (...call) => fileChanges.captureAgain(...call),
       emitDiffForTool: (...call) => fileChanges.emitDiffForTool(...call),
       takeFolderChanges: (...work) => fileChanges.takeFolderChanges(...work),
+      takeJobChanges: (...jobs) => fileChanges.takeJobChanges(...jobs),
       getDiffsForTurn: (...turn) => fileChanges.getDiffsForTurn(...turn),
       fileVerdictsSince: (...conversation) => app.fileVerdicts.toldSince(...conversation),
     },

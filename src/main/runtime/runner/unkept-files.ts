@@ -15,7 +15,7 @@ import {
   SHELL_TOOLS,
 } from "../policy/index.ts";
 import type { PermissionReply } from "../server/index.ts";
-import { failureText, log } from "./background.ts";
+import { failureText, inBackground, log } from "./background.ts";
 import type { FolderKeeper } from "./collaborators.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import type { PermissionSubject } from "./types.ts";
@@ -148,6 +148,8 @@ export async function toldAfter(
     return async () => "";
   });
   turn.heldFiles.add(letGo);
+  // The user has stopped it while the command waited.
+  if (!turn.open) inBackground(letGo(), "held files were not let go");
   const since = Date.now();
   const look = () =>
     withinTime(keeper.describeLossSince(cwd, since, turn.removedByPatches), LOOK_WAIT_MS, () => "");

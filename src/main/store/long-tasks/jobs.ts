@@ -200,7 +200,7 @@ export class JobRows {
         signal: write.signal || null,
         error: write.error || null,
         output_files_json: outputFilesJson(write.outputFiles ?? job.outputFiles),
-        terminal_at: now,
+        terminal_at: Math.min(now, write.endedAt ?? now),
         lease_expires_at: null,
       };
     });

@@ -100,6 +100,8 @@ export interface JobOutcome {
   readonly signal?: string | null;
   readonly error?: string | null;
   readonly outputFiles?: readonly string[];
+  /** Without one, it is taken to have ended just now. */
+  readonly endedAt?: number | undefined;
 }
 
 type SharedRefusal = "JOB_NOT_FOUND" | "TERMINAL_IMMUTABLE" | "FENCE_REJECTED" | "CAS_RETRY";

@@ -135,6 +135,7 @@ function neighbours(workspacePath: string): Overrides {
     workspaceIndex: {},
     models: { resolveTovixEnv: () => ({}) },
     workspace: {
+      takeJobChanges: nothing,
       getDiffsForTurn: () => [],
       registerArtifactPath: () => ({ ok: false, error: "NOT_FOUND" }),
     },

@@ -9,6 +9,7 @@ export * from "./queue-item.ts";
 export type * from "./records.ts";
 export type * from "./runner.ts";
 export type * from "./services/index.ts";
+export * from "./told-jobs.ts";
 export type * from "./turn-core.ts";
 export type * from "./turn-options.ts";
 export * from "./turn-policy.ts";

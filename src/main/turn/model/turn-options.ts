@@ -57,6 +57,7 @@ export interface TurnStartOptions {
   readonly dispatchAttemptId?: string | null;
   readonly queueSelection?: QueueDispatchSelection | null;
   readonly queueOrigin?: string;
+  readonly durableQueueKey?: string | null;
   readonly scheduledTaskId?: string | null;
   readonly scheduledTaskRunId?: string | null;
   readonly scheduledTaskTitle?: string | null;
@@ -75,7 +76,6 @@ export interface SendOptions extends TurnStartOptions {
   readonly mode?: string;
   readonly localAssistant?: LocalAssistantAnswer | null;
   readonly queueVisibility?: string;
-  readonly durableQueueKey?: string | null;
   readonly externalCommand?: ExternalCommandRecord | null;
 }
 

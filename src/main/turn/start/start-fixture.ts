@@ -183,7 +183,11 @@ function neighbours(runner: TurnRunner): Overrides {
       }),
       withShortFollowupContext: ({ engineText }) => ({ text: engineText, applied: false }),
     },
-    workspace: { versions: versionsFixture(), fileVerdictsSince: () => "" },
+    workspace: {
+      versions: versionsFixture(),
+      takeJobChanges: () => undefined,
+      fileVerdictsSince: () => "",
+    },
     workspaceIndex: { retrieveWorkspaceContext: async () => "", searchWorkspaceIndex: async () => [] },
     capabilities: {
       planCapabilityReadiness: () => ({}),

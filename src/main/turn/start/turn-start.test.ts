@@ -42,6 +42,16 @@ it("brings a message to the engine, with the user's words in a layer of their ow
   expect(payload?.text).toContain("Current date/time: ");
 });
 
+it("has the changes of a job whose end it tells", async () => {
+  const taken: unknown[] = [];
+  const { start, session } = setUp({
+    ...withFolder,
+    workspace: { takeJobChanges: async (...jobs) => void taken.push(jobs) },
+  });
+  await start("hello", { turnId: "t", queueOrigin: "long_task", durableQueueKey: "wake:film" });
+  expect(taken).toEqual([[session.id, "t", ["film"]]]);
+});
+
 it("has the skill that a job learned after its turn", async () => {
   const chosen: (readonly string[] | null | undefined)[] = [];
   const { start, manager, session, runner, events } = setUp({

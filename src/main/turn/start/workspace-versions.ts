@@ -1,6 +1,6 @@
 import { errorMessage, getLogger } from "../../base/index.ts";
 import type { SessionRecord } from "../../sessions/index.ts";
-import type { TurnCore } from "../model/index.ts";
+import { jobToTellOf, type TurnCore } from "../model/index.ts";
 import type { StartingTurn } from "./starting-turn.ts";
 
 const log = getLogger("turn-orchestrator");
@@ -15,7 +15,8 @@ export function isWorkspaceVersionBusy({ services }: TurnCore, session: SessionR
  * Saves what the workspace holds before the turn changes it. The start does not wait for that, nor for the version of
  * the turn before: the engine's first change does.
  */
-export function keepWorkspaceAsItIs({ core, project, state, generation }: StartingTurn): void {
+export function keepWorkspaceAsItIs(turn: StartingTurn): void {
+  const { core, session, project, state, turnId, generation, options } = turn;
   if (!project?.path) return;
   core.services.workspace.versions.captureBaseline(project.path).then(
     (baseline) => {
@@ -24,4 +25,7 @@ export function keepWorkspaceAsItIs({ core, project, state, generation }: Starti
     // The user hears of it when a command is about to change files.
     (error) => log.warn("the workspace has no version from before the turn: %s", errorMessage(error)),
   );
+  const jobId = jobToTellOf(options);
+  // Before the turn goes on with what the job has written.
+  if (jobId) void core.services.workspace.takeJobChanges(session.id, turnId, [jobId]);
 }

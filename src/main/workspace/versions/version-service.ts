@@ -337,6 +337,27 @@ export class WorkspaceVersionService {
     });
   }
 
+  /**
+   * Before a background job, and when others have gone on with what it is to write: keeps these files as they stand, to be
+   * found by `baselineAt`. Never throws.
+   */
+  async keepBeside(folder: string, name: string, files: readonly string[]): Promise<void> {
+    const workspace = this.#workspace(folder);
+    const keeping = this.#read(folder, async (store, root) => {
+      const revision = (await store.savedBeside?.(name)) ?? workspace.newest?.id;
+      if (!revision || !store.saveBeside) return;
+      const touched = (await store.touchedSince(revision)).filter((one) =>
+        files.includes(path.join(root, one)),
+      );
+      const unfit = (await examineFiles(root, touched)).flatMap(({ relative, size, isClosed }) =>
+        size > MAX_FILE_BYTES || isClosed ? relative : [],
+      );
+      const paths = touched.filter((one) => !unfit.includes(one));
+      await store.saveBeside(revision, paths, name);
+    });
+    await keeping.catch(without(undefined));
+  }
+
   /** Which of these contents the last commit of the user's repository has at their place. None where that is not known. */
   async committed<Held extends HeldContent>(folder: string, contents: readonly Held[]): Promise<Held[]> {
     const repository = await this.#repositoryOf(path.resolve(folder));
@@ -385,10 +406,14 @@ export class WorkspaceVersionService {
    * Which files may have changed since a version, and where those that are gone have been moved. None where no file that is
    * there has changed since `time`: most commands only read.
    */
-  touchedSince(folder: string, revision: string, time = 0): Promise<readonly TouchedFile[]> {
+  touchedSince(
+    folder: string,
+    revision: string,
+    { time = 0, capturedAt = Date.now() }: { readonly time?: number; readonly capturedAt?: number } = {},
+  ): Promise<readonly TouchedFile[]> {
     const { baselines, turns, ignored } = this.#workspace(folder);
     const found = [...baselines, ...[...turns.values()].map((turn) => turn.found)];
-    const begun = found.find(({ revisionId }) => revisionId === revision)?.capturedAt ?? Date.now();
+    const begun = found.find(({ revisionId }) => revisionId === revision)?.capturedAt ?? capturedAt;
     return this.#read(folder, async (store, root) => {
       const all = (await store.touchedSince(revision)).filter((file) => !isOnlyWhileOpen(file));
       const hasChanged = ({ changedAt }: ProtectedFile) => changedAt >= time - CLOCK_STEP_MS;

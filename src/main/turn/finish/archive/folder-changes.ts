@@ -5,7 +5,7 @@ import { fieldsOf } from "../../../../shared/values/index.ts";
 import { errorMessage, getLogger, isFolderOrInside } from "../../../base/index.ts";
 import { placesTakenAway } from "../../../runtime/index.ts";
 import { changingCalls } from "../../../workspace/index.ts";
-import type { TurnServices } from "../../model/index.ts";
+import { jobsFoundEnded, type TurnServices } from "../../model/index.ts";
 import { workspaceFolderOf } from "./workspace-folder.ts";
 
 /** The end waits so long for a large folder. What is found later still reaches the page. */
@@ -28,7 +28,10 @@ export async function takeFolderChanges(services: TurnServices, turn: EndingTurn
   const tools = [...turn.tools];
   const calls = changingCalls(tools);
   const folder = workspaceFolderOf(services, sessionId);
-  if (!turnId || !folder || calls.length === 0) return;
+  if (!turnId || !folder) return;
+  const taking = services.workspace.takeJobChanges(sessionId, turnId, jobsFoundEnded(tools));
+  if (taking) await withinTime(taking, COMPARISON_WAIT_MS, () => undefined);
+  if (calls.length === 0) return;
   const { baseline, isBrokenOff, othersTools = [] } = turn;
   const othersCalls = changingCalls(othersTools, Number.POSITIVE_INFINITY);
   let words = "";

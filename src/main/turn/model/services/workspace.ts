@@ -11,6 +11,7 @@ export interface WorkspaceServices {
   readonly emitDiffForTool: TurnFileChanges["emitDiffForTool"];
   /** What scripts, commands and helpers have changed. Asked once, at the turn's end. */
   readonly takeFolderChanges: TurnFileChanges["takeFolderChanges"];
+  readonly takeJobChanges: TurnFileChanges["takeJobChanges"];
   getDiffsForTurn(sessionId: string, turnId: string): readonly FileChange[];
   /** For the model: what the user did to files since then; "" for nothing. */
   fileVerdictsSince(since: number, sessionId: string, folder: string): string;

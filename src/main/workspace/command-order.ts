@@ -1,0 +1,68 @@
+import { readdirSync } from "node:fs";
+import path from "node:path";
+import { withinTime } from "../../shared/time-limit/index.ts";
+import { namesFile } from "./changing-call.ts";
+
+interface Starting {
+  readonly turnId: string;
+  readonly folder: string;
+  /** With the scripts that it runs. */
+  readonly input: unknown;
+  /** Those of the folder that are words of the command. */
+  readonly files: readonly string[];
+}
+
+interface Working extends Starting {
+  readonly since: number;
+  readonly ended: Promise<void>;
+}
+
+/** Whatever takes longer mostly only reads, and keeps nobody from the file. */
+const LONGEST_WRITING_MS = 10_000;
+
+/**
+ * Lets commands of several turns that name one file wait for each other, as the tools that write do. Each would write over
+ * what the other has changed, and nobody could tell whose work the file is.
+ */
+export class CommandOrder {
+  readonly #longestMs: number;
+  readonly #working = new Set<Working>();
+
+  constructor(longestMs = LONGEST_WRITING_MS) {
+    this.#longestMs = longestMs;
+  }
+
+  /** Answers what ends the command. */
+  async enter(command: Starting): Promise<() => void> {
+    const { turnId, folder } = command;
+    const others = [...this.#working].filter((other) => other.turnId !== turnId && other.folder === folder);
+    const named = others.length > 0 ? [...command.files, ...filesAt(folder)] : [];
+    const earlier = others.filter((other) =>
+      [...named, ...other.files].some((file) => namesFile(command, file) && namesFile(other, file)),
+    );
+    let end = (): void => undefined;
+    const ended = new Promise<void>((resolve) => {
+      end = resolve;
+    });
+    const working = { ...command, since: Date.now(), ended };
+    this.#working.add(working);
+    const waits = earlier.map((other) => {
+      const left = other.since + this.#longestMs - Date.now();
+      return left > 0 ? withinTime(other.ended, left, () => undefined) : undefined;
+    });
+    await Promise.all(waits);
+    return () => {
+      this.#working.delete(working);
+      end();
+    };
+  }
+}
+
+/** A short name without an ending stands in many a command by chance. */
+function filesAt(folder: string): readonly string[] {
+  try {
+    return readdirSync(folder).filter((name) => path.extname(name) !== "");
+  } catch {
+    return [];
+  }
+}
