@@ -277,6 +277,22 @@ test("a box stands in place of the bullet, and beside a number", async () => {
   );
 });
 
+test("a quotation that begins with a number looks like any other", async () => {
+  const { run, part } = desk({ "a.md": "> 1. The authors write …\n\nWe mended it.\n\n> Why?\n\n1. List" });
+  await run(makeWordDocument, "a.md a.docx");
+  const xml = await part("a.docx", "word/document.xml");
+  const looks = (xml.match(/<w:p>.*?<\/w:p>/g) ?? []).map((one) => [
+    /w:pStyle w:val="(\w+)"/.exec(one)?.[1],
+    one.includes("<w:numPr>"),
+  ]);
+  expect(looks).toEqual([
+    ["Quote", true],
+    ["Normal", false],
+    ["Quote", false],
+    ["ListParagraph", true],
+  ]);
+});
+
 test("reference marks are raised, and the entries that they point at line up in each language", async () => {
   const text = "睡眠改善<sup>[1]</sup>，CO<sub>2</sub> 下降\n\n[1] 张敏. 绿地[J].\n\n[2] WEBER A. Trees[J].";
   const { run, part, pages } = desk({ "a.md": text, "b.md": "Sleep<sup>[1]</sup>, CO<sub>2</sub>" });

@@ -54,6 +54,8 @@ interface Setting {
 /** Of the room beside a text or a picture, the part that stands before it. */
 const BEFORE = { left: 0, center: 0.5, right: 1 } as const;
 
+/** Of a quotation's text. */
+const ASIDE_INDENT = 14;
 const SCRIPT_SCALE = 0.65;
 /** From the top of the line to the foot of a subscript, in parts of the text's size. */
 const SUBSCRIPT_DROP = 1.2;
@@ -112,17 +114,20 @@ class Typesetter {
       this.#text(block.spans, { scale: headingScale(block.level), colour, bold: true, after: 5, align });
     } else if (block.kind === "item") {
       this.#makeRoom(size * 3);
-      const [top, indent] = [drawing.y, listIndentOf(size) * (block.level + 1)];
+      const inset = block.isQuoted ? ASIDE_INDENT : 0;
+      const [top, indent] = [drawing.y, listIndentOf(size) * (block.level + 1) + inset];
       const bullet = block.level % 2 ? "–" : "•";
       const markIndent = indent - listIndentOf(size) + 4;
+      const colour = block.isQuoted ? COLOURS.quiet : COLOURS.text;
+      const mark = block.number === null ? bullet : `${block.number}.`;
       if (block.isDone !== null) this.#box(block.isDone, this.#left + markIndent);
-      else
-        this.#text([{ text: block.number === null ? bullet : `${block.number}.` }], { indent: markIndent });
+      else this.#text([{ text: mark }], { indent: markIndent, colour });
       drawing.y = top;
-      this.#text(block.spans.length ? block.spans : [{ text: " " }], {
-        indent,
-        after: next?.kind === "item" ? 3 : 8,
-      });
+      const write = () =>
+        this.#text(block.spans.length ? block.spans : [{ text: " " }], { indent, colour, after: 0 });
+      if (block.isQuoted) this.#withBar(accent, write);
+      else write();
+      drawing.y += next?.kind === "item" ? 3 : 8;
     } else if (block.kind === "paragraph") {
       const { align, itemLevel = -1 } = block;
       this.#text(block.spans, { align, indent: listIndentOf(size) * (itemLevel + 1) });
@@ -186,13 +191,17 @@ class Typesetter {
 
   /** Indented, behind a bar. */
   #aside(spans: readonly Span[], colour: string): void {
-    const drawing = this.#drawing;
     this.#makeRoom(this.#manuscript.size * 5);
+    this.#withBar(colour, () => this.#text(spans, { indent: ASIDE_INDENT, colour: COLOURS.quiet, after: 0 }));
+    this.#drawing.y += 10;
+  }
+
+  #withBar(colour: string, write: () => void): void {
+    const drawing = this.#drawing;
     const { page, y } = drawing;
-    this.#text(spans, { indent: 14, colour: COLOURS.quiet, after: 0 });
+    write();
     const top = drawing.page === page ? y : this.#manuscript.page.margin;
     drawing.rect(this.#left, top - 2, 2.5, drawing.y - top).fill(`#${colour}`);
-    drawing.y += 10;
   }
 
   /** Drawn, since the typefaces of every reader have no such character. */

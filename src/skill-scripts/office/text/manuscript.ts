@@ -54,6 +54,7 @@ export interface ItemBlock {
   readonly isFirst: boolean;
   /** Whether its box is ticked. Null when it has none. */
   readonly isDone: boolean | null;
+  readonly isQuoted?: boolean;
 }
 
 interface ParagraphBlock extends Aligned {
@@ -413,9 +414,11 @@ async function blocksOf(tokens: readonly Token[], load: LoadPicture, listLevel =
         return isBelowItem(tokens, index) ? blocks.map((block) => goingOn(block, listLevel)) : blocks;
       }
       case "blockquote":
-        return (await blocksOf(token.tokens, load)).map((block) =>
-          block.kind === "paragraph" ? { ...block, kind: "quote" } : block,
-        );
+        return (await blocksOf(token.tokens, load)).map((block) => {
+          // "1. The authors write …" reads as an entry of a list.
+          if (block.kind === "item") return { ...block, isQuoted: true };
+          return block.kind === "paragraph" ? { ...block, kind: "quote" } : block;
+        });
       case "code":
         return [{ kind: "code", spans: [{ text: token.text, code: true }] }];
       case "list":

@@ -1,6 +1,14 @@
 import type { Document, Element } from "@xmldom/xmldom";
 import { elementsIn } from "../office-package.ts";
-import { textOfPiece } from "../templates/paragraphs.ts";
+import { placeOf } from "../templates/changed-places.ts";
+import {
+  nearest,
+  PARAGRAPH_NAMES,
+  piecesAndBreaksOf,
+  replaceInParagraph,
+  textOfPiece,
+} from "../templates/paragraphs.ts";
+import { type Tracking, trackInParagraph } from "../templates/tracked-changes.ts";
 
 /** What Word fills in itself: a page number, a table of contents, a reference to a clause. */
 export interface Field {
@@ -40,4 +48,26 @@ export function fieldsIn(part: Document): Field[] {
     else if (kind === "end") fields.push(...open.splice(-1));
   }
   return fields;
+}
+
+/** Where the field's text begins in that of its paragraph. */
+function startOf({ pieces: [first] }: Field): [paragraph: Element | null, start: number] {
+  const paragraph = first ? nearest(first, PARAGRAPH_NAMES) : null;
+  const pieces = paragraph ? piecesAndBreaksOf(paragraph) : [];
+  const before = pieces.slice(0, first ? pieces.indexOf(first) : 0);
+  return [paragraph, before.map(textOfPiece).join("").length];
+}
+
+export function placeOfField(field: Field): string {
+  const [paragraph, start] = startOf(field);
+  const text = paragraph ? piecesAndBreaksOf(paragraph).map(textOfPiece).join("") : "";
+  return placeOf(text, start, start + textOfField(field).length);
+}
+
+export function writeField(field: Field, text: string, tracking: Tracking | null): void {
+  const [paragraph, start] = startOf(field);
+  if (!paragraph) return;
+  const place = new RegExp(`(?<=^[^]{${start}})[^]{${textOfField(field).length}}`, "g");
+  if (tracking) trackInParagraph(paragraph, place, () => text, tracking);
+  else replaceInParagraph(paragraph, place, () => text);
 }

@@ -17,6 +17,8 @@ import {
 } from "../package-links.ts";
 import { nearest } from "../templates/paragraphs.ts";
 import { type Manuscript, type Place, withFittedTables } from "../text/manuscript.ts";
+import { fieldsIn } from "./fields.ts";
+import { countNewCaptions } from "./new-captions.ts";
 import { dropUnmarkedNotes, NOTES } from "./notes.ts";
 import { followTable, keepAtMargin } from "./table-form.ts";
 
@@ -133,20 +135,16 @@ export async function hasChaptersAround(form: OfficePackage, place: Place): Prom
     .some((block) => elementsIn(block, "pStyle").some((style) => headings.includes(valOf(style))));
 }
 
-/** Has Word renew the table of contents when it opens the file. False where there is none. */
-export async function renewContents(form: OfficePackage): Promise<boolean> {
-  const document = await form.part(MAIN);
-  const isContents = (mark: Element) =>
-    /^\s*TOC\s/.test(
-      elementsIn(mark.parentNode?.parentNode as Element, "instrText")
-        .map((one) => one.textContent)
-        .join(""),
-    );
-  const begin = elementsIn(document, "fldChar").find(
-    (mark) => mark.getAttribute("w:fldCharType") === "begin" && isContents(mark),
+/** Has Word renew the lists of headings, tables and figures that lack the new ones, when it opens the file. */
+export async function renewContents(form: OfficePackage, blocks: Manuscript["blocks"]): Promise<boolean> {
+  const hasNew = (...kinds: string[]) => blocks.some(({ kind }) => kinds.includes(kind));
+  const old = fieldsIn(await form.part(MAIN)).filter(
+    ({ instruction }) =>
+      /^\s*TOC\s/.test(instruction) &&
+      (/\\[ac]\s/.test(instruction) ? hasNew("table", "picture") : hasNew("heading")),
   );
-  begin?.setAttribute("w:dirty", "true");
-  return begin !== undefined;
+  for (const { mark } of old) mark.setAttribute("w:dirty", "true");
+  return old.length > 0;
 }
 
 const headingLeftAlone = ({ after, before }: Place) =>
@@ -220,6 +218,10 @@ export async function putInto(
   await keepLinesTogether(copies, form);
   if (!hasChinese(manuscript.text)) await setApart(copies, form, manuscript.size);
 
+  countNewCaptions(
+    document,
+    copies.filter((copy) => !isHeading(copy, styles)),
+  );
   keepFloating(replaced, copies[0]);
   const leftOut = replaced.map(textOf).filter((text) => text.trim());
   remove(...replaced);

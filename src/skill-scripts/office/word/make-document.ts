@@ -32,7 +32,7 @@ import {
 } from "../../../shared/text-direction/index.ts";
 import { COLOURS } from "../look.ts";
 import { officeCommand, writeOutput } from "../office-call.ts";
-import { OfficePackage } from "../office-package.ts";
+import { elementsIn, OfficePackage } from "../office-package.ts";
 import { fitInto } from "../picture.ts";
 import {
   type Block,
@@ -50,16 +50,27 @@ import {
 import { CELL_PADDING_POINTS, MAX_PICTURE_SHARE, TYPE_SCALE } from "../text/type-scale.ts";
 import { equation, lettersOf } from "./equations.ts";
 import { fittedTo, hasChaptersAround, putInto, renewContents } from "./form.ts";
+import { countNewCaptions } from "./new-captions.ts";
 import { OFFICIAL_MARGINS, officialStyles, redHeadOf, signatureOf } from "./official.ts";
 import { watchReferences } from "./references.ts";
-import { CODE_FONT, INDENTED, lineOf, listIndent, listLevels, quoteBar, stylesOf, twips } from "./styles.ts";
+import {
+  CODE_FONT,
+  INDENTED,
+  lineOf,
+  listIndent,
+  listLevels,
+  QUOTE_INDENT,
+  quoteBar,
+  stylesOf,
+  twips,
+} from "./styles.ts";
 
 const PIXELS_PER_POINT = 96 / 72;
 /** For the space above a picture and its caption. */
 const SMALL_ROOM = 40;
 
 const OLD_CONTENTS =
-  "The table of contents does not list the new headings yet. Word offers to renew it when the file is opened: tell the user to agree.";
+  "The table of contents, or of tables or figures, does not list the new ones yet. Word offers to renew it when the file is opened: tell the user to agree.";
 
 export const makeWordDocument = officeCommand(
   ["TEXT.md OUTPUT.docx [--template FILE.docx]"],
@@ -69,7 +80,8 @@ export const makeWordDocument = officeCommand(
     const output = call.output(".docx");
     if (!template) {
       const manuscript = await readManuscript(input, call.cwd);
-      return { ...(await writeOutput(output, await packed(manuscript, output))), ...manuscript.warning };
+      const content = await withCaptionsCounted(await packed(manuscript, output), output);
+      return { ...(await writeOutput(output, content)), ...manuscript.warning };
     }
     const form = await OfficePackage.open(await readFile(template), template);
     const manuscript = await readManuscript(input, call.cwd, (place) => hasChaptersAround(form, place));
@@ -78,8 +90,7 @@ export const makeWordDocument = officeCommand(
     const renewReferences = await watchReferences(form);
     const leftOut = await putInto(form, made, fitted);
     const toCheck = await renewReferences();
-    const hasOldContents =
-      fitted.blocks.some(({ kind }) => kind === "heading") && (await renewContents(form));
+    const hasOldContents = await renewContents(form, fitted.blocks);
     const written = await writeOutput(output, await form.save());
     return {
       ...written,
@@ -90,6 +101,12 @@ export const makeWordDocument = officeCommand(
     };
   },
 );
+
+async function withCaptionsCounted(content: Buffer, name: string): Promise<Buffer> {
+  const file = await OfficePackage.open(content, name);
+  const document = await file.part("word/document.xml");
+  return countNewCaptions(document, elementsIn(document, "p")) ? file.save() : content;
+}
 
 async function packed(manuscript: Manuscript, name: string): Promise<Buffer> {
   const content = await Packer.toBuffer(documentOf(manuscript));
@@ -296,12 +313,21 @@ function partsOf(
       return [paragraph(block.spans, { ...placing, style: "Code" }, "ltr")];
     case "item": {
       const numbering = lists.numberingOf(block);
-      if (block.isDone === null) return [paragraph(block.spans, { ...placing, numbering }, around)];
+      const { left, hanging } = listIndent(numbering.level, manuscript.size);
+      const { left: margin } = listIndent(0, manuscript.size);
+      const look: IParagraphOptions = block.isQuoted
+        ? {
+            style: "Quote",
+            // Its number stands where other quotations begin.
+            indent: { left: left - margin + hanging + twips(QUOTE_INDENT), hanging },
+            ...quoteBarOf(block.spans, manuscript, around),
+          }
+        : {};
+      if (block.isDone === null) return [paragraph(block.spans, { ...placing, numbering, ...look }, around)];
       // A box takes the place of the bullet, but not of a number.
-      const place =
-        block.number === null ? { indent: listIndent(numbering.level, manuscript.size) } : { numbering };
+      const place = block.number === null ? { indent: { left, hanging } } : { numbering };
       const spans = [{ text: block.isDone ? "☑ " : "☐ " }, ...block.spans];
-      return [paragraph(spans, { ...placing, ...place }, around)];
+      return [paragraph(spans, { ...placing, ...place, ...look }, around)];
     }
     case "table":
       return [

@@ -5,19 +5,17 @@
 import type { Document, Element } from "@xmldom/xmldom";
 import { type Reading, spellNumber } from "../../../shared/word-numbering/index.ts";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
-import { placeOf } from "../templates/changed-places.ts";
 import {
   nearest,
-  PARAGRAPH_NAMES,
   paragraphsIn,
   piecesAndBreaksOf,
-  replaceInParagraph,
   textOfPiece,
   textPartsOf,
 } from "../templates/paragraphs.ts";
-import { type Tracking, trackInParagraph } from "../templates/tracked-changes.ts";
+import type { Tracking } from "../templates/tracked-changes.ts";
+import { inFull, shortened, watchCaptions } from "./captions.ts";
 import { type ClauseNumbers, clauseNumbersIn, GONE, isStruckOut, MAIN } from "./clause-numbers.ts";
-import { type Field, fieldsIn, textOfField } from "./fields.ts";
+import { type Field, fieldsIn, placeOfField, textOfField, writeField } from "./fields.ts";
 import { type CountedText, typedReferences } from "./typed-references.ts";
 
 const MAX_LISTED = 30;
@@ -161,17 +159,31 @@ export async function watchReferences(
 ): Promise<(tracking?: Tracking | null) => Promise<{ referencesToCheck?: Record<string, string> }>> {
   if (!file.has(MAIN)) return async () => ({});
   const before = await stateOf(file);
+  const renewCaptions = await watchCaptions(file);
   return async (tracking = null) => {
     const after = await stateOf(file);
     const toCheck = new Map<string, string>();
     for (const field of after.fields) {
       const change = changeOf(field, before, after);
-      if (change?.isCertain) write(field, change.text, tracking);
+      if (change?.isCertain) writeField(field, change.text, tracking);
       else if (change) toCheck.set(placeOfField(field), change.text);
     }
+    const captions = await renewCaptions(tracking);
+    for (const [place, now] of captions.toCheck) toCheck.set(place, now);
     // Whoever typed a number saw the clauses that are struck out only now.
     const seen = after.counts.length === 1 ? before.counts.at(-1) : before.counted;
-    for (const [place, now] of typedReferences({ ...before, ...seen }, after))
+    const newTexts = new Map([...after.texts].filter(([paragraph]) => !before.texts.has(paragraph)));
+    const { was, now: present, typed } = captions;
+    for (const [place, now] of [
+      ...typedReferences({ ...before, ...seen }, after),
+      ...[inFull, shortened].flatMap((written) => [
+        ...typedReferences({ ...before, clauses: written(was) }, { ...after, clauses: written(present) }),
+        ...typedReferences(
+          { clauses: written(typed), texts: newTexts },
+          { ...after, clauses: written(present) },
+        ),
+      ]),
+    ])
       toCheck.set(place, now || TAKEN_OUT);
     const listed = [...toCheck].slice(0, MAX_LISTED);
     if (toCheck.size > listed.length) listed.push(["…", `${toCheck.size - listed.length} more`]);
@@ -232,26 +244,4 @@ function isInSameArticle(field: Field, { paragraph }: Target, { counted }: State
   const from = (own && counted.clauses.get(own)?.path) ?? [];
   const leftOut = (counted.clauses.get(paragraph)?.path ?? []).slice(0, -(form?.levels || 9));
   return leftOut.length > 0 && leftOut.every((label, level) => label === from[level]);
-}
-
-/** Where the field's text begins in that of its paragraph. */
-function startOf({ pieces: [first] }: Field): [paragraph: Element | null, start: number] {
-  const paragraph = first ? nearest(first, PARAGRAPH_NAMES) : null;
-  const pieces = paragraph ? piecesAndBreaksOf(paragraph) : [];
-  const before = pieces.slice(0, first ? pieces.indexOf(first) : 0);
-  return [paragraph, before.map(textOfPiece).join("").length];
-}
-
-function placeOfField(field: Field): string {
-  const [paragraph, start] = startOf(field);
-  const text = paragraph ? piecesAndBreaksOf(paragraph).map(textOfPiece).join("") : "";
-  return placeOf(text, start, start + textOfField(field).length);
-}
-
-function write(field: Field, text: string, tracking: Tracking | null): void {
-  const [paragraph, start] = startOf(field);
-  if (!paragraph) return;
-  const place = new RegExp(`(?<=^[^]{${start}})[^]{${textOfField(field).length}}`, "g");
-  if (tracking) trackInParagraph(paragraph, place, () => text, tracking);
-  else replaceInParagraph(paragraph, place, () => text);
 }

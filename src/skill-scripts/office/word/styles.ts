@@ -15,6 +15,9 @@ export const lineOf = (color: string, size = 4, space = 0) => ({
 
 export const quoteBar = (accent: string) => lineOf(accent, 18, 10);
 
+/** In points. */
+export const QUOTE_INDENT = 12;
+
 export const CODE_FONT = "Courier New";
 
 /** The style of a Chinese paragraph, which begins two characters in. */
@@ -76,7 +79,7 @@ export function stylesOf(manuscript: Manuscript): IStylesOptions {
         ...style("Quote", "Quote"),
         run: { color: COLOURS.quiet },
         paragraph: {
-          indent: { left: twips(12) },
+          indent: { left: twips(QUOTE_INDENT) },
           spacing: spacing(8, 8),
           border: { left: quoteBar(accent) },
         },

@@ -56,8 +56,8 @@ const numbersIn = (text = ""): string[] => text.match(/\p{N}+/gu) ?? [];
 
 /** Not the start of a longer number, as "§ 5" is of "§ 5a" and "§ 5.1". */
 const END = String.raw`(?!\p{N}|[.,:]\p{N}|[a-z](?!\p{L}))`;
-/** "§§ 2 and 3" names 3 as well. */
-const OTHERS = String.raw`[\p{L}\p{P}]?\s*(?:[\p{N}.]+(?:\s*[,;–-]\s*|\s+(?:\p{L}{1,4}\s+)?)){0,4}`;
+/** "§§ 2 and 3" and "Tables 2 and 3" name 3 as well. */
+const OTHERS = String.raw`(?:\p{L}{0,2}|\p{P})\s*(?:[\p{N}.]+(?:\s*[,;–-]\s*|\s+(?:\p{L}{1,4}\s+)?)){0,4}`;
 
 /** Null for a letter alone, which is a word elsewhere. */
 function patternOf(label: string): RegExp | null {
@@ -67,7 +67,7 @@ function patternOf(label: string): RegExp | null {
   // Chinese has no blanks around it.
   if (!number)
     return text.length > 1 ? new RegExp(`(?<![A-Za-z])${escapeRegExp(text)}(?![A-Za-z0-9])`, "gu") : null;
-  if (sign.trim()) return new RegExp(`${escapeRegExp(sign.trim())}${OTHERS}${written}${END}`, "gu");
+  if (sign.trim()) return new RegExp(`${escapeRegExp(sign.trim())}${OTHERS}${written}${END}`, "giu");
   return number.includes(".")
     ? new RegExp(String.raw`(?<![\p{N}.,])${written}${END}`, "gu")
     : new RegExp(String.raw`(?<=\p{L}[.)]?\s\(?)${written}${END}`, "gu");

@@ -1,0 +1,161 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import {
+  Bookmark,
+  Document,
+  LevelFormat,
+  Packer,
+  Paragraph,
+  type ParagraphChild,
+  SimpleField,
+  Table,
+  TableCell,
+  TableRow,
+  TextRun,
+} from "docx";
+import JSZip from "jszip";
+import { expect, test } from "vitest";
+import type { Command } from "../../base/index.ts";
+import { PNG, runCommand, scratchFolder } from "../../base/testing/index.ts";
+import { replaceText } from "../templates/replace-text.ts";
+import { makeWordDocument } from "./make-document.ts";
+
+const TABLE = "\n\n| Code | Number |\n|---|---|\n| Isolation | 38 |\n";
+const CHARS = { begin: "{", separate: "", end: "}" };
+
+function desk(files: Record<string, string | Uint8Array>) {
+  const cwd = scratchFolder();
+  for (const [name, content] of Object.entries(files)) writeFileSync(path.join(cwd, name), content);
+  return {
+    async run(command: Command, line: string) {
+      const { stdout } = await runCommand(command, { cwd, args: line.split(" ") });
+      return JSON.parse(stdout);
+    },
+    /** Its paragraphs outside of tables with their styles, and what fields show in braces. */
+    async lines(name: string) {
+      const xml = await (await JSZip.loadAsync(readFileSync(path.join(cwd, name))))
+        .file("word/document.xml")
+        ?.async("string");
+      const paragraphs = xml?.replace(/<w:tbl>.*?<\/w:tbl>/gs, "").match(/<w:p>.*?<\/w:p>/gs) ?? [];
+      return paragraphs.map((one) => {
+        const [, style = "Normal"] = /<w:pStyle w:val="(\w+)"/.exec(one) ?? [];
+        const text = one
+          .replace(/<w:instrText.*?<\/w:instrText>/gs, "")
+          .replace(/<w:fldChar w:fldCharType="(\w+)"\/>/g, (_, kind: keyof typeof CHARS) => CHARS[kind])
+          .replace(/<(\/?)w:fldSimple.*?>/g, (_, end: string) => (end ? "}" : "{"))
+          .replace(/<w:noBreakHyphen\/>/g, "-")
+          .replace(/<[^>]+>/g, "");
+        return `${style}: ${text}`;
+      });
+    },
+  };
+}
+
+const text = (words: string) => new TextRun(words);
+const field = (instruction: string, shown: string) => new SimpleField(instruction, shown);
+
+/** Two chapters, each with a table, and a text that refers to the second. "~" is the hyphen that Word sets itself. */
+async function chapters(numbers: ParagraphChild[][], reference: ParagraphChild): Promise<Uint8Array> {
+  const heading = (words: string) => new Paragraph({ heading: "Heading1", children: [text(words)] });
+  const captioned = (name: string, number: ParagraphChild[] = []) => [
+    new Paragraph({
+      style: "Caption",
+      children: [new Bookmark({ id: name, children: [text("Table "), ...number] }), text(`: ${name}`)],
+    }),
+    new Table({ rows: [new TableRow({ children: [new TableCell({ children: [new Paragraph("x")] })] })] }),
+  ];
+  const children = [
+    new Paragraph({ children: [field('TOC \\h \\c "Table"', "List")] }),
+    ...[heading("Methods"), ...captioned("Districts", numbers[0]), new Paragraph("End.")],
+    ...[heading("Results"), ...captioned("Reasons", numbers[1])],
+    new Paragraph({ children: [text("As "), reference, text(" shows.")] }),
+  ];
+  const levels = [{ level: 0, format: LevelFormat.DECIMAL, text: "%1" }];
+  const made = await Packer.toBuffer(
+    new Document({
+      numbering: { config: [{ reference: "n", levels }] },
+      styles: {
+        default: { heading1: { paragraph: { numbering: { reference: "n", level: 0 } } } },
+        paragraphStyles: [{ id: "Caption", name: "caption", run: { bold: true } }],
+      },
+      sections: [{ children }],
+    }),
+  );
+  const file = await JSZip.loadAsync(made);
+  const xml = await file.file("word/document.xml")?.async("string");
+  file.file("word/document.xml", xml?.replaceAll("~", "</w:t><w:noBreakHyphen/><w:t>") ?? "");
+  return file.generateAsync({ type: "uint8array" });
+}
+
+test("a new table between others takes the look and number of their captions, and what follows counts on", async () => {
+  const seq = (number: string, more = "") => field(`SEQ Table \\* ARABIC${more}`, number);
+  const inChapter = (number: string) => [field("STYLEREF 1 \\s", number), text("~"), seq("1", " \\s 1")];
+  const { run, lines } = desk({
+    "counted.docx": await chapters([[seq("1")], [seq("2")]], field("REF Reasons \\h", "Table 2")),
+    "byChapter.docx": await chapters([inChapter("1"), inChapter("2")], field("REF Reasons", "Table 2~1")),
+    "typed.docx": await chapters([[text("1")], [text("2")]], text("tables 1 and 2, Tab. 2")),
+    "new.md": `---\nafter: End.\nbefore: Results\n---\nTable 2 has the codes:\n\n**Table 2. Codes**${TABLE}`,
+    "chapter.md": `---\nafter: End.\nbefore: Results\n---\n# Theory\n\nTable: Terms${TABLE}`,
+    "out.json": JSON.stringify({ "Table 1: Districts": "" }),
+    "german.json": JSON.stringify({ "Table 1: Districts": "Tabelle 1: Bezirke" }),
+  });
+  const linesWith = async (name: string) => (await lines(name)).filter((line) => line.includes("Table"));
+
+  const answer = await run(makeWordDocument, "new.md a.docx --template counted.docx");
+  expect(answer).toMatchObject({ ok: true, note: expect.stringContaining("tables") });
+  expect(answer).not.toHaveProperty("referencesToCheck");
+  expect(await linesWith("a.docx")).toEqual([
+    "Caption: Table {1}: Districts",
+    "Normal: Table 2 has the codes:",
+    "Caption: Table {2}: Codes",
+    "Caption: Table {3}: Reasons",
+    "Normal: As {Table 3} shows.",
+  ]);
+  // What is typed may mean something else.
+  expect(await run(replaceText, "a.docx out.json b.docx")).toMatchObject({
+    referencesToCheck: { "[Table 2] has": "Table 1" },
+  });
+  expect((await linesWith("b.docx")).slice(-3)).toEqual([
+    "Caption: Table {1}: Codes",
+    "Caption: Table {2}: Reasons",
+    "Normal: As {Table 2} shows.",
+  ]);
+
+  // A translated one still counts.
+  await run(replaceText, "counted.docx german.json e.docx");
+  expect(await linesWith("e.docx")).toContain("Caption: Table {2}: Reasons");
+
+  await run(makeWordDocument, "chapter.md c.docx --template byChapter.docx");
+  expect(await linesWith("c.docx")).toEqual([
+    "Caption: Table {1}-{1}: Districts",
+    "Caption: Table {2}-{1}: Terms",
+    "Caption: Table {3}-{1}: Reasons",
+    "Normal: As {Table 3-1} shows.",
+  ]);
+
+  expect(await run(makeWordDocument, "new.md d.docx --template typed.docx")).toMatchObject({
+    referencesToCheck: {
+      "[Table 2]: Reasons": "Table 3",
+      "As [tables 1 and 2], Tab.": "Table 3",
+      "2, [Tab. 2] shows.": "Tab. 3",
+    },
+  });
+  expect(await linesWith("d.docx")).toContain("Caption: Table 2. Codes");
+});
+
+test("captions of a new document are counted by Word where that leaves their numbers as they are", async () => {
+  const { run, lines } = desk({
+    "a.md": `**Table 1.** Codes${TABLE}\nRoom 12: desks${TABLE}\nTable 2 lists all.${TABLE}\n![Figure 1: Calls](p.png)\n\n表 1 各区${TABLE}\nTable 2${TABLE}`,
+    "p.png": PNG,
+  });
+  await run(makeWordDocument, "a.md a.docx");
+  expect(await lines("a.docx")).toEqual([
+    "Normal: Table {1}. Codes",
+    "Normal: Room 12: desks",
+    "Normal: Table 2 lists all.",
+    "Normal: ",
+    "Caption: Figure {1}: Calls",
+    expect.stringContaining("表 {1} 各区"),
+    "Normal: Table {2}",
+  ]);
+});

@@ -1,0 +1,300 @@
+/*
+ * Tables and figures are counted by fields, and each shows the number that Word saved in it last. Word renews them only
+ * when somebody tells it to, so whoever adds or removes one does it.
+ */
+import type { Document, Element } from "@xmldom/xmldom";
+import { type ClauseNumber, spellNumber } from "../../../shared/word-numbering/index.ts";
+import { elementsIn, type OfficePackage } from "../office-package.ts";
+import { nearest, textOfParagraph } from "../templates/paragraphs.ts";
+import type { Tracking } from "../templates/tracked-changes.ts";
+import { type ClauseNumbers, clauseNumbersIn, MAIN } from "./clause-numbers.ts";
+import { type Field, fieldsIn, placeOfField, textOfField, writeField } from "./fields.ts";
+
+const SEQUENCE = /^\s*SEQ\s+"?([^\s"\\]+)/i;
+/** The number of the chapter, as in "Table 3.2". The style's name is in the language of the program. */
+const CHAPTER = /^\s*STYLEREF\s+"?[^"\\]*?(\d)"?\s.*\\[nrsw]\b/i;
+const REFERENCE = /^\s*REF\s+"?([^\s"\\]+)(?!.*\\[nrpw]\b)/i;
+const FORMATS: Readonly<Record<string, string>> = {
+  roman: "lowerRoman",
+  ROMAN: "upperRoman",
+  alphabetic: "lowerLetter",
+  ALPHABETIC: "upperLetter",
+};
+/** What Word shows for a chapter without one. */
+const NO_NUMBER = "0";
+/** A number further behind belongs to no caption. */
+const LONGEST_LABEL = 40;
+
+/** Of new captions, as their writer counted, which may differ from how the whole document counts. */
+export const typedLabels = new WeakMap<Element, string>();
+
+/** "Table 2. Codes", "Table: Codes", "表1 各区". Only a document with such captions tells that the second is one. */
+export const CAPTION =
+  /^\s*(\p{L}[\p{L}\p{M}]*)\.?\s*(?:(\d+(?:[.–-]\d+)*)\s*)?(?:([.:：|–—-])(?!\d)|(?=\s|$))\s*/u;
+const SENTENCE_END = /[.:!?。：！？；;,]\s*$/;
+/** Word sets that of "Table 3-1" as a mark of its own. */
+const HYPHEN = "\u2011";
+const lettersOf = (one: Element): string =>
+  one.localName === "noBreakHyphen" ? HYPHEN : one.localName === "t" ? (one.textContent ?? "") : "";
+
+export const isSequence = ({ instruction }: Field) => SEQUENCE.test(instruction);
+
+export interface CaptionLine {
+  readonly paragraph: Element;
+  readonly label: string;
+  readonly number: string;
+  readonly isAboveTable: boolean;
+}
+
+interface Count {
+  readonly fields: readonly Field[];
+  /** What each field should show, by its first element. */
+  readonly numbers: ReadonlyMap<Element, string>;
+  /** What it does show. */
+  readonly shown: ReadonlyMap<Element, string>;
+}
+
+/** `typed` are captions whose number was a field with that instruction. */
+async function countIn(file: OfficePackage, typed: ReadonlyMap<Element, string> = new Map()): Promise<Count> {
+  const text = await file.part(MAIN);
+  const fields = fieldsIn(text);
+  const byMark = new Map(fields.map((field) => [field.mark, field]));
+  const numbers = new Map<Element, string>();
+  if (!fields.some(isSequence)) return { fields, numbers, shown: new Map() };
+  const hasChapters = fields.some(({ instruction }) => CHAPTER.test(instruction));
+  const clauses: ClauseNumbers = hasChapters ? await clauseNumbersIn(file) : new Map();
+  const headings = await headingsOf(file);
+  const sequences = new Map<string, { count: number; chapter: string }>();
+  const chapters: { readonly number: string; readonly level: number }[] = [];
+  /** Older programs read a second drawing of each text box, with the same numbers. */
+  const drawn = new Map<Element | null, string[]>();
+
+  const numberOf = (instruction: string): string | undefined => {
+    const [, name = ""] = SEQUENCE.exec(instruction) ?? [];
+    const [, above] = CHAPTER.exec(instruction) ?? [];
+    if (above) return chapters.findLast(({ level }) => level === Number(above))?.number || NO_NUMBER;
+    if (!name) return undefined;
+    const switchOf = (letter: string) => new RegExp(`\\\\${letter}\\s*(\\d*)`, "i").exec(instruction)?.[1];
+    const within = Number(switchOf("s"));
+    const chapter = String(chapters.findLastIndex(({ level }) => level <= within));
+    const before = sequences.get(name.toLowerCase());
+    const last = before && (!within || before.chapter === chapter) ? before.count : 0;
+    const start = switchOf("r");
+    const count = start ? Number(start) : switchOf("c") === undefined ? last + 1 : last;
+    sequences.set(name.toLowerCase(), { count, chapter });
+    if (switchOf("h") !== undefined) return "";
+    const [, format = ""] = /\\\*\s*(roman|alphabetic)/i.exec(instruction) ?? [];
+    return spellNumber(count, FORMATS[format] ?? "decimal");
+  };
+  for (const one of elementsIn(text, "*")) {
+    const level = one.localName === "p" && headings.get(styleOf(one));
+    if (level && textOfParagraph(one))
+      chapters.push({ level, number: (clauses.get(one)?.label ?? "").replace(/[\s.]+$/, "") });
+    const lost = typed.get(one);
+    if (lost) numberOf(lost);
+    const field = byMark.get(one);
+    if (!field) continue;
+    const drawing = nearest(one, ["AlternateContent"]);
+    const isSecond = nearest(one, ["Fallback"]) !== null;
+    const number = isSecond ? drawn.get(drawing)?.shift() : numberOf(field.instruction);
+    if (number === undefined) continue;
+    numbers.set(one, number);
+    if (drawing && !isSecond) drawn.set(drawing, [...(drawn.get(drawing) ?? []), number]);
+  }
+  return { fields, numbers, shown: new Map(fields.map((field) => [field.mark, textOfField(field)])) };
+}
+
+const styleOf = (paragraph: Element) => elementsIn(paragraph, "pStyle")[0]?.getAttribute("w:val") ?? "";
+
+async function headingsOf(file: OfficePackage) {
+  const styles = file.has("word/styles.xml") ? elementsIn(await file.part("word/styles.xml"), "style") : [];
+  return new Map(
+    styles.flatMap((style) => {
+      const name = (elementsIn(style, "name")[0]?.getAttribute("w:val") ?? "").toLowerCase();
+      const [, level] = /^heading (\d)$/.exec(name) ?? [];
+      return level ? [[style.getAttribute("w:styleId") ?? "", Number(level)] as const] : [];
+    }),
+  );
+}
+
+/** A line beside a table or a picture that begins as captions do, and is no sentence such as "Table 2 shows the codes:". */
+export function captionLineOf(paragraph: Element): CaptionLine[] {
+  const isTable = (block: Element | null) => block?.localName === "tbl";
+  const isPicture = (block: Element | null) =>
+    block?.localName === "p" && elementsIn(block, "drawing").length > 0 && !textOfParagraph(block).trim();
+  const besides = [beside(paragraph, "previousSibling"), beside(paragraph, "nextSibling")];
+  const isAlone = paragraph.localName === "p" && !elementsIn(paragraph, "numPr").length;
+  if (!isAlone || !besides.some((block) => isTable(block) || isPicture(block))) return [];
+  const text = textOfParagraph(paragraph);
+  const [head = "", label = "", number = "", mark = ""] = CAPTION.exec(text) ?? [];
+  const isCaption = mark || (number && !(text.length > head.length && SENTENCE_END.test(text)));
+  return isCaption ? [{ paragraph, label, number, isAboveTable: isTable(besides[1] ?? null) }] : [];
+}
+
+function beside(block: Element, side: "previousSibling" | "nextSibling"): Element | null {
+  let next = block[side];
+  while (next && next.nodeType !== 1) next = next[side];
+  return next as Element | null;
+}
+
+/** The instructions of their fields, by their paragraphs. */
+const captionsIn = ({ fields }: Count): Map<Element, string> =>
+  new Map(
+    fields.filter(isSequence).flatMap(({ mark, instruction }) => {
+      const paragraph = nearest(mark, ["p"]);
+      return paragraph ? [[paragraph, instruction] as const] : [];
+    }),
+  );
+
+/** Such as "Table 2", by the paragraphs of the captions. */
+function labelsIn({ fields }: Count): ClauseNumbers {
+  const labels = new Map<Element, ClauseNumber>();
+  for (const field of fields.filter(isSequence)) {
+    const paragraph = nearest(field.mark, ["p"]);
+    const pieces = paragraph ? [...elementsIn(paragraph, "*")] : [];
+    const last = field.pieces.at(-1);
+    const upTo = last ? pieces.slice(0, pieces.indexOf(last) + 1) : [];
+    const label = upTo.map(lettersOf).join("").replaceAll(HYPHEN, "-").trim();
+    if (paragraph && label.length <= LONGEST_LABEL && /\p{L}/u.test(label))
+      labels.set(paragraph, asClause(label));
+  }
+  return labels;
+}
+
+const asClause = (label: string): ClauseNumber => ({ label, path: [label], level: 0, list: "" });
+
+export const inFull = (labels: ClauseNumbers): ClauseNumbers => labels;
+
+/** "Fig. 2", as many write in their text. */
+export const shortened = (labels: ClauseNumbers): ClauseNumbers =>
+  new Map(
+    [...labels].map(([paragraph, { label }]) => [
+      paragraph,
+      asClause(label.replace(/^(\p{L}{3})\p{L}+/u, "$1.")),
+    ]),
+  );
+
+const typedCaptionsIn = (text: Document, counted: ClauseNumbers) =>
+  elementsIn(text, "p")
+    .flatMap(captionLineOf)
+    .filter(({ paragraph, number }) => /^\d+$/.test(number) && !counted.has(paragraph));
+
+/** What typed captions should be called now that others stand before them, or don't any more. */
+function movedOn(before: readonly CaptionLine[], after: readonly CaptionLine[]): [Element, ClauseNumber][] {
+  const [added, gone] = [othersBefore(after, before), othersBefore(before, after)];
+  return before.flatMap(({ paragraph, label, number }) => {
+    const [more, less] = [added.get(paragraph), gone.get(paragraph)];
+    if (more === undefined || less === undefined) return [];
+    return [[paragraph, asClause(`${label} ${Number(number) + more - less}`)]];
+  });
+}
+
+/** For each line that is in both, how many before it with its word are not. */
+function othersBefore(lines: readonly CaptionLine[], others: readonly CaptionLine[]): Map<Element, number> {
+  const common = new Set(others.map(({ paragraph }) => paragraph));
+  const [counts, result] = [new Map<string, number>(), new Map<Element, number>()];
+  for (const { paragraph, label } of lines) {
+    const count = counts.get(label) ?? 0;
+    if (common.has(paragraph)) result.set(paragraph, count);
+    else counts.set(label, count + 1);
+  }
+  return result;
+}
+
+/** The words of those bookmarks that hold such a number, which is what a reference to them shows. */
+function bookmarksIn(text: Document, { numbers }: Count): Map<string, string> {
+  const [words, open, counted] = [new Map<string, string>(), new Map<string, string>(), new Set<string>()];
+  for (const one of elementsIn(text, "*")) {
+    const id = one.getAttribute("w:id") ?? "";
+    if (one.localName === "bookmarkStart") open.set(id, (one.getAttribute("w:name") ?? "").toLowerCase());
+    else if (one.localName === "bookmarkEnd") open.delete(id);
+    for (const name of open.values()) {
+      if (numbers.has(one)) counted.add(name);
+      words.set(name, (words.get(name) ?? "") + lettersOf(one));
+    }
+  }
+  return new Map([...words].filter(([name]) => counted.has(name)));
+}
+
+/** What the field shows, cut at such hyphens. */
+function partsOf({ pieces: [first], pieces }: Field): Element[][] {
+  const paragraph = first && nearest(first, ["p"]);
+  const parts: Element[][] = [[]];
+  for (const one of paragraph ? elementsIn(paragraph, "*") : [])
+    if (pieces.includes(one)) parts.at(-1)?.push(one);
+    else if (lettersOf(one) === HYPHEN && parts.at(-1)?.length) parts.push([]);
+  return parts.filter(({ length }) => length);
+}
+
+const CASES = [
+  (text: string) => text,
+  (text: string) => text.toLowerCase(),
+  (text: string) => text.toUpperCase(),
+];
+
+interface Renewed {
+  /** The captions before and after the change, for the references to them that are typed. */
+  readonly was: ClauseNumbers;
+  readonly now: ClauseNumbers;
+  /** Those that are new, as they were typed. */
+  readonly typed: ClauseNumbers;
+  /** References whose number is not certain, each with what it should be. */
+  readonly toCheck: readonly (readonly [place: string, now: string])[];
+}
+
+/** To be called before a change of the `file`, and its answer after that. */
+export async function watchCaptions(
+  file: OfficePackage,
+): Promise<(tracking: Tracking | null) => Promise<Renewed>> {
+  const text = await file.part(MAIN);
+  const before = await countIn(file);
+  const [was, old] = [labelsIn(before), bookmarksIn(text, before)];
+  const typed = typedCaptionsIn(text, was);
+  const counted = captionsIn(before);
+  return async (tracking) => {
+    // A translated caption may have lost its field, and is one still.
+    const kept = captionsIn(await countIn(file));
+    const lost = new Map(
+      [...counted].filter(([caption]) => !kept.has(caption) && /\d/.test(textOfParagraph(caption))),
+    );
+    const after = await countIn(file, lost);
+    const toCheck: [string, string][] = [];
+    for (const field of after.fields) {
+      const [former, number] = [before.numbers.get(field.mark), after.numbers.get(field.mark)];
+      if (!number || number === former || number === textOfField(field)) continue;
+      const isCertain = former === undefined || former === before.shown.get(field.mark);
+      if (isCertain) writeField(field, number, tracking);
+      else toCheck.push([placeOfField(field), number]);
+    }
+    const renewed = await countIn(file, lost);
+    const words = bookmarksIn(text, renewed);
+    for (const field of renewed.fields) {
+      const [, name = ""] = REFERENCE.exec(field.instruction) ?? [];
+      const [former, present] = [old, words].map((all) => all.get(name.toLowerCase()));
+      const parts = partsOf(field);
+      const shown = parts.map((pieces) => pieces.map(lettersOf).join("")).join(HYPHEN);
+      if (!former || !present || former === present || !shown || shown === present) continue;
+      const change = CASES.find((written) => written(former) === shown);
+      const texts = change?.(present).split(HYPHEN);
+      if (texts?.length === parts.length)
+        for (const [index, pieces] of parts.entries())
+          writeField({ ...field, pieces }, texts[index] ?? "", tracking);
+      else toCheck.push([placeOfField(field), present]);
+    }
+    const now = labelsIn(renewed);
+    const asTyped = [...now.keys()].flatMap((paragraph) => {
+      const label = typedLabels.get(paragraph);
+      return label ? [[paragraph, asClause(label)] as const] : [];
+    });
+    const present = typedCaptionsIn(text, now);
+    return {
+      was: new Map([
+        ...was,
+        ...typed.map(({ paragraph, label, number }) => [paragraph, asClause(`${label} ${number}`)] as const),
+      ]),
+      now: new Map([...now, ...movedOn(typed, present)]),
+      typed: new Map(asTyped),
+      toCheck,
+    };
+  };
+}
