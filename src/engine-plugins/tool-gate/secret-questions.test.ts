@@ -192,7 +192,7 @@ it("takes a refusal for whatever else is read, also after a restart and a compac
   history.push(...later);
   expect(await read(restarted, "PIN: 9034", later)).toMatch(/^PIN: \[/);
   expect(ask).toHaveBeenCalledOnce();
-  history.push(...(said("You may see the passwords") as object[]));
+  history.push(...(said("You may see the codes") as object[]));
   await read(new SecretQuestions(), "PIN: 9034", history);
   expect(ask).toHaveBeenCalledTimes(2);
 });

@@ -214,7 +214,7 @@ function isRefusedIn(told: Conversation, heard: Set<string>): boolean | undefine
 function isAboutPasswords(request: string, answer: string): boolean {
   const asked = Array.from(answer.matchAll(QUOTED), ([, sentence = ""]) => sentence);
   return (
-    [request.replace(PASSING, ""), ...asked].some(namesPassword) ||
+    [request.replace(PASSING, ""), ...asked].some(namesCode) ||
     asked.some((sentence) => wordsOf(sentence) === wordsOf(request))
   );
 }

@@ -26,6 +26,13 @@ export function possibleChecksOf(command: string): string[] {
     .filter((call) => call && !RUNS_NO_CHECK.test(call));
 }
 
+/** The words of a shell command without the code that it brings along, in which "test" may be anything. */
+export const wordsOfCommand = (command: string): string =>
+  parseShellCommand(command)
+    .pipelines.flat()
+    .flatMap(({ words }) => words.filter((word) => !/[\s(){};]/.test(word)))
+    .join(" ");
+
 /** The kinds of check that a shell command runs. */
 export function checksRunBy(command: string): string[] {
   const calls = possibleChecksOf(command);

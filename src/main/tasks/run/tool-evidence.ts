@@ -8,7 +8,13 @@ import {
   writtenPaths,
 } from "../../../shared/turn/index.ts";
 import { firstText } from "../../../shared/values/index.ts";
-import { attemptsOf, hidesFailedCheck, possibleChecksOf, toolResultText } from "../../evidence/index.ts";
+import {
+  attemptsOf,
+  hidesFailedCheck,
+  possibleChecksOf,
+  toolResultText,
+  wordsOfCommand,
+} from "../../evidence/index.ts";
 import { resolveToolSemantics } from "../../tools/index.ts";
 import { safeText } from "./task-run.ts";
 import type { ToolEvidence } from "./types.ts";
@@ -44,6 +50,7 @@ export function buildTaskToolEvidence(tool: ToolRecord): ToolEvidence {
       .join(" "),
     status,
     refId: id,
+    ...(command && { commandWords: safeText(wordsOfCommand(command), PART_CHARS) }),
     ...(!ranProgram && { ranNoProgram: true }),
     ...(changedCode && { changedCode }),
     ...(programs.length > 0 && { programs: programs.map((file) => path.basename(file)) }),

@@ -12,6 +12,8 @@ export type ToolEvidence = {
   readonly label: string;
   readonly status: string;
   readonly refId: string;
+  /** What a command was called with, without code. */
+  readonly commandWords?: string;
   /** The call only read, searched or wrote text, so a word such as "test" in its label proves no check. */
   readonly ranNoProgram?: true;
   /** Checks that ran before this call prove nothing of what it wrote. */

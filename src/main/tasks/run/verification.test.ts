@@ -67,6 +67,11 @@ it.each<[string, ToolRecord[], string]>([
     "verified",
   ],
   ["tests that were mended", [bash("npm test", 1), bash("npx vitest run")], "verified"],
+  [
+    "a script with a method of that name",
+    [bash('node -e "a.filter((f) => /x/.test(f))"', 1), bash("node b.js")],
+    "verified",
+  ],
   ["a script in its second form", [bash("python a.py", 1), bash("python3 b.py")], "verified"],
   ["red tests that the user asked about", [bash("python3 -m unittest", 1)], "observed"],
   ["a search without a match", [bash("ls | grep x", 1), call("read", {}, { status: "failed" })], "verified"],

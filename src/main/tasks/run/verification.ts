@@ -118,19 +118,21 @@ function extractionVerdict({
 
 const succeeded = ({ status }: ToolEvidence): boolean => !/fail|error/i.test(status);
 
+const wordsOf = ({ commandWords, label }: ToolEvidence): string => commandWords ?? label;
+
 function findingsOf(input: VerificationInput): Findings {
   const { evidence, evidenceSummary: summary, fileChangeCount, artifactCount } = input;
   const programRuns = evidence.filter(({ ranNoProgram }) => !ranNoProgram);
   // The last run of each kind of check decides: a good build doesn't make up for tests that still fail.
   const lastChecks = CHECKS.flatMap(
-    (check) => programRuns.findLast(({ label }) => check.occursIn(label)) ?? [],
+    (check) => programRuns.findLast((run) => check.occursIn(wordsOf(run))) ?? [],
   );
   // The ledger also reads the output: `npm test | tail` exits with 0 when tests fail.
   const checksFailed =
     !lastChecks.every(succeeded) ||
     Boolean(summary?.hasVerificationEvidence === false && summary.counts.verifications);
   const claimsTests = input.evidenceGateAssessment?.claimsTests;
-  const proofs = lastChecks.filter(({ label }) => !claimsTests || TESTS.occursIn(label));
+  const proofs = lastChecks.filter((run) => !claimsTests || TESTS.occursIn(wordsOf(run)));
   const lastChange = evidence.findLastIndex((entry) => entry.changedCode && succeeded(entry));
   const hasFiles = Boolean(fileChangeCount || artifactCount);
   return {
