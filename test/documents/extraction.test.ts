@@ -677,6 +677,23 @@ test.skipIf(!resolveCjkFontPath())(
 );
 
 test.skipIf(!resolveCjkFontPath())(
+  "amounts with a stained or a faded digit are left out, which else read as others (needs fonts-noto-cjk)",
+  async () => {
+    const rows = ["Flowers 74.22", "Bread 61.60", "Coffee 18.45", "TOTAL 154.27"];
+    const texts = rows.map((row, index) => {
+      const [words, figure] = row.split(" ");
+      const y = 100 + 80 * index;
+      return `<text x="60" y="${y}">${words}</text><text x="560" y="${y}" text-anchor="end">${figure}</text>`;
+    });
+    const stain = `<ellipse cx="503" cy="88" rx="14" ry="19" fill="#6e5a46" opacity="0.75"/>`;
+    const faded = `<rect x="464" y="146" width="31" height="40" fill="white" opacity="0.85"/>`;
+    const read = await extract("stained.png", pictureOf([], texts.join("") + stain + faded));
+    expect(read).toContain("Flowers [?]\nBread [?]\nCoffee 18.45\nTOTAL 154.27");
+    expect(read).toContain("tell the user to check it on the paper");
+  },
+);
+
+test.skipIf(!resolveCjkFontPath())(
   "figures and minus signs behind a Chinese page are not read as Chinese (needs fonts-noto-cjk)",
   async () => {
     const rows = [

@@ -60,8 +60,9 @@ function isBehindFigure({ bbox }: Word, before: Word | undefined): boolean {
 
 const isDigit = (sign: Sign | undefined): sign is Sign => sign !== undefined && /^\d$/.test(sign.text);
 
-const digitHeight = ({ symbols }: Word): number =>
-  medianOf(symbols.filter(isDigit).map(({ bbox }) => bbox.y1 - bbox.y0));
+export const digitsOf = ({ symbols }: Word): Sign[] => symbols.filter(isDigit);
+
+const digitHeight = (word: Word): number => medianOf(digitsOf(word).map(({ bbox }) => bbox.y1 - bbox.y0));
 
 const medianOf = (values: readonly number[]): number =>
   values.toSorted((one, other) => one - other)[Math.floor(values.length / 2)] ?? 0;

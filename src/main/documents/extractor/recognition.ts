@@ -9,6 +9,7 @@ import { isPhonePhoto } from "../document-format.ts";
 import { adjacentPapers } from "./adjacent-papers.ts";
 import { inReadingOrder, isMostlyArabic } from "./arabic.ts";
 import { isBlank } from "./blank-picture.ts";
+import { withoutDamagedFigures } from "./damaged-figures.ts";
 import { withSignsOfFigures } from "./figure-signs.ts";
 import { joinParts, markdownTable } from "./markdown.ts";
 import { findTables } from "./pdf-tables.ts";
@@ -368,7 +369,8 @@ function recognizerWith(worker: Worker, { AUTO, SPARSE_TEXT }: typeof PSM) {
       const upright = await rotated(picture, found);
       const remainder = withoutText(upright, first.flatMap(piecesOfLine), isInShade);
       const second = await worker.recognize(greymap(remainder), {}, { blocks: true });
-      const all = withSignsOfFigures([...first, ...linesOf(second.data)], upright);
+      const whole = withSignsOfFigures([...first, ...linesOf(second.data)], upright);
+      const all = withoutDamagedFigures(whole, upright);
       const [lines, passedOver] = [all.slice(0, first.length), all.slice(first.length)];
       const isCrossed = rangeOf(tiltsOf(all, LONG_LINE)) > MAX_TILT_RANGE;
       // It finds the tilt of a page only by lines that the layout analysis has seen.
