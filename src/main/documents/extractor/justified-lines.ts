@@ -1,66 +1,116 @@
 /* The words of a justified line may stand as far apart as the cells of a table. */
 
-import { cellsOf, joined, type PlacedText } from "./placed-text.ts";
+import { cellsOf, gapBetween, joined, type PlacedText, type Span } from "./placed-text.ts";
 import { MAX_LINE_DISTANCE } from "./wrapped-cells.ts";
 
 type Line = readonly PlacedText[];
 
 /** In font sizes. */
 export const WIDE_LINE = 15;
-/** Fewer may stand equally far from each other by chance. */
-const LEAST_WORDS = 4;
 /** In font sizes. */
 const MAX_UNEVENNESS = 0.1;
+/** In font sizes, of a blank within a text. */
+const MOST_BLANK = 0.6;
 /** Of the gaps in a line: a stop may have more room behind it. */
 const MIN_EVEN_SHARE = 3 / 4;
 
 export const isWide = ({ left, right, fontSize, lineCount }: PlacedText): boolean =>
   lineCount === 1 && right - left > WIDE_LINE * fontSize;
 
-/** A table's head may have even gaps too, but no other line of a paragraph above or below it. */
-export function cellsOfLines(lines: readonly Line[]): PlacedText[][] {
+/** Nothing where a line does not tell. */
+type Kind = "text" | "row" | undefined;
+
+/**
+ * Words stand equally far from each other, and cells below each other. A line of two words, or of Chinese letters that
+ * do both, tells nothing by itself: it is what the lines are that begin and end with it.
+ */
+export function withJustifiedLinesJoined(texts: readonly PlacedText[], lines: readonly Line[]): PlacedText[] {
   const cells = lines.map(cellsOf);
-  const even = lines.map(hasEvenGaps);
-  const isOfParagraph = (at: number, other: number) => {
-    const [line, next] = [cells[at]?.[0], cells[other]?.[0]];
-    if (!line || !next || Math.abs(line.y - next.y) > MAX_LINE_DISTANCE * line.fontSize) return false;
-    return even[other] || (cells[other]?.length === 1 && isWide(next));
+  const kinds = cells.map((line, at) => kindOf(line, [cells[at - 1], cells[at + 1]]));
+  const around = kinds.map((): Kind[] => []);
+  /** Returns what the line tells the next one, after it was told `said` by the line `from`. */
+  const tell = (at: number, from: number, said: Kind): Kind => {
+    const [line, other] = [cells[at], cells[from]];
+    if (!line || !other || !isNear(line, other)) return kinds[at];
+    const isFlush = areFlush(line, other);
+    if (isFlush) around[at]?.push(said);
+    else if (kinds[from] === "row") around[at]?.push("row");
+    else if (other.length > 1 || other.some(isWide)) around[at]?.push(undefined);
+    return kinds[at] ?? (isFlush ? said : undefined);
   };
-  return lines.map((line, at) => {
-    const isJustified = even[at] && (isOfParagraph(at, at - 1) || isOfParagraph(at, at + 1));
-    const isRow = isJustified && (hasGapsOf(line, lines[at - 1]) || hasGapsOf(line, lines[at + 1]));
-    return isJustified && !isRow ? [asOneText(line)] : (cells[at] ?? []);
-  });
+  let said: Kind;
+  for (const at of lines.keys()) said = tell(at, at - 1, said);
+  said = undefined;
+  for (const at of [...lines.keys()].reverse()) said = tell(at, at + 1, said);
+
+  const whole = new Map<PlacedText, PlacedText | null>();
+  for (const [at, line] of lines.entries()) {
+    const near = around[at] ?? [];
+    const isParagraph = near.length > 0 && !near.includes("row");
+    const isText = near.includes("text") || (kinds[at] === "text" && isParagraph);
+    if (cells[at]?.length === 1 || kinds[at] === "row" || !isText) continue;
+    for (const [index, text] of line.entries()) whole.set(text, index === 0 ? asOneText(line) : null);
+  }
+  return texts.flatMap((text) => (whole.has(text) ? (whole.get(text) ?? []) : text));
+}
+
+function kindOf(line: Line, around: readonly (Line | undefined)[]): Kind {
+  if (line.length === 1) return "text";
+  if (line.length === 2 && (!line.some(hasBlank) || around.some((other) => other && goesOn(line, other))))
+    return undefined;
+  // The mark of a list has room of its own.
+  if (!hasEvenGaps(line) && !hasEvenGaps(line.slice(1))) return "row";
+  return around.some((other) => other && hasGapsOf(line, other)) ? undefined : "text";
+}
+
+/** As the text of a list does below itself, beside its marks. */
+function goesOn([left, right]: Line, next: Line): boolean {
+  if (!left || !right) return false;
+  const slack = 2 * MAX_UNEVENNESS * left.fontSize;
+  const { left: from, right: to } = spanOf(next);
+  return Math.abs(right.left - from) <= slack || Math.abs(left.right - to) <= slack;
+}
+
+const hasBlank = ({ text }: PlacedText): boolean => /\s/.test(text.trim());
+
+const isNear = ([line]: Line, [next]: Line): boolean =>
+  line !== undefined && next !== undefined && Math.abs(line.y - next.y) <= MAX_LINE_DISTANCE * line.fontSize;
+
+function areFlush(line: Line, next: Line): boolean {
+  const [one, other] = [spanOf(line), spanOf(next)];
+  const slack = 2 * MAX_UNEVENNESS * (line[0]?.fontSize ?? 0);
+  return (
+    Math.abs(one.right - other.right) <= slack &&
+    (line.length > 1 || Math.abs(one.left - other.left) <= slack)
+  );
+}
+
+const spanOf = (line: Line): Span => ({
+  left: Math.min(...line.map(({ left }) => left)),
+  right: Math.max(...line.map(({ right }) => right)),
+});
+
+/** The library joins words that stand near each other, and names no gap between them. */
+function hasEvenGaps(line: Line): boolean {
+  const gaps = line.slice(1).map((text, index) => gapBetween(text, line[index]));
+  const middle = gaps.toSorted((one, other) => one - other)[gaps.length >> 1] ?? 0;
+  const blanks = line.flatMap(({ text }) => text.trim().match(/\s+/g) ?? []).length;
+  const even = gaps.filter((gap) => Math.abs(gap - middle) <= MAX_UNEVENNESS).length;
+  const all = gaps.length + blanks;
+  return gaps.length > 0 && all > 1 && even + (middle <= MOST_BLANK ? blanks : 0) >= MIN_EVEN_SHARE * all;
 }
 
 /** The columns of a table may be as wide as their texts, and then its rows have even gaps too, above each other. */
-function hasGapsOf(line: Line, other: Line = []): boolean {
-  const gapsOf = (texts: Line) =>
+function hasGapsOf(line: Line, other: Line): boolean {
+  const edgesOf = (texts: Line) =>
     texts.slice(1).map(({ left, fontSize }, index) => ({ left, fontSize, end: texts[index]?.right ?? left }));
-  const [gaps, others] = [gapsOf(line), gapsOf(other)];
+  const [gaps, others] = [edgesOf(line), edgesOf(other)];
   const shared = gaps.filter(({ left, end, fontSize }) =>
     others.some((one) =>
       [one.left - left, one.end - end].some((shift) => Math.abs(shift) <= MAX_UNEVENNESS * fontSize),
     ),
   );
-  return shared.length >= MIN_EVEN_SHARE * gaps.length;
-}
-
-/** Its words stand equally far from each other, while columns would begin or end so. */
-function hasEvenGaps(line: Line): boolean {
-  if (line.length < LEAST_WORDS) return false;
-  const areEven = (distance: (text: PlacedText, before: PlacedText) => number) => {
-    const all = line.slice(1).map((text, index) => distance(text, line[index] ?? text) / text.fontSize);
-    const middle = all.toSorted((one, other) => one - other)[all.length >> 1] ?? 0;
-    return (
-      all.filter((one) => Math.abs(one - middle) <= MAX_UNEVENNESS).length >= MIN_EVEN_SHARE * all.length
-    );
-  };
-  return (
-    areEven((text, before) => text.left - before.right) &&
-    !areEven((text, before) => text.left - before.left) &&
-    !areEven((text, before) => text.right - before.right)
-  );
+  return gaps.length > 0 && shared.length >= MIN_EVEN_SHARE * gaps.length;
 }
 
 const asOneText = (line: Line): PlacedText =>

@@ -1,8 +1,9 @@
 /* A PDF knows no tables, only texts at places. Lines whose texts stand apart, in the same columns, are taken for one. */
 
 import { isMostlyArabic } from "./arabic.ts";
-import { cellsOfLines, isWide, WIDE_LINE } from "./justified-lines.ts";
+import { isWide, WIDE_LINE, withJustifiedLinesJoined } from "./justified-lines.ts";
 import {
+  cellsOf,
   gapBetween,
   isSameLine,
   overlap,
@@ -29,6 +30,8 @@ const MUCH_NEARER = 2 / 3;
 const MAX_MEAN_LINE_CHARS = 30;
 /** Of the widest line in its column. */
 const FULL_LINE = 0.8;
+/** In font sizes, of running text. Figures of a table fill their column too. */
+const NARROWEST_COLUMN = 8;
 /** A table has labels or figures beside its long texts. */
 const MAX_WIDE_SHARE = 2 / 3;
 const MIN_FILLED_CELLS = 6;
@@ -64,7 +67,8 @@ export function findPlacedTables(
   before: Table | undefined,
   isPicture = false,
 ): Table[] {
-  return textColumnsOf(texts.filter(({ text }) => text.trim())).flatMap((visible) => {
+  return textColumnsOf(texts.filter(({ text }) => text.trim())).flatMap((column) => {
+    const visible = withJustifiedLinesJoined(column, linesOf(column));
     const tables = isPicture ? [] : tablesOf(withWrappedCellsJoined(visible), before);
     // A table that is drawn column by column looks like one row of wrapped cells.
     return tables.length > 0 ? tables : tablesOf(visible, before);
@@ -84,32 +88,52 @@ function textColumnsOf(texts: readonly PlacedText[]): PlacedText[][] {
   for (const part of parts) {
     const column = columns.at(-1);
     const beside = column?.filter(({ lastY }) => lastY >= (part[0]?.y ?? 0)) ?? [];
-    const [from, to] = [
-      Math.min(...part.map(({ left }) => left)),
-      Math.max(...part.map(({ right }) => right)),
-    ];
+    const bottom = Math.max(...beside.map(({ lastY }) => lastY));
+    const own = part.filter(({ y }) => y <= bottom);
+    const [one, other] = [spanOf(beside), spanOf(own)];
     // An Arabic page begins on the right.
-    const isApart = beside.every(({ right }) => right < from) || beside.every(({ left }) => left > to);
-    const isNext = isApart && isProse(beside) && isProse(part);
+    const isApart = one.right < other.left || one.left > other.right;
+    const isNext = isApart && isProse(beside) && isProse(own);
     if (column && !isNext) column.push(...part);
     else columns.push(part);
   }
   return columns;
 }
 
-/** Most of its lines reach from edge to edge. */
+/** But for the few texts that reach out of their column. */
+function spanOf(texts: readonly PlacedText[]): Span {
+  const sorted = (edges: number[]) => edges.sort((one, other) => one - other);
+  const few = Math.floor(texts.length / 10);
+  return {
+    left: sorted(texts.map(({ left }) => left)).at(few) ?? Number.POSITIVE_INFINITY,
+    right: sorted(texts.map(({ right }) => right)).at(-1 - few) ?? Number.NEGATIVE_INFINITY,
+  };
+}
+
+/** Most of its lines end where the next word would not have fitted, or reach nearly from edge to edge of a wide column. */
 function isProse(texts: readonly PlacedText[]): boolean {
-  const widths = linesOf(texts).map(
+  const lines = linesOf(texts);
+  const widths = lines.map(
     (line) => (Math.max(...line.map(({ right }) => right)) - (line[0]?.left ?? 0)) / (line[0]?.fontSize ?? 1),
   );
   const widest = Math.max(...widths);
-  return (
-    widest > WIDE_LINE && widths.filter((width) => width > FULL_LINE * widest).length > widths.length / 2
-  );
+  const room = widest > WIDE_LINE ? (1 - FULL_LINE) * widest : 0;
+  const full = lines
+    .slice(1)
+    .filter((next, index) => (widths[index] ?? 0) + Math.max(firstWordOf(next), room) > widest);
+  return widest > NARROWEST_COLUMN && full.length > (lines.length - 1) / 2;
+}
+
+/** In font sizes. A Chinese line may lack a letter, so that none begins with a stop. */
+function firstWordOf(line: Line): number {
+  const first = line.at(isMostlyArabic(line.map(({ text }) => text).join("")) ? -1 : 0);
+  if (!first) return 0;
+  const [word = ""] = /^\s*(\p{sc=Han}{1,2}|[^\s\p{sc=Han}]+\s?)/u.exec(first.text) ?? [];
+  return ((first.right - first.left) * word.length) / first.text.length / first.fontSize;
 }
 
 const tablesOf = (texts: readonly PlacedText[], before: Table | undefined): Table[] =>
-  runsOfRows(cellsOfLines(linesOf(texts)))
+  runsOfRows(linesOf(texts).map(cellsOf))
     .filter(hasShortLines)
     .flatMap((run) => {
       const rest = before && restOf(before, run);
@@ -347,8 +371,8 @@ function hasShortLines(run: readonly Line[]): boolean {
 }
 
 /**
- * Of a page in two columns. Chinese has few characters in a line. Justified words stand apart like cells, and then the
- * lines around them span many columns.
+ * Of a page in two columns that is drawn line by line. Chinese has few characters in a line. Justified words stand apart
+ * like cells, and then the lines around them span many columns.
  */
 function isRunningText(run: readonly Line[]): boolean {
   const cells = run.flat();

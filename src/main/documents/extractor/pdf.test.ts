@@ -210,6 +210,77 @@ const placedAt = (text: string, left: number, y: number) => {
   return { placed, endsLine: false };
 };
 
+const PARAGRAPH = [
+  "Unterschiede zwischen Städten.",
+  "Zuständigkeiten wechseln häufig",
+  "Gesundheitsamt, Sozialamt",
+  "Katastrophenschutz. Künftige",
+  "Untersuchungen erfassen, wer",
+  "erreicht wurde.",
+];
+const REFERENCES = [
+  "1. Meyer A, Diaz B. Wer im",
+  "Ernstfall tatsächlich aufsucht.",
+  "J Hyg 2011;4:17.",
+  "2. Nguyen C, Öztürk D.",
+  "Hitzewarnungen verstehen und",
+  "befolgen. J Hyg 2014;9:81.",
+];
+
+/** Each line but the last is spread over the whole width, as far as its letters allow. */
+const justified = (lines: readonly string[], left: number) =>
+  lines.flatMap((line, row) => {
+    const words = line.split(" ");
+    const room = 170 - 5 * words.join("").length;
+    const gap = row < lines.length - 1 ? room / (words.length - 1) : 3;
+    let place = left;
+    return words.map((word) => {
+      const piece = placedAt(word, place, 12 * row);
+      place = piece.placed.right + gap;
+      return piece;
+    });
+  });
+
+test.each([
+  ["of a paragraph", [PARAGRAPH]],
+  ["of references", [REFERENCES]],
+  [
+    "of Chinese letters",
+    [["绿 地 人 和 客 户 老 见", "这 个 客 户 见 老 人 风", `${"绿地人".repeat(11)}和`]],
+  ],
+  [
+    "in two narrow columns",
+    [
+      [...PARAGRAPH, ...REFERENCES],
+      [...REFERENCES, ...PARAGRAPH],
+    ],
+  ],
+])("justified lines %s are no table, and can be quoted as they stand", (_, columns) => {
+  const pieces = columns.flatMap((lines, column) => justified(lines, 190 * column));
+  expect(pageText(pieces, undefined).text).toBe(columns.flat().join("\n"));
+});
+
+test("a table of words without lines stays one below a justified paragraph of its width", () => {
+  const rows = [
+    ["Stadt", "Plan", "Wer"],
+    ["Köln", "fertig", "Amt"],
+    ["Hamburg", "offen", "Verein"],
+    ["Leipzig", "in Arbeit", "niemand"],
+  ];
+  const cells = rows.flatMap((row, at) =>
+    row.map((cell, column) => placedAt(cell, column < 2 ? 70 * column : 170 - 5 * cell.length, 80 + 14 * at)),
+  );
+  const { text } = pageText([...justified(PARAGRAPH, 0), ...cells], undefined);
+  expect(text.split("\n\n")).toEqual([
+    PARAGRAPH.join("\n"),
+    [
+      "| Stadt | Plan | Wer |",
+      "| --- | --- | --- |",
+      ...rows.slice(1).map((row) => `| ${row.join(" | ")} |`),
+    ].join("\n"),
+  ]);
+});
+
 test("the first line of a cell is no part of the row above, where the amount stands beside its middle", () => {
   const head = ["Day", "Text", "Sum"];
   const rows = [
