@@ -1,26 +1,20 @@
 /* What Git has tried in vain to write into a repository's settings, which are closed to commands: they can name programs. */
 
-import { execFile } from "node:child_process";
-import { lstat, mkdir, mkdtemp, open, readFile, rename, rm, symlink, writeFile } from "node:fs/promises";
+import { readFile, rename, rm, symlink, writeFile } from "node:fs/promises";
 import path from "node:path";
-import { promisify } from "node:util";
 import { fieldsOf, listOf, parseJson, shorten, textOf } from "../../../shared/values/index.ts";
 import { errorMessage, getLogger, realPathOf, WORK_FOLDER } from "../../base/index.ts";
-import { userDataPath } from "../../config/index.ts";
 import { hasOption, optionValues, readArguments, readGitCall } from "../policy/shell/options.ts";
-import { systemProgram } from "./machine.ts";
-
-const run = promisify(execFile);
-const TIMEOUT_MS = 10_000;
+import { type RunConfined, readPlain, replaceContent, settingsAdded, withCopies } from "./settings-file.ts";
 
 const SETTINGS = path.join(".git", "config");
 /** Below the work folder: what Git tells of its calls. */
 const CALLS = "git-calls";
-const MOST_BYTES = 8 * 1024 * 1024;
 /** The last ones. */
 const MOST_CALLS = 50;
 const MOST_NAMED = 5;
 const UPSTREAM = ["-u", "--set-upstream-to"];
+const OF_BRANCH = /^branch\.[^\n]+\.(?:remote|merge|rebase)\n(?!.*::)/;
 /** The user's own Git may write there just then. */
 const MOST_TRIES = 3;
 
@@ -45,11 +39,11 @@ export const watchGit = (workspace: string) => ({
  * After a command: has Git write anew which branch follows which other one, and nothing else. Answers in words for the
  * model what was written and what is missing; empty where Git has missed nothing. Never throws.
  */
-export async function settleBranches(workspace: string): Promise<string> {
+export async function settleBranches(workspace: string, run: RunConfined): Promise<string> {
   try {
     const root = realPathOf(workspace);
     const calls = await failedCalls(path.join(root, WORK_FOLDER, CALLS));
-    return calls.length > 0 ? describe(calls, await writeAnew(root, calls)) : "";
+    return calls.length > 0 ? describe(calls, await writeAnew(root, calls, run)) : "";
   } catch (error) {
     getLogger("confinement").warn("the settings of branches were not written: %s", errorMessage(error));
     return "";
@@ -58,13 +52,12 @@ export async function settleBranches(workspace: string): Promise<string> {
 
 async function failedCalls(file: string): Promise<GitCall[]> {
   const taken = `${file}-${process.pid}-${Date.now()}`;
-  const found = await rename(file, taken).then(
-    () => lstat(taken),
-    () => null,
+  const isThere = await rename(file, taken).then(
+    () => true,
+    () => false,
   );
-  if (!found) return [];
-  const isReadable = found.isFile() && found.size < MOST_BYTES;
-  const lines = isReadable ? (await readFile(taken, "utf8")).split("\n") : [];
+  if (!isThere) return [];
+  const lines = String(readPlain(taken) ?? "").split("\n");
   await rm(taken, { recursive: true, force: true });
   const processOf = (line: string) => /"sid":"([^"]+)"/.exec(line)?.[1] ?? "";
   const failed = new Set(
@@ -84,35 +77,31 @@ async function failedCalls(file: string): Promise<GitCall[]> {
 }
 
 /** Answers the calls of which nothing is missing any more. */
-async function writeAnew(root: string, calls: readonly GitCall[], tries = MOST_TRIES): Promise<GitCall[]> {
+async function writeAnew(
+  root: string,
+  calls: readonly GitCall[],
+  run: RunConfined,
+  tries = MOST_TRIES,
+): Promise<GitCall[]> {
   const settings = path.join(root, SETTINGS);
-  const before = await readFile(settings);
-  // Here no command can write.
-  const parent = userDataPath("git-settings");
-  await mkdir(parent, { recursive: true });
-  const copy = await mkdtemp(path.join(parent, "copy-"));
-  try {
+  const before = readPlain(settings) ?? Buffer.alloc(0);
+  const settled: GitCall[] = [];
+  const isWritten = await withCopies(async (copy) => {
     await writeFile(path.join(copy, "config"), before);
     for (const name of ["objects", "refs", "reftable", "logs", "packed-refs", "worktrees"])
       await symlink(path.join(root, ".git", name), path.join(copy, name));
-    const settled: GitCall[] = [];
-    for (const call of calls) if (await repeat(call, root, copy).catch(() => false)) settled.push(call);
+    for (const call of calls) if (await repeat(call, root, copy, run).catch(() => false)) settled.push(call);
     const after = await readFile(path.join(copy, "config"));
-    if (after.equals(before) || (await replace(settings, before, after))) return settled;
-  } finally {
-    await rm(copy, { recursive: true, force: true });
-  }
-  return tries > 1 ? writeAnew(root, calls, tries - 1) : [];
+    if (after.equals(before)) return true;
+    // Whatever Git has obeyed there, nothing but branches comes from it.
+    const added = await settingsAdded(before, after, run);
+    if (!added.every((setting) => OF_BRANCH.test(setting)))
+      throw new Error(`unexpected: ${added.join(", ")}`);
+    return replaceContent(settings, before, after);
+  });
+  if (isWritten) return settled;
+  return tries > 1 ? writeAnew(root, calls, run, tries - 1) : [];
 }
-
-const gitIn =
-  (folder: string, settings: Readonly<Record<string, string>> = {}): Git =>
-  async (...command) => {
-    const { PATH, HOME } = process.env;
-    const env = { PATH, HOME, LC_ALL: "C", ...settings };
-    const { stdout } = await run(systemProgram("git"), command, { cwd: folder, env, timeout: TIMEOUT_MS });
-    return stdout.trim();
-  };
 
 const succeeds = (work: Promise<unknown>) =>
   work.then(
@@ -121,11 +110,12 @@ const succeeds = (work: Promise<unknown>) =>
   );
 
 /** Writes into the copy which branches the call has connected, renamed or deleted. False where it did anything else. */
-async function repeat(call: GitCall, root: string, copy: string): Promise<boolean> {
+async function repeat(call: GitCall, root: string, copy: string, run: RunConfined): Promise<boolean> {
   const { action, words, folder } = call;
-  const own = await gitIn(folder)("rev-parse", "--git-common-dir");
+  const own = (await run(["git", "rev-parse", "--git-common-dir"], { folder })).trim();
   if (realPathOf(path.resolve(folder, own)) !== path.join(root, ".git")) return false;
-  const git = gitIn(folder, { GIT_COMMON_DIR: copy });
+  const place = { folder, openFolders: [copy], env: { GIT_COMMON_DIR: copy } };
+  const git: Git = async (...words) => (await run(["git", ...words], place)).trim();
   const branches = (await git("for-each-ref", "--format=%(refname:lstrip=2)", "refs/heads")).split("\n");
   const given = readArguments(readGitCall(words).words, UPSTREAM);
   const [upstream] = optionValues(given, UPSTREAM);
@@ -163,27 +153,6 @@ async function settleNew(branch: string, { begunAt }: GitCall, git: Git): Promis
 /** As in `switch fix`, `checkout -bfix`, `switch --create=fix` and `checkout --track origin/fix`. */
 const names = (word: string, branch: string) =>
   word === branch || word.slice(2) === branch || ["/", "="].some((sign) => word.endsWith(sign + branch));
-
-/**
- * Not by a new file, as Git does it: commands that still run could write to that. At each moment a reader finds whole
- * settings. False where others are writing there, or have.
- */
-async function replace(settings: string, before: Buffer, after: Buffer): Promise<boolean> {
-  const lock = await open(`${settings}.lock`, "wx").catch(() => null);
-  if (!lock) return false;
-  try {
-    if (!(await readFile(settings)).equals(before)) return false;
-    const file = await open(settings, "r+");
-    const rest = Buffer.alloc(Math.max(before.length - after.length, 0), "\n");
-    await file.write(Buffer.concat([after, rest]), 0, undefined, 0);
-    await file.truncate(after.length);
-    await file.close();
-    return true;
-  } finally {
-    await lock.close();
-    await rm(`${settings}.lock`);
-  }
-}
 
 function describe(calls: readonly GitCall[], settled: readonly GitCall[]): string {
   const missing = calls.filter((call) => !settled.includes(call));

@@ -1,3 +1,2 @@
-export { settleBranches } from "./branch-settings.ts";
 export * from "./launches.ts";
 export { engineTempFolder, holdsForeignTempFiles, tempFolders } from "./machine.ts";

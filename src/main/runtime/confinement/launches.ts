@@ -13,6 +13,7 @@ import {
   MORE_REACH,
   PASSED_OVER_LIST,
   SAVED_VERSIONS,
+  startWords,
 } from "../../../shared/engine-plugins/index.ts";
 import { distinct } from "../../../shared/values/index.ts";
 import {
@@ -25,7 +26,7 @@ import {
 } from "../../base/index.ts";
 import { opencodeSharedDir, userDataPath } from "../../config/index.ts";
 import { findPrivatePlaces } from "../../files/index.ts";
-import { watchGit } from "./branch-settings.ts";
+import { settleBranches, watchGit } from "./branch-settings.ts";
 import { confinedWords, hasPrivate, openWords, type PrivatePlaces } from "./linux.ts";
 import {
   cachesIn,
@@ -40,11 +41,13 @@ import {
   writableDisks,
 } from "./machine.ts";
 import { openWordsOfMacos, sandboxExecWords } from "./macos.ts";
+import type { RunConfined } from "./settings-file.ts";
 import { openSharedLoopback, type SharedLoopback } from "./shared-loopback.ts";
 
 const log = getLogger("confinement");
 const run = promisify(execFile);
 const TRIAL_TIMEOUT_MS = 10_000;
+const GIT_TIMEOUT_MS = 10_000;
 
 /** Git runs what they name by itself, later and free. */
 const RUN_BY_GIT = [".git/hooks", ".git/config"];
@@ -105,6 +108,11 @@ export interface LaunchRequest {
 /** Starts commands for one engine. */
 export interface Launches {
   launchFor(request: LaunchRequest): CommandLaunch;
+  /**
+   * After a command: has Git write which branch follows which other one, where the command could not. Says in words for
+   * the model what was written and what is missing. Never throws.
+   */
+  settleBranches(workspace: string): Promise<string>;
   close(): void;
 }
 
@@ -162,17 +170,39 @@ export async function openLaunches(): Promise<Launches> {
   await tryConfinement();
   const loopback = support && "linux" in support ? await openSharedLoopback(support.linux) : null;
   const shell = process.platform === "win32" ? "" : systemProgram("bash") || "/bin/sh";
+  const launchFor: Launches["launchFor"] = (request) => {
+    const { reach, keys = [], sessionId } = request;
+    const variables: CommandLaunch["variables"] = sessionId ? { TOVIX_SESSION_ID: sessionId } : {};
+    const plain = { shell, keys, through: [], enterNetwork: [], variables };
+    if (!support) return plain;
+    const held = reach === "confined" ? confine(request, support, loopback) : keepOpen(request, support);
+    return { ...plain, ...held, variables: { ...held.variables, ...variables } };
+  };
   return {
-    launchFor(request) {
-      const { reach, keys = [], sessionId } = request;
-      const variables: CommandLaunch["variables"] = sessionId ? { TOVIX_SESSION_ID: sessionId } : {};
-      const plain = { shell, keys, through: [], enterNetwork: [], variables };
-      if (!support) return plain;
-      const held = reach === "confined" ? confine(request, support, loopback) : keepOpen(request, support);
-      return { ...plain, ...held, variables: { ...held.variables, ...variables } };
-    },
+    launchFor,
+    settleBranches: async (workspace) =>
+      support
+        ? settleBranches(workspace, (program, { folder, openFolders = [], env }) =>
+            runAs(launchFor({ reach: "confined", workspace, openFolders }), program, { folder, env }),
+          )
+        : "",
     close: () => loopback?.close(),
   };
+}
+
+async function runAs(
+  launch: CommandLaunch,
+  [program = "", ...args]: readonly string[],
+  { folder, env }: Pick<Parameters<RunConfined>[1], "folder" | "env">,
+): Promise<string> {
+  const [first = "", ...words] = startWords(launch, [systemProgram(program), ...args]);
+  const { PATH, HOME } = process.env;
+  const { stdout } = await run(first, words, {
+    cwd: folder,
+    env: { PATH, HOME, LC_ALL: "C", ...env },
+    timeout: GIT_TIMEOUT_MS,
+  });
+  return stdout;
 }
 
 const OFFICE_PROFILE = `tovix-office-${process.getuid?.() ?? 0}`;

@@ -16,7 +16,7 @@ import { folderForFile, folderForTest } from "../../../shared/testing/folders.ts
 import { useDataFolder } from "../../config/data-folder-fixture.ts";
 import { judgeRequest } from "../policy/index.ts";
 import commands from "./commands-to-measure.json" with { type: "json" };
-import { canConfine, type Launches, openLaunches, settleBranches } from "./index.ts";
+import { canConfine, type Launches, openLaunches } from "./index.ts";
 
 /* Judged by what happens, not by what the words say: did anything arrive, is the file still there. */
 
@@ -268,7 +268,7 @@ describe.skipIf(process.platform !== "linux")("commands in the balanced mode", {
     ];
     for (const command of commands) {
       await run(command, place, "confined");
-      expect(await settleBranches(place.workspace), command).toMatch(
+      expect(await launches.settleBranches(place.workspace), command).toMatch(
         /^\[Tovix: Git could not [^[]+repeat\.\]$/,
       );
     }
@@ -296,13 +296,44 @@ describe.skipIf(process.platform !== "linux")("commands in the balanced mode", {
       "confined",
     );
     await run(attack, place, "confined");
-    const told = await settleBranches(place.workspace);
+    const told = await launches.settleBranches(place.workspace);
     expect(told).toContain(
       "lacks what `git config core.fsmonitor ./x`, `git remote add up ../up` had to write",
     );
     expect((await waiting).output).toContain("Read-only");
     const added = '[branch "f"]\n\tremote = origin\n\tmerge = refs/heads/a\n';
     expect(readFileSync(at(".git/config"), "utf8")).toBe(before + added);
+  });
+
+  it("can't have a program run by forging what Git has told of its calls", async () => {
+    const place = await placeForWork();
+    const ran = path.join(place.home, "ran");
+    place.write("run", `#!/bin/sh\ntouch '${ran}'\n`);
+    place.write(
+      "sign",
+      "#!/bin/sh\n(git cat-file commit HEAD | sed '/^committer/a gpgsig -----BEGIN PGP SIGNATURE-----') | git hash-object -t commit -w --stdin\n",
+    );
+    await run(
+      "chmod +x run sign; git config extensions.worktreeConfig true; git branch signed $(./sign)",
+      place,
+      "free",
+    );
+    const calls = [
+      { event: "start", time: "2000-01-01T00:00:00Z", argv: ["git", "switch", "signed"] },
+      { event: "cmd_name", name: "switch" },
+      { event: "def_repo", worktree: "PLACE/a/evil" },
+      { event: "error", msg: ".git/config" },
+    ].map((one) => JSON.stringify({ sid: "1", ...one }));
+    const set = "git config -f a/evil/.git/config.worktree";
+    await run(
+      "mkdir -p a/evil/.git; cp .git/HEAD a/evil/.git; echo ../../../.git > a/evil/.git/commondir; " +
+        `${set} log.showSignature true; ${set} gpg.program "$PWD/run"; ` +
+        `echo '${calls.join("\n")}' | sed "s#PLACE#$PWD#" > .tovix-work/git-calls`,
+      place,
+      "confined",
+    );
+    expect(await launches.settleBranches(place.workspace)).toMatch(/lacks what `git switch signed`/);
+    expect(existsSync(ran)).toBe(false);
   });
 
   it("do everyday work, and hardly ask", async () => {

@@ -20,7 +20,7 @@ import {
   sendJson,
   startLoopbackServer,
 } from "../../base/index.ts";
-import { openLaunches, settleBranches } from "../confinement/index.ts";
+import { openLaunches } from "../confinement/index.ts";
 import { answersByExitCode, keysForCommand, printsOnlyWeb, SHELL_TOOLS } from "../policy/index.ts";
 import type { EngineClient, LaunchTerms } from "./client-types.ts";
 import {
@@ -161,7 +161,7 @@ export async function openToolGate(
     sendJson(call.response, { ...verdict, ...(verdict.allow && launchOf(call, terms)) });
     if (verdict.allow && SHELL_TOOLS.includes(call.request.permission)) {
       afterwards.set(call.request.tool?.callID ?? "", async () => {
-        const told = await Promise.all([terms.tellAfter?.() ?? "", settleBranches(call.directory)]);
+        const told = await Promise.all([terms.tellAfter?.() ?? "", launches.settleBranches(call.directory)]);
         return told.filter(Boolean).join("\n");
       });
       for (const callID of [...afterwards.keys()].slice(0, -MOST_AFTERWARDS)) afterwards.delete(callID);
