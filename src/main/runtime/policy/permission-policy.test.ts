@@ -281,7 +281,8 @@ it("keeps the saved versions from every command and every write, in every mode",
 
 it("asks before a write that git would run, as commands cannot change it unasked", () => {
   const write = (filePath: string) => judgeRequest("ask", "write", { filePath }, { cwd: "/folder/app" });
-  expect(write(".git/hooks/pre-commit")).toEqual({ verdict: "ask", reason: "git_runs_it" });
+  for (const file of [".git/hooks/pre-commit", ".git/commondir", ".git/modules/a/config", "a/.git"])
+    expect(write(file), file).toEqual({ verdict: "ask", reason: "git_runs_it" });
   expect(write(".github/hooks.md").verdict).toBe("allow");
 });
 

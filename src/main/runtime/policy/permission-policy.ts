@@ -102,7 +102,8 @@ function judge(
   if (privatePlacesOpened(written, input, cwd).length > 0) return ask("opens_private");
   if (mode === "full") return ALLOWED;
 
-  if (written.some((file) => isInAny(runByGitIn(cwd), file, cwd))) return ask("git_runs_it");
+  if (written.some((file) => isInAny(runByGitIn(cwd), file, cwd) || mayLeadGit(path.resolve(cwd, file))))
+    return ask("git_runs_it");
   const skillParts = written.map((file) => skillPartIn(file, context.skillInbox));
   // One question for the whole skill: without its manifest a draft is none yet.
   if (skillParts.includes("manifest")) return ask("keeps_skill");
@@ -125,6 +126,10 @@ function judge(
   }
   return isChangingServerTool(tool) && !runsUnasked(tool) ? ask() : ALLOWED;
 }
+
+/** Also in the repositories of submodules, of further work trees, and in other folders. */
+const mayLeadGit = (file: string) =>
+  /[\\/]\.git(?:$|[\\/](?:.*[\\/])?(?:config(?:\.worktree)?$|commondir$|hooks[\\/]))/.test(file);
 
 const isInOpenFolder = (file: string, { cwd = "", openFolders = [] }: PermissionContext) =>
   isInAny(openFolders, file, cwd);
