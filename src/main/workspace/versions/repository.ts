@@ -19,6 +19,8 @@ const RECENT = [
   "--no-renames",
   "--max-count=200",
   "--ignore-missing",
+  // The settings may name the program that checks them, and a command may have written those.
+  "--no-show-signature",
   ...["--branches", "--remotes", "HEAD", "--"],
 ];
 
@@ -242,6 +244,7 @@ export class RepositoryCopies {
       GIT_DIR: repository,
       // What is missing must not be fetched from where the repository came from.
       GIT_NO_LAZY_FETCH: "1",
+      GIT_ALLOW_PROTOCOL: "none",
     };
     const { output, failure } = await run({ executable, command, input, env, timeout: TIMEOUT_MS });
     if (failure) throw new Error(failure);

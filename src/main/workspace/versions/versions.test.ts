@@ -1109,6 +1109,23 @@ test("a script that deletes the user's repository, or begins it anew, loses no h
   expect(await lost(revision)).toEqual([]);
 });
 
+test("reading the user's repository runs no program that a command has named to it", async () => {
+  const { root, at } = aWorkspace({ run: `#!/bin/sh\ntouch "$(dirname "$0")/ran"\n` });
+  chmodSync(at("run"), 0o755);
+  const git = gitIn(root);
+  git("init", "-q");
+  git("commit", "-q", "--allow-empty", "-m", "first");
+  const signature = "\ngpgsig -----BEGIN PGP SIGNATURE-----\n\n";
+  const signed = git("cat-file", "commit", "HEAD").replace("\n\n", signature);
+  writeFileSync(at("commit"), `${signed}\n`);
+  git("update-ref", "HEAD", git("hash-object", "-t", "commit", "-w", "commit"));
+  git("config", "log.showSignature", "true");
+  git("config", "gpg.program", at("run"));
+  const copies = new RepositoryCopies({ executable: "git", env: process.env, run: runProgram }, root);
+  await copies.withoutConflicts(["a"], async () => new Map());
+  expect(existsSync(at("ran"))).toBe(false);
+});
+
 test("a repository that is deleted while it is copied takes nothing from its copy", async () => {
   const deleting =
     '#!/bin/sh\ngit "$@"\ncode=$?\n[ "$1" = cat-file ] && rm -rf "$GIT_DIR/objects"\nexit $code\n';
