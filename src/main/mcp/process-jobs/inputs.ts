@@ -49,7 +49,9 @@ export const START_FIELDS = {
     .array(z.string())
     .max(MAX_OUTPUT_FILES)
     .optional()
-    .describe("The files that the job will have written when it ends."),
+    .describe(
+      "The files that the job will write or change. Only these are shown to the user when it ends, who can then take the changes back.",
+    ),
 };
 
 export const STATUS_FIELDS = { scopeToken, jobId, healthcheck };
