@@ -192,6 +192,11 @@ it("takes a refusal for whatever else is read, also after a restart and a compac
   history.push(...later);
   expect(await read(restarted, "PIN: 9034", later)).toMatch(/^PIN: \[/);
   expect(ask).toHaveBeenCalledOnce();
+  const named = { output: "Password: Taif@3321" };
+  const trusting = { ...whoAsks(ask), findSecrets: async () => [] };
+  await new SecretQuestions().check(call, named, history as never, trusting);
+  expect(named.output).toMatch(/^Password: \[/);
+  expect(ask).toHaveBeenCalledOnce();
   history.push(...(said("You may see the codes") as object[]));
   await read(new SecretQuestions(), "PIN: 9034", history);
   expect(ask).toHaveBeenCalledTimes(2);

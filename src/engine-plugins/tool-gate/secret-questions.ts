@@ -48,6 +48,8 @@ interface Known {
   readonly undecided: Map<string, string>;
   /** What opens nothing in its place, and the forms of lines in which nothing did. */
   readonly harmless: Set<string>;
+  /** Then what is called a password needs no model that says so, and may say another thing each time. */
+  readonly isRefused: boolean | undefined;
 }
 
 interface Call {
@@ -112,9 +114,9 @@ export class SecretQuestions {
   ): Promise<void> {
     const source = JSON.stringify(args ?? {});
     const conversation = this.#conversations.use(sessionID);
+    conversation.isRefused = isRefusedIn(told, conversation.heard) ?? conversation.isRefused;
     const known: Known = { ...conversation };
     const { allowed } = known;
-    conversation.isRefused = isRefusedIn(told, conversation.heard) ?? conversation.isRefused;
     const text = resultText(result) ?? "";
     const isWritten = writtenIn(source, told);
     const spares = [
@@ -242,7 +244,8 @@ function lookAt(
   const found = new Map<string, string>();
   const excerpt = excerptOf(text, source, (candidate) => {
     const value = coreOf(candidate.value);
-    if (candidate.isSure && !isSpared(candidate)) known.found.set(value, candidate.name);
+    const isNamed = known.isRefused === true && namesPassword(candidate.name);
+    if ((candidate.isSure || isNamed) && !isSpared(candidate)) known.found.set(value, candidate.name);
     if (isSecret(value, known) && !found.has(value)) found.set(value, candidate.name);
     return found.has(value) || isHarmless(candidate, source, known) || isSpared(candidate);
   });

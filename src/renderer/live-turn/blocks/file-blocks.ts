@@ -54,9 +54,8 @@ export function openOnClick(card: HTMLElement, path: string): HTMLElement {
 }
 
 /** A file that the turn made: a picture, film or recording to look at, any other as a card. */
-export function renderArtifactBlock(block: ResultBlock): HTMLElement {
+export function renderArtifactBlock(block: ResultBlock, kind = inferArtifactType(block)): HTMLElement {
   const path = textOf(block.path);
-  const kind = inferArtifactType(block);
   const isMedia = kind === "image" || kind === "video" || kind === "audio";
   const source = dataUrl(block) || path || artifactSourceUrl(block);
   const media = isMedia ? createMediaElement({ kind, source, name: nameOf(block) }) : null;
@@ -70,6 +69,9 @@ export function renderArtifactBlock(block: ResultBlock): HTMLElement {
   figure.append(media ?? fileIcon(block), caption);
   return openOnClick(figure, path);
 }
+
+/** A file outside the workspaces: the page loads nothing from there, and a preview of it would look broken. */
+export const renderFileElsewhere = (block: ResultBlock): HTMLElement => renderArtifactBlock(block, "file");
 
 /** A file that only a tool of the turn mentions. */
 export function renderCompactArtifactBlock(block: ResultBlock): HTMLElement {

@@ -9,7 +9,7 @@ import {
 } from "../../content/index.ts";
 import { inferArtifactType, turnResultBlockKey } from "../view/index.ts";
 import { artifactDisplayMode } from "./display-mode.ts";
-import { renderArtifactBlock, renderCompactArtifactBlock } from "./file-blocks.ts";
+import { renderArtifactBlock, renderCompactArtifactBlock, renderFileElsewhere } from "./file-blocks.ts";
 import { renderActionResultBlock, renderFormBlock } from "./form-blocks.ts";
 import { renderMarkdownArtifactBlock } from "./markdown-file.ts";
 import { renderChartBlock, renderCodeBlock, renderMarkdownBlock, renderUnknownBlock } from "./text-blocks.ts";
@@ -53,10 +53,13 @@ export function setCharacterCardRenderer(renderer: CharacterCardRenderer): void 
 
 const kindOf = (block: ResultBlock): string => textOf(block.type).toLowerCase();
 
+const ABSOLUTE = /^(?:[/\\]|[a-z]:[\\/])/i;
+
 function rendererForArtifact(block: ResultBlock): Renderer {
   const type = inferArtifactType(block);
   if (type === "chart") return renderChartBlock;
   if (artifactDisplayMode(block) === "compact") return renderCompactArtifactBlock;
+  if (block.path && ABSOLUTE.test(textOf(block.relativePath))) return renderFileElsewhere;
   if (type === "pdf") return renderPdfBlock;
   if (type === "html") return renderHtmlBlock;
   return type === "markdown" ? renderMarkdownArtifactBlock : renderArtifactBlock;
