@@ -2879,11 +2879,36 @@ describe("a template", () => {
       referencesToCheck: { "clause [2](b).": "3" },
     },
     {
+      after: "a new article that ends like the next one, and names it",
+      changes: { Fees: "Trustees\nThey pay the Fees in May.\nFees" },
+      clauses:
+        "#Terms|-Words.|#Trustees|-They pay the Fees in May.|#Fees|-Pay all Fees. |-Late:|·two|·three|-See (b), (b)(ii).|#End|-See 3, 3(b)(ii) above, note 2, clause 2(b).|",
+      notes: "First: 3|Second: 3|",
+      referencesToCheck: { "clause [2](b).": "3" },
+    },
+    {
+      after: "an article moves with its clauses, a footnote and the places that references lead to",
+      changes: {
+        Fees: "",
+        "Pay all Fees.": "",
+        "Late:": "",
+        two: "",
+        three: "",
+        "See (b), (b)(ii).": "",
+        Terms: "Fees\nPay all Fees.\nLate:\ntwo\nthree\nSee (b), (b)(ii).\nTerms",
+      },
+      clauses:
+        "#Fees|-Pay all Fees. |-Late:|·two|·three|-See (b), (b)(ii).|#Terms|-Words.|#End|-See 1, 1(b)(ii) above, note 1, clause 2(b).|",
+      notes: "Second: 1|First: 1|",
+      referencesToCheck: { "clause [2](b).": "1" },
+    },
+    {
       after: "clauses are struck out, one with its footnote",
       changes: { "Words.": "", "Pay all Fees.": "" },
       clauses:
         "#Terms|#Fees|-Late:|·two|·three|-See (a), (a)(ii).|#End|-See 2, 2(a)(ii) above, note 1, clause 2(b).|",
       notes: "Second: 2|",
+      notesTakenOut: ["First: 2"],
       referencesToCheck: { "clause 2[(b)].": "(a)" },
     },
     {
@@ -2920,6 +2945,7 @@ describe("a template", () => {
       for (const option of ["", " --final", " --track Bo"]) {
         const answer = await run(replaceText, `a.docx c.json b.docx${option}`);
         expect(answer.referencesToCheck).toEqual(told.referencesToCheck);
+        expect(answer.notesTakenOut).toEqual(told.notesTakenOut);
         if (option.includes("Bo")) await run(replaceText, "b.docx none.json b.docx --final");
         // An end of a text that was struck out with marks stays as an empty line.
         expect(clausesOf(await part("b.docx", "word/document.xml")).replace(/\|\|$/, "|")).toBe(clauses);
@@ -3017,6 +3043,30 @@ describe("a template", () => {
     expect(paragraphs.map((one) => (one.includes("<w:b/>") ? "# " : "") + wordsOf(one)).join("")).toBe(
       "# § 1 Rent|500.|# § 2 Pets|Dogs may stay.|# § 3 Term|A year.|",
     );
+  });
+
+  test("a phrase is found with its tab, and a number that was typed before one goes with its clause", async () => {
+    const lines = ["§ 7\tPets\t2", "(1)\tDogs may stay.", "(2)\tCats may not.", "Sum:\tAll", "3\t"];
+    const children = lines.map((text) => new Paragraph({ children: [new TextRun({ text })] }));
+    const { run, part } = desk({
+      "a.docx": await Packer.toBuffer(new Document({ sections: [{ children }] })),
+      "c.json": {
+        "§ 7\tPets\t2": "§ 7\tAnimals\t3",
+        "(1)\tDogs may stay.": "(1)\tDogs may play.\n(2)\tSo may birds.",
+        "Cats may not.": "",
+        All: "",
+        "3\t": "5\t",
+      },
+      "none.json": {},
+    });
+    for (const mode of ["", " --track Bo"]) {
+      await run(replaceText, `a.docx c.json b.docx${mode}`);
+      if (mode) await run(replaceText, "b.docx none.json b.docx --final");
+      const xml = await part("b.docx", "word/document.xml");
+      expect(wordsOf(xml.replace(/<w:tab\/>/g, "→"))).toBe(
+        "§ 7→Animals→3|(1)→Dogs may play.|(2)→So may birds.|Sum:→|5→|",
+      );
+    }
   });
 
   test("a sentence that is written anew is marked only where it differs, and keeps its look there", async () => {

@@ -1,11 +1,12 @@
 /* Paragraphs of a Word file that come and go as a whole, with their numbers. */
-import type { Element } from "@xmldom/xmldom";
+import type { Document, Element } from "@xmldom/xmldom";
 import { elementLike, elementsIn, remove } from "../office-package.ts";
-import { joinWithNext } from "./final-text.ts";
+import { besideIt, joinWithNext } from "./final-text.ts";
 import { childOf, childrenOf, nearest, piecesOf, setText, textOfParagraph } from "./paragraphs.ts";
 import { markEnd, markLike, markRemoved, type Tracking } from "./tracked-changes.ts";
 
-const endOf = (words: string) => words.replace(/[^\p{L}\p{N}]+$/u, "").slice(-3);
+const oneSpaced = (text: string) => text.replace(/\s+/g, " ").trim();
+const withoutNumbers = (text: string) => oneSpaced(text).replace(/\p{N}+/gu, "0");
 const isSentence = (text: string) => /\p{STerm}[\p{P}\s]*$/u.test(text);
 
 interface Parted {
@@ -13,6 +14,20 @@ interface Parted {
   /** What takes the place of the phrase itself. */
   readonly words: string;
   readonly below: readonly string[];
+}
+
+/**
+ * The line that the old paragraph becomes, with its notes and the references to it. It may have another number, as
+ * "§ 4 Term" in place of "§ 3 Term". A sentence between that only has the heading's word in it is not that heading.
+ */
+function ownLineOf(lines: readonly string[], phrase: string): number {
+  const same = lines.findIndex((line) => oneSpaced(line) === oneSpaced(phrase));
+  if (same >= 0) return same;
+  const counted = lines.findIndex((line) => withoutNumbers(line) === withoutNumbers(phrase));
+  if (counted >= 0) return counted;
+  const [first = "", last = ""] = [lines[0], lines.at(-1)];
+  const isLast = !first.includes(phrase) && last.includes(phrase) && isSentence(last) === isSentence(phrase);
+  return isLast ? lines.length - 1 : 0;
 }
 
 /**
@@ -31,14 +46,13 @@ export function partLines(
   if (paragraph.nodeName !== "w:p" || !text.includes("\n") || input.includes("\n") || !isWhole)
     return asLines;
   const lines = text.split("\n");
-  // The line that takes the place of the phrase may have another number, as "§ 4 Term" in place of "§ 3 Term".
-  const isOwn = (line: string) => line.includes(phrase) || (line.trim() && endOf(line) === endOf(phrase));
-  const own = input.slice(0, index).trim() ? 0 : Math.max(0, lines.findIndex(isOwn));
+  const own = input.slice(0, index).trim() ? 0 : ownLineOf(lines, phrase);
   const [words = "", ...below] = lines.slice(own);
   const above = lines.slice(0, own).filter((line) => line.trim());
   if (!below.length) return { above, words, below };
   const isLast = !input.slice(index + phrase.length).trim();
-  const goesOn = endOf(words) === endOf(phrase) || (isSentence(words) && isSentence(phrase));
+  const isStill = withoutNumbers(words).includes(withoutNumbers(phrase));
+  const goesOn = isStill || (isSentence(words) && isSentence(phrase));
   const isNext = isLast && (isEntry || (goesOn && below.every((line) => line.trim())));
   return isNext
     ? { above, words, below: below.filter((line) => line.trim()) }
@@ -46,7 +60,7 @@ export function partLines(
 }
 
 /** Like the one before it, so that a new clause gets the next number. With `next` it only looks like that one. */
-function addParagraph(before: Element, text: string, tracking: Tracking | null, next?: Element): void {
+function addParagraph(before: Element, text: string, tracking: Tracking | null, next?: Element): Element {
   const paragraph = elementLike(before, "p");
   before.parentNode?.insertBefore(paragraph, next ?? before.nextSibling);
   const format = childOf(before, "pPr")?.cloneNode(true) as Element | undefined;
@@ -66,6 +80,8 @@ function addParagraph(before: Element, text: string, tracking: Tracking | null, 
     run.appendChild(words);
     setText(words, part);
   }
+  closeTabs(paragraph);
+  return paragraph;
 }
 
 const OF_ONE_PLACE = ["sectPr", "pPrChange", "pageBreakBefore", "rPr"];
@@ -81,8 +97,8 @@ function lookOf(paragraph: Element): string {
 }
 
 function paragraphBeside(paragraph: Element, side: "previousSibling" | "nextSibling"): Element | null {
-  let other = paragraph[side] as Element | null;
-  while (other?.localName === "p" && !textOfParagraph(other)) other = other[side] as Element | null;
+  let other = besideIt(paragraph, side);
+  while (other?.localName === "p" && !textOfParagraph(other)) other = besideIt(other, side);
   return other?.localName === "p" ? other : null;
 }
 
@@ -97,18 +113,35 @@ function textsAround(heading: Element): Element[] {
   return isHeading ? [above, below].filter(isOther) : [];
 }
 
-/** A new article looks like the next one: its heading like that heading, and its clauses like those below. */
-export function addAbove(next: Element, lines: readonly string[], tracking: Tracking | null): void {
-  const clause = textsAround(next).at(-1);
-  for (const [index, line] of lines.entries()) addParagraph((index && clause) || next, line, tracking, next);
+/** A bookmark may begin right before its paragraph, and would lead to what comes between them. */
+function takeBookmarksBefore(paragraph: Element): void {
+  const format = childOf(paragraph, "pPr");
+  const first = format ? format.nextSibling : paragraph.firstChild;
+  while (paragraph.previousSibling?.localName === "bookmarkStart")
+    paragraph.insertBefore(paragraph.previousSibling, first);
 }
 
-export function addBelow(paragraph: Element, lines: readonly string[], tracking: Tracking | null): void {
+/** Each line with the paragraph that it became. */
+type Added = [line: string, paragraph: Element][];
+
+/** A new article looks like the next one: its heading like that heading, and its clauses like those below. */
+export function addAbove(next: Element, lines: readonly string[], tracking: Tracking | null): Added {
+  takeBookmarksBefore(next);
+  const clause = textsAround(next).at(-1);
+  return lines.map((line, index) => [line, addParagraph((index && clause) || next, line, tracking, next)]);
+}
+
+export function addBelow(paragraph: Element, lines: readonly string[], tracking: Tracking | null): Added {
   const below = paragraphBeside(paragraph, "nextSibling");
   const clause = textsAround(paragraph).find((one) => one === below);
-  for (const line of lines.toReversed())
-    if (clause && isSentence(line)) addParagraph(clause, line, tracking, paragraph.nextSibling as Element);
-    else addParagraph(paragraph, line, tracking);
+  return lines
+    .toReversed()
+    .map((line) => [
+      line,
+      clause && isSentence(line)
+        ? addParagraph(clause, line, tracking, paragraph.nextSibling as Element)
+        : addParagraph(paragraph, line, tracking),
+    ]);
 }
 
 const MAX_TITLE = 80;
@@ -138,31 +171,161 @@ const PLACES_OF_OTHERS = ["bookmarkStart", "bookmarkEnd", "commentRangeStart", "
 const BESIDE_TEXT = ["drawing", "pict", "object", "sym", "pgNum"];
 const NOTES = ["footnoteReference", "endnoteReference"];
 
-/** Else a clause whose text is gone would leave an empty line with its number. */
-export function removeEmptied(paragraph: Element, isEntry: boolean, tracking: Tracking | null): void {
-  const has = (name: string) => elementsIn(paragraph, name).length > 0;
+/** Pictures, and fields that Word itself fills, such as a page number. */
+function hasMoreThanText(paragraph: Element): boolean {
   const marks = elementsIn(paragraph, "fldChar").map((mark) => mark.getAttribute("w:fldCharType"));
   const countOf = (kind: string) => marks.filter((mark) => mark === kind).length;
   const fields = elementsIn(paragraph, "fldSimple");
-  // Word itself fills a field without a text, such as a page number.
-  const isFilledByWord =
-    countOf("separate") < countOf("begin") || fields.some((field) => !elementsIn(field, "r").length);
-  if (isFilledByWord || BESIDE_TEXT.some(has)) return;
+  return (
+    countOf("separate") < countOf("begin") ||
+    fields.some((field) => !elementsIn(field, "r").length) ||
+    BESIDE_TEXT.some((name) => elementsIn(paragraph, name).length > 0)
+  );
+}
+
+/** Else a clause whose text is gone would leave an empty line with its number. */
+export function removeEmptied(paragraph: Element, isEntry: boolean, tracking: Tracking | null): void {
+  const has = (name: string) => elementsIn(paragraph, name).length > 0;
+  if (hasMoreThanText(paragraph)) return;
+  const fields = elementsIn(paragraph, "fldSimple");
   if (!tracking) {
     remove(...fields, ...NOTES.flatMap((name) => elementsIn(paragraph, name)), ...piecesOf(paragraph));
+    remove(...tabsIn(paragraph));
     joinWithNext(paragraph);
   } else {
     for (const field of fields) openField(field);
     for (const run of elementsIn(paragraph, "r")) if (!nearest(run, ["del"])) markRemoved(run, tracking);
     // All of it was hidden.
     if (!has("delText") && !PLACES_OF_OTHERS.some(has)) joinWithNext(paragraph);
-    else if (paragraph.nextSibling?.localName === "p" && !has("sectPr")) {
+    else if (besideIt(paragraph, "nextSibling")?.localName === "p" && !has("sectPr")) {
       markEnd(paragraph, "del", tracking);
       return;
     }
   }
   // The last paragraph of a text, a section or a cell stays.
   if (isEntry && paragraph.parentNode) takeNumber(paragraph, tracking);
+}
+
+const wordsAlone = (text: string) => text.replace(/\s+/g, "");
+
+/** Paragraphs that go out in one place while the same words come in at another, with their phrases. */
+export function clausesThatMove(
+  paragraphs: readonly Element[],
+  changes: ReadonlyMap<string, string>,
+): Map<Element, string> {
+  const lines = [...changes.values()]
+    .filter((text) => text.includes("\n"))
+    .flatMap((text) => text.split("\n"));
+  const comingIn = new Set(lines.map(wordsAlone));
+  const goingOut = [...changes].filter(([phrase, text]) => !text && comingIn.has(wordsAlone(phrase)));
+  const phrases = new Map(goingOut.map(([phrase]) => [wordsAlone(phrase), phrase]));
+  return new Map(
+    paragraphs.flatMap((paragraph) => {
+      const phrase = paragraph.nodeName === "w:p" && phrases.get(wordsAlone(textOfParagraph(paragraph)));
+      return phrase ? [[paragraph, phrase]] : [];
+    }),
+  );
+}
+
+const CHANGED = ["ins", "del", "moveFrom", "moveTo"];
+
+/** The clause that a new paragraph in this `place` is. With several of the same words, nobody can tell. */
+export function clauseFor(
+  [line, place]: Added[number],
+  moving: ReadonlyMap<Element, string>,
+  tracking: Tracking | null,
+): Element | null {
+  const [clause, ...others] = [...moving.keys()].filter(
+    (one) =>
+      one.ownerDocument === place.ownerDocument && wordsAlone(moving.get(one) ?? "") === wordsAlone(line),
+  );
+  if (!clause || others.length) return null;
+  // What others have changed, or no mark can strike out, stays where it is.
+  const isMarked = CHANGED.some((name) => elementsIn(clause, name).length || nearest(clause, [name]));
+  return tracking && (isMarked || hasMoreThanText(clause)) ? null : clause;
+}
+
+/** In the place of a new paragraph with the same words, it keeps its notes and the references to it. */
+export function moveClause(
+  clause: Element,
+  place: Element,
+  isEntry: boolean,
+  tracking: Tracking | null,
+): void {
+  takeBookmarksBefore(clause);
+  const format = childOf(clause, "pPr") ?? clause.insertBefore(elementLike(clause, "pPr"), clause.firstChild);
+  const left = clause.cloneNode(true) as Element;
+  const others = childrenOf(left).filter(({ localName }) => localName !== "pPr");
+  remove(
+    ...(tracking
+      ? [...PLACES_OF_OTHERS, "commentReference"].flatMap((name) => elementsIn(left, name))
+      : others),
+  );
+  // No two paragraphs may have the same.
+  left.removeAttribute("w14:paraId");
+  clause.parentNode?.replaceChild(left, clause);
+  place.parentNode?.replaceChild(clause, place);
+  remove(...elementsIn(clause, "sectPr"));
+  if (tracking) {
+    for (const run of elementsIn(clause, "r")) {
+      const mark = markLike(run, "ins", tracking);
+      run.parentNode?.replaceChild(mark, run);
+      mark.appendChild(run);
+    }
+    if (elementsIn(place, "ins").some(({ parentNode }) => parentNode?.localName === "rPr"))
+      markEnd(clause, "ins", tracking);
+  }
+  for (const section of elementsIn(place, "sectPr")) format.appendChild(section);
+  removeEmptied(left, isEntry, tracking);
+}
+
+/** One that began in a clause and ended behind it would end before it begins, once that clause has moved. */
+export function mendBookmarks(text: Document): void {
+  const open = new Set<string | null>();
+  const early = new Map<string | null, Element>();
+  for (const mark of elementsIn(text, "*")) {
+    const id = mark.getAttribute("w:id");
+    if (mark.localName === "bookmarkEnd" && !open.delete(id)) early.set(id, mark);
+    if (mark.localName !== "bookmarkStart") continue;
+    const end = early.get(id);
+    if (end) nearest(mark, ["p"])?.appendChild(end);
+    else open.add(id);
+    early.delete(id);
+  }
+}
+
+/** Not the places where tabs stop, which lie in the format. */
+const tabsIn = (paragraph: Element) =>
+  elementsIn(paragraph, "tab").filter(
+    (tab) => tab.parentNode?.localName === "r" && nearest(tab, ["p"]) === paragraph && !nearest(tab, ["del"]),
+  );
+
+const TYPED_NUMBER = /^\s*(?:§+\s*)?\(?(?:\p{N}{1,3}(?:\.\p{N}{1,3})*[a-z]?|\p{L})[.):]*\s*$/u;
+
+/** Where a clause was numbered by hand, with "(1)" or "§ 7" before a tab, and all its words are gone. */
+export function isNumberLeft(paragraph: Element, before: string): boolean {
+  const text = textOfParagraph(paragraph);
+  const hadWords = before.startsWith(text) && /\p{L}{2}/u.test(before.slice(text.length));
+  return hadWords && TYPED_NUMBER.test(text) && (tabsIn(paragraph).length > 0 || /\(.+\)\s*$/.test(text));
+}
+
+/** So that a phrase with tabs, copied from the extracted text, is found. */
+export function openTabs(paragraph: Element): void {
+  for (const tab of tabsIn(paragraph)) tab.parentNode?.replaceChild(elementLike(tab, "t", "\t"), tab);
+}
+
+export function closeTabs(paragraph: Element): void {
+  for (const piece of ["t", "delText"].flatMap((name) => elementsIn(paragraph, name))) {
+    const parts = piece.prefix === "w" ? (piece.textContent ?? "").split(/(\t)/) : [];
+    if (parts.length < 2) continue;
+    for (const part of parts.filter(Boolean)) {
+      const one =
+        part === "\t" ? elementLike(piece, "tab") : elementLike(piece, piece.localName ?? "t", part);
+      if (part !== "\t") one.setAttribute("xml:space", "preserve");
+      piece.parentNode?.insertBefore(one, piece);
+    }
+    remove(piece);
+  }
 }
 
 /** Makes it a row of runs, which alone can be struck out. */

@@ -39,6 +39,13 @@ function removeRow(row: Element): void {
   if (table && !elementsIn(table, "tr").length) remove(table);
 }
 
+/** A bookmark may begin or end between two paragraphs. */
+export function besideIt(paragraph: Element, side: "previousSibling" | "nextSibling"): Element | null {
+  let other = paragraph[side] as Element | null;
+  while (other?.localName?.startsWith("bookmark")) other = other[side] as Element | null;
+  return other;
+}
+
 /**
  * Without its end, a paragraph goes on in the next one, whose format holds for both. One without any text goes where
  * another paragraph stands beside it, and with it the places that references lead to: they would lead to the wrong clause.
@@ -46,7 +53,7 @@ function removeRow(row: Element): void {
 export function joinWithNext(paragraph: Element): void {
   const isFormat = ({ localName }: { localName: string | null }) => localName === "pPr";
   if (elementsIn(paragraph, "sectPr").length) return;
-  const [before, next] = [paragraph.previousSibling, paragraph.nextSibling] as (Element | null)[];
+  const [before, next] = [besideIt(paragraph, "previousSibling"), besideIt(paragraph, "nextSibling")];
   const isEmpty = !textOfParagraph(paragraph) && !elementsIn(paragraph, "drawing").length;
   if (isEmpty) remove(...bookmarksWithin(paragraph));
   const rest = [...paragraph.childNodes].filter((one) => !isFormat(one));

@@ -3,18 +3,36 @@ import type { Element, Node } from "@xmldom/xmldom";
 import * as z from "zod";
 import { escapeRegExp } from "../../../shared/values/index.ts";
 import { extensionOf, officeCommand, readJson, refusal, writeOutput } from "../office-call.ts";
-import { extensionOfDocument, OfficePackage, PACKAGE_EXTENSIONS, TEMPLATES } from "../office-package.ts";
+import {
+  elementsIn,
+  extensionOfDocument,
+  OfficePackage,
+  PACKAGE_EXTENSIONS,
+  TEMPLATES,
+} from "../office-package.ts";
 import { dropPreview } from "../package-links.ts";
 import { followHeaders } from "../sheets/table-headers.ts";
-import { type ClauseNumbers, clauseNumbersIn } from "../word/clause-numbers.ts";
+import { type ClauseNumbers, clauseNumbersIn, GONE, MAIN } from "../word/clause-numbers.ts";
 import { dropUnmarkedNotes } from "../word/notes.ts";
 import { watchReferences } from "../word/references.ts";
 import { placeOf, placesToCheck } from "./changed-places.ts";
-import { addAbove, addBelow, partLines, removeEmptied } from "./clauses.ts";
+import {
+  addAbove,
+  addBelow,
+  clauseFor,
+  clausesThatMove,
+  closeTabs,
+  isNumberLeft,
+  mendBookmarks,
+  moveClause,
+  openTabs,
+  partLines,
+  removeEmptied,
+} from "./clauses.ts";
 import { makeFinal } from "./final-text.ts";
 import { hiddenRunsOf, hiddenTexts } from "./hidden-text.ts";
 import { partAtEmptyLines } from "./new-paragraphs.ts";
-import { paragraphsIn, replaceInParagraph, textOfParagraph, textPartsOf } from "./paragraphs.ts";
+import { nearest, paragraphsIn, replaceInParagraph, textOfParagraph, textPartsOf } from "./paragraphs.ts";
 import { checkSpellingIn, languageNamed } from "./spelling.ts";
 import { closeBoxes, openBoxes } from "./tick-boxes.ts";
 import { type Tracking, trackInParagraph } from "./tracked-changes.ts";
@@ -64,6 +82,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     ? { author, date: new Date(), isHidden: await hiddenRunsOf(file), removed: [] }
     : null;
   const renewReferences = await watchReferences(file);
+  const notesGone = await watchNotes(file);
   if (final) await makeFinal(file);
   const parts = await textPartsOf(file);
   openBoxes(parts);
@@ -78,6 +97,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     places,
     leftInNumbers,
     missing: notSeen,
+    moved,
   } = replacePhrases(all, changes, {
     tracking,
     clauses: await clauseNumbersIn(file),
@@ -93,16 +113,20 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const isEnough = any || everywhere ? places.size + unseen.size > 0 : !missing.length;
   if (!isEnough && Object.keys(changes).length)
     throw notFound(missing, everywhere && (await findLeft(file, changes, all, true)));
+  const notesTakenOut = notesGone();
   const toCheck = await renewReferences(tracking);
   if (!author) {
     await turnText(file, paragraphs, directions);
     await partAtEmptyLines(file, parts);
-    await dropUnmarkedNotes(file);
   }
+  // A clause that moves in tracked changes stands there twice, and each needs its own.
+  await dropUnmarkedNotes(file);
   await dropPreview(file);
   const content = await file.save();
   // Tracked changes keep the old words on purpose, but for those that nobody saw.
-  const gone = author ? Object.fromEntries(tracking?.removed.map((text) => [text, ""]) ?? []) : changes;
+  const gone = author
+    ? Object.fromEntries(tracking?.removed.map((text) => [text, ""]) ?? [])
+    : Object.fromEntries(Object.entries(changes).filter(([phrase]) => !moved.includes(phrase)));
   const stillIn = await findLeft(file, gone, all.filter(isInFile), everywhere);
   const hiddenText = extensionOf(source).startsWith(".do") ? await hiddenTexts(file) : [];
   const notLookedInto = everywhere ? partsWithoutText(file) : [];
@@ -114,6 +138,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     replaced: { phrases: new Set([...places.keys(), ...unseen]).size, ...placesToCheck(places) },
     ...(Object.keys(sheets).length > 0 && { sheetsRenamed: sheets }),
     ...toCheck,
+    ...(notesTakenOut.length > 0 && { notesTakenOut }),
     ...(missing.length > 0 && { notFound: missing }),
     ...(leftInNumbers.length > 0 && { leftInNumbers }),
     ...(Object.keys(stillIn).length > 0 && { stillIn }),
@@ -123,11 +148,27 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   };
 });
 
+/** To be called before a change, and its answer after that: the footnotes and endnotes that no text has any more. */
+async function watchNotes(file: OfficePackage): Promise<() => string[]> {
+  if (!file.has(MAIN)) return () => [];
+  const document = await file.part(MAIN);
+  const notes: [mark: Element, text: string][] = [];
+  for (const kind of ["footnote", "endnote"]) {
+    const all = file.has(`word/${kind}s.xml`) ? elementsIn(await file.part(`word/${kind}s.xml`), kind) : [];
+    const texts = new Map(all.map((note) => [note.getAttribute("w:id"), textOfNote(note)]));
+    for (const mark of elementsIn(document, `${kind}Reference`))
+      if (!nearest(mark, GONE)) notes.push([mark, texts.get(mark.getAttribute("w:id")) ?? ""]);
+  }
+  return () => notes.filter(([mark]) => !isInFile(mark) || nearest(mark, GONE)).map(([, text]) => text);
+}
+
+const textOfNote = (note: Element) => paragraphsIn(note).map(textOfParagraph).join("\n").trim();
+
 /** A footnote goes with its clause. */
-function isInFile(paragraph: Element): boolean {
-  let top: Node = paragraph;
+function isInFile(element: Element): boolean {
+  let top: Node = element;
   while (top.parentNode) top = top.parentNode;
-  return top === paragraph.ownerDocument;
+  return top === element.ownerDocument;
 }
 
 const isDrawn = ({ namespaceURI }: Element) => namespaceURI?.includes("drawingml") ?? false;
@@ -152,26 +193,27 @@ export const notFound = (missing: readonly string[], stillIn: Record<string, str
     { missing, ...(stillIn && Object.keys(stillIn).length > 0 && { stillIn }) },
   );
 
-/** The places of each phrase, the longer numbers that keep theirs, and the phrases without a place. */
+/** The places of each phrase, the longer numbers that keep theirs, and the phrases without a place and of moved clauses. */
 export function replacePhrases(
   paragraphs: readonly Element[],
   phrases: Readonly<Record<string, string>>,
   { tracking = null, clauses = new Map() }: { tracking?: Tracking | null; clauses?: ClauseNumbers } = {},
-): { places: Map<string, string[]>; leftInNumbers: string[]; missing: string[] } {
+): { places: Map<string, string[]>; leftInNumbers: string[]; missing: string[]; moved: string[] } {
   const changes = new Map(Object.entries(phrases));
   const longestFirst = [...changes.keys()].sort((one, other) => other.length - one.length);
-  if (!longestFirst.length) return { places: new Map(), leftInNumbers: [], missing: [] };
+  if (!longestFirst.length) return { places: new Map(), leftInNumbers: [], missing: [], moved: [] };
   const pattern = new RegExp(longestFirst.map(phrasePattern).join("|"), "g");
   const asSeen = new Map(longestFirst.map((phrase) => [phrase.replace(ROOM, " "), phrase]));
   const places = new Map<string, string[]>();
   const leftInNumbers = new Set<string>();
-  // A new article above "Term" belongs to that heading, not to each sentence that has the word.
+  // A new article above "Term" belongs to that heading, not to each sentence that has the word. So does a move.
   const texts = new Set(paragraphs.filter(({ nodeName }) => nodeName === "w:p").map(textOfParagraph));
   const isHeading = (phrase: string) => {
     const lines = changes.get(phrase)?.split("\n") ?? [];
     return lines.length > 1 && lines.includes(phrase) && texts.has(phrase);
   };
-  const headings = new Set(longestFirst.filter(isHeading));
+  const moving = clausesThatMove(paragraphs, changes);
+  const headings = new Set([...longestFirst.filter(isHeading), ...moving.values()]);
   const replacementOf = (match: RegExpMatchArray) => {
     const { 0: found, index = 0, input = "" } = match;
     const phrase = changes.has(found) ? found : (asSeen.get(found.replace(ROOM, " ")) ?? found);
@@ -184,7 +226,12 @@ export function replacePhrases(
     places.set(phrase, [...(places.get(phrase) ?? []), placeOf(input, index, index + found.length)]);
     return changes.get(phrase) ?? phrase;
   };
-  for (const paragraph of paragraphs) {
+  const moved = new Map<Element, string>();
+  const hasTabs = longestFirst.some((phrase) => phrase.includes("\t"));
+  // Those that may move come last, when it is known whether they do.
+  for (const paragraph of [...paragraphs.filter((one) => !moving.has(one)), ...moving.keys()]) {
+    if (moved.has(paragraph)) continue;
+    const isOfWord = paragraph.nodeName === "w:p";
     let [above, below]: [readonly string[], readonly string[]] = [[], []];
     const wordsFor = (match: RegExpMatchArray) => {
       const parted = partLines(paragraph, match, replacementOf(match), clauses.has(paragraph));
@@ -192,18 +239,31 @@ export function replacePhrases(
       if (parted.below.length) below = parted.below;
       return parted.words;
     };
-    const hadText = textOfParagraph(paragraph).trim() !== "";
+    const before = textOfParagraph(paragraph);
+    if (isOfWord && hasTabs) openTabs(paragraph);
     const marks = isDrawn(paragraph) ? null : tracking;
     if (marks) trackInParagraph(paragraph, pattern, wordsFor, marks);
     else replaceInParagraph(paragraph, pattern, wordsFor);
-    if (below.length) addBelow(paragraph, below, marks);
-    if (above.length) addAbove(paragraph, above, marks);
+    if (isOfWord && textOfParagraph(paragraph) !== before) closeTabs(paragraph);
+    for (const added of [
+      ...(below.length ? addBelow(paragraph, below, marks) : []),
+      ...(above.length ? addAbove(paragraph, above, marks) : []),
+    ]) {
+      const clause = clauseFor(added, moving, marks);
+      const phrase = clause && moving.get(clause);
+      if (!phrase || moved.has(clause)) continue;
+      moveClause(clause, added[1], clauses.has(clause), marks);
+      moved.set(clause, phrase);
+      places.set(phrase, [placeOf(phrase, 0, phrase.length)]);
+    }
     const left = textOfParagraph(paragraph);
     // Blanks in a letter may be a line to write on.
-    const isEmptied = !left || (clauses.has(paragraph) && !left.trim());
-    if (paragraph.nodeName === "w:p" && hadText && isEmptied)
+    const isEmptied = !left || (clauses.has(paragraph) && !left.trim()) || isNumberLeft(paragraph, before);
+    if (isOfWord && before.trim() && left !== before && isEmptied)
       removeEmptied(paragraph, clauses.has(paragraph), marks);
   }
+  for (const text of new Set([...moved.keys()].map(({ ownerDocument }) => ownerDocument)))
+    if (text) mendBookmarks(text);
   const missing = longestFirst.filter((phrase) => !places.has(phrase));
-  return { places, leftInNumbers: [...leftInNumbers], missing };
+  return { places, leftInNumbers: [...leftInNumbers], missing, moved: [...moved.values()] };
 }

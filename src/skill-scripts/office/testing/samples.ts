@@ -85,7 +85,8 @@ export function sampleContract(): Promise<Uint8Array> {
   const clauses = [
     clause(0, words("Terms")),
     clause(1, words("Words.") + note(1)),
-    clause(0, place("Fees", words("Fees"))),
+    // Word also lets one begin before its paragraph and end behind it.
+    place("Fees", clause(0, words("Fees"))),
     clause(1, words("Pay all Fees. ")),
     clause(1, place("Late", words("Late")) + place("ofNote", note(2)) + words(":")),
     clause(2, words("two")),
