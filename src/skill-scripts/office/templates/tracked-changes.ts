@@ -1,15 +1,18 @@
 /* Changes as Word marks them, so that whoever gets the file sees each one and accepts or rejects it. */
-import type { Element, Node } from "@xmldom/xmldom";
+import type { Document, Element, Node } from "@xmldom/xmldom";
 import { refusal } from "../office-call.ts";
 import { elementLike, elementsIn, remove } from "../office-package.ts";
 import { differences } from "./differences.ts";
+import { joinWithNext } from "./final-text.ts";
 import {
   childOf,
   formulaAround,
+  nearest,
   piecesAndBreaksOf,
   releaseControlsAround,
   setText,
   textBeside,
+  textOfParagraph,
   textOfPiece,
 } from "./paragraphs.ts";
 
@@ -45,6 +48,10 @@ export function markEnd(paragraph: Element, kind: "ins" | "del", tracking: Track
   if (!end.parentNode) format.insertBefore(end, childOf(format, "pPrChange") ?? null);
   if (childOf(end, kind)) return;
   const inserted = childOf(end, "ins");
+  if (kind === "del" && inserted?.getAttribute("w:author") === tracking.author) {
+    joinWithNext(paragraph);
+    return;
+  }
   end.insertBefore(markLike(paragraph, kind, tracking), inserted ? inserted.nextSibling : end.firstChild);
 }
 
@@ -59,6 +66,7 @@ function trackChange(paragraph: Element, { at, length, added, tracking }: Change
   let [offset, last]: [number, Element | undefined] = [0, undefined];
   const pieces = piecesAndBreaksOf(paragraph);
   const hidden: Element[] = [];
+  const struck: Element[] = [];
   for (const [index, piece] of pieces.entries()) {
     const size = textOfPiece(piece).length;
     const [from, to] = [Math.max(0, at - offset), Math.min(size, at + length - offset)];
@@ -78,25 +86,26 @@ function trackChange(paragraph: Element, { at, length, added, tracking }: Change
       }
       last = run;
     }
-    if (length) markRemoved(last, tracking);
+    if (length) struck.push(last);
   }
   last ??= hidden.at(-1);
   if (!last) return;
-  if (added) {
-    const fresh = last.cloneNode(true) as Element;
-    const [piece] = ["delText", "t", "br"].flatMap((name) => elementsIn(fresh, name));
+  const fresh = added ? (last.cloneNode(true) as Element) : null;
+  if (fresh) {
+    const [piece] = ["t", "br"].flatMap((name) => elementsIn(fresh, name));
     if (piece) {
       const words = elementLike(piece, "t");
       piece.parentNode?.replaceChild(words, piece);
       setText(words, added);
     }
-    const mark = markLike(last, "ins", tracking);
-    mark.appendChild(fresh);
-    const place = length && !hidden.includes(last) ? last.parentNode : last;
-    place?.parentNode?.insertBefore(mark, place.nextSibling);
-    standBeside(mark);
+    const mark = isOwn(last, "ins", tracking) ? fresh : markLike(last, "ins", tracking);
+    if (mark !== fresh) mark.appendChild(fresh);
+    last.parentNode?.insertBefore(mark, last.nextSibling);
+    if (mark !== fresh) standBeside(mark);
   }
-  if (!length) last.parentNode?.removeChild(last);
+  for (const run of struck) markRemoved(run, tracking);
+  if (!length) takeOut(last);
+  if (fresh) bringBack(paragraph, fresh, added, tracking);
   if (hidden.length) tracking.removed.push(hidden.map((run) => run.textContent).join(""));
   remove(...hidden);
 }
@@ -152,7 +161,96 @@ export function runWith(piece: Element, from: number, to: number): Element {
   return run;
 }
 
+/** Whether the run stands in such a mark of the same author. */
+function isOwn(run: Element, kind: "ins" | "del", { author }: Tracking): boolean {
+  const mark = nearest(run, [kind, "p"]);
+  return mark?.localName === kind && mark.getAttribute("w:author") === author;
+}
+
+function takeOut(run: Element): void {
+  const around = run.parentNode as Element;
+  remove(run);
+  if (around.localName === "ins" && !around.firstChild) remove(around);
+}
+
+/** Words that their author struck out and now writes again stand there as before, without a mark. */
+function bringBack(paragraph: Element, fresh: Element, words: string, tracking: Tracking): void {
+  const runs = elementsIn(paragraph, "r").filter((run) => nearest(run, ["p"]) === paragraph);
+  const place = runs.indexOf(fresh);
+  const isStruck = (run: Element) => isOwn(run, "del", tracking) && !tracking.isHidden(run);
+  const start = runs.findLastIndex((run, index) => index < place && !isStruck(run)) + 1;
+  const end = runs.findIndex((run, index) => index > place && !isStruck(run));
+  const beside = runs.slice(start, end < 0 ? undefined : end).filter((run) => run !== fresh);
+  const marks = [...new Set(beside.flatMap((run) => nearest(run, ["del"]) ?? []))];
+  const texts = marks.map((mark) => textsOfRemoved(mark).map(textOfPiece).join(""));
+  for (const first of marks.keys())
+    for (let last = first + 1; last <= marks.length; last += 1) {
+      if (texts.slice(first, last).join("") !== words) continue;
+      for (const mark of marks.slice(first, last)) liftRemoval(mark);
+      takeOut(fresh);
+      return;
+    }
+}
+
+/** Whole clauses come back too, with their notes and the places that references lead to. */
+export function bringBackClauses(text: Document, tracking: Tracking): void {
+  const isOwnEnd = (paragraph: Element, kind: "ins" | "del") => {
+    const end = childOf(childOf(paragraph, "pPr") ?? paragraph, "rPr");
+    return (end && childOf(end, kind))?.getAttribute("w:author") === tracking.author;
+  };
+  const isNew = (one: Element) =>
+    isOwnEnd(one, "ins") && elementsIn(one, "r").every((run) => isOwn(run, "ins", tracking));
+  const isStruck = (one: Element) =>
+    isOwnEnd(one, "del") && elementsIn(one, "r").every((run) => isOwn(run, "del", tracking));
+  const groups: { readonly isNew: boolean; readonly paragraphs: Element[] }[] = [];
+  for (const paragraph of elementsIn(text, "p")) {
+    const isFresh = isNew(paragraph);
+    if (!isFresh && !isStruck(paragraph)) continue;
+    const group = groups.at(-1);
+    const isNext = group?.isNew === isFresh && group.paragraphs.at(-1)?.nextSibling === paragraph;
+    if (isNext) group.paragraphs.push(paragraph);
+    else groups.push({ isNew: isFresh, paragraphs: [paragraph] });
+  }
+  for (const [index, group] of groups.entries()) {
+    const next = groups[index + 1];
+    if (!next || next.isNew === group.isNew || group.paragraphs.at(-1)?.nextSibling !== next.paragraphs[0])
+      continue;
+    const [fresh, struck] = [group, next]
+      .sort((one, other) => Number(other.isNew) - Number(one.isNew))
+      .map(({ paragraphs }) => paragraphs) as [Element[], Element[]];
+    const written = fresh.map(textOfParagraph).join("\n");
+    const texts = struck.map((one) => textsOfRemoved(one).map(textOfPiece).join(""));
+    const first = texts.findIndex((_, at) => texts.slice(at, at + fresh.length).join("\n") === written);
+    if (first < 0) continue;
+    for (const one of struck.slice(first, first + fresh.length))
+      for (const mark of elementsIn(one, "del")) liftRemoval(mark);
+    remove(...fresh);
+  }
+}
+
+const textsOfRemoved = (mark: Element) =>
+  elementsIn(mark, "*").filter(({ localName }) => localName === "delText" || localName === "br");
+
+function liftRemoval(mark: Element): void {
+  for (const [nameOfGone, name] of [
+    ["delText", "t"],
+    ["delInstrText", "instrText"],
+  ] as const)
+    for (const gone of elementsIn(mark, nameOfGone)) {
+      const piece = elementLike(gone, name, gone.textContent ?? "");
+      piece.setAttribute("xml:space", "preserve");
+      gone.parentNode?.replaceChild(piece, gone);
+    }
+  while (mark.firstChild) mark.parentNode?.insertBefore(mark.firstChild, mark);
+  remove(mark);
+}
+
+/** What its own author takes back leaves no trace, as in Word: else the other side reads a withdrawn offer. */
 export function markRemoved(run: Element, tracking: Tracking): void {
+  if (isOwn(run, "ins", tracking)) {
+    takeOut(run);
+    return;
+  }
   for (const [name, nameOfGone] of [
     ["t", "delText"],
     ["instrText", "delInstrText"],

@@ -48,6 +48,7 @@ import {
   wordsOf,
 } from "../text/manuscript.ts";
 import { CELL_PADDING_POINTS, MAX_PICTURE_SHARE, TYPE_SCALE } from "../text/type-scale.ts";
+import { CONTENTS_TO_RENEW } from "./contents.ts";
 import { equation, lettersOf } from "./equations.ts";
 import { fittedTo, hasChaptersAround, putInto, renewContents } from "./form.ts";
 import { countNewCaptions } from "./new-captions.ts";
@@ -68,9 +69,6 @@ import {
 const PIXELS_PER_POINT = 96 / 72;
 /** For the space above a picture and its caption. */
 const SMALL_ROOM = 40;
-
-const OLD_CONTENTS =
-  "The table of contents, or of tables or figures, does not list the new ones yet. Word offers to renew it when the file is opened: tell the user to agree.";
 
 export const makeWordDocument = officeCommand(
   ["TEXT.md OUTPUT.docx [--template FILE.docx]"],
@@ -96,7 +94,7 @@ export const makeWordDocument = officeCommand(
       ...written,
       leftOut,
       ...toCheck,
-      ...(hasOldContents && { note: OLD_CONTENTS }),
+      ...(hasOldContents && { note: CONTENTS_TO_RENEW }),
       ...manuscript.warning,
     };
   },

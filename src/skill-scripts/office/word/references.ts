@@ -12,11 +12,12 @@ import {
   textOfPiece,
   textPartsOf,
 } from "../templates/paragraphs.ts";
-import type { Tracking } from "../templates/tracked-changes.ts";
+import { bringBackClauses, type Tracking } from "../templates/tracked-changes.ts";
 import { inFull, shortened, watchCaptions } from "./captions.ts";
 import { type ClauseNumbers, clauseNumbersIn, GONE, isStruckOut, MAIN } from "./clause-numbers.ts";
+import { CONTENTS_TO_RENEW, watchContents } from "./contents.ts";
 import { type Field, fieldsIn, placeOfField, textOfField, writeField } from "./fields.ts";
-import { type CountedText, typedReferences } from "./typed-references.ts";
+import { type CountedText, type Line, OF_FIELD, typedReferences } from "./typed-references.ts";
 
 const MAX_LISTED = 30;
 const TAKEN_OUT = "taken out";
@@ -60,13 +61,6 @@ async function stateOf(file: OfficePackage): Promise<State> {
   });
   const counted = await countIn("all accepted");
   const others = isMarked ? [await countIn("all rejected"), await countIn("as it lies there")] : [];
-  const ofFields = new Set(fields.flatMap(({ pieces }) => pieces));
-  const texts = parts.flatMap(paragraphsIn).map((paragraph) => {
-    const pieces = piecesAndBreaksOf(paragraph);
-    const textOf = (piece: Element) =>
-      ofFields.has(piece) ? textOfPiece(piece).replace(/./gs, "…") : textOfPiece(piece);
-    return [paragraph, pieces.map(textOf).join("")] as const;
-  });
   return {
     fields,
     shown: new Map(fields.map((field) => [field.mark, textOfField(field)])),
@@ -74,8 +68,23 @@ async function stateOf(file: OfficePackage): Promise<State> {
     clauses: counted.clauses,
     counted,
     counts: [counted, ...others],
-    texts: new Map(texts),
+    texts: linesOf(parts, fields),
   };
+}
+
+function linesOf(parts: readonly Document[], fields = parts.flatMap(fieldsIn)): Map<Element, Line> {
+  const ofFields = new Set(fields.flatMap(({ pieces }) => pieces));
+  const typedIn = (piece: Element) =>
+    ofFields.has(piece) ? textOfPiece(piece).replace(/./gs, OF_FIELD) : textOfPiece(piece);
+  return new Map(
+    parts.flatMap(paragraphsIn).map((paragraph) => {
+      const pieces = piecesAndBreaksOf(paragraph);
+      return [
+        paragraph,
+        { typed: pieces.map(typedIn).join(""), shown: pieces.map(textOfPiece).join("") },
+      ] as const;
+    }),
+  );
 }
 
 function notesIn(text: Document, reading: Reading): Element[] {
@@ -156,11 +165,19 @@ function formsOf(kind: string, switches: ReadonlySet<string>): Form[] {
  */
 export async function watchReferences(
   file: OfficePackage,
-): Promise<(tracking?: Tracking | null) => Promise<{ referencesToCheck?: Record<string, string> }>> {
+): Promise<
+  (tracking?: Tracking | null) => Promise<{ referencesToCheck?: Record<string, string>; note?: string }>
+> {
   if (!file.has(MAIN)) return async () => ({});
   const before = await stateOf(file);
   const renewCaptions = await watchCaptions(file);
+  const renewContents = await watchContents(
+    file,
+    before.clauses,
+    (name) => before.targets.get(name.toLowerCase())?.paragraph,
+  );
   return async (tracking = null) => {
+    if (tracking) bringBackClauses(await file.part(MAIN), tracking);
     const after = await stateOf(file);
     const toCheck = new Map<string, string>();
     for (const field of after.fields) {
@@ -170,24 +187,30 @@ export async function watchReferences(
     }
     const captions = await renewCaptions(tracking);
     for (const [place, now] of captions.toCheck) toCheck.set(place, now);
+    const present = { ...after, texts: linesOf(await textPartsOf(file)) };
     // Whoever typed a number saw the clauses that are struck out only now.
     const seen = after.counts.length === 1 ? before.counts.at(-1) : before.counted;
-    const newTexts = new Map([...after.texts].filter(([paragraph]) => !before.texts.has(paragraph)));
-    const { was, now: present, typed } = captions;
+    const newTexts = new Map([...present.texts].filter(([paragraph]) => !before.texts.has(paragraph)));
+    const { was, now: counted, typed } = captions;
     for (const [place, now] of [
-      ...typedReferences({ ...before, ...seen }, after),
+      ...typedReferences({ ...before, ...seen }, present),
       ...[inFull, shortened].flatMap((written) => [
-        ...typedReferences({ ...before, clauses: written(was) }, { ...after, clauses: written(present) }),
+        ...typedReferences({ ...before, clauses: written(was) }, { ...present, clauses: written(counted) }),
         ...typedReferences(
           { clauses: written(typed), texts: newTexts },
-          { ...after, clauses: written(present) },
+          { ...present, clauses: written(counted) },
         ),
       ]),
     ])
       toCheck.set(place, now || TAKEN_OUT);
     const listed = [...toCheck].slice(0, MAX_LISTED);
     if (toCheck.size > listed.length) listed.push(["…", `${toCheck.size - listed.length} more`]);
-    return listed.length ? { referencesToCheck: Object.fromEntries(listed) } : {};
+    const isOld = renewContents(after.clauses, tracking);
+    if (isOld && tracking) bringBackClauses(await file.part(MAIN), tracking);
+    return {
+      ...(listed.length > 0 && { referencesToCheck: Object.fromEntries(listed) }),
+      ...(isOld && { note: CONTENTS_TO_RENEW }),
+    };
   };
 }
 

@@ -3,11 +3,19 @@ import { escapeRegExp } from "../../../shared/values/index.ts";
 import { placeOf } from "../templates/changed-places.ts";
 import type { ClauseNumbers } from "./clause-numbers.ts";
 
-/** A text before or after a change, without what fields show in it. */
+/** The text of a paragraph. What fields show in it is left out of `typed`, in which all else has the same place. */
+export interface Line {
+  readonly typed: string;
+  readonly shown: string;
+}
+
 export interface CountedText {
   readonly clauses: ClauseNumbers;
-  readonly texts: ReadonlyMap<Element, string>;
+  readonly texts: ReadonlyMap<Element, Line>;
 }
+
+/** Takes the place of each letter of a field. */
+export const OF_FIELD = "…";
 
 /** Letters before it show that a text is meant to be the same. */
 const WORDS_BEFORE = 12;
@@ -21,8 +29,8 @@ const MOST_BETWEEN = 20;
 export function typedReferences(before: CountedText, after: CountedText): [place: string, now: string][] {
   const [likely, others]: [string, string][][] = [[], []];
   const withNumber = new Map<string, Element[]>();
-  for (const [paragraph, text] of before.texts)
-    for (const number of new Set(numbersIn(text))) {
+  for (const [paragraph, { typed }] of before.texts)
+    for (const number of new Set(numbersIn(typed))) {
       const known = withNumber.get(number);
       if (known) known.push(paragraph);
       else withNumber.set(number, [paragraph]);
@@ -37,19 +45,46 @@ export function typedReferences(before: CountedText, after: CountedText): [place
     if (!pattern) continue;
     const number = numbersIn(label).at(-1);
     for (const paragraph of number ? (withNumber.get(number) ?? []) : before.texts.keys()) {
-      const text = before.texts.get(paragraph) ?? "";
+      const { typed: text, shown } = before.texts.get(paragraph) ?? NO_LINE;
       const isWithin = article.every((one, level) => before.clauses.get(paragraph)?.path[level] === one);
       for (const { 0: words, index } of text.matchAll(pattern)) {
-        const start = numbersIn(text.slice(Math.max(0, index - MOST_BETWEEN), index));
-        const isNamed = isWithin || numbersIn(article.at(-1)).some((one) => start.includes(one));
-        const same = text.slice(Math.max(0, index - WORDS_BEFORE), index + words.length);
-        if (!isNamed || !after.texts.get(paragraph)?.includes(same)) continue;
-        const place = placeOf(text, index, index + words.length).replace(/…+/g, "…");
-        (/^\p{N}+$/u.test(words) ? others : likely)?.push([place, now.replace(/\.+$/, "")]);
+        const above = numbersIn(shown.slice(Math.max(0, index - MOST_BETWEEN), index));
+        const isNamed = isWithin || numbersIn(article.at(-1)).some((one) => above.includes(one));
+        const present = after.texts.get(paragraph) ?? NO_LINE;
+        // The same words may stand there twice.
+        const [whole, same] = [0, index - WORDS_BEFORE].map((from) =>
+          text.slice(Math.max(0, from), index + words.length),
+        ) as [string, string];
+        const end = isNamed && (endOfSame(whole, present.typed) || endOfSame(same, present.typed));
+        if (!end) continue;
+        const start = end - words.length;
+        const lead = article.length ? present.shown.slice(Math.max(0, start - LONGEST), start) : "";
+        const [named] = ARTICLE.exec(lead) ?? [];
+        const place = placeOf(present.shown, start, end);
+        (/^\p{N}+$/u.test(words) ? others : likely)?.push([
+          named ? named + place.slice(place.indexOf("[")) : place,
+          now.replace(/\.+$/, ""),
+        ]);
       }
     }
   }
   return [...(likely ?? []), ...(others ?? [])];
+}
+
+const LONGEST = 60;
+/** "§ 3 Abs. " before the number of a clause. */
+const ARTICLE = new RegExp(String.raw`\S*\s?\p{N}+\P{N}{0,${MOST_BETWEEN}}$`, "u");
+
+const FIELDS = new RegExp(`${OF_FIELD}+`);
+const NO_LINE: Line = { typed: "", shown: "" };
+
+/** Where the same words end in a text whose fields may show longer numbers by now. */
+function endOfSame(words: string, text: string): number {
+  const place = text.indexOf(words);
+  if (place >= 0 || !words.includes(OF_FIELD)) return place + 1 && place + words.length;
+  const parts = words.split(FIELDS).map(escapeRegExp);
+  const found = new RegExp(parts.join(FIELDS.source), "u").exec(text);
+  return found ? found.index + found[0].length : 0;
 }
 
 const numbersIn = (text = ""): string[] => text.match(/\p{N}+/gu) ?? [];

@@ -1,0 +1,230 @@
+/*
+ * A table of contents shows what its headings were called when Word was last told to renew it. So whoever changes a
+ * heading lets its line follow, and has Word count the pages.
+ */
+import type { Document, Element, Node } from "@xmldom/xmldom";
+import { elementLike, elementsIn, type OfficePackage, remove } from "../office-package.ts";
+import { childOf, childrenOf, nearest, textOfParagraph } from "../templates/paragraphs.ts";
+import { markEnd, markLike, markRemoved, type Tracking } from "../templates/tracked-changes.ts";
+import { type ClauseNumbers, isStruckOut, MAIN } from "./clause-numbers.ts";
+import { type Field, fieldsIn, writeField } from "./fields.ts";
+
+const CONTENTS = /^\s*TOC\s(?!.*\\[ac]\s)/s;
+const PAGE = /^\s*PAGEREF\s+"?([^\s"\\]+)/i;
+
+export const CONTENTS_TO_RENEW =
+  "The table of contents, or a list of tables or figures, may lack new lines or show old page numbers. Word offers to renew it when the file is opened: tell the user to agree.";
+
+interface Contents {
+  /** The first mark of its field, which stays. */
+  readonly mark: Element;
+  /** By their headings. */
+  readonly lines: ReadonlyMap<Element, Element>;
+  /** Headings whose lines somebody worded otherwise, or that were old before. */
+  readonly others: ReadonlySet<Element>;
+  /** For each style of heading a line, if one can be copied. */
+  readonly models: ReadonlyMap<string, Element | null>;
+  readonly was: string;
+}
+
+interface Change {
+  /** Those before it. */
+  readonly paragraphs: ReadonlySet<Element>;
+  readonly clauses: ClauseNumbers;
+  readonly tracking: Tracking | null;
+}
+
+/** To be called before a change of the `file`, and its answer after that: whether Word has to renew the pages. */
+export async function watchContents(
+  file: OfficePackage,
+  clauses: ClauseNumbers,
+  headingOf: (bookmark: string) => Element | undefined,
+): Promise<(clauses: ClauseNumbers, tracking: Tracking | null) => boolean> {
+  const text = await file.part(MAIN);
+  const fields = fieldsIn(text);
+  const headings = new Map<Element | null, Element>();
+  for (const { mark, instruction } of fields) {
+    const heading = headingOf(PAGE.exec(instruction)?.[1] ?? "");
+    if (heading) headings.set(nearest(mark, ["p"]), heading);
+  }
+  const all = fields
+    .filter(({ instruction }) => CONTENTS.test(instruction))
+    .map((field) => contentsOf(field, headings, clauses));
+  const paragraphs = new Set(all.length ? elementsIn(text, "p").filter((one) => !isStruckOut(one)) : []);
+  return (now, tracking) =>
+    all.filter((contents) => renew(text, contents, { paragraphs, clauses: now, tracking })).length > 0;
+}
+
+function contentsOf(
+  { mark, pieces }: Field,
+  headings: ReadonlyMap<Element | null, Element>,
+  clauses: ClauseNumbers,
+): Contents {
+  const lines = new Map<Element, Element>();
+  const others = new Set<Element>();
+  const models = new Map<string, Element | null>();
+  for (const line of new Set(pieces.map((piece) => nearest(piece, ["p"])))) {
+    const heading = headings.get(line);
+    if (!line || !heading || isStruckOut(heading)) continue;
+    lines.set(heading, line);
+    const isSame = textsOf(heading, clauses).join("\t") === partsOfLine(line).map(textOf).join("\t");
+    if (!isSame) others.add(heading);
+    const [style, isMarked] = [
+      styleOf(heading),
+      ["ins", "del"].some((name) => elementsIn(line, name).length),
+    ];
+    if (!style || models.get(style)) continue;
+    const model = isSame && !isMarked ? (line.cloneNode(true) as Element) : null;
+    if (model) remove(...edgesOf(model).flat());
+    models.set(style, model);
+  }
+  return { mark, lines, others, models, was: listed([...lines.keys()], clauses) };
+}
+
+const listed = (headings: readonly Element[], clauses: ClauseNumbers) =>
+  headings.map((heading) => textsOf(heading, clauses).join("\t")).join("\n");
+
+function renew(
+  text: Document,
+  { mark, lines, others, models, was }: Contents,
+  { paragraphs: before, clauses, tracking }: Change,
+): boolean {
+  const paragraphs = elementsIn(text, "p");
+  const isNew = (one: Element) => !before.has(one) && models.has(styleOf(one)) && !nearest(one, ["p"]);
+  const headings = paragraphs.filter(
+    (one) => (lines.has(one) || isNew(one)) && !isStruckOut(one) && textOfParagraph(one).trim(),
+  );
+  const isThere = paragraphs.some((one) => one === nearest(mark, ["p"]));
+  if (!isThere || listed(headings, clauses) === was) return false;
+  const old = [...lines.values()];
+  const around = old[0]?.parentNode;
+  const former = [...lines.keys()];
+  const isAsBefore = headings.length === lines.size && headings.every((one, index) => one === former[index]);
+  const isOld = !isAsBefore || others.size > 0;
+  // Where lines come, go or move, only Word knows on which pages the others are.
+  if (isOld) mark.setAttribute("w:dirty", "true");
+  if (!around || !headings.length || old.some((line) => line.parentNode !== around)) return isOld;
+
+  const [start = [], end = []] = [0, 1].map((edge) => old.flatMap((line) => edgesOf(line)[edge] ?? []));
+  remove(...start, ...end);
+  const all = new Set<Node>(old);
+  let last: Element | undefined;
+  for (const heading of headings) {
+    const known = lines.get(heading);
+    const model = models.get(styleOf(heading));
+    const line = known ?? (model?.cloneNode(true) as Element | undefined);
+    if (!line) continue;
+    const blocks = [...around.childNodes];
+    if (!known || (last && blocks.indexOf(line) < blocks.indexOf(last)))
+      around.insertBefore(line, last ? last.nextSibling : (old[0] ?? null));
+    if (!known) leadTo(heading, line, last ?? old[0]);
+    if (!others.has(heading)) writeLine(line, textsOf(heading, clauses), known ? tracking : null);
+    if (!known && tracking) markNew(line, tracking);
+    all.add(line);
+    last = line;
+  }
+  const present = () => [...around.childNodes].filter((node): node is Element => all.has(node));
+  // Else the next paragraph would become a part of the table.
+  const closing = end.length ? present().at(-1) : null;
+  for (const [heading, line] of lines)
+    if (!headings.includes(heading)) takeOutLine(line, tracking, line === closing);
+  const left = present();
+  const [first] = left;
+  const behindFormat = first && (childOf(first, "pPr")?.nextSibling ?? first.firstChild);
+  for (const node of start) first?.insertBefore(node, behindFormat ?? null);
+  for (const node of end) left.at(-1)?.appendChild(node);
+  return isOld;
+}
+
+const styleOf = (paragraph: Element) => elementsIn(paragraph, "pStyle")[0]?.getAttribute("w:val") ?? "";
+
+/** The texts between the tabs of a paragraph. */
+function partsOf(paragraph: Element): Element[][] {
+  const parts: Element[][] = [[]];
+  for (const one of elementsIn(paragraph, "*"))
+    if (one.localName === "t") parts.at(-1)?.push(one);
+    else if (one.localName === "tab" && one.parentNode?.localName === "r" && !nearest(one, ["del"]))
+      parts.push([]);
+  return parts;
+}
+
+const textOf = (pieces: readonly Element[]) =>
+  pieces
+    .map((piece) => piece.textContent)
+    .join("")
+    .replace(/\s+/g, " ")
+    .trim();
+
+/** Without the page. */
+const partsOfLine = (line: Element) => partsOf(line).slice(0, -1);
+
+const textsOf = (heading: Element, clauses: ClauseNumbers): string[] => [
+  ...[clauses.get(heading)?.label.trim() ?? ""].filter(Boolean),
+  ...partsOf(heading).map(textOf),
+];
+
+function writeLine(line: Element, texts: readonly string[], tracking: Tracking | null): void {
+  if (partsOfLine(line).length !== texts.length) return;
+  for (const [index, text] of texts.entries()) {
+    const pieces = partsOfLine(line)[index] ?? [];
+    if (textOf(pieces) !== text) writeField({ mark: line, instruction: "", pieces }, text, tracking);
+  }
+}
+
+/** What begins and ends the whole table, where that stands in one of its lines. */
+function edgesOf(line: Element): [start: Element[], end: Element[]] {
+  const children = childrenOf(line);
+  const marksIn = (one: Element) =>
+    elementsIn(one, "fldChar").map((mark) => mark.getAttribute("w:fldCharType"));
+  const placeOf = (kind: string) => children.findIndex((one) => marksIn(one).includes(kind));
+  const isFirst = CONTENTS.test(elementsIn(line, "instrText")[0]?.textContent ?? "");
+  const start = isFirst ? children.slice(placeOf("begin"), placeOf("separate") + 1) : [];
+  const marks = children.filter((one) => !start.includes(one)).flatMap(marksIn);
+  const countOf = (kind: string) => marks.filter((mark) => mark === kind).length;
+  const end = children.findLast((one) => marksIn(one).includes("end"));
+  return [start, end && countOf("end") > countOf("begin") ? [end] : []];
+}
+
+/** Gives the heading a place of its own, which the line names. Its page is that of the line beside it for now. */
+function leadTo(heading: Element, line: Element, beside: Element | undefined): void {
+  const text = heading.ownerDocument as Document;
+  const places = elementsIn(text, "bookmarkStart");
+  const id = Math.max(0, ...places.map((one) => Number(one.getAttribute("w:id")) || 0)) + 1;
+  const names = new Set(places.map((one) => one.getAttribute("w:name")));
+  let number = 900_000_000;
+  while (names.has(`_Toc${number}`)) number += 1;
+  const name = `_Toc${number}`;
+  const [start, end] = ["bookmarkStart", "bookmarkEnd"].map((kind) => {
+    const mark = elementLike(heading, kind);
+    mark.setAttribute("w:id", String(id));
+    return mark;
+  }) as [Element, Element];
+  start.setAttribute("w:name", name);
+  heading.insertBefore(start, childOf(heading, "pPr")?.nextSibling ?? heading.firstChild);
+  heading.appendChild(end);
+
+  for (const one of elementsIn(line, "hyperlink")) one.setAttribute("w:anchor", name);
+  for (const one of elementsIn(line, "instrText"))
+    one.textContent = (one.textContent ?? "").replace(PAGE, (words, old) => words.replace(old, name));
+  // Names of paragraphs stand once only.
+  for (const attribute of ["w14:paraId", "w14:textId"]) line.removeAttribute(attribute);
+  const [page, pageBeside] = [line, beside].map((one) => one && partsOf(one).at(-1)?.at(-1));
+  if (page && pageBeside) page.textContent = pageBeside.textContent;
+}
+
+function markNew(line: Element, tracking: Tracking): void {
+  for (const run of elementsIn(line, "r")) {
+    const mark = markLike(run, "ins", tracking);
+    run.parentNode?.replaceChild(mark, run);
+    mark.appendChild(run);
+  }
+  markEnd(line, "ins", tracking);
+}
+
+function takeOutLine(line: Element, tracking: Tracking | null, keepsEnd: boolean): void {
+  if (tracking) {
+    for (const run of elementsIn(line, "r")) if (!nearest(run, ["del"])) markRemoved(run, tracking);
+    if (!keepsEnd) markEnd(line, "del", tracking);
+  }
+  if (!elementsIn(line, "delText").length) remove(line);
+}
