@@ -19,6 +19,7 @@ export * from "./ship-ignore.ts";
 export * from "./signatures.ts";
 export * from "./startup-problems.ts";
 export * from "./storage-failure.ts";
+export * from "./user-repositories.ts";
 export * from "./work-folder.ts";
 export * from "./written-path.ts";
 export * from "./zip-archive.ts";

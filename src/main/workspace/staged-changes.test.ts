@@ -233,24 +233,27 @@ describe("a merge conflict", () => {
 
 it("finds what is staged where the workspace is a part of a repository, or holds some", async () => {
   const top = folder;
-  mkdirSync(at("api/shop"), { recursive: true });
+  const projects = ["shop", "clients/stall"];
+  for (const project of projects) mkdirSync(at(`api/${project}`), { recursive: true });
   put("api/price.ts", "12\n");
   git("add", "api");
   git("commit", "-qm", "api");
-  folder = at("api/shop");
-  git("init", "-q");
-  put("late.ts", "12\n");
-  git("add", ".");
-  git("commit", "-qm", "shop");
+  for (const project of projects) {
+    folder = path.join(top, "api", project);
+    git("init", "-q");
+    put("late.ts", "12\n");
+    git("add", ".");
+    git("commit", "-qm", project);
+  }
   folder = path.join(top, "api");
   start();
   await turn("t1", () => {
-    for (const name of ["price.ts", "shop/late.ts"]) put(name, "14\n");
+    for (const name of ["price.ts", ...projects.map((project) => `${project}/late.ts`)]) put(name, "14\n");
     git("add", "price.ts");
-    git("-C", "shop", "add", "late.ts");
+    for (const project of projects) git("-C", project, "add", "late.ts");
   });
   expect(await reject()).toEqual([]);
-  expect([git("diff", "--cached"), git("-C", "shop", "diff", "--cached")]).toEqual(["", ""]);
+  for (const place of [".", ...projects]) expect(git("-C", place, "diff", "--cached"), place).toBe("");
 });
 
 it("finds what is staged in a submodule, wherever it stands and has its index", async () => {

@@ -1,6 +1,7 @@
 import { execFileSync } from "node:child_process";
 import {
   chmodSync,
+  cpSync,
   existsSync,
   linkSync,
   mkdirSync,
@@ -1161,6 +1162,19 @@ describe("sorting files into a folder", () => {
     ]);
   }, 60_000);
 
+  it("goes back whole where they were copied first", async () => {
+    mkdirSync(at("Invoices"));
+    for (const name of ["1.pdf", "2.pdf"]) put(`Invoices/${name}`, `invoice ${name}`);
+    await runTurn("t1", () => {
+      cpSync(at("Invoices"), at("For accountant"), { recursive: true });
+      renameSync(at("Invoices"), at("Invoices 2026"));
+    });
+    const files = changes.openChanges("s1").map(({ filePath }) => filePath);
+    await changes.rejectChanges("s1", files, anywhere);
+    const left = readdirSync(folder, { recursive: true }).filter((name) => String(name).endsWith(".pdf"));
+    expect(left.sort()).toEqual(["Invoices/1.pdf", "Invoices/2.pdf"]);
+  });
+
   it("goes back at once where a folder of thousands has another name, with what was written there since", async () => {
     mkdirSync(at("photos/2024"), { recursive: true });
     const names = Array.from({ length: 501 }, (_, index) => `${index % 2 ? "" : "2024/"}${index}.jpg`);
@@ -1488,6 +1502,27 @@ it("leaves out of the review what git has, but not what was set back to the last
   const open = changes.openChanges("s1").map(({ fileName }) => fileName);
   expect(open.sort()).toEqual(["final report.txt", "mine.txt", "new.txt", "open.txt", "report.txt"]);
   expect(changes.getDiffsForTurn("s1", "t1")).toHaveLength(10);
+});
+
+it("leaves out of the review what a project in the folder has on another branch", async () => {
+  mkdirSync(at("shop"));
+  const git = (...words: string[]) =>
+    execFileSync("git", ["-c", "user.name=A", "-c", "user.email=a@b.test", ...words], { cwd: at("shop") });
+  const commit = (files: Record<string, string>) => {
+    for (const [name, content] of Object.entries(files)) put(`shop/${name}`, content);
+    git("add", ".");
+    git("commit", "-qm", "more");
+  };
+  git("init", "-qb", "main");
+  commit({ "cart.js": "cart" });
+  git("switch", "-qc", "colleague");
+  commit({ "cart.js": "cart with gifts", "gift.js": "gift" });
+  put("letter.txt", "Dear Ada");
+  await runTurn("t1", () => {
+    put("letter.txt", "Dear Bo");
+    git("switch", "-q", "main");
+  });
+  expect(changes.openChanges("s1").map(({ fileName }) => fileName)).toEqual(["letter.txt"]);
 });
 
 describe("what a background job has changed is listed by the turn that tells of its end", () => {

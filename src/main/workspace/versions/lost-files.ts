@@ -1,6 +1,7 @@
 import { readdir } from "node:fs/promises";
 import path from "node:path";
-import { decodeText, ensureWorkFolder, isPlainText, WORK_FOLDER } from "../../base/index.ts";
+import { distinct } from "../../../shared/values/index.ts";
+import { decodeText, ensureWorkFolder, isPlainText, repositoriesIn, WORK_FOLDER } from "../../base/index.ts";
 import { contentOf, examine, mapFew, unlessMissing } from "./disk.ts";
 import type { RepositoryCopies } from "./repository.ts";
 import type { StoredFile, VersionStore } from "./store.ts";
@@ -13,6 +14,8 @@ export interface VersionListing {
   readonly leftOut: readonly string[];
   /** The names in each folder that holds files of the version. */
   readonly folders: ReadonlyMap<string, readonly string[]>;
+  /** Those folders below the workspace that have a repository of their own. */
+  readonly projects: readonly string[];
   /** The files that were found gone. */
   readonly gone: Set<string>;
   /** Those of them that the model knows to be lost. */
@@ -37,7 +40,7 @@ export const isOnlyWhileOpen = (file: string): boolean => WHILE_OPEN.test(path.p
 export const isEmptied = (before: { readonly size: number }, now: { readonly size: number }): boolean =>
   now.size <= before.size / 10;
 
-export async function listVersion(store: VersionStore, id: string): Promise<VersionListing> {
+export async function listVersion(store: VersionStore, root: string, id: string): Promise<VersionListing> {
   const { stored, leftOut } = await store.filesOf(id);
   const folders = new Map<string, string[]>();
   for (const file of stored.keys()) {
@@ -46,7 +49,18 @@ export async function listVersion(store: VersionStore, id: string): Promise<Vers
     if (names) names.push(path.posix.basename(file));
     else folders.set(folder, [path.posix.basename(file)]);
   }
-  return { id, stored, leftOut, folders, gone: new Set(), told: new Set() };
+  const projects = await findProjects(root, folders.keys());
+  return { id, stored, leftOut, folders, projects, gone: new Set(), told: new Set() };
+}
+
+async function findProjects(root: string, folders: Iterable<string>): Promise<string[]> {
+  const all = new Set<string>();
+  for (const folder of folders)
+    for (let step = folder; step !== "." && !all.has(step); step = path.posix.dirname(step)) all.add(step);
+  const found = await mapFew([...all], async (folder) =>
+    (await examine(path.join(root, folder, ".git"))) ? folder : [],
+  );
+  return found.flat();
 }
 
 /** Reads only folders that have changed since then: a name that goes changes its folder. */
@@ -73,18 +87,30 @@ export async function forgetReturned(root: string, { gone, told }: VersionListin
 /** Git changes these when it brings another state of the files: what goes then is in the user's own repository. */
 const SWITCHED = ["HEAD", "ORIG_HEAD", "refs/stash"];
 
-export async function hasSwitched(root: string, since: number): Promise<boolean> {
-  const marks = await mapFew(SWITCHED, (name) => examine(path.join(root, ".git", name)));
-  return marks.some((stats) => stats !== null && stats.mtimeMs >= since);
+/** Tells of each file whether it lies in a repository that has brought another state since then, and so taken any of these. */
+export async function findSwitched(
+  root: string,
+  gone: readonly string[],
+  since: number,
+): Promise<(file: string) => boolean> {
+  const repositoryOf = repositoriesIn(root);
+  const found = distinct(gone.map((file) => repositoryOf(path.join(root, file))));
+  const switched = await mapFew(found, async (repository) => {
+    const marks = repository ? SWITCHED.map((name) => path.join(repository.store, name)) : [];
+    const isNew = (await mapFew(marks, examine)).some((stats) => stats !== null && stats.mtimeMs >= since);
+    return isNew ? repository : [];
+  });
+  const all = new Set(switched.flat());
+  return (file) => all.has(repositoryOf(path.join(root, file)));
 }
 
 /**
  * Whether git may have put files into place that nobody asked it to carry over: `git checkout FILE` and its like. A switch
  * to another branch leaves uncommitted work alone, and a stash keeps it.
  */
-export async function mayHaveSetBack(root: string, since: number): Promise<boolean> {
+export async function mayHaveSetBack(repository: string, since: number): Promise<boolean> {
   const [index, ...others] = await mapFew(["index", "HEAD", "refs/stash"], async (name) => {
-    const stats = await examine(path.join(root, ".git", name));
+    const stats = await examine(path.join(repository, name));
     return stats !== null && stats.mtimeMs >= since;
   });
   return index === true && !others.includes(true);
@@ -110,7 +136,7 @@ async function lookForContents(store: VersionStore, root: string, { id, stored }
 }
 
 /** Reads files of the version. */
-type ReadStored = (
+export type ReadStored = (
   files: readonly string[],
 ) => Promise<ReadonlyMap<string, { readonly content: Buffer | undefined }>>;
 
@@ -184,25 +210,36 @@ function findLikeness(files: ReadonlyMap<string, Lines>, texts: readonly Lines[]
   return found;
 }
 
+/** The files whose content is nowhere in the workspace any more, because something else was written in their place. */
+export async function findRewritten(
+  store: VersionStore,
+  root: string,
+  listing: VersionListing,
+  since: number,
+): Promise<{ readonly file: string; readonly now: string; readonly before: string }[]> {
+  const { present, missing } = await lookForContents(store, root, listing);
+  const lacking = new Set(missing);
+  const rewritten = present.filter(
+    ({ relative, size, changedAt }) => size > 0 && changedAt >= since && lacking.has(relative),
+  );
+  return mapFew(rewritten, async (file) => {
+    const before = listing.stored.get(file.relative)?.digest ?? "";
+    return { file: file.relative, now: (await store.digestOfFile(file)) ?? "", before };
+  });
+}
+
 /**
  * The files of the version that a command has set back to what the repository held before the turn, although their own
  * content was not committed.
  */
 export async function findSetBack(
-  store: VersionStore,
-  root: string,
-  listing: VersionListing,
-  { since, repository }: { readonly since: number; readonly repository: RepositoryCopies },
+  rewritten: Awaited<ReturnType<typeof findRewritten>>,
+  repository: RepositoryCopies,
 ): Promise<string[]> {
-  const { present, missing } = await lookForContents(store, root, listing);
-  const rewritten = present.filter(
-    ({ relative, size, changedAt }) => size > 0 && changedAt >= since && missing.includes(relative),
-  );
-  const digests = await mapFew(rewritten, async (file) => (await store.digestOfFile(file)) ?? "");
-  const isOld = await repository.heldBefore(digests);
-  const setBack = rewritten.map(({ relative }) => relative).filter((_, index) => isOld[index]);
-  const committed = await repository.committedContents(setBack);
-  return setBack.filter((file) => !committed.has(listing.stored.get(file)?.digest ?? ""));
+  const isOld = await repository.heldBefore(rewritten.map(({ now }) => now));
+  const setBack = rewritten.filter((_, index) => isOld[index]);
+  const committed = await repository.committedContents(setBack.map(({ file }) => file));
+  return setBack.flatMap(({ file, before }) => (committed.has(before) ? [] : file));
 }
 
 const quoted = (word: string) => `'${word.replaceAll("'", `'\\''`)}'`;

@@ -10,7 +10,6 @@ export const COPIES = "version-repositories";
 const TIMEOUT_MS = 60_000;
 /** Of all branches, but not of what is stashed. */
 const RECENT = [
-  "log",
   "-z",
   "-m",
   "--format=",
@@ -56,6 +55,14 @@ export interface ChangedContent {
   readBefore(): Promise<readonly (Buffer | null | undefined)[]>;
 }
 
+/** A file that was rewritten. Both contents are named by their ids. */
+export interface RewrittenContent {
+  readonly file: string;
+  readonly now: string;
+  readonly before: string;
+  readBefore(): Promise<Buffer | undefined>;
+}
+
 /**
  * Copies of the user's own repository. Commands must be free to change `.git`, and versions leave it out, so a script
  * that deletes it would take the whole history along. Each copy follows the repository until that has lost commits;
@@ -67,10 +74,10 @@ export class RepositoryCopies {
   readonly #live: string;
   readonly #folder: string;
 
-  constructor(git: GitProgram, root: string) {
+  constructor(git: GitProgram, root: string, live = path.join(root, ".git")) {
     this.#git = git;
     this.#root = root;
-    this.#live = path.join(root, ".git");
+    this.#live = live;
     this.#folder = path.join(root, WORK_FOLDER, COPIES);
   }
 
@@ -158,6 +165,28 @@ export class RepositoryCopies {
     return files.filter((_, index) => !isConflict[index]);
   }
 
+  /**
+   * For a repository without copies: the files that hold what a commit from before then has in their place, where it has
+   * nowhere what they held.
+   */
+  async setBackSince<Rewritten extends RewrittenContent>(
+    files: readonly Rewritten[],
+    since: number,
+  ): Promise<Rewritten[]> {
+    // A commit tells its time in whole seconds.
+    const earlier = await this.#recentContents([`--until=${Math.floor(since / 1000) - 1}`]);
+    const old = files.filter(({ file, now }) => earlier.get(file)?.has(now));
+    const held = await this.#contentsIn(
+      this.#live,
+      old.map(({ before }) => before),
+    );
+    const lost = await mapFew([...old.entries()], async ([index, one]) => {
+      const content = held[index] ? undefined : await one.readBefore();
+      return content && !(await this.#isConflictOf(earlier.get(one.file) ?? new Set(), content)) ? one : [];
+    });
+    return lost.flat() as Rewritten[];
+  }
+
   /** Whether git has put a content together from these, which it does anew: nobody else has written a line of it. */
   async #isConflictOf(ids: ReadonlySet<string>, content: Buffer): Promise<boolean> {
     const lines = linesOf(content.toString());
@@ -169,10 +198,10 @@ export class RepositoryCopies {
   }
 
   /** What recent commits have put in each place, or taken from it. An empty id stands for no file. */
-  async #recentContents(): Promise<Map<string, Set<string>>> {
+  async #recentContents(options: readonly string[] = []): Promise<Map<string, Set<string>>> {
     const contents = new Map<string, Set<string>>();
     if (!(await examine(this.#live))?.isDirectory()) return contents;
-    const records = (await this.#run(this.#live, RECENT)).split("\0");
+    const records = (await this.#run(this.#live, ["log", ...options, ...RECENT])).split("\0");
     for (const [index, record] of records.entries()) {
       const [, , before = "", after = ""] = record.startsWith(":") ? record.split(" ") : [];
       const file = records[index + 1];

@@ -85,11 +85,11 @@ export class StagedFiles {
     this.#root = root;
   }
 
-  /** Before a command. The workspace may be a repository or stand in one, or hold some. */
-  async look(): Promise<Indexes> {
+  /** Before a command. The workspace may be a repository or stand in one, or hold some: `deeper` are further ones. */
+  async look(deeper: Iterable<string> = []): Promise<Indexes> {
     const entries = await readdir(this.#root, { withFileTypes: true });
     const inside = entries.flatMap((entry) => (entry.isDirectory() ? entry.name : []));
-    const folders = distinct(["", ...inside, ...(await this.#submodules())]);
+    const folders = distinct(["", ...inside, ...(await this.#submodules()), ...deeper]);
     const found = await mapFew(folders, async (folder): Promise<[string, Index | null][]> => {
       const isOwn = !folder || (await examine(path.join(this.#root, folder, ".git")));
       return isOwn ? [[folder, await this.#indexOf(folder)]] : [];
@@ -108,7 +108,7 @@ export class StagedFiles {
   async note(turnId: string, earlier: Indexes): Promise<void> {
     const stagings = this.#recall();
     const at = Date.now();
-    const noting = this.look().then(async (indexes) => {
+    const noting = this.look(earlier.keys()).then(async (indexes) => {
       const found = [...indexes].flatMap(([folder, now]) => {
         const known = earlier.has(folder) ? earlier.get(folder) : NO_INDEX;
         if (!known || !now || known === now) return [];

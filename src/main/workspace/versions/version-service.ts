@@ -24,6 +24,8 @@ import {
   getLogger,
   realPathOf,
   redactSecrets,
+  repositoriesIn,
+  type UserRepository,
 } from "../../base/index.ts";
 import { compareContents, type DiffLine } from "../line-diff.ts";
 import { contentOf, examine, mapFew } from "./disk.ts";
@@ -34,13 +36,15 @@ import { IgnoredFiles } from "./ignored-files.ts";
 import {
   describeLoss,
   findLost,
+  findRewritten,
   findSetBack,
+  findSwitched,
   forgetReturned,
   goneSince,
-  hasSwitched,
   isOnlyWhileOpen,
   listVersion,
   mayHaveSetBack,
+  type ReadStored,
   type VersionListing,
 } from "./lost-files.ts";
 import { withFoldersMoved } from "./moved-folders.ts";
@@ -117,6 +121,9 @@ export interface FileSinceTurn extends ProtectedFile {
 }
 
 type OthersOf = (files: readonly FileSinceTurn[]) => readonly FileSinceTurn[];
+
+/** A file, named as its own repository names it. */
+type Asked<Given> = Given & { readonly given: Given };
 
 interface Mutation {
   readonly kind: "asked" | "automatic";
@@ -218,24 +225,60 @@ export class WorkspaceVersionService {
       await Promise.all(workspace.listings.map((one) => forgetReturned(root, one)));
       const gone = (await goneSince(root, since, listing)).filter((file) => !listing.gone.has(file));
       for (const file of gone) listing.gone.add(file);
-      const mayBeLost = gone.length > 0 && !(await hasSwitched(root, since));
+      const isSwitched = await findSwitched(root, gone, since);
+      // Nor are they lost when another file goes later.
+      for (const file of gone) if (isSwitched(file)) listing.told.add(file);
+      const mayBeLost = !gone.every(isSwitched);
       const readFiles = (files: readonly string[]) => readStored(store, version.id, files, listing.stored);
       const found = mayBeLost ? await findLost(store, root, listing, readFiles) : [];
-      const untold = found.filter((file) => !workspace.listings.some(({ told }) => told.has(file)));
+      const untold = found.filter(
+        (file) => !isSwitched(file) && !workspace.listings.some(({ told }) => told.has(file)),
+      );
       for (const file of untold) listing.told.add(file);
       const lost = untold.filter((file) => !meant.has(path.join(folder, file)));
-      const repository = (await mayHaveSetBack(root, since)) ? await this.#repositoryOf(root) : null;
-      const rewritten = repository ? await findSetBack(store, root, listing, { since, repository }) : [];
-      const setBack = await repository?.withoutConflicts(rewritten, readFiles);
+      const setBack = await this.#findSetBack(store, listing, { root, since, readFiles });
       const kept = { store, root, id: version.id };
       const kind = version.id === workspace.newest?.id ? "gone" : "goneMeanwhile";
       const ignored = await workspace.ignored
         .describeLossSince(since, () => unversionedFiles(store, version.id))
         .catch(without(""));
-      return [describeLoss(kept, kind, lost), describeLoss(kept, "setBack", setBack ?? []), ignored]
+      return [describeLoss(kept, kind, lost), describeLoss(kept, "setBack", setBack), ignored]
         .filter(Boolean)
         .join("\n");
     });
+  }
+
+  /** The files of which a command has thrown changes away that were not committed. */
+  async #findSetBack(
+    store: VersionStore,
+    listing: VersionListing,
+    { root, since, readFiles }: { root: string; since: number; readFiles: ReadStored },
+  ): Promise<string[]> {
+    const repositoryOf = repositoriesIn(root);
+    const projects = distinct(
+      listing.projects.map((project) => repositoryOf(path.join(root, project, REPOSITORY))),
+    );
+    const suspects = await mapFew(projects, async (project) =>
+      project && (await mayHaveSetBack(project.store, since)) ? project : [],
+    );
+    const inProjects = new Set<UserRepository | null>(suspects.flat());
+    const isOwn = await mayHaveSetBack(path.join(root, REPOSITORY), since);
+    if (!isOwn && inProjects.size === 0) return [];
+    const rewritten = await findRewritten(store, root, listing, since);
+    const repository = isOwn ? await this.#repositoryOf(root) : null;
+    const own = repository ? await findSetBack(rewritten, repository) : [];
+    const others = rewritten
+      .filter(({ file }) => inProjects.has(repositoryOf(path.join(root, file))))
+      .map((one) => {
+        return { ...one, readBefore: async () => (await readFiles([one.file])).get(one.file)?.content };
+      });
+    const found = await this.#askRepositories(root, others, (project, files) =>
+      project.setBackSince(files, since),
+    );
+    return [
+      ...((await repository?.withoutConflicts(own, readFiles)) ?? []),
+      ...found.map(({ file }) => file),
+    ];
   }
 
   /**
@@ -252,7 +295,7 @@ export class WorkspaceVersionService {
   ): Promise<() => Promise<string>> {
     const workspace = this.#workspace(folder);
     await this.#copyIfDue(workspace);
-    const looking = workspace.staged.look().catch(without(null));
+    const looking = workspace.staged.look(workspace.listings.at(-1)?.projects).catch(without(null));
     await withinTime(this.takeOthersWork(folder, turn, othersOf), COPY_WAIT_MS, () => undefined);
     const staged = await withinTime(looking, COPY_WAIT_MS, () => null);
     const { uncopied } = workspace.ignored;
@@ -359,18 +402,38 @@ export class WorkspaceVersionService {
   }
 
   /** Which of these contents the last commit of the user's repository has at their place. None where that is not known. */
-  async committed<Held extends HeldContent>(folder: string, contents: readonly Held[]): Promise<Held[]> {
-    const repository = await this.#repositoryOf(path.resolve(folder));
-    return repository?.committed(contents).catch(without<Held[]>([])) ?? [];
+  committed<Held extends HeldContent>(folder: string, contents: readonly Held[]): Promise<Held[]> {
+    return this.#askRepositories(folder, contents, (repository, own) => repository.committed(own));
   }
 
   /** Which of these files git has as they are, and as they were. None where that is not known. */
-  async settled<Changed extends ChangedContent>(
+  settled<Changed extends ChangedContent>(folder: string, changed: readonly Changed[]): Promise<Changed[]> {
+    return this.#askRepositories(folder, changed, (repository, own) => repository.settled(own));
+  }
+
+  /** Asks for each file the repository that it lies in, which knows it by its place there. */
+  async #askRepositories<Given extends { readonly file: string }>(
     folder: string,
-    changed: readonly Changed[],
-  ): Promise<Changed[]> {
-    const repository = await this.#repositoryOf(path.resolve(folder));
-    return repository?.settled(changed).catch(without<Changed[]>([])) ?? [];
+    files: readonly Given[],
+    ask: (repository: RepositoryCopies, own: readonly Asked<Given>[]) => Promise<readonly Asked<Given>[]>,
+  ): Promise<Given[]> {
+    const root = path.resolve(folder);
+    const repositoryOf = repositoriesIn(root);
+    const groups = new Map<UserRepository, Asked<Given>[]>();
+    for (const given of files) {
+      const repository = repositoryOf(path.join(root, given.file));
+      if (!repository) continue;
+      const file = path.relative(repository.folder, path.join(root, given.file)).split(path.sep).join("/");
+      const own = groups.get(repository) ?? [];
+      own.push({ ...given, file, given });
+      groups.set(repository, own);
+    }
+    const git = groups.size > 0 ? await this.#finder.present() : null;
+    if (!git) return [];
+    const found = await mapFew([...groups], ([{ folder: place, store }, own]) =>
+      ask(new RepositoryCopies(git, place, store), own).catch(without([])),
+    );
+    return found.flat().map(({ given }) => given);
   }
 
   /**
@@ -722,7 +785,8 @@ async function versionAsOf(store: VersionStore, newest: WorkspaceVersion | null 
 }
 
 async function listOnce(workspace: Workspace, store: VersionStore, id: string): Promise<VersionListing> {
-  const listing = workspace.listings.find((one) => one.id === id) ?? (await listVersion(store, id));
+  const listing =
+    workspace.listings.find((one) => one.id === id) ?? (await listVersion(store, workspace.root, id));
   const others = workspace.listings.filter((one) => one !== listing);
   workspace.listings = [...others, listing].slice(-MOST_LISTINGS);
   return listing;
@@ -760,18 +824,46 @@ async function findMoved(
     if (!digest || stored.get(file.relative)?.digest === digest) return;
     places.set(digest, [...(places.get(digest) ?? []), file.relative]);
   });
-  const moved = new Map<string, string>();
-  const taken = new Set<string>();
-  for (const { path: from, digest } of gone) {
+  const earlier = new Map<string, string[]>();
+  for (const { path: from, digest } of gone)
+    if (places.has(digest)) earlier.set(digest, [...(earlier.get(digest) ?? []), from]);
+  const moved = await mapFew([...earlier], async ([digest, files]) => {
     const found = places.get(digest) ?? [];
-    const to =
-      found.find((one) => path.basename(one) === path.basename(from)) ??
-      found.find((one) => !taken.has(one)) ??
-      found[0];
-    if (to) moved.set(from, to);
-    if (to) taken.add(to);
+    return pairMoved(files, found.length > files.length ? await firstBorn(root, found, files.length) : found);
+  });
+  return new Map(moved.flat());
+}
+
+/** A file keeps the time of its birth where it goes, and its copies are born later. */
+async function firstBorn(root: string, files: readonly string[], count: number): Promise<string[]> {
+  const born = await mapFew(files, async (file) => {
+    return { file, at: (await examine(path.join(root, file)))?.birthtimeMs ?? Number.POSITIVE_INFINITY };
+  });
+  return born
+    .toSorted((one, other) => one.at - other.at)
+    .slice(0, count)
+    .map(({ file }) => file);
+}
+
+/** Of files with the same content, those belong together whose paths have most of their ends in common. */
+function pairMoved(files: readonly string[], places: readonly string[]): [from: string, to: string][] {
+  const moved = new Map<string, string>();
+  const free = new Set(places);
+  const endOf = (file: string, depth: number) => file.split("/").slice(-depth).join("/");
+  for (let depth = Math.max(...files.map((file) => file.split("/").length)); depth > 0; depth -= 1) {
+    const byEnd = new Map([...free].map((place) => [endOf(place, depth), place]));
+    for (const from of files) {
+      const to = moved.has(from) ? undefined : byEnd.get(endOf(from, depth));
+      if (!to || !free.delete(to)) continue;
+      moved.set(from, to);
+    }
   }
-  return moved;
+  const left = [...free];
+  // What stood in two places may stand in one now.
+  return files.flatMap((from) => {
+    const to = moved.get(from) ?? left.shift() ?? places[0];
+    return to ? [[from, to]] : [];
+  });
 }
 
 /**

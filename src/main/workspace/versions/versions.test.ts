@@ -485,6 +485,15 @@ describe.each(["git", "local"] as const)("after a command, with versions kept by
     run("git init -q; git add -f c; git -c user.name=me -c user.email=me@example.com commit -qm c");
     expect(await lossOf("git switch -q --orphan other")).toBe("");
     expect(existsSync(at("c"))).toBe(false);
+
+    // Nor is it lost from a project in the folder, also when another file goes later.
+    write("shop/cart.js", "cart");
+    write("last", "seven");
+    run("cd shop; git init -q; git add .; git -c user.name=me -c user.email=me@example.com commit -qm shop");
+    await service.captureBaseline(root);
+    expect(await lossOf("cd shop; git switch -q --orphan other")).toBe("");
+    expect(existsSync(at("shop/cart.js"))).toBe(false);
+    expect(await lossOf("rm last")).toContain(' any more: "last". ');
   });
 });
 
@@ -516,6 +525,16 @@ test("git: after a command that sets files back, the model learns of work that w
   expect(told).toContain('thrown away, in these files: "a". ');
   run(/with `(.+)`, and/.exec(told)?.[1] ?? "false");
   expect(readFileSync(at(".tovix-work/lost-files/a"), "utf8")).toBe("draft");
+
+  // A project in the folder.
+  write("work/shop/cart", "old");
+  write("work/shop/list", "old");
+  run(`cd work/shop; git init -q; git add .; GIT_COMMITTER_DATE=2020-01-01T00:00:00 ${commit} 1`);
+  for (const name of ["cart", "list"]) write(`work/shop/${name}`, `my ${name}`);
+  await service.captureBaseline(root);
+  expect(await lossOf(`cd work/shop; echo formatted >> list; git add list; ${commit} 2`)).toBe("");
+  write("work/shop/list", "other");
+  expect(await lossOf("cd work/shop; git checkout -- cart")).toContain('in these files: "work/shop/cart". ');
 });
 
 test.each(["git", "local"] as const)(

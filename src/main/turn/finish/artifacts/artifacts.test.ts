@@ -156,23 +156,33 @@ describe("the files of a turn", () => {
     expect(found({ fileChanges, tools: [{ ...tool, endedAt: startedAt - HOUR }] })).toEqual([source]);
   });
 
-  it("are no files that git has brought with another branch, unless the answer names them", () => {
-    const fileChanges = ["web/index.html", "chart.png"].map((name) => ({ filePath: write(name) }));
-    const pull = {
-      name: "bash",
-      input: { command: "git pull" },
-      result: " web/index.html | 2 +-",
-      startedAt,
-    };
-    const log = write(".git/logs/HEAD");
-    const entry = (after: string, what: string) =>
-      `a1 ${after} Ann <ann@example.test> ${Math.floor(Date.now() / 1000)} +0000\t${what}\n`;
-    writeFileSync(log, entry("a1", "checkout: moving from main to new") + entry("b2", "commit: Add a chart"));
-    expect(found({ fileChanges })).toHaveLength(2);
-    appendFileSync(log, entry("b2", "pull: Fast-forward"));
-    const named = "chart.png file_change,assistant_text";
-    expect(found({ fileChanges, tools: [pull], assistantText: "Pulled. See chart.png." })).toEqual([named]);
-  });
+  it.each([
+    ["", ""],
+    ["a project in ", "shop/"],
+  ])(
+    "are no files that git has brought with another branch of %sthe folder, unless the answer names them",
+    (_, place) => {
+      const names = ["web/index.html", "chart.png"];
+      const fileChanges = names.map((name) => ({ filePath: write(place + name) }));
+      const pull = {
+        name: "bash",
+        input: { command: "git pull" },
+        result: ` ${place}web/index.html | 2 +-`,
+        startedAt,
+      };
+      const log = write(`${place}.git/logs/HEAD`);
+      const entry = (after: string, what: string) =>
+        `a1 ${after} Ann <ann@example.test> ${Math.floor(Date.now() / 1000)} +0000\t${what}\n`;
+      writeFileSync(
+        log,
+        entry("a1", "checkout: moving from main to new") + entry("b2", "commit: Add a chart"),
+      );
+      expect(found({ fileChanges })).toHaveLength(2);
+      appendFileSync(log, entry("b2", "pull: Fast-forward"));
+      const named = `${place}chart.png file_change,assistant_text`;
+      expect(found({ fileChanges, tools: [pull], assistantText: "Pulled. See chart.png." })).toEqual([named]);
+    },
+  );
 
   it("include a picture that was made and looked at, also among many changed files", () => {
     const made = write("cover.jpg");

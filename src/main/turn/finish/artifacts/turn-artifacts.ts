@@ -9,6 +9,8 @@ import {
   isFolderOrInside,
   isPlainRecord,
   realPathOf,
+  repositoriesIn,
+  type UserRepository,
   WORK_FOLDER,
   withoutPercentCodes,
 } from "../../../base/index.ts";
@@ -106,7 +108,7 @@ class ArtifactSearch {
     for (const tool of tools) if (isPlainRecord(tool)) this.#addSavedFromMail(tool);
     for (const expected of expectedArtifactPaths) this.#addProduced("inherited_delivery", expected);
     const isNamed = namesFileIn(assistantText);
-    const isOtherState = since > 0 && hasGitSwitched(this.#workspacePath, since);
+    const isOtherState = this.#findSwitched(since);
     for (const change of fileChanges) {
       if (!isPlainRecord(change) || typeof change.filePath !== "string") continue;
       const { filePath, movedFrom } = change;
@@ -115,7 +117,8 @@ class ArtifactSearch {
       if (movedFrom) this.#moved.add(location);
       if (fileChanges.length > MOST_CHANGED_FILES) continue;
       // Files that were renamed or sorted into folders would bury the answer below them.
-      if (!(movedFrom || isOtherState) || isNamed(filePath)) this.#addProduced("file_change", filePath);
+      if (!(movedFrom || isOtherState(location)) || isNamed(filePath))
+        this.#addProduced("file_change", filePath);
     }
     for (const tool of tools) if (isPlainRecord(tool)) this.#addTool(tool, since, isOtherState);
     for (const mentioned of collectPathLikeStrings(assistantText, this.#workspacePath))
@@ -177,7 +180,7 @@ class ArtifactSearch {
     return !this.#onlyRead.has(filePath) && !NEVER_ARTIFACT_BASENAMES.has(fileName.toLowerCase());
   }
 
-  #addTool(tool: Record<string, unknown>, turnSince: number, isOtherState: boolean): void {
+  #addTool(tool: Record<string, unknown>, turnSince: number, isOtherState: (file: string) => boolean): void {
     const { readOnly } = resolveToolSemantics(tool);
     const name = String(tool.name ?? "").toLowerCase();
     const writes = isFileWritingTool(name);
@@ -187,13 +190,31 @@ class ArtifactSearch {
       if (writes) this.#addProduced("tool_write", named);
       else if (readOnly) this.#onlyRead.add(resolveCandidatePath(named, this.#workspacePath));
     }
-    // What reading tools answer is full of paths that the turn had no part in. Git lists what it has brought.
-    if (readOnly || (isOtherState && name === "bash")) return;
+    // What reading tools answer is full of paths that the turn had no part in.
+    if (readOnly) return;
     const mentioned = collectPathLikeStrings(tool.result, this.#workspacePath);
     if (!writes && PRODUCES_FILES.test(name))
       collectPathLikeStrings(tool.input, this.#workspacePath, mentioned);
     const since = timeFloor(tool.startedAt) || turnSince;
-    for (const candidate of mentioned) this.#add("tool_output", candidate, { since });
+    // Git lists what it has brought.
+    const isBrought = (candidate: string) =>
+      name === "bash" && isOtherState(resolveCandidatePath(candidate, this.#workspacePath));
+    for (const candidate of mentioned)
+      if (!isBrought(candidate)) this.#add("tool_output", candidate, { since });
+  }
+
+  /** Tells of a file whether it lies in a repository that has brought another state of its files. */
+  #findSwitched(since: number): (file: string) => boolean {
+    if (!since || !this.#workspacePath) return () => false;
+    const repositoryOf = repositoriesIn(this.#workspacePath);
+    const known = new Map<UserRepository, boolean>();
+    return (file) => {
+      const repository = repositoryOf(file);
+      if (!repository) return false;
+      const hasSwitched = known.get(repository) ?? hasGitSwitched(repository.store, since);
+      known.set(repository, hasSwitched);
+      return hasSwitched;
+    };
   }
 
   /** The turn answers for such a file only when it has changed it since. */
@@ -259,10 +280,9 @@ class ArtifactSearch {
 const GIT_MOVES = /^(\w+) (\w+) .*> (\d+) \S+\t(?!commit)/gm;
 
 /** Whether git has brought another state of the files, which the repository had before. */
-function hasGitSwitched(folder: string, since: number): boolean {
-  const git = path.join(folder, ".git");
+function hasGitSwitched(git: string, since: number): boolean {
   const isNew = (file: string) => (fileStats(path.join(git, file))?.mtimeMs ?? 0) >= since;
-  if (!folder || !isNew("logs/HEAD")) return false;
+  if (!isNew("logs/HEAD")) return false;
   if (isNew("refs/stash")) return true;
   try {
     return [...readFileSync(path.join(git, "logs/HEAD"), "utf8").matchAll(GIT_MOVES)].some(
