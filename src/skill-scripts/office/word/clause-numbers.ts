@@ -54,3 +54,15 @@ export async function clauseNumbersIn(
   }
   return numbers;
 }
+
+/** For each clause the one that it belongs to, as "(2)" does to "§ 3", whatever number that has by now. */
+export function articlesOf(clauses: ClauseNumbers): ReadonlyMap<Element, Element | undefined> {
+  const above: Element[] = [];
+  const articles = new Map<Element, Element | undefined>();
+  for (const [paragraph, { path }] of clauses) {
+    above.length = Math.min(above.length, Math.max(path.length - 1, 0));
+    articles.set(paragraph, above.at(-1));
+    above.push(paragraph);
+  }
+  return articles;
+}

@@ -103,8 +103,14 @@ test("a clause is named whose number is typed behind a counted reference to its 
   expect(await change("a.docx b.docx", both)).toMatchObject({
     referencesToCheck: { "§ 3 para. [2].": "(3)" },
   });
-  expect(await change("a.docx b.docx", { "An hour costs 40 euros.": "" })).toMatchObject({
+  const hour = "An hour costs 40 euros.";
+  expect(await change("a.docx b.docx", { [hour]: "" })).toMatchObject({
     referencesToCheck: { "§ 2 para. [2].": "taken out" },
+  });
+  // The same number means another clause by now.
+  const moved = { [hour]: "", "One year.": `One year.\n${hour}` };
+  expect(await change("a.docx b.docx", moved)).toMatchObject({
+    referencesToCheck: { "§ 2 para. [2].": "§ 3 (2)" },
   });
 });
 

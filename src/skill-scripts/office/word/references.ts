@@ -14,7 +14,14 @@ import {
 } from "../templates/paragraphs.ts";
 import { bringBackClauses, type Tracking } from "../templates/tracked-changes.ts";
 import { inFull, shortened, watchCaptions } from "./captions.ts";
-import { type ClauseNumbers, clauseNumbersIn, GONE, isStruckOut, MAIN } from "./clause-numbers.ts";
+import {
+  articlesOf,
+  type ClauseNumbers,
+  clauseNumbersIn,
+  GONE,
+  isStruckOut,
+  MAIN,
+} from "./clause-numbers.ts";
 import { CONTENTS_TO_RENEW, watchContents } from "./contents.ts";
 import { type Field, fieldsIn, placeOfField, textOfField, writeField } from "./fields.ts";
 import { type CountedText, type Line, OF_FIELD, typedReferences } from "./typed-references.ts";
@@ -235,6 +242,11 @@ function changeOf(field: Field, before: State, after: State): { text: string; is
   // Where somebody's changes wait for a decision, a number that was counted without them may stay right.
   const isDecided = known?.count === before.counted || after.counts.length === 1;
   if (number && isDecided && shown === oneSpaced(old)) {
+    if (leavesOutArticle(was, before, known?.form) && hasOtherArticle(was, now, [before, after]))
+      return {
+        text: (after.counted.clauses.get(now.paragraph)?.path ?? []).join(" "),
+        isCertain: false,
+      };
     const text = number + known?.rest;
     const [stoodInside, standsInside] = [
       isInSameArticle(field, was, before, known?.form),
@@ -261,10 +273,21 @@ function restBehind(number: string, shown: string): string | null {
     : null;
 }
 
+const leftOutBy = ({ paragraph }: Target, { counted }: State, form?: Form): readonly string[] =>
+  (counted.clauses.get(paragraph)?.path ?? []).slice(0, -(form?.levels || 9));
+
+const leavesOutArticle = (...reference: Parameters<typeof leftOutBy>): boolean =>
+  leftOutBy(...reference).length > 0;
+
+/** "§ 3 Abs. 2" has become "§ 4 Abs. 1": the number of its own says nothing any more. */
+const hasOtherArticle = (was: Target, now: Target, [before, after]: readonly [State, State]): boolean =>
+  articlesOf(before.counted.clauses).get(was.paragraph) !==
+  articlesOf(after.counted.clauses).get(now.paragraph);
+
 /** Then the reference may leave the number of the article out. */
-function isInSameArticle(field: Field, { paragraph }: Target, { counted }: State, form?: Form): boolean {
+function isInSameArticle(field: Field, target: Target, state: State, form?: Form): boolean {
   const own = nearest(field.mark, ["p"]);
-  const from = (own && counted.clauses.get(own)?.path) ?? [];
-  const leftOut = (counted.clauses.get(paragraph)?.path ?? []).slice(0, -(form?.levels || 9));
+  const from = (own && state.counted.clauses.get(own)?.path) ?? [];
+  const leftOut = leftOutBy(target, state, form);
   return leftOut.length > 0 && leftOut.every((label, level) => label === from[level]);
 }

@@ -1,7 +1,7 @@
 import type { Element } from "@xmldom/xmldom";
 import { escapeRegExp } from "../../../shared/values/index.ts";
 import { placeOf } from "../templates/changed-places.ts";
-import type { ClauseNumbers } from "./clause-numbers.ts";
+import { articlesOf, type ClauseNumbers } from "./clause-numbers.ts";
 
 /** The text of a paragraph. What fields show in it is left out of `typed`, in which all else has the same place. */
 export interface Line {
@@ -36,8 +36,11 @@ export function typedReferences(before: CountedText, after: CountedText): [place
       else withNumber.set(number, [paragraph]);
     }
   const labels = new Set<string>();
+  const [articlesBefore, articles] = [articlesOf(before.clauses), articlesOf(after.clauses)];
   for (const [moved, { label, path }] of before.clauses) {
-    const now = after.texts.has(moved) ? (after.clauses.get(moved)?.label ?? "") : "";
+    const clause = after.texts.has(moved) ? after.clauses.get(moved) : undefined;
+    const isElsewhere = clause !== undefined && articlesBefore.get(moved) !== articles.get(moved);
+    const now = (isElsewhere ? clause.path.join(" ") : clause?.label) ?? "";
     const article = path.slice(0, -1);
     const key = [...article, label].join("\n");
     const pattern = path.length > 0 && now !== label && !labels.has(key) ? patternOf(label) : null;
