@@ -231,16 +231,18 @@ export function bringBackClauses(text: Document, tracking: Tracking): void {
 const textsOfRemoved = (mark: Element) =>
   elementsIn(mark, "*").filter(({ localName }) => localName === "delText" || localName === "br");
 
-function liftRemoval(mark: Element): void {
-  for (const [nameOfGone, name] of [
-    ["delText", "t"],
-    ["delInstrText", "instrText"],
-  ] as const)
-    for (const gone of elementsIn(mark, nameOfGone)) {
-      const piece = elementLike(gone, name, gone.textContent ?? "");
-      piece.setAttribute("xml:space", "preserve");
-      gone.parentNode?.replaceChild(piece, gone);
+/** Word calls what is struck out by other names. */
+function renameTexts(within: Element, names: Readonly<Record<string, string>>): void {
+  for (const [from, to] of Object.entries(names))
+    for (const piece of elementsIn(within, from)) {
+      const renamed = elementLike(piece, to, piece.textContent ?? "");
+      renamed.setAttribute("xml:space", "preserve");
+      piece.parentNode?.replaceChild(renamed, piece);
     }
+}
+
+function liftRemoval(mark: Element): void {
+  renameTexts(mark, { delText: "t", delInstrText: "instrText" });
   while (mark.firstChild) mark.parentNode?.insertBefore(mark.firstChild, mark);
   remove(mark);
 }
@@ -251,15 +253,7 @@ export function markRemoved(run: Element, tracking: Tracking): void {
     takeOut(run);
     return;
   }
-  for (const [name, nameOfGone] of [
-    ["t", "delText"],
-    ["instrText", "delInstrText"],
-  ] as const)
-    for (const piece of elementsIn(run, name)) {
-      const gone = elementLike(piece, nameOfGone, piece.textContent ?? "");
-      gone.setAttribute("xml:space", "preserve");
-      run.replaceChild(gone, piece);
-    }
+  renameTexts(run, { t: "delText", instrText: "delInstrText" });
   const mark = markLike(run, "del", tracking);
   run.parentNode?.replaceChild(mark, run);
   mark.appendChild(run);
