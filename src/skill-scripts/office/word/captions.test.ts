@@ -41,7 +41,7 @@ function desk(files: Record<string, string | Uint8Array>) {
         const [, style = "Normal"] = /<w:pStyle w:val="(\w+)"/.exec(one) ?? [];
         const text = one
           .replace(/<w:instrText.*?<\/w:instrText>/gs, "")
-          .replace(/<w:fldChar w:fldCharType="(\w+)"\/>/g, (_, kind: keyof typeof CHARS) => CHARS[kind])
+          .replace(/<w:fldChar w:fldCharType="(\w+)".*?\/>/g, (_, kind: keyof typeof CHARS) => CHARS[kind])
           .replace(/<(\/?)w:fldSimple.*?>/g, (_, end: string) => (end ? "}" : "{"))
           .replace(/<w:noBreakHyphen\/>/g, "-")
           .replace(/<[^>]+>/g, "");
@@ -141,6 +141,29 @@ test("a new table between others takes the look and number of their captions, an
     },
   });
   expect(await linesWith("d.docx")).toContain("Caption: Table 2. Codes");
+});
+
+test("a list of tables shows a new one, and what the next is called now", async () => {
+  const mark = (kind: string, instruction = "") =>
+    `<w:r><w:fldChar w:fldCharType="${kind}"/></w:r>${instruction && `<w:r><w:instrText>${instruction}</w:instrText></w:r><w:r><w:fldChar w:fldCharType="separate"/></w:r>`}`;
+  const words = (content: string) => `<w:r>${content}</w:r>`;
+  const line = (name: string, number: number) =>
+    `${words(`<w:t>Table ${number}: ${name}</w:t>`)}${words("<w:tab/>")}${mark("begin", `PAGEREF ${name}`)}${words("<w:t>1</w:t>")}${mark("end")}`;
+  const list = `<w:p>${mark("begin", 'TOC \\h \\c "Table"')}${line("Districts", 1)}</w:p><w:p>${line("Reasons", 2)}${mark("end")}</w:p>`;
+  const seq = (number: string) => [field("SEQ Table", number)];
+  const file = await JSZip.loadAsync(await chapters([seq("1"), seq("2")], text("this")));
+  const xml = (await file.file("word/document.xml")?.async("string")) ?? "";
+  file.file("word/document.xml", xml.replace(/<w:p>(?:(?!<w:p>).)*TOC .*?<\/w:p>/s, list));
+  const { run, lines } = desk({
+    "a.docx": await file.generateAsync({ type: "uint8array" }),
+    "new.md": `---\nafter: End.\nbefore: Results\n---\n**Table 2. Codes**${TABLE}`,
+  });
+  await run(makeWordDocument, "new.md b.docx --template a.docx");
+  expect((await lines("b.docx")).slice(0, 3)).toEqual([
+    "Normal: {Table 1: Districts{1}",
+    "Normal: Table 2: Codes{1}",
+    "Normal: Table 3: Reasons{1}}",
+  ]);
 });
 
 test("captions of a new document are counted by Word where that leaves their numbers as they are", async () => {

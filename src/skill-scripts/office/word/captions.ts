@@ -37,7 +37,11 @@ const HYPHEN = "\u2011";
 const lettersOf = (one: Element): string =>
   one.localName === "noBreakHyphen" ? HYPHEN : one.localName === "t" ? (one.textContent ?? "") : "";
 
-export const isSequence = ({ instruction }: Field) => SEQUENCE.test(instruction);
+/** What the field counts, such as "table", or nothing. */
+export const sequenceOf = ({ instruction }: Field): string =>
+  (SEQUENCE.exec(instruction)?.[1] ?? "").toLowerCase();
+
+export const isSequence = (field: Field): boolean => sequenceOf(field) !== "";
 
 export interface CaptionLine {
   readonly paragraph: Element;

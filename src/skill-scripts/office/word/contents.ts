@@ -6,10 +6,13 @@ import type { Document, Element, Node } from "@xmldom/xmldom";
 import { elementLike, elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import { childOf, childrenOf, nearest, textOfParagraph } from "../templates/paragraphs.ts";
 import { markEnd, markLike, markRemoved, type Tracking } from "../templates/tracked-changes.ts";
+import { sequenceOf } from "./captions.ts";
 import { type ClauseNumbers, isStruckOut, MAIN } from "./clause-numbers.ts";
 import { type Field, fieldsIn, writeField } from "./fields.ts";
 
-const CONTENTS = /^\s*TOC\s(?!.*\\[ac]\s)/s;
+/** One with "\\a" leaves out the words before the names. */
+const CONTENTS = /^\s*TOC\s(?!.*\\a\s)/s;
+const LIST_OF_CAPTIONS = /\\c\s+"?([^\s"\\]+)/i;
 const PAGE = /^\s*PAGEREF\s+"?([^\s"\\]+)/i;
 
 export const CONTENTS_TO_RENEW =
@@ -22,7 +25,9 @@ interface Contents {
   readonly lines: ReadonlyMap<Element, Element>;
   /** Headings whose lines somebody worded otherwise, or that were old before. */
   readonly others: ReadonlySet<Element>;
-  /** For each style of heading a line, if one can be copied. */
+  /** What it lists a paragraph as: by its style, or in a list of tables for its number. Empty for one that it does not list. */
+  readonly kindOf: (paragraph: Element) => string;
+  /** For each kind a line, if one can be copied. */
   readonly models: ReadonlyMap<string, Element | null>;
   readonly was: string;
 }
@@ -56,12 +61,14 @@ export async function watchContents(
 }
 
 function contentsOf(
-  { mark, pieces }: Field,
+  { mark, instruction, pieces }: Field,
   headings: ReadonlyMap<Element | null, Element>,
   clauses: ClauseNumbers,
 ): Contents {
   const lines = new Map<Element, Element>();
   const others = new Set<Element>();
+  const [, sequence] = LIST_OF_CAPTIONS.exec(instruction) ?? [];
+  const kindOf = sequence ? (one: Element) => captionKind(one, sequence) : styleOf;
   const models = new Map<string, Element | null>();
   for (const line of new Set(pieces.map((piece) => nearest(piece, ["p"])))) {
     const heading = headings.get(line);
@@ -69,16 +76,14 @@ function contentsOf(
     lines.set(heading, line);
     const isSame = textsOf(heading, clauses).join("\t") === partsOfLine(line).map(textOf).join("\t");
     if (!isSame) others.add(heading);
-    const [style, isMarked] = [
-      styleOf(heading),
-      ["ins", "del"].some((name) => elementsIn(line, name).length),
-    ];
-    if (!style || models.get(style)) continue;
+    const kind = kindOf(heading);
+    const isMarked = ["ins", "del"].some((name) => elementsIn(line, name).length);
+    if (!kind || models.get(kind)) continue;
     const model = isSame && !isMarked ? (line.cloneNode(true) as Element) : null;
     if (model) remove(...edgesOf(model).flat());
-    models.set(style, model);
+    models.set(kind, model);
   }
-  return { mark, lines, others, models, was: listed([...lines.keys()], clauses) };
+  return { mark, lines, others, kindOf, models, was: listed([...lines.keys()], clauses) };
 }
 
 const listed = (headings: readonly Element[], clauses: ClauseNumbers) =>
@@ -86,11 +91,11 @@ const listed = (headings: readonly Element[], clauses: ClauseNumbers) =>
 
 function renew(
   text: Document,
-  { mark, lines, others, models, was }: Contents,
+  { mark, lines, others, kindOf, models, was }: Contents,
   { paragraphs: before, clauses, tracking }: Change,
 ): boolean {
   const paragraphs = elementsIn(text, "p");
-  const isNew = (one: Element) => !before.has(one) && models.has(styleOf(one)) && !nearest(one, ["p"]);
+  const isNew = (one: Element) => !before.has(one) && models.has(kindOf(one)) && !nearest(one, ["p"]);
   const headings = paragraphs.filter(
     (one) => (lines.has(one) || isNew(one)) && !isStruckOut(one) && textOfParagraph(one).trim(),
   );
@@ -111,7 +116,7 @@ function renew(
   let last: Element | undefined;
   for (const heading of headings) {
     const known = lines.get(heading);
-    const model = models.get(styleOf(heading));
+    const model = models.get(kindOf(heading));
     const line = known ?? (model?.cloneNode(true) as Element | undefined);
     if (!line) continue;
     const blocks = [...around.childNodes];
@@ -137,6 +142,11 @@ function renew(
 }
 
 const styleOf = (paragraph: Element) => elementsIn(paragraph, "pStyle")[0]?.getAttribute("w:val") ?? "";
+
+const captionKind = (paragraph: Element, sequence: string): string =>
+  fieldsIn(paragraph)
+    .map(sequenceOf)
+    .find((name) => name === sequence.toLowerCase()) ?? "";
 
 /** The texts between the tabs of a paragraph. */
 function partsOf(paragraph: Element): Element[][] {

@@ -23,7 +23,7 @@ export interface Field {
 export const textOfField = ({ pieces }: Field) => pieces.map(textOfPiece).join("");
 
 /** A field is one element, or a row of marks with its instruction and what it shows between them. */
-export function fieldsIn(part: Document): Field[] {
+export function fieldsIn(part: Document | Element): Field[] {
   const fields: Field[] = [];
   const open: {
     readonly mark: Element;
