@@ -9,6 +9,7 @@ import { OFFICE_VERSION_FILES, officeProfile } from "../../shared/office-profile
 import { type Environment, errorText, setting } from "../base/index.ts";
 import { refusal } from "./office-call.ts";
 import { OfficePackage } from "./office-package.ts";
+import { countNotesOfSections } from "./word/notes.ts";
 import { withPagesCounted } from "./word/page-references.ts";
 
 /** Ends before the shell tool's own two minutes do, so that the agent learns why. */
@@ -54,7 +55,8 @@ async function madeForPrint(content: Uint8Array): Promise<Uint8Array> {
   const file = await OfficePackage.open(content, "document.docx").catch(() => null);
   if (!file?.has(MAIN_TEXT)) return content;
   const text = await file.text(MAIN_TEXT);
-  const marked = withPagesCounted(text.replace(BETWEEN_NUMBERS, "$1\u200b"));
+  if (text.includes('"eachSect"')) countNotesOfSections(await file.part(MAIN_TEXT));
+  const marked = withPagesCounted((await file.text(MAIN_TEXT)).replace(BETWEEN_NUMBERS, "$1\u200b"));
   if (marked === text) return content;
   file.write(MAIN_TEXT, marked);
   return file.save();

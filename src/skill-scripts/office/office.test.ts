@@ -954,32 +954,42 @@ test.skipIf(lacksPrograms("soffice"))(
   },
 );
 
-test.skipIf(process.platform === "win32")(
-  "for a PDF, no number of a list is cut at a line's end, and the pages of the contents are counted anew",
-  async () => {
-    const { run, at, part } = desk({
-      "a.md": "---\ncontents: 目录\n---\n# 电话\n\n13800001111、13900002222，1,5\n\n# 地址",
-      soffice: '#!/bin/sh\nmkdir -p "$6" && cp "$7" "$6/document.pdf"',
-    });
+describe.skipIf(process.platform === "win32")("for a PDF", () => {
+  /** Answers the text that LibreOffice is given for the `file`. */
+  async function drawn({ at, part }: ReturnType<typeof desk>, file: string): Promise<string> {
+    writeFileSync(at("soffice"), '#!/bin/sh\nmkdir -p "$6" && cp "$7" "$6/document.pdf"');
     chmodSync(at("soffice"), 0o755);
-    await run(makeWordDocument, "a.md a.docx");
     const env = { ...process.env, TOVIX_LIBREOFFICE_PROGRAM: at("") };
-    const given = await convertWithLibreOffice(
-      readFileSync(at("a.docx")),
-      { from: ".docx", to: ".pdf" },
-      env,
-    );
-    writeFileSync(at("given.docx"), given);
-    const [made, drawn] = [
-      await part("a.docx", "word/document.xml"),
-      await part("given.docx", "word/document.xml"),
-    ];
-    expect(made).toMatch(/TOC .*电话.*PAGEREF _Toc1 .*地址.*PAGEREF _Toc2 /);
-    expect(drawn).toContain("1111、\u200b13900002222，\u200b1,5");
-    expect(drawn).toMatch(/PAGEREF _Toc1 /);
-    expect(drawn).not.toContain("TOC ");
-  },
-);
+    const formats = { from: ".docx", to: ".pdf" };
+    writeFileSync(at("given.docx"), await convertWithLibreOffice(readFileSync(at(file)), formats, env));
+    return part("given.docx", "word/document.xml");
+  }
+
+  test("no number of a list is cut at a line's end, and the pages of the contents are counted anew", async () => {
+    const made = desk({
+      "a.md": "---\ncontents: 目录\n---\n# 电话\n\n13800001111、13900002222，1,5\n\n# 地址",
+    });
+    await made.run(makeWordDocument, "a.md a.docx");
+    const contents = /TOC .*电话.*PAGEREF _Toc1 .*地址.*PAGEREF _Toc2 /;
+    expect(await made.part("a.docx", "word/document.xml")).toMatch(contents);
+    const text = await drawn(made, "a.docx");
+    expect(text).toContain("1111、\u200b13900002222，\u200b1,5");
+    expect(text).toMatch(/PAGEREF _Toc1 /);
+    expect(text).not.toContain("TOC ");
+  });
+
+  test("the notes of each letter in a file count from one", async () => {
+    const made = desk({
+      "letter.md": "Dear {{name}},[^a]\n\nbye.[^b]\n\n[^a]: First\n[^b]: Second",
+      "d.json": [{ name: "Ann" }, { name: "Li" }],
+    });
+    await made.run(makeWordDocument, "letter.md t.docx");
+    await made.run(fillTemplate, "t.docx d.json o.docx");
+    const text = await drawn(made, "o.docx");
+    const notes = text.matchAll(/<w:footnoteReference (?=[^>]*customMarkFollows="1")[^>]*\/><w:t>(\d)</g);
+    expect([...notes].map(([, number]) => number)).toEqual(["1", "2", "1", "2"]);
+  });
+});
 
 test.skipIf(process.platform === "win32")("of a large workbook only the first pages are made", async () => {
   const { run, at } = desk({

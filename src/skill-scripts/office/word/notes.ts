@@ -1,5 +1,7 @@
-import type { Element } from "@xmldom/xmldom";
-import { elementsIn, type OfficePackage, remove } from "../office-package.ts";
+import type { Document, Element } from "@xmldom/xmldom";
+import { spellNumber } from "../../../shared/word-numbering/index.ts";
+import { elementLike, elementsIn, type OfficePackage, remove } from "../office-package.ts";
+import { nearest } from "../templates/paragraphs.ts";
 import { MAIN } from "./clause-numbers.ts";
 
 export const NOTES = "word/footnotes.xml";
@@ -31,5 +33,27 @@ export async function dropUnmarkedNotes(file: OfficePackage): Promise<void> {
       for (const one of [mark, note]) one.setAttribute("w:id", id);
       root?.appendChild(note);
     }
+  }
+}
+
+/** LibreOffice does not count the notes of each section from one, so their numbers are given as text. */
+export function countNotesOfSections(text: Document): void {
+  const marks = elementsIn(text, "*").filter(({ localName }) =>
+    ["sectPr", "footnoteReference"].includes(localName ?? ""),
+  );
+  const counts = new Map<Element, number>();
+  for (const [index, note] of marks.entries()) {
+    if (note.localName === "sectPr" || note.getAttribute("w:customMarkFollows")) continue;
+    // That of a section stands at the beginning of its last paragraph, or behind the whole text.
+    const [ofLast] = elementsIn(nearest(note, ["p"]) ?? note, "sectPr");
+    const section = ofLast ?? marks.find((one, place) => place > index && one.localName === "sectPr");
+    const [settings] = section ? elementsIn(section, "footnotePr") : [];
+    const settingOf = (name: string) => settings && elementsIn(settings, name)[0]?.getAttribute("w:val");
+    if (!settings || settingOf("numRestart") !== "eachSect") continue;
+    const count = (counts.get(settings) ?? 0) + 1;
+    counts.set(settings, count);
+    note.setAttribute("w:customMarkFollows", "1");
+    const number = elementLike(note, "t", spellNumber(count, settingOf("numFmt") ?? "decimal"));
+    note.parentNode?.insertBefore(number, note.nextSibling);
   }
 }
