@@ -2819,7 +2819,7 @@ describe("a template", () => {
     );
   });
 
-  test("a reference to a clause stays where it is while a sentence changes, and goes with a translated one", async () => {
+  test("a reference to a clause stays in its sentence while that changes, or is translated", async () => {
     const run = (content: string) => `<w:r>${content}</w:r>`;
     const words = (text: string) => run(`<w:t xml:space="preserve">${text}</w:t>`);
     const mark = (type: string) => run(`<w:fldChar w:fldCharType="${type}"/>`);
@@ -2839,8 +2839,10 @@ describe("a template", () => {
     expect(await part("new.docx", "word/document.xml")).toContain(changed);
     await call(replaceText, "t.docx german.json german.docx");
     const german = await part("german.docx", "word/document.xml");
-    expect(wordsOf(german)).toBe("Nach Ziffer 5.1 zahlt alles der Lieferant.|");
-    expect(german).not.toContain("fldChar");
+    expect(german).toContain(reference);
+    expect(wordsOf(german.replace(/<w:instrText.*?<\/w:instrText>/, ""))).toBe(
+      "Nach Ziffer 5.1 zahlt alles der Lieferant.|",
+    );
   });
 
   test("a clause that is struck out goes with its number, and a new one gets the next", async () => {

@@ -1,3 +1,5 @@
+import { escapeRegExp } from "../../../shared/values/index.ts";
+
 /** What changes as one: a Chinese character, a figure, a word. */
 const UNIT = /\d+(?:[.,]\d+)*[%‰]?|\p{sc=Han}|(?:(?!\p{sc=Han})[\p{L}\p{M}])+|./gsu;
 
@@ -13,8 +15,21 @@ interface Difference {
 /** Each is a thing of its own, which Word may keep apart from the words around it. */
 const BOX = /([☐□☑☒])/;
 
-/** What became of a text, without what stays at its start, at its end and in long stretches between. */
-export function differences(before: string, after: string): Difference[] {
+/**
+ * What became of a text, without what stays at its start, at its end and in long stretches between. What is `kept` stays
+ * also where all around it is new, unless it stands there twice.
+ */
+export function differences(before: string, after: string, kept: readonly string[] = []): Difference[] {
+  for (const words of kept) {
+    const [old, fresh] = [before, after].map((text) => partsAround(words, text));
+    if (!old || !fresh) continue;
+    const others = kept.filter((one) => one !== words);
+    const start = old[0].length + words.length;
+    return [
+      ...differences(old[0], fresh[0], others),
+      ...differences(old[1], fresh[1], others).map((one) => ({ ...one, at: one.at + start })),
+    ];
+  }
   const [old, fresh] = [before.split(BOX), after.split(BOX)];
   if (old.length !== fresh.length) return differencesOf(unitsOf(before), unitsOf(after), 0);
   let at = 0;
@@ -23,6 +38,15 @@ export function differences(before: string, after: string): Difference[] {
     return differencesOf(unitsOf(part), unitsOf(fresh[index] ?? ""), at - part.length);
   });
 }
+
+function partsAround(words: string, text: string): [string, string] | null {
+  const places = text.matchAll(wholeWords(words));
+  const [first, second] = [...places];
+  return first && !second ? [text.slice(0, first.index), text.slice(first.index + words.length)] : null;
+}
+
+export const wholeWords = (words: string) =>
+  new RegExp(`(?<![\\p{L}\\p{N}])${escapeRegExp(words)}(?![\\p{L}\\p{N}])`, "gu");
 
 const unitsOf = (text: string): readonly string[] => text.match(UNIT) ?? [];
 

@@ -78,6 +78,7 @@ export function replaceInParagraph(
   paragraph: Element,
   pattern: RegExp,
   replacementOf: (match: RegExpMatchArray) => string | null,
+  kept: readonly string[] = [],
 ): void {
   const pieces = piecesAndBreaksOf(paragraph);
   const before = pieces.map(textOfPiece);
@@ -115,7 +116,7 @@ export function replaceInParagraph(
     if (replacement === null) continue;
     if (paragraph.nodeName === "w:p" && whole.trim() === match[0] && /\n\s*\n/.test(replacement))
       filledWithSeveral.add(paragraph);
-    for (const { at, removed, added } of differences(match[0], replacement).reverse()) {
+    for (const { at, removed, added } of differences(match[0], replacement, kept).reverse()) {
       const start = match.index + at;
       const isInFront = !removed && at === 0;
       const formula = formulaAt(removed || isInFront ? start : start - 1);

@@ -12,6 +12,7 @@ import {
 } from "../office-package.ts";
 import { dropPreview } from "../package-links.ts";
 import { followHeaders } from "../sheets/table-headers.ts";
+import { watchFields } from "../word/changed-fields.ts";
 import { type ClauseNumbers, clauseNumbersIn, GONE, MAIN } from "../word/clause-numbers.ts";
 import { dropUnmarkedNotes } from "../word/notes.ts";
 import { watchReferences } from "../word/references.ts";
@@ -242,8 +243,10 @@ export function replacePhrases(
     const before = textOfParagraph(paragraph);
     if (isOfWord && hasTabs) openTabs(paragraph);
     const marks = isDrawn(paragraph) ? null : tracking;
-    if (marks) trackInParagraph(paragraph, pattern, wordsFor, marks);
-    else replaceInParagraph(paragraph, pattern, wordsFor);
+    const fields = isOfWord ? watchFields(paragraph) : null;
+    if (marks) trackInParagraph(paragraph, pattern, wordsFor, marks, fields?.texts);
+    else replaceInParagraph(paragraph, pattern, wordsFor, fields?.texts);
+    fields?.release(marks);
     if (isOfWord && textOfParagraph(paragraph) !== before) closeTabs(paragraph);
     for (const added of [
       ...(below.length ? addBelow(paragraph, below, marks) : []),

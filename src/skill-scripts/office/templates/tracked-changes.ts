@@ -30,13 +30,14 @@ export function trackInParagraph(
   pattern: RegExp,
   replacementOf: (match: RegExpMatchArray) => string | null,
   tracking: Tracking,
+  kept: readonly string[] = [],
 ): void {
   const text = piecesAndBreaksOf(paragraph).map(textOfPiece).join("");
   // From the end, so that the earlier matches keep their places.
   for (const match of [...text.matchAll(pattern)].reverse()) {
     const replacement = replacementOf(match);
     if (replacement === null) continue;
-    for (const { at, removed, added } of differences(match[0], replacement).reverse())
+    for (const { at, removed, added } of differences(match[0], replacement, kept).reverse())
       trackChange(paragraph, { at: match.index + at, length: removed.length, added, tracking });
   }
 }
@@ -117,7 +118,7 @@ const changeInFormula = () =>
   );
 
 /** Each insertion has one author, so that of another is parted where a new one stands in it. */
-function standBeside(mark: Element): void {
+export function standBeside(mark: Element): void {
   const around = mark.parentNode as Element;
   if (around.localName !== "ins") return;
   const rest = around.cloneNode(false) as Element;
@@ -162,12 +163,12 @@ export function runWith(piece: Element, from: number, to: number): Element {
 }
 
 /** Whether the run stands in such a mark of the same author. */
-function isOwn(run: Element, kind: "ins" | "del", { author }: Tracking): boolean {
+export function isOwn(run: Element, kind: "ins" | "del", { author }: Tracking): boolean {
   const mark = nearest(run, [kind, "p"]);
   return mark?.localName === kind && mark.getAttribute("w:author") === author;
 }
 
-function takeOut(run: Element): void {
+export function takeOut(run: Element): void {
   const around = run.parentNode as Element;
   remove(run);
   if (around.localName === "ins" && !around.firstChild) remove(around);
@@ -241,7 +242,7 @@ function renameTexts(within: Element, names: Readonly<Record<string, string>>): 
     }
 }
 
-function liftRemoval(mark: Element): void {
+export function liftRemoval(mark: Element): void {
   renameTexts(mark, { delText: "t", delInstrText: "instrText" });
   while (mark.firstChild) mark.parentNode?.insertBefore(mark.firstChild, mark);
   remove(mark);

@@ -177,7 +177,7 @@ function writeLine(line: Element, texts: readonly string[], tracking: Tracking |
   if (partsOfLine(line).length !== texts.length) return;
   for (const [index, text] of texts.entries()) {
     const pieces = partsOfLine(line)[index] ?? [];
-    if (textOf(pieces) !== text) writeField({ mark: line, instruction: "", pieces }, text, tracking);
+    if (textOf(pieces) !== text) writeField({ pieces }, text, tracking);
   }
 }
 

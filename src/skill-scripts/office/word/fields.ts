@@ -18,9 +18,14 @@ export interface Field {
   readonly instruction: string;
   /** What it shows, without that of fields inside it. */
   readonly pieces: readonly Element[];
+  /** Its marks and instruction. None for a field that is one element. */
+  readonly code: readonly Element[];
 }
 
-export const textOfField = ({ pieces }: Field) => pieces.map(textOfPiece).join("");
+/** Behind its first mark. */
+const CODE = ["instrText", "delInstrText", "separate", "end"];
+
+export const textOfField = ({ pieces }: Pick<Field, "pieces">) => pieces.map(textOfPiece).join("");
 
 /** A field is one element, or a row of marks with its instruction and what it shows between them. */
 export function fieldsIn(part: Document | Element): Field[] {
@@ -28,6 +33,7 @@ export function fieldsIn(part: Document | Element): Field[] {
   const open: {
     readonly mark: Element;
     readonly pieces: Element[];
+    readonly code: Element[];
     instruction: string;
     isShown: boolean;
   }[] = [];
@@ -39,19 +45,23 @@ export function fieldsIn(part: Document | Element): Field[] {
         mark: one,
         instruction: one.getAttribute("w:instr") ?? "",
         pieces: elementsIn(one, "t"),
+        code: [],
       });
-    else if (kind === "begin") open.push({ mark: one, pieces: [], instruction: "", isShown: false });
-    else if (!inner) continue;
-    else if (kind === "separate") inner.isShown = true;
-    else if (kind === "instrText") inner.instruction += one.textContent;
-    else if (kind === "t" && inner.isShown) inner.pieces.push(one);
-    else if (kind === "end") fields.push(...open.splice(-1));
+    else if (kind === "begin")
+      open.push({ mark: one, pieces: [], code: [one], instruction: "", isShown: false });
+    else if (kind === "t" && inner?.isShown) inner.pieces.push(one);
+    else if (inner && CODE.includes(kind ?? "")) {
+      inner.code.push(one);
+      if (kind === "separate") inner.isShown = true;
+      else if (kind === "instrText") inner.instruction += one.textContent;
+      else if (kind === "end") fields.push(...open.splice(-1));
+    }
   }
   return fields;
 }
 
 /** Where the field's text begins in that of its paragraph. */
-function startOf({ pieces: [first] }: Field): [paragraph: Element | null, start: number] {
+function startOf({ pieces: [first] }: Pick<Field, "pieces">): [paragraph: Element | null, start: number] {
   const paragraph = first ? nearest(first, PARAGRAPH_NAMES) : null;
   const pieces = paragraph ? piecesAndBreaksOf(paragraph) : [];
   const before = pieces.slice(0, first ? pieces.indexOf(first) : 0);
@@ -64,7 +74,7 @@ export function placeOfField(field: Field): string {
   return placeOf(text, start, start + textOfField(field).length);
 }
 
-export function writeField(field: Field, text: string, tracking: Tracking | null): void {
+export function writeField(field: Pick<Field, "pieces">, text: string, tracking: Tracking | null): void {
   const [paragraph, start] = startOf(field);
   if (!paragraph) return;
   const place = new RegExp(`(?<=^[^]{${start}})[^]{${textOfField(field).length}}`, "g");

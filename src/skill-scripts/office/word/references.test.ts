@@ -61,7 +61,17 @@ async function desk() {
   const cwd = scratchFolder();
   const at = (name: string) => path.join(cwd, name);
   writeFileSync(at("a.docx"), await contract());
+  const xmlOf = async (name: string) =>
+    (await (await JSZip.loadAsync(readFileSync(at(name)))).file("word/document.xml")?.async("string")) ?? "";
   return {
+    /** The clause with a reference, whose fields stand in braces. */
+    async fields(name: string) {
+      const clause = /<w:p>(?:(?!<w:p>).)*More work.*?<\/w:p>/s.exec(await xmlOf(name))?.[0] ?? "";
+      return clause
+        .replace(/<w:fldChar w:fldCharType="begin"\/>/g, "{")
+        .replace(/<w:fldChar w:fldCharType="end"\/>/g, "}")
+        .replace(/<w:instrText.*?<\/w:instrText>|<[^>]+>/gs, "");
+    },
     async change(line: string, changes: Record<string, string>) {
       writeFileSync(at("c.json"), JSON.stringify(changes));
       const [from = "", to = "", ...options] = line.split(" ");
@@ -70,8 +80,7 @@ async function desk() {
     },
     /** Its lines, with what is struck out in "-[]" and what is new in "+[]", and how often fields begin and end. */
     async lines(name: string) {
-      const file = await JSZip.loadAsync(readFileSync(at(name)));
-      const xml = (await file.file("word/document.xml")?.async("string")) ?? "";
+      const xml = await xmlOf(name);
       const countOf = (kind: string) => xml.split(`w:fldCharType="${kind}"`).length - 1;
       expect(countOf("begin")).toBe(countOf("end"));
       // Word would write the table of contents over it.
@@ -112,6 +121,35 @@ test("a clause is named whose number is typed behind a counted reference to its 
   expect(await change("a.docx b.docx", moved)).toMatchObject({
     referencesToCheck: { "§ 2 para. [2].": "§ 3 (2)" },
   });
+});
+
+test.each<{ of: string; changes: Record<string, string>; result: string }>([
+  {
+    of: "names another clause becomes a text",
+    changes: { "under § 2 para. 2.": "under § 3." },
+    result: "More work is paid under § 3.",
+  },
+  {
+    of: "is struck out leaves nothing behind",
+    changes: { " under § 2 para. 2.": "." },
+    result: "More work is paid.",
+  },
+  {
+    of: "stands between new words keeps its own",
+    changes: { "under § 2 para. 2.": "as § 2 says." },
+    result: "More work is paid as {§ 2} says.",
+  },
+])("a counted reference that $of, with tracked changes too", async ({ changes, result }) => {
+  const { change, fields } = await desk();
+  const original = await fields("a.docx");
+  await change("a.docx b.docx", changes);
+  expect(await fields("b.docx")).toBe(result);
+  await change("a.docx c.docx --track Ann", changes);
+  await change("c.docx d.docx --final", {});
+  expect(await fields("d.docx")).toBe(result);
+  const back = Object.entries(changes).map(([from, to]) => [to, from]);
+  await change("c.docx e.docx --track Ann", Object.fromEntries(back));
+  expect(await fields("e.docx")).toBe(original);
 });
 
 test.each<{ after: string; changes: Record<string, string>; contents: string[]; note?: unknown }>([

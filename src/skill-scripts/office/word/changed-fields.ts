@@ -1,0 +1,174 @@
+/*
+ * Word writes what a field shows anew, on a key or when somebody prints, and words that were changed there are gone again.
+ * So what is written beside its text stands outside of it, and a field with another text is none any more.
+ */
+import type { Element } from "@xmldom/xmldom";
+import { elementLike, elementsIn, remove } from "../office-package.ts";
+import { wholeWords } from "../templates/differences.ts";
+import { childOf, childrenOf, nearest, setText, textBeside } from "../templates/paragraphs.ts";
+import {
+  isOwn,
+  liftRemoval,
+  markLike,
+  markRemoved,
+  standBeside,
+  type Tracking,
+  takeOut,
+} from "../templates/tracked-changes.ts";
+import { type Field, fieldsIn, textOfField } from "./fields.ts";
+
+/** They go on showing what somebody wrote there. */
+const KEEPS_TEXT = /^\s*(?:HYPERLINK|FORM\w+)\b/i;
+
+const isStruck = (one: Element) => nearest(one, ["del", "moveFrom"]) !== null;
+
+const runOf = (one: Element) => (one.localName === "fldSimple" ? one : (one.parentNode as Element));
+
+interface Watched {
+  /** What the fields show. */
+  readonly texts: readonly string[];
+  /** To be called after the change. */
+  release(tracking: Tracking | null): void;
+}
+
+/** To be called before the wording of a Word paragraph changes. */
+export function watchFields(paragraph: Element): Watched {
+  const present = () =>
+    fieldsIn(paragraph).filter(
+      ({ instruction, code }) => !KEEPS_TEXT.test(instruction) && !code.some(isStruck),
+    );
+  const before = new Map(present().map((field) => [field.mark, textOfField(field)]));
+  return {
+    texts: [...before.values()].filter(Boolean),
+    release(tracking) {
+      if (tracking) bringBackCode(paragraph);
+      for (const field of present()) {
+        const was = before.get(field.mark);
+        if (!was || was === textOfField(field)) continue;
+        if (tracking) strike(withCode(field), was, tracking);
+        else release(paragraph, field, was);
+      }
+      if (tracking) bringBackStretches(paragraph, tracking);
+    },
+  };
+}
+
+/** Where the field's own text stands within its new one. */
+function placeIn(field: Field, was: string): number {
+  const [first, second] = [...textOfField(field).matchAll(wholeWords(was))];
+  return first && !second ? first.index : -1;
+}
+
+function release(paragraph: Element, field: Field, was: string): void {
+  const { mark, code, pieces } = field;
+  const [text, place] = [textOfField(field), placeIn(field, was)];
+  if (place >= 0) {
+    const [start, end] = [place, place + was.length];
+    if (start) setText(textBeside(runOf(mark), paragraph, false), text.slice(0, start));
+    if (end < text.length) setText(textBeside(runOf(code.at(-1) ?? mark), paragraph, true), text.slice(end));
+    for (const [index, piece] of pieces.entries()) setText(piece, index ? "" : was);
+  } else if (code.length) {
+    const runs = new Set(code.map(runOf));
+    remove(...code);
+    remove(...[...runs].filter((run) => childrenOf(run).every(({ localName }) => localName === "rPr")));
+  } else {
+    while (mark.firstChild) mark.parentNode?.insertBefore(mark.firstChild, mark);
+    remove(mark);
+  }
+}
+
+/** What is one element can't be struck out. */
+function withCode(field: Field): Field {
+  const { mark, instruction } = field;
+  if (field.code.length) return field;
+  const put = (name: string, text: string, kind?: string) => {
+    const [run, one] = [elementLike(mark, "r"), elementLike(mark, name, text)];
+    if (kind) one.setAttribute("w:fldCharType", kind);
+    run.appendChild(one);
+    mark.parentNode?.insertBefore(run, mark);
+    return one;
+  };
+  const start = [put("fldChar", "", "begin"), put("instrText", instruction), put("fldChar", "", "separate")];
+  while (mark.firstChild) mark.parentNode?.insertBefore(mark.firstChild, mark);
+  const end = put("fldChar", "", "end");
+  remove(mark);
+  return { ...field, mark: start[0] as Element, code: [...start, end] };
+}
+
+function strike(field: Field, was: string, tracking: Tracking): void {
+  const runs = [...new Set(field.pieces.map(runOf))];
+  const [first, last] = [field.code[0], field.code.at(-1)].map((one) => runOf(one as Element)) as [
+    Element,
+    Element,
+  ];
+  const place = placeIn(field, was);
+  let end = 0;
+  const placed = runs.map((run) => {
+    const start = end;
+    end += textOfRun(run).length;
+    return { run, isBefore: end <= place, isBehind: start >= place + was.length, start, end };
+  });
+  const isApart = placed.every(
+    ({ isBefore, isBehind, start, end }) =>
+      isBefore || isBehind || (start >= place && end <= place + was.length),
+  );
+  const insert = (mark: Element, beside: Element, isBehind: boolean) => {
+    beside.parentNode?.insertBefore(mark, isBehind ? beside.nextSibling : beside);
+    standBeside(mark);
+  };
+  if (place >= 0 && isApart) {
+    const markOf = (run: Element) => nearest(run, ["ins"]) ?? run;
+    for (const { run } of placed.filter(({ isBefore }) => isBefore)) insert(markOf(run), first, false);
+    for (const { run } of placed.filter(({ isBehind }) => isBehind).reverse())
+      insert(markOf(run), last, true);
+    return;
+  }
+  const [model] = runs;
+  if (model) {
+    const [mark, run, text] = [
+      markLike(last, "ins", tracking),
+      elementLike(model, "r"),
+      elementLike(model, "t"),
+    ];
+    const look = childOf(model, "rPr");
+    if (look) run.appendChild(look.cloneNode(true));
+    run.appendChild(text);
+    mark.appendChild(run);
+    setText(text, textOfField(field));
+    insert(mark, last, true);
+  }
+  for (const run of new Set([...field.code.map(runOf), ...runs])) markRemoved(run, tracking);
+}
+
+const textOfRun = (run: Element) =>
+  elementsIn(run, "t")
+    .map(({ textContent }) => textContent)
+    .join("");
+
+const removalOf = (one: Element) => nearest(one, ["del"]);
+
+/** Where only the text was brought back. */
+function bringBackCode(paragraph: Element): void {
+  for (const { code } of fieldsIn(paragraph)) {
+    const removals = new Set(code.map(removalOf));
+    if (removals.has(null)) for (const removal of removals) if (removal) liftRemoval(removal);
+  }
+}
+
+/** Where an author now writes what they had struck out, all is as before. */
+function bringBackStretches(paragraph: Element, tracking: Tracking): void {
+  const stretches: Element[][] = [[]];
+  for (const run of elementsIn(paragraph, "r").filter((one) => nearest(one, ["p"]) === paragraph))
+    if (isOwn(run, "ins", tracking) || isOwn(run, "del", tracking)) stretches.at(-1)?.push(run);
+    else stretches.push([]);
+  for (const runs of stretches) {
+    const textIn = (name: string) =>
+      runs.flatMap((run) => elementsIn(run, name).map(({ textContent }) => textContent)).join("");
+    if (!textIn("t") || textIn("t") !== textIn("delText")) continue;
+    for (const run of runs) {
+      const removal = removalOf(run);
+      if (removal) liftRemoval(removal);
+      else if (isOwn(run, "ins", tracking)) takeOut(run);
+    }
+  }
+}
