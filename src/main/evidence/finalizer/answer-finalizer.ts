@@ -24,6 +24,7 @@ import {
   type AnswerEvidenceResult,
   type AnswerRequest,
   asWritten,
+  earlierTurns,
   isExternalFactContract,
   isSourceContentContract,
   type Outcome,
@@ -31,12 +32,12 @@ import {
 import { confirmedDoubts, type Fault, NO_FILE_MADE, notesOn } from "./doubts.ts";
 import { reviewExternalAnswer } from "./external-answer.ts";
 import { claimsFileThatIsNotThere, failedDelivery } from "./failed-delivery.ts";
+import { factsFromMemory, mayGoOnFromPages } from "./follow-up.ts";
 import { noteOnSkippedLines, skippedLines } from "./skipped-lines.ts";
 import { type AnsweredTurn, doubtedDeeds, doubtsOnlyPromises } from "./undone-deeds.ts";
 import { leavesFileUnopened, reviewUnreadSources } from "./unread-source.ts";
 
 const log = getLogger("evidence");
-const MAX_EARLIER_TURNS = 12;
 
 export interface AnswerCheckMeans {
   /** Asked at most once. */
@@ -85,7 +86,27 @@ export async function evaluateAnswerEvidenceWithJudge(
   if (unread.isInvented) return { ...asWritten(request), ...inventedContent(request, unread.assistant) };
   const result = withFaults(request, { ...asWritten(request), ...outcome }, deeds);
   const assistant = [result.assistant, unread.note, skipped].filter(Boolean).join("\n\n");
-  return { ...result, assistant, ...(unsettled.length > 0 && { isUnsettled: true }) };
+  const checked = { ...result, assistant, ...(unsettled.length > 0 && { isUnsettled: true }) };
+  const { assessment, triggerVerifyRetry, triggerDocumentVerifyRetry } = checked;
+  const isRepeated = triggerVerifyRetry || triggerDocumentVerifyRetry;
+  const isSettled = assistant !== request.assistant || isRepeated || assessment?.semanticJudged;
+  // What the model saw in images no text holds.
+  if (isSettled || !mayGoOnFromPages(request) || request.inputFiles.some(isImageFile)) return checked;
+  return { ...checked, checkFurther: () => withFactsFromMemory(request, checked, offered) };
+}
+
+async function withFactsFromMemory(
+  request: AnswerRequest,
+  checked: AnswerEvidenceResult,
+  means: AnswerCheckMeans,
+): Promise<AnswerEvidenceResult> {
+  try {
+    const facts = await factsFromMemory(request, corpusOf(request), means);
+    return facts ? withFaults(request, checked, facts) : { ...checked, isUnsettled: true };
+  } catch (error) {
+    log.warn("answer not held against the pages of earlier ones: %s", errorMessage(error));
+    return checked;
+  }
 }
 
 /**
@@ -99,7 +120,7 @@ export function whenToCheck(turn: AnsweredTurn & Pick<AnswerRequest, "inputFiles
     filesReportedIn(turn.assistant, turn.tools).length > 0 ||
     skippedLines(turn.tools).length > 0;
   if (mayTellOfUndone) return "now";
-  return doubtedDeeds(turn).length > 0 ? "later" : null;
+  return doubtedDeeds(turn).length > 0 || mayGoOnFromPages(turn) ? "later" : null;
 }
 
 async function undoneDeeds(request: AnswerRequest, askYesOrNo: AskYesOrNo): Promise<readonly Fault[]> {
@@ -213,24 +234,28 @@ function gateInputOf(
   evidencePolicy: EvidencePolicy,
   summary: EvidenceSummary,
 ): GateInput {
-  const { assistant, tools, userText, attachmentText, turnPolicy, fileChanges, inputFiles } = request;
-  // An answer also draws on what the conversation has found out before.
-  const earlier = request.turnsSoFar?.().slice(0, -1).slice(-MAX_EARLIER_TURNS) ?? [];
+  const { assistant, tools, userText, turnPolicy, fileChanges, inputFiles } = request;
   return {
     assistant,
     userText,
     evidencePolicy,
     turnPolicy,
     summary,
-    corpus: new EvidenceCorpus(
-      [...tools, ...earlier.flatMap((turn) => turn.tools ?? [])],
-      [userText, ...earlier.map((turn) => textOf(turn.user?.text))].join("\n"),
-      attachmentText,
-    ),
+    corpus: corpusOf(request),
     toolCount: tools.length,
     fileChangeCount: fileChanges.length,
     hasImageInput: inputFiles.some(isImageFile),
   };
+}
+
+/** An answer also draws on what the conversation has found out before. */
+function corpusOf(request: AnswerRequest): EvidenceCorpus {
+  const earlier = earlierTurns(request);
+  return new EvidenceCorpus(
+    [...request.tools, ...earlier.flatMap((turn) => turn.tools ?? [])],
+    [request.userText, ...earlier.map((turn) => textOf(turn.user?.text))].join("\n"),
+    request.attachmentText,
+  );
 }
 
 const isImageFile = ({ isImage, mime, type }: Attachment): boolean =>

@@ -37,6 +37,7 @@ export interface AnswerRequest {
     readonly assistantText?: unknown;
     readonly user?: { readonly files: unknown; readonly text?: unknown } | null;
     readonly tools?: readonly ToolRecord[];
+    readonly meta?: { readonly evidenceSummary?: Pick<EvidenceSummary, "hasFreshEvidence"> | null };
   }[];
   /** What the model was told beside the request, among it the text of rule files and excerpts of others. */
   readonly guidance?: () => string;
@@ -45,6 +46,12 @@ export interface AnswerRequest {
   /** The turn is itself a further pass, and gets no other. */
   readonly recoveryAttempt: boolean;
 }
+
+const MAX_EARLIER_TURNS = 12;
+
+/** Those before the answer that it may still draw on. */
+export const earlierTurns = ({ turnsSoFar }: Pick<AnswerRequest, "turnsSoFar">) =>
+  turnsSoFar?.().slice(0, -1).slice(-MAX_EARLIER_TURNS) ?? [];
 
 export interface AnswerEvidenceResult {
   /** Fit to stand for good, also when a further pass is asked for: that pass may be declined, fail or be stopped. */
@@ -60,6 +67,8 @@ export interface AnswerEvidenceResult {
   readonly triggerDocumentVerifyRetry: boolean;
   /** A question got no reply, as without a network: a later check may find more. */
   readonly isUnsettled?: boolean;
+  /** A check that can at most add a note, so that nobody is to wait for it. Never rejects. */
+  readonly checkFurther?: () => Promise<AnswerEvidenceResult>;
 }
 
 /** What a check changes of `asWritten`. */

@@ -6,9 +6,8 @@ import { fileNameOf } from "../ledger/paths.ts";
 import { jsonText, toolResultText } from "../ledger/tool-outcome.ts";
 import { closingQuestion } from "../text-forms.ts";
 import type { AnswerTexts } from "../texts/index.ts";
-import type { AnswerRequest } from "./answer-request.ts";
+import { type AnswerRequest, earlierTurns } from "./answer-request.ts";
 
-const MAX_EARLIER_TURNS = 12;
 const MAX_EARLIER_CHARS = 6000;
 const MAX_CALLS_CHARS = 12_000;
 const MAX_ATTACHMENT_CHARS = 2000;
@@ -42,6 +41,7 @@ const MARKS = {
   mailUnconfirmed: "none",
   stepFailed: "none",
   lookUpFailed: "none",
+  notLookedUp: "quotes",
 } as const;
 
 export const wronglyTold = (what: string): Pick<Doubt, "told" | "statement"> => ({
@@ -67,14 +67,11 @@ export async function confirmedDoubts(
   askYesOrNo: AskYesOrNo,
 ): Promise<readonly Doubt[]> {
   if (doubts.length === 0) return [];
-  const { assistant, userText, attachmentText = "", tools, artifacts, turnsSoFar } = request;
-  const before = (turnsSoFar?.() ?? [])
-    .slice(0, -1)
-    .slice(-MAX_EARLIER_TURNS)
-    .flatMap((turn) => {
-      const asked = excerptOf(textOf(turn.user?.text));
-      return [...(asked ? [`User: ${asked}`] : []), ...(turn.tools ?? []).map(inShort)];
-    });
+  const { assistant, userText, attachmentText = "", tools, artifacts } = request;
+  const before = earlierTurns(request).flatMap((turn) => {
+    const asked = excerptOf(textOf(turn.user?.text));
+    return [...(asked ? [`User: ${asked}`] : []), ...(turn.tools ?? []).map(inShort)];
+  });
   const offer = offerBefore(request);
   const texts = {
     ...(before.length > 0 && { earlier: lastUnits(before.join("\n"), MAX_EARLIER_CHARS) }),

@@ -1,6 +1,7 @@
 import type { EvidenceVerdict, ExternalFactPolicy } from "../../../shared/records/index.ts";
 import { distinct, shorten } from "../../../shared/values/index.ts";
 import { isSideEffectFreeToolRun } from "../../tools/index.ts";
+import type { EvidenceCorpus } from "../claims/evidence-corpus.ts";
 import { excerptsFor } from "../claims/excerpts.ts";
 import { withoutLinks } from "../claims/source-urls.ts";
 import { externalFactRiskTier } from "../external-facts/policy.ts";
@@ -86,11 +87,21 @@ async function reviewClaims(assistant: string, input: GateInput, judge: Judge): 
   // Nothing that was looked up could show an answer to be wrong; and what the model saw in images no text holds.
   const hasSources = input.summary.hasFreshEvidence || input.corpus.isSourceOf(assistant);
   if (!hasSources || input.hasImageInput) return { unsupportedClaims: [] };
-  const excerpts = await excerptsFor(assistant, input.userText, await input.corpus.passages());
+  return compareWithSources(assistant, input.userText, input.corpus, judge);
+}
+
+export async function compareWithSources(
+  assistant: string,
+  userText: string,
+  corpus: EvidenceCorpus,
+  judge: Judge,
+  isFromMemory = false,
+): Promise<ClaimsReview> {
+  const excerpts = await excerptsFor(assistant, userText, await corpus.passages());
   if (excerpts.length === 0) return { unsupportedClaims: [], isPartlyChecked: true };
   const judgement = isSwitchedOff("TOVIX_EVIDENCE_LLM_JUDGE")
     ? ({ ok: false, reason: "switched_off" } as const)
-    : await judge({ userText: input.userText, answer: assistant, excerpts });
+    : await judge({ userText, answer: assistant, excerpts, isFromMemory });
   if (!judgement.ok) {
     const judgeUnavailable = judgement.reason.slice(0, MAX_REASON_CHARS);
     return { unsupportedClaims: [], judgeUnavailable, isPartlyChecked: true };

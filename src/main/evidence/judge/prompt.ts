@@ -11,10 +11,17 @@ export interface JudgeQuestion {
   readonly answer: string;
   /** What the answer may rest on. */
   readonly excerpts: readonly Page[];
+  /** The sources are those of earlier answers: nothing was looked up for this one. */
+  readonly isFromMemory?: boolean;
 }
 
 /** The rules come behind the sources, which then have no last word. */
-export function buildSemanticJudgePrompt({ userText, answer, excerpts }: JudgeQuestion): string {
+export function buildSemanticJudgePrompt({
+  userText,
+  answer,
+  excerpts,
+  isFromMemory,
+}: JudgeQuestion): string {
   return [
     TEXTS.role,
     TEXTS.sources,
@@ -22,7 +29,7 @@ export function buildSemanticJudgePrompt({ userText, answer, excerpts }: JudgeQu
     `END OF SOURCES. Today is ${new Date().toDateString()}.`,
     `USER'S QUESTION:\n${firstUnits(userText, MAX_QUESTION_CHARS)}`,
     `ASSISTANT'S ANSWER:\n${firstUnits(answer, MAX_ANSWER_CHARS)}`,
-    TEXTS.rules.join("\n"),
+    [...TEXTS.rules, ...(isFromMemory ? [TEXTS.fromMemory] : [])].join("\n"),
     TEXTS.reply,
   ].join("\n\n");
 }

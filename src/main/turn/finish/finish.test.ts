@@ -243,6 +243,33 @@ describe("an answer that needs evidence", () => {
     await expect.poll(answers).toEqual(["Checked."]);
   });
 
+  it.each([
+    ["comes later", "", ["Done."]],
+    ["is there at the end for a phone, which sees no later one", "command", []],
+  ])("gets a note that needs no wait: it %s", async (_, externalCommandId, before) => {
+    let note = (): void => undefined;
+    const noted = new Promise<void>((resolve) => {
+      note = resolve;
+    });
+    const checkFurther = vi.fn(async () => {
+      await noted;
+      return asWritten({ assistant: "With note." } as AnswerRequest);
+    });
+    const evaluateAnswerEvidenceWithJudge = async (_: string, request: AnswerRequest) => ({
+      ...asWritten(request),
+      checkFurther,
+    });
+    const { state, run, done, answers } = fixture.bench({ evidence: { evaluateAnswerEvidenceWithJudge } });
+    run("a");
+    state.taskContract = contractOf("Fix this code");
+    Object.assign(state, { admittedTurnInput: { ...state.admittedTurnInput, externalCommandId } });
+    const ended = done();
+    await (externalCommandId ? expect.poll(() => checkFurther.mock.calls).toHaveLength(1) : ended);
+    expect(answers()).toEqual(before);
+    note();
+    await expect.poll(answers).toEqual(["With note."]);
+  });
+
   it("waits for no slow model, whose ruling still comes below it", async () => {
     vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
     const { done, judge, answers } = judged();

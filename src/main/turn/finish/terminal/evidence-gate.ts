@@ -42,12 +42,20 @@ export function whenToCheckAnswerOf(ending: Ending): ReturnType<typeof whenToChe
     workspacePath: workspaceFolderOf(core.services, sessionId),
     turnsSoFar: () => [...latestTurns(core, sessionId), {}],
   });
-  // A phone gets the answer as it stands at the end of the turn.
-  return due && state.admittedTurnInput?.externalCommandId ? "now" : due;
+  return due && isForPhone(ending) ? "now" : due;
 }
 
-/** Enough to find the answer before, also where the user has added to the request. */
-const LATEST = { limit: 8, isReadOnly: true };
+/** A phone gets the answer as it stands at the end of the turn. */
+const isForPhone = ({ state }: Ending): boolean => Boolean(state.admittedTurnInput?.externalCommandId);
+
+/** With what nobody needs to wait for. */
+export async function wholeCheck(check: Promise<AnswerEvidenceResult>): Promise<AnswerEvidenceResult> {
+  const judgement = await check;
+  return (await judgement.checkFurther?.()) ?? judgement;
+}
+
+/** As far as a check looks back, also where the user has added to requests. */
+const LATEST = { limit: 30, isReadOnly: true };
 
 const latestTurns = ({ services }: TurnCore, sessionId: string) =>
   attempt("answer before not read: %s", () =>
@@ -107,7 +115,8 @@ export function judgeAnswer(ending: Ending, text: string, record: TurnRecord): P
     seesPictures: enginePayload?.allowImageFileParts === true || hasVisionService(core),
     recoveryAttempt: state.wasRescueAttempt,
   };
-  return withinTime(evidence.evaluateAnswerEvidenceWithJudge(sessionId, request), JUDGE_LIMIT_MS, () => {
+  const check = evidence.evaluateAnswerEvidenceWithJudge(sessionId, request);
+  return withinTime(isForPhone(ending) ? wholeCheck(check) : check, JUDGE_LIMIT_MS, () => {
     log.warn("answer shown without its evidence check, which took too long: session=%s", sessionId);
     return asWritten(request);
   });

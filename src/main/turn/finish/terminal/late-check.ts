@@ -4,7 +4,7 @@ import { getLocale } from "../../../preferences/index.ts";
 import type { TurnCore, TurnState } from "../../model/index.ts";
 import { workspaceFolderOf } from "../archive/index.ts";
 import { attempt, type Ending } from "./ending.ts";
-import { recordJudgement } from "./evidence-gate.ts";
+import { recordJudgement, wholeCheck } from "./evidence-gate.ts";
 
 /** Opening a conversation, and the start of the application, go before. */
 const RESUME_AFTER_MS = 2000;
@@ -19,7 +19,7 @@ export async function noteLateFaults(
   check: Promise<AnswerEvidenceResult>,
 ): Promise<void> {
   const { turnId, assistantText: text } = record;
-  const judgement = await check;
+  const judgement = await wholeCheck(check);
   const { assistant } = judgement;
   // The answer still says that it awaits its check, which the next start makes up for.
   if (core.isClosed || (judgement.isUnsettled && assistant === text)) return;

@@ -199,11 +199,12 @@ function unlessStopped<Result>(work: Promise<Result>, signal: AbortSignal): Prom
 }
 
 function endTurn(ending: Ending, draft: AnswerDraft): void {
-  const { answer, record, judgement, standing = null, lateJudgement } = draft;
+  const { answer, record, judgement, standing = null } = draft;
   const { core, sessionId, state, turnId, type } = ending;
   if (judgement) recordJudgement(ending, record, judgement);
   const text = standing ? messageText(standing) : (judgement?.assistant ?? answer.text);
   if (standing) record.assistantText = text;
+  const lateJudgement = draft.lateJudgement ?? (standing ? undefined : judgement?.checkFurther?.());
   if (lateJudgement) record.meta.awaitsCheck = true;
   const evidenceRecoveryContext = judgement?.triggerVerifyRetry ? recoveryContextOf(ending) : null;
   const wasStopped = state.answerCheck.signal.aborted;
