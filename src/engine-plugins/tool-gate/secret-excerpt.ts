@@ -1,4 +1,5 @@
 import { distinct } from "../../shared/values/index.ts";
+import { withoutNumbers } from "./lock-steps.ts";
 import { type Candidate, changeInPieces } from "./shown-secrets.ts";
 
 /** What a model gets to decide by. */
@@ -25,7 +26,7 @@ export function excerptOf(
 ): Excerpt | null {
   const open: Candidate[] = [];
   const lines = changeInPieces(text, source, (candidate) =>
-    isSettled(candidate) ? "⟦…⟧" : `⟦${open.push(candidate)} ${formOf(candidate.value)}⟧`,
+    isSettled(candidate) ? "⟦…⟧" : `⟦${open.push(candidate)} ${formOf(candidate)}⟧`,
   ).filter((line) => /[\p{L}\p{N}]/u.test(line) && line !== "\\n");
   if (open.length === 0) return null;
 
@@ -70,10 +71,15 @@ export function excerptOf(
   return { text: excerpt.join("\n"), marked, rest };
 }
 
-const withoutValues = (line: string) => line.replace(MARK, "⟦⟧").replace(/\p{N}+/gu, "0");
+const withoutValues = (line: string) =>
+  line
+    .replace(/⟦\d+ (“?)([^⟧]*)⟧/g, (_, hasWords, form) => (hasWords ? `⟦${form}⟧` : "⟦⟧"))
+    .replace(/\p{N}+/gu, "0");
 
 /** Letters, digits and signs, without which ones they are. */
-function formOf(value: string): string {
+function formOf({ value, isInWords }: Candidate): string {
+  // Without them, the way to open a safe looks like a recipe.
+  if (isInWords) return `“${withoutNumbers(value).replace(/[⟦⟧]/g, "")}”`;
   const form = value
     .replace(/\p{Lu}/gu, "A")
     .replace(/[^\P{L}A]/gu, "a")

@@ -5,6 +5,9 @@ import { forSearch } from "../../shared/values/index.ts";
  * short wait. They are written as `forSearch` gives them, without accents and hamzas.
  */
 
+/** Opens a safe, and names the sets of a gym plan too. */
+export const COMBINATION = "[ck]ombina[tc]?i";
+
 /** Also within a longer word. */
 const PARTS = [
   "passw|pass[ _-]?(?:phrase|code)|pwd|mot de passe|contrasen|senha|palavra[ -]passe",
@@ -16,7 +19,8 @@ const PARTS = [
   "पासवर्ड|कूटशब्द|পাসওয়ার্ড|கடவுச்சொல்|పాస్\u200c?వర్డ్|ಪಾಸ್\u200c?ವರ್ಡ್|പാസ്\u200c?വേഡ്|પાસવર્ડ|ਪਾਸਵਰਡ|የይለፍ ቃል",
   "密[码碼]|口令|暗証|合言葉|パスワ|パスコ|비밀 ?번호|비번|패스워드|암호",
   "รหัสผ่าน|พาสเวิร์ด|m[aậ]t kh[aẩ]u|kata (?:sandi|laluan)|nenosiri|nywila|ລະຫັດຜ່ານ|ពាក្យសម្ងាត់|စကားဝှက်",
-  "[ck]ombina[tc]?i|wlan|wi-?fi|(?:wpa|netzwerk|network)[ _-]?(?:schlussel|key)",
+  COMBINATION,
+  "wlan|wi-?fi|(?:wpa|netzwerk|network)[ _-]?(?:schlussel|key)",
 ].join("|");
 /** Within a longer word they would mean something else. */
 const WORDS =
@@ -26,6 +30,17 @@ const WORDS =
 export const PASSWORD = `${PARTS}|(?<!\\p{L})(?:${WORDS})(?!\\p{L})`;
 const IS_PASSWORD = new RegExp(PASSWORD, "u");
 const IS_CODE = /code|kod|codigo|codice|код|κωδικ|קוד|كود|رمز|کد|कोड|码|碼|暗号|コード|코드|รหัส|ma so/u;
+
+/** What opens when somebody turns or presses something in an order, which they may tell in words. */
+const LOCKS = [
+  "tresor(?!erie)|schloss|schliessfach|geldkassette|alarm|padlock|lock ?box|kluis|hangslot|coffre|cadenas|caja fuerte|candado",
+  "cofre|cadeado|cassaforte|lucchetto|allarme|kassaskap|hanglas|pengeskab|hængelas|kassakaapp|sejf|kłodk|zamek|trezor|kilit",
+  "сейф|замок|сигнализац|χρηματοκιβωτι|λουκετ|συναγερμ|כספת|מנעול|אזעקה|خزنه|قفل|انذار|گاوصندوق|तिजोरी",
+  "保险[箱柜]|保險[箱櫃]|门锁|門鎖|挂锁|警报|报警|金庫|南京錠|금고|자물쇠|(?<!\\p{L})(?:safe|vault|lock|locker|keypad|spind)(?!\\p{L})",
+].join("|");
+/** A part for larger expressions, which read folded text. */
+export const LOCK = `${COMBINATION}|${LOCKS}`;
+const IS_LOCK = new RegExp(LOCK, "u");
 
 const MOST_KNOWN = 1000;
 
@@ -42,6 +57,8 @@ function remembering(decide: (text: string) => boolean): (text: string) => boole
 
 /** Named so, a plain word can be a password too. */
 export const namesPassword = remembering((text) => IS_PASSWORD.test(forSearch(text)));
+
+export const namesLock = remembering((text) => IS_LOCK.test(forSearch(text)));
 
 /** Named so, a number can open a door, an alarm or a safe. */
 export const namesCode = remembering((text) => IS_CODE.test(forSearch(text)) || namesPassword(text));

@@ -77,6 +77,24 @@ it("shows the model the heading of a column, however far above it stands", async
   expect(result.output).not.toContain("4852");
 });
 
+it("lets a model decide by its words what may tell how to open a lock, also after a refusal", async () => {
+  const questions = new SecretQuestions();
+  await readWith(questions, async () => ({ allow: false }));
+  const findSecrets = vi.fn(async (excerpt: string) =>
+    Array.from(excerpt.matchAll(/⟦(\d+) “(?:left|right) 0[”,]/g), ([, mark]) => Number(mark)),
+  );
+  const harmless = "- 2 boxes\n- 3 parcels\n- 4 guests";
+  const road = "To the castle lock: left 200 m, right 50 m\nCombination A: 3 sets of 12";
+  const result = {
+    output: `Safe\n${harmless}\n- left 41\n- right 17\n${road}\nHall safe: left forty, then 17`,
+  };
+  await questions.check(call, result, [], { ask: vi.fn(), findSecrets });
+  expect(result.output.split("\n\n")[0]).toBe(
+    `Safe\n${harmless}\n- [hidden by Tovix]\n- [hidden by Tovix]\n${road}\nHall safe: [hidden by Tovix]`,
+  );
+  expect(findSecrets.mock.calls).toEqual([[expect.not.stringMatching(/41|17|200|forty/)]]);
+});
+
 it("shows no model a value where it stands once more in a sentence", async () => {
   const output =
     "We wrote down that the bank is opened by (sami@shop-1975x) and nothing else.\nBank: sami@shop-1975x";

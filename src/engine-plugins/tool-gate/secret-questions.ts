@@ -244,7 +244,7 @@ function lookAt(
   const found = new Map<string, string>();
   const excerpt = excerptOf(text, source, (candidate) => {
     const value = coreOf(candidate.value);
-    const isNamed = known.isRefused === true && namesPassword(candidate.name);
+    const isNamed = known.isRefused === true && namesPassword(candidate.name) && !candidate.isInWords;
     if ((candidate.isSure || isNamed) && !isSpared(candidate)) known.found.set(value, candidate.name);
     if (isSecret(value, known) && !found.has(value)) found.set(value, candidate.name);
     return found.has(value) || isHarmless(candidate, source, known) || isSpared(candidate);
@@ -322,7 +322,7 @@ function formsOf(excerpt: string, marked: Excerpt["marked"], source: string): st
 
 /** A key with many lines is known by its longest, the same in each form in which a file is printed. */
 const coreOf = (value: string): string =>
-  value.length < 100
+  value.length < 100 || !/[^\s"']{30}/.test(value)
     ? value
     : value
         .split(/[\s"']+|\\[nr]/)

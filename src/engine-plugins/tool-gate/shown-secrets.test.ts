@@ -154,6 +154,29 @@ it.each([
     "Haustür: ?\nTresor: ?\nSafe Büro ?\nKeller Hansator ?\nKoffer ?\nSpind: ?\nRad ?\nSafe: ?",
   ],
   ["a.txt", "Kombination Tresor: links 34, rechts 12, links 88", "Kombination Tresor: ?"],
+  // In words, as people tell each other how to open a safe or to switch off an alarm.
+  [
+    "a.txt",
+    "Tresor\n- links 41\n- rechts 17\n\nSafe: zweimal links bis 30. Dann rechts bis 12. Anna weiß es auch.",
+    "Tresor\n- ?\n- ?\n\nSafe: ?. Anna weiß es auch.",
+  ],
+  [
+    "a.txt",
+    "Tresor: links einundvierzig, rechts siebzehn\n保险箱：左四十一，右十七\nCoffre : gauche vingt, droite douze",
+    "Tresor: ?\n保险箱：?\nCoffre : ?",
+  ],
+  ["Tresor.txt", "links 41, rechts 17, links 63", "?"],
+  [
+    "a.txt",
+    "alarm panel: hold star, then 4, 4, 1, 9\nThe alarm in the hall is off when you hold the star and type 4-4-1-9 there.",
+    "alarm panel: ?\nThe alarm in the hall is off when you hold the star and type ? there.",
+  ],
+  [
+    "a.xlsx",
+    "| Coffre | gauche 41, droite 17 | Anna |\n保险箱：左转41，右转17\nالخزنة: يمين ٤١ ثم يسار ١٧",
+    "| Coffre | ? | Anna |\n保险箱：?\nالخزنة: ?",
+  ],
+  ["a.txt", "Alarm: 4419, Tresor: links 41, rechts 17", "Alarm: ?, Tresor: ?"],
   ["a.txt", "Backup codes\n1234 5678\n9876 5432", "Backup codes\n?\n?"],
   ["a.txt", `BitLocker: ${Array(8).fill("482913").join("-")}`, "BitLocker: ?"],
   ["a.md", "Recovery codes\nAB12-CD34\nEF56-GH78\nIJ90-KL12", "Recovery codes\n?\n?\n?"],
@@ -272,6 +295,10 @@ it.each([
   ],
   ["pytest", "FAILED tests/test_main.py::test_since[since1-ERROR 1] at 0x7fc6b36e4ad0>"],
   ["a.pdf", "Species 2019 2020 2021\nLapwing 12 9 17.5"],
+  [
+    "a.md",
+    "200 g Mehl, 3 Eier, 20 min bei 180 Grad\nDann links 200 m, rechts 50 m\nBankdrücken 3 x 12, 60 kg\nDer Alarm geht um 7:30 Uhr.",
+  ],
   ["notes.md", "We travel in winter. Reset your password by mail."],
 ])("raises nothing in %s", (source, text) => {
   expect(hide(source, text)).toBe(text);

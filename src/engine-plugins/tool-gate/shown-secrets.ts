@@ -1,5 +1,6 @@
 import { forSearch } from "../../shared/values/index.ts";
-import { namesCode, namesPassword, PASSWORD } from "./secret-names.ts";
+import { stepsIn } from "./lock-steps.ts";
+import { COMBINATION, LOCK, namesCode, namesLock, namesPassword, PASSWORD } from "./secret-names.ts";
 import { coreOf, dataIn, nameIn, type Part, piecesOf } from "./text-layout.ts";
 import {
   couldBePassword,
@@ -21,6 +22,8 @@ export interface Candidate {
   readonly name: string;
   /** Nothing else looks like it. */
   readonly isSure?: boolean;
+  /** It may tell in words how to open a lock, and only its numbers are secret. */
+  readonly isInWords?: boolean;
   /** What stands around it in its line. */
   readonly around: readonly [before: string, after: string];
 }
@@ -33,8 +36,10 @@ export const isLikely = ({ value, name, isSure }: Candidate): boolean =>
   isSure || isPasswordLike(value) || isMachineMade(value) || value.includes(" ") || namesPassword(name);
 
 /** A file in which somebody, or a program, keeps passwords. Code about them has other endings. */
+const NOTES = String.raw`[\p{L}\d_ -]*\.(?:txt|md|csv|docx?|odt|rtf|pdf|xlsx?|ods)(?!\w)`;
+const IS_ABOUT_LOCK = new RegExp(`(?:${LOCK})${NOTES}`, "u");
 const IS_LIST = new RegExp(
-  `(?:${PASSWORD}|pass(?!port|ag)|log-?in|zugang)[\\p{L}\\d_ -]*\\.(?:txt|md|csv|docx?|odt|rtf|pdf|xlsx?|ods)(?!\\w)|` +
+  `(?:${PASSWORD}|pass(?!port|ag)|log-?in|zugang)${NOTES}|` +
     "\\.(?:\\w*pass\\w*|netrc|[\\w-]*credentials)(?!\\w)",
   "u",
 );
@@ -79,9 +84,12 @@ export const changeCandidates = (text: string, source: string, change: Change): 
 export function changeInPieces(text: string, source: string, change: Change): string[] {
   // Spares looking for them in each line.
   const hasNames = namesCode(text);
+  const hasLocks = namesLock(text);
   const surroundings = {
     hasNames,
+    hasLocks,
     isList: IS_LIST.test(forSearch(source)),
+    isAboutLock: IS_ABOUT_LOCK.test(forSearch(source)),
     isProgram: isProgram(text),
     isData: dataIn(text),
   };
@@ -89,7 +97,7 @@ export function changeInPieces(text: string, source: string, change: Change): st
     PRIVATE_KEY,
     (_all, begin, name, value) => begin + change({ value, name, isSure: true, around: ["", ""] }),
   );
-  const pieces = piecesOf(withoutKeys, hasNames);
+  const pieces = piecesOf(withoutKeys, hasNames, hasLocks);
   const changeAll = (change: Change, isWary: boolean) => {
     const known = { ...surroundings, isWary };
     return pieces.map((parts) =>
@@ -108,7 +116,9 @@ export function changeInPieces(text: string, source: string, change: Change): st
 interface Surroundings {
   /** Something is called a password or a code. */
   readonly hasNames: boolean;
+  readonly hasLocks: boolean;
   readonly isList: boolean;
+  readonly isAboutLock: boolean;
   readonly isProgram: boolean;
   readonly isData: ReturnType<typeof dataIn>;
   /** Something else in the text could open something. */
@@ -144,8 +154,8 @@ function isProgram(text: string): boolean {
 }
 
 function changeInPart(
-  { text: line, label, isCell, row }: Part,
-  { hasNames, isList, isProgram, isData, isWary }: Surroundings,
+  { text: line, label, lock, isCell, row }: Part,
+  { hasNames, hasLocks, isList, isAboutLock, isProgram, isData, isWary }: Surroundings,
   change: Change,
 ): string {
   const changeWhole = (value: string, name: string) => {
@@ -165,6 +175,9 @@ function changeInPart(
   const isCode = isProgram && !COMMENT.test(line);
   const isShort = !isCode && !/[;{(,[]\s*$/.test(line) && !SENTENCE.test(line);
   const hasPassword = hasNames && namesPassword(line);
+  const hasLock = hasLocks && !isCode && namesLock(row[0] + line + row[1]);
+  const isBelowLock = !isCode && (lock !== "" || isAboutLock);
+  const mayHaveSteps = hasLock || isBelowLock;
 
   function isRaised(value: string, before: string, after: string): boolean {
     if (isPasswordLike(value)) return true;
@@ -194,7 +207,23 @@ function changeInPart(
     if (!isCodeNumber(value, mayBeYear, isWary) || /"\s*:\s*$/.test(before)) return false;
     const [untilNext = ""] = after.split(/[,;] (?=\p{L})/u);
     const isAlone = /\p{L}/u.test(name) && !/\p{N}/u.test(name + untilNext);
-    return namesCode(line) || (isAlone && (isShort || isWary));
+    return (
+      namesCode(line) ||
+      (hasLock && isCodeNumber(value, mayBeYear, false)) ||
+      (isAlone && (isShort || isWary))
+    );
+  }
+
+  function withoutSteps(from: number, to: number): string {
+    const text = line.slice(from, to);
+    const steps = mayHaveSteps ? stepsIn(text, isBelowLock) : null;
+    if (!steps) return text;
+    const [start, end] = steps;
+    const [before, after] = [line.slice(0, from + start), line.slice(from + end)];
+    const name = nameIn(before) || lock || label;
+    const around = [row[0] + before, after + row[1]] as const;
+    const value = text.slice(start, end);
+    return text.slice(0, start) + change({ value, name, isInWords: true, around }) + text.slice(end);
   }
 
   let changed = "";
@@ -205,6 +234,7 @@ function changeInPart(
     const { skipped, address, user, inAddress, phrase, inQuotes, quoted, lone, whole, grouped, token } =
       match.groups ?? {};
     if (skipped || (address && !inAddress)) continue;
+    if (phrase && mayHaveSteps && isCombination(line, phrase)) continue;
     const named = inAddress ?? phrase ?? inQuotes ?? quoted ?? lone;
     const folded = named ?? whole ?? grouped ?? token ?? "";
     const from = address ? `${address}${user}`.length : match[0].lastIndexOf(folded);
@@ -228,12 +258,19 @@ function changeInPart(
     if (!isCandidate) continue;
     const name = rowNameIn(before) || nameIn(before) || label;
     changed +=
-      line.slice(end, start) +
+      withoutSteps(end, start) +
       change({ value, name, isSure: isIssuedKey(value), around: [row[0] + before, after + row[1]] });
     end = start + value.length;
   }
-  return changed + line.slice(end);
+  return changed + withoutSteps(end, line.length);
 }
+
+const COMBINATIONS = new RegExp(COMBINATION, "giu");
+/** Not a password of several words, though it stands behind a name for one. */
+const isCombination = (line: string, phrase: string): boolean =>
+  stepsIn(phrase, false) !== null &&
+  !phrase.split(" ").some(isOdd) &&
+  !namesPassword(line.replace(COMBINATIONS, ""));
 
 /** The rest of a path with a space in it. */
 const isCutOff = (value: string, before: string) =>

@@ -1,5 +1,5 @@
 import { distinct, forSearch } from "../../shared/values/index.ts";
-import { namesCode } from "./secret-names.ts";
+import { namesCode, namesLock } from "./secret-names.ts";
 import { isIssuedNumber } from "./value-forms.ts";
 
 /* Where a value stands in a text: what names it, and whether it is one of many of its kind. */
@@ -9,15 +9,19 @@ export interface Part {
   readonly text: string;
   /** The heading of its column, or the line above. */
   readonly label: string;
+  /** The heading that names a lock, where this may tell how it opens. */
+  readonly lock: string;
   readonly isCell: boolean;
   /** What else stands in its row. */
   readonly row: readonly [before: string, after: string];
 }
 
 /** Lines, long ones in several pieces, and what separates them. What can hold no secret is a plain string. */
-export function piecesOf(text: string, hasNames: boolean): (string | Part)[][] {
+export function piecesOf(text: string, hasNames: boolean, hasLocks: boolean): (string | Part)[][] {
   let table: Table | null = null;
   let label = "";
+  let lock = "";
+  let linesBelow = 0;
   return text
     .split(/(\\n|\r?\n)/)
     .flatMap((line) => (line.length > 400 ? (line.match(/.{1,300}(?:[\s,;}&]|$)|.{1,300}/gs) ?? []) : line))
@@ -26,7 +30,7 @@ export function piecesOf(text: string, hasNames: boolean): (string | Part)[][] {
       const next = pieces[index + 2] ?? "";
       // Above the files that `ls` lists stands their size.
       const isTotal = PRINTED.test(next) && /^\p{L}+ \d+$/u.test(piece) && !namesCode(piece);
-      if (isTotal || PRINTED.test(piece)) return [piece];
+      if (isTotal || PRINTED.test(piece) || LINES_READ.test(piece)) return [piece];
       const number = numberBefore(piece, [pieces[index - 2], next]);
       const line = piece.slice(number.length);
       const cells = table ? line.split(table.separator) : [];
@@ -37,19 +41,30 @@ export function piecesOf(text: string, hasNames: boolean): (string | Part)[][] {
         return [
           number,
           ...cells.map((text, index) => ({
-            ...{ text, label: row.names[index] ?? "", isCell: true },
+            ...{ text, label: row.names[index] ?? "", lock: "", isCell: true },
             row: [cells.slice(0, index).join(""), cells.slice(index + 1).join("")] as const,
           })),
         ];
+      linesBelow++;
+      if (hasLocks && isLabel(line) && !/\p{N}/u.test(line) && namesLock(line))
+        [lock, linesBelow] = [nameIn(line), 0];
+      else if (linesBelow > MOST_BELOW) lock = "";
       const above = label;
       // It may stand above several numbers.
       if (/\p{L}/u.test(line)) label = isLabel(line) ? nameIn(line) : "";
-      return [number, { text: line, label: table ? "" : above, isCell: table !== null, row: ["", ""] }];
+      const isCell = table !== null;
+      return [number, { text: line, label: isCell ? "" : above, lock, isCell, row: ["", ""] }];
     });
 }
 
+/** Of the lines that may tell how to open the lock above them. */
+const MOST_BELOW = 6;
+
 /** The engine numbers the lines that it reads. */
 export const LINE_NUMBER = /^\d+: /;
+
+/** What it says below them. */
+const LINES_READ = /^\((?:End of file|Showing lines|Output capped)\b/;
 
 /** `grep` does too, and marks so those around what it has found. A combination may begin like that. */
 function numberBefore(line: string, around: readonly (string | undefined)[]): string {
