@@ -4,7 +4,7 @@ import type { ToolRecord } from "../../shared/records/index.ts";
 import { isFileWritingTool, writtenPaths } from "../../shared/turn/index.ts";
 import { distinct, fieldsOf, textOf } from "../../shared/values/index.ts";
 import { isInsideFolder, statOrNull } from "../base/index.ts";
-import { fileNamedBy, isReplaySafeTool, parseShellCommand } from "../tools/index.ts";
+import { fileNamedBy, isReplaySafeTool, parseShellCommand, type ShellCall } from "../tools/index.ts";
 import { MAX_FILE_BYTES } from "./versions/index.ts";
 
 /** A tool call that may have changed files which it does not name, and when it ran. */
@@ -118,9 +118,24 @@ export function namesFile(call: Pick<ChangingCall, "input">, location: string): 
 const MAX_SCRIPT_BYTES = 100_000;
 const MOST_SCRIPTS = 20;
 
-/** What a command is given, with the scripts that it runs: mostly these name the file that it changes. */
-export function withScripts(input: object, folder: string): readonly unknown[] {
-  const scripts = filesIn(input, folder).flatMap((file) => {
+/** None of them can write a file, whatever it is given. Of all others nobody knows. */
+const READERS = "cat cd cmp diff du echo grep head ls md5sum printf sha256sum stat tail true wc".split(" ");
+const EXTRACTION = /^node \$\{?TOVIX_EXTRACT_SCRIPT\}? --text /;
+
+export interface CommandReading {
+  /** What it is given, with the scripts that it runs: mostly these name the file that it changes. */
+  readonly input: readonly unknown[];
+  /** Those that are words of the command. */
+  readonly files: readonly string[];
+  readonly onlyReads: boolean;
+}
+
+export function readCommand(input: object, folder: string): CommandReading {
+  const { pipelines, complete } = parseShellCommand(textOf(fieldsOf(input).command));
+  const calls = pipelines.flat();
+  const words = distinct(calls.flatMap((call) => call.words)).slice(0, MOST_SCRIPTS);
+  const files = words.map((word) => path.resolve(folder, word)).filter((file) => statOrNull(file)?.isFile());
+  const scripts = files.flatMap((file) => {
     const size = statOrNull(file)?.size ?? 0;
     // To read one of the system's own, which have no size, may take for ever.
     if (size === 0 || size > MAX_SCRIPT_BYTES) return [];
@@ -130,14 +145,14 @@ export function withScripts(input: object, folder: string): readonly unknown[] {
       return [];
     }
   });
-  return [input, ...scripts];
-}
-
-/** Those that are words of a command. */
-export function filesIn(input: object, folder: string): readonly string[] {
-  const calls = parseShellCommand(textOf(fieldsOf(input).command)).pipelines.flat();
-  const words = distinct(calls.flatMap((call) => call.words)).slice(0, MOST_SCRIPTS);
-  return words.map((word) => path.resolve(folder, word)).filter((file) => statOrNull(file)?.isFile());
+  const onlyReads = ({ words, outputs }: ShellCall) =>
+    outputs.every((file) => file === "/dev/null") &&
+    (READERS.includes(words[0] ?? "") || EXTRACTION.test(words.join(" ")));
+  return {
+    input: [input, ...scripts],
+    files,
+    onlyReads: complete && calls.length > 0 && calls.every(onlyReads),
+  };
 }
 
 function folderChangedAt(folder: string): number {

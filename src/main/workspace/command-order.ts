@@ -1,15 +1,11 @@
 import { readdirSync } from "node:fs";
 import path from "node:path";
 import { withinTime } from "../../shared/time-limit/index.ts";
-import { namesFile } from "./changing-call.ts";
+import { type CommandReading, namesFile } from "./changing-call.ts";
 
-interface Starting {
+interface Starting extends CommandReading {
   readonly turnId: string;
   readonly folder: string;
-  /** With the scripts that it runs. */
-  readonly input: unknown;
-  /** Those of the folder that are words of the command. */
-  readonly files: readonly string[];
 }
 
 interface Working extends Starting {
@@ -35,7 +31,10 @@ export class CommandOrder {
   /** Answers what ends the command. */
   async enter(command: Starting): Promise<() => void> {
     const { turnId, folder } = command;
-    const others = [...this.#working].filter((other) => other.turnId !== turnId && other.folder === folder);
+    const others = [...this.#working].filter(
+      (other) =>
+        other.turnId !== turnId && other.folder === folder && !(command.onlyReads && other.onlyReads),
+    );
     const named = others.length > 0 ? [...command.files, ...filesAt(folder)] : [];
     const earlier = others.filter((other) =>
       [...named, ...other.files].some((file) => namesFile(command, file) && namesFile(other, file)),

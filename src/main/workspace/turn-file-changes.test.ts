@@ -993,6 +993,22 @@ describe("a reject takes back none of the work that another conversation or the 
     ]);
   });
 
+  it("and lets both go on at once where they only read it", async () => {
+    longestWritingMs = 60_000;
+    changes = start();
+    longestWritingMs = 0;
+    const first = await begin(anna, `node "$TOVIX_EXTRACT_SCRIPT" --text ${file} 2>/dev/null | head -5`);
+    const second = await begin(ben, `grep -c Ada ${file}`);
+    const writing = begin({ ...ben, turnId: "ben 2" }, `grep -c Ada ${file} > count.txt`);
+    let hasBegun = false;
+    void writing.then(() => {
+      hasBegun = true;
+    });
+    await pause(300);
+    expect(hasBegun).toBe(false);
+    for (const end of [first, second, writing]) await (await end)();
+  });
+
   it("where one writes there while the other's command still runs, which then does so too", async () => {
     const end = await begin(ben, "node slow.js");
     await work(anna, table("anna"));

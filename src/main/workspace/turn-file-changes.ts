@@ -22,10 +22,9 @@ import {
   type ChangingCall,
   callAt,
   callThatChanged,
-  filesIn,
   lastChangeOf,
   namesFile,
-  withScripts,
+  readCommand,
 } from "./changing-call.ts";
 import { CommandOrder } from "./command-order.ts";
 import {
@@ -293,9 +292,10 @@ export class TurnFileChanges {
     starting: StartingCommand,
   ): Promise<() => Promise<string>> {
     const { sessionId, turnId } = starting;
-    const input = withScripts(starting.input, folder);
-    const files = filesIn(starting.input, folder).filter((file) => isInsideFolder(folder, file));
-    const end = await this.#order.enter({ turnId, folder, input, files });
+    const reading = readCommand(starting.input, folder);
+    const { input } = reading;
+    const files = reading.files.filter((file) => isInsideFolder(folder, file));
+    const end = await this.#order.enter({ ...reading, turnId, folder, files });
     const letGo = await this.#options.versions
       .holdUnkept(folder, places, starting, (touched) =>
         this.#takeOthersWork({ ...starting, folder }, touched),
