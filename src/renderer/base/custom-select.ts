@@ -1,4 +1,5 @@
 import chevron from "lucide-static/icons/chevron-down.svg?raw";
+import { writeWords } from "./directed-lines.ts";
 import { el, icon } from "./dom.ts";
 import { openPopover, type Popover, walkWithKeys } from "./popover.ts";
 
@@ -38,7 +39,7 @@ function sync(shell: Shell): void {
   const { select, button, label, menu, wrapper } = shell;
   const selected = selectedOption(select);
   const text = optionText(selected);
-  label.textContent = text;
+  writeWords(label, text);
   button.title = selected?.title || select.title || text;
   button.disabled = select.disabled;
   wrapper.classList.toggle("is-disabled", select.disabled);

@@ -1,4 +1,5 @@
 import { guard } from "lit-html/directives/guard.js";
+import { directedLines, writeWords } from "./directed-lines.ts";
 
 type Handlers = {
   [Name in keyof GlobalEventHandlersEventMap as `on${Capitalize<Name>}`]?: (
@@ -24,7 +25,10 @@ export function pageElement<Type extends HTMLElement>(id: string, type: new () =
   throw new Error(`The page has no ${type.name} with the id ${id}.`);
 }
 
-/** Creates an element: keys that begin with "on" are listeners, all others attributes. */
+/**
+ * Creates an element: keys that begin with "on" are listeners, all others attributes. A text with a direction of its own
+ * keeps its numbers in order.
+ */
 export function el<Tag extends keyof HTMLElementTagNameMap>(
   tag: Tag,
   className = "",
@@ -32,9 +36,11 @@ export function el<Tag extends keyof HTMLElementTagNameMap>(
 ): HTMLElementTagNameMap[Tag] {
   const element = document.createElement(tag);
   if (className) element.className = className;
+  const hasOwnDirection = (attributes.dir ?? (tag === "bdi" ? "auto" : "")) === "auto";
   for (const [name, value] of Object.entries(attributes)) {
     if (value === undefined) continue;
-    if (name === "textContent") element.textContent = String(value);
+    if (name === "textContent" && hasOwnDirection) writeWords(element, String(value));
+    else if (name === "textContent") element.textContent = String(value);
     else if (name === "innerHTML") element.innerHTML = String(value);
     else if (name.startsWith("on") && typeof value === "function")
       element.addEventListener(name.slice(2).toLowerCase(), value as EventListener);
@@ -42,6 +48,9 @@ export function el<Tag extends keyof HTMLElementTagNameMap>(
   }
   return element;
 }
+
+/** The same in a template. */
+export const drawWords = (text: string): unknown => guard([text], () => directedLines(text));
 
 /** Escapes a value for use inside a selector. */
 export function cssEscape(value: unknown): string {

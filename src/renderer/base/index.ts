@@ -6,6 +6,7 @@ export * from "./client.ts";
 export * from "./code-segments.ts";
 export * from "./custom-select.ts";
 export * from "./dialogs.ts";
+export * from "./directed-lines.ts";
 export * from "./dom.ts";
 export * from "./latest.ts";
 export * from "./layers.ts";

@@ -25,10 +25,11 @@ beforeEach(async () => {
 });
 
 const host = () => bench.page.locator("#host");
-const render = (text: string) =>
+const render = (text: string, folder = "") =>
   bench.page.evaluate(
-    (source) => globalThis.content.renderMarkdownFinal(document.getElementById("host"), source),
-    text,
+    ([source, place]) =>
+      globalThis.content.renderMarkdownFinal(document.getElementById("host"), source, { folder: place }),
+    [text, folder] as const,
   );
 
 const code = Array.from({ length: 20 }, (_, index) => `const line${index} = "a < b && c";`).join("\n");
@@ -398,40 +399,87 @@ test("Arabic runs from the right whatever word it begins with, and list numbers 
     "Excel هو البرنامج المناسب لهذا التقرير المالي كله.\n\nDear parents,\n\nIt is in English.\n\n| Time | Place |\n|---|---|\n| 8:00 | School gate |\n\nوهذا كل ما وجدته في الملفات عن الرحلة المدرسية يوم الخميس\n\n999. /tmp/a.pdf\n1000. Word",
   );
   const directions = await host()
-    .locator("p, table, ol, a")
+    .locator("p, table, ol")
     .evaluateAll((blocks) => blocks.map((block) => getComputedStyle(block).direction));
-  expect(directions).toEqual(["rtl", "ltr", "ltr", "ltr", "rtl", "rtl", "ltr"]);
+  expect(directions).toEqual(["rtl", "ltr", "ltr", "ltr", "rtl", "rtl"]);
   const room = await host()
     .locator("ol")
     .evaluate((list) => getComputedStyle(list).paddingRight);
   expect(Number.parseFloat(room)).toBeGreaterThan(40);
 });
 
-test.each(["answer", "message"])(
-  "the groups of a telephone number keep their order in an Arabic %s",
-  async (kind) => {
-    const words = "هاتف المدرسة 079 555 0142، أو ٠٧٩ ٥٥٥ ٠١٤٣";
-    if (kind === "answer") await render(words);
+const inWorkspace = (name: string) => `/home/ada/My New Work/${name}`;
+
+test.each([
+  {
+    kind: "answer",
+    words: "هاتف المدرسة 079 555 0142، أو ٠٧٩ ٥٥٥ ٠١٤٣",
+    fromTheLeft: ["٠٧٩", "٥٥٥", "٠١٤٣", "079", "555", "0142"],
+  },
+  { kind: "message", words: "هاتف ٠٧٩ ٥٥٥ ٠١٤٣", fromTheLeft: ["٠٧٩", "٥٥٥", "٠١٤٣", "هاتف"] },
+  {
+    kind: "message",
+    words: "Excel فاتورة-2027-001.pdf",
+    fromTheLeft: ["2027", "001", "pdf", "فاتورة", "Excel"],
+  },
+  {
+    kind: "answer",
+    words: "الملف `فاتورة-2027-001.pdf`",
+    fromTheLeft: ["2027", "001", "pdf", "فاتورة", "الملف"],
+  },
+  {
+    kind: "answer",
+    words: "See `فاتورة-2027-001.pdf` now",
+    fromTheLeft: ["See", "2027", "001", "pdf", "فاتورة", "now"],
+  },
+  {
+    kind: "answer",
+    words: `راجع ${inWorkspace("عقد.docx")} ثم ${inWorkspace("2027-002.txt")}`,
+    fromTheLeft: ["2027", "002", "txt", "ثم", "docx", "عقد", "راجع"],
+  },
+  {
+    kind: "answer",
+    words: `See ${inWorkspace("letters/عقود/عقد.docx")} today`,
+    fromTheLeft: ["See", "letters", "عقود", "عقد", "docx", "today"],
+  },
+])(
+  "numbers and names of files keep their order in the $kind $words",
+  async ({ kind, words, fromTheLeft }) => {
+    if (kind === "answer") await render(words, inWorkspace("").slice(0, -1));
     else
       await host().evaluate((place: HTMLElement, text) => {
         place.dir = "auto";
-        place.append(...globalThis.content.directedLines(text));
+        globalThis.content.writeWords(place, text);
       }, words);
-    const lefts = await host().evaluate((paragraph) =>
-      ["079", "555", "0142", "٠٧٩", "٥٥٥", "٠١٤٣"].map((group) => {
-        const range = document.createRange();
-        const texts = document.createTreeWalker(paragraph, NodeFilter.SHOW_TEXT);
-        while (!texts.nextNode()?.textContent?.includes(group));
-        const start = texts.currentNode.textContent?.indexOf(group) ?? 0;
-        range.setStart(texts.currentNode, start);
-        range.setEnd(texts.currentNode, start + group.length);
-        return range.getBoundingClientRect().left;
-      }),
+    const lefts = await host().evaluate(
+      (paragraph, groups) =>
+        groups.map((group) => {
+          const range = document.createRange();
+          const texts = document.createTreeWalker(paragraph, NodeFilter.SHOW_TEXT);
+          const isShown = ({ parentElement }: Node) => !parentElement?.closest(".markdown-folder");
+          while (
+            texts.nextNode() &&
+            !(isShown(texts.currentNode) && texts.currentNode.textContent?.includes(group))
+          );
+          const start = texts.currentNode.textContent?.lastIndexOf(group) ?? 0;
+          range.setStart(texts.currentNode, start);
+          range.setEnd(texts.currentNode, start + group.length);
+          return [group, range.getBoundingClientRect().left] as const;
+        }),
+      fromTheLeft,
     );
-    const rising = (lefts: number[]) => lefts.toSorted((one, other) => one - other);
-    expect([lefts.slice(0, 3), lefts.slice(3)]).toEqual([rising(lefts.slice(0, 3)), rising(lefts.slice(3))]);
+    expect(lefts.toSorted(([, one], [, other]) => one - other).map(([group]) => group)).toEqual(fromTheLeft);
   },
 );
+
+test("links to files stand where the words around them begin", async () => {
+  const names = ["عقد.docx", "فاتورة 2027-001.docx", "قائمة المسافرين.xlsx", "Offer for the group.pdf"];
+  await render(`الملفات جاهزة:\n\n${names.map(inWorkspace).join("\n\n")}`, inWorkspace("").slice(0, -1));
+  const rights = await host()
+    .locator("a")
+    .evaluateAll((links) => links.map((link) => Math.round(link.getBoundingClientRect().right)));
+  expect([rights.length, new Set(rights).size]).toEqual([4, 1]);
+});
 
 test("signs, codes and foreign cells keep their order in Arabic, and a range is none", async () => {
   await render(

@@ -21,7 +21,6 @@ export {
   renderContentBlocks,
   renderMarkdownContent,
 } from "./markdown/content-blocks.ts";
-export { directedLines } from "./markdown/direction.ts";
 export { fencedCode } from "./markdown/fences.ts";
 export { renderStreamingMarkdown } from "./markdown/streaming.ts";
 export { drawingCost } from "./markdown/syntax/sections.ts";

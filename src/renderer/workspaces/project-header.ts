@@ -3,7 +3,7 @@ import more from "lucide-static/icons/ellipsis.svg?raw";
 import grip from "lucide-static/icons/grip-vertical.svg?raw";
 import plus from "lucide-static/icons/plus.svg?raw";
 import shield from "lucide-static/icons/shield-check.svg?raw";
-import { el, icon, type ProjectSummary, t } from "../base/index.ts";
+import { el, icon, type ProjectSummary, t, writeWords } from "../base/index.ts";
 import type { MenuPlace } from "./menu-place.ts";
 
 /** What the header's controls do; the header itself does nothing. */
@@ -89,7 +89,7 @@ export function createWorkspaceProjectHeader(actions: ProjectHeaderActions): Pro
         "aria-label",
         t("workspaceOrder.position", { name: project.name, position, total }),
       );
-      if (name.textContent !== project.name) name.textContent = project.name;
+      if (name.textContent !== project.name) writeWords(name, project.name);
       name.title = t("sidebar.renameFolderHint");
       nameControl(handle, t("workspaceOrder.dragHandle"));
       nameControl(newSession, t("sidebar.newSession"));

@@ -1,5 +1,4 @@
 import type { SessionSummary } from "../../shared/channels/index.ts";
-import { firstNames } from "../../shared/values/index.ts";
 import {
   client,
   confirmDialog,
@@ -7,6 +6,7 @@ import {
   type ProjectSummary,
   store,
   t,
+  tellNames,
 } from "../base/index.ts";
 import { attempt, goOnWriting, showChange, type TreeContext, tellFailure, workspaceOf } from "./context.ts";
 import { promptSessionName } from "./name-prompt.ts";
@@ -145,7 +145,7 @@ export async function tasksIn(sessions: readonly SessionSummary[]): Promise<stri
 const withWhatEnds = (isAtWork: boolean, tasks: readonly string[], message: string): string =>
   [
     isAtWork && t("confirm.endsWork"),
-    tasks.length > 0 && t("confirm.endsTasks", { names: firstNames(tasks) }),
+    tasks.length > 0 && t("confirm.endsTasks", { names: tellNames(tasks) }),
     message,
   ]
     .filter(Boolean)

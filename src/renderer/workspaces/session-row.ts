@@ -1,6 +1,6 @@
 import more from "lucide-static/icons/ellipsis.svg?raw";
 import type { SessionSummary } from "../../shared/channels/index.ts";
-import { el, icon, t } from "../base/index.ts";
+import { el, icon, t, writeWords } from "../base/index.ts";
 import type { MenuPlace } from "./menu-place.ts";
 import { nameControl } from "./project-header.ts";
 import type { SessionStatus } from "./surroundings.ts";
@@ -94,7 +94,7 @@ export function createSessionRow(first: SessionSummary, actions: SessionRowActio
       session = shown;
       element.dataset.sessionId = shown.id;
       element.dataset.projectId = projectId;
-      if (title.textContent !== shown.title) title.textContent = shown.title;
+      if (title.textContent !== shown.title) writeWords(title, shown.title);
       title.title = t("sidebar.renameSessionHint");
       if (menu) nameControl(menu, t("sidebar.sessionActions"));
       showCount(shown.messageCount);

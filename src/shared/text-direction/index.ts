@@ -55,10 +55,10 @@ export const isMisjudgedByFirstLetter = (line: string): boolean =>
  * For `split`, which then answers telephone numbers and codes such as 2026-031 and 4711-B at odd places. Arabic text
  * around such groups would put the last one first. A telephone number has nine digits or more, so that no date is among
  * them. The second part of a code has a letter, is shorter or begins with 0, while a range rises, and is read from the
- * right.
+ * right. In a file's name, words may be tied to a code, and the ending goes with it.
  */
 export const GROUPED_DIGITS =
-  /((?<![\p{Nd}\p{sc=Latin}+][ -]?)(?=\+|[0٠])(?=\+?\p{Nd}(?:[ -]?\p{Nd}){8})(?:\+\p{Nd}+(?:[ -]\p{Nd}+)+|\p{Nd}{2,}(?:[ -]\p{Nd}{2,})+)|(?<![\p{L}\p{N}.,:/+-])(?:\p{Nd}{3,}-[0٠]\p{Nd}+|\p{Nd}{3}-\p{Nd}{1,2}|\p{Nd}{4,}-\p{Nd}{1,3}|\p{Nd}+(?:[-/]\p{Nd}+)*[-/]\p{sc=Latin}[\p{sc=Latin}\p{Nd}/-]*)(?![\p{N}/-]|[.,:]\p{N}))/u;
+  /((?<![\p{Nd}\p{sc=Latin}+][ -]?)(?=\+|[0٠])(?=\+?\p{Nd}(?:[ -]?\p{Nd}){8})(?:\+\p{Nd}+(?:[ -]\p{Nd}+)+|\p{Nd}{2,}(?:[ -]\p{Nd}{2,})+)|(?<![\p{L}\p{N}.,:+]|(?<!\p{sc=Arabic})[-/])(?:\p{Nd}{3,}[-_][0٠]\p{Nd}+|\p{Nd}{3}[-_]\p{Nd}{1,2}|\p{Nd}{4,}[-_]\p{Nd}{1,3}|\p{Nd}+(?:[-/]\p{Nd}+)*[-/]\p{sc=Latin}[\p{sc=Latin}\p{Nd}/-]*)(?:\.\p{sc=Latin}+\d?)?(?!\p{N}|[-/](?!\p{sc=Arabic})|[.,:_]\p{N}))/u;
 
 /** With its unit. Such a text keeps its order, and only stands where the text around it begins. */
 export const isFigure = (text: string): boolean =>

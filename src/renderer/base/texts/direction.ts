@@ -1,8 +1,18 @@
+import { GROUPED_DIGITS } from "../../../shared/text-direction/index.ts";
+
 const BEGIN = "\u2068";
 const BEGIN_LEFTWARD = "\u2067";
 
 /** A name or a path that keeps its own direction inside a sentence, and does not turn the words around it. */
-export const isolated = (text: string): string => `${BEGIN}${text}\u2069`;
+export const isolated = (text: string): string => `${BEGIN}${withCodesInOrder(text)}\u2069`;
+
+/** Behind Arabic letters, the parts of 2027-001 would change places, and a line could end between them. */
+const withCodesInOrder = (text: string): string =>
+  (hasArabic(text) ? text.split(GROUPED_DIGITS) : [text])
+    .map((part, index) => (index % 2 ? `\u2066\u202d${part.replaceAll("-", "-\u2060")}\u202c\u2069` : part))
+    .join("");
+
+export const hasArabic = (text: string) => /\p{sc=Arab}/u.test(text);
 
 /** Behind the name of an Arabic folder, a date in a file's name would turn around. */
 export const withNamesIsolated = (path: string): string => path.replace(/[^/\\]+/g, (name) => isolated(name));
@@ -14,13 +24,17 @@ export function isolatedPath(path: string): string {
 }
 
 /**
- * Among words that run from the right, a path would have its first slash at its end. A list of isolated names runs as the
- * sentence does.
+ * Among words that run from the right, a path would have its first slash at its end, and an Arabic name takes what
+ * follows it in another sentence along. A list of isolated names runs as the sentence does.
  */
-export const eachIsolated = (values: Readonly<Record<string, unknown>>): Record<string, unknown> =>
+export const eachIsolated = (
+  values: Readonly<Record<string, unknown>>,
+  isFromRight: boolean,
+): Record<string, unknown> =>
   Object.fromEntries(
     Object.entries(values).map(([name, value]) => {
-      const isDone = value == null || /^[\u2067\u2068]/.test(String(value));
-      return [name, isDone ? value : isolated(String(value))];
+      const text = String(value ?? "");
+      const isOpen = !/^[\u2067\u2068]/.test(text) && (isFromRight || hasArabic(text));
+      return [name, value != null && isOpen ? isolated(text) : value];
     }),
   );

@@ -20,6 +20,7 @@ export {
   setLocale,
   type TextTable,
   t,
+  tellNames,
 } from "./locale.ts";
 export {
   type Named,

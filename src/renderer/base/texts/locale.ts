@@ -1,7 +1,8 @@
 import { fillPlaceholders, LOCALES, type Locale } from "../../../shared/locales/index.ts";
+import { firstNames } from "../../../shared/values/index.ts";
 import { client } from "../client.ts";
 import { createLatest } from "../latest.ts";
-import { eachIsolated } from "./direction.ts";
+import { eachIsolated, hasArabic, isolatedPath } from "./direction.ts";
 
 export type TextTable = Readonly<Record<string, string>>;
 type Loader = () => Promise<{ default: TextTable }>;
@@ -48,7 +49,12 @@ function own<Value>(record: Readonly<Record<string, Value>>, key: string): Value
 /** The text of a key in the current language, else in English, else the key itself. */
 export function t(key: string, values?: Readonly<Record<string, unknown>>): string {
   const text = own(table, key) ?? own(english, key) ?? key;
-  return values ? fillPlaceholders(text, isRtl() ? eachIsolated(values) : values) : text;
+  return values ? fillPlaceholders(text, eachIsolated(values, isRtl())) : text;
+}
+
+/** For a sentence: the first names of a list, each in its own direction where that may differ. */
+export function tellNames(names: readonly string[]): string {
+  return firstNames(isRtl() || names.some(hasArabic) ? names.map(isolatedPath) : names);
 }
 
 export const hasText = (key: string): boolean => t(key) !== key;

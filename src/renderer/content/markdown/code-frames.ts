@@ -1,7 +1,6 @@
 import { directionOf } from "../../../shared/text-direction/index.ts";
-import { el, t } from "../../base/index.ts";
+import { directedLines, el, t } from "../../base/index.ts";
 import { copyText } from "../copy-text.ts";
-import { directedLines } from "./direction.ts";
 
 const EXPANDED_LIMIT = 200;
 const COPY_NOTE_MS = 1400;

@@ -1,28 +1,27 @@
-import {
-  blockDirections,
-  GROUPED_DIGITS,
-  isMisjudgedByFirstLetter,
-} from "../../../shared/text-direction/index.ts";
-import { el } from "../../base/index.ts";
+import { blockDirections } from "../../../shared/text-direction/index.ts";
+import { el, namesInOrder, withNumbersInOrder } from "../../base/index.ts";
 
 const BLOCKS_OF_WORDS = "p, h1, h2, h3, h4, h5, h6, ul, ol, blockquote, .markdown-table";
-const KEPT_AS_WRITTEN = "a, code, pre, .katex";
-/** For `split`. A sign after another number belongs to a range or a date. Units that stand at the number stay there. */
-const SIGNED_NUMBER =
-  /(?<=^|[\s\p{Cf}\p{Ps}\p{Pi}\p{Sm}:،/])(?<![\p{N}\p{Sc}%٪°)]\p{Zs})([-−+]\p{Sc}?\d(?:[\d.,]*\d)?(?:\/?[\p{Sc}\p{sc=Latin}\d%٪°²³])*)/u;
+const KEPT_AS_WRITTEN = "pre, bdo, .katex";
 
 /** Turns the blocks that are written in another script than their answer, as a translation is. */
 export function turnBlocks(tree: DocumentFragment, host: HTMLElement): void {
   const around = host.dir === "rtl" ? "rtl" : "ltr";
   const blocks = [...tree.children].filter((block) => block.matches(BLOCKS_OF_WORDS));
-  const directions = blockDirections(
-    around,
-    blocks.map((block) => block.textContent),
-  );
+  const directions = blockDirections(around, blocks.map(ownWords));
   for (const [index, block] of blocks.entries()) {
     const direction = directions[index] ?? around;
     if (direction !== around && !block.hasAttribute("dir")) block.setAttribute("dir", direction);
   }
+}
+
+/** Without code and the names of files, which have a direction of their own wherever they stand. */
+function ownWords(block: Element): string {
+  const names = "code, .markdown-local-file-link, .markdown-folder";
+  if (!block.querySelector(names)) return block.textContent;
+  const words = block.cloneNode(true) as Element;
+  for (const name of words.querySelectorAll(names)) name.remove();
+  return words.textContent;
 }
 
 /**
@@ -33,7 +32,7 @@ export function keepForeignLinesInOrder(tree: DocumentFragment, host: HTMLElemen
   if (host.dir !== "rtl" && !tree.querySelector('[dir="rtl"]')) return;
   for (const line of tree.querySelectorAll<HTMLElement>("td, th, li, p, h1, h2, h3, h4, h5, h6")) {
     const isFromRight = (line.closest("[dir]")?.getAttribute("dir") ?? host.dir) === "rtl";
-    if (!isFromRight || !/^(?!.*[\p{sc=Arabic}\p{sc=Hebrew}]).*\p{L}/su.test(line.textContent)) continue;
+    if (!isFromRight || !/^(?!.*[\p{sc=Arabic}\p{sc=Hebrew}]).*\p{L}/su.test(ownWords(line))) continue;
     if (line.querySelector(":is(p, ul, ol, pre, table, input, .katex)")) continue;
     const kept = el("bdi", "", { dir: "ltr" });
     kept.append(...line.childNodes);
@@ -41,10 +40,20 @@ export function keepForeignLinesInOrder(tree: DocumentFragment, host: HTMLElemen
   }
 }
 
+/** In a path from the left, the names of Arabic folders would change places. */
+export function keepPathsInOrder(tree: DocumentFragment): void {
+  for (const path of tree.querySelectorAll("a.markdown-local-file-link, :not(pre) > code"))
+    for (const node of [...path.childNodes])
+      if (node instanceof Text && /^\P{L}*\p{sc=Latin}.*[/\\]/u.test(node.data))
+        node.replaceWith(...namesInOrder(node.data));
+}
+
 /** In a text from the right, the groups of a telephone number would change places, and a minus would follow its number. */
 export function keepNumbersInOrder(tree: DocumentFragment, host: HTMLElement): void {
-  const isFromRight = ({ parentElement }: Text) =>
-    (parentElement?.closest("[dir]")?.getAttribute("dir") ?? host.dir) === "rtl";
+  const isFromRight = ({ data, parentElement }: Text) =>
+    /[\p{sc=Arabic}\p{sc=Hebrew}]/u.test(data) ||
+    ((parentElement?.closest("[dir]")?.getAttribute("dir") ?? host.dir) === "rtl" &&
+      !parentElement?.closest("a, code"));
   const texts = document.createTreeWalker(tree, NodeFilter.SHOW_TEXT);
   const found: Text[] = [];
   for (let node = texts.nextNode(); node; node = texts.nextNode())
@@ -59,28 +68,4 @@ export function keepNumbersInOrder(tree: DocumentFragment, host: HTMLElement): v
     const parts = withNumbersInOrder(text.data);
     if (parts.length > 1) text.replaceWith(...parts);
   }
-}
-
-const withNumbersInOrder = (text: string): (string | HTMLElement)[] =>
-  text
-    .split(GROUPED_DIGITS)
-    .flatMap((part, index) => (index % 2 ? inOrder(part) : part.split(SIGNED_NUMBER).map(keepEachSecond)));
-
-const keepEachSecond = (part: string, index: number) => (index % 2 ? inOrder(part) : part);
-
-const inOrder = (textContent: string) => el("bdo", "", { dir: "ltr", textContent });
-
-/**
- * Plain text, with its numbers in order, and a mark on each line that runs from the right although its first
- * word does not.
- */
-export function directedLines(text: string): (string | HTMLElement)[] {
-  if (!/[\p{sc=Arabic}\p{sc=Hebrew}]/u.test(text)) return [text];
-  return text.split(/(\n+)/).flatMap((line) => {
-    const parts = withNumbersInOrder(line);
-    if (!isMisjudgedByFirstLetter(line)) return parts;
-    const turned = el("bdi", "", { dir: "rtl" });
-    turned.append(...parts);
-    return [turned];
-  });
 }

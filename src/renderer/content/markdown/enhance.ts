@@ -2,7 +2,7 @@ import { t } from "../../base/index.ts";
 import { showKnownColours } from "./code-colours.ts";
 import { frameCode, openRememberedCode } from "./code-frames.ts";
 import { placeDrawings } from "./diagrams.ts";
-import { keepForeignLinesInOrder, keepNumbersInOrder, turnBlocks } from "./direction.ts";
+import { keepForeignLinesInOrder, keepNumbersInOrder, keepPathsInOrder, turnBlocks } from "./direction.ts";
 import { listenToHost } from "./host-events.ts";
 import { showKnownImages } from "./images.ts";
 import { autolinkLocalFilePaths, shortenPaths } from "./local-paths.ts";
@@ -19,11 +19,12 @@ export function enhanceRenderedMarkdown(
   options: { isComplete: boolean; isGrowing: boolean; folder: string },
 ): void {
   listenToHost(host);
-  turnBlocks(tree, host);
-  keepForeignLinesInOrder(tree, host);
   showKnownImages(tree, host);
   autolinkLocalFilePaths(tree, options.isGrowing);
   shortenPaths(tree, options.folder, options.isGrowing);
+  turnBlocks(tree, host);
+  keepForeignLinesInOrder(tree, host);
+  keepPathsInOrder(tree);
   keepNumbersInOrder(tree, host);
   for (const link of tree.querySelectorAll<HTMLElement>("a.markdown-local-file-link"))
     link.title ||= link.dataset.localFilePath ?? "";

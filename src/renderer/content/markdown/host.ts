@@ -1,5 +1,7 @@
 import { directionOf } from "../../../shared/text-direction/index.ts";
 
+const DECIDING_LENGTH = 1000;
+
 /** Each render of a host gets a number, so that what comes late can tell whether it is still wanted. */
 const renders = new WeakMap<HTMLElement, number>();
 
@@ -10,11 +12,17 @@ export function beginRender(host: HTMLElement): () => boolean {
   return () => renders.get(host) === mine;
 }
 
+/** The name of a file in it says nothing about the sentence. In a text that still grows, its end is to come. */
+function withoutCode(text: string): string {
+  const words = text.slice(0, DECIDING_LENGTH).replace(/`[^`\n]*(?:`|$)/g, " ");
+  return /\p{L}/u.test(words) ? words : text;
+}
+
 /** Runs a render. A text that breaks a library is shown as it was written; then the answer is false. */
 export function renderOrShowPlain(host: HTMLElement, text: string, render: () => void): boolean {
   // Keeps whatever an answer holds within its own bounds.
   host.classList.add("markdown-body");
-  const direction = directionOf(text);
+  const direction = directionOf(withoutCode(text));
   if (host.dir !== direction) host.dir = direction;
   try {
     render();

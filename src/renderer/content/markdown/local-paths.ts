@@ -40,7 +40,6 @@ function linkPaths(text: Text, isGrowing: boolean): void {
       href: linkAddress(path),
       "data-local-file-path": path,
       textContent: path,
-      dir: "ltr",
     });
     parts.push(text.data.slice(end, index), link);
     end = index + path.length;

@@ -1,2 +1,2 @@
-export { store } from "../../base/index.ts";
+export { store, writeWords } from "../../base/index.ts";
 export * from "../index.ts";

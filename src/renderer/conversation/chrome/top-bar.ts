@@ -1,4 +1,4 @@
-import { $, type ProjectSummary, store, t } from "../../base/index.ts";
+import { $, type ProjectSummary, store, t, writeWords } from "../../base/index.ts";
 import { hasPendingPrompts, runtimeStore } from "../../live-turn/index.ts";
 import { activeProject, activeSession } from "./active.ts";
 
@@ -53,5 +53,5 @@ function workspaceLine(project: ProjectSummary | null): string {
 
 /** A live region tells what is written into it, also when nothing has changed. */
 function write(element: HTMLElement, text: string): void {
-  if (element.textContent !== text) element.textContent = text;
+  if (element.textContent !== text) writeWords(element, text);
 }

@@ -1,5 +1,5 @@
 import { clamp } from "../../../shared/values/index.ts";
-import { detachAutoFollowForUserNavigation, el, scrollToBottom, t } from "../../base/index.ts";
+import { detachAutoFollowForUserNavigation, el, scrollToBottom, t, writeWords } from "../../base/index.ts";
 import { isAtEnd } from "./model.ts";
 
 /** The ribs beside a conversation and what the pointer does with them. */
@@ -130,7 +130,7 @@ function applyPeak(rail: Rail, preview: HTMLElement, pointerY: number): void {
 }
 
 function showPreview({ element, ribs, labels }: Rail, preview: HTMLElement, index: number): void {
-  preview.textContent = labels[index] ?? "";
+  writeWords(preview, labels[index] ?? "");
   preview.hidden = !preview.textContent;
   const rib = ribs[index];
   if (preview.hidden || !rib) return;

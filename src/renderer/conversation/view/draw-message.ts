@@ -27,8 +27,10 @@ export function drawMessage(
   } catch (error) {
     // One broken record must not take the rest of the conversation with it.
     console.error("[conversation] a message is shown as plain text:", error);
-    const plain = el("article", "assistant-turn-article is-plain", { dir: "auto" });
-    plain.textContent = ownText(message);
+    const plain = el("article", "assistant-turn-article is-plain", {
+      dir: "auto",
+      textContent: ownText(message),
+    });
     plain.dataset.messageKey = key;
     return plain;
   }

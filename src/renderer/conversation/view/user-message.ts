@@ -7,8 +7,8 @@ import {
   type ScheduledRequest,
 } from "../../../shared/conversation/index.ts";
 import type { Attachment, ConversationMessage } from "../../../shared/records/index.ts";
-import { $, el, icon, store, t, typeInstead } from "../../base/index.ts";
-import { directedLines, renderAttachmentPreviews } from "../../content/index.ts";
+import { $, el, icon, store, t, typeInstead, writeWords } from "../../base/index.ts";
+import { renderAttachmentPreviews } from "../../content/index.ts";
 import { pageParts } from "../page-parts.ts";
 import { timeInWords } from "./times.ts";
 
@@ -29,7 +29,7 @@ export function drawUserMessage(sessionId: string, message: ConversationMessage)
   const body = el("div", "runtime-user-body", { title: time || undefined });
   if (text) {
     const words = el("div", "runtime-user-text", { dir: "auto" });
-    words.append(...directedLines(text));
+    writeWords(words, text);
     body.append(words);
   }
   renderAttachmentPreviews(body, message.files ?? [], { sessionId });

@@ -1,4 +1,4 @@
-import { el, t } from "../../base/index.ts";
+import { el, t, writeWords } from "../../base/index.ts";
 import type { LiveTurn } from "../model/index.ts";
 import { hasPendingPrompts, isOutcomeUnknown } from "../model/index.ts";
 import { TURN_VIEW_SLOT_ORDER, type TurnSlots, type TurnViewModel } from "../view/index.ts";
@@ -30,7 +30,7 @@ function nameSpeaker(article: HTMLElement, { speaker }: LiveTurn): void {
   const name = speaker || "Tovix";
   const shown = article.querySelector(".assistant-turn-name");
   if (!shown || shown.textContent === name) return;
-  shown.textContent = name;
+  writeWords(shown, name);
   const letter = /[\p{L}\p{N}]/u.exec(name.split(" · ").at(-1) ?? "")?.[0] ?? "T";
   article.querySelector(".assistant-turn-avatar")?.replaceChildren(letter.toUpperCase());
 }

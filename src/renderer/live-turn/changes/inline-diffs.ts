@@ -19,7 +19,7 @@ export function showInlineDiff(sessionId: string, diff: InlineDiff): void {
   const shown = el("div", "assistant-tool-diff", { dir: "ltr", "data-file-path": diff.filePath });
   // The row names the file of a call that was told to write it. A command or a patch may have changed several.
   if (diff.lines.length === 0 || row.dataset.toolFilePath !== diff.filePath)
-    shown.append(el("div", "assistant-tool-diff-file", { textContent: diff.fileName }));
+    shown.append(fileLine(diff.fileName));
   shown.append(...diffLineElements(diff.lines));
   if (diff.moreLines > 0)
     shown.append(
@@ -29,6 +29,12 @@ export function showInlineDiff(sessionId: string, diff: InlineDiff): void {
       }),
     );
   row.append(shown);
+}
+
+function fileLine(textContent: string): HTMLElement {
+  const line = el("div", "assistant-tool-diff-file");
+  line.append(el("bdi", "", { textContent }));
+  return line;
 }
 
 export function removeInlineDiff(sessionId: string, diff: InlineDiff): void {

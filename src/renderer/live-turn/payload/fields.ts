@@ -43,7 +43,12 @@ const preformatted = (text: string, name = "assistant-tool-field-value") =>
 export function appendPath(root: HTMLElement, payload: LooseRecord): void {
   const path = readToolInput(payload, "filePath").trim();
   if (path)
-    appendField(root, "path", "filePath", el("code", "assistant-tool-file-path", { textContent: path }));
+    appendField(
+      root,
+      "path",
+      "filePath",
+      el("code", "assistant-tool-file-path", { dir: "auto", textContent: path }),
+    );
 }
 
 export function appendPlainText(root: HTMLElement, key: string, text: string): void {

@@ -21,7 +21,7 @@ const kindOf = (type: string): MediaKind | "file" =>
 
 /** A path in code type. One on this machine shows its file when it is clicked, and has a button for that. */
 function filePathNodes(path: string, sessionId: string): HTMLElement[] {
-  const code = el("code", "assistant-generated-file-path", { textContent: path });
+  const code = el("code", "assistant-generated-file-path", { dir: "auto", textContent: path });
   if (localFilePathFromUrl(path) === null) return [code];
   code.classList.add("is-clickable");
   code.title = t("file.reveal");

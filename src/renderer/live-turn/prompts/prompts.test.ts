@@ -19,10 +19,13 @@ afterAll(() => bench?.stop());
 beforeEach(() => bench.load('<main id="host"></main><textarea id="promptInput"></textarea>'));
 
 /** Runs in the page, then draws the cards that wait. */
-const change = (work: (base: Entry, host: HTMLElement) => void) =>
+const change = <Given = undefined>(
+  work: (base: Entry, host: HTMLElement, given: Given) => void,
+  given?: Given,
+) =>
   bench.page.evaluate(`{
     const host = document.getElementById("host");
-    (${work})(globalThis.base, host);
+    (${work})(globalThis.base, host, ${JSON.stringify(given)});
     globalThis.base.render(host);
   }`);
 const card = (name: string | RegExp) => bench.page.getByRole("group", { name });
@@ -152,7 +155,7 @@ test("the Arabic words of a mail run from the right, and a command never does", 
     base.askPermission("p2", "bash", { command: "ملف.sh && ls" });
   });
   const endsLeftOfStart = (subject: Element, line: string) => {
-    const text = subject.firstChild as Text;
+    const text = [...subject.childNodes].find(({ textContent }) => textContent?.includes(line)) as Text;
     const leftOf = (at: number) => {
       const range = document.createRange();
       range.setStart(text, at);
@@ -167,22 +170,31 @@ test("the Arabic words of a mail run from the right, and a command never does", 
   expect(await subject("ملف.sh").evaluate(endsLeftOfStart, "ملف.sh && ls")).toBe(false);
 });
 
-test("the names of a path stand in its order, Arabic ones too, and the command can be copied as it is", async () => {
-  const command = "cp /home/التنزيلات/عقود/عقد.pdf /media";
-  await change((base) =>
-    base.askPermission("p1", "bash", { command: "cp /home/التنزيلات/عقود/عقد.pdf /media" }),
-  );
+test.each([
+  {
+    ...{ tool: "bash", input: { command: "cp /home/التنزيلات/عقود/عقد.pdf /media" } },
+    fromTheLeft: ["/home", "التنزيلات", "عقود", "عقد", "/media"],
+  },
+  {
+    ...{ tool: "show_secrets", input: { paths: ["a.txt", "فواتير/رحلات 2027-001.pdf"] } },
+    fromTheLeft: ["2027", "001", "pdf", "رحلات", "فواتير"],
+  },
+])("the names of a path stand in its order for $tool, and can be copied as they are", async (asked) => {
+  await change((base, _host, { tool, input }) => base.askPermission("p1", tool, input), asked);
   const subject = bench.page.locator("pre");
-  expect(await subject.textContent()).toBe(command);
-  const lefts = await subject.evaluate((pre) =>
-    ["/home", "التنزيلات", "عقود", "عقد", "/media"].map((name) => {
-      const texts = [...pre.childNodes].filter((node) => node instanceof Text);
-      const text = texts.find(({ data }) => data.includes(name)) as Text;
-      const range = document.createRange();
-      range.setStart(text, text.data.indexOf(name));
-      range.setEnd(text, text.data.indexOf(name) + name.length);
-      return range.getBoundingClientRect().left;
-    }),
+  expect(await subject.textContent()).toContain(Object.values(asked.input).flat().at(-1));
+  const lefts = await subject.evaluate(
+    (pre, names) =>
+      names.map((name) => {
+        const texts = document.createTreeWalker(pre, NodeFilter.SHOW_TEXT);
+        while (texts.nextNode() && !texts.currentNode.textContent?.includes(name));
+        const start = texts.currentNode.textContent?.indexOf(name) ?? 0;
+        const range = document.createRange();
+        range.setStart(texts.currentNode, start);
+        range.setEnd(texts.currentNode, start + name.length);
+        return range.getBoundingClientRect().left;
+      }),
+    asked.fromTheLeft,
   );
   expect(lefts).toEqual(lefts.toSorted((one, other) => one - other));
 });

@@ -1,9 +1,19 @@
 import planSign from "lucide-static/icons/list-checks.svg?raw";
 import permissionSign from "lucide-static/icons/shield.svg?raw";
 import type { HookRequest, PermissionRequest } from "../../../shared/records/index.ts";
+import { directionOf } from "../../../shared/text-direction/index.ts";
 import { isFileWritingTool, readToolInput, showHiddenSigns, tellOfMail } from "../../../shared/turn/index.ts";
-import { firstNames, recordsOf, textOf } from "../../../shared/values/index.ts";
-import { client, el, getLocale, sentenceFor, t } from "../../base/index.ts";
+import { recordsOf, textOf } from "../../../shared/values/index.ts";
+import {
+  client,
+  directedLines,
+  el,
+  getLocale,
+  namesInOrder,
+  sentenceFor,
+  t,
+  tellNames,
+} from "../../base/index.ts";
 import { renderMarkdownContent, showFile } from "../../content/index.ts";
 import { permissionLabelForView } from "../status/index.ts";
 import {
@@ -65,14 +75,14 @@ export function permissionCard(sessionId: string, request: PermissionRequest): H
   );
   const destroys = DESTROYS.has(decisionReason);
   if (STAKES.has(decisionReason)) {
-    const stake = note(t(`permission.why.${decisionReason}`, { names: firstNames(opened) }));
+    const stake = note(t(`permission.why.${decisionReason}`, { names: tellNames(opened) }));
     stake.className = `assistant-prompt-stake${destroys ? " is-grave" : ""}`;
     card.append(stake);
   }
   if (withoutVersion) {
     const warning = note(
       largeFiles
-        ? t("permission.largeFiles", { names: firstNames(largeFiles) })
+        ? t("permission.largeFiles", { names: tellNames(largeFiles) })
         : t("permission.withoutVersion"),
     );
     warning.className = "assistant-prompt-stake is-grave";
@@ -92,16 +102,24 @@ export function permissionCard(sessionId: string, request: PermissionRequest): H
   // In a web system's record a description is a field like any other.
   const reason = webWrite ? "" : description || textOf(input?.description);
   if (reason) card.append(note(t("permission.reason", { reason })));
-  // In words each line runs in the direction of its own script. A command or a path never runs from the right.
+  const command = showHiddenSigns(readToolInput(input, "command"));
+  // In a letter or a form each line has its own side.
   const isInWords = keptSkill || /^(?:mail_send_mail$|playwright_)/.test(request.toolName);
   const block = (text: string) => {
-    const subject = el("pre", "assistant-prompt-subject", { dir: isInWords ? "auto" : "ltr" });
-    subject.append(...(isInWords ? [text] : namesInOrder(text)));
+    const [first = "", ...others] = text.split("\n");
+    // A command never runs from the right.
+    const dir = isInWords ? "auto" : text === command ? "ltr" : directionOf(first);
+    const subject = el("pre", "assistant-prompt-subject", { dir });
+    if (isInWords) subject.append(text);
+    else if (text === command) subject.append(...namesInOrder(text));
+    else subject.append(lineInOrder(first), ...others.flatMap((line) => ["\n", lineInOrder(line)]));
     return subject;
   };
   const { shown, folded } = subjectOf(request);
   const blocks = shown.map(block);
   if (isMail(request) && blocks[0]) linkAttachments(blocks[0], input);
+  for (const words of isInWords ? blocks.flatMap((one) => [...one.childNodes]) : [])
+    if (words instanceof Text) words.replaceWith(...directedLines(words.data));
   card.append(...blocks);
   if (folded.length > 0) {
     const details = el("details", "assistant-prompt-details");
@@ -137,14 +155,8 @@ export function permissionCard(sessionId: string, request: PermissionRequest): H
   return card;
 }
 
-/**
- * Two Arabic names with nothing but a slash between them would change places. What keeps them apart is drawn only, so that
- * a command can be copied as it is.
- */
-const namesInOrder = (text: string): Node[] =>
-  text
-    .split(/(?<=[\p{sc=Arab}\p{sc=Hebr}٠-٩][^\p{L}/\\\n]*[/\\])/u)
-    .flatMap((part, index) => [...(index > 0 ? [el("span", "runs-rightward")] : []), new Text(part)]);
+/** Each runs in its own direction, on the side where the first one begins. */
+const lineInOrder = (textContent: string) => el("bdi", "", { textContent });
 
 export const isMail = ({ toolName }: Pick<PermissionRequest, "toolName">): boolean =>
   toolName === "mail_send_mail";
@@ -157,7 +169,7 @@ function linkAttachments(head: HTMLElement, input: PermissionRequest["input"]): 
     const start = text instanceof Text && name ? text.data.lastIndexOf(name) : -1;
     if (!(text instanceof Text) || start < 0) continue;
     const link = el("a", "", {
-      ...{ href: "#", title: t("file.open"), textContent: name, dir: "ltr" },
+      ...{ href: "#", title: t("file.open"), textContent: name, dir: "auto" },
       onClick(event: MouseEvent) {
         event.preventDefault();
         showFile(textOf(path));

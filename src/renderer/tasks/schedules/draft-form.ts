@@ -2,7 +2,16 @@ import { html, nothing, type TemplateResult } from "lit-html";
 import { live } from "lit-html/directives/live.js";
 import type { ListedTask, Refusal } from "../../../shared/channels/index.ts";
 import type { ScheduledTaskDraft } from "../../../shared/records/index.ts";
-import { $, client, createLatest, refusalSentence, showToast, store, t } from "../../base/index.ts";
+import {
+  $,
+  client,
+  createLatest,
+  drawWords,
+  refusalSentence,
+  showToast,
+  store,
+  t,
+} from "../../base/index.ts";
 import { scheduleInWords, timeInWords } from "../../conversation/index.ts";
 
 const EXAMPLES = {
@@ -155,6 +164,6 @@ function previewOf(draft: ScheduledTaskDraft, comesHere: boolean): TemplateResul
     ["scheduled.previewScope", comesHere ? t("scheduled.previewScopeValue") : ""],
   ] as const;
   return html`<dl id="scheduledTaskPreview">
-    ${rows.map(([label, value]) => (value ? html`<dt>${t(label)}</dt><dd><bdi>${value}</bdi></dd>` : nothing))}
+    ${rows.map(([label, value]) => (value ? html`<dt>${t(label)}</dt><dd><bdi>${drawWords(value)}</bdi></dd>` : nothing))}
   </dl>`;
 }

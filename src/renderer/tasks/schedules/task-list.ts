@@ -4,6 +4,7 @@ import type { ListedTask, Refusal, RestingTasks } from "../../../shared/channels
 import {
   client,
   createLatest,
+  drawWords,
   hasText,
   refusalSentence,
   restingTaskNotes,
@@ -142,7 +143,7 @@ export class TaskList {
     const toggle = () => this.#act(task, () => client.setScheduledTaskEnabled(id, !enabled, scope));
     const remove = () => this.#act(task, () => client.removeScheduledTask(id, scope));
     return html`<article class="scheduled-task-item" data-task-id=${id}>
-      <h4 title=${task.prompt}><bdi>${task.title}</bdi></h4>
+      <h4 title=${task.prompt}><bdi>${drawWords(task.title)}</bdi></h4>
       <p>${[scheduleInWords(task), ...standingOf(task)].join(" · ")}</p>
       <p class="scheduled-note">${placeOf(task)}</p>
       ${lastRunOf(task)}
@@ -186,7 +187,7 @@ function placeOf({ projectId, sessionId }: ListedTask): TemplateResult {
   const conversation = found
     ? found.session.title || t("taskCenter.untitledSession")
     : t("scheduled.notListed");
-  return html`<bdi>${workspace}</bdi> / <bdi>${conversation}</bdi>`;
+  return html`<bdi>${drawWords(workspace)}</bdi> / <bdi>${drawWords(conversation)}</bdi>`;
 }
 
 /** A run that went wrong while nobody looked must not pass for one that went well. */

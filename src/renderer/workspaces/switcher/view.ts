@@ -1,6 +1,6 @@
 import { html, nothing } from "lit-html";
 import { classMap } from "lit-html/directives/class-map.js";
-import { getLocale, isolated, type ProjectSummary, store, t } from "../../base/index.ts";
+import { drawWords, getLocale, isolated, type ProjectSummary, store, t } from "../../base/index.ts";
 import { type RelativeTime, relativeTimeValue, sessionRelativeValue } from "../search-model.ts";
 import { markWords } from "../search-said.ts";
 import type { SessionStatus } from "../surroundings.ts";
@@ -22,7 +22,8 @@ export const targetId = (key: string): string => `workspace-switcher-target-${ke
 const nameOf = (project: ProjectSummary) => project.name || t("workspaceCenter.untitledWorkspace");
 const titleOf = ({ session }: Target) =>
   session ? session.title || t("workspaceCenter.untitledSession") : t("workspaceCenter.noSessions");
-const line = (className: string, text: string) => html`<span class=${className}><bdi>${text}</bdi></span>`;
+const line = (className: string, text: string) =>
+  html`<span class=${className}><bdi>${drawWords(text)}</bdi></span>`;
 
 export function switcherContent(scene: SwitcherScene) {
   const { offer } = scene;

@@ -2,7 +2,6 @@ import "./versions.css";
 import { render } from "lit-html";
 import type { Refusal, RestoredVersion } from "../../../shared/channels/index.ts";
 import type { SavedVersion, WorkspaceVersion } from "../../../shared/records/index.ts";
-import { firstNames } from "../../../shared/values/index.ts";
 import {
   client,
   confirmDialog,
@@ -12,6 +11,7 @@ import {
   type ProjectSummary,
   showToast,
   t,
+  tellNames,
 } from "../../base/index.ts";
 import { attempt, tellFailure } from "../context.ts";
 import { type ComparedVersion, formatTime, type Loaded, namesOf, versionDialogView } from "./view.ts";
@@ -165,7 +165,7 @@ export function showWorkspaceVersionDialog({
       if (!(await confirmDialog({ title, message: lines.join("\n"), danger: true, confirmText }))) return;
       const request = () => client.restoreProjectVersion(projectId, version.id, file);
       const done = ({ inUse }: { ok: true } & RestoredVersion) => {
-        if (inUse.length > 0) showToast(t("code.FILE_IN_USE", { files: firstNames(inUse) }), "warning", 0);
+        if (inUse.length > 0) showToast(t("code.FILE_IN_USE", { files: tellNames(inUse) }), "warning", 0);
         return file ? "workspaceVersion.fileRestored" : "workspaceVersion.restored";
       };
       await change(version.id, request, done, RESTORE_FAILED);

@@ -5,7 +5,7 @@ import again from "lucide-static/icons/rotate-cw.svg?raw";
 import cross from "lucide-static/icons/x.svg?raw";
 import type { VersionPreview, VersionStatus } from "../../../shared/channels/index.ts";
 import type { FileChange, WorkspaceVersion } from "../../../shared/records/index.ts";
-import { getLocale, icon, isolated, t } from "../../base/index.ts";
+import { drawWords, getLocale, icon, isolated, t } from "../../base/index.ts";
 
 const NAMED_FILES = 3;
 
@@ -64,7 +64,7 @@ export function versionDialogView(scene: VersionScene) {
     <header class="workspace-version-header">
       <div>
         <h2 id="workspaceVersionTitle" class="name-prompt-title">${t("workspaceVersion.title")}</h2>
-        <p class="workspace-version-subtitle"><bdi>${scene.name}</bdi></p>
+        <p class="workspace-version-subtitle"><bdi>${drawWords(scene.name)}</bdi></p>
       </div>
       ${iconButton("workspace-version-close", cross, t("common.close"), scene.close)}
     </header>
@@ -151,7 +151,7 @@ function row(scene: VersionScene, version: WorkspaceVersion) {
   const shortId = id.slice(id.lastIndexOf("-") + 1).slice(0, 8);
   return html`<div class="workspace-version-row">
     <div class="workspace-version-row-info" id="version-${id}">
-      <p>${request ? html`<bdi>${request}</bdi>` : kind || t("workspaceVersion.snapshot")}</p>
+      <p>${request ? html`<bdi>${drawWords(request)}</bdi>` : kind || t("workspaceVersion.snapshot")}</p>
       <p class="workspace-version-row-meta"
         >${request ? `${kind} · ` : nothing}${formatTime(timestamp)} · <bdi>${shortId}</bdi></p>
     </div>
@@ -179,7 +179,7 @@ function comparison(
       const action = t(kind === "deleted" ? "workspaceVersion.removeFile" : "workspaceVersion.restoreFile");
       return html`<li>
         <button type="button" class="workspace-version-file" aria-expanded=${path === file}
-          @click=${() => scene.showFile(path)}><bdi>${path}</bdi></button>
+          @click=${() => scene.showFile(path)}><bdi>${drawWords(path)}</bdi></button>
         <span class="workspace-version-row-meta">${t(`workspaceVersion.file.${kind}`)}</span>
         <button type="button" class="dialog-btn" aria-label=${`${action}: ${path}`}
           aria-disabled=${scene.working !== null} @click=${() => scene.restore(version, path)}

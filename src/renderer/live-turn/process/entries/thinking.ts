@@ -1,5 +1,5 @@
 import type { ThinkingEntry } from "../../../../shared/records/index.ts";
-import { el } from "../../../base/index.ts";
+import { el, writeWords } from "../../../base/index.ts";
 import { buildThinkingGroupSummary, buildThinkingSummaryLabel } from "../../status/index.ts";
 import { createFold, writeFoldText } from "../fold.ts";
 
@@ -25,7 +25,7 @@ export function updateThinkingEntry(block: HTMLElement, entry: ThinkingEntry, li
   const words = block.lastElementChild;
   const text = entry.text.trim();
   if (!words || words.textContent === text) return;
-  words.textContent = text;
+  writeWords(words, text);
   // The newest thought stays in sight.
   if (isLive) words.scrollTop = words.scrollHeight;
 }

@@ -1,6 +1,6 @@
 import { refusalText } from "../../../../shared/engine-plugins/index.ts";
 import { recordOf, textOf } from "../../../../shared/values/index.ts";
-import { el, showToast, t } from "../../../base/index.ts";
+import { el, showToast, t, writeWords } from "../../../base/index.ts";
 import { copyText } from "../../../content/index.ts";
 import { isFileWriteCategory, type RenderTool } from "../../model/index.ts";
 import {
@@ -55,7 +55,7 @@ function plainResult({ content, truncated, fullText }: PlainToolResult): HTMLEle
     textContent: t("tool.expand"),
     onClick: () => {
       shown.dataset.expanded = String(shown.dataset.expanded !== "true");
-      shown.textContent = textOnShow();
+      writeWords(shown, textOnShow());
       expand.textContent = t(shown.dataset.expanded === "true" ? "tool.collapse" : "tool.expand");
     },
   });

@@ -3,7 +3,16 @@ import { live } from "lit-html/directives/live.js";
 import { repeat } from "lit-html/directives/repeat.js";
 import brain from "lucide-static/icons/brain.svg?raw";
 import type { LearnedConvention, MemoryOverview, MemoryProposal } from "../../../../shared/channels/index.ts";
-import { client, confirmDialog, createLatest, hasText, showToast, store, t } from "../../../base/index.ts";
+import {
+  client,
+  confirmDialog,
+  createLatest,
+  drawWords,
+  hasText,
+  showToast,
+  store,
+  t,
+} from "../../../base/index.ts";
 import { copyText } from "../../../content/index.ts";
 import { button, inputOf, lead, note, row } from "../../sheet/controls.ts";
 import type { PageContext, PageView, SettingsPage } from "../../sheet/page.ts";
@@ -25,7 +34,7 @@ function card(id: string, title: string, rows: unknown, action: unknown = nothin
 
 function entry(text: string, remark: string, actions: unknown): TemplateResult {
   return html`<div class="settings-row memory-entry">
-    <div><p class="memory-text"><bdi>${text}</bdi></p>${remark ? note(remark) : nothing}</div>
+    <div><p class="memory-text"><bdi>${drawWords(text)}</bdi></p>${remark ? note(remark) : nothing}</div>
     ${actions}
   </div>`;
 }

@@ -1,0 +1,49 @@
+import { directionOf, GROUPED_DIGITS, isMisjudgedByFirstLetter } from "../../shared/text-direction/index.ts";
+
+/** For `split`. A sign after another number belongs to a range or a date. Units that stand at the number stay there. */
+const SIGNED_NUMBER =
+  /(?<=^|[\s\p{Cf}\p{Ps}\p{Pi}\p{Sm}:،/])(?<![\p{N}\p{Sc}%٪°)]\p{Zs})([-−+]\p{Sc}?\d(?:[\d.,]*\d)?(?:\/?[\p{Sc}\p{sc=Latin}\d%٪°²³])*)/u;
+
+export const withNumbersInOrder = (text: string): (string | HTMLElement)[] =>
+  text
+    .split(GROUPED_DIGITS)
+    .flatMap((part, index) => (index % 2 ? inOrder(part) : part.split(SIGNED_NUMBER).map(keepEachSecond)));
+
+const keepEachSecond = (part: string, index: number) => (index % 2 ? inOrder(part) : part);
+
+const inOrder = (text: string) => directed("bdo", "ltr", [text]);
+
+function directed(tag: "bdi" | "bdo", dir: "ltr" | "rtl", parts: readonly (string | Node)[]): HTMLElement {
+  const element = document.createElement(tag);
+  element.dir = dir;
+  element.append(...parts);
+  return element;
+}
+
+/**
+ * For a path or a command, which runs from the left. Two Arabic names with nothing but a slash between them would change places.
+ * What keeps them apart is drawn only, so that a command can be copied as it is.
+ */
+export const namesInOrder = (text: string): (string | HTMLElement)[] =>
+  text.split(/(?<=[\p{sc=Arab}\p{sc=Hebr}٠-٩][^\p{L}/\\\n]*[/\\])/u).flatMap((part, index) => {
+    const mark = document.createElement("span");
+    mark.className = "runs-rightward";
+    return [...(index > 0 ? [mark] : []), ...withNumbersInOrder(part)];
+  });
+
+/**
+ * Plain text, with its numbers in order, and a mark on each line that runs from the right although its first
+ * word does not.
+ */
+export function directedLines(text: string): (string | HTMLElement)[] {
+  if (!/[\p{sc=Arabic}\p{sc=Hebrew}]/u.test(text)) return [text];
+  return text.split(/(\n+)/).flatMap((line) => {
+    if (directionOf(line) === "ltr") return namesInOrder(line);
+    const parts = withNumbersInOrder(line);
+    return isMisjudgedByFirstLetter(line) ? [directed("bdi", "rtl", parts)] : parts;
+  });
+}
+
+/** For what a user, a model or a file has written, in whatever language. */
+export const writeWords = (element: Element, text: string): void =>
+  element.replaceChildren(...directedLines(text));
