@@ -71,18 +71,36 @@ export async function turnText(
       elementsIn(await file.part(name), "rPr").forEach(formatArabic);
 }
 
+interface Compared extends Turned {
+  readonly old: Direction;
+  readonly text: string;
+}
+
+/** The header and footer of a letterhead stay as they are when the letter is translated. */
 function turnedOf(paragraphs: readonly Element[], before: readonly Direction[]): Turned[] {
-  const all = directionsOf(paragraphs).flatMap((direction, index) => {
+  const parts = new Map<unknown, Compared[]>();
+  for (const [index, direction] of directionsOf(paragraphs).entries()) {
     const [paragraph, old] = [paragraphs[index], before[index]];
-    if (paragraph?.localName !== "p" || !old) return [];
-    return [{ paragraph, direction, old, text: textOfParagraph(paragraph) }];
-  });
+    if (paragraph?.localName !== "p" || !old) continue;
+    const root = paragraph.ownerDocument?.documentElement;
+    const part = /^(?:hdr|ftr)$/.test(root?.localName ?? "") ? root : null;
+    const own = parts.get(part) ?? [];
+    own.push({ paragraph, direction, old, text: textOfParagraph(paragraph) });
+    parts.set(part, own);
+  }
+  return [...parts.values()].flatMap(turnedIn);
+}
+
+function turnedIn(all: readonly Compared[]): Turned[] {
   const changed = all.filter(({ direction, old }) => direction !== old);
   const lengthOf = (some: typeof all) => some.reduce((sum, { text }) => sum + text.length, 0);
   const around = changed[0]?.direction;
-  // An English name in an Arabic letter stays on its side.
-  if (!around || 2 * lengthOf(changed) <= lengthOf(all))
-    return changed.filter(({ text, direction, old }) => directionWithin(old, text) === direction);
+  if (!around || 2 * lengthOf(changed) <= lengthOf(all)) {
+    const fromRight = lengthOf(all.filter(({ direction }) => direction === "rtl"));
+    const prevailing = 2 * fromRight < lengthOf(all) ? "ltr" : "rtl";
+    // An English name in an Arabic letter stays on its side.
+    return changed.filter(({ text, direction }) => directionWithin(prevailing, text) === direction);
+  }
   // Names, figures and empty lines go with a text that was translated as a whole.
   return all
     .map((one) => ({ ...one, direction: directionWithin(around, one.text) }))
