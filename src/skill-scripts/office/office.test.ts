@@ -17,6 +17,7 @@ import {
   DeletedTextRun,
   Document,
   ExternalHyperlink,
+  Header,
   ImageRun,
   Packer,
   PageNumber,
@@ -2609,6 +2610,32 @@ describe("a template", () => {
   });
 
   test.each([
+    { kind: "translated whole", body: ["السلام عليكم", "مع خالص الشكر", "المدير العام"] },
+    {
+      kind: "with an English body",
+      body: ["We are pleased to offer you thirty rooms.", "مع خالص الشكر", "المدير العام"],
+    },
+  ])("runs from the left in a letter $kind, however much Arabic its letterhead holds", async ({ body }) => {
+    const lines = (texts: readonly string[]) =>
+      texts.map((text) => new Paragraph({ bidirectional: /^\P{L}*\p{sc=Arabic}/u.test(text), text }));
+    const head = lines(["وكالة السفر والسياحة في الرياض، شارع العليا، هاتف 0112345678"]);
+    const letter = new Document({
+      sections: [{ headers: { default: new Header({ children: head }) }, children: lines(body) }],
+    });
+    const { run, part } = desk({
+      "ar.docx": await Packer.toBuffer(letter),
+      "c.json": {
+        "السلام عليكم": "Dear Sirs,",
+        "مع خالص الشكر": "Yours faithfully,",
+        "المدير العام": "General Manager",
+      },
+    });
+    await run(replaceText, "ar.docx c.json en.docx --any");
+    expect(await part("en.docx", "word/document.xml")).not.toMatch(/<w:bidi(?! w:val="(?:0|false)")/);
+    expect(await part("en.docx", "word/header1.xml")).toMatch(/<w:bidi\/>/);
+  });
+
+  test.each([
     ["de", "Bitte", '<w:lang w:val="de-DE" w:eastAsia="en-US"/>'],
     ["zh-CN", "请", '<w:lang w:val="en-GB" w:eastAsia="zh-CN"/>'],
     ["ar", "من فضلك", '<w:lang w:val="en-GB" w:eastAsia="en-US" w:bidi="ar-EG"/>'],
@@ -3915,6 +3942,69 @@ async function monthsOf(direction: "down" | "across" | "newest"): Promise<Uint8A
   zip.file("xl/worksheets/sheet2.xml", sheet.replace("</worksheet>", list));
   return zip.generateAsync({ type: "uint8array" });
 }
+
+test("a new quarter between the months looks like the others, and what shows those shows it", async () => {
+  const book = new ExcelJS.Workbook();
+  const costs = book.addWorksheet("S");
+  const sumOf = (first: string, last: string, row: number) => ({
+    formula: `SUM(${first}${row}:${last}${row})`,
+  });
+  costs.addRow(["", "M1", "M2", "M3", "Q1", "M4", "M5", "M6", "Q2", "M7", "M8", "M9", "Year"]);
+  for (const row of [2, 3])
+    costs.addRow([
+      "Rent",
+      1,
+      2,
+      3,
+      sumOf("B", "D", row),
+      4,
+      5,
+      6,
+      sumOf("F", "H", row),
+      7,
+      8,
+      9,
+      { formula: `E${row}+I${row}` },
+    ]);
+  for (const cell of ["E1", "E2", "E3", "I1", "I2", "I3"]) costs.getCell(cell).font = { bold: true };
+  costs.addConditionalFormatting({
+    ref: "B2:L3",
+    rules: [
+      {
+        type: "cellIs",
+        operator: "greaterThan",
+        priority: 1,
+        formulae: [20],
+        style: { font: { italic: true } },
+      },
+    ],
+  });
+  const { run, at, part } = desk({
+    "w.xlsx": new Uint8Array(await book.xlsx.writeBuffer()),
+    "charts.json": { A9: { chart: "line", of: "A1:L3" }, A30: { chart: "line", of: "A1:B3" } },
+    "q.json": { M1: { insertColumn: ["Q3", "=SUM(J2:L2)", "=SUM(J3:L3)"], inSums: false } },
+  });
+  await run(setCells, "w.xlsx charts.json");
+  const zip = await JSZip.loadAsync(readFileSync(at("w.xlsx")));
+  const picked = (await zip.file("xl/charts/chart2.xml")?.async("string")) ?? "";
+  zip.file(
+    "xl/charts/chart2.xml",
+    picked.replace(/(<c:f>)[^<]*(?=<\/c:f>(?:(?!<c:f>).)*<\/c:val>)/gs, "$1(S!$E$2,S!$I$2)"),
+  );
+  writeFileSync(at("w.xlsx"), await zip.generateAsync({ type: "uint8array" }));
+
+  expect(await run(setCells, "w.xlsx q.json")).toMatchObject({ chartsGrown: 2 });
+  const changed = (await new ExcelJS.Workbook().xlsx.readFile(at("w.xlsx"))).getWorksheet("S");
+  expect(["M1", "M2", "L2"].map((cell) => changed?.getCell(cell).font?.bold ?? false)).toEqual([
+    true,
+    true,
+    false,
+  ]);
+  expect(changed?.getCell("N2").formula).toBe("E2+I2");
+  expect(await part("w.xlsx", "xl/worksheets/sheet1.xml")).toContain('sqref="B2:M3"');
+  expect(await part("w.xlsx", "xl/charts/chart1.xml")).toContain("$B$2:$M$2");
+  expect(await part("w.xlsx", "xl/charts/chart2.xml")).toContain("(S!$E$2,S!$I$2,S!$M$2)");
+});
 
 test.each([
   {

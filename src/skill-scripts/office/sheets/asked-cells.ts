@@ -312,7 +312,10 @@ function makeRoom(request: SheetRequest): void {
   ];
   const looks = [...request.looks];
   request.looks.clear();
-  for (const [column, look] of looks) request.looks.set(right(column), { ...look, like: right(look.like) });
+  for (const [column, look] of looks) {
+    const putIn = newColumns.find(({ at }) => at === column);
+    request.looks.set(putIn?.start ?? right(column), { ...look, like: right(look.like) });
+  }
   request.charts = request.charts.map(({ place, chart }) => {
     const of = [...insertions, ...newColumns].reduce(
       (cells, one) => formulaAfter(cells, one.sheet, one, () => true),

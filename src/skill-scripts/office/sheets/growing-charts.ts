@@ -10,7 +10,15 @@ import { relatedParts } from "./inserted-lines.ts";
 import { isReading } from "./moved-cells.ts";
 import type { IsPartOfTable, Range } from "./parts-of-tables.ts";
 import { isFigure } from "./sheet-changes.ts";
-import { attributeOf, cellName, type SheetCell, scanSheet } from "./sheet-text.ts";
+import {
+  attributeOf,
+  cellName,
+  columnLetters,
+  columnNumber,
+  type Insertion,
+  type SheetCell,
+  scanSheet,
+} from "./sheet-text.ts";
 
 export const isRow = ({ fromRow, toRow }: Range) => fromRow === toRow;
 
@@ -26,7 +34,7 @@ export function growthOf(range: Range, isNew: IsNew): number {
   let by = 0;
   while (
     isAcross
-      ? isNew(range.name, range.toColumn + by + 1, range.toRow, true)
+      ? isNew(range.name, range.toColumn + by + 1, range.toRow, true, range.fromColumn)
       : isNew(range.name, range.toColumn, range.toRow + by + 1)
   )
     by += 1;
@@ -49,7 +57,7 @@ export async function growCharts(
   isNew: IsNew,
   styles: CellStyles,
   isPart: IsPartOfTable,
-): Promise<{ readonly grown: number; readonly left: [place: string, cells: string][] }> {
+): Promise<{ grown: number; readonly left: [place: string, cells: string][] }> {
   const goesOn: GoesOn = async (added, headings) => {
     const sheets = new Map<string, string>();
     for (const { name } of [...added.map(({ range }) => range), ...headings]) {
@@ -75,12 +83,12 @@ export async function growCharts(
     const ofOthers = series.flatMap(headingsOf).flatMap((headings) => valuesUnder.get(headings) ?? []);
     const together = new Set([...values, ...ofOthers]);
     // A new customer has figures in some of the months only.
-    const isInNewLine: IsNew = (sheet, column, row, isAcross = false) =>
+    const isInNewLine: IsNew = (sheet, column, row, isAcross = false, from = column) =>
       [...together].some(
         (range) =>
           range.name === sheet &&
           isRow(range) === isAcross &&
-          isNew(sheet, isAcross ? column : range.fromColumn, isAcross ? range.fromRow : row, isAcross),
+          isNew(sheet, isAcross ? column : range.fromColumn, isAcross ? range.fromRow : row, isAcross, from),
       );
     const longer = series.flatMap((one) => growthOfSeries(one, isNew, isInNewLine));
     const headings = longer.flatMap((one) => one.headings);
@@ -107,6 +115,32 @@ export async function growCharts(
     if (hasMore) grown += 1;
   }
   return { grown, left };
+}
+
+const PICKED = /^\(?((?:(?:'(?:[^']|'')+'|[\p{L}\p{N}_.]+)!\$[A-Z]+\$\d+,)+)(.+!)\$([A-Z]+)(\$\d+)\)?$/u;
+
+/** A chart of single cells, such as those of the quarters between the months, takes in a further one of their kind. */
+export async function growPickedCells(
+  workbook: OfficePackage,
+  newColumns: readonly (Insertion & { readonly start: number })[],
+): Promise<number> {
+  let grown = 0;
+  for (const name of newColumns.some(({ kin }) => kin) ? workbook.names(/^xl\/charts\/chart\d*\.xml$/) : []) {
+    const longer = elementsIn(await workbook.part(name), "f").flatMap((reference) => {
+      const [, before = "", prefix = "", letters = "", row = ""] =
+        PICKED.exec(reference.textContent ?? "") ?? [];
+      const sheet = prefix.replace(/^'(.*)'!$|!$/, "$1").replaceAll("''", "'");
+      const next = newColumns.find(
+        (one) => letters && one.sheet === sheet && one.kin === columnNumber(letters),
+      );
+      if (!next) return [];
+      const last = `${prefix}$${letters}${row}`;
+      return [[reference, `(${before}${last},${prefix}$${columnLetters(next.start)}${row})`] as const];
+    });
+    for (const [reference, cells] of longer) pointTo(reference, cells);
+    if (longer.length) grown += 1;
+  }
+  return grown;
 }
 
 /** Its upper left cell, its title and its part, in which its cells can be changed. */

@@ -7,9 +7,15 @@ import { cellName, columnNumber, type SheetCell, scanSheet } from "./sheet-text.
 
 /**
  * Whether a cell was empty and has a value now that belongs to those above it, or with `isAcross` to those on its left.
- * A total of them does not.
+ * A total of them does not, unless such totals stand among those that begin at the column `from`.
  */
-export type IsNew = (sheet: string, column: number, row: number, isAcross?: boolean) => boolean;
+export type IsNew = (
+  sheet: string,
+  column: number,
+  row: number,
+  isAcross?: boolean,
+  from?: number,
+) => boolean;
 
 /** In a formula, with the sheet's name. */
 export const RANGES = /(?:(?:'(?:[^']|'')+'|[\p{L}\p{N}_.]+)!)?\$?[A-Z]{1,3}\$?\d+:\$?[A-Z]{1,3}\$?\d+/gu;

@@ -4,7 +4,7 @@ import { elementLike, elementsIn, type OfficePackage } from "../office-package.t
 import { continuedFormula, formulasByPlace, isShared, SheetFormulas, shiftedFormula } from "./formulas.ts";
 import { type CellsFound, RANGES, readRange, sheetsOfTables } from "./growing-ranges.ts";
 import { formulaAfter } from "./moved-cells.ts";
-import { type Change, isFigure } from "./sheet-changes.ts";
+import { type Change, isFigure, isFormula } from "./sheet-changes.ts";
 import {
   attributeOf,
   cellName,
@@ -121,6 +121,31 @@ export async function formulasNamingBeside(
     }
   }
   return found;
+}
+
+/** The nearest column before a new one whose formulas read the same cells from where they stand. */
+export function columnOfItsKind(
+  xml: string,
+  { at, start }: { readonly at: number; readonly start: number },
+  given: readonly Change[],
+): number | undefined {
+  const wanted = given.flatMap(({ row, value }) =>
+    isFormula(value) ? [[row, value.slice(1)] as const] : [],
+  );
+  if (!wanted.length) return undefined;
+  const rows = new Set(wanted.map(([row]) => row));
+  const withFormula: SheetCell[] = [];
+  scanSheet(xml, {
+    cell: (cell) => cell.formula && (rows.has(cell.row) || isShared(cell)) && withFormula.push(cell),
+  });
+  const formulas = new SheetFormulas(withFormula);
+  const isAlike = (column: number) =>
+    wanted.every(([row, formula]) => {
+      const own = formulas.textOf({ column, row });
+      return own !== null && shiftedFormula(own, start - column, 0) === formula.trim();
+    });
+  for (let column = at - 1; column > 0; column -= 1) if (isAlike(column)) return column;
+  return undefined;
 }
 
 /** Whether a new column there is the first after a table's names. */

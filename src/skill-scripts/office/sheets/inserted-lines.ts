@@ -3,6 +3,7 @@ import path from "node:path";
 import { decodeXml, escapeXml } from "../../../shared/xml-text/index.ts";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
 import { SheetFormulas, shiftedFormula } from "./formulas.ts";
+import { RANGES, readRange } from "./growing-ranges.ts";
 import { tableWithColumn, widthsWithColumn } from "./inserted-column.ts";
 import { formulaAfter, isBalance, isReading, TOKENS } from "./moved-cells.ts";
 import { YEAR } from "./parts-of-tables.ts";
@@ -40,16 +41,28 @@ export async function insertLines(
 ): Promise<void> {
   const kind = insertion.isColumn ? COLUMNS : ROWS;
   // What is printed, filtered or coloured takes them in, whatever it covers.
-  const { isPart: _, ...asPlace } = insertion;
+  const { isPart: _, kin = 0, ...place } = insertion;
+  const placeFor = (cells: string): Insertion => {
+    const isWithKin = (cells.match(RANGES) ?? []).some((one) => {
+      const { fromColumn = 0, toColumn = 0 } = readRange(one) ?? {};
+      return fromColumn <= kin && kin <= toColumn;
+    });
+    return isWithKin ? { ...place, isLeftOut: false } : place;
+  };
   const inFormula =
     (own: string, grows = false) =>
     (_: string, before: string, text: string) =>
       before +
       escapeXml(
-        formulaAfter(decodeXml(text), own, before.includes("_xlnm.") ? asPlace : insertion, () => grows),
+        formulaAfter(
+          decodeXml(text),
+          own,
+          before.includes("_xlnm.") ? placeFor(text) : insertion,
+          () => grows,
+        ),
       );
   const places = (_: string, before: string, text: string) =>
-    before + formulaAfter(text, insertion.sheet, asPlace, () => before.includes("autoFilter"));
+    before + formulaAfter(text, insertion.sheet, placeFor(text), () => before.includes("autoFilter"));
   const change = async (name: string, changed: (xml: string) => string) =>
     workbook.write(name, changed(await workbook.text(name)));
 
@@ -61,7 +74,7 @@ export async function insertLines(
         formulaAfter(
           text,
           insertion.sheet,
-          head.includes("mergeCell") ? { ...asPlace, isFirst: false } : asPlace,
+          head.includes("mergeCell") ? { ...place, isFirst: false } : placeFor(text),
           () =>
             head.includes("mergeCell")
               ? insertion.isColumn === true && isHeadOfAll(xml, text, textIn)
@@ -91,7 +104,14 @@ export async function insertLines(
   for (const name of workbook.names(/^xl\/pivotCache\/pivotCacheDefinition\d*\.xml$/)) {
     const [source] = elementsIn(await workbook.part(name), "worksheetSource");
     if (source?.getAttribute("sheet") !== insertion.sheet || source.hasAttribute("r:id")) continue;
-    source.setAttribute("ref", formulaAfter(source.getAttribute("ref") ?? "", insertion.sheet, asPlace));
+    source.setAttribute(
+      "ref",
+      formulaAfter(
+        source.getAttribute("ref") ?? "",
+        insertion.sheet,
+        placeFor(source.getAttribute("ref") ?? ""),
+      ),
+    );
   }
   const related = await relatedParts(workbook, parts.get(insertion.sheet) ?? "");
   const tables = workbook.names(/^xl\/tables\/[^/]+\.xml$/);

@@ -22,7 +22,7 @@ import { formulasReadingElsewhere } from "./counted-places.ts";
 import { filtersToApply, widenFilter } from "./filters.ts";
 import { formulasOnFormerEnds } from "./former-ends.ts";
 import { formulasByPlace } from "./formulas.ts";
-import { growCharts } from "./growing-charts.ts";
+import { growCharts, growPickedCells } from "./growing-charts.ts";
 import { growNames } from "./growing-names.ts";
 import {
   type CellsFound,
@@ -41,6 +41,7 @@ import {
 import { growSparklines } from "./growing-sparklines.ts";
 import {
   columnContinued,
+  columnOfItsKind,
   formulasNamingBeside,
   formulasOnColumnBeside,
   isBesideNames,
@@ -201,6 +202,7 @@ async function makeRoom(
     column.isFirst = column.inSums === true && isBesideNames(xml, at);
     column.isPart = partsBeside(xml, column, styles);
     const given = requests.get(sheet)?.changes.filter((one) => one.column === start) ?? [];
+    column.kin = columnOfItsKind(xml, column, given);
     await insertLines(workbook, parts, column, (row) =>
       String(given.find((one) => one.row === row)?.value ?? ""),
     );
@@ -217,7 +219,7 @@ async function continueColumns(
   const filledRight: string[] = [];
   /** The cells whose formula goes on in a new column beside them. */
   const goingOn = new Set<string>();
-  for (const { sheet, start: at, isFirst } of newColumns) {
+  for (const { sheet, start: at, isFirst, kin } of newColumns) {
     const request = requests.get(sheet) as SheetRequest;
     const given = new Map(
       request.changes.filter(({ column }) => column === at).map(({ row, value }) => [row, value]),
@@ -230,7 +232,7 @@ async function continueColumns(
     const filled = continued.filter(({ value }) => value !== null);
     for (const name of rangesOf(filled)) filledRight.push(`${sheet}!${name}`);
     for (const { row } of filled) goingOn.add(`${sheet}!${cellName(isFirst ? at + 1 : at - 1, row)}`);
-    if (!request.looks.has(at)) request.looks.set(at, { like: isFirst ? at + 1 : at - 1 });
+    if (!request.looks.has(at)) request.looks.set(at, { like: kin ?? (isFirst ? at + 1 : at - 1) });
   }
   return { filledRight, goingOn };
 }
@@ -289,13 +291,12 @@ async function newCellsAmong(
   const totals = new Map([...requests].map(([sheet, { changes }]) => [sheet, totalLines(changes)]));
   const columnAt = (sheet: string, column: number) =>
     newColumns.find((one) => one.sheet === sheet && one.start === column);
-  const isFilled: IsNew = (sheet, column, row, isAcross) => {
+  const isFilled: IsNew = (sheet, column, row, isAcross, from = column) => {
     const { rows, columns } = totals.get(sheet) ?? {};
-    if (isAcross && columnAt(sheet, column)?.isLeftOut) return false;
-    return (
-      newValues.has(`${sheet}!${cellName(column, row)}`) &&
-      !(isAcross ? columns?.has(column) : rows?.has(row))
-    );
+    const { isLeftOut = false, kin = 0 } = columnAt(sheet, column) ?? {};
+    // What shows the other quarters shows a new one.
+    const isLeft = from > kin && (isLeftOut || columns?.has(column));
+    return newValues.has(`${sheet}!${cellName(column, row)}`) && !(isAcross ? isLeft : rows?.has(row));
   };
   // A new column adds no row to what it crosses.
   const isInNewRow: IsNew = (sheet, column, row) => !columnAt(sheet, column) && isFilled(sheet, column, row);
@@ -324,6 +325,7 @@ async function growAll(
 ) {
   const isPart = partFinder(workbook, parts, styles);
   const charts = await growCharts(workbook, parts, cells.isFilled, styles, isPart);
+  charts.grown += await growPickedCells(workbook, newColumns);
   const sparklinesLeft = await growSparklines(workbook, parts, cells.isFilled, isPart);
   const further = await furtherColumns(workbook, parts, requests, newColumns, cells.isNewBeside);
   const columns = new Set(

@@ -38,6 +38,8 @@ export interface Insertion {
   isFirst?: boolean;
   /** Ranges that end there do not take it in. */
   readonly isLeftOut?: boolean;
+  /** The nearest column before it that works out the same, such as the quarter before a new one. */
+  kin?: number | undefined;
   /**
    * Whether a range beside them leaves out figures of its table. `across` are the columns of its first and last cell, or
    * the rows where the new lines are columns. Such a range may be meant to stay, to grow or to move on.
