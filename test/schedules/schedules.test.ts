@@ -70,16 +70,25 @@ test("a question with a schedule's word is answered; a request gets a card, and 
 test("a wish in any words gets the agent's card, which makes a task, and then follows it", async () => {
   const at = new Date(Date.now() + 3 * 86_400_000).toISOString();
   const input = { title: "Packing", prompt: "Send the packing list", schedule: { type: "once", at } };
-  gateway.reply([{ tool: "tovix_tool_broker_tovix_schedule_card", input }], "Please confirm the card.");
+  const tool = "tovix_tool_broker_tovix_schedule_card";
+  gateway.reply(
+    [{ tool, input: { ...input, title: "Packing list" } }],
+    ({ body }) => {
+      const taskId = /Its taskId is (sched_[\w-]+)/.exec(JSON.stringify(body.messages.at(-1)))?.[1];
+      return [{ tool, input: { ...input, taskId } }];
+    },
+    "Please confirm the card.",
+  );
   await app.say("In three days send me a packing list");
   await shown("Please confirm the card.");
   await card().getByText("Packing", { exact: true }).waitFor();
+  expect(await app.page.getByText("Packing list", { exact: true }).count()).toBe(0);
 
   // The user changes their mind before the click: the model learns of the card, and its next one takes the place.
   gateway.reply(({ userText }) => {
     const taskId = /taskId (sched_[\w-]+)\. The user has not pressed/.exec(userText)?.[1];
     const corrected = { ...input, taskId, title: "Packing for Rome" };
-    return [{ tool: "tovix_tool_broker_tovix_schedule_card", input: corrected }];
+    return [{ tool, input: corrected }];
   }, "Please confirm the new card.");
   await app.say("It is for Rome");
   await card().getByText("Packing for Rome", { exact: true }).waitFor();

@@ -25,6 +25,8 @@ export interface CardWithdrawal {
 interface CardProposal {
   /** The task to change or to remove, or that of an earlier card that was not confirmed; a new one without it. */
   readonly taskId?: string;
+  /** Without `taskId`: what the task is to be called, so that the same turn can name its card. */
+  readonly newTaskId?: string;
   readonly removes?: true;
   readonly title: string;
   readonly prompt: string;

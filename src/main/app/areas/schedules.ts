@@ -115,21 +115,34 @@ export function wireScheduledRuns(
         scheduledDraft: { ...card, status: "withdrawn", updatedAt: new Date().toISOString() },
       }));
   };
+  /** The messages that wait for the end of their turn, by the task that their card offers. */
+  const waiting = new Map<string, string>();
+  /** Nobody has seen such a card yet, so it just does not come. */
+  const takeBack = (sessionId: string, taskId: string) =>
+    turns.cancelQueuedMessage(sessionId, waiting.get(taskId) ?? "").ok;
   const putUp = createProposalObserver((sessionId, proposal) => {
     const withdrawn = taskOfWithdrawal(proposal);
-    if (withdrawn) return withdraw(sessionId, withdrawn);
+    if (withdrawn) {
+      if (!takeBack(sessionId, withdrawn)) withdraw(sessionId, withdrawn);
+      return;
+    }
     const { projectId = "" } = sessions.findById(sessionId) ?? {};
     const stateOf = (taskId: string) => {
       if (scheduler.list({}).some(({ id }) => id === taskId)) return "made";
-      return openCards(sessionId, taskId).length > 0 ? "offered" : "unknown";
+      return waiting.has(taskId) || openCards(sessionId, taskId).length > 0 ? "offered" : "unknown";
     };
     const scheduledDraft = cardOfProposal(proposal, { sessionId, projectId, stateOf }, Date.now());
     if (!scheduledDraft) return;
-    const { title } = scheduledDraft.draft;
+    const { taskId = "", draft } = scheduledDraft;
+    const { title } = draft;
+    if (taskId) takeBack(sessionId, taskId);
     // It waits for the end of the turn in which the agent put it up, and so stands below the answer.
     turns
       .completeLocalAssistantTurn(sessionId, title, [], {
         ...{ recordUser: false, assistant: `Please confirm: ${title}`, scheduledDraft },
+      })
+      .then((sent) => {
+        if (taskId && "itemId" in sent && typeof sent.itemId === "string") waiting.set(taskId, sent.itemId);
       })
       .catch((error) => getLogger("scheduled-tasks").warn("card not put up: %s", errorMessage(error)));
   });

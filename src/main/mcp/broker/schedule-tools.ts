@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { z } from "zod";
 import {
   describeScheduleToModel,
@@ -119,8 +120,9 @@ export const scheduleTools = (readTasks: ReadTasks) => [
         return refuse("TIME_HAS_PASSED", `It is ${localTimeOf(Date.now())}. Give a later time.`);
       const prompt = given.prompt?.trim() || task?.prompt;
       if (!prompt) return refuse("PROMPT_MISSING", "Say in prompt what is to be done.");
+      const newTaskId = taskId ? undefined : `sched_${randomUUID()}`;
       const proposal: ScheduleProposal = {
-        ...(taskId && { taskId }),
+        ...(taskId ? { taskId } : { newTaskId }),
         ...(remove && { removes: true }),
         ...{ title: given.title?.trim() || task?.title || prompt.slice(0, 48), prompt, schedule },
       };
@@ -128,7 +130,7 @@ export const scheduleTools = (readTasks: ReadTasks) => [
         ok: true,
         proposal,
         when: describeScheduleToModel(schedule),
-        note: `The card follows your answer. Nothing has changed until the user confirms it there.${isDueSoon(schedule) ? ` It is ${localTimeOf(Date.now())}. ${CARD_MAY_BE_LATE}` : ""}`,
+        note: `The card follows your answer. Nothing has changed until the user confirms it there. Its taskId is ${taskId ?? newTaskId}: if something about it changes before that, give this taskId again, or a second card would stand beside it.${isDueSoon(schedule) ? ` It is ${localTimeOf(Date.now())}. ${CARD_MAY_BE_LATE}` : ""}`,
       };
     },
   }),

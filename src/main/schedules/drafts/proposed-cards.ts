@@ -55,6 +55,8 @@ export function cardOfProposal(value: unknown, scope: CardScope, now: number): S
   const { removes, title, prompt, schedule: given, ...fields } = fieldsOf(value);
   const taskId = textOf(fields.taskId);
   const state = taskId ? scope.stateOf(taskId) : "unknown";
+  const newTaskId = taskId ? "" : textOf(fields.newTaskId);
+  const isNew = /^sched_[\da-f-]{36}$/.test(newTaskId) && scope.stateOf(newTaskId) === "unknown";
   const schedule = normalizeScheduleSpec(given);
   const task = promptOf(textOf(prompt));
   if (!schedule || !task || (removes === true && state !== "made")) return null;
@@ -64,6 +66,7 @@ export function cardOfProposal(value: unknown, scope: CardScope, now: number): S
     originalText: "",
     ...(state === "made" && { change: { taskId, ...(removes === true && { removes }) } }),
     ...(state === "offered" && { taskId }),
+    ...(isNew && { taskId: newTaskId }),
     draft: draftOf(scope, schedule, textOf(title), task, now),
     createdAt: new Date(now).toISOString(),
   };
