@@ -1,6 +1,6 @@
 import { mkdirSync, readdirSync, readFileSync, symlinkSync, truncateSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { beforeEach, describe, expect, test } from "vitest";
+import { beforeEach, describe, expect, test, vi } from "vitest";
 import { queryDocumentQueryIndex } from "../../shared/document-query/index.ts";
 import { realPathOf } from "../base/index.ts";
 import { dataFolderForTest } from "../config/data-folder-fixture.ts";
@@ -159,13 +159,15 @@ test("a photo that no service can describe gives its text, and says that nobody 
         extractFileText: async () => (text ? { ok: true, text } : { ok: false, error: "EMPTY_CONTENT" }),
       },
     );
-    return await images.translateImages([photo], { userText: "", onProgress: () => undefined });
+    return await images.translateImages([photo], { userText: "", onProgress });
   };
+  const onProgress = vi.fn();
   expect(await answerWith("Total 668.50")).toMatchObject({
     ok: true,
     keepOriginal: true,
     text: expect.stringMatching(/"bill\.png".*Nobody has looked at this picture.*Total 668\.50$/s),
   });
+  expect(onProgress).toHaveBeenCalledWith(expect.objectContaining({ label: "bill.png", total: 1 }));
   expect(await answerWith("")).toEqual({ ok: false, reason: "NO_KEY" });
 });
 

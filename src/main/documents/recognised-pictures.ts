@@ -34,7 +34,7 @@ export function withRecognisedText(vision: VisionTranslator, services: Services)
 
 async function recognise(
   files: readonly Attachment[],
-  { signal }: TranslationOptions,
+  { onProgress, signal }: TranslationOptions,
   { livePathOf, extractFileText }: Services,
 ): Promise<string[]> {
   const pictures = files
@@ -42,7 +42,8 @@ async function recognise(
     .filter(({ path }) => documentFormatOf(path) === "picture");
   const sections: string[] = [];
   let hasText = false;
-  for (const { label, path } of pictures) {
+  for (const [processed, { label, path }] of pictures.entries()) {
+    onProgress({ phase: "image-started", label, total: pictures.length, processed });
     const read = await extractFileText(path, { signal });
     if (signal?.aborted) return [];
     hasText ||= read.ok;
