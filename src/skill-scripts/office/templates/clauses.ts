@@ -1,12 +1,16 @@
 /* Paragraphs of a Word file that come and go as a whole, with their numbers. */
 import type { Document, Element } from "@xmldom/xmldom";
 import { elementLike, elementsIn, remove } from "../office-package.ts";
+import { captionLineOf } from "../word/captions.ts";
+import { textIn } from "../word/clause-numbers.ts";
 import { besideIt, joinWithNext } from "./final-text.ts";
+import { CHANGED, moveBlock, wrapAsNew } from "./moved-blocks.ts";
+import { NEW_PARAGRAPH } from "./new-paragraphs.ts";
 import { childOf, childrenOf, nearest, piecesOf, setText, textOfParagraph } from "./paragraphs.ts";
 import { markEnd, markLike, markRemoved, type Tracking } from "./tracked-changes.ts";
 
 const oneSpaced = (text: string) => text.replace(/\s+/g, " ").trim();
-const withoutNumbers = (text: string) => oneSpaced(text).replace(/\p{N}+/gu, "0");
+const withoutNumbers = (text: string) => oneSpaced(text).replace(/\p{N}+|[一二三四五六七八九十]+/gu, "0");
 const isSentence = (text: string) => /\p{STerm}[\p{P}\s]*$/u.test(text);
 
 interface Parted {
@@ -54,9 +58,11 @@ export function partLines(
   const isStill = withoutNumbers(words).includes(withoutNumbers(phrase));
   const goesOn = isStill || (isSentence(words) && isSentence(phrase));
   const isNext = isLast && (isEntry || (goesOn && below.every((line) => line.trim())));
-  return isNext
-    ? { above, words, below: below.filter((line) => line.trim()) }
-    : { above, words: lines.slice(own).join("\n"), below: [] };
+  if (isNext) return { above, words, below: below.filter((line) => line.trim()) };
+  const rest = lines.slice(own);
+  // What stands behind the phrase goes into the new clause.
+  const parted = isEntry ? rest.filter((line) => line.trim()).join(NEW_PARAGRAPH) : rest.join("\n");
+  return { above, words: parted, below: [] };
 }
 
 /** Like the one before it, so that a new clause gets the next number. With `next` it only looks like that one. */
@@ -183,6 +189,11 @@ function hasMoreThanText(paragraph: Element): boolean {
   );
 }
 
+/** Or it goes with it, as a table does that is struck out itself. */
+const canJoin = (next: Element | null): boolean =>
+  next?.localName === "p" ||
+  (next?.localName === "tbl" && elementsIn(next, "trPr").some((format) => childOf(format, "del")));
+
 /** Else a clause whose text is gone would leave an empty line with its number. */
 export function removeEmptied(paragraph: Element, isEntry: boolean, tracking: Tracking | null): void {
   const has = (name: string) => elementsIn(paragraph, name).length > 0;
@@ -197,13 +208,46 @@ export function removeEmptied(paragraph: Element, isEntry: boolean, tracking: Tr
     for (const run of elementsIn(paragraph, "r")) if (!nearest(run, ["del"])) markRemoved(run, tracking);
     // All of it was hidden.
     if (!has("delText") && !PLACES_OF_OTHERS.some(has)) joinWithNext(paragraph);
-    else if (besideIt(paragraph, "nextSibling")?.localName === "p" && !has("sectPr")) {
+    else if (!has("sectPr") && canJoin(besideIt(paragraph, "nextSibling"))) {
       markEnd(paragraph, "del", tracking);
       return;
     }
   }
   // The last paragraph of a text, a section or a cell stays.
   if (isEntry && paragraph.parentNode) takeNumber(paragraph, tracking);
+}
+
+/** What moves along with the clause above it. */
+const blocksBelow = new WeakMap<Element, readonly Element[]>();
+
+const hasNoText = (block: Element): boolean =>
+  block.localName === "tbl" ||
+  (block.localName === "p" &&
+    !textIn("as it lies there", block).trim() &&
+    !elementsIn(block, "sectPr").length);
+
+/** Those between two clauses that move, and a table or a picture right below its caption or at the end of its chapter. */
+function blocksThatMove(clause: Element, moving: ReadonlyMap<Element, string>): Element[] {
+  const blocks: Element[] = [];
+  let next = besideIt(clause, "nextSibling");
+  for (; next && hasNoText(next); next = besideIt(next, "nextSibling")) blocks.push(next);
+  if (next && moving.has(next)) return blocks;
+  const [first] = blocks;
+  const isFilled = first?.localName === "tbl" || (first && elementsIn(first, "drawing").length > 0);
+  // Behind the whole text stand the signatures.
+  const isAtEnd =
+    next?.localName === "p" && textsAround(next).length > 0 && isInMovingChapter(clause, moving);
+  const isCaption = captionLineOf(clause).some(({ isAboveTable }) => isAboveTable);
+  return isFilled && (isCaption || isAtEnd) ? [first] : [];
+}
+
+function isInMovingChapter(clause: Element, moving: ReadonlyMap<Element, string>): boolean {
+  for (let one: Element | null = clause; one; one = besideIt(one, "previousSibling")) {
+    if (hasNoText(one)) continue;
+    if (!moving.has(one)) return false;
+    if (textsAround(one).length) return true;
+  }
+  return false;
 }
 
 const wordsAlone = (text: string) => text.replace(/\s+/g, "");
@@ -219,15 +263,15 @@ export function clausesThatMove(
   const comingIn = new Set(lines.map(wordsAlone));
   const goingOut = [...changes].filter(([phrase, text]) => !text && comingIn.has(wordsAlone(phrase)));
   const phrases = new Map(goingOut.map(([phrase]) => [wordsAlone(phrase), phrase]));
-  return new Map(
+  const moving = new Map(
     paragraphs.flatMap((paragraph) => {
       const phrase = paragraph.nodeName === "w:p" && phrases.get(wordsAlone(textOfParagraph(paragraph)));
       return phrase ? [[paragraph, phrase]] : [];
     }),
   );
+  for (const clause of moving.keys()) blocksBelow.set(clause, blocksThatMove(clause, moving));
+  return moving;
 }
-
-const CHANGED = ["ins", "del", "moveFrom", "moveTo"];
 
 /** The clause that a new paragraph in this `place` is. With several of the same words, nobody can tell. */
 export function clauseFor(
@@ -240,9 +284,12 @@ export function clauseFor(
       one.ownerDocument === place.ownerDocument && wordsAlone(moving.get(one) ?? "") === wordsAlone(line),
   );
   if (!clause || others.length) return null;
+  if (!tracking) return clause;
   // What others have changed, or no mark can strike out, stays where it is.
-  const isMarked = CHANGED.some((name) => elementsIn(clause, name).length || nearest(clause, [name]));
-  return tracking && (isMarked || hasMoreThanText(clause)) ? null : clause;
+  const marks = [nearest(clause, CHANGED), ...CHANGED.flatMap((name) => elementsIn(clause, name))];
+  const isOwnText = (mark: Element | null) =>
+    !mark || (mark.localName === "ins" && mark.getAttribute("w:author") === tracking.author);
+  return marks.every(isOwnText) && !hasMoreThanText(clause) ? clause : null;
 }
 
 /** In the place of a new paragraph with the same words, it keeps its notes and the references to it. */
@@ -267,15 +314,13 @@ export function moveClause(
   place.parentNode?.replaceChild(clause, place);
   remove(...elementsIn(clause, "sectPr"));
   if (tracking) {
-    for (const run of elementsIn(clause, "r")) {
-      const mark = markLike(run, "ins", tracking);
-      run.parentNode?.replaceChild(mark, run);
-      mark.appendChild(run);
-    }
+    remove(...elementsIn(format as Element, "ins"));
+    for (const run of elementsIn(clause, "r")) wrapAsNew(run, tracking);
     if (elementsIn(place, "ins").some(({ parentNode }) => parentNode?.localName === "rPr"))
       markEnd(clause, "ins", tracking);
   }
   for (const section of elementsIn(place, "sectPr")) format.appendChild(section);
+  for (const block of (blocksBelow.get(clause) ?? []).toReversed()) moveBlock(block, clause, tracking);
   removeEmptied(left, isEntry, tracking);
 }
 

@@ -1,6 +1,6 @@
 /* An answer may be a text of several paragraphs, which have the form's space and indents between them. */
 import type { Document, Element } from "@xmldom/xmldom";
-import { elementsIn, type OfficePackage, remove } from "../office-package.ts";
+import { elementLike, elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import {
   childOf,
   childrenOf,
@@ -9,6 +9,7 @@ import {
   piecesAndBreaksOf,
   textOfPiece,
 } from "./paragraphs.ts";
+import { markEnd, markLike, type Tracking } from "./tracked-changes.ts";
 
 const STYLES = "word/styles.xml";
 const SPACES = [
@@ -48,14 +49,34 @@ export async function partAtEmptyLines(file: OfficePackage, parts: readonly Docu
   }
 }
 
+/** Stands in a new text where a paragraph is to begin. */
+export const NEW_PARAGRAPH = "\u2029";
+
+export function partAtMarks(parts: readonly Document[], tracking: Tracking | null): void {
+  // From the end, so that what goes into the new paragraph is parted already.
+  for (const piece of parts.flatMap((part) => elementsIn(part, "t")).reverse()) {
+    const [first = "", ...others] = (piece.textContent ?? "").split(NEW_PARAGRAPH);
+    if (!others.length) continue;
+    for (const words of others.reverse()) {
+      const next = elementLike(piece, "t", words);
+      next.setAttribute("xml:space", "preserve");
+      piece.parentNode?.insertBefore(next, piece.nextSibling);
+      beginParagraph(next, tracking);
+    }
+    piece.textContent = first;
+  }
+}
+
 /** All from `piece` on goes into a paragraph of the same look. */
-function beginParagraph(piece: Element): void {
+function beginParagraph(piece: Element, tracking: Tracking | null = null): void {
   let [half, place] = [piece, piece];
   while (place.localName !== "p") {
     const parent = place.parentNode as Element;
     const children = childrenOf(parent);
     const rest = children.slice(children.indexOf(place) + 1);
-    const copy = parent.cloneNode(false) as Element;
+    // Each tracked change has a number of its own.
+    const isChange = tracking && parent.localName === "ins";
+    const copy = isChange ? markLike(parent, "ins", tracking) : (parent.cloneNode(false) as Element);
     const format = childOf(parent, "pPr") ?? childOf(parent, "rPr");
     if (format) copy.appendChild(format.cloneNode(true));
     for (const one of [half, ...rest]) copy.appendChild(one);
@@ -66,6 +87,7 @@ function beginParagraph(piece: Element): void {
   // A section ends with its last paragraph.
   remove(...elementsIn(place, "sectPr"));
   place.parentNode?.insertBefore(half, place.nextSibling);
+  if (tracking) markEnd(place, "ins", tracking);
 }
 
 /** Whether space or an indent shows where a new paragraph begins. */

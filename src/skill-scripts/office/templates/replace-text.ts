@@ -32,7 +32,7 @@ import {
 } from "./clauses.ts";
 import { makeFinal } from "./final-text.ts";
 import { hiddenRunsOf, hiddenTexts } from "./hidden-text.ts";
-import { partAtEmptyLines } from "./new-paragraphs.ts";
+import { partAtEmptyLines, partAtMarks } from "./new-paragraphs.ts";
 import { nearest, paragraphsIn, replaceInParagraph, textOfParagraph, textPartsOf } from "./paragraphs.ts";
 import { checkSpellingIn, languageNamed } from "./spelling.ts";
 import { closeBoxes, openBoxes } from "./tick-boxes.ts";
@@ -82,7 +82,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const tracking = author
     ? { author, date: new Date(), isHidden: await hiddenRunsOf(file), removed: [] }
     : null;
-  const renewReferences = await watchReferences(file);
+  const renewReferences = await watchReferences(file, final);
   const notesGone = await watchNotes(file);
   if (final) await makeFinal(file);
   const parts = await textPartsOf(file);
@@ -104,6 +104,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     clauses: await clauseNumbersIn(file),
   });
   closeBoxes(parts);
+  partAtMarks(parts, tracking);
   const { phrases: unseen, sheets } = everywhere
     ? await replaceUnseen(file, changes, all)
     : { phrases: new Set<string>(), sheets: {} };

@@ -193,8 +193,15 @@ function bringBack(paragraph: Element, fresh: Element, words: string, tracking: 
     }
 }
 
-/** Whole clauses come back too, with their notes and the places that references lead to. */
-export function bringBackClauses(text: Document, tracking: Tracking): void {
+/**
+ * Whole clauses come back too, with their notes and the places that references lead to. `before` has the paragraphs that
+ * were there before this change: a new one among them has moved, and took all that with it.
+ */
+export function bringBackClauses(
+  text: Document,
+  tracking: Tracking,
+  before: ReadonlyMap<Element, unknown>,
+): void {
   const isOwnEnd = (paragraph: Element, kind: "ins" | "del") => {
     const end = childOf(childOf(paragraph, "pPr") ?? paragraph, "rPr");
     return (end && childOf(end, kind))?.getAttribute("w:author") === tracking.author;
@@ -223,8 +230,16 @@ export function bringBackClauses(text: Document, tracking: Tracking): void {
     const texts = struck.map((one) => textsOfRemoved(one).map(textOfPiece).join(""));
     const first = texts.findIndex((_, at) => texts.slice(at, at + fresh.length).join("\n") === written);
     if (first < 0) continue;
-    for (const one of struck.slice(first, first + fresh.length))
+    for (const [at, one] of struck.slice(first, first + fresh.length).entries()) {
       for (const mark of elementsIn(one, "del")) liftRemoval(mark);
+      const moved = fresh[at];
+      if (!moved || !before.has(moved) || elementsIn(one, "bookmarkStart").length) continue;
+      for (const mark of elementsIn(moved, "ins")) liftRemoval(mark);
+      const formats = [moved, one].map((paragraph) => childOf(paragraph, "pPr"));
+      if (formats[0] && formats[1]) moved.replaceChild(formats[1], formats[0]);
+      one.parentNode?.replaceChild(moved, one);
+      fresh[at] = one;
+    }
     remove(...fresh);
   }
 }

@@ -31,6 +31,15 @@ function desk(files: Record<string, string | Uint8Array>) {
       const { stdout } = await runCommand(command, { cwd, args: line.split(" ") });
       return JSON.parse(stdout);
     },
+    async texts(name: string) {
+      const file = await JSZip.loadAsync(readFileSync(path.join(cwd, name)));
+      const xml = (await file.file("word/document.xml")?.async("string")) ?? "";
+      const paragraphs = xml.replace(/<w:instrText.*?<\/w:instrText>/gs, "").split("</w:p>");
+      return paragraphs
+        .map((one) => one.replace(/<[^>]+>/g, ""))
+        .filter(Boolean)
+        .join("|");
+    },
     /** Its paragraphs outside of tables with their styles, and what fields show in braces. */
     async lines(name: string) {
       const xml = await (await JSZip.loadAsync(readFileSync(path.join(cwd, name))))
@@ -141,6 +150,35 @@ test("a new table between others takes the look and number of their captions, an
     },
   });
   expect(await linesWith("d.docx")).toContain("Caption: Table 2. Codes");
+});
+
+test("a chapter moves with its table, which counts anew with the references to it", async () => {
+  const seq = (number: string) => [field("SEQ Table", number)];
+  const moved = ["Results", "Table 2: Reasons", "As Table 2 shows."];
+  const changes = Object.fromEntries(moved.map((words) => [words, ""]));
+  const { run, texts } = desk({
+    "a.docx": await chapters([seq("1"), seq("2")], field("REF Reasons \\h", "Table 2")),
+    "typed.docx": await chapters([seq("1"), seq("2")], text("Table 2")),
+    "c.json": JSON.stringify({ ...changes, Methods: [...moved, "Methods"].join("\n") }),
+    "cell.json": '{"x":"y"}',
+    "none.json": "{}",
+  });
+  const order = "List|Results|Table 1: Reasons|x|As Table 1 shows.|Methods|Table 2: Districts|x|End.";
+  await run(replaceText, "a.docx c.json b.docx");
+  expect(await texts("b.docx")).toBe(order);
+  // Chapter 2 is now 1 as well, but "Table 2" does not mean it.
+  expect((await run(replaceText, "typed.docx c.json b.docx")).referencesToCheck).toEqual({
+    "As [Table 2] shows.": "Table 1",
+  });
+  await run(replaceText, "a.docx c.json c.docx --track Ann");
+  await run(replaceText, "c.docx none.json d.docx --final");
+  expect(await texts("d.docx")).toBe(order);
+  // It would tear the table from its chapter.
+  await run(replaceText, "a.docx cell.json e.docx --track Bo");
+  expect(await run(replaceText, "e.docx c.json f.docx --track Ann")).toMatchObject({
+    error: "CHANGES_IN_TABLE",
+    message: expect.stringContaining("Nothing was written"),
+  });
 });
 
 test("a list of tables shows a new one, and what the next is called now", async () => {

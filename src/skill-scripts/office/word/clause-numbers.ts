@@ -7,7 +7,7 @@ import {
 } from "../../../shared/word-numbering/index.ts";
 import type { XmlElement } from "../../../shared/xml-text/index.ts";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
-import { childOf, childrenOf, nearest, textOfParagraph } from "../templates/paragraphs.ts";
+import { childOf, childrenOf, nearest } from "../templates/paragraphs.ts";
 
 export const MAIN = "word/document.xml";
 export const GONE = ["del", "moveFrom"];
@@ -22,11 +22,30 @@ const treeOf = (element: Element): XmlElement => ({
   text: "",
 });
 
-/** With its end, so that nothing of it is left once that is accepted. */
-export function isStruckOut(paragraph: Element): boolean {
+/** The tracked changes whose text is not there, by which of them count as made. */
+const WITHOUT: Readonly<Record<Reading, readonly string[]>> = {
+  "all accepted": GONE,
+  "all rejected": ["ins", "moveTo"],
+  "as it lies there": [],
+};
+
+export const isThere = (one: Element, reading: Reading): boolean => !nearest(one, WITHOUT[reading]);
+
+/** With its end, so that nothing of it is left in that `reading`. */
+function isGoneIn(reading: Reading, paragraph: Element): boolean {
   const end = childOf(childOf(paragraph, "pPr") ?? paragraph, "rPr");
-  return GONE.some((name) => end && childOf(end, name)) && !textOfParagraph(paragraph);
+  const isMarked = WITHOUT[reading].some((name) => end && childOf(end, name));
+  return isMarked && !textIn(reading, paragraph);
 }
+
+export const textIn = (reading: Reading, paragraph: Element): string =>
+  ["t", "delText"]
+    .flatMap((name) => elementsIn(paragraph, name))
+    .filter((piece) => isThere(piece, reading) && nearest(piece, ["p"]) === paragraph)
+    .map((piece) => piece.textContent)
+    .join("");
+
+export const isStruckOut = (paragraph: Element): boolean => isGoneIn("all accepted", paragraph);
 
 export async function clauseNumbersIn(
   file: OfficePackage,
@@ -50,7 +69,7 @@ export async function clauseNumbersIn(
     // Word counts those of a text box apart.
     if (nearest(paragraph, ["p"])) continue;
     const number = numberOf(treeOf(paragraph));
-    if (number && !(reading === "all accepted" && isStruckOut(paragraph))) numbers.set(paragraph, number);
+    if (number && !isGoneIn(reading, paragraph)) numbers.set(paragraph, number);
   }
   return numbers;
 }

@@ -3,11 +3,12 @@
  * heading lets its line follow, and has Word count the pages.
  */
 import type { Document, Element, Node } from "@xmldom/xmldom";
+import type { Reading } from "../../../shared/word-numbering/index.ts";
 import { elementLike, elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import { childOf, childrenOf, nearest, textOfParagraph } from "../templates/paragraphs.ts";
 import { markEnd, markLike, markRemoved, type Tracking } from "../templates/tracked-changes.ts";
 import { sequenceOf } from "./captions.ts";
-import { type ClauseNumbers, isStruckOut, MAIN } from "./clause-numbers.ts";
+import { type ClauseNumbers, isStruckOut, isThere, MAIN, textIn } from "./clause-numbers.ts";
 import { type Field, fieldsIn, writeField } from "./fields.ts";
 
 /** One with "\\a" leaves out the words before the names. */
@@ -32,6 +33,12 @@ interface Contents {
   readonly was: string;
 }
 
+/** Numbers of clauses, and the tracked changes that count as made in them. */
+interface Count {
+  readonly reading: Reading;
+  readonly clauses: ClauseNumbers;
+}
+
 interface Change {
   /** Those before it. */
   readonly paragraphs: ReadonlySet<Element>;
@@ -39,10 +46,13 @@ interface Change {
   readonly tracking: Tracking | null;
 }
 
-/** To be called before a change of the `file`, and its answer after that: whether Word has to renew the pages. */
+/**
+ * To be called before a change of the `file`, and its answer after that: whether Word has to renew the pages. A line may
+ * show its heading as any of `counts` has it.
+ */
 export async function watchContents(
   file: OfficePackage,
-  clauses: ClauseNumbers,
+  counts: readonly Count[],
   headingOf: (bookmark: string) => Element | undefined,
 ): Promise<(clauses: ClauseNumbers, tracking: Tracking | null) => boolean> {
   const text = await file.part(MAIN);
@@ -54,8 +64,9 @@ export async function watchContents(
   }
   const all = fields
     .filter(({ instruction }) => CONTENTS.test(instruction))
-    .map((field) => contentsOf(field, headings, clauses));
-  const paragraphs = new Set(all.length ? elementsIn(text, "p").filter((one) => !isStruckOut(one)) : []);
+    .map((field) => contentsOf(field, headings, counts));
+  const isInAll = (one: Element) => counts.every(({ reading }) => textIn(reading, one).trim());
+  const paragraphs = new Set(all.length ? elementsIn(text, "p").filter(isInAll) : []);
   return (now, tracking) =>
     all.filter((contents) => renew(text, contents, { paragraphs, clauses: now, tracking })).length > 0;
 }
@@ -63,18 +74,23 @@ export async function watchContents(
 function contentsOf(
   { mark, instruction, pieces }: Field,
   headings: ReadonlyMap<Element | null, Element>,
-  clauses: ClauseNumbers,
+  counts: readonly Count[],
 ): Contents {
   const lines = new Map<Element, Element>();
   const others = new Set<Element>();
+  const was: string[] = [];
   const [, sequence] = LIST_OF_CAPTIONS.exec(instruction) ?? [];
   const kindOf = sequence ? (one: Element) => captionKind(one, sequence) : styleOf;
   const models = new Map<string, Element | null>();
   for (const line of new Set(pieces.map((piece) => nearest(piece, ["p"])))) {
     const heading = headings.get(line);
-    if (!line || !heading || isStruckOut(heading)) continue;
+    if (!line || !heading || !textOfParagraph(line)) continue;
+    const shown = partsOfLine(line).map(textOf).join("\t");
+    const called = counts.map((count) => textsOf(heading, count).join("\t"));
+    if (!called.some(Boolean)) continue;
     lines.set(heading, line);
-    const isSame = textsOf(heading, clauses).join("\t") === partsOfLine(line).map(textOf).join("\t");
+    const isSame = called.includes(shown);
+    was.push(isSame ? shown : (called[0] ?? ""));
     if (!isSame) others.add(heading);
     const kind = kindOf(heading);
     const isMarked = ["ins", "del"].some((name) => elementsIn(line, name).length);
@@ -83,11 +99,8 @@ function contentsOf(
     if (model) remove(...edgesOf(model).flat());
     models.set(kind, model);
   }
-  return { mark, lines, others, kindOf, models, was: listed([...lines.keys()], clauses) };
+  return { mark, lines, others, kindOf, models, was: was.join("\n") };
 }
-
-const listed = (headings: readonly Element[], clauses: ClauseNumbers) =>
-  headings.map((heading) => textsOf(heading, clauses).join("\t")).join("\n");
 
 function renew(
   text: Document,
@@ -95,12 +108,13 @@ function renew(
   { paragraphs: before, clauses, tracking }: Change,
 ): boolean {
   const paragraphs = elementsIn(text, "p");
+  const count: Count = { reading: "all accepted", clauses };
   const isNew = (one: Element) => !before.has(one) && models.has(kindOf(one)) && !nearest(one, ["p"]);
   const headings = paragraphs.filter(
     (one) => (lines.has(one) || isNew(one)) && !isStruckOut(one) && textOfParagraph(one).trim(),
   );
   const isThere = paragraphs.some((one) => one === nearest(mark, ["p"]));
-  if (!isThere || listed(headings, clauses) === was) return false;
+  if (!isThere || headings.map((one) => textsOf(one, count).join("\t")).join("\n") === was) return false;
   const old = [...lines.values()];
   const around = old[0]?.parentNode;
   const former = [...lines.keys()];
@@ -123,7 +137,7 @@ function renew(
     if (!known || (last && blocks.indexOf(line) < blocks.indexOf(last)))
       around.insertBefore(line, last ? last.nextSibling : (old[0] ?? null));
     if (!known) leadTo(heading, line, last ?? old[0]);
-    if (!others.has(heading)) writeLine(line, textsOf(heading, clauses), known ? tracking : null);
+    if (!others.has(heading)) writeLine(line, textsOf(heading, count), known ? tracking : null);
     if (!known && tracking) markNew(line, tracking);
     all.add(line);
     last = line;
@@ -149,12 +163,11 @@ const captionKind = (paragraph: Element, sequence: string): string =>
     .find((name) => name === sequence.toLowerCase()) ?? "";
 
 /** The texts between the tabs of a paragraph. */
-function partsOf(paragraph: Element): Element[][] {
+function partsOf(paragraph: Element, reading: Reading = "all accepted"): Element[][] {
   const parts: Element[][] = [[]];
-  for (const one of elementsIn(paragraph, "*"))
-    if (one.localName === "t") parts.at(-1)?.push(one);
-    else if (one.localName === "tab" && one.parentNode?.localName === "r" && !nearest(one, ["del"]))
-      parts.push([]);
+  for (const one of elementsIn(paragraph, "*").filter((each) => isThere(each, reading)))
+    if (one.localName === "t" || one.localName === "delText") parts.at(-1)?.push(one);
+    else if (one.localName === "tab" && one.parentNode?.localName === "r") parts.push([]);
   return parts;
 }
 
@@ -168,9 +181,9 @@ const textOf = (pieces: readonly Element[]) =>
 /** Without the page. */
 const partsOfLine = (line: Element) => partsOf(line).slice(0, -1);
 
-const textsOf = (heading: Element, clauses: ClauseNumbers): string[] => [
+const textsOf = (heading: Element, { clauses, reading }: Count): string[] => [
   ...[clauses.get(heading)?.label.trim() ?? ""].filter(Boolean),
-  ...partsOf(heading).map(textOf),
+  ...partsOf(heading, reading).map(textOf),
 ];
 
 function writeLine(line: Element, texts: readonly string[], tracking: Tracking | null): void {

@@ -17,10 +17,14 @@ const paragraph = (style: string, content: string) =>
 const TAB = run("<w:tab/>");
 const TITLES = ["Scope", "Fees", "Term"];
 
-/** Three articles, a table of contents that begins and ends in its own lines, and "§ 2 (2)", half of which is typed. */
-async function contract(): Promise<Uint8Array> {
-  const inWord = (name: string, content: string) =>
-    `<w:${name} xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main">${content}</w:${name}>`;
+const inWord = (name: string, content: string) =>
+  `<w:${name} xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main">${content}</w:${name}>`;
+
+/**
+ * Three articles, a table of contents that begins and ends in its own lines, and "§ 2 (2)", half of which is typed. `added`
+ * stands before the second.
+ */
+async function sampleContract(added = ""): Promise<Uint8Array> {
   const lines = TITLES.map((title, index) => {
     const line = `${words(`§ ${index + 1}`)}${TAB}${words(title)}${TAB}${field(`PAGEREF _Toc${index}`, "1")}`;
     const [start, end] = [index ? "" : begin('TOC \\o "1-3"'), index === 2 ? mark("end") : ""];
@@ -34,7 +38,7 @@ async function contract(): Promise<Uint8Array> {
       "Clause",
       words("More work is paid under ") + field("REF _Toc1 \\r", "§ 2") + words(" para. 2."),
     ),
-    paragraph("Heading1", heading(1)),
+    added + paragraph("Heading1", heading(1)),
     paragraph("Clause", words("The fee is 300 euros.")),
     paragraph("Clause", words("An hour costs 40 euros.")),
     paragraph("Heading1", heading(2)),
@@ -57,7 +61,7 @@ async function contract(): Promise<Uint8Array> {
     .generateAsync({ type: "uint8array" });
 }
 
-async function desk() {
+async function desk(contract = () => sampleContract()) {
   const cwd = scratchFolder();
   const at = (name: string) => path.join(cwd, name);
   writeFileSync(at("a.docx"), await contract());
@@ -101,12 +105,17 @@ async function desk() {
 }
 
 test("a clause is named whose number is typed behind a counted reference to its article", async () => {
-  const { change } = await desk();
+  const { change, lines } = await desk();
   const added = { "The fee is 300 euros.": "The fee is 300 euros.\nIt is due in May." };
-  for (const option of ["", " --track Ann"])
-    expect(await change(`a.docx b.docx${option}`, added)).toMatchObject({
-      referencesToCheck: { "§ 2 para. [2].": "(3)" },
-    });
+  // What stands behind the line end is a clause of its own, too.
+  for (const one of [added, { "fee is 300": "fee is fair.\nIt is 300" }])
+    for (const option of ["", " --track Ann"]) {
+      expect(await change(`a.docx b.docx${option}`, one)).toMatchObject({
+        referencesToCheck: { "§ 2 para. [2].": "(3)" },
+      });
+      await change("b.docx b.docx --final", {});
+      expect(await lines("b.docx")).toHaveLength(11);
+    }
   // The article gets a new number at the same time.
   const both = { ...added, Scope: "Aim\nWe help.\nScope" };
   expect(await change("a.docx b.docx", both)).toMatchObject({
@@ -183,9 +192,70 @@ test.each<{ after: string; changes: Record<string, string>; contents: string[]; 
   expect((await lines("final.docx")).filter((line) => line.includes("\t"))).toEqual(contents);
 });
 
+test("a final text has what the other side added in its table of contents, and names what that leaves wrong", async () => {
+  const isNew = '<w:ins w:id="90" w:author="Bo"';
+  const theirs = `<w:p><w:pPr><w:pStyle w:val="Heading1"/><w:rPr>${isNew}/></w:rPr></w:pPr>${isNew}>${words("Safety")}</w:ins></w:p>`;
+  const { change, lines } = await desk(() =>
+    sampleContract(paragraph("Clause", words("It ends under § 3.")) + theirs),
+  );
+  expect((await change("a.docx b.docx --final", {})).referencesToCheck).toEqual({ "under [§ 3].": "§ 4" });
+  const contents = ["§ 1\tScope\t1", "§ 2\tSafety\t1", "§ 3\tFees\t1", "§ 4\tTerm\t1"];
+  expect((await lines("b.docx")).filter((line) => line.includes("\t"))).toEqual(contents);
+  // What was put right before is not named again.
+  await change("a.docx c.docx --track Ann", { "under § 3": "under § 4" });
+  expect(await change("c.docx d.docx --final", {})).not.toHaveProperty("referencesToCheck");
+});
+
+test.each<{ after: string; changes: Record<string, string>; referencesToCheck?: Record<string, string> }>([
+  {
+    after: "an article is put in",
+    changes: { "§ 2 Pets": "§ 2 Noise\n(1)\tNone.\n§ 3 Pets", "§ 3 Term": "§ 4 Term" },
+    referencesToCheck: { "see [§ 2].": "§ 3" },
+  },
+  {
+    after: "one is struck out, and the next keeps its number",
+    changes: { "§ 1 Rent": "", "(1)\tIt is 500 euros.": "", "(2)\tIt may grow.": "" },
+    referencesToCheck: {
+      "under [§ 1] para.": "taken out",
+      "[§ 2] Pets": "§ 1",
+      "see [§ 2].": "§ 1",
+      "[§ 3] Term": "§ 2",
+      "§ 1 para. [2].": "taken out",
+    },
+  },
+  {
+    after: "a clause is put in",
+    changes: {
+      "(1)\tIt is 500 euros.": "(1)\tIt is due.\n(2)\tIt is 500 euros.",
+      "(2)\tIt may": "(3)\tIt may",
+    },
+    referencesToCheck: { "§ 1 para. [2].": "(3)" },
+  },
+  {
+    after: "a clause is put into the article that only refers to another's",
+    changes: { "(1)\tDogs": "(1)\tNo birds.\n(2)\tDogs", "(2)\tCats": "(3)\tCats" },
+  },
+])("references to clauses that are numbered by hand are named when $after", async ({ changes, ...told }) => {
+  const typed = [
+    ...["§ 1 Rent", "(1)\tIt is 500 euros.", "(2)\tIt may grow."],
+    ...["§ 2 Pets", "(1)\tDogs may stay.", "(2)\tCats may under § 1 para. 2."],
+    ...["§ 3 Term", "(1)\tOne year, see § 2."],
+  ].map((line) => `<w:p>${line.split("\t").map(words).join(TAB)}</w:p>`);
+  const file = new JSZip()
+    .file("[Content_Types].xml", "<Types/>")
+    .file("word/document.xml", inWord("document", `<w:body>${typed.join("")}</w:body>`));
+  const { change } = await desk(() => file.generateAsync({ type: "uint8array" }));
+  for (const option of ["", " --track Ann"])
+    expect((await change(`a.docx b.docx${option}`, changes)).referencesToCheck).toEqual(
+      told.referencesToCheck,
+    );
+});
+
 test("what its author takes back in tracked changes leaves no trace, and what others wrote does", async () => {
   const { change, lines } = await desk();
   const original = await lines("a.docx");
+  const clauses = "Fees\nThe fee is 300 euros.\nAn hour costs 40 euros.";
+  const gone = Object.fromEntries(clauses.split("\n").map((clause) => [clause, ""]));
   for (const [changes, back] of [
     [{ "300": "500" }, { "500": "300" }],
     [{ "300 euros.": "300 euros. It may grow." }, { " It may grow.": "" }],
@@ -195,9 +265,11 @@ test("what its author takes back in tracked changes leaves no trace, and what ot
     ],
     [{ Fees: "Delay\nIt costs 9.\nFees" }, { Delay: "", "It costs 9.": "" }],
     // The clause itself comes back, to which references lead.
+    [gone, { "para. 2.": `para. 2.\n${clauses}` }],
+    // It has moved, and comes back with them.
     [
-      { Fees: "", "The fee is 300 euros.": "", "An hour costs 40 euros.": "" },
-      { "para. 2.": "para. 2.\nFees\nThe fee is 300 euros.\nAn hour costs 40 euros." },
+      { ...gone, "One year.": `One year.\n${clauses}` },
+      { ...gone, Term: `${clauses}\nTerm` },
     ],
   ] as Record<string, string>[][]) {
     await change("a.docx b.docx --track Ann", changes ?? {});

@@ -20,11 +20,13 @@ import {
   clauseNumbersIn,
   GONE,
   isStruckOut,
+  isThere,
   MAIN,
 } from "./clause-numbers.ts";
 import { CONTENTS_TO_RENEW, watchContents } from "./contents.ts";
 import { type Field, fieldsIn, placeOfField, textOfField, writeField } from "./fields.ts";
-import { type CountedText, type Line, OF_FIELD, typedReferences } from "./typed-references.ts";
+import { countedOn, typedClausesIn } from "./typed-clauses.ts";
+import { ADDED, type CountedText, type Line, OF_FIELD, typedReferences } from "./typed-references.ts";
 
 const MAX_LISTED = 30;
 const TAKEN_OUT = "taken out";
@@ -42,6 +44,7 @@ interface Target {
 }
 
 interface Count {
+  readonly reading: Reading;
   readonly clauses: ClauseNumbers;
   readonly notes: readonly Element[];
 }
@@ -63,6 +66,7 @@ async function stateOf(file: OfficePackage): Promise<State> {
   const fields = parts.flatMap(fieldsIn);
   const isMarked = ["ins", "del", "moveFrom", "moveTo"].some((name) => elementsIn(text, name).length > 0);
   const countIn = async (reading: Reading) => ({
+    reading,
     clauses: await clauseNumbersIn(file, reading),
     notes: notesIn(text, reading),
   });
@@ -86,20 +90,22 @@ function linesOf(parts: readonly Document[], fields = parts.flatMap(fieldsIn)): 
   return new Map(
     parts.flatMap(paragraphsIn).map((paragraph) => {
       const pieces = piecesAndBreaksOf(paragraph);
-      return [
-        paragraph,
-        { typed: pieces.map(typedIn).join(""), shown: pieces.map(textOfPiece).join("") },
-      ] as const;
+      const line = {
+        typed: pieces.map(typedIn).join(""),
+        shown: pieces.map(textOfPiece).join(""),
+        added: pieces
+          .map((piece) => (isThere(piece, "all rejected") ? " " : ADDED).repeat(textOfPiece(piece).length))
+          .join(""),
+      };
+      return [paragraph, line] as const;
     }),
   );
 }
 
 function notesIn(text: Document, reading: Reading): Element[] {
-  const gone = { "all accepted": GONE, "all rejected": ["ins", "moveTo"] };
-  const without = reading === "as it lies there" ? [] : gone[reading];
   return ["footnoteReference", "endnoteReference"]
     .flatMap((name) => elementsIn(text, name))
-    .filter((note) => !note.getAttribute("w:customMarkFollows") && !nearest(note, without));
+    .filter((note) => !note.getAttribute("w:customMarkFollows") && isThere(note, reading));
 }
 
 function targetsIn(text: Document): Map<string, Target> {
@@ -167,24 +173,27 @@ function formsOf(kind: string, switches: ReadonlySet<string>): Form[] {
 }
 
 /**
- * To be called before a change of the `file`, and its answer after that. This tells what a reader has to check: references
- * that are typed as plain text, and those whose number is not certain, each with the number that its clause has now.
+ * To be called before a change of the `file`, which is `final` if it accepts all tracked ones, and its answer after that.
+ * This tells what a reader has to check: references that are typed as plain text, and those whose number is not certain,
+ * each with the number that its clause has now.
  */
 export async function watchReferences(
   file: OfficePackage,
+  final = false,
 ): Promise<
   (tracking?: Tracking | null) => Promise<{ referencesToCheck?: Record<string, string>; note?: string }>
 > {
   if (!file.has(MAIN)) return async () => ({});
   const before = await stateOf(file);
+  const typedClauses = typedClausesIn(await file.part(MAIN), before.clauses);
   const renewCaptions = await watchCaptions(file);
   const renewContents = await watchContents(
     file,
-    before.clauses,
+    final ? before.counts : [before.counted],
     (name) => before.targets.get(name.toLowerCase())?.paragraph,
   );
   return async (tracking = null) => {
-    if (tracking) bringBackClauses(await file.part(MAIN), tracking);
+    if (tracking) bringBackClauses(await file.part(MAIN), tracking, before.texts);
     const after = await stateOf(file);
     const toCheck = new Map<string, string>();
     for (const field of after.fields) {
@@ -195,12 +204,32 @@ export async function watchReferences(
     const captions = await renewCaptions(tracking);
     for (const [place, now] of captions.toCheck) toCheck.set(place, now);
     const present = { ...after, texts: linesOf(await textPartsOf(file)) };
-    // Whoever typed a number saw the clauses that are struck out only now.
-    const seen = after.counts.length === 1 ? before.counts.at(-1) : before.counted;
+    // Where no change waits any more, what was there before them all was counted without them.
+    const first =
+      after.counts.length === 1 && before.counts.find(({ reading }) => reading === "all rejected");
     const newTexts = new Map([...present.texts].filter(([paragraph]) => !before.texts.has(paragraph)));
+    const typedNow = typedClausesIn(await file.part(MAIN), after.clauses);
     const { was, now: counted, typed } = captions;
+    const words = [...was.values(), ...shortened(was).values()].map(({ label }) => wordsBefore(label));
+    const isOfClause = ({ typed: text }: Line, place: number) =>
+      !words.some((one) => one && wordsBefore(text.slice(0, place + 1)).endsWith(one));
+    const isAdded = ({ added }: Line, place: number) => added[place] === ADDED;
     for (const [place, now] of [
-      ...typedReferences({ ...before, ...seen }, present),
+      ...(first
+        ? [
+            ...typedReferences(
+              { ...before, ...first },
+              present,
+              (...place) => isOfClause(...place) && !isAdded(...place),
+            ),
+            ...typedReferences(before, present, (...place) => isOfClause(...place) && isAdded(...place)),
+          ]
+        : typedReferences(before, present, isOfClause)),
+      ...typedReferences(
+        { ...before, clauses: typedClauses },
+        { ...present, clauses: countedOn(typedClauses, typedNow) },
+        isOfClause,
+      ),
       ...[inFull, shortened].flatMap((written) => [
         ...typedReferences({ ...before, clauses: written(was) }, { ...present, clauses: written(counted) }),
         ...typedReferences(
@@ -213,13 +242,16 @@ export async function watchReferences(
     const listed = [...toCheck].slice(0, MAX_LISTED);
     if (toCheck.size > listed.length) listed.push(["…", `${toCheck.size - listed.length} more`]);
     const isOld = renewContents(after.clauses, tracking);
-    if (isOld && tracking) bringBackClauses(await file.part(MAIN), tracking);
+    if (isOld && tracking) bringBackClauses(await file.part(MAIN), tracking, before.texts);
     return {
       ...(listed.length > 0 && { referencesToCheck: Object.fromEntries(listed) }),
       ...(isOld && { note: CONTENTS_TO_RENEW }),
     };
   };
 }
+
+/** "table" of "See Table 2", which is no chapter 2. */
+const wordsBefore = (number: string) => number.replace(/[\s\p{N}.–-]+$/u, "").toLowerCase();
 
 /** Null where the reference shows what it should, or what became of it is none of this change's doing. */
 function changeOf(field: Field, before: State, after: State): { text: string; isCertain: boolean } | null {

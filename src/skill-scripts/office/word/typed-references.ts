@@ -7,12 +7,16 @@ import { articlesOf, type ClauseNumbers } from "./clause-numbers.ts";
 export interface Line {
   readonly typed: string;
   readonly shown: string;
+  /** `ADDED` in place of each letter that a tracked change has put in. */
+  readonly added: string;
 }
 
 export interface CountedText {
   readonly clauses: ClauseNumbers;
   readonly texts: ReadonlyMap<Element, Line>;
 }
+
+export const ADDED = "+";
 
 /** Takes the place of each letter of a field. */
 export const OF_FIELD = "…";
@@ -26,7 +30,11 @@ const MOST_BETWEEN = 20;
  * Places of the text that seem to name a clause whose number has changed, with its number now, or "". Whether "clause 3"
  * is that of this text, or "for 3 months" is meant, only a reader can tell. The more likely ones come first.
  */
-export function typedReferences(before: CountedText, after: CountedText): [place: string, now: string][] {
+export function typedReferences(
+  before: CountedText,
+  after: CountedText,
+  isMeant: (line: Line, place: number) => boolean = () => true,
+): [place: string, now: string][] {
   const [likely, others]: [string, string][][] = [[], []];
   const withNumber = new Map<string, Element[]>();
   for (const [paragraph, { typed }] of before.texts)
@@ -48,11 +56,12 @@ export function typedReferences(before: CountedText, after: CountedText): [place
     if (!pattern) continue;
     const number = numbersIn(label).at(-1);
     for (const paragraph of number ? (withNumber.get(number) ?? []) : before.texts.keys()) {
-      const { typed: text, shown } = before.texts.get(paragraph) ?? NO_LINE;
-      const isWithin = article.every((one, level) => before.clauses.get(paragraph)?.path[level] === one);
+      const line = before.texts.get(paragraph) ?? NO_LINE;
+      const { typed: text, shown } = line;
+      const own = before.clauses.get(paragraph)?.path ?? [];
       for (const { 0: words, index } of text.matchAll(pattern)) {
-        const above = numbersIn(shown.slice(Math.max(0, index - MOST_BETWEEN), index));
-        const isNamed = isWithin || numbersIn(article.at(-1)).some((one) => above.includes(one));
+        if (!isMeant(line, index + words.length - 1)) continue;
+        const isNamed = isOf(article, shown.slice(Math.max(0, index - LONGEST), index), own);
         const present = after.texts.get(paragraph) ?? NO_LINE;
         // The same words may stand there twice.
         const [whole, same] = [0, index - WORDS_BEFORE].map((from) =>
@@ -78,8 +87,32 @@ const LONGEST = 60;
 /** "§ 3 Abs. " before the number of a clause. */
 const ARTICLE = new RegExp(String.raw`\S*\s?\p{N}+\P{N}{0,${MOST_BETWEEN}}$`, "u");
 
+const AND = /^\p{Pe}?(?:\s*[,;–-]|(?=\s+\p{L}))\s*(?:\p{L}{1,4}\s+)?\p{Ps}?$/u;
+const NEXT_SENTENCE = /^\p{Pe}?\p{STerm}\s/u;
+const MORE_WORDS = /\p{L}\P{L}*\s\P{L}*\p{L}/u;
+
+/** Whether a number behind these words is one of this article: of that which they name, as "§ 5 Abs.", or else of its `own`. */
+function isOf(article: readonly string[], words: string, own: readonly string[]): boolean {
+  const last = article.at(-1);
+  if (last === undefined) return true;
+  const [, sign = "", number] = LABEL.exec(last) ?? [];
+  let end = words.length;
+  for (const { 0: named, index } of [...words.matchAll(NUMBER)].reverse()) {
+    const between = words.slice(index + named.length, end);
+    const before = words.slice(0, index).trimEnd();
+    const isSigned = sign.trim() && before.toLowerCase().endsWith(sign.trim().toLowerCase());
+    end = index;
+    if (between.length > MOST_BETWEEN || NEXT_SENTENCE.test(between)) break;
+    // "Abs. 1 und 2" is of one article.
+    if (!isSigned && AND.test(between)) continue;
+    if (!isSigned && MORE_WORDS.test(between)) break;
+    return named === number && isOf(article.slice(0, -1), before, own);
+  }
+  return article.every((one, level) => own[level] === one);
+}
+
 const FIELDS = new RegExp(`${OF_FIELD}+`);
-const NO_LINE: Line = { typed: "", shown: "" };
+const NO_LINE: Line = { typed: "", shown: "", added: "" };
 
 /** Where the same words end in a text whose fields may show longer numbers by now. */
 function endOfSame(words: string, text: string): number {
@@ -89,6 +122,10 @@ function endOfSame(words: string, text: string): number {
   const found = new RegExp(parts.join(FIELDS.source), "u").exec(text);
   return found ? found.index + found[0].length : 0;
 }
+
+const NUMBER = /\p{N}+(?:\.\p{N}+)*/gu;
+/** The sign and the number of "§ 5" and "(2)". */
+const LABEL = new RegExp(String.raw`^[\s\p{Ps}]*(.*?)(${NUMBER.source})`, "su");
 
 const numbersIn = (text = ""): string[] => text.match(/\p{N}+/gu) ?? [];
 

@@ -1,0 +1,69 @@
+/* Tables, pictures and empty lines, which no phrase names, go along with the clauses around them. */
+import type { Document, Element } from "@xmldom/xmldom";
+import { refusal } from "../office-call.ts";
+import { elementLike, elementsIn, remove } from "../office-package.ts";
+import { childOf, nearest } from "./paragraphs.ts";
+import { isOwn, markEnd, markLike, markRemoved, type Tracking } from "./tracked-changes.ts";
+
+export const CHANGED = ["ins", "del", "moveFrom", "moveTo"];
+const PLACES = ["bookmarkStart", "bookmarkEnd", "commentRangeStart", "commentRangeEnd", "commentReference"];
+
+export function moveBlock(block: Element, above: Element, tracking: Tracking | null): void {
+  if (tracking) {
+    const isOthers = (mark: Element) => mark.getAttribute("w:author") !== tracking.author;
+    if (CHANGED.some((name) => elementsIn(block, name).some(isOthers))) {
+      if (block.localName === "tbl") throw changedByOthers();
+      return;
+    }
+    const isNew = formatsOf(block).every((format) => format && childOf(format, "ins"));
+    if (!isNew) {
+      leaveStruckOut(block, tracking);
+      remove(...elementsIn(block, "del"));
+      for (const run of elementsIn(block, "r")) wrapAsNew(run, tracking);
+      markWhole(block, "ins", tracking);
+    }
+  }
+  above.parentNode?.insertBefore(block, above.nextSibling);
+}
+
+const changedByOthers = () =>
+  refusal(
+    "CHANGES_IN_TABLE",
+    "Nothing was written. A table can't move in tracked changes while others' changes in it wait for a decision. Leave its chapter in its place, and tell the user.",
+  );
+
+/** Those that say whether the whole of it is new. */
+const formatsOf = (block: Element): (Element | undefined)[] =>
+  block.localName === "p"
+    ? [childOf(childOf(block, "pPr") ?? block, "rPr")]
+    : elementsIn(block, "tr").map((row) => childOf(row, "trPr"));
+
+export function wrapAsNew(run: Element, tracking: Tracking): void {
+  if (isOwn(run, "ins", tracking)) return;
+  const mark = markLike(run, "ins", tracking);
+  run.parentNode?.replaceChild(mark, run);
+  mark.appendChild(run);
+}
+
+function leaveStruckOut(block: Element, tracking: Tracking): void {
+  const left = block.cloneNode(true) as Element;
+  block.parentNode?.insertBefore(left, block);
+  remove(...PLACES.flatMap((name) => elementsIn(left, name)));
+  // No two paragraphs, rows or pictures may have the same.
+  for (const one of [left, ...elementsIn(left, "*")]) one.removeAttribute("w14:paraId");
+  const pictures = elementsIn(left.ownerDocument as Document, "docPr");
+  const last = Math.max(0, ...pictures.map((one) => Number(one.getAttribute("id")) || 0));
+  for (const [index, one] of elementsIn(left, "docPr").entries())
+    one.setAttribute("id", String(last + index + 1));
+  for (const run of elementsIn(left, "r")) if (!nearest(run, ["del"])) markRemoved(run, tracking);
+  markWhole(left, "del", tracking);
+}
+
+function markWhole(block: Element, kind: "ins" | "del", tracking: Tracking): void {
+  if (block.localName === "p") markEnd(block, kind, tracking);
+  for (const row of elementsIn(block, "tr")) {
+    const format = childOf(row, "trPr") ?? elementLike(row, "trPr");
+    if (!format.parentNode) row.insertBefore(format, childOf(row, "tblPrEx")?.nextSibling ?? row.firstChild);
+    format.insertBefore(markLike(row, kind, tracking), childOf(format, "trPrChange") ?? null);
+  }
+}

@@ -1,0 +1,111 @@
+/* Clauses that are numbered by hand, such as "§ 5 Liability" and the "(2)" below it. */
+import type { Document, Element } from "@xmldom/xmldom";
+import { type ClauseNumber, spellNumber } from "../../../shared/word-numbering/index.ts";
+import { elementsIn } from "../office-package.ts";
+import { besideIt } from "../templates/final-text.ts";
+import { nearest } from "../templates/paragraphs.ts";
+import { type ClauseNumbers, isThere } from "./clause-numbers.ts";
+
+interface TypedClause extends ClauseNumber {
+  readonly number: number;
+  /** The label with another number. */
+  readonly as: (number: number) => string;
+  readonly article: Element | undefined;
+  /** How many of its kind stand before it in its article. */
+  readonly place: number;
+}
+
+const CHINESE = Array.from({ length: 99 }, (_, index) => spellNumber(index + 1, "chineseCounting"));
+const NUMBERED =
+  /^\s*((?:\p{L}+\.?\s+|\p{P}\s*|第)?)(\p{N}{1,3}(?:\.\p{N}{1,3})*|[一二三四五六七八九十]+)([\p{P}\p{sc=Han}]{0,2})(?=(\s|$))/u;
+/** In a table of contents that is typed as well. */
+const ENDS_WITH_PAGE = /[\t.…]\s*\p{N}+\s*$/u;
+
+function textWithTabs(paragraph: Element): string {
+  const isShown = (one: Element) => isThere(one, "all accepted") && nearest(one, ["p"]) === paragraph;
+  return elementsIn(paragraph, "*")
+    .filter((one) => (one.localName === "t" || one.localName === "tab") && isShown(one))
+    .map((one) => (one.localName === "t" ? one.textContent : one.parentNode?.localName === "r" ? "\t" : ""))
+    .join("");
+}
+
+/** Null for a line that is no clause. */
+function numberOf(paragraph: Element) {
+  const line = textWithTabs(paragraph);
+  const [, sign = "", written = "", end = "", next] = NUMBERED.exec(line) ?? [];
+  const [, start = "", last = ""] = /^(.*\.)?(.+)$/s.exec(written) ?? [];
+  if (!(sign || start || end || next === "\t") || ENDS_WITH_PAGE.test(line)) return null;
+  const number = Number(last) || CHINESE.indexOf(last) + 1;
+  const closing = end.replace(/[^\p{Pe}\p{sc=Han}]/gu, "");
+  const as = (other: number) =>
+    `${sign}${start}${Number(last) ? other : CHINESE[other - 1]}${closing}`.replace(/\s/g, " ");
+  return number
+    ? { number, as, kind: `${as(0)}${end}`, isWhole: start !== "", isBare: !sign && !start }
+    : null;
+}
+
+/** `counted` are those that Word numbers itself. */
+export function typedClausesIn(text: Document, counted: ClauseNumbers): Map<Element, TypedClause> {
+  const lines = new Map(
+    elementsIn(text, "p").flatMap((paragraph) => {
+      const line = counted.has(paragraph) || nearest(paragraph, ["p", "tbl"]) ? null : numberOf(paragraph);
+      return line ? [[paragraph, line] as const] : [];
+    }),
+  );
+  // The points of a letter, "1." right above "2.", and its "on 2 May" have nothing to do with each other.
+  const paragraphs = [...lines.keys()];
+  const points = new Set(
+    [...lines].flatMap(([paragraph, { kind, isBare }], index) => {
+      const above = paragraphs[index - 1];
+      const isNext = above && besideIt(paragraph, "previousSibling") === above;
+      return isBare && isNext && lines.get(above)?.kind === kind ? [kind] : [];
+    }),
+  );
+  const all = new Set([...lines.values()].map(({ number, as }) => as(number)));
+  const clauses = new Map<Element, TypedClause>();
+  const places = new Map<Element | undefined, Map<string, number>>();
+  const above: { readonly kind: string; readonly paragraph: Element; readonly path: readonly string[] }[] =
+    [];
+  for (const paragraph of elementsIn(text, "p")) {
+    const known = counted.get(paragraph);
+    if (known) above.splice(0, above.length, { kind: "", paragraph, path: known.path });
+    const line = lines.get(paragraph);
+    // A sentence that begins with a number is no clause, but for others that count on.
+    if (
+      !line ||
+      points.has(line.kind) ||
+      !(all.has(line.as(line.number + 1)) || all.has(line.as(line.number - 1)))
+    )
+      continue;
+    const { number, as, kind, isWhole } = line;
+    const same = above.findIndex((one) => one.kind === kind);
+    if (same >= 0) above.length = same;
+    const article = above.at(-1);
+    const label = as(number);
+    const path = [...(isWhole ? [] : (article?.path ?? [])), label];
+    const inArticle = places.get(article?.paragraph) ?? new Map<string, number>();
+    const place = inArticle.get(kind) ?? 0;
+    places.set(article?.paragraph, inArticle.set(kind, place + 1));
+    above.push({ kind, paragraph, path });
+    clauses.set(paragraph, {
+      ...{ label, path, level: path.length - 1, list: "" },
+      ...{ number, as, place, article: article?.paragraph },
+    });
+  }
+  return clauses;
+}
+
+/** What they should be called `now` that others stand before them, or don't any more, unless somebody has renumbered them. */
+export function countedOn(
+  before: ReadonlyMap<Element, TypedClause>,
+  now: ReadonlyMap<Element, TypedClause>,
+): ClauseNumbers {
+  return new Map(
+    [...now].map(([paragraph, clause]) => {
+      const was = before.get(paragraph);
+      if (was?.label !== clause.label || was.article !== clause.article) return [paragraph, clause];
+      const label = clause.as(clause.number + clause.place - was.place);
+      return [paragraph, { ...clause, label, path: [...clause.path.slice(0, -1), label] }];
+    }),
+  );
+}
