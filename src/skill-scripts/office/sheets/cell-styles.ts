@@ -1,7 +1,7 @@
 import type { Document, Element } from "@xmldom/xmldom";
 import { numberAsCode, withPlainDigits } from "../../../shared/values/index.ts";
 import { elementLike, elementsIn, type OfficePackage } from "../office-package.ts";
-import { showsDays, showsTime, timeNumber } from "./times.ts";
+import { dayIn, FIRST_DAY, shownDay, showsDays, showsTime, timeNumber } from "./times.ts";
 
 /** The names under which a caller asks for the usual ones. Any other is an Excel format by itself. */
 export const NUMBER_FORMATS: Readonly<Record<string, string>> = {
@@ -27,12 +27,12 @@ const BUILT_IN_TIMES = new Map([18, 19, 20, 21, 45, 46, 47].map((id) => [id, "h:
 const isBuiltInDate = (id: number) =>
   (id >= 14 && id <= 17) || id === 22 || (id >= 27 && id <= 36) || (id >= 50 && id <= 58);
 const FIRST_OWN_FORMAT = 164;
-
-const isDate = (text: string): boolean => /^\d{4}-\d\d-\d\d$/.test(text) && !Number.isNaN(Date.parse(text));
+const DAY_MS = 86_400_000;
 
 /** How a workbook's cells look. Each cell names one of these styles by its number. */
 export class CellStyles {
   readonly #epoch: number;
+  readonly #firstDay: number;
   readonly #cellStyles: Element | undefined;
   readonly #styles: Element[];
   /** The number format of each style, where it is not built in. */
@@ -45,6 +45,7 @@ export class CellStyles {
     // Days are counted from 1900, or from 1904 in workbooks of old Macs. The year 1900 has a day too many.
     const isFrom1904 = /^(?:1|true)$/.test(properties?.getAttribute("date1904") ?? "");
     this.#epoch = isFrom1904 ? Date.UTC(1904, 0, 1) : Date.UTC(1899, 11, 30);
+    this.#firstDay = isFrom1904 ? this.#epoch : FIRST_DAY;
     this.#ownFormats = styles ? elementsIn(styles, "numFmt") : [];
     const codes = new Map(
       this.#ownFormats.map((one) => [one.getAttribute("numFmtId"), one.getAttribute("formatCode") ?? ""]),
@@ -68,14 +69,34 @@ export class CellStyles {
    */
   shownNumber(text: string, style: string | undefined): number | null {
     const format = this.#formats[Number(style ?? 0)] ?? "";
-    const plain = withPlainDigits(text);
-    if (showsDays(format) && isDate(plain)) return (Date.parse(plain) - this.#epoch) / 86_400_000;
+    const day = showsDays(format) ? dayIn(text) : null;
+    if (day && !this.isTooEarly(day)) return (Date.parse(day) - this.#epoch) / DAY_MS;
     if (showsTime(format)) return timeNumber(text);
+    const plain = withPlainDigits(text);
     const code = Number(plain.replace(/\D/g, ""));
     return plain && numberAsCode(code, format) === plain ? code : null;
   }
 
+  isTooEarly = (text: string): boolean => Date.parse(dayIn(text) ?? "") < this.#firstDay;
+
+  /** As other days look in that style. */
+  earlyDay = (day: string, style: string | undefined): string =>
+    shownDay(day, this.#formats[Number(style ?? 0)] ?? "") ?? day;
+
+  /** Of a number, as "1775-05-03". */
+  dayOf = (value: string): string =>
+    new Date(this.#epoch + Math.floor(Number(value)) * DAY_MS).toISOString().slice(0, 10);
+
   isOfDays = (style: string | undefined): boolean => showsDays(this.#formats[Number(style ?? 0)] ?? "");
+
+  /** Or shows a long text whole in another way. */
+  wraps(style: string | undefined): boolean {
+    const one = this.#styles[Number(style ?? 0)];
+    const [alignment] = one ? elementsIn(one, "alignment") : [];
+    return ["wrapText", "shrinkToFit"].some((name) =>
+      /^(?:1|true)$/.test(alignment?.getAttribute(name) ?? ""),
+    );
+  }
 
   /** The same for cells that show their figures alike, whatever their colour and borders. */
   kindOf(style: string | undefined): string {
@@ -90,13 +111,17 @@ export class CellStyles {
     return own?.getAttribute("formatCode") ?? BUILT_IN_NUMBERS.get(id) ?? "General";
   }
 
+  /** LibreOffice saves the plain format as one of the workbook's own. */
+  #isPlain = (style: string | undefined): boolean =>
+    this.#styles[Number(style ?? 0)]?.getAttribute("numFmtId") === "0" ||
+    this.#formats[Number(style ?? 0)] === "General";
+
+  takesDays = (style: string | undefined): boolean => this.#isPlain(style) || this.isOfDays(style);
+
   /** As when a person types a date or a time into a cell without a number format. */
   styleFor(text: string, style: string | undefined): string | undefined {
-    const number = Number(style ?? 0);
-    // LibreOffice saves the plain format as one of the workbook's own.
-    if (this.#styles[number]?.getAttribute("numFmtId") !== "0" && this.#formats[number] !== "General")
-      return style;
-    if (isDate(text)) return this.withFormat(style, "yyyy-mm-dd");
+    if (!this.#isPlain(style) || this.isTooEarly(text)) return style;
+    if (dayIn(text) === text) return this.withFormat(style, "yyyy-mm-dd");
     const time = timeNumber(text);
     return time === null ? style : this.withFormat(style, time < 1 ? "h:mm" : "[h]:mm");
   }

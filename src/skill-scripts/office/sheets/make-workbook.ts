@@ -2,12 +2,12 @@ import { Writable } from "node:stream";
 import ExcelJS from "exceljs";
 import * as z from "zod";
 import { directionOf } from "../../../shared/text-direction/index.ts";
-import { withPlainDigits } from "../../../shared/values/index.ts";
 import { accentSchema, CJK_FONT, COLOURS, hasChinese, LATIN_FONT, textWidth } from "../look.ts";
 import { officeCommand, readJson, writeOutput } from "../office-call.ts";
 import { NUMBER_FORMATS } from "./cell-styles.ts";
 import { areWithComma, figureIn, isUnclear, wholeFigureIn } from "./figures-as-text.ts";
-import { showsTime, timeNumber } from "./times.ts";
+import { rangesOf } from "./sheet-changes.ts";
+import { datesTooEarly, dayIn, FIRST_DAY, showsTime, timeNumber } from "./times.ts";
 
 const MAX_COLUMN_WIDTH = 50;
 /** For a formula, whose result is not known yet. */
@@ -64,13 +64,17 @@ export const makeWorkbook = officeCommand(["WORKBOOK.json OUTPUT.xlsx"], async (
   const font = { name: hasChinese(JSON.stringify(sheets)) ? CJK_FONT : LATIN_FONT, size: 10 };
   const isWithComma = usualMark(sheets);
   const read = cellsRead(sheets);
+  const early: string[] = [];
   const fill = (workbook: ExcelJS.Workbook) => {
     workbook.creator = "";
     workbook.lastModifiedBy = "";
-    for (const sheet of sheets) addSheet(workbook, sheet, { font, accent, isWithComma, read });
+    for (const sheet of sheets)
+      for (const cells of addSheet(workbook, sheet, { font, accent, isWithComma, read }))
+        early.push(`${sheet.name}!${cells}`);
   };
   const cellCount = sheets.reduce((sum, { columns, rows }) => sum + columns.length * rows.length, 0);
-  return writeOutput(output, await (cellCount > MAX_CELLS_IN_MEMORY ? streamed(fill) : whole(fill)));
+  const content = await (cellCount > MAX_CELLS_IN_MEMORY ? streamed(fill) : whole(fill));
+  return { ...(await writeOutput(output, content)), ...datesTooEarly(early) };
 });
 
 async function whole(fill: (workbook: ExcelJS.Workbook) => void): Promise<Uint8Array> {
@@ -99,6 +103,7 @@ async function streamed(fill: (workbook: ExcelJS.Workbook) => void): Promise<Uin
   return Buffer.concat(pieces);
 }
 
+/** Answers the cells whose dates are texts, since one of their column is too early for Excel. */
 function addSheet(
   workbook: ExcelJS.Workbook,
   sheet: Sheet,
@@ -108,7 +113,7 @@ function addSheet(
     isWithComma: boolean | undefined;
     read: ReadonlySet<string>;
   },
-) {
+): string[] {
   const { name, columns, rows } = sheet;
   const rightToLeft = runsFromRight(sheet);
   const worksheet = workbook.addWorksheet(name, {
@@ -126,21 +131,31 @@ function addSheet(
   const hasTotals = rows.length > 0 && columns.some(({ total }) => total);
   const hasFilter = rows.length >= MIN_ROWS_TO_FILTER;
   let sheetWidth = 0;
+  const early: { column: number; row: number }[] = [];
   const filled = columns.map((column, index) => {
     const place = worksheet.getColumn(index + 1);
+    const written = rows.map((row): Cell => {
+      const cell = row[index] ?? column.formula ?? null;
+      return typeof cell === "object" && cell ? cell : { value: cell, format: column.format };
+    });
+    const days = written.map(dayOf);
+    const isEarly = days.some((day) => day && Date.parse(day) < FIRST_DAY);
+    // Texts and dates would not sort together.
+    const given = written.map((cell, row): Cell => {
+      const day = isEarly && days[row];
+      if (day) early.push({ column: index + 1, row: row + 2 });
+      return day ? { value: day, format: "text" } : cell;
+    });
+    const format = isEarly ? "text" : column.format;
     // For what is filled in later: a number such as 0088 would lose its zeros.
     place.style = {
       font: look.font,
       alignment: {
         vertical: "middle",
-        ...(column.format === "text" && { horizontal: rightToLeft ? "right" : "left", indent: 1 }),
+        ...(format === "text" && { horizontal: rightToLeft ? "right" : "left", indent: 1 }),
       },
-      ...numberFormatOf(column.format),
+      ...numberFormatOf(format),
     };
-    const given = rows.map((row): Cell => {
-      const cell = row[index] ?? column.formula ?? null;
-      return typeof cell === "object" && cell ? cell : { value: cell, format: column.format };
-    });
     // With three decimals asked for, "1.085" may well be a rate among amounts such as "1.250,00".
     const usual = /\.000/.test(column.format ?? "") ? undefined : look.isWithComma;
     const isAmongCommas = areWithComma(given.map(({ value }) => value)) ?? usual;
@@ -156,7 +171,7 @@ function addSheet(
     place.width = width;
     sheetWidth += width;
     const cells: Cell[] = [{ value: column.header, format: "text" }, ...body, ...total];
-    return { cells, width, format: column.format, isFigures: body.some(isFigure) };
+    return { cells, width, format, isFigures: body.some(isFigure) };
   });
   if (hasFilter) worksheet.autoFilter = { from: "A1", to: { row: rows.length + 1, column: columns.length } };
   worksheet.pageSetup.orientation = sheetWidth > PORTRAIT_WIDTH ? "landscape" : "portrait";
@@ -199,6 +214,7 @@ function addSheet(
     target.height = Math.min(MAX_ROW_HEIGHT, (row === 0 ? 9 : 4) + lines * LINE_HEIGHT);
     target.commit();
   }
+  return rangesOf(early);
 }
 
 const numberFormatOf = (format: string | undefined) => format && { numFmt: NUMBER_FORMATS[format] ?? format };
@@ -262,11 +278,13 @@ function storedValue(cell: Cell, row: number): ExcelJS.CellValue {
   const { value, format } = cell;
   if (isFormula(cell)) return { formula: String(value).slice(1).replaceAll("{row}", String(row)) };
   if (format === "text") return value === null ? null : String(value);
-  const day = withPlainDigits(String(value));
-  const isDate = /date|yy/.test(format ?? "") && /^\d{4}-\d\d-\d\d$/.test(day);
-  // 30 February would become 2 March.
-  return isDate && new Date(day).toJSON()?.startsWith(day) ? new Date(day) : value;
+  const day = dayOf(cell);
+  return day ? new Date(day) : value;
 }
+
+/** A day that its cell is to show as a date. */
+const dayOf = ({ value, format }: Cell) =>
+  format !== "text" && /date|yy/.test(format ?? "") ? dayIn(String(value)) : null;
 
 const runsFromRight = ({ columns }: Sheet) =>
   directionOf(columns.map(({ header }) => header).join("\n")) === "rtl";

@@ -17,6 +17,7 @@ import {
   scanSheet,
   valueText,
 } from "./sheet-text.ts";
+import { dayIn } from "./times.ts";
 
 export type CellValue = string | number | boolean | null;
 
@@ -75,6 +76,9 @@ export class Sheet {
   readonly #firstPutIn = new Map<number, number>();
   /** Such as "30.04.2026", which sorts and counts as no date. */
   readonly #datesAsText: Change[] = [];
+  readonly #datesTooEarly: Change[] = [];
+  /** Whether a column that gets such a day has real dates. If not, all its new days become texts, which sort together. */
+  readonly #hasDates = new Map<number, boolean>();
   readonly #filledColumns = new Set<number>();
   /** Whether a row has the formulas of the one next to it, by both. */
   readonly #ofTable = new Map<string, boolean>();
@@ -106,10 +110,14 @@ export class Sheet {
       changes.flatMap(({ row }) => [row, row - 1, this.#above(row), this.#above(this.#above(row))]),
     );
     for (const row of rowsAfter.values()) nearby.add(row).add(this.#below(row));
+    for (const { column, value } of changes)
+      if (typeof value === "string" && styles.isTooEarly(value)) this.#hasDates.set(column, false);
     const withFormula: SheetCell[] = [];
     let cells = new Map<number, SheetCell>();
     scanSheet(xml, {
       cell: (cell) => {
+        if (this.#hasDates.get(cell.column) === false && Number(cell.value) > 0)
+          this.#hasDates.set(cell.column, styles.isOfDays(attributeOf(cell, "s")));
         if (!cell.isBlank) this.#filledColumns.add(cell.column);
         if (nearby.has(cell.row)) cells.set(cell.column, cell);
         if (cell.formula && (nearby.has(cell.row) || isShared(cell))) withFormula.push(cell);
@@ -157,6 +165,7 @@ export class Sheet {
     return {
       xml,
       datesAsText: rangesOf(this.#datesAsText),
+      datesTooEarly: rangesOf(this.#datesTooEarly),
       newValues: [...newValues, ...filledDown].map(nameOf),
       filledDown: rangesOf([...filledDown, ...goingOn]),
       unclear: rangesOf(unclear),
@@ -338,9 +347,18 @@ export class Sheet {
   }
 
   #styleAbove(column: number, row: number): string | undefined {
-    if (!this.#isContinued(column, row)) return undefined;
+    if (!this.#isContinued(column, row)) return this.#styleBelow(column, row);
     const above = this.#cell(column, this.#rowAbove.get(row) ?? row - 1);
     return above && attributeOf(above, "s");
+  }
+
+  /** Between a row of another kind and those of a list, a row that is put in looks like the list. */
+  #styleBelow(column: number, row: number): string | undefined {
+    const after = this.#rowsAfter.get(row);
+    const next = after && this.#cell(column, after);
+    const style = next && attributeOf(next, "s");
+    const further = after && this.#cell(column, this.#below(after));
+    return further && attributeOf(further, "s") === style ? style : undefined;
   }
 
   #columnOf(column: number): SheetElement | undefined {
@@ -359,7 +377,8 @@ export class Sheet {
       typeof value === "string" &&
       !isFormula(value) &&
       !(beside && isFigure(beside)) &&
-      this.#styles.shownNumber(value, formatted) === null;
+      this.#styles.shownNumber(value, formatted) === null &&
+      !dayIn(value);
     return isHeader ? style : formatted;
   }
 
@@ -483,21 +502,33 @@ export class Sheet {
     const isWide = ofColumn
       ? Number(attributeOf(ofColumn, "width")) >= DATE_WIDTH
       : this.#usualWidth >= DATE_WIDTH || !this.#filledColumns.has(column);
-    const style = typeof value === "string" && isWide ? this.#styles.styleFor(value, given) : given;
+    const day = this.#dayAsText(change, given);
+    const style =
+      day?.style ?? (typeof value === "string" && isWide ? this.#styles.styleFor(value, given) : given);
     const cell = { column, row, tag, head: style === undefined ? "" : `s="${style}"` };
     if (value === null) return cellText(cell, "", "");
     if (isFormula(value)) return cellText(cell, "", formulaText(cell, value.slice(1)));
-    const number = typeof value === "string" ? this.#styles.shownNumber(value, style) : null;
+    const number = typeof value === "string" && !day ? this.#styles.shownNumber(value, style) : null;
     if (typeof value === "number" || number !== null)
       return cellText(cell, "", valueText(cell, String(number ?? value)));
-    if (/\d/.test(`${value}`) && this.#styles.isOfDays(style)) this.#datesAsText.push(change);
+    if (day) this.#datesTooEarly.push(change);
+    else if (/\d/.test(`${value}`) && this.#styles.isOfDays(style)) this.#datesAsText.push(change);
     if (typeof value === "boolean") return cellText(cell, "b", valueText(cell, value ? "1" : "0"));
     const [is, t] = ["is", "t"].map((name) => tag.replace(/c$/, name));
     return cellText(
       cell,
       "inlineStr",
-      `<${is}><${t} xml:space="preserve">${escapeXml(withoutControls(value))}</${t}></${is}>`,
+      `<${is}><${t} xml:space="preserve">${escapeXml(withoutControls(day?.text ?? value))}</${t}></${is}>`,
     );
+  }
+
+  /** Null for what is no day, or becomes a real date. */
+  #dayAsText({ column, value }: Change, style: string | undefined) {
+    const hasDates = this.#hasDates.get(column);
+    const day = typeof value === "string" ? dayIn(value) : null;
+    if (hasDates === undefined || !day || !this.#styles.takesDays(style)) return null;
+    if (!hasDates) return { text: day, style: this.#styles.withFormat(style, "@") };
+    return this.#styles.isTooEarly(day) ? { text: this.#styles.earlyDay(day, style), style } : null;
   }
 }
 

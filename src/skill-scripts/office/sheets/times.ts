@@ -15,3 +15,37 @@ export function timeNumber(text: string): number | null {
     /^(\d{1,4}):([0-5]\d)(?::([0-5]\d))?$/.exec(withPlainDigits(text)) ?? [];
   return hours ? (Number(hours) * 3600 + Number(minutes) * 60 + Number(seconds)) / DAY_SECONDS : null;
 }
+
+/** Excel shows earlier days as "####", and those of early 1900 shifted, since it gives that year a 29 February. */
+export const FIRST_DAY = Date.UTC(1900, 2, 1);
+
+/** What is told of cells that hold earlier ones. */
+export const datesTooEarly = (cells: readonly string[]) =>
+  cells.length && {
+    datesTooEarly: cells.slice(0, 50),
+    note: "Excel has no dates before March 1900, so those in datesTooEarly are texts. It sorts them behind real dates, and no formula counts with them. Where the column's others look different, write them so, and tell the user.",
+  };
+
+/** With plain digits. Null for what is no day such as "2026-11-30". 30 February would become 2 March. */
+export function dayIn(text: string): string | null {
+  const day = withPlainDigits(text);
+  return /^\d{4}-\d\d-\d\d$/.test(day) && new Date(day).toJSON()?.startsWith(day) ? day : null;
+}
+
+/** A day such as "1775-05-03", as a cell with that format shows it. Null where the format names its month, or more. */
+export function shownDay(day: string, format: string): string | null {
+  const [year = "", month, date] = day.split("-");
+  let isPlain = true;
+  const [forDays = ""] = format.replace(/\[[^\]]*\]/g, "").split(";");
+  const shown = forDays.replace(
+    /"([^"]*)"|\\(.)|y+|([md])\3*|\p{L}/giu,
+    (token, quoted?: string, escaped?: string) => {
+      const kind = token[0]?.toLowerCase();
+      if (quoted !== undefined || escaped) return quoted ?? escaped ?? "";
+      if (kind === "y") return year;
+      isPlain &&= (kind === "m" || kind === "d") && token.length < 3;
+      return String(Number(kind === "m" ? month : date)).padStart(token.length, "0");
+    },
+  );
+  return isPlain && shown.includes(year) ? shown : null;
+}
