@@ -46,6 +46,7 @@ import { makePdf } from "./pdf/make-pdf.ts";
 import { fillPdfForm } from "./pdf/pdf-form.ts";
 import { renderDocument } from "./render-document.ts";
 import { requestsBySheet } from "./sheets/asked-cells.ts";
+import { earlyDatesAsText } from "./sheets/early-dates.ts";
 import { figuresAsText } from "./sheets/figures-as-text.ts";
 import { shiftedFormula } from "./sheets/formulas.ts";
 import { joinPieces } from "./sheets/join-pieces.ts";
@@ -1339,6 +1340,67 @@ test("a day that its month does not have stays as it was written", async () => {
   await run(makeWorkbook, "a.json a.xlsx");
   const made = await sheet("a.xlsx");
   expect([2, 3].map((row) => made?.getCell(row, 1).value)).toEqual(["2026-02-30", new Date("2026-02-28")]);
+});
+
+test("days before 1900 are texts that sort with the others of their column, since Excel shows their numbers as ####", async () => {
+  const [early, late] = ["1775-05-03", "1905-01-02"];
+  const formats = ["date", "date", "dd.mm.yyyy"];
+  const columns = formats.map((format, index) => ({ header: `Day ${index}`, format }));
+  const { run, sheet } = desk({
+    "a.json": {
+      sheets: [
+        {
+          name: "S",
+          columns,
+          rows: [
+            [early, late, late],
+            [late, "=B2+1", null],
+          ],
+        },
+      ],
+    },
+    "more.json": { A4: [[late, "1900-01-15", early]], E1: [["New"], [late], [early], ["1905-02-30"]] },
+  });
+  const valuesIn = async (name: string, column: string) =>
+    (await sheet(name))?.getColumn(column).values.slice(2);
+  expect(await run(makeWorkbook, "a.json a.xlsx")).toMatchObject({ datesTooEarly: ["S!A2:A3"] });
+  expect(await valuesIn("a.xlsx", "A")).toEqual([early, late]);
+  expect(await run(setCells, "a.xlsx more.json b.xlsx")).toMatchObject({
+    datesTooEarly: ["S!E2:E3", "S!B4", "S!C4"],
+    note: expect.stringContaining("no dates before March 1900"),
+  });
+  expect(await valuesIn("b.xlsx", "A")).toEqual([early, late, late]);
+  expect((await valuesIn("b.xlsx", "B"))?.at(-1)).toBe("1900-01-15");
+  // Beside real dates it cannot sort, but looks like them.
+  expect((await valuesIn("b.xlsx", "C"))?.at(-1)).toBe("03.05.1775");
+  expect(await valuesIn("b.xlsx", "E")).toEqual([late, early, "1905-02-30"]);
+
+  const converted = new ExcelJS.Workbook();
+  const cells = [[-45_531, 1950], [1950, 0], [-7]];
+  for (const cell of converted.addWorksheet("S").addRows(cells) ?? []) cell.numFmt = "yyyy-mm-dd";
+  const fromCsv = await OfficePackage.open(new Uint8Array(await converted.xlsx.writeBuffer()), "a.xlsx");
+  expect(await earlyDatesAsText(fromCsv)).toEqual(["S!A1:A3"]);
+  expect((await fromCsv.text("xl/worksheets/sheet1.xml")).match(/(?<=<(?:t|v)>)[^<]+/g)).toEqual([
+    early,
+    "1950",
+    "1905-05-03",
+    "0",
+    "1899-12-23",
+  ]);
+});
+
+test("a text is named that the next cell cuts off", async () => {
+  const workbook = new ExcelJS.Workbook();
+  const list = workbook.addWorksheet("S");
+  list.addRows([["Text", "Sum"], ["Post", 1], ["Post", 2], ["Post"], ["Post", 4]]);
+  list.getColumn(1).width = 20;
+  list.getCell("A5").alignment = { wrapText: true };
+  const long = "Flowers, date and amount cannot be read";
+  const { run } = desk({
+    "w.xlsx": new Uint8Array(await workbook.xlsx.writeBuffer()),
+    "c.json": { A2: "Flowers for the choir", A3: long, A4: long, A5: long, A6: [[long, 5]] },
+  });
+  expect(await run(setCells, "w.xlsx c.json")).toMatchObject({ textsCutOff: ["S!A3", "S!A6"] });
 });
 
 test("hours that were written as text are counted", async () => {
@@ -3826,7 +3888,14 @@ test("a booking at any place of a cash book leaves the balance right, or the cel
       ],
       { A4: tea },
       ["", "C3+B4", "C4+B5", ""],
-      { formulasToCheck: ["Cash!B6"] },
+      { formulasFilledDown: ["Cash!C4"] },
+    ],
+    [
+      "below the only one, with a closing balance",
+      [["Till", 50, 50], day.with(2, "=C3+B4"), ["All", "=SUM(B4:B4)", "=C4"]],
+      { A5: { insert: [["Tea", 9]] } },
+      ["", "C3+B4", "C4+B5", "C5"],
+      { formulasFilledDown: ["Cash!C5"] },
     ],
   ];
   for (const [name, rows, changes, balances, named, markedRow] of cases) {
@@ -3850,6 +3919,63 @@ test("a booking at any place of a cash book leaves the balance right, or the cel
       balances.map((_, index) => after?.getCell(index + 3, 3).formula ?? ""),
       name,
     ).toEqual(balances);
+  }
+});
+
+test("an entry below an opening balance is in all sums, whose ranges stay equally long, and looks like the others", async () => {
+  const sumsTo = (from: number, to: number) => {
+    const of = (column: string) => `Cash!$${column}$${from}:$${column}$${to}`;
+    return [
+      `SUMIF(${of("C")},"Hall",${of("E")})`,
+      `SUMIF(${of("C")},"Hall",${of("D")})`,
+      `SUMIFS(${of("E")},${of("A")},">9")`,
+      `COUNTIF(${of("B")},"P*")`,
+      `SUM(${of("D")})`,
+    ];
+  };
+  const day = new Date("2026-01-01");
+  const openings: [name: string, row: unknown[], hasBalance: boolean][] = [
+    ["in the balance", [null, "Carried over", null, null, null, 500], true],
+    ["with its day, among the income", [day, "Carried over", null, 500, null], false],
+  ];
+  for (const [name, opening, hasBalance] of openings) {
+    const workbook = new ExcelJS.Workbook();
+    const cash = workbook.addWorksheet("Cash");
+    cash.addRows([["Day", "Text", "For", "In", "Out", "Balance"], opening]);
+    for (const row of [3, 4, 5, 6]) {
+      const balance = hasBalance ? { formula: `F${row - 1}+D${row}-E${row}` } : null;
+      cash.addRow([day, "Post", "Hall", null, row, balance]).getCell(1).numFmt = "dd.mm.yyyy";
+      cash.getCell(row, 5).numFmt = "0.00";
+    }
+    cash.addRow([null, "Sum", null, { formula: "SUM(D3:D6)" }, { formula: "SUM(E3:E6)" }]);
+    const latest = sumsTo(5, 6).slice(0, 4);
+    workbook.addWorksheet("Sums").addRows([...sumsTo(3, 6), ...latest].map((formula) => [{ formula }]));
+    for (const [at, latestAfter] of [
+      [3, sumsTo(6, 7)],
+      [7, latest],
+    ] as const) {
+      const where = `${name}, row ${at}`;
+      const entry = { [`Cash!A${at}`]: { insert: [["2026-02-03", "Pens", "Hall", null, 7]] } };
+      const { run, sheet } = desk({
+        "w.xlsx": new Uint8Array(await workbook.xlsx.writeBuffer()),
+        "c.json": entry,
+      });
+      await run(setCells, "w.xlsx c.json");
+      const sums = (await sheet("w.xlsx", "Sums"))?.getColumn(1).values.slice(1);
+      expect(
+        sums?.map((cell) => (cell as { formula: string }).formula),
+        where,
+      ).toEqual([...sumsTo(3, 7), ...latestAfter.slice(0, 4)]);
+      const after = await sheet("w.xlsx", "Cash");
+      expect([after?.getCell("D8").formula, after?.getCell("E8").formula], where).toEqual([
+        "SUM(D3:D7)",
+        "SUM(E3:E7)",
+      ]);
+      expect(
+        [1, 5].map((column) => after?.getCell(at, column).numFmt),
+        where,
+      ).toEqual(["dd.mm.yyyy", "0.00"]);
+    }
   }
 });
 

@@ -88,7 +88,10 @@ function formerEnds(xml: string, newRows: ReadonlySet<number>, isNew: (place: Pl
       let distance = 1;
       for (let next = at(1); next && isNew(next) && isAlike(cell, next); next = at(distance)) distance += 1;
       if (distance === 1 || isAlike(cell, at(distance))) continue;
-      const isRunning = isReading(formulas.textOf(cell) ?? "", cell.column, cell.row - by);
+      const text = formulas.textOf(cell) ?? "";
+      // A balance that goes on from the new one is its end still.
+      if (isReading(text, cell.column, cell.row + by)) continue;
+      const isRunning = isReading(text, cell.column, cell.row - by);
       // An empty place of a form that is filled in continues no list.
       if (isRunning || !rowsBefore.has(cell.row + by)) ends.set(name, cell.row);
     }

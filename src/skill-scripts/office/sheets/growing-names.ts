@@ -72,7 +72,9 @@ export async function growNames(
     if (!isPrinted && isBehindNew(range, isNew)) told.above.push([name, `=${element.textContent}`]);
     const [isLonger, isWider] = [one.toRow > range.toRow, one.toColumn > range.toColumn];
     if (!isLonger && !isWider) continue;
-    const isOfPart = !isPrinted && (await isPart(range, isWider));
+    let isOfPart = false;
+    for (const other of isPrinted ? [] : all)
+      if (haveSameRows(other, one)) isOfPart ||= await isPart(other.range, isWider);
     if (isOfPart) {
       told[isWider ? "beside" : "above"].push([name, `=${element.textContent}`]);
       continue;
@@ -93,12 +95,14 @@ function hasSeveral({ name, fromRow, toRow }: Range, column: number, isWritten: 
   return count > 1;
 }
 
-const isBeside = (other: Named, { range }: Named): boolean =>
+const haveSameRows = (other: Named, { range }: Named): boolean =>
   !other.isPrinted &&
-  other.toRow > other.range.toRow &&
   other.range.name === range.name &&
   other.range.fromRow === range.fromRow &&
   other.range.toRow === range.toRow;
+
+const isBeside = (other: Named, one: Named): boolean =>
+  other.toRow > other.range.toRow && haveSameRows(other, one);
 
 async function areReadTogether(
   workbook: OfficePackage,

@@ -2,11 +2,11 @@
 import path from "node:path";
 import { decodeXml, escapeXml } from "../../../shared/xml-text/index.ts";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
-import { SheetFormulas, shiftedFormula } from "./formulas.ts";
+import { isShared, SheetFormulas, shiftedFormula } from "./formulas.ts";
 import { RANGES, readRange } from "./growing-ranges.ts";
 import { tableWithColumn, widthsWithColumn } from "./inserted-column.ts";
-import { formulaAfter, isBalance, isReading, TOKENS } from "./moved-cells.ts";
-import { YEAR } from "./parts-of-tables.ts";
+import { formulaAfter, isBalance, isReading, rowsReadBy, TOKENS } from "./moved-cells.ts";
+import { isTotalOf, YEAR } from "./parts-of-tables.ts";
 import { isFigure } from "./sheet-changes.ts";
 import {
   cellName,
@@ -19,16 +19,38 @@ import {
   scanSheet,
 } from "./sheet-text.ts";
 
-/** Whether rows that are put in there are the first of a table. */
-export function isBelowHeader(xml: string, row: number): boolean {
-  const cells = new Map([row - 1, row].map((one): [number, SheetCell[]] => [one, []]));
-  scanSheet(xml, { cell: (cell) => !cell.isBlank && cells.get(cell.row)?.push(cell) });
-  const [header = [], first = []] = cells.values();
-  return (
-    header.length > 0 &&
-    !header.some((cell) => isFigure(cell) && !YEAR.test(cell.value)) &&
-    first.some(isFigure)
-  );
+/**
+ * Whether rows that are put in there are the first of a table. An opening balance above them is no entry: the sums, or the
+ * balance that goes on from it, begin below.
+ */
+export function areFirst(xml: string, row: number): boolean {
+  const cells = new Map([row - 2, row - 1, row].map((one): [number, SheetCell[]] => [one, []]));
+  const withFormula: SheetCell[] = [];
+  let isSummedFromHere = false;
+  const sumFromHere = new RegExp(`[A-Z]\\$?${row}:`);
+  scanSheet(xml, {
+    cell: (cell) => {
+      if (!cell.isBlank) cells.get(cell.row)?.push(cell);
+      if (cell.formula && (cells.has(cell.row) || isShared(cell))) withFormula.push(cell);
+      if (sumFromHere.test(cell.formula))
+        isSummedFromHere ||= (decodeXml(cell.formula).match(RANGES) ?? []).some((reference) => {
+          const range = readRange(reference);
+          return range && !range.name && range.fromRow === row && range.toRow > row;
+        });
+    },
+  });
+  const [before = [], above = [], first = []] = cells.values();
+  const isHeader = (one: readonly SheetCell[]) =>
+    !one.some((cell) => isFigure(cell) && !YEAR.test(cell.value));
+  const formulas = new SheetFormulas(withFormula);
+  const isGoingOn = ({ column }: SheetCell) =>
+    !rowsReadBy(formulas.textOf({ column, row: row - 1 }) ?? "").has(row - 1) &&
+    isBalance(formulas.textOf({ column, row }) ?? "", column, row);
+  const isEntry = !first.some((cell) => isTotalOf(cell, false));
+  const hasMore = first.some(({ column }) => !above.some((cell) => cell.column === column));
+  const isBelowOpening =
+    isHeader(before) && isEntry && (above.some(isGoingOn) || (isSummedFromHere && hasMore));
+  return above.length > 0 && (isHeader(above) || isBelowOpening) && first.some(isFigure);
 }
 
 /** `parts` names each sheet's part. */
@@ -50,17 +72,16 @@ export async function insertLines(
     return isWithKin ? { ...place, isLeftOut: false } : place;
   };
   const inFormula =
-    (own: string, grows = false) =>
-    (_: string, before: string, text: string) =>
-      before +
-      escapeXml(
-        formulaAfter(
-          decodeXml(text),
-          own,
-          before.includes("_xlnm.") ? placeFor(text) : insertion,
-          () => grows,
-        ),
-      );
+    (own: string, grows = false, together?: string) =>
+    (_: string, before: string, text: string) => {
+      const change = before.includes("_xlnm.") ? placeFor(text) : insertion;
+      return before + escapeXml(formulaAfter(decodeXml(text), own, change, () => grows, together));
+    };
+  /** A chart's labels stay as long as its values, and so do the names of one list's columns. */
+  const allAtOnce = (xml: string, pattern: RegExp, grows = false) => {
+    const together = [...xml.matchAll(pattern)].map(([, , text = ""]) => decodeXml(text)).join(" ");
+    return xml.replace(pattern, inFormula("", grows, together));
+  };
   const places = (_: string, before: string, text: string) =>
     before + formulaAfter(text, insertion.sheet, placeFor(text), () => before.includes("autoFilter"));
   const change = async (name: string, changed: (xml: string) => string) =>
@@ -98,9 +119,9 @@ export async function insertLines(
       return head + (Number(number) + (isBehind ? insertion.count : 0));
     });
 
-  await change("xl/workbook.xml", (xml) => xml.replace(NAMES, inFormula("", true)));
+  await change("xl/workbook.xml", (xml) => allAtOnce(xml, NAMES, true));
   for (const name of workbook.names(/^xl\/charts\/[^/]+\.xml$/))
-    await change(name, (xml) => xml.replace(CHART_FORMULAS, inFormula("")));
+    await change(name, (xml) => allAtOnce(xml, CHART_FORMULAS));
   for (const name of workbook.names(/^xl\/pivotCache\/pivotCacheDefinition\d*\.xml$/)) {
     const [source] = elementsIn(await workbook.part(name), "worksheetSource");
     if (source?.getAttribute("sheet") !== insertion.sheet || source.hasAttribute("r:id")) continue;
@@ -275,10 +296,13 @@ function movedFormula(cell: SheetCell, formulas: SheetFormulas, sheet: string, i
     return typeof near === "string" && shiftedFormula(near, 0, other - one) === far;
   };
   // The closing balance below a column of them is the last one.
-  const isClosing = () =>
-    isAlike(row - 2, row - 1) &&
-    isReading(formulas.textOf({ column, row: row - 1 }) ?? "", column, row - 2) &&
-    isReading(text ?? "", column, row - 1);
+  const isClosing = () => {
+    const last = formulas.textOf({ column, row: row - 1 }) ?? "";
+    const isLast = isAlike(row - 2, row - 1)
+      ? isReading(last, column, row - 2)
+      : isBalance(last, column, row - 1);
+    return isLast && isReading(text ?? "", column, row - 1);
+  };
   const isRunning =
     !insertion.isColumn &&
     sheet === insertion.sheet &&

@@ -25,19 +25,37 @@ export function lineAfter(change: Insertion | Removal, line: number): number {
   return line + (line < change.at ? 0 : "isRemoval" in change ? -change.count : change.count);
 }
 
+interface Span {
+  /** Its first and last row, or column where columns are put in. */
+  readonly from: number;
+  readonly to: number;
+  /** The columns or rows of its ends. */
+  readonly across: readonly number[];
+}
+
+const endsOf = (written: string) => written.split(":").map((end) => END.exec(end)?.slice(1) ?? []);
+
+function spanOf(written: string, isColumn: boolean): Span {
+  const places = endsOf(written).map(([column = "", row]) => {
+    const place = [columnNumber(column.replace("$", "")), Number(row?.replace("$", ""))] as const;
+    return isColumn ? place : ([place[1], place[0]] as const);
+  });
+  const [from = 0, to = from] = places.map(([line]) => line);
+  return { from, to, across: places.map(([, across]) => across) };
+}
+
 /** `isIncluded` says of a range that ends just before new lines, or of a single cell behind them, whether it takes them in. */
 export function cellsAfter(
   written: string,
   change: Insertion | Removal,
   isIncluded: (line: number) => boolean = () => false,
-  /** Whether the same formula reads this cell by itself, such as an opening balance before a sum. */
-  isRead: (cell: string) => boolean = () => false,
+  /** Whether it covers all figures of its table. */
+  isWhole: (span: Span) => boolean = () => true,
 ): string {
   const { isColumn = false, at, count } = change;
-  const ends = written.split(":").map((end) => END.exec(end)?.slice(1) ?? []);
-  const lines = ends.map(([column, row]) => (isColumn ? column : row)?.replace("$", ""));
-  const numbers = lines.map((line) => (isColumn ? columnNumber(line ?? "") : Number(line)));
-  const [from = 0, to = from] = numbers;
+  const ends = endsOf(written);
+  const span = spanOf(written, isColumn);
+  const { from, to } = span;
   // Whole columns have no rows.
   if (!from || !to) return written;
   let [first, last] = [lineAfter(change, from), lineAfter(change, to)];
@@ -45,25 +63,17 @@ export function cellsAfter(
     if (isGone(change, to)) last -= 1;
     if (first > last) return GONE;
   } else if (ends.length > 1) {
-    const { isFirst = false, isLeftOut = false, isPart } = change;
+    const { isFirst = false, isLeftOut = false } = change;
     const [left, right] = ends.map(([column]) => column?.replace("$", ""));
     // Figures side by side in one row have nothing to do with those in another. A single cell is a column of one.
     const isAcross = from === to && (isColumn || !left || left !== right);
     // A sum that grows with each row begins in a fixed one.
     const isBegun = to > from || (!isAcross && (/\$\d/.test(ends[0]?.[1] ?? "") || isIncluded(to)));
-    const lines = ends.map(([column = "", row]) =>
-      isColumn ? Number(row?.replace("$", "")) : columnNumber(column.replace("$", "")),
-    );
-    const isWhole = () => {
-      const [across = 0] = lines;
-      const cell = isColumn ? cellName(from - 1, across) : cellName(across, from - 1);
-      return !isPart?.(isRead(cell) ? from - 1 : from, to, lines);
-    };
     // A sum that grows with each row has an end of its own in each.
     const [start = "", end = ""] = ends.map(([column = "", row = ""]) => (isColumn ? column : row));
     const isGrowing = start.startsWith("$") && !end.startsWith("$");
-    if (isFirst && from === at && isBegun && (isGrowing || isWhole())) first = from;
-    if (!isLeftOut && to === at - 1 && !isAcross && isIncluded(to) && isWhole()) last = to + count;
+    if (isFirst && from === at && isBegun && (isGrowing || isWhole(span))) first = from;
+    if (!isLeftOut && to === at - 1 && !isAcross && isIncluded(to) && isWhole(span)) last = to + count;
   }
   return ends
     .map(([column = "", row = ""], index) => {
@@ -74,20 +84,38 @@ export function cellsAfter(
     .join(":");
 }
 
-export const formulaAfter = (
+export function formulaAfter(
   formula: string,
   own: string,
   change: Insertion | Removal,
   isIncluded?: (line: number) => boolean,
-): string =>
-  formula.replace(TOKENS, (token, written?: string, cells?: string) => {
+  /** With other formulas that are read together with it, such as those of one chart. */
+  together = formula,
+): string {
+  const isOnSheet = (written?: string) => {
     const sheet = written?.replace(/^'(.*)'$/, "$1").replaceAll("''", "'") ?? own;
-    if (!cells || sheet.toLowerCase() !== change.sheet.toLowerCase()) return token;
-    const prefix = written ? `${written}!` : "";
-    const isRead = (cell: string) =>
-      [...formula.matchAll(TOKENS)].some(([one]) => one.replaceAll("$", "") === prefix + cell);
-    return prefix + cellsAfter(cells, change, isIncluded, isRead);
+    return sheet.toLowerCase() === change.sheet.toLowerCase();
+  };
+  const { isPart, isColumn = false } = { isPart: undefined, ...change };
+  // `SUMIF` needs columns of one length, whatever they hold.
+  const isWhole = ({ from, to }: Span) => {
+    const read = [...together.matchAll(TOKENS)].flatMap(([, sheet, cells]) =>
+      cells && isOnSheet(sheet) ? cells.replaceAll("$", "") : [],
+    );
+    return !read.some((cells) => {
+      const span = spanOf(cells, isColumn);
+      if (!cells.includes(":") || span.from !== from || span.to !== to) return false;
+      // An opening balance may stand by itself before a sum.
+      const [line = 0] = span.across;
+      const isRead = read.includes(isColumn ? cellName(from - 1, line) : cellName(line, from - 1));
+      return isPart?.(isRead ? from - 1 : from, to, span.across);
+    });
+  };
+  return formula.replace(TOKENS, (token, written?: string, cells?: string) => {
+    if (!cells || !isOnSheet(written)) return token;
+    return (written ? `${written}!` : "") + cellsAfter(cells, change, isIncluded, isWhole);
   });
+}
 
 /** Whether a formula reads just that cell of its own sheet. */
 export const isReading = (formula: string, column: number, row: number): boolean =>

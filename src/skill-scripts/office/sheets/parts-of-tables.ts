@@ -23,10 +23,12 @@ export function partsBeside(
 ): NonNullable<Insertion["isPart"]> {
   const before = new Map<number, Run>();
   const lastBehind = new Map<number, number>();
+  const firstWord = new Map<number, number>();
+  const lastWord = new Map<number, number>();
   const ended = new Set<number>();
   const totalColumns = new Set<number>();
   let filled: SheetCell[] = [];
-  let [lastRow, isTableOver] = [0, false];
+  let [lastRow, isTableOver, areWordsOver] = [0, false, false];
   const take = (cell: SheetCell, isOfTable: boolean) => {
     const [line, across] = isColumn ? [cell.column, cell.row] : [cell.row, cell.column];
     if (line >= at) {
@@ -43,13 +45,23 @@ export function partsBeside(
     else if (run && !isBelowHeader) run.count += 1;
     else before.set(across, { first: line, count: 1, kind, isYear });
   };
+  /** Those of a header have no figures beside them. */
+  const noteWords = (row: number) => {
+    for (const cell of filled) {
+      if (isFigure(cell)) continue;
+      if (row < at && !firstWord.has(cell.column)) firstWord.set(cell.column, row);
+      if (row >= at && !isTableOver && !areWordsOver) lastWord.set(cell.column, row);
+    }
+  };
   scanSheet(xml, {
     cell: (cell) => !cell.isBlank && filled.push(cell),
     row: ({ row }) => {
       if (!filled.length) return;
       const isFirstRow = row > lastRow + 1 || lastRow === 0;
-      if (!isColumn && isFirstRow && row < at) before.clear();
-      else if (!isColumn && isFirstRow) isTableOver = true;
+      if (!isColumn && isFirstRow && row < at) {
+        before.clear();
+        firstWord.clear();
+      } else if (!isColumn && isFirstRow) isTableOver = true;
       lastRow = row;
       const totals = filled.filter((cell) => isTotalOf(cell, isColumn));
       if (isColumn) for (const { column } of totals) totalColumns.add(column);
@@ -59,25 +71,24 @@ export function partsBeside(
         const isTotal = isColumn ? totalColumns.has(cell.column) : totals.length > 0;
         take(cell, isFigure(cell) && attributeOf(cell, "t") !== "str" && !isName && !isTotal);
       }
+      if (!isColumn && totals.length) {
+        if (row < at) firstWord.clear();
+        else areWordsOver = true;
+      } else if (!isColumn && before.size > 0) noteWords(row);
       filled = [];
     },
   });
-  // A column of words, whose header looks like them, is as long as those beside it.
-  const top = isColumn
-    ? undefined
-    : furthest(
-        [...before.values()].map(({ first }) => first),
-        Math.min,
-      );
-  const bottom = isColumn ? undefined : furthest([...lastBehind.values()], Math.max);
+  const firsts = new Map([...firstWord, ...[...before].map(([line, { first }]) => [line, first] as const)]);
+  const lasts = new Map([...lastWord, ...lastBehind]);
+  const [beginnings, ends] = [new Set(firsts.values()), new Set(lasts.values())];
   return (from, to, lines) =>
-    lines.some((line) =>
-      to < at ? (before.get(line)?.first ?? top ?? from) < from : (lastBehind.get(line) ?? bottom ?? to) > to,
-    );
+    lines.some((line) => {
+      const leftOut = to < at ? from - (firsts.get(line) ?? from) : (lasts.get(line) ?? to) - to;
+      // A row that others have nothing in, such as an opening balance, is no entry.
+      const isEntry = !(to < at ? beginnings.has(from) : ends.has(to));
+      return leftOut > 1 || (leftOut === 1 && isEntry);
+    });
 }
-
-const furthest = (lines: readonly number[], choose: (one: number, other: number) => number) =>
-  lines.length ? lines.reduce((one, other) => choose(one, other)) : undefined;
 
 export type Range = NonNullable<ReturnType<typeof readRange>>;
 /** Whether a range leaves out figures before it. With `isAcross` they stand on its left, else above it. */
@@ -103,7 +114,7 @@ export function partFinder(
 }
 
 /** Whether a cell works out those above it in its column, or with `isAcross` those on its left. */
-const isTotalOf = ({ column, row, formula }: SheetCell, isAcross: boolean) =>
+export const isTotalOf = ({ column, row, formula }: SheetCell, isAcross: boolean) =>
   formula.includes(":") &&
   (decodeXml(formula).match(RANGES) ?? []).some((reference) => {
     const range = readRange(reference);

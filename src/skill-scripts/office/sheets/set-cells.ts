@@ -19,6 +19,7 @@ import { CellStyles } from "./cell-styles.ts";
 import { addChart } from "./charts.ts";
 import { copySheet, formulasBetween } from "./copied-sheet.ts";
 import { formulasReadingElsewhere } from "./counted-places.ts";
+import { textsCutOff } from "./cut-off-texts.ts";
 import { filtersToApply, widenFilter } from "./filters.ts";
 import { formulasOnFormerEnds } from "./former-ends.ts";
 import { formulasByPlace } from "./formulas.ts";
@@ -47,13 +48,14 @@ import {
   isBesideNames,
   isGoingOnRight,
 } from "./inserted-column.ts";
-import { insertLines, isBelowHeader } from "./inserted-lines.ts";
+import { areFirst, insertLines } from "./inserted-lines.ts";
 import { addSheet, withHeaderLike } from "./new-sheet.ts";
 import { partFinder, partsBeside } from "./parts-of-tables.ts";
 import { removeLines } from "./removed-lines.ts";
 import { renameSheet } from "./renamed-sheet.ts";
 import { type Change, rangesOf, Sheet } from "./sheet-changes.ts";
 import { cellName, type Insertion, sheetParts, withoutResults } from "./sheet-text.ts";
+import { datesTooEarly } from "./times.ts";
 
 const MAX_LISTED = 50;
 const FORMULA = /<(?:[\w.-]+:)?f[\s/>]/;
@@ -169,6 +171,8 @@ async function changeAll(
     ...(filledRight.length && { formulasFilledRight: filledRight }),
     ...(written.formulasReplaced.length && { formulasReplaced: written.formulasReplaced }),
     ...(written.datesAsText.length && { datesAsText: written.datesAsText.slice(0, MAX_LISTED) }),
+    ...datesTooEarly(written.datesTooEarly),
+    ...(written.textsCutOff.length && { textsCutOff: written.textsCutOff.slice(0, MAX_LISTED) }),
     ...(grown.charts && { chartsGrown: grown.charts }),
     ...listed("chartsNotGrown", grown.chartsLeft),
     ...listed("namesGrown", grown.names.grown),
@@ -191,7 +195,7 @@ async function makeRoom(
       refuseOverTotals(await workbook.text(parts.get(sheet) ?? ""), lists);
   for (const insertion of [...requests.values()].flatMap(({ insertions }) => insertions)) {
     const xml = await workbook.text(parts.get(insertion.sheet) ?? "");
-    insertion.isFirst = isBelowHeader(xml, insertion.at);
+    insertion.isFirst = areFirst(xml, insertion.at);
     insertion.isPart = partsBeside(xml, insertion, styles);
     await insertLines(workbook, parts, insertion);
   }
@@ -237,7 +241,7 @@ async function continueColumns(
   return { filledRight, goingOn };
 }
 
-type Told = "filledDown" | "formulasReplaced" | "unclear" | "datesAsText";
+type Told = "filledDown" | "formulasReplaced" | "unclear" | "datesAsText" | "datesTooEarly" | "textsCutOff";
 
 async function writeValues(
   workbook: OfficePackage,
@@ -246,10 +250,14 @@ async function writeValues(
   styles: CellStyles,
 ) {
   const newValues = new Set<string>();
-  const told = { filledDown: [], formulasReplaced: [], unclear: [], datesAsText: [] } as Record<
-    Told,
-    string[]
-  >;
+  const told: Record<Told, string[]> = {
+    filledDown: [],
+    formulasReplaced: [],
+    unclear: [],
+    datesAsText: [],
+    datesTooEarly: [],
+    textsCutOff: [],
+  };
   for (const [sheet, part] of parts) {
     const xml = await workbook.text(part);
     const wanted = requests.get(sheet);
@@ -268,8 +276,9 @@ async function writeValues(
     const done = new Sheet(xml, sheet, styles, wanted.changes, wanted.looks, firstRows, ofAll).changed();
     workbook.write(part, withoutResults(done.xml));
     for (const name of done.newValues) newValues.add(`${sheet}!${name}`);
+    const all = { ...done, textsCutOff: textsCutOff(done.xml, wanted.changes, styles) };
     for (const kind of Object.keys(told) as Told[])
-      for (const name of done[kind]) told[kind].push(`${sheet}!${name}`);
+      for (const name of all[kind]) told[kind].push(`${sheet}!${name}`);
   }
   return { newValues, ...told };
 }
