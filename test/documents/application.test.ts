@@ -86,7 +86,7 @@ async function attach(name: string, content: Promise<Buffer>): Promise<SentFile>
 
 const pageText = () => app.page.locator(".session-messages.is-active").textContent();
 
-test("attached and chosen documents reach the model as text, one that is only named as its path, a locked one as a notice", async () => {
+test("attached and chosen documents reach the model as text, one that is only named as its path, a locked one as a notice unless the message opens it", async () => {
   mkdirSync(at("notes"), { recursive: true });
   writeFileSync(at("notes/plan.md"), "Open in May");
   writeFileSync(at("notes/private.md"), "Dismissed in June");
@@ -97,13 +97,20 @@ test("attached and chosen documents reach the model as text, one that is only na
       "locked.pdf",
       pdfFile((pdf) => pdf.text("Secret"), { userPassword: "x" }),
     ),
+    await attach(
+      "statement.pdf",
+      pdfFile((pdf) => pdf.text("Balance 3412"), { userPassword: "blue cat" }),
+    ),
     await attach("square.png", green.png().toBuffer()),
   ];
   const { prompt } = await turn(
-    "Hello, here they are, beside @notes/plan.md but leave private.md closed",
+    'Hello, here they are, beside @notes/plan.md but leave private.md closed. The statement has the password "blue cat".',
     files,
   );
-  for (const words of ["三十日内付款", "Open in May", "A green square", "PasswordException", "doc2-chunk1"])
+  for (const words of [
+    ...["三十日内付款", "Open in May", "Balance 3412", "A green square", "doc2-chunk1"],
+    "they can write its password here",
+  ])
     expect(prompt).toContain(words);
   expect(prompt).toContain(
     `${at("notes/private.md")}): named in the request, but its content is not in this message`,
@@ -113,7 +120,7 @@ test("attached and chosen documents reach the model as text, one that is only na
   const stored = readFileSync(path.join(folders.userData, "document-query-index", "latest.json"), "utf8");
   expect(JSON.parse(stored)).toMatchObject({
     sessionId,
-    index: { documents: [{ label: "合同.docx" }, { label: "plan.md" }] },
+    index: { documents: [{ label: "合同.docx" }, { label: "statement.pdf" }, { label: "plan.md" }] },
   });
 });
 

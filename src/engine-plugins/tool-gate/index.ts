@@ -18,6 +18,7 @@ import {
   TOOL_GATE_VARIABLE,
   type ToolGateAddress,
 } from "../../shared/engine-plugins/index.ts";
+import { MAX_PASSWORD_TEXT, PASSWORD_TEXT_VARIABLE } from "../../shared/locked-files/index.ts";
 import { isFileWritingTool, readToolInput } from "../../shared/turn/index.ts";
 import {
   errorMessage,
@@ -34,7 +35,7 @@ import { RecentlyUsed } from "../recently-used.ts";
 import { addMember, appendNote, resultText } from "../tool-result.ts";
 import { addressesIn, shownPage, unnamedAddresses } from "./named-addresses.ts";
 import { withReason } from "./reason-parameter.ts";
-import { SecretQuestions } from "./secret-questions.ts";
+import { requestIn, SecretQuestions } from "./secret-questions.ts";
 import { TempFiles } from "./temp-files.ts";
 import { commandShells, notePiece } from "./whole-output.ts";
 
@@ -205,7 +206,17 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
       if (jobToolOf(tool) && isPlainRecord(args))
         args[LAUNCH_ARGUMENT] = JSON.stringify(verdict.launch ?? null);
       else if (verdict.launch) {
-        launches.set(callID, { ...verdict.launch, sessionID });
+        const conversation = conversationOf(sessionID);
+        const told = OPENS_DOCUMENTS.test(readToolInput(args, "command")) && {
+          [PASSWORD_TEXT_VARIABLE]: [
+            ...secrets.valuesFound(conversation),
+            ...userTextsIn(conversations.use(conversation).messages).map(requestIn),
+          ]
+            .join("\n")
+            .slice(-MAX_PASSWORD_TEXT),
+        };
+        const variables = { ...verdict.launch.variables, ...told };
+        launches.set(callID, { ...verdict.launch, variables, sessionID });
         tempFiles.commandStarts(callID);
         if (verdict.launch.printsOnlyWeb) webCalls.add(callID);
       }
@@ -278,6 +289,9 @@ const tellJobLoss = failOpen(async (directory: string, result: LooseRecord) => {
 /** As the engine reads its rules: "*" stands for any characters. */
 const matchesRule = (name: string, pattern: string) =>
   new RegExp(`^${pattern.split("*").map(escapeRegExp).join(".*")}$`).test(name);
+
+/** Names a program of ours that reads or changes documents. Only these find the password of a locked one in what was said. */
+const OPENS_DOCUMENTS = /\bTOVIX_EXTRACT_SCRIPT\b|[\\/]skills[\\/]tovix-[\w-]+[\\/]scripts[\\/]\w+\.cjs\b/;
 
 /** They send the address that they are given to whoever it names. */
 const OPENS_PAGES = /^(?:webfetch|playwright_)/;

@@ -91,13 +91,17 @@ export class SecretQuestions {
     this.#conversations.use(sessionID).undecided = new Map();
   }
 
+  /** What opens something, also where the model was shown a mark in its place. */
+  valuesFound(sessionID: string): string[] {
+    const { found, undecided } = this.#conversations.use(sessionID);
+    return [...found.keys(), ...undecided.keys()];
+  }
+
   /** A file written anew would also lose those that the model has left out, or replaced in its own way. */
   refuseHiddenValues({ sessionID, args }: Call): void {
     const known = this.#conversations.use(sessionID);
     const { filePath, content } = fieldsOf(args);
-    const hidden = [...known.found.keys(), ...known.undecided.keys()].filter(
-      (value) => !known.allowed.has(value),
-    );
+    const hidden = this.valuesFound(sessionID).filter((value) => !known.allowed.has(value));
     const before = hidden.length > 0 && typeof content === "string" ? textOfFile(textOf(filePath)) : "";
     const missing = hidden.filter((value) => before.includes(value) && !textOf(content).includes(value));
     // Elsewhere the same word may mean something else.
@@ -188,6 +192,9 @@ export class SecretQuestions {
 
 /** Below a line about its weight. */
 const USER_REQUEST = new RegExp(`${openingLayerTag(USER_LAYER)}\\n.*\\n\\n([^]*?)\\n</tovix_layer>`);
+/** The user's own words in a message. */
+export const requestIn = (text: string): string => USER_REQUEST.exec(text)?.[1] ?? text;
+
 /** English people pass on much else. */
 const PASSING = /\bpass\b/gi;
 
@@ -208,7 +215,7 @@ function isRefusedIn(told: Conversation, heard: Set<string>): boolean | undefine
     if (info.role !== "user") {
       answer = text.trim() || answer;
       if (isNew && parts.some((part) => shownBy(part).includes(REFUSED))) isRefused = true;
-    } else if (isNew && isAboutPasswords(USER_REQUEST.exec(text)?.[1] ?? text, answer)) isRefused = false;
+    } else if (isNew && isAboutPasswords(requestIn(text), answer)) isRefused = false;
   }
   return isRefused;
 }

@@ -56,6 +56,31 @@ it("names the mail in which a password stands, since the call has only its numbe
   expect(asked.at(-1)).toMatchObject({ secretNames: ["The door code is"], secretMail: "Key handover" });
 });
 
+it("gives what may open a locked file to programs that read documents, and to no other", async () => {
+  isAnswering = true;
+  verdict = { allow: true, secretMarks: [1], launch: { through: [], keys: [], shell: "sh", variables: {} } };
+  const hooks = await ToolGatePlugin({ directory: "/project" } as never, { tools: ["bash"] });
+  const info = { id: "m1", sessionID: "ses_6", role: "user" };
+  const messages = [{ info, parts: [{ type: "text", text: "The password is 4711" }] }];
+  await hooks["experimental.chat.messages.transform"]?.({}, { messages } as never);
+  const note = { title: "", output: "Password: Qz7-hPl-31", metadata: {} };
+  const read = { tool: "read", sessionID: "ses_6", callID: "r", args: { filePath: "/project/notes.txt" } };
+  await hooks["tool.execute.after"]?.(read, note);
+  const environmentOf = async (command: string) => {
+    const call = { tool: "bash", sessionID: "ses_6", callID: command };
+    await hooks["tool.execute.before"]?.(call, { args: { command } });
+    const output = { env: {} };
+    await hooks["shell.env"]?.({ ...call, cwd: "/project" }, output);
+    return JSON.stringify(output);
+  };
+  for (const command of [
+    'node "$TOVIX_EXTRACT_SCRIPT" --text a.pdf',
+    "node /skills/tovix-pdf/scripts/edit_pdf.cjs",
+  ])
+    expect(await environmentOf(command)).toMatch(/Qz7-hPl-31.*The password is 4711/);
+  expect(await environmentOf("env")).not.toMatch(/Qz7|4711/);
+});
+
 it("takes an exit code that answers for no failure, unless the command says that it failed", async () => {
   isAnswering = true;
   verdict = { allow: true, launch: { answersByExitCode: true } };

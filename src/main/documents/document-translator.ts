@@ -35,7 +35,7 @@ const LOCKED = /password/i;
 
 export interface DocumentTranslatorServices extends FileKnowledge {
   readonly livePathOf: LivePathOf;
-  extractFileText(filePath: string, options: Pick<ExtractOptions, "signal">): Promise<ExtractedText>;
+  extractFileText(filePath: string, options: Pick<ExtractOptions, "signal" | "told">): Promise<ExtractedText>;
 }
 
 const log = getLogger("document-translator");
@@ -78,7 +78,7 @@ interface ReadDocument {
 async function extractAll(
   sources: readonly Source[],
   services: DocumentTranslatorServices,
-  { onProgress, signal, workspacePath = "" }: TranslationOptions,
+  { onProgress, signal, userText, workspacePath = "" }: TranslationOptions,
 ): Promise<ExtractedDocuments | null> {
   const documents: ReadDocument[] = [];
   const notices: string[] = [];
@@ -105,7 +105,7 @@ async function extractAll(
       extractedPaths.push(path);
       continue;
     }
-    const read = await services.extractFileText(path, { signal });
+    const read = await services.extractFileText(path, { signal, told: userText });
     if (signal?.aborted) return null;
     processed++;
     if (!read.ok) {

@@ -1,6 +1,7 @@
 import { type ExecFileException, execFile } from "node:child_process";
 import { existsSync } from "node:fs";
 import { readFile, stat } from "node:fs/promises";
+import { LOCKED_PDF, MAX_PASSWORD_TEXT, PASSWORD_TEXT_VARIABLE } from "../../shared/locked-files/index.ts";
 import { fieldsOf, type LooseRecord, textOf } from "../../shared/values/index.ts";
 import { decodeText, errorMessage, isPlainText, killProcessTree } from "../base/index.ts";
 import { extractorScriptPath } from "../config/index.ts";
@@ -27,6 +28,8 @@ export type ExtractedText =
 export interface ExtractOptions {
   /** Ends the extraction script. */
   readonly signal?: AbortSignal | undefined;
+  /** What the user has written with the file, such as its password. */
+  readonly told?: string | undefined;
   /** More variables for the script. */
   readonly env?: Readonly<Record<string, string>>;
 }
@@ -59,11 +62,18 @@ function plainText(bytes: Buffer): ExtractedText {
       };
 }
 
-async function runScript(filePath: string, { signal, env }: ExtractOptions): Promise<ExtractedText> {
+async function runScript(
+  filePath: string,
+  { signal, told = "", env }: ExtractOptions,
+): Promise<ExtractedText> {
   const script = extractorScriptPath();
   if (!existsSync(script)) return { ok: false, error: "EXTRACTOR_MISSING" };
   const options = {
-    env: { ...Object.fromEntries(INHERITED.map((name) => [name, process.env[name]])), ...env },
+    env: {
+      ...Object.fromEntries(INHERITED.map((name) => [name, process.env[name]])),
+      [PASSWORD_TEXT_VARIABLE]: told.slice(-MAX_PASSWORD_TEXT),
+      ...env,
+    },
     maxBuffer: MAX_EXTRACT_OUTPUT_BYTES,
     windowsHide: true,
   } as const;
@@ -80,7 +90,10 @@ async function runScript(filePath: string, { signal, env }: ExtractOptions): Pro
       signal?.removeEventListener("abort", end);
       const answer = parseAnswer(output);
       if (failure) {
-        const reason = textOf(answer?.error) || whyItEnded(failure, complaint, wasEnded);
+        const error = textOf(answer?.error);
+        // Only the file's own message was tried.
+        const isLocked = error.startsWith("Error: LOCKED_PDF");
+        const reason = isLocked ? LOCKED_PDF : error || whyItEnded(failure, complaint, wasEnded);
         resolve({ ok: false, error: `EXTRACT_FAILED:${reason}` });
       } else if (answer?.ok === true)
         resolve({ ok: true, text: textOf(answer.text), unread: textOf(answer.unread) });

@@ -13,6 +13,8 @@ export interface TranslationProgress {
 
 export interface TranslationOptions {
   readonly onProgress: (progress: TranslationProgress) => void;
+  /** The message that the files came with. */
+  readonly userText?: string;
   /** Ends the reading. The answer then says nothing about the files. */
   readonly signal?: AbortSignal | undefined;
   /** Whose work folder keeps the documents' whole texts. */

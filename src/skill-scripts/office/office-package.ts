@@ -2,6 +2,7 @@
 import { readFile } from "node:fs/promises";
 import { DOMParser, type Document, type Element, XMLSerializer } from "@xmldom/xmldom";
 import JSZip from "jszip";
+import { LOCKED_OFFICE_FILE } from "../../shared/locked-files/index.ts";
 import { extensionOf, refusal } from "./office-call.ts";
 
 export const PACKAGE_EXTENSIONS = [".docx", ".xlsx", ".pptx"];
@@ -22,6 +23,8 @@ export async function readDocument(file: string): Promise<Buffer> {
   return content;
 }
 
+/** What a password locks is wrapped into another kind of file, under this name. */
+const LOCKED_PART = Buffer.from("EncryptedPackage", "utf16le");
 const TYPES = "[Content_Types].xml";
 const MAIN_KINDS = new Map([
   ["wordprocessing", "document"],
@@ -42,7 +45,8 @@ export class OfficePackage {
   static async open(content: Uint8Array, name: string): Promise<OfficePackage> {
     const zip = await JSZip.loadAsync(content).catch(() => null);
     if (zip?.file(TYPES)) return new OfficePackage(zip);
-    throw refusal("DAMAGED", `${name} is no Office file, or it is damaged or locked with a password.`);
+    if (Buffer.from(content).includes(LOCKED_PART)) throw refusal("LOCKED", `${name}: ${LOCKED_OFFICE_FILE}`);
+    throw refusal("DAMAGED", `${name} is no Office file, or it is damaged.`);
   }
 
   /** With the changes that were made to the `part`. */

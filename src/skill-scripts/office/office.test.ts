@@ -12,6 +12,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import path from "node:path";
+import { buffer } from "node:stream/consumers";
 import {
   Bookmark,
   DeletedTextRun,
@@ -32,6 +33,7 @@ import ExcelJS from "exceljs";
 import JSZip from "jszip";
 import { degrees, PDFDict, PDFDocument, PDFName } from "pdf-lib";
 import { getDocument } from "pdfjs-dist/legacy/build/pdf.mjs";
+import PDFKit from "pdfkit";
 import sharp from "sharp";
 import { describe, expect, test } from "vitest";
 import { SHOWN_DATA_VARIABLE } from "../../shared/engine-plugins/index.ts";
@@ -1112,6 +1114,27 @@ test("the bookmarks of merged and of taken pages lead to them", async () => {
   ]);
 });
 
+test("a locked PDF is merged, cut and drawn with a password that the user has written, and else says so", async () => {
+  const locked = new PDFKit({ pdfVersion: "1.7ext3", userPassword: "Sommer-24" });
+  locked.text("Balance 3412").addPage().text("Rent 840").end();
+  const { run, pages } = desk({ "a.md": "Cover", "locked.pdf": await buffer(locked) });
+  await run(makePdf, "a.md a.pdf");
+  const told = { TOVIX_PASSWORD_TEXT: "Bitte zusammenfügen.\nKennwort: Sommer-24, danke" };
+  await run(editPdf, "merge a.pdf locked.pdf b.pdf", told);
+  expect(await pages("b.pdf")).toEqual([expect.stringContaining("Cover"), "Balance 3412", "Rent 840"]);
+  await run(editPdf, "pages locked.pdf 2 c.pdf", told);
+  expect(await pages("c.pdf")).toEqual(["Rent 840"]);
+  expect(await run(renderDocument, "locked.pdf", told)).toMatchObject({ ok: true, pages: 2 });
+  for (const [env, message] of [
+    [{ TOVIX_PASSWORD_TEXT: "Kennwort: Sommer-25" }, /tell them that it is a wrong one/],
+    [{}, /they can write its password here/],
+  ] as const)
+    expect(await run(editPdf, "merge a.pdf locked.pdf d.pdf", env)).toMatchObject({
+      error: "LOCKED",
+      message: expect.stringMatching(message),
+    });
+});
+
 test("a photo among merged PDFs gets a page of its own, upright or wide as it was taken", async () => {
   const photo = sharp({ create: { width: 30, height: 20, channels: 3, background: "white" } });
   const { run, at } = desk({
@@ -1123,6 +1146,9 @@ test("a photo among merged PDFs gets a page of its own, upright or wide as it wa
   await run(editPdf, "merge a.pdf wide.jpg turned.JPG b.pdf");
   const pages = (await PDFDocument.load(readFileSync(at("b.pdf")))).getPages();
   expect(pages.map((page) => page.getWidth() > page.getHeight())).toEqual([false, true, false]);
+  expect(await run(editPdf, "merge wide.jpg c.pdf")).toMatchObject({ ok: true, pages: 1 });
+  // The output was forgotten.
+  expect(await run(editPdf, "merge a.pdf d.pdf")).toMatchObject({ error: "USAGE" });
 });
 
 test("a page number that is counted from the corner stands on pages of any size, and none is lost beside one", async () => {

@@ -1,10 +1,13 @@
+import { execFile } from "node:child_process";
 import { existsSync } from "node:fs";
 import { createRequire } from "node:module";
 import path from "node:path";
+import { promisify } from "node:util";
 import { decodePercents } from "../../shared/values/index.ts";
 import { refusal } from "./office-call.ts";
 
 const MAX_EDGE_PIXELS = 2400;
+const MAX_JPEG_BYTES = 64 * 1024 * 1024;
 /** Drawn larger than it is shown, so that its lines stay sharp on paper. */
 const SVG_SCALE = 192 / 72;
 const TEXT_DPI = 288;
@@ -28,14 +31,28 @@ export async function loadPicture(name: string, source: string, cwd: string): Pr
     .flatMap((each) => [path.dirname(source), cwd].map((folder) => path.resolve(folder, each)))
     .find(existsSync);
   if (!file) throw refusal("NOT_FOUND", `There is no picture ${name}. It must be a file on this machine.`);
-  const type = /\.jpe?g$/i.test(file) ? "jpg" : "png";
-  const { data, info } = await sharp()(file, { density: 72 * SVG_SCALE })
+  const isFromPhone = /\.hei[cf]$/i.test(file);
+  const type = isFromPhone || /\.jpe?g$/i.test(file) ? "jpg" : "png";
+  const readable = isFromPhone ? await jpegOfPhonePhoto(file) : file;
+  const { data, info } = await sharp()(readable, { density: 72 * SVG_SCALE })
     .rotate()
     .resize(MAX_EDGE_PIXELS, MAX_EDGE_PIXELS, { fit: "inside", withoutEnlargement: true })
     .toFormat(type === "jpg" ? "jpeg" : "png")
     .toBuffer({ resolveWithObject: true });
   const scale = /\.svg$/i.test(file) ? SVG_SCALE : 1;
   return { type, data, width: info.width / scale, height: info.height / scale };
+}
+
+/** The library that reads all other pictures does not know it. */
+async function jpegOfPhonePhoto(file: string): Promise<Buffer> {
+  const { TOVIX_EXTRACT_SCRIPT: script = "" } = process.env;
+  const options = { encoding: "buffer", maxBuffer: MAX_JPEG_BYTES, windowsHide: true } as const;
+  const converted = await promisify(execFile)(process.execPath, [script, "--jpeg", file], options).catch(
+    () => {
+      throw refusal("DAMAGED", `${file} cannot be read as a photo.`);
+    },
+  );
+  return converted.stdout;
 }
 
 /** A line in any script, also one whose letters join. `size` is in points, and the colour is as in `B5524B`. */

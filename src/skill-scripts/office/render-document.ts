@@ -4,6 +4,7 @@ import { convertWithLibreOffice } from "./libre-office.ts";
 import { workFolderFor } from "./made-files.ts";
 import { extensionOf, officeCommand, pageNumbers, writeOutput } from "./office-call.ts";
 import { readDocument } from "./office-package.ts";
+import { readPdf } from "./pdf/existing-pdf.ts";
 import { openPdf } from "./pdf/shown-pages.ts";
 
 const PIXELS_PER_POINT = 1.5;
@@ -17,7 +18,8 @@ const FIRST_PAGES = Array.from({ length: MAX_PAGES }, (_, index) => index + 1);
 /** Draws a document's pages as pictures, for the agent to look at before it hands the document over. */
 export const renderDocument = officeCommand(["FILE [--pages 1,4-6]"], async (call) => {
   const source = call.input();
-  const [from, content] = [extensionOf(source), await readDocument(source)];
+  const from = extensionOf(source);
+  const content = await (from === ".pdf" ? readPdf(source, call.env) : readDocument(source));
   const wanted = call.options.pages;
   // How many there are is then unknown.
   const sheetPages = from.startsWith(".xls") ? sheetPagesOf(content, wanted) : undefined;

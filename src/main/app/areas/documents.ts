@@ -2,6 +2,7 @@ import { resolveSettingsEnvValue } from "../../config/index.ts";
 import {
   createDocumentTranslator,
   createVisionTranslator,
+  type ExtractOptions,
   extractFileText,
   withRecognisedText,
 } from "../../documents/index.ts";
@@ -28,9 +29,13 @@ export function wireDocuments(
   lifeCycle.onStop("document readers", () => stopping.abort());
   const readers = {
     livePathOf: resolveLiveFilePath,
-    extractFileText: (path: string, { signal = stopping.signal }: { signal?: AbortSignal | undefined }) =>
+    extractFileText: (
+      path: string,
+      { signal = stopping.signal, told }: Pick<ExtractOptions, "signal" | "told">,
+    ) =>
       extractFileText(path, {
         signal: AbortSignal.any([signal, stopping.signal]),
+        told,
         env: getBundledPythonEnv(),
       }),
   };

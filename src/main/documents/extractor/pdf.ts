@@ -9,6 +9,7 @@ import {
   Util,
   VerbosityLevel,
 } from "pdfjs-dist/legacy/build/pdf.mjs";
+import { lockedMessage, PASSWORD_TEXT_VARIABLE, triesOf } from "../../../shared/locked-files/index.ts";
 import {
   type DrawnGlyph,
   shiftedFigure,
@@ -38,7 +39,8 @@ const MIN_SCAN_PIXELS = 800_000;
 
 async function openPdf(filePath: string, options?: { maxImageSize: number }): Promise<PDFDocumentProxy> {
   const library = path.dirname(createRequire(import.meta.url).resolve("pdfjs-dist/package.json"));
-  return getDocument({
+  const passwordText = process.env[PASSWORD_TEXT_VARIABLE];
+  const task = getDocument({
     ...options,
     data: new Uint8Array(await readFile(filePath)),
     // Without the character maps, Chinese in a font that is not embedded reads as empty.
@@ -47,7 +49,13 @@ async function openPdf(filePath: string, options?: { maxImageSize: number }): Pr
     wasmUrl: `${path.join(library, "wasm")}/`,
     isEvalSupported: false,
     verbosity: VerbosityLevel.ERRORS,
-  }).promise;
+  });
+  task.onPassword = triesOf(passwordText);
+  return task.promise.catch((error) => {
+    throw error?.name === "PasswordException"
+      ? new Error(`LOCKED_PDF: ${lockedMessage(passwordText)}`)
+      : error;
+  });
 }
 
 export async function readPdf(filePath: string): Promise<Reading> {

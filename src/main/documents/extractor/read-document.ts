@@ -1,5 +1,6 @@
 import { readFile } from "node:fs/promises";
 import { decodeText, isPlainText } from "../../../shared/charsets/index.ts";
+import { LOCKED_OFFICE_FILE } from "../../../shared/locked-files/index.ts";
 import { withZipArchive } from "../../base/zip-archive.ts";
 import { documentFormatOf } from "../document-format.ts";
 import { MAX_INFLATED_BYTES, MAX_PARTS } from "./office-package.ts";
@@ -78,10 +79,7 @@ async function readCompoundFile(filePath: string, depth: number): Promise<Readin
   const { compoundKindOf } = await import("./compound-file.ts");
   const kind = await compoundKindOf(filePath);
   if (kind === null) throw new UnsupportedFile();
-  if (kind === "encrypted")
-    throw new Error(
-      "PASSWORD_PROTECTED: The file is protected by a password. Ask the user for an open copy.",
-    );
+  if (kind === "encrypted") throw new Error(`LOCKED_OFFICE_FILE: ${LOCKED_OFFICE_FILE}`);
   if (kind !== "message") return await readConverted(filePath, kind);
   return await (await import("./mail.ts")).readOutlookMessage(filePath, depth, readDocument);
 }

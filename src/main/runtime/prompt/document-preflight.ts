@@ -35,6 +35,7 @@ export async function runDocumentPreflight<File extends AttachmentRecord>(
   const unread: string[] = [];
   const unsure: string[] = [];
   const answer = await translator.extractDocuments(files, {
+    userText: text,
     signal,
     workspacePath,
     onProgress: (event) => {

@@ -1,4 +1,3 @@
-import { readFile } from "node:fs/promises";
 import { PDFDocument } from "pdf-lib";
 import * as z from "zod";
 import {
@@ -9,6 +8,7 @@ import {
   isTurned,
 } from "../../../shared/pdf-glyphs/index.ts";
 import { type OfficeCall, pageNumbers, readJson, refusal } from "../office-call.ts";
+import { readPdf } from "./existing-pdf.ts";
 import { type ScannedWord, wordsOnScans } from "./scanned-words.ts";
 import { openPdf, type Painting } from "./shown-pages.ts";
 
@@ -46,7 +46,7 @@ const LEAST_SCAN_PIXELS = 800_000;
  * file's properties.
  */
 export async function blacken(call: OfficeCall) {
-  const opened = await openPdf(await readFile(call.input(".pdf")));
+  const opened = await openPdf(await readPdf(call.input(".pdf"), call.env));
   const { document, library, paint } = opened;
   try {
     const hidden = await readJson(call.input(), hiddenSchema);

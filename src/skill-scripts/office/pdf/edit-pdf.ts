@@ -1,8 +1,8 @@
-import { readFile } from "node:fs/promises";
 import { degrees, PageSizes, PDFDocument, type PDFPage } from "pdf-lib";
 import * as z from "zod";
 import { hasReversedLetter } from "../look.ts";
 import {
+  extensionOf,
   type OfficeCall,
   officeCommand,
   pageNumbers,
@@ -44,11 +44,12 @@ const pictureStampSchema = z.strictObject({
 type TextStamp = z.infer<typeof textStampSchema>;
 type PictureStamp = Omit<z.infer<typeof pictureStampSchema>, "image"> & { readonly picture: Picture };
 
-const PHOTOS = [".jpg", ".jpeg", ".png"];
+const PHOTOS = [".jpg", ".jpeg", ".png", ".heic", ".heif", ".webp"];
 const PHOTO_MARGIN = 28;
 
 const FORMS = [
   "merge A.pdf B.pdf PHOTO.jpg ... OUTPUT.pdf",
+  "merge PHOTO.jpg OUTPUT.pdf",
   "pages FILE.pdf 1,4-6 OUTPUT.pdf",
   "stamp FILE.pdf STAMPS.json OUTPUT.pdf",
   "blacken FILE.pdf HIDDEN.json OUTPUT.pdf",
@@ -79,20 +80,23 @@ export const editPdf = officeCommand(FORMS, async (call) => {
 });
 
 async function merge(call: OfficeCall) {
-  if (call.wordsLeft < 3) throw call.misuse();
+  if (call.wordsLeft < 2) throw call.misuse();
   const merged = await PDFDocument.create({ updateMetadata: false });
   const bookmarks: Bookmark[] = [];
   while (call.wordsLeft > 1) {
     const file = call.input(".pdf", ...PHOTOS);
-    if (!file.toLowerCase().endsWith(".pdf")) {
+    if (extensionOf(file) !== ".pdf") {
       await addPhoto(merged, await loadPicture(file, file, call.cwd));
       continue;
     }
-    const source = await loadPdf(file);
+    const { pdf: source, content } = await loadPdf(file, call.env);
     const pages = source.getPageIndices();
-    bookmarks.push(...(await bookmarksOf(source, await readFile(file), pages, merged.getPageCount())));
+    bookmarks.push(...(await bookmarksOf(source, content, pages, merged.getPageCount())));
     for (const page of await merged.copyPages(source, pages)) merged.addPage(page);
   }
+  const [first = ""] = call.inputs;
+  // The last of two PDFs is meant to be merged, and the output was forgotten.
+  if (call.inputs.length === 1 && extensionOf(first) === ".pdf") throw call.misuse();
   writeBookmarks(merged, bookmarks);
   return { pdf: merged };
 }
@@ -109,17 +113,16 @@ async function addPhoto(pdf: PDFDocument, picture: Picture): Promise<void> {
 }
 
 async function takePages(call: OfficeCall) {
-  const file = call.input(".pdf");
-  const source = await loadPdf(file);
+  const { pdf: source, content } = await loadPdf(call.input(".pdf"), call.env);
   const indices = pageNumbers(call.word(), source.getPageCount()).map((number) => number - 1);
   const taken = await PDFDocument.create({ updateMetadata: false });
   for (const page of await taken.copyPages(source, indices)) taken.addPage(page);
-  writeBookmarks(taken, await bookmarksOf(source, await readFile(file), indices));
+  writeBookmarks(taken, await bookmarksOf(source, content, indices));
   return { pdf: taken };
 }
 
 async function stamp(call: OfficeCall) {
-  const pdf = await loadPdf(call.input(".pdf"));
+  const { pdf } = await loadPdf(call.input(".pdf"), call.env);
   const source = call.input();
   const given = await readJson(source, z.array(z.union([textStampSchema, pictureStampSchema])).min(1));
   const stamps = await Promise.all(

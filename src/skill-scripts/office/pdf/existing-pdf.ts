@@ -1,16 +1,36 @@
 import { readFile } from "node:fs/promises";
 import { PDFDocument, type PDFEmbeddedPage } from "pdf-lib";
+import { PASSWORD_TEXT_VARIABLE } from "../../../shared/locked-files/index.ts";
 import { type Environment, errorText } from "../../base/index.ts";
 import { refusal } from "../office-call.ts";
 import { type Drawing, finishDrawing, startDrawing } from "./drawing.ts";
+import { openPdf } from "./shown-pages.ts";
 
-export async function loadPdf(file: string): Promise<PDFDocument> {
-  const options = { ignoreEncryption: true, updateMetadata: false };
-  const pdf = await PDFDocument.load(await readFile(file), options).catch((error) => {
+/** Of a locked file, a copy without its lock, since the library that edits knows none. */
+export async function readPdf(file: string, env: Environment): Promise<Buffer> {
+  const content = await readFile(file);
+  if (!content.includes("/Encrypt")) return content;
+  const { document } = await openPdf(content, file, env[PASSWORD_TEXT_VARIABLE]);
+  try {
+    // The copy of a single source has its lock too. A second one without a document adds nothing but lifts that.
+    const sources = [{ document: null }, {} as { document: null }];
+    const copy: Uint8Array | null = await document.extractPages(sources);
+    if (!copy) throw refusal("DAMAGED", `${file} cannot be copied without its lock.`);
+    return Buffer.from(copy);
+  } finally {
+    await document.destroy();
+  }
+}
+
+export async function loadPdf(
+  file: string,
+  env: Environment,
+): Promise<{ pdf: PDFDocument; content: Buffer }> {
+  const content = await readPdf(file, env);
+  const pdf = await PDFDocument.load(content, { updateMetadata: false }).catch((error) => {
     throw refusal("DAMAGED", `${file} cannot be read as a PDF: ${errorText(error)}`);
   });
-  if (pdf.isEncrypted) throw refusal("LOCKED", `${file} is protected. Ask the user for an unprotected copy.`);
-  return pdf;
+  return { pdf, content };
 }
 
 export interface Overlay {

@@ -1,4 +1,3 @@
-import { readFile } from "node:fs/promises";
 import {
   PDFCheckBox,
   type PDFDocument,
@@ -25,10 +24,9 @@ type Value = z.infer<typeof valuesSchema>[string];
 export const fillPdfForm = officeCommand(
   ["FORM.pdf", "FORM.pdf VALUES.json OUTPUT.pdf [--flatten]"],
   async (call) => {
-    const source = call.input(".pdf");
-    const pdf = await loadPdf(source);
+    const { pdf, content } = await loadPdf(call.input(".pdf"), call.env);
     const form = pdf.getForm();
-    if (!call.wordsLeft) return { fields: await describeAll(form.getFields(), pdf, await readFile(source)) };
+    if (!call.wordsLeft) return { fields: await describeAll(form.getFields(), pdf, content) };
 
     const values = Object.entries(await readJson(call.input(), valuesSchema));
     const output = call.output(".pdf");

@@ -2,6 +2,7 @@ import { createRequire } from "node:module";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
 import type { PDFPageProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
+import { lockedMessage, triesOf } from "../../../shared/locked-files/index.ts";
 import { errorText } from "../../base/index.ts";
 import { refusal } from "../office-call.ts";
 
@@ -19,7 +20,8 @@ export interface Painting {
   };
 }
 
-export async function openPdf(content: Buffer) {
+/** `name` and `passwordText` are for one that may be locked. */
+export async function openPdf(content: Buffer, name = "", passwordText?: string) {
   // The library is an ES module, and only `require` looks in `NODE_PATH`.
   const folder = path.dirname(createRequire(import.meta.url).resolve("pdfjs-dist/package.json"));
   const library: typeof import("pdfjs-dist/legacy/build/pdf.mjs") = await import(
@@ -30,8 +32,12 @@ export async function openPdf(content: Buffer) {
   );
   const settings = { cMapUrl, standardFontDataUrl, wasmUrl, isEvalSupported: false, verbosity: 0 };
   const data = new Uint8Array(content);
-  const document = await library.getDocument({ data, ...settings }).promise.catch((error) => {
-    throw refusal(error?.name === "PasswordException" ? "LOCKED" : "DAMAGED", errorText(error));
+  const task = library.getDocument({ data, ...settings });
+  task.onPassword = triesOf(passwordText);
+  const document = await task.promise.catch((error) => {
+    throw error?.name === "PasswordException"
+      ? refusal("LOCKED", `${name}: ${lockedMessage(passwordText)}`)
+      : refusal("DAMAGED", errorText(error));
   });
   const { canvasFactory } = document;
   return {

@@ -10,7 +10,7 @@ const LEAST_BYTES = 30_000;
 
 /** Pictures take up most of a large file. They become as fine as a screen or an office printer shows them. */
 export async function shrink(call: OfficeCall) {
-  const pdf = await loadPdf(call.input(".pdf"));
+  const { pdf } = await loadPdf(call.input(".pdf"), call.env);
   let picturesReduced = 0;
   for (const [reference, object] of pdf.context.enumerateIndirectObjects()) {
     if (!(object instanceof PDFRawStream) || object.contents.length < LEAST_BYTES) continue;

@@ -1,0 +1,64 @@
+/*
+ * A password must stand in no command and no record of one, so the model never passes it on. A program that opens a locked
+ * file gets the text in which it stands, such as the user's messages, and the file tells which of the words opens it.
+ */
+
+/** The environment variable in which the programs that open documents find that text. */
+export const PASSWORD_TEXT_VARIABLE = "TOVIX_PASSWORD_TEXT";
+/** A longer variable may keep a program from starting. What was written last counts. */
+export const MAX_PASSWORD_TEXT = 20_000;
+
+/** Each try takes a few milliseconds. */
+const MOST_TRIES = 500;
+const LONGEST_PASSWORD = 127;
+
+const LOCKED = "The file is locked with a password";
+const ASK = "tell them that the file is locked, and that they can write its password here.";
+const NOT_OPENED =
+  `${LOCKED}, and nothing that the user has written in this conversation opens it. If they gave a password, tell them that ` +
+  `it is a wrong one. Otherwise ${ASK} Then run this again, without the password in the command: it is found in their words.`;
+
+/** Where not the whole conversation was tried. */
+export const LOCKED_PDF =
+  `${LOCKED}. If the user has written it earlier in this conversation, open the file by a command that names the program ` +
+  `itself, such as \`node "$TOVIX_EXTRACT_SCRIPT" --text FILE\`, and not the password: it is found in their words. ` +
+  `Otherwise ${ASK}`;
+
+/** Of Word, Excel and PowerPoint. */
+export const LOCKED_OFFICE_FILE = `${LOCKED}, and only a PDF can be opened with one here. Tell the user so, and ask for a copy that is saved without a password.`;
+
+export const lockedMessage = (passwordText: string | undefined): string =>
+  passwordText === undefined ? LOCKED_PDF : NOT_OPENED;
+
+/** For the `onPassword` of a PDF's loading, which is called until one opens the file. */
+export function triesOf(passwordText = ""): (tryNext: (password: string | Error) => void) => void {
+  const passwords = passwordsIn(passwordText);
+  return (tryNext) => tryNext(passwords.shift() ?? new Error(LOCKED));
+}
+
+const OPENING = /^["'`„“”‘’«»「『(（[*_]+/u;
+const CLOSING_QUOTE = /["`“”»」』]/;
+const PUNCTUATION_AT_END = /[\p{P}*_`]$/u;
+
+/** What could be a password, from the last line on: each word, and what begins with it, since a password may have blanks. */
+export function passwordsIn(text: string): string[] {
+  const found = new Set<string>();
+  const add = (words: string) => {
+    if (words.length > LONGEST_PASSWORD) return;
+    found.add(words);
+    // "4711." may end a sentence, and "4711!" may end so itself.
+    for (let rest = words; PUNCTUATION_AT_END.test(rest); found.add(rest)) rest = rest.slice(0, -1);
+  };
+  for (const line of text.split(/[\r\n]+/).reverse())
+    for (const { 0: word, index } of line.matchAll(/\S+/g)) {
+      if (found.size > MOST_TRIES) break;
+      const start = line.slice(index).trim().replace(OPENING, "");
+      const named = word.slice(word.search(/[:=：]/) + 1);
+      // Chinese has no blank before it.
+      const ascii = word.match(/[!-~]+/g) ?? [];
+      for (const words of [word, named, ...ascii, start, start.split(CLOSING_QUOTE)[0] ?? ""]) add(words);
+      add(word.replace(OPENING, ""));
+    }
+  found.delete("");
+  return [...found].slice(0, MOST_TRIES);
+}

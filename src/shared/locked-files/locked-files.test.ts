@@ -1,0 +1,15 @@
+import { expect, test } from "vitest";
+import { passwordsIn } from "./index.ts";
+
+test.each([
+  ["Kennwort ist 4711.", "4711"],
+  ["Der Kontoauszug (Passwort:Sommer-24!) liegt im Ordner", "Sommer-24!"],
+  ["It opens with “blue cat 7”, as always", "blue cat 7"],
+  ["Das Kennwort: blaue Katze 7", "blaue Katze 7"],
+  ["密码是abc123，谢谢", "abc123"],
+  ["كلمة المرور هي سلام٧", "سلام٧"],
+  ["Use `k!9(x)_`.", "k!9(x)_"],
+  [`Kennwort 0815\n${"word ".repeat(50)}`, "0815"],
+])("%s", (text, password) => {
+  expect(passwordsIn(text)).toContain(password);
+});
