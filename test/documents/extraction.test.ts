@@ -451,6 +451,19 @@ test.skipIf(!resolveCjkFontPath())(
   },
 );
 
+test("Arabic on a page with more English is read in its order, and its own digits are left out (needs fonts-noto-core)", async () => {
+  const receipt = await pictureOf([
+    "Payment receipt for the rooms of May",
+    "Received from Khalil Travel SAR 18,600",
+    "استلمنا من وكالة الخليل للسفر",
+    "المبلغ ١٨٦٠٠ ريال سعودي",
+    "Signed by the manager of the hotel",
+  ]);
+  expect(await extract("receipt.png", receipt)).toContain(
+    "SAR 18,600\nاستلمنا من وكالة الخليل للسفر\nالمبلغ [?] ريال سعودي\nSigned",
+  );
+});
+
 test.skipIf(!resolveCjkFontPath())(
   "a ruled table on a photo keeps its columns (needs fonts-noto-cjk)",
   async () => {
@@ -963,8 +976,8 @@ async function inflatingFile(): Promise<Buffer> {
 }
 
 test.each([
-  ["locked.pdf", () => pdfFile((pdf) => pdf.text("Secret"), { userPassword: "x" }), "PasswordException"],
-  ["locked.docx", () => compoundFile({ EncryptedPackage: Buffer.from("x") }), "protected by a password"],
+  ["locked.pdf", () => pdfFile((pdf) => pdf.text("Secret"), { userPassword: "x" }), "locked with a password"],
+  ["locked.docx", () => compoundFile({ EncryptedPackage: Buffer.from("x") }), "locked with a password"],
   ["damaged.pdf", () => "%PDF-1.7 and no more", "InvalidPDFException"],
   ["damaged.xlsx", () => "PK\x03\x04 [Content_Types].xml", "EXTRACT_FAILED:Error: End of central directory"],
   ["other.pptx", () => zipFile({ "a.txt": "a" }), "neither plain text nor a document"],

@@ -25,8 +25,12 @@ const WINDOW = 0.4;
 const NEXT_DIGIT = 4;
 // In widths of a digit.
 const STRIP = 0.5;
-/** Further off stands the letter of a tax rate, which is often passed over. */
+/** Further behind an amount stands the letter of a tax rate, which is often passed over. */
 const REACH = 0.7;
+/** A stain may hide a comma too. */
+const FAR_REACH = 2;
+
+const HAS_CENTS = /[.,]\d\d$/;
 
 /** Of a part of the page, from the darkest. */
 type Shades = Uint8Array;
@@ -74,6 +78,7 @@ function isDamaged(word: Word, all: readonly Word[], picture: GreyPicture): bool
     Math.min(...depths) < FADED * Math.max(...depths) ||
     hasInkBeside(
       figure,
+      HAS_CENTS.test(word.text),
       contrast,
       all.filter((other) => other !== word).map(({ bbox }) => bbox),
       picture,
@@ -95,7 +100,13 @@ function hasStain(figure: Bbox, contrast: number, picture: GreyPicture): boolean
 }
 
 /** Of a digit that was passed over: it is faint, or no other word is near. */
-function hasInkBeside(figure: Bbox, contrast: number, words: readonly Bbox[], picture: GreyPicture): boolean {
+function hasInkBeside(
+  figure: Bbox,
+  isWhole: boolean,
+  contrast: number,
+  words: readonly Bbox[],
+  picture: GreyPicture,
+): boolean {
   const { y0, y1 } = figure;
   const height = y1 - y0;
   const width = DIGIT_WIDTH * height;
@@ -120,8 +131,13 @@ function hasInkBeside(figure: Bbox, contrast: number, words: readonly Bbox[], pi
     return isInked && !(isClear && isNearOther(2 * width));
   };
   const [first, last] = edgesOf(figure, contrast, picture);
-  for (let distance = 0.1; distance <= REACH; distance += 0.1)
-    if (hasInk(last + distance * width) || hasInk(first - (distance + STRIP) * width)) return true;
+  const reachAfter = isWhole ? REACH : FAR_REACH;
+  for (let distance = 0.1; distance <= FAR_REACH; distance += 0.1)
+    if (
+      (distance <= reachAfter && hasInk(last + distance * width)) ||
+      hasInk(first - (distance + STRIP) * width)
+    )
+      return true;
   return false;
 }
 

@@ -9,18 +9,18 @@ export interface Reading {
 
 export const wholly = (text: string): Reading => ({ text, unread: "" });
 
-/** Stands for a number that was not recognised with certainty: a wrong one would look right. */
+/** Stands for a number or a word that was not recognised with certainty: a wrong one would look right. */
 export const UNREAD_FIGURE = "[?]";
 
 const RECOGNISED_NOTE =
   "[Recognised from a picture: letters and digits may be misread, and parts may be missing. Check figures and names against the picture.]";
-const UNREAD_FIGURES_NOTE = `[${UNREAD_FIGURE} stands for a number that could not be read. Look at the picture for it if you can see pictures. Otherwise ask for the number or for a clearer photo, and never guess it.]`;
+const UNREAD_FIGURES_NOTE = `[${UNREAD_FIGURE} stands for a number or a word that could not be read. Look at the picture for it if you can see pictures. Otherwise ask for it or for a clearer photo, and never guess it.]`;
 
 /** No date as in 17.06.2026. */
 const AMOUNT = /\d[.,]\d\d(?!\d|[.,]\d)/;
 /** A digit that has lost a part is another one, and nothing on the picture tells. */
 const AMOUNTS_NOTE =
-  "[A fold in the paper can make an 8 a 3 or a 9 a 7, without a mark. If you cannot see the picture, add up the amounts that have a total. Where they disagree, or where nothing confirms an amount, tell the user to check it on the paper.]";
+  "[A fold or a stain can change a digit, or take some away, without a mark. If you cannot see the picture, add up the amounts that have a total. Where they disagree, or where nothing confirms an amount, tell the user to check it on the paper.]";
 
 const READ_ONCE_NOTE =
   "[Not all of this was read a second time, which finds misread figures. So a wrong one may have no mark.]";
@@ -30,7 +30,7 @@ export const withRecognisedNote = (text: string, isReadTwice: boolean): string =
   joinParts([
     RECOGNISED_NOTE,
     isReadTwice ? "" : READ_ONCE_NOTE,
-    AMOUNT.test(text) ? AMOUNTS_NOTE : "",
+    AMOUNT.test(text) || text.includes(UNREAD_FIGURE) ? AMOUNTS_NOTE : "",
     text.includes(UNREAD_FIGURE) ? UNREAD_FIGURES_NOTE : "",
     text,
   ]);

@@ -35,14 +35,19 @@ const GERMAN_FIRST = ["deu", "eng", "chi_sim"];
 /** Reads Chinese better and loses English. */
 const CHINESE_FIRST = ["chi_sim", "eng"];
 const ARABIC = ["ara", "eng"];
+/** In letters. Specks are taken for fewer. */
+const SHORTEST_NONSENSE = 5;
 /** Of the letters. Specks and dashes are taken for less. */
 const SOME_CHINESE = 0.1;
 /** Enough to tell which way a text runs. */
 const ANY_SCRIPT = ["eng", "chi_sim", "ara"];
 const LANGUAGES = new Set([...LATIN_FIRST, ...CHINESE_FIRST, ...ARABIC]);
 
-/** In percent. Scripts that the data does not know come out as nonsense at up to 61, and crumpled print at 71 and more. */
+// In percent. Scripts that the data does not know come out as nonsense, and crumpled print at 71 and more.
+const NONSENSE_CONFIDENCE = 61;
 const LEAST_CONFIDENCE = 70;
+/** In percent. Below it hardly a word in Latin letters is right. Of single Chinese signs, many are right at 0. */
+const LEAST_WORD_CONFIDENCE = 50;
 /** In percent. On an Arabic page, only digits as in 12 reach it. */
 const CLEAR_CONFIDENCE = 85;
 /** In line heights. Words of one cell stand nearer. */
@@ -400,12 +405,14 @@ function recognizerWith(worker: Worker, { AUTO, SPARSE_TEXT }: typeof PSM) {
     const other = share > SOME_CHINESE ? CHINESE_FIRST : GERMAN_FIRST;
     if (preferred === LATIN_FIRST && (other === CHINESE_FIRST || isWrittenIn(other, best))) {
       const page = await readAs(other);
-      if (other === CHINESE_FIRST && share <= 1 / 2) best = withChineseWords(best, page);
-      else if (page.confidence >= LEAST_CONFIDENCE) {
+      const isBetter = other === GERMAN_FIRST || share > 1 / 2 || best.confidence < LEAST_CONFIDENCE;
+      if (isBetter && page.confidence >= LEAST_CONFIDENCE) {
         best = page;
         preferred = other;
-      }
+      } else if (other === CHINESE_FIRST && share <= 1 / 2) best = withChineseWords(best, page);
     }
+    if (preferred !== ARABIC && preferred !== CHINESE_FIRST && best.lines.some(hasNonsense))
+      best = withArabicWords(best, await readAs(ARABIC, best.rotateRadians));
     return best.confidence < LEAST_CONFIDENCE || liesOnItsSide(best) ? null : best;
   };
   return { recognize, findTurn };
@@ -438,6 +445,52 @@ function withChineseWords(page: ReadPage, chinese: ReadPage): ReadPage {
   return { ...page, lines };
 }
 
+/** Of words in another script. */
+const hasNonsense = ({ words }: TextLine): boolean =>
+  lettersIn(
+    words
+      .filter(({ text, confidence }) => /\p{L}/u.test(text) && confidence <= NONSENSE_CONFIDENCE)
+      .map(({ text }) => text)
+      .join(),
+  ) >= SHORTEST_NONSENSE;
+
+/** On a page with more Latin text, such as a passport, Arabic comes out as nonsense in Latin letters, or is passed over. */
+function withArabicWords(page: ReadPage, arabic: ReadPage): ReadPage {
+  const all = arabic.lines.flatMap(({ words }) => words);
+  const isSurer = (there: readonly ReadWord[], { confidence }: Pick<ReadWord, "confidence">) =>
+    hasArabic(there) && meanConfidence([{ words: there }]) > Math.max(confidence, LEAST_CONFIDENCE);
+  const lines = page.lines.map((line) => {
+    const whole = all.filter(({ bbox }) => isWithin(bbox, line.bbox));
+    // Its figures come out as Latin letters too.
+    if (isMostlyArabic(lineText({ words: whole })) && isSurer(whole, { confidence: meanConfidence([line]) }))
+      return { ...line, words: whole };
+    const runs: { isArabic: boolean; hasLetters: boolean; words: ReadWord[] }[] = [];
+    for (const word of line.words) {
+      const there = all.filter(({ bbox }) => isWithin(bbox, word.bbox) || isWithin(word.bbox, bbox));
+      const next = { isArabic: isSurer(there, word), hasLetters: /\p{L}/u.test(word.text), words: [word] };
+      const last = runs.at(-1);
+      // Figures and signs belong to the words beside them.
+      if (!last || (next.hasLetters && last.hasLetters && next.isArabic !== last.isArabic)) runs.push(next);
+      else {
+        const { isArabic, hasLetters } = last.hasLetters ? last : next;
+        runs[runs.length - 1] = { isArabic, hasLetters, words: [...last.words, word] };
+      }
+    }
+    const words = runs.flatMap(({ isArabic, words }) => {
+      const box = words.map(({ bbox }) => bbox).reduce(around);
+      return isArabic ? all.filter(({ bbox }) => isWithin(bbox, box)) : words;
+    });
+    return { ...line, words };
+  });
+  const passedOver = arabic.lines.filter(
+    (line) => hasArabic(line.words) && !lines.some(({ bbox }) => isBeside(bbox, line.bbox)),
+  );
+  return { ...page, lines: withPassedOver(lines, passedOver) };
+}
+
+const hasArabic = (words: readonly ReadWord[]): boolean =>
+  words.some(({ text }) => /(?=\p{L})\p{sc=Arabic}/u.test(text));
+
 /** By its middle. */
 const isWithin = ({ x0, x1, y0, y1 }: Bbox, around: Bbox): boolean =>
   x0 + x1 > 2 * around.x0 && x0 + x1 < 2 * around.x1 && y0 + y1 > 2 * around.y0 && y0 + y1 < 2 * around.y1;
@@ -454,7 +507,7 @@ function chineseShareOf({ lines }: Pick<ReadPage, "lines">): number {
 
 const cleaned = (text: string): string => text.replace(BLANK_IN_CHINESE, "").trim();
 
-const lineText = ({ words }: TextLine): string => words.map(({ text }) => text).join(" ");
+const lineText = ({ words }: Pick<TextLine, "words">): string => words.map(({ text }) => text).join(" ");
 
 /** Many of its words are read all the same, with certainty, and its rows are lost. */
 function liesOnItsSide({ lines }: ReadPage): boolean {
@@ -467,7 +520,7 @@ function liesOnItsSide({ lines }: ReadPage): boolean {
 const lettersIn = (text: string): number => text.match(/[\p{L}\p{N}]/gu)?.length ?? 0;
 
 /** Of each letter and digit, since rules and specks are taken for short words. */
-function meanConfidence(lines: readonly TextLine[]): number {
+function meanConfidence(lines: readonly Pick<TextLine, "words">[]): number {
   const counts = lines.flatMap(({ words }) =>
     words.map(({ text, confidence }) => ({ confidence, letters: lettersIn(text) })),
   );
@@ -492,7 +545,13 @@ function rangeOf(sorted: readonly number[]): number {
 const linesOf = ({ blocks }: Page): Line[] =>
   (blocks ?? [])
     .flatMap(({ paragraphs }) => paragraphs.flatMap(({ lines }) => lines))
-    .map((line) => ({ ...line, words: withMinusSigns(line.words) }));
+    .map((line) => ({ ...line, words: withMinusSigns(line.words.map(withoutDirectionMarks)) }));
+
+/** The recogniser sets them around Arabic, where no search for a word expects them. */
+const withoutDirectionMarks = (word: Word): Word => ({
+  ...word,
+  text: word.text.replace(/[\u200e\u200f]/g, ""),
+});
 
 /** A long one is taken for the Chinese 一, and a loss would read as a gain. */
 const withMinusSigns = (words: readonly Word[]): Word[] =>
@@ -611,12 +670,22 @@ function textOf({ lines, isCrossed }: ReadPage): string {
     words.some((word) => /\d/.test(word.text) && word.confidence >= CLEAR_CONFIDENCE),
   );
   const isArabicIndic = isMostlyArabic(text) && (/[٠-٩]/.test(text) || !isWestern);
-  const isUnsure = ({ text, confidence }: ReadWord) =>
-    isArabicIndic ? /[\p{N}\p{sc=Latin}]/u.test(text) : /\p{N}/u.test(text) && confidence < LEAST_CONFIDENCE;
-  const sure = lines.map(({ words, bbox }) => ({
-    words: words.map((word) => (isUnsure(word) ? { ...word, text: UNREAD_FIGURE } : word)),
-    bbox,
-  }));
+  // On a page with more Latin text, nothing else tells of which kind its digits are.
+  const isLoneArabic = (line: TextLine) => !isMostlyArabic(text) && isMostlyArabic(lineText(line));
+  const isUnsure = ({ text, confidence }: ReadWord, isInArabic: boolean) => {
+    if (confidence < LEAST_WORD_CONFIDENCE && /\p{sc=Latin}{2}/u.test(text)) return true;
+    if (isArabicIndic) return /[\p{N}\p{sc=Latin}]/u.test(text);
+    return isInArabic
+      ? /[\p{N}\p{sc=Latin}]/u.test(text) && confidence < CLEAR_CONFIDENCE
+      : /\p{N}/u.test(text) && confidence < LEAST_CONFIDENCE;
+  };
+  const sure = lines.map((line) => {
+    const isInArabic = isLoneArabic(line);
+    const words = line.words.map((word) =>
+      isUnsure(word, isInArabic) ? { ...word, text: UNREAD_FIGURE } : word,
+    );
+    return { words, bbox: line.bbox };
+  });
   const tables = findTables(sure.flatMap(cellsOfLine), true);
   return joinParts([
     isCrossed ? CROSSED_NOTE : "",
