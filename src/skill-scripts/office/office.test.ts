@@ -408,6 +408,14 @@ test("marks with a note become footnotes, in the user's own form too, and endnot
   expect((await pages("a.pdf")).join()).toMatch(/End\.\s+1\s+12\. Novak\s+2\s+Ito.*\s+3\s+12\. Novak/);
 });
 
+test("a page from a longer text keeps the numbers of its notes", async () => {
+  const { run, part, pages } = desk({ "a.md": "One.[^38] Two.[^39]\n\n[^38]: Ito\n[^39]: Ott" });
+  await run(makeWordDocument, "a.md a.docx");
+  expect(await part("a.docx", "word/document.xml")).toContain('<w:numStart w:val="38"/>');
+  await run(makePdf, "a.md a.pdf");
+  expect((await pages("a.pdf")).join()).toMatch(/One\.\s*38\s+Two\.\s*39\s+38\s+Ito\s+39\s+Ott/);
+});
+
 test("a Word file has real equations, and no formula where a price is meant", async () => {
   const { run, part } = desk({
     "a.md": "读作 $$\\frac{3}{5}$$，梨 $3 一个\n\nA. $x$ B. $y$\n\n$$\\sum_{i=1}^n i$$",

@@ -122,6 +122,8 @@ export interface Manuscript extends z.infer<typeof settingsSchema> {
   readonly text: string;
   /** Author and date. */
   readonly byline: string;
+  /** The number of the first footnote. */
+  readonly firstNote: number;
   /** Of the title and what belongs to it. */
   readonly titleAlign?: Align | undefined;
   /** For the answer of whoever writes the document: the HTML tags that stand in it as they are written. */
@@ -266,9 +268,18 @@ export type Place = Pick<Manuscript, "after" | "before">;
 export async function readManuscript(
   file: string,
   cwd: string,
+  isPart?: (place: Place) => Promise<boolean>,
+): Promise<Manuscript> {
+  return manuscriptOf((await readText(file)).replaceAll("\r\n", "\n"), file, cwd, isPart);
+}
+
+/** `file` is where it comes from. */
+export async function manuscriptOf(
+  text: string,
+  file: string,
+  cwd: string,
   isPart: (place: Place) => Promise<boolean> = async () => false,
 ): Promise<Manuscript> {
-  const text = (await readText(file)).replaceAll("\r\n", "\n");
   const [head = "", lines = ""] = /^---\n(.*?)\n---(?:\n|$)/s.exec(text) ?? [];
   const pairs = [...lines.matchAll(/^(\w+):[ \t]*(["']?)(.*?)\2[ \t]*$/gm)].map(([, name, , value]) => [
     name,
@@ -282,7 +293,7 @@ export async function readManuscript(
     const row = token.type === "table" ? escapeFormulaPipes(token.raw) : token.raw;
     if (row !== token.raw) Object.assign(token, markdown.lexer(row)[0]);
   });
-  numberFootnotes(tokens);
+  const firstNote = numberFootnotes(tokens);
   const read = await blocksOf(tokens, (name) => loadPicture(name, file, cwd));
   const [short, long] = PAPER_POINTS[settings.paper];
   const [width, height] = settings.orientation === "portrait" ? [short, long] : [long, short];
@@ -319,6 +330,7 @@ export async function readManuscript(
       ...[...blocks.map(wordsOf), ...footnotesIn(blocks).map(plainText)],
     ].join("\n"),
     byline,
+    firstNote,
     titleAlign,
     page,
   };
@@ -332,8 +344,14 @@ function warningOf(tokens: Token[]): Manuscript["warning"] {
   return tags.length ? { tagsShownAsText: distinct(tags) } : {};
 }
 
-/** Gives each mark its number, in the order of the text, and its note. What has no counterpart stays text. */
-function numberFootnotes(tokens: Token[]): void {
+/** More is a year. */
+const MOST_NOTES = 999;
+
+/**
+ * Gives each mark its number, in the order of the text, and its note. What has no counterpart stays text. Answers the first
+ * number: that of a single page from a longer text may be 38.
+ */
+function numberFootnotes(tokens: Token[]): number {
   const marks: Tokens.Generic[] = [];
   const notes: Tokens.Generic[] = [];
   markdown.walkTokens(tokens, (token) => {
@@ -342,9 +360,14 @@ function numberFootnotes(tokens: Token[]): void {
   });
   const noteOf = (mark: Tokens.Generic) => notes.find(({ label }) => label === mark.label);
   const used = new Set(marks.map(noteOf));
-  for (const [index, mark] of marks.filter(noteOf).entries())
-    Object.assign(mark, { text: String(index + 1), footnote: spansOf(noteOf(mark)?.note) });
+  const noted = marks.filter(noteOf);
+  const written = Number(noted[0]?.label);
+  const isInOrder = noted.every(({ label }, index) => label === String(written + index));
+  const first = isInOrder && written > 0 && written <= MOST_NOTES ? written : 1;
+  for (const [index, mark] of noted.entries())
+    Object.assign(mark, { text: String(first + index), footnote: spansOf(noteOf(mark)?.note) });
   for (const note of notes) if (!used.has(note)) Object.assign(note, { type: "text", text: note.raw.trim() });
+  return first;
 }
 
 const footnotesIn = (blocks: readonly Block[]) =>
@@ -360,7 +383,7 @@ export function withEndnotes(manuscript: Manuscript): Manuscript {
     return "spans" in block ? { ...block, spans: marksOnly(block.spans) } : block;
   });
   const atEnd = notes.map((spans, index): Block => {
-    const number: Span = { text: String(index + 1), script: "sup" };
+    const number: Span = { text: String(manuscript.firstNote + index), script: "sup" };
     return { kind: "paragraph", spans: [number, { text: " " }, ...spans] };
   });
   return { ...manuscript, blocks: [...blocks, { kind: "rule" }, ...atEnd] };

@@ -121,11 +121,12 @@ async function headingsOf(file: OfficePackage) {
   );
 }
 
+export const isPicture = (block: Element | null): boolean =>
+  block?.localName === "p" && elementsIn(block, "drawing").length > 0 && !textOfParagraph(block).trim();
+
 /** A line beside a table or a picture that begins as captions do, and is no sentence such as "Table 2 shows the codes:". */
 export function captionLineOf(paragraph: Element): CaptionLine[] {
   const isTable = (block: Element | null) => block?.localName === "tbl";
-  const isPicture = (block: Element | null) =>
-    block?.localName === "p" && elementsIn(block, "drawing").length > 0 && !textOfParagraph(block).trim();
   const besides = [beside(paragraph, "previousSibling"), beside(paragraph, "nextSibling")];
   const isAlone = paragraph.localName === "p" && !elementsIn(paragraph, "numPr").length;
   if (!isAlone || !besides.some((block) => isTable(block) || isPicture(block))) return [];

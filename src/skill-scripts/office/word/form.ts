@@ -17,6 +17,7 @@ import {
 } from "../package-links.ts";
 import { nearest } from "../templates/paragraphs.ts";
 import { type Manuscript, type Place, withFittedTables } from "../text/manuscript.ts";
+import { captionLineOf, isPicture, isSequence } from "./captions.ts";
 import { fieldsIn } from "./fields.ts";
 import { countNewCaptions } from "./new-captions.ts";
 import { dropUnmarkedNotes, NOTES } from "./notes.ts";
@@ -175,7 +176,10 @@ export async function putInto(
   const numbers = await copyNumbering(form, made);
   const notes = await copyFootnotes(form, made, styles);
   const links = await copyLinks(form, made, MAIN);
-  const look = commonLook(old, styles, await numberedStyles(form));
+  if (isAdded) await useOwnQuotations(form, styles, old);
+  const numbered = await numberedStyles(form);
+  const between = replaced.length ? null : lookBetween(neighbours, numbered);
+  const look = commonLook(old, styles, numbered);
   const isTypeface = ({ localName }: Element) => localName === "rFonts";
   const named = manuscript.font ? [typeface(body, manuscript.font)] : [];
   const usual = look ? faceOf(look.run) : usualFace(body, old, styles);
@@ -193,6 +197,7 @@ export async function putInto(
     body.insertBefore(copy, place);
   }
   for (const copy of copies) wearFace(copy, named);
+  if (between) for (const copy of copies.filter(isTextAlone(styles))) wear(copy, between);
   if (look) for (const copy of copies) applyLook(copy, look, styles);
   const titleLook = manuscript.title ? handmadeTitle(replaced, manuscript.size) : null;
   if (titleLook && copies[0]) wear(copies[0], titleLook, []);
@@ -216,7 +221,7 @@ export async function putInto(
     if (isListed(copy)) wearMark(copy, face);
   }
   await keepLinesTogether(copies, form);
-  if (!hasChinese(manuscript.text)) await setApart(copies, form, manuscript.size);
+  if (!between && !hasChinese(manuscript.text)) await setApart(copies, form, manuscript.size);
 
   countNewCaptions(
     document,
@@ -227,7 +232,8 @@ export async function putInto(
   remove(...replaced);
   if (section) keepSection(body, section, sections);
   await forgetOldText(form, document);
-  await copyProperties(form, made);
+  // A chapter that grows keeps its author and its age.
+  if (!isAdded) await copyProperties(form, made);
   await declareType(form, MAIN, MAIN_TYPE);
   return leftOut.map(shortened).slice(0, 40);
 }
@@ -312,6 +318,41 @@ function neighboursIn(body: Element, blocks: readonly Element[], { after, before
   );
 }
 
+/** "Invoice 12" above the rows of an old invoice is no caption: it is neither counted by Word nor one of several. */
+function captionsIn(blocks: readonly Element[]): Set<Element> {
+  const counted = blocks.flatMap(fieldsIn).filter(isSequence);
+  const paragraphs = new Set(counted.map(({ mark }) => nearest(mark, ["p"])));
+  const lines = blocks.flatMap(captionLineOf);
+  const isOneOfSeveral = (label: string) => lines.filter((one) => one.label === label).length > 1;
+  return new Set(
+    lines.flatMap(({ paragraph, label }) =>
+      paragraphs.has(paragraph) || isOneOfSeveral(label) ? paragraph : [],
+    ),
+  );
+}
+
+/** The places of each table and picture with its caption, which may stand above or below, and a line on its source. */
+function unitsOf(blocks: readonly Element[]): number[][] {
+  const captions = captionsIn(blocks);
+  const units: { readonly places: number[]; isCaptioned: boolean; isOpen: boolean }[] = [];
+  const isThing = (block: Element | undefined) =>
+    block !== undefined && (block.localName === "tbl" || isPicture(block));
+  for (const [index, block] of blocks.entries()) {
+    const unit = units.at(-1);
+    const isNext = unit?.places.at(-1) === index - 1;
+    const isCaption = captions.has(block);
+    const belongsAbove = isCaption
+      ? !unit?.isOpen && !(unit?.isCaptioned && isThing(blocks[index + 1]))
+      : isThing(block) && unit?.isOpen;
+    if (unit && isNext && belongsAbove) {
+      unit.places.push(index);
+      [unit.isCaptioned, unit.isOpen] = [true, false];
+    } else if (isCaption || isThing(block))
+      units.push({ places: [index], isCaptioned: isCaption, isOpen: isCaption });
+  }
+  return units.map(({ places }) => places);
+}
+
 /** Logos and empty lines above the first words stay: they keep the room that a letterhead needs. */
 function placeIn(body: Element, { after, before }: Place) {
   const blocks = childrenOf(body).filter(({ localName }) => localName !== "sectPr");
@@ -319,16 +360,22 @@ function placeIn(body: Element, { after, before }: Place) {
   const firstText = blocks.findIndex((block) => textOf(block).trim());
   const lastLogo = blocks.findLastIndex((block) => elementsIn(block, "inline").length > 0);
   const start = firstText < 0 ? lastLogo + 1 : firstText;
-  let from = after ? above + 1 : start;
-  let to = Math.max(from, before ? below : blocks.length);
+  const units = unitsOf(blocks);
+  const unitOf = (index: number) => units.find((one) => one.includes(index)) ?? [];
+  const areApart = unitOf(above) !== unitOf(below);
+  const [last, first] = areApart
+    ? [unitOf(above).at(-1) ?? above, unitOf(below)[0] ?? below]
+    : [above, below];
+  let from = after ? last + 1 : start;
+  let to = Math.max(from, before ? first : blocks.length);
   // An empty line beside a paragraph that stays belongs to it. Where all are empty, they are the room for the text.
   const isEmpty = (block: Element | undefined) => block?.localName === "p" && !textOf(block).trim();
   const isRoom = blocks.slice(from, to).every(isEmpty);
-  if (after) while (from < to && isEmpty(blocks[from]) && !(isRoom && from > above + 1)) from += 1;
-  if (before) while (from < to && isEmpty(blocks[to - 1]) && !(isRoom && to < below)) to -= 1;
-  const last = childrenOf(body).find(({ localName }) => localName === "sectPr") ?? null;
+  if (after) while (from < to && isEmpty(blocks[from]) && !(isRoom && from > last + 1)) from += 1;
+  if (before) while (from < to && isEmpty(blocks[to - 1]) && !(isRoom && to < first)) to -= 1;
+  const end = childrenOf(body).find(({ localName }) => localName === "sectPr") ?? null;
   return {
-    place: blocks[to] ?? last,
+    place: blocks[to] ?? end,
     replaced: blocks.slice(from, to),
     neighbours: [blocks[above], blocks[below]],
   };
@@ -496,6 +543,24 @@ async function copyFootnotes(
   return ids;
 }
 
+/** Puts the footnotes of the other text among the form's own. Answers their marks, which a text is to take in. */
+export async function takeNotes(form: OfficePackage, made: OfficePackage): Promise<Element[]> {
+  const notesAlone = await made.text(NOTES);
+  const isNeeded = (style: Element) => {
+    const id = style.getAttribute("w:styleId");
+    return id === "Normal" || notesAlone.includes(`"${id}"`);
+  };
+  remove(...elementsIn(await made.part("word/styles.xml"), "style").filter((style) => !isNeeded(style)));
+  const styles = await mapStyles(form, made);
+  const notes = await copyFootnotes(form, made, styles);
+  const document = await form.part(MAIN);
+  return elementsIn(await made.part(MAIN), "footnoteReference").map((mark) => {
+    const run = document.importNode(mark.parentNode as Node, true) as Element;
+    rename(run, { styles, notes, links: new Map() });
+    return run;
+  });
+}
+
 type Ids = ReadonlyMap<string, string>;
 
 /** Gives what the text names the ids that it has in the form. */
@@ -630,6 +695,44 @@ async function numberedStyles(form: OfficePackage): Promise<Set<string>> {
     return !below.includes(id) && isNumbered(valOf(childOf(style, "basedOn")), [...below, id]);
   };
   return new Set([...byId.keys()].filter((id) => isNumbered(id)));
+}
+
+/** One more between two entries of a bibliography is an entry, too. Numbers are given to nothing that asks for none. */
+function lookBetween(
+  neighbours: readonly (Element | undefined)[],
+  numbered: ReadonlySet<string>,
+): Look | null {
+  const [above, below] = neighbours;
+  const [format, next] = neighbours.map((one) => (one?.localName === "p" ? childOf(one, "pPr") : undefined));
+  const isAlike = format && next && formatOf(format) === formatOf(next);
+  if (!above || !below || !isAlike || numbered.has(styleOf(above)) || childOf(format, "numPr")) return null;
+  const isCaption = [above, below].some((one) => captionLineOf(one).length);
+  return styleOf(above) && !isCaption ? { paragraph: format, run: undefined } : null;
+}
+
+const formatOf = (format: Element) =>
+  childrenOf(format)
+    .filter(({ localName }) => !OF_ONE_PLACE.includes(localName ?? ""))
+    .join("");
+
+/** Many set theirs in from the left by a style of their own, and Word's "Quote" lies unused beside it. */
+async function useOwnQuotations(form: OfficePackage, styles: Map<string, string>, old: readonly Element[]) {
+  const letters = new Map<string, number>();
+  for (const block of old.filter((one) => !isListed(one)))
+    letters.set(styleOf(block), (letters.get(styleOf(block)) ?? 0) + textOf(block).length);
+  const most = Math.max(...letters.values());
+  const known = new Set(styles.values());
+  const isQuotation = (style: Element) => {
+    const id = style.getAttribute("w:styleId") ?? "";
+    const [format, count = 0] = [childOf(style, "pPr"), letters.get(id)];
+    const indent = childOf(format, "ind");
+    const isSet = (name: string) => Number(indent?.getAttribute(`w:${name}`)) > 0;
+    const isSetIn = (isSet("left") || isSet("start")) && !isSet("hanging") && !childOf(format, "numPr");
+    return isSetIn && count > 0 && count < most && !known.has(id);
+  };
+  const [own, other] = elementsIn(await form.part("word/styles.xml"), "style").filter(isQuotation);
+  if (own && !other && !letters.get(styles.get("Quote") ?? ""))
+    styles.set("Quote", own.getAttribute("w:styleId") ?? "");
 }
 
 /** Of the bold lines that serve as headings in a text without any. One alone may be a name or a subject. */
@@ -767,6 +870,12 @@ const isListed = (paragraph: Element) => Boolean(childOf(childOf(paragraph, "pPr
 
 const isPlainText = (paragraph: Element, styles: ReadonlyMap<string, string>): boolean =>
   ["Normal", "BodyTextFirstIndent"].some((id) => styleOf(paragraph) === (styles.get(id) ?? id));
+
+const isTextAlone = (styles: ReadonlyMap<string, string>) => (block: Element) =>
+  block.localName === "p" &&
+  (!styleOf(block) || isPlainText(block, styles)) &&
+  !isListed(block) &&
+  textOf(block).trim() !== "";
 
 const isSectionOf = (styles: ReadonlyMap<string, string>) => (style: string) =>
   ["Heading1", "Heading2", "Heading3", "Heading4"].some((id) => style === (styles.get(id) ?? id));

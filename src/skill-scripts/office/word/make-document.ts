@@ -106,7 +106,7 @@ async function withCaptionsCounted(content: Buffer, name: string): Promise<Buffe
   return countNewCaptions(document, elementsIn(document, "p")) ? file.save() : content;
 }
 
-async function packed(manuscript: Manuscript, name: string): Promise<Buffer> {
+export async function packed(manuscript: Manuscript, name: string): Promise<Buffer> {
   const content = await Packer.toBuffer(documentOf(manuscript));
   const { contents, columns, text } = manuscript;
   if (!(contents || columns > 1) || directionOf(text) === "ltr") return content;
@@ -157,6 +157,7 @@ function documentOf(manuscript: Manuscript): Document {
             margin: { top, bottom, left: margin, right: margin },
           },
           ...(children === text && columnsOf(manuscript)),
+          ...(manuscript.firstNote > 1 && { footnoteProperties: { start: manuscript.firstNote } }),
           ...(children !== text && children !== head && { type: "continuous" }),
         },
         footers: footersOf(manuscript),

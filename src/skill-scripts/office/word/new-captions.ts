@@ -41,7 +41,7 @@ export function countNewCaptions(document: Document, blocks: readonly Element[])
     const look = model ?? anyModel;
     if (model?.field) takeLabelOut(line);
     if (look) wear(line.paragraph, look);
-    else if (line.isAboveTable) keepWithNext(line.paragraph);
+    if (line.isAboveTable) keepWithNext(line.paragraph);
     if (model?.field) putLabel(line.paragraph, model);
     else if (!model) addField(line);
   }
