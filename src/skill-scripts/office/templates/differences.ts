@@ -1,16 +1,24 @@
+import type { Element } from "@xmldom/xmldom";
 import { escapeRegExp } from "../../../shared/values/index.ts";
 
 /** What changes as one: a Chinese character, a figure, a word. */
 const UNIT = /\d+(?:[.,]\d+)*[%‰]?|\p{sc=Han}|(?:(?!\p{sc=Han})[\p{L}\p{M}])+|./gsu;
 
 /** Fewer that both texts have in common stay so by chance, and would cut the new one into shreds. */
-const LEAST_KEPT_LETTERS = 8;
+export const LEAST_KEPT_LETTERS = 8;
 
-interface Difference {
+export interface Difference {
   readonly at: number;
   readonly removed: string;
   readonly added: string;
+  /** What only adds words may have to stand behind a footnote or a comment, instead of before it. */
+  readonly behind?: Element;
 }
+
+/** What becomes of the text that a pattern has found. */
+export type ChangesOf = (match: RegExpMatchArray, replacement: string) => readonly Difference[];
+
+export const plainChanges: ChangesOf = ([text], replacement) => differences(text, replacement);
 
 /** Each is a thing of its own, which Word may keep apart from the words around it. */
 const BOX = /([☐□☑☒])/;
@@ -48,7 +56,7 @@ function partsAround(words: string, text: string): [string, string] | null {
 export const wholeWords = (words: string) =>
   new RegExp(`(?<![\\p{L}\\p{N}])${escapeRegExp(words)}(?![\\p{L}\\p{N}])`, "gu");
 
-const unitsOf = (text: string): readonly string[] => text.match(UNIT) ?? [];
+export const unitsOf = (text: string): readonly string[] => text.match(UNIT) ?? [];
 
 const lengthOf = (units: readonly string[]) => units.join("").length;
 

@@ -13,6 +13,7 @@ import {
   TEMPLATES,
 } from "../office-package.ts";
 import { cellsOfWorkbook, forgetResults } from "../sheets/formula-cells.ts";
+import { dropUnmarkedNotes } from "../word/notes.ts";
 import { watchReferences } from "../word/references.ts";
 import { type Choices, decide, describeChoice, placesOf } from "./choices.ts";
 import { openContentControls } from "./content-controls.ts";
@@ -101,6 +102,7 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
   await partAtEmptyLines(template, parts);
   const toCheck = await renewReferences();
   closeBoxes(parts);
+  await dropUnmarkedNotes(template);
   return {
     ...(await writeOutput(output, await template.save())),
     filled,

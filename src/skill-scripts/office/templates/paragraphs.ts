@@ -3,7 +3,7 @@ import type { Document, Element } from "@xmldom/xmldom";
 import { hasReversedLetter } from "../look.ts";
 import { elementLike, elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import { releaseControl } from "./content-controls.ts";
-import { differences } from "./differences.ts";
+import { type ChangesOf, plainChanges } from "./differences.ts";
 
 const TEXT_PARTS =
   /^(?:word\/(?:document|header\d*|footer\d*|footnotes|endnotes)|ppt\/(?:slides|notesSlides)\/\w+|xl\/(?:sharedStrings|worksheets\/\w+))\.xml$/;
@@ -64,6 +64,19 @@ export function textBeside(formula: Element, paragraph: Element, isBehind: boole
   return text;
 }
 
+/** An empty text right behind a footnote's mark or the like, which looks like the words before that. */
+export function textBehind(mark: Element, paragraph: Element): Element {
+  const [run, text] = [elementLike(paragraph, "r"), elementLike(paragraph, "t")];
+  const all = elementsIn(paragraph, "*");
+  const piece = piecesOf(paragraph).findLast((one) => all.indexOf(one) < all.indexOf(mark));
+  const look = piece && childOf(piece.parentNode as Element, "rPr");
+  if (look) run.appendChild(look.cloneNode(true));
+  run.appendChild(text);
+  const place = nearest(mark, ["r"]) ?? mark;
+  place.parentNode?.insertBefore(run, place.nextSibling);
+  return text;
+}
+
 /** Words, or a letter that no formula has. What goes on with a formula, such as "+1" or "+2xy", is none. */
 const WORDS = /\n|[^\P{L}\p{sc=Latin}\p{sc=Greek}]|\s\p{L}{2}|^\p{L}{2,}\s|\p{L}{4}/u;
 
@@ -78,7 +91,7 @@ export function replaceInParagraph(
   paragraph: Element,
   pattern: RegExp,
   replacementOf: (match: RegExpMatchArray) => string | null,
-  kept: readonly string[] = [],
+  changesOf: ChangesOf = plainChanges,
 ): void {
   const pieces = piecesAndBreaksOf(paragraph);
   const before = pieces.map(textOfPiece);
@@ -116,7 +129,11 @@ export function replaceInParagraph(
     if (replacement === null) continue;
     if (paragraph.nodeName === "w:p" && whole.trim() === match[0] && /\n\s*\n/.test(replacement))
       filledWithSeveral.add(paragraph);
-    for (const { at, removed, added } of differences(match[0], replacement, kept).reverse()) {
+    for (const { at, removed, added, behind } of changesOf(match, replacement).toReversed()) {
+      if (behind) {
+        setText(textBehind(behind, paragraph), added);
+        continue;
+      }
       const start = match.index + at;
       const isInFront = !removed && at === 0;
       const formula = formulaAt(removed || isInFront ? start : start - 1);

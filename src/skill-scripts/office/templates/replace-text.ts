@@ -1,19 +1,15 @@
 import { readFile } from "node:fs/promises";
-import type { Element, Node } from "@xmldom/xmldom";
+import type { Element } from "@xmldom/xmldom";
 import * as z from "zod";
 import { escapeRegExp } from "../../../shared/values/index.ts";
 import { extensionOf, officeCommand, readJson, refusal, writeOutput } from "../office-call.ts";
-import {
-  elementsIn,
-  extensionOfDocument,
-  OfficePackage,
-  PACKAGE_EXTENSIONS,
-  TEMPLATES,
-} from "../office-package.ts";
+import { extensionOfDocument, OfficePackage, PACKAGE_EXTENSIONS, TEMPLATES } from "../office-package.ts";
 import { dropPreview } from "../package-links.ts";
 import { followHeaders } from "../sheets/table-headers.ts";
 import { watchFields } from "../word/changed-fields.ts";
-import { type ClauseNumbers, clauseNumbersIn, GONE, MAIN } from "../word/clause-numbers.ts";
+import { type ClauseNumbers, clauseNumbersIn } from "../word/clause-numbers.ts";
+import { isInFile, nameMarksAfter, watchMarks } from "../word/marks-in-text.ts";
+import { partNotes, putNotes } from "../word/new-notes.ts";
 import { dropUnmarkedNotes } from "../word/notes.ts";
 import { watchReferences } from "../word/references.ts";
 import { placeOf, placesToCheck } from "./changed-places.ts";
@@ -33,7 +29,7 @@ import {
 import { makeFinal } from "./final-text.ts";
 import { hiddenRunsOf, hiddenTexts } from "./hidden-text.ts";
 import { partAtEmptyLines, partAtMarks } from "./new-paragraphs.ts";
-import { nearest, paragraphsIn, replaceInParagraph, textOfParagraph, textPartsOf } from "./paragraphs.ts";
+import { paragraphsIn, replaceInParagraph, textOfParagraph, textPartsOf } from "./paragraphs.ts";
 import { checkSpellingIn, languageNamed } from "./spelling.ts";
 import { closeBoxes, openBoxes } from "./tick-boxes.ts";
 import { type Tracking, trackInParagraph } from "./tracked-changes.ts";
@@ -75,7 +71,9 @@ export const replaceText = officeCommand(FORMS, async (call) => {
       "USAGE",
       "What is to be gone everywhere can't stay as a tracked change. Leave --track out.",
     );
-  const changes = await readJson(call.input(), final ? phrasesSchema : changesSchema);
+  const given = await readJson(call.input(), final ? phrasesSchema : changesSchema);
+  const canHaveNotes = extensionOf(source).startsWith(".do") && !everywhere;
+  const { changes, notes } = canHaveNotes ? partNotes(given) : { changes: given, notes: [] };
   const output = call.outputOf(source, extensionOfDocument(source));
   const former = await readFile(source);
   const file = await OfficePackage.open(former, source);
@@ -83,7 +81,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     ? { author, date: new Date(), isHidden: await hiddenRunsOf(file), removed: [] }
     : null;
   const renewReferences = await watchReferences(file, final);
-  const notesGone = await watchNotes(file);
+  const nameMarks = await nameMarksAfter(file);
   if (final) await makeFinal(file);
   const parts = await textPartsOf(file);
   openBoxes(parts);
@@ -99,6 +97,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     leftInNumbers,
     missing: notSeen,
     moved,
+    unsure,
   } = replacePhrases(all, changes, {
     tracking,
     clauses: await clauseNumbersIn(file),
@@ -115,7 +114,8 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const isEnough = any || everywhere ? places.size + unseen.size > 0 : !missing.length;
   if (!isEnough && Object.keys(changes).length)
     throw notFound(missing, everywhere && (await findLeft(file, changes, all, true)));
-  const notesTakenOut = notesGone();
+  await putNotes(file, notes);
+  const marksToCheck = nameMarks(unsure);
   const toCheck = await renewReferences(tracking);
   if (!author) {
     await turnText(file, paragraphs, directions);
@@ -140,7 +140,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     replaced: { phrases: new Set([...places.keys(), ...unseen]).size, ...placesToCheck(places) },
     ...(Object.keys(sheets).length > 0 && { sheetsRenamed: sheets }),
     ...toCheck,
-    ...(notesTakenOut.length > 0 && { notesTakenOut }),
+    ...marksToCheck,
     ...(missing.length > 0 && { notFound: missing }),
     ...(leftInNumbers.length > 0 && { leftInNumbers }),
     ...(Object.keys(stillIn).length > 0 && { stillIn }),
@@ -149,29 +149,6 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     ...(Object.keys(properties).length > 0 && { properties }),
   };
 });
-
-/** To be called before a change, and its answer after that: the footnotes and endnotes that no text has any more. */
-async function watchNotes(file: OfficePackage): Promise<() => string[]> {
-  if (!file.has(MAIN)) return () => [];
-  const document = await file.part(MAIN);
-  const notes: [mark: Element, text: string][] = [];
-  for (const kind of ["footnote", "endnote"]) {
-    const all = file.has(`word/${kind}s.xml`) ? elementsIn(await file.part(`word/${kind}s.xml`), kind) : [];
-    const texts = new Map(all.map((note) => [note.getAttribute("w:id"), textOfNote(note)]));
-    for (const mark of elementsIn(document, `${kind}Reference`))
-      if (!nearest(mark, GONE)) notes.push([mark, texts.get(mark.getAttribute("w:id")) ?? ""]);
-  }
-  return () => notes.filter(([mark]) => !isInFile(mark) || nearest(mark, GONE)).map(([, text]) => text);
-}
-
-const textOfNote = (note: Element) => paragraphsIn(note).map(textOfParagraph).join("\n").trim();
-
-/** A footnote goes with its clause. */
-function isInFile(element: Element): boolean {
-  let top: Node = element;
-  while (top.parentNode) top = top.parentNode;
-  return top === element.ownerDocument;
-}
 
 const isDrawn = ({ namespaceURI }: Element) => namespaceURI?.includes("drawingml") ?? false;
 
@@ -195,15 +172,27 @@ export const notFound = (missing: readonly string[], stillIn: Record<string, str
     { missing, ...(stillIn && Object.keys(stillIn).length > 0 && { stillIn }) },
   );
 
-/** The places of each phrase, the longer numbers that keep theirs, and the phrases without a place and of moved clauses. */
+interface Replaced {
+  readonly places: Map<string, string[]>;
+  /** Longer numbers that keep theirs. */
+  readonly leftInNumbers: string[];
+  /** Phrases without a place. */
+  readonly missing: string[];
+  /** Phrases of clauses that moved. */
+  readonly moved: string[];
+  /** Marks of footnotes and comments that may stand at the wrong words now. */
+  readonly unsure: ReadonlySet<Element>;
+}
+
 export function replacePhrases(
   paragraphs: readonly Element[],
   phrases: Readonly<Record<string, string>>,
   { tracking = null, clauses = new Map() }: { tracking?: Tracking | null; clauses?: ClauseNumbers } = {},
-): { places: Map<string, string[]>; leftInNumbers: string[]; missing: string[]; moved: string[] } {
+): Replaced {
   const changes = new Map(Object.entries(phrases));
   const longestFirst = [...changes.keys()].sort((one, other) => other.length - one.length);
-  if (!longestFirst.length) return { places: new Map(), leftInNumbers: [], missing: [], moved: [] };
+  const unsure = new Set<Element>();
+  if (!longestFirst.length) return { places: new Map(), leftInNumbers: [], missing: [], moved: [], unsure };
   const pattern = new RegExp(longestFirst.map(phrasePattern).join("|"), "g");
   const asSeen = new Map(longestFirst.map((phrase) => [phrase.replace(ROOM, " "), phrase]));
   const places = new Map<string, string[]>();
@@ -245,8 +234,10 @@ export function replacePhrases(
     if (isOfWord && hasTabs) openTabs(paragraph);
     const marks = isDrawn(paragraph) ? null : tracking;
     const fields = isOfWord ? watchFields(paragraph) : null;
-    if (marks) trackInParagraph(paragraph, pattern, wordsFor, marks, fields?.texts);
-    else replaceInParagraph(paragraph, pattern, wordsFor, fields?.texts);
+    const beside = isOfWord ? watchMarks(paragraph, fields?.texts ?? [], unsure) : null;
+    if (marks) trackInParagraph(paragraph, pattern, wordsFor, marks, beside?.changesOf);
+    else replaceInParagraph(paragraph, pattern, wordsFor, beside?.changesOf);
+    beside?.release(marks);
     fields?.release(marks);
     if (isOfWord && textOfParagraph(paragraph) !== before) closeTabs(paragraph);
     for (const added of [
@@ -269,5 +260,5 @@ export function replacePhrases(
   for (const text of new Set([...moved.keys()].map(({ ownerDocument }) => ownerDocument)))
     if (text) mendBookmarks(text);
   const missing = longestFirst.filter((phrase) => !places.has(phrase));
-  return { places, leftInNumbers: [...leftInNumbers], missing, moved: [...moved.values()] };
+  return { places, leftInNumbers: [...leftInNumbers], missing, moved: [...moved.values()], unsure };
 }

@@ -2,7 +2,7 @@
 import type { Document, Element, Node } from "@xmldom/xmldom";
 import { refusal } from "../office-call.ts";
 import { elementLike, elementsIn, remove } from "../office-package.ts";
-import { differences } from "./differences.ts";
+import { type ChangesOf, plainChanges } from "./differences.ts";
 import { joinWithNext } from "./final-text.ts";
 import {
   childOf,
@@ -11,6 +11,7 @@ import {
   piecesAndBreaksOf,
   releaseControlsAround,
   setText,
+  textBehind,
   textBeside,
   textOfParagraph,
   textOfPiece,
@@ -30,15 +31,17 @@ export function trackInParagraph(
   pattern: RegExp,
   replacementOf: (match: RegExpMatchArray) => string | null,
   tracking: Tracking,
-  kept: readonly string[] = [],
+  changesOf: ChangesOf = plainChanges,
 ): void {
   const text = piecesAndBreaksOf(paragraph).map(textOfPiece).join("");
   // From the end, so that the earlier matches keep their places.
   for (const match of [...text.matchAll(pattern)].reverse()) {
     const replacement = replacementOf(match);
     if (replacement === null) continue;
-    for (const { at, removed, added } of differences(match[0], replacement, kept).reverse())
-      trackChange(paragraph, { at: match.index + at, length: removed.length, added, tracking });
+    for (const { at, removed, added, behind } of changesOf(match, replacement).toReversed()) {
+      const into = behind && textBehind(behind, paragraph);
+      trackChange(paragraph, { at: match.index + at, length: removed.length, added, tracking, into });
+    }
   }
 }
 
@@ -61,9 +64,11 @@ interface Change {
   readonly length: number;
   readonly added: string;
   readonly tracking: Tracking;
+  /** An empty text for what is added. */
+  readonly into: Element | undefined;
 }
 
-function trackChange(paragraph: Element, { at, length, added, tracking }: Change): void {
+function trackChange(paragraph: Element, { at, length, added, tracking, into }: Change): void {
   let [offset, last]: [number, Element | undefined] = [0, undefined];
   const pieces = piecesAndBreaksOf(paragraph);
   const hidden: Element[] = [];
@@ -72,7 +77,8 @@ function trackChange(paragraph: Element, { at, length, added, tracking }: Change
     const size = textOfPiece(piece).length;
     const [from, to] = [Math.max(0, at - offset), Math.min(size, at + length - offset)];
     offset += size;
-    if (from > to || (length > 0 && from === to) || (last && !length)) continue;
+    const isOutside = from > to || (length > 0 && from === to) || (last && !length);
+    if (into ? piece !== into : isOutside) continue;
     releaseControlsAround(piece);
     const formula = formulaAround(piece);
     const isBehind = from === size && formulaAround(pieces[index + 1]) !== formula;

@@ -1,0 +1,98 @@
+/* Which sentence of a new wording says what one of the old says, by the words that both have. */
+import { hasChinese } from "../look.ts";
+import { LEAST_KEPT_LETTERS, unitsOf } from "./differences.ts";
+
+const SENTENCES = new Intl.Segmenter("en", { granularity: "sentence" });
+
+export interface Sentence {
+  readonly text: string;
+  readonly start: number;
+  /** Without the blanks behind it. */
+  readonly end: number;
+}
+
+/** What points at a note right behind a sentence, or holds its place, would hide the end that a closing mark shows. */
+const NOTE_MARKS = /\p{Co}|(?<=\S)\[\S{1,9}\]/gu;
+
+/** As in "Dr. Ito", "z. B. Ulm" and "ca. 1766", which end no sentence. Where "Ulm." does, two count as one. */
+const GOES_ON = /(?<![\p{L}\p{M}])(?:\p{L}|\p{Lu}\p{Ll}{1,3}|[b-df-hj-np-tv-xz]{2,4})\.\s+\S$|\.\s+\p{N}$/u;
+
+export function sentencesOf(whole: string): Sentence[] {
+  const closed = whole.replace(NOTE_MARKS, (mark) => "”".repeat(mark.length));
+  const parts: { text: string; readonly index: number }[] = [];
+  for (const { segment, index } of SENTENCES.segment(closed)) {
+    const before = parts.at(-1);
+    if (before && GOES_ON.test(before.text + segment.charAt(0))) before.text += segment;
+    else parts.push({ text: segment, index });
+  }
+  return parts.map(({ text: padded, index }) => {
+    const text = padded.trimEnd();
+    return { text, start: index + text.length - text.trimStart().length, end: index + text.length };
+  });
+}
+
+export interface Twin {
+  readonly sentence: Sentence;
+  /** Else only its place among the others speaks for it. */
+  readonly isCertain: boolean;
+  /** Whether it says nothing of another old sentence. */
+  readonly isAlone: boolean;
+}
+
+/** For each old sentence the new one, or null when it is gone and the others are as before. */
+export function twinsOf(old: readonly Sentence[], fresh: readonly Sentence[]): (Twin | null)[] {
+  const most = Math.min(old.length, fresh.length);
+  let [start, end] = [0, 0];
+  while (start < most && old[start]?.text === fresh[start]?.text) start += 1;
+  while (end < most - start && old.at(-1 - end)?.text === fresh.at(-1 - end)?.text) end += 1;
+  const [oldRest, freshRest] = [old.slice(start, old.length - end), fresh.slice(start, fresh.length - end)];
+  const shared = lettersShared(oldRest, freshRest);
+  const told = shared.map((letters) => {
+    const best = Math.max(...letters);
+    return best >= LEAST_KEPT_LETTERS && isMost(best, letters) ? letters.indexOf(best) : -1;
+  });
+  // Those that share no words are paired in their order. Of one and one, that is certain.
+  const [oldLeft, freshLeft] = [
+    [...oldRest.keys()].filter((index) => (told[index] ?? -1) < 0),
+    [...freshRest.keys()].filter((index) => !told.includes(index)),
+  ];
+  const isPair = oldLeft.length === 1 && freshLeft.length === 1;
+  return old.map((_, index) => {
+    const same = index < start ? fresh[index] : fresh[index - old.length + fresh.length];
+    if ((index < start || index >= old.length - end) && same)
+      return { sentence: same, isCertain: true, isAlone: true };
+    const own = index - start;
+    const inOrder = own === oldRest.length - 1 ? freshLeft.at(-1) : freshLeft[oldLeft.indexOf(own)];
+    const isTold = !oldLeft.includes(own);
+    const place = (isTold ? told[own] : inOrder) ?? Math.min(own, freshRest.length - 1);
+    const sentence = freshRest[place];
+    const inPlace = shared.map((letters) => letters[place] ?? 0);
+    const isAlone = isPair && !isTold ? true : isMost(inPlace[own] ?? 0, inPlace);
+    return sentence ? { sentence, isCertain: isTold || isPair, isAlone } : null;
+  });
+}
+
+/** More than two thirds. */
+const isMost = (one: number, all: readonly number[]) => one * 3 > sumOf(all) * 2;
+
+const sumOf = (numbers: readonly number[]) => numbers.reduce((sum, one) => sum + one, 0);
+
+/** Of the words that stand in one old and in one new sentence alone, since "the" and "was" are in many. */
+function lettersShared(old: readonly Sentence[], fresh: readonly Sentence[]): number[][] {
+  const [before, after] = [old, fresh].map((sentences) =>
+    sentences.map(
+      ({ text }) => new Set(unitsOf(text.toLowerCase()).filter((unit) => /[\p{L}\p{N}]/u.test(unit))),
+    ),
+  ) as [Set<string>[], Set<string>[]];
+  const isInOne = (word: string, all: readonly Set<string>[]) =>
+    all.filter((one) => one.has(word)).length === 1;
+  return before.map((words) => {
+    const telling = [...words].filter((word) => isInOne(word, before) && isInOne(word, after));
+    return after.map((others) =>
+      // A Chinese character says as much as three letters.
+      sumOf(
+        telling.filter((word) => others.has(word)).map((word) => word.length * (hasChinese(word) ? 3 : 1)),
+      ),
+    );
+  });
+}

@@ -1,0 +1,142 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import {
+  CommentRangeEnd,
+  CommentRangeStart,
+  CommentReference,
+  Document,
+  FootnoteReferenceRun,
+  Packer,
+  Paragraph,
+  type ParagraphChild,
+  TextRun,
+} from "docx";
+import JSZip from "jszip";
+import { expect, test } from "vitest";
+import { runCommand, scratchFolder } from "../../base/testing/index.ts";
+import { replaceText } from "../templates/replace-text.ts";
+
+/** One paragraph, with a footnote at each "^" and a comment on what stands in braces. */
+function marked(text: string): Promise<Uint8Array> {
+  let notes = 0;
+  const children = text.split(/([{}^])/).flatMap((part): ParagraphChild | ParagraphChild[] => {
+    if (part === "^") return new FootnoteReferenceRun(++notes);
+    if (part === "{") return new CommentRangeStart(0);
+    if (part !== "}") return new TextRun(part);
+    return [new CommentRangeEnd(0), new TextRun({ children: [new CommentReference(0)] })];
+  });
+  const note = (words: string) => ({ children: [new Paragraph(words)] });
+  return Packer.toBuffer(
+    new Document({
+      sections: [{ children: [new Paragraph({ children })] }],
+      footnotes: { 1: note("Ito, 5."), 2: note("Rossi, 7.") },
+      comments: { children: [{ id: 0, ...note("Really?") }] },
+    }),
+  );
+}
+
+async function shown(file: string): Promise<string> {
+  const xml = await (await JSZip.loadAsync(readFileSync(file))).file("word/document.xml")?.async("string");
+  return (xml ?? "")
+    .replace(/<w:footnoteReference [^>]*>/g, "^")
+    .replace(/<w:commentRange(Start|End) [^>]*>/g, (_, side) => (side === "Start" ? "{" : "}"))
+    .replace(/<[^>]+>/g, "");
+}
+
+interface Rewording {
+  readonly change: string;
+  readonly from: string;
+  readonly to: string;
+  /** Where not the whole text is one. */
+  readonly phrase?: readonly [old: string, fresh: string];
+  readonly told?: Record<string, unknown>;
+}
+
+test.each<Rewording>([
+  {
+    change: "two sentences are reworded as one phrase",
+    from: "The crowd was no mob.^ Its actions had rules, and its {violence} was seldom blind.",
+    to: "Nobody calls the crowd a mob now.^ It followed rules, and its {violence} was rarely blind.",
+  },
+  {
+    change: "they change their order",
+    from: "Hartwell spoke of negotiation.^ Older authors wrote about hunger.",
+    to: "Older authors wrote about hunger. Hartwell spoke of negotiation.^",
+  },
+  {
+    change: "a sentence is added behind the one with the note",
+    from: "Bread was dear^. The mills burned.^",
+    to: "Bread was dear^. Nobody knew why. The mills burned.^ So did the barns.",
+  },
+  {
+    change: "two sentences become one",
+    from: "The mills were attacked.^ They belonged to the dealers.",
+    to: "The mills that were attacked^ belonged to the dealers.",
+  },
+  {
+    change: "they hold abbreviations",
+    from: "Dort gab es, so Dr. Meier, ca. 1766 Unruhen.^ Sie endeten in Ulm.",
+    to: "Unruhen gab es dort um 1766, wie Dr. Meier zeigt.^ Ihr Ende fanden sie in Ulm.",
+  },
+  {
+    change: "a sentence goes",
+    from: "Bread was dear.^ The mills burned.^ Peace came.",
+    to: "Bread was dear.^ Peace came.",
+    told: { notesTakenOut: ["Rossi, 7."] },
+  },
+  {
+    change: "no word tells which sentence is whose",
+    from: "Bread was dear.^ {The mills} burned for weeks.",
+    to: "Das Brot war teuer.^ {Wochenlang brannten die Mühlen.}",
+    told: {
+      notesToCheck: [{ note: "Ito, 5.", behind: "Das Brot war teuer." }],
+      commentsToCheck: [{ comment: "Really?", on: "Wochenlang brannten die Mühlen." }],
+    },
+  },
+  {
+    change: "the words before a note within its sentence are gone",
+    from: "Where Ito^ sees hunger, Rossi^ sees anger.",
+    to: "Hunger for one was anger for others, as Rossi^^ says.",
+    told: { notesToCheck: [{ note: "Ito, 5.", behind: "was anger for others, as Rossi" }] },
+  },
+])(
+  "a footnote stays with its sentence, and a comment with its words, when $change",
+  async ({ from, to, phrase = [from, to], told = {} }) => {
+    const cwd = scratchFolder();
+    const bare = (text: string) => text.replace(/[{}^]/g, "");
+    writeFileSync(path.join(cwd, "a.docx"), await marked(from));
+    writeFileSync(path.join(cwd, "c.json"), JSON.stringify(Object.fromEntries([phrase.map(bare)])));
+    writeFileSync(path.join(cwd, "none.json"), "{}");
+    const run = async (line: string) =>
+      JSON.parse((await runCommand(replaceText, { cwd, args: line.split(" ") })).stdout);
+    for (const option of ["", " --track Bo"]) {
+      const { notesTakenOut, notesToCheck, commentsToCheck } = await run(`a.docx c.json b.docx${option}`);
+      expect({ notesTakenOut, notesToCheck, commentsToCheck }).toEqual(told);
+      if (option) await run("b.docx none.json b.docx --final");
+      // A final text has no comments.
+      expect(await shown(path.join(cwd, "b.docx"))).toBe(option ? to.replace(/[{}]/g, "") : to);
+    }
+  },
+);
+
+test("a new wording brings footnotes along, which stand among the old ones", async () => {
+  const cwd = scratchFolder();
+  const changes = {
+    "Bread was dear.": "Bread was dear.[^a] Nobody knew[^b] why.\n[^a]: Weber, *Brot*, 3.\n[^b]: Ott, 4.",
+    "The mills burned.": "The mills burned.[^1]",
+  };
+  writeFileSync(path.join(cwd, "a.docx"), await marked("Peace came.^ Bread was dear. The mills burned.^"));
+  writeFileSync(path.join(cwd, "c.json"), JSON.stringify(changes));
+  for (const option of ["", " --track Bo"]) {
+    await runCommand(replaceText, { cwd, args: `a.docx c.json b.docx${option}`.split(" ") });
+    expect(await shown(path.join(cwd, "b.docx"))).toBe(
+      "Peace came.^ Bread was dear.^ Nobody knew^ why. The mills burned.[^1]^",
+    );
+    const file = await JSZip.loadAsync(readFileSync(path.join(cwd, "b.docx")));
+    const notes = (await file.file("word/footnotes.xml")?.async("string")) ?? "";
+    const texts = notes.split("</w:footnote>").map((note) => note.replace(/<[^>]+>/g, "").trim());
+    // Readers go by their order alone.
+    expect(texts.filter(Boolean)).toEqual(["Ito, 5.", "Weber, Brot, 3.", "Ott, 4.", "Rossi, 7."]);
+    expect(notes).toMatch(/<w:i\/>.*>Brot</);
+  }
+});

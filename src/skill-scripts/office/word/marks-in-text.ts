@@ -1,0 +1,269 @@
+/*
+ * A footnote vouches for its sentence, and a comment speaks of its words. Where several sentences are written anew as one
+ * phrase, these marks would stand by chance behind another one.
+ */
+import type { Element, Node } from "@xmldom/xmldom";
+import { elementsIn, type OfficePackage, remove } from "../office-package.ts";
+import { type ChangesOf, type Difference, differences, wholeWords } from "../templates/differences.ts";
+import {
+  childrenOf,
+  nearest,
+  paragraphsIn,
+  piecesAndBreaksOf,
+  textOfParagraph,
+  textOfPiece,
+} from "../templates/paragraphs.ts";
+import { type Sentence, sentencesOf, type Twin, twinsOf } from "../templates/same-sentences.ts";
+import { markRemoved, type Tracking } from "../templates/tracked-changes.ts";
+import { GONE, MAIN } from "./clause-numbers.ts";
+
+const NOTES = ["footnoteReference", "endnoteReference"];
+const COMMENTS = ["commentRangeStart", "commentRangeEnd"];
+
+interface Mark {
+  readonly element: Element;
+  readonly at: number;
+}
+
+const hasWords = (text: string) => /[\p{L}\p{N}]/u.test(text);
+const isNote = ({ localName }: Element) => NOTES.includes(localName ?? "");
+const MAX_WORDS = 60;
+
+/** With their places in the paragraph's text. */
+export function marksIn(paragraph: Element): Mark[] {
+  if (![...NOTES, ...COMMENTS].some((name) => elementsIn(paragraph, name).length)) return [];
+  const pieces = new Set(piecesAndBreaksOf(paragraph));
+  const marks: Mark[] = [];
+  let at = 0;
+  for (const element of elementsIn(paragraph, "*"))
+    if (pieces.has(element)) at += textOfPiece(element).length;
+    else if ([...NOTES, ...COMMENTS].includes(element.localName ?? "") && !nearest(element, GONE))
+      marks.push({ element, at });
+  return marks;
+}
+
+interface Watched {
+  readonly changesOf: ChangesOf;
+  /** To be called after the change. */
+  release(tracking: Tracking | null): void;
+}
+
+/** To be called before the wording of a Word paragraph changes. Marks whose new place is a guess are added to `unsure`. */
+export function watchMarks(paragraph: Element, kept: readonly string[], unsure: Set<Element>): Watched {
+  const gone: Element[] = [];
+  return {
+    changesOf(match, replacement) {
+      const plain = differences(match[0], replacement, kept);
+      const { 0: phrase, index = 0, input = "" } = match;
+      const after = input.slice(0, index) + replacement + input.slice(index + phrase.length);
+      const [all, phraseEnd] = [marksIn(paragraph), index + phrase.length];
+      const marks = all.filter(({ at }) => at > index && at <= phraseEnd);
+      // They have only a full stop between them and the phrase, which may end with another sentence now.
+      const next = all.filter(
+        ({ element, at }) => isNote(element) && at > phraseEnd && !hasWords(input.slice(phraseEnd, at)),
+      );
+      if (!plain.length || !(marks.length || next.length) || !after.trim()) return plain;
+      const byItself = (at: number) => placeAfter(plain, at - index, index);
+      const places = new Places(input, after, byItself);
+      for (const mark of next) {
+        const { place, isCertain } = places.of(mark, all);
+        if (!isCertain || place !== byItself(mark.at)) unsure.add(mark.element);
+      }
+      const found = marks.map((mark) => ({ mark, ...places.of(mark, all) }));
+      let last = 0;
+      const cuts = found.flatMap(({ mark, place, isCertain }, count) => {
+        if (place === null) {
+          gone.push(mark.element);
+          return [];
+        }
+        // One whose place is a guess pushes no other away from its own.
+        const later = isCertain
+          ? []
+          : found.slice(count + 1).flatMap((one) => (one.isCertain ? (one.place ?? []) : []));
+        const within = Math.max(
+          last,
+          Math.min(place - index, replacement.length, ...later.map((one) => one - index)),
+        );
+        if (!isCertain || within !== place - index) unsure.add(mark.element);
+        last = within;
+        return { behind: mark.element, at: mark.at - index, place: within };
+      });
+      if (cuts.every(({ at, place }) => placeAfter(plain, at, index) === place + index)) return plain;
+      return [...cuts, { behind: undefined, at: phrase.length, place: replacement.length }].flatMap(
+        ({ at, place }, count) => {
+          const { behind, ...from } = cuts[count - 1] ?? { behind: undefined, at: 0, place: 0 };
+          return differences(phrase.slice(from.at, at), replacement.slice(from.place, place), kept).map(
+            (one) => ({
+              ...one,
+              at: one.at + from.at,
+              ...(behind && !one.at && !one.removed && { behind }),
+            }),
+          );
+        },
+      );
+    },
+    release(tracking) {
+      for (const mark of gone) takeOutNote(mark, tracking);
+    },
+  };
+}
+
+/** Where a mark at this place of the phrase comes to stand by itself. Null within what is written anew. */
+function placeAfter(changes: readonly Difference[], at: number, start: number): number | null {
+  let place = start + at;
+  for (const { at: from, removed, added } of changes) {
+    const to = from + removed.length;
+    if (from < at && at < to) return null;
+    if (from < at || (from === at && !removed && at > 0)) place += added.length - removed.length;
+  }
+  return place;
+}
+
+interface Found {
+  /** Null when its sentence is gone. */
+  readonly place: number | null;
+  readonly isCertain: boolean;
+}
+
+class Places {
+  readonly #before: string;
+  readonly #after: string;
+  readonly #old: readonly Sentence[];
+  readonly #twins: readonly (Twin | null)[];
+  readonly #byItself: (at: number) => number | null;
+
+  constructor(before: string, after: string, byItself: (at: number) => number | null) {
+    [this.#before, this.#after, this.#byItself] = [before, after, byItself];
+    this.#old = sentencesOf(before);
+    this.#twins = twinsOf(this.#old, sentencesOf(after));
+  }
+
+  of(mark: Mark, all: readonly Mark[]): Found {
+    if (isNote(mark.element)) return this.#ofNote(mark.at);
+    const id = mark.element.getAttribute("w:id");
+    const [start, end] = COMMENTS.map((name) =>
+      all.find(({ element }) => element.localName === name && element.getAttribute("w:id") === id),
+    );
+    const range = this.#rangeOf(start?.at ?? 0, end?.at ?? this.#before.length);
+    return { place: mark === start ? range.start : range.end, isCertain: range.isCertain };
+  }
+
+  #ofNote(at: number): Found {
+    const index = this.#old.findLastIndex(({ start }) => start < at);
+    const [old, twin] = [this.#old[index], this.#twins[index]];
+    if (!old || !twin) return { place: null, isCertain: true };
+    const { sentence, isCertain, isAlone } = twin;
+    const isAtEnd = !hasWords(this.#before.slice(at, old.end));
+    const place = this.#byItself(at);
+    const isIn = place !== null && sentence.start < place && place <= sentence.end;
+    if (isIn && !(isAlone && isAtEnd && hasWords(this.#after.slice(place, sentence.end))))
+      return { place, isCertain };
+    const beside =
+      isAtEnd && isAlone ? null : this.#behindSameWord(this.#before.slice(old.start, at), sentence);
+    const mark = this.#before.slice(at, old.end);
+    const text = this.#after.slice(sentence.start, sentence.end);
+    const closing = !isAtEnd || text.endsWith(mark) ? mark : (/\p{P}$/u.exec(text)?.[0] ?? "");
+    const end = sentence.end - (isAtEnd ? closing.length : 0);
+    return { place: beside ?? end, isCertain: isCertain && (beside !== null || (isAtEnd && isAlone)) };
+  }
+
+  #behindSameWord(text: string, { start, end }: Sentence): number | null {
+    const [, word = "", marks = ""] = /([\p{L}\p{M}\p{N}]+)([^\p{L}\p{N}]*)$/u.exec(text) ?? [];
+    const [first, second] = word ? this.#after.slice(start, end).matchAll(wholeWords(word)) : [];
+    if (!first || second) return null;
+    const place = start + first.index + word.length;
+    return this.#after.startsWith(marks, place) ? place + marks.length : place;
+  }
+
+  #rangeOf(from: number, to: number): { start: number; end: number; isCertain: boolean } {
+    const first = this.#twins[this.#old.findIndex(({ end }) => end > from)];
+    const last = this.#twins[this.#old.findLastIndex(({ start }) => start < to)];
+    const isCertain = Boolean(first?.isCertain && last?.isCertain);
+    const [low, high] = [first?.sentence.start ?? 0, last?.sentence.end ?? this.#after.length];
+    const words = this.#before.slice(from, to);
+    const places = hasWords(words) ? [...this.#after.matchAll(wholeWords(words))] : [];
+    const [same, other] = places.filter(({ index }) => !isCertain || (index >= low && index < high));
+    if (same && !other) return { start: same.index, end: same.index + words.length, isCertain: true };
+    const [start, end] = [this.#byItself(from), this.#byItself(to)];
+    const isIn = start !== null && end !== null && start >= low && end <= high;
+    if (isIn && hasWords(this.#after.slice(start, end))) return { start, end, isCertain };
+    // Without its sentence it has no words any more.
+    return first && last
+      ? { start: low, end: high, isCertain }
+      : { start: start ?? 0, end: start ?? 0, isCertain };
+  }
+}
+
+/** As a clause's notes go with it. */
+function takeOutNote(mark: Element, tracking: Tracking | null): void {
+  const run = mark.parentNode as Element;
+  const isApart = childrenOf(run).every((one) => one === mark || one.localName === "rPr");
+  if (tracking && isApart) markRemoved(run, tracking);
+  else if (!tracking) remove(isApart ? run : mark);
+}
+
+/** A footnote goes with its clause. */
+export function isInFile(element: Element): boolean {
+  let top: Node = element;
+  while (top.parentNode) top = top.parentNode;
+  return top === element.ownerDocument;
+}
+
+const KINDS = { footnotes: "footnoteReference", endnotes: "endnoteReference", comments: "commentRangeStart" };
+
+/** To be called before a change, and its answer after that, for the agent to see what became of the marks. */
+export async function nameMarksAfter(file: OfficePackage) {
+  const marks: { readonly mark: Element; readonly text: string }[] = [];
+  for (const [kind, name] of file.has(MAIN) ? Object.entries(KINDS) : []) {
+    const part = `word/${kind}.xml`;
+    const all = file.has(part) ? elementsIn(await file.part(part), kind.slice(0, -1)) : [];
+    const texts = new Map(all.map((one) => [one.getAttribute("w:id"), textWithin(one)]));
+    for (const mark of elementsIn(await file.part(MAIN), name))
+      if (!nearest(mark, GONE)) marks.push({ mark, text: texts.get(mark.getAttribute("w:id")) ?? "" });
+  }
+  return (unsure: ReadonlySet<Element>) => {
+    const isGone = (mark: Element) => !isInFile(mark) || nearest(mark, GONE) !== null;
+    const notes = marks.filter(({ mark }) => isNote(mark));
+    const notesTakenOut = notes.filter(({ mark }) => isGone(mark)).map(({ text }) => text);
+    const left = notes.filter(({ mark }) => unsure.has(mark) && !isGone(mark));
+    const notesToCheck = left.map(({ mark, text }) => ({ note: text, behind: wordsBefore(mark) }));
+    const ids = new Set([...unsure].filter((one) => !isNote(one)).map((one) => one.getAttribute("w:id")));
+    const commentsToCheck = marks
+      .filter(({ mark }) => !isNote(mark) && ids.has(mark.getAttribute("w:id")) && isInFile(mark))
+      .map(({ mark, text }) => ({ comment: text, on: wordsOfComment(mark) }));
+    return {
+      ...(notesTakenOut.length > 0 && { notesTakenOut }),
+      ...(notesToCheck.length > 0 && { notesToCheck }),
+      ...(commentsToCheck.length > 0 && { commentsToCheck }),
+    };
+  };
+}
+
+const textWithin = (note: Element) => paragraphsIn(note).map(textOfParagraph).join("\n").trim();
+
+/** Of the text of its paragraph, up to the mark. */
+function wordsBefore(mark: Element): string {
+  const paragraph = nearest(mark, ["p"]);
+  const at = paragraph && marksIn(paragraph).find(({ element }) => element === mark)?.at;
+  const text = paragraph
+    ? piecesAndBreaksOf(paragraph)
+        .map(textOfPiece)
+        .join("")
+        .slice(0, at ?? 0)
+    : "";
+  return /(?:\S+\s+){0,5}\S*$/.exec(text.slice(-MAX_WORDS))?.[0] ?? "";
+}
+
+function wordsOfComment(start: Element): string {
+  const paragraph = nearest(start, ["p"]);
+  if (!paragraph) return "";
+  const marks = marksIn(paragraph);
+  const [from, to] = COMMENTS.map((name) =>
+    marks.find(
+      ({ element }) =>
+        element.localName === name && element.getAttribute("w:id") === start.getAttribute("w:id"),
+    ),
+  );
+  const text = piecesAndBreaksOf(paragraph).map(textOfPiece).join("");
+  return text.slice(from?.at ?? 0, to?.at).slice(0, MAX_WORDS);
+}

@@ -1,0 +1,62 @@
+/* Footnotes that a new wording brings along, written as in the text of a new document. */
+import type { Document, Element } from "@xmldom/xmldom";
+import { refusal } from "../office-call.ts";
+import { elementsIn, OfficePackage, remove } from "../office-package.ts";
+import { textPartsOf } from "../templates/paragraphs.ts";
+import { runWith } from "../templates/tracked-changes.ts";
+import { manuscriptOf } from "../text/manuscript.ts";
+import { MAIN } from "./clause-numbers.ts";
+import { fittedTo, takeNotes } from "./form.ts";
+import { packed } from "./make-document.ts";
+
+const NOTE = /\n*^\[\^([^\]\s]+)\]:[ \t]*(.+)$/gm;
+const MARK = /\[\^([^\]\s]+)\]/g;
+/** A letter that no text has, nor a font of icons, holds the place of each until the words stand there. */
+const FIRST_PLACE = 0x10_f000;
+const PLACE = /[\u{10F000}-\u{10FFFD}]/u;
+
+/** The new wordings without their notes. */
+export function partNotes(given: Readonly<Record<string, string>>) {
+  const notes: string[] = [];
+  const wordings = Object.entries(given).map(([phrase, text]) => {
+    const own = new Map([...text.matchAll(NOTE)].map(([, label = "", note = ""]) => [label, note]));
+    const bare = text.replace(NOTE, "");
+    const words = text.replace(NOTE, (all, label) => (bare.includes(`[^${label}]`) ? "" : all));
+    const marked = words.replace(MARK, (mark, label) => {
+      const note = own.get(label);
+      return note ? String.fromCodePoint(FIRST_PLACE + notes.push(note) - 1) : mark;
+    });
+    return [phrase, marked];
+  });
+  return { changes: Object.fromEntries(wordings) as Record<string, string>, notes };
+}
+
+/** To be called when the wordings stand in the file. */
+export async function putNotes(file: OfficePackage, notes: readonly string[]): Promise<void> {
+  if (!notes.length) return;
+  const marks = notes.map((_, index) => `[^${index}]`);
+  const text = [marks.join(" "), ...notes.map((note, index) => `${marks[index]}: ${note}`)].join("\n\n");
+  const manuscript = await fittedTo(file, await manuscriptOf(text, "", ""));
+  const runs = await takeNotes(file, await OfficePackage.open(await packed(manuscript, ""), ""));
+  for (const part of await textPartsOf(file)) {
+    const isMain = part === (await file.part(MAIN));
+    for (let piece = placeIn(part); piece; piece = placeIn(part)) {
+      if (!isMain) throw placeWithoutNotes(piece);
+      const [place = ""] = PLACE.exec(piece.textContent ?? "") ?? [];
+      const at = piece.textContent?.indexOf(place) ?? 0;
+      const mark = runs[(place.codePointAt(0) ?? 0) - FIRST_PLACE]?.cloneNode(true);
+      const run = runWith(piece, at, at + place.length);
+      if (mark) run.parentNode?.insertBefore(mark, run);
+      remove(run);
+    }
+  }
+}
+
+const placeIn = (part: Document) =>
+  elementsIn(part, "t").find(({ textContent }) => PLACE.test(textContent ?? ""));
+
+const placeWithoutNotes = ({ textContent }: Element) =>
+  refusal(
+    "NO_PLACE_FOR_NOTE",
+    `Nothing was written. Only the text itself can have footnotes, and "${textContent?.replace(PLACE, "")}" stands in a header, a footer or a note.`,
+  );
