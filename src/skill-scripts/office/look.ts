@@ -39,15 +39,17 @@ export const textWidth = (text: string) => text.length + (text.match(WIDE_CHARAC
 /** Written with points. A figure has three digits between two of them. */
 const DATE = /\.\s?\d{1,2}\./;
 
+/** "EUR" or "US$". */
+const CURRENCY = `(?:\\p{Lu}{0,3}\\p{Sc}|${Intl.supportedValuesOf("currency").join("|")})`;
+const FIGURE = new RegExp(
+  `^[(+−-]*${CURRENCY}?\\s?[+−-]?\\d[\\d,.'’\\s]*(?:%|\\)|[kKmM万亿元])?\\s?${CURRENCY}?\\)?$`,
+  "u",
+);
+
 /** Figures line up on the right. A column of them may have gaps, units and signs. */
 export function isFigureColumn(cells: readonly string[]): boolean {
   const filled = cells.filter((cell) => !/^[\s–—-]*$/.test(cell));
-  return (
-    filled.length > 0 &&
-    filled.every(
-      (cell) => /^[(+−$€£¥￥-]*\d[\d,. ]*(?:%|\)|[kKmM万亿元])?$/.test(cell.trim()) && !DATE.test(cell),
-    )
-  );
+  return filled.length > 0 && filled.every((cell) => FIGURE.test(cell.trim()) && !DATE.test(cell));
 }
 
 /** A short cell, such as 元/斤, is not to break either. */
