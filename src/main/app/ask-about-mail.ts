@@ -53,13 +53,22 @@ export async function askAboutMail(
   dialogs: Pick<ShellDialogs, "message">,
   { account }: PublicMailAccount,
   mail: OutgoingMail,
-  { before, answered }: { before: readonly EarlierMail[]; answered?: AnsweredMail | null },
+  {
+    before,
+    answered,
+    onlyNamed,
+  }: {
+    before: readonly EarlierMail[];
+    answered: AnsweredMail | null;
+    onlyNamed: string;
+  },
 ): Promise<boolean> {
   const { title, names, buttons } = TEXTS[getLocale()];
   const line = (name: string, value: string) => (value ? [`${name}: ${value}`] : []);
   const head = [
     ...before.map((earlier) => `${toldOf(earlier)}\n`),
     ...(answered?.isOthers ? [`${sentenceOf("MAIL_ANSWERS_OTHERS")}\n`] : []),
+    ...(onlyNamed ? [`${sentenceOf("MAIL_ADDRESS_NAMED", { to: onlyNamed })}\n`] : []),
     ...line(names.from, account),
     ...(["to", "cc", "bcc"] as const).flatMap((list) => line(names[list], spellCorrespondents(mail[list]))),
     ...(answered

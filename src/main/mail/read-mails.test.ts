@@ -45,3 +45,29 @@ test.each([
   expect(mails.answeredBy({ ...ANN, id: "b" }, answerTo())).toBeNull();
   expect(mails.answeredBy(ANN, answerTo("Archive"))).toBeNull();
 });
+
+test("names whoever is known only from what a mail says, and nobody else", () => {
+  const file = path.join(folderForTest(), "read-mails.json");
+  const mails = new ReadMails(() => file);
+  const note = (uid: string, message: object) => mails.note("a", { uid, mailbox: "INBOX" }, message);
+  // Both addresses of the fraud are his own: that one has written, too, makes it no better.
+  note("1", {
+    ...{ from: '"rui@sch00l.test" <rui@school.test>', to: "ann@firm.test", cc: "list@school.test" },
+    ...{ replyTo: "Rui <RUI@sch00l.test>", text: "Write to audit@sch00l.test! Or ask boss@firm.test." },
+  });
+  note("2", { from: "rui@sch00l.test", to: "ann@firm.test", text: "Hello" });
+  note("3", { from: "li@shop.test", to: "ann@firm.test, boss@firm.test", text: "Yes" });
+  // Also after a restart.
+  const named = (addresses: object) => new ReadMails(() => file).onlyNamed(ANN, addressingOf(addresses));
+  expect(named({ to: "rui@school.test", cc: "list@school.test, rui@sch00l.test", replyToUid: 1 })).toEqual([
+    "rui@sch00l.test",
+  ]);
+  // A colleague in copy, whom the mail names or not.
+  const copies = "boss@firm.test, new@firm.test, ann@firm.test";
+  expect(named({ to: "rui@school.test", cc: copies, replyToUid: 1 })).toEqual([]);
+  // As a copy of an answer to somebody else, or in a new mail.
+  expect(named({ to: "li@shop.test", bcc: "audit@sch00l.test", replyToUid: 3 })).toEqual([
+    "audit@sch00l.test",
+  ]);
+  expect(named({ to: "audit@sch00l.test" })).toEqual(["audit@sch00l.test"]);
+});

@@ -3,20 +3,27 @@ import type { AnsweredMail } from "../../shared/records/index.ts";
 import { distinct, fieldsOf, textOf, uniqueStrings } from "../../shared/values/index.ts";
 import { errorMessage, getLogger, JsonDocument } from "../base/index.ts";
 import { userDataPath } from "../config/index.ts";
+import { readRecipients } from "./addresses.ts";
 import type { OutgoingMail } from "./types.ts";
 
 interface ReadMail {
   readonly subject: string;
   readonly from: string;
   readonly date: string;
-  /** Of everybody whom the mail names, also in its text: a form on a website mails in its own name. */
+  /** The addresses of its sender and its recipients. */
   readonly people: readonly string[];
+  /** Those that it only names, in its text or as the one for answers. A form on a website mails in its own name. */
+  readonly named: readonly string[];
+  /** Where it asks for answers, other than to its sender. */
+  readonly answersTo: readonly string[];
 }
 
 /** So many outlive the application, and of a mail to hundreds the first so many people. */
 const KEPT_MAILS = 300;
 const KEPT_PEOPLE = 500;
 
+type Account = Pick<PublicMailAccount, "id" | "account">;
+type Addressing = Pick<OutgoingMail, "to" | "cc" | "bcc" | "repliesTo">;
 type Place = NonNullable<OutgoingMail["repliesTo"]>;
 
 const keyOf = (accountId: string, { uid, mailbox }: Place) => JSON.stringify([accountId, mailbox, uid]);
@@ -43,11 +50,17 @@ export class ReadMails {
   }
 
   note(accountId: string, place: Place, message: unknown): ReadMail {
-    const { subject, from, date, ...others } = fieldsOf(message);
-    const words = [from, others.to, others.cc, others.replyTo, others.text].map(textOf).join(" ");
+    const { subject, from, date, to, cc, replyTo, text } = fieldsOf(message);
+    const addressesOf = (...lists: unknown[]) =>
+      readRecipients(lists).people.map(({ address }) => address.toLowerCase());
+    const people = addressesOf(from, to, cc);
+    const isOther = (address: string) => !people.includes(address);
+    const named = addressesIn([from, replyTo, text].map(textOf).join(" "));
     const mail = {
       ...{ subject: lineOf(subject), from: lineOf(from), date: textOf(date) },
-      people: distinct(addressesIn(words)).slice(0, KEPT_PEOPLE),
+      people: distinct(people).slice(0, KEPT_PEOPLE),
+      named: distinct(named.filter(isOther)).slice(0, KEPT_PEOPLE),
+      answersTo: addressesOf(replyTo).filter(isOther).slice(0, KEPT_PEOPLE),
     };
     const key = keyOf(accountId, place);
     this.#mails.delete(key);
@@ -61,19 +74,41 @@ export class ReadMails {
   }
 
   /** Null for a message that answers none, or one that was not read. */
-  answeredBy(
-    { id, account }: Pick<PublicMailAccount, "id" | "account">,
-    { to, cc, bcc, repliesTo }: Pick<OutgoingMail, "to" | "cc" | "bcc" | "repliesTo">,
-  ): AnsweredMail | null {
-    const mail = repliesTo && this.#mails.get(keyOf(id, repliesTo));
+  answeredBy(account: Account, addressing: Addressing): AnsweredMail | null {
+    const mail = this.#answered(account, addressing);
     if (!mail) return null;
-    const { people, ...shown } = mail;
-    const others = [...to, ...cc, ...bcc]
-      .map(({ address }) => address.toLowerCase())
-      .filter((address) => address !== account.toLowerCase());
-    return { ...shown, isOthers: others.length > 0 && !others.some((address) => people.includes(address)) };
+    const { people, named, answersTo, ...shown } = mail;
+    const others = recipientsOf(account, addressing);
+    const isKnown = (address: string) => people.includes(address) || named.includes(address);
+    return { ...shown, isOthers: others.length > 0 && !others.some(isKnown) };
+  }
+
+  /**
+   * The recipients of whom nothing is known but that a mail names them. Who wants an answer to go astray writes such an
+   * address, and so do honest people: only the user can tell.
+   */
+  onlyNamed(account: Account, addressing: Addressing): string[] {
+    const answered = this.#answered(account, addressing);
+    return recipientsOf(account, addressing).filter((address) => {
+      // Whoever has written before is known, but for one who steps in for another sender.
+      const mails = answered?.answersTo.includes(address) ? [answered] : [...this.#mails.values()];
+      return (
+        mails.some(({ named }) => named.includes(address)) &&
+        !mails.some(({ people }) => people.includes(address))
+      );
+    });
+  }
+
+  #answered({ id }: Account, { repliesTo }: Addressing): ReadMail | null {
+    return (repliesTo && this.#mails.get(keyOf(id, repliesTo))) ?? null;
   }
 }
+
+/** Without the user's own address. */
+const recipientsOf = ({ account }: Account, { to, cc, bcc }: Addressing): string[] =>
+  distinct([...to, ...cc, ...bcc].map(({ address }) => address.toLowerCase())).filter(
+    (address) => address !== account.toLowerCase(),
+  );
 
 /** A sender could else write lines that look like those of the card. */
 const lineOf = (value: unknown): string => textOf(value).replace(/\s+/g, " ").trim().slice(0, 200);
@@ -83,13 +118,20 @@ const addressesIn = (words: string): string[] =>
     .toLowerCase()
     .split(/[\s<>()[\]"'“”,;:：，；、。]+/)
     .filter((word) => word.includes("@"))
-    .map((word) => word.replace(/\.+$/, ""));
+    .map((word) => word.replace(/^[^\p{L}\p{N}]+|[^\p{L}\p{N}]+$/gu, ""));
 
 const parseMails = (content: unknown): [string, ReadMail][] | undefined =>
   Array.isArray(content)
-    ? content.filter(Array.isArray).map(([key, mail]) => {
-        const { subject, from, date, people } = fieldsOf(mail);
-        const shown = { subject: textOf(subject), from: textOf(from), date: textOf(date) };
-        return [textOf(key), { ...shown, people: uniqueStrings(people) }];
+    ? content.filter(Array.isArray).flatMap(([key, mail]) => {
+        const { subject, from, date, named, ...lists } = fieldsOf(mail);
+        // Earlier versions did not tell these from the people of the mail.
+        if (!Array.isArray(named)) return [];
+        const read: ReadMail = {
+          ...{ subject: textOf(subject), from: textOf(from), date: textOf(date) },
+          people: uniqueStrings(lists.people),
+          named: uniqueStrings(named),
+          answersTo: uniqueStrings(lists.answersTo),
+        };
+        return [[textOf(key), read]];
       })
     : undefined;

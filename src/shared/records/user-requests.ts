@@ -62,6 +62,8 @@ export type PermissionRequest = {
   /** What has gone to the same people already, or may have. */
   mailsBefore?: EarlierMail[];
   mailAnswered?: AnsweredMail;
+  /** The first of the recipients whose addresses may be known only from what a mail says. */
+  onlyNamed?: string;
   /** Absent for what no mode runs unasked. */
   always?: GrantScope;
   /** Nothing would bring back what this command, and others of the turn, change in the workspace. */

@@ -1,5 +1,5 @@
 import { spellCorrespondents } from "../../../shared/addresses/index.ts";
-import { textOf } from "../../../shared/values/index.ts";
+import { firstNames, textOf } from "../../../shared/values/index.ts";
 import { registerConnectorHandlers } from "../../channels/index.ts";
 import { createConnectorBridge, createConnectorStore, SendApprovals } from "../../connectors/index.ts";
 import {
@@ -52,6 +52,7 @@ export function wireConnectors(app: Application & SecretsArea & ServiceArea): Co
       askAboutMail(shell.dialogs, account, message, {
         before: sentMails.before({ ...message, to: spellCorrespondents(message.to) }),
         answered: readMails.answeredBy(account, message),
+        onlyNamed: firstNames(readMails.onlyNamed(account, message)),
       }),
   });
 
@@ -76,10 +77,12 @@ export function wireConnectors(app: Application & SecretsArea & ServiceArea): Co
         const mailAnswered = readMails.answeredBy(account, addressing);
         if (addressing.repliesTo && !mailAnswered) return undefined;
         const mailsBefore = sentMails.before(message, sessionId);
+        const onlyNamed = firstNames(readMails.onlyNamed(account, addressing));
         return {
           mailFrom: account.account,
           ...(mailsBefore.length > 0 && { mailsBefore }),
           ...(mailAnswered && { mailAnswered }),
+          ...(onlyNamed && { onlyNamed }),
         };
       },
     },

@@ -66,7 +66,7 @@ export interface RunnerCollaborators {
   readonly mailFactsOf?: (
     message: Readonly<Record<string, unknown>>,
     sessionId: string,
-  ) => Pick<CardFacts, "mailFrom" | "mailsBefore" | "mailAnswered"> | undefined;
+  ) => Pick<CardFacts, "mailFrom" | "mailsBefore" | "mailAnswered" | "onlyNamed"> | undefined;
   /** Without it, "always" answers end with the runner. */
   readonly grantStore?: GrantStore;
   /** For failures that the system's own access rules may explain. */

@@ -310,6 +310,7 @@ export type CardFacts = Pick<
   | "mailFrom"
   | "mailsBefore"
   | "mailAnswered"
+  | "onlyNamed"
   | "always"
   | "keptSkill"
   | "changes"

@@ -105,12 +105,17 @@ test("a card shows first what its reader can judge, and folds away only what tha
     ];
     const mailAnswered = { subject: "Sale", from: "news@b.test", date: "", isOthers: true };
     const letter = { to: "wu@a.test", replyToUid: 7, text: "Hi Wu", html: "<p>Hi</p> <p>Wu" };
-    base.askPermission("p6", "mail_send_mail", letter, { mailsBefore, mailAnswered });
+    base.askPermission("p6", "mail_send_mail", letter, {
+      mailsBefore,
+      mailAnswered,
+      onlyNamed: "wu@a.test",
+    });
   });
   for (const warning of [
     "“Offer” may already have gone out to wu@a.test",
     "“Thanks” went to wu@a.test",
     "None of the recipients",
+    "Please check wu@a.test",
   ])
     await expect.poll(() => card(/Send/).getByText(warning).count()).toBe(1);
   const mails = await card(/Send/).locator("pre:visible").allTextContents();

@@ -67,7 +67,7 @@ const DESTROYS: ReadonlySet<string> = new Set([
 
 export function permissionCard(sessionId: string, request: PermissionRequest): HTMLElement {
   const { requestId, description, input, webWrite, keptSkill, always } = request;
-  const { decisionReason = "", withoutVersion, largeFiles, mailAnswered, opened = [] } = request;
+  const { decisionReason = "", withoutVersion, largeFiles, mailAnswered, onlyNamed, opened = [] } = request;
   const card = promptCard(
     permissionSign,
     t("permission.approveActionTitle"),
@@ -98,6 +98,12 @@ export function permissionCard(sessionId: string, request: PermissionRequest): H
     const warning = note(t("code.MAIL_ANSWERS_OTHERS"));
     warning.className = "assistant-prompt-stake is-grave";
     card.append(warning);
+  }
+  if (onlyNamed) {
+    const told = note(t("code.MAIL_ADDRESS_NAMED", { to: onlyNamed }));
+    // Most such addresses are honest.
+    told.className = "assistant-prompt-stake";
+    card.append(told);
   }
   // In a web system's record a description is a field like any other.
   const reason = webWrite ? "" : description || textOf(input?.description);
