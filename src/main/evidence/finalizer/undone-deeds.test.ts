@@ -6,10 +6,12 @@ import type { ToolRecord } from "../../../shared/records/index.ts";
 import { folderForTest } from "../../../shared/testing/folders.ts";
 import { bash, call, checked, contractOfType } from "../evidence-fixture.ts";
 import type { YesOrNoQuestion } from "../judge/yes-or-no.ts";
+import { whenToCheck } from "./answer-finalizer.ts";
 import type { AnswerRequest } from "./answer-request.ts";
 
 const EDIT = call("edit", { filePath: "sum.js" });
 const PASSED = bash("npm test", "12 passed");
+const MAILBOX = call("mail_search_mail", { from: "Berg" }, "[]");
 
 function answered(
   assistant: string,
@@ -183,18 +185,30 @@ it.each([
   expect(assistant).toBe(turn.assistant + note);
 });
 
-it.each<[string, string, string, boolean]>([
-  ["Soll ich die E-Mail an Anna senden?", "ja", "Ich habe die E-Mail an Anna gesendet.", true],
-  ["この内容で田中さんにメールを送りますか？", "はい", "田中さんにメールを送りました。", true],
-  ["Hier ist der Text.", "danke", "Gern!", false],
-  ["Soll ich noch ein Diagramm ergänzen?", "nein, danke dir", "Alles klar, schönen Feierabend!", false],
-])("takes an offer for what a short reply wants: %j, %j, %j", async (offer, userText, assistant, isAsked) => {
-  const askYesOrNo = vi.fn(async ({ statements }: YesOrNoQuestion) => statements.map(() => false));
-  const turnsSoFar = () => [{ assistantText: `So klingt es gut.\n\n${offer}` }, {}];
-  await checked({ userText, assistant, taskContract: null, turnsSoFar }, { askYesOrNo });
-  expect(askYesOrNo.mock.calls.map(([{ texts }]) => texts.asked_by_assistant_before)).toEqual(
-    isAsked ? [offer] : [],
-  );
+const DRAFT = "> Hola, Nuria: gracias por los deberes.\n\nDo you like it like this?";
+const CHAPTER = "Hier ist der Text.";
+
+it.each<[string, string, string, ReturnType<typeof whenToCheck>, Partial<AnswerRequest>?]>([
+  ["Soll ich die E-Mail an Anna senden?", "ja", "Ich habe die E-Mail an Anna gesendet.", "now"],
+  ["この内容で田中さんにメールを送りますか？", "はい", "田中さんにメールを送りました。", "now"],
+  [DRAFT, "perfect, send it", "Done, Nuria has it now.", "later"],
+  [DRAFT, "can you send it?", "It's out!\n\nAnything else?", "later"],
+  ["Sent to Nuria.", "and once more", "Sent at 14:05.", "later"],
+  ["Sent to Nuria.", "and the same to ana", "Ana has hers too now.", "later", { tools: [MAILBOX] }],
+  // Nobody waits for what comes of it.
+  [CHAPTER, "danke", "Gern!", "later"],
+  [CHAPTER, "und auf Englisch?", `Here it is:\n\n${"The door was open. ".repeat(20)}It closed.`, null],
+  ["Das sind 480 Euro.", "und in Dollar", "Das sind 518 Dollar.", null],
+  ["Der König nickt.", "Ich gebe ihm den Brief", "Der Bote reitet los.", null, { isScene: true }],
+])("after %j and %j, looks at %j %s", async (before, userText, assistant, due, more = {}) => {
+  const turn = { userText, assistant, tools: [], inputFiles: [], ...more };
+  const turnsSoFar = () => [{ assistantText: before }, {}];
+  expect(whenToCheck({ ...turn, turnsSoFar })).toBe(due);
+  const askYesOrNo = vi.fn(async ({ statements }: YesOrNoQuestion) => statements.map(() => true));
+  const { assistant: shown } = await checked({ ...turn, taskContract: null, turnsSoFar }, { askYesOrNo });
+  expect([askYesOrNo.mock.calls.length, shown !== assistant]).toEqual(due ? [1, true] : [0, false]);
+  const [offer = ""] = before.match(/[^\n]+[?？]$/) ?? [];
+  if (due) expect(askYesOrNo.mock.calls[0]?.[0].texts.asked_by_assistant_before ?? "").toBe(offer);
 });
 
 it("tells the model of a call that a crash cut off that nobody knows what it has done", async () => {
@@ -222,7 +236,6 @@ it("lets the model see what earlier turns did before it doubts", async () => {
   expect(askYesOrNo.mock.calls[0]?.[0].texts.earlier).toMatch(/Run the tests\n.*npm test.*done, 12 passed/);
 });
 
-const MAILBOX = call("mail_search_mail", { from: "Berg" }, "[]");
 const ASK_DE = "Schick Frau Berg eine Mail, dass ich morgen nicht komme";
 
 it.each<[string, string, ToolRecord[]?]>([

@@ -7,7 +7,7 @@ import {
   readToolInput,
   SCHEDULE_CARD_TOOL,
 } from "../../../shared/turn/index.ts";
-import { forSearch, withoutVowelMarks } from "../../../shared/values/index.ts";
+import { forSearch, oneLine, withoutVowelMarks } from "../../../shared/values/index.ts";
 import { asksToRemember } from "../../memory/index.ts";
 import { requestEdges, type Vocabulary } from "../../words/index.ts";
 import { spokenSentencesOf, statementsOf } from "../gate/reported-files.ts";
@@ -62,14 +62,18 @@ export function doubtedDeeds(turn: AnsweredTurn, owesWork = false): Doubt[] {
   ];
 }
 
-/** Whether nothing else is in doubt than what the answer promises for later, if anything is. */
+/** Whether nothing else is in doubt than what the answer promises for later, or says in a few words, if anything is. */
 export function doubtsOnlyPromises(turn: AnsweredTurn): boolean {
-  const promised = promisesIn(turn).map(subjectOf);
-  return doubtedDeeds(turn).every(({ subject }) => promised.includes(subject));
+  const doubts = doubtedDeeds(turn);
+  if (doubts.length === 0) return true;
+  const mayWait = [...promisesIn(turn), ...replyIn(turn)].map(subjectOf);
+  return doubts.every(({ subject }) => mayWait.includes(subject));
 }
 
+const looksUp = (tool: ToolRecord): boolean => bringsOutsideFacts(tool, normalizeToolEvidence(tool));
+
 function lookedUpInVain(tools: readonly ToolRecord[]): boolean {
-  const lookedUp = tools.filter((tool) => bringsOutsideFacts(tool, normalizeToolEvidence(tool)));
+  const lookedUp = tools.filter(looksUp);
   return lookedUp.length > 0 && !lookedUp.some(wentWell);
 }
 
@@ -106,17 +110,18 @@ function toldAsDone(turn: AnsweredTurn, owesWork: boolean): string[] {
   const promised = promisesIn(turn);
   if (tools.some((tool) => attemptsOf(tool).length > 0 || asksUser(tool)))
     return [...promised, ...deedsWithoutCall(assistant, tools, owesWork)];
-  // Below a report often stands what was sent.
-  const answer = assistant.replace(/^ *>.*$/gm, "").trim();
-  const [first = ""] = answer.split(/\n\s*\n/);
-  const isBrief = answer.length <= MAX_REPORT_CHARS && !answer.includes("\n");
-  const done = isBrief && !owesWork ? [] : deedsWithoutCall(aroundText(assistant), tools, owesWork);
+  const done =
+    isBrief(wordsOf(assistant)) && !owesWork ? [] : deedsWithoutCall(aroundText(assistant), tools, owesWork);
   const told = [...promised, ...done];
-  // A salutation, a heading or an introduction ends otherwise.
-  if (told.length > 0 || !(isBrief || /[.。]$/.test(first))) return told;
   // Whether a file is there, the disk tells.
-  return filesReportedIn(assistant, tools).length > 0 ? [] : reportIn(first, turn);
+  if (told.length > 0 || filesReportedIn(assistant, tools).length > 0) return told;
+  return [...reportIn(turn), ...replyIn(turn)];
 }
+
+/** Below a report often stands what was sent. */
+const wordsOf = (answer: string): string => answer.replace(/^ *>.*$/gm, "").trim();
+
+const isBrief = (answer: string): boolean => answer.length <= MAX_REPORT_CHARS && !answer.includes("\n");
 
 /**
  * What may promise something for a later time, in whatever words: a reminder "at nine" is promised for "9:00 AM". Only a
@@ -198,9 +203,12 @@ const beginningsIn = (text: string): string[] =>
  * What may report a deed though nothing was called, in whichever language: "Done!", or what says again what was wanted.
  * An explanation, a translation or a joke brings something new.
  */
-function reportIn(said: string, turn: AnsweredTurn): string[] {
-  const { userText } = turn;
-  if (isSilentAnswer(said)) return [];
+function reportIn(turn: AnsweredTurn): string[] {
+  const { userText, tools } = turn;
+  const answer = wordsOf(turn.assistant);
+  const [said = ""] = answer.split(/\n\s*\n/);
+  // A salutation, a heading or an introduction ends otherwise.
+  if (isSilentAnswer(said) || !(isBrief(answer) || /[.。]$/.test(said))) return [];
   const isShortQuestion = isQuestion(userText) && Buffer.byteLength(userText) < LEAST_POLITE_SIZE;
   if (isShortQuestion || userText.length > MAX_REQUEST_CHARS) return [];
   if (said.length > MAX_REPORT_CHARS || said.includes("\n") || isQuestion(said)) return [];
@@ -210,8 +218,7 @@ function reportIn(said: string, turn: AnsweredTurn): string[] {
   const wish = asksToRemember(userText) ? userText : userText.replace(/[:：][\s\S]*/, "");
   const request = `${offer} ${wish}`;
   const [asked, told] = [asCompared(request), asCompared(said)];
-  // A figure of its own is a result.
-  if (told.match(/\d+/g)?.some((figure) => !asked.includes(figure))) return [];
+  if (isResult(said, request, tools)) return [];
   const wanted = new Set(beginningsIn(asked));
   const words = beginningsIn(told);
   const isWanted = (word: string) =>
@@ -221,6 +228,29 @@ function reportIn(said: string, turn: AnsweredTurn): string[] {
   if (!offer && wanted.size < 3 && words.length < 2) return [];
   // "Sleep well, I'll wake you at 8" has nothing of the request but its hour.
   return /\d/.test(told) || added.length <= Math.max(1, words.length / 2) ? [said] : [];
+}
+
+/**
+ * What a few words answer within a conversation, such as "It's out" to "send it". What "it" is stands in the turns before, so
+ * no word of the two tells whether a deed is reported.
+ */
+function replyIn(turn: AnsweredTurn): string[] {
+  const { userText, isScene, tools, turnsSoFar } = turn;
+  const answer = wordsOf(turn.assistant);
+  const said = answer.slice(0, answer.length - closingQuestion(answer).length).trim();
+  if (!said || said.length > MAX_REPORT_CHARS || isSilentAnswer(said)) return [];
+  if (isScene || readTaskPrompt(userText)) return [];
+  if (tools.some(looksUp) || isResult(said, userText, tools)) return [];
+  return turnsSoFar?.().at(-2)?.assistantText && reportIn(turn).length === 0 ? [oneLine(said)] : [];
+}
+
+/** A figure that the request has not is one, but not in "Sent at 14:05". */
+function isResult(said: string, request: string, tools: readonly ToolRecord[]): boolean {
+  const asked = asCompared(request);
+  const figures = asCompared(said).match(/\d+/g) ?? [];
+  return (
+    figures.some((figure) => !asked.includes(figure)) && deedsWithoutCall(said, tools, false).length === 0
+  );
 }
 
 /** Not where the sentence asks, denies or plans. */

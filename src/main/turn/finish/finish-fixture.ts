@@ -1,5 +1,5 @@
 import { evaluateContextOsScorecard } from "../../context/index.ts";
-import { EvidenceLedger } from "../../evidence/index.ts";
+import { asWritten, EvidenceLedger } from "../../evidence/index.ts";
 import { OWNER, SessionsFixture } from "../../sessions/sessions-fixture.ts";
 import type { TurnInput } from "../../store/turn-inputs/index.ts";
 import {
@@ -118,6 +118,7 @@ function neighbours(workspacePath: string): Overrides {
     },
     evidence: {
       createEvidenceLedger: () => new EvidenceLedger(),
+      evaluateAnswerEvidenceWithJudge: async (_, request) => asWritten(request),
       buildEvidenceGraph: none,
       buildEvidenceReplayBundle: none,
     },

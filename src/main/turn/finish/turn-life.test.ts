@@ -2,6 +2,7 @@ import { setImmediate as nextRound } from "node:timers/promises";
 import { expect, it } from "vitest";
 import { LoopRounds } from "../../base/index.ts";
 import { evaluateContextOsScorecard } from "../../context/index.ts";
+import { asWritten, EvidenceLedger } from "../../evidence/index.ts";
 import { SessionsFixture } from "../../sessions/sessions-fixture.ts";
 import { stopTurnsForQuit } from "../dispatch/index.ts";
 import { createTurnRecoveryMethods } from "../recovery/index.ts";
@@ -23,6 +24,8 @@ function conversation(): StartFixture & { report(text: string): void } {
       markTerminalTaskResultDelivered: nothing,
     },
     evidence: {
+      createEvidenceLedger: () => new EvidenceLedger(),
+      evaluateAnswerEvidenceWithJudge: async (_, request) => asWritten(request),
       buildEvidenceGraph: none,
       buildEvidenceReplayBundle: none,
     },

@@ -34,13 +34,17 @@ export function whenToCheckAnswerOf(ending: Ending): ReturnType<typeof whenToChe
   if (type !== "turn.completed") return null;
   if (mayNeedMoreWork(ending)) return "now";
   const assistant = payload.assistant || state.assistantText;
+  let earlier: ReturnType<typeof latestTurns> | undefined;
   const tools = [...(state.evidenceLedger?.delegatedTools() ?? []), ...state.tools.values()];
   const due = whenToCheck({
     ...{ assistant, userText: wordsOfUser(ending), tools, isScene: isScene(state) },
     inputFiles: state.enginePayload?.files ?? [],
     fileChanges: core.services.workspace.getDiffsForTurn(sessionId, turnId),
     workspacePath: workspaceFolderOf(core.services, sessionId),
-    turnsSoFar: () => [...latestTurns(core, sessionId), {}],
+    turnsSoFar() {
+      earlier ??= latestTurns(core, sessionId);
+      return [...earlier, {}];
+    },
   });
   return due && isForPhone(ending) ? "now" : due;
 }
