@@ -47,13 +47,28 @@ test("a conversation and its copies tell what they have sent to the same people"
 test("one in doubt is named before any other mail to the same person, until the user has sent that", () => {
   const { sentMails } = mailFixture();
   sentMails.begin({ ...LETTER, to: "wu@example.test, li@example.test" });
-  const invoice = { ...LETTER, subject: "Invoice" };
+  const invoice = { ...LETTER, subject: "Invoice", text: "It is attached" };
   expect(sentMails.before(invoice)).toMatchObject([{ subject: "Offer", isConfirmed: false }]);
   sentMails.begin(invoice)("sent");
-  expect(sentMails.before({ ...LETTER, subject: "Thanks" })).toEqual([]);
+  expect(sentMails.before({ ...invoice, subject: "Thanks" })).toEqual([]);
   // The same one again is still the second.
   const again = { ...LETTER, to: ["li@example.test", "wu@example.test"] };
   expect(sentMails.before(again)).toMatchObject([{ subject: "Offer", isConfirmed: false }]);
+});
+
+test("one in doubt is named again before what it holds, under whichever subject, after other mails too", () => {
+  const { sentMails, write } = mailFixture();
+  const certificate = { ...LETTER, attachments: [{ path: write("Li.pdf", "passed") }] };
+  const cancellation = { ...LETTER, subject: "Monday", text: "No class on Monday" };
+  for (const mail of [certificate, certificate, cancellation]) sentMails.begin(mail);
+  const parking = { ...LETTER, subject: "Parking", text: "Use the yard" };
+  const named = (mail: object) => sentMails.before(mail).map(({ subject }) => subject);
+  expect(named(parking)).toEqual(["Offer", "Monday"]);
+  sentMails.begin(parking)("sent");
+  expect(named({ ...certificate, subject: "Yours", text: "Here it is" })).toEqual(["Offer"]);
+  expect(named({ ...cancellation, subject: "Class" })).toEqual(["Monday"]);
+  const another = { ...certificate, subject: "Invoice", attachments: [{ path: write("May.pdf", "80") }] };
+  expect(named(another)).toEqual([]);
 });
 
 test("a mail whose sending a crash cut off is in doubt until it is sent again, or for some days", () => {

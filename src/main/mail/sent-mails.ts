@@ -1,3 +1,5 @@
+import { statSync } from "node:fs";
+import path from "node:path";
 import type { EarlierMail } from "../../shared/records/index.ts";
 import {
   distinct,
@@ -31,6 +33,8 @@ interface StartedMail extends OwnMail {
   /** Of its recipients and subject. */
   readonly head: string;
   readonly words: string;
+  /** Of each of its files, or else of its text: they tell it again under another subject. */
+  readonly contents: readonly string[];
   /** To whom another mail has gone since, before which the user has heard that this one is in doubt. */
   readonly toldTo: readonly string[];
 }
@@ -76,18 +80,23 @@ export class SentMails {
   }
 
   /**
-   * What to tell before this message goes: one that was the same, one in doubt that went to the same people, and what else
+   * What to tell before this message goes: one that was the same, those in doubt that went to the same people, and what else
    * its conversation has sent them. Whether that was about the same matter in other words, only its reader knows.
    */
   before(message: unknown, sessionId = ""): EarlierMail[] {
-    const { to, head, words } = marksOf(message);
+    const { to, head, words, contents } = marksOf(message);
     const isSame = (mail: StartedMail) => mail.head === head && mail.words === words;
+    const holdsSame = (mail: StartedMail) => mail.contents.some((mark) => contents.includes(mark));
     const mayBeSecond = (mail: StartedMail) =>
       mail.isConfirmed
         ? isSame(mail)
-        : mail.head === head || mail.to.some((one) => to.includes(one) && !mail.toldTo.includes(one));
+        : mail.head === head ||
+          mail.to.some((one) => to.includes(one) && (!mail.toldTo.includes(one) || holdsSame(mail)));
     const recent = this.#document.readOr([]).filter(isRecent);
-    const found = recent.findLast(mayBeSecond);
+    const found = recent.filter(mayBeSecond);
+    const latest = found.filter(
+      (mail, index) => !found.slice(index + 1).some(({ head }) => head === mail.head),
+    );
     const others = recent.filter(
       (mail) =>
         mail.isConfirmed &&
@@ -95,7 +104,7 @@ export class SentMails {
         mail.sessionIds.includes(sessionId) &&
         mail.to.some((address) => to.includes(address)),
     );
-    return [...(found ? [found] : []), ...others.slice(-MAX_NAMED)].map((mail) => ({
+    return [...latest.slice(-MAX_NAMED), ...others.slice(-MAX_NAMED)].map((mail) => ({
       ...{ to: mail.to, subject: mail.subject, at: mail.at, isConfirmed: mail.isConfirmed },
       ...(mail.isConfirmed && isSame(mail) && { isSame: true }),
     }));
@@ -127,17 +136,24 @@ export class SentMails {
 
 const isRecent = ({ at }: StartedMail): boolean => Date.now() - at < REMEMBERED_MS;
 
-function marksOf(message: unknown): Pick<StartedMail, "to" | "subject" | "head" | "words"> {
+function marksOf(message: unknown): Pick<StartedMail, "to" | "subject" | "head" | "words" | "contents"> {
   const { text, html, attachments, ...head } = sentFieldsOf(message);
   const to = readRecipients(head.to)
     .people.map(({ address }) => address.toLowerCase())
     .sort();
   const subject = plainText(head.subject).trim();
   const markOf = (...parts: unknown[]) => sha256Hex(JSON.stringify(parts));
+  const written = [plainText(text).trim(), textOf(html)];
+  const files = attachments.map((file) => file.path);
   return {
     ...{ to, subject },
     head: markOf(to, subject),
-    words: markOf(plainText(text).trim(), textOf(html), ...attachments.map(({ path }) => path)),
+    words: markOf(...written, ...files),
+    // Between two tries a file may have gone to another folder.
+    contents:
+      files.length > 0
+        ? files.map((file) => markOf(path.basename(file), statSync(file, { throwIfNoEntry: false })?.size))
+        : [markOf(...written)],
   };
 }
 
@@ -146,6 +162,7 @@ const parseMails = (content: unknown): StartedMail[] | undefined =>
     ? recordsOf(content).map((mail) => ({
         ...{ head: textOf(mail.head), words: textOf(mail.words), subject: textOf(mail.subject) },
         ...{ to: uniqueStrings(mail.to), toldTo: uniqueStrings(mail.toldTo) },
+        contents: uniqueStrings(mail.contents),
         ...{ sessionIds: uniqueStrings(mail.sessionIds), turnId: textOf(mail.turnId) },
         ...{
           at: numberOf(mail.at) ?? 0,
