@@ -123,7 +123,7 @@ export class ChannelBench {
           ignoredLostSince: async () => [],
           ignoredChangedSince: async () => [],
           readFiles: async () => new Map(),
-          keepBeside: async () => undefined,
+          keepBeside: async () => false,
           baselineAt: async () => null,
         },
         ownFiles: {

@@ -59,6 +59,16 @@ const FOUND = [
   `--grep=^${MESSAGES.task}`,
   "--invert-grep",
 ];
+/** Which versions lack files of the one before, which is named ahead of them. */
+const GONE = [
+  "log",
+  "-z",
+  "--format=%P",
+  "--name-only",
+  "--no-renames",
+  "--diff-filter=D",
+  `--max-count=${HISTORY_LIMIT}`,
+];
 const IGNORED = ["ls-files", "-z", "--others", "--ignored", "--exclude-standard", "--directory"];
 const STAGE_PRESENT = ["update-index", "--add", "--remove", "--replace"];
 const FROM_INPUT = ["-z", "--stdin"];
@@ -221,6 +231,22 @@ export class WorkspaceGit implements VersionStore {
     return contents;
   }
 
+  async lastHeld(paths: ReadonlySet<string>): Promise<Map<string, string[]>> {
+    const held = new Map<string, string[]>();
+    const found = new Set<string>();
+    const records = await this.#records([...GONE, "HEAD", "--"]);
+    let version = "";
+    for (const [index, record] of records.entries()) {
+      // A line break stands between the version and its files.
+      if (records[index + 1]?.startsWith("\n")) version = record;
+      const path = record.replace(/^\n/, "");
+      if (!paths.has(path) || found.has(path)) continue;
+      found.add(path);
+      held.set(version, [...(held.get(version) ?? []), path]);
+    }
+    return held;
+  }
+
   ignored(): Promise<string[]> {
     return this.#records(IGNORED);
   }
@@ -257,7 +283,7 @@ export class WorkspaceGit implements VersionStore {
   }
 
   archiveCommand(id: string, quotedPaths: string): string {
-    return `git --literal-pathspecs --git-dir=${WORK_FOLDER}/${VAULT} archive ${id} -- ${quotedPaths}`;
+    return `git --literal-pathspecs --git-dir=${WORK_FOLDER}/${VAULT} --work-tree=. archive ${id} -- ${quotedPaths}`;
   }
 
   /** That a version lacks what its own ignore files name does not say that it was not there. */

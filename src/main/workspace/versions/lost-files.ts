@@ -5,7 +5,7 @@ import { decodeText, ensureWorkFolder, isPlainText, repositoriesIn, WORK_FOLDER 
 import { contentOf, examine, mapFew, unlessMissing } from "./disk.ts";
 import type { RepositoryCopies } from "./repository.ts";
 import type { StoredFile, VersionStore } from "./store.ts";
-import { examineFiles } from "./walk.ts";
+import { examineFiles, type ProtectedFile } from "./walk.ts";
 
 /** A version's files, as each command is held against them. */
 export interface VersionListing {
@@ -20,7 +20,11 @@ export interface VersionListing {
   readonly gone: Set<string>;
   /** Those of them that the model knows to be lost. */
   readonly told: Set<string>;
+  /** Files that had gone before the version, and of which the model knows that they have come back without some work. */
+  readonly toldBack: Set<string>;
 }
+
+type HeldFiles = Pick<VersionListing, "id" | "stored">;
 
 /** File systems keep times less exactly than clocks. */
 const TOLERANCE_MS = 1000;
@@ -50,7 +54,7 @@ export async function listVersion(store: VersionStore, root: string, id: string)
     else folders.set(folder, [path.posix.basename(file)]);
   }
   const projects = await findProjects(root, folders.keys());
-  return { id, stored, leftOut, folders, projects, gone: new Set(), told: new Set() };
+  return { id, stored, leftOut, folders, projects, gone: new Set(), told: new Set(), toldBack: new Set() };
 }
 
 async function findProjects(root: string, folders: Iterable<string>): Promise<string[]> {
@@ -117,7 +121,7 @@ export async function mayHaveSetBack(repository: string, since: number): Promise
 }
 
 /** Which files may differ from the version, and which of these hold content that is nowhere in the workspace any more. */
-async function lookForContents(store: VersionStore, root: string, { id, stored }: VersionListing) {
+async function lookForContents(store: VersionStore, root: string, { id, stored }: HeldFiles) {
   const touched = await store.touchedSince(id);
   const sizes = new Set(touched.map((file) => stored.get(file)?.size));
   const present = await examineFiles(root, touched);
@@ -210,36 +214,59 @@ function findLikeness(files: ReadonlyMap<string, Lines>, texts: readonly Lines[]
   return found;
 }
 
+/** A file of a version that holds something else now. */
+interface RewrittenFile {
+  readonly file: string;
+  readonly version: HeldFiles;
+  /** The digests of both contents. */
+  readonly now: string;
+  readonly before: string;
+}
+
 /** The files whose content is nowhere in the workspace any more, because something else was written in their place. */
 export async function findRewritten(
   store: VersionStore,
   root: string,
-  listing: VersionListing,
-  since: number,
-): Promise<{ readonly file: string; readonly now: string; readonly before: string }[]> {
-  const { present, missing } = await lookForContents(store, root, listing);
+  version: HeldFiles,
+  isMeant: (file: ProtectedFile) => boolean,
+): Promise<RewrittenFile[]> {
+  const { present, missing } = await lookForContents(store, root, version);
   const lacking = new Set(missing);
-  const rewritten = present.filter(
-    ({ relative, size, changedAt }) => size > 0 && changedAt >= since && lacking.has(relative),
-  );
+  const rewritten = present.filter((file) => file.size > 0 && lacking.has(file.relative) && isMeant(file));
   return mapFew(rewritten, async (file) => {
-    const before = listing.stored.get(file.relative)?.digest ?? "";
-    return { file: file.relative, now: (await store.digestOfFile(file)) ?? "", before };
+    const before = version.stored.get(file.relative)?.digest ?? "";
+    return { file: file.relative, version, now: (await store.digestOfFile(file)) ?? "", before };
   });
+}
+
+/** The same for files that had gone before the version, and have come back. */
+export async function findRewrittenBack(
+  store: VersionStore,
+  root: string,
+  { id, stored, toldBack }: VersionListing,
+): Promise<RewrittenFile[]> {
+  const touched = await store.touchedSince(id);
+  const fresh = new Set(touched.filter((file) => !stored.has(file) && !toldBack.has(file)));
+  const held = fresh.size > 0 ? await store.lastHeld?.(fresh) : undefined;
+  const rewritten = await mapFew([...(held ?? [])], async ([last, files]) => {
+    const version = { id: last, stored: (await store.filesOf(last)).stored };
+    return findRewritten(store, root, version, ({ relative }) => files.includes(relative));
+  });
+  return rewritten.flat();
 }
 
 /**
  * The files of the version that a command has set back to what the repository held before the turn, although their own
  * content was not committed.
  */
-export async function findSetBack(
-  rewritten: Awaited<ReturnType<typeof findRewritten>>,
+export async function findSetBack<Rewritten extends RewrittenFile>(
+  rewritten: readonly Rewritten[],
   repository: RepositoryCopies,
-): Promise<string[]> {
+): Promise<Rewritten[]> {
   const isOld = await repository.heldBefore(rewritten.map(({ now }) => now));
   const setBack = rewritten.filter((_, index) => isOld[index]);
   const committed = await repository.committedContents(setBack.map(({ file }) => file));
-  return setBack.flatMap(({ file, before }) => (committed.has(before) ? [] : file));
+  return setBack.filter(({ before }) => !committed.has(before));
 }
 
 const quoted = (word: string) => `'${word.replaceAll("'", `'\\''`)}'`;

@@ -149,25 +149,35 @@ export class RepositoryCopies {
     return touched.filter((_, index) => isSettled[index]);
   }
 
+  /** Those of the files that git was told to take out or to move, and has in a commit as they were. */
+  async takenOut<Gone extends Pick<RewrittenContent, "file" | "before">>(
+    files: readonly Gone[],
+  ): Promise<Gone[]> {
+    const names = files.flatMap(({ file }) => [`:${file}`, `HEAD:${file}`]);
+    const [ids, lately] = await Promise.all([this.#contentsIn(this.#live, names), this.#recentContents()]);
+    return files.filter(({ file, before }, index) => {
+      const [staged, committed] = ids.slice(index * 2);
+      return !staged && (committed === before || lately.get(file)?.has(before));
+    });
+  }
+
   /** Those of the files that held no conflict of git's making: to solve one loses nothing. */
-  async withoutConflicts(
-    files: readonly string[],
-    read: (
-      files: readonly string[],
-    ) => Promise<ReadonlyMap<string, { readonly content: Buffer | undefined }>>,
-  ): Promise<string[]> {
+  async withoutConflicts<Rewritten extends RewrittenContent>(
+    files: readonly Rewritten[],
+    lately?: ReadonlyMap<string, ReadonlySet<string>>,
+  ): Promise<Rewritten[]> {
     if (files.length === 0) return [];
-    const [lately, contents] = await Promise.all([this.#recentContents(), read(files)]);
-    const isConflict = await mapFew(files, async (file) => {
-      const content = contents.get(file)?.content;
-      return content !== undefined && this.#isConflictOf(lately.get(file) ?? new Set(), content);
+    const known = lately ?? (await this.#recentContents());
+    const isConflict = await mapFew(files, async ({ file, readBefore }) => {
+      const content = await readBefore();
+      return content !== undefined && this.#isConflictOf(known.get(file) ?? new Set(), content);
     });
     return files.filter((_, index) => !isConflict[index]);
   }
 
   /**
-   * For a repository without copies: the files that hold what a commit from before then has in their place, where it has
-   * nowhere what they held.
+   * For a repository without copies: the files that hold what a commit from before then has in their place, where what
+   * they held was never committed or stashed.
    */
   async setBackSince<Rewritten extends RewrittenContent>(
     files: readonly Rewritten[],
@@ -176,15 +186,12 @@ export class RepositoryCopies {
     // A commit tells its time in whole seconds.
     const earlier = await this.#recentContents([`--until=${Math.floor(since / 1000) - 1}`]);
     const old = files.filter(({ file, now }) => earlier.get(file)?.has(now));
-    const held = await this.#contentsIn(
-      this.#live,
-      old.map(({ before }) => before),
+    const all = old.length > 0 ? await this.#recentContents(["--reflog"]) : new Map<string, Set<string>>();
+    const held = new Set([...all.values()].flatMap((ids) => [...ids]));
+    return this.withoutConflicts(
+      old.filter(({ before }) => !held.has(before)),
+      earlier,
     );
-    const lost = await mapFew([...old.entries()], async ([index, one]) => {
-      const content = held[index] ? undefined : await one.readBefore();
-      return content && !(await this.#isConflictOf(earlier.get(one.file) ?? new Set(), content)) ? one : [];
-    });
-    return lost.flat() as Rewritten[];
   }
 
   /** Whether git has put a content together from these, which it does anew: nobody else has written a line of it. */

@@ -81,6 +81,8 @@ export interface VersionStore {
   touchedSince(id: string): Promise<string[]>;
   /** What versions had found in these places by then that no task had made, as the digests of the contents. */
   usersContents(paths: ReadonlySet<string>, until: number): Promise<ReadonlyMap<string, readonly string[]>>;
+  /** Of these files, which the newest version lacks, those that an earlier one has, by the id of the last that does. */
+  lastHeld?(paths: ReadonlySet<string>): Promise<ReadonlyMap<string, readonly string[]>>;
   /** Of what the file holds now, to compare with that of a stored file. Null when it is gone. */
   digestOfFile(file: ProtectedFile): Promise<string | null>;
   compare(id: string): Promise<Comparison>;

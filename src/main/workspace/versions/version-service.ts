@@ -37,6 +37,7 @@ import {
   describeLoss,
   findLost,
   findRewritten,
+  findRewrittenBack,
   findSetBack,
   findSwitched,
   forgetReturned,
@@ -44,7 +45,6 @@ import {
   isOnlyWhileOpen,
   listVersion,
   mayHaveSetBack,
-  type ReadStored,
   type VersionListing,
 } from "./lost-files.ts";
 import { withFoldersMoved } from "./moved-folders.ts";
@@ -235,14 +235,30 @@ export class WorkspaceVersionService {
         (file) => !isSwitched(file) && !workspace.listings.some(({ told }) => told.has(file)),
       );
       for (const file of untold) listing.told.add(file);
-      const lost = untold.filter((file) => !meant.has(path.join(folder, file)));
-      const setBack = await this.#findSetBack(store, listing, { root, since, readFiles });
+      const setBack = await this.#findSetBack(store, listing, { root, since, hasGone: gone.length > 0 });
+      const areBack = new Set(setBack.map(({ before }) => before));
+      const missing = untold.flatMap((file) => {
+        const before = listing.stored.get(file)?.digest ?? "";
+        return meant.has(path.join(folder, file)) || areBack.has(before) ? [] : { file, before };
+      });
+      const takenOut = await this.#askRepositories(root, missing, (project, files) =>
+        project.takenOut(files),
+      );
+      const inGit = new Set(takenOut);
+      const lost = missing.flatMap((one) => (inGit.has(one) ? [] : one.file));
       const kept = { store, root, id: version.id };
+      const setBackOf = (id: string) => setBack.flatMap((one) => (one.version.id === id ? one.file : []));
       const kind = version.id === workspace.newest?.id ? "gone" : "goneMeanwhile";
       const ignored = await workspace.ignored
         .describeLossSince(since, () => unversionedFiles(store, version.id))
         .catch(without(""));
-      return [describeLoss(kept, kind, lost), describeLoss(kept, "setBack", setBack), ignored]
+      return [
+        describeLoss(kept, kind, lost),
+        ...distinct(setBack.map((one) => one.version.id)).map((id) =>
+          describeLoss({ ...kept, id }, "setBack", setBackOf(id)),
+        ),
+        ignored,
+      ]
         .filter(Boolean)
         .join("\n");
     });
@@ -252,8 +268,8 @@ export class WorkspaceVersionService {
   async #findSetBack(
     store: VersionStore,
     listing: VersionListing,
-    { root, since, readFiles }: { root: string; since: number; readFiles: ReadStored },
-  ): Promise<string[]> {
+    { root, since, hasGone }: { root: string; since: number; hasGone: boolean },
+  ) {
     const repositoryOf = repositoriesIn(root);
     const projects = distinct(
       listing.projects.map((project) => repositoryOf(path.join(root, project, REPOSITORY))),
@@ -263,22 +279,26 @@ export class WorkspaceVersionService {
     );
     const inProjects = new Set<UserRepository | null>(suspects.flat());
     const isOwn = await mayHaveSetBack(path.join(root, REPOSITORY), since);
-    if (!isOwn && inProjects.size === 0) return [];
-    const rewritten = await findRewritten(store, root, listing, since);
+    const mayBeSet = isOwn || inProjects.size > 0;
+    if (!mayBeSet && !hasGone) return [];
+    const readable = (files: Awaited<ReturnType<typeof findRewritten>>) =>
+      files.map((one) => {
+        const { id, stored } = one.version;
+        const read = () => readStored(store, id, [one.file], stored);
+        return { ...one, readBefore: async () => (await read()).get(one.file)?.content };
+      });
+    const isNew = ({ changedAt }: ProtectedFile) => changedAt >= since;
+    const rewritten = mayBeSet ? readable(await findRewritten(store, root, listing, isNew)) : [];
     const repository = isOwn ? await this.#repositoryOf(root) : null;
     const own = repository ? await findSetBack(rewritten, repository) : [];
-    const others = rewritten
-      .filter(({ file }) => inProjects.has(repositoryOf(path.join(root, file))))
-      .map((one) => {
-        return { ...one, readBefore: async () => (await readFiles([one.file])).get(one.file)?.content };
-      });
-    const found = await this.#askRepositories(root, others, (project, files) =>
+    const others = rewritten.filter(({ file }) => inProjects.has(repositoryOf(path.join(root, file))));
+    // What these held may have stood elsewhere until now.
+    const back = readable(await findRewrittenBack(store, root, listing));
+    const found = await this.#askRepositories(root, [...others, ...back], (project, files) =>
       project.setBackSince(files, since),
     );
-    return [
-      ...((await repository?.withoutConflicts(own, readFiles)) ?? []),
-      ...found.map(({ file }) => file),
-    ];
+    for (const one of found) if (one.version !== listing) listing.toldBack.add(one.file);
+    return [...((await repository?.withoutConflicts(own)) ?? []), ...found];
   }
 
   /**
@@ -382,13 +402,13 @@ export class WorkspaceVersionService {
 
   /**
    * Before a background job, and when others have gone on with what it is to write: keeps these files as they stand, to be
-   * found by `baselineAt`. Never throws.
+   * found by `baselineAt`. Answers whether that has worked. Never throws.
    */
-  async keepBeside(folder: string, name: string, files: readonly string[]): Promise<void> {
+  async keepBeside(folder: string, name: string, files: readonly string[]): Promise<boolean> {
     const workspace = this.#workspace(folder);
     const keeping = this.#read(folder, async (store, root) => {
       const revision = (await store.savedBeside?.(name)) ?? workspace.newest?.id;
-      if (!revision || !store.saveBeside) return;
+      if (!revision || !store.saveBeside) return false;
       const touched = (await store.touchedSince(revision)).filter((one) =>
         files.includes(path.join(root, one)),
       );
@@ -397,8 +417,9 @@ export class WorkspaceVersionService {
       );
       const paths = touched.filter((one) => !unfit.includes(one));
       await store.saveBeside(revision, paths, name);
+      return unfit.length === 0;
     });
-    await keeping.catch(without(undefined));
+    return keeping.catch(without(false));
   }
 
   /** Which of these contents the last commit of the user's repository has at their place. None where that is not known. */

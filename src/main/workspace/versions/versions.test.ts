@@ -1,4 +1,4 @@
-import { execFileSync, spawn } from "node:child_process";
+import { execFileSync, spawn, spawnSync } from "node:child_process";
 import { randomBytes } from "node:crypto";
 import {
   chmodSync,
@@ -102,11 +102,12 @@ test("the assistant brings a file back by the commands that its guide names", as
   await save();
   const [list = "", put = ""] =
     AGENT_GUIDE_I18N.en.platformFacts.join("\n").match(/(?<=`)git --git-dir[^`]+/g) ?? [];
-  const run = (command: string) =>
-    execFileSync("/bin/sh", ["-c", command.replaceAll("PATH", "price list.txt")], {
-      cwd: root,
-      encoding: "utf8",
-    });
+  const run = (command: string) => {
+    const words = ["-c", command.replaceAll("PATH", "price list.txt")];
+    const { stdout, stderr } = spawnSync("/bin/sh", words, { cwd: root, encoding: "utf8" });
+    expect(stderr).toBe("");
+    return stdout;
+  };
   const [, earlier = ""] = run(list).split("\n");
   run(put.replace("VERSION", earlier.split(" ")[0] ?? ""));
   expect(readFileSync(at("price list.txt"), "utf8")).toBe("one");
@@ -517,6 +518,7 @@ test("git: after a command that sets files back, the model learns of work that w
     "git -c user.name=me -c user.email=me@example.com stash -q",
     "git stash pop -q",
     `echo formatted >> b; git add b; ${commit} 3`,
+    "git mv c d; echo mended > d",
   ];
   for (const command of harmless) expect(await lossOf(command), command).toBe("");
   await lossOf("git checkout -- a");
@@ -535,6 +537,38 @@ test("git: after a command that sets files back, the model learns of work that w
   expect(await lossOf(`cd work/shop; echo formatted >> list; git add list; ${commit} 2`)).toBe("");
   write("work/shop/list", "other");
   expect(await lossOf("cd work/shop; git checkout -- cart")).toContain('in these files: "work/shop/cart". ');
+});
+
+test("git: of a file that an earlier turn has taken away, the model learns that it came back without the user's lines", async () => {
+  const files = { mail: "old\n", list: "old list\n", "work/shop/mail": "old\n", "work/shop/b": "b" };
+  const { root, at, write, service } = setUp("git", files);
+  const run = (command: string) =>
+    execFileSync("/bin/sh", ["-c", command], { cwd: root, env: { PATH: SEARCH_PATH }, stdio: "pipe" });
+  const commit = "git -c user.name=me -c user.email=me@example.com commit -qm 1";
+  run(`git init -q; git add mail list; ${commit}`);
+  run(`cd work/shop; git init -q; git add .; GIT_COMMITTER_DATE=2020-01-01T00:00:00 ${commit}`);
+  for (const name of ["mail", "list", "work/shop/mail"]) write(name, `${files.mail}mine in ${name}\n`);
+  await service.captureBaseline(root);
+  run("rm mail; mv list post; cd work/shop; git mv mail post; git add -A");
+  await service.captureBaseline(root);
+
+  const steps = [
+    ["git restore mail", "mail"],
+    ["git restore list", null],
+    ["rm post", "list"],
+    ["cd work/shop; git restore --staged --worktree mail; rm post", "work/shop/mail"],
+  ] as const;
+  for (const [command, file] of steps) {
+    const since = Date.now();
+    run(`sleep 0.01; ${command}`);
+    const told = await service.describeLossSince(root, since);
+    const notes = told.match(/\[Tovix: .+?\. /g) ?? [];
+    const thrownAway = "[Tovix: changes that were not committed have been thrown away, in these files";
+    expect(notes, command).toEqual(file ? [`${thrownAway}: "${file}". `] : []);
+    if (!file) continue;
+    run(/with `(.+)`, and/.exec(told)?.[1] ?? "false");
+    expect(readFileSync(at(`.tovix-work/lost-files/${file}`), "utf8")).toContain(`mine in ${file}`);
+  }
 });
 
 test.each(["git", "local"] as const)(
@@ -1141,7 +1175,8 @@ test("reading the user's repository runs no program that a command has named to 
   git("config", "log.showSignature", "true");
   git("config", "gpg.program", at("run"));
   const copies = new RepositoryCopies({ executable: "git", env: process.env, run: runProgram }, root);
-  await copies.withoutConflicts(["a"], async () => new Map());
+  const readBefore = async () => undefined;
+  await copies.withoutConflicts([{ file: "a", now: "", before: "", readBefore }]);
   expect(existsSync(at("ran"))).toBe(false);
 });
 
