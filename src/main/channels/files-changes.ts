@@ -35,10 +35,12 @@ export function registerFileChangeChannels(context: FileChangeChannelContext): v
   const oneFile = [fields({ sessionId: text, filePath: text })] as const;
   const oneTurn = [fields({ sessionId: text, turnId: text })] as const;
 
-  serve(channels, members.openChanges, [fields({ sessionId: text })]).with(({ sessionId }) => ({
-    ok: true,
-    changes: context.sessions.findById(sessionId) ? fileChanges.openChanges(sessionId) : [],
-  }));
+  serve(channels, members.openChanges, [fields({ sessionId: text })]).with(({ sessionId }) => {
+    if (!context.sessions.findById(sessionId)) return { ok: true, changes: [] };
+    // The user may have committed some of them. The page is told of each.
+    void fileChanges.endCommitted(sessionId);
+    return { ok: true, changes: fileChanges.openChanges(sessionId) };
+  });
   serve(channels, members.acceptChange, oneFile).with(({ sessionId, filePath }) => {
     fileChanges.removeAcceptedDiff(sessionId, filePath);
     return { ok: true };

@@ -8,6 +8,17 @@ interface LeftFile {
   readonly turnId: string;
   /** 0 where there was none. */
   readonly changedAt: number;
+  /** When somebody has gone on with it although it did not stand so any more: the job may have written there by then. */
+  readonly mixedAt?: number;
+}
+
+/** What a job has written, and from where it can be taken back. */
+export interface WrittenByJob {
+  readonly files: readonly string[];
+  /** By which the version is known that has them as they stood before. */
+  readonly name: string;
+  /** Others have written there too, and the job perhaps before them. */
+  readonly isMixed: boolean;
 }
 
 const MOST_FILES = 500;
@@ -43,7 +54,12 @@ export class BeforeJobs {
   /** When somebody has gone on with a file that had stood so since `stoodSince`. */
   async follow(folder: string, file: string, stoodSince: number): Promise<void> {
     const known = this.#document.readOr({})[file];
-    if (known?.changedAt === stoodSince) await this.#keep(folder, known.turnId, [file]);
+    if (!known) return;
+    if (known.changedAt === stoodSince) return this.#keep(folder, known.turnId, [file]);
+    const mixedAt = lastChangeAt(file);
+    const isKept = await this.#versions.keepBeside(folder, mixedNameOf(known.turnId), [file]);
+    const present = this.#document.readOr({})[file];
+    if (isKept && present) this.#replace([file], [[file, { ...present, mixedAt }]]);
   }
 
   async #keep(folder: string, turnId: string, files: readonly string[]): Promise<void> {
@@ -53,9 +69,9 @@ export class BeforeJobs {
     await this.#versions.keepBeside(folder, nameOf(turnId), files);
   }
 
-  /** The version that holds what a job of this turn was to write as it stood before. */
-  versionBefore(folder: string, turnId: string, begun: number) {
-    return this.#versions.baselineAt(folder, begun, nameOf(turnId));
+  /** The version that holds what a job was to write as it stood before. */
+  versionBefore(folder: string, { name }: WrittenByJob, begun: number) {
+    return this.#versions.baselineAt(folder, begun, name);
   }
 
   /** Those that stand as they were left to a job, with the times of their last changes. */
@@ -65,20 +81,20 @@ export class BeforeJobs {
     return new Map(left.map(([file, { changedAt }]) => [file, changedAt]));
   }
 
-  /**
-   * Those of the files that a job has written, by the turn that started it. Answers each once: later looks at the job tell
-   * nothing new.
-   */
-  takeWritten(files: readonly string[]): ReadonlyMap<string, readonly string[]> {
+  /** Those of the files that a job has written. Answers each once: later looks at the job tell nothing new. */
+  takeWritten(files: readonly string[]): readonly WrittenByJob[] {
     const left = this.#document.readOr({});
-    const written = new Map<string, readonly string[]>();
+    const written = new Map<string, WrittenByJob>();
     for (const file of files) {
-      const { turnId, changedAt } = left[file] ?? {};
-      if (turnId !== undefined && changedAt !== lastChangeAt(file))
-        written.set(turnId, [...(written.get(turnId) ?? []), file]);
+      const { turnId, changedAt, mixedAt } = left[file] ?? {};
+      const present = lastChangeAt(file);
+      if (turnId === undefined || changedAt === present) continue;
+      const isMixed = mixedAt !== undefined && mixedAt !== present;
+      const name = isMixed ? mixedNameOf(turnId) : nameOf(turnId);
+      written.set(name, { name, isMixed, files: [...(written.get(name)?.files ?? []), file] });
     }
     this.#replace(files, []);
-    return written;
+    return [...written.values()];
   }
 
   #replace(files: readonly string[], left: readonly (readonly [string, LeftFile])[]): void {
@@ -95,3 +111,4 @@ export class BeforeJobs {
 const lastChangeAt = (file: string): number => statOrNull(file)?.ctimeMs ?? 0;
 
 const nameOf = (turnId: string): string => `jobs of ${turnId}`;
+const mixedNameOf = (turnId: string): string => `beside ${nameOf(turnId)}`;

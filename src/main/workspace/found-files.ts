@@ -62,7 +62,7 @@ export interface FoundFile {
   readonly movedTo?: string;
   /** Where a new file stood before. */
   readonly movedFrom?: string;
-  readonly userWork?: "perhaps";
+  readonly userWork?: "between" | "perhaps";
 }
 
 /** Unpacking an archive makes thousands of files, and each stands in the stored record of the turn. */

@@ -465,6 +465,38 @@ it("lets a file that an earlier turn has made and the latest one has deleted com
   expect(listed()).toEqual(["chapter.txt added"]);
 });
 
+it.each(["commands", "tools"])(
+  "lists nothing when %s have undone a turn, the files it had made among them",
+  async (by) => {
+    put("cart.js", "cart");
+    put("contract.txt", "signed");
+    await runTurn("t1", () => {
+      put("cart.js", "cart, split");
+      put("prices.js", "prices");
+      renameSync(at("contract.txt"), at("2027.txt"));
+      put("2027.txt", "signed, and changed");
+    });
+    write("t1b", "prices.js", "more prices");
+    expect(changes.openChanges("s1")).toHaveLength(5);
+    if (by === "commands")
+      await runTurn("t2", () => {
+        for (const name of ["prices.js", "2027.txt"]) rmSync(at(name));
+        put("cart.js", "cart");
+        put("contract.txt", "signed");
+      });
+    else {
+      for (const name of ["prices.js", "2027.txt"]) {
+        changes.captureBeforeSnapshot("s1", name, "apply_patch", { filePath: at(name) });
+        rmSync(at(name));
+        changes.emitDiffForTool("s1", name, "t2");
+      }
+      write("t2", "cart.js", "cart");
+      write("t2", "contract.txt", "signed");
+    }
+    expect(changes.openChanges("s1").map(({ fileName, turnId }) => `${turnId} ${fileName}`)).toEqual([]);
+  },
+);
+
 it("keeps what the user wrote between two changes of a turn, but not what a command did there", async () => {
   for (const [name, ranBetween] of [
     ["mine.txt", false],
@@ -1517,6 +1549,13 @@ it("leaves out of the review what git has, but not what was set back to the last
   await changes.takeFolderChanges("s1", { turnId: "t1", baseline: () => baseline, calls, names: () => true });
   const open = changes.openChanges("s1").map(({ fileName }) => fileName);
   expect(open.sort()).toEqual(["final report.txt", "mine.txt", "new.txt", "open.txt", "report.txt"]);
+
+  // What the user commits herself, a question later.
+  git("add", "new.txt");
+  git("commit", "-qm", "mine", "open.txt", "new.txt");
+  await changes.takeFolderChanges("s1", { turnId: "t2", baseline: () => null, calls: [], names: () => true });
+  const left = changes.openChanges("s1").map(({ fileName }) => fileName);
+  expect(left.sort()).toEqual(["final report.txt", "mine.txt", "report.txt"]);
   expect(changes.getDiffsForTurn("s1", "t1")).toHaveLength(10);
 });
 
@@ -1628,6 +1667,23 @@ describe("what a background job has changed is listed by the turn that tells of 
     await changes.takeJobChanges("s1", "t2", ["job"]);
     expect(await rejectAll()).toEqual([undefined]);
     expect(read(budget)).toBe(table("other"));
+  });
+
+  it("and keeps what the user and then another conversation have written there before the job", async () => {
+    await startJob("job");
+    put(budget, "user");
+    changes.captureBeforeSnapshot("s2", "edit", "edit", { filePath: at(budget) });
+    put(budget, "user, other");
+    changes.emitDiffForTool("s2", "edit", "other");
+    await versions.findUnkept(folder);
+    await pause(20);
+    put(budget, "user, other, job");
+    await pause(20);
+    end("job");
+    await changes.takeJobChanges("s1", "t2", ["job"]);
+    // Nobody knows whether the job had written there before them. The user is told that earlier changes stay.
+    expect(await rejectAll()).toEqual(["partly"]);
+    expect(read(budget)).toBe("user, other");
   });
 
   it("and stays where the user has gone on with it", async () => {

@@ -403,9 +403,14 @@ export class TurnFileChanges {
   async takeFolderChanges(sessionId: string, work: EndedWork): Promise<void> {
     const folder = this.#options.workspaceFolder(sessionId);
     const { comparedTurns } = this.#of(sessionId);
+    if (!folder || comparedTurns.has(work.turnId)) return;
+    comparedTurns.add(work.turnId);
+    if (work.calls.length > 0) await this.#compareFolder(sessionId, folder, work);
+    await this.endCommitted(sessionId);
+  }
+
+  async #compareFolder(sessionId: string, folder: string, work: EndedWork): Promise<void> {
     const { turnId, calls } = work;
-    if (!folder || calls.length === 0 || comparedTurns.has(turnId)) return;
-    comparedTurns.add(turnId);
     this.#options.ownFiles.noteWork(folder, calls);
     const hasStartedJob = calls.some(({ input }) => listOf(fieldsOf(input).outputFiles).length > 0);
     const jobs = hasStartedJob ? this.#options.ownFiles.findJobs() : [];
@@ -427,7 +432,6 @@ export class TurnFileChanges {
     }
     await this.#completeDigests(sessionId);
     this.#endUndone(sessionId, this.#changesOf(sessionId, turnId));
-    await this.#endCommitted(sessionId, folder);
   }
 
   /** Answers the new files of which only the model knows whose they are. */
@@ -551,20 +555,26 @@ export class TurnFileChanges {
     const call = { id: jobId, startedAt: begun, endedAt: ended };
     const isAsLeft = (location: string) => lastChangeOf(location) < ended + 1;
     const mayBeWork = this.#workIn(sessionId, folder);
-    for (const [starter, written] of this.#beforeJobs.takeWritten(finished)) {
-      const heldAgainst = (await this.#beforeJobs.versionBefore(folder, starter, begun)) ?? undefined;
+    for (const written of this.#beforeJobs.takeWritten(finished)) {
+      const heldAgainst = (await this.#beforeJobs.versionBefore(folder, written, begun)) ?? undefined;
       this.#foldersOf(sessionId, turnId).noteWork(begun);
       await findChangedFiles(versions, folder, {
         ...{ turnId, calls: [call], baseline: () => heldAgainst ?? null, names: () => true },
         isUnknown: (location) =>
-          written.includes(location) && mayBeWork(location) && !this.#isListed(location),
+          written.files.includes(location) && mayBeWork(location) && !this.#isListed(location),
         // One that is gone since may have got another name from the user.
         callOf: (location) => (isAsLeft(location) || existsSync(location) ? call : undefined),
         leave: () => undefined,
         take: (found) => {
           // Whoever has written there since has gone on with the job's work, and keeps it.
           const file = isAsLeft(found.location) ? found : { ...found, after: undefined };
-          this.#take(sessionId, turnId, file, { heldAgainst, isRunning: true });
+          const userWork = written.isMixed ? "between" : file.userWork;
+          this.#take(
+            sessionId,
+            turnId,
+            { ...file, ...(userWork && { userWork }) },
+            { heldAgainst, isRunning: true },
+          );
         },
       });
     }
@@ -922,26 +932,51 @@ export class TurnFileChanges {
 
   /**
    * Ends the review of what a turn has undone of earlier ones. What these had made and it has deleted can come back until
-   * another turn changes something.
+   * another turn changes something, unless it has also put back what they had changed: then all of that is undone.
    */
   #endUndone(sessionId: string, changes: readonly Change[]): void {
     const open = this.#of(sessionId).changes.filter(({ isAccepted }) => !isAccepted);
     const recent = changes.filter(({ isAccepted }) => !isAccepted);
     const turnId = recent[0]?.entry.turnId;
-    const outlived = open.filter((change) => turnId && change.isOwnGone && change.entry.turnId !== turnId);
+    const ownGone = open.filter((change) => turnId && change.isOwnGone);
     // Also where nobody knows any more which turn had taken a file away.
     const back = recent.filter(({ original, originalDigest }) => !original && originalDigest === null);
-    for (const change of distinct([...findUndone(recent, byPlace(open)), ...back, ...outlived])) {
+    const undone = findUndone(recent, byPlace(open));
+    const placesPutBack = this.#placesPutBack(sessionId, turnId ?? "", undone);
+    for (const change of distinct([...undone, ...back, ...ownGone])) {
       const { turnId: maker, status, movedTo } = change.entry;
-      change.isOwnGone = maker === turnId && status === "deleted" && !movedTo;
+      const isUndone = placesPutBack.has(change.location);
+      change.isOwnGone = maker === turnId && status === "deleted" && !movedTo && !isUndone;
       if (change.isOwnGone) continue;
       change.isAccepted = true;
       this.#options.push({ sessionId, ...change.entry, isBack: true });
     }
   }
 
+  /**
+   * All files of the earlier turns of which this one has left any file as they had found it, or has brought back one that
+   * they had taken away.
+   */
+  #placesPutBack(sessionId: string, turnId: string, undone: ReadonlySet<Change>): ReadonlySet<string> {
+    const present = new Map(
+      this.#changesOf(sessionId, turnId).flatMap(({ location, entry }) =>
+        entry.status === "deleted" ? [] : [[location, entry.digest] as const],
+      ),
+    );
+    const { changes } = this.#of(sessionId);
+    const putBack = changes.filter((change) => {
+      const digest = present.get(change.location);
+      const { status } = change.entry;
+      return digest && (status === "deleted" || undone.has(change) || digest === change.originalDigest);
+    });
+    const turns = new Set(putBack.map(({ entry }) => entry.turnId));
+    turns.delete(turnId);
+    return new Set(changes.flatMap(({ location, entry }) => (turns.has(entry.turnId) ? location : [])));
+  }
+
   /** Ends the review of what git has, be it committed or fetched: to take that back is a matter of its history. */
-  async #endCommitted(sessionId: string, folder: string): Promise<void> {
+  async endCommitted(sessionId: string): Promise<void> {
+    const folder = this.#options.workspaceFolder(sessionId) ?? "";
     const open = byPlace(this.#of(sessionId).changes.filter(({ isAccepted }) => !isAccepted));
     const files = [...open].flatMap(([place, changes]) => {
       const [first] = changes;

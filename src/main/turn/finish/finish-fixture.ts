@@ -137,6 +137,7 @@ function neighbours(workspacePath: string): Overrides {
     models: { resolveTovixEnv: () => ({}) },
     workspace: {
       takeJobChanges: nothing,
+      takeFolderChanges: async () => undefined,
       getDiffsForTurn: () => [],
       registerArtifactPath: () => ({ ok: false, error: "NOT_FOUND" }),
     },

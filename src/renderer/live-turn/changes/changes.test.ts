@@ -56,6 +56,14 @@ test("what was up for review when the application ended still is", async () => {
   );
   await bench.page.locator("#diffToggleBtn").click();
   await expect.poll(shownFiles).toEqual(["/ws/plan.md", "/ws/budget.csv"]);
+
+  // Whoever comes back from a commit has the list looked through, and nothing listed anew.
+  await press("Accept");
+  const asked = (await bench.calls("openChanges")).length;
+  await inPage(() => dispatchEvent(new Event("focus")));
+  await expect.poll(async () => (await bench.calls("openChanges")).length).toBe(asked + 1);
+  await bench.settle();
+  expect(await shownFiles()).toEqual(["/ws/budget.csv"]);
 });
 
 test("a moved file is one file, accepted and taken back as a whole", async () => {

@@ -44,12 +44,17 @@ export function initDiffPanel(): void {
     if (focused) restoreFocus(focused, cards, header.toggle);
   };
 
-  const showConversation = () => {
-    render();
+  const load = () => {
     const sessionId = store.get("activeSessionId");
     if (sessionId) void loadOpenChanges(sessionId);
   };
+  const showConversation = () => {
+    render();
+    load();
+  };
   store.on("activeSessionId", showConversation);
+  // Whoever comes back may have committed something.
+  addEventListener("focus", load);
   // The end of a turn may tell of a thousand files, one after another.
   let waiting: ReturnType<typeof setTimeout> | undefined;
   onDiffEntriesChange((sessionId) => {

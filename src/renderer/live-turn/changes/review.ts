@@ -29,13 +29,14 @@ export function addDiffEntry(sessionId: string, diff: FileDiff): void {
 
 const asked = new Set<string>();
 
-/** Takes what was up for review before the page was loaded. */
+/** Takes what was up for review before the page was loaded. Each time, the main process looks what git has of it by now. */
 export async function loadOpenChanges(sessionId: string): Promise<void> {
-  if (asked.has(sessionId)) return;
+  const isKnown = asked.has(sessionId);
   asked.add(sessionId);
   try {
     const answer = await client.openChanges(sessionId);
     if (!answer.ok) throw new Error(answer.error);
+    if (isKnown) return;
     for (const change of answer.changes) addDiffEntry(sessionId, { ...change, sessionId });
   } catch (error) {
     asked.delete(sessionId);

@@ -22,7 +22,7 @@ interface EndingTurn {
   readonly isBrokenOff?: boolean;
 }
 
-/** Finds what the turn's calls have changed without telling. Costs nothing where none could have. Never throws. */
+/** Finds what the turn's calls have changed without telling. Takes no time where none could have. Never throws. */
 export async function takeFolderChanges(services: TurnServices, turn: EndingTurn): Promise<void> {
   const { sessionId, turnId } = turn;
   const tools = [...turn.tools];
@@ -31,7 +31,6 @@ export async function takeFolderChanges(services: TurnServices, turn: EndingTurn
   if (!turnId || !folder) return;
   const taking = services.workspace.takeJobChanges(sessionId, turnId, jobsFoundEnded(tools));
   if (taking) await withinTime(taking, COMPARISON_WAIT_MS, () => undefined);
-  if (calls.length === 0) return;
   const { baseline, isBrokenOff, othersTools = [] } = turn;
   const othersCalls = changingCalls(othersTools, Number.POSITIVE_INFINITY);
   let words = "";
@@ -51,5 +50,6 @@ export async function takeFolderChanges(services: TurnServices, turn: EndingTurn
     .catch((error) =>
       getLogger("turn-archive").warn("changes of %s not compared: %s", folder, errorMessage(error)),
     );
-  await withinTime(comparison, COMPARISON_WAIT_MS, () => undefined);
+  // Else only what the user has committed can be found.
+  if (calls.length > 0) await withinTime(comparison, COMPARISON_WAIT_MS, () => undefined);
 }
