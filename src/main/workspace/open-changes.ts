@@ -6,7 +6,10 @@ import type { FileDiffEntry } from "./file-change.ts";
 
 /** "Accept all" may end the review of a thousand files, one after another. */
 const WRITE_AFTER_MS = 500;
-/** Each with its text. Some people never judge any, for months. The latest turn's are all kept. */
+/**
+ * Each with its text. Some people never judge any, for months. Turns are kept whole: of a moved file one change says that it is
+ * gone, and another that it is new, which alone would go as a new file does.
+ */
 const MOST_KEPT = 100;
 
 interface KeptChange extends FileDiffEntry {
@@ -47,10 +50,8 @@ export class OpenChanges {
     for (const sessionId of this.#changed)
       try {
         const open = this.#openIn(sessionId);
-        const latestTurn = open.at(-1)?.turnId;
-        const kept = open.filter(
-          ({ turnId }, index) => turnId === latestTurn || index >= open.length - MOST_KEPT,
-        );
+        const oldest = open.at(-MOST_KEPT)?.turnId;
+        const kept = open.slice(oldest ? open.findIndex(({ turnId }) => turnId === oldest) : 0);
         if (kept.length > 0) documentOf(sessionId).write(kept);
         else rmSync(openChangesPath(sessionId), { force: true });
       } catch (error) {

@@ -81,6 +81,19 @@ export async function takeBack(changes: readonly Change[], options: TakingBack):
     });
     if (error) for (const one of [change, target]) attempts.set(one, { change: one, error });
   }
+  for (const change of changes) {
+    const { filePath, movedFrom } = change.entry;
+    if (!movedFrom || attempts.has(change)) continue;
+    if (places.get(movedFrom)?.some(({ entry }) => entry.movedTo === change.location)) continue;
+    // Nobody knows any more what it left there. As a new file, the only copy would go.
+    const error = await errorOf(() => {
+      if (!files.moveToFree(targetOf(filePath, options), targetOf(movedFrom, options)))
+        throw new Error("EARLIER_CONTENT_UNKNOWN");
+      folders.noteRemoval(change.location);
+      end(change);
+    });
+    if (error) attempts.set(change, { change, error });
+  }
   /** Where files stand that could not be brought back to where they were moved from. */
   const needed = new Set<string>();
   const isLater = ({ entry }: Change) => (entry.movedTo ? 0 : 1);

@@ -1303,6 +1303,23 @@ describe("what several turns have done to a file", () => {
     });
   }, 60_000);
 
+  it("goes back after a restart too, however many photos were sorted", async () => {
+    const names = Array.from({ length: 60 }, (_, index) => `${index}.jpg`);
+    for (const name of names) put(name, `photo ${name}`);
+    await run("t1", () => {
+      for (const name of names) rename(name, `trip ${name}`);
+    });
+    await run("t2", () => put("list.txt", "sixty photos"));
+    changes.close();
+    changes = start();
+    await changes.rejectChanges(
+      "s1",
+      names.map((name) => at(`trip ${name}`)).concat(at("list.txt")),
+      anywhere,
+    );
+    expect(present()).toEqual(Object.fromEntries(names.map((name) => [name, `photo ${name}`])));
+  }, 60_000);
+
   it("is told for the whole conversation, and goes back all the way", async () => {
     const picture = "picture".repeat(500_000);
     for (const name of ["1.jpg", "2.jpg"]) put(name, `photo ${name}`);
