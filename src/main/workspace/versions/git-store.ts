@@ -223,7 +223,9 @@ export class WorkspaceGit implements VersionStore {
 
   async usersContents(paths: ReadonlySet<string>, until: number): Promise<Map<string, string[]>> {
     const contents = new Map<string, string[]>();
-    const records = await this.#records([...FOUND, `--min-age=${Math.floor(until / 1000)}`, "HEAD", "--"]);
+    // A version tells its time in whole seconds, and one of the same second may be from after it.
+    const before = Math.floor(until / 1000) - 1;
+    const records = await this.#records([...FOUND, `--min-age=${before}`, "HEAD", "--"]);
     for (const [index, path] of records.entries()) {
       const id = records[index - 1]?.split(" ")[3];
       if (id && index % 2 === 1 && paths.has(path)) contents.set(path, [...(contents.get(path) ?? []), id]);
