@@ -155,9 +155,10 @@ export function readCommand(input: object, folder: string): CommandReading {
   };
 }
 
+/** Also when another folder took this name, which changes nothing in it. */
 function folderChangedAt(folder: string): number {
   const stats = statOrNull(folder);
   return stats || folder === path.dirname(folder)
-    ? (stats?.mtimeMs ?? 0)
+    ? (stats?.ctimeMs ?? 0)
     : folderChangedAt(path.dirname(folder));
 }

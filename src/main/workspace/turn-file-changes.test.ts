@@ -1303,6 +1303,26 @@ describe("what several turns have done to a file", () => {
     });
   }, 60_000);
 
+  it("goes back once where folders of sorted photos have changed their names with each other", async () => {
+    const names = Array.from({ length: 6 }, (_, index) => `${index}.jpg`);
+    for (const name of names) put(name, `photo ${name}`);
+    await run(
+      "t1",
+      () => {
+        for (const folder of ["trip", "home"]) mkdirSync(at(folder));
+        for (const [index, name] of names.entries()) rename(name, `${index % 3 ? "trip" : "home"}/${name}`);
+      },
+      { isToldAtOnce: true },
+    );
+    await run("t2", () => {
+      rename("trip", "passing");
+      rename("home", "trip");
+      rename("passing", "home");
+    });
+    await changes.rejectChanges("s1", open().map(at), anywhere);
+    expect(readdirSync(folder).filter((name) => !name.startsWith("."))).toEqual(names);
+  }, 60_000);
+
   it("goes back after a restart too, however many photos were sorted", async () => {
     const names = Array.from({ length: 60 }, (_, index) => `${index}.jpg`);
     for (const name of names) put(name, `photo ${name}`);
