@@ -39,6 +39,7 @@ it.each([
   ["remind me tomorrow", '{"schedule":{"type":"weekly"}}', { error: "AI_DRAFT_INVALID_SCHEDULE" }],
   ["Pay on the first Monday of a month", '{"unsupported":true}', { error: "SCHEDULE_UNSUPPORTED" }],
   ["Mail Li the sales every Friday", '{"needsUser":true}', { error: "SCHEDULE_NEEDS_USER" }],
+  ["每周五下午5点都给我一份,跟这个一样", '{"incomplete":true}', { error: "SCHEDULE_INCOMPLETE" }],
   ["Work out my hourly rate", "{}", { error: "SCHEDULE_NOT_FOUND" }],
   [
     "每天23点提醒不要熬夜",

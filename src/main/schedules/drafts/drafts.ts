@@ -70,6 +70,7 @@ function parseDraft(request: DraftRequest, now: number): DraftResult {
 
 function normalizeModelDraft(proposed: LooseRecord, request: DraftRequest, now: number): DraftResult {
   if (proposed.needsUser) return { ok: false, error: "SCHEDULE_NEEDS_USER" };
+  if (proposed.incomplete) return { ok: false, error: "SCHEDULE_INCOMPLETE" };
   if (!proposed.schedule)
     return { ok: false, error: proposed.unsupported ? "SCHEDULE_UNSUPPORTED" : "SCHEDULE_NOT_FOUND" };
   const schedule = normalizeScheduleSpec(proposed.schedule);

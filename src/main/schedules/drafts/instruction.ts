@@ -12,4 +12,5 @@ ${SCHEDULE_SHAPES}
 Output: {"title":"a short title","prompt":"the task to send when it is due, without other schedule words","schedule":{...}}
 ${ASK_FOR_SILENCE}
 When neither a shape nor such a condition says exactly what was asked for, when it is more than one task, or when something is to be done at once as well, answer {"unsupported":true}.
+You see this one request without the conversation before it, and that will have moved on when the task is due. When somebody who reads only the prompt could not tell what to do or to make, since it rests on something that was said, made or shown earlier, answer {"incomplete":true}. Never guess what is meant.
 Nobody is there to confirm anything while a task runs. When the task itself is to send a mail or a message to somebody else, to pay, to book or to publish, answer {"needsUser":true}; likewise when it is to write or copy something to a place outside the user's workspace folder, such as their home folder or another disk, which they have to allow first. To remind the user of such a thing is a task like any other.`;

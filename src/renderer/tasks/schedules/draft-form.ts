@@ -64,7 +64,10 @@ export class DraftForm {
     $("scheduledTaskPrompt")?.focus();
   }
 
-  /** Null when the text gave no draft, or has changed meanwhile. */
+  /**
+   * Null when the text gave no draft, or has changed meanwhile. Also when no model has read it: the user then has to see
+   * first what came of it.
+   */
   async parse(): Promise<ScheduledTaskDraft | null> {
     const isCurrent = this.#parses.begin();
     const scope = activeScope();
@@ -77,12 +80,15 @@ export class DraftForm {
     this.#show(null, { type: "info", text: t("scheduled.parseThinking") });
     const answer = await client.parseScheduledTaskDraft({ text, ...scope }).catch(asRefusal);
     if (!isCurrent()) return null;
-    if (answer.ok)
+    const isUnderstood = answer.ok && answer.source === "model";
+    if (answer.ok && !isUnderstood)
+      this.#show(answer.draft, { type: "warning", text: t("scheduled.readWithoutModel") });
+    else if (answer.ok)
       this.#show(answer.draft, { type: "success", text: this.#edited ? "" : t("scheduled.parseReady") });
     else if (answer.error === "SCHEDULE_NOT_FOUND")
       this.#show(null, { type: "warning", text: t("scheduled.scheduleNotFound") });
     else this.#show(null, { type: "warning", text: refusalSentence(answer, t("scheduled.parseFailed")) });
-    return answer.ok ? answer.draft : null;
+    return isUnderstood ? answer.draft : null;
   }
 
   /** What the preview shows is what is made: the model is not asked again, and might answer otherwise. */

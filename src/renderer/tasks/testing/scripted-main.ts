@@ -3,6 +3,9 @@ import type { AssistantClient, RunningJob } from "../../../shared/channels/index
 /** The notifications that the page asked for. */
 export const notices: unknown[] = [];
 
+/** The scheduled tasks that the page made. */
+export const made: unknown[] = [];
+
 /** The turns that repeat others, by the id of the first. */
 export const repeats = new Map<string, string>();
 
@@ -39,5 +42,12 @@ globalThis.assistantClient = {
     return { ok: true };
   },
   listScheduledTasks: async () => ({ ok: false, error: "SESSION_ID_REQUIRED" }),
+  /** As the grammar reads it while no model can be asked. */
+  parseScheduledTaskDraft: async ({ text: prompt }: { text: string }) => ({
+    ok: true,
+    source: "local_fallback",
+    draft: { title: "Daily", prompt, schedule: { type: "daily", hour: 9, minute: 0 } },
+  }),
+  createScheduledTask: async (task: unknown) => ({ ok: made.push(task) > 0 }),
   notifyTaskDone: async (notice: unknown) => notices.push(notice),
 } as unknown as AssistantClient;
