@@ -1,5 +1,6 @@
 import "./styles/base.css";
 
+export * from "./above-conversation.ts";
 export * from "./announce.ts";
 export * from "./appearance.ts";
 export * from "./client.ts";

@@ -1,4 +1,5 @@
-import { $, el } from "./dom.ts";
+import { placeAboveConversation } from "./above-conversation.ts";
+import { el } from "./dom.ts";
 
 export interface Proposal {
   title: string;
@@ -13,14 +14,6 @@ export interface OpenProposal {
   readonly answer: Promise<boolean>;
   /** Takes the card away unanswered. */
   close(): void;
-}
-
-function proposalList(): HTMLElement {
-  const existing = $("proposalList");
-  if (existing) return existing;
-  const list = el("div", "proposal-list", { id: "proposalList", role: "log" });
-  $("messagesContainer")?.before(list);
-  return list;
 }
 
 /**
@@ -50,6 +43,6 @@ export function showProposal(proposal: Proposal): OpenProposal {
       actions,
     );
   });
-  proposalList().append(card);
+  placeAboveConversation(card);
   return { answer, close: () => card.remove() };
 }

@@ -583,10 +583,7 @@ test("an answer in plain words has no marks, and loads no picture", async () => 
     await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
     return text;
   });
-  expect([words, asked]).toEqual([
-    "Plants Three are dry, see the list. Here is one of them. a b 1 2 Ivy Oak",
-    [],
-  ]);
+  expect([words, asked]).toEqual(["Plants Three are dry, see the list. Here is one of them. Ivy Oak", []]);
 });
 
 test("each diagram shows its own source, and no two share an id", async () => {

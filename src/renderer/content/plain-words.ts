@@ -19,5 +19,8 @@ export function plainWordsOf(markdown: string, limit: number): string {
   host.append(...render.draw(render.blocks, 0).nodes);
   for (const element of host.querySelectorAll(NOT_SAID)) element.remove();
   for (const element of host.querySelectorAll(ENDS_WORD)) element.after(" ");
-  return oneLine(host.textContent).slice(0, limit);
+  const all = oneLine(host.textContent);
+  // Without its columns a table is a row of figures that say nothing.
+  for (const table of host.querySelectorAll("table")) table.remove();
+  return (oneLine(host.textContent) || all).slice(0, limit);
 }

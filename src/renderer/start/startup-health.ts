@@ -47,14 +47,16 @@ function showBanner(issues: readonly Issue[], openSettingsPage?: (page: string) 
     shown.remove();
   };
   const text = el("div", "startup-health-text");
+  // Whoever closes the application stops its tasks. Nothing is broken then, and the diagnostics would find nothing.
+  const isBroken = issues.some(({ code }) => code !== "SCHEDULED_RUN_CUT_OFF");
+  if (isBroken) text.append(el("strong", "startup-health-title", { textContent: t("startupHealth.title") }));
   text.append(
-    el("strong", "startup-health-title", { textContent: t("startupHealth.title") }),
     ...sentencesOf(issues).map((textContent) =>
       el("span", "startup-health-detail", { textContent, dir: "auto" }),
     ),
   );
   shown.append(text);
-  if (openSettingsPage) {
+  if (isBroken && openSettingsPage) {
     const onClick = () => {
       dismissAll();
       openSettingsPage("diagnostics");

@@ -4,7 +4,9 @@ import { cutWithMark } from "../../shared/values/index.ts";
 import {
   client,
   createLatest,
+  hasOpenLayer,
   onSessionGone,
+  placeAboveConversation,
   removeToast,
   showActionToast,
   showToast,
@@ -89,6 +91,9 @@ export function createCompletionAlerts(openSession: (sessionId: string) => void)
       return;
     }
     const reminder = showActionToast(words, t("common.close"), () => onClose?.(), type, UNTIL_CLICKED);
+    placeAboveConversation(reminder);
+    // An open dialog lies over it.
+    if (hasOpenLayer({ modal: true })) showToast(words, type);
     reminder.title = t("scheduled.openSession");
     reminder.addEventListener("click", () => openSession(sessionId));
     reminders.set(sessionId, reminder);

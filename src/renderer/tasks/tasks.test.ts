@@ -12,7 +12,7 @@ beforeAll(async () => {
 afterAll(() => bench?.stop());
 beforeEach(async () => {
   await bench.load(
-    '<section id="taskCenterDock" hidden></section><div id="liveTaskStrip" hidden></div><div id="runningJobs" hidden></div>',
+    '<section id="taskCenterDock" hidden></section><div id="liveTaskStrip" hidden></div><div id="runningJobs" hidden></div><div id="messagesContainer"></div>',
   );
   await inPage(async ({ initI18n, store }) => {
     await initI18n();
@@ -218,7 +218,7 @@ test("a scheduled run is told however quick it was, by its title, and a failed o
 test("what ended unseen is told again after a restart, until it is closed or leads to its conversation", async () => {
   /** Answers the conversations that are marked, and the reminders that stand in the window. */
   const restart = async () => {
-    await bench.load("");
+    await bench.load('<div id="messagesContainer"></div>');
     const marked = await inPage(async ({ initI18n, store, createCompletionAlerts }) => {
       await initI18n();
       const sessions = ["here", "asks", "broke"].map((id) => ({ id, title: id }));
@@ -290,6 +290,29 @@ test("a task is over once nothing repeats its turn, counts from the first attemp
     { sessionId: "s", ok: false, durationMs: 5000, snippet: "" },
     { sessionId: "s", ok: true, durationMs: 5000, snippet: "Buy eggs.", scheduled },
   ]);
+});
+
+test("a task that no model has read is shown before it is made", async () => {
+  await inPage(({ initScheduledTasks, store }) => {
+    store.set("activeProjectId", "p");
+    const button = document.createElement("button");
+    button.id = "scheduledTaskBtn";
+    document.body.append(button);
+    initScheduledTasks({
+      readComposer: () => "",
+      clearComposer: () => undefined,
+      openAccountSettings: () => undefined,
+    });
+    button.click();
+  });
+  const { page } = bench;
+  await page.locator("#scheduledTaskPrompt").fill("the same every day");
+  await page.locator("#scheduledTaskCreateBtn").click();
+  await page.locator("#scheduledTaskPreview", { hasText: "the same" }).waitFor();
+  expect(await page.locator("#scheduledTaskStatus").innerText()).toContain("No model could read this");
+  expect(await inPage(({ made }) => made)).toEqual([]);
+  await page.locator("#scheduledTaskCreateBtn").click();
+  await expect.poll(() => inPage(({ made }) => made)).toMatchObject([{ prompt: "the same every day" }]);
 });
 
 test("the list of scheduled tasks says what to do while no conversation is open, and else what runs next", async () => {
