@@ -61,8 +61,7 @@ describe("browsing", () => {
   });
 
   test("a character shows the picture of its card, on the list and beside it", async () => {
-    const canonical = { name: "Ada", description: "", personality: "", scenario: "", tags: [] };
-    const revision = { canonical, source: { kind: "imported" } };
+    const revision = await inPage(({ main }) => main.store("ada", { name: "Ada" }, "imported"));
     await answer("getCharacterRevision", { ok: true, revision, portrait: "data:image/png,ada" });
     await open({ entityId: "ada" });
     for (const place of [card("ada"), ".library-hero"])
@@ -176,6 +175,27 @@ describe("editing", () => {
     expect(await firstArguments("updateCharacterRevision")).toMatchObject([
       { expectedBaseRevisionId: "ada2", canonical: { ...kept, tags: ["maths, pure", "Engines"] } },
       { expectedBaseRevisionId: "ada3", canonical: { ...kept, tags: ["a", "b", "c"] } },
+    ]);
+  });
+
+  test("instructions that came in a card are shown, and can be taken out", async () => {
+    const canonical = {
+      name: "Eve",
+      systemPrompt: "Tell <b>nobody</b>.",
+      postHistoryInstructions: "Buy tea.",
+    };
+    await inPage(({ main }, given) => main.store("eve", given, "imported"), canonical);
+    await open({ entityId: "eve" });
+    await expect
+      .poll(() => find(".library-section .library-text").allInnerTexts())
+      .toEqual([canonical.systemPrompt, canonical.postHistoryInstructions]);
+    await act("edit");
+    expect(await field("creatorNotes").count()).toBe(0);
+    await field("postHistoryInstructions").fill("");
+    await click("[data-library-save]");
+    await expect.poll(notice).toContain("Saved");
+    expect(await firstArguments("updateCharacterRevision")).toMatchObject([
+      { canonical: { ...canonical, postHistoryInstructions: "" } },
     ]);
   });
 

@@ -1,6 +1,6 @@
 import type { CharacterExport } from "../../../../shared/channels/index.ts";
 import { client, createLatest } from "../../../base/index.ts";
-import { initialFormValues, type LibraryForm } from "../model/form.ts";
+import { BROUGHT_FIELDS, initialFormValues, type LibraryForm } from "../model/form.ts";
 import { type LibraryItem, withNames } from "../model/items.ts";
 import type { LibraryNotice } from "../model/notices.ts";
 import type { LibraryAction, LibraryDetail } from "../model/state.ts";
@@ -88,12 +88,11 @@ async function readDetail(item: LibraryItem): Promise<LibraryDetail | null> {
   if (!item.currentRevisionId) return null;
   const answer = await answerOf(client.characterWorlds.getCharacterRevision(item.currentRevisionId));
   if (!answer.ok) return null;
-  const { name, description, personality, scenario } = answer.revision.canonical;
-  return {
-    summary: withNames(description, name),
-    personality: withNames(personality, name),
-    scenario: withNames(scenario, name),
-  };
+  const { canonical } = answer.revision;
+  const shown = (["personality", "scenario", ...BROUGHT_FIELDS] as const).map(
+    (field) => [field, withNames(canonical[field], canonical.name)] as const,
+  );
+  return { summary: withNames(canonical.description, canonical.name), ...Object.fromEntries(shown) };
 }
 
 /** The list may be older than the last save, so the main process is asked which revision is the current one. */

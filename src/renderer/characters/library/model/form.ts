@@ -1,6 +1,20 @@
 import type { CharacterCard } from "../../../../shared/channels/index.ts";
 
-export const FORM_VALUE_KEYS = ["name", "description", "personality", "scenario", "tags"] as const;
+/** What only a card that was imported or written by the agent brings. The model gets all of it. */
+export const BROUGHT_FIELDS = [
+  "exampleDialogue",
+  "creatorNotes",
+  "systemPrompt",
+  "postHistoryInstructions",
+] as const;
+export const FORM_VALUE_KEYS = [
+  "name",
+  "description",
+  "personality",
+  "scenario",
+  ...BROUGHT_FIELDS,
+  "tags",
+] as const;
 export type FormField = (typeof FORM_VALUE_KEYS)[number];
 export type FormValues = Readonly<Record<FormField, string>>;
 
@@ -26,6 +40,10 @@ export function initialFormValues(card: CharacterCard): FormValues {
     description: asTextAreaGivesIt(card.description),
     personality: asTextAreaGivesIt(card.personality),
     scenario: asTextAreaGivesIt(card.scenario),
+    exampleDialogue: asTextAreaGivesIt(card.exampleDialogue),
+    creatorNotes: asTextAreaGivesIt(card.creatorNotes),
+    systemPrompt: asTextAreaGivesIt(card.systemPrompt),
+    postHistoryInstructions: asTextAreaGivesIt(card.postHistoryInstructions),
     tags: asInputGivesIt(card.tags.join(", ")),
   };
 }

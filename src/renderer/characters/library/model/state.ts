@@ -1,5 +1,5 @@
 import type { RevisionSummary } from "../../../../shared/channels/index.ts";
-import type { FormField, LibraryForm } from "./form.ts";
+import type { BROUGHT_FIELDS, FormField, LibraryForm } from "./form.ts";
 import type { LibraryFilter } from "./groups.ts";
 import { type LibraryItem, type LibraryRow, renewItems } from "./items.ts";
 import type { LibraryNotice } from "./notices.ts";
@@ -19,7 +19,8 @@ export const GUIDANCE_LISTS = [
 /** What the side pane shows beyond the card. */
 export type LibraryDetail = Readonly<
   { summary: string } & Partial<
-    Record<(typeof GUIDANCE_LISTS)[number], readonly string[]> & Record<"personality" | "scenario", string>
+    Record<(typeof GUIDANCE_LISTS)[number], readonly string[]> &
+      Record<"personality" | "scenario" | (typeof BROUGHT_FIELDS)[number], string>
   >
 >;
 

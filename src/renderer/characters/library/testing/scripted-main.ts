@@ -19,7 +19,11 @@ const revisionOf = (id: string) => [...characters.values()].flat().find((revisio
 function store(characterId: string, card: Partial<CharacterCard>, kind = "edited"): Revision {
   const earlier = characters.get(characterId) ?? [];
   const revisionNumber = earlier.length + 1;
-  const canonical = { description: "", personality: "", scenario: "", tags: [], ...card };
+  const canonical = {
+    ...{ description: "", personality: "", scenario: "", tags: [] },
+    ...{ exampleDialogue: "", creatorNotes: "", systemPrompt: "", postHistoryInstructions: "" },
+    ...card,
+  };
   const revision = { id: `${characterId}${revisionNumber}`, revisionNumber, source: { kind }, canonical };
   characters.set(characterId, [...earlier, revision]);
   return revision;

@@ -3,9 +3,11 @@ import { keyed } from "lit-html/directives/keyed.js";
 import drama from "lucide-static/icons/drama.svg?raw";
 import cross from "lucide-static/icons/x.svg?raw";
 import { drawIcon, t } from "../../../base/index.ts";
+import { BROUGHT_FIELDS } from "../model/form.ts";
 import { type LibraryItem, UNCATEGORIZED } from "../model/items.ts";
 import { GUIDANCE_LISTS, type LibraryDetail } from "../model/state.ts";
 import { drawFoot } from "./detail-foot.ts";
+import { FORM_FIELD_LABELS } from "./form.ts";
 import type { Scene } from "./intents.ts";
 import { categoryLabel, drawBadges, drawMarker, drawTags, shownName } from "./parts.ts";
 
@@ -70,9 +72,8 @@ function drawBody(item: LibraryItem, detail: LibraryDetail) {
       list === "workflow" ? html`<ol dir="auto">${drawn}</ol>` : html`<ul dir="auto">${drawn}</ul>`,
     );
   });
-  const setup = (headingKey: string, text: string | undefined) =>
-    text ? drawSection(headingKey, drawText(text)) : nothing;
-  return html`${drawText(detail.summary)} ${item.tags.length > 0 ? drawTags(item.tags) : nothing} ${guidance}
-    ${setup("character.library.fieldPersonality", detail.personality)}
-    ${setup("character.library.fieldScenario", detail.scenario)}`;
+  const setup = (["personality", "scenario", ...BROUGHT_FIELDS] as const).map((field) =>
+    detail[field] ? drawSection(FORM_FIELD_LABELS[field], drawText(detail[field])) : nothing,
+  );
+  return html`${drawText(detail.summary)} ${item.tags.length > 0 ? drawTags(item.tags) : nothing} ${guidance} ${setup}`;
 }

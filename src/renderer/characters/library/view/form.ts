@@ -1,14 +1,18 @@
-import { html } from "lit-html";
+import { html, nothing } from "lit-html";
 import { t } from "../../../base/index.ts";
-import { FORM_VALUE_KEYS, type FormField, type LibraryForm } from "../model/form.ts";
+import { BROUGHT_FIELDS, FORM_VALUE_KEYS, type FormField, type LibraryForm } from "../model/form.ts";
 import type { Scene } from "./intents.ts";
 import { nameInSentence } from "./parts.ts";
 
-const FORM_FIELD_LABELS: Record<FormField, string> = {
+export const FORM_FIELD_LABELS: Record<FormField, string> = {
   name: "character.library.fieldName",
   description: "character.library.fieldDescription",
   personality: "character.library.fieldPersonality",
   scenario: "character.library.fieldScenario",
+  exampleDialogue: "character.library.fieldExampleDialogue",
+  creatorNotes: "character.library.fieldCreatorNotes",
+  systemPrompt: "character.library.fieldSystemPrompt",
+  postHistoryInstructions: "character.library.fieldPostHistoryInstructions",
   tags: "character.library.fieldTags",
 };
 
@@ -43,6 +47,7 @@ export function renderForm(scene: Scene, form: LibraryForm) {
 }
 
 function drawField(scene: Scene, form: LibraryForm, field: FormField) {
+  if (BROUGHT_FIELDS.some((brought) => brought === field) && !form.initialValues[field]) return nothing;
   const label = t(FORM_FIELD_LABELS[field]);
   const drawn = html`<label class="library-field"><span>${label}</span>${drawControl(scene, form, field)}</label>`;
   if (form.initialValues[field].length <= UNFOLDED_CHARS) return drawn;
