@@ -26,7 +26,8 @@ function createSpeaker(): HTMLElement {
 }
 
 /** The names of the official characters begin with the maker's, which no letter can tell apart. */
-function nameSpeaker(article: HTMLElement, { speaker }: LiveTurn): void {
+function nameSpeaker(article: HTMLElement, { speaker, phase }: LiveTurn): void {
+  if (speaker === undefined && phase === "starting") return;
   const name = speaker || "Tovix";
   const shown = article.querySelector(".assistant-turn-name");
   if (!shown || shown.textContent === name) return;

@@ -77,8 +77,8 @@ export interface LiveTurn extends TimelineTarget {
   usage: TokenUsage | null;
   taskRun: TaskRunSummary | null;
   memoryUsage: MemoryUsage | null;
-  /** The character that answers; null for the assistant itself. */
-  speaker: string | null;
+  /** The character that answers; null for the assistant itself, undefined until the turn has begun. */
+  speaker: string | null | undefined;
 }
 
 export function newLiveTurn(turnId: string, ts: number): LiveTurn {
@@ -111,7 +111,7 @@ export function newLiveTurn(turnId: string, ts: number): LiveTurn {
     usage: null,
     taskRun: null,
     memoryUsage: null,
-    speaker: null,
+    speaker: undefined,
   };
 }
 
