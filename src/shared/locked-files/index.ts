@@ -40,6 +40,16 @@ const OPENING = /^["'`„“”‘’«»「『(（[*_]+/u;
 const CLOSING_QUOTE = /["`“”»」』]/;
 const PUNCTUATION_AT_END = /[\p{P}*_`]$/u;
 
+/** Statements are often locked with a day of birth, in digits alone. */
+function digitsOfDay(word: string): string[] {
+  const [, day = "", month = "", year = ""] =
+    /(?<!\d)(\d{1,2})[./-](\d{1,2})[./-](\d{4}|\d\d)(?!\d)/.exec(word) ?? [];
+  if (!year) return [];
+  const [first, second] = [day, month].map((one) => one.padStart(2, "0"));
+  const short = year.slice(-2);
+  return [`${first}${second}${year}`, `${first}${second}${short}`, `${year}${second}${first}`];
+}
+
 /** What could be a password, from the last line on: each word, and what begins with it, since a password may have blanks. */
 export function passwordsIn(text: string): string[] {
   const found = new Set<string>();
@@ -56,7 +66,15 @@ export function passwordsIn(text: string): string[] {
       const named = word.slice(word.search(/[:=：]/) + 1);
       // Chinese has no blank before it.
       const ascii = word.match(/[!-~]+/g) ?? [];
-      for (const words of [word, named, ...ascii, start, start.split(CLOSING_QUOTE)[0] ?? ""]) add(words);
+      for (const words of [
+        word,
+        named,
+        ...ascii,
+        ...digitsOfDay(word),
+        start,
+        start.split(CLOSING_QUOTE)[0] ?? "",
+      ])
+        add(words);
       add(word.replace(OPENING, ""));
     }
   found.delete("");

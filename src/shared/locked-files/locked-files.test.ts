@@ -9,6 +9,8 @@ test.each([
   ["密码是abc123，谢谢", "abc123"],
   ["كلمة المرور هي سلام٧", "سلام٧"],
   ["Use `k!9(x)_`.", "k!9(x)_"],
+  ["Das Kennwort ist mein Geburtsdatum, der 14.3.1958", "14031958"],
+  ["It is my birthday, 14/03/58.", "140358"],
   [`Kennwort 0815\n${"word ".repeat(50)}`, "0815"],
 ])("%s", (text, password) => {
   expect(passwordsIn(text)).toContain(password);
