@@ -6,11 +6,12 @@ import { extensionOf, officeCommand, readJson, refusal, writeOutput } from "../o
 import { extensionOfDocument, OfficePackage, PACKAGE_EXTENSIONS, TEMPLATES } from "../office-package.ts";
 import { dropPreview } from "../package-links.ts";
 import { followHeaders } from "../sheets/table-headers.ts";
-import { watchFields } from "../word/changed-fields.ts";
+import { showsWords, watchFields } from "../word/changed-fields.ts";
 import { type ClauseNumbers, clauseNumbersIn } from "../word/clause-numbers.ts";
 import { isInFile, nameMarksAfter, watchMarks } from "../word/marks-in-text.ts";
 import { partNotes, putNotes } from "../word/new-notes.ts";
 import { dropUnmarkedNotes } from "../word/notes.ts";
+import { placesIn } from "../word/places.ts";
 import { watchReferences } from "../word/references.ts";
 import { placeOf, placesToCheck } from "./changed-places.ts";
 import {
@@ -218,13 +219,17 @@ export function replacePhrases(
     return changes.get(phrase) ?? phrase;
   };
   const moved = new Map<Element, string>();
+  const bookmarks = placesIn([...new Set(paragraphs.flatMap(({ ownerDocument }) => ownerDocument ?? []))]);
   const hasTabs = longestFirst.some((phrase) => phrase.includes("\t"));
-  // Those that may move come last, when it is known whether they do.
-  for (const paragraph of [...paragraphs.filter((one) => !moving.has(one)), ...moving.keys()]) {
+  const others = paragraphs.filter((one) => !moving.has(one));
+  const showing = new Set(others.filter((one) => one.nodeName === "w:p" && showsWords(one)));
+  // What shows the words of another comes behind that. Those that may move come last, when it is known whether they do.
+  for (const paragraph of [...others.filter((one) => !showing.has(one)), ...showing, ...moving.keys()]) {
     if (moved.has(paragraph)) continue;
     const isOfWord = paragraph.nodeName === "w:p";
     let [above, below]: [readonly string[], readonly string[]] = [[], []];
     const wordsFor = (match: RegExpMatchArray) => {
+      if (changes.get(match[0]) === match[0]) fields?.confirm(match);
       const parted = partLines(paragraph, match, replacementOf(match), clauses.has(paragraph));
       if (parted.above.length) above = parted.above;
       if (parted.below.length) below = parted.below;
@@ -232,8 +237,8 @@ export function replacePhrases(
     };
     const before = textOfParagraph(paragraph);
     if (isOfWord && hasTabs) openTabs(paragraph);
+    const fields = isOfWord ? watchFields(paragraph, bookmarks) : null;
     const marks = isDrawn(paragraph) ? null : tracking;
-    const fields = isOfWord ? watchFields(paragraph) : null;
     const beside = isOfWord ? watchMarks(paragraph, fields?.texts ?? [], unsure) : null;
     if (marks) trackInParagraph(paragraph, pattern, wordsFor, marks, beside?.changesOf);
     else replaceInParagraph(paragraph, pattern, wordsFor, beside?.changesOf);

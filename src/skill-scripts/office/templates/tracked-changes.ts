@@ -40,7 +40,11 @@ export function trackInParagraph(
     if (replacement === null) continue;
     for (const { at, removed, added, behind } of changesOf(match, replacement).toReversed()) {
       const into = behind && textBehind(behind, paragraph);
-      trackChange(paragraph, { at: match.index + at, length: removed.length, added, tracking, into });
+      const isInFront = at === 0 && !removed && match[0] !== "";
+      trackChange(paragraph, {
+        ...{ at: match.index + at, length: removed.length, isInFront },
+        ...{ added, tracking, into },
+      });
     }
   }
 }
@@ -62,13 +66,15 @@ export function markEnd(paragraph: Element, kind: "ins" | "del", tracking: Track
 interface Change {
   readonly at: number;
   readonly length: number;
+  /** Belongs to the words behind it, which may be those of a field or stand behind a tab. */
+  readonly isInFront: boolean;
   readonly added: string;
   readonly tracking: Tracking;
   /** An empty text for what is added. */
   readonly into: Element | undefined;
 }
 
-function trackChange(paragraph: Element, { at, length, added, tracking, into }: Change): void {
+function trackChange(paragraph: Element, { at, length, isInFront, added, tracking, into }: Change): void {
   let [offset, last]: [number, Element | undefined] = [0, undefined];
   const pieces = piecesAndBreaksOf(paragraph);
   const hidden: Element[] = [];
@@ -77,7 +83,8 @@ function trackChange(paragraph: Element, { at, length, added, tracking, into }: 
     const size = textOfPiece(piece).length;
     const [from, to] = [Math.max(0, at - offset), Math.min(size, at + length - offset)];
     offset += size;
-    const isOutside = from > to || (length > 0 && from === to) || (last && !length);
+    const isOfNext = isInFront && from === size && !formulaAround(pieces[index + 1]);
+    const isOutside = from > to || (length > 0 && from === to) || (last && !length) || isOfNext;
     if (into ? piece !== into : isOutside) continue;
     releaseControlsAround(piece);
     const formula = formulaAround(piece);

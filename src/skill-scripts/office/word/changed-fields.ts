@@ -15,7 +15,8 @@ import {
   type Tracking,
   takeOut,
 } from "../templates/tracked-changes.ts";
-import { type Field, fieldsIn, textOfField } from "./fields.ts";
+import { type Field, fieldsIn, startOf, textOfField } from "./fields.ts";
+import { type Places, placeNamedBy, textOfPlace } from "./places.ts";
 
 /** They go on showing what somebody wrote there. */
 const KEEPS_TEXT = /^\s*(?:HYPERLINK|FORM\w+)\b/i;
@@ -27,24 +28,45 @@ const runOf = (one: Element) => (one.localName === "fldSimple" ? one : (one.pare
 interface Watched {
   /** What the fields show. */
   readonly texts: readonly string[];
+  /** To be called for a phrase that is written anew as it is. */
+  confirm(phrase: RegExpMatchArray): void;
   /** To be called after the change. */
   release(tracking: Tracking | null): void;
 }
 
-/** To be called before the wording of a Word paragraph changes. */
-export function watchFields(paragraph: Element): Watched {
+/** Shows the words of a heading, and not its number. */
+export const showsWords = (paragraph: Element): boolean =>
+  fieldsIn(paragraph).some(({ instruction }) => /^\s*REF\s(?!.*\\[nrw])/is.test(instruction));
+
+/** To be called before the wording of a Word paragraph changes. `places` are those of the whole text. */
+export function watchFields(paragraph: Element, places: Places): Watched {
   const present = () =>
     fieldsIn(paragraph).filter(
       ({ instruction, code }) => !KEEPS_TEXT.test(instruction) && !code.some(isStruck),
     );
-  const before = new Map(present().map((field) => [field.mark, textOfField(field)]));
+  const fields = present();
+  const before = new Map(fields.map((field) => [field.mark, textOfField(field)]));
+  const placeOf = (field: Field) => places.get(placeNamedBy(field) ?? "");
+  const dead = fields
+    .filter((field) => placeNamedBy(field) && !placeOf(field) && textOfField(field))
+    .map((field) => ({ mark: field.mark, start: startOf(field)[1], length: textOfField(field).length }));
+  const confirmed = new Set<Element>();
   return {
     texts: [...before.values()].filter(Boolean),
+    confirm({ 0: phrase, index = 0 }) {
+      for (const { mark, start, length } of dead)
+        if (start < index + phrase.length && start + length > index) confirmed.add(mark);
+    },
     release(tracking) {
       if (tracking) bringBackCode(paragraph);
       for (const field of present()) {
         const was = before.get(field.mark);
-        if (!was || was === textOfField(field)) continue;
+        // Word would write an error over the words of one that leads nowhere.
+        if (confirmed.has(field.mark)) makeText(field);
+        if (!was || was === textOfField(field) || confirmed.has(field.mark)) continue;
+        const place = textOfField(field) ? placeOf(field) : null;
+        // A heading that has got the same words is shown as it is now.
+        if (place && textOfPlace(place) === textOfField(field)) continue;
         if (tracking) strike(withCode(field), was, tracking);
         else release(paragraph, field, was);
       }
@@ -67,7 +89,11 @@ function release(paragraph: Element, field: Field, was: string): void {
     if (start) setText(textBeside(runOf(mark), paragraph, false), text.slice(0, start));
     if (end < text.length) setText(textBeside(runOf(code.at(-1) ?? mark), paragraph, true), text.slice(end));
     for (const [index, piece] of pieces.entries()) setText(piece, index ? "" : was);
-  } else if (code.length) {
+  } else makeText(field);
+}
+
+function makeText({ mark, code }: Field): void {
+  if (code.length) {
     const runs = new Set(code.map(runOf));
     remove(...code);
     remove(...[...runs].filter((run) => childrenOf(run).every(({ localName }) => localName === "rPr")));

@@ -24,6 +24,8 @@ interface Contents {
   readonly mark: Element;
   /** By their headings. */
   readonly lines: ReadonlyMap<Element, Element>;
+  /** Further lines of a heading, as one has that somebody moved and another moved back. */
+  readonly doubles: readonly Element[];
   /** Headings whose lines somebody worded otherwise, or that were old before. */
   readonly others: ReadonlySet<Element>;
   /** What it lists a paragraph as: by its style, or in a list of tables for its number. Empty for one that it does not list. */
@@ -37,6 +39,8 @@ interface Contents {
 interface Count {
   readonly reading: Reading;
   readonly clauses: ClauseNumbers;
+  /** What has moved in tracked changes has its text of then there. */
+  readonly struckCopies?: ReadonlyMap<Element, Element>;
 }
 
 interface Change {
@@ -77,6 +81,7 @@ function contentsOf(
   counts: readonly Count[],
 ): Contents {
   const lines = new Map<Element, Element>();
+  const doubles: Element[] = [];
   const others = new Set<Element>();
   const was: string[] = [];
   const [, sequence] = LIST_OF_CAPTIONS.exec(instruction) ?? [];
@@ -88,6 +93,10 @@ function contentsOf(
     const shown = partsOfLine(line).map(textOf).join("\t");
     const called = counts.map((count) => textsOf(heading, count).join("\t"));
     if (!called.some(Boolean)) continue;
+    if (lines.has(heading)) {
+      doubles.push(line);
+      continue;
+    }
     lines.set(heading, line);
     const isSame = called.includes(shown);
     was.push(isSame ? shown : (called[0] ?? ""));
@@ -99,12 +108,12 @@ function contentsOf(
     if (model) remove(...edgesOf(model).flat());
     models.set(kind, model);
   }
-  return { mark, lines, others, kindOf, models, was: was.join("\n") };
+  return { mark, lines, doubles, others, kindOf, models, was: was.join("\n") };
 }
 
 function renew(
   text: Document,
-  { mark, lines, others, kindOf, models, was }: Contents,
+  { mark, lines, doubles, others, kindOf, models, was }: Contents,
   { paragraphs: before, clauses, tracking }: Change,
 ): boolean {
   const paragraphs = elementsIn(text, "p");
@@ -114,8 +123,9 @@ function renew(
     (one) => (lines.has(one) || isNew(one)) && !isStruckOut(one) && textOfParagraph(one).trim(),
   );
   const isThere = paragraphs.some((one) => one === nearest(mark, ["p"]));
-  if (!isThere || headings.map((one) => textsOf(one, count).join("\t")).join("\n") === was) return false;
-  const old = [...lines.values()];
+  const isRight = headings.map((one) => textsOf(one, count).join("\t")).join("\n") === was;
+  if (!isThere || (isRight && !doubles.length)) return false;
+  const old = [...lines.values(), ...doubles];
   const around = old[0]?.parentNode;
   const former = [...lines.keys()];
   const isAsBefore = headings.length === lines.size && headings.every((one, index) => one === former[index]);
@@ -147,6 +157,7 @@ function renew(
   const closing = end.length ? present().at(-1) : null;
   for (const [heading, line] of lines)
     if (!headings.includes(heading)) takeOutLine(line, tracking, line === closing);
+  for (const line of doubles) takeOutLine(line, tracking, line === closing);
   const left = present();
   const [first] = left;
   const behindFormat = first && (childOf(first, "pPr")?.nextSibling ?? first.firstChild);
@@ -181,9 +192,9 @@ const textOf = (pieces: readonly Element[]) =>
 /** Without the page. */
 const partsOfLine = (line: Element) => partsOf(line).slice(0, -1);
 
-const textsOf = (heading: Element, { clauses, reading }: Count): string[] => [
+const textsOf = (heading: Element, { clauses, reading, struckCopies }: Count): string[] => [
   ...[clauses.get(heading)?.label.trim() ?? ""].filter(Boolean),
-  ...partsOf(heading, reading).map(textOf),
+  ...partsOf(struckCopies?.get(heading) ?? heading, reading).map(textOf),
 ];
 
 function writeLine(line: Element, texts: readonly string[], tracking: Tracking | null): void {

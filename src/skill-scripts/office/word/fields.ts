@@ -61,15 +61,32 @@ export function fieldsIn(part: Document | Element): Field[] {
 }
 
 /** Where the field's text begins in that of its paragraph. */
-function startOf({ pieces: [first] }: Pick<Field, "pieces">): [paragraph: Element | null, start: number] {
+export function startOf({
+  pieces: [first],
+}: Pick<Field, "pieces">): [paragraph: Element | null, start: number] {
   const paragraph = first ? nearest(first, PARAGRAPH_NAMES) : null;
   const pieces = paragraph ? piecesAndBreaksOf(paragraph) : [];
   const before = pieces.slice(0, first ? pieces.indexOf(first) : 0);
   return [paragraph, before.map(textOfPiece).join("").length];
 }
 
+/** Where a field stands that shows nothing. */
+function startOfMark(mark: Element): [paragraph: Element | null, start: number] {
+  const paragraph = nearest(mark, PARAGRAPH_NAMES);
+  const all = paragraph ? elementsIn(paragraph, "*") : [];
+  const before = paragraph ? piecesAndBreaksOf(paragraph) : [];
+  const place = all.indexOf(mark);
+  return [
+    paragraph,
+    before
+      .filter((piece) => all.indexOf(piece) < place)
+      .map(textOfPiece)
+      .join("").length,
+  ];
+}
+
 export function placeOfField(field: Field): string {
-  const [paragraph, start] = startOf(field);
+  const [paragraph, start] = field.pieces.length ? startOf(field) : startOfMark(field.mark);
   const text = paragraph ? piecesAndBreaksOf(paragraph).map(textOfPiece).join("") : "";
   return placeOf(text, start, start + textOfField(field).length);
 }

@@ -3,6 +3,7 @@ import path from "node:path";
 import JSZip from "jszip";
 import { expect, test } from "vitest";
 import { runCommand, scratchFolder } from "../../base/testing/index.ts";
+import { convertDocument } from "../convert-document.ts";
 import { replaceText } from "../templates/replace-text.ts";
 
 const run = (content: string) => `<w:r>${content}</w:r>`;
@@ -44,13 +45,13 @@ async function sampleContract(added = ""): Promise<Uint8Array> {
     paragraph("Heading1", heading(2)),
     paragraph("Clause", words("One year.")),
   ];
-  const styles = ["Heading1", "Clause"].map(
+  const styles = ["Heading1", "Clause", "Item"].map(
     (id, level) =>
       `<w:style w:type="paragraph" w:styleId="${id}"><w:pPr><w:numPr><w:ilvl w:val="${level}"/><w:numId w:val="1"/></w:numPr></w:pPr></w:style>`,
   );
-  const levels = ["§ %1", "(%2)"].map(
+  const levels = ["§ %1", "(%2)", "%3)"].map(
     (text, level) =>
-      `<w:lvl w:ilvl="${level}"><w:numFmt w:val="decimal"/><w:lvlText w:val="${text}"/></w:lvl>`,
+      `<w:lvl w:ilvl="${level}"><w:numFmt w:val="${level < 2 ? "decimal" : "lowerLetter"}"/><w:lvlText w:val="${text}"/></w:lvl>`,
   );
   const lists = `<w:abstractNum w:abstractNumId="0">${levels.join("")}</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num>`;
   return new JSZip()
@@ -68,9 +69,11 @@ async function desk(contract = () => sampleContract()) {
   const xmlOf = async (name: string) =>
     (await (await JSZip.loadAsync(readFileSync(at(name)))).file("word/document.xml")?.async("string")) ?? "";
   return {
-    /** The clause with a reference, whose fields stand in braces. */
-    async fields(name: string) {
-      const clause = /<w:p>(?:(?!<w:p>).)*More work.*?<\/w:p>/s.exec(await xmlOf(name))?.[0] ?? "";
+    at,
+    /** The clause with these words, whose fields stand in braces. */
+    async fields(name: string, words = "More work") {
+      const clauses = (await xmlOf(name)).match(/<w:p>.*?<\/w:p>/gs) ?? [];
+      const clause = clauses.find((one) => one.includes(words)) ?? "";
       return clause
         .replace(/<w:fldChar w:fldCharType="begin"\/>/g, "{")
         .replace(/<w:fldChar w:fldCharType="end"\/>/g, "}")
@@ -204,6 +207,111 @@ test("a final text has what the other side added in its table of contents, and n
   // What was put right before is not named again.
   await change("a.docx c.docx --track Ann", { "under § 3": "under § 4" });
   expect(await change("c.docx d.docx --final", {})).not.toHaveProperty("referencesToCheck");
+});
+
+test("a final text leads to the article that the other side has moved, wherever its bookmark stayed", async () => {
+  const marked = (kind: string, one: string) =>
+    one
+      .replace("</w:pPr>", `<w:rPr><w:${kind} w:id="90" w:author="Bo"/></w:rPr></w:pPr>`)
+      .replace(/<w:r>.*<\/w:r>/s, (runs) => `<w:${kind} w:id="91" w:author="Bo">${runs}</w:${kind}>`);
+  const bookmark = /<w:bookmark\w+ [^>]*>/g;
+  for (const placeless of ["ins", "del"]) {
+    const contract = await JSZip.loadAsync(
+      await sampleContract(paragraph("Clause", words("It ends under ") + field("REF _Toc2 \\r", "§ 3"))),
+    );
+    const xml = (await contract.file("word/document.xml")?.async("string")) ?? "";
+    const [term = ""] = /<w:p>(?:(?!<w:p>).)*w:name="_Toc2".*?<\/w:p>/s.exec(xml) ?? [];
+    const [added = "", struck = ""] = ["ins", "del"].map((kind) =>
+      marked(kind, kind === placeless ? term.replace(bookmark, "") : term),
+    );
+    const fees = /<w:p>(?:(?!<w:p>).)*w:name="_Toc1"/s;
+    const moved = xml
+      .replace(term, struck.replace(/<(\/?)w:t\b/g, "<$1w:delText"))
+      .replace(fees, (next) => added + next);
+    const { change, lines } = await desk(() =>
+      contract.file("word/document.xml", moved).generateAsync({ type: "uint8array" }),
+    );
+    expect(await change("a.docx b.docx --final", {})).not.toHaveProperty("referencesToCheck");
+    const shown = await lines("b.docx");
+    expect(shown.filter((line) => line.includes("\t"))).toEqual([
+      "§ 1\tScope\t1",
+      "§ 2\tTerm\t1",
+      "§ 3\tFees\t1",
+    ]);
+    expect(shown).toEqual(
+      expect.arrayContaining(["It ends under § 2", "More work is paid under § 3 para. 2."]),
+    );
+  }
+});
+
+test.skipIf(process.platform === "win32")(
+  "a reference that leads nowhere is named in a final text and a PDF, until somebody writes its words anew",
+  async () => {
+    const { at, change, fields } = await desk(() =>
+      sampleContract(
+        paragraph("Clause", words("It ends under ") + field("REF gone \\r", "§ 9") + words(".")),
+      ),
+    );
+    const dead = { "under [§ 9].": expect.stringContaining("Reference source not found") };
+    writeFileSync(at("soffice"), '#!/bin/sh\nmkdir -p "$6" && cp "$7" "$6/document.pdf"', { mode: 0o755 });
+    const env = { ...process.env, TOVIX_LIBREOFFICE_PROGRAM: at("") };
+    const toPdf = async (name: string) =>
+      JSON.parse((await runCommand(convertDocument, { cwd: at(""), args: [name, "o.pdf"], env })).stdout);
+    expect((await toPdf("a.docx")).referencesToCheck).toEqual(dead);
+    expect((await change("a.docx b.docx --final", {})).referencesToCheck).toEqual(dead);
+    for (const option of ["", " --track Ann"]) {
+      await change(`b.docx c.docx${option}`, { "§ 9": "§ 9" });
+      expect(await toPdf("c.docx")).not.toHaveProperty("referencesToCheck");
+      expect(await fields("c.docx", "It ends")).toBe("It ends under § 9.");
+    }
+  },
+);
+
+test("a reference that shows the words of a heading follows them", async () => {
+  const { change, lines, fields } = await desk(() =>
+    sampleContract(paragraph("Clause", words("See ") + field("REF _Toc2 \\h", "Term") + words("."))),
+  );
+  for (const name of ["Term and end", "First Term"])
+    for (const option of ["", " --track Ann"]) {
+      await change(`a.docx b.docx${option}`, { Term: name });
+      await change("b.docx c.docx --final", {});
+      expect(await lines("c.docx")).toEqual(expect.arrayContaining([`§ 3\t${name}\t1`, name]));
+      // Word would show what stands beside the field a second time.
+      expect(await fields("c.docx", "See ")).toBe(`See {${name}}.`);
+    }
+});
+
+test("typed references are named that lead elsewhere now, and no other numbers and letters", async () => {
+  const clauses = [
+    ...[
+      paragraph("Clause", words("We clear")),
+      paragraph("Item", words("snow,")),
+      paragraph("Item", words("ice.")),
+    ],
+    ...[
+      "As para. 1 says, from 1. May on.",
+      "See § 1 para. 2 lit. a or b from day one.",
+      "It is § 7 para. 2 Satz 1.",
+    ].map((text) => paragraph("Clause", words(text))),
+  ];
+  const { change } = await desk(() => sampleContract(clauses.join("")));
+  const moving = "As para. 1 says, from 1. May on.";
+  const there = { [moving]: "", "One year.": `One year.\n${moving}` };
+  const back = { [moving]: "", "ice.": `ice.\n${moving}` };
+  for (const option of ["", " --track Ann"]) {
+    const toCheck = async (line: string, changes: Record<string, string>) =>
+      (await change(`${line}${option}`, changes)).referencesToCheck;
+    expect(await toCheck("a.docx b.docx", { "snow,": "" })).toEqual({
+      "para. 2 lit. [a] or": "taken out",
+      "para. 2 lit. a or [b] from": "a)",
+    });
+    expect(await toCheck("a.docx b.docx", { Scope: "Scope\nHello." })).toEqual({
+      "para. [1] says,": "(2)",
+      "§ 1 para. [2] lit.": "(3)",
+    });
+    expect(await toCheck("a.docx b.docx", there)).toEqual({ "para. [1] says,": "§ 1 (1)" });
+    if (option) expect(await toCheck("b.docx b.docx", back)).toBeUndefined();
+  }
 });
 
 test.each<{ after: string; changes: Record<string, string>; referencesToCheck?: Record<string, string> }>([

@@ -25,8 +25,16 @@ import {
 } from "./clause-numbers.ts";
 import { CONTENTS_TO_RENEW, watchContents } from "./contents.ts";
 import { type Field, fieldsIn, placeOfField, textOfField, writeField } from "./fields.ts";
+import { deadReferences, keepPlacesOfMoved, movedCopies } from "./places.ts";
 import { countedOn, typedClausesIn } from "./typed-clauses.ts";
-import { ADDED, type CountedText, type Line, OF_FIELD, typedReferences } from "./typed-references.ts";
+import {
+  ADDED,
+  type CountedText,
+  isAdded,
+  type Line,
+  OF_FIELD,
+  typedReferences,
+} from "./typed-references.ts";
 
 const MAX_LISTED = 30;
 const TAKEN_OUT = "taken out";
@@ -45,7 +53,9 @@ interface Target {
 
 interface Count {
   readonly reading: Reading;
+  /** A clause that somebody has moved in tracked changes has the number of its struck copy, if that is counted. */
   readonly clauses: ClauseNumbers;
+  readonly struckCopies: ReadonlyMap<Element, Element>;
   readonly notes: readonly Element[];
 }
 
@@ -54,6 +64,8 @@ interface State extends CountedText {
   /** What each field shows, by its first element. */
   readonly shown: ReadonlyMap<Element, string>;
   readonly targets: ReadonlyMap<string, Target>;
+  /** The copy that stays of what has moved in tracked changes, by the one that is struck out. */
+  readonly copies: ReadonlyMap<Element, Element>;
   /** With all changes accepted. */
   readonly counted: Count;
   /** What a reference shows may also have been counted before somebody's changes, or with all that lies there. */
@@ -65,20 +77,30 @@ async function stateOf(file: OfficePackage): Promise<State> {
   const parts = await textPartsOf(file);
   const fields = parts.flatMap(fieldsIn);
   const isMarked = ["ins", "del", "moveFrom", "moveTo"].some((name) => elementsIn(text, name).length > 0);
-  const countIn = async (reading: Reading) => ({
-    reading,
-    clauses: await clauseNumbersIn(file, reading),
-    notes: notesIn(text, reading),
-  });
+  const copies = isMarked ? movedCopies(text) : new Map<Element, Element>();
+  const countIn = async (reading: Reading) => {
+    const isBefore = reading === "all rejected";
+    const clauses = [...(await clauseNumbersIn(file, reading))];
+    return {
+      reading,
+      clauses: new Map(
+        clauses.map(([one, number]) => [(isBefore && copies.get(one)) || one, number] as const),
+      ),
+      struckCopies: new Map(isBefore ? [...copies].map(([struck, copy]) => [copy, struck] as const) : []),
+      notes: notesIn(text, reading),
+    };
+  };
   const counted = await countIn("all accepted");
   const others = isMarked ? [await countIn("all rejected"), await countIn("as it lies there")] : [];
   return {
     fields,
     shown: new Map(fields.map((field) => [field.mark, textOfField(field)])),
     targets: targetsIn(text),
+    copies,
     clauses: counted.clauses,
     counted,
     counts: [counted, ...others],
+    rejected: others[0]?.clauses,
     texts: linesOf(parts, fields),
   };
 }
@@ -184,6 +206,7 @@ export async function watchReferences(
   (tracking?: Tracking | null) => Promise<{ referencesToCheck?: Record<string, string>; note?: string }>
 > {
   if (!file.has(MAIN)) return async () => ({});
+  if (final) await keepPlacesOfMoved(file);
   const before = await stateOf(file);
   const typedClauses = typedClausesIn(await file.part(MAIN), before.clauses);
   const renewCaptions = await watchCaptions(file);
@@ -211,9 +234,8 @@ export async function watchReferences(
     const typedNow = typedClausesIn(await file.part(MAIN), after.clauses);
     const { was, now: counted, typed } = captions;
     const words = [...was.values(), ...shortened(was).values()].map(({ label }) => wordsBefore(label));
-    const isOfClause = ({ typed: text }: Line, place: number) =>
-      !words.some((one) => one && wordsBefore(text.slice(0, place + 1)).endsWith(one));
-    const isAdded = ({ added }: Line, place: number) => added[place] === ADDED;
+    const isOfClause = ({ typed: text }: Line, _: number, end: number) =>
+      !words.some((one) => one && wordsBefore(text.slice(0, end)).endsWith(one));
     for (const [place, now] of [
       ...(first
         ? [
@@ -239,6 +261,9 @@ export async function watchReferences(
       ]),
     ])
       toCheck.set(place, now || TAKEN_OUT);
+    // Whoever gets the final text sees them.
+    for (const [place, now] of Object.entries(final ? await deadReferences(file) : {}))
+      if (!toCheck.has(place)) toCheck.set(place, now);
     const listed = [...toCheck].slice(0, MAX_LISTED);
     if (toCheck.size > listed.length) listed.push(["…", `${toCheck.size - listed.length} more`]);
     const isOld = renewContents(after.clauses, tracking);
@@ -256,7 +281,9 @@ const wordsBefore = (number: string) => number.replace(/[\s\p{N}.–-]+$/u, "").
 /** Null where the reference shows what it should, or what became of it is none of this change's doing. */
 function changeOf(field: Field, before: State, after: State): { text: string; isCertain: boolean } | null {
   const [, kind = "", name = ""] = REFERENCE.exec(field.instruction) ?? [];
-  const [was, now] = [before, after].map(({ targets }) => targets.get(name.toLowerCase()));
+  const [was, target] = [before, after].map(({ targets }) => targets.get(name.toLowerCase()));
+  const copy = target && !target.note && after.copies.get(target.paragraph);
+  const now = copy ? { paragraph: copy, isGone: false } : target;
   const [old, shown] = [before.shown.get(field.mark), oneSpaced(textOfField(field))];
   const isGone = (target: Target | undefined) =>
     kind.toUpperCase() === "NOTEREF" ? !target?.note || target.isNoteGone : !target || target.isGone;

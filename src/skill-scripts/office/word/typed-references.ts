@@ -14,9 +14,15 @@ export interface Line {
 export interface CountedText {
   readonly clauses: ClauseNumbers;
   readonly texts: ReadonlyMap<Element, Line>;
+  /** The clauses without the tracked changes that wait there. */
+  readonly rejected?: ClauseNumbers | undefined;
 }
 
 export const ADDED = "+";
+
+/** Whoever has changed one number of "§§ 4 and 7" has looked at both. */
+export const isAdded = ({ added }: Line, start: number, end: number): boolean =>
+  added.slice(start, end).includes(ADDED);
 
 /** Takes the place of each letter of a field. */
 export const OF_FIELD = "…";
@@ -33,7 +39,7 @@ const MOST_BETWEEN = 20;
 export function typedReferences(
   before: CountedText,
   after: CountedText,
-  isMeant: (line: Line, place: number) => boolean = () => true,
+  isMeant: (line: Line, start: number, end: number) => boolean = () => true,
 ): [place: string, now: string][] {
   const [likely, others]: [string, string][][] = [[], []];
   const withNumber = new Map<string, Element[]>();
@@ -45,37 +51,63 @@ export function typedReferences(
     }
   const labels = new Set<string>();
   const [articlesBefore, articles] = [articlesOf(before.clauses), articlesOf(after.clauses)];
-  for (const [moved, { label, path }] of before.clauses) {
-    const clause = after.texts.has(moved) ? after.clauses.get(moved) : undefined;
-    const isElsewhere = clause !== undefined && articlesBefore.get(moved) !== articles.get(moved);
-    const now = (isElsewhere ? clause.path.join(" ") : clause?.label) ?? "";
+  const isElsewhere = (one: Element) =>
+    after.clauses.has(one) && articlesBefore.has(one) && articlesBefore.get(one) !== articles.get(one);
+  const movedAway = new Set([...before.clauses.keys()].filter(isElsewhere));
+  const articlesRejected = articlesOf(before.rejected ?? new Map());
+  const isBack = (one: Element) =>
+    movedAway.has(one) && articlesRejected.has(one) && articlesRejected.get(one) === articles.get(one);
+  const meantRejected = new Map([...(after.rejected ?? [])].map(([one, { path }]) => [path.join("\n"), one]));
+  const usage = usageIn(before.texts.values());
+  for (const [meant, { label, path }] of before.clauses) {
+    const clause = after.texts.has(meant) ? after.clauses.get(meant) : undefined;
+    const whole = clause?.path.join(" ") ?? "";
+    const now = (movedAway.has(meant) ? whole : clause?.label) ?? "";
     const article = path.slice(0, -1);
     const key = [...article, label].join("\n");
-    const pattern = path.length > 0 && now !== label && !labels.has(key) ? patternOf(label) : null;
+    const isSame = now === label;
+    // What was written before somebody's tracked changes may have been right then, and be so again.
+    const rejected = meantRejected.get(key);
+    const isRightAgain =
+      rejected !== undefined && rejected !== meant && after.clauses.get(rejected)?.path.join("\n") === key;
+    const isSought = path.length > 0 && !(isSame && !(article.length && movedAway.size)) && !labels.has(key);
+    const pattern = isSought ? patternOf(label, usage) : null;
     labels.add(key);
     if (!pattern) continue;
     const number = numbersIn(label).at(-1);
     for (const paragraph of number ? (withNumber.get(number) ?? []) : before.texts.keys()) {
+      if (isSame && !movedAway.has(paragraph)) continue;
       const line = before.texts.get(paragraph) ?? NO_LINE;
       const { typed: text, shown } = line;
       const own = before.clauses.get(paragraph)?.path ?? [];
       for (const { 0: words, index } of text.matchAll(pattern)) {
-        if (!isMeant(line, index + words.length - 1)) continue;
-        const isNamed = isOf(article, shown.slice(Math.max(0, index - LONGEST), index), own);
+        const range = [index, index + words.length] as const;
+        if (!isMeant(line, ...range) || (isRightAgain && !isAdded(line, ...range))) continue;
+        const lead = shown.slice(Math.max(0, index - LONGEST), index);
+        const of = articleMeant(article, LETTER.test(words) ? lead.replace(BEHIND_NUMBER, "") : lead, own);
+        const isNumber = /^\p{N}+$/u.test(words);
+        if (!of || (of === "own" && isNumber && !usage.isSign(lead, text.slice(index + words.length))))
+          continue;
+        // No clause names itself, and one that is back where it stood means what it meant there.
+        if (of === "own" && (meant === paragraph || isBack(paragraph))) continue;
+        // "Under paragraph 1" goes along with its own paragraph, and would mean another one there.
+        const isLeft =
+          of === "own" && movedAway.has(paragraph) && articles.get(meant) !== articles.get(paragraph);
+        if (isSame && !isLeft) continue;
         const present = after.texts.get(paragraph) ?? NO_LINE;
         // The same words may stand there twice.
-        const [whole, same] = [0, index - WORDS_BEFORE].map((from) =>
+        const [all, same] = [0, index - WORDS_BEFORE].map((from) =>
           text.slice(Math.max(0, from), index + words.length),
         ) as [string, string];
-        const end = isNamed && (endOfSame(whole, present.typed) || endOfSame(same, present.typed));
+        const end = endOfSame(all, present.typed) || endOfSame(same, present.typed);
         if (!end) continue;
         const start = end - words.length;
-        const lead = article.length ? present.shown.slice(Math.max(0, start - LONGEST), start) : "";
-        const [named] = ARTICLE.exec(lead) ?? [];
+        const leadNow = article.length ? present.shown.slice(Math.max(0, start - LONGEST), start) : "";
+        const [named] = ARTICLE.exec(leadNow) ?? [];
         const place = placeOf(present.shown, start, end);
-        (/^\p{N}+$/u.test(words) ? others : likely)?.push([
+        (isNumber ? others : likely)?.push([
           named ? named + place.slice(place.indexOf("[")) : place,
-          now.replace(/\.+$/, ""),
+          (isLeft ? whole : now).replace(/\.+$/, ""),
         ]);
       }
     }
@@ -87,14 +119,19 @@ const LONGEST = 60;
 /** "§ 3 Abs. " before the number of a clause. */
 const ARTICLE = new RegExp(String.raw`\S*\s?\p{N}+\P{N}{0,${MOST_BETWEEN}}$`, "u");
 
-const AND = /^\p{Pe}?(?:\s*[,;–-]|(?=\s+\p{L}))\s*(?:\p{L}{1,4}\s+)?\p{Ps}?$/u;
+/** A short word is written small: "2 Satz 1" names a sentence. */
+const AND = /^\p{Pe}?(?:\s*[,;–-]|(?=\s+\p{L}))\s*(?:[\p{Ll}\p{Lo}]{1,4}\s+)?\p{Ps}?$/u;
 const NEXT_SENTENCE = /^\p{Pe}?\p{STerm}\s/u;
 const MORE_WORDS = /\p{L}\P{L}*\s\P{L}*\p{L}/u;
 
 /** Whether a number behind these words is one of this article: of that which they name, as "§ 5 Abs.", or else of its `own`. */
-function isOf(article: readonly string[], words: string, own: readonly string[]): boolean {
+function articleMeant(
+  article: readonly string[],
+  words: string,
+  own: readonly string[],
+): "named" | "own" | null {
   const last = article.at(-1);
-  if (last === undefined) return true;
+  if (last === undefined) return "named";
   const [, sign = "", number] = LABEL.exec(last) ?? [];
   let end = words.length;
   for (const { 0: named, index } of [...words.matchAll(NUMBER)].reverse()) {
@@ -105,10 +142,48 @@ function isOf(article: readonly string[], words: string, own: readonly string[])
     if (between.length > MOST_BETWEEN || NEXT_SENTENCE.test(between)) break;
     // "Abs. 1 und 2" is of one article.
     if (!isSigned && AND.test(between)) continue;
-    if (!isSigned && MORE_WORDS.test(between)) break;
-    return named === number && isOf(article.slice(0, -1), before, own);
+    if (MORE_WORDS.test(between)) break;
+    return named === number && articleMeant(article.slice(0, -1), before, own) ? "named" : null;
   }
-  return article.every((one, level) => own[level] === one);
+  return article.every((one, level) => own[level] === one) ? "own" : null;
+}
+
+interface Usage {
+  /** Whether the last word before a number may say that this is a clause, as "paragraph" does, and "for" does not. */
+  isSign(before: string, behind: string): boolean;
+  /** As "a" is in English. */
+  isWord(letter: string): boolean;
+}
+
+const LONE_LETTER = /^\p{L}$/u;
+
+/** What a text itself tells of its words, in any language. */
+function usageIn(lines: Iterable<Line>): Usage {
+  const followers = new Map<string, { numbers: number; words: number }>();
+  const beforeLetters = new Map<string, Set<string>>();
+  for (const { typed } of lines) {
+    const words = typed.split(/\s+/).map((word) => word.replace(/^\p{P}+(?!$)|[.,;:]$/gu, ""));
+    for (const [index, word] of words.entries()) {
+      const [next = "", sign] = [words[index + 1], word.toLowerCase()];
+      const known = followers.get(sign) ?? { numbers: 0, words: 0 };
+      followers.set(sign, known);
+      if (/^[\p{N}…]/u.test(next)) known.numbers += 1;
+      else if (/^\p{L}{2}/u.test(next)) known.words += 1;
+      // "b and c" tells nothing.
+      else if (LONE_LETTER.test(next) && !/^(?:\p{L}\p{Pe}?$|[\p{N}…])/u.test(words[index - 1] ?? ""))
+        beforeLetters.set(next, (beforeLetters.get(next) ?? new Set()).add(sign));
+    }
+  }
+  return {
+    isSign(before, behind) {
+      const [, last = ""] = /(\p{L}+)\P{L}*$/u.exec(before) ?? [];
+      const { numbers, words } = followers.get(last.toLowerCase()) ?? { numbers: 1, words: 0 };
+      // "On 1. May" may be a day, or the end of a sentence.
+      return words <= (/^\.\s+\p{L}/u.test(behind) ? 0 : 2 * numbers);
+    },
+    isWord: (letter) =>
+      [...(beforeLetters.get(letter) ?? [])].filter((sign) => followers.get(sign)?.words).length > 1,
+  };
 }
 
 const FIELDS = new RegExp(`${OF_FIELD}+`);
@@ -132,17 +207,36 @@ const numbersIn = (text = ""): string[] => text.match(/\p{N}+/gu) ?? [];
 /** Not the start of a longer number, as "§ 5" is of "§ 5a" and "§ 5.1". */
 const END = String.raw`(?!\p{N}|[.,:]\p{N}|[a-z](?!\p{L}))`;
 /** "§§ 2 and 3" and "Tables 2 and 3" name 3 as well. */
-const OTHERS = String.raw`(?:\p{L}{0,2}|\p{P})\s*(?:[\p{N}.]+(?:\s*[,;–-]\s*|\s+(?:\p{L}{1,4}\s+)?)){0,4}`;
+const OTHERS = String.raw`(?:\p{L}{0,2}|\p{P})\s*(?:[\p{N}.]+(?:\s*[,;–-]\s*|\s+(?:[\p{Ll}\p{Lo}]{1,4}\s+)?)){0,4}`;
 
-/** Null for a letter alone, which is a word elsewhere. */
-function patternOf(label: string): RegExp | null {
+const LETTER = /^\p{L}$/u;
+const BEHIND_NUMBER = /(?<=\p{N})\P{N}*$/u;
+/** "§ 2 Abs. 1 lit. a und c": what may stand between the number and the letter. */
+const LETTERS_BEFORE = String.raw`[\p{N}${OF_FIELD}]\p{Pe}?,?\s+(?:\p{L}+\.?\s+)?(?:\p{L}\p{Pe}?(?:\s*[,;–-]\s*|\s+\p{L}{1,4}\s+)){0,4}`;
+
+/** Any case, where the rest of a pattern minds it. */
+const inAnyCase = (text: string) =>
+  [...text]
+    .map((one) => (/\p{L}/u.test(one) ? `[${one.toLowerCase()}${one.toUpperCase()}]` : escapeRegExp(one)))
+    .join("");
+
+/** A letter without its bracket is a word elsewhere, so the number of its clause has to stand right before it. */
+function patternOf(label: string, usage: Usage): RegExp | null {
   const text = label.replace(/\.+$/, "");
   const [, sign = "", number = ""] = /^[\s\p{Ps}]*(.*?)(\p{N}[\p{N}.]*)\p{Pe}*$/su.exec(text) ?? [];
   const written = escapeRegExp(number);
   // Chinese has no blanks around it.
-  if (!number)
-    return text.length > 1 ? new RegExp(`(?<![A-Za-z])${escapeRegExp(text)}(?![A-Za-z0-9])`, "gu") : null;
-  if (sign.trim()) return new RegExp(`${escapeRegExp(sign.trim())}${OTHERS}${written}${END}`, "giu");
+  if (!number) {
+    const [letter] = /^\p{P}*(\p{L})\p{P}*$/u.exec(text)?.slice(1) ?? [];
+    const alone =
+      letter && !usage.isWord(letter)
+        ? [String.raw`(?<!\p{L})${letter}(?![\p{L}\p{N}\p{Pe}])(?<=${LETTERS_BEFORE}${letter})`]
+        : [];
+    const marked = text.length > 1 ? [`(?<![A-Za-z])${escapeRegExp(text)}(?![A-Za-z0-9])`] : [];
+    const all = [...marked, ...alone];
+    return all.length ? new RegExp(all.join("|"), "gu") : null;
+  }
+  if (sign.trim()) return new RegExp(`${inAnyCase(sign.trim())}${OTHERS}${written}${END}`, "gu");
   return number.includes(".")
     ? new RegExp(String.raw`(?<![\p{N}.,])${written}${END}`, "gu")
     : new RegExp(String.raw`(?<=\p{L}[.)]?\s\(?)${written}${END}`, "gu");

@@ -1,0 +1,115 @@
+/* Bookmarks: the places in a Word text that its references lead to. */
+import type { Document, Element } from "@xmldom/xmldom";
+import { elementsIn, type OfficePackage } from "../office-package.ts";
+import { childOf, nearest, textPartsOf } from "../templates/paragraphs.ts";
+import { GONE, isThere, MAIN, textIn } from "./clause-numbers.ts";
+import { type Field, fieldsIn, placeOfField } from "./fields.ts";
+
+/** Their first marks, by their names. */
+export type Places = ReadonlyMap<string, Element>;
+
+const REFERENCE = /^\s*(?:REF|NOTEREF|PAGEREF)\s+"?([^\s"\\]+)/i;
+/** A field that gives a name to a text of its own. */
+const SET = /^\s*SET\s+"?([^\s"\\]+)/i;
+const CONTENTS = /^\s*TOC\s/i;
+
+const LEADS_NOWHERE =
+  'leads nowhere, and Word and a PDF show "Error: Reference source not found" there: replace its words by the right ones, or by themselves';
+
+export function placesIn(parts: readonly Document[]): Places {
+  const places = new Map<string, Element>();
+  for (const part of parts) {
+    const ends = new Set(elementsIn(part, "bookmarkEnd").map((mark) => mark.getAttribute("w:id")));
+    for (const mark of elementsIn(part, "bookmarkStart"))
+      if (ends.has(mark.getAttribute("w:id")))
+        places.set((mark.getAttribute("w:name") ?? "").toLowerCase(), mark);
+  }
+  return places;
+}
+
+/** Undefined for a field that is no reference. */
+export const placeNamedBy = ({ instruction }: Pick<Field, "instruction">): string | undefined =>
+  REFERENCE.exec(instruction)?.[1]?.toLowerCase();
+
+/** The text between the marks of a place, once all tracked changes are accepted. */
+export function textOfPlace(start: Element): string {
+  const all = start.ownerDocument ? elementsIn(start.ownerDocument, "*") : [];
+  const from = all.indexOf(start);
+  const end = all.findIndex(
+    (one, index) =>
+      index > from &&
+      one.localName === "bookmarkEnd" &&
+      one.getAttribute("w:id") === start.getAttribute("w:id"),
+  );
+  return all
+    .slice(from, Math.max(from, end))
+    .filter((one) => one.localName === "t" && isThere(one, "all accepted"))
+    .map(({ textContent }) => textContent)
+    .join("");
+}
+
+/**
+ * References whose place is gone, with the words around them. For LibreOffice, which makes the PDF, "Fees" is not "fees".
+ */
+export async function deadReferences(file: OfficePackage, isForPdf = false): Promise<Record<string, string>> {
+  const parts = await textPartsOf(file);
+  const fields = parts.flatMap(fieldsIn);
+  const asRead = (name: string | null | undefined) => (isForPdf ? name : name?.toLowerCase()) ?? "";
+  const known = new Set([
+    ...[...placesIn(parts).values()].map((mark) => asRead(mark.getAttribute("w:name"))),
+    ...fields.map(({ instruction }) => asRead(SET.exec(instruction)?.[1])),
+  ]);
+  // A table of contents shows its pages as they are saved.
+  const lines = new Set(
+    fields
+      .filter(({ instruction }) => CONTENTS.test(instruction))
+      .flatMap(({ pieces }) => pieces.map((piece) => nearest(piece, ["p"]))),
+  );
+  const dead = fields.filter((field) => {
+    const place = asRead(REFERENCE.exec(field.instruction)?.[1]);
+    return place && !known.has(place) && !nearest(field.mark, GONE) && !lines.has(nearest(field.mark, ["p"]));
+  });
+  return Object.fromEntries(dead.map((field) => [placeOfField(field), LEADS_NOWHERE]));
+}
+
+/**
+ * What somebody has moved in tracked changes stands there twice. By each copy that is struck out, the one that stays, where
+ * no other paragraph has the same words.
+ */
+export function movedCopies(text: Document): ReadonlyMap<Element, Element> {
+  const paragraphs = elementsIn(text, "p").map((paragraph) => ({
+    paragraph,
+    whole: textIn("as it lies there", paragraph).trim(),
+    left: textIn("all accepted", paragraph).trim(),
+    isOld: textIn("all rejected", paragraph).trim() !== "",
+  }));
+  const copies = new Map<Element, Element>();
+  const struck = paragraphs.filter(({ whole, left }) => whole && !left);
+  const fresh = paragraphs.filter(({ left, isOld }) => left && !isOld);
+  for (const { paragraph, whole } of struck) {
+    const [copy, another] = fresh.filter(({ left }) => left === whole);
+    const isOnlyOne = struck.filter((one) => one.isOld && one.whole === whole).length < 2;
+    if (copy && !another && isOnlyOne) copies.set(paragraph, copy.paragraph);
+  }
+  return copies;
+}
+
+/** To be called before the struck copies go: a place that holds the whole of one goes on in the copy that stays. */
+export async function keepPlacesOfMoved(file: OfficePackage): Promise<void> {
+  const text = await file.part(MAIN);
+  for (const [struck, copy] of movedCopies(text))
+    for (const start of elementsIn(struck, "bookmarkStart")) {
+      const end = elementsIn(struck, "bookmarkEnd").find(
+        (one) => one.getAttribute("w:id") === start.getAttribute("w:id"),
+      );
+      const all = elementsIn(struck, "*");
+      const isWhole = all.every(
+        (one, index) =>
+          !/^(?:t|delText)$/.test(one.localName ?? "") ||
+          (index > all.indexOf(start) && end && index < all.indexOf(end)),
+      );
+      if (!end || !isWhole) continue;
+      copy.insertBefore(start, childOf(copy, "pPr")?.nextSibling ?? copy.firstChild);
+      copy.appendChild(end);
+    }
+}
