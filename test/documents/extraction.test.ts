@@ -482,6 +482,29 @@ test.skipIf(!resolveCjkFontPath())(
   },
 );
 
+test("no row of a small Arabic table is missing, and a cell that cannot be read says so (needs fonts-noto-core)", async () => {
+  const rows = [
+    ["الكلمة", "ضدها"],
+    ["جميل", "حزين"],
+    ["سعيد", "قبيح"],
+    ["نشيط", "كسول"],
+  ];
+  const cells = rows.flatMap((row, y) =>
+    row.map((cell, x) => {
+      const [left, top] = [480 - 88 * x, 330 + 57 * y];
+      return `<rect x="${left}" y="${top}" width="88" height="57" fill="none" stroke="black" stroke-width="1.5"/><text x="${left + 68}" y="${top + 34}" font-size="22" direction="rtl">${cell}</text>`;
+    }),
+  );
+  const page = sharp(
+    await pictureOf(["في صباح يوم جميل خرجت النحلة من الخلية", "تبحث عن الزهور"], cells.join("")),
+  );
+  const table = (await extract("words.png", page.rotate(1, { background: "white" }).png().toBuffer())).match(
+    /^\|.*/gm,
+  );
+  const filled = expect.stringMatching(/^\| [^\s|]+ \| [^\s|]+ \|$/);
+  expect(table?.filter((row) => !row.includes("---"))).toEqual(rows.map(() => filled));
+});
+
 test.skipIf(!resolveCjkFontPath())(
   "amounts between dashed lines in a shadow keep all their digits (needs fonts-noto-cjk)",
   async () => {

@@ -28,6 +28,7 @@ import { type GreyPicture, greyOf, isShaded, withoutRulingLines } from "./ruling
 import { compared, type ReadWord, secondReadings, type TextLine } from "./second-reading.ts";
 import { separatePapers, thresholdOf } from "./separate-papers.ts";
 import { sideBySide } from "./side-by-side.ts";
+import { isWithin, unreadCells } from "./unread-cells.ts";
 
 const LATIN_FIRST = ["eng", "deu", "chi_sim"];
 /** English takes "Müller" for "Muller" with certainty where it comes first, and German reads figures worse. */
@@ -382,8 +383,9 @@ function recognizerWith(worker: Worker, { AUTO, SPARSE_TEXT }: typeof PSM) {
       const tilts = tiltsOf(all, SHORT_LINE);
       const missed = rangeOf(tilts) > MAX_TILT_RANGE ? 0 : (tilts[Math.floor(tilts.length / 2)] ?? 0);
       if (tilt === undefined && Math.abs(missed) > LEAST_TILT) return readAs(languages, found + missed);
+      const read = withPassedOver(lines, passedOver);
       return {
-        lines: withPassedOver(lines, passedOver),
+        lines: withPassedOver(read, unreadCells(upright, picture.rules, found, read)),
         confidence: meanConfidence(all),
         rotateRadians: found,
         isCrossed,
@@ -490,10 +492,6 @@ function withArabicWords(page: ReadPage, arabic: ReadPage): ReadPage {
 
 const hasArabic = (words: readonly ReadWord[]): boolean =>
   words.some(({ text }) => /(?=\p{L})\p{sc=Arabic}/u.test(text));
-
-/** By its middle. */
-const isWithin = ({ x0, x1, y0, y1 }: Bbox, around: Bbox): boolean =>
-  x0 + x1 > 2 * around.x0 && x0 + x1 < 2 * around.x1 && y0 + y1 > 2 * around.y0 && y0 + y1 < 2 * around.y1;
 
 function lineHeightOf({ lines }: ReadPage): number {
   const heights = lines.map(({ bbox }) => bbox.y1 - bbox.y0).sort((one, other) => one - other);
@@ -649,9 +647,8 @@ const isBeside = (one: Bbox, other: Bbox): boolean =>
 /** The layout analysis also passes over single columns between others, so the piece may belong between two words. */
 function joinedLine(line: TextLine, piece: TextLine): TextLine {
   const isArabic = isMostlyArabic(lineText(line));
-  const next = line.words.findIndex(({ bbox }) =>
-    isArabic ? bbox.x0 < piece.bbox.x0 : bbox.x0 > piece.bbox.x0,
-  );
+  const left = Math.min(...piece.words.map(({ bbox }) => bbox.x0));
+  const next = line.words.findIndex(({ bbox }) => (isArabic ? bbox.x0 < left : bbox.x0 > left));
   return {
     words: line.words.toSpliced(next < 0 ? line.words.length : next, 0, ...piece.words),
     // Its height stays, or it would reach into the rows around it.

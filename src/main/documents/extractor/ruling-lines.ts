@@ -16,7 +16,7 @@ interface Axes {
   readonly breadth: number;
   readonly along: number;
   readonly across: number;
-  /** In thicknesses. Less may be a row of digits with a flat foot, or a tall letter. */
+  /** In thicknesses. Less may be a tall letter. */
   readonly minLength: number;
 }
 
@@ -43,6 +43,8 @@ const MAX_THICKNESS = 1 / 300;
 const MAX_BLANK = 0.85;
 /** In greatest thicknesses, of a letter or a line that crosses it. */
 const MAX_HIDDEN = 4;
+/** In thicknesses. A shorter one that lies may be a row of digits with a flat foot, unless it ends at others that stand. */
+const SURE_LENGTH = 80;
 /** In thicknesses. The digits 1 of a column are longer, and shorter than a whole line. */
 const LONGEST_DASH = 6;
 const SHORTEST_LINE = 14;
@@ -67,10 +69,20 @@ export async function greyOf(picture: Buffer): Promise<GreyPicture> {
   return { data, width: info.width, height: info.height };
 }
 
-export async function withoutRulingLines(picture: Buffer): Promise<GreyPicture> {
+/** From its left or upper end, in pixels. */
+export interface Rule {
+  readonly x0: number;
+  readonly y0: number;
+  readonly x1: number;
+  readonly y1: number;
+}
+
+/** Those that lie, and those that stand. */
+export type Rules = readonly [lying: readonly Rule[], standing: readonly Rule[]];
+
+export async function withoutRulingLines(picture: Buffer): Promise<GreyPicture & { readonly rules: Rules }> {
   const grey = await greyOf(picture);
-  removeRulingLines(grey);
-  return grey;
+  return { ...grey, rules: removeRulingLines(grey) };
 }
 
 /** Paper in even light, or a screen, has one shade nearly everywhere. */
@@ -82,12 +94,26 @@ export function isShaded(data: Uint8Array): boolean {
   return alike.reduce((sum, count) => sum + count, 0) < MIN_ALIKE_SHARE * data.length;
 }
 
-function removeRulingLines({ data, width, height }: GreyPicture): void {
+function removeRulingLines({ data, width, height }: GreyPicture): Rules {
   const thickness = Math.ceil(MAX_THICKNESS * Math.max(width, height));
-  const lying: Axes = { length: width, breadth: height, along: 1, across: width, minLength: 80 };
+  const lying: Axes = { length: width, breadth: height, along: 1, across: width, minLength: 25 };
   const standing: Axes = { length: height, breadth: width, along: width, across: 1, minLength: 25 };
-  const found = [lying, standing].map((axes) => ({ axes, lines: linesAlong(data, axes, thickness) }));
-  for (const { axes, lines } of found) for (const line of lines) paintOver(data, line, axes);
+  const [some, down] = [lying, standing].map((axes) => linesAlong(data, axes, thickness)) as [
+    Stroke[][],
+    Stroke[][],
+  ];
+  const across = some.filter(
+    (line) =>
+      lengthOf(line) >= SURE_LENGTH * thicknessOf(line) ||
+      [line[0], line.at(-1)].every((end) => end && down.some((other) => meets(end, other, thickness))),
+  );
+  for (const line of across) paintOver(data, line, lying);
+  for (const line of down) paintOver(data, line, standing);
+  const ends = (line: Stroke[]) => [line[0], line.at(-1)] as [Stroke, Stroke];
+  return [
+    across.map(ends).map(([from, to]) => ({ x0: from.at, y0: middleOf(from), x1: to.at, y1: middleOf(to) })),
+    down.map(ends).map(([from, to]) => ({ x0: middleOf(from), y0: from.at, x1: middleOf(to), y1: to.at })),
+  ];
 }
 
 /** What is darker than the pixels on both sides of it. The edge of a shadow or of a coloured row is not. */
@@ -133,6 +159,20 @@ function linesAlong(data: Uint8Array, axes: Axes, thickness: number): Stroke[][]
   return [...ended, ...open].filter((line) => isRulingLine(line, ink, axes)).map(({ strokes }) => strokes);
 }
 
+const lengthOf = (line: readonly Stroke[]): number => (line.at(-1)?.at ?? 0) - (line[0]?.at ?? 0);
+
+const thicknessOf = (line: readonly Stroke[]): number =>
+  line.reduce((sum, { from, to }) => sum + to - from + 1, 0) / line.length;
+
+/** Whether a line that lies ends at one that stands. */
+function meets(end: Stroke, standing: readonly Stroke[], distance: number): boolean {
+  const place = middleOf(end);
+  const [first, last] = [standing[0]?.at ?? 0, standing.at(-1)?.at ?? 0];
+  if (place < first - distance || place > last + distance) return false;
+  const near = standing.find(({ at }) => at >= place) ?? standing.at(-1);
+  return near !== undefined && Math.abs(middleOf(near) - end.at) <= distance;
+}
+
 const middleOf = ({ from, to }: Stroke): number => (from + to) >> 1;
 
 /** By their middles. */
@@ -171,8 +211,7 @@ function isRulingLine(
   ink: Uint8Array,
   { breadth, along, across, minLength }: Axes,
 ): boolean {
-  const length = (line.at(-1)?.at ?? 0) - (line[0]?.at ?? 0);
-  const thickness = line.reduce((sum, { from, to }) => sum + to - from + 1, 0) / line.length;
+  const [length, thickness] = [lengthOf(line), thicknessOf(line)];
   if (length < minLength * thickness || line.length < MIN_INKED_SHARE * length) return false;
   const dash = line.length / (blanks + 1) / thickness;
   if (across === 1 && dash > LONGEST_DASH && dash < SHORTEST_LINE) return false;
