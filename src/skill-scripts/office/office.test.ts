@@ -1437,6 +1437,64 @@ test("a text is named that the next cell cuts off", async () => {
   expect(await run(setCells, "w.xlsx c.json")).toMatchObject({ textsCutOff: ["S!A3", "S!A6"] });
 });
 
+test("a figure among numbers is one in any digits, and a date that stays text is named", async () => {
+  const columns = [
+    { header: "Name" },
+    { header: "Mark", format: "integer" },
+    { header: "Day", format: "date" },
+  ];
+  const rows = [
+    ["٥٠", "٥٠", "٢٩/١٢/٢٠٢٦"],
+    ["50", "50", "29/12/2026"],
+    ["٢أ", "غائب", "٢٠٢٦-١٢-٢٩"],
+  ];
+  const { run, sheet } = desk({
+    "a.json": { sheets: [{ name: "S", columns, rows: [["Mona", 7, "2026-12-01"], ...rows] }] },
+    "more.json": { A6: rows, B2: "٧٫٥", D1: [["Phone"], ["٠١٠٠٥٥٥"], ["1.250"]] },
+  });
+  expect(await run(makeWorkbook, "a.json a.xlsx")).toMatchObject({ datesAsText: ["S!C3:C4"] });
+  expect(await run(setCells, "a.xlsx more.json b.xlsx")).toMatchObject({ datesAsText: ["S!C6:C7"] });
+  const valuesIn = async (column: string) => (await sheet("b.xlsx"))?.getColumn(column).values.slice(2);
+  expect(await valuesIn("A")).toEqual(["Mona", "٥٠", "50", "٢أ", "٥٠", "50", "٢أ"]);
+  expect(await valuesIn("B")).toEqual([7.5, 50, 50, "غائب", 50, 50, "غائب"]);
+  expect(await valuesIn("D")).toEqual(["٠١٠٠٥٥٥", "1.250"]);
+});
+
+test("a table that printed on one page's width still does with more columns, and another keeps its pages", async () => {
+  const workbook = new ExcelJS.Workbook();
+  const widths = { Narrow: 20, Wide: 40, Scaled: 20 };
+  for (const [name, width] of Object.entries(widths)) {
+    const added = workbook.addWorksheet(name, { pageSetup: { paperSize: 9 } });
+    added.addRows([
+      ["Name", "May", "June"],
+      ["Mona", 1, 2],
+    ]);
+    for (const column of added.columns) column.width = width;
+  }
+  const scaled = workbook.getWorksheet("Scaled");
+  if (scaled) scaled.pageSetup.scale = 50;
+  const more = [
+    ["July", "Sum", "Average", "Rank", "Grade"],
+    [3, 6, 2, 1, "A"],
+  ];
+  const { run, part } = desk({
+    "a.xlsx": new Uint8Array(await workbook.xlsx.writeBuffer()),
+    "c.json": Object.fromEntries(Object.keys(widths).map((name) => [`${name}!D1`, more])),
+  });
+  await run(setCells, "a.xlsx c.json b.xlsx");
+  const pages = await Promise.all(
+    [1, 2, 3].map(async (number) => {
+      const xml = await part("b.xlsx", `xl/worksheets/sheet${number}.xml`);
+      return [/fitToPage="1"/.test(xml), /<pageSetup [^>]*fitToWidth="1" fitToHeight="0"\/>/.test(xml)];
+    }),
+  );
+  expect(pages).toEqual([
+    [true, true],
+    [false, false],
+    [false, false],
+  ]);
+});
+
 test("hours that were written as text are counted", async () => {
   const columns = [{ header: "Worked", format: "[h]:mm" }];
   const { run, part } = desk({

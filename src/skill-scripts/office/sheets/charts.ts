@@ -9,6 +9,7 @@ import { elementsIn, type OfficePackage } from "../office-package.ts";
 import { addLink, declareType, freeNumber, linksOf, targetOf } from "../package-links.ts";
 import type { CellStyles } from "./cell-styles.ts";
 import { readRange } from "./growing-ranges.ts";
+import { widthBefore } from "./page-width.ts";
 import { attributeOf, cellName, type SheetElement, scanSheet } from "./sheet-text.ts";
 
 export const chartSchema = z.strictObject({
@@ -44,9 +45,6 @@ const DRAWINGS = `${FORMATS}/drawingml/2006/spreadsheetDrawing`;
 const TYPE = "application/vnd.openxmlformats-officedocument.drawing";
 const HEAD = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n';
 const EMU_PER_CM = 360_000;
-/** Of a column's width in characters. */
-const CM_PER_CHARACTER = 0.19;
-const USUAL_COLUMN_WIDTH = 9;
 /** What an upright A4 page has between its margins. */
 const PAGE_WIDTH_CM = 17;
 const LANDSCAPE_CM = [25.5, 16.5] as const;
@@ -292,18 +290,6 @@ async function turnPage(
   if (!/<(?:\w+:)?pageSetUpPr\b[^>]*\bfitToPage="(?:1|true)"/.test(xml)) return;
   if (widthBefore(xml, before) + width <= PAGE_WIDTH_CM) return;
   workbook.write(sheet, xml.replace(/(<(?:\w+:)?pageSetup\b[^>]*\borientation=")portrait"/, '$1landscape"'));
-}
-
-/** In cm. */
-function widthBefore(xml: string, column: number): number {
-  const widths = Array<number>(column - 1).fill(USUAL_COLUMN_WIDTH);
-  for (const [one] of xml.matchAll(/<(?:\w+:)?col\s[^>]*>/g)) {
-    const [from = 0, to = 0, own = 0] = ["min", "max", "width"].map((name) =>
-      Number(new RegExp(`\\b${name}="([\\d.]+)"`).exec(one)?.[1] ?? 0),
-    );
-    if (own) widths.fill(own, from - 1, to);
-  }
-  return CM_PER_CHARACTER * widths.reduce((sum, one) => sum + one, 0);
 }
 
 /** The end of a page would cut through the chart. A sheet that is little longer than its page is set on one instead. */

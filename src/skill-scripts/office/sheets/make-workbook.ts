@@ -18,6 +18,7 @@ const MAX_ROW_HEIGHT = 409;
 const PORTRAIT_WIDTH = 110;
 const MIN_ROWS_TO_FILTER = 15;
 const A4 = 9;
+const MAX_LISTED = 50;
 /** Below the header, with a row of totals. */
 const MAX_ROWS = 2 ** 20 - 2;
 /** More would take gigabytes, and minutes. */
@@ -65,16 +66,23 @@ export const makeWorkbook = officeCommand(["WORKBOOK.json OUTPUT.xlsx"], async (
   const isWithComma = usualMark(sheets);
   const read = cellsRead(sheets);
   const early: string[] = [];
+  const datesAsText: string[] = [];
   const fill = (workbook: ExcelJS.Workbook) => {
     workbook.creator = "";
     workbook.lastModifiedBy = "";
-    for (const sheet of sheets)
-      for (const cells of addSheet(workbook, sheet, { font, accent, isWithComma, read }))
-        early.push(`${sheet.name}!${cells}`);
+    for (const sheet of sheets) {
+      const added = addSheet(workbook, sheet, { font, accent, isWithComma, read });
+      for (const cells of added.early) early.push(`${sheet.name}!${cells}`);
+      for (const cells of added.datesAsText) datesAsText.push(`${sheet.name}!${cells}`);
+    }
   };
   const cellCount = sheets.reduce((sum, { columns, rows }) => sum + columns.length * rows.length, 0);
   const content = await (cellCount > MAX_CELLS_IN_MEMORY ? streamed(fill) : whole(fill));
-  return { ...(await writeOutput(output, content)), ...datesTooEarly(early) };
+  return {
+    ...(await writeOutput(output, content)),
+    ...(datesAsText.length && { datesAsText: datesAsText.slice(0, MAX_LISTED) }),
+    ...datesTooEarly(early),
+  };
 });
 
 async function whole(fill: (workbook: ExcelJS.Workbook) => void): Promise<Uint8Array> {
@@ -103,7 +111,7 @@ async function streamed(fill: (workbook: ExcelJS.Workbook) => void): Promise<Uin
   return Buffer.concat(pieces);
 }
 
-/** Answers the cells whose dates are texts, since one of their column is too early for Excel. */
+/** Answers the cells whose dates are texts: as they were written, or since one of their column is too early for Excel. */
 function addSheet(
   workbook: ExcelJS.Workbook,
   sheet: Sheet,
@@ -113,7 +121,7 @@ function addSheet(
     isWithComma: boolean | undefined;
     read: ReadonlySet<string>;
   },
-): string[] {
+) {
   const { name, columns, rows } = sheet;
   const rightToLeft = runsFromRight(sheet);
   const worksheet = workbook.addWorksheet(name, {
@@ -132,6 +140,7 @@ function addSheet(
   const hasFilter = rows.length >= MIN_ROWS_TO_FILTER;
   let sheetWidth = 0;
   const early: { column: number; row: number }[] = [];
+  const datesAsText: { column: number; row: number }[] = [];
   const filled = columns.map((column, index) => {
     const place = worksheet.getColumn(index + 1);
     const written = rows.map((row): Cell => {
@@ -207,14 +216,17 @@ function addSheet(
         },
       };
       const place = target.getCell(index + 1);
-      place.value = storedValue(cell, row + 1);
+      const stored = storedValue(cell, row + 1);
+      if (isForDays(cell) && typeof stored === "string" && /\p{Nd}/u.test(stored))
+        datesAsText.push({ column: index + 1, row: row + 1 });
+      place.value = stored;
       place.style = styles[kind];
     }
     // Not every program makes room for wrapped text by itself.
     target.height = Math.min(MAX_ROW_HEIGHT, (row === 0 ? 9 : 4) + lines * LINE_HEIGHT);
     target.commit();
   }
-  return rangesOf(early);
+  return { early: rangesOf(early), datesAsText: rangesOf(datesAsText) };
 }
 
 const numberFormatOf = (format: string | undefined) => format && { numFmt: NUMBER_FORMATS[format] ?? format };
@@ -285,6 +297,8 @@ function storedValue(cell: Cell, row: number): ExcelJS.CellValue {
 /** A day that its cell is to show as a date. */
 const dayOf = ({ value, format }: Cell) =>
   format !== "text" && /date|yy/.test(format ?? "") ? dayIn(String(value)) : null;
+
+const isForDays = ({ format = "" }: Cell) => /date|yy/.test(format);
 
 const runsFromRight = ({ columns }: Sheet) =>
   directionOf(columns.map(({ header }) => header).join("\n")) === "rtl";

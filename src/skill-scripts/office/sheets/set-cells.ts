@@ -50,6 +50,7 @@ import {
 } from "./inserted-column.ts";
 import { areFirst, insertLines } from "./inserted-lines.ts";
 import { addSheet, withHeaderLike } from "./new-sheet.ts";
+import { keepOnePageWide, partsOnePageWide } from "./page-width.ts";
 import { partFinder, partsBeside } from "./parts-of-tables.ts";
 import { removeLines } from "./removed-lines.ts";
 import { renameSheet } from "./renamed-sheet.ts";
@@ -134,6 +135,10 @@ async function changeAll(
   const requests = requestsBySheet(asked, [...parts.keys()]);
   const newColumns = [...requests.values()].flatMap((request) => request.newColumns);
   const styles = await CellStyles.of(workbook);
+  const onePageWide = await partsOnePageWide(
+    workbook,
+    [...requests.keys()].map((sheet) => parts.get(sheet) ?? ""),
+  );
   await makeRoom(workbook, parts, requests, newColumns, styles);
   const count = [...requests.values()].reduce((sum, { changes }) => sum + changes.length, 0);
   const { filledRight, goingOn } = await continueColumns(workbook, parts, requests, newColumns);
@@ -142,6 +147,7 @@ async function changeAll(
   await likenHeaders(workbook, parts, added);
   const cells = await newCellsAmong(workbook, parts, written.newValues, requests, newColumns);
   const grown = await growAll(workbook, parts, requests, newColumns, cells, styles);
+  await keepOnePageWide(workbook, onePageWide);
   const pivotsRefreshed = count ? await refreshPivots(workbook, cells.isNew) : 0;
   const changes = new Map([...requests].map(([sheet, request]) => [sheet, request.changes]));
   const filters = await filtersToApply(workbook, parts, changes, cells.isNew);

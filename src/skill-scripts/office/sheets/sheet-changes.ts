@@ -1,7 +1,9 @@
+import { numberAsCode } from "../../../shared/values/index.ts";
 import { escapeXml } from "../../../shared/xml-text/index.ts";
 import { textWidth } from "../look.ts";
 import { refusal } from "../office-call.ts";
 import type { CellStyles } from "./cell-styles.ts";
+import { areWithComma, figureIn, isUnclear } from "./figures-as-text.ts";
 import { continuedFormula, isShared, SheetFormulas, shiftedFormula } from "./formulas.ts";
 import { totalLines } from "./growing-ranges.ts";
 import { isBalance, readingRow, rowsReadBy } from "./moved-cells.ts";
@@ -508,11 +510,14 @@ export class Sheet {
     const cell = { column, row, tag, head: style === undefined ? "" : `s="${style}"` };
     if (value === null) return cellText(cell, "", "");
     if (isFormula(value)) return cellText(cell, "", formulaText(cell, value.slice(1)));
-    const number = typeof value === "string" && !day ? this.#styles.shownNumber(value, style) : null;
+    const number =
+      typeof value === "string" && !day
+        ? (this.#styles.shownNumber(value, style) ?? this.#figureAmongOthers(change, style))
+        : null;
     if (typeof value === "number" || number !== null)
       return cellText(cell, "", valueText(cell, String(number ?? value)));
     if (day) this.#datesTooEarly.push(change);
-    else if (/\d/.test(`${value}`) && this.#styles.isOfDays(style)) this.#datesAsText.push(change);
+    else if (/\p{Nd}/u.test(`${value}`) && this.#styles.isOfDays(style)) this.#datesAsText.push(change);
     if (typeof value === "boolean") return cellText(cell, "b", valueText(cell, value ? "1" : "0"));
     const [is, t] = ["is", "t"].map((name) => tag.replace(/c$/, name));
     return cellText(
@@ -520,6 +525,21 @@ export class Sheet {
       "inlineStr",
       `<${is}><${t} xml:space="preserve">${escapeXml(withoutControls(day?.text ?? value))}</${t}></${is}>`,
     );
+  }
+
+  /** Among numbers, a figure that was written as text would be left out of every sum. */
+  #figureAmongOthers({ column, row, value }: Change, style: string | undefined): number | null {
+    const [format, text] = [this.#styles.numberFormat(style), String(value)];
+    const [own, above] = [this.#cell(column, row), this.#cell(column, this.#rowAbove.get(row) ?? row - 1)];
+    const isAmongNumbers = [own, above].some((cell) => cell && isFigure(cell));
+    // A header has nothing above it, and stays a text.
+    const isForNumbers = isAmongNumbers
+      ? /[0#]|^General$/.test(format)
+      : /[0#]/.test(format) && above?.isBlank === false;
+    if (!isForNumbers || this.#styles.isOfDays(style) || isUnclear(text)) return null;
+    const figure = /[%٪]/.test(text) && !format.includes("%") ? null : figureIn(text, areWithComma([text]));
+    // Among codes such as 0015, "15" is another one.
+    return figure === null || numberAsCode(figure, format) ? null : figure;
   }
 
   /** Null for what is no day, or becomes a real date. */

@@ -1,0 +1,114 @@
+/* Columns that are added to a table would print on pages of their own, without the names of its rows. */
+
+import type { OfficePackage } from "../office-package.ts";
+import { attributeOf, type Edit, edited, type SheetElement, scanSheet } from "./sheet-text.ts";
+
+/** Of a column's width in characters. */
+const CM_PER_CHARACTER = 0.19;
+const USUAL_COLUMN_WIDTH = 9;
+const CM_PER_INCH = 2.54;
+const USUAL_MARGIN_INCHES = 0.7;
+/** In cm, upright. */
+const A4 = [21, 29.7] as const;
+const PAPERS = new Map<string | undefined, readonly [number, number]>([
+  ["1", [21.6, 27.9]],
+  ["5", [21.6, 35.6]],
+  ["8", [29.7, 42]],
+  ["11", [14.8, 21]],
+]);
+/** Widths in characters say it only nearly. */
+const TOLERANCE = 1.05;
+
+const isOn = (value: string | undefined) => /^(?:1|true)$/.test(value ?? "");
+
+/** Of the columns before that one, in cm. */
+export function widthBefore(xml: string, column: number): number {
+  const usual = Number(/\bdefaultColWidth="([\d.]+)"/.exec(xml)?.[1] ?? USUAL_COLUMN_WIDTH);
+  const widths = Array<number>(column - 1).fill(usual);
+  for (const [head] of xml.matchAll(/<(?:\w+:)?col\s[^>]*>/g)) {
+    const [from = 0, to = 0, own = 0] = ["min", "max", "width"].map((name) =>
+      Number(attributeOf({ head }, name) ?? 0),
+    );
+    const width = isOn(attributeOf({ head }, "hidden")) ? 0 : own || usual;
+    widths.fill(width, from - 1, to);
+  }
+  return CM_PER_CHARACTER * widths.reduce((sum, one) => sum + one, 0);
+}
+
+/** The parts of those sheets that print on pages of one width, by their own columns. */
+export async function partsOnePageWide(workbook: OfficePackage, parts: readonly string[]): Promise<string[]> {
+  const found: string[] = [];
+  for (const part of parts) {
+    const { isFixed, width, page } = printOf(await workbook.text(part));
+    if (!isFixed && width <= TOLERANCE * page) found.push(part);
+  }
+  return found;
+}
+
+/** Sets those on one page's width that have become wider. */
+export async function keepOnePageWide(workbook: OfficePackage, parts: readonly string[]): Promise<void> {
+  for (const part of parts) {
+    const xml = await workbook.text(part);
+    const print = printOf(xml);
+    if (print.width > print.page) workbook.write(part, edited(xml, fittingEdits(print)));
+  }
+}
+
+function printOf(xml: string) {
+  const found = new Map<string, SheetElement>();
+  let [last, prefix, end] = [0, "", 0];
+  scanSheet(xml, {
+    cell: ({ column, isBlank }) => {
+      if (!isBlank) last = Math.max(last, column);
+    },
+    other: (kind, element) => {
+      // Each saved view of a sheet has a page of its own.
+      if (kind === "customSheetViews") for (const name of ["pageSetup", "pageMargins"]) found.delete(name);
+      found.set(kind, element);
+      if (kind === "sheetData") prefix = element.tag.slice(0, -kind.length);
+      if (BEFORE_SETUP.test(kind)) end = element.end;
+    },
+  });
+  const setup = found.get("pageSetup");
+  const margins = found.get("pageMargins");
+  const ofSetup = (name: string) => setup && attributeOf(setup, name);
+  const [short, long] = PAPERS.get(ofSetup("paperSize")) ?? A4;
+  const paper = ofSetup("orientation") === "landscape" ? long : short;
+  const atSides = ["left", "right"].map((side) =>
+    Number((margins && attributeOf(margins, side)) ?? USUAL_MARGIN_INCHES),
+  );
+  const room = paper - CM_PER_INCH * atSides.reduce((sum, one) => sum + one, 0);
+  const pageProperties = found.get("pageSetUpPr");
+  return {
+    /** Somebody has said how it is to be parted. */
+    isFixed: found.has("colBreaks") || isOn(pageProperties && attributeOf(pageProperties, "fitToPage")),
+    width: widthBefore(xml, last + 1),
+    page: (room * 100) / Number(ofSetup("scale") ?? 100),
+    ...{ setup, pageProperties, sheetProperties: found.get("sheetPr"), worksheet: found.get("worksheet") },
+    ...{ prefix, end },
+  };
+}
+
+const FITTING = /\sfitTo(?:Page|Width|Height)\s*=\s*(?:"[^"]*"|'[^']*')/g;
+
+/** What stands before a sheet's page setup. Excel refuses another order. */
+const BEFORE_SETUP =
+  /^(?:sheetData|sheetCalcPr|sheetProtection|protectedRanges|scenarios|autoFilter|sortState|dataConsolidate|customSheetViews|mergeCells|phoneticPr|conditionalFormatting|dataValidations|hyperlinks|printOptions|pageMargins)$/;
+
+function fittingEdits(print: ReturnType<typeof printOf>): Edit[] {
+  const { setup, pageProperties, sheetProperties, worksheet, prefix, end } = print;
+  const fitted = (element: Pick<SheetElement, "tag" | "head">, attributes: string) =>
+    `<${element.tag}${element.head.replace(FITTING, "").replace(/\s*\/$/, "")} ${attributes}/>`;
+  const height = 'fitToWidth="1" fitToHeight="0"';
+  const page = fitted(pageProperties ?? { tag: `${prefix}pageSetUpPr`, head: "" }, 'fitToPage="1"');
+  const insertion = (at: number, text: string) => ({ start: at, end: at, text });
+  const setUp = setup
+    ? { start: setup.start, end: setup.end, text: fitted(setup, height) }
+    : insertion(end, `<${prefix}pageSetup ${height}/>`);
+  if (pageProperties) return [setUp, { start: pageProperties.start, end: pageProperties.end, text: page }];
+  if (!sheetProperties)
+    return [setUp, insertion(worksheet?.contentStart ?? 0, `<${prefix}sheetPr>${page}</${prefix}sheetPr>`)];
+  const { tag, head, start, contentStart } = sheetProperties;
+  if (!head.endsWith("/")) return [setUp, insertion(sheetProperties.end - `</${tag}>`.length, page)];
+  return [setUp, { start, end: contentStart, text: `<${tag}${head.slice(0, -1)}>${page}</${tag}>` }];
+}
