@@ -105,6 +105,12 @@ describe("rows", () => {
     expect(await found("المتاخر 6,400")).toEqual([["c", "المتأخر على الشقة ٦٬٤٠٠ ريال"]]);
     store.append("f", say("- [ ] أهلًا [وسهلًا](https://a.b) [1]"));
     expect(await found("اهلا")).toEqual([["f", "أهلًا وسهلًا [1]"]]);
+    const folder = "</home/nadia/my (old) pictures/trip to the garden, second day>";
+    store.append("g", say(`Sorted: [The garden](${folder}) has 15 pictures`));
+    expect([await found("15 pictures"), await found("nadia")]).toEqual([
+      [["g", "Sorted: The garden has 15 pictures"]],
+      [["g", expect.stringMatching(/The garden has 15 pictures$/)]],
+    ]);
     store.append("d", { ...say("Please check this"), files: [{ name: "Thesis draft 3.docx" }] });
     expect(await found("thesis check")).toEqual([["d", "Please check this Thesis draft 3.docx"]]);
     const draft = { title: "Water the plants", prompt: "Remind me" };

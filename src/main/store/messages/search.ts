@@ -41,6 +41,7 @@ const ROWS_A_ROUND = 8;
 const LONGEST_SEARCH_MS = 5000;
 const LINE_BEFORE = 40;
 const LINE_LENGTH = 160;
+const LONGEST_LINK = 2000;
 
 export interface SaidOptions {
   /** Of this conversation all places are found, not only the latest. */
@@ -125,17 +126,25 @@ function textIfReadable(row: SaidRow): string {
  * Of markdown, which the page shows as what it means: boxes to tick, links, emphasis, code, headings, quotations and the
  * lines of tables.
  */
-const MARKS = /^(?:\s*[-*+] \[)?[ x]\] |\]\([^()\s]*\)|!?\[(?=[^\]]*\]\()|[*`|]+|:?-{3,}:?|^(?:#+|>+) /gm;
+const MARKS =
+  /^(?:\s*[-*+] \[)?[ x]\] |\]\((?:<[^<>\n]*>|(?:[^()\s]|\([^()\s]*\))*)\)|!?\[(?=[^\]]*\]\()|[*`|]+|:?-{3,}:?|^(?:#+|>+) /gm;
 
 function lineAround(said: string, word: string): string {
-  const at = forSearch(said).search(new RegExp(placesPattern(word)));
-  const start = Math.max(0, at - LINE_BEFORE);
-  const line = said
-    .slice(start, start + LINE_LENGTH)
+  const placeIn = (text: string) => forSearch(text).search(new RegExp(placesPattern(word)));
+  const at = Math.max(0, placeIn(said));
+  const from = Math.max(0, at - LONGEST_LINK);
+  // A link that is cut in two would be none any more, and show its address.
+  const shown = said
+    .slice(from, at + LONGEST_LINK)
     .replace(MARKS, " ")
     .replace(/\s+/g, " ")
     .trim();
-  return `${start > 0 ? "…" : ""}${line}${start + LINE_LENGTH < said.length ? "…" : ""}`;
+  const place = placeIn(shown);
+  // It may stand in an address only.
+  const start = Math.max(0, (place < 0 ? Math.min(at - from, shown.length) : place) - LINE_BEFORE);
+  const end = start + LINE_LENGTH;
+  const isWhole = end >= shown.length && at + LONGEST_LINK >= said.length;
+  return `${from + start > 0 ? "…" : ""}${shown.slice(start, end).trim()}${isWhole ? "" : "…"}`;
 }
 
 const NOTHING_TO_FORGET = "search:forgotten";
