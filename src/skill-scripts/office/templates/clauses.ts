@@ -11,7 +11,15 @@ import { markEnd, markLike, markRemoved, type Tracking } from "./tracked-changes
 
 const oneSpaced = (text: string) => text.replace(/\s+/g, " ").trim();
 const withoutNumbers = (text: string) => oneSpaced(text).replace(/\p{N}+|[一二三四五六七八九十]+/gu, "0");
-const isSentence = (text: string) => /\p{STerm}[\p{P}\s]*$/u.test(text);
+/** A letter for private use holds the place of a footnote. */
+const isSentence = (text: string) => /\p{STerm}[\p{P}\p{Co}\s]*$/u.test(text);
+
+function isMostlyIn(line: string, phrase: string): boolean {
+  const wordsIn = (text: string): string[] => text.match(/[\p{L}\p{M}\p{N}]+/gu) ?? [];
+  const [words, known] = [wordsIn(line), new Set(wordsIn(phrase))];
+  const same = words.filter((word) => known.has(word));
+  return same.join("").length * 3 > words.join("").length * 2;
+}
 
 interface Parted {
   readonly above: readonly string[];
@@ -58,11 +66,16 @@ export function partLines(
   const isStill = withoutNumbers(words).includes(withoutNumbers(phrase));
   const goesOn = isStill || (isSentence(words) && isSentence(phrase));
   const isNext = isLast && (isEntry || (goesOn && below.every((line) => line.trim())));
-  if (isNext) return { above, words, below: below.filter((line) => line.trim()) };
-  const rest = lines.slice(own);
-  // What stands behind the phrase goes into the new clause.
-  const parted = isEntry ? rest.filter((line) => line.trim()).join(NEW_PARAGRAPH) : rest.join("\n");
-  return { above, words: parted, below: [] };
+  const added = below.filter((line) => line.trim());
+  // Its own words, which only go into two paragraphs, keep their notes and their look.
+  const isParted = !isStill && added.every((line) => isMostlyIn(line, phrase));
+  if (isNext && !isParted) return { above, words, below: added };
+  const rest = lines.slice(own).join("\n");
+  const all = input.slice(0, index) + rest + input.slice(index + phrase.length);
+  const isText = [input, ...all.split("\n").filter((line) => line.trim())].every(isSentence);
+  // What stands behind the phrase goes into the new paragraph.
+  const parted = (isLast ? rest.trimEnd() : rest).replace(/\s*\n\s*/g, NEW_PARAGRAPH);
+  return { above, words: isEntry || isText ? parted : rest, below: [] };
 }
 
 /** Like the one before it, so that a new clause gets the next number. With `next` it only looks like that one. */
@@ -189,6 +202,18 @@ function hasMoreThanText(paragraph: Element): boolean {
   );
 }
 
+/** Beside the next paragraph they would speak of other words. */
+function commentsWithin(paragraph: Element): Element[] {
+  const idsOf = (name: string) => elementsIn(paragraph, name).map((one) => one.getAttribute("w:id"));
+  const [starts, ends] = [idsOf("commentRangeStart"), idsOf("commentRangeEnd")];
+  return ["commentRangeStart", "commentRangeEnd", "commentReference"]
+    .flatMap((name) => elementsIn(paragraph, name))
+    .filter((one) => {
+      const id = one.getAttribute("w:id");
+      return starts.includes(id) === ends.includes(id);
+    });
+}
+
 /** Or it goes with it, as a table does that is struck out itself. */
 const canJoin = (next: Element | null): boolean =>
   next?.localName === "p" ||
@@ -201,7 +226,7 @@ export function removeEmptied(paragraph: Element, isEntry: boolean, tracking: Tr
   const fields = elementsIn(paragraph, "fldSimple");
   if (!tracking) {
     remove(...fields, ...NOTES.flatMap((name) => elementsIn(paragraph, name)), ...piecesOf(paragraph));
-    remove(...tabsIn(paragraph));
+    remove(...tabsIn(paragraph), ...commentsWithin(paragraph));
     joinWithNext(paragraph);
   } else {
     for (const field of fields) openField(field);
@@ -250,7 +275,7 @@ function isInMovingChapter(clause: Element, moving: ReadonlyMap<Element, string>
   return false;
 }
 
-const wordsAlone = (text: string) => text.replace(/\s+/g, "");
+const wordsAlone = (text: string) => text.replace(/[\s\p{Co}]+/gu, "");
 
 /** Paragraphs that go out in one place while the same words come in at another, with their phrases. */
 export function clausesThatMove(

@@ -7,9 +7,10 @@ import {
   filledWithSeveral,
   nearest,
   piecesAndBreaksOf,
+  piecesOf,
   textOfPiece,
 } from "./paragraphs.ts";
-import { markEnd, markLike, type Tracking } from "./tracked-changes.ts";
+import { markEnd, markLike, markRemoved, runWith, type Tracking } from "./tracked-changes.ts";
 
 const STYLES = "word/styles.xml";
 const SPACES = [
@@ -64,7 +65,21 @@ export function partAtMarks(parts: readonly Document[], tracking: Tracking | nul
       beginParagraph(next, tracking);
     }
     piece.textContent = first;
+    const [above, below] = [nearest(piece, ["p"]), nearest(piece, ["p"])?.nextSibling as Element | null];
+    trimEdge(above, / +$/, tracking);
+    trimEdge(below, /^ +/, tracking);
   }
+}
+
+/** The blank between two sentences would set the first line in. */
+function trimEdge(paragraph: Element | null, blanks: RegExp, tracking: Tracking | null): void {
+  const pieces = paragraph ? piecesOf(paragraph).filter((one) => one.textContent) : [];
+  const piece = blanks.source.startsWith("^") ? pieces[0] : pieces.at(-1);
+  const found = piece && blanks.exec(piece.textContent ?? "");
+  if (!found) return;
+  const run = runWith(piece, found.index, found.index + found[0].length);
+  if (tracking) markRemoved(run, tracking);
+  else remove(run);
 }
 
 /** All from `piece` on goes into a paragraph of the same look. */

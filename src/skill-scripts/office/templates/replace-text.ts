@@ -9,10 +9,12 @@ import { followHeaders } from "../sheets/table-headers.ts";
 import { showsWords, watchFields } from "../word/changed-fields.ts";
 import { type ClauseNumbers, clauseNumbersIn } from "../word/clause-numbers.ts";
 import { isInFile, nameMarksAfter, watchMarks } from "../word/marks-in-text.ts";
+import { type Edit, moveMarks } from "../word/marks-that-move.ts";
 import { partNotes, putNotes } from "../word/new-notes.ts";
 import { dropUnmarkedNotes } from "../word/notes.ts";
 import { placesIn } from "../word/places.ts";
 import { watchReferences } from "../word/references.ts";
+import { leaveAsterisks, partTitles, watchLooks } from "../word/word-looks.ts";
 import { placeOf, placesToCheck } from "./changed-places.ts";
 import {
   addAbove,
@@ -30,7 +32,14 @@ import {
 import { makeFinal } from "./final-text.ts";
 import { hiddenRunsOf, hiddenTexts } from "./hidden-text.ts";
 import { partAtEmptyLines, partAtMarks } from "./new-paragraphs.ts";
-import { paragraphsIn, replaceInParagraph, textOfParagraph, textPartsOf } from "./paragraphs.ts";
+import {
+  paragraphsIn,
+  piecesAndBreaksOf,
+  replaceInParagraph,
+  textOfParagraph,
+  textOfPiece,
+  textPartsOf,
+} from "./paragraphs.ts";
 import { checkSpellingIn, languageNamed } from "./spelling.ts";
 import { closeBoxes, openBoxes } from "./tick-boxes.ts";
 import { type Tracking, trackInParagraph } from "./tracked-changes.ts";
@@ -74,7 +83,8 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     );
   const given = await readJson(call.input(), final ? phrasesSchema : changesSchema);
   const canHaveNotes = extensionOf(source).startsWith(".do") && !everywhere;
-  const { changes, notes } = canHaveNotes ? partNotes(given) : { changes: given, notes: [] };
+  const { changes: wordings, notes } = canHaveNotes ? partNotes(given) : { changes: given, notes: [] };
+  const changes = canHaveNotes ? partTitles(wordings) : wordings;
   const output = call.outputOf(source, extensionOfDocument(source));
   const former = await readFile(source);
   const file = await OfficePackage.open(former, source);
@@ -93,6 +103,12 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const besideText = author ? [] : file.names(BESIDE_TEXT);
   const others = await Promise.all(besideText.map((name) => file.part(name)));
   const all = [...paragraphs, ...others.flatMap(paragraphsIn)];
+  // A phrase may go over tabs and the ends of lines, which that text lacks.
+  const lines = Object.keys(changes).flatMap((phrase) => phrase.split(/[\t\n]/).filter(Boolean));
+  const anyLine = new RegExp(lines.map(phrasePattern).join("|") || "$^");
+  const renewLooks = extensionOf(source).startsWith(".do")
+    ? watchLooks(parts, (text) => anyLine.test(text))
+    : null;
   const {
     places,
     leftInNumbers,
@@ -105,6 +121,8 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   });
   closeBoxes(parts);
   partAtMarks(parts, tracking);
+  renewLooks?.(tracking);
+  leaveAsterisks(others);
   const { phrases: unseen, sheets } = everywhere
     ? await replaceUnseen(file, changes, all)
     : { phrases: new Set<string>(), sheets: {} };
@@ -116,7 +134,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   if (!isEnough && Object.keys(changes).length)
     throw notFound(missing, everywhere && (await findLeft(file, changes, all, true)));
   await putNotes(file, notes);
-  const marksToCheck = nameMarks(unsure);
+  const marksToCheck = await nameMarks(unsure, tracking);
   const toCheck = await renewReferences(tracking);
   if (!author) {
     await turnText(file, paragraphs, directions);
@@ -206,10 +224,14 @@ export function replacePhrases(
   };
   const moving = clausesThatMove(paragraphs, changes);
   const headings = new Set([...longestFirst.filter(isHeading), ...moving.values()]);
+  const phraseOf = ([found]: RegExpMatchArray) =>
+    changes.has(found) ? found : (asSeen.get(found.replace(ROOM, " ")) ?? found);
+  const isLeft = (match: RegExpMatchArray) =>
+    headings.has(phraseOf(match)) && match.input?.trim() !== match[0];
   const replacementOf = (match: RegExpMatchArray) => {
     const { 0: found, index = 0, input = "" } = match;
-    const phrase = changes.has(found) ? found : (asSeen.get(found.replace(ROOM, " ")) ?? found);
-    if (headings.has(phrase) && input.trim() !== found) return found;
+    const phrase = phraseOf(match);
+    if (isLeft(match)) return found;
     const number = numberAround(match);
     if (number) {
       leftInNumbers.add(number);
@@ -221,6 +243,15 @@ export function replacePhrases(
   const moved = new Map<Element, string>();
   const bookmarks = placesIn([...new Set(paragraphs.flatMap(({ ownerDocument }) => ownerDocument ?? []))]);
   const hasTabs = longestFirst.some((phrase) => phrase.includes("\t"));
+  const asBefore = new Map(paragraphs.map((paragraph) => [paragraph, textOfParagraph(paragraph)]));
+  const open = (paragraph: Element) => hasTabs && paragraph.nodeName === "w:p" && openTabs(paragraph);
+  for (const one of paragraphs) if (!moving.has(one)) open(one);
+  const editsIn = (paragraph: Element): Edit[] =>
+    [...piecesAndBreaksOf(paragraph).map(textOfPiece).join("").matchAll(pattern)]
+      .map((match) => ({ match, fresh: changes.get(phraseOf(match)) ?? match[0] }))
+      .filter(({ match, fresh }) => fresh !== match[0] && !isLeft(match) && !numberAround(match))
+      .map(({ match, fresh }) => ({ at: match.index, old: match[0], fresh }));
+  const marksThatMove = moveMarks(paragraphs, editsIn, { moving, unsure, tracking });
   const others = paragraphs.filter((one) => !moving.has(one));
   const showing = new Set(others.filter((one) => one.nodeName === "w:p" && showsWords(one)));
   // What shows the words of another comes behind that. Those that may move come last, when it is known whether they do.
@@ -230,13 +261,15 @@ export function replacePhrases(
     let [above, below]: [readonly string[], readonly string[]] = [[], []];
     const wordsFor = (match: RegExpMatchArray) => {
       if (changes.get(match[0]) === match[0]) fields?.confirm(match);
-      const parted = partLines(paragraph, match, replacementOf(match), clauses.has(paragraph));
+      const plain = replacementOf(match);
+      const words = marksThatMove.wordingAt(paragraph, match.index ?? 0) ?? plain;
+      const parted = partLines(paragraph, match, words, clauses.has(paragraph));
       if (parted.above.length) above = parted.above;
       if (parted.below.length) below = parted.below;
       return parted.words;
     };
-    const before = textOfParagraph(paragraph);
-    if (isOfWord && hasTabs) openTabs(paragraph);
+    const before = asBefore.get(paragraph) ?? "";
+    open(paragraph);
     const fields = isOfWord ? watchFields(paragraph, bookmarks) : null;
     const marks = isDrawn(paragraph) ? null : tracking;
     const beside = isOfWord ? watchMarks(paragraph, fields?.texts ?? [], unsure) : null;
@@ -262,6 +295,7 @@ export function replacePhrases(
     if (isOfWord && before.trim() && left !== before && isEmptied)
       removeEmptied(paragraph, clauses.has(paragraph), marks);
   }
+  marksThatMove.release();
   for (const text of new Set([...moved.keys()].map(({ ownerDocument }) => ownerDocument)))
     if (text) mendBookmarks(text);
   const missing = longestFirst.filter((phrase) => !places.has(phrase));

@@ -14,8 +14,9 @@ export interface Sentence {
 /** What points at a note right behind a sentence, or holds its place, would hide the end that a closing mark shows. */
 const NOTE_MARKS = /\p{Co}|(?<=\S)\[\S{1,9}\]/gu;
 
-/** As in "Dr. Ito", "z. B. Ulm" and "ca. 1766", which end no sentence. Where "Ulm." does, two count as one. */
-const GOES_ON = /(?<![\p{L}\p{M}])(?:\p{L}|\p{Lu}\p{Ll}{1,3}|[b-df-hj-np-tv-xz]{2,4})\.\s+\S$|\.\s+\p{N}$/u;
+/** As in "Dr. Ito", "z. B. Ulm", "ca. 1766" and "Fire! they cried", which end no sentence. Where "Ulm." does, two count as one. */
+const GOES_ON =
+  /[!?]\P{L}*\s\p{Ll}$|(?<![\p{L}\p{M}])(?:\p{L}|\p{Lu}\p{Ll}{1,3}|[b-df-hj-np-tv-xz]{2,4})\.\s+\S$|\.\s+\p{N}$/u;
 
 export function sentencesOf(whole: string): Sentence[] {
   const closed = whole.replace(NOTE_MARKS, (mark) => "”".repeat(mark.length));

@@ -175,6 +175,19 @@ export function runWith(piece: Element, from: number, to: number): Element {
   return run;
 }
 
+/** Runs with exactly that part of the paragraph's text. */
+export function runsAt(paragraph: Element, at: number, length: number): Element[] {
+  const runs: Element[] = [];
+  let offset = 0;
+  for (const piece of piecesAndBreaksOf(paragraph)) {
+    const size = textOfPiece(piece).length;
+    const [from, to] = [Math.max(0, at - offset), Math.min(size, at + length - offset)];
+    offset += size;
+    if (from < to) runs.push(runWith(piece, from, to));
+  }
+  return runs;
+}
+
 /** Whether the run stands in such a mark of the same author. */
 export function isOwn(run: Element, kind: "ins" | "del", { author }: Tracking): boolean {
   const mark = nearest(run, [kind, "p"]);
@@ -290,7 +303,7 @@ export function markRemoved(run: Element, tracking: Tracking): void {
 
 export function markLike(
   run: Element,
-  kind: "ins" | "del" | "pPrChange",
+  kind: "ins" | "del" | "pPrChange" | "rPrChange",
   { author, date }: Tracking,
 ): Element {
   const mark = elementLike(run, kind);

@@ -7,7 +7,7 @@ import { elementLike, elementsIn, OfficePackage, remove } from "../office-packag
 import { addLink, declareType, linksOf, targetOf } from "../package-links.ts";
 import { nearest, paragraphsIn, piecesAndBreaksOf, textOfPiece } from "../templates/paragraphs.ts";
 import { phrasePattern } from "../templates/replace-text.ts";
-import { runWith } from "../templates/tracked-changes.ts";
+import { runsAt } from "../templates/tracked-changes.ts";
 
 const MAIN = "word/document.xml";
 const WORD = "http://schemas.openxmlformats.org/wordprocessingml/2006/main";
@@ -263,16 +263,3 @@ const lastParagraphOf = (comment: Element) =>
   elementsIn(comment, "p").at(-1)?.getAttribute("w14:paraId") || null;
 
 const numberOf = (element: Element) => element.getAttribute("w:id") ?? "";
-
-/** Runs with exactly that part of the paragraph's text. */
-function runsAt(paragraph: Element, at: number, length: number): Element[] {
-  const runs: Element[] = [];
-  let offset = 0;
-  for (const piece of piecesAndBreaksOf(paragraph)) {
-    const size = textOfPiece(piece).length;
-    const [from, to] = [Math.max(0, at - offset), Math.min(size, at + length - offset)];
-    offset += size;
-    if (from < to) runs.push(runWith(piece, from, to));
-  }
-  return runs;
-}

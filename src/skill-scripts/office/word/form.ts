@@ -20,7 +20,7 @@ import { type Manuscript, type Place, withFittedTables } from "../text/manuscrip
 import { captionLineOf, isPicture, isSequence } from "./captions.ts";
 import { fieldsIn } from "./fields.ts";
 import { countNewCaptions } from "./new-captions.ts";
-import { dropUnmarkedNotes, NOTES } from "./notes.ts";
+import { dropUnmarkedNotes, hasEndnotesAlone, makeEndnotes, NOTES } from "./notes.ts";
 import { followTable, keepAtMargin } from "./table-form.ts";
 
 const MAIN = "word/document.xml";
@@ -166,6 +166,7 @@ export async function putInto(
   const { place, replaced, neighbours } = placeIn(body, manuscript);
   // A chapter that is added looks like the others.
   const isAdded = !replaced.some(textOf) && (await hasChaptersAround(form, manuscript));
+  const isWithEndnotes = hasEndnotesAlone(document);
   const old = isAdded ? childrenOf(body) : replaced;
   const styles = await mapStyles(form, made);
   const [first] = manuscript.blocks;
@@ -196,6 +197,7 @@ export async function putInto(
     rename(copy, { styles, numbers, notes, links });
     body.insertBefore(copy, place);
   }
+  if (isWithEndnotes) await makeEndnotes(form, copies);
   for (const copy of copies) wearFace(copy, named);
   if (between) for (const copy of copies.filter(isTextAlone(styles))) wear(copy, between);
   if (look) for (const copy of copies) applyLook(copy, look, styles);
@@ -554,11 +556,13 @@ export async function takeNotes(form: OfficePackage, made: OfficePackage): Promi
   const styles = await mapStyles(form, made);
   const notes = await copyFootnotes(form, made, styles);
   const document = await form.part(MAIN);
-  return elementsIn(await made.part(MAIN), "footnoteReference").map((mark) => {
+  const runs = elementsIn(await made.part(MAIN), "footnoteReference").map((mark) => {
     const run = document.importNode(mark.parentNode as Node, true) as Element;
     rename(run, { styles, notes, links: new Map() });
     return run;
   });
+  if (hasEndnotesAlone(document)) await makeEndnotes(form, runs);
+  return runs;
 }
 
 type Ids = ReadonlyMap<string, string>;

@@ -16,19 +16,21 @@ import { expect, test } from "vitest";
 import { runCommand, scratchFolder } from "../../base/testing/index.ts";
 import { replaceText } from "../templates/replace-text.ts";
 
-/** One paragraph, with a footnote at each "^" and a comment on what stands in braces. */
+/** With a footnote at each "^", a comment on what stands in braces, italics in asterisks and "|" between paragraphs. */
 function marked(text: string): Promise<Uint8Array> {
   let notes = 0;
-  const children = text.split(/([{}^])/).flatMap((part): ParagraphChild | ParagraphChild[] => {
-    if (part === "^") return new FootnoteReferenceRun(++notes);
-    if (part === "{") return new CommentRangeStart(0);
-    if (part !== "}") return new TextRun(part);
-    return [new CommentRangeEnd(0), new TextRun({ children: [new CommentReference(0)] })];
-  });
+  const childrenOf = (line: string) =>
+    line.split(/([{}^]|\*.+?\*)/).flatMap((part): ParagraphChild | ParagraphChild[] => {
+      if (part === "^") return new FootnoteReferenceRun(++notes);
+      if (part === "{") return new CommentRangeStart(0);
+      if (part.startsWith("*")) return new TextRun({ text: part.slice(1, -1), italics: true });
+      if (part !== "}") return new TextRun(part);
+      return [new CommentRangeEnd(0), new TextRun({ children: [new CommentReference(0)] })];
+    });
   const note = (words: string) => ({ children: [new Paragraph(words)] });
   return Packer.toBuffer(
     new Document({
-      sections: [{ children: [new Paragraph({ children })] }],
+      sections: [{ children: text.split("|").map((line) => new Paragraph({ children: childrenOf(line) })) }],
       footnotes: { 1: note("Ito, 5."), 2: note("Rossi, 7.") },
       comments: { children: [{ id: 0, ...note("Really?") }] },
     }),
@@ -139,4 +141,118 @@ test("a new wording brings footnotes along, which stand among the old ones", asy
     expect(texts.filter(Boolean)).toEqual(["Ito, 5.", "Weber, Brot, 3.", "Ott, 4.", "Rossi, 7."]);
     expect(notes).toMatch(/<w:i\/>.*>Brot</);
   }
+});
+
+/** With the first name of each note, comments in braces, italics in asterisks and "|" between paragraphs. */
+async function read(file: string): Promise<string> {
+  const zip = await JSZip.loadAsync(readFileSync(file));
+  const partOf = async (name: string) => (await zip.file(`word/${name}.xml`)?.async("string")) ?? "";
+  const notes = new Map(
+    [
+      ...`${await partOf("footnotes")}${await partOf("endnotes")}`.matchAll(
+        /<w:(\w+) [^>]*?w:id="(\d+)".*?<\/w:\1>/g,
+      ),
+    ].map(([note, kind, id]) => [`${kind}${id}`, /\p{L}+/u.exec(note.replace(/<[^>]+>/g, ""))?.[0]]),
+  );
+  return (await partOf("document"))
+    .replace(/<w:(\w+)Reference w:id="(\d+)"\/>/g, (_, kind, id) =>
+      kind === "comment" ? "" : `[${notes.get(kind + id)}]`,
+    )
+    .replace(/<w:commentRange(Start|End) [^>]*>/g, (_, side) => (side === "Start" ? "{" : "}"))
+    .replace(/<w:i\/>(?:(?!<\/w:r>).)*<w:t[^>]*>([^<]+)/g, "*$1*")
+    .replace(/<\/w:p>(?=<w:p[ >])/g, "|")
+    .replace(/<[^>]+>/g, "");
+}
+
+const STORY = "Bread was dear in Bremen.[Ito] {The mills} burned for weeks.[Rossi]|Peace came to *la plaza*.";
+
+test.each<{ what: string; changes: Record<string, string>; to: string; told?: Record<string, unknown> }>([
+  {
+    what: "two sentences change places",
+    changes: {
+      "Bread was dear in Bremen.": "The mills burned for weeks.",
+      "The mills burned for weeks.": "Bread was dear in Bremen.",
+    },
+    to: "{The mills} burned for weeks.[Rossi] Bread was dear in Bremen.[Ito]|Peace came to *la plaza*.",
+  },
+  {
+    what: "they do so reworded, as one phrase",
+    changes: {
+      "Bread was dear in Bremen. The mills burned for weeks.":
+        "For weeks the mills burned there. And in Bremen bread was very dear.",
+    },
+    to: "{For weeks the mills burned there.}[Rossi] And in Bremen bread was very dear.[Ito]|Peace came to *la plaza*.",
+  },
+  {
+    what: "a sentence goes into another paragraph",
+    changes: {
+      " The mills burned for weeks.": "",
+      "Peace came to la plaza.": "The mills burned for weeks. Peace came to la plaza.",
+    },
+    to: "Bread was dear in Bremen.[Ito]|{The mills} burned for weeks.[Rossi] Peace came to *la plaza*.",
+  },
+  {
+    what: "two paragraphs become one",
+    changes: {
+      "Bread was dear in Bremen. The mills burned for weeks.":
+        "Bread was dear in Bremen. The mills burned for weeks. Peace came to la plaza.",
+      "Peace came to la plaza.": "",
+    },
+    to: "Bread was dear in Bremen.[Ito] {The mills} burned for weeks.[Rossi] Peace came to *la plaza*.",
+  },
+  {
+    what: "a paragraph is parted",
+    changes: { "Bremen. The": "Bremen.\nThe" },
+    to: "Bread was dear in Bremen.[Ito]|{The mills} burned for weeks.[Rossi]|Peace came to *la plaza*.",
+  },
+  {
+    what: "a paragraph is struck out",
+    changes: { "Bread was dear in Bremen. The mills burned for weeks.": "" },
+    to: "Peace came to *la plaza*.",
+    told: { notesTakenOut: ["Ito, 5.", "Rossi, 7."], commentsTakenOut: ["Really?"] },
+  },
+  {
+    what: "a footnote is deleted",
+    changes: { "Ito, 5.": "" },
+    to: "Bread was dear in Bremen. {The mills} burned for weeks.[Rossi]|Peace came to *la plaza*.",
+    told: { notesTakenOut: ["Ito, 5."] },
+  },
+  {
+    what: "a foreign word moves in its sentence, and a title comes in",
+    changes: { "Peace came to la plaza.": "In la plaza they sang *Pax* at last." },
+    to: "Bread was dear in Bremen.[Ito] {The mills} burned for weeks.[Rossi]|In *la plaza* they sang *Pax* at last.",
+  },
+])("notes, comments and italics belong to their words when $what", async ({ changes, to, told = {} }) => {
+  const cwd = scratchFolder();
+  writeFileSync(path.join(cwd, "a.docx"), await marked(STORY.replace(/\[\w+\]/g, "^")));
+  writeFileSync(path.join(cwd, "c.json"), JSON.stringify(changes));
+  writeFileSync(path.join(cwd, "none.json"), "{}");
+  const run = async (line: string) =>
+    JSON.parse((await runCommand(replaceText, { cwd, args: line.split(" ") })).stdout);
+  expect(await read(path.join(cwd, "a.docx"))).toBe(STORY);
+  const { notesTakenOut, notesToCheck, commentsToCheck, commentsTakenOut } =
+    await run("a.docx c.json b.docx");
+  expect({ notesTakenOut, notesToCheck, commentsToCheck, commentsTakenOut }).toEqual(told);
+  expect(await read(path.join(cwd, "b.docx"))).toBe(to);
+  await run("a.docx c.json t.docx --track Bo");
+  await run("t.docx none.json t.docx --final");
+  expect(await read(path.join(cwd, "t.docx"))).toBe(to.replace(/[{}]/g, ""));
+});
+
+test("among endnotes a new note is one", async () => {
+  const cwd = scratchFolder();
+  const zip = await JSZip.loadAsync(await marked("Bread was dear.^ Peace came."));
+  for (const name of ["document", "footnotes"]) {
+    const part = (await zip.file(`word/${name}.xml`)?.async("string")) ?? "";
+    zip.file(`word/${name.replace("foot", "end")}.xml`, part.replace(/footnote(?!Pr)/g, "endnote"));
+  }
+  writeFileSync(path.join(cwd, "a.docx"), await zip.generateAsync({ type: "uint8array" }));
+  writeFileSync(
+    path.join(cwd, "c.json"),
+    JSON.stringify({ "Peace came.": "Peace came.[^1]\n[^1]: Ott, 4." }),
+  );
+  await runCommand(replaceText, { cwd, args: ["a.docx", "c.json", "b.docx"] });
+  expect(await read(path.join(cwd, "b.docx"))).toBe("Bread was dear.[Ito] Peace came.[Ott]");
+  const made = await JSZip.loadAsync(readFileSync(path.join(cwd, "b.docx")));
+  expect(await made.file("word/document.xml")?.async("string")).not.toContain("footnoteReference");
 });

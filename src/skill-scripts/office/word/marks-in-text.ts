@@ -16,29 +16,30 @@ import {
 import { type Sentence, sentencesOf, type Twin, twinsOf } from "../templates/same-sentences.ts";
 import { markRemoved, type Tracking } from "../templates/tracked-changes.ts";
 import { GONE, MAIN } from "./clause-numbers.ts";
+import { dropComments } from "./notes.ts";
 
 const NOTES = ["footnoteReference", "endnoteReference"];
 const COMMENTS = ["commentRangeStart", "commentRangeEnd"];
+export const MARKS = [...NOTES, ...COMMENTS];
 
-interface Mark {
+export interface Mark {
   readonly element: Element;
   readonly at: number;
 }
 
-const hasWords = (text: string) => /[\p{L}\p{N}]/u.test(text);
-const isNote = ({ localName }: Element) => NOTES.includes(localName ?? "");
+export const hasWords = (text: string) => /[\p{L}\p{N}]/u.test(text);
+export const isNote = ({ localName }: Element) => NOTES.includes(localName ?? "");
 const MAX_WORDS = 60;
 
 /** With their places in the paragraph's text. */
 export function marksIn(paragraph: Element): Mark[] {
-  if (![...NOTES, ...COMMENTS].some((name) => elementsIn(paragraph, name).length)) return [];
+  if (!MARKS.some((name) => elementsIn(paragraph, name).length)) return [];
   const pieces = new Set(piecesAndBreaksOf(paragraph));
   const marks: Mark[] = [];
   let at = 0;
   for (const element of elementsIn(paragraph, "*"))
     if (pieces.has(element)) at += textOfPiece(element).length;
-    else if ([...NOTES, ...COMMENTS].includes(element.localName ?? "") && !nearest(element, GONE))
-      marks.push({ element, at });
+    else if (MARKS.includes(element.localName ?? "") && !nearest(element, GONE)) marks.push({ element, at });
   return marks;
 }
 
@@ -125,7 +126,7 @@ interface Found {
   readonly isCertain: boolean;
 }
 
-class Places {
+export class Places {
   readonly #before: string;
   readonly #after: string;
   readonly #old: readonly Sentence[];
@@ -213,18 +214,32 @@ const KINDS = { footnotes: "footnoteReference", endnotes: "endnoteReference", co
 
 /** To be called before a change, and its answer after that, for the agent to see what became of the marks. */
 export async function nameMarksAfter(file: OfficePackage) {
-  const marks: { readonly mark: Element; readonly text: string }[] = [];
+  const marks: { readonly mark: Element; readonly text: string; readonly note: Element | undefined }[] = [];
   for (const [kind, name] of file.has(MAIN) ? Object.entries(KINDS) : []) {
     const part = `word/${kind}.xml`;
     const all = file.has(part) ? elementsIn(await file.part(part), kind.slice(0, -1)) : [];
-    const texts = new Map(all.map((one) => [one.getAttribute("w:id"), textWithin(one)]));
-    for (const mark of elementsIn(await file.part(MAIN), name))
-      if (!nearest(mark, GONE)) marks.push({ mark, text: texts.get(mark.getAttribute("w:id")) ?? "" });
+    const notes = new Map(all.map((one) => [one.getAttribute("w:id"), one]));
+    for (const mark of elementsIn(await file.part(MAIN), name)) {
+      const note = notes.get(mark.getAttribute("w:id"));
+      if (!nearest(mark, GONE)) marks.push({ mark, text: note ? textWithin(note) : "", note });
+    }
   }
-  return (unsure: ReadonlySet<Element>) => {
+  return async (unsure: ReadonlySet<Element>, tracking: Tracking | null) => {
+    // An empty one at the foot of the page would still have its number.
+    for (const { mark, text, note } of marks)
+      if (isNote(mark) && text && note && !textWithin(note)) takeOutNote(mark, tracking);
     const isGone = (mark: Element) => !isInFile(mark) || nearest(mark, GONE) !== null;
     const notes = marks.filter(({ mark }) => isNote(mark));
     const notesTakenOut = notes.filter(({ mark }) => isGone(mark)).map(({ text }) => text);
+    // A final text has none on purpose.
+    const comments = marks.filter(
+      ({ mark, note }) => !isNote(mark) && isGone(mark) && note && isInFile(note),
+    );
+    const commentsTakenOut = comments.map(({ text }) => text);
+    await dropComments(
+      file,
+      comments.flatMap(({ note }) => note ?? []),
+    );
     const left = notes.filter(({ mark }) => unsure.has(mark) && !isGone(mark));
     const notesToCheck = left.map(({ mark, text }) => ({ note: text, behind: wordsBefore(mark) }));
     const ids = new Set([...unsure].filter((one) => !isNote(one)).map((one) => one.getAttribute("w:id")));
@@ -233,6 +248,7 @@ export async function nameMarksAfter(file: OfficePackage) {
       .map(({ mark, text }) => ({ comment: text, on: wordsOfComment(mark) }));
     return {
       ...(notesTakenOut.length > 0 && { notesTakenOut }),
+      ...(commentsTakenOut.length > 0 && { commentsTakenOut }),
       ...(notesToCheck.length > 0 && { notesToCheck }),
       ...(commentsToCheck.length > 0 && { commentsToCheck }),
     };

@@ -1,7 +1,8 @@
-import type { Document, Element } from "@xmldom/xmldom";
+import type { Document, Element, Node } from "@xmldom/xmldom";
 import { spellNumber } from "../../../shared/word-numbering/index.ts";
 import { elementLike, elementsIn, type OfficePackage, remove } from "../office-package.ts";
-import { nearest } from "../templates/paragraphs.ts";
+import { addLink, linksOf } from "../package-links.ts";
+import { childOf, nearest } from "../templates/paragraphs.ts";
 import { MAIN } from "./clause-numbers.ts";
 
 export const NOTES = "word/footnotes.xml";
@@ -33,6 +34,67 @@ export async function dropUnmarkedNotes(file: OfficePackage): Promise<void> {
       for (const one of [mark, note]) one.setAttribute("w:id", id);
       root?.appendChild(note);
     }
+  }
+}
+
+const ENDNOTES = "word/endnotes.xml";
+
+export const hasEndnotesAlone = (text: Document) =>
+  elementsIn(text, "endnoteReference").length > 0 && !elementsIn(text, "footnoteReference").length;
+
+/** The only footnote among endnotes would have a number of its own. `runs` have the marks of new ones. */
+export async function makeEndnotes(file: OfficePackage, runs: readonly Element[]): Promise<void> {
+  const [notes, endnotes] = [await file.part(NOTES), await file.part(ENDNOTES)];
+  const [known] = elementsIn(await file.part(MAIN), "endnoteReference");
+  const model = elementsIn(endnotes, "endnote").findLast((one) => !one.getAttribute("w:type"));
+  if (!known || !model) return;
+  const links = new Map(
+    elementsIn(await linksOf(file, NOTES), "Relationship").map((one) => [one.getAttribute("Id"), one]),
+  );
+  for (const mark of runs.flatMap((run) => elementsIn(run, "footnoteReference"))) {
+    const id = mark.getAttribute("w:id");
+    const note = elementsIn(notes, "footnote").find((one) => one.getAttribute("w:id") === id);
+    if (!note) continue;
+    const taken = elementsIn(endnotes, "endnote").map((one) => Number(one.getAttribute("w:id")) || 0);
+    const [fresh, reference] = [elementLike(model, "endnote"), elementLike(mark, "endnoteReference")];
+    for (const one of [fresh, reference]) one.setAttribute("w:id", String(Math.max(...taken) + 1));
+    for (const node of [...note.childNodes]) fresh.appendChild(endnotes.importNode(node as Node, true));
+    for (const paragraph of elementsIn(fresh, "p")) copyFormat(elementsIn(model, "p")[0], paragraph, "pPr");
+    for (const one of elementsIn(fresh, "footnoteRef")) {
+      copyFormat(elementsIn(model, "endnoteRef")[0]?.parentNode, one.parentNode, "rPr");
+      one.parentNode?.replaceChild(elementLike(one, "endnoteRef"), one);
+    }
+    for (const one of elementsIn(fresh, "hyperlink")) {
+      const link = links.get(one.getAttribute("r:id"));
+      const [type, target] = ["Type", "Target"].map((name) => link?.getAttribute(name) ?? "");
+      const isOutside = link?.getAttribute("TargetMode") === "External";
+      if (type && target)
+        one.setAttribute("r:id", await addLink(file, ENDNOTES, { type, target, isOutside }));
+    }
+    model.parentNode?.appendChild(fresh);
+    copyFormat(known.parentNode, mark.parentNode, "rPr");
+    mark.parentNode?.replaceChild(reference, mark);
+    remove(note);
+  }
+}
+
+function copyFormat(from: Node | null | undefined, to: Node | null, name: "pPr" | "rPr"): void {
+  if (!to) return;
+  const [format, own] = [from, to].map((one) => one && childOf(one as Element, name));
+  if (own) to.removeChild(own);
+  if (format) to.insertBefore(format.cloneNode(true), to.firstChild);
+}
+
+/** No reader would see a comment without a place, and its text would leave with the file. */
+export async function dropComments(file: OfficePackage, comments: readonly Element[]): Promise<void> {
+  const paragraphs = comments.flatMap((one) => elementsIn(one, "p"));
+  const numbers = new Set(paragraphs.map((one) => one.getAttribute("w14:paraId")).filter(Boolean));
+  const isOfThem = (entry: Element) =>
+    ["w15", "w16cid"].some((prefix) => numbers.has(entry.getAttribute(`${prefix}:paraId`)));
+  remove(...comments);
+  for (const name of file.names(/^word\/comments(?:Extended|Ids)\.xml$/)) {
+    const part = await file.part(name);
+    remove(...["commentEx", "commentId"].flatMap((kind) => elementsIn(part, kind)).filter(isOfThem));
   }
 }
 

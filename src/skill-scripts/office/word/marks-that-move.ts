@@ -1,0 +1,267 @@
+/*
+ * Where two sentences change places, each phrase seems to be a new wording of the other, and a footnote would vouch for the
+ * wrong claim. So all phrases of a call are looked at together, and the marks of a sentence go where its words come in.
+ */
+import type { Document, Element } from "@xmldom/xmldom";
+import { elementsIn, remove } from "../office-package.ts";
+import { LEAST_KEPT_LETTERS, unitsOf } from "../templates/differences.ts";
+import { wrapAsNew } from "../templates/moved-blocks.ts";
+import { childrenOf, nearest, piecesAndBreaksOf, textOfPiece } from "../templates/paragraphs.ts";
+import { type Sentence, sentencesOf } from "../templates/same-sentences.ts";
+import { markRemoved, runWith, standBeside, type Tracking } from "../templates/tracked-changes.ts";
+import { hasWords, isNote, MARKS, type Mark, marksIn, Places } from "./marks-in-text.ts";
+
+/** A phrase in its place, with its new wording. */
+export interface Edit {
+  readonly at: number;
+  readonly old: string;
+  readonly fresh: string;
+}
+
+interface Placed extends Edit {
+  readonly paragraph: Element;
+  /** Where the new wording begins and ends in the new text of the paragraph. */
+  readonly start: number;
+  readonly end: number;
+}
+
+interface Part {
+  readonly paragraph: Element;
+  readonly sentence: Sentence;
+  readonly words: ReadonlySet<string>;
+}
+
+interface Old extends Part {
+  readonly marks: readonly Mark[];
+  /** The new sentences in its place. */
+  readonly home: readonly Part[];
+}
+
+interface Move {
+  readonly old: Old;
+  readonly to: Part;
+}
+
+/** A letter that no text has, nor a font of icons, holds the place of each mark until the words stand there. */
+const FIRST_PLACE = 0x10_0000;
+const PLACE = /[\u{100000}-\u{10DFFF}]/u;
+
+const wordsOf = (text: string) =>
+  new Set(unitsOf(text.toLowerCase()).filter((unit) => /[\p{L}\p{N}]/u.test(unit)));
+const lettersOf = (words: Iterable<string>) => [...words].join("").length;
+const lettersShared = (one: Part, other: Part) =>
+  lettersOf([...one.words].filter((word) => other.words.has(word)));
+/** 1 for the same words. */
+const likeness = (one: Part, other: Part) =>
+  lettersShared(one, other) / Math.max(1, lettersOf(one.words), lettersOf(other.words));
+const NEARLY_THE_SAME = 0.5;
+
+const textOf = (paragraph: Element) => piecesAndBreaksOf(paragraph).map(textOfPiece).join("");
+
+const partsOf = (paragraph: Element, text: string): Part[] =>
+  sentencesOf(text).map((sentence) => ({ paragraph, sentence, words: wordsOf(sentence.text) }));
+
+function sentencesAround(paragraph: Element, edits: readonly Edit[]) {
+  if (!edits.length) return { placed: [], fresh: [], old: [] };
+  const before = textOf(paragraph);
+  let [after, last] = ["", 0];
+  const placed = edits.map((edit): Placed => {
+    after += before.slice(last, edit.at);
+    last = edit.at + edit.old.length;
+    const start = after.length;
+    after += edit.fresh;
+    return { ...edit, paragraph, start, end: after.length };
+  });
+  after += before.slice(last);
+  const fresh = partsOf(paragraph, after).filter(({ sentence }) =>
+    placed.some(({ start, end }) => sentence.start < end && sentence.end > start),
+  );
+  const all = partsOf(paragraph, before);
+  const marks = marksIn(paragraph);
+  const ownerOf = ({ element, at }: Mark) =>
+    element.localName === "commentRangeStart"
+      ? all.find(({ sentence }) => sentence.end > at)
+      : all.findLast(({ sentence }) => sentence.start < at);
+  const old = all.flatMap((part): Old[] => {
+    const { start, end } = part.sentence;
+    const own = placed.filter((edit) => edit.at < end && edit.at + edit.old.length > start);
+    const [head, tail] = [own[0], own.at(-1)];
+    if (!head || !tail) return [];
+    const from = head.start - Math.max(0, head.at - start);
+    const to = tail.end + Math.max(0, end - tail.at - tail.old.length);
+    const home = fresh.filter(({ sentence }) => sentence.start < to && sentence.end > from);
+    return [{ ...part, home, marks: marks.filter((mark) => ownerOf(mark) === part) }];
+  });
+  return { placed, fresh, old };
+}
+
+function most<T>(all: readonly T[], worthOf: (one: T) => number): T | null {
+  const worths = all.map(worthOf);
+  const highest = Math.max(0, ...worths);
+  const place = worths.indexOf(highest);
+  return highest > 0 && worths.lastIndexOf(highest) === place ? (all[place] ?? null) : null;
+}
+
+/** Of sentences with marks. Where few words hint at another place, the marks stay, and are `unsure`. */
+function movesAmong(all: readonly Old[], fresh: readonly Part[], unsure: Set<Element>): Move[] {
+  const pairs = all.flatMap((old): Move[] => {
+    const to = old.marks.length ? most(fresh, (one) => likeness(old, one)) : null;
+    if (!to || most(all, (one) => likeness(one, to)) !== old) return [];
+    if (likeness(old, to) >= NEARLY_THE_SAME) return [{ old, to }];
+    const atHome = Math.max(0, ...old.home.map((one) => lettersShared(old, one)));
+    if (!old.home.includes(to) && lettersShared(old, to) >= LEAST_KEPT_LETTERS + atHome)
+      for (const { element } of old.marks) unsure.add(element);
+    return [];
+  });
+  // Those of one phrase that keep their order find their places by themselves.
+  const isOvertaking = ({ old, to }: Move) =>
+    pairs.some(
+      (one) =>
+        one.old.paragraph === old.paragraph &&
+        one.old.home.includes(one.to) &&
+        one.old.sentence.start < old.sentence.start &&
+        one.to.sentence.start > to.sentence.start,
+    );
+  return pairs.filter((pair) => !pair.old.home.includes(pair.to) || isOvertaking(pair));
+}
+
+interface Waiting {
+  readonly elements: readonly Element[];
+  /** Letters between the phrase and the mark, such as a full stop. */
+  readonly skipped: number;
+}
+
+interface Options {
+  /** They take their marks along themselves. */
+  readonly moving: ReadonlyMap<Element, unknown>;
+  readonly unsure: Set<Element>;
+  readonly tracking: Tracking | null;
+}
+
+/** To be called before any wording changes. */
+export function moveMarks(
+  paragraphs: readonly Element[],
+  editsIn: (paragraph: Element) => readonly Edit[],
+  { moving, unsure, tracking }: Options,
+) {
+  const ofWord = paragraphs.filter(({ nodeName }) => nodeName === "w:p");
+  const texts = [...new Set(ofWord.map((one) => one.ownerDocument))].filter(
+    (text) => text && MARKS.some((name) => elementsIn(text, name).length),
+  );
+  const all = ofWord
+    .filter((one) => texts.includes(one.ownerDocument))
+    .map((one) => sentencesAround(one, editsIn(one)));
+  const [old, fresh] = [all.flatMap((one) => one.old), all.flatMap((one) => one.fresh)];
+  const placed = all.flatMap((one) => one.placed);
+  const letters = new Map<Placed, { readonly at: number; readonly letter: string }[]>();
+  const waiting: Waiting[] = [];
+  for (const { old: from, to } of movesAmong(old, fresh, unsure)) {
+    if (moving.has(from.paragraph)) continue;
+    const marks = from.marks.map(({ element, at }) => ({ element, at: at - from.sentence.start }));
+    const places = new Places(from.sentence.text, to.sentence.text, () => null);
+    for (const mark of marks) {
+      const elements = elementsOf(mark, marks);
+      const { place, isCertain } = places.of(mark, marks);
+      const at = to.sentence.start + (place ?? 0);
+      const edit = placed.find((one) => one.paragraph === to.paragraph && isIn(one, at, to.sentence));
+      if (!elements || !edit || !isCertain) unsure.add(mark.element);
+      if (!elements || !edit) continue;
+      const letter = String.fromCodePoint(FIRST_PLACE + waiting.length);
+      waiting.push({ elements, skipped: Math.max(0, at - edit.end) });
+      const there = { at: Math.min(at, edit.end) - edit.start, letter };
+      letters.set(edit, [...(letters.get(edit) ?? []), there]);
+    }
+  }
+  for (const { elements } of waiting) for (const one of elements) takeAway(one, tracking);
+  return {
+    /** With the places of marks. */
+    wordingAt(paragraph: Element, at: number): string | undefined {
+      const edit = [...letters.keys()].find((one) => one.paragraph === paragraph && one.at === at);
+      return (edit && letters.get(edit))
+        ?.toSorted((one, other) => one.at - other.at)
+        .reduceRight(
+          (text, one) => text.slice(0, one.at) + one.letter + text.slice(one.at),
+          edit?.fresh ?? "",
+        );
+    },
+    /** To be called after the change. */
+    release() {
+      for (const text of new Set([...letters.keys()].map(({ paragraph }) => paragraph.ownerDocument)))
+        for (let piece = text && placeIn(text); piece; piece = text && placeIn(text)) {
+          const [letter = ""] = PLACE.exec(piece.textContent ?? "") ?? [];
+          const mark = waiting[(letter.codePointAt(0) ?? 0) - FIRST_PLACE];
+          putBack(piece, letter, mark, tracking);
+        }
+    },
+  };
+}
+
+const placeIn = (text: Document) =>
+  elementsIn(text, "t").find(({ textContent }) => PLACE.test(textContent ?? ""));
+
+const isIn = ({ start, end }: Placed, at: number, { start: from, text }: Sentence) =>
+  start <= at && (at <= end || (end > from && !hasWords(text.slice(end - from, at - from))));
+
+/** Those that go with the mark. Null for a comment on several sentences, and for a note that shares its run with words. */
+function elementsOf({ element }: Mark, marks: readonly Mark[]): Element[] | null {
+  const run = element.parentNode as Element;
+  if (isNote(element))
+    return childrenOf(run).every((one) => one === element || one.localName === "rPr")
+      ? withBookmarks(run)
+      : null;
+  const isSame = (other: Element) => other.getAttribute("w:id") === element.getAttribute("w:id");
+  if (marks.filter((one) => !isNote(one.element) && isSame(one.element)).length < 2) return null;
+  const text = element.ownerDocument as Document;
+  const references =
+    element.localName === "commentRangeEnd" ? elementsIn(text, "commentReference").filter(isSame) : [];
+  return [element, ...references.map((one) => one.parentNode as Element)];
+}
+
+/** A reference such as "see note 4" leads to them. */
+function withBookmarks(run: Element): Element[] {
+  const [before, after] = [run.previousSibling as Element | null, run.nextSibling as Element | null];
+  const isAround =
+    before?.localName === "bookmarkStart" &&
+    after?.localName === "bookmarkEnd" &&
+    before.getAttribute("w:id") === after.getAttribute("w:id");
+  return isAround ? [before, run, after] : [run];
+}
+
+const isOfNote = (one: Element) => one.localName === "r" && !elementsIn(one, "commentReference").length;
+
+/** No tracked change holds a comment, which would go with a change that is rejected. */
+function takeAway(one: Element, tracking: Tracking | null): void {
+  if (tracking && isOfNote(one)) {
+    const left = one.cloneNode(true) as Element;
+    one.parentNode?.replaceChild(left, one);
+    markRemoved(left, tracking);
+  } else remove(one);
+}
+
+function putBack(piece: Element, letter: string, mark: Waiting | undefined, tracking: Tracking | null): void {
+  const at = piece.textContent?.indexOf(letter) ?? 0;
+  let run = runWith(piece, at, at + letter.length);
+  const paragraph = nearest(run, ["p"]);
+  if (mark?.skipped && paragraph) {
+    let left = mark.skipped;
+    const pieces = piecesAndBreaksOf(paragraph);
+    const next = pieces.slice(pieces.findIndex((one) => one.parentNode === run) + 1).find((one) => {
+      left -= textOfPiece(one).length;
+      return left <= 0;
+    });
+    if (next) {
+      const empty = run;
+      const end = textOfPiece(next).length + left;
+      run = runWith(next, end, end);
+      remove(empty);
+    }
+  }
+  for (const one of mark?.elements ?? []) {
+    if (tracking && !isOfNote(one)) standBeside(run);
+    run.parentNode?.insertBefore(one, run);
+    if (tracking && isOfNote(one)) wrapAsNew(one, tracking);
+  }
+  const around = run.parentNode as Element;
+  remove(run);
+  if (around.localName === "ins" && !around.firstChild) remove(around);
+}

@@ -1,0 +1,197 @@
+/*
+ * A foreign word or a title in italics is still one when its sentence is written anew, and the words beside it are none. The
+ * text that the agent reads shows no italics, so it can't say so itself.
+ */
+import type { Document, Element } from "@xmldom/xmldom";
+import { elementLike, elementsIn, remove } from "../office-package.ts";
+import { wholeWords } from "../templates/differences.ts";
+import {
+  childOf,
+  childrenOf,
+  piecesAndBreaksOf,
+  textOfParagraph,
+  textOfPiece,
+} from "../templates/paragraphs.ts";
+import { isOwn, markLike, runsAt, runWith, type Tracking, takeOut } from "../templates/tracked-changes.ts";
+import { hasWords } from "./marks-in-text.ts";
+
+type Look = Element | undefined;
+
+interface Stretch {
+  readonly words: string;
+  readonly look: Look;
+}
+
+interface Looks {
+  readonly text: string;
+  /** Of most of the words. */
+  readonly usual: Look;
+  readonly others: readonly Stretch[];
+}
+
+const OF_SPELLING = ["lang", "noProof"];
+/** What lies in a link or a field looks like that. */
+const PLACES = ["p", "ins"];
+
+const lookOf = (piece: Element): Look => childOf(piece.parentNode as Element, "rPr");
+const nameOf = (look: Look) =>
+  look
+    ? childrenOf(look)
+        .filter(({ localName }) => !OF_SPELLING.includes(localName ?? ""))
+        .join("")
+    : "";
+const textOf = (pieces: readonly Element[]) => pieces.map(textOfPiece).join("");
+const isFree = (piece: Element) => {
+  const look = lookOf(piece);
+  return PLACES.includes(piece.parentNode?.parentNode?.localName ?? "") && !(look && childOf(look, "vanish"));
+};
+
+function looksIn(paragraph: Element): Looks {
+  const pieces = piecesAndBreaksOf(paragraph);
+  const groups: Element[][] = [];
+  for (const piece of pieces.filter((one) => textOfPiece(one) && isFree(one))) {
+    const last = groups.at(-1)?.[0];
+    if (last && nameOf(lookOf(last)) === nameOf(lookOf(piece))) groups.at(-1)?.push(piece);
+    else groups.push([piece]);
+  }
+  const letters = new Map<string, number>();
+  for (const group of groups) {
+    const name = nameOf(lookOf(group[0] as Element));
+    letters.set(name, (letters.get(name) ?? 0) + textOf(group).length);
+  }
+  const most = Math.max(...letters.values());
+  const isUsual = (group: readonly Element[]) => letters.get(nameOf(lookOf(group[0] as Element))) === most;
+  const others = groups
+    .filter((group) => !isUsual(group) && hasWords(textOf(group)))
+    .map((group) => ({ words: textOf(group).trim(), look: lookOf(group[0] as Element) }));
+  const usual = groups.find(isUsual)?.[0];
+  return { text: textOf(pieces), usual: usual && lookOf(usual), others };
+}
+
+const isSlanted = ({ look }: Stretch) => Boolean(look && childOf(look, "i"));
+
+const placesOf = (words: string, text: string) =>
+  Array.from(text.matchAll(wholeWords(words)), ({ index }) => ({ start: index, end: index + words.length }));
+
+/** To be called before the wording of some paragraphs changes, and its answer after that. */
+export function watchLooks(parts: readonly Document[], willChange: (text: string) => boolean) {
+  const paragraphsOf = () => parts.flatMap((part) => elementsIn(part, "p"));
+  const all = new Set(paragraphsOf());
+  const before = new Map(
+    [...all].filter((one) => willChange(textOfParagraph(one))).map((one) => [one, looksIn(one)]),
+  );
+  return (tracking: Tracking | null) => {
+    const now = new Map(
+      paragraphsOf()
+        .filter((one) => before.has(one) || !all.has(one))
+        .map((one) => [one, textOf(piecesAndBreaksOf(one))]),
+    );
+    const changed = [...now].filter(([paragraph, text]) => before.get(paragraph)?.text !== text);
+    // With their sentence they may stand in another paragraph.
+    const left = [...before]
+      .filter(([paragraph, { text }]) => now.get(paragraph) !== text)
+      .flatMap(([paragraph, { others }]) =>
+        others.filter((one) => isSlanted(one) && !placesOf(one.words, now.get(paragraph) ?? "").length),
+      );
+    for (const [paragraph, text] of changed) {
+      const own = before.get(paragraph);
+      // A term that is bold where it is defined is not so in a new sentence.
+      const isAlways = (one: Stretch) => {
+        const known = placesOf(one.words, own?.text ?? "").length;
+        const isSame = known === own?.others.filter(({ words }) => words === one.words).length;
+        return isSame && (isSlanted(one) || placesOf(one.words, text).length <= known);
+      };
+      const isNew = ({ words }: Stretch) => !own || !placesOf(words, own.text).length;
+      const stretches = [...(own?.others.filter(isAlways) ?? []), ...left.filter(isNew)];
+      const placed = stretches.flatMap(({ words, look }) =>
+        placesOf(words, text).map((place) => ({ ...place, look })),
+      );
+      for (const { start, end, look } of placed) dress(paragraph, { start, end, look, tracking });
+      if (!own) continue;
+      const isFound = (one: Stretch) => stretches.includes(one) && placesOf(one.words, text).length > 0;
+      const lost = new Set(own.others.filter((one) => !isFound(one)).map(({ look }) => nameOf(look)));
+      const known = new Set(own.others.map(({ look }) => nameOf(look)).filter((name) => !lost.has(name)));
+      let last = 0;
+      for (const { start, end } of [...placed, { start: text.length, end: text.length }].sort(byStart)) {
+        dress(paragraph, { start: last, end: start, look: own.usual, tracking, only: known });
+        last = Math.max(last, end);
+      }
+    }
+    for (const [paragraph, text] of changed) if (text.includes(START)) setTitles(paragraph, tracking);
+  };
+}
+
+/** Letters that no text has, nor a font of icons, stand around a title until its words are in the file. */
+const [START, END] = ["\u{10E000}", "\u{10E001}"];
+const TITLE = /(?<![\p{L}\p{N}*])\*(?=\S)([^*\n]*\p{L}[^*\n]*)(?<=\S)\*(?![\p{L}\p{N}*])/gu;
+
+const MARKED = new RegExp(`${START}[^${END}]*${END}`, "gu");
+
+/** As in a new text, `*Rain*` is in italics. Where the file itself has asterisks, they stay. */
+export const partTitles = (changes: Readonly<Record<string, string>>): Record<string, string> =>
+  Object.fromEntries(
+    Object.entries(changes).map(([phrase, text]) => [
+      phrase,
+      phrase.includes("*") ? text : text.replace(TITLE, `${START}$1${END}`),
+    ]),
+  );
+
+/** A chart knows no italics for some of its words. */
+export function leaveAsterisks(parts: readonly Document[]): void {
+  for (const piece of parts.flatMap((part) => elementsIn(part, "t")))
+    if (piece.textContent?.includes(START))
+      piece.textContent = piece.textContent.replace(/[\u{10E000}\u{10E001}]/gu, "*");
+}
+
+function setTitles(paragraph: Element, tracking: Tracking | null): void {
+  for (const { index, 0: all } of [...textOf(piecesAndBreaksOf(paragraph)).matchAll(MARKED)].reverse()) {
+    const end = index + all.length - END.length;
+    for (const run of runsAt(paragraph, end, END.length)) takeOut(run);
+    for (const run of runsAt(paragraph, index + START.length, end - index - START.length))
+      slant(run, tracking);
+    for (const run of runsAt(paragraph, index, START.length)) takeOut(run);
+  }
+}
+
+function slant(run: Element, tracking: Tracking | null): void {
+  const look = childOf(run, "rPr") ?? (run.insertBefore(elementLike(run, "rPr"), run.firstChild) as Element);
+  if (childOf(look, "i")) return;
+  const former = look.cloneNode(true);
+  const next = childrenOf(look).find(({ localName }) => !BEFORE_ITALICS.includes(localName ?? "")) ?? null;
+  for (const name of ["i", "iCs"]) look.insertBefore(elementLike(run, name), next);
+  if (tracking && !isOwn(run, "ins", tracking))
+    look.appendChild(markLike(run, "rPrChange", tracking)).appendChild(former);
+}
+
+/** Word wants the settings of a run in their order. */
+const BEFORE_ITALICS = ["rStyle", "rFonts", "b", "bCs"];
+
+const byStart = (one: { start: number }, other: { start: number }) => one.start - other.start;
+
+interface Dress {
+  readonly start: number;
+  readonly end: number;
+  readonly look: Look;
+  readonly tracking: Tracking | null;
+  /** Those that have one of these looks now. */
+  readonly only?: ReadonlySet<string>;
+}
+
+/** What stood there before keeps its look: a tracked change would have to tell of another one. */
+function dress(paragraph: Element, { start, end, look, tracking, only }: Dress): void {
+  const isOther = (piece: Element) => {
+    const name = nameOf(lookOf(piece));
+    return isFree(piece) && name !== nameOf(look) && (!only || only.has(name));
+  };
+  let last = 0;
+  for (const piece of piecesAndBreaksOf(paragraph)) {
+    const length = textOfPiece(piece).length;
+    const [from, to] = [Math.max(0, start - last), Math.min(length, end - last)];
+    last += length;
+    if (from >= to || !isOther(piece)) continue;
+    if (tracking && !isOwn(piece.parentNode as Element, "ins", tracking)) continue;
+    const run = runWith(piece, from, to);
+    remove(...childrenOf(run).filter(({ localName }) => localName === "rPr"));
+    if (look) run.insertBefore(look.cloneNode(true), run.firstChild);
+  }
+}
