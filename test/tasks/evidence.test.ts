@@ -224,11 +224,15 @@ test("what a look at the pages of a document has mended stands below the answer 
   expect(await shown()).toContain(answer);
 });
 
-test("a card about a new file in a coding turn says why it asks", async () => {
+test("an asked-for page is written unasked, and a card about a new folder beside a project says why it asks", async () => {
   await app.client("setSessionPermission", sessionId, "ask");
-  gateway.reply([{ tool: "write", input: { filePath: at("new.js"), content: "1" } }]);
+  const write = (name: string): Step => ({ tool: "write", input: { filePath: at(name), content: "1" } });
+  await answersTo("Build me a html page with the April numbers", [write("index.html")], "It is there.");
+  expect(readFileSync(at("index.html"), "utf8")).toBe("1");
+  writeFileSync(at("package.json"), "{}");
+  gateway.reply([write("second/new.js")]);
   await app.say("Fix this code");
-  await app.page.getByText("adds something new to the workspace’s main folder").waitFor();
+  await app.page.getByText("adds a new folder to the workspace’s main folder").waitFor();
 });
 
 test("the edit check stands in the engine's settings", () => {

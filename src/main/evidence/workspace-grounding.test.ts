@@ -11,7 +11,8 @@ it.each([
   ["Put the March invoices into a folder of their own", "invoices-march/a.md", "allow"],
   ["把报告放到新的文件夹里", "报告/三月.md", "allow"],
   ["Add a test for the parser", "tests/parser.ts", "allow"],
-  ["Fix this code", "new.js", "ask"],
+  ["Build me a html page with the April numbers", "index.html", "allow"],
+  ["Fix this code", "app2/new.js", "ask"],
   ["Fix the login in src", "src/helpers/login.ts", "ask"],
 ])("%s: %s, %s", (userRequest, filePath, verdict) => {
   const request = {
@@ -25,7 +26,7 @@ it.each([
 
 it.each([
   ["edit", { filepath: "src/a.ts" }, "existing_workspace_target"],
-  ["write", { filePath: "new.ts" }, "new_top_level_without_grounding"],
+  ["write", { filePath: "new.ts" }, "existing_workspace_target"],
   ["write", { filePath: "../a.ts" }, "target_outside_workspace"],
   ["write", { filePath: "tmp/deep/er/a" }, "safe_generated_workspace"],
   [
@@ -36,6 +37,7 @@ it.each([
   ["grep", { path: "." }, "no_write_target"],
   ["bash", { command: "mkdir -p src/a/b" }, "new_nested_parent_without_grounding"],
   ["bash", { command: "mkdir tmp; echo x > new/a" }, "new_top_level_without_grounding"],
+  ["bash", { command: "echo x > a; mkdir new" }, "new_top_level_without_grounding"],
   ["bash", { command: "cd src && touch a.ts" }, "existing_workspace_target"],
   ["bash", { command: "grep 'a > b' x 2>/dev/null 2>&1" }, "no_write_target"],
 ])("%s %j: %s", (toolName, input, reason) => {

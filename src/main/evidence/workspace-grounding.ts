@@ -36,21 +36,36 @@ export function assessWorkspaceWrite(request: {
   );
 }
 
-function assessTarget(workspace: string, written: string, userRequest: string): WorkspaceWriteVerdict {
-  const target = path.resolve(workspace, written);
+interface Target {
+  readonly file: string;
+  readonly isFolder?: boolean;
+}
+
+/** A new file among others is as easily removed as any change. Only a folder is new structure. */
+function assessTarget(
+  workspace: string,
+  { file, isFolder = false }: Target,
+  userRequest: string,
+): WorkspaceWriteVerdict {
+  const target = path.resolve(workspace, file);
   if (!workspace || !isInsideFolder(workspace, target))
-    return { verdict: "ask", reason: "target_outside_workspace", target: written };
+    return { verdict: "ask", reason: "target_outside_workspace", target: file };
   const names = path.relative(workspace, target).split(path.sep);
-  const [topLevel = ""] = names;
-  if (SAFE_GENERATED_TOP_LEVEL.includes(topLevel))
+  if (SAFE_GENERATED_TOP_LEVEL.includes(names[0] ?? ""))
     return { verdict: "allow", reason: "safe_generated_workspace", target };
-  const made = names.find((_, index) => !existsSync(path.join(workspace, ...names.slice(0, index + 1))));
-  if (made && isNamedIn(userRequest, made)) return { verdict: "allow", reason: "named_in_request", target };
-  if (!existsSync(path.join(workspace, topLevel)))
-    return { verdict: "ask", reason: "new_top_level_without_grounding", target };
-  if (!existsSync(path.dirname(target)))
-    return { verdict: "ask", reason: "new_nested_parent_without_grounding", target };
-  return { verdict: "allow", reason: "existing_workspace_target", target };
+  const folders = isFolder ? names : names.slice(0, -1);
+  const first = folders.findIndex(
+    (_, index) => !existsSync(path.join(workspace, ...names.slice(0, index + 1))),
+  );
+  const made = folders[first];
+  if (made === undefined) return { verdict: "allow", reason: "existing_workspace_target", target };
+  if (isNamedIn(userRequest, made)) return { verdict: "allow", reason: "named_in_request", target };
+  const isTopLevel = first === 0;
+  return {
+    verdict: "ask",
+    reason: isTopLevel ? "new_top_level_without_grounding" : "new_nested_parent_without_grounding",
+    target,
+  };
 }
 
 const wordsOf = (text: string) => text.toLowerCase().match(/[\p{L}\p{M}]+/gu) ?? [];
@@ -68,7 +83,7 @@ function isSameWord(one: string, other: string): boolean {
   return one === other || (isLong && (one.startsWith(other) || other.startsWith(one)));
 }
 
-function targetsOfTool(toolName: string, input: Readonly<LooseRecord>): string[] {
+function targetsOfTool(toolName: string, input: Readonly<LooseRecord>): Target[] {
   if (resolveToolSemantics(toolName).readOnly) return [];
   // A patch lists its files.
   const listed = recordsOf(input.files);
@@ -83,19 +98,22 @@ function targetsOfTool(toolName: string, input: Readonly<LooseRecord>): string[]
         file.filename,
       ),
     )
-    .filter(Boolean);
+    .filter(Boolean)
+    .map((file) => ({ file }));
 }
 
 /** What `mkdir`, `touch` and redirections make, seen from the folder that the command has reached by then. */
-function targetsOfCommand(input: Readonly<LooseRecord>): string[] {
+function targetsOfCommand(input: Readonly<LooseRecord>): Target[] {
   let folder = textOf(input.workdir);
   const from = (file: string) => (path.isAbsolute(file) ? file : path.join(folder, file));
-  const targets: string[] = [];
+  const targets: Target[] = [];
   for (const { words, outputs } of parseShellCommand(readToolInput(input, "command")).pipelines.flat()) {
     const [program, ...rest] = words;
     const operands = rest.filter((word) => !word.startsWith("-"));
-    const made = program === "mkdir" || program === "touch" ? operands : [];
-    targets.push(...[...made, ...outputs].filter((file) => !STREAM.test(file)).map(from));
+    const isFolder = program === "mkdir";
+    const files = [...(program === "touch" ? operands : []), ...outputs].filter((file) => !STREAM.test(file));
+    targets.push(...files.map((file) => ({ file: from(file) })));
+    if (isFolder) targets.push(...operands.map((file) => ({ file: from(file), isFolder })));
     if (program === "cd") folder = from(operands[0] ?? "~");
   }
   return targets;

@@ -76,7 +76,7 @@ export function buildTaskContract(question: TaskQuestion, registry: TaskIntellig
     priorSourceContentEvidence: files.length ? null : findEarlierSourceContent(question.messages),
     evidencePolicy: buildEvidencePolicy(task, externalFactPolicy),
     sourceCoveragePolicy: buildSourceCoveragePolicy(text, task),
-    workspaceGroundingPolicy: buildWorkspaceGroundingPolicy(text, task, workspace.type),
+    workspaceGroundingPolicy: buildWorkspaceGroundingPolicy(text, task, workspace),
     intentContract,
   };
   if (!task.active || !intentContract) return policies;

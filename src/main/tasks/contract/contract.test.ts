@@ -114,6 +114,7 @@ test("the workspace is known by its markers, and no remote marker looks outside 
     false,
     true,
   ]);
+  expect(contractOf(FIX, { projectPath: parent }).workspaceGroundingPolicy?.required).toBe(false);
   expect(contractOf("从零写一个网站", { projectPath }).workspaceGroundingPolicy?.allowNewTopLevel).toBe(true);
   expect(contractOf("Who is the current UN chief?", { projectPath })).toMatchObject({
     workspaceProfile: "external-research",

@@ -59,9 +59,10 @@ export function buildSourceCoveragePolicy(text: string, task: TaskClassification
 export function buildWorkspaceGroundingPolicy(
   text: string,
   task: TaskClassification,
-  workspaceProfile: string,
+  { type: workspaceProfile, signals }: WorkspaceDetection,
 ): WorkspaceGroundingPolicy {
-  const required = concernsSoftware(task);
+  // A folder of documents has no structure that new parts could miss.
+  const required = concernsSoftware(task) && signals.length > 0;
   const allowNewTopLevel = REQUEST_WORDS.greenfield.occursIn(text);
   const mode = allowNewTopLevel ? "greenfield_allowed" : "reuse_existing_workspace";
   return { required, mode, allowNewTopLevel, workspaceProfile };
