@@ -49,9 +49,9 @@ export async function declareType(file: OfficePackage, name: string, type: strin
 }
 
 /** Of parts such as "chart3.xml". */
-export function freeNumber(workbook: OfficePackage, start: string): number {
+export function freeNumber(file: OfficePackage, start: string, extension = ".xml"): number {
   let number = 1;
-  while (workbook.has(`${start}${number}.xml`)) number += 1;
+  while (file.has(`${start}${number}${extension}`)) number += 1;
   return number;
 }
 

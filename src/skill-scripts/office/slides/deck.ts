@@ -1,5 +1,5 @@
 import * as z from "zod";
-import { accentSchema } from "../look.ts";
+import { givenAccentSchema } from "../look.ts";
 
 const words = z.union([z.string(), z.number()]).transform(String);
 
@@ -61,7 +61,7 @@ export const deckSchema = z.strictObject({
   title: z.string().optional(),
   author: z.string().default(""),
   footer: z.string().optional(),
-  accent: accentSchema,
+  accent: givenAccentSchema.optional(),
   font: z.string().optional(),
   textSize: z.number().min(16).max(28).optional(),
   /** By which its spelling is checked. */

@@ -11,6 +11,7 @@ import {
   declareType,
   dropLeftovers,
   dropPart,
+  freeNumber,
   linksOf,
   targetOf,
 } from "../package-links.ts";
@@ -34,6 +35,7 @@ interface Layout {
 interface DeckForm {
   readonly size: { readonly width: number; readonly height: number };
   readonly frame: Frame;
+  /** What its titles show, else its theme. */
   readonly accent: string | undefined;
   /** The presentation with these slides in place of its own. */
   take(made: OfficePackage, plans: readonly SlidePlan[], footer: string | undefined): Promise<Buffer>;
@@ -124,7 +126,9 @@ export async function readDeckForm(form: OfficePackage): Promise<DeckForm> {
   return {
     size: { width, height },
     frame,
-    accent: accent?.getAttribute("val")?.toUpperCase(),
+    accent:
+      shownColour([...(await slidesOf(form)), ...layouts.map(({ part }) => part), master.part], width) ??
+      accent?.getAttribute("val")?.toUpperCase(),
     async take(made, plans, footer) {
       await dropSlides(form);
       const copier = new PartCopier(form, made);
@@ -179,15 +183,56 @@ async function layoutNames(form: OfficePackage): Promise<string[]> {
   return linksTo(form, master, "slideLayout");
 }
 
-/** That of each slide, in their order. */
-async function layoutsInUse(form: OfficePackage): Promise<string[]> {
+/** In their order. */
+async function slideNames(form: OfficePackage): Promise<string[]> {
   const links = elementsIn(await linksOf(form, DECK), "Relationship");
-  const layouts: string[] = [];
-  for (const slide of elementsIn(await form.part(DECK), "sldId")) {
+  return elementsIn(await form.part(DECK), "sldId").flatMap((slide) => {
     const link = links.find((one) => one.getAttribute("Id") === slide.getAttribute("r:id"));
-    if (link) layouts.push(...(await linksTo(form, targetOf(DECK, link), "slideLayout")));
+    return link ? [targetOf(DECK, link)] : [];
+  });
+}
+
+/** That of each slide. */
+async function layoutsInUse(form: OfficePackage): Promise<string[]> {
+  const layouts = await Promise.all(
+    (await slideNames(form)).map((name) => linksTo(form, name, "slideLayout")),
+  );
+  return layouts.flat();
+}
+
+const slidesOf = async (form: OfficePackage) =>
+  Promise.all((await slideNames(form)).map((name) => form.part(name)));
+
+/**
+ * Many companies set their colour by hand, over a theme that still has the office program's. It shows in titles, and in
+ * what goes over half of a slide. Undefined where these have the theme's accent, or no colour.
+ */
+function shownColour(parts: readonly Document[], width: number): string | undefined {
+  const places = parts.flatMap((part) => [
+    ...placeholdersOf(part)
+      .filter(isTitle)
+      .flatMap(({ shape }) => ["spPr", "txBody"].flatMap((name) => elementsIn(shape, name))),
+    ...elementsIn(part, "titleStyle"),
+    ...elementsIn(part, "bg"),
+    ...elementsIn(part, "spPr").filter((look) => (boxOf(look)?.w ?? 0) > width / 2),
+  ]);
+  const times = new Map<string, number>();
+  for (const colour of new Set(
+    places.flatMap((place) => ["srgbClr", "schemeClr"].flatMap((name) => elementsIn(place, name))),
+  )) {
+    const value = colour.getAttribute("val") ?? "";
+    if (value === "accent1" || (colour.localName === "srgbClr" && isStrong(value)))
+      times.set(value, (times.get(value) ?? 0) + 1);
   }
-  return layouts;
+  const [most] = [...times].sort(([, one], [, other]) => other - one);
+  return most && most[0] !== "accent1" ? most[0].toUpperCase() : undefined;
+}
+
+/** No grey, and dark enough for white letters. */
+function isStrong(colour: string): boolean {
+  const [red = 0, green = 0, blue = 0] = (colour.match(/../g) ?? []).map((part) => Number.parseInt(part, 16));
+  const isGrey = Math.max(red, green, blue) - Math.min(red, green, blue) < 40;
+  return !isGrey && 0.3 * red + 0.6 * green + 0.1 * blue < 150;
 }
 
 export async function masterOf(form: OfficePackage, layout: string) {
@@ -254,8 +299,10 @@ class PartCopier {
   async #copy(name: string): Promise<string> {
     const known = this.#copies.get(name);
     if (known) return known;
-    const { dir, base } = path.posix.parse(name);
-    const copy = `${dir}/new-${base}`;
+    const { dir, base, ext } = path.posix.parse(name);
+    // Other programs, and our own, know a slide or a chart by such a name.
+    const start = `${dir}/${base.slice(0, -ext.length).replace(/[-\d]+$/, "")}`;
+    const copy = `${start}${freeNumber(this.#form, start, ext)}${ext}`;
     this.#copies.set(name, copy);
     await copyPart(this.#form, copy, { from: this.#made, part: name });
     if (!this.#made.has(`${dir}/_rels/${base}.rels`)) return copy;

@@ -2,7 +2,7 @@ import { readFile } from "node:fs/promises";
 import PptxGenJS from "pptxgenjs";
 import { formulasIn } from "../../../shared/formulas/index.ts";
 import { directionOf } from "../../../shared/text-direction/index.ts";
-import { CJK_FONT, COLOURS, hasChinese, LATIN_FONT } from "../look.ts";
+import { ACCENT, CJK_FONT, COLOURS, hasChinese, LATIN_FONT } from "../look.ts";
 import { officeCommand, readJson, writeOutput } from "../office-call.ts";
 import { OfficePackage } from "../office-package.ts";
 import { loadPicture, type Picture } from "../picture.ts";
@@ -47,7 +47,7 @@ export const makePresentation = officeCommand(
     const title = givenTitle ?? slides[0]?.title ?? "";
     // Without a cover it speaks of its own slide only.
     const usualFooter = slides[0]?.layout === "cover" ? title : givenTitle;
-    const accent = form?.accent ?? givenAccent;
+    const accent = givenAccent ?? form?.accent ?? ACCENT;
     const frame = form?.frame ?? USUAL_FRAME;
     const isChinese = hasChinese(JSON.stringify(slides));
     const rtlMode = directionOf([title, ...slides.map((slide) => slide.title)].join("\n")) === "rtl";
