@@ -3,6 +3,7 @@ import { extensionOf, officeCommand, refusal, writeOutput } from "./office-call.
 import { OfficePackage, readDocument } from "./office-package.ts";
 import { earlyDatesAsText } from "./sheets/early-dates.ts";
 import { joinPieces } from "./sheets/join-pieces.ts";
+import { momentsAsDates } from "./sheets/moments-as-text.ts";
 import { datesTooEarly } from "./sheets/times.ts";
 import { deadReferences } from "./word/places.ts";
 
@@ -20,6 +21,7 @@ export const convertDocument = officeCommand(["FILE OUTPUT"], async (call) => {
     return { ...(await writeOutput(output, converted)), ...(await errorsInText(content, formats)) };
   const workbook = await OfficePackage.open(converted, output);
   await joinPieces(workbook);
+  if ([".csv", ".tsv"].includes(formats.from)) await momentsAsDates(workbook);
   // Excel's own files have none.
   const early = formats.from.startsWith(".xl") ? [] : await earlyDatesAsText(workbook);
   return { ...(await writeOutput(output, await workbook.save())), ...datesTooEarly(early) };

@@ -1,7 +1,9 @@
 import type { Document, Element } from "@xmldom/xmldom";
 import { numberAsCode, withPlainDigits } from "../../../shared/values/index.ts";
 import { elementLike, elementsIn, type OfficePackage } from "../office-package.ts";
-import { dayIn, FIRST_DAY, shownDay, showsDays, showsTime, timeNumber } from "./times.ts";
+import { dayIn, FIRST_DAY, momentIn, shownDay, showsDays, showsTime, timeNumber } from "./times.ts";
+
+export const DAY_AND_TIME = "yyyy-mm-dd hh:mm";
 
 /** The names under which a caller asks for the usual ones. Any other is an Excel format by itself. */
 export const NUMBER_FORMATS: Readonly<Record<string, string>> = {
@@ -11,6 +13,7 @@ export const NUMBER_FORMATS: Readonly<Record<string, string>> = {
   decimal: "#,##0.00",
   percent: "0.0%",
   date: "yyyy-mm-dd",
+  datetime: DAY_AND_TIME,
 };
 
 const BUILT_IN_NUMBERS = new Map([
@@ -69,8 +72,9 @@ export class CellStyles {
    */
   shownNumber(text: string, style: string | undefined): number | null {
     const format = this.#formats[Number(style ?? 0)] ?? "";
-    const day = showsDays(format) ? dayIn(text) : null;
-    if (day && !this.isTooEarly(day)) return (Date.parse(day) - this.#epoch) / DAY_MS;
+    const moment = showsDays(format) ? momentIn(text) : null;
+    if (moment && !this.isTooEarly(moment.day))
+      return (Date.parse(moment.day) - this.#epoch) / DAY_MS + moment.time;
     if (showsTime(format)) return timeNumber(text);
     const plain = withPlainDigits(text);
     const code = Number(plain.replace(/\D/g, ""));
@@ -122,6 +126,7 @@ export class CellStyles {
   styleFor(text: string, style: string | undefined): string | undefined {
     if (!this.#isPlain(style) || this.isTooEarly(text)) return style;
     if (dayIn(text) === text) return this.withFormat(style, "yyyy-mm-dd");
+    if (momentIn(text)) return this.withFormat(style, DAY_AND_TIME);
     const time = timeNumber(text);
     return time === null ? style : this.withFormat(style, time < 1 ? "h:mm" : "[h]:mm");
   }

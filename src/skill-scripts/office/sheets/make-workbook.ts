@@ -7,7 +7,7 @@ import { officeCommand, readJson, writeOutput } from "../office-call.ts";
 import { NUMBER_FORMATS } from "./cell-styles.ts";
 import { areWithComma, figureIn, isUnclear, wholeFigureIn } from "./figures-as-text.ts";
 import { rangesOf } from "./sheet-changes.ts";
-import { datesTooEarly, dayIn, FIRST_DAY, showsTime, timeNumber } from "./times.ts";
+import { datesTooEarly, dayIn, FIRST_DAY, momentIn, showsTime, timeNumber } from "./times.ts";
 
 const MAX_COLUMN_WIDTH = 50;
 /** For a formula, whose result is not known yet. */
@@ -19,6 +19,7 @@ const PORTRAIT_WIDTH = 110;
 const MIN_ROWS_TO_FILTER = 15;
 const A4 = 9;
 const MAX_LISTED = 50;
+const DAY_MS = 86_400_000;
 /** Below the header, with a row of totals. */
 const MAX_ROWS = 2 ** 20 - 2;
 /** More would take gigabytes, and minutes. */
@@ -145,15 +146,19 @@ function addSheet(
     const place = worksheet.getColumn(index + 1);
     const written = rows.map((row): Cell => {
       const cell = row[index] ?? column.formula ?? null;
-      return typeof cell === "object" && cell ? cell : { value: cell, format: column.format };
+      const own = typeof cell === "object" && cell ? cell : { value: cell, format: column.format };
+      return own.format === "date" && momentOf(own)?.time ? { ...own, format: "datetime" } : own;
     });
-    const days = written.map(dayOf);
-    const isEarly = days.some((day) => day && Date.parse(day) < FIRST_DAY);
+    const days = written.map((cell) => {
+      const moment = momentOf(cell);
+      return moment && { ...moment, text: dayIn(String(cell.value)) ?? String(cell.value) };
+    });
+    const isEarly = days.some((one) => one && Date.parse(one.day) < FIRST_DAY);
     // Texts and dates would not sort together.
     const given = written.map((cell, row): Cell => {
       const day = isEarly && days[row];
       if (day) early.push({ column: index + 1, row: row + 2 });
-      return day ? { value: day, format: "text" } : cell;
+      return day ? { value: day.text, format: "text" } : cell;
     });
     const format = isEarly ? "text" : column.format;
     // For what is filled in later: a number such as 0088 would lose its zeros.
@@ -266,7 +271,9 @@ const isFormula = ({ value, format }: Cell) =>
   format !== "text" && typeof value === "string" && value.startsWith("=");
 
 const isFigure = (cell: Cell) =>
-  isFormula(cell) || (typeof cell.value === "number" && cell.format !== "text") || cell.format === "date";
+  isFormula(cell) ||
+  (typeof cell.value === "number" && cell.format !== "text") ||
+  /^date/.test(cell.format ?? "");
 
 function widthOf(cell: Cell): number {
   const { value } = cell;
@@ -290,13 +297,13 @@ function storedValue(cell: Cell, row: number): ExcelJS.CellValue {
   const { value, format } = cell;
   if (isFormula(cell)) return { formula: String(value).slice(1).replaceAll("{row}", String(row)) };
   if (format === "text") return value === null ? null : String(value);
-  const day = dayOf(cell);
-  return day ? new Date(day) : value;
+  const moment = momentOf(cell);
+  return moment ? new Date(Date.parse(moment.day) + moment.time * DAY_MS) : value;
 }
 
 /** A day that its cell is to show as a date. */
-const dayOf = ({ value, format }: Cell) =>
-  format !== "text" && /date|yy/.test(format ?? "") ? dayIn(String(value)) : null;
+const momentOf = ({ value, format }: Cell) =>
+  format !== "text" && /date|yy/.test(format ?? "") ? momentIn(String(value)) : null;
 
 const isForDays = ({ format = "" }: Cell) => /date|yy/.test(format);
 

@@ -19,7 +19,7 @@ import {
   scanSheet,
   valueText,
 } from "./sheet-text.ts";
-import { dayIn } from "./times.ts";
+import { dayIn, momentIn } from "./times.ts";
 
 export type CellValue = string | number | boolean | null;
 
@@ -380,7 +380,7 @@ export class Sheet {
       !isFormula(value) &&
       !(beside && isFigure(beside)) &&
       this.#styles.shownNumber(value, formatted) === null &&
-      !dayIn(value);
+      !momentIn(value);
     return isHeader ? style : formatted;
   }
 
@@ -501,9 +501,10 @@ export class Sheet {
       Number(own ?? 0) > 0 ? own : (this.#styleBeside(change) ?? this.#styleAbove(column, row) ?? usual);
     const given = change.format ? this.#styles.withFormat(kept, change.format) : kept;
     // A date that is too wide for its column shows as "###", while a text runs on. A new column gets the width it needs.
+    const needed = Math.max(DATE_WIDTH, String(value).length);
     const isWide = ofColumn
-      ? Number(attributeOf(ofColumn, "width")) >= DATE_WIDTH
-      : this.#usualWidth >= DATE_WIDTH || !this.#filledColumns.has(column);
+      ? Number(attributeOf(ofColumn, "width")) >= needed
+      : this.#usualWidth >= needed || !this.#filledColumns.has(column);
     const day = this.#dayAsText(change, given);
     const style =
       day?.style ?? (typeof value === "string" && isWide ? this.#styles.styleFor(value, given) : given);

@@ -32,6 +32,14 @@ export function dayIn(text: string): string | null {
   return /^\d{4}-\d\d-\d\d$/.test(day) && new Date(day).toJSON()?.startsWith(day) ? day : null;
 }
 
+/** A day, and the part of it that has passed by then: of "2026-11-30 18:00", three quarters. Null for anything else. */
+export function momentIn(text: string): { readonly day: string; readonly time: number } | null {
+  const [, date = text, clock = "0:00", fraction = ""] =
+    /^(.{10})[ T](\d\d?:\d\d(?::\d\d)?)(\.\d+)?$/.exec(withPlainDigits(text)) ?? [];
+  const [day, time] = [dayIn(date), timeNumber(clock)];
+  return day && time !== null && time < 1 ? { day, time: time + Number(fraction) / DAY_SECONDS } : null;
+}
+
 /** A day such as "1775-05-03", as a cell with that format shows it. Null where the format names its month, or more. */
 export function shownDay(day: string, format: string): string | null {
   const [year = "", month, date] = day.split("-");
