@@ -879,6 +879,42 @@ test("slides have the title of their cover below them, but not that of one among
   }
 });
 
+test("a date with its time is a number that shows both", async () => {
+  const rows = ["2026-04-16 22:07", "2026-04-16T22:07:00.000", "2026-04-16"].map((text) => [text, text]);
+  const columns = [
+    { header: "Day", format: "date" },
+    { header: "In", format: "dd/mm/yyyy hh:mm" },
+  ];
+  const { run, sheet } = desk({
+    "a.json": { sheets: [{ name: "A", columns, rows }] },
+    "more.json": { A5: rows, D1: [["New"], ["2026-04-16 22:07"], ["2026-04-16 25:00"]] },
+  });
+  await run(makeWorkbook, "a.json a.xlsx");
+  expect(await run(setCells, "a.xlsx more.json b.xlsx")).not.toHaveProperty("datesAsText");
+  const made = await sheet("b.xlsx");
+  const [moment, day] = [new Date("2026-04-16T22:07Z"), new Date("2026-04-16")];
+  for (const column of ["A", "B"])
+    expect(made?.getColumn(column).values.slice(2)).toEqual([moment, moment, day, moment, moment, day]);
+  expect(made?.getColumn("D").values.slice(2)).toEqual([moment, "2026-04-16 25:00"]);
+  expect(["A2", "A4", "D2"].map((cell) => made?.getCell(cell).numFmt)).toEqual([
+    "yyyy-mm-dd hh:mm",
+    "yyyy-mm-dd",
+    "yyyy-mm-dd hh:mm",
+  ]);
+});
+
+test.skipIf(lacksPrograms("soffice"))("so is one from a CSV file (needs LibreOffice)", async () => {
+  const { run, sheet } = desk({
+    "a.csv": "In,Note\n2026-04-16 22:07,at 2026-04-16 22:07\n2026-04-16 22:07:30,\n",
+  });
+  await run(convertDocument, "a.csv a.xlsx", process.env);
+  const made = await sheet("a.xlsx");
+  expect(made?.getColumn(1).values.slice(2)).toEqual(
+    ["22:07:00", "22:07:30"].map((time) => new Date(`2026-04-16T${time}Z`)),
+  );
+  expect(made?.getCell("B2").value).toBe("at 2026-04-16 22:07");
+});
+
 test("slides take the user's presentation as their form", async () => {
   const deck = (title: string) => ({
     accent: "AA0000",
@@ -911,7 +947,28 @@ test("slides take the user's presentation as their form", async () => {
   const [layout = ""] = /slideLayouts\/[^"]+/.exec(links) ?? [];
   expect(await part("o.pptx", `ppt/${layout}`)).toContain('name="content"');
   expect((await part("o.pptx", "ppt/presentation.xml")).match(/<p:sldId /g)).toHaveLength(1);
-  expect(Object.keys(zip.files).filter((name) => name.includes("notesSlides/new"))).not.toEqual([]);
+  // Its words and notes are found again.
+  writeFileSync(at("words.json"), '{"point": "reason", "Say it": "Ask"}');
+  expect(await run(replaceText, "o.pptx words.json p.pptx")).toMatchObject({ replaced: { phrases: 2 } });
+});
+
+test("new slides have the colour that the old ones show, or the one that is asked for", async () => {
+  const slides = [{ title: "Beds", figures: [{ value: "412", label: "free" }] }];
+  const { run, part } = desk({
+    "old.json": { accent: "7A1F3D", slides: [{ layout: "cover", title: "Board" }, ...slides] },
+    "new.json": { slides },
+    "green.json": { accent: "0B5A3C", slides },
+  });
+  await run(makePresentation, "old.json t.pptx");
+  // The theme has the blue of all programs.
+  expect(await part("t.pptx", "ppt/theme/theme1.xml")).toMatch(/<a:accent1><a:srgbClr val="4472C4"/);
+  for (const [deck, colour] of [
+    ["new", "7A1F3D"],
+    ["green", "0B5A3C"],
+  ]) {
+    await run(makePresentation, `${deck}.json o.pptx --template t.pptx`);
+    expect(await part("o.pptx", "ppt/slides/slide1.xml")).toMatch(new RegExp(`val="${colour}".*412`));
+  }
 });
 
 test("a title that is too long for the template's size is set smaller, and one that stays so is told", async () => {
@@ -1046,6 +1103,19 @@ test("a chart may have gaps, a wrong value is named by its place, and what nobod
   expect((await showIn(place, "wrong.json")).message).toMatch(
     /: 0\.chart\.series\.0\.values\.2: Invalid input: expected number, received string$/,
   );
+});
+
+test("lines that lie close together are drawn near their values, and columns from zero", async () => {
+  const chart = (type: string, ...values: number[]) => ({
+    chart: { type, labels: ["May", "June"], series: [{ name: "Cover", values }] },
+  });
+  const shown = [chart("line", 92.8, 94.9), chart("line", 2, 90), chart("column", 92.8, 94.9)];
+  const { blocks } = await showIn(desk({ "a.json": shown }), "a.json");
+  expect(blocks.map(({ option }: { option: { yAxis: object } }) => option.yAxis)).toEqual([
+    { type: "value", scale: true },
+    { type: "value" },
+    { type: "value" },
+  ]);
 });
 
 test("the amounts of a shown table have the same decimals, and its years and codes stay", async () => {

@@ -1,6 +1,7 @@
 import { appendFile } from "node:fs/promises";
 import * as z from "zod";
 import { SHOWN_DATA_VARIABLE, type ShownData } from "../../shared/engine-plugins/index.ts";
+import { textWidth } from "./look.ts";
 import { officeCommand, readJson, refusal } from "./office-call.ts";
 import { chartOf } from "./slides/deck.ts";
 import { languageNamed } from "./templates/spelling.ts";
@@ -76,18 +77,30 @@ function decimalsOf(cell: unknown): number {
   return decimals > MOST_DECIMALS ? Math.max(2, 3 - Math.floor(Math.log10(Math.abs(cell)))) : decimals;
 }
 
+/** In pixels, as the page draws the names of the series below a chart. */
+const [LETTER_WIDTH, MARK_WIDTH, ROW_HEIGHT, CHART_WIDTH] = [7, 42, 24, 640];
+
 function chartBlock({ type, title = "", labels, series }: z.infer<typeof chartSchema>, language: string) {
   const block = { type: "chart", chartType: type, title, language };
   if (type === "pie")
     return { ...block, rows: labels.map((label, index) => [label, series[0]?.values[index] ?? 0]) };
-  const [categories, values] = [{ type: "category", data: labels }, { type: "value" }];
+  const figures = series
+    .flatMap((one) => one.values.filter((value) => value !== null))
+    .sort((one, other) => one - other);
+  const [least, most] = [figures[0] ?? 0, figures.at(-1) ?? 0];
+  // A column's length is its value, so it begins at zero. Lines that lie close together would become one.
+  const isClose = type === "line" && most - least < Math.max(Math.abs(least), Math.abs(most)) / 3;
+  const categories = { type: "category", data: labels };
+  const values = { type: "value", ...(isClose && { scale: true }) };
   const isLying = type === "bar";
+  const widthOfNames = series.reduce((sum, { name }) => sum + textWidth(name) * LETTER_WIDTH + MARK_WIDTH, 0);
+  const rowsOfNames = series.length > 1 ? Math.ceil(widthOfNames / CHART_WIDTH) : 0;
   return {
     ...block,
     option: {
       tooltip: { trigger: "axis" },
       ...(series.length > 1 && { legend: { bottom: 0 } }),
-      grid: { left: 16, right: 24, top: 28, bottom: series.length > 1 ? 40 : 16, containLabel: true },
+      grid: { left: 16, right: 24, top: 28, bottom: 16 + rowsOfNames * ROW_HEIGHT, containLabel: true },
       xAxis: isLying ? values : categories,
       // Else the first label would stand at the bottom.
       yAxis: isLying ? { ...categories, inverse: true } : values,
