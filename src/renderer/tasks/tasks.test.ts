@@ -24,6 +24,19 @@ beforeEach(async () => {
 
 const inPage = pageRunner<Entry>(() => bench);
 
+const openScheduledTasks = () =>
+  inPage(({ initScheduledTasks }) => {
+    const button = document.createElement("button");
+    button.id = "scheduledTaskBtn";
+    document.body.append(button);
+    initScheduledTasks({
+      readComposer: () => "",
+      clearComposer: () => undefined,
+      openAccountSettings: () => undefined,
+    });
+    button.click();
+  });
+
 test("the strip shows the latest plan with the step under way, until the turn is over", async () => {
   const seen = await inPage(({ initLiveTaskStrip, newLiveTurn }) => {
     const render = initLiveTaskStrip();
@@ -293,18 +306,8 @@ test("a task is over once nothing repeats its turn, counts from the first attemp
 });
 
 test("a task that no model has read is shown before it is made", async () => {
-  await inPage(({ initScheduledTasks, store }) => {
-    store.set("activeProjectId", "p");
-    const button = document.createElement("button");
-    button.id = "scheduledTaskBtn";
-    document.body.append(button);
-    initScheduledTasks({
-      readComposer: () => "",
-      clearComposer: () => undefined,
-      openAccountSettings: () => undefined,
-    });
-    button.click();
-  });
+  await inPage(({ store }) => store.set("activeProjectId", "p"));
+  await openScheduledTasks();
   const { page } = bench;
   await page.locator("#scheduledTaskPrompt").fill("the same every day");
   await page.locator("#scheduledTaskCreateBtn").click();
@@ -316,18 +319,8 @@ test("a task that no model has read is shown before it is made", async () => {
 });
 
 test("the list of scheduled tasks says what to do while no conversation is open, and else what runs next", async () => {
-  await inPage(({ initScheduledTasks, store }) => {
-    store.set("activeSessionId", null);
-    const button = document.createElement("button");
-    button.id = "scheduledTaskBtn";
-    document.body.append(button);
-    initScheduledTasks({
-      readComposer: () => "",
-      clearComposer: () => undefined,
-      openAccountSettings: () => undefined,
-    });
-    button.click();
-  });
+  await inPage(({ store }) => store.set("activeSessionId", null));
+  await openScheduledTasks();
   await expect
     .poll(() => bench.page.locator("#scheduledTaskList").innerText())
     .toBe("Open a conversation first: a task runs in the one it was made in.");

@@ -6,7 +6,7 @@ import { releaseControl } from "./content-controls.ts";
 import { type ChangesOf, plainChanges } from "./differences.ts";
 
 const TEXT_PARTS =
-  /^(?:word\/(?:document|header\d*|footer\d*|footnotes|endnotes)|ppt\/(?:slides|notesSlides)\/\w+|xl\/(?:sharedStrings|worksheets\/\w+))\.xml$/;
+  /^(?:word\/(?:document|header\d*|footer\d*|footnotes|endnotes)|ppt\/(?:slides|notesSlides)\/[\w-]+|xl\/(?:sharedStrings|worksheets\/\w+))\.xml$/;
 
 /** A paragraph, a workbook's shared text, and a text inside a cell. */
 export const PARAGRAPH_NAMES = ["p", "si", "is"];

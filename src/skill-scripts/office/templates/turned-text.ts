@@ -53,7 +53,7 @@ export async function turnText(
 ): Promise<void> {
   const turned = turnedOf(paragraphs, before);
   const slides = new Map<Document | null, string>();
-  for (const name of file.names(/^ppt\/slides\/\w+\.xml$/)) slides.set(await file.part(name), name);
+  for (const name of file.names(/^ppt\/slides\/[\w-]+\.xml$/)) slides.set(await file.part(name), name);
   for (const one of turned) {
     const slide = slides.get(one.paragraph.ownerDocument);
     if (one.paragraph.prefix !== "a") turnInWord(one);
