@@ -91,7 +91,10 @@ function contentsOf(
     const heading = headings.get(line);
     if (!line || !heading || !textOfParagraph(line)) continue;
     const shown = partsOfLine(line).map(textOf).join("\t");
-    const called = counts.map((count) => textsOf(heading, count).join("\t"));
+    // Where only the words have changed in tracked changes, its number may still be the old one.
+    const called = counts.flatMap((count) =>
+      counts.map(({ clauses }) => textsOf(heading, { ...count, clauses }).join("\t")),
+    );
     if (!called.some(Boolean)) continue;
     if (lines.has(heading)) {
       doubles.push(line);

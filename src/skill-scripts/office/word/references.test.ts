@@ -207,6 +207,10 @@ test("a final text has what the other side added in its table of contents, and n
   // What was put right before is not named again.
   await change("a.docx c.docx --track Ann", { "under § 3": "under § 4" });
   expect(await change("c.docx d.docx --final", {})).not.toHaveProperty("referencesToCheck");
+  // A heading that has got other words meanwhile is counted too.
+  await change("a.docx e.docx --track Ann", { Fees: "Prices" });
+  await change("e.docx f.docx --final", {});
+  expect(await lines("f.docx")).toContain("§ 3\tPrices\t1");
 });
 
 test("a final text leads to the article that the other side has moved, wherever its bookmark stayed", async () => {
