@@ -251,6 +251,30 @@ test("a file that a command has printed counts as read, until somebody changes i
   await expect(edit()).rejects.toThrow("READ_REQUIRED");
 });
 
+test("lines that a command has printed may be replaced, until somebody writes to the file", async () => {
+  const folder = folderForTest();
+  const file = path.join(folder, "rates.py");
+  const lines = Array.from({ length: 60 }, (_, index) => `rate_${index} = ${index}`);
+  writeFileSync(file, lines.join("\n"));
+  const call = await load(LiveFileHistoryGuardPlugin, folder);
+  const print = (command: string, output: string, end = Date.now() + 1000) => {
+    const state = { status: "completed", input: { command }, output, time: { end } };
+    const messages = [message("assistant", { type: "tool", tool: "bash", state })];
+    return call("experimental.chat.messages.transform", {}, { messages });
+  };
+  const patch = (old: string) => {
+    const patchText = ["*** Begin Patch", "*** Update File: rates.py", "@@", ` ${lines[6]}`, `-${old}`, "+x"];
+    const args = { patchText: [...patchText, "*** End Patch"].join("\n") };
+    return call("tool.execute.before", { tool: "apply_patch", sessionID: "default" }, { args });
+  };
+  await print("grep -n -B1 rate_7 rates.py", "7-rate_6 = 6\n8:rate_7 = 7");
+  await expect(patch("rate_8 = 8")).rejects.toThrow("READ_REQUIRED");
+  await patch("rate_7 = 7");
+  await print("sed -n 7,8p rates.py", "rate_6 = 6\nrate_7 = 7", Date.now() - 1000);
+  writeFileSync(file, [...lines, "mine = 1"].join("\n"));
+  await expect(patch("rate_7 = 7")).rejects.toThrow("READ_REQUIRED");
+});
+
 test("the model learns once, beside what it reads next, that a file has changed since it looked, and not what it changed itself", async () => {
   const folder = folderForTest();
   const [file, script] = [path.join(folder, "budget.csv"), path.join(folder, "sum.py")];

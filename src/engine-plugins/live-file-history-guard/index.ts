@@ -1,4 +1,3 @@
-import { readFile } from "node:fs/promises";
 import path from "node:path";
 import type { Plugin } from "@opencode-ai/plugin";
 import { isFileWritingTool } from "../../shared/turn/index.ts";
@@ -14,6 +13,7 @@ import { callBegins, callEnds, tellChanges } from "./known-files.ts";
 import { keepLineEnds } from "./line-ends.ts";
 import { digestOf, type LiveFile, liveFile } from "./live-file.ts";
 import { keepFiles, tellOverwritten } from "./overwritten-files.ts";
+import { type Output, wasPrinted } from "./printed-lines.ts";
 
 const SWITCH = "TOVIX_LIVE_FILE_GUARD";
 const READ_REQUIRED = "TOVIX_LIVE_FILE_READ_REQUIRED";
@@ -25,7 +25,7 @@ interface SessionState {
   /** The content of each file after the session's last read or write of it. */
   readonly freshReads: Map<string, string>;
   /** What commands have printed, as last sent to the model. */
-  printed: readonly string[];
+  printed: readonly Output[];
   /** Files whose write was let through and has not been recorded yet: the calls of one step run side by side. */
   readonly beingWritten: Set<string>;
 }
@@ -64,7 +64,7 @@ export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
         !live ||
         file.split(path.sep).includes(WORK_FOLDER) ||
         freshReads.get(file) === live.content ||
-        (await wasPrinted(file, live, printed));
+        (await wasPrinted(file, live, printed, { args, directory }));
       if (!isKnown) unread.push(file);
       const reason = live && (await whyDestructive(tool.toLowerCase(), args, file, live.size));
       if (reason) throw reason;
@@ -108,7 +108,9 @@ export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
     await failOpen(tellChanges)(sessionID, messages, directory);
     const calls = messages.flatMap(({ parts }) => parts.filter((part) => part.type === "tool"));
     session.printed = calls.flatMap(({ tool, state }) =>
-      tool === COMMAND_TOOL && state.status === "completed" ? state.output : [],
+      tool === COMMAND_TOOL && state.status === "completed"
+        ? { text: state.output, endedAt: state.time.end }
+        : [],
     );
     const looks = new Map<string, Promise<LiveFile | null>>();
     const look = (file: string) => looks.get(file) ?? looks.set(file, liveFile(file)).get(file);
@@ -125,15 +127,6 @@ export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
     }
   }),
 });
-
-/** Some models read with `cat` or `sed`. That counts while the file is as a command has printed it. */
-async function wasPrinted(file: string, { size }: LiveFile, printed: readonly string[]): Promise<boolean> {
-  // A character of a text takes up to three bytes of a file.
-  const outputs = printed.filter((output) => output.length >= size / 3);
-  if (outputs.length === 0) return false;
-  const text = (await readFile(file, "utf8")).trim();
-  return outputs.some((output) => output.includes(text));
-}
 
 /** A whole file that was written can be compared. Any other change holds while the file is as the session last saw it. */
 function historicalMutationIsStale(written: unknown, live: LiveFile, lastSeen: string | undefined): boolean {

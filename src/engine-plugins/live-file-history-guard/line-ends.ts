@@ -2,7 +2,8 @@ import { readFile } from "node:fs/promises";
 import path from "node:path";
 import { type LooseRecord, textOf } from "../../shared/values/index.ts";
 
-const SECTION = /^\*\*\* (?:Update File:(.*)|(?:Add|Delete) File:)/;
+/** Begins the changes of one file. Names it where it is there already. */
+export const SECTION = /^\*\*\* (?:Update File:(.*)|(?:Add|Delete) File:)/;
 
 /** The engine ends the lines that a patch changes with "\n", also in a file whose lines end with "\r\n". */
 export async function keepLineEnds(args: LooseRecord, directory: string): Promise<void> {
