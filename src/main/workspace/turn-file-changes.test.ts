@@ -1567,9 +1567,12 @@ it("leaves out of the review what git has, but not what was set back to the last
   git("init", "-q");
   for (const name of ["edited.txt", "gone.txt", "open.txt", "mine.txt", "plan.txt", "report.txt"])
     put(name, `committed ${name}`);
+  for (const name of ["half.txt", "shorter.txt"]) put(name, "one\ntwo\n");
   git("add", ".");
   git("commit", "-qm", "before");
   for (const name of ["mine.txt", "report.txt"]) put(name, `in no commit ${name}`);
+  put("half.txt", "one\ntwo\nmine\n");
+  put("shorter.txt", "one\n");
   write("t0", "edited.txt", "by an earlier task");
   const baseline = await versions.captureBaseline(folder);
   await pause(20);
@@ -1580,20 +1583,25 @@ it("leaves out of the review what git has, but not what was set back to the last
     for (const name of ["plan.txt", "report.txt"]) git("mv", name, `final ${name}`);
     git("add", "edited.txt", "fetched.txt", "gone.txt", "final report.txt");
     git("commit", "-qm", "after");
-    git("checkout", "-q", "--", "mine.txt");
+    git("checkout", "-q", "--", "mine.txt", "shorter.txt");
+    put("half.txt", "one\n2\nmine\n");
     for (const name of ["open.txt", "new.txt"]) put(name, "not committed");
   });
   await changes.takeFolderChanges("s1", { turnId: "t1", baseline: () => baseline, calls, names: () => true });
   const open = changes.openChanges("s1").map(({ fileName }) => fileName);
-  expect(open.sort()).toEqual(["final report.txt", "mine.txt", "new.txt", "open.txt", "report.txt"]);
+  expect(open.sort()).toEqual([
+    ...["final report.txt", "half.txt", "mine.txt", "new.txt", "open.txt", "report.txt", "shorter.txt"],
+  ]);
 
   // What the user commits herself, a question later.
   git("add", "new.txt");
-  git("commit", "-qm", "mine", "open.txt", "new.txt");
+  vi.stubEnv("GIT_COMMITTER_DATE", new Date(Date.now() + 5000).toISOString());
+  onTestFinished(() => void vi.unstubAllEnvs());
+  git("commit", "-qm", "mine", "open.txt", "new.txt", "half.txt");
   await changes.takeFolderChanges("s1", { turnId: "t2", baseline: () => null, calls: [], names: () => true });
   const left = changes.openChanges("s1").map(({ fileName }) => fileName);
-  expect(left.sort()).toEqual(["final report.txt", "mine.txt", "report.txt"]);
-  expect(changes.getDiffsForTurn("s1", "t1")).toHaveLength(10);
+  expect(left.sort()).toEqual(["final report.txt", "mine.txt", "report.txt", "shorter.txt"]);
+  expect(changes.getDiffsForTurn("s1", "t1")).toHaveLength(12);
 });
 
 it("leaves out of the review what a project in the folder has on another branch", async () => {

@@ -991,7 +991,8 @@ export class TurnFileChanges {
         return begun.map((change) => originals.get(change)?.content);
       };
       const read = () => contentIfReadable(place);
-      return { place, file: nameIn(folder, first), read, readBefore };
+      const changedAt = Math.max(...changes.map((change) => change.changedAt));
+      return { place, file: nameIn(folder, first), read, readBefore, changedAt };
     });
     const staying = new Set(open.keys());
     for (const { place } of await this.#options.versions.settled(folder, files)) staying.delete(place);

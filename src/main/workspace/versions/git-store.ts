@@ -221,11 +221,15 @@ export class WorkspaceGit implements VersionStore {
     return [...new Set([...changed.map(({ path }) => path), ...saved.filter(isSafeRelativePath)])];
   }
 
-  async usersContents(paths: ReadonlySet<string>, until: number): Promise<Map<string, string[]>> {
+  async usersContents(
+    paths: ReadonlySet<string>,
+    until: number,
+    last?: string,
+  ): Promise<Map<string, string[]>> {
     const contents = new Map<string, string[]>();
-    // A version tells its time in whole seconds, and one of the same second may be from after it.
-    const before = Math.floor(until / 1000) - 1;
-    const records = await this.#records([...FOUND, `--min-age=${before}`, "HEAD", "--"]);
+    // Versions tell their time in whole seconds only.
+    const history = last ? [last] : [`--min-age=${Math.floor(until / 1000)}`, "HEAD"];
+    const records = await this.#records([...FOUND, ...history, "--"]);
     for (const [index, path] of records.entries()) {
       const id = records[index - 1]?.split(" ")[3];
       if (id && index % 2 === 1 && paths.has(path)) contents.set(path, [...(contents.get(path) ?? []), id]);

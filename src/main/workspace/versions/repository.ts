@@ -53,6 +53,8 @@ export interface ChangedContent {
   read(): Buffer | null | undefined;
   /** What the changes began with, as far as that was nobody's but the user's. */
   readBefore(): Promise<readonly (Buffer | null | undefined)[]>;
+  /** When it became what it is. */
+  readonly changedAt: number;
 }
 
 /** A file that was rewritten. Both contents are named by their ids. */
@@ -125,8 +127,8 @@ export class RepositoryCopies {
   }
 
   /**
-   * The files that are as the last commit has them, where what they were before is in a commit too. Not one that was set
-   * back to the last commit: what the user had written there is in none.
+   * The files that are as the last commit has them, where what they were before is in commits too, be it line by line as
+   * when the user had begun to edit them. Not one that was set back to the last commit: what she had done there is in none.
    */
   async settled<Changed extends ChangedContent>(changed: readonly Changed[]): Promise<Changed[]> {
     const lately = changed.length > 0 ? await this.#recentContents() : new Map<string, Set<string>>();
@@ -137,12 +139,22 @@ export class RepositoryCopies {
     );
     // Git has this file from a conflict to the commit that ends it.
     const isMerging = (await examine(path.join(this.#live, "MERGE_MSG"))) !== null;
-    const isSettled = await mapFew([...touched.entries()], async ([index, { file, read, readBefore }]) => {
-      if (!(await idsOf(read())).includes(ids[index] ?? "")) return false;
+    const isSettled = await mapFew([...touched.entries()], async ([index, one]) => {
+      const { file, read, readBefore, changedAt } = one;
+      const id = ids[index] ?? "";
+      if (!(await idsOf(read())).includes(id)) return false;
       const known = lately.get(file) ?? new Set();
+      const isSetBack = async () => {
+        const earlier = await this.#recentContents([`--until=${Math.floor(changedAt / 1000)}`]);
+        return earlier.get(file)?.has(id);
+      };
       const before = await mapFew(await readBefore(), async (content) => {
         const isHeld = (await idsOf(content)).some((id) => known.has(id));
-        return isHeld || (!isMerging && !!content && this.#isConflictOf(known, content));
+        if (isHeld || isMerging || !content) return isHeld;
+        return (
+          (await this.#isConflictOf(known, content)) ||
+          ((await this.#haveLinesOf(known, content)) && !(await isSetBack()))
+        );
       });
       return before.every(Boolean);
     });
@@ -196,9 +208,13 @@ export class RepositoryCopies {
 
   /** Whether git has put a content together from these, which it does anew: nobody else has written a line of it. */
   async #isConflictOf(ids: ReadonlySet<string>, content: Buffer): Promise<boolean> {
-    const lines = linesOf(content.toString());
-    const own = lines.filter((line) => !CONFLICT_MARK.test(line));
-    if (own.length === lines.length) return false;
+    const isMarked = linesOf(content.toString()).some((line) => CONFLICT_MARK.test(line));
+    return isMarked && this.#haveLinesOf(ids, content);
+  }
+
+  /** But for the marks of a conflict. */
+  async #haveLinesOf(ids: ReadonlySet<string>, content: Buffer): Promise<boolean> {
+    const own = linesOf(content.toString()).filter((line) => !CONFLICT_MARK.test(line));
     const input = [...ids].filter(Boolean).slice(0, COMPARED_STATES).join("\n");
     const committed = new Set(linesOf(await this.#run(this.#live, ["cat-file", "--batch"], `${input}\n`)));
     return own.every((line) => committed.has(line));

@@ -79,8 +79,15 @@ export interface VersionStore {
   filesOf(id: string): Promise<StoredFiles>;
   /** All paths that may differ from the version, and few that do not. */
   touchedSince(id: string): Promise<string[]>;
-  /** What versions had found in these places by then that no task had made, as the digests of the contents. */
-  usersContents(paths: ReadonlySet<string>, until: number): Promise<ReadonlyMap<string, readonly string[]>>;
+  /**
+   * What versions had found in these places by then that no task had made, as the digests of the contents. `last` is the
+   * newest version of that time, if it is known.
+   */
+  usersContents(
+    paths: ReadonlySet<string>,
+    until: number,
+    last?: string,
+  ): Promise<ReadonlyMap<string, readonly string[]>>;
   /** Of these files, which the newest version lacks, those that an earlier one has, by the id of the last that does. */
   lastHeld?(paths: ReadonlySet<string>): Promise<ReadonlyMap<string, readonly string[]>>;
   /** Of what the file holds now, to compare with that of a stored file. Null when it is gone. */

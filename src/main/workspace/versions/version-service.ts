@@ -506,7 +506,13 @@ export class WorkspaceVersionService {
       const touched = await withoutSecondNames(root, all, stored);
       const moved = await findMoved(store, root, touched, stored);
       const added = touched.filter((one) => !stored.has(one) && !leftOut.includes(one));
-      const back = await findBack(store, root, { added, until: begun }).catch(without(new Set<string>()));
+      const last =
+        baselines
+          .filter(({ capturedAt: time }) => time <= begun)
+          .toSorted((one, other) => other.capturedAt - one.capturedAt)[0]?.revisionId ?? undefined;
+      const back = await findBack(store, root, { added, until: begun, last }).catch(
+        without(new Set<string>()),
+      );
       const large = await ignored.movedSince(begun, leftOut, added).catch(without([]));
       const isLarge = new Set(large.map(({ from }) => from));
       const files = touched.flatMap((one) => {
@@ -894,10 +900,10 @@ function pairMoved(files: readonly string[], places: readonly string[]): [from: 
 async function findBack(
   store: VersionStore,
   root: string,
-  { added, until }: { readonly added: readonly string[]; readonly until: number },
+  { added, until, last }: { added: readonly string[]; until: number; last: string | undefined },
 ): Promise<Set<string>> {
   if (added.length === 0) return new Set();
-  const former = await store.usersContents(new Set(added), until);
+  const former = await store.usersContents(new Set(added), until, last);
   const present = await examineFiles(root, [...former.keys()]);
   const back = await mapFew(present, async (file) => {
     const digest = await store.digestOfFile(file);

@@ -544,9 +544,10 @@ test("git: of a file that an earlier turn has taken away, the model learns that 
   const { root, at, write, service } = setUp("git", files);
   const run = (command: string) =>
     execFileSync("/bin/sh", ["-c", command], { cwd: root, env: { PATH: SEARCH_PATH }, stdio: "pipe" });
-  const commit = "git -c user.name=me -c user.email=me@example.com commit -qm 1";
+  const commit =
+    "GIT_COMMITTER_DATE=2020-01-01T00:00:00 git -c user.name=me -c user.email=me@example.com commit -qm 1";
   run(`git init -q; git add mail list; ${commit}`);
-  run(`cd work/shop; git init -q; git add .; GIT_COMMITTER_DATE=2020-01-01T00:00:00 ${commit}`);
+  run(`cd work/shop; git init -q; git add .; ${commit}`);
   for (const name of ["mail", "list", "work/shop/mail"]) write(name, `${files.mail}mine in ${name}\n`);
   await service.captureBaseline(root);
   run("rm mail; mv list post; cd work/shop; git mv mail post; git add -A");
