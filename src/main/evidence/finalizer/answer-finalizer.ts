@@ -34,7 +34,7 @@ import { reviewExternalAnswer } from "./external-answer.ts";
 import { claimsFileThatIsNotThere, failedDelivery } from "./failed-delivery.ts";
 import { factsFromMemory, mayGoOnFromPages } from "./follow-up.ts";
 import { noteOnSkippedLines, skippedLines } from "./skipped-lines.ts";
-import { type AnsweredTurn, doubtedDeeds, doubtsOnlyPromises } from "./undone-deeds.ts";
+import { type AnsweredTurn, doubtedDeeds, doubtsMayWait } from "./undone-deeds.ts";
 import { leavesFileUnopened, reviewUnreadSources } from "./unread-source.ts";
 
 const log = getLogger("evidence");
@@ -116,7 +116,7 @@ async function withFactsFromMemory(
 export function whenToCheck(turn: AnsweredTurn & Pick<AnswerRequest, "inputFiles">): "now" | "later" | null {
   const mayTellOfUndone =
     leavesFileUnopened(turn) ||
-    !doubtsOnlyPromises(turn) ||
+    !doubtsMayWait(turn) ||
     filesReportedIn(turn.assistant, turn.tools).length > 0 ||
     skippedLines(turn.tools).length > 0;
   if (mayTellOfUndone) return "now";

@@ -31,7 +31,8 @@ type Turn = ReturnType<typeof earlierTurns>[number];
 const hasReadPages = ({ tools = [], meta }: Turn): boolean =>
   meta?.evidenceSummary?.hasFreshEvidence !== false && tools.some((tool) => isLookUp(tool, true));
 
-function isLookUp(tool: ToolRecord, isDone = false): boolean {
+/** With `isDone`, one that succeeded. */
+export function isLookUp(tool: ToolRecord, isDone = false): boolean {
   const event = normalizeToolEvidence(tool);
   return bringsOutsideFacts(tool, event) && (event.success || !isDone);
 }

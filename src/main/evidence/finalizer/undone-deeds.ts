@@ -14,11 +14,12 @@ import { spokenSentencesOf, statementsOf } from "../gate/reported-files.ts";
 import { SAYS } from "../gate/words/index.ts";
 import { attemptsOf, type Deeds, leftSomethingUndone, wentWell } from "../ledger/attempts.ts";
 import { possibleChecksOf } from "../ledger/check-commands.ts";
-import { bringsOutsideFacts, normalizeToolEvidence } from "../ledger/tool-evidence.ts";
+import { normalizeToolEvidence } from "../ledger/tool-evidence.ts";
 import { closingQuestion, isQuestion } from "../text-forms.ts";
 import { filesReportedIn, mayWriteElsewhere } from "./absent-files.ts";
 import type { AnswerRequest } from "./answer-request.ts";
 import { type Doubt, offerBefore } from "./doubts.ts";
+import { isLookUp } from "./follow-up.ts";
 import { unsentMails } from "./unsent-mail.ts";
 
 const MAX_ASKED = 5;
@@ -63,17 +64,15 @@ export function doubtedDeeds(turn: AnsweredTurn, owesWork = false): Doubt[] {
 }
 
 /** Whether nothing else is in doubt than what the answer promises for later, or says in a few words, if anything is. */
-export function doubtsOnlyPromises(turn: AnsweredTurn): boolean {
+export function doubtsMayWait(turn: AnsweredTurn): boolean {
   const doubts = doubtedDeeds(turn);
   if (doubts.length === 0) return true;
   const mayWait = [...promisesIn(turn), ...replyIn(turn)].map(subjectOf);
   return doubts.every(({ subject }) => mayWait.includes(subject));
 }
 
-const looksUp = (tool: ToolRecord): boolean => bringsOutsideFacts(tool, normalizeToolEvidence(tool));
-
 function lookedUpInVain(tools: readonly ToolRecord[]): boolean {
-  const lookedUp = tools.filter(looksUp);
+  const lookedUp = tools.filter((tool) => isLookUp(tool));
   return lookedUp.length > 0 && !lookedUp.some(wentWell);
 }
 
@@ -240,7 +239,7 @@ function replyIn(turn: AnsweredTurn): string[] {
   const said = answer.slice(0, answer.length - closingQuestion(answer).length).trim();
   if (!said || said.length > MAX_REPORT_CHARS || isSilentAnswer(said)) return [];
   if (isScene || readTaskPrompt(userText)) return [];
-  if (tools.some(looksUp) || isResult(said, userText, tools)) return [];
+  if (tools.some((tool) => isLookUp(tool)) || isResult(said, userText, tools)) return [];
   return turnsSoFar?.().at(-2)?.assistantText && reportIn(turn).length === 0 ? [oneLine(said)] : [];
 }
 

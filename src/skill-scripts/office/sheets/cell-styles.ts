@@ -1,7 +1,7 @@
 import type { Document, Element } from "@xmldom/xmldom";
 import { numberAsCode, withPlainDigits } from "../../../shared/values/index.ts";
 import { elementLike, elementsIn, type OfficePackage } from "../office-package.ts";
-import { dayIn, FIRST_DAY, momentIn, shownDay, showsDays, showsTime, timeNumber } from "./times.ts";
+import { DAY_MS, dayIn, FIRST_DAY, momentIn, shownDay, showsDays, showsTime, timeNumber } from "./times.ts";
 
 export const DAY_AND_TIME = "yyyy-mm-dd hh:mm";
 
@@ -30,7 +30,6 @@ const BUILT_IN_TIMES = new Map([18, 19, 20, 21, 45, 46, 47].map((id) => [id, "h:
 const isBuiltInDate = (id: number) =>
   (id >= 14 && id <= 17) || id === 22 || (id >= 27 && id <= 36) || (id >= 50 && id <= 58);
 const FIRST_OWN_FORMAT = 164;
-const DAY_MS = 86_400_000;
 
 /** How a workbook's cells look. Each cell names one of these styles by its number. */
 export class CellStyles {

@@ -7,7 +7,7 @@ import { officeCommand, readJson, writeOutput } from "../office-call.ts";
 import { NUMBER_FORMATS } from "./cell-styles.ts";
 import { areWithComma, figureIn, isUnclear, wholeFigureIn } from "./figures-as-text.ts";
 import { rangesOf } from "./sheet-changes.ts";
-import { datesTooEarly, dayIn, FIRST_DAY, momentIn, showsTime, timeNumber } from "./times.ts";
+import { DAY_MS, datesTooEarly, dayIn, FIRST_DAY, momentIn, showsTime, timeNumber } from "./times.ts";
 
 const MAX_COLUMN_WIDTH = 50;
 /** For a formula, whose result is not known yet. */
@@ -19,7 +19,6 @@ const PORTRAIT_WIDTH = 110;
 const MIN_ROWS_TO_FILTER = 15;
 const A4 = 9;
 const MAX_LISTED = 50;
-const DAY_MS = 86_400_000;
 /** Below the header, with a row of totals. */
 const MAX_ROWS = 2 ** 20 - 2;
 /** More would take gigabytes, and minutes. */

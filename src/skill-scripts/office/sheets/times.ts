@@ -16,6 +16,8 @@ export function timeNumber(text: string): number | null {
   return hours ? (Number(hours) * 3600 + Number(minutes) * 60 + Number(seconds)) / DAY_SECONDS : null;
 }
 
+export const DAY_MS = 86_400_000;
+
 /** Excel shows earlier days as "####", and those of early 1900 shifted, since it gives that year a 29 February. */
 export const FIRST_DAY = Date.UTC(1900, 2, 1);
 

@@ -47,6 +47,10 @@ export const piecesAndBreaksOf = (paragraph: Element) =>
 
 export const textOfPiece = (piece: Element) => (piece.localName === "br" ? "\n" : (piece.textContent ?? ""));
 
+/** With the ends of its lines. */
+export const linesOfParagraph = (paragraph: Element): string =>
+  piecesAndBreaksOf(paragraph).map(textOfPiece).join("");
+
 /** The formula that a piece of text belongs to, with what sets it on a line of its own. */
 export const formulaAround = (piece: Element | undefined): Element | null =>
   piece?.namespaceURI?.endsWith("/math")

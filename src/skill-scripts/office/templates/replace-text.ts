@@ -33,11 +33,10 @@ import { makeFinal } from "./final-text.ts";
 import { hiddenRunsOf, hiddenTexts } from "./hidden-text.ts";
 import { partAtEmptyLines, partAtMarks } from "./new-paragraphs.ts";
 import {
+  linesOfParagraph,
   paragraphsIn,
-  piecesAndBreaksOf,
   replaceInParagraph,
   textOfParagraph,
-  textOfPiece,
   textPartsOf,
 } from "./paragraphs.ts";
 import { checkSpellingIn, languageNamed } from "./spelling.ts";
@@ -247,7 +246,7 @@ export function replacePhrases(
   const open = (paragraph: Element) => hasTabs && paragraph.nodeName === "w:p" && openTabs(paragraph);
   for (const one of paragraphs) if (!moving.has(one)) open(one);
   const editsIn = (paragraph: Element): Edit[] =>
-    [...piecesAndBreaksOf(paragraph).map(textOfPiece).join("").matchAll(pattern)]
+    [...linesOfParagraph(paragraph).matchAll(pattern)]
       .map((match) => ({ match, fresh: changes.get(phraseOf(match)) ?? match[0] }))
       .filter(({ match, fresh }) => fresh !== match[0] && !isLeft(match) && !numberAround(match))
       .map(({ match, fresh }) => ({ at: match.index, old: match[0], fresh }));

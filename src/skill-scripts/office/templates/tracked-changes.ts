@@ -7,6 +7,7 @@ import { joinWithNext } from "./final-text.ts";
 import {
   childOf,
   formulaAround,
+  linesOfParagraph,
   nearest,
   piecesAndBreaksOf,
   releaseControlsAround,
@@ -33,7 +34,7 @@ export function trackInParagraph(
   tracking: Tracking,
   changesOf: ChangesOf = plainChanges,
 ): void {
-  const text = piecesAndBreaksOf(paragraph).map(textOfPiece).join("");
+  const text = linesOfParagraph(paragraph);
   // From the end, so that the earlier matches keep their places.
   for (const match of [...text.matchAll(pattern)].reverse()) {
     const replacement = replacementOf(match);

@@ -5,7 +5,7 @@ import * as z from "zod";
 import { officeCommand, readJson, refusal, writeOutput } from "../office-call.ts";
 import { elementLike, elementsIn, OfficePackage, remove } from "../office-package.ts";
 import { addLink, declareType, linksOf, targetOf } from "../package-links.ts";
-import { nearest, paragraphsIn, piecesAndBreaksOf, textOfPiece } from "../templates/paragraphs.ts";
+import { linesOfParagraph, nearest, paragraphsIn } from "../templates/paragraphs.ts";
 import { phrasePattern } from "../templates/replace-text.ts";
 import { runsAt } from "../templates/tracked-changes.ts";
 
@@ -120,7 +120,7 @@ class Comments {
 
   add(phrase: string, text: string): void {
     const places = paragraphsIn(this.#text).flatMap((paragraph) => {
-      const words = piecesAndBreaksOf(paragraph).map(textOfPiece).join("");
+      const words = linesOfParagraph(paragraph);
       return Array.from(words.matchAll(new RegExp(phrasePattern(phrase), "g")), ({ 0: found, index }) => ({
         paragraph,
         index,

@@ -2,6 +2,7 @@ import type { Document, Element } from "@xmldom/xmldom";
 import { elementsIn } from "../office-package.ts";
 import { placeOf } from "../templates/changed-places.ts";
 import {
+  linesOfParagraph,
   nearest,
   PARAGRAPH_NAMES,
   piecesAndBreaksOf,
@@ -87,7 +88,7 @@ function startOfMark(mark: Element): [paragraph: Element | null, start: number] 
 
 export function placeOfField(field: Field): string {
   const [paragraph, start] = field.pieces.length ? startOf(field) : startOfMark(field.mark);
-  const text = paragraph ? piecesAndBreaksOf(paragraph).map(textOfPiece).join("") : "";
+  const text = paragraph ? linesOfParagraph(paragraph) : "";
   return placeOf(text, start, start + textOfField(field).length);
 }
 

@@ -7,6 +7,7 @@ import { elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import { type ChangesOf, type Difference, differences, wholeWords } from "../templates/differences.ts";
 import {
   childrenOf,
+  linesOfParagraph,
   nearest,
   paragraphsIn,
   piecesAndBreaksOf,
@@ -261,12 +262,7 @@ const textWithin = (note: Element) => paragraphsIn(note).map(textOfParagraph).jo
 function wordsBefore(mark: Element): string {
   const paragraph = nearest(mark, ["p"]);
   const at = paragraph && marksIn(paragraph).find(({ element }) => element === mark)?.at;
-  const text = paragraph
-    ? piecesAndBreaksOf(paragraph)
-        .map(textOfPiece)
-        .join("")
-        .slice(0, at ?? 0)
-    : "";
+  const text = paragraph ? linesOfParagraph(paragraph).slice(0, at ?? 0) : "";
   return /(?:\S+\s+){0,5}\S*$/.exec(text.slice(-MAX_WORDS))?.[0] ?? "";
 }
 
@@ -280,6 +276,6 @@ function wordsOfComment(start: Element): string {
         element.localName === name && element.getAttribute("w:id") === start.getAttribute("w:id"),
     ),
   );
-  const text = piecesAndBreaksOf(paragraph).map(textOfPiece).join("");
+  const text = linesOfParagraph(paragraph);
   return text.slice(from?.at ?? 0, to?.at).slice(0, MAX_WORDS);
 }

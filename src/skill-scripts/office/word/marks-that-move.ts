@@ -6,7 +6,13 @@ import type { Document, Element } from "@xmldom/xmldom";
 import { elementsIn, remove } from "../office-package.ts";
 import { LEAST_KEPT_LETTERS, unitsOf } from "../templates/differences.ts";
 import { wrapAsNew } from "../templates/moved-blocks.ts";
-import { childrenOf, nearest, piecesAndBreaksOf, textOfPiece } from "../templates/paragraphs.ts";
+import {
+  childrenOf,
+  linesOfParagraph,
+  nearest,
+  piecesAndBreaksOf,
+  textOfPiece,
+} from "../templates/paragraphs.ts";
 import { type Sentence, sentencesOf } from "../templates/same-sentences.ts";
 import { markRemoved, runWith, standBeside, type Tracking } from "../templates/tracked-changes.ts";
 import { hasWords, isNote, MARKS, type Mark, marksIn, Places } from "./marks-in-text.ts";
@@ -56,14 +62,12 @@ const likeness = (one: Part, other: Part) =>
   lettersShared(one, other) / Math.max(1, lettersOf(one.words), lettersOf(other.words));
 const NEARLY_THE_SAME = 0.5;
 
-const textOf = (paragraph: Element) => piecesAndBreaksOf(paragraph).map(textOfPiece).join("");
-
 const partsOf = (paragraph: Element, text: string): Part[] =>
   sentencesOf(text).map((sentence) => ({ paragraph, sentence, words: wordsOf(sentence.text) }));
 
 function sentencesAround(paragraph: Element, edits: readonly Edit[]) {
   if (!edits.length) return { placed: [], fresh: [], old: [] };
-  const before = textOf(paragraph);
+  const before = linesOfParagraph(paragraph);
   let [after, last] = ["", 0];
   const placed = edits.map((edit): Placed => {
     after += before.slice(last, edit.at);
