@@ -13,6 +13,11 @@ export class MadeFolders {
     this.#workspace = workspace;
   }
 
+  /** Undefined as long as nothing is known of it. */
+  get workedSince(): number | undefined {
+    return Number.isFinite(this.#since) ? this.#since : undefined;
+  }
+
   /** The turn was at work then. The earliest time counts. */
   noteWork(time: number): void {
     this.#since = Math.min(this.#since, time);

@@ -7,10 +7,12 @@ import type { FileDiffEntry } from "./file-change.ts";
 /** "Accept all" may end the review of a thousand files, one after another. */
 const WRITE_AFTER_MS = 500;
 /**
- * Each with its text. Some people never judge any, for months. Turns are kept whole: of a moved file one change says that it is
+ * In characters. Some people never judge any, for months. Turns are kept whole: of a moved file one change says that it is
  * gone, and another that it is new, which alone would go as a new file does.
  */
-const MOST_KEPT = 100;
+const MOST_KEPT = 8_000_000;
+/** What a change takes without any text, as that of a moved photo. */
+const SIZE_WITHOUT_TEXT = 500;
 
 interface KeptChange extends FileDiffEntry {
   /**
@@ -21,6 +23,13 @@ interface KeptChange extends FileDiffEntry {
   /** The file changed once while another conversation's command ran too, and going back leaves that. */
   readonly isMixed?: boolean;
   readonly isOwnGone?: boolean;
+  /** When its turn began to work: folders that are newer go with their files. */
+  readonly workedSince?: number | undefined;
+}
+
+function sizeOf({ diff, originalContent, accepted }: KeptChange): number {
+  const lines = diff.reduce((size, { content = "" }) => size + content.length, 0);
+  return SIZE_WITHOUT_TEXT + lines + (originalContent?.length ?? 0) + (accepted?.length ?? 0);
 }
 
 /** Keeps what is up for review in each conversation beyond the end of the application. */
@@ -50,7 +59,11 @@ export class OpenChanges {
     for (const sessionId of this.#changed)
       try {
         const open = this.#openIn(sessionId);
-        const oldest = open.at(-MOST_KEPT)?.turnId;
+        let room = MOST_KEPT;
+        const oldest = open.findLast((change) => {
+          room -= sizeOf(change);
+          return room < 0;
+        })?.turnId;
         const kept = open.slice(oldest ? open.findIndex(({ turnId }) => turnId === oldest) : 0);
         if (kept.length > 0) documentOf(sessionId).write(kept);
         else rmSync(openChangesPath(sessionId), { force: true });

@@ -1326,18 +1326,27 @@ describe("what several turns have done to a file", () => {
   it("goes back after a restart too, however many photos were sorted", async () => {
     const names = Array.from({ length: 60 }, (_, index) => `${index}.jpg`);
     for (const name of names) put(name, `photo ${name}`);
+    put("list.txt", "sixty photos");
     await run("t1", () => {
       for (const name of names) rename(name, `trip ${name}`);
+      put("list.txt", "from the trip");
     });
-    await run("t2", () => put("list.txt", "sixty photos"));
+    await run(
+      "t2",
+      () => {
+        mkdirSync(at("trip"));
+        for (const name of names) rename(`trip ${name}`, `trip/${name}`);
+      },
+      { isToldAtOnce: true },
+    );
     changes.close();
     changes = start();
-    await changes.rejectChanges(
-      "s1",
-      names.map((name) => at(`trip ${name}`)).concat(at("list.txt")),
-      anywhere,
-    );
-    expect(present()).toEqual(Object.fromEntries(names.map((name) => [name, `photo ${name}`])));
+    await changes.rejectChanges("s1", open().map(at), anywhere);
+    expect(present()).toEqual({
+      ...Object.fromEntries(names.map((name) => [name, `photo ${name}`])),
+      "list.txt": "sixty photos",
+    });
+    expect(existsSync(at("trip"))).toBe(false);
   }, 60_000);
 
   it("is told for the whole conversation, and goes back all the way", async () => {

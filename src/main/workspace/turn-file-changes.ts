@@ -183,13 +183,14 @@ export class TurnFileChanges {
   readonly #open = new OpenChanges((sessionId) => {
     // One that was deleted leaves nothing behind.
     if (!this.#options.workspaceFolder(sessionId)) return [];
-    const { changes, mixed } = this.#of(sessionId);
+    const { changes, mixed, folders } = this.#of(sessionId);
     return changes.flatMap((change) => {
       const isMixed = mixed.has(change.location);
       const { entry, accepted, isAccepted, isOwnGone } = change;
       if (isAccepted) return [];
       return {
         ...entry,
+        workedSince: folders.get(entry.turnId)?.workedSince,
         ...(isMixed && { isMixed }),
         ...(isOwnGone && { isOwnGone }),
         ...(accepted?.content !== undefined && { accepted: accepted.content?.toString("base64") ?? null }),
@@ -1105,10 +1106,11 @@ export class TurnFileChanges {
     const known = this.#conversations.get(sessionId);
     if (known) return known;
     const mixed: ConversationChanges["mixed"] = new Map();
+    const open = this.#open.read(sessionId);
     const fresh: ConversationChanges = {
       running: new Map(),
       calls: [],
-      changes: this.#open.read(sessionId).map(({ accepted, isMixed, isOwnGone = false, ...entry }) => {
+      changes: open.map(({ accepted, isMixed, isOwnGone = false, workedSince: _, ...entry }) => {
         const change = Object.assign(this.#recorded(sessionId, entry), { isAccepted: false, isOwnGone });
         if (accepted !== undefined)
           change.accepted = { content: accepted === null ? null : Buffer.from(accepted, "base64") };
@@ -1122,6 +1124,8 @@ export class TurnFileChanges {
       folders: new Map(),
     };
     this.#conversations.set(sessionId, fresh);
+    for (const { turnId, workedSince } of open)
+      if (workedSince) this.#foldersOf(sessionId, turnId).noteWork(workedSince);
     return fresh;
   }
 
