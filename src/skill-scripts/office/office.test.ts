@@ -903,6 +903,20 @@ test("a date with its time is a number that shows both", async () => {
   ]);
 });
 
+test("the second row of a table looks like the first, and a day like the others of the workbook", async () => {
+  const columns = [{ header: "Case" }, { header: "Ends", format: "dd.mm.yyyy" }, { header: "Lawyer" }];
+  const { run, sheet } = desk({
+    "a.json": { sheets: [{ name: "A", columns, rows: [["412", "2027-01-10", "Harms"]] }] },
+    "more.json": { A3: [["388", "2027-01-18", "Peters"]], E9: "2027-02-01" },
+  });
+  await run(makeWorkbook, "a.json a.xlsx");
+  await run(setCells, "a.xlsx more.json b.xlsx");
+  const made = await sheet("b.xlsx");
+  const looks = (row: number) => ["A", "B", "C"].map((column) => made?.getCell(`${column}${row}`).style);
+  expect(looks(3)).toEqual(looks(2));
+  expect(made?.getCell("E9")).toMatchObject({ value: new Date("2027-02-01"), numFmt: "dd.mm.yyyy" });
+});
+
 test.skipIf(lacksPrograms("soffice"))("so is one from a CSV file (needs LibreOffice)", async () => {
   const { run, sheet } = desk({
     "a.csv": "In,Note\n2026-04-16 22:07,at 2026-04-16 22:07\n2026-04-16 22:07:30,\n",

@@ -24,11 +24,11 @@ const BUILT_IN_NUMBERS = new Map([
   ["9", "0%"],
   ["10", "0.00%"],
 ]);
-const BUILT_IN_TIMES = new Map([18, 19, 20, 21, 45, 46, 47].map((id) => [id, "h:mm"]));
+const BUILT_IN_TIMES = new Map([18, 19, 20, 21, 45, 46, 47].map((id) => [id, "h:mm"])).set(22, "yyyy h:mm");
 
 /** 27 to 36 and 50 to 58 are dates in Chinese, Japanese and Korean editions. */
 const isBuiltInDate = (id: number) =>
-  (id >= 14 && id <= 17) || id === 22 || (id >= 27 && id <= 36) || (id >= 50 && id <= 58);
+  (id >= 14 && id <= 17) || (id >= 27 && id <= 36) || (id >= 50 && id <= 58);
 const FIRST_OWN_FORMAT = 164;
 
 /** How a workbook's cells look. Each cell names one of these styles by its number. */
@@ -124,20 +124,31 @@ export class CellStyles {
   /** As when a person types a date or a time into a cell without a number format. */
   styleFor(text: string, style: string | undefined): string | undefined {
     if (!this.#isPlain(style) || this.isTooEarly(text)) return style;
-    if (dayIn(text) === text) return this.withFormat(style, "yyyy-mm-dd");
+    if (dayIn(text) === text) return this.#asDay(style);
     if (momentIn(text)) return this.withFormat(style, DAY_AND_TIME);
     const time = timeNumber(text);
     return time === null ? style : this.withFormat(style, time < 1 ? "h:mm" : "[h]:mm");
   }
 
+  /** As the workbook's other days look. */
+  #asDay(style: string | undefined): string | undefined {
+    const known = this.#formats.findIndex((format) => showsDays(format) && !showsTime(format));
+    const id = this.#styles[known]?.getAttribute("numFmtId");
+    return this.withFormat(style, this.#formats[known] ?? "yyyy-mm-dd", id);
+  }
+
   /** The style that looks like the given one, but for its number format. */
-  withFormat(style: string | undefined, code: string): string | undefined {
+  withFormat(
+    style: string | undefined,
+    code: string,
+    id: string | null | undefined = undefined,
+  ): string | undefined {
     const key = `${style} ${code}`;
     const known = this.#made.get(key);
     const original = this.#styles[Number(style ?? 0)];
     if (known || !original || !this.#cellStyles) return known ?? style;
     const copy = original.cloneNode(true) as Element;
-    copy.setAttribute("numFmtId", this.#formatNumber(code));
+    copy.setAttribute("numFmtId", id ?? this.#formatNumber(code));
     copy.setAttribute("applyNumberFormat", "1");
     this.#cellStyles.appendChild(copy);
     const made = String(this.#styles.push(copy) - 1);

@@ -327,7 +327,16 @@ export class Sheet {
     if (!above) return false;
     if (isFigure(above) && !(before && isFigure(before))) return true;
     if (!before) return false;
-    return attributeOf(before, "s") === attributeOf(above, "s") || this.#isOfTable(last, row);
+    const looksAlike = attributeOf(before, "s") === attributeOf(above, "s");
+    return looksAlike || this.#isOfTable(last, row) || this.#isFirstEntry(last, row);
+  }
+
+  /** Of a table that has no other yet: above it stand only words. */
+  #isFirstEntry(last: number, row: number): boolean {
+    const hasFigures = (one: number) => [...(this.#cells.get(one)?.values() ?? [])].some(isFigure);
+    let header = this.#beyond(last, row);
+    while (this.#cells.get(header)?.size && !hasFigures(header)) header = this.#above(header);
+    return last < row && hasFigures(last) && !hasFigures(header);
   }
 
   /** A striped row, or one that was marked with a colour, has the formulas of the one next to it all the same. */
