@@ -132,8 +132,8 @@ async function newsOf(file: string, known: KnownFile): Promise<News[]> {
   const live = known.isTold ? null : await liveFile(file);
   if (!live) return [];
   const isFromCall = known.hasChangedInCall === true && live.changedAt <= known.at;
-  const changedAt = known.content ? Date.now() : live.modifiedAt;
-  const isOther = known.content ? known.content !== live.content : live.modifiedAt > known.at + MOMENT_MS;
+  const changedAt = known.content ? Date.now() : live.changedAt;
+  const isOther = known.content ? known.content !== live.content : live.changedAt > known.at + MOMENT_MS;
   // Beside the look at a log it is no news that the log has grown.
   const isNews = isOther && !(known.isNew && hasJustChanged(live));
   known.isNew = false;

@@ -8,8 +8,7 @@ export interface LiveFile {
   readonly size: number;
   /** Its digest. For a large file its time and size stand for it. */
   readonly content: string;
-  readonly modifiedAt: number;
-  /** No program can set this time back, as unpacking or copying does with the other. */
+  /** No program can set this time back, as unpacking or copying does with that of the content. */
   readonly changedAt: number;
 }
 
@@ -30,7 +29,7 @@ export async function liveFile(file: string): Promise<LiveFile | null> {
       const content = size > MAX_HASH_BYTES ? `${mtimeMs}:${size}` : digestOf(await readFile(file));
       Object.assign(known, { stamp, content });
     }
-    return { size, content: known.content, modifiedAt: mtimeMs, changedAt: ctimeMs };
+    return { size, content: known.content, changedAt: ctimeMs };
   } catch {
     return null;
   }

@@ -114,6 +114,7 @@ export class ChannelBench {
         versions: {
           whenUnchanging: async () => undefined,
           holdUnkept: async () => async () => "",
+          writtenTimes: async () => new Map(),
           takeStagedBack: async () => new Set<string>(),
           takeOthersWork: async () => undefined,
           baselineOf: () => null,

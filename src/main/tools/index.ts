@@ -1,5 +1,6 @@
 export * from "./learned-tools.ts";
 export * from "./own-servers.ts";
+export * from "./reading-programs.ts";
 export * from "./shell-command.ts";
 export {
   isReplaySafeTool,

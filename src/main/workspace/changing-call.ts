@@ -4,8 +4,14 @@ import type { ToolRecord } from "../../shared/records/index.ts";
 import { isFileWritingTool, writtenPaths } from "../../shared/turn/index.ts";
 import { distinct, fieldsOf, textOf } from "../../shared/values/index.ts";
 import { isInsideFolder, statOrNull } from "../base/index.ts";
-import { fileNamedBy, isReplaySafeTool, parseShellCommand, type ShellCall } from "../tools/index.ts";
-import { MAX_FILE_BYTES } from "./versions/index.ts";
+import {
+  fileNamedBy,
+  isReader,
+  isReplaySafeTool,
+  parseShellCommand,
+  type ShellCall,
+} from "../tools/index.ts";
+import { changeTimeOf, MAX_FILE_BYTES } from "./versions/index.ts";
 
 /** A tool call that may have changed files which it does not name, and when it ran. */
 export interface ChangingCall {
@@ -52,8 +58,8 @@ export const callThatChanged = (location: string, { calls, othersCalls }: Folder
 
 export function lastChangeOf(location: string): number {
   const stats = statOrNull(location);
-  // No program can set this time back, as unpacking or copying does with the time of the content.
-  return stats ? stats.ctimeMs : folderChangedAt(path.dirname(location));
+  // Unpacking and copying set the time of the content back.
+  return stats ? changeTimeOf(stats) : folderChangedAt(path.dirname(location));
 }
 
 /**
@@ -118,8 +124,6 @@ export function namesFile(call: Pick<ChangingCall, "input">, location: string): 
 const MAX_SCRIPT_BYTES = 100_000;
 const MOST_SCRIPTS = 20;
 
-/** None of them can write a file, whatever it is given. Of all others nobody knows. */
-const READERS = "cat cd cmp diff du echo grep head ls md5sum printf sha256sum stat tail true wc".split(" ");
 const EXTRACTION = /^node \$\{?TOVIX_EXTRACT_SCRIPT\}? --text /;
 
 export interface CommandReading {
@@ -147,7 +151,7 @@ export function readCommand(input: object, folder: string): CommandReading {
   });
   const onlyReads = ({ words, outputs }: ShellCall) =>
     outputs.every((file) => file === "/dev/null") &&
-    (READERS.includes(words[0] ?? "") || EXTRACTION.test(words.join(" ")));
+    (isReader(words[0] ?? "") || EXTRACTION.test(words.join(" ")));
   return {
     input: [input, ...scripts],
     files,

@@ -1,7 +1,6 @@
 import path from "node:path";
 import type { FileDiff } from "../../shared/channels/index.ts";
-import { lastChangeOf } from "./changing-call.ts";
-import { digestOf, type EarlierFile, type FileContent } from "./file-content.ts";
+import { digestOf, type EarlierFile, type FileContent, writtenAt } from "./file-content.ts";
 import { compareContents, countChangedLines, textAfter } from "./line-diff.ts";
 import { mergeTexts } from "./merge.ts";
 
@@ -58,8 +57,8 @@ export function createChange(facts: ChangeFacts): Change {
       stats: countChangedLines(diff),
       // Not decoded for reading, as the diff is: its bytes may be written back.
       originalContent: revision ? null : (original?.content?.toString("utf8") ?? null),
-      ...(revision && { revision }),
-      ...(after === undefined ? { leftAt: lastChangeOf(location) } : { digest: digestOf(after) }),
+      ...(revision ? { revision } : original?.writtenAt && { originalWrittenAt: original.writtenAt }),
+      ...(after === undefined ? { leftAt: writtenAt(location) ?? 0 } : { digest: digestOf(after) }),
     },
     original,
     originalDigest,
@@ -120,12 +119,13 @@ export function recordedChange(entry: FileDiffEntry, location: string): Change {
   };
 }
 
-function recordedOriginal({ status, revision, originalContent, digest }: FileDiffEntry): FileBefore {
+function recordedOriginal({ status, revision, digest, ...entry }: FileDiffEntry): FileBefore {
+  const { originalContent, originalWrittenAt: writtenAt } = entry;
   if (status === "added") return { content: null };
   if (revision) return { revision };
   // A record holds texts: one that was read from other bytes than UTF-8 must not be written back. Earlier records, which
   // have no digest, held them as they were shown.
   const isOther = digest === undefined ? /^\uFEFF|\uFFFD/ : /\uFFFD/;
   const isWhole = originalContent !== null && !isOther.test(originalContent);
-  return isWhole ? { content: Buffer.from(originalContent) } : null;
+  return isWhole ? { content: Buffer.from(originalContent), writtenAt } : null;
 }

@@ -1,8 +1,8 @@
 import { createHash } from "node:crypto";
 import { lstatSync, mkdirSync, readFileSync, renameSync, rmSync, statSync } from "node:fs";
 import path from "node:path";
-import { errorCode, writeFileAtomic } from "../base/index.ts";
-import { MAX_FILE_BYTES } from "./versions/index.ts";
+import { errorCode, statOrNull, writeFileAtomic } from "../base/index.ts";
+import { dateBack, MAX_FILE_BYTES } from "./versions/index.ts";
 
 /** The bytes of a file; null where there is none. */
 export type FileContent = Buffer | null;
@@ -13,6 +13,8 @@ export interface EarlierFile {
   readonly content: FileContent | undefined;
   /** For one that has to be made anew. */
   readonly mode?: number | undefined;
+  /** When its content was last written, where that is known. */
+  readonly writtenAt?: number | undefined;
   /** Puts a large one into place. `mayReplace` runs at the last moment, and throws when it must not. */
   readonly putAt?: (filePath: string, mayReplace: () => void) => Promise<void>;
 }
@@ -20,9 +22,9 @@ export interface EarlierFile {
 /** Throws when a file is there but cannot be read, or is too large to be kept: it must never pass for a missing one. */
 export function readFileAsItIs(filePath: string): EarlierFile & { readonly content: FileContent } {
   try {
-    const { size, mode } = statSync(filePath);
+    const { size, mode, mtimeMs: writtenAt } = statSync(filePath);
     if (size > MAX_FILE_BYTES) throw new Error("FILE_TOO_LARGE");
-    return { content: readFileSync(filePath), mode: mode & 0o777 };
+    return { content: readFileSync(filePath), mode: mode & 0o777, writtenAt };
   } catch (error) {
     if (["ENOENT", "ENOTDIR"].includes(errorCode(error))) return { content: null };
     throw error;
@@ -46,7 +48,7 @@ export function digestOf(content: FileContent | undefined): string | null | unde
  */
 export function bringBack(
   filePath: string,
-  { content, mode }: EarlierFile,
+  { content, mode, writtenAt }: EarlierFile,
   expected: string | null | undefined,
   remove: (filePath: string) => void = (file) => rmSync(file, { force: true }),
 ): EarlierFile {
@@ -54,9 +56,10 @@ export function bringBack(
   const current = readFileAsItIs(filePath);
   if (isSameContent(current.content, content)) return current;
   if (digestOf(current.content) !== expected) throw new Error("FILE_CHANGED_SINCE");
-  if (content)
+  if (content) {
     writeFileAtomic(filePath, content, { mode: withRunBits(current.mode ?? mode, mode) || undefined });
-  else remove(filePath);
+    dateBack(filePath, writtenAt);
+  } else remove(filePath);
   return current;
 }
 
@@ -85,9 +88,13 @@ export interface PresentFile extends EarlierFile {
   readonly digest: string | null | undefined;
 }
 
+/** When a file's content was last written. It keeps that where it is moved, copied or brought back. */
+export const writtenAt = (file: string): number | undefined => statOrNull(file)?.mtimeMs;
+
 /** The files among which changes are taken back, each by its real path. */
 export interface Files {
   read(file: string): PresentFile;
+  writtenAt: typeof writtenAt;
   bringBack: typeof bringBack;
   bringLargeBack(file: string, earlier: EarlierFile, mayReplace: () => void): Promise<void>;
   moveToFree: typeof moveToFree;
@@ -98,6 +105,7 @@ export const onDisk: Files = {
     const found = readFileAsItIs(file);
     return { ...found, digest: digestOf(found.content) };
   },
+  writtenAt,
   bringBack,
   bringLargeBack: async (file, { putAt }, mayReplace) => putAt?.(file, mayReplace),
   moveToFree,

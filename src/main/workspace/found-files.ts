@@ -13,6 +13,7 @@ export type VersionFiles = Pick<
   | "ignoredLostSince"
   | "ignoredChangedSince"
   | "readFiles"
+  | "writtenTimes"
   | "holdUnkept"
   | "baselineOf"
   | "takeOthersWork"

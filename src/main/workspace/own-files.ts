@@ -3,6 +3,7 @@ import path from "node:path";
 import { errorMessage, foldersOverlap, getLogger, JsonDocument, statOrNull } from "../base/index.ts";
 import { ownFilesPath, ownWorkPath } from "../config/index.ts";
 import { type ChangingCall, callAt } from "./changing-call.ts";
+import { changeTimeOf } from "./versions/index.ts";
 
 /** What a background job was to make, and where and when it worked. */
 export interface JobWork {
@@ -31,7 +32,7 @@ type CallTimes = Pick<ChangingCall, "startedAt" | "endedAt">;
  */
 export class OwnFiles {
   readonly findJobs: () => readonly JobWork[];
-  /** When each last changed, by its path; `USERS` for one that is known to be the user's. */
+  /** When each was last written, by its path; `USERS` for one that is known to be the user's. */
   readonly #document = documentOf<number>(ownFilesPath);
   /** When calls ran that may have made files, by workspace. Git may ignore what they made, and name it only later. */
   readonly #work = documentOf<readonly CallTimes[]>(ownWorkPath);
@@ -95,8 +96,8 @@ export class OwnFiles {
       const stats = statOrNull(file);
       const isOwn =
         stats !== null &&
-        (known.get(file) === stats.ctimeMs || isOfWork(file, stats, known, { jobs, calls }));
-      if (isOwn) known.set(file, stats.ctimeMs);
+        (known.get(file) === stats.mtimeMs || isOfWork(file, stats, known, { jobs, calls }));
+      if (isOwn) known.set(file, stats.mtimeMs);
       else known.delete(file);
       return !isOwn;
     });
@@ -136,11 +137,11 @@ interface Work {
 /** Whether calls or a job were the last to write to a file that they or other work of the assistant's has made. */
 function isOfWork(
   file: string,
-  { ctimeMs, birthtimeMs }: Stats,
+  stats: Stats,
   known: ReadonlyMap<string, number>,
   { jobs, calls }: Work,
 ): boolean {
   const hasRunAt = (time: number) =>
     jobs.some(isMakingAt(file, time)) || callAt(time, { calls }) !== undefined;
-  return hasRunAt(ctimeMs) && (known.has(file) || hasRunAt(birthtimeMs));
+  return hasRunAt(changeTimeOf(stats)) && (known.has(file) || hasRunAt(stats.birthtimeMs));
 }

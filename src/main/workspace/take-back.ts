@@ -116,7 +116,9 @@ export async function takeBack(changes: readonly Change[], options: TakingBack):
         if (earlier.putAt) {
           const isLarge = leftAt !== undefined;
           const mayReplace = () => {
-            const isAsLeft = isLarge ? lastChangeOf(target) === leftAt : files.read(target).digest === digest;
+            const isAsLeft = isLarge
+              ? isWrittenAt(leftAt, target, files)
+              : files.read(target).digest === digest;
             if (!isAsLeft) throw new Error("FILE_CHANGED_SINCE");
           };
           mayReplace();
@@ -130,7 +132,8 @@ export async function takeBack(changes: readonly Change[], options: TakingBack):
         const content = kept ?? earlier.content;
         const expected = kept ? now.digest : digest;
         const remove = () => removals.set(target, change);
-        const file = files.bringBack(target, { ...earlier, content }, expected, remove);
+        const writtenAt = kept ? undefined : earlier.writtenAt;
+        const file = files.bringBack(target, { ...earlier, content, writtenAt }, expected, remove);
         if (!content) folders.noteRemoval(change.location);
         const isMerged = kept && earlier.content && !isSameContent(kept, earlier.content);
         end(change, { file, left: content }, !content ? "removed" : isMerged ? "merged" : undefined);
@@ -154,11 +157,15 @@ export async function takeBack(changes: readonly Change[], options: TakingBack):
   };
 }
 
+/** Times that are set are less exact. Earlier records tell when the file had last changed in any way. */
+const isWrittenAt = (time: number, target: string, files: Files): boolean =>
+  Math.abs((files.writtenAt(target) ?? 0) - time) < 2 || lastChangeOf(target) === time;
+
 /** Brings in again what went. Whatever somebody has written there since stays. */
 export function bringAgain(target: string, { file, left }: NonNullable<RevertedChange["removed"]>): void {
   const now = readFileAsItIs(target).content;
   const merged = left && now && file.content ? mergeTexts(left, now, file.content) : null;
-  if (merged) bringBack(target, { ...file, content: merged }, digestOf(now));
+  if (merged) bringBack(target, { mode: file.mode, content: merged }, digestOf(now));
   else bringBack(target, file, digestOf(left));
 }
 

@@ -8,11 +8,11 @@ import {
   onDisk,
   type PresentFile,
   readFileAsItIs,
+  writtenAt,
 } from "./file-content.ts";
 import type { StagedInTrial } from "./versions/index.ts";
 
 const NOTHING: PresentFile = { content: null, digest: null };
-const TOO_LARGE: PresentFile = { content: undefined, digest: undefined };
 /** What is longer is not merged, and there may be a thousand films. */
 const MOST_KEPT_BYTES = 2 * 2 ** 20;
 
@@ -27,8 +27,10 @@ export class TrialFiles implements Files {
   read(file: string): PresentFile {
     const found = this.#find(realPathOf(file));
     // The disk would refuse it too.
-    if (found === TOO_LARGE) throw new Error("FILE_TOO_LARGE");
-    if (typeof found !== "string") return found;
+    if (typeof found !== "string") {
+      if (found.digest === undefined) throw new Error("FILE_TOO_LARGE");
+      return found;
+    }
     const digest = this.#digests.get(found) ?? onDisk.read(found).digest;
     this.#digests.set(found, digest);
     return {
@@ -58,9 +60,15 @@ export class TrialFiles implements Files {
     return current;
   }
 
-  async bringLargeBack(file: string, _earlier: EarlierFile, mayReplace: () => void): Promise<void> {
+  writtenAt(file: string): number | undefined {
+    const found = this.#find(realPathOf(file));
+    return typeof found === "string" ? writtenAt(found) : found.writtenAt;
+  }
+
+  async bringLargeBack(file: string, earlier: EarlierFile, mayReplace: () => void): Promise<void> {
     mayReplace();
-    this.#places.set(realPathOf(file), TOO_LARGE);
+    const { writtenAt } = earlier;
+    this.#places.set(realPathOf(file), { content: undefined, digest: undefined, writtenAt });
   }
 
   moveToFree(...places: [from: string, to: string]): boolean {

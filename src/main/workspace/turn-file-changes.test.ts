@@ -1825,7 +1825,7 @@ it("brings back from its copy what commands have changed in a large file, until 
 it("brings back from its copy a large file that a tool has written to, of which no question was asked", async () => {
   put("orders.csv", Buffer.alloc(26 * 2 ** 20, "a"));
   const baseline = await versions.captureBaseline(folder);
-  expect(await versions.findUnkept(folder)).toEqual([]);
+  expect((await versions.findUnkept(folder))?.files).toEqual([]);
   await pause(1100);
   const startedAt = Date.now();
   write("t1", "orders.csv", "b".repeat(26 * 2 ** 20));
@@ -1871,6 +1871,73 @@ it.each(["a copy", "no copy, for lack of time"])(
   },
   30_000,
 );
+
+it("brings a large film back whole that was renamed and then cut, though nothing could be copied of it in time", async () => {
+  vi.spyOn(AbortSignal, "timeout").mockImplementation(() => AbortSignal.abort());
+  onTestFinished(() => void vi.restoreAllMocks());
+  // A camera gives the parts of one recording the same size and time.
+  const takenAt = new Date("2026-09-15T16:30:00Z");
+  for (const name of ["lake.mp4", "sea.mp4"]) {
+    put(name, name);
+    truncateSync(at(name), 26 * 2 ** 20);
+    utimesSync(at(name), takenAt, takenAt);
+  }
+  const baseline = await versions.captureBaseline(folder);
+  expect((await versions.findUnkept(folder))?.files.toSorted()).toEqual(["lake.mp4", "sea.mp4"]);
+  const first = await run("rename", "t1", () => {
+    for (const name of ["lake.mp4", "sea.mp4"]) renameSync(at(name), at(`day 1 ${name}`));
+  });
+  const { files = [], held } = (await versions.findUnkept(folder)) ?? {};
+  expect(files.toSorted()).toEqual(["day 1 lake.mp4", "day 1 sea.mp4"]);
+  expect(held).toEqual(new Set(files));
+  const second = await run("cut", "t1", () => {
+    put("cut.mp4", "short");
+    renameSync(at("cut.mp4"), at("day 1 lake.mp4"));
+  });
+  // A command is about to write into the other one, and waits for its copy.
+  vi.restoreAllMocks();
+  await versions.copyHeld(folder, ["day 1 sea.mp4"]);
+  expect((await versions.findUnkept(folder))?.files).toEqual([]);
+  const third = await run("cut", "t1", () => put("day 1 sea.mp4", "short"));
+  const calls = [...first.calls, ...second.calls, ...third.calls];
+  await changes.takeFolderChanges("s1", { turnId: "t1", baseline: () => baseline, calls, names: () => true });
+  const open = changes.openChanges("s1").map(({ filePath }) => filePath);
+  await changes.rejectChanges("s1", open, anywhere);
+  const films = readdirSync(folder).filter((name) => name.endsWith(".mp4"));
+  expect(films.map((name) => [name, readFileSync(at(name)).toString("latin1", 0, 4)])).toEqual([
+    ["lake.mp4", "lake"],
+    ["sea.mp4", "sea."],
+  ]);
+  expect(films.map((name) => statSync(at(name)).mtime)).toEqual([takenAt, takenAt]);
+}, 60_000);
+
+it.each([
+  ["what it had", false],
+  // Programs that build would take what they have made since for newer.
+  ["that of the day in a repository", true],
+])("gives a file that goes back the date of its content: %s", async (_date, isRepository) => {
+  if (isRepository) mkdirSync(at(".git"));
+  const takenAt = new Date("2026-09-15T16:30:00Z");
+  const names = ["by a tool.txt", "by a command.txt", "deleted.txt"];
+  for (const name of names) {
+    put(name, "before\n");
+    utimesSync(at(name), takenAt, takenAt);
+  }
+  const baseline = await versions.captureBaseline(folder);
+  await pause(20);
+  write("t1", "by a tool.txt", "after\n");
+  const { calls } = await run("bash", "t1", () => {
+    put("by a command.txt", "after\n");
+    rmSync(at("deleted.txt"));
+  });
+  await changes.takeFolderChanges("s1", { turnId: "t1", baseline: () => baseline, calls, names: () => true });
+  changes.close();
+  changes = start();
+  await changes.rejectChanges("s1", names.map(at), anywhere);
+  expect(names.map(read)).toEqual(names.map(() => "before\n"));
+  const areOld = names.map((name) => statSync(at(name)).mtimeMs === takenAt.getTime());
+  expect(areOld).toEqual(names.map(() => !isRepository));
+});
 
 it("names no large file as changed that was only held while a command moved others", async () => {
   put("film.mp4", "");

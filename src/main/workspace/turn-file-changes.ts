@@ -70,7 +70,7 @@ import {
 } from "./take-back.ts";
 import { TrialFiles } from "./trial-files.ts";
 import { byPlace, findUndone, placesOf } from "./undone-changes.ts";
-import { CLOCK_STEP_MS, type FileSinceTurn, type TurnOfCommand } from "./versions/index.ts";
+import { CLOCK_STEP_MS, changeTimeOf, type FileSinceTurn, type TurnOfCommand } from "./versions/index.ts";
 
 export interface TurnFileChangesOptions {
   /** Where the conversation's tools run: they may name files relative to it. */
@@ -343,6 +343,15 @@ export class TurnFileChanges {
       end();
       return [await told, describeUnclear(folder, unclear)].filter(Boolean).join("\n");
     };
+  }
+
+  /** Those that no command has made that names them. */
+  withoutMade(folder: string, files: readonly string[]): readonly string[] {
+    return files.filter((name) => {
+      const file = path.resolve(folder, name);
+      const madeAt = statOrNull(file)?.birthtimeMs ?? 0;
+      return !this.#commandsAt(madeAt, folder).some((one) => namesFile(one, file));
+    });
   }
 
   #commandsAt(time: number, folder: string): readonly Command[] {
@@ -829,6 +838,7 @@ export class TurnFileChanges {
       );
       const unsure = some.filter((change) => !held.has(change));
       const originals = await this.#originalsOf(sessionId, unsure);
+      if (!trial) await this.#addDates(sessionId, originals);
       for (const change of held) originals.set(change, HELD);
       return originals;
     };
@@ -1102,6 +1112,16 @@ export class TurnFileChanges {
     return originals;
   }
 
+  /** Those of versions are asked for only as the files go back. */
+  async #addDates(sessionId: string, originals: Map<Change, EarlierFile>): Promise<void> {
+    const folder = this.#options.workspaceFolder(sessionId) ?? "";
+    for (const [change, earlier] of originals) {
+      if (earlier.writtenAt || !change.original || !("revision" in change.original)) continue;
+      const times = await this.#options.versions.writtenTimes(folder, change.original.revision);
+      originals.set(change, { ...earlier, writtenAt: times.get(nameIn(folder, change)) });
+    }
+  }
+
   #of(sessionId: string): ConversationChanges {
     const known = this.#conversations.get(sessionId);
     if (known) return known;
@@ -1243,7 +1263,10 @@ const isSameFile = (one: Change, other: Change): boolean =>
   one.location === other.location && one.entry.turnId === other.entry.turnId;
 
 /** As versions name it. */
-const standsSince = (location: string): number | null => statOrNull(location)?.ctimeMs ?? null;
+function standsSince(location: string): number | null {
+  const stats = statOrNull(location);
+  return stats && changeTimeOf(stats);
+}
 
 const nameIn = (folder: string, { location }: Change): string =>
   path.relative(folder, location).split(path.sep).join("/");

@@ -76,11 +76,13 @@ export type FileChange = {
   /** Empty for what is no text. */
   diff: { type: "add" | "del" | "ctx"; content: string }[];
   originalContent: string | null;
+  /** When that had last been written. */
+  originalWrittenAt?: number;
   /** The version of the workspace that holds the file as it was, where the record does not. */
   revision?: string;
   /** Of the file as the turn left it. */
   digest?: string | null;
-  /** Of one that is too large for a digest: when it had last changed. */
+  /** Of one that is too large for a digest: when it was last written. */
   leftAt?: number;
   stats: { adds: number; dels: number };
   /** Where a file that is gone from its place stands now. */

@@ -100,7 +100,8 @@ export function wireEngine(
       stageLargeInputText,
       workspaceAccessCheck,
       keeper: {
-        findUnkept: async (folder) => (keeper ? keeper.findUnkept(folder) : []),
+        findUnkept: async (folder) => keeper?.findUnkept(folder) ?? { files: [], held: new Set() },
+        copyHeld: async (...files) => keeper?.copyHeld(...files),
         holdUnkept: async (...files) => keeper?.holdUnkept(...files) ?? (async () => ""),
         describeLossSince: async (...loss) => keeper?.describeLossSince(...loss) ?? "",
       },

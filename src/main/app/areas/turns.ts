@@ -149,8 +149,10 @@ export function wireTurns(app: Needs): TurnsArea {
   app.connectEngine(turns, {
     findUnkept: async (folder) => {
       const unkept = await workspaceVersionService.findUnkept(folder);
-      return unkept && ownFiles.withoutOwn(folder, unkept);
+      const files = unkept && ownFiles.withoutOwn(folder, fileChanges.withoutMade(folder, unkept.files));
+      return files && { ...unkept, files };
     },
+    copyHeld: (...files) => workspaceVersionService.copyHeld(...files),
     holdUnkept: (...command) => fileChanges.holdUnkept(...command),
     describeLossSince: (...command) => workspaceVersionService.describeLossSince(...command),
   });

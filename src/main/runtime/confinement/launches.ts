@@ -72,7 +72,8 @@ const noteAbout = (largeFiles: readonly string[]) => {
   const others = largeFiles.length > NAMED_FILES ? ` and ${largeFiles.length - NAMED_FILES} more` : "";
   return (
     `\n[Tovix: ${named.join(", ")}${others} could only be read, since no saved version holds files of that size. ` +
-    `To change, move or delete such a file, run the command again with ${ASK_VARIABLE}='FILE' written before it.]`
+    "A command that does nothing but `mv` and `rm` can move or delete such a file. To change it, run the command again " +
+    `with ${ASK_VARIABLE}='FILE' written before it.]`
   );
 };
 const closedNote = (workspace: string) =>

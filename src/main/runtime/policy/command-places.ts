@@ -3,12 +3,13 @@ import { homedir } from "node:os";
 import path from "node:path";
 import { distinct, escapeRegExp } from "../../../shared/values/index.ts";
 import { isFolderOrInside, isInsideFolder, WORK_FOLDER } from "../../base/index.ts";
+import { isReader, parseShellCommand } from "../../tools/index.ts";
 import { holdsForeignTempFiles, tempFolders } from "../confinement/index.ts";
 import { commandLineOf } from "./command-line.ts";
 import { MADE_IN_TEMP, UNKNOWN } from "./shell/expansion.ts";
 import { readArguments } from "./shell/options.ts";
 import { type CommandReading, type ProgramCall, readCommand } from "./shell/read-command.ts";
-import { movedBy, removedPlaces, STREAMS, takenAwayBy } from "./shell/risks.ts";
+import { movedBy, removedPlaces, replacedBy, STREAMS, takenAwayBy } from "./shell/risks.ts";
 import { INTERPRETERS, SHELLS } from "./shell/starters.ts";
 import { linksMadeBy } from "./shell/written-files.ts";
 import type { Judgement, PermissionContext } from "./types.ts";
@@ -56,15 +57,55 @@ export function changesWorkspace(input: Input, cwd: string): boolean {
   );
 }
 
-/** Those of the files that its words say a command changes or removes, or asks to change. */
-export function filesChangedBy(input: Input, cwd: string, files: readonly string[]): string[] {
+/**
+ * Those of the files whose content may be lost, as far as its words say what a command changes or removes, or asks to
+ * change. Those that are `held` outlive all but writing into them.
+ */
+export function filesEndangeredBy(
+  input: Input,
+  cwd: string,
+  files: readonly string[],
+  held: ReadonlySet<string>,
+): string[] {
   const command = files.length > 0 ? readCall(input, cwd, homedir()) : null;
   if (!command) return [];
-  const whole = [...command.asked, ...removedPlaces(command)];
-  const touched = command.meant.map((place) => placesLike(path.normalize(place)));
+  const isWhole = onlyMoves(input, command);
+  const removed = removedPlaces(command);
+  const inside = isWhole ? removed : [...command.asked, ...removed];
+  const places = isWhole ? [...removed, ...command.calls.flatMap(replacedBy)] : command.meant;
+  const endangered = places.map((place) => placesLike(path.normalize(place)));
   return files.filter(
-    (file) => touched.some((isLike) => isLike(file)) || whole.some((place) => isFolderOrInside(place, file)),
+    (file) =>
+      !(isWhole && held.has(file)) &&
+      (endangered.some((isLike) => isLike(file)) || inside.some((place) => isFolderOrInside(place, file))),
   );
+}
+
+/** They change which file stands where, and what no file holds. */
+const MOVERS = ["mv", "rm", "rmdir", "mkdir"];
+
+/** Nothing in the command could write into a file that is there. */
+function onlyMoves(input: Input, { calls }: CommandReading): boolean {
+  const { pipelines, complete } = parseShellCommand(commandLineOf(input));
+  const outputs = pipelines.flat().flatMap((call) => call.outputs);
+  return (
+    complete &&
+    outputs.every((file) => STREAMS.test(file)) &&
+    calls.every(({ program }) => MOVERS.includes(program) || isReader(program))
+  );
+}
+
+/** Those of the files that have to stay as they are while the command runs, so that their content does. */
+export function filesToProtect(
+  input: Input,
+  cwd: string,
+  files: readonly string[],
+  held: ReadonlySet<string>,
+): readonly string[] {
+  const command = files.length > 0 ? readCall(input, cwd, homedir()) : null;
+  if (!command || !onlyMoves(input, command)) return files;
+  const moved = filesMovedBy(input, cwd).map(placesLike);
+  return files.filter((file) => !held.has(file) && !moved.some((isLike) => isLike(file)));
 }
 
 /** Tells whether a shell would put this path in for the given one, which may hold `*` and `?`. */

@@ -2,9 +2,10 @@ export * from "./attachment-fallback.ts";
 export * from "./capabilities.ts";
 export {
   changesWorkspace,
-  filesChangedBy,
+  filesEndangeredBy,
   filesMovedBy,
   filesNamedIn,
+  filesToProtect,
   placesAskedAbout,
   placesTakenAway,
 } from "./command-places.ts";

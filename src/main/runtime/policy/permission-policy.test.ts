@@ -5,6 +5,7 @@ import { folderForTest } from "../../../shared/testing/folders.ts";
 import {
   decidePermission,
   describeSkill,
+  filesEndangeredBy,
   filesMovedBy,
   globMatch,
   grantScopeOf,
@@ -384,6 +385,24 @@ it.each([
 ])("finds the files that %j moves or may write over", (command, moved) => {
   expect(filesMovedBy({ command }, "/folder/app")).toEqual(moved);
 });
+
+it.each([
+  ["mv -n film.mp4 lake.mp4 && ls -l 2>/dev/null", "none", "none"],
+  ["mv -n cut.mp4 film.mp4", "none", "none"],
+  ["mv cut.mp4 film.mp4", "lost", "none"],
+  ["rm *.mp4", "lost", "none"],
+  ["cat cut.mp4 > film.mp4", "lost", "lost"],
+  ["mv film.mp4 lake.mp4 && python3 cut.py lake.mp4", "lost", "lost"],
+])(
+  "tells of a large film that %j may cost, where only this one is there and where its content is held",
+  (command, ...costs) => {
+    const film = "/folder/app/film.mp4";
+    const found = [[], [film]].map((held) =>
+      filesEndangeredBy({ command }, "/folder/app", [film], new Set(held)),
+    );
+    expect(found.map(({ length }) => (length > 0 ? "lost" : "none"))).toEqual(costs);
+  },
+);
 
 describe("where commands can be confined", () => {
   const context = { cwd: "/folder/app", home: "/users/me", canConfine: true };

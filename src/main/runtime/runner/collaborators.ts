@@ -20,7 +20,7 @@ export interface CompactionMemory {
 }
 
 /** What is known of the versions of a folder. */
-export type FolderKeeper = Pick<WorkspaceVersionService, "findUnkept" | "describeLossSince"> &
+export type FolderKeeper = Pick<WorkspaceVersionService, "findUnkept" | "copyHeld" | "describeLossSince"> &
   Pick<TurnFileChanges, "holdUnkept">;
 
 /** The tokens with which tool servers recognise the turn that calls them. */

@@ -13,8 +13,9 @@ vi.mock(import("../confinement/index.ts"), { spy: true });
 
 const permission = (view: ScriptedView, id: string, command: string) =>
   view.engineSays("permission.asked", { id, permission: "bash", patterns: [command], metadata: { command } });
-const keeperOf = (unkept: string[] | null) => ({
-  findUnkept: async () => unkept,
+const keeperOf = (files: string[] | null, held: string[] = []) => ({
+  findUnkept: async () => files && { files, held: new Set(held) },
+  copyHeld: async () => undefined,
   holdUnkept: async () => async () => "",
   describeLossSince: async () => "",
 });
@@ -330,12 +331,14 @@ describe("requests of the engine", () => {
     view.engineSays("permission.asked", { id: "per_job", ...job });
     const patch = { permission: "apply_patch", metadata: { patchText: "*** Delete File: photo.jpg" } };
     view.engineSays("permission.asked", { id: "per_patch", ...patch });
-    expect(draftsOf("permission.requested").slice(1)).toMatchObject([
-      { payload: { requestId: "per_1", withoutVersion: true, always: { kind: "unversioned" } } },
-      { payload: { requestId: "per_2", withoutVersion: true } },
-      { payload: { requestId: "per_job", withoutVersion: true } },
-      { payload: { requestId: "per_patch", withoutVersion: true } },
-    ]);
+    await later(() =>
+      expect(draftsOf("permission.requested").slice(1)).toMatchObject([
+        { payload: { requestId: "per_1", withoutVersion: true, always: { kind: "unversioned" } } },
+        { payload: { requestId: "per_2", withoutVersion: true } },
+        { payload: { requestId: "per_job", withoutVersion: true } },
+        { payload: { requestId: "per_patch", withoutVersion: true } },
+      ]),
+    );
     runner.respondPermission("per_1", { allow: true });
     await answered("per_1", told);
     await answered("per_2", confined);
@@ -372,13 +375,16 @@ describe("requests of the engine", () => {
     permission(view, "per_1", "python3 tidy.py; mv a.txt b.txt");
     await answered("per_1", { ...confined, largeFiles: [film] });
 
-    permission(view, "per_refused", "mv film.mp4 old.mp4");
+    permission(view, "per_renames", "mv -n film.mp4 old.mp4");
+    await answered("per_renames", confined);
+
+    permission(view, "per_refused", "mv cut.mp4 film.mp4");
     view.engineSays("permission.asked", {
       ...{ id: "per_edit", permission: "edit" },
       metadata: { filepath: film },
     });
     permission(view, "per_2", `TOVIX_ASK='${film}' python3 tidy.py`);
-    permission(view, "per_many", "mv ./*.mp4 films/");
+    permission(view, "per_many", "mogrify ./*.mp4");
     view.engineSays("permission.asked", {
       ...{ id: "per_job", permission: "job_start" },
       metadata: { command: "python3", args: ["cut.py"], outputFiles: ["film.mp4"] },
@@ -393,6 +399,24 @@ describe("requests of the engine", () => {
     runner.respondPermission("per_2", { allow: true });
     await answered("per_2", confined);
     await answered("per_edit", { reply: "once" });
+  });
+
+  it("let a command write unasked into a large file that can be copied first", async () => {
+    let copied: readonly string[] = [];
+    const left = async () => {
+      const files = ["film.mp4", "sea.mp4"].filter((file) => !copied.includes(file));
+      return { files, held: new Set(files) };
+    };
+    const copyHeld = async (_folder: string, files: readonly string[]) => {
+      copied = files;
+    };
+    const keeper = { ...keeperOf([]), findUnkept: left, copyHeld };
+    const { begin, draftsOf, later } = makeRunner({}, { keeper });
+    const view = await begin("Cut the film");
+    permission(view, "per_1", "ffmpeg -i sea.mp4 -y film.mp4");
+    const ran = expect.objectContaining({ reply: "once" });
+    await later(() => expect(view.respondPermission).toHaveBeenCalledWith("per_1", ran, expect.anything()));
+    expect([copied, draftsOf("permission.requested")]).toEqual([["film.mp4"], []]);
   });
 
   it.each([

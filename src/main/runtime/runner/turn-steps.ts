@@ -18,7 +18,7 @@ import { livenessConfig, type RunnerTiming } from "./timing.ts";
 import { scheduleTransientFailureRecovery } from "./transient-recovery.ts";
 import type { Turn } from "./turn.ts";
 import type { RunnerOrchestrator } from "./types.ts";
-import { answerForTurn, automaticAnswer, decideForTurn, factsForCard } from "./user-requests.ts";
+import { answerForTurn, automaticAnswer, factsForCard, judgeForTurn } from "./user-requests.ts";
 
 export interface TurnSurroundings {
   readonly sessionId: string;
@@ -123,7 +123,7 @@ export function createRunningTurn(turn: Turn, surroundings: TurnSurroundings): R
     }),
     subagents: createOpencodeSubagentRuntime({
       getServer,
-      decide: (subject) => decideForTurn(run, subject),
+      decide: (subject) => judgeForTurn(run, subject),
       factsForCard: (subject) => factsForCard(run, subject),
       getFolder: () => engine.cwd ?? "",
       answerPermission: ({ judgement, ...request }) =>

@@ -109,6 +109,8 @@ export class Turn {
   isKept: boolean | undefined;
   /** The files that were too large for that version, by their full paths. */
   largeFiles: readonly string[] = [];
+  /** Those of them that outlive whatever is done to them but writing into them. */
+  heldLargeFiles: ReadonlySet<string> = new Set();
   /** These files, or the folders that hold them. */
   protectedPlaces: readonly string[] = [];
   /** Each lets go of the files that are held while a command runs. The engine tells of no end where one is stopped. */

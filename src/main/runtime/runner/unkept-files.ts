@@ -6,10 +6,12 @@ import type { GrantScope } from "../../../shared/records/index.ts";
 import { withinTime } from "../../../shared/time-limit/index.ts";
 import { isFileWritingTool, writtenFiles, writtenPaths } from "../../../shared/turn/index.ts";
 import { distinct, listOf, textOf } from "../../../shared/values/index.ts";
+import { isFolderOrInside } from "../../base/index.ts";
 import {
   changesWorkspace,
-  filesChangedBy,
+  filesEndangeredBy,
   filesMovedBy,
+  filesToProtect,
   type Judgement,
   placesTakenAway,
   SHELL_TOOLS,
@@ -22,8 +24,8 @@ import type { PermissionSubject } from "./types.ts";
 
 /** Counted from the turn's start. A workspace of many gigabytes may take longer. */
 const KEEP_WAIT_MS = 20_000;
-/** Another conversation may be saving the folder just now. */
-const SHORTEST_WAIT_MS = 2000;
+/** Another conversation may be saving the folder just now, and large files take seconds to be copied. */
+const SHORTEST_WAIT_MS = 8000;
 /** Each costs a command some time. Where more would have to be protected, it is as if nothing were kept. */
 const MOST_PROTECTED = 100;
 /** A command's result waits so long for what it has cost. */
@@ -48,16 +50,42 @@ const NOTHING_KEPT =
 
 const isCommand = ({ toolName }: PermissionSubject) => SHELL_TOOLS.includes(toolName.toLowerCase());
 
-/** Waits until the workspace, as it was before the turn, is in a version, or cannot be. */
+/**
+ * Waits until the workspace, as it was before the turn, is in a version, or cannot be. Earlier commands may have given large
+ * files other names.
+ */
 export async function awaitVersion({ engine, turn }: RunningTurn, keeper: FolderKeeper): Promise<void> {
-  if (turn.isKept || turn.mayLoseFiles || !engine.cwd) return;
+  if ((turn.mayLoseFiles && !turn.isKept) || !engine.cwd) return;
   const waitMs = Math.max(turn.turnStartedAt + KEEP_WAIT_MS - Date.now(), SHORTEST_WAIT_MS);
   const unkept = await withinTime(keeper.findUnkept(engine.cwd), waitMs, () => null);
-  const places = placesToProtect(unkept ?? []);
+  // Another conversation may be saving the folder just now.
+  if (!unkept && turn.isKept) return;
+  const places = placesToProtect(unkept?.files ?? []);
   turn.isKept = unkept !== null && places.length <= MOST_PROTECTED;
   const inWorkspace = (file: string) => path.resolve(engine.cwd ?? "", file);
-  turn.largeFiles = unkept?.map(inWorkspace) ?? [];
+  turn.largeFiles = unkept?.files.map(inWorkspace) ?? [];
+  turn.heldLargeFiles = new Set([...(unkept?.held ?? [])].map(inWorkspace));
   turn.protectedPlaces = turn.isKept ? places.map(inWorkspace) : [];
+}
+
+/**
+ * Copies what the call may write into, where seconds are enough for that. Then nobody needs to be asked about it, and whoever
+ * has agreed to lose it can take it back all the same.
+ */
+export async function copyEndangered(
+  run: RunningTurn,
+  keeper: FolderKeeper,
+  subject: PermissionSubject,
+): Promise<void> {
+  const { engine, turn } = run;
+  const { cwd } = engine;
+  const held = largeFilesChangedBy(run, subject).filter((file) => turn.heldLargeFiles.has(file));
+  if (!cwd || held.length === 0) return;
+  await keeper.copyHeld(
+    cwd,
+    held.map((file) => path.relative(cwd, file)),
+  );
+  await awaitVersion(run, keeper);
 }
 
 /** Many large files are mostly photos or films in few folders, which can be protected as a whole. */
@@ -66,11 +94,13 @@ function placesToProtect(files: readonly string[]): readonly string[] {
   return files.length > MOST_PROTECTED && !folders.includes(".") ? folders : files;
 }
 
-/** Those that a call says it changes. */
+/** Those whose content a call says that it changes, or removes for good. */
 export function largeFilesChangedBy({ engine, turn }: RunningTurn, subject: PermissionSubject): string[] {
   const cwd = engine.cwd ?? "";
   const { input, toolName } = subject;
-  const changed = isCommand(subject) ? filesChangedBy(input, cwd, turn.largeFiles) : [];
+  const changed = isCommand(subject)
+    ? filesEndangeredBy(input, cwd, turn.largeFiles, turn.heldLargeFiles)
+    : [];
   // A background job says what it makes, and would learn only at its end that it may not.
   const written = isFileWritingTool(toolName) ? writtenPaths(input) : listOf(input.outputFiles).map(textOf);
   const places = [...changed, ...written.map((file) => path.resolve(cwd, file))];
@@ -78,8 +108,14 @@ export function largeFilesChangedBy({ engine, turn }: RunningTurn, subject: Perm
 }
 
 /** No command changes what is there before the user has agreed. */
-export const protectedPlaces = (run: RunningTurn): readonly string[] =>
-  hasAgreed(run) ? [] : run.turn.protectedPlaces;
+export function protectedPlaces(run: RunningTurn, subject: PermissionSubject): readonly string[] {
+  const { turn, engine } = run;
+  if (hasAgreed(run)) return [];
+  const files = isCommand(subject)
+    ? filesToProtect(subject.input, engine.cwd ?? "", turn.largeFiles, turn.heldLargeFiles)
+    : turn.largeFiles;
+  return turn.protectedPlaces.filter((place) => files.some((file) => isFolderOrInside(place, file)));
+}
 
 export const unversionedScope = ({ engine }: RunningTurn): GrantScope => ({
   kind: "unversioned",

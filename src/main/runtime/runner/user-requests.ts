@@ -32,6 +32,7 @@ import { refusalAfter } from "./unjudged.ts";
 import {
   awaitVersion,
   careFor,
+  copyEndangered,
   largeFilesChangedBy,
   NOBODY_AGREES,
   NOBODY_AGREES_TO_LARGE,
@@ -134,14 +135,21 @@ export function factsForCard(run: RunningTurn, subject: PermissionSubject): Card
   };
 }
 
-/** The host's verdict on a permission request of the turn or of one of its sub-agents. */
-export function decideForTurn(run: RunningTurn, subject: PermissionSubject): Judgement {
+/**
+ * The host's verdict on a permission request of the turn or of one of its sub-agents. Whether what it changes can be taken back
+ * is looked at as it is answered.
+ */
+export function judgeForTurn(run: RunningTurn, subject: PermissionSubject): Judgement {
   const judgement = judgeWithGrants(run, subject);
-  if (judgement.verdict === "ask") {
-    const final = judge(run, subject, run.turn.nonInteractiveTurn);
-    return final.verdict === "ask" && cannotBeSent(run, subject) ? { verdict: "allow" } : final;
-  }
-  if (judgement.verdict === "deny" || careFor(run, subject, judgement) !== "asks") return judgement;
+  if (judgement.verdict !== "ask") return judgement;
+  const final = judge(run, subject, run.turn.nonInteractiveTurn);
+  return final.verdict === "ask" && cannotBeSent(run, subject) ? { verdict: "allow" } : final;
+}
+
+/** The same after that look. */
+export function decideForTurn(run: RunningTurn, subject: PermissionSubject): Judgement {
+  const judgement = judgeForTurn(run, subject);
+  if (judgement.verdict !== "allow" || careFor(run, subject, judgement) !== "asks") return judgement;
   return run.turn.nonInteractiveTurn
     ? {
         verdict: "deny",
@@ -181,7 +189,7 @@ export function takePermissionRequest(run: RunningTurn, effect: HostEffectOf<"pe
   const refuse = (error: unknown) =>
     void answerForTurn(run, request, automaticAnswer(run, refusalAfter(error)));
   try {
-    const judgement = decideForTurn(run, subject);
+    const judgement = judgeForTurn(run, subject);
     if (judgement.verdict === "ask" || !view) {
       askPermission(run, effect, subject);
       return;
@@ -289,14 +297,16 @@ export async function answerForTurn(
   // A call whose result waits to be shown has run.
   if (decision.reply !== "once" || subject.toolName === SHOWS_SECRETS)
     return answerPermission(view, rawRequestId, decision, sessionID, run.sessionId);
-  if (run.collaborators.keeper) await awaitVersion(run, run.collaborators.keeper);
+  const { keeper } = run.collaborators;
+  if (keeper) await awaitVersion(run, keeper);
+  if (keeper) await copyEndangered(run, keeper, subject);
   const care = careFor(run, subject, decision);
   if (care === "asks") {
     const judgement = decideForTurn(run, subject);
     if (judgement.verdict !== "deny") return false;
     return answerPermission(view, rawRequestId, automaticAnswer(run, judgement), sessionID);
   }
-  const largeFiles = protectedPlaces(run);
+  const largeFiles = protectedPlaces(run, subject);
   const told = await toldAfter(run, subject, decision);
   const tells = [decision.tellAfter, told.tellAfter].filter((tell) => tell !== undefined);
   const terms = {

@@ -4,7 +4,7 @@ import type { ProtectedFile } from "./walk.ts";
 /*
  * Git knows of a file only whether it can be run, and would bring a private file back readable by all. So the last
  * line of a commit's message names the most usual mode, and the files that have another. It also names the files that
- * were too large for the version.
+ * were too large for the version. The line before it tells when the files were last written that are new in this version.
  */
 
 export function describeFiles(files: readonly ProtectedFile[], leftOut: readonly string[]): string {
@@ -25,6 +25,29 @@ export const filesLineOf = (message: string): string => message.trimEnd().split(
 export function readModes(message: string): (relative: string) => number | undefined {
   const { usual, others } = fieldsOf(parseJson(filesLineOf(message)));
   return (relative) => numberOf(fieldsOf(others)[relative]) ?? numberOf(usual) ?? undefined;
+}
+
+/** `since` is the version whose other files a version outside of the history has. */
+export const describeTimes = (
+  files: readonly Pick<ProtectedFile, "relative" | "writtenAt">[],
+  since?: WrittenTimes,
+): string => {
+  const times = files.map(({ relative, writtenAt }) => [relative, Math.round(writtenAt)]);
+  return JSON.stringify({
+    written: { ...since?.written, ...Object.fromEntries(times) },
+    ...(since && { since: since.since }),
+  });
+};
+
+export interface WrittenTimes {
+  readonly written: Readonly<Record<string, unknown>>;
+  readonly since: string;
+}
+
+/** Empty for a version from before these times were kept. */
+export function readTimes(message: string): WrittenTimes {
+  const { written, since } = fieldsOf(parseJson(message.trimEnd().split("\n").at(-2) ?? ""));
+  return { written: fieldsOf(written), since: textOf(since) };
 }
 
 export const readLeftOut = (message: string): string[] =>

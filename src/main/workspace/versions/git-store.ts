@@ -3,10 +3,18 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { VersionStatus } from "../../../shared/channels/index.ts";
 import type { WorkspaceVersion } from "../../../shared/records/index.ts";
-import { errorCode, errorMessage, getLogger, WORK_FOLDER } from "../../base/index.ts";
+import { numberOf } from "../../../shared/values/index.ts";
+import { errorCode, errorMessage, getLogger, repositoriesIn, WORK_FOLDER } from "../../base/index.ts";
 import { blobIdOf, contentOf } from "./disk.ts";
 import { VersionFailure } from "./failure.ts";
-import { describeFiles, filesLineOf, readLeftOut, readModes } from "./file-modes.ts";
+import {
+  describeFiles,
+  describeTimes,
+  filesLineOf,
+  readLeftOut,
+  readModes,
+  readTimes,
+} from "./file-modes.ts";
 import { GIT_BUDGET, HISTORY_LIMIT, isSafeRelativePath, ownDataIn } from "./policy.ts";
 import {
   type Comparison,
@@ -170,7 +178,11 @@ export class WorkspaceGit implements VersionStore {
     await this.#runOver(gone, ["update-index", "--force-remove", ...FROM_INPUT]);
     await this.#add([...unsaved].filter((one) => present.has(one)));
     const subject = request ? MESSAGES[reason] + REQUEST_MARK + request : MESSAGES[reason];
-    return this.#commit(subject, describeFiles(files, leftOut));
+    // Files of a repository get no date back, and there may be a hundred thousand.
+    const repositoryOf = repositoriesIn(this.#root);
+    const dated = files.filter((file) => unsaved.has(file.relative) && !repositoryOf(file.absolute));
+    const times = describeTimes(dated);
+    return this.#commit(subject, times, describeFiles(files, leftOut));
   }
 
   async saveBeside(id: string, files: readonly string[], turnId: string): Promise<string> {
@@ -180,10 +192,13 @@ export class WorkspaceGit implements VersionStore {
       await this.#vault.run(["read-tree", id], options);
       await this.#runOver(files, [...STAGE_PRESENT, ...FROM_INPUT], options);
       const written = (await this.#vault.run(["write-tree"], options)).trim();
-      const filesLine = filesLineOf(await this.#vault.run(["cat-file", "commit", id]));
+      const former = await this.#vault.run(["cat-file", "commit", id]);
+      const known = readTimes(former);
+      const since = known.since ? known : { written: {}, since: id };
+      const times = describeTimes(await examineFiles(this.#root, files), since);
       const [latest] = await this.#besides(1);
       const parent = latest ? ["-p", latest.id] : [];
-      const input = `${turnId}\n\n${filesLine}\n`;
+      const input = `${turnId}\n\n${times}\n${filesLineOf(former)}\n`;
       const made = (await this.#vault.run(["commit-tree", written, ...parent], { input })).trim();
       await this.#vault.run(["update-ref", BESIDE, made]);
       return made;
@@ -369,6 +384,16 @@ export class WorkspaceGit implements VersionStore {
     return { stored: new Map(files), leftOut: readLeftOut(commit) };
   }
 
+  async writtenTimes(id: string): Promise<Map<string, number>> {
+    const own = readTimes(await this.#vault.run(["cat-file", "commit", id]));
+    const history = ["log", "-z", "--format=%b", `--max-count=${HISTORY_LIMIT}`, own.since || id, "--"];
+    const times = new Map<string, number>();
+    for (const { written } of [own, ...(await this.#records(history)).map(readTimes)])
+      for (const [path, time] of Object.entries(written))
+        if (!times.has(path) && numberOf(time)) times.set(path, numberOf(time) ?? 0);
+    return times;
+  }
+
   /**
    * Git looks at a file twice, and gives up on all of them, or crashes, when one changes meanwhile, as a database in use
    * does.
@@ -396,7 +421,7 @@ export class WorkspaceGit implements VersionStore {
   }
 
   /** Answers the newest version, which is the former one when nothing has changed. */
-  async #commit(subject: string, filesLine: string): Promise<WorkspaceVersion> {
+  async #commit(subject: string, times: string, filesLine: string): Promise<WorkspaceVersion> {
     const [[latest], written] = await Promise.all([this.history(1), this.#vault.run(["write-tree"])]);
     const tree = written.trim();
     if (latest) {
@@ -405,7 +430,9 @@ export class WorkspaceGit implements VersionStore {
     }
     const parent = latest ? ["-p", latest.id] : [];
     const id = (
-      await this.#vault.run(["commit-tree", tree, ...parent], { input: `${subject}\n\n${filesLine}\n` })
+      await this.#vault.run(["commit-tree", tree, ...parent], {
+        input: `${subject}\n\n${times}\n${filesLine}\n`,
+      })
     ).trim();
     await this.#vault.run(["update-ref", "HEAD", id]);
     return { id, timestamp: Date.now(), subject };

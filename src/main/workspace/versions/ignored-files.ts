@@ -1,6 +1,17 @@
 import { randomBytes } from "node:crypto";
 import { constants, createReadStream, createWriteStream, type Stats } from "node:fs";
-import { copyFile, link, mkdir, open, readdir, readFile, rename, rm } from "node:fs/promises";
+import {
+  copyFile,
+  type FileHandle,
+  link,
+  mkdir,
+  open,
+  readdir,
+  readFile,
+  rename,
+  rm,
+  utimes,
+} from "node:fs/promises";
 import path from "node:path";
 import { pipeline } from "node:stream/promises";
 import {
@@ -23,6 +34,7 @@ import { filledTables } from "../../store/index.ts";
 import { examine, freeBytesAt, mapFew, unlessMissing } from "./disk.ts";
 import { isEmptied, isOnlyWhileOpen } from "./lost-files.ts";
 import { isIgnoredName, MAX_FILE_BYTES, ownDataIn, staysInside } from "./policy.ts";
+import { giveSecondName, replaceSecondName, takeSecondName } from "./second-names.ts";
 import type { KeptFile } from "./store.ts";
 import { pathsInside } from "./walk.ts";
 
@@ -72,6 +84,8 @@ const MIB = 1024 * 1024;
  * deleted or replaced.
  */
 const COPYING_MS = 4000;
+/** One that is about to write into a large file waits longer, and the user need not be asked about it. */
+const COPYING_HELD_MS = 15_000;
 /** Each costs every command a look. */
 const MAX_FILES = 2000;
 /** Packages and caches have hundreds of folders. What somebody collects has few. */
@@ -89,6 +103,8 @@ const LOGS = ["-wal", "-journal"];
 const CHUNK_BYTES = MIB;
 /** So many states of a folder are known by where its large files stood. */
 const MOST_STATES = 50;
+/** So much of two large files is compared, in MiB. */
+const MOST_PARTS = 100;
 /** A larger file is not read to see whether it has only grown, or been emptied. */
 const MAX_LOOK_BYTES = 300 * MIB;
 const log = getLogger("workspace-version");
@@ -105,11 +121,18 @@ export class IgnoredFiles {
   uncopied: readonly string[] = [];
   /** The large ones that a program which writes into them would change for good. */
   exposed: readonly string[] = [];
+  /** Where those without a copy stand now, by their names at the last look. */
+  readonly #present = new Map<
+    string,
+    { one: Standing | null; readonly isHeld: boolean; isTried?: boolean }
+  >();
   /** Those that can be brought back whatever is done to them. */
   copied: ReadonlySet<string> = new Set();
   /** Where those too large for versions stood, copied or not. The latest state is the last. */
   #stood: readonly { readonly since: number; readonly files: readonly Standing[] }[] = [];
   #isChecked = false;
+  /** Had the whole time for themselves, and would have it in vain again. */
+  readonly #tooSlow = new Set<string>();
   /** By copy and by what stands in its place: whether that is empty. */
   readonly #judged = new Map<string, boolean>();
   /** The copies of lost files that the model knows of. */
@@ -122,7 +145,7 @@ export class IgnoredFiles {
 
   /**
    * Copies what has changed since the last time, as it stands since `now`. `ignored` are files, and with a slash at the end
-   * whole folders. What is too large for versions gets no second name, by which it would stand there as changed.
+   * whole folders.
    */
   async keep(ignored: readonly string[], tooLarge: readonly string[], now: number): Promise<void> {
     ensureWorkFolder(this.#root, COPIES);
@@ -140,25 +163,42 @@ export class IgnoredFiles {
     const dated = copies.map((copy) =>
       copy.until || stamps.get(copy.file) === copy.stamp ? copy : { ...copy, until: now },
     );
-    const current = new Set(dated.filter(({ until }) => !until).map(({ file }) => file));
+    const present = dated.filter(({ until }) => !until);
+    const current = new Set(present.map(({ file }) => file));
+    const held = new Map(present.flatMap((copy) => (copy.isLink ? [[copy.file, copy]] : [])));
     const folder = new Date(now).toISOString().replaceAll(":", "-");
-    const fresh = standing.filter(({ file }) => !current.has(file));
+    const fresh = standing.filter(
+      (one) => !current.has(one.file) || (held.has(one.file) && !this.#tooSlow.has(contentIdOf(one))),
+    );
     const places = distinct(fresh.map(({ file }) => path.dirname(this.#placeOf({ folder, file }))));
     await mapFew(places, (place) => mkdir(place, { recursive: true, mode: 0o700 }));
     const time = AbortSignal.timeout(COPYING_MS);
-    const byContent = new Map(copies.map((copy) => [contentIdOf(copy), copy]));
+    const whole = copies.filter(({ isLink }) => !isLink);
+    const byContent = new Map(whole.map((copy) => [contentIdOf(copy), copy]));
+    let areDone = 0;
     const copied = await mapFew(fresh, async (one) => {
-      const mayLink = !mustStay.has(one.file);
       const same = one.inode ? byContent.get(contentIdOf(one)) : undefined;
-      const shared = same && (mayLink || !same.isLink) && (await this.#share(same, one.file, folder));
-      return shared ? [{ ...shared, keptAt: now }] : this.#copy(one, folder, { keptAt: now, time, mayLink });
+      const shared = same && (await this.#share(same, one.file, folder));
+      const keptAt = held.get(one.file)?.keptAt ?? now;
+      if (shared) return [{ ...shared, keptAt }];
+      const hasAllTime = areDone === 0;
+      const copies = await this.#copy(one, folder, { keptAt, time, mayLink: !held.has(one.file) });
+      areDone += 1;
+      if (hasAllTime && time.aborted && !copies.some(({ isLink }) => !isLink))
+        this.#tooSlow.add(contentIdOf(one));
+      return copies;
     });
     const made = copied.flat();
+    const isReplaced = new Set(made.flatMap(({ file }) => held.get(file) ?? []));
     for (const { file } of made) current.add(file);
     this.uncopied = found.flatMap(({ file }) =>
       current.has(file) || mustStay.has(file) ? [] : path.join(this.#root, file),
     );
     this.copied = new Set([...dated, ...made].flatMap((one) => (one.until || one.isLink ? [] : one.file)));
+    const areHeld = new Set([...held.values(), ...made].flatMap((one) => (one.isLink ? one.file : [])));
+    this.#present.clear();
+    for (const one of found)
+      if (!this.copied.has(one.file)) this.#present.set(one.file, { one, isHeld: areHeld.has(one.file) });
     this.exposed = found.flatMap(({ file, size }) =>
       size > MAX_FILE_BYTES && !this.copied.has(file) ? file : [],
     );
@@ -169,10 +209,14 @@ export class IgnoredFiles {
     });
     const outgrown = new Map(grown.flat().map((copy) => [copy.file, copy]));
     // It stands for the shorter one too, which a turn may need that began earlier and still runs.
-    const successors = made.map((copy) => ({ ...copy, keptAt: outgrown.get(copy.file)?.keptAt ?? now }));
+    const successors = made.map((copy) => ({
+      ...copy,
+      keptAt: outgrown.get(copy.file)?.keptAt ?? copy.keptAt,
+    }));
     const sizes = new Map(made.map(({ file, size }) => [file, size]));
     // The shorter one stood at no time then, and is there for a user who takes the addition back.
     const former = dated.flatMap((copy) => {
+      if (isReplaced.has(copy)) return [];
       if (outgrown.get(copy.file) !== copy) return copy;
       return sizes.get(copy.file) === copy.size ? [] : { ...copy, keptAt: now };
     });
@@ -180,6 +224,59 @@ export class IgnoredFiles {
     if (made.length === 0 && replaced.length === 0 && kept.length === known.length) return;
     writeJsonFileAtomic(path.join(this.#folder, INDEX), kept, { isExpendable: true });
     await this.#removeOthers(kept);
+  }
+
+  /**
+   * Where files without a copy stand now that were called so at the last look. Those that are `held` outlive whatever is done
+   * to them but writing into them.
+   */
+  async findNow(names: readonly string[], elsewhere: Elsewhere) {
+    const known = names.flatMap((name) => this.#present.get(name) ?? []);
+    const places = distinct([...names, ...known.flatMap(({ one }) => one?.file ?? [])]);
+    const standing = new Map((await this.#examineAll(places)).map((one) => [one.file, one.inode]));
+    const gone = known.filter(({ one }) => one && standing.get(one.file) !== one.inode);
+    if (gone.length > 0) {
+      const present = await this.#examineAll(await this.#filesOf(await elsewhere()));
+      const byContent = new Map(present.map((one) => [contentIdOf(one), one]));
+      // What stands nowhere is not looked for again.
+      for (const file of gone) file.one = (file.one && byContent.get(contentIdOf(file.one))) ?? null;
+    }
+    const present = new Map(known.flatMap(({ one, isHeld }) => (one ? [[one.file, isHeld]] : [])));
+    // Something else may stand where such a file has stood.
+    const files = distinct([...present.keys(), ...names.filter((name) => standing.has(name))]);
+    return { files, held: new Set(files.filter((file) => present.get(file))) };
+  }
+
+  /** Copies held files whole, as many as there is time for, by the names that `findNow` gives: a command may write into them. */
+  async copyHeld(files: readonly string[]): Promise<void> {
+    const known = [...this.#present].filter(
+      ([, { one, isHeld, isTried }]) => isHeld && !isTried && one && files.includes(one.file),
+    );
+    if (known.length === 0) return;
+    // Where the time was too short, it would be so again.
+    for (const [, entry] of known) entry.isTried = true;
+    const names = new Map(known.map(([name, { one }]) => [name, one?.file ?? name]));
+    const copies = await this.#listed();
+    const time = AbortSignal.timeout(COPYING_HELD_MS);
+    for (const copy of copies) {
+      const file = names.get(copy.file);
+      if (!file || !copy.isLink || copy.until || !(await this.#isWhole(copy))) continue;
+      const place = this.#placeOf(copy);
+      const whole = `${place}.whole`;
+      try {
+        await copyInTime(place, whole, time);
+        await replaceSecondName(path.join(this.#root, file), place, whole);
+      } catch (error) {
+        log.info("%s stays without a copy: %s", file, errorMessage(error));
+        await rm(whole, { force: true });
+        continue;
+      }
+      copies[copies.indexOf(copy)] = { ...copy, isLink: false };
+      writeJsonFileAtomic(path.join(this.#folder, INDEX), copies, { isExpendable: true });
+      this.#present.delete(copy.file);
+      this.copied = new Set([...this.copied, copy.file]);
+      this.exposed = this.exposed.filter((name) => name !== copy.file);
+    }
   }
 
   /** Which files have gone or been emptied since then, each with the name by which `read` knows its copy. */
@@ -246,16 +343,27 @@ export class IgnoredFiles {
     const standing = new Map(files.map((one) => [one.file, one]));
     const gone = copies.filter(({ file }) => !standing.has(file));
     const places = gone.length > 0 ? await this.#filesOf(await elsewhere()) : [];
-    // Files that were unpacked together have the same time.
-    const present = new Set(
-      (await this.#examineAll(places.filter((file) => !standing.has(file)))).map(({ stamp }) => stamp),
-    );
-    const lost = gone.filter(({ stamp }) => !present.has(stamp));
+    const present = await this.#examineAll(places.filter((file) => !standing.has(file)));
+    const moved = new Set(present.map(contentIdOf));
+    const ids = new Set(gone.map(contentIdOf));
+    // One that came from another disk is a file of its own. Those that were unpacked or filmed together have the same time.
+    const copied = present.filter((one) => !ids.has(contentIdOf(one)));
+    const found = await mapFew(gone, async (copy) => {
+      if (copy.inode && moved.has(contentIdOf(copy))) return [];
+      for (const { file, stamp } of copied)
+        if (stamp === copy.stamp && (await this.#isCopied(copy, file))) return [];
+      return copy;
+    });
+    const lost = found.flat();
     for (const copy of copies) {
       const now = standing.get(copy.file);
       if (now && now.stamp !== copy.stamp && (await this.#isEmptied(copy, now))) lost.push(copy);
     }
     return lost;
+  }
+
+  #isCopied(copy: Copy, file: string): Promise<boolean> {
+    return holdsSame(path.join(this.#root, file), this.#placeOf(copy)).catch(() => false);
   }
 
   /** Null for the name of another version. */
@@ -270,20 +378,25 @@ export class IgnoredFiles {
       const stats = await examine(place);
       if (!stats?.isFile()) return [];
       const mode = stats.mode & 0o777;
-      if (stats.size <= MAX_FILE_BYTES) return [[copy.file, { content: await readFile(place), mode }]];
+      const writtenAt = Number(/:([\d.]+)/.exec(copy.stamp)?.[1]);
+      if (stats.size <= MAX_FILE_BYTES)
+        return [[copy.file, { content: await readFile(place), mode, writtenAt }]];
       async function putAt(filePath: string, mayReplace: () => void): Promise<void> {
         const whole = `${filePath}.${randomBytes(4).toString("hex")}.tmp`;
         await mkdir(path.dirname(filePath), { recursive: true });
         try {
           if (copy.isLink) await link(place, whole);
-          else await copyFile(place, whole, constants.COPYFILE_FICLONE);
+          else {
+            await copyFile(place, whole, constants.COPYFILE_FICLONE);
+            await utimes(whole, new Date(), new Date(writtenAt));
+          }
           mayReplace();
           await rename(whole, filePath);
         } finally {
           await rm(whole, { force: true });
         }
       }
-      return [[copy.file, { content: undefined, mode, putAt }]];
+      return [[copy.file, { content: undefined, mode, writtenAt, putAt }]];
     });
     return new Map(found.flat());
   }
@@ -412,13 +525,17 @@ export class IgnoredFiles {
     const { file } = standing;
     const place = this.#placeOf({ folder, file });
     try {
-      const copied = await this.#copyWhole(file, place, time).catch(async (error) => {
+      const isTooSlow = this.#tooSlow.has(contentIdOf(standing));
+      const copying = isTooSlow ? null : this.#copyWhole(file, place, time);
+      const copied = await copying?.catch(async (error) => {
         if (!time.aborted || !mayLink) throw error;
         for (const one of ["", ...LOGS]) await rm(place + one, { force: true });
-        await link(path.join(this.#root, file), place);
         return null;
       });
-      if (copied === null) return [{ ...standing, folder, keptAt, isLink: true }];
+      if (copied === null || isTooSlow) {
+        await giveSecondName(path.join(this.#root, file), place);
+        return [{ ...standing, folder, keptAt, isLink: true }];
+      }
       return copied ? [{ ...copied, folder, keptAt, ...(await tablesIn(place, copied)) }] : [];
     } catch (error) {
       // Such as one that only another user may read.
@@ -479,12 +596,13 @@ export class IgnoredFiles {
     for (const name of await readdir(this.#folder)) {
       const folder = path.join(this.#folder, name);
       if (name === INDEX) continue;
+      const inside = await readdir(folder, { recursive: true, withFileTypes: true }).catch(() => []);
+      for (const entry of inside) {
+        const place = path.join(entry.parentPath, entry.name);
+        const file = path.join(this.#root, path.relative(folder, place));
+        if (entry.isFile() && !places.has(place)) await takeSecondName(file, place);
+      }
       if (!folders.has(name)) await rm(folder, { recursive: true, force: true });
-      else
-        for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
-          const place = path.join(entry.parentPath, entry.name);
-          if (entry.isFile() && !places.has(place)) await rm(place, { force: true });
-        }
     }
   }
 }
@@ -588,15 +706,33 @@ function worthKeeping(copies: readonly Copy[], made: readonly Copy[], free: numb
   return [...present, ...former.map(({ copy }) => copy)];
 }
 
+/** A film is too long to be read whole: what stands in parts of it, from its beginning to its end, tells it from others. */
+async function holdsSame(file: string, other: string): Promise<boolean> {
+  const handles = [await open(file), await open(other)] as const;
+  try {
+    const { size } = await handles[0].stat();
+    const step = Math.max(CHUNK_BYTES, Math.ceil(size / MOST_PARTS));
+    for (let at = 0; at < size; at += step) {
+      const [one, two] = await mapFew(handles, (handle) => partOf(handle, at));
+      if (!one || !two?.equals(one)) return false;
+    }
+    return true;
+  } finally {
+    for (const handle of handles) await handle.close();
+  }
+}
+
+async function partOf(handle: FileHandle, at: number): Promise<Buffer> {
+  const { buffer, bytesRead } = await handle.read(Buffer.alloc(CHUNK_BYTES), 0, CHUNK_BYTES, at);
+  return buffer.subarray(0, bytesRead);
+}
+
 /** An addition, as to a log, takes nothing away. */
 export async function beginsWith(file: string, earlier: string): Promise<boolean> {
   const handles = [await open(file), await open(earlier)] as const;
   try {
     for (let at = 0; ; at += CHUNK_BYTES) {
-      const [now, then] = await mapFew(handles, async (handle) => {
-        const { buffer, bytesRead } = await handle.read(Buffer.alloc(CHUNK_BYTES), 0, CHUNK_BYTES, at);
-        return buffer.subarray(0, bytesRead);
-      });
+      const [now, then] = await mapFew(handles, (handle) => partOf(handle, at));
       if (!now || !then || then.length === 0) return true;
       if (!now.subarray(0, then.length).equals(then)) return false;
     }

@@ -16,6 +16,7 @@ import {
 import { examine, mapFew } from "./disk.ts";
 import { VersionFailure } from "./failure.ts";
 import type { Comparison, VersionStore } from "./store.ts";
+import { dateBack } from "./written-time.ts";
 
 const RESTORE_FOLDER = "version-restore";
 const log = getLogger("workspace-version");
@@ -65,9 +66,11 @@ export async function restoreFiles<Result>(
     await store.unpack(restorePoint, replaced, proof);
     await rm(proof, { recursive: true });
     await store.unpack(id, written, incoming);
+    const times = await store.writtenTimes(id);
     await mapFew(written, async (relative) => {
       const mode = stored.get(relative)?.mode ?? (await fileModeOf(path.join(root, relative)));
       if (mode !== undefined) await chmod(path.join(incoming, relative), mode & 0o777);
+      dateBack(path.join(root, relative), times.get(relative), path.join(incoming, relative));
     });
     // What another program has written since the restore point is in no version, and would be lost.
     const unsaved = new Set((await store.compare(restorePoint)).entries.map((entry) => entry.path));

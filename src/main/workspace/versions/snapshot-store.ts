@@ -176,6 +176,11 @@ export class WorkspaceSnapshotStore implements VersionStore {
     return { stored, leftOut: listOf(leftOut).map(textOf) };
   }
 
+  async writtenTimes(id: string): Promise<Map<string, number>> {
+    const files = listOf((await this.#manifest(id)).files).map(fieldsOf);
+    return new Map(files.map(({ relative, writtenAt }) => [textOf(relative), numberOf(writtenAt) ?? 0]));
+  }
+
   async digestOfFile({ relative, absolute, changedAt }: ProtectedFile): Promise<string | null> {
     const known = this.#digests.get(relative);
     if (known?.changedAt === changedAt) return known.digest;
@@ -201,11 +206,15 @@ export class WorkspaceSnapshotStore implements VersionStore {
  * Size and digest are those of the bytes that are stored, whatever writes to the file meanwhile. With `flush` they
  * outlive a power cut: a restore point is the only copy of what a restore replaces.
  */
-async function keepCopy({ relative, absolute, mode }: ProtectedFile, folder: string, flush: boolean) {
+async function keepCopy(
+  { relative, absolute, mode, writtenAt }: ProtectedFile,
+  folder: string,
+  flush: boolean,
+) {
   const content = await contentOf(absolute);
   if (!content) return [];
   await writeBelow(folder, relative, content, { mode: OWNER_ONLY, flush });
-  return [{ relative, size: content.length, sha256: await digestOf("SHA-256", content), mode }];
+  return [{ relative, size: content.length, sha256: await digestOf("SHA-256", content), mode, writtenAt }];
 }
 
 function readManifestEntry(entry: unknown): [string, StoredFile] {

@@ -25,6 +25,8 @@ export interface KeptFile {
   /** Undefined for one that is too large to be read at once. */
   readonly content: Buffer | undefined;
   readonly mode: number | undefined;
+  /** When its content was last written. Undefined or 0 where nobody knows. */
+  readonly writtenAt?: number | undefined;
   readonly putAt?: (filePath: string, mayReplace: () => void) => Promise<void>;
 }
 
@@ -77,6 +79,8 @@ export interface VersionStore {
   /** The last of these. */
   savedBeside?(turnId: string): Promise<string | null>;
   filesOf(id: string): Promise<StoredFiles>;
+  /** When the files of a version were last written, as far as that was kept. */
+  writtenTimes(id: string): Promise<ReadonlyMap<string, number>>;
   /** All paths that may differ from the version, and few that do not. */
   touchedSince(id: string): Promise<string[]>;
   /**

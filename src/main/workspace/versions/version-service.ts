@@ -101,6 +101,8 @@ interface Workspace {
   listings: readonly VersionListing[];
   /** Of the version that was read last: its files are read a few at a time, and there may be thousands. */
   read: { readonly id: string; readonly stored: StoredFiles["stored"] } | null;
+  /** The dates of the files that went back last. */
+  dates: { readonly id: string; readonly times: ReadonlyMap<string, number> } | null;
 }
 
 export interface TurnOfCommand {
@@ -113,6 +115,13 @@ interface Baseline {
   readonly found: WorkspaceVersionBaseline;
   /** When the files last changed that others have written since. */
   readonly written: Map<string, number>;
+}
+
+/** Of which there is neither a version nor a copy. */
+export interface UnkeptFiles {
+  readonly files: readonly string[];
+  /** Those of them that can be brought back whatever is done to them but writing into them. */
+  readonly held: ReadonlySet<string>;
 }
 
 /** A file that differs from how the turn has found it. */
@@ -182,13 +191,14 @@ export class WorkspaceVersionService {
 
   /**
    * The files that were too large for the version that holds the folder as it was when it was last to be kept, or that git
-   * ignores, and that nothing could be copied of in time; null when there is no such version. Waits for what is being saved.
+   * ignores, and that nothing could be copied of in time, as they are called now; null when there is no such version. Waits
+   * for what is being saved.
    */
-  async findUnkept(folder: string): Promise<readonly string[] | null> {
+  async findUnkept(folder: string): Promise<UnkeptFiles | null> {
     await this.whenUnchanging(folder);
     const workspace = this.#workspace(folder);
     const { newest } = workspace;
-    if (!newest) return newest === null ? null : [];
+    if (!newest) return newest === null ? null : { files: [], held: new Set() };
     const read = this.#read(folder, async (store) => (await listOnce(workspace, store, newest.id)).leftOut);
     const leftOut = await read.catch((error) => {
       log.warn("the newest version cannot be read: %s", errorMessage(error));
@@ -198,7 +208,18 @@ export class WorkspaceVersionService {
     const { copied, exposed } = workspace.ignored;
     // While copying goes on, only older copies are known.
     const isCopied = (file: string) => workspace.copiesDue === null && copied.has(file);
-    return leftOut && distinct([...leftOut.filter((file) => !isCopied(file)), ...exposed]);
+    if (!leftOut) return null;
+    const names = distinct([...leftOut.filter((file) => !isCopied(file)), ...exposed]);
+    const finding = this.#read(folder, (store) =>
+      workspace.ignored.findNow(names, () => unversionedFiles(store, newest.id)),
+    );
+    return finding.catch(without({ files: names, held: new Set<string>() }));
+  }
+
+  /** Copies files that are only held, as far as there is time. Never throws. */
+  async copyHeld(folder: string, files: readonly string[]): Promise<void> {
+    const { ignored } = this.#workspace(folder);
+    await this.#read(folder, () => ignored.copyHeld(files)).catch(without(undefined));
   }
 
   async #copyIfDue(workspace: Workspace): Promise<void> {
@@ -562,6 +583,16 @@ export class WorkspaceVersionService {
     });
   }
 
+  /** When the files of a version were last written, as far as that is known. Never throws. */
+  async writtenTimes(folder: string, revision: string): Promise<ReadonlyMap<string, number>> {
+    const workspace = this.#workspace(folder);
+    if (workspace.dates?.id === revision) return workspace.dates.times;
+    const read = this.#read(folder, (store) => store.writtenTimes(revision));
+    const times = await read.catch(without(new Map<string, number>()));
+    workspace.dates = { id: revision, times };
+    return times;
+  }
+
   status(folder: string): Promise<IpcResult<VersionStatus>> {
     return this.#read(folder, async (store, root) => {
       const { truncated: _, unprotectedFiles, ...standing } = await standingOf(store, root, MAX_FILES);
@@ -733,6 +764,7 @@ export class WorkspaceVersionService {
       newest: undefined,
       listings: [],
       read: null,
+      dates: null,
     };
     this.#workspaces.set(root, workspace);
     return workspace;
@@ -778,7 +810,7 @@ function baselineFor(workspace: Workspace, { turnId, turnStartedAt }: TurnOfComm
 
 /** Those of the paths where nothing stands any more. */
 async function findGone(root: string, paths: readonly string[]): Promise<FileSinceTurn[]> {
-  const gone = { size: 0, mode: 0, changedAt: 0, isClosed: false, isGone: true };
+  const gone = { size: 0, mode: 0, changedAt: 0, writtenAt: 0, isClosed: false, isGone: true };
   const files = await mapFew(paths, async (relative) => {
     const absolute = path.join(root, relative);
     return (await examine(absolute)) ? [] : { ...gone, relative, absolute };

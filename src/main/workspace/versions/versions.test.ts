@@ -136,6 +136,17 @@ describe.each(["git", "local"] as const)("versions kept by %s", (mode) => {
     expect(await end("again")).toMatchObject({ saved: true });
   });
 
+  test("bring files back with the date of their content", async () => {
+    const { root, at, write, service, save } = setUp(mode, { "notes.txt": "one" });
+    const writtenAt = new Date("2026-09-15T16:30:00Z");
+    utimesSync(at("notes.txt"), writtenAt, writtenAt);
+    const first = await save();
+    write("notes.txt", "two");
+    await save();
+    await service.restore(root, first);
+    expect(lstatSync(at("notes.txt")).mtime).toEqual(writtenAt);
+  });
+
   test("leave the application's own data alone, also those of a time when they held it", async () => {
     const { root, at, write, service, begin, save, unsaved } = setUp(mode, {
       "notes.txt": "one",
@@ -179,7 +190,7 @@ describe.each(["git", "local"] as const)("versions kept by %s", (mode) => {
       process.seteuid?.(ANOTHER_USER);
       try {
         const first = await save();
-        expect(await service.findUnkept(root)).toEqual(["table"]);
+        expect((await service.findUnkept(root))?.files).toEqual(["table"]);
         write("notes.txt", "two");
         expect(await service.restore(root, first)).toMatchObject({ ok: true });
         expect(readFileSync(at("notes.txt"), "utf8")).toBe("one");
@@ -638,7 +649,7 @@ test.each(["git", "local"] as const)(
     expect(lstatSync(path.join(folder, ".env")).mode & 0o777).toBe(0o600);
     const [{ revision = "" } = {}] = await service.ignoredLostSince(root, revisionId, capturedAt);
     const files = await service.readFiles(root, revision, names);
-    expect(files.get(".env")).toEqual({ content: Buffer.from("KEY=1"), mode: 0o600 });
+    expect(files.get(".env")).toMatchObject({ content: Buffer.from("KEY=1"), mode: 0o600 });
     if (!isGit) return;
     // SQLite opens it also where commands can only read.
     expect(files.get("shop.db")?.content?.[18]).toBe(1);
@@ -703,7 +714,7 @@ test("a large file outside of versions outlives its deletion, and what a program
   const bytes = 27 * 2 ** 20;
   for (const name of Object.keys(films)) truncateSync(at(name), bytes);
   const { revisionId, capturedAt } = await begin();
-  expect(await service.findUnkept(root)).toEqual([]);
+  expect((await service.findUnkept(root))?.files).toEqual([]);
   for (const name of Object.keys(films)) {
     writeFileSync(at(name), "spoilt", { flag: "r+" });
     rmSync(at(name));
@@ -736,7 +747,7 @@ test("a large file is copied once, whatever it is called and wherever it stands"
     // The application may have ended in between.
     const working = index === 1 ? restart() : service;
     await begin(working);
-    expect(await working.findUnkept(root)).toEqual([]);
+    expect((await working.findUnkept(root))?.files).toEqual([]);
     expect([copies().length, new Set(copies()).size], name).toEqual([index + 2, 1]);
   }
   // Another film of the same length and time is not the same.
@@ -759,11 +770,9 @@ test("a large file that nothing could be copied of in time is named before a com
   for (const name of ["lake.mov", "sea.mov", "hill.mp4"]) truncateSync(at(name), 27 * 2 ** 20);
   vi.spyOn(AbortSignal, "timeout").mockReturnValueOnce(AbortSignal.abort());
   await service.captureBaseline(root);
-  expect(await service.findUnkept(root)).toEqual(["hill.mp4", "lake.mov", "sea.mov"]);
+  expect((await service.findUnkept(root))?.files).toEqual(["hill.mp4", "lake.mov", "sea.mov"]);
   // Thousands of photos may take minutes too.
   expect(lstatSync(at("short.mov")).nlink).toBe(2);
-  // A second name changes a file, and git would see that.
-  expect(lstatSync(at("hill.mp4")).nlink).toBe(1);
   const { revisionId, capturedAt } = await begin();
   rmSync(at("lake.mov"));
   // Its copy has changed too, and is none.

@@ -4,6 +4,7 @@ import { compareCodeUnits } from "../../../shared/values/index.ts";
 import { examine, fileIdOf, mapFew, unlessClosed, unlessMissing } from "./disk.ts";
 import { VersionFailure } from "./failure.ts";
 import { type Budget, isIgnoredName, MAX_FILE_BYTES, ownDataIn } from "./policy.ts";
+import { changeTimeOf } from "./second-names.ts";
 
 const READABLE_BY_ALL = 0o444;
 
@@ -12,8 +13,10 @@ export interface ProtectedFile {
   readonly absolute: string;
   readonly size: number;
   readonly mode: number;
-  /** When its content or its mode last changed. No program can set this time back. */
+  /** When its content or its mode last changed. */
   readonly changedAt: number;
+  /** When its content was last written, as the user sees it. */
+  readonly writtenAt: number;
   /** Only another user may read it, such as that of a database in a container. */
   readonly isClosed: boolean;
 }
@@ -61,7 +64,9 @@ export async function examineFiles(root: string, paths: readonly string[]): Prom
     if (!stats?.isFile()) return [];
     const mode = stats.mode & 0o777;
     const isClosed = (mode & READABLE_BY_ALL) !== READABLE_BY_ALL && !(await canOpen(absolute));
-    return { relative, absolute, size: stats.size, mode, changedAt: stats.ctimeMs, isClosed };
+    const { size, mtimeMs: writtenAt } = stats;
+    const changedAt = changeTimeOf(stats);
+    return { relative, absolute, size, mode, changedAt, writtenAt, isClosed };
   });
   return files.flat();
 }

@@ -203,6 +203,13 @@ export function movedBy(call: ProgramCall): string[] {
   ];
 }
 
+/** Where it puts a file in place of what stands there. */
+export function replacedBy(call: ProgramCall): string[] {
+  if (hasOption(readArguments(call.words, TARGET_FOLDER), "-n", "--no-clobber")) return [];
+  const { named } = moveOf(call);
+  return movedBy(call).slice(named.length);
+}
+
 export function takenAwayBy(call: ProgramCall): string[] {
   const { named, targets } = moveOf(call);
   return [...removedBy(call), ...named.filter((place) => !targets.includes(place))];
