@@ -7,7 +7,7 @@ import { besideIt, joinWithNext } from "./final-text.ts";
 import { CHANGED, moveBlock, wrapAsNew } from "./moved-blocks.ts";
 import { NEW_PARAGRAPH } from "./new-paragraphs.ts";
 import { childOf, childrenOf, nearest, piecesOf, setText, textOfParagraph } from "./paragraphs.ts";
-import { markEnd, markLike, markRemoved, type Tracking } from "./tracked-changes.ts";
+import { acceptWithin, markEnd, markLike, markRemoved, type Tracking } from "./tracked-changes.ts";
 
 const oneSpaced = (text: string) => text.replace(/\s+/g, " ").trim();
 const withoutNumbers = (text: string) => oneSpaced(text).replace(/\p{N}+|[一二三四五六七八九十]+/gu, "0");
@@ -309,12 +309,8 @@ export function clauseFor(
       one.ownerDocument === place.ownerDocument && wordsAlone(moving.get(one) ?? "") === wordsAlone(line),
   );
   if (!clause || others.length) return null;
-  if (!tracking) return clause;
-  // What others have changed, or no mark can strike out, stays where it is.
-  const marks = [nearest(clause, CHANGED), ...CHANGED.flatMap((name) => elementsIn(clause, name))];
-  const isOwnText = (mark: Element | null) =>
-    !mark || (mark.localName === "ins" && mark.getAttribute("w:author") === tracking.author);
-  return marks.every(isOwnText) && !hasMoreThanText(clause) ? clause : null;
+  // What no mark can strike out stays where it is.
+  return tracking && (nearest(clause, CHANGED) || hasMoreThanText(clause)) ? null : clause;
 }
 
 /** In the place of a new paragraph with the same words, it keeps its notes and the references to it. */
@@ -339,7 +335,9 @@ export function moveClause(
   place.parentNode?.replaceChild(clause, place);
   remove(...elementsIn(clause, "sectPr"));
   if (tracking) {
-    remove(...elementsIn(format as Element, "ins"));
+    remove(...CHANGED.flatMap((name) => elementsIn(format as Element, name)));
+    // Others' changes wait in the old place.
+    acceptWithin(clause);
     for (const run of elementsIn(clause, "r")) wrapAsNew(run, tracking);
     if (elementsIn(place, "ins").some(({ parentNode }) => parentNode?.localName === "rPr"))
       markEnd(clause, "ins", tracking);

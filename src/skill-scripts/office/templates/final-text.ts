@@ -1,19 +1,23 @@
 import type { Document, Element } from "@xmldom/xmldom";
 import { clear, elementsIn, type OfficePackage, remove } from "../office-package.ts";
-import { nearest, textOfParagraph, textPartsOf } from "./paragraphs.ts";
+import { nearest, paragraphsIn, textOfParagraph, textPartsOf } from "./paragraphs.ts";
 
 /** They tell of an earlier format, or where a moved text or a comment has its place. */
 const NOTES = /^(?:\w+Change|(?:moveFrom|moveTo|comment)Range(?:Start|End)|commentReference)$/;
+const COMMENTS = "word/comments.xml";
 const GONE = ["del", "moveFrom"];
 const ADDED = ["ins", "moveTo"];
 
-/** Accepts all tracked changes of a Word file, and removes its comments. */
-export async function makeFinal(file: OfficePackage): Promise<void> {
+/** Accepts all tracked changes of a Word file, and removes its comments, whose texts are the answer. */
+export async function makeFinal(file: OfficePackage): Promise<string[]> {
   for (const part of await textPartsOf(file)) acceptChanges(part);
+  const comments = file.has(COMMENTS) ? elementsIn(await file.part(COMMENTS), "comment") : [];
+  const texts = comments.map((one) => paragraphsIn(one).map(textOfParagraph).join("\n").trim());
   for (const name of file.names(/^word\/comments\w*\.xml$/)) {
     const { documentElement } = await file.part(name);
     if (documentElement) clear(documentElement);
   }
+  return texts;
 }
 
 function acceptChanges(part: Document): void {
@@ -39,10 +43,11 @@ function removeRow(row: Element): void {
   if (table && !elementsIn(table, "tr").length) remove(table);
 }
 
-/** A bookmark may begin or end between two paragraphs. */
+/** A bookmark, a comment or a moved text may begin or end between two paragraphs. */
 export function besideIt(paragraph: Element, side: "previousSibling" | "nextSibling"): Element | null {
   let other = paragraph[side] as Element | null;
-  while (other?.localName?.startsWith("bookmark")) other = other[side] as Element | null;
+  while (other && /^bookmark|Range(?:Start|End)$/.test(other.localName ?? ""))
+    other = other[side] as Element | null;
   return other;
 }
 

@@ -27,9 +27,12 @@ export function nearest(element: Element, names: readonly string[]): Element | n
   return null;
 }
 
-/** Not those of a text box inside it, which has paragraphs of its own. */
+/** Not in a text box inside it, which has paragraphs of its own, nor in what somebody has moved away. */
+const isIn = (paragraph: Element, piece: Element) =>
+  nearest(piece, [...PARAGRAPH_NAMES, "moveFrom"]) === paragraph;
+
 export const piecesOf = (paragraph: Element) =>
-  elementsIn(paragraph, "t").filter((piece) => nearest(piece, PARAGRAPH_NAMES) === paragraph);
+  elementsIn(paragraph, "t").filter((piece) => isIn(paragraph, piece));
 
 export const textOfParagraph = (paragraph: Element) =>
   piecesOf(paragraph)
@@ -42,7 +45,7 @@ const isLineEnd = (one: Element) =>
 /** With the ends of its lines, which a phrase may go over. On a slide they stand outside of the runs. */
 export const piecesAndBreaksOf = (paragraph: Element) =>
   elementsIn(paragraph, "*").filter(
-    (one) => (one.localName === "t" || isLineEnd(one)) && nearest(one, PARAGRAPH_NAMES) === paragraph,
+    (one) => (one.localName === "t" || isLineEnd(one)) && isIn(paragraph, one),
   );
 
 export const textOfPiece = (piece: Element) => (piece.localName === "br" ? "\n" : (piece.textContent ?? ""));

@@ -13,6 +13,7 @@ import { type Edit, moveMarks } from "../word/marks-that-move.ts";
 import { partNotes, putNotes } from "../word/new-notes.ts";
 import { dropUnmarkedNotes } from "../word/notes.ts";
 import { placesIn } from "../word/places.ts";
+import { watchPlaces } from "../word/places-when-rejected.ts";
 import { watchReferences } from "../word/references.ts";
 import { leaveAsterisks, partTitles, watchLooks } from "../word/word-looks.ts";
 import { placeOf, placesToCheck } from "./changed-places.ts";
@@ -92,7 +93,8 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     : null;
   const renewReferences = await watchReferences(file, final);
   const nameMarks = await nameMarksAfter(file);
-  if (final) await makeFinal(file);
+  const commentsTakenOut = final ? await makeFinal(file) : [];
+  const keepPlaces = await watchPlaces(file, tracking);
   const parts = await textPartsOf(file);
   openBoxes(parts);
   const paragraphs = parts.flatMap(paragraphsIn);
@@ -135,6 +137,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   await putNotes(file, notes);
   const marksToCheck = await nameMarks(unsure, tracking);
   const toCheck = await renewReferences(tracking);
+  await keepPlaces();
   if (!author) {
     await turnText(file, paragraphs, directions);
     await partAtEmptyLines(file, parts);
@@ -159,6 +162,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     ...(Object.keys(sheets).length > 0 && { sheetsRenamed: sheets }),
     ...toCheck,
     ...marksToCheck,
+    ...(commentsTakenOut.length > 0 && { commentsTakenOut }),
     ...(missing.length > 0 && { notFound: missing }),
     ...(leftInNumbers.length > 0 && { leftInNumbers }),
     ...(Object.keys(stillIn).length > 0 && { stillIn }),

@@ -1,7 +1,7 @@
 /* Changes as Word marks them, so that whoever gets the file sees each one and accepts or rejects it. */
 import type { Document, Element, Node } from "@xmldom/xmldom";
 import { refusal } from "../office-call.ts";
-import { elementLike, elementsIn, remove } from "../office-package.ts";
+import { clear, elementLike, elementsIn, remove } from "../office-package.ts";
 import { type ChangesOf, plainChanges } from "./differences.ts";
 import { joinWithNext } from "./final-text.ts";
 import {
@@ -157,7 +157,7 @@ export function runWith(piece: Element, from: number, to: number): Element {
   };
   const partOf = (words: string) => {
     if (words === "\n") return piece.cloneNode(true);
-    const part = elementLike(piece, "t", words);
+    const part = elementLike(piece, piece.localName === "delText" ? "delText" : "t", words);
     part.setAttribute("xml:space", "preserve");
     return part;
   };
@@ -198,7 +198,7 @@ export function isOwn(run: Element, kind: "ins" | "del", { author }: Tracking): 
 export function takeOut(run: Element): void {
   const around = run.parentNode as Element;
   remove(run);
-  if (around.localName === "ins" && !around.firstChild) remove(around);
+  if (["ins", "hyperlink"].includes(around.localName ?? "") && !around.firstChild) takeOut(around);
 }
 
 /** Words that their author struck out and now writes again stand there as before, without a mark. */
@@ -222,13 +222,15 @@ function bringBack(paragraph: Element, fresh: Element, words: string, tracking: 
 
 /**
  * Whole clauses come back too, with their notes and the places that references lead to. `before` has the paragraphs that
- * were there before this change: a new one among them has moved, and took all that with it.
+ * were there before this change: a new one among them has moved. The answer has the names of the places in a copy that went,
+ * each with that in the clause which is back.
  */
 export function bringBackClauses(
   text: Document,
   tracking: Tracking,
   before: ReadonlyMap<Element, unknown>,
-): void {
+): Map<string, string> {
+  const places = new Map<string, string>();
   const isOwnEnd = (paragraph: Element, kind: "ins" | "del") => {
     const end = childOf(childOf(paragraph, "pPr") ?? paragraph, "rPr");
     return (end && childOf(end, kind))?.getAttribute("w:author") === tracking.author;
@@ -260,15 +262,28 @@ export function bringBackClauses(
     for (const [at, one] of struck.slice(first, first + fresh.length).entries()) {
       for (const mark of elementsIn(one, "del")) liftRemoval(mark);
       const moved = fresh[at];
-      if (!moved || !before.has(moved) || elementsIn(one, "bookmarkStart").length) continue;
-      for (const mark of elementsIn(moved, "ins")) liftRemoval(mark);
-      const formats = [moved, one].map((paragraph) => childOf(paragraph, "pPr"));
-      if (formats[0] && formats[1]) moved.replaceChild(formats[1], formats[0]);
+      if (!moved || !before.has(moved)) continue;
+      const own = bookmarksIn(one);
+      for (const [place, name] of bookmarksIn(moved)) places.set(name.toLowerCase(), own.get(place) ?? name);
+      clear(moved);
+      while (one.firstChild) moved.appendChild(one.firstChild);
       one.parentNode?.replaceChild(moved, one);
       fresh[at] = one;
     }
     remove(...fresh);
   }
+  return places;
+}
+
+/** Their names, by how many letters and other bookmarks stand before them. */
+function bookmarksIn(paragraph: Element): Map<string, string> {
+  const names = new Map<string, string>();
+  let letters = 0;
+  for (const one of elementsIn(paragraph, "*"))
+    if (one.localName === "t") letters += textOfPiece(one).length;
+    else if (one.localName === "bookmarkStart")
+      names.set(`${letters} ${names.size}`, one.getAttribute("w:name") ?? "");
+  return names;
 }
 
 const textsOfRemoved = (mark: Element) =>
@@ -288,6 +303,17 @@ export function liftRemoval(mark: Element): void {
   renameTexts(mark, { delText: "t", delInstrText: "instrText" });
   while (mark.firstChild) mark.parentNode?.insertBefore(mark.firstChild, mark);
   remove(mark);
+}
+
+/** Only their text: a paragraph keeps what became of its end. */
+export function acceptWithin(one: Element): void {
+  const marks = (names: readonly string[]) =>
+    names.flatMap((name) => elementsIn(one, name)).filter((mark) => !nearest(mark, ["rPr", "trPr"]));
+  remove(...marks(["del", "moveFrom"]));
+  for (const mark of marks(["ins", "moveTo"])) {
+    while (mark.firstChild) mark.parentNode?.insertBefore(mark.firstChild, mark);
+    remove(mark);
+  }
 }
 
 /** What its own author takes back leaves no trace, as in Word: else the other side reads a withdrawn offer. */

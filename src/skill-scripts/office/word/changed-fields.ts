@@ -15,7 +15,7 @@ import {
   type Tracking,
   takeOut,
 } from "../templates/tracked-changes.ts";
-import { type Field, fieldsIn, startOf, textOfField } from "./fields.ts";
+import { type Field, fieldsIn, leftBehind, startOf, textOfField } from "./fields.ts";
 import { type Places, placeNamedBy, textOfPlace } from "./places.ts";
 
 /** They go on showing what somebody wrote there. */
@@ -52,7 +52,7 @@ export function watchFields(paragraph: Element, places: Places): Watched {
     .map((field) => ({ mark: field.mark, start: startOf(field)[1], length: textOfField(field).length }));
   const confirmed = new Set<Element>();
   return {
-    texts: [...before.values()].filter(Boolean),
+    texts: [...before].flatMap(([mark, text]) => (text && !leftBehind.has(mark) ? text : [])),
     confirm({ 0: phrase, index = 0 }) {
       for (const { mark, start, length } of dead)
         if (start < index + phrase.length && start + length > index) confirmed.add(mark);
@@ -104,7 +104,7 @@ function makeText({ mark, code }: Field): void {
 }
 
 /** What is one element can't be struck out. */
-function withCode(field: Field): Field {
+export function withCode(field: Field): Field {
   const { mark, instruction } = field;
   if (field.code.length) return field;
   const put = (name: string, text: string, kind?: string) => {
@@ -182,7 +182,7 @@ function bringBackCode(paragraph: Element): void {
 }
 
 /** Where an author now writes what they had struck out, all is as before. */
-function bringBackStretches(paragraph: Element, tracking: Tracking): void {
+export function bringBackStretches(paragraph: Element, tracking: Tracking): void {
   const stretches: Element[][] = [[]];
   for (const run of elementsIn(paragraph, "r").filter((one) => nearest(one, ["p"]) === paragraph))
     if (isOwn(run, "ins", tracking) || isOwn(run, "del", tracking)) stretches.at(-1)?.push(run);
@@ -191,6 +191,8 @@ function bringBackStretches(paragraph: Element, tracking: Tracking): void {
     const textIn = (name: string) =>
       runs.flatMap((run) => elementsIn(run, name).map(({ textContent }) => textContent)).join("");
     if (!textIn("t") || textIn("t") !== textIn("delText")) continue;
+    // The same number may be that of another place.
+    if (textIn("instrText") && textIn("instrText") !== textIn("delInstrText")) continue;
     for (const run of runs) {
       const removal = removalOf(run);
       if (removal) liftRemoval(removal);

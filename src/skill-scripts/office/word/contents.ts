@@ -6,10 +6,18 @@ import type { Document, Element, Node } from "@xmldom/xmldom";
 import type { Reading } from "../../../shared/word-numbering/index.ts";
 import { elementLike, elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import { childOf, childrenOf, nearest, textOfParagraph } from "../templates/paragraphs.ts";
-import { markEnd, markLike, markRemoved, type Tracking } from "../templates/tracked-changes.ts";
+import {
+  acceptWithin,
+  isOwn,
+  markEnd,
+  markLike,
+  markRemoved,
+  type Tracking,
+} from "../templates/tracked-changes.ts";
 import { sequenceOf } from "./captions.ts";
 import { type ClauseNumbers, isStruckOut, isThere, MAIN, textIn } from "./clause-numbers.ts";
 import { type Field, fieldsIn, writeField } from "./fields.ts";
+import { newPlaceName, nextId } from "./places-when-rejected.ts";
 
 /** One with "\\a" leaves out the words before the names. */
 const CONTENTS = /^\s*TOC\s(?!.*\\a\s)/s;
@@ -48,18 +56,25 @@ interface Change {
   readonly paragraphs: ReadonlySet<Element>;
   readonly clauses: ClauseNumbers;
   readonly tracking: Tracking | null;
+  /** Where others' changes wait, the lines may still be in the old order, and stay in it. */
+  readonly keepsOrder: boolean;
+  readonly isMoved: (heading: Element) => boolean;
 }
 
 /**
- * To be called before a change of the `file`, and its answer after that: whether Word has to renew the pages. A line may
- * show its heading as any of `counts` has it.
+ * To be called before a change of the `file`. Of its answers, `renew` is to be called after that, and tells whether Word has
+ * to renew the pages, and `close` when nothing more changes. A line may show its heading as any of `counts` has it.
  */
 export async function watchContents(
   file: OfficePackage,
   counts: readonly Count[],
   headingOf: (bookmark: string) => Element | undefined,
-): Promise<(clauses: ClauseNumbers, tracking: Tracking | null) => boolean> {
+): Promise<{
+  readonly renew: (clauses: ClauseNumbers, tracking: Tracking | null) => boolean;
+  readonly close: () => void;
+}> {
   const text = await file.part(MAIN);
+  passEnds(text, true);
   const fields = fieldsIn(text);
   const headings = new Map<Element | null, Element>();
   for (const { mark, instruction } of fields) {
@@ -71,8 +86,24 @@ export async function watchContents(
     .map((field) => contentsOf(field, headings, counts));
   const isInAll = (one: Element) => counts.every(({ reading }) => textIn(reading, one).trim());
   const paragraphs = new Set(all.length ? elementsIn(text, "p").filter(isInAll) : []);
-  return (now, tracking) =>
-    all.filter((contents) => renew(text, contents, { paragraphs, clauses: now, tracking })).length > 0;
+  const inOrder = () => {
+    const listed = new Set(all.flatMap(({ lines }) => [...lines.keys()]));
+    return all.length ? elementsIn(text, "p").filter((one) => listed.has(one)) : [];
+  };
+  const isOld = (one: Element) => textIn("all rejected", one).trim() !== "";
+  const order = inOrder();
+  const old = new Set(order.filter(isOld));
+  const renewAll = (now: ClauseNumbers, tracking: Tracking | null) => {
+    const present = inOrder();
+    const isSameOrder = order.filter((one) => present.includes(one)).every((one, at) => one === present[at]);
+    const change = {
+      ...{ paragraphs, clauses: now, tracking },
+      keepsOrder: counts.length === 1 && isSameOrder,
+      isMoved: (one: Element) => tracking !== null && old.has(one) && !isOld(one),
+    };
+    return all.filter((contents) => renew(text, contents, change)).length > 0;
+  };
+  return { renew: renewAll, close: () => passEnds(text, false) };
 }
 
 function contentsOf(
@@ -117,7 +148,7 @@ function contentsOf(
 function renew(
   text: Document,
   { mark, lines, doubles, others, kindOf, models, was }: Contents,
-  { paragraphs: before, clauses, tracking }: Change,
+  { paragraphs: before, clauses, tracking, keepsOrder, isMoved }: Change,
 ): boolean {
   const paragraphs = elementsIn(text, "p");
   const count: Count = { reading: "all accepted", clauses };
@@ -142,14 +173,21 @@ function renew(
   const all = new Set<Node>(old);
   let last: Element | undefined;
   for (const heading of headings) {
-    const known = lines.get(heading);
-    const model = models.get(kindOf(heading));
-    const line = known ?? (model?.cloneNode(true) as Element | undefined);
+    const own = lines.get(heading);
+    const known = isMoved(heading) ? undefined : own;
+    const line = known ?? ((own ?? models.get(kindOf(heading)))?.cloneNode(true) as Element | undefined);
     if (!line) continue;
+    if (!known) acceptWithin(line);
     const blocks = [...around.childNodes];
-    if (!known || (last && blocks.indexOf(line) < blocks.indexOf(last)))
-      around.insertBefore(line, last ? last.nextSibling : (old[0] ?? null));
-    if (!known) leadTo(heading, line, last ?? old[0]);
+    const next = last ? last.nextSibling : (old[0] ?? null);
+    // In tracked changes, a line that was there has its place until somebody decides.
+    const canMove = tracking
+      ? elementsIn(line, "r").every((run) => isOwn(run, "ins", tracking))
+      : last && blocks.indexOf(line) < blocks.indexOf(last);
+    if (line !== next && (!known || (canMove && !keepsOrder))) around.insertBefore(line, next);
+    if (!own) leadTo(heading, line, last ?? old[0]);
+    // Names of paragraphs stand once only.
+    if (!known) for (const attribute of ["w14:paraId", "w14:textId"]) line.removeAttribute(attribute);
     if (!others.has(heading)) writeLine(line, textsOf(heading, count), known ? tracking : null);
     if (!known && tracking) markNew(line, tracking);
     all.add(line);
@@ -159,7 +197,7 @@ function renew(
   // Else the next paragraph would become a part of the table.
   const closing = end.length ? present().at(-1) : null;
   for (const [heading, line] of lines)
-    if (!headings.includes(heading)) takeOutLine(line, tracking, line === closing);
+    if (!headings.includes(heading) || isMoved(heading)) takeOutLine(line, tracking, line === closing);
   for (const line of doubles) takeOutLine(line, tracking, line === closing);
   const left = present();
   const [first] = left;
@@ -225,12 +263,7 @@ function edgesOf(line: Element): [start: Element[], end: Element[]] {
 /** Gives the heading a place of its own, which the line names. Its page is that of the line beside it for now. */
 function leadTo(heading: Element, line: Element, beside: Element | undefined): void {
   const text = heading.ownerDocument as Document;
-  const places = elementsIn(text, "bookmarkStart");
-  const id = Math.max(0, ...places.map((one) => Number(one.getAttribute("w:id")) || 0)) + 1;
-  const names = new Set(places.map((one) => one.getAttribute("w:name")));
-  let number = 900_000_000;
-  while (names.has(`_Toc${number}`)) number += 1;
-  const name = `_Toc${number}`;
+  const [id, name] = [nextId(text, "bookmarkStart"), newPlaceName(text, "_Toc")];
   const [start, end] = ["bookmarkStart", "bookmarkEnd"].map((kind) => {
     const mark = elementLike(heading, kind);
     mark.setAttribute("w:id", String(id));
@@ -243,8 +276,6 @@ function leadTo(heading: Element, line: Element, beside: Element | undefined): v
   for (const one of elementsIn(line, "hyperlink")) one.setAttribute("w:anchor", name);
   for (const one of elementsIn(line, "instrText"))
     one.textContent = (one.textContent ?? "").replace(PAGE, (words, old) => words.replace(old, name));
-  // Names of paragraphs stand once only.
-  for (const attribute of ["w14:paraId", "w14:textId"]) line.removeAttribute(attribute);
   const [page, pageBeside] = [line, beside].map((one) => one && partsOf(one).at(-1)?.at(-1));
   if (page && pageBeside) page.textContent = pageBeside.textContent;
 }
@@ -256,6 +287,38 @@ function markNew(line: Element, tracking: Tracking): void {
     mark.appendChild(run);
   }
   markEnd(line, "ins", tracking);
+}
+
+const isNewRun = (run: Element) => nearest(run, ["ins"]) !== null;
+
+/**
+ * Where the table ends in its last line and that is new, it is the end of the line above that came with it: else the next
+ * paragraph would become a part of the table when the line is rejected. While lines come and go, each has its own end.
+ */
+function passEnds(text: Document, isForLast: boolean): void {
+  for (const { mark, code } of fieldsIn(text).filter(({ instruction }) => CONTENTS.test(instruction))) {
+    const [first, last] = [mark, code.at(-1)].map((one) => one && nearest(one, ["p"]));
+    const siblings = last?.parentNode ? childrenOf(last.parentNode as Element) : [];
+    const above = siblings.slice(
+      Math.max(0, siblings.indexOf(first as Element)),
+      siblings.indexOf(last as Element),
+    );
+    const endOf = (line: Element) => childOf(childOf(line, "pPr") ?? line, "rPr");
+    const markOf = (line: Element, kind: "ins" | "del") => {
+      const end = endOf(line);
+      return end && childOf(end, kind);
+    };
+    const isNew = (line: Element) =>
+      elementsIn(line, "t").length > 0 && elementsIn(line, "t").every(isNewRun);
+    const other = above.findLast((line) => !isNew(line));
+    if (!last || !other || !isNew(last)) continue;
+    const [from, to] = isForLast ? [other, last] : [last, other];
+    const [end, format] = [markOf(from, "ins"), childOf(to, "pPr")];
+    if (!end || !format || markOf(to, "ins") || markOf(to, "del")) continue;
+    const place =
+      endOf(to) ?? format.insertBefore(elementLike(to, "rPr"), childOf(format, "pPrChange") ?? null);
+    place.insertBefore(end, place.firstChild);
+  }
 }
 
 function takeOutLine(line: Element, tracking: Tracking | null, keepsEnd: boolean): void {

@@ -2,6 +2,7 @@ import type { Document, Element } from "@xmldom/xmldom";
 import { elementsIn } from "../office-package.ts";
 import { placeOf } from "../templates/changed-places.ts";
 import {
+  childrenOf,
   linesOfParagraph,
   nearest,
   PARAGRAPH_NAMES,
@@ -22,6 +23,9 @@ export interface Field {
   /** Its marks and instruction. None for a field that is one element. */
   readonly code: readonly Element[];
 }
+
+/** First marks of those that stay for a tracked change only, since their sentences have gone elsewhere. */
+export const leftBehind = new WeakSet<Element>();
 
 /** Behind its first mark. */
 const CODE = ["instrText", "delInstrText", "separate", "end"];
@@ -90,6 +94,22 @@ export function placeOfField(field: Field): string {
   const [paragraph, start] = field.pieces.length ? startOf(field) : startOfMark(field.mark);
   const text = paragraph ? linesOfParagraph(paragraph) : "";
   return placeOf(text, start, start + textOfField(field).length);
+}
+
+/** Its marks and all between them, as they stand beside each other, some of them in tracked changes. */
+export function elementsOfField({ mark, code }: Pick<Field, "mark" | "code">): Element[] {
+  const last = code.at(-1);
+  if (!last) return [mark];
+  const [ofFirst, ofLast] = [mark, last].map(elementsAround) as [Element[], Element[]];
+  const around = ofFirst.find((one) => ofLast.includes(one));
+  const children = around ? childrenOf(around) : [];
+  const [from = 0, to = 0] = [ofFirst, ofLast].map((all) => children.findIndex((one) => all.includes(one)));
+  return children.slice(from, to + 1);
+}
+
+function elementsAround(one: Element): Element[] {
+  const parent = one.parentNode as Element | null;
+  return parent ? [parent, ...elementsAround(parent)] : [];
 }
 
 export function writeField(field: Pick<Field, "pieces">, text: string, tracking: Tracking | null): void {

@@ -15,6 +15,7 @@ import JSZip from "jszip";
 import { expect, test } from "vitest";
 import { runCommand, scratchFolder } from "../../base/testing/index.ts";
 import { replaceText } from "../templates/replace-text.ts";
+import { rejectAll } from "../testing/rejected.ts";
 
 /** With a footnote at each "^", a comment on what stands in braces, italics in asterisks and "|" between paragraphs. */
 function marked(text: string): Promise<Uint8Array> {
@@ -235,7 +236,10 @@ test.each<{ what: string; changes: Record<string, string>; to: string; told?: Re
   expect({ notesTakenOut, notesToCheck, commentsToCheck, commentsTakenOut }).toEqual(told);
   expect(await read(path.join(cwd, "b.docx"))).toBe(to);
   await run("a.docx c.json t.docx --track Bo");
-  await run("t.docx none.json t.docx --final");
+  await rejectAll(path.join(cwd, "t.docx"), path.join(cwd, "r.docx"));
+  expect(await read(path.join(cwd, "r.docx"))).toBe(STORY);
+  const final = await run("t.docx none.json t.docx --final");
+  expect(final.commentsTakenOut).toContain("Really?");
   expect(await read(path.join(cwd, "t.docx"))).toBe(to.replace(/[{}]/g, ""));
 });
 

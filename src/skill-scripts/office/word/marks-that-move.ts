@@ -1,10 +1,11 @@
 /*
  * Where two sentences change places, each phrase seems to be a new wording of the other, and a footnote would vouch for the
- * wrong claim. So all phrases of a call are looked at together, and the marks of a sentence go where its words come in.
+ * wrong claim. So all phrases of a call are looked at together, and the marks of a sentence go where its words come in, as
+ * do references that Word counts, such as "see note 4".
  */
 import type { Document, Element } from "@xmldom/xmldom";
 import { elementsIn, remove } from "../office-package.ts";
-import { LEAST_KEPT_LETTERS, unitsOf } from "../templates/differences.ts";
+import { LEAST_KEPT_LETTERS, unitsOf, wholeWords } from "../templates/differences.ts";
 import { wrapAsNew } from "../templates/moved-blocks.ts";
 import {
   childrenOf,
@@ -15,7 +16,11 @@ import {
 } from "../templates/paragraphs.ts";
 import { type Sentence, sentencesOf } from "../templates/same-sentences.ts";
 import { markRemoved, runWith, standBeside, type Tracking } from "../templates/tracked-changes.ts";
+import { withCode } from "./changed-fields.ts";
+import { GONE } from "./clause-numbers.ts";
+import { elementsOfField, type Field, fieldsIn, leftBehind, startOf, textOfField } from "./fields.ts";
 import { hasWords, isNote, MARKS, type Mark, marksIn, Places } from "./marks-in-text.ts";
+import { placeNamedBy } from "./places.ts";
 
 /** A phrase in its place, with its new wording. */
 export interface Edit {
@@ -37,8 +42,14 @@ interface Part {
   readonly words: ReadonlySet<string>;
 }
 
+interface Reference {
+  readonly field: Field;
+  readonly at: number;
+}
+
 interface Old extends Part {
   readonly marks: readonly Mark[];
+  readonly references: readonly Reference[];
   /** The new sentences in its place. */
   readonly home: readonly Part[];
 }
@@ -47,6 +58,8 @@ interface Move {
   readonly old: Old;
   readonly to: Part;
 }
+
+const FIELDS = ["fldChar", "fldSimple"];
 
 /** A letter that no text has, nor a font of icons, holds the place of each mark until the words stand there. */
 const FIRST_PLACE = 0x10_0000;
@@ -86,6 +99,9 @@ function sentencesAround(paragraph: Element, edits: readonly Edit[]) {
     element.localName === "commentRangeStart"
       ? all.find(({ sentence }) => sentence.end > at)
       : all.findLast(({ sentence }) => sentence.start < at);
+  const references = fieldsIn(paragraph)
+    .filter((field) => placeNamedBy(field) && textOfField(field) && !nearest(field.mark, GONE))
+    .map((field) => ({ field, at: startOf(field)[1] }));
   const old = all.flatMap((part): Old[] => {
     const { start, end } = part.sentence;
     const own = placed.filter((edit) => edit.at < end && edit.at + edit.old.length > start);
@@ -94,7 +110,13 @@ function sentencesAround(paragraph: Element, edits: readonly Edit[]) {
     const from = head.start - Math.max(0, head.at - start);
     const to = tail.end + Math.max(0, end - tail.at - tail.old.length);
     const home = fresh.filter(({ sentence }) => sentence.start < to && sentence.end > from);
-    return [{ ...part, home, marks: marks.filter((mark) => ownerOf(mark) === part) }];
+    return [
+      {
+        ...{ ...part, home },
+        marks: marks.filter((mark) => ownerOf(mark) === part),
+        references: references.filter(({ at }) => at >= start && at < end),
+      },
+    ];
   });
   return { placed, fresh, old };
 }
@@ -109,7 +131,7 @@ function most<T>(all: readonly T[], worthOf: (one: T) => number): T | null {
 /** Of sentences with marks. Where few words hint at another place, the marks stay, and are `unsure`. */
 function movesAmong(all: readonly Old[], fresh: readonly Part[], unsure: Set<Element>): Move[] {
   const pairs = all.flatMap((old): Move[] => {
-    const to = old.marks.length ? most(fresh, (one) => likeness(old, one)) : null;
+    const to = old.marks.length || old.references.length ? most(fresh, (one) => likeness(old, one)) : null;
     if (!to || most(all, (one) => likeness(one, to)) !== old) return [];
     if (likeness(old, to) >= NEARLY_THE_SAME) return [{ old, to }];
     const atHome = Math.max(0, ...old.home.map((one) => lettersShared(old, one)));
@@ -135,6 +157,14 @@ interface Waiting {
   readonly skipped: number;
 }
 
+/** Holds a place in a new wording. */
+interface Letter {
+  readonly at: number;
+  readonly letter: string;
+  /** Of the words in whose place it stands. */
+  readonly length?: number;
+}
+
 interface Options {
   /** They take their marks along themselves. */
   readonly moving: ReadonlyMap<Element, unknown>;
@@ -150,17 +180,26 @@ export function moveMarks(
 ) {
   const ofWord = paragraphs.filter(({ nodeName }) => nodeName === "w:p");
   const texts = [...new Set(ofWord.map((one) => one.ownerDocument))].filter(
-    (text) => text && MARKS.some((name) => elementsIn(text, name).length),
+    (text) => text && [...MARKS, ...FIELDS].some((name) => elementsIn(text, name).length),
   );
   const all = ofWord
     .filter((one) => texts.includes(one.ownerDocument))
     .map((one) => sentencesAround(one, editsIn(one)));
   const [old, fresh] = [all.flatMap((one) => one.old), all.flatMap((one) => one.fresh)];
   const placed = all.flatMap((one) => one.placed);
-  const letters = new Map<Placed, { readonly at: number; readonly letter: string }[]>();
+  const letters = new Map<Placed, Letter[]>();
   const waiting: Waiting[] = [];
+  const referencesThatMove: { readonly field: Field; readonly edit: Placed; readonly at: number }[] = [];
   for (const { old: from, to } of movesAmong(old, fresh, unsure)) {
     if (moving.has(from.paragraph)) continue;
+    for (const { field, at: before } of from.references) {
+      const words = textOfField(field);
+      const at = to.sentence.start + placeOfWords(words, before - from.sentence.start, from, to);
+      const edit = placed.find(
+        (one) => one.paragraph === to.paragraph && one.start <= at && at + words.length <= one.end,
+      );
+      if (edit && at >= to.sentence.start) referencesThatMove.push({ field, edit, at });
+    }
     const marks = from.marks.map(({ element, at }) => ({ element, at: at - from.sentence.start }));
     const places = new Places(from.sentence.text, to.sentence.text, () => null);
     for (const mark of marks) {
@@ -177,6 +216,12 @@ export function moveMarks(
     }
   }
   for (const { elements } of waiting) for (const one of elements) takeAway(one, tracking);
+  for (const { field, edit, at } of referencesThatMove) {
+    const letter = String.fromCodePoint(FIRST_PLACE + waiting.length);
+    const there = { at: at - edit.start, letter, length: textOfField(field).length };
+    waiting.push({ elements: takeField(field, tracking), skipped: 0 });
+    letters.set(edit, [...(letters.get(edit) ?? []), there]);
+  }
   return {
     /** With the places of marks. */
     wordingAt(paragraph: Element, at: number): string | undefined {
@@ -184,7 +229,7 @@ export function moveMarks(
       return (edit && letters.get(edit))
         ?.toSorted((one, other) => one.at - other.at)
         .reduceRight(
-          (text, one) => text.slice(0, one.at) + one.letter + text.slice(one.at),
+          (text, one) => text.slice(0, one.at) + one.letter + text.slice(one.at + (one.length ?? 0)),
           edit?.fresh ?? "",
         );
     },
@@ -221,6 +266,33 @@ function elementsOf({ element }: Mark, marks: readonly Mark[]): Element[] | null
   return [element, ...references.map((one) => one.parentNode as Element)];
 }
 
+/** Where the words of a reference stand in the new sentence, or -1 if nobody can tell. */
+function placeOfWords(words: string, at: number, from: Part, to: Part): number {
+  const [before, after] = [from.sentence.text, to.sentence.text];
+  if (before === after) return at;
+  const places = [...after.matchAll(wholeWords(words))].map(({ index }) => index);
+  const [, lead = ""] = /(\S+\s*)$/.exec(before.slice(0, at)) ?? [];
+  const likely = places.length > 1 ? places.filter((one) => after.slice(0, one).endsWith(lead)) : places;
+  return likely.length === 1 ? (likely[0] ?? -1) : -1;
+}
+
+/** Its words stay for now, since a phrase names them. */
+function takeField(field: Field, tracking: Tracking | null): Element[] {
+  const all = elementsOfField(tracking ? withCode(field) : field);
+  const [first] = all;
+  const runs = all.flatMap((one) =>
+    one.localName === "r" || !field.code.length ? one : elementsIn(one, "r"),
+  );
+  const left = tracking ? all : field.pieces.map((piece) => piece.parentNode as Element);
+  for (const one of left) {
+    const copy = one.cloneNode(true) as Element;
+    first?.parentNode?.insertBefore(copy, first);
+    for (const mark of elementsIn(copy, "fldChar")) leftBehind.add(mark);
+  }
+  remove(...all);
+  return runs.filter((run) => !nearest(run, GONE));
+}
+
 /** A reference such as "see note 4" leads to them. */
 function withBookmarks(run: Element): Element[] {
   const [before, after] = [run.previousSibling as Element | null, run.nextSibling as Element | null];
@@ -233,7 +305,7 @@ function withBookmarks(run: Element): Element[] {
 
 const isOfNote = (one: Element) => one.localName === "r" && !elementsIn(one, "commentReference").length;
 
-/** No tracked change holds a comment, which would go with a change that is rejected. */
+/** For the struck copy, `watchPlaces` makes bookmarks and comments anew. */
 function takeAway(one: Element, tracking: Tracking | null): void {
   if (tracking && isOfNote(one)) {
     const left = one.cloneNode(true) as Element;

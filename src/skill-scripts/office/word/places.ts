@@ -8,7 +8,7 @@ import { type Field, fieldsIn, placeOfField } from "./fields.ts";
 /** Their first marks, by their names. */
 export type Places = ReadonlyMap<string, Element>;
 
-const REFERENCE = /^\s*(?:REF|NOTEREF|PAGEREF)\s+"?([^\s"\\]+)/i;
+export const REFERENCE = /^\s*(?:REF|NOTEREF|PAGEREF)\s+"?([^\s"\\]+)/i;
 /** A field that gives a name to a text of its own. */
 const SET = /^\s*SET\s+"?([^\s"\\]+)/i;
 const CONTENTS = /^\s*TOC\s/i;

@@ -5,6 +5,7 @@ import { expect, test } from "vitest";
 import { runCommand, scratchFolder } from "../../base/testing/index.ts";
 import { convertDocument } from "../convert-document.ts";
 import { replaceText } from "../templates/replace-text.ts";
+import { rejectAll } from "../testing/rejected.ts";
 
 const run = (content: string) => `<w:r>${content}</w:r>`;
 const words = (text: string) => run(`<w:t xml:space="preserve">${text}</w:t>`);
@@ -235,6 +236,9 @@ test("a final text leads to the article that the other side has moved, wherever 
     const { change, lines } = await desk(() =>
       contract.file("word/document.xml", moved).generateAsync({ type: "uint8array" }),
     );
+    // Somebody's moves stay in the contents as they were, until all is decided.
+    await change("a.docx c.docx --track Ann", { "300": "500" });
+    expect((await lines("c.docx")).slice(0, 3)).toEqual((await lines("a.docx")).slice(0, 3));
     expect(await change("a.docx b.docx --final", {})).not.toHaveProperty("referencesToCheck");
     const shown = await lines("b.docx");
     expect(shown.filter((line) => line.includes("\t"))).toEqual([
@@ -361,6 +365,37 @@ test.each<{ after: string; changes: Record<string, string>; referencesToCheck?: 
     expect((await change(`a.docx b.docx${option}`, changes)).referencesToCheck).toEqual(
       told.referencesToCheck,
     );
+});
+
+test("references lead to an article that has moved in tracked changes, also when these are rejected", async () => {
+  const { at, change, lines, fields } = await desk();
+  const clauses = "Fees\nThe fee is 300 euros.\nAn hour costs 40 euros.";
+  const gone = Object.fromEntries(clauses.split("\n").map((clause) => [clause, ""]));
+  const original = await lines("a.docx");
+  const places: [string, string, string][] = [
+    ["One year.", `One year.\n${clauses}`, "3"],
+    ["Scope", `${clauses}\nScope`, "1"],
+  ];
+  for (const [beside, words, number] of places) {
+    await change("a.docx b.docx --track Ann", { ...gone, [beside]: words });
+    await rejectAll(at("b.docx"), at("r.docx"));
+    expect((await lines("r.docx")).filter(Boolean)).toEqual(original);
+    // None of them leads nowhere.
+    expect(await change("r.docx r.docx --final", {})).not.toHaveProperty("referencesToCheck");
+    await change("b.docx b.docx --final", {});
+    expect(await fields("b.docx")).toBe(`More work is paid under {§ ${number}} para. 2.`);
+    expect(await change("b.docx b.docx --final", {})).not.toHaveProperty("referencesToCheck");
+  }
+});
+
+test("a counted reference goes along with its sentence", async () => {
+  const { change, fields } = await desk();
+  const [more, hour] = ["More work is paid under § 2 para. 2.", "An hour costs 40 euros."];
+  for (const option of ["", " --track Ann"]) {
+    await change(`a.docx b.docx${option}`, { [more]: hour, [hour]: more });
+    await change("b.docx b.docx --final", { Scope: "Aim\nWe help.\nScope" });
+    expect(await fields("b.docx")).toBe("More work is paid under {§ 3} para. 2.");
+  }
 });
 
 test("what its author takes back in tracked changes leaves no trace, and what others wrote does", async () => {

@@ -14,6 +14,7 @@ import {
 } from "../templates/paragraphs.ts";
 import { bringBackClauses, type Tracking } from "../templates/tracked-changes.ts";
 import { inFull, shortened, watchCaptions } from "./captions.ts";
+import { bringBackStretches } from "./changed-fields.ts";
 import {
   articlesOf,
   type ClauseNumbers,
@@ -26,6 +27,7 @@ import {
 import { CONTENTS_TO_RENEW, watchContents } from "./contents.ts";
 import { type Field, fieldsIn, placeOfField, textOfField, writeField } from "./fields.ts";
 import { deadReferences, keepPlacesOfMoved, movedCopies } from "./places.ts";
+import { rename } from "./places-when-rejected.ts";
 import { countedOn, typedClausesIn } from "./typed-clauses.ts";
 import {
   ADDED,
@@ -101,23 +103,37 @@ async function stateOf(file: OfficePackage): Promise<State> {
     counted,
     counts: [counted, ...others],
     rejected: others[0]?.clauses,
-    texts: linesOf(parts, fields),
+    texts: linesOf(parts, fields, new Set(copies.values())),
   };
 }
 
-function linesOf(parts: readonly Document[], fields = parts.flatMap(fieldsIn)): Map<Element, Line> {
+/** What somebody has `moved` was there before their changes. */
+function linesOf(
+  parts: readonly Document[],
+  fields = parts.flatMap(fieldsIn),
+  moved: ReadonlySet<Element> = new Set(),
+): Map<Element, Line> {
   const ofFields = new Set(fields.flatMap(({ pieces }) => pieces));
   const typedIn = (piece: Element) =>
     ofFields.has(piece) ? textOfPiece(piece).replace(/./gs, OF_FIELD) : textOfPiece(piece);
   return new Map(
     parts.flatMap(paragraphsIn).map((paragraph) => {
       const pieces = piecesAndBreaksOf(paragraph);
+      const isOld = (piece: Element) => moved.has(paragraph) || isThere(piece, "all rejected");
+      const all = elementsIn(paragraph, "*").filter(({ localName }) =>
+        /^(?:t|delText)$/.test(localName ?? ""),
+      );
+      // Whoever has struck out the words before a number has looked at it.
+      const isBehindStruck = (piece: Element) => all[all.indexOf(piece) - 1]?.localName === "delText";
+      const addedIn = (piece: Element) => {
+        const text = textOfPiece(piece);
+        const looked = !isOld(piece) ? text : isBehindStruck(piece) ? (/^\S*/.exec(text)?.[0] ?? "") : "";
+        return ADDED.repeat(looked.length).padEnd(text.length);
+      };
       const line = {
         typed: pieces.map(typedIn).join(""),
         shown: pieces.map(textOfPiece).join(""),
-        added: pieces
-          .map((piece) => (isThere(piece, "all rejected") ? " " : ADDED).repeat(textOfPiece(piece).length))
-          .join(""),
+        added: pieces.map(addedIn).join(""),
       };
       return [paragraph, line] as const;
     }),
@@ -210,20 +226,31 @@ export async function watchReferences(
   const before = await stateOf(file);
   const typedClauses = typedClausesIn(await file.part(MAIN), before.clauses);
   const renewCaptions = await watchCaptions(file);
-  const renewContents = await watchContents(
+  const contents = await watchContents(
     file,
     final ? before.counts : [before.counted],
     (name) => before.targets.get(name.toLowerCase())?.paragraph,
   );
   return async (tracking = null) => {
-    if (tracking) bringBackClauses(await file.part(MAIN), tracking, before.texts);
+    const places = tracking
+      ? bringBackClauses(await file.part(MAIN), tracking, before.texts)
+      : new Map<string, string>();
+    const parts = await textPartsOf(file);
+    for (const part of places.size ? parts : []) rename(part, places);
+    const targets = new Map(before.targets);
+    for (const [name, back] of places) {
+      const target = before.targets.get(name);
+      if (target) targets.set(back.toLowerCase(), target);
+    }
     const after = await stateOf(file);
     const toCheck = new Map<string, string>();
     for (const field of after.fields) {
-      const change = changeOf(field, before, after);
+      const change = changeOf(field, { ...before, targets }, after);
       if (change?.isCertain) writeField(field, change.text, tracking);
       else if (change) toCheck.set(placeOfField(field), change.text);
     }
+    if (tracking && places.size)
+      for (const one of parts.flatMap(paragraphsIn)) bringBackStretches(one, tracking);
     const captions = await renewCaptions(tracking);
     for (const [place, now] of captions.toCheck) toCheck.set(place, now);
     const present = { ...after, texts: linesOf(await textPartsOf(file)) };
@@ -266,8 +293,9 @@ export async function watchReferences(
       if (!toCheck.has(place)) toCheck.set(place, now);
     const listed = [...toCheck].slice(0, MAX_LISTED);
     if (toCheck.size > listed.length) listed.push(["…", `${toCheck.size - listed.length} more`]);
-    const isOld = renewContents(after.clauses, tracking);
+    const isOld = contents.renew(after.clauses, tracking);
     if (isOld && tracking) bringBackClauses(await file.part(MAIN), tracking, before.texts);
+    contents.close();
     return {
       ...(listed.length > 0 && { referencesToCheck: Object.fromEntries(listed) }),
       ...(isOld && { note: CONTENTS_TO_RENEW }),
