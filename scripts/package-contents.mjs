@@ -3,7 +3,9 @@ import { existsSync, readdirSync, readFileSync } from "node:fs";
 import path from "node:path";
 
 /** The extraction script names these by a computed path. */
-const NAMED_AT_RUN_TIME = ["eng", "deu", "chi_sim", "ara"].map((name) => `@tesseract.js-data/${name}`);
+const NAMED_AT_RUN_TIME = ["eng", "deu", "fra", "spa", "chi_sim", "ara"].map(
+  (name) => `@tesseract.js-data/${name}`,
+);
 
 /** What stands before the name of a package where built code loads it. */
 const LOADING =

@@ -700,12 +700,12 @@ test.skipIf(!resolveCjkFontPath())(
       data[at] = Math.max(0, Math.min(255, shade + (seed / 2147483647 - 0.5) * 24));
     }
     const read = await extract("grainy.png", sharp(data, { raw: info }).png().toBuffer());
-    // Either reading takes the 7 for a 1, with certainty.
+    // One reading takes the 7 for a 1, with certainty, and the figure alone tells.
     expect(read.match(/\d+\.\d\d|\[\?\](?=\n)/g)?.slice(0, 6)).toEqual([
       "5.59",
       "15.72",
       "1.59",
-      "[?]",
+      "27.76",
       "8.89",
       "59.55",
     ]);
@@ -834,6 +834,20 @@ test.skipIf(!resolveCjkFontPath())(
       (line, row) => `<text x="60" y="${100 + 50 * row}" font-size="26">${line}</text>`,
     );
     expect(await extract("names.png", pictureOf([], texts.join("")))).toContain(lines.join("\n"));
+  },
+);
+
+test.skipIf(!resolveCjkFontPath())(
+  "French and Spanish scans keep their letters (needs fonts-noto-cjk)",
+  async () => {
+    const french = [
+      "François a réglé la facture",
+      "Gâteau à la crème brûlée 38,50",
+      "Forêt-noire, façon maison 42,00",
+    ];
+    const spanish = ["¿Podría pagar después del año?", "Jamón con melón 42,00"];
+    for (const lines of [french, spanish])
+      expect(await extract("letter.png", pictureOf(lines))).toContain(lines.join("\n"));
   },
 );
 

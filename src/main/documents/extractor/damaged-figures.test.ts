@@ -8,7 +8,12 @@ const [PAPER, INK] = [230, 40];
 type Shade = (x: number, y: number, shade: number) => number;
 
 /** Each sign but a blank is a ring with a bar, as an 8 is, and the recogniser sees those in `read`. */
-function page(printed: string, read: string, more: Shade = (_x, _y, shade) => shade) {
+function page(
+  printed: string,
+  read: string,
+  more: Shade = (_x, _y, shade) => shade,
+  others: readonly object[] = [],
+) {
   const data = new Uint8Array(WIDTH * HEIGHT);
   for (let y = 0; y < HEIGHT; y++)
     for (let x = 0; x < WIDTH; x++) {
@@ -27,12 +32,15 @@ function page(printed: string, read: string, more: Shade = (_x, _y, shade) => sh
     const bbox = { x0: index * STEP, x1: (index + text.length) * STEP - 4, y0: TOP, y1: FOOT };
     return { text, symbols, bbox };
   });
-  const [line] = withoutDamagedFigures([{ words } as unknown as Line], {
+  const [line] = withoutDamagedFigures([{ words: [...words, ...others] } as unknown as Line], {
     data,
     width: WIDTH,
     height: HEIGHT,
   });
-  return line?.words.map(({ text }) => text).join(" ");
+  return line?.words
+    .slice(0, words.length)
+    .map(({ text }) => text)
+    .join(" ");
 }
 
 const isSign = (x: number, at: number) => Math.floor(x / STEP) === at;
@@ -54,16 +62,25 @@ test.each([
   ["has lost a faded digit within", "   16258", "   162_8", faded(6)],
   ["has a faded digit that may be another one", "   6160", "   6160", faded(4)],
   ["has lost a clear digit", "   6160", "   616_"],
+  ["has lost clear digits before a comma that stands alone", "   616, 60", "   ___, 60"],
 ] satisfies [string, string, string, Shade?][])(
   "a figure that %s is not told",
   (_, printed, read, more?: Shade) => {
-    expect(page(printed, read, more)).toMatch(/^\[\?\]( \[\?\])?$/);
+    expect(page(printed, read, more)).toMatch(/^(, )?\[\?\]( \[\?\])?$/);
   },
 );
+
+test("a figure whose first digits a ring of coffee covers is not told, also when the ring is read as a letter", () => {
+  const ring: Shade = (x, y, shade) => (Math.abs(Math.hypot(x - 60, y - 30) - 24) < 8 ? shade / 2 : shade);
+  const letter = { text: "a", symbols: [], bbox: { x0: 28, x1: 92, y0: 0, y1: HEIGHT } };
+  expect(page("    13850", "     _3850", ring)).toBe("[?]");
+  expect(page("    13850", "     _3850", ring, [letter])).toBe("[?]");
+});
 
 test.each([
   ["on clean paper", "   7822"],
   ["in a shadow", "   7822", (x, _y, shade) => shade * (1 - x / 1000)],
+  ["on a fold", "   7822", (x, _y, shade) => (x > 5 * STEP ? 0.88 * shade : shade)],
   ["below a marker", "   7822", (x, _y, shade) => (x > 3 * STEP - 4 && x < 7 * STEP ? 0.7 * shade : shade)],
   ["on a dark field", "   7822", (_x, _y, shade) => 255 - shade],
   ["behind a dash and before a word", "  -7822 EUR"],

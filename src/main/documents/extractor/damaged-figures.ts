@@ -8,8 +8,9 @@ import { digitsOf } from "./figure-signs.ts";
 import { UNREAD_FIGURE } from "./reading.ts";
 import type { GreyPicture } from "./ruling-lines.ts";
 
+/** Of the paper's shade. A fold takes less. */
+const STAIN = 1 / 6;
 // Of the contrast between digits and paper.
-const STAIN = 0.13;
 const FAINTEST_INK = 0.04;
 const CLEAR_INK = 0.45;
 /** Of the contrast of the figure's clearest digit. */
@@ -21,6 +22,7 @@ const RIM = 0.3;
 const DIGIT_WIDTH = 0.6;
 const WIDEST_SEAM = 0.4;
 const WINDOW = 0.4;
+const HIGHEST_WORD = 2.5;
 /** In halves of a window. */
 const NEXT_DIGIT = 4;
 // In widths of a digit.
@@ -29,8 +31,16 @@ const STRIP = 0.5;
 const REACH = 0.7;
 /** A stain may hide a comma too. */
 const FAR_REACH = 2;
+/** The next digit of the figure would stand within it, also before a comma. */
+const NEXT_REACH = 1.6;
+/** Of the contrast. A fold in the paper or a cell in a light colour is lighter. */
+const DARK_STAIN = 0.3;
+/** Of the shades, from the darkest. The line of a table takes less of a strip. */
+const MORE_THAN_LINE = 0.4;
 
 const HAS_CENTS = /[.,]\d\d$/;
+/** In a word of their own they part the figure from digits that were passed over. */
+const LOW_MARKS = /^[.,]+$/;
 
 /** Of a part of the page, from the darkest. */
 type Shades = Uint8Array;
@@ -74,29 +84,30 @@ function isDamaged(word: Word, all: readonly Word[], picture: GreyPicture): bool
     return at(own, 0.95) - at(own, 0.05);
   });
   return (
-    hasStain(figure, contrast, picture) ||
+    hasStain(figure, picture) ||
     Math.min(...depths) < FADED * Math.max(...depths) ||
     hasInkBeside(
       figure,
       HAS_CENTS.test(word.text),
       contrast,
-      all.filter((other) => other !== word).map(({ bbox }) => bbox),
+      all.filter((other) => other !== word && !LOW_MARKS.test(other.text)).map(({ bbox }) => bbox),
       picture,
     )
   );
 }
 
 /** Paper that is darker behind one digit than behind the next. In a shadow, or below a marker, it is not. */
-function hasStain(figure: Bbox, contrast: number, picture: GreyPicture): boolean {
+function hasStain(figure: Bbox, picture: GreyPicture): boolean {
   const height = figure.y1 - figure.y0;
   const rim = Math.ceil((RIM / 2) * height);
   const width = WINDOW * height;
   const papers: number[] = [];
   for (let x0 = figure.x0; x0 + width <= figure.x1 + 1; x0 += width / 2)
     papers.push(at(shadesIn(picture, { ...figure, x0, x1: x0 + width }, rim), 0.9));
-  return papers.some(
-    (paper, index) => Math.abs(paper - (papers[index + NEXT_DIGIT] ?? paper)) > STAIN * contrast,
-  );
+  return papers.some((paper, index) => {
+    const next = papers[index + NEXT_DIGIT] ?? paper;
+    return Math.abs(paper - next) > STAIN * Math.max(paper, next);
+  });
 }
 
 /** Of a digit that was passed over: it is faint, or no other word is near. */
@@ -110,14 +121,18 @@ function hasInkBeside(
   const { y0, y1 } = figure;
   const height = y1 - y0;
   const width = DIGIT_WIDTH * height;
-  const others = words.filter((other) => other.y0 < y1 && other.y1 > y0);
-  const hasInk = (x0: number): boolean => {
+  // A ring of coffee is taken for a letter as large as itself.
+  const others = words.filter(
+    (other) => other.y0 < y1 && other.y1 > y0 && other.y1 - other.y0 < HIGHEST_WORD * height,
+  );
+  const paper = at(shadesIn(picture, figure), 0.9);
+  const hasInk = (x0: number, distance: number): boolean => {
     const strip = { x0, x1: x0 + STRIP * width, y0, y1 };
     const isNearOther = (distance: number) =>
       others.some((other) => strip.x0 < other.x1 + distance && strip.x1 > other.x0 - distance);
     if (isNearOther(width / 3) || x0 < 0 || strip.x1 > picture.width) return false;
     // A line or a field in a colour goes on above or below.
-    const paper = Math.min(
+    const around = Math.min(
       meanOf(shadesIn(picture, { ...strip, y0: y0 - RIM * height, y1: y0 - 1 })),
       meanOf(shadesIn(picture, { ...strip, y0: y1 + 2, y1: y1 + RIM * height })),
     );
@@ -126,16 +141,23 @@ function hasInkBeside(
       { ...strip, y1: y0 + 0.4 * height },
       { ...strip, y0: y1 - 0.4 * height },
     ];
-    const isInked = halves.every((half) => paper - meanOf(shadesIn(picture, half)) > FAINTEST_INK * contrast);
-    const isClear = paper - at(shadesIn(picture, strip), 0.05) > CLEAR_INK * contrast;
+    // So does a stain, and a digit below it stands out as little.
+    const isStained = halves.every(
+      (half) => paper - at(shadesIn(picture, half), MORE_THAN_LINE) > DARK_STAIN * contrast,
+    );
+    if (isStained && distance <= NEXT_REACH) return true;
+    const isInked = halves.every(
+      (half) => around - meanOf(shadesIn(picture, half)) > FAINTEST_INK * contrast,
+    );
+    const isClear = around - at(shadesIn(picture, strip), 0.05) > CLEAR_INK * contrast;
     return isInked && !(isClear && isNearOther(2 * width));
   };
   const [first, last] = edgesOf(figure, contrast, picture);
   const reachAfter = isWhole ? REACH : FAR_REACH;
   for (let distance = 0.1; distance <= FAR_REACH; distance += 0.1)
     if (
-      (distance <= reachAfter && hasInk(last + distance * width)) ||
-      hasInk(first - (distance + STRIP) * width)
+      (distance <= reachAfter && hasInk(last + distance * width, distance)) ||
+      hasInk(first - (distance + STRIP) * width, distance)
     )
       return true;
   return false;

@@ -25,7 +25,14 @@ import {
   withRecognisedNote,
 } from "./reading.ts";
 import { type GreyPicture, greyOf, isShaded, withoutRulingLines } from "./ruling-lines.ts";
-import { compared, type ReadWord, secondReadings, type TextLine } from "./second-reading.ts";
+import {
+  compared,
+  LEAST_CONFIDENCE,
+  type ReadWord,
+  secondReadings,
+  settled,
+  type TextLine,
+} from "./second-reading.ts";
 import { separatePapers, thresholdOf } from "./separate-papers.ts";
 import { sideBySide } from "./side-by-side.ts";
 import { isWithin, unreadCells } from "./unread-cells.ts";
@@ -36,17 +43,20 @@ const GERMAN_FIRST = ["deu", "eng", "chi_sim"];
 /** Reads Chinese better and loses English. */
 const CHINESE_FIRST = ["chi_sim", "eng"];
 const ARABIC = ["ara", "eng"];
+/** Each word is read by the one that knows it. They read figures worse, and Chinese as Latin letters. */
+const FRENCH_AND_SPANISH = ["fra", "spa", "eng"];
+/** Some of them come out also where the page is read as English and German. */
+const THEIR_SIGNS = /[à-ãç-ïñ-õù-ûœ¿¡]/i;
 /** In letters. Specks are taken for fewer. */
 const SHORTEST_NONSENSE = 5;
 /** Of the letters. Specks and dashes are taken for less. */
 const SOME_CHINESE = 0.1;
 /** Enough to tell which way a text runs. */
 const ANY_SCRIPT = ["eng", "chi_sim", "ara"];
-const LANGUAGES = new Set([...LATIN_FIRST, ...CHINESE_FIRST, ...ARABIC]);
+const LANGUAGES = new Set([...LATIN_FIRST, ...CHINESE_FIRST, ...ARABIC, ...FRENCH_AND_SPANISH]);
 
-// In percent. Scripts that the data does not know come out as nonsense, and crumpled print at 71 and more.
+/** In percent. Scripts that the data does not know come out as nonsense. */
 const NONSENSE_CONFIDENCE = 61;
-const LEAST_CONFIDENCE = 70;
 /** In percent. Below it hardly a word in Latin letters is right. Of single Chinese signs, many are right at 0. */
 const LEAST_WORD_CONFIDENCE = 50;
 /** In percent. On an Arabic page, only digits as in 12 reach it. */
@@ -83,6 +93,8 @@ const USUAL_LINE = 30;
 const MIN_ENLARGEMENT = 1.2;
 const MAX_ENLARGEMENT = 1.5;
 const SECOND_SCALE = 7 / 9;
+/** In pixels, with a rim. */
+const PIECE_HEIGHT = 80;
 
 /** Each letter is told from the paper by what surrounds it. By the whole picture, columns in a shadow are lost. */
 const BY_SURROUNDINGS = "2";
@@ -129,6 +141,8 @@ interface ReadPage {
   readonly rotateRadians: number;
   /** Papers lie on it at different angles. */
   readonly isCrossed: boolean;
+  /** Where its lines were read. */
+  readonly upright: GreyPicture;
 }
 
 interface Recognizer {
@@ -251,7 +265,7 @@ async function startRecognizer(): Promise<Recognizer> {
   // It notes there what it has loaded, which another recogniser would take for loaded too.
   const languages = [...LATIN_FIRST];
   const worker = await tesseract.createWorker(languages, tesseract.OEM.LSTM_ONLY, options, quiet);
-  const { recognize, findTurn } = recognizerWith(worker, tesseract.PSM);
+  const { recognize, readAlone, findTurn } = recognizerWith(worker, tesseract.PSM);
   /** Undefined for a single one. Read together, the lines of papers beside each other run into one another. */
   const readEach = async (
     picture: Buffer,
@@ -302,7 +316,8 @@ async function startRecognizer(): Promise<Recognizer> {
       if (isSmall && scale < MIN_ENLARGEMENT) return textOf(page);
       const again = await readAt(Math.round(scale * first), page.rotateRadians);
       if (!again) return textOf(page);
-      return textOf(isSmall ? compared(again, page, scale) : compared(page, again, 1 / scale));
+      const both = isSmall ? compared(again, page, scale) : compared(page, again, 1 / scale);
+      return textOf(await settled(both, ({ bbox }) => readAlone(both.upright, bbox)));
     },
     async placeWords(picture, dotsPerInch) {
       const page = await recognize(picture, dotsPerInch);
@@ -329,7 +344,7 @@ async function copyLanguageData(): Promise<string> {
 }
 
 /** The languages that served a page come first for the next one: a scan rarely changes them. */
-function recognizerWith(worker: Worker, { AUTO, SPARSE_TEXT }: typeof PSM) {
+function recognizerWith(worker: Worker, { AUTO, SINGLE_LINE, SPARSE_TEXT }: typeof PSM) {
   let loaded = LATIN_FIRST;
   let preferred = LATIN_FIRST;
   const prepare = async (languages: string[], mode: PSM, dotsPerInch: number, isInShade: boolean) => {
@@ -389,6 +404,7 @@ function recognizerWith(worker: Worker, { AUTO, SPARSE_TEXT }: typeof PSM) {
         confidence: meanConfidence(all),
         rotateRadians: found,
         isCrossed,
+        upright,
       };
     };
     let best = await readAs(preferred);
@@ -413,11 +429,20 @@ function recognizerWith(worker: Worker, { AUTO, SPARSE_TEXT }: typeof PSM) {
         preferred = other;
       } else if (other === CHINESE_FIRST && share <= 1 / 2) best = withChineseWords(best, page);
     }
-    if (preferred !== ARABIC && preferred !== CHINESE_FIRST && best.lines.some(hasNonsense))
+    const isLatin = preferred === LATIN_FIRST || preferred === GERMAN_FIRST;
+    if (isLatin && THEIR_SIGNS.test(best.lines.map(lineText).join()))
+      best = withSurerWords(best, await readAs(FRENCH_AND_SPANISH, best.rotateRadians));
+    if (isLatin && best.lines.some(hasNonsense))
       best = withArabicWords(best, await readAs(ARABIC, best.rotateRadians));
     return best.confidence < LEAST_CONFIDENCE || liesOnItsSide(best) ? null : best;
   };
-  return { recognize, findTurn };
+  const readAlone = async (page: GreyPicture, bbox: Bbox) => {
+    await prepare(preferred, SINGLE_LINE, USUAL_DPI, false);
+    const { data } = await worker.recognize(greymap(await pieceOf(page, bbox)), {}, { blocks: true });
+    const lines = linesOf(data);
+    return { text: lines.map(lineText).join(" "), confidence: meanConfidence(lines) };
+  };
+  return { recognize, readAlone, findTurn };
 }
 
 /** False for a German page behind a Chinese one, which is read with certainty and comes out wrong. */
@@ -442,6 +467,27 @@ function withChineseWords(page: ReadPage, chinese: ReadPage): ReadPage {
       const there = all.filter(({ bbox }) => isWithin(bbox, word.bbox));
       const confidence = there.reduce((sum, one) => sum + one.confidence, 0) / there.length;
       return confidence > word.confidence ? there : [word];
+    }),
+  }));
+  return { ...page, lines };
+}
+
+/** Those without figures, where the other reading has found one in the same place. */
+function withSurerWords(page: ReadPage, other: ReadPage): ReadPage {
+  const all = other.lines
+    .flatMap(({ words }) => words)
+    .filter(({ text }) => /^[^\p{N}]*\p{L}[^\p{N}]*$/u.test(text));
+  const lines = page.lines.map((line) => ({
+    ...line,
+    words: line.words.map((word) => {
+      const near = (word.bbox.y1 - word.bbox.y0) / 3;
+      const there = all.find(
+        ({ bbox }) =>
+          isWithin(bbox, word.bbox) &&
+          Math.abs(bbox.x0 - word.bbox.x0) < near &&
+          Math.abs(bbox.x1 - word.bbox.x1) < near,
+      );
+      return there && !/\p{N}/u.test(word.text) && there.confidence >= word.confidence ? there : word;
     }),
   }));
   return { ...page, lines };
@@ -596,6 +642,24 @@ async function rotated({ data, width, height }: GreyPicture, radians: number): P
   if (left < 0 || top < 0) return { data, width, height };
   const same = sharp(larger, { raw: info }).extract({ left, top, width, height });
   return { data: await same.greyscale().raw().toBuffer(), width, height };
+}
+
+/** In the size in which a line is read best. */
+async function pieceOf({ data, width, height }: GreyPicture, { x0, y0, x1, y1 }: Bbox): Promise<GreyPicture> {
+  const { default: sharp } = await import("sharp");
+  const rim = Math.round((y1 - y0) / 4);
+  // Some boxes end before they begin, or outside.
+  const spanOf = (from: number, to: number, length: number) => {
+    const start = Math.min(Math.max(0, from - rim), length - 1);
+    return [start, Math.max(1, Math.min(length, to + rim) - start)] as const;
+  };
+  const [left, partWidth] = spanOf(x0, x1, width);
+  const [top, partHeight] = spanOf(y0, y1, height);
+  const part = { left, top, width: partWidth, height: partHeight };
+  const drawn = sharp(data, { raw: { width, height, channels: 1 } }).extract(part);
+  const sized = drawn.resize({ height: PIECE_HEIGHT }).greyscale().raw();
+  const { data: piece, info } = await sized.toBuffer({ resolveWithObject: true });
+  return { data: piece, width: info.width, height: info.height };
 }
 
 /** With the paper's shade where the pieces stand. */

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
-import { compared, type ReadWord, secondReadings } from "./second-reading.ts";
+import { compared, type ReadWord, secondReadings, settled } from "./second-reading.ts";
 
 afterEach(() => vi.restoreAllMocks());
 
@@ -24,6 +24,23 @@ test.each([
 ])("a figure that %s", (_, here, there, sure) => {
   const [line] = compared(lineOf(here), lineOf(there, 0.5), 2).lines;
   expect(line?.words.map(({ confidence }) => confidence >= 70)).toEqual(sure);
+});
+
+test.each([
+  ["167,19", "16 7,19", "167,19", "167,19"],
+  ["39,09", "35,05", "35,05", "35,05"],
+  ["17:99", "17:2", "17:32", "unsure"],
+  ["11.10.2026", "11.10.2026", "11.10.2026", "11.10.2026"],
+  // Two readings may lose the same digit.
+  ["138,50", "38,50", "38,50", "unsure"],
+  // Ink stands beside it.
+  ["38,50", "[?]", "38,50", "unsure"],
+])("of %s and %s, the word alone (%s) tells: %s", async (here, there, alone, told) => {
+  const both = compared(lineOf(`${here}@0+6%58`), lineOf(`${there}@0+6%58`), 1);
+  const { lines } = await settled(both, async () => ({ text: alone, confidence: 90 }));
+  expect(
+    lines.flatMap(({ words }) => words).map((word) => (word.confidence < 70 ? "unsure" : word.text)),
+  ).toEqual([told]);
 });
 
 test("each page of a scan is read twice, unless the others would wait too long for it", () => {

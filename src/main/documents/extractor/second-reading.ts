@@ -1,13 +1,20 @@
 /* A misread figure looks like any other. A second reading in another size tells it from a right one. */
 
 import type { Bbox, Word } from "tesseract.js";
+import { UNREAD_FIGURE } from "./reading.ts";
 
-export type ReadWord = Pick<Word, "text" | "confidence" | "bbox">;
+export type ReadWord = Pick<Word, "text" | "confidence" | "bbox"> & {
+  /** The figures that the other reading has found there, where it does not tell enough. */
+  readonly otherwise?: string;
+};
 
 export interface TextLine {
   readonly words: readonly ReadWord[];
   readonly bbox: Bbox;
 }
+
+/** In percent. Crumpled print reaches it, and nonsense does not. */
+export const LEAST_CONFIDENCE = 70;
 
 interface ReadLines {
   readonly lines: readonly TextLine[];
@@ -15,6 +22,8 @@ interface ReadLines {
 
 /** Of a scan with many pages: the shell tool ends after two minutes. */
 const LAST_COMPARISON_SECONDS = 75;
+/** In percent, of a word that is read alone. Wrong ones reach 88. */
+const LEAST_CERTAIN = 90;
 
 /**
  * Answers for each page in turn whether to read it twice. That is spared where the pace so far would not bring the other
@@ -38,27 +47,55 @@ export function secondReadings(count: number): () => boolean {
 export function compared<Page extends ReadLines>(page: Page, again: ReadLines, scale: number): Page {
   const others = again.lines.flatMap(({ words }) => words);
   const meets = (one: Bbox, other: Bbox) => other.x0 < one.x1 / scale && other.x1 > one.x0 / scale;
-  const confidenceOf = (word: ReadWord, line: TextLine): number => {
+  const withConfidence = (word: ReadWord, line: TextLine): ReadWord => {
     const middle = (word.bbox.y0 + word.bbox.y1) / 2 / scale;
     const there = others.filter(({ bbox }) => meets(word.bbox, bbox) && bbox.y0 < middle && bbox.y1 > middle);
-    if (there.length === 0) return word.confidence;
+    if (there.length === 0) return word;
     // One reading may join words that the other one parts. But "234.50" must not pass for a part of "1,234.50".
     const here = line.words.filter(({ bbox }) => there.some((other) => meets(bbox, other.bbox)));
     const found = figuresIn(there);
     const isSame = found.includes(figuresIn([word])) && figuresIn(here).includes(found);
-    return isSame ? Math.max(word.confidence, Math.min(...there.map(({ confidence }) => confidence))) : 0;
+    const surest = Math.max(word.confidence, Math.min(...there.map((one) => one.confidence)));
+    const confidence = isSame ? surest : 0;
+    const isDamaged = there.some(({ text }) => text === UNREAD_FIGURE);
+    return { ...word, confidence, ...(confidence < LEAST_CONFIDENCE && !isDamaged && { otherwise: found }) };
   };
   const lines = page.lines.map((line) => ({
     ...line,
-    words: line.words.map((word) =>
-      /\p{N}/u.test(word.text) ? { ...word, confidence: confidenceOf(word, line) } : word,
-    ),
+    words: line.words.map((word) => (/\p{N}/u.test(word.text) ? withConfidence(word, line) : word)),
   }));
   return { ...page, lines };
 }
 
+/** Where two readings differ, or both were a guess, the word is read once more alone, and two of three tell. */
+export async function settled<Page extends ReadLines>(
+  page: Page,
+  readAlone: (word: ReadWord) => Promise<Pick<ReadWord, "text" | "confidence">>,
+): Promise<Page> {
+  const settle = async (word: ReadWord): Promise<ReadWord> => {
+    const { otherwise } = word;
+    if (otherwise === undefined || process.uptime() > LAST_COMPARISON_SECONDS) return word;
+    const both = [figuresIn([word]), otherwise];
+    const alone = await readAlone(word);
+    const figures = figuresIn([alone]);
+    // A digit is sooner lost than made up, and may be lost twice.
+    const isWhole = both.every((one) => digitsIn(one) <= digitsIn(figures));
+    const isSure = isWhole && alone.confidence >= LEAST_CERTAIN && both.includes(figures);
+    return isSure ? { ...word, ...alone } : word;
+  };
+  const lines: TextLine[] = [];
+  for (const line of page.lines) {
+    const words: ReadWord[] = [];
+    for (const word of line.words) words.push(await settle(word));
+    lines.push({ ...line, words });
+  }
+  return { ...page, lines };
+}
+
+const digitsIn = (figures: string): number => figures.match(/\p{N}/gu)?.length ?? 0;
+
 /** " - 1 234 56 ". A minus sign may stand apart in one reading, and comes out as any dash. */
-function figuresIn(words: readonly ReadWord[]): string {
+function figuresIn(words: readonly Pick<ReadWord, "text">[]): string {
   const text = words.map((word) => word.text).join(" ");
   return ` ${text
     .replace(/[\p{Pd}−]/gu, " - ")
