@@ -11,6 +11,15 @@ const MAX_JPEG_BYTES = 64 * 1024 * 1024;
 /** Drawn larger than it is shown, so that its lines stay sharp on paper. */
 const SVG_SCALE = 192 / 72;
 const TEXT_DPI = 288;
+// Of a picture that is looked at for its paper.
+const SMALL_EDGE = 100;
+const RIM = 5;
+/** Of the shades at its rim, from the darkest: a pen may cross it, and a photo is darker in one corner. */
+const DARK_RIM = 0.03;
+const DARKEST_PAPER = 128;
+const GRAIN = 1.03;
+/** Of a signature or a seal. A portrait leaves less of its ground. */
+const LEAST_PAPER = 2 / 3;
 
 /** Loaded for the first picture, and by `require`, which alone looks in `NODE_PATH`. */
 const sharp = (): typeof import("sharp").default => createRequire(import.meta.url)("sharp");
@@ -23,6 +32,8 @@ export interface Picture {
   readonly height: number;
   /** The text gives its width. */
   readonly isSized?: boolean;
+  /** Ink on paper: what it is laid on shows through. */
+  readonly isInk?: boolean;
 }
 
 /** Any picture, an SVG too, in a format that all office programs show. It lies beside `source`, or in `cwd`. */
@@ -41,6 +52,36 @@ export async function loadPicture(name: string, source: string, cwd: string): Pr
     .toBuffer({ resolveWithObject: true });
   const scale = /\.svg$/i.test(file) ? SVG_SCALE : 1;
   return { type, data, width: info.width / scale, height: info.height / scale };
+}
+
+/** A scanned signature or seal with its paper as white as can be. Any other picture stays as it is. */
+export async function withWhitePaper(picture: Picture): Promise<Picture> {
+  const { data, type } = picture;
+  if (!(await sharp()(data).stats()).isOpaque) return picture;
+  const small = await sharp()(data)
+    .toColourspace("srgb")
+    .removeAlpha()
+    .resize(SMALL_EDGE, SMALL_EDGE, { fit: "fill" })
+    .raw()
+    .toBuffer();
+  const isAtRim = (place: number) => place < RIM || place >= SMALL_EDGE - RIM;
+  const papers = [0, 1, 2].map((channel) => {
+    const all = [...small].filter((_, index) => index % 3 === channel);
+    const rim = all
+      .filter((_, index) => isAtRim(index % SMALL_EDGE) || isAtRim(Math.floor(index / SMALL_EDGE)))
+      .sort((one, other) => one - other);
+    const paper = rim[Math.floor(DARK_RIM * rim.length)] ?? 0;
+    return all.filter((shade) => shade >= paper).length > LEAST_PAPER * all.length ? paper : 0;
+  });
+  if (Math.min(...papers) < DARKEST_PAPER) return picture;
+  const white = sharp()(data)
+    .toColourspace("srgb")
+    .removeAlpha()
+    .linear(
+      papers.map((paper) => (GRAIN * 255) / paper),
+      [0, 0, 0],
+    );
+  return { ...picture, data: await white.toFormat(type === "jpg" ? "jpeg" : "png").toBuffer(), isInk: true };
 }
 
 /** The library that reads all other pictures does not know it. */

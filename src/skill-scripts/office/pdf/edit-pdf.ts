@@ -10,7 +10,7 @@ import {
   refusal,
   writeOutput,
 } from "../office-call.ts";
-import { fitInto, loadPicture, type Picture, pictureOfText } from "../picture.ts";
+import { fitInto, loadPicture, type Picture, pictureOfText, withWhitePaper } from "../picture.ts";
 import { blacken } from "./blackened-pdf.ts";
 import { type Bookmark, bookmarksOf, writeBookmarks } from "./bookmarks.ts";
 import type { Drawing } from "./drawing.ts";
@@ -127,7 +127,8 @@ async function stamp(call: OfficeCall) {
   const given = await readJson(source, z.array(z.union([textStampSchema, pictureStampSchema])).min(1));
   const stamps = await Promise.all(
     given.map(async (one) => {
-      if ("image" in one) return { ...one, picture: await loadPicture(one.image, source, call.cwd) };
+      if ("image" in one)
+        return { ...one, picture: await withWhitePaper(await loadPicture(one.image, source, call.cwd)) };
       return /\{pages?\}/.test(one.text) ? one : withJoinedLetters(one);
     }),
   );
@@ -198,6 +199,13 @@ function drawText(drawing: Drawing, stamp: TextStamp): boolean {
 function drawPicture(drawing: Drawing, stamp: PictureStamp): boolean {
   const { picture, width, opacity } = stamp;
   drawing.save().opacity(opacity);
+  // The paper of a signature would cover the line that it stands on, and the words below.
+  if (picture.isInk) {
+    const ink = drawing.ref({ Type: "ExtGState", BM: "Multiply" });
+    ink.end(null);
+    drawing.page.ext_gstates.Ink = ink;
+    drawing.addContent("/Ink gs");
+  }
   const { left, top, isOnPage } = turnAround(drawing, stamp, {
     width,
     height: (width * picture.height) / picture.width,
