@@ -1,6 +1,7 @@
-import { convertWithLibreOffice } from "./libre-office.ts";
+import { convertTogether } from "./libre-office.ts";
 import { extensionOf, officeCommand, refusal, writeOutput } from "./office-call.ts";
 import { OfficePackage, readDocument } from "./office-package.ts";
+import { openPdf } from "./pdf/shown-pages.ts";
 import { earlyDatesAsText } from "./sheets/early-dates.ts";
 import { joinPieces } from "./sheets/join-pieces.ts";
 import { momentsAsDates } from "./sheets/moments-as-text.ts";
@@ -10,28 +11,85 @@ import { deadReferences } from "./word/places.ts";
 const MAIL_SOURCE =
   'LibreOffice would print the source of a mail, each attachment as pages of letters. Save the text that "$TOVIX_EXTRACT_SCRIPT" --text gives of it as a .txt file, and convert that.';
 
-export const convertDocument = officeCommand(["FILE OUTPUT"], async (call) => {
-  const source = call.input();
-  const output = call.output(".pdf", ".docx", ".xlsx", ".pptx", ".odt", ".ods", ".odp", ".rtf");
-  if ([".eml", ".msg"].includes(extensionOf(source))) throw refusal("WRONG_FORMAT", MAIL_SOURCE);
-  const formats = { from: extensionOf(source), to: extensionOf(output) };
-  const content = await readDocument(source);
-  const converted = await convertWithLibreOffice(content, formats, call.env);
-  if (formats.to !== ".xlsx")
-    return { ...(await writeOutput(output, converted)), ...(await errorsInText(content, formats)) };
-  const workbook = await OfficePackage.open(converted, output);
-  await joinPieces(workbook);
-  if ([".csv", ".tsv"].includes(formats.from)) await momentsAsDates(workbook);
-  // Excel's own files have none.
-  const early = formats.from.startsWith(".xl") ? [] : await earlyDatesAsText(workbook);
-  return { ...(await writeOutput(output, await workbook.save())), ...datesTooEarly(early) };
+/** In letters, with those of its header and footer. */
+const SHORT_PAGE = 400;
+
+interface Conversion {
+  readonly source: string;
+  readonly from: string;
+  readonly content: Buffer;
+  readonly output: string;
+}
+
+export const convertDocument = officeCommand(["FILE OUTPUT", "FILE OUTPUT FILE OUTPUT ..."], async (call) => {
+  const all: Conversion[] = [];
+  do {
+    const source = call.input();
+    const output = call.output(".pdf", ".docx", ".xlsx", ".pptx", ".odt", ".ods", ".odp", ".rtf");
+    const from = extensionOf(source);
+    if ([".eml", ".msg"].includes(from)) throw refusal("WRONG_FORMAT", MAIL_SOURCE);
+    all.push({ source, from, content: await readDocument(source), output });
+  } while (call.wordsLeft > 0);
+  const outputs = all.map(({ output }) => output);
+  const [to = "", ...others] = new Set(outputs.map(extensionOf));
+  if (others.length > 0 || new Set(outputs).size < outputs.length) throw call.misuse();
+  const { made, why } = await convertTogether(all, { to }, call.env);
+  const written: Awaited<ReturnType<typeof write>>[] = [];
+  const failed: string[] = [];
+  for (const [index, one] of all.entries()) {
+    const converted = made[index];
+    if (converted) written.push(await write(converted, one));
+    else failed.push(one.source);
+  }
+  if (failed.length > 0) {
+    const message = `LibreOffice made no ${to} file of ${failed.join(", ")}. ${why}`;
+    throw refusal("CONVERSION_FAILED", message, written.length > 0 ? { written } : {});
+  }
+  if (written[0] && all.length === 1) return written[0];
+  const toCheck = written.filter((answer) => Object.keys(answer).length > 1);
+  return { outputs, ...(toCheck.length > 0 && { toCheck }) };
 });
 
+/** Answers what the agent must know of it. */
+async function write(converted: Buffer, { from, content, output }: Conversion) {
+  if (extensionOf(output) !== ".xlsx") {
+    const answer = await writeOutput(output, converted);
+    const isPrinted = from.startsWith(".do") && extensionOf(output) === ".pdf";
+    return isPrinted ? { ...answer, ...(await faultsOnPages(converted, content)) } : answer;
+  }
+  const workbook = await OfficePackage.open(converted, output);
+  await joinPieces(workbook);
+  if ([".csv", ".tsv"].includes(from)) await momentsAsDates(workbook);
+  // Excel's own files have none.
+  const early = from.startsWith(".xl") ? [] : await earlyDatesAsText(workbook);
+  return { ...(await writeOutput(output, await workbook.save())), ...datesTooEarly(early) };
+}
+
 /** A PDF goes to others, who would be the first to read "Reference source not found" there. */
-async function errorsInText(content: Uint8Array, { from, to }: { from: string; to: string }) {
-  if (!from.startsWith(".do") || to !== ".pdf") return {};
+async function faultsOnPages(pdf: Buffer, content: Buffer) {
   // LibreOffice also reads older files, and mends damaged ones.
   const file = await OfficePackage.open(content, "document.docx").catch(() => null);
   const referencesToCheck = file ? await deadReferences(file, true) : {};
-  return Object.keys(referencesToCheck).length > 0 && { referencesToCheck };
+  const aloneOnLastPage = await shortLastPage(pdf);
+  return {
+    ...(Object.keys(referencesToCheck).length > 0 && { referencesToCheck }),
+    ...(aloneOnLastPage && { aloneOnLastPage }),
+  };
+}
+
+/** Its text, which may be no more than the signatures of a contract. */
+async function shortLastPage(pdf: Buffer): Promise<string> {
+  const { document } = await openPdf(pdf);
+  try {
+    if (document.numPages === 1) return "";
+    const { items } = await (await document.getPage(document.numPages)).getTextContent();
+    const text = items.map((item) => ("str" in item ? item.str + (item.hasEOL ? "\n" : "") : "")).join("");
+    const short = text
+      .replace(/_{3,}|\.{4,}/g, "___")
+      .replace(/\s*\n\s*/g, "\n")
+      .trim();
+    return short.length <= SHORT_PAGE ? short : "";
+  } finally {
+    await document.destroy();
+  }
 }

@@ -62,37 +62,60 @@ async function madeForPrint(content: Uint8Array): Promise<Uint8Array> {
   return file.save();
 }
 
-/** Extensions come with their dot. Each run has a profile of its own: an open LibreOffice would swallow it otherwise. */
+/** Extensions come with their dot. */
 export async function convertWithLibreOffice(
   content: Uint8Array,
-  { from, to, sheetPages }: Formats,
+  { from, ...target }: Formats,
   env: Environment,
 ): Promise<Buffer> {
+  const { made, why } = await convertTogether([{ content, from }], target, env);
+  if (made[0]) return made[0];
+  throw refusal("CONVERSION_FAILED", `LibreOffice made no ${target.to} file of it. ${why}`);
+}
+
+/**
+ * In one start, which takes longer than most files. `made` has null for a file that it could not convert. Each start has a
+ * profile of its own: an open LibreOffice would swallow it otherwise.
+ */
+export async function convertTogether(
+  documents: readonly { readonly content: Uint8Array; readonly from: string }[],
+  { to, sheetPages }: Omit<Formats, "from">,
+  env: Environment,
+): Promise<{ made: (Buffer | null)[]; why: string }> {
   const program = findProgram(env);
   const folder = await mkdtemp(path.join(tmpdir(), "tovix-office-"));
   try {
-    const [source, results] = [path.join(folder, `document${from}`), path.join(folder, "results")];
-    const isDrawn = from === ".docx" && to === ".pdf";
-    await writeFile(source, isDrawn ? await madeForPrint(content) : content);
+    const results = path.join(folder, "results");
+    const files: { source: string; result: string }[] = [];
+    for (const [index, { content, from }] of documents.entries()) {
+      const name = `document${index || ""}`;
+      const source = path.join(folder, name + from);
+      const isDrawn = from === ".docx" && to === ".pdf";
+      await writeFile(source, isDrawn ? await madeForPrint(content) : content);
+      files.push({ source, result: path.join(results, name + to) });
+    }
     const profile = `-env:UserInstallation=${await makeProfile(path.join(folder, "profile"), program)}`;
     const range = JSON.stringify({ PageRange: { type: "string", value: sheetPages?.join() } });
     const filter = to.slice(1) + (sheetPages ? `:calc_pdf_Export:${range}` : "");
-    const args = ["--headless", profile, "--convert-to", filter, "--outdir", results, source];
     const endsAt = Date.now() + TIME_LIMIT_MS;
-    const convert = () =>
-      promisify(execFile)(program, args, { env, timeout: endsAt - Date.now() }).then(
+    // It ends with status 0 also when it could not read a file.
+    const missing = () => files.filter(({ result }) => !existsSync(result)).map(({ source }) => source);
+    const convert = () => {
+      const args = ["--headless", profile, "--convert-to", filter, "--outdir", results, ...missing()];
+      return promisify(execFile)(program, args, { env, timeout: endsAt - Date.now() }).then(
         ({ stderr }) => stderr,
         errorText,
       );
-    // It ends with status 0 also when it could not read the file.
-    const result = path.join(results, `document${to}`);
+    };
     let said = await convert();
     // Where its build is not known, it begins anew with a new profile, and may end there without a word.
-    if (!existsSync(result) && endsAt - Date.now() > TIME_LIMIT_MS / 2) said = await convert();
-    if (existsSync(result)) return await readFile(result);
-    const why =
-      Date.now() < endsAt ? said.trim().slice(-400) : `It was not done after ${TIME_LIMIT_MS / 1000} s.`;
-    throw refusal("CONVERSION_FAILED", `LibreOffice made no ${to} file of it. ${why}`);
+    if (missing().length > 0 && endsAt - Date.now() > TIME_LIMIT_MS / 2) said = await convert();
+    const isLate = Date.now() >= endsAt;
+    // It was stopped, and writes one after the other: the last one may be half a file.
+    const whole = files.filter(({ result }) => existsSync(result)).slice(0, isLate ? -1 : undefined);
+    const made = files.map((file) => (whole.includes(file) ? readFile(file.result) : null));
+    const why = isLate ? `It was not done after ${TIME_LIMIT_MS / 1000} s.` : said.trim().slice(-400);
+    return { made: await Promise.all(made), why };
   } finally {
     await rm(folder, { recursive: true, force: true, maxRetries: 3 });
   }

@@ -1037,6 +1037,40 @@ test.skipIf(lacksPrograms("soffice"))(
   },
 );
 
+test.skipIf(process.platform === "win32")(
+  "several files are converted in one start, and one that fails costs no other and is named",
+  async () => {
+    const { run, at } = desk({ "a.md": "One", "b.md": "Two", "c.md": "Three" });
+    for (const name of ["a", "b", "c"]) await run(makeWordDocument, `${name}.md ${name}.docx`);
+    const pdf = new PDFKit();
+    pdf.text("The rent is due.").addPage().text("Ann ____________").end();
+    writeFileSync(at("made.pdf"), await buffer(pdf));
+    // Makes one of each file but of the second.
+    const program =
+      'echo start >> "$0.log"; mkdir -p "$6"; out=$6; shift 6\n' +
+      'for file; do name=$(basename "$file" .docx); [ $name = document1 ] || cp "$(dirname "$0")/made.pdf" "$out/$name.pdf"; done';
+    writeFileSync(at("soffice"), `#!/bin/sh\n${program}`, { mode: 0o755 });
+    const env = { ...process.env, TOVIX_LIBREOFFICE_PROGRAM: at("") };
+    const signatures = { aloneOnLastPage: "Ann ___" };
+    expect(await run(convertDocument, "a.docx a.pdf c.docx b.pdf", env)).toMatchObject({
+      error: "CONVERSION_FAILED",
+      message: expect.stringContaining(`no .pdf file of ${at("c.docx")}.`),
+      written: [{ output: at("a.pdf"), ...signatures }],
+    });
+    expect(existsSync(at("b.pdf"))).toBe(false);
+    writeFileSync(at("soffice.log"), "");
+    writeFileSync(at("soffice"), `#!/bin/sh\n${program.replace("document1", "none")}`);
+    const outputs = ["a.pdf", "b.pdf", "c.pdf"].map(at);
+    expect(await run(convertDocument, "a.docx a.pdf b.docx b.pdf c.docx c.pdf", env)).toMatchObject({
+      ok: true,
+      outputs,
+      toCheck: outputs.map((output) => ({ output, ...signatures })),
+    });
+    expect(readFileSync(at("soffice.log"), "utf8")).toBe("start\n");
+    expect(await run(convertDocument, "a.docx a.pdf b.docx a.pdf", env)).toMatchObject({ error: "USAGE" });
+  },
+);
+
 describe.skipIf(process.platform === "win32")("for a PDF", () => {
   /** Answers the text that LibreOffice is given for the `file`. */
   async function drawn({ at, part }: ReturnType<typeof desk>, file: string): Promise<string> {
@@ -1258,6 +1292,37 @@ test("a page number that is counted from the corner stands on pages of any size,
   });
   await run(editPdf, "stamp c.pdf corner.json d.pdf");
   expect(await pages("d.pdf")).toEqual(["Plan 1 / 1 No. 1", "Map No. 2"]);
+});
+
+test("the paper of a scanned signature leaves the line below it in sight, and a picture covers it", async () => {
+  const scan = (ground: string) =>
+    sharp(
+      Buffer.from(`<svg width="200" height="100"><rect width="200" height="100" fill="${ground}"/></svg>`),
+    )
+      .composite([
+        { input: Buffer.from('<svg width="200" height="100"><path d="M60 90L90 9" stroke="#113"/></svg>') },
+      ])
+      .jpeg()
+      .toBuffer();
+  const line = new PDFKit({ size: [200, 100], margin: 0 });
+  line.rect(0, 70, 200, 10).fill("black").end();
+  const { run } = desk({
+    "line.pdf": await buffer(line),
+    "paper.jpg": await scan("#d8d4c8"),
+    "sky.jpg": await scan("#3377cc"),
+    "paper.json": [{ image: "paper.jpg", width: 200 }],
+    "sky.json": [{ image: "sky.jpg", width: 200 }],
+  });
+  const shades: Record<string, number[]> = {};
+  for (const name of ["paper", "sky"]) {
+    await run(editPdf, `stamp line.pdf ${name}.json ${name}.pdf`);
+    const { images } = await run(renderDocument, `${name}.pdf`);
+    const drawn = sharp(images[0]).greyscale();
+    const { data, info } = await drawn.raw().toBuffer({ resolveWithObject: true });
+    shades[name] = [50, 75].map((y) => data[Math.round((y * info.height) / 100) * info.width + 9] ?? 0);
+  }
+  expect(shades.paper).toEqual([255, 0]);
+  expect(shades.sky?.[1]).toBeGreaterThan(80);
 });
 
 test("an Arabic stamp, whose letters join, is drawn as a picture, of which all pages share one", async () => {
