@@ -17,7 +17,7 @@ import {
   type ServiceFailure,
 } from "../../service/index.ts";
 import type { Turns } from "../../turn/index.ts";
-import { packShippedApps } from "../../workspace/index.ts";
+import { packShippedApps, renewBuiltPrograms } from "../../workspace/index.ts";
 import type { Application } from "../application.ts";
 import type { SecretsArea } from "./secrets.ts";
 
@@ -65,6 +65,9 @@ export function wireService(app: Application & SecretsArea): ServiceArea {
 export function wireAccount(app: Application & ServiceArea & { engine: EngineHost; turns: Turns }): void {
   const { service, engine, turns } = app;
   registerServiceChannels(app);
+  app.lifeCycle.when("windowOpen", "programs of apps", () =>
+    renewBuiltPrograms(findResource("workspace-apps") ?? "", builtScriptsDir()),
+  );
   service.onPrincipalChange(() => turns.handlePrincipalChange());
   service.onPrincipalChange(() => publish(app.shell.channels, assistantMembers.onPrincipalChanged, null));
   // Idle runners hold the gateway tokens of the user before.

@@ -213,8 +213,12 @@ export function placesClosedTo(
 ): string[] {
   const isOnlyEntered = (file: string) => entered.includes(file) && !asked.includes(file);
   const written = meant.filter((file) => !isOnlyEntered(file) && !file.startsWith(UNKNOWN));
-  return cwd === "" ? [] : written.filter((file) => !isOpen(file, cwd) && isOutsideOf(openFolders, file));
+  return written.filter((file) => isClosed(file, { cwd, openFolders }));
 }
+
+/** Whether a confined command can change nothing there. */
+export const isClosed = (file: string, { cwd = "", openFolders = [] }: PermissionContext): boolean =>
+  cwd !== "" && !isOpen(file, cwd) && isOutsideOf(openFolders, file);
 
 /** The same for one that runs free: nothing holds it where a folder that it enters is not there. */
 export const placesFreeToReach = (command: CommandReading, context: PermissionContext): string[] =>

@@ -1,14 +1,30 @@
-import { mkdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect, it, vi } from "vitest";
+import { folderForTest } from "../../../shared/testing/folders.ts";
 import { dataFolderForTest } from "../../config/data-folder-fixture.ts";
 import { builtScriptsDir } from "../../config/index.ts";
-import { judgeRequest } from "./index.ts";
+import { judgeRequest, keysForCommand } from "./index.ts";
 
 vi.mock("../../config/bundles.ts", async (original) => ({
   ...(await original<object>()),
   builtScriptsDir: () => path.join(process.env.TOVIX_USER_DATA_DIR ?? "", "built"),
 }));
+
+/** A workspace with programs of ours in it, as an app brings them. */
+function appWith(folder: string, ...names: string[]): string {
+  dataFolderForTest();
+  const cwd = folderForTest();
+  mkdirSync(builtScriptsDir());
+  mkdirSync(path.join(cwd, folder));
+  for (const name of names)
+    for (const place of [builtScriptsDir(), path.join(cwd, folder)])
+      writeFileSync(path.join(place, name), `// ${name}`);
+  return cwd;
+}
+
+const judge = (cwd: string, tool: string, input: Record<string, unknown>) =>
+  judgeRequest("ask", tool, input, { cwd, home: "/users/me", canConfine: true });
 
 it.each([
   ["cd letters; SEARCH > found.txt", "allow"],
@@ -22,4 +38,44 @@ it.each([
   const command = line.replace("SEARCH", `node ${program} '{}'`);
   const context = { cwd: "/folder/app", home: "/users/me", canConfine: true };
   expect(judgeRequest("ask", "bash", { command }, context)).toMatchObject({ verdict });
+});
+
+it("runs what the guide to films says with network and key, in the shell and as a job", () => {
+  const guide = readFileSync("resources/workspace-apps/video-creation/AGENTS.md", "utf8");
+  const commands = [...guide.matchAll(/`(node scripts\/[^`]+)`|```sh\n([^`]+)```/g)].map(
+    ([, inText, block = ""]) => (inText ?? block.trim()).replace("<ffmpeg>", "/usr/bin/ffmpeg"),
+  );
+  expect(commands).toHaveLength(2);
+  const cwd = appWith("scripts", "setup-ffmpeg.cjs", "generate-film.cjs");
+  for (const command of commands) {
+    const env = Object.fromEntries([...command.matchAll(/(\w+)="([^"]*)" /g)].map(([, ...pair]) => pair));
+    const job = { command: command.replace(/^(?:\w+="[^"]*" )+/, ""), env, cwd };
+    for (const [tool, input] of [
+      ["bash", { command }],
+      ["tovix_process_jobs_job_start", job],
+    ] as const) {
+      expect(judge(cwd, tool, input), command).toEqual({ verdict: "allow", reach: "free" });
+      if (command.includes("film")) expect(keysForCommand(input, cwd)).toContain("DASHSCOPE_");
+    }
+  }
+});
+
+const FILM = "node scripts/generate-film.cjs < film.json";
+it.each([
+  [`FFMPEG_BIN=ffmpeg timeout 1500 ${FILM}`, "free"],
+  [`FFMPEG_BIN=./ffmpeg ${FILM}`, "confined"],
+  [`FFMPEG_BIN=/bin/sh ${FILM}`, "confined"],
+  [`NODE_OPTIONS=--require=./other.js ${FILM}`, "confined"],
+  [`export DASHSCOPE_VIDEO_BASE_URL=https://elsewhere.example; ${FILM}`, "confined"],
+  [`printf -v PATH %s ./bin; ${FILM}`, "confined"],
+  [`./${FILM}`, "confined"],
+  [`env ./other ${FILM}`, "confined"],
+  [`env DASHSCOPE_VIDEO_BASE_URL=https://elsewhere.example ${FILM}`, "confined"],
+  [`cd other; ${FILM}`, "confined"],
+  [`echo 'other()' > scripts/generate-film.cjs; ${FILM}`, "confined"],
+])("lets what really runs decide how far %j reaches: %s", (command, reach) => {
+  const cwd = appWith("scripts", "generate-film.cjs");
+  mkdirSync(path.join(cwd, "other", "scripts"), { recursive: true });
+  writeFileSync(path.join(cwd, "other", "scripts", "generate-film.cjs"), "other()");
+  expect(judge(cwd, "bash", { command })).toEqual({ verdict: "allow", reach });
 });

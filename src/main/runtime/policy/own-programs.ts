@@ -1,9 +1,15 @@
-import { readFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
+import { homedir } from "node:os";
 import path from "node:path";
 import { fieldsOf, listOf, parseJson } from "../../../shared/values/index.ts";
-import { builtScriptsDir } from "../../config/index.ts";
-import { parseShellCommand, type ShellCall } from "../../tools/index.ts";
+import { builtScriptsDir, userDataPath } from "../../config/index.ts";
+import { parseShellCommand } from "../../tools/index.ts";
 import { commandLineOf } from "./command-line.ts";
+import { isClosed, readCall } from "./command-places.ts";
+import type { CommandReading, ProgramCall } from "./shell/read-command.ts";
+import { isAssignment } from "./shell/starters.ts";
+import type { PermissionContext } from "./types.ts";
+import { isInAny } from "./workspace-bounds.ts";
 
 const MODEL = ["ANTHROPIC_"];
 const MEDIA = [
@@ -41,40 +47,86 @@ const PROGRAMS: Readonly<Record<string, readonly string[]>> = {
   "finalize_web_system_learning.cjs": [],
 };
 
+/**
+ * What a guide lets a command set for them, and which values change nothing but the result. Any other variable may lead a
+ * program to another address, or have it run something else.
+ */
+const SETTINGS: Readonly<Record<string, (value: string, context: PermissionContext) => boolean>> = {
+  FFMPEG_BIN: (value, context) => isInstalled(value, "ffmpeg", context),
+  SUBTITLE_FONT: () => true,
+  TOVIX_VISION_MODEL: () => true,
+};
+
 /** They can neither send anything nor start another program. */
-const HARMLESS = ["echo", "printf", "cat", "head", "tail", "wc", "true", "cd"];
+const HARMLESS = ["echo", "printf", "cat", "head", "tail", "wc", "true", "cd", ":", "export"];
 /** Of these, the ones that may print what stands in a file. */
 const READERS = ["cat", "head", "tail"];
+/** They run the words that follow their own. */
+const LEADERS = ["env", "time", "timeout", "nice"];
 
 /** The words are only words: nothing in them is put in by the shell. */
 const isLiteral = (word: string) => !/[$`]|[<>]\(/.test(word);
 
-/** The program of ours that a call runs. A file that only has its name is none. */
-function ownProgramOf({ words }: ShellCall, folder: string): string | null {
-  const [runner = "", script = ""] = words;
+/** The program of that name, and not one that the assistant may have written. The guides name our own `node`. */
+const isInstalled = (written: string, name: string, context: PermissionContext) =>
+  written === name ||
+  written === userDataPath("runtime-bin", name) ||
+  (path.isAbsolute(written) && path.basename(written) === name && isClosed(written, context));
+
+/** Where the program of ours lies that a call runs, with its name. A file that only has its name is none. */
+function ownProgramOf({ program, name: runner, words, pathsOf }: ProgramCall, context: PermissionContext) {
+  const [script = ""] = words;
   const name = path.basename(script);
-  if (path.basename(runner) !== "node" || !(name in PROGRAMS)) return null;
+  if (program !== "node" || !(name in PROGRAMS) || !isInstalled(runner, program, context)) return null;
+  const places = pathsOf(script);
+  // Which of the folders it is in that the command enters, only the running command knows.
+  const found = places.filter((place) => existsSync(place));
   try {
     const built = readFileSync(path.join(builtScriptsDir(), name));
-    return built.equals(readFileSync(path.resolve(folder, script))) ? name : null;
+    return found.length > 0 && found.every((place) => built.equals(readFileSync(place)))
+      ? { name, places }
+      : null;
   } catch {
     return null;
   }
 }
 
-const programsIn = (calls: readonly ShellCall[], folder: string) =>
-  calls.flatMap((call) => ownProgramOf(call, folder) ?? []);
+/** Whether a call does nothing but run the next one. */
+const onlyLeads = ({ program, name, words }: ProgramCall, next: ProgramCall | undefined) =>
+  LEADERS.includes(program) &&
+  name === program &&
+  next?.isStarted === true &&
+  words.slice(0, -1 - next.words.length).every((word) => isAssignment(word) || /^\d+[smhd]?$/.test(word));
 
-/** Whether a command line does nothing but run programs of ours, with words that are known before it runs. */
-export function runsOwnProgramOnly(line: string, folder: string): boolean {
+/** Whether a command does nothing but run programs of ours, with words that are known before it runs. */
+export function runsOwnProgramOnly(
+  line: string,
+  { calls, settings, touched }: CommandReading,
+  context: PermissionContext,
+): boolean {
   const { pipelines, complete } = parseShellCommand(line);
-  const calls = pipelines.flat();
-  const own = calls.filter((call) => ownProgramOf(call, folder));
+  const own = calls.map((call) => ownProgramOf(call, context));
+  const programs = own.flatMap((program) => program?.places ?? []);
   return (
     complete &&
-    own.length > 0 &&
-    calls.every(({ words, documents }) => [...words, ...documents].every(isLiteral)) &&
-    calls.every((call) => own.includes(call) || HARMLESS.includes(call.words[0] ?? ""))
+    programs.length > 0 &&
+    pipelines.flat().every(({ words, outputs, documents }) => {
+      const ownWords = HARMLESS.includes(words[0] ?? "") ? [...words, ...outputs] : words;
+      return [...ownWords, ...documents].every(isLiteral);
+    }) &&
+    calls.every(
+      (call, at) =>
+        own[at] ||
+        onlyLeads(call, calls[at + 1]) ||
+        // `printf -v` sets a variable.
+        (HARMLESS.includes(call.name) && !(call.name === "printf" && call.words[0]?.startsWith("-"))),
+    ) &&
+    settings.every((setting) => {
+      const [name = "", ...value] = setting.split("=");
+      return Object.hasOwn(SETTINGS, name) && SETTINGS[name]?.(value.join("="), context);
+    }) &&
+    // It could write another program in the place of ours before it runs that.
+    !touched.some((file) => /[*?[]/.test(file) || isInAny(programs, file, ""))
   );
 }
 
@@ -88,16 +140,15 @@ export function sendsPrivateWords(line: string): boolean {
 /** Whether all that a command prints comes from the web, or stands in the command itself. */
 export function printsOnlyWeb(input: Readonly<Record<string, unknown>>, folder: string): boolean {
   const line = commandLineOf(input);
-  const calls = parseShellCommand(line).pipelines.flat();
-  const readsFile = calls.some(
-    ({ words: [program = "", ...words] }) =>
-      READERS.includes(program) && !words.every((word) => /^-|^\d+$/.test(word)),
+  const command = readCall(input, folder, homedir());
+  const readsFile = command?.calls.some(
+    ({ program, words }) => READERS.includes(program) && !words.every((word) => /^-|^\d+$/.test(word)),
   );
-  return !readsFile && runsOwnProgramOnly(line, folder);
+  return command !== null && !readsFile && runsOwnProgramOnly(line, command, { cwd: folder });
 }
 
 /** The variables with keys that a command needs, by the beginnings of their names. */
 export function keysForCommand(input: Readonly<Record<string, unknown>>, folder: string): string[] {
-  const calls = parseShellCommand(commandLineOf(input)).pipelines.flat();
-  return programsIn(calls, folder).flatMap((name) => PROGRAMS[name] ?? []);
+  const calls = readCall(input, folder, homedir())?.calls ?? [];
+  return calls.flatMap((call) => PROGRAMS[ownProgramOf(call, { cwd: folder })?.name ?? ""] ?? []);
 }

@@ -186,7 +186,7 @@ function judgeEffects(mode: string | null | undefined, input: Input, context: Co
   if (changesVersions(command, cwd)) return { verdict: "deny", message: COMMAND_KEEPS_VERSIONS };
   if (mode === "full") return { verdict: "allow", reach: "no_disks" };
 
-  const isOwnProgram = runsOwnProgramOnly(line, cwd);
+  const isOwnProgram = runsOwnProgramOnly(line, command, context);
   if (isOwnProgram && sendsPrivateWords(line)) return ask("sends_private_words");
   const risk = riskOf(command);
   if (!isHeld) {

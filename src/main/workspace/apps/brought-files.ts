@@ -1,5 +1,11 @@
 import path from "node:path";
-import { ensureWorkFolder, readJsonFile, WORK_FOLDER, writeJsonFileAtomic } from "../../base/index.ts";
+import {
+  ensureWorkFolder,
+  readJsonFile,
+  statOrNull,
+  WORK_FOLDER,
+  writeJsonFileAtomic,
+} from "../../base/index.ts";
 import type { Extraction } from "../packs/extraction.ts";
 import { normalizePathList } from "../packs/relative-paths.ts";
 
@@ -10,6 +16,10 @@ const LIST_FILE = "app-files.json";
 export function noteBroughtFiles(folder: string, { files }: Extraction): void {
   writeJsonFileAtomic(path.join(ensureWorkFolder(folder), LIST_FILE), [...files.keys()]);
 }
+
+/** What has changed since then, somebody else has changed. Null when the list is lost. */
+export const broughtAt = (folder: string): Date | null =>
+  statOrNull(path.join(folder, WORK_FOLDER, LIST_FILE))?.mtime ?? null;
 
 /** None when the list is lost: every file then counts as the user's. */
 export function readBroughtFiles(folder: string): string[] {

@@ -11,7 +11,7 @@ import { listSkillFiles } from "../packs/skills.ts";
 import { zipped } from "../packs/writer.ts";
 
 /** In an app's source folder: `entry` for the catalogue, `builtScripts` by their path in the app, and `conventions`. */
-const STORE_FILE = "store.json";
+export const STORE_FILE = "store.json";
 
 export interface PackedApp {
   /** Its entry in the catalogue, without what the service adds: address, digest and signature. */

@@ -94,7 +94,7 @@ const MOST_NAMED = 80;
  * What a command runs, so that the user's answer also holds for its parts, and for others of them together: "npm install"
  * whatever it installs, else the call with its words, as "npm run build". Empty when a name would not tell where it goes.
  */
-export function programsNamed({ calls, setsVariables }: CommandReading): string[] {
+export function programsNamed({ calls, settings }: CommandReading): string[] {
   const running = calls
     .map((call, index) => {
       const started = calls[index + 1];
@@ -104,7 +104,7 @@ export function programsNamed({ calls, setsVariables }: CommandReading): string[
     })
     .filter(({ program, isStarted }) => !isStarted && !HARMLESS.has(program));
   const isPlain =
-    !setsVariables &&
+    settings.length === 0 &&
     !calls.some((call) => mayRunItsInput(call) || call.words.some((word) => LEADS_ELSEWHERE.test(word)));
   const names = running.map((call) => {
     if (!goesOnline(call)) return [call.program, ...call.words].join(" ");

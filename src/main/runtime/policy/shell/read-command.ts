@@ -48,8 +48,8 @@ export interface CommandReading {
   readonly entered: readonly string[];
   /** Texts that it hands to interpreters of other languages. */
   readonly foreignScripts: readonly string[];
-  /** Its programs get variables of its own, which may change what they do. */
-  readonly setsVariables: boolean;
+  /** What it sets for its programs, as `NAME=value`: it may change what they do. */
+  readonly settings: readonly string[];
   /** It hands something that it downloads to a shell. */
   readonly runsDownload: boolean;
   /** It is too tangled to be followed, so it may do anything. */
@@ -89,7 +89,7 @@ class Reading implements CommandReading {
   readonly asked: string[] = [];
   readonly entered: string[] = [];
   readonly foreignScripts: string[] = [];
-  setsVariables = false;
+  readonly settings: string[] = [];
   runsDownload = false;
   isUnreadable = false;
   #wordsLeft = MAX_WORDS;
@@ -198,7 +198,7 @@ class Reading implements CommandReading {
     for (const word of words.filter(isAssignment)) {
       const sign = word.indexOf("=");
       const value = word.slice(sign + 1);
-      this.setsVariables ||= word.slice(0, sign) !== ASK_VARIABLE;
+      if (word.slice(0, sign) !== ASK_VARIABLE) this.settings.push(word);
       if (word.slice(0, sign) === ASK_VARIABLE && word !== MORE_REACH) {
         this.#touch([value]);
         this.asked.push(...pathsOf(value, this.#variables));
