@@ -54,7 +54,7 @@ test.each<[object | string, object, string[]]>([
   [{ type: "video", createdAt: undefined }, {}, [`active: 🎬 Video generated\n${content}`]],
   [{}, { active: "of another workspace" }, [expect.stringMatching(/^last/)]],
   [{}, { askerMessages: [{ content: `Saved to: ${PICTURE}` }] }, []],
-  [{}, { askerMessages: [{ record: { tools: [{ result: content }] } }], busy: ["asker"] }, []],
+  [{}, { askerMessages: [{ record: { tools: [{ result: content }] } }] }, []],
   [{}, { askerMessages: [{ content }, ...Array(12).fill({})] }, [expect.any(String)]],
   ["{ broken", {}, []],
 ])("media are posted once, and only when no conversation shows them: %#", async (record, state, posts) => {
@@ -68,7 +68,8 @@ test.each<[object | string, object, string[]]>([
 test("a record waits while it is young, any conversation is busy, none is visible, or its post fails", async () => {
   const { world, sweep, isKept } = workspaceWith({});
   await sweep(LATER - 1);
-  for (const state of [{ busy: ["last"] }, { busy: [], visible: [] }]) {
+  const shown = { busy: ["last"], askerMessages: [{ content }] };
+  for (const state of [{ busy: ["last"] }, shown, { busy: [], askerMessages: [], visible: [] }]) {
     Object.assign(world, state);
     await sweep(LATER);
   }

@@ -67,13 +67,15 @@ export function createMediaResultTracker(neighbours: TrackerNeighbours) {
     // No wait from here to the post: no turn can start after the conversations were found free.
     const content = textOf(record.content);
     const conversations = neighbours.conversationsOf(workspaceId);
+    const ids = conversations.map(({ id }) => id);
+    // Also where there is nothing to post: what goes from the workspace during a turn is told as lost.
+    if (neighbours.busyConversations().some((id) => ids.includes(id))) return false;
     // A look at a conversation loads its history, and one that has not changed since cannot show the media.
     const changed = conversations.filter(({ updatedAt }) => !(Date.parse(updatedAt) < createdAt - GRACE_MS));
     if (changed.some(({ id }) => alreadyShown(id, generatedMediaPaths(content)))) return true;
-    const ids = conversations.map(({ id }) => id);
     const asker = neighbours.ownerOfEngineSession(textOf(record.engineSessionId));
     const target = [asker, neighbours.activeConversation(), ids.at(-1)].find((id) => id && ids.includes(id));
-    if (!target || neighbours.busyConversations().some((id) => ids.includes(id))) return false;
+    if (!target) return false;
 
     const label =
       record.type === "video"

@@ -1,3 +1,4 @@
+import { mediaAsNames } from "../../shared/generated-media/index.ts";
 import type { ExternalCommandChecks, ExternalCommandEnvelope } from "../../shared/records/index.ts";
 import type { RuntimeEvent } from "../../shared/runtime-events/index.ts";
 import { fieldsOf, textOf } from "../../shared/values/index.ts";
@@ -60,7 +61,7 @@ export class PhoneSeat implements PhoneOperations {
       .slice(-MAX_RECENT)
       .map(({ role, content }) => ({
         role: role === "assistant" ? role : "user",
-        text: textOf(content).slice(0, MAX_MSG_LEN),
+        text: mediaAsNames(textOf(content)).slice(0, MAX_MSG_LEN),
       }))
       .filter(({ text }) => text);
     const { id: sessionId, title } = session;

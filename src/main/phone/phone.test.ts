@@ -1,6 +1,7 @@
 import { existsSync, readdirSync, readFileSync, utimesSync } from "node:fs";
 import path from "node:path";
 import { expect, test, vi } from "vitest";
+import { generatedMediaBlock } from "../../shared/generated-media/index.ts";
 import { SessionsFixture } from "../sessions/sessions-fixture.ts";
 import { createQueueRecoveryEnvelope } from "../store/index.ts";
 import type { ExternalCommandHost, QueueItem } from "../turn/index.ts";
@@ -131,11 +132,14 @@ test("the phone drives, watches and stops its own conversation, and never moves 
   expect(await say("{")).toEqual({ type: "relay.error", code: "COMMAND_FRAME_MALFORMED" });
   expect(await say({ type: "session.select", sessionId: far })).toMatchObject({ code: "SESSION_NOT_FOUND" });
   await say({ type: "project.select", projectId: "q" });
-  for (let turn = 1; turn <= 30; turn += 1) sessions.pushMessageTo(far, "user", `ask-${turn}`);
+  for (let turn = 1; turn <= 29; turn += 1) sessions.pushMessageTo(far, "user", `ask-${turn}`);
+  const film = generatedMediaBlock("video", "task", [{ path: "/w/generated-assets/rose.mp4", bytes: 1 }]);
+  sessions.pushMessageTo(far, "assistant", `Video generated\n${film}`);
   const context = await say({ type: "session.select", sessionId: far });
-  expect(context?.recent).toEqual(
-    [23, 24, 25, 26, 27, 28, 29, 30].map((n) => ({ role: "user", text: `ask-${n}` })),
-  );
+  expect(context?.recent).toEqual([
+    ...[23, 24, 25, 26, 27, 28, 29].map((n) => ({ role: "user", text: `ask-${n}` })),
+    { role: "assistant", text: "Video generated\nrose.mp4\n" },
+  ]);
 
   await command({ tovixSessionId: shown });
   expect([queued[0]?.[0], projected.splice(0)]).toEqual([far, [context]]);

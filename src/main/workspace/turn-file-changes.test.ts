@@ -180,6 +180,8 @@ describe("recording", () => {
     write("t1", "same.txt", "same");
     mkdirSync(at(".tovix-work"));
     write("t1", ".tovix-work/sums.cjs", "1 + 1");
+    mkdirSync(at("generated-assets/.film-cache"), { recursive: true });
+    write("t1", "generated-assets/.film-cache/v-1.json", "{}");
     write("t1", ".ignore", "diary/\n");
     const skill = userDataPath("SKILL.md");
     write("t1", path.relative(folder, skill), "A kept skill", { filePath: skill });

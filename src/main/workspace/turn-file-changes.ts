@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import path from "node:path";
 import type { FileDiff, RevertedFile } from "../../shared/channels/index.ts";
 import { isPathIn, PASSED_OVER_LIST } from "../../shared/engine-plugins/index.ts";
+import { GENERATED_ASSETS_FOLDER } from "../../shared/generated-media/index.ts";
 import type { WorkspaceVersionBaseline } from "../../shared/records/index.ts";
 import { withinTime } from "../../shared/time-limit/index.ts";
 import { isFileWritingTool, writtenPaths } from "../../shared/turn/index.ts";
@@ -1206,11 +1207,15 @@ export class TurnFileChanges {
     if (folder !== null && isFolderOrInside(folder, location))
       return (
         location === path.join(folder, PASSED_OVER_LIST) ||
+        NOTE_BESIDE_MEDIA.test(path.relative(folder, location)) ||
         isFolderOrInside(path.join(folder, WORK_FOLDER), location)
       );
     return isFolderOrInside(userDataPath(), location);
   }
 }
+
+/** What our scripts keep beside the pictures and films that they make. */
+const NOTE_BESIDE_MEDIA = new RegExp(String.raw`(?:^|[\\/])${GENERATED_ASSETS_FOLDER}[\\/]\.`);
 
 /** A change to whose file the user has written since: what it goes back to has that work too, or is that work. */
 function besideWork(change: Change, now: EarlierFile): Omit<ChangeFacts, "before" | "after"> {

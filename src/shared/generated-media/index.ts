@@ -7,9 +7,14 @@ import { decodeXml, escapeXml } from "../xml-text/index.ts";
 
 export const GENERATED_ASSETS_FOLDER = "generated-assets";
 export const MEDIA_RESULTS_FOLDER = ".tovix-results";
+/** Beside the pieces of films: a record of each, with its `path`. */
+export const FILM_PIECES_FOLDER = ".film-cache";
 
 /** Set for each command of the engine's shell tool. */
 export const ENGINE_SESSION_VARIABLE = "TOVIX_ENGINE_SESSION_ID";
+
+/** Set for the scripts that a film starts. */
+export const FILM_PIECE_VARIABLE = "TOVIX_FILM_PIECE";
 
 export type GeneratedMediaKind = "image" | "video" | "speech";
 
@@ -42,6 +47,14 @@ export function generatedMediaBlock(
     "</generated_media>\n",
   ].join("\n");
 }
+
+/** For those who are shown no media: the names of the files stand in the place of each block. */
+export const mediaAsNames = (text: string): string =>
+  text.replace(/<generated_media\b[^>]*>[\s\S]*?<\/generated_media>/g, (block) =>
+    generatedMediaPaths(block)
+      .map((path) => path.split(/[\\/]/).at(-1))
+      .join("\n"),
+  );
 
 /** The paths of a text's `file` elements, decoded, each once. */
 export function generatedMediaPaths(text: string): string[] {

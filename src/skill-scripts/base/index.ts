@@ -28,3 +28,4 @@ export {
   type Terminal,
 } from "./terminal.ts";
 export { writeWhole } from "./whole-file.ts";
+export { WORK_FOLDER, workFolderFor, workspaceAround } from "./work-folder.ts";

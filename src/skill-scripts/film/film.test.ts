@@ -6,6 +6,7 @@ import {
   readdirSync,
   readFileSync,
   renameSync,
+  rmSync,
   utimesSync,
   writeFileSync,
 } from "node:fs";
@@ -109,7 +110,7 @@ describe.skipIf(lacksPrograms("ffmpeg"))("a film (needs ffmpeg)", { timeout: 240
     expect(readdirSync(path.dirname(film)).filter((name) => name.startsWith("."))).toEqual([".film-cache"]);
   });
 
-  test("orders nothing twice: not after a failure, a new voice or a move of the folder", async () => {
+  test("orders nothing twice: not after a failure, a new voice, a move of the folder or its removal", async () => {
     const { near, shoot } = await openStudio();
     const board = { shots: [{ prompt: "one" }, { keyframe: "cup", prompt: "two", narration: "Hello" }] };
     const [first, second] = board.shots;
@@ -133,6 +134,13 @@ describe.skipIf(lacksPrograms("ffmpeg"))("a film (needs ffmpeg)", { timeout: 240
     renameSync(near("generated-assets"), near("moved"));
     const moved = await shoot({ voice: "eric", shots: [second, first] }, { FILM_OUTPUT_DIR: "moved" });
     expect(moved).toMatchObject({ status: 0, orders: [{ kind: "speech", voice: "eric" }] });
+
+    rmSync(near("moved"), { recursive: true });
+    const again = await shoot({ voice: "eric", shots: [second, first] });
+    expect(again).toMatchObject({ status: 0, orders: [] });
+    expect(again.stderr).toContain("2 reused (free)");
+    // Both clips, the narration and the film stand there as before.
+    expect(readdirSync(path.dirname(again.film)).filter((name) => !name.startsWith("."))).toHaveLength(4);
   });
 
   test("two runs at once pay once, also where a killed run has left its lock", async () => {

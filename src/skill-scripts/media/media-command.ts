@@ -2,13 +2,22 @@ import { mkdir } from "node:fs/promises";
 import path from "node:path";
 import {
   ENGINE_SESSION_VARIABLE,
+  FILM_PIECE_VARIABLE,
   GENERATED_ASSETS_FOLDER,
   type GeneratedMediaKind,
   generatedMediaBlock,
   type SavedMedia,
 } from "../../shared/generated-media/index.ts";
 import { fieldsOf, type LooseRecord } from "../../shared/values/index.ts";
-import { type Command, errorText, inLanguage, ScriptFailure, type Terminal } from "../base/index.ts";
+import {
+  type Command,
+  errorText,
+  inLanguage,
+  ScriptFailure,
+  setting,
+  type Terminal,
+  workFolderFor,
+} from "../base/index.ts";
 import { type OpenOrder, openOrder, UndeliveredOrder } from "./open-order.ts";
 import type { AdapterContext, AdapterResult, MediaRequest, ProviderAdapter } from "./provider.ts";
 import { downloadFile, saveMedia, writeResultRecord } from "./save.ts";
@@ -32,7 +41,7 @@ export function mediaCommand(media: MediaKind): Command {
     try {
       const request = await readRequest(media, terminal);
       const folder = path.resolve(terminal.cwd, String(request.output_dir || GENERATED_ASSETS_FOLDER));
-      order = openOrder(folder, terminal);
+      order = openOrder(path.join(workFolderFor(terminal.cwd), "orders"), terminal);
       const context: AdapterContext = {
         ...terminal,
         kind,
@@ -97,7 +106,10 @@ async function generate(
   const { taskId = "" } = result;
   const content = generatedMediaBlock(kind, taskId, files);
   terminal.print(content);
-  if (kind === "speech") return;
+  // Pieces of a film are no results, and in another folder nobody looks for the record.
+  const isLookedFor =
+    folder === path.join(path.dirname(workFolderFor(terminal.cwd)), GENERATED_ASSETS_FOLDER);
+  if (kind === "speech" || !isLookedFor || setting(terminal.env, FILM_PIECE_VARIABLE)) return;
   const record = {
     type: kind,
     provider: adapter.id,

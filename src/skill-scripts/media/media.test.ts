@@ -296,8 +296,7 @@ test("keys and files of this machine go only where they belong", async () => {
     }),
     await generate(generateVideo, ENV.kling, {}, { media: [{ url: secret }] }),
   ];
-  const mediaIn = (cwd: string) =>
-    readdirSync(path.join(cwd, "generated-assets")).filter((name) => !name.startsWith(".order-"));
+  const mediaIn = (cwd: string) => readdirSync(path.join(cwd, "generated-assets"));
   for (const { status, cwd } of refused) expect([status, mediaIn(cwd)]).toEqual([1, []]);
   expect(refused[2]?.requests).toEqual([]);
 });
@@ -441,11 +440,11 @@ test("a clip whose run was killed is fetched by the next run, and ordered anew o
     "GET /file": new RawAnswer(200, PNG),
   });
   const cwd = scratchFolder();
-  const folder = path.join(cwd, "generated-assets");
+  const folder = path.join(cwd, ".tovix-work", "orders");
   const env = { ...ENV.zhipu, ZHIPU_BASE_URL: service.base };
   const run = (command: Command) => runCommand(command, { cwd, env, input: { prompt: "a cat" } });
   const orders = () => service.requests.filter(({ route }) => route.startsWith("POST")).length;
-  const notes = () => readdirSync(folder).filter((name) => name.startsWith(".order-"));
+  const notes = () => (existsSync(folder) ? readdirSync(folder) : []);
 
   let left = { file: "", note: {} };
   const keepNote = (line: string) => {

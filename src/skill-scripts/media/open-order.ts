@@ -6,7 +6,6 @@ import path from "node:path";
 import { type LooseRecord, parseJsonObject } from "../../shared/values/index.ts";
 import { type HttpRequest, requestJson, type Terminal, writeWhole } from "../base/index.ts";
 
-const NOTE_PREFIX = ".order-";
 /** Providers keep a task for a day. */
 const KEPT_MS = 20 * 3_600_000;
 
@@ -34,7 +33,7 @@ export function openOrder(folder: string, clock: Pick<Terminal, "now" | "pause">
   return {
     async place(order, sendOrder = (sent) => requestJson(clock, sent)) {
       const digest = createHash("sha256").update(`${order.url}\n${order.body}`).digest("hex");
-      file = path.join(folder, `${NOTE_PREFIX}${digest.slice(0, 24)}`);
+      file = path.join(folder, digest.slice(0, 24));
       const left = parseJsonObject(await readFile(file, "utf8").catch(() => ""));
       const now = clock.now();
       const isAbandoned = left && now - Number(left.orderedAt) < KEPT_MS && !isAtWork(left, now);
@@ -62,7 +61,7 @@ export function openOrder(folder: string, clock: Pick<Terminal, "now" | "pause">
 
 /** A note may hold a whole picture, and nobody may ever ask for that one again. */
 async function removeOldNotes(folder: string, now: number): Promise<void> {
-  for (const name of (await readdir(folder)).filter((one) => one.startsWith(NOTE_PREFIX))) {
+  for (const name of await readdir(folder)) {
     const file = path.join(folder, name);
     if (now - (await stat(file)).mtimeMs > KEPT_MS) await rm(file, { force: true });
   }

@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import path from "node:path";
+import { workFolderFor } from "../base/index.ts";
 import { convertWithLibreOffice } from "./libre-office.ts";
-import { workFolderFor } from "./made-files.ts";
 import { extensionOf, officeCommand, pageNumbers, writeOutput } from "./office-call.ts";
 import { readDocument } from "./office-package.ts";
 import { readPdf } from "./pdf/existing-pdf.ts";

@@ -1,3 +1,4 @@
+import { mediaAsNames } from "../../../shared/generated-media/index.ts";
 import type { RuntimeEvent } from "../../../shared/runtime-events/index.ts";
 import type { Frame } from "./frames.ts";
 
@@ -13,7 +14,7 @@ export function mobileProjectionFrame(event: RuntimeEvent): Frame | null {
     case "assistant.delta":
       return event.payload.text ? { type, turnId, text: event.payload.text } : null;
     case "assistant.final":
-      return event.payload.assistant ? { type, turnId, text: event.payload.assistant } : null;
+      return event.payload.assistant ? { type, turnId, text: mediaAsNames(event.payload.assistant) } : null;
     case "tool.started": {
       const tool = (event.payload.name || event.payload.title)?.slice(0, MAX_TOOL_NAME);
       return tool ? { type, turnId, tool } : null;

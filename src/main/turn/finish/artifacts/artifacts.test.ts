@@ -75,6 +75,15 @@ describe("the files of a turn", () => {
     expect(found({ tools: writes })).toEqual([]);
   });
 
+  it("do not include the pieces of a film, unless the answer names them", () => {
+    const [clip, film] = ["clip.mp4", "film.mp4"].map((name) => write(`generated-assets/${name}`));
+    const record = write("generated-assets/.film-cache/v-1.json");
+    writeFileSync(record, JSON.stringify({ path: clip }));
+    const fileChanges = [clip, film].map((filePath) => ({ filePath }));
+    expect(found({ fileChanges })).toEqual(["generated-assets/film.mp4 file_change"]);
+    expect(found({ fileChanges, assistantText: `Stopped after ${clip}` })).toHaveLength(2);
+  });
+
   it("do not include what a call failed to write", () => {
     const call = (status: string) => ({ name: "edit", status, input: { filePath: write("plan.md") } });
     expect(found({ tools: [call("failed")] })).toEqual([]);

@@ -2,12 +2,15 @@ import { createHash } from "node:crypto";
 import { readdirSync, readFileSync, type Stats, statSync } from "node:fs";
 import path from "node:path";
 import { isPathIn } from "../../../../shared/engine-plugins/index.ts";
+import { FILM_PIECES_FOLDER } from "../../../../shared/generated-media/index.ts";
 import type { TurnArtifact } from "../../../../shared/records/index.ts";
 import { isFileWritingTool, writtenPaths } from "../../../../shared/turn/index.ts";
-import { distinct } from "../../../../shared/values/index.ts";
+import { distinct, fieldsOf, textOf } from "../../../../shared/values/index.ts";
 import {
   isFolderOrInside,
   isPlainRecord,
+  namesIn,
+  readJsonFile,
   realPathOf,
   repositoriesIn,
   type UserRepository,
@@ -95,6 +98,8 @@ class ArtifactSearch {
   readonly #artifacts = new Map<string, TurnArtifact>();
   /** Each path is looked up once. Whether its file is new enough depends on who names it. */
   readonly #stats = new Map<string, Stats | null>();
+  /** Their names, by folder. */
+  readonly #filmPieces = new Map<string, ReadonlySet<string>>();
 
   constructor(turn: FinishedTurn, register: WorkspaceServices["registerArtifactPath"]) {
     this.#turn = turn;
@@ -174,10 +179,26 @@ class ArtifactSearch {
     // Drafts and rendered pages lie there. Only the answer can make one of them a result.
     const isScratch =
       relativePath.split(/[/\\]/).includes(WORK_FOLDER) ||
-      engineTempFolder().some((folder) => isFolderOrInside(folder, filePath));
+      engineTempFolder().some((folder) => isFolderOrInside(folder, filePath)) ||
+      this.#filmPiecesBeside(filePath).has(fileName);
     if (isScratch) return isInAnswer({ source });
     if (this.#produced.has(filePath)) return true;
     return !this.#onlyRead.has(filePath) && !NEVER_ARTIFACT_BASENAMES.has(fileName.toLowerCase());
+  }
+
+  /** The film is the result, and not what it was cut from. */
+  #filmPiecesBeside(file: string): ReadonlySet<string> {
+    const folder = path.join(path.dirname(file), FILM_PIECES_FOLDER);
+    const known = this.#filmPieces.get(folder);
+    if (known) return known;
+    const pieces = new Set(
+      namesIn(folder).map((name) => {
+        const record = readJsonFile(path.join(folder, name));
+        return record.state === "ok" ? path.basename(textOf(fieldsOf(record.value).path)) : "";
+      }),
+    );
+    this.#filmPieces.set(folder, pieces);
+    return pieces;
   }
 
   #addTool(tool: Record<string, unknown>, turnSince: number, isOtherState: (file: string) => boolean): void {
