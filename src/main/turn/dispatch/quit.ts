@@ -1,11 +1,16 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { errorMessage, getLogger } from "../../base/index.ts";
+import { attemptsOf } from "../../evidence/index.ts";
 import { inUserLanguage } from "../../preferences/index.ts";
 import type { TurnCore, TurnState } from "../model/index.ts";
 import { cancelTurnStart } from "../start/index.ts";
 import { keepUserMessage } from "./lost-turns.ts";
 
 const CLOSED = { code: "APPLICATION_CLOSED", text: "Stopped when Tovix closed" } as const;
+const STEP_CUT_OFF = {
+  code: "STEP_CUT_OFF",
+  text: "A step was still running. It may have sent, ordered or paid for something already, so check before you try again.",
+} as const;
 
 /** Less than the life-cycle gives to one stop. */
 const SETTLE_MS = 1500;
@@ -59,18 +64,29 @@ function stopForQuit(core: TurnCore, state: TurnState): void {
   }
 }
 
+/** Whether a call runs that does more than look. One that waits for its card has done nothing. */
+function isAtWork({ tools, pendingPermissions }: TurnState): boolean {
+  const waiting = new Set([...pendingPermissions.values()].map(({ callId }) => callId));
+  return [...tools.values()].some(
+    (tool) => tool.status === "running" && !waiting.has(tool.id) && attemptsOf(tool).length > 0,
+  );
+}
+
 function stopOpenTurn(core: TurnCore, state: TurnState): void {
   const { sessionId, admittedTurnInput } = state;
   if (state.finalizing) state.answerCheck.abort();
   if (!isOpen(state)) return;
   if (admittedTurnInput) keepUserMessage(core, admittedTurnInput);
   // Before the runner hears of it: its own report would end the turn as one that the user stopped.
-  const text = inUserLanguage(CLOSED.text, CLOSED);
+  const notes = [CLOSED, ...(isAtWork(state) ? [STEP_CUT_OFF] : [])].map((note) => ({
+    ...note,
+    text: inUserLanguage(note.text, note),
+  }));
   void core._finalize(sessionId, "turn.interrupted", {
     interrupted: true,
-    assistant: [state.assistantText.trim(), text].filter(Boolean).join("\n\n"),
+    assistant: [state.assistantText.trim(), ...notes.map(({ text }) => text)].filter(Boolean).join("\n\n"),
     errorCode: CLOSED.code,
-    notes: [{ ...CLOSED, text }],
+    notes,
   });
   core.services.runnerPool.get(sessionId)?.interrupt();
 }

@@ -134,6 +134,21 @@ it.each([
   expect(core.transcriptStore.getCommittedMessages(session.id).at(-1)?.content).toBe(answer);
 });
 
+it("a quit says that a step was cut off which may have been paid for", async () => {
+  const { core, session } = conversation();
+  await core.sendUserMessage(session.id, "A");
+  const { tools } = core._state(session.id);
+  const command = { command: "node generate-image.cjs < rose.json" };
+  tools.set("order", { id: "order", name: "bash", input: command, status: "running" });
+  await stopTurnsForQuit(core);
+  const answer = core.transcriptStore.getCommittedMessages(session.id).at(-1);
+  expect(answer?.content).toMatch(/^Stopped when Tovix closed\n\nA step was still running.*paid for/);
+  expect(answer?.record?.meta?.notes?.map(({ code }) => code)).toEqual([
+    "APPLICATION_CLOSED",
+    "STEP_CUT_OFF",
+  ]);
+});
+
 it.each([
   ["is complete", { code: 0, output: "All of it." }, "completed", "All of it."],
   ["has failed", { code: 1, error: "Error: 503 Service Unavailable" }, "interrupted", undefined],

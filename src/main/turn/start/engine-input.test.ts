@@ -98,20 +98,26 @@ it("tells user and model of the mails that the conversation does not show", asyn
   ]);
 });
 
-it("says which calls of a turn that was cut off never ran", async () => {
+it("says which calls of a turn that was cut off never ran, and which may have done their work", async () => {
   const manager = sessions.start();
   const { core, session, runner } = startFixture(manager);
   const mail = (to: string) => ({ id: to, name: "mail_send_mail", input: { to }, status: "failed" });
   const open = { ...mail("eva@a.test"), metadata: { refused: true, userAnswer: "none" } };
-  const tools = [mail("li@a.test"), { ...mail("amal@a.test"), metadata: { refused: true } }, open];
+  const tools = [
+    { id: "look", name: "read", input: { filePath: "rates.csv" }, status: "failed" },
+    { ...mail("done@a.test"), status: "done", endedAt: 1 },
+    mail("li@a.test"),
+    { ...mail("amal@a.test"), metadata: { refused: true } },
+    open,
+  ];
   const record = { terminal: "turn.interrupted" as const, tools };
   manager.pushMessageTo(session.id, "assistant", "", null, { turnId: "stopped", record });
   await guardTurnStart(core, session, "go on", [], {});
   const told = extractLayerText(runner.sent[0]?.text ?? "", "execution_constraints");
   expect(told).toMatch(
-    /never ran.*\n- mail_send_mail .*amal@a\.test.*refused by the user\n.*eva@a\.test.*not answered/,
+    /never ran.*\n- mail_send_mail .*amal@a\.test.*refused by the user\n.*eva@a\.test.*not answered.*\n.*may have been paid for.*\n.*li@a\.test/,
   );
-  expect(told).not.toMatch(/li@a\.test|do not carry it out/);
+  expect(told).not.toMatch(/rates|done@a\.test|do not carry it out/);
 });
 
 it("says of a request that a crash cut off that it does not wait for its answer", async () => {

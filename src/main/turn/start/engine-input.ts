@@ -3,9 +3,9 @@ import { normalizeRequiredTools } from "../../runtime/index.ts";
 import { buildSubagentIsolationHint, withTaskContractPrefix } from "../../tasks/index.ts";
 import type { EnginePayload, EnginePayloadTrace } from "../model/index.ts";
 import { applyInternalRecoveryLayer } from "../recovery/internal-layer.ts";
-import { callsNeverRun } from "./calls-never-run.ts";
 import { compileCharacterContext } from "./character-context.ts";
 import { recallContextMemory, type TurnMemory } from "./context-memory.ts";
+import { tellCutOffCalls } from "./cut-off-calls.ts";
 import { routeTrace } from "./model-route.ts";
 import type { TurnAbilities } from "./plan-turn.ts";
 import { buildPlatformContext } from "./platform-context.ts";
@@ -102,7 +102,7 @@ async function buildEngineText(
   const before = intelligence.committedMessages.findLast(({ turnId }) => turnId !== turn.turnId);
   if (before?.record?.terminal === "turn.dispatch_outcome_unknown")
     text = addLayersToEngineText(text, { executionConstraints: BROKEN_OFF });
-  text = addLayersToEngineText(text, { executionConstraints: callsNeverRun(before) });
+  text = addLayersToEngineText(text, { executionConstraints: tellCutOffCalls(before) });
   if (!isDocumentCheck) text = withTaskContractPrefix(text, taskContract);
 
   const covers = turnPolicy.rigor === "coverage" || turnPolicy.requiresSourceCoverage;

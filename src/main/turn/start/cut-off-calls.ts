@@ -1,0 +1,33 @@
+import type { ConversationMessage, ToolRecord } from "../../../shared/records/index.ts";
+import { shorten } from "../../../shared/values/index.ts";
+import { attemptsOf, wasCutOff, whyNotRun } from "../../evidence/index.ts";
+
+const MAX_CALLS = 20;
+const CALL_CHARS = 200;
+
+const NEVER_RUN =
+  "The turn before was cut off. These of its calls never ran, so nothing of them has been sent or changed:";
+const CUT_OFF =
+  "The turn before was cut off while these calls ran. What they had sent, ordered or changed by then stands, and may have been paid for. Look for it before you do the same again. Where it can't be seen, and a second time would cost money or reach other people, tell the user so and ask first:";
+
+/**
+ * The engine tells the model of each call in a turn that was cut off that it was aborted: also of a mail whose card was
+ * still open, which then may seem to have gone out, and of an order that its service has taken. Empty for any other turn.
+ */
+export function tellCutOffCalls(last: ConversationMessage | undefined): string {
+  const { terminal, tools = [] } = last?.record ?? {};
+  if (!terminal || terminal === "turn.completed") return "";
+  const neverRun = tools.filter(({ metadata }) => metadata?.refused === true);
+  const begun = tools.filter((tool) => wasCutOff(tool) && attemptsOf(tool).length > 0);
+  return [
+    ...listed(NEVER_RUN, neverRun, (tool) => `: ${whyNotRun(tool)}`),
+    ...listed(CUT_OFF, begun, () => ""),
+  ].join("\n");
+}
+
+function listed(head: string, calls: readonly ToolRecord[], outcomeOf: (call: ToolRecord) => string) {
+  const lines = calls.map(
+    (call) => `- ${shorten(`${call.name} ${JSON.stringify(call.input)}`, CALL_CHARS)}${outcomeOf(call)}`,
+  );
+  return lines.length > 0 ? [head, ...lines.slice(0, MAX_CALLS)] : [];
+}
