@@ -12,7 +12,8 @@ import type { GeneratedFile, GeneratedMediaBlock } from "./types.ts";
 
 const ELEMENT = /<generated_media\b[^>]*>[\s\S]*?<\/generated_media>/g;
 const TAG = /<(\/?generated_media\b[^>]*|file\b[^>]*)>/g;
-const PICTURE = /!\[[^[\]]*\]\((?:<([^<>\n]+)>|([^\s()]+))\)/g;
+/** Also with blanks and brackets in its path. */
+const PICTURE = /!\[[^[\]]*\]\((?:<([^<>\n]+)>|((?:[^()<>"\n]|\([^()<>"\n]*\))+?))(?: +"[^"\n]*")?\)/g;
 
 export const hasGeneratedMediaMarkup = (text: string): boolean => text.includes("<generated_media");
 

@@ -50,15 +50,20 @@ function artifactsView(
   const hoistedMedia = collectHoistableMedia(turn);
   addMedia(hoistedMedia, mediaEchoedInAnswer(raw));
   const shown = picturesOf(showText ? raw : "");
+  const hoistedMediaGroups = groupHoistableMediaBlocks(withoutPictures(shown, hoistedMedia));
+  const hoisted = new Set(hoistedMediaGroups.flatMap(({ files }) => files.map(({ path }) => path)));
   const isInAnswer = (block: ResultBlock) =>
     isImageResultBlock(block) && [block.path, block.relativePath].some((name) => shown.has(textOf(name)));
   return {
     resultBlocks,
     visibleResultBlocks: resultBlocks.filter(
-      (block) => !shouldHideImageResultBlock(block, { hasInlineImages }) && !isInAnswer(block),
+      (block) =>
+        !shouldHideImageResultBlock(block, { hasInlineImages }) &&
+        !isInAnswer(block) &&
+        !hoisted.has(textOf(block.path)),
     ),
     hoistedMedia,
-    hoistedMediaGroups: groupHoistableMediaBlocks(withoutPictures(shown, hoistedMedia)),
+    hoistedMediaGroups,
   };
 }
 

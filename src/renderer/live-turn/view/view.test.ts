@@ -123,6 +123,16 @@ test("media are shown once, and their markup only in code, as it was written", (
   expect(buildTurnViewModel(previewing).artifacts.hoistedMediaGroups).toMatchObject([
     { files: [{ path: "/w/b.png" }] },
   ]);
+  const [picture, film] = ["/My Work/Käthe (1)/rose.png", "/My Work/film.mp4"];
+  const made = turnOf({
+    told: `![Rose](${picture})\n\nSaved to: ${picture}`,
+    artifacts: [picture, film, "/My Work/bill.pdf"].map((path) => anArtifact({ path })),
+  });
+  const videos = `<generated_media type="video"><file path="${film}" bytes="5"/></generated_media>`;
+  made.tools.set("1", { id: "1", result: image(picture) + videos });
+  const below = buildTurnViewModel(made).artifacts;
+  expect(below.visibleResultBlocks.map(({ path }) => path)).toEqual(["/My Work/bill.pdf"]);
+  expect(below.hoistedMediaGroups).toMatchObject([{ files: [{ path: film }] }]);
   const plain = "  a\n\n\n\nb  ";
   expect(narrativeOf({ said: [], told: `x${plain}x` }).text).toBe(`x${plain}x`);
 });
