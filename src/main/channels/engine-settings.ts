@@ -3,7 +3,7 @@ import { withinTime } from "../../shared/time-limit/index.ts";
 import { listPermissionsPublic } from "../preferences/index.ts";
 import { listEnginesPublic, setEngine, tryConfinement } from "../runtime/index.ts";
 import { type ModelChannelContext, refuseWithoutKeyStore } from "./models.ts";
-import { fields, record, serve, text } from "./serve.ts";
+import { fields, flag, record, serve, text } from "./serve.ts";
 
 /** The settings open at once. What the service or the key store says later shows at the next opening. */
 const MEDIA_WAIT_MS = 100;
@@ -52,8 +52,11 @@ export function registerEngineSettingsChannels({
     ({ modality, source, provider }) =>
       engine.withRunnerChange(() => media.setModalityChoice(modality, source, provider)),
   );
-  serve(channels, members.setMediaProviderKey, [fields({ provider: text, values: record.nullish() })]).with(
-    ({ provider, values }) =>
-      engine.withRunnerChange(() => refuseWithoutKeyStore(media.setProviderKey(provider, values ?? {}))),
+  serve(channels, members.setMediaProviderKey, [
+    fields({ provider: text, values: record.nullish(), withoutEncryption: flag }),
+  ]).with(({ provider, values, withoutEncryption }) =>
+    engine.withRunnerChange(() =>
+      refuseWithoutKeyStore(media.setProviderKey(provider, values ?? {}, { withoutEncryption })),
+    ),
   );
 }

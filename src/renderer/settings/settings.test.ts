@@ -153,10 +153,15 @@ test("a media key goes to the provider that it was typed for, and leaves the pag
   await choose("media-image-provider", "easel");
   await textOf("[data-modality=image]").toContain("Easel (key missing");
   await at("#media-image-groupId[type=text]").fill(" g7 ");
+  await answer("setMediaProviderKey", { ok: false, error: "KEY_STORE_UNAVAILABLE" });
   await press("Enter");
+  await textOf("[data-modality=image] .settings-status").toContain("password store");
+  await inPage((base) => delete base.main.answers.setMediaProviderKey);
+  await at("[data-modality=image]").getByText("Save without encryption").click();
   await textOf("[data-modality=image]").toContain("Easel (your key)");
   expect(await calls("setMediaProviderKey")).toEqual([
     [{ provider: "easel", values: { imageModel: "", apiKey: "", groupId: "g7" } }],
+    [{ provider: "easel", values: { imageModel: "", apiKey: "", groupId: "g7" }, withoutEncryption: true }],
   ]);
   expect(await at("#media-image-groupId").inputValue()).toBe("");
 });

@@ -71,9 +71,9 @@ export const engineSettingsMembers = {
     [choice: MediaChoice & { modality: MediaModality }],
     IpcResult<MediaOverview, "BUSY" | "BAD_MODALITY">
   >("media-providers:set-choice", plain),
-  /** An empty key keeps the stored one. */
+  /** An empty key keeps the stored one. Without a key store, the user may have it saved as it is. */
   setMediaProviderKey: call<
-    [request: { provider: string; values: Record<string, string> }],
+    [request: { provider: string; values: Record<string, string>; withoutEncryption?: boolean }],
     IpcResult<MediaOverview, "BUSY" | "NOT_FOUND" | "KEY_STORE_UNAVAILABLE">
   >("media-providers:set-key", plain),
 };

@@ -36,6 +36,8 @@ test("an own key counts once it is whole, goes straight to its provider, and out
   bench.keyStore.locked = true;
   const locked = (await bench.start()).media;
   await expect(locked.setProviderKey("zhipu", { apiKey: "key" })).rejects.toThrow("unavailable");
+  const inClear = await locked.setProviderKey("zhipu", { apiKey: "key" }, { withoutEncryption: true });
+  expect(inClear).toMatchObject({ keysPresent: { zhipu: true } });
   locked.setModalityChoice("video", "service", "kling");
   bench.keyStore.locked = false;
   expect((await bench.start()).getMediaProviderSpawnEnv()).toEqual({

@@ -156,17 +156,22 @@ export class MediaProviders {
     return { ok: true, ...this.listMediaProvidersPublic() };
   }
 
-  /** A blank key field keeps what is stored; a blank model returns to the default. Rejects without a key store. */
+  /**
+   * A blank key field keeps what is stored; a blank model returns to the default. Rejects without a key store, unless the
+   * user wants the key saved as it is.
+   */
   async setProviderKey(
     providerId: string,
     values: LooseRecord,
+    { withoutEncryption }: { readonly withoutEncryption?: boolean | undefined } = {},
   ): Promise<IpcResult<MediaOverview, "NOT_FOUND">> {
     const provider = MEDIA_PROVIDERS.find(({ id }) => id === providerId);
     if (!provider) return { ok: false, error: "NOT_FOUND" };
     const fields: LooseRecord = {};
     for (const field of Object.keys(provider.fields)) {
       const value = textOf(values[field]).trim();
-      if (value) fields[field] = SECRET_FIELDS.includes(field) ? await this.#keys.protect(value) : value;
+      const isProtected = SECRET_FIELDS.includes(field) && !withoutEncryption;
+      if (value) fields[field] = isProtected ? await this.#keys.protect(value) : value;
     }
     for (const { modelField } of Object.values(MODALITY_NAMES))
       if (values[modelField] !== undefined) fields[modelField] = textOf(values[modelField]).trim();

@@ -24,7 +24,13 @@ export interface MediaActions {
   setChoice(choice: MediaChoice & { modality: MediaModality }): unknown;
   /** What was typed and not saved yet, by field. */
   draftOf(modality: MediaModality, provider: Provider): Record<string, string>;
-  saveKeys(modality: MediaModality, provider: Provider, values: Record<string, string>): unknown;
+  saveKeys(
+    modality: MediaModality,
+    provider: Provider,
+    values: Record<string, string>,
+    withoutEncryption?: true,
+  ): unknown;
+  keyStoreFaultOf(modality: MediaModality, provider: Provider): string | undefined;
 }
 
 /** What the main process calls them is Chinese in part. */
@@ -117,15 +123,16 @@ function drawKeyEditor(
         draft[name] = value;
       },
     });
-  const save = () => {
+  const save = (withoutEncryption?: true) => {
     const values = [modelField, ...provider.fields].map((name) => [name, textOf(name).trim()]);
-    actions.saveKeys(modality, provider, Object.fromEntries(values));
+    actions.saveKeys(modality, provider, Object.fromEntries(values), withoutEncryption);
   };
+  const fault = actions.keyStoreFaultOf(modality, provider);
   const hasKeys = data.keysPresent[provider.id];
   return form(
-    save,
-    html`<p class="settings-status is-${hasKeys ? "success" : "warning"}">
-        ${t(hasKeys ? "settings.mediaKeyOn" : "settings.mediaKeyMissing")}
+    () => save(),
+    html`<p class="settings-status is-${hasKeys && !fault ? "success" : "warning"}">
+        ${fault ?? t(hasKeys ? "settings.mediaKeyOn" : "settings.mediaKeyMissing")}
       </p>
       ${provider.id === "volcengine" ? note(t("settings.mediaVolcHint")) : nothing}
       <div class="settings-pair">
@@ -133,6 +140,10 @@ function drawKeyEditor(
         ${field(modelField, t(`settings.${modelLabel}`), t("settings.mediaModelPlaceholder"))}
       </div>
       ${note(`${t("settings.mediaModelHint")} ${t("settings.mediaKeyDesc")}`)}
-      <div class="settings-actions">${button({ label: t("settings.mediaSave"), look: "main" })}</div>`,
+      ${fault ? note(t("settings.modelSaveInClearRisk")) : nothing}
+      <div class="settings-actions">
+        ${button({ label: t("settings.mediaSave"), look: "main" })}
+        ${fault ? button({ label: t("settings.modelSaveInClear"), onClick: () => save(true) }) : nothing}
+      </div>`,
   );
 }

@@ -17,12 +17,17 @@ function create(context: PageContext): PageView {
   /** By kind and provider: a key that was typed for one provider is never sent for another. */
   const drafts = new Map<string, Record<string, string>>();
 
-  async function change(send: () => Promise<IpcResult<MediaOverview>>): Promise<boolean> {
-    if (refuseWhileBusy(context, "toast.mediaBusy")) return false;
+  /** Why the key that was typed last could not be saved, by kind and provider, as long as there is no key store. */
+  const keyStoreFaults = new Map<string, () => string>();
+
+  async function change(
+    send: () => Promise<IpcResult<MediaOverview>>,
+  ): Promise<IpcResult<MediaOverview> | null> {
+    if (refuseWhileBusy(context, "toast.mediaBusy")) return null;
     const answer = await send();
     stored.take(answer);
     if (!answer.ok) showToast(changeRefusedText(answer, "toast.mediaSwitchFailed", "toast.mediaBusy"));
-    return answer.ok;
+    return answer;
   }
 
   const actions: MediaActions = {
@@ -32,10 +37,19 @@ function create(context: PageContext): PageView {
       drafts.set(`${modality}/${id}`, draft);
       return draft;
     },
-    async saveKeys(modality, { id, label }, values) {
-      if (!(await change(() => client.setMediaProviderKey({ provider: id, values })))) return;
-      drafts.delete(`${modality}/${id}`);
+    keyStoreFaultOf: (modality, { id }) => keyStoreFaults.get(`${modality}/${id}`)?.(),
+    async saveKeys(modality, { id, label }, values, withoutEncryption) {
+      const request = { provider: id, values, ...(withoutEncryption && { withoutEncryption }) };
+      const answer = await change(() => client.setMediaProviderKey(request));
+      if (!answer) return;
+      keyStoreFaults.clear();
+      if (answer.ok) drafts.delete(`${modality}/${id}`);
+      else if (answer.error === "KEY_STORE_UNAVAILABLE")
+        keyStoreFaults.set(`${modality}/${id}`, () =>
+          changeRefusedText(answer, "toast.mediaSwitchFailed", "toast.mediaBusy"),
+        );
       context.redraw();
+      if (!answer.ok) return;
       showToast(t("toast.mediaSwitched", { label }), "success");
     },
   };
