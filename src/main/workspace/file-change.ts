@@ -3,6 +3,7 @@ import type { FileDiff } from "../../shared/channels/index.ts";
 import { digestOf, type EarlierFile, type FileContent, writtenAt } from "./file-content.ts";
 import { compareContents, countChangedLines, textAfter } from "./line-diff.ts";
 import { mergeTexts } from "./merge.ts";
+import type { LastLook } from "./versions/index.ts";
 
 /** What a turn did to one file. */
 export type FileDiffEntry = Omit<FileDiff, "sessionId" | "isUndone" | "isBack">;
@@ -26,6 +27,9 @@ export interface Change {
   readonly changedAt: number;
   /** An accepted change is no longer up for review, but still belongs to its turn. */
   isAccepted: boolean;
+  /** Nothing of it is open in git: the last commit has it, or the file lacks it for now. Either may end. */
+  isSettled?: boolean;
+  lastLook?: LastLook;
   /** The file as the user has accepted it, to which a reject of the next change goes back. */
   accepted?: EarlierFile | undefined;
   /** It has deleted what earlier turns of the conversation had made. */
@@ -33,6 +37,9 @@ export interface Change {
   /** What the user has made of the change itself. A later call may have written over that. */
   rewritten?: EarlierFile;
 }
+
+/** Up for review. */
+export const isOpen = ({ isAccepted, isSettled }: Change): boolean => !isAccepted && !isSettled;
 
 export type ChangeFacts = Pick<Change, "location" | "original" | "originalDigest" | "accepted"> &
   Pick<FileDiffEntry, "turnId" | "toolId" | "movedTo" | "movedFrom" | "userWork"> & {

@@ -3,7 +3,7 @@ import { decodeText, looksLikeText } from "../base/index.ts";
 import { MAX_EDIT_LENGTH } from "./line-diff.ts";
 
 /** The lines from `from` up to `to` became these. */
-interface Replacement {
+export interface Replacement {
   readonly from: number;
   to: number;
   readonly lines: string[];
@@ -27,7 +27,8 @@ export function mergeTexts(before: Buffer, one: Buffer, other: Buffer): Buffer |
 const lineEndOf = (text: string): string => (text.includes("\r\n") ? "\r\n" : "\n");
 const hasBothEnds = (text: string): boolean => text.includes("\r\n") && /(?<!\r)\n/.test(text);
 
-function replacementsIn(base: string[], other: string[]): Replacement[] | null {
+/** Null where it takes too long to find them. */
+export function replacementsIn(base: string[], other: string[]): Replacement[] | null {
   const changes = diffArrays(base, other, { maxEditLength: MAX_EDIT_LENGTH });
   if (!changes) return null;
   const found: Replacement[] = [];

@@ -11,6 +11,8 @@ const WRITE_AFTER_MS = 500;
  * gone, and another that it is new, which alone would go as a new file does.
  */
 const MOST_KEPT = 8_000_000;
+/** The same for what git has: one commit more, and hardly anybody takes the last but one back. */
+const MOST_SETTLED = 1_000_000;
 /** What a change takes without any text, as that of a moved photo. */
 const SIZE_WITHOUT_TEXT = 500;
 
@@ -23,6 +25,7 @@ interface KeptChange extends FileDiffEntry {
   /** The file changed once while another conversation's command ran too, and going back leaves that. */
   readonly isMixed?: boolean;
   readonly isOwnGone?: boolean;
+  readonly isSettled?: boolean;
   /** When its turn began to work: folders that are newer go with their files. */
   readonly workedSince?: number | undefined;
 }
@@ -30,6 +33,15 @@ interface KeptChange extends FileDiffEntry {
 function sizeOf({ diff, originalContent, accepted }: KeptChange): number {
   const lines = diff.reduce((size, { content = "" }) => size + content.length, 0);
   return SIZE_WITHOUT_TEXT + lines + (originalContent?.length ?? 0) + (accepted?.length ?? 0);
+}
+
+function latestOf(changes: readonly KeptChange[], most: number): readonly KeptChange[] {
+  let room = most;
+  const oldest = changes.findLast((change) => {
+    room -= sizeOf(change);
+    return room < 0;
+  })?.turnId;
+  return changes.slice(oldest ? changes.findIndex(({ turnId }) => turnId === oldest) : 0);
 }
 
 /** Keeps what is up for review in each conversation beyond the end of the application. */
@@ -58,13 +70,11 @@ export class OpenChanges {
     this.#timer = undefined;
     for (const sessionId of this.#changed)
       try {
-        const open = this.#openIn(sessionId);
-        let room = MOST_KEPT;
-        const oldest = open.findLast((change) => {
-          room -= sizeOf(change);
-          return room < 0;
-        })?.turnId;
-        const kept = open.slice(oldest ? open.findIndex(({ turnId }) => turnId === oldest) : 0);
+        const all = this.#openIn(sessionId);
+        const settled = all.filter(({ isSettled }) => isSettled);
+        const open = all.filter(({ isSettled }) => !isSettled);
+        const fitting = new Set([...latestOf(settled, MOST_SETTLED), ...latestOf(open, MOST_KEPT)]);
+        const kept = all.filter((change) => fitting.has(change));
         if (kept.length > 0) documentOf(sessionId).write(kept);
         else rmSync(openChangesPath(sessionId), { force: true });
       } catch (error) {

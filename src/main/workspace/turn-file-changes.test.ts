@@ -1585,12 +1585,13 @@ it("leaves out of the review what git has, but not what was set back to the last
   put("half.txt", "one\ntwo\nmine\n");
   put("shorter.txt", "one\n");
   write("t0", "edited.txt", "by an earlier task");
+  write("t0", "dropped.txt", "by an earlier task");
   const baseline = await versions.captureBaseline(folder);
   await pause(20);
   const { calls } = await run("bash", "t1", () => {
     put("edited.txt", "by the assistant");
     put("fetched.txt", "by a colleague");
-    rmSync(at("gone.txt"));
+    for (const name of ["gone.txt", "dropped.txt"]) rmSync(at(name));
     for (const name of ["plan.txt", "report.txt"]) git("mv", name, `final ${name}`);
     git("add", "edited.txt", "fetched.txt", "gone.txt", "final report.txt");
     git("commit", "-qm", "after");
@@ -1601,7 +1602,16 @@ it("leaves out of the review what git has, but not what was set back to the last
   await changes.takeFolderChanges("s1", { turnId: "t1", baseline: () => baseline, calls, names: () => true });
   const open = changes.openChanges("s1").map(({ fileName }) => fileName);
   expect(open.sort()).toEqual([
-    ...["final report.txt", "half.txt", "mine.txt", "new.txt", "open.txt", "report.txt", "shorter.txt"],
+    ...[
+      "dropped.txt",
+      "final report.txt",
+      "half.txt",
+      "mine.txt",
+      "new.txt",
+      "open.txt",
+      "report.txt",
+      "shorter.txt",
+    ],
   ]);
 
   // What the user commits herself, a question later.
@@ -1611,8 +1621,111 @@ it("leaves out of the review what git has, but not what was set back to the last
   git("commit", "-qm", "mine", "open.txt", "new.txt", "half.txt");
   await changes.takeFolderChanges("s1", { turnId: "t2", baseline: () => null, calls: [], names: () => true });
   const left = changes.openChanges("s1").map(({ fileName }) => fileName);
-  expect(left.sort()).toEqual(["final report.txt", "mine.txt", "report.txt", "shorter.txt"]);
-  expect(changes.getDiffsForTurn("s1", "t1")).toHaveLength(12);
+  expect(left.sort()).toEqual(["dropped.txt", "final report.txt", "mine.txt", "report.txt", "shorter.txt"]);
+  expect(changes.getDiffsForTurn("s1", "t1")).toHaveLength(13);
+});
+
+describe("of a file that the user edits too, the review and git", () => {
+  const git = (...words: string[]) =>
+    execFileSync("git", ["-c", "user.name=A", "-c", "user.email=a@b.test", ...words], {
+      cwd: folder,
+      stdio: "pipe",
+    });
+  const commit = (files: Record<string, string>) => {
+    for (const [name, content] of Object.entries(files)) put(name, content);
+    git("add", ...Object.keys(files));
+    git("commit", "-qm", "more");
+  };
+  const open = () => changes.openChanges("s1").map(({ fileName }) => fileName);
+  const look = async () => {
+    await changes.endCommitted("s1");
+    return open();
+  };
+  const rows = (...lines: string[]) => lines.map((line) => `${line}\n`).join("");
+
+  it("count the assistant's lines only, and tell of a part that is committed", async () => {
+    git("init", "-q");
+    const old = rows("import fmt", "size", "", "fmt(size)");
+    commit({ "drill.ts": old, "oil.ts": old, "test.ts": old, "half.ts": old });
+    vi.stubEnv("GIT_COMMITTER_DATE", new Date(Date.now() + 5000).toISOString());
+    onTestFinished(() => void vi.unstubAllEnvs());
+    const mine = (text: string) => text.replace("size\n", "G70\n");
+    const made = old.replaceAll("fmt", "format");
+    const [test, own] = ["a", "b"].map((name) => rows("", `it ${name} {`, `  ${name}()`, "}"));
+    put("drill.ts", mine(old));
+    write("t1", "drill.ts", mine(made));
+    write("t1", "oil.ts", made);
+    write("t1", "test.ts", old + test);
+    write("t1", "half.ts", made);
+    expect(await look()).toHaveLength(4);
+    // As `git add -p` takes some lines and leaves others.
+    const half = old.replace("import fmt", "import format");
+    commit({ "drill.ts": made, "oil.ts": made, "test.ts": old + test, "half.ts": half });
+    put("drill.ts", mine(made));
+    put("oil.ts", mine(made));
+    put("test.ts", old + test + own);
+    put("half.ts", made);
+    const files = ["drill.ts", "half.ts"].map(at);
+    expect(await changes.rejectChanges("s1", files, { ...anywhere, isTrial: true })).toEqual(
+      files.map((filePath) => ({ filePath, ok: true, isCommitted: true })),
+    );
+    expect(await look()).toEqual(["half.ts"]);
+
+    // What the next task does there is open, and the commit stays when it goes.
+    write("t2", "oil.ts", mine(made).replace("format(", "print("));
+    expect(await look()).toEqual(["half.ts", "oil.ts"]);
+    await changes.rejectChanges("s1", [at("oil.ts")], anywhere);
+    expect(read("oil.ts")).toBe(mine(made));
+    expect(await look()).toEqual(["half.ts"]);
+  }, 60_000);
+
+  it.each([
+    ["stash", ["stash", "-qu"], ["stash", "pop", "-q"]],
+    ["commit", ["commit", "-qam", "hers"], ["reset", "-q", "HEAD~1"]],
+  ])(
+    "agree again after a look between a %s and its end, also after a restart",
+    async (_, away, back) => {
+      git("init", "-q");
+      const names = ["tape.ts", "twice.ts", "moved.ts"];
+      commit(Object.fromEntries(names.map((name) => [name, rows("one", "two", name)])));
+      put("tape.ts", rows("one", "two", "tape.ts", "mine"));
+      write("t1", "tape.ts", rows("one", "2", "tape.ts", "mine"));
+      write("t1", "twice.ts", rows("1", "two"));
+      write("t1", "new.ts", "new");
+      await runTurn("t2", () => {
+        put("twice.ts", rows("first", "two"));
+        renameSync(at("moved.ts"), at("named.ts"));
+        renameSync(at("new.ts"), at("newer.ts"));
+      });
+      const shown = await look();
+      expect(shown.sort()).toEqual([
+        "moved.ts",
+        "named.ts",
+        "new.ts",
+        "new.ts",
+        "newer.ts",
+        "tape.ts",
+        "twice.ts",
+        "twice.ts",
+      ]);
+      git("add", ".");
+      git(...away);
+      expect(await look()).toEqual([]);
+      changes.close();
+      changes = start();
+      git(...back);
+      expect((await look()).sort()).toEqual(shown);
+      expect(pushed.filter(({ isBack }) => !isBack).slice(-shown.length)).toHaveLength(shown.length);
+      await changes.rejectChanges("s1", [...new Set(shown)].map(at), anywhere);
+      expect(names.map(read)).toEqual([
+        rows("one", "two", "tape.ts", "mine"),
+        rows("one", "two", "twice.ts"),
+        rows("one", "two", "moved.ts"),
+      ]);
+      expect(["new.ts", "newer.ts", "named.ts"].map(read)).toEqual([null, null, null]);
+    },
+    60_000,
+  );
 });
 
 it("leaves out of the review what a project in the folder has on another branch", async () => {
@@ -1635,6 +1748,31 @@ it("leaves out of the review what a project in the folder has on another branch"
   });
   expect(changes.openChanges("s1").map(({ fileName }) => fileName)).toEqual(["letter.txt"]);
 });
+
+it("lists what the user has stashed while a command ran, and brought back before the turn's end", async () => {
+  const git = (...words: string[]) =>
+    execFileSync("git", ["-c", "user.name=A", "-c", "user.email=a@b.test", ...words], { cwd: folder });
+  git("init", "-q");
+  put("cart.js", "cart\nopen\n");
+  put("old.js", "old");
+  git("add", ".");
+  git("commit", "-qm", "before");
+  put("cart.js", "cart\nopen\nmine\n");
+  const baseline = await versions.captureBaseline(folder);
+  const first = await run("rename", "t1", () => {
+    put("cart.js", "basket\nopen\nmine\n");
+    rmSync(at("old.js"));
+    put("new.js", "new");
+  });
+  const second = await run("test", "t1", () => git("stash", "-qu"));
+  git("stash", "pop", "-q");
+  const calls = [...first.calls, ...second.calls];
+  await changes.takeFolderChanges("s1", { turnId: "t1", baseline: () => baseline, calls, names: () => true });
+  const open = changes.openChanges("s1").map(({ fileName }) => fileName);
+  expect(open.sort()).toEqual(["cart.js", "new.js", "old.js"]);
+  await changes.rejectChanges("s1", open.map(at), anywhere);
+  expect(["cart.js", "new.js", "old.js"].map(read)).toEqual(["cart\nopen\nmine\n", null, "old"]);
+}, 60_000);
 
 describe("what a background job has changed is listed by the turn that tells of its end", () => {
   const budget = "budget.xlsx";

@@ -34,6 +34,7 @@ import {
   createChange,
   type FileDiffEntry,
   factsOf,
+  isOpen,
   recordedChange,
   textLeft,
   withoutChange,
@@ -57,6 +58,7 @@ import {
 import { MadeFolders } from "./made-folders.ts";
 import { OpenChanges } from "./open-changes.ts";
 import type { OwnFiles } from "./own-files.ts";
+import { hasLines, isPartlyIn, standingOf } from "./standing.ts";
 import {
   type Attempt,
   bringAgain,
@@ -70,8 +72,14 @@ import {
   targetOf,
 } from "./take-back.ts";
 import { TrialFiles } from "./trial-files.ts";
-import { byPlace, findUndone, placesOf } from "./undone-changes.ts";
-import { CLOCK_STEP_MS, changeTimeOf, type FileSinceTurn, type TurnOfCommand } from "./versions/index.ts";
+import { byPlace, findUndone, isNext, placesOf, withLinked } from "./undone-changes.ts";
+import {
+  CLOCK_STEP_MS,
+  changeTimeOf,
+  type FileSinceTurn,
+  type Standing,
+  type TurnOfCommand,
+} from "./versions/index.ts";
 
 export interface TurnFileChangesOptions {
   /** Where the conversation's tools run: they may name files relative to it. */
@@ -187,13 +195,14 @@ export class TurnFileChanges {
     const { changes, mixed, folders } = this.#of(sessionId);
     return changes.flatMap((change) => {
       const isMixed = mixed.has(change.location);
-      const { entry, accepted, isAccepted, isOwnGone } = change;
+      const { entry, accepted, isAccepted, isSettled, isOwnGone } = change;
       if (isAccepted) return [];
       return {
         ...entry,
         workedSince: folders.get(entry.turnId)?.workedSince,
         ...(isMixed && { isMixed }),
         ...(isOwnGone && { isOwnGone }),
+        ...(isSettled && { isSettled }),
         ...(accepted?.content !== undefined && { accepted: accepted.content?.toString("base64") ?? null }),
       };
     });
@@ -263,8 +272,8 @@ export class TurnFileChanges {
         const facts = !earlier
           ? { location, original: before, originalDigest: digest, accepted: undefined }
           : isOthers
-            ? besideWork(earlier, before)
-            : { ...factsOf(earlier), ...(earlier.isAccepted && { accepted: before }) };
+            ? besideWork(earlier, before, !isOpen(earlier))
+            : { ...factsOf(earlier), ...(!isOpen(earlier) && { accepted: before }) };
         const original = facts.original && "content" in facts.original ? facts.original : before;
         const change = this.#record(sessionId, {
           ...(hasFailed && { userWork: "perhaps" }),
@@ -380,11 +389,11 @@ export class TurnFileChanges {
       if (!change || isGone) return !change;
       const now = readFileAsItIs(absolute);
       if (digestOf(now.content) === change.entry.digest) return false;
-      const facts = besideWork(change, now);
+      const facts = besideWork(change, now, change.isAccepted);
       const before = facts.accepted ?? facts.original;
       const shown = before && "content" in before ? before.content : undefined;
       if (facts.userWork === "between") change.rewritten = now;
-      else this.#record(sessionId, { ...facts, before: shown, after: now.content }, change.isAccepted);
+      else this.#record(sessionId, { ...facts, before: shown, after: now.content }, change);
       return false;
     });
   }
@@ -479,7 +488,9 @@ export class TurnFileChanges {
       if ((isJobs === null && !wasThere) || isAlone === null || maker === null) return null;
       // Of a command that was still at work when another turn could not tell, its own end can.
       if (maker === UNCLEAR && !isRunning) return null;
-      const call = callThatChanged(location, maker ? { calls } : work);
+      // Of a file that is gone only its folder tells, and there the user may have worked since.
+      const running = callThatChanged(location, maker ? { calls } : work);
+      const call = maker && !running ? calls.at(-1) : running;
       // At the turn's end, a call of another conversation's that only waits would seem to have been at work too.
       if (isRunning && call) this.#noteMaker(location, turnId);
       return call;
@@ -622,7 +633,7 @@ export class TurnFileChanges {
 
   /** What is up for review. */
   openChanges(sessionId: string): FileDiffEntry[] {
-    return this.#of(sessionId).changes.flatMap(({ isAccepted, entry }) => (isAccepted ? [] : entry));
+    return this.#of(sessionId).changes.flatMap((change) => (isOpen(change) ? change.entry : []));
   }
 
   /** When the application ends. */
@@ -643,7 +654,7 @@ export class TurnFileChanges {
   removeAcceptedDiff(sessionId: string, filePath: string): void {
     const location = this.#locate(sessionId, filePath);
     const open = this.#of(sessionId).changes.filter(
-      (change) => change.location === location && !change.isAccepted,
+      (change) => change.location === location && isOpen(change),
     );
     const latest = open.at(-1);
     if (!latest) return;
@@ -693,9 +704,7 @@ export class TurnFileChanges {
   ): Promise<RevertedFile[]> {
     const options = { ...given, trial: isTrial ? new TrialFiles() : undefined };
     const { changes, mixed } = this.#of(sessionId);
-    const open = changes.filter(
-      ({ isAccepted, entry }) => !isAccepted && (!turnId || entry.turnId === turnId),
-    );
+    const open = changes.filter((change) => isOpen(change) && (!turnId || change.entry.turnId === turnId));
     /** Where the files stand, and through where they were moved. */
     const places = new Set(filePaths.map((filePath) => this.#locate(sessionId, filePath)));
     const errors = new Map<string, string>();
@@ -763,7 +772,7 @@ export class TurnFileChanges {
   ): Promise<readonly Attempt[]> {
     const places = new Set(meant.map(({ location }) => location));
     const changes = this.#changesOf(sessionId, meant[0]?.entry.turnId ?? "").filter(
-      (change) => !change.isAccepted && placesOf(change).some((place) => places.has(place)),
+      (change) => isOpen(change) && placesOf(change).some((place) => places.has(place)),
     );
     const originals = new Map<Change, EarlierFile | undefined>();
     const { attempts } = await this.#takeBack(sessionId, changes, options, (change, original) => {
@@ -810,7 +819,7 @@ export class TurnFileChanges {
     return isHeld && changes.length === 1 && trial.digestOf(location) === entry.digest;
   }
 
-  /** Those that the last commit has too: it keeps them when they are taken back. */
+  /** Those that the last commit has too, be it in part: it keeps them when they are taken back. */
   async #findCommitted(sessionId: string, changes: readonly Change[]): Promise<ReadonlySet<Change>> {
     const folder = this.#options.workspaceFolder(sessionId) ?? "";
     const read = ({ entry, location }: Change) => {
@@ -821,6 +830,9 @@ export class TurnFileChanges {
       change,
       file: nameIn(folder, change),
       read: () => read(change),
+      ...(hasLines(change.entry) && {
+        isPartlyIn: (committed: Buffer) => isPartlyIn(change.entry, committed),
+      }),
     }));
     return new Set((await this.#options.versions.committed(folder, contents)).map(({ change }) => change));
   }
@@ -924,12 +936,17 @@ export class TurnFileChanges {
     this.#conversations.delete(sessionId);
   }
 
-  /** A later change of the same file in the same turn takes the earlier one's place. An accepted one stays that. */
-  #record(sessionId: string, facts: ChangeFacts, isAccepted = false): Change {
+  /** A later change of the same file in the same turn takes the earlier one's place, and is judged as `like`. */
+  #record(
+    sessionId: string,
+    facts: ChangeFacts,
+    like: Pick<Change, "isAccepted" | "isSettled"> = { isAccepted: false },
+  ): Change {
+    const { isAccepted, isSettled = false } = like;
     const { changes, knownTurns, mixed } = this.#of(sessionId);
     const isMixed = mixed.get(facts.location) === facts.turnId;
     const change = Object.assign(createChange({ ...facts, ...(isMixed && { userWork: "between" }) }), {
-      isAccepted,
+      ...{ isAccepted, isSettled },
     });
     const index = changes.findIndex((other) => isSameFile(other, change));
     const isUndone = change.entry.digest !== undefined && change.entry.digest === change.originalDigest;
@@ -937,7 +954,7 @@ export class TurnFileChanges {
     else changes.splice(index < 0 ? changes.length : index, 1, change);
     knownTurns.add(facts.turnId);
     this.#open.noteChange(sessionId);
-    if (!isAccepted && (index >= 0 || !isUndone))
+    if (isOpen(change) && (index >= 0 || !isUndone))
       this.#options.push({ sessionId, ...change.entry, ...(isUndone && { isUndone }) });
     return change;
   }
@@ -947,8 +964,8 @@ export class TurnFileChanges {
    * another turn changes something, unless it has also put back what they had changed: then all of that is undone.
    */
   #endUndone(sessionId: string, changes: readonly Change[]): void {
-    const open = this.#of(sessionId).changes.filter(({ isAccepted }) => !isAccepted);
-    const recent = changes.filter(({ isAccepted }) => !isAccepted);
+    const open = this.#of(sessionId).changes.filter(isOpen);
+    const recent = changes.filter(isOpen);
     const turnId = recent[0]?.entry.turnId;
     const ownGone = open.filter((change) => turnId && change.isOwnGone);
     // Also where nobody knows any more which turn had taken a file away.
@@ -986,37 +1003,56 @@ export class TurnFileChanges {
     return new Set(changes.flatMap(({ location, entry }) => (turns.has(entry.turnId) ? location : [])));
   }
 
-  /** Ends the review of what git has, be it committed or fetched: to take that back is a matter of its history. */
+  /**
+   * What git has is not up for review, be it committed or fetched: to take that back is a matter of its history. Nor is what
+   * a file lacks for now, as after a stash. What the disk and git hold decides that anew each time.
+   */
   async endCommitted(sessionId: string): Promise<void> {
     const folder = this.#options.workspaceFolder(sessionId) ?? "";
-    const open = byPlace(this.#of(sessionId).changes.filter(({ isAccepted }) => !isAccepted));
-    const files = [...open].flatMap(([place, changes]) => {
-      const [first] = changes;
-      if (!first || changes.some(({ entry }) => entry.userWork === "between")) return [];
+    const places = byPlace(this.#of(sessionId).changes.filter(({ isAccepted }) => !isAccepted));
+    const asked = [...places].flatMap(([place, changes]) => {
       // What one turn has left for the next is the assistant's.
-      const begun = changes.filter(
-        ({ originalDigest }, index) =>
-          index === 0 || originalDigest === undefined || changes[index - 1]?.entry.digest !== originalDigest,
-      );
-      const readBefore = async () => {
+      const begun = changes.filter((change, index) => !isNext(change, changes[index - 1]));
+      const readBefore = async ({ entry }: Change) => {
         const originals = await this.#originalsOf(sessionId, begun);
-        return begun.map((change) => originals.get(change)?.content);
+        const contents = begun.map((change) => originals.get(change)?.content);
+        // What a task had made is at the other place now, and nothing of the user's with it.
+        return entry.movedTo ? contents.filter((content) => content !== null) : contents;
       };
-      const read = () => contentIfReadable(place);
-      const changedAt = Math.max(...changes.map((change) => change.changedAt));
-      return { place, file: nameIn(folder, first), read, readBefore, changedAt };
+      return changes.flatMap((change) => {
+        const { entry, isSettled: wasSettled = false } = change;
+        if (entry.userWork === "between") return [];
+        change.lastLook ??= {};
+        return {
+          ...{ change, wasSettled, lastLook: change.lastLook, hasLines: hasLines(entry) },
+          file: nameIn(folder, change),
+          read: () => contentIfReadable(place),
+          readBefore: () => readBefore(change),
+          changedAt: standsSince(place),
+          since: this.#foldersOf(sessionId, entry.turnId).workedSince ?? change.changedAt,
+          standingIn: (committed: FileContent | undefined, present: FileContent) =>
+            standingOf(entry, present, committed),
+        };
+      });
     });
-    const staying = new Set(open.keys());
-    for (const { place } of await this.#options.versions.settled(folder, files)) staying.delete(place);
-    // The two places of a moved file are judged as one.
-    for (const place of staying)
-      for (const other of (open.get(place) ?? []).flatMap(placesOf)) staying.add(other);
-    const settled = [...open].flatMap(([place, changes]) => (staying.has(place) ? [] : changes));
-    for (const change of settled) {
-      change.isAccepted = true;
-      this.#options.push({ sessionId, ...change.entry, isBack: true });
+    const settled = new Set(
+      (await this.#options.versions.settled(folder, asked)).map(({ change }) => change),
+    );
+    const all = [...places.values()].flat();
+    // Where git did not answer, all stays as it was.
+    const isFound = (change: Change) =>
+      settled.has(change) || (change.isSettled && change.lastLook?.standing !== "open");
+    const staying = withLinked(
+      all.filter((change) => !isFound(change)),
+      places,
+    );
+    const present = new Set(this.#of(sessionId).changes);
+    const turned = all.filter((change) => present.has(change) && isOpen(change) !== staying.has(change));
+    for (const change of turned) {
+      change.isSettled = !staying.has(change);
+      this.#options.push({ sessionId, ...change.entry, ...(change.isSettled && { isBack: true }) });
     }
-    if (settled.length > 0) this.#open.noteChange(sessionId);
+    if (turned.length > 0) this.#open.noteChange(sessionId);
   }
 
   /** Where several turns have changed a file, it takes the digests of all its states to say what is left of that. */
@@ -1042,11 +1078,17 @@ export class TurnFileChanges {
     work: EndedWork,
     isItsWork: (location: string) => boolean,
   ): Promise<void> {
-    for (const change of this.#changesOf(sessionId, work.turnId)) {
-      const { location, entry, rewritten } = change;
+    const changed = this.#changesOf(sessionId, work.turnId).flatMap((change) => {
+      const { location, entry } = change;
       const call = callThatChanged(location, work);
       const after = call && isItsWork(location) ? contentIfReadable(location) : undefined;
-      if (!call || after === undefined || digestOf(after) === entry.digest) continue;
+      return !call || after === undefined || digestOf(after) === entry.digest ? [] : { change, call, after };
+    });
+    const setBack = work.isRunning ? await this.#findSetBack(sessionId, changed) : NONE;
+    for (const { change, call, after } of changed) {
+      const { rewritten } = change;
+      // The user may have stashed the work, and brings it back before the turn ends.
+      if (setBack.has(change)) continue;
       const facts = factsOf(change);
       const before = facts.accepted ?? (await this.#originalsOf(sessionId, [change])).get(change);
       const isPerhapsUsers = after !== null && !rewritten;
@@ -1056,6 +1098,20 @@ export class TurnFileChanges {
         ...{ toolId: call.id, before: before?.content, after },
       });
     }
+  }
+
+  /** Those whose files are as the last commit has them. */
+  async #findSetBack(
+    sessionId: string,
+    changed: readonly { readonly change: Change; readonly after: FileContent }[],
+  ): Promise<ReadonlySet<Change>> {
+    const folder = this.#options.workspaceFolder(sessionId) ?? "";
+    const asked = changed.map(({ change, after }) => ({
+      ...{ change, file: nameIn(folder, change), read: () => after, readBefore: async () => [] },
+      ...{ changedAt: null, since: 0, lastLook: {}, wasSettled: false, hasLines: false },
+      standingIn: (committed: FileContent | undefined) => (committed === after ? "away" : "open") as Standing,
+    }));
+    return new Set((await this.#options.versions.settled(folder, asked)).map(({ change }) => change));
   }
 
   /** Stands for the files that are not named, so that nobody takes the list for complete. */
@@ -1131,13 +1187,17 @@ export class TurnFileChanges {
     const fresh: ConversationChanges = {
       running: new Map(),
       calls: [],
-      changes: open.map(({ accepted, isMixed, isOwnGone = false, workedSince: _, ...entry }) => {
-        const change = Object.assign(this.#recorded(sessionId, entry), { isAccepted: false, isOwnGone });
-        if (accepted !== undefined)
-          change.accepted = { content: accepted === null ? null : Buffer.from(accepted, "base64") };
-        if (isMixed) mixed.set(change.location, entry.turnId);
-        return change;
-      }),
+      changes: open.map(
+        ({ accepted, isMixed, isOwnGone = false, isSettled = false, workedSince: _, ...entry }) => {
+          const change = Object.assign(this.#recorded(sessionId, entry), {
+            ...{ isAccepted: false, isSettled, isOwnGone },
+          });
+          if (accepted !== undefined)
+            change.accepted = { content: accepted === null ? null : Buffer.from(accepted, "base64") };
+          if (isMixed) mixed.set(change.location, entry.turnId);
+          return change;
+        },
+      ),
       reverted: [],
       knownTurns: new Set(),
       comparedTurns: new Set(),
@@ -1166,8 +1226,9 @@ export class TurnFileChanges {
     for (const change of record.changes.map((entry) => this.#recorded(sessionId, entry))) {
       const index = changes.findIndex((other) => isSameFile(other, change));
       // What was up for review may have been written down before the turn's end.
-      const isAccepted = changes[index]?.isAccepted ?? true;
-      changes.splice(index < 0 ? changes.length : index, 1, Object.assign(change, { isAccepted }));
+      const { isAccepted = true, isSettled = false } = changes[index] ?? {};
+      const state = { isAccepted, isSettled };
+      changes.splice(index < 0 ? changes.length : index, 1, Object.assign(change, state));
     }
   }
 
@@ -1181,9 +1242,7 @@ export class TurnFileChanges {
 
   #findOpen(sessionId: string, filePath: string): Change | undefined {
     const location = this.#locate(sessionId, filePath);
-    return this.#of(sessionId).changes.findLast(
-      (change) => change.location === location && !change.isAccepted,
-    );
+    return this.#of(sessionId).changes.findLast((change) => change.location === location && isOpen(change));
   }
 
   #drop(sessionId: string, change: Change): void {
@@ -1218,12 +1277,16 @@ export class TurnFileChanges {
 const NOTE_BESIDE_MEDIA = new RegExp(String.raw`(?:^|[\\/])${GENERATED_ASSETS_FOLDER}[\\/]\.`);
 
 /** A change to whose file the user has written since: what it goes back to has that work too, or is that work. */
-function besideWork(change: Change, now: EarlierFile): Omit<ChangeFacts, "before" | "after"> {
-  const { entry, original, accepted, isAccepted } = change;
+function besideWork(
+  change: Change,
+  now: EarlierFile,
+  isJudged: boolean,
+): Omit<ChangeFacts, "before" | "after"> {
+  const { entry, original, accepted } = change;
   const facts = factsOf(change);
   if (facts.userWork !== "between" && original && "content" in original) {
     const content = withoutChange(entry, now.content, original.content);
-    const judged = isAccepted ? now.content : accepted && withoutChange(entry, now.content, accepted.content);
+    const judged = isJudged ? now.content : accepted && withoutChange(entry, now.content, accepted.content);
     const goesBackTo = judged ? { ...now, content: judged } : undefined;
     if (content && judged !== null)
       return {

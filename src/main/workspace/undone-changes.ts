@@ -70,3 +70,26 @@ function isAsBefore(changes: readonly Change[]): boolean {
   const [first, last] = [changes[0]?.originalDigest, changes.at(-1)?.entry.digest];
   return isUnbroken && first !== undefined && first === last;
 }
+
+/** Whether a change began with what the one before it had left. */
+export const isNext = ({ originalDigest }: Change, before: Change | undefined): boolean =>
+  before !== undefined && originalDigest !== undefined && before.entry.digest === originalDigest;
+
+/**
+ * With the other places of moved files, and with what is only away because one of these changes has moved it or written
+ * over it: that would be there again without them.
+ */
+export function withLinked(changes: readonly Change[], places: OpenChanges): ReadonlySet<Change> {
+  const isAway = ({ lastLook }: Change) => lastLook?.standing === "away";
+  const linked = new Set(changes);
+  for (const change of linked) {
+    const { location, entry } = change;
+    const here = places.get(location) ?? [];
+    const before = here[here.indexOf(change) - 1];
+    if (before && isAway(before) && isNext(change, before)) linked.add(before);
+    for (const other of placesOf(change).flatMap((place) => places.get(place) ?? []))
+      if (other.location !== location && (other.entry.turnId === entry.turnId || isAway(other)))
+        linked.add(other);
+  }
+  return linked;
+}

@@ -1,6 +1,7 @@
 import type { Stats } from "node:fs";
 import { copyFile, link, mkdir, readdir, rm, utimes } from "node:fs/promises";
 import path from "node:path";
+import { setImmediate as nextRound } from "node:timers/promises";
 import { ensureWorkFolder, renameWithRetry, WORK_FOLDER } from "../../base/index.ts";
 import { blobIdOf, examine, mapFew, unlessMissing } from "./disk.ts";
 import type { GitProgram } from "./find-git.ts";
@@ -40,21 +41,46 @@ const REST_SECONDS = 3;
 
 type Kind = "file" | "folder";
 
+/** Undefined stands for what was not read, null for no file. */
+type Content = Buffer | null | undefined;
+
+/** "away" when the file lacks the change, as after a stash, or somebody has written over it and committed that. */
+export type Standing = "open" | "committed" | "away";
+
+/** How a change stood when it was looked up last, and with which states of the file and of the commit. */
+export interface LastLook {
+  states?: string;
+  standing?: Standing;
+}
+
+/** A change of a file. */
 export interface HeldContent {
   /** As git names it. */
   readonly file: string;
+  /** The file as the change has left it. */
   read(): Buffer | null;
+  /** Whether a commit has any of its lines. Absent where it has none. */
+  isPartlyIn?(committed: Buffer): boolean;
 }
 
-/** A file that was changed. Undefined stands for what cannot be read, null for no file. */
+/** A change of a file that is up for review, or was before git had it. */
 export interface ChangedContent {
   /** As git names it. */
   readonly file: string;
-  read(): Buffer | null | undefined;
-  /** What the changes began with, as far as that was nobody's but the user's. */
-  readBefore(): Promise<readonly (Buffer | null | undefined)[]>;
-  /** When it became what it is. */
-  readonly changedAt: number;
+  /** The file as it is now. */
+  read(): Content;
+  /** When it became that. */
+  readonly changedAt: number | null;
+  /** Its own lines count, whatever else somebody has in the file. `committed` is what the last commit has there. */
+  standingIn(committed: Content, present: Buffer | null): Standing;
+  readonly hasLines: boolean;
+  /** What the changes of the file began with, as far as that was nobody's but the user's. */
+  readBefore(): Promise<readonly Content[]>;
+  /** When its turn began to work. */
+  readonly since: number;
+  readonly lastLook: LastLook;
+  /** It was found in git before. */
+  readonly wasSettled: boolean;
 }
 
 /** A file that was rewritten. Both contents are named by their ids. */
@@ -115,50 +141,67 @@ export class RepositoryCopies {
     return new Set((await mapFew(repositories, (one) => this.#contentsIn(one, names))).flat());
   }
 
-  /** Which of these contents the last commit has at their place. They are only read where it has any. */
+  /** Which of these changes the last commit has, be it in part. */
   async committed<Held extends HeldContent>(contents: readonly Held[]): Promise<Held[]> {
     const names = contents.map(({ file }) => `HEAD:${file}`);
     const ids = await this.#contentsIn(this.#live, names);
-    const same = await mapFew([...contents.entries()], async ([index, held]) => {
-      const content = ids[index] ? held.read() : null;
-      return content !== null && (await idsOf(content)).includes(ids[index] ?? "");
+    const isHeld = await mapFew([...contents.entries()], async ([index, held]) => {
+      const id = ids[index];
+      if (!id) return false;
+      const content = held.read();
+      const isSame = content !== null && (await idsOf(content)).includes(id);
+      return isSame || (held.isPartlyIn?.(await this.#textOf(id)) ?? false);
     });
-    return contents.filter((_, index) => same[index]);
+    return contents.filter((_, index) => isHeld[index]);
   }
 
   /**
-   * The files that are as the last commit has them, where what they were before is in commits too, be it line by line as
-   * when the user had begun to edit them. Not one that was set back to the last commit: what she had done there is in none.
+   * The changes of which nothing is open in git: the last commit has them, or the file lacks them for now. Not one that has
+   * set the file back to the last commit: what the user had done there is in none.
    */
   async settled<Changed extends ChangedContent>(changed: readonly Changed[]): Promise<Changed[]> {
-    const lately = changed.length > 0 ? await this.#recentContents() : new Map<string, Set<string>>();
-    const touched = changed.filter(({ file }) => lately.has(file));
-    const ids = await this.#contentsIn(
-      this.#live,
-      touched.map(({ file }) => `HEAD:${file}`),
-    );
+    const names = changed.map(({ file }) => `HEAD:${file}`);
+    const ids = await this.#contentsIn(this.#live, names);
+    if (ids.length === 0) return [];
+    const lately: { contents?: Promise<Map<string, Set<string>>> } = {};
+    const isSettled = await mapFew([...changed.entries()], async ([index, one]) => {
+      const id = ids[index] ?? "";
+      const states = `${id} ${one.changedAt}`;
+      if (one.lastLook.states !== states)
+        Object.assign(one.lastLook, { states, standing: await this.#standingOf(one, id) });
+      const { standing } = one.lastLook;
+      if (standing !== "committed" || one.wasSettled) return standing !== "open";
+      lately.contents ??= this.#recentContents();
+      return !(await this.#hasSetBack(one, id, (await lately.contents).get(one.file) ?? new Set()));
+    });
+    return changed.filter((_, index) => isSettled[index]);
+  }
+
+  async #standingOf(change: ChangedContent, id: string): Promise<Standing> {
+    // To compare the lines of a thousand files would hold up the main process.
+    await nextRound();
+    const present = change.read();
+    if (present === undefined) return "open";
+    if ((await idsOf(present)).includes(id)) return change.standingIn(present, present);
+    if (!id) return change.standingIn(null, present);
+    return change.standingIn(change.hasLines ? await this.#textOf(id) : undefined, present);
+  }
+
+  /** Whether the last commit had its content before the change, and what the user had made of that is in none. */
+  async #hasSetBack(
+    { file, since, readBefore }: ChangedContent,
+    id: string,
+    known: ReadonlySet<string>,
+  ): Promise<boolean> {
     // Git has this file from a conflict to the commit that ends it.
     const isMerging = (await examine(path.join(this.#live, "MERGE_MSG"))) !== null;
-    const isSettled = await mapFew([...touched.entries()], async ([index, one]) => {
-      const { file, read, readBefore, changedAt } = one;
-      const id = ids[index] ?? "";
-      if (!(await idsOf(read())).includes(id)) return false;
-      const known = lately.get(file) ?? new Set();
-      const isSetBack = async () => {
-        const earlier = await this.#recentContents([`--until=${Math.floor(changedAt / 1000)}`]);
-        return earlier.get(file)?.has(id);
-      };
-      const before = await mapFew(await readBefore(), async (content) => {
-        const isHeld = (await idsOf(content)).some((id) => known.has(id));
-        if (isHeld || isMerging || !content) return isHeld;
-        return (
-          (await this.#isConflictOf(known, content)) ||
-          ((await this.#haveLinesOf(known, content)) && !(await isSetBack()))
-        );
-      });
-      return before.every(Boolean);
+    const unheld = await mapFew(await readBefore(), async (content) => {
+      if ((await idsOf(content)).some((one) => known.has(one))) return false;
+      return isMerging || !content || !(await this.#isConflictOf(known, content));
     });
-    return touched.filter((_, index) => isSettled[index]);
+    if (!unheld.some(Boolean)) return false;
+    const earlier = await this.#recentContents([`--until=${Math.floor(since / 1000)}`]);
+    return isMerging || known.size === 0 || (earlier.get(file)?.has(id) ?? false);
   }
 
   /** Those of the files that git was told to take out or to move, and has in a commit as they were. */
@@ -208,13 +251,9 @@ export class RepositoryCopies {
 
   /** Whether git has put a content together from these, which it does anew: nobody else has written a line of it. */
   async #isConflictOf(ids: ReadonlySet<string>, content: Buffer): Promise<boolean> {
-    const isMarked = linesOf(content.toString()).some((line) => CONFLICT_MARK.test(line));
-    return isMarked && this.#haveLinesOf(ids, content);
-  }
-
-  /** But for the marks of a conflict. */
-  async #haveLinesOf(ids: ReadonlySet<string>, content: Buffer): Promise<boolean> {
-    const own = linesOf(content.toString()).filter((line) => !CONFLICT_MARK.test(line));
+    const lines = linesOf(content.toString());
+    const own = lines.filter((line) => !CONFLICT_MARK.test(line));
+    if (own.length === lines.length) return false;
     const input = [...ids].filter(Boolean).slice(0, COMPARED_STATES).join("\n");
     const committed = new Set(linesOf(await this.#run(this.#live, ["cat-file", "--batch"], `${input}\n`)));
     return own.every((line) => committed.has(line));
@@ -238,6 +277,10 @@ export class RepositoryCopies {
 
   async #newest(): Promise<string> {
     return this.#copy((await this.#begun()).at(-1) ?? 0);
+  }
+
+  async #textOf(id: string): Promise<Buffer> {
+    return Buffer.from(await this.#run(this.#live, ["cat-file", "blob", id]));
   }
 
   /** The id of each content; empty for one that is not there. */

@@ -1,0 +1,64 @@
+import { decodeText } from "../base/index.ts";
+import type { FileDiffEntry } from "./file-change.ts";
+import { digestOf, type FileContent } from "./file-content.ts";
+import { textAfter } from "./line-diff.ts";
+import { type Replacement, replacementsIn } from "./merge.ts";
+import type { Standing } from "./versions/index.ts";
+
+type Done = Pick<FileDiffEntry, "diff" | "digest" | "movedFrom">;
+
+/** Whether the change can be found in a commit line by line. */
+export const hasLines = ({ diff }: Pick<Done, "diff">): boolean =>
+  diff.length > 0 && textAfter(diff) !== null;
+
+/**
+ * How a change stands in git: its own lines count, whatever else somebody has in the file. `committed` is what the last
+ * commit has there; undefined for something else than the file, which was not read.
+ */
+export function standingOf(change: Done, present: FileContent, committed: FileContent | undefined): Standing {
+  if (!hasLines(change) || committed === undefined) {
+    if (present === committed) return digestOf(present) === change.digest ? "committed" : "away";
+    // The move is there, and the user has gone on with the file.
+    return change.movedFrom && committed !== null ? "committed" : "open";
+  }
+  const { before, made } = readLines(change);
+  const there = replacementsIn(before, linesOf(committed));
+  const here = replacementsIn(before, linesOf(present));
+  if (!made || !there || !here) return "open";
+  const isIn = (one: Replacement) => there.some((other) => holds(other, one));
+  const isOpen = (one: Replacement) => !isIn(one) && !isSame(near(one, here), near(one, there));
+  if (made.some(isOpen)) return "open";
+  return made.some(isIn) ? "committed" : "away";
+}
+
+/** Whether the last commit has anything of the change. */
+export function isPartlyIn(change: Done, committed: FileContent): boolean {
+  const { before, made } = readLines(change);
+  const there = replacementsIn(before, linesOf(committed)) ?? [];
+  return made?.some((one) => there.some((other) => holds(other, one))) ?? false;
+}
+
+function readLines({ diff }: Done) {
+  const [before, after] = (["add", "del"] as const).map((left) =>
+    diff.flatMap(({ type, content }) => (type === left ? [] : withoutEnd(content))),
+  );
+  return { before: before ?? [], made: replacementsIn(before ?? [], after ?? []) };
+}
+
+const withoutEnd = (line: string): string => line.replace(/\r$/, "");
+
+/** Git may keep a text with other line ends than the disk has. */
+const linesOf = (content: FileContent): string[] => (content ? decodeText(content).split(/\r?\n/) : []);
+
+/** What somebody has put there besides stands around it. */
+function holds(other: Replacement, { from, to, lines }: Replacement): boolean {
+  let found = 0;
+  for (const line of other.lines) if (line === lines[found]) found += 1;
+  return other.from <= from && other.to >= to && found === lines.length;
+}
+
+const near = ({ from, to }: Replacement, others: readonly Replacement[]): Replacement[] =>
+  others.filter((other) => other.from <= to && other.to >= from);
+
+const isSame = (one: readonly Replacement[], other: readonly Replacement[]): boolean =>
+  JSON.stringify(one) === JSON.stringify(other);
