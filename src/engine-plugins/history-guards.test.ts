@@ -251,14 +251,14 @@ test("a file that a command has printed counts as read, until somebody changes i
   await expect(edit()).rejects.toThrow("READ_REQUIRED");
 });
 
-test("lines that a command has printed may be replaced, until somebody writes to the file", async () => {
+test("lines that a command has printed may be replaced while they stand there, whoever writes beside them", async () => {
   const folder = folderForTest();
   const file = path.join(folder, "rates.py");
   const lines = Array.from({ length: 60 }, (_, index) => `rate_${index} = ${index}`);
   writeFileSync(file, lines.join("\n"));
   const call = await load(LiveFileHistoryGuardPlugin, folder);
-  const print = (command: string, output: string, end = Date.now() + 1000) => {
-    const state = { status: "completed", input: { command }, output, time: { end } };
+  const print = (command: string, output: string) => {
+    const state = { status: "completed", input: { command }, output, time: {} };
     const messages = [message("assistant", { type: "tool", tool: "bash", state })];
     return call("experimental.chat.messages.transform", {}, { messages });
   };
@@ -270,9 +270,18 @@ test("lines that a command has printed may be replaced, until somebody writes to
   await print("grep -n -B1 rate_7 rates.py", "7-rate_6 = 6\n8:rate_7 = 7");
   await expect(patch("rate_8 = 8")).rejects.toThrow("READ_REQUIRED");
   await patch("rate_7 = 7");
-  await print("sed -n 7,8p rates.py", "rate_6 = 6\nrate_7 = 7", Date.now() - 1000);
-  writeFileSync(file, [...lines, "mine = 1"].join("\n"));
-  await expect(patch("rate_7 = 7")).rejects.toThrow("READ_REQUIRED");
+  const printAgain = () => print("sed -n 7,8p rates.py", "rate_6 = 6\nrate_7 = 7");
+  await printAgain();
+  writeFileSync(file, [...lines.with(50, "rate_50 = 0"), "mine = 1"].join("\n"));
+  await patch("rate_7 = 7");
+  for (const mine of [lines.with(7, "rate_7 = 0"), lines.toSpliced(7, 0, "mine = 1")]) {
+    await printAgain();
+    writeFileSync(file, [...mine, "# rate_7 = 7"].join("\n"));
+    await expect(patch("rate_7 = 7")).rejects.toThrow("READ_REQUIRED");
+  }
+  await print("cat > rates.py <<E\nrate_6 = 6\nrate_9 = 9\nE\nsed -i s/9/8/ rates.py", "");
+  writeFileSync(file, "rate_6 = 6\nrate_9 = 9\nmore");
+  await patch("rate_9 = 9");
 });
 
 test("the model learns once, beside what it reads next, that a file has changed since it looked, and not what it changed itself", async () => {
@@ -357,6 +366,22 @@ test("the model learns once, beside what it reads next, that a file has changed 
   save("lamp,35");
   await run("glob", {});
   expect(await told()).toEqual([1, 4]);
+
+  const stashed = conversation("stashed");
+  const tests = path.join(folder, "test_sum.py");
+  const stash = () => rmSync(tests);
+  for (const [next, seconds, notes] of [
+    [bash("git log"), 0, 1],
+    [bash("pytest test_sum.py"), 60, 2],
+    [bash("rm test_sum.py"), 0, 2],
+  ] as const) {
+    writeFileSync(tests, "assert True");
+    await stashed.run("read", { filePath: tests });
+    await stashed.told();
+    await stashed.run(...next, stash, seconds);
+    await stashed.told();
+    expect(note.match(/taken away "test_sum.py"/g), next[1].command).toHaveLength(notes);
+  }
 
   const job = conversation("job");
   const launch = JSON.stringify({ through: ["--ro-bind-try", file] });

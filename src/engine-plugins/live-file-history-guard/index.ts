@@ -13,7 +13,7 @@ import { callBegins, callEnds, tellChanges } from "./known-files.ts";
 import { keepLineEnds } from "./line-ends.ts";
 import { digestOf, type LiveFile, liveFile } from "./live-file.ts";
 import { keepFiles, tellOverwritten } from "./overwritten-files.ts";
-import { type Output, wasPrinted } from "./printed-lines.ts";
+import { type SeenTexts, wasSeen } from "./seen-text.ts";
 
 const SWITCH = "TOVIX_LIVE_FILE_GUARD";
 const READ_REQUIRED = "TOVIX_LIVE_FILE_READ_REQUIRED";
@@ -24,15 +24,15 @@ const MAX_SESSIONS = 128;
 interface SessionState {
   /** The content of each file after the session's last read or write of it. */
   readonly freshReads: Map<string, string>;
-  /** What commands have printed, as last sent to the model. */
-  printed: readonly Output[];
+  /** As last sent to the model. */
+  seen: SeenTexts;
   /** Files whose write was let through and has not been recorded yet: the calls of one step run side by side. */
   readonly beingWritten: Set<string>;
 }
 
 const sessionState = new RecentlyUsed<SessionState>(MAX_SESSIONS, () => ({
   freshReads: new Map(),
-  printed: [],
+  seen: { printed: [], all: [] },
   beingWritten: new Set(),
 }));
 
@@ -55,7 +55,7 @@ export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
     if (isOff(SWITCH)) return;
     await failOpen(callBegins)({ tool, sessionID, callID }, directory, args);
     if (!isFileWritingTool(tool)) return;
-    const { freshReads, beingWritten, printed } = sessionState.use(sessionID);
+    const { freshReads, beingWritten, seen } = sessionState.use(sessionID);
     const files = targetPaths(args, directory);
     const unread: string[] = [];
     for (const file of files.filter((target) => !beingWritten.has(target))) {
@@ -64,7 +64,7 @@ export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
         !live ||
         file.split(path.sep).includes(WORK_FOLDER) ||
         freshReads.get(file) === live.content ||
-        (await wasPrinted(file, live, printed, { args, directory }));
+        (await wasSeen(file, live.size, seen, { args, directory }));
       if (!isKnown) unread.push(file);
       const reason = live && (await whyDestructive(tool.toLowerCase(), args, file, live.size));
       if (reason) throw reason;
@@ -107,11 +107,6 @@ export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
     // First: below, calls lose the text that names their files.
     await failOpen(tellChanges)(sessionID, messages, directory);
     const calls = messages.flatMap(({ parts }) => parts.filter((part) => part.type === "tool"));
-    session.printed = calls.flatMap(({ tool, state }) =>
-      tool === COMMAND_TOOL && state.status === "completed"
-        ? { text: state.output, endedAt: state.time.end }
-        : [],
-    );
     const looks = new Map<string, Promise<LiveFile | null>>();
     const look = (file: string) => looks.get(file) ?? looks.set(file, liveFile(file)).get(file);
     for (const { tool, state } of calls) {
@@ -125,6 +120,11 @@ export const LiveFileHistoryGuardPlugin: Plugin = async ({ directory }) => ({
         break;
       }
     }
+    const done = calls.flatMap(({ tool, state }) => (state.status === "completed" ? { tool, ...state } : []));
+    session.seen = {
+      printed: done.flatMap(({ tool, output }) => (tool === COMMAND_TOOL ? output : [])),
+      all: done.flatMap(({ input, output }) => [...Object.values(input).map(textOf), output]),
+    };
   }),
 });
 

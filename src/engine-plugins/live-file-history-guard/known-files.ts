@@ -1,5 +1,7 @@
 /* What the model knows of each file, held against what stands there: whoever changed it since, the model is told. */
 
+import { existsSync } from "node:fs";
+import { stat } from "node:fs/promises";
 import path from "node:path";
 import type { Message, Part, ToolPart, ToolStateCompleted, ToolStateError } from "@opencode-ai/sdk";
 import { jobToolOf, withoutTokens } from "../../shared/engine-plugins/index.ts";
@@ -76,6 +78,12 @@ export async function callEnds(call: CallIdentity, directory: string, args: unkn
     const { content } = (mayBeNews && before.get(file)) || live;
     return { content, at: Date.now(), isNew: true, hasChangedInCall: content !== live.content };
   });
+  for (const file of before.keys()) {
+    const known = files.get(file);
+    if (!known || opened.has(file)) continue;
+    if (await hasJustGone(file)) files.delete(file);
+    else files.set(file, { ...known, hasChangedInCall: true });
+  }
   const changed = new Map([...opened].filter(([file, { content }]) => content !== before.get(file)?.content));
   await noteOwnChanges(before, changed, directory);
   return changed;
@@ -123,14 +131,16 @@ export async function tellChanges(sessionID: string, messages: Messages, directo
 
 interface News {
   readonly file: string;
+  readonly isGone?: boolean;
   readonly changedAt: number;
   readonly isFromCall: boolean;
 }
 
 /** Empty, or what the model has to be told of a file. */
 async function newsOf(file: string, known: KnownFile): Promise<News[]> {
-  const live = known.isTold ? null : await liveFile(file);
-  if (!live) return [];
+  if (known.isTold) return [];
+  const live = await liveFile(file);
+  if (!live) return newsOfGone(file, known);
   const isFromCall = known.hasChangedInCall === true && live.changedAt <= known.at;
   const changedAt = known.content ? Date.now() : live.changedAt;
   const isOther = known.content ? known.content !== live.content : live.changedAt > known.at + MOMENT_MS;
@@ -139,6 +149,13 @@ async function newsOf(file: string, known: KnownFile): Promise<News[]> {
   known.isNew = false;
   if (isNews || !isOther) Object.assign(known, { content: live.content, isTold: isNews });
   return isNews ? [{ file, changedAt, isFromCall }] : [];
+}
+
+function newsOfGone(file: string, known: KnownFile): News[] {
+  // Of one from before the engine was started anew nobody knows when it went.
+  if (!known.content || existsSync(file)) return [];
+  known.isTold = true;
+  return [{ file, isGone: true, changedAt: Date.now(), isFromCall: known.hasChangedInCall === true }];
 }
 
 /**
@@ -151,7 +168,14 @@ function newestPartAt(time: number, messages: Messages): Part | undefined {
   return latest?.parts.findLast((part) => part.type === "text" || isEnded(part));
 }
 
-const hasJustChanged = ({ changedAt }: LiveFile) => Date.now() - changedAt < MOMENT_MS;
+const hasJustChanged = ({ changedAt }: Pick<LiveFile, "changedAt">) => Date.now() - changedAt < MOMENT_MS;
+
+/** Of a file that is gone its folder tells. */
+async function hasJustGone(file: string): Promise<boolean> {
+  const folder = path.dirname(file);
+  const found = await stat(folder).catch(() => null);
+  return found ? hasJustChanged({ changedAt: found.ctimeMs }) : hasJustGone(folder);
+}
 
 /** Notes the files that a call has opened. Answers them. */
 async function takeUp(
@@ -209,13 +233,22 @@ function describe(news: readonly News[], directory: string): string {
         return JSON.stringify(relative.startsWith("..") ? file : relative);
       }),
     );
-  const [fromCall, others] = [true, false].map((isFrom) => news.filter((one) => one.isFromCall === isFrom));
+  const [fromCall, others] = [true, false].map((isFrom) => {
+    const [changed, gone] = [false, true].map((isGone) =>
+      news.filter((one) => one.isFromCall === isFrom && Boolean(one.isGone) === isGone),
+    );
+    const told = [
+      changed?.length && `changed ${namesOf(changed)}`,
+      gone?.length && `taken away ${namesOf(gone)}`,
+    ];
+    return told.filter(Boolean).join(" and ");
+  });
   const notes = [
-    fromCall?.length &&
-      `[Tovix: while this ran, it or the user has changed ${namesOf(fromCall)}. Where that was not its own work, go by ` +
+    fromCall &&
+      `[Tovix: while this ran, it or the user has ${fromCall}. Where that was not its own work, go by ` +
         "what stands there now.]",
-    others?.length &&
-      `[Tovix: since you last looked, the user or something that ran has changed ${namesOf(others)}. What you took from ` +
+    others &&
+      `[Tovix: since you last looked, the user or something that ran has ${others}. What you took from ` +
         "there before may no longer hold: go by what stands there now.]",
   ];
   return notes.filter(Boolean).join("\n");
