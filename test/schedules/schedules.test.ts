@@ -106,15 +106,17 @@ test("a wish in any words gets the agent's card, which makes a task, and then fo
   await card().getByText("This task was removed").waitFor();
 });
 
-test("a card is taken back when the user says that they no longer want it", async () => {
+test("two cards stand below one answer, and one is taken back when the user no longer wants it", async () => {
   const tool = "tovix_tool_broker_tovix_schedule_card";
   const at = new Date(Date.now() + 3 * 86_400_000).toISOString();
-  const input = { title: "Milk", prompt: "Remind of the milk", schedule: { type: "once", at } };
-  gateway.reply([{ tool, input }], "Please confirm the card.");
-  await app.say("In three days remind me of the milk");
+  const inputs = ["Bread", "Milk"].map((title) => ({ title, prompt: title, schedule: { type: "once", at } }));
+  const calls = inputs.map((input) => ({ tool, input }));
+  gateway.reply(calls, "Please confirm both cards.");
+  await app.say("In three days remind me of the bread and of the milk");
+  await app.page.getByText("Bread", { exact: true }).waitFor();
   await card().getByText("Milk", { exact: true }).waitFor();
   gateway.reply(({ userText }) => {
-    const taskId = /taskId (sched_[\w-]+)\. The user has not pressed/.exec(userText)?.[1];
+    const taskId = [...userText.matchAll(/taskId (sched_[\w-]+)\. The user has not pressed/g)].at(-1)?.[1];
     return [{ tool, input: { taskId, withdraw: true } }];
   }, "Fine, nothing is scheduled.");
   await app.say("Never mind");

@@ -31,7 +31,8 @@ const JUDGE_LIMIT_MS = 90_000;
  */
 export function whenToCheckAnswerOf(ending: Ending): ReturnType<typeof whenToCheck> {
   const { core, sessionId, turnId, type, state, payload } = ending;
-  if (type !== "turn.completed") return null;
+  // The application's own answers are true, and end their turn without a wait.
+  if (type !== "turn.completed" || !state.enginePayload) return null;
   if (mayNeedMoreWork(ending)) return "now";
   const assistant = payload.assistant || state.assistantText;
   let earlier: ReturnType<typeof latestTurns> | undefined;
