@@ -55,6 +55,36 @@ first</textarea><button>Save</button></form>`,
   "GET /password": () => officePage("Change password", `<input type="password" name="next">`),
 };
 
+const GOODS = { mill: "Flour", port: "Herring", quay: "Rope", dock: "Tar", moor: "Peat" };
+
+/** A list that a script fills and searches, with a page for each entry. */
+const DELIVERIES: OfficeRoutes = {
+  "GET /": () =>
+    officePage(
+      "Deliveries",
+      `<form id="search"><label>Goods <input name="goods"></label><button>Find</button></form>
+       <table><thead><tr><th>Place</th><th>Goods</th></tr></thead><tbody id="rows"></tbody></table>
+       <script>const load = async () => {
+         const found = await fetch("/api/deliveries?goods=" + search.goods.value).then((answer) => answer.json());
+         rows.innerHTML = found.map(({ place, goods }) =>
+           "<tr><td><a href='/deliveries/" + place + "'>" + place + "</a><td>" + goods).join("");
+       };
+       search.onsubmit = (event) => { event.preventDefault(); load(); };
+       load();</script>`,
+    ),
+  "GET /api/deliveries": ({ query }) => ({
+    body: Object.entries(GOODS).flatMap(([place, goods]) =>
+      goods.includes(query.goods ?? "") ? { place, goods } : [],
+    ),
+  }),
+  ...Object.fromEntries(
+    Object.entries(GOODS).map(([place, goods]) => [
+      `GET /deliveries/${place}`,
+      () => officePage(`To ${place}`, `<table><tr><th>Goods</th><td>${goods}</td></tr></table>`),
+    ]),
+  ),
+};
+
 /** One document, which keeps its routes behind "#". Its script names a route that no link leads to. */
 const SINGLE_PAGE: OfficeRoutes = {
   "GET /": () => ({
@@ -85,10 +115,12 @@ function textOfAllFiles(folder: string): string {
   return files.map((file) => (statSync(file).isFile() ? readFileSync(file, "utf8") : "")).join();
 }
 
-test("learning changes nothing, keeps no secret, and leaves tools that work", {
-  timeout: 240_000,
-}, async () => {
-  const { office, userData, sessionId, args } = await signedInOffice({ routes: TRAPS, tokenInHeader: true });
+/** Learns the system, and answers a client of its tools. */
+async function learnOffice(routes: OfficeRoutes) {
+  const { office, userData, sessionId, args } = await signedInOffice({
+    routes,
+    tokenInHeader: routes === TRAPS,
+  });
   const [cwd, before] = [scratchFolder(), structuredClone(office.tickets)];
   const env = { PATH: process.env.PATH ?? "", TOVIX_SHELL_BROWSER, TOVIX_USER_DATA_DIR: userData };
   const learned = await runProgram({ cwd, env }, process.execPath, [
@@ -96,12 +128,39 @@ test("learning changes nothing, keeps no secret, and leaves tools that work", {
     ...[...args, "--system-id", "1 Office", "--closure-passes", "1"],
   ]);
   expect(learned.ok, learned.stderr).toBe(true);
+  const skillDir = path.join(userData, "learned-skills-inbox", "web-1-office");
+  const client = new Client({ name: "test", version: "1" });
+  onTestFinished(() => client.close());
+  const server = [path.resolve("dist/tool-servers/web-system.js"), "--system", skillDir];
+  await client.connect(new StdioClientTransport({ command: process.execPath, args: server, env }));
+  const call = async (action: string, input: Record<string, string> = {}) =>
+    JSON.stringify((await client.callTool({ name: `web_1_office__${action}`, arguments: input })).content);
+  return { office, sessionId, cwd, before, learned, skillDir, client, call };
+}
+
+test("a list that scripts fill is learned as the request that brings it, and its entries as one tool", {
+  timeout: 240_000,
+}, async () => {
+  const { office, client, call } = await learnOffice(DELIVERIES);
+  const { tools } = await client.listTools();
+  expect(tools.map(({ name }) => name).filter((name) => /deliver|mill|port/.test(name))).toEqual([
+    "web_1_office__query_api_deliveries",
+    "web_1_office__query_deliveries_id",
+  ]);
+  expect(await call("query_api_deliveries", { goods: "Tar" })).toContain("dock");
+  expect(await call("query_deliveries_id", { id: "moor" })).toContain("Peat");
+  expect(new Set(office.log().filter((route) => /deliveries\/(?!moor)/.test(route))).size).toBe(3);
+});
+
+test("learning changes nothing, keeps no secret, and leaves tools that work", {
+  timeout: 240_000,
+}, async () => {
+  const { office, sessionId, cwd, before, learned, skillDir, call } = await learnOffice(TRAPS);
 
   expect(office.tickets).toEqual(before);
   expect(
     office.log().filter((route) => /del|logout|bye|stop|follow|clear|feed|pass$|allot|frob/i.test(route)),
   ).toEqual([]);
-  const skillDir = path.join(userData, "learned-skills-inbox", "web-1-office");
   const written = [textOfAllFiles(cwd), textOfAllFiles(skillDir), learned.stdout, learned.stderr].join();
   expect([sessionId, API_KEY].filter((secret) => written.includes(secret ?? ""))).toEqual([]);
   for (const notLearned of [
@@ -112,12 +171,6 @@ test("learning changes nothing, keeps no secret, and leaves tools that work", {
   ])
     expect(learned.stdout).toContain(notLearned);
 
-  const client = new Client({ name: "test", version: "1" });
-  onTestFinished(() => client.close());
-  const server = [path.resolve("dist/tool-servers/web-system.js"), "--system", skillDir];
-  await client.connect(new StdioClientTransport({ command: process.execPath, args: server, env }));
-  const call = async (action: string, input: Record<string, string> = {}) =>
-    JSON.stringify((await client.callTool({ name: `web_1_office__${action}`, arguments: input })).content);
   const open = await call("query_api_tickets", { status: "open" });
   expect([open.includes("Printer"), open.includes("Omar")]).toEqual([true, false]);
   expect(await call("query_tickets_id", { id: "2" })).toContain("Omar");

@@ -122,6 +122,20 @@ export function takeSnapshot(scanIdAttribute: string) {
     const listsRecords = !table || table.matches("[role]") || table.querySelector("th") !== null;
     return isCell && listsRecords && !table?.closest(NAVIGATION);
   };
+  /** What it says beside its menus, headings and controls. */
+  const shownData = () => {
+    const frame = `${NAVIGATION}, header, footer, script, style, noscript, template, option, button, label, th, h1, h2, h3`;
+    const texts = new Set<string>();
+    const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
+    while (texts.size < 1000 && walker.nextNode()) {
+      const text = oneLine(walker.currentNode.nodeValue ?? "");
+      const element = walker.currentNode.parentElement;
+      // A single character stands in any answer. Many menus are mere links, and so are the names in a list.
+      if (text.length < 2 || !element || element.closest(`head, ${frame}`)) continue;
+      if (isInRow(element) || !element.closest("a")) texts.add(text);
+    }
+    return [...texts];
+  };
   const linkOf = (element: PageElement) => ({
     text: textOf(element),
     route: routeOf(element),
@@ -179,6 +193,7 @@ export function takeSnapshot(scanIdAttribute: string) {
       headers: all("th, [role=columnheader]", 200, table).map(textOf).filter(Boolean).slice(0, 30),
       rowCount: table.querySelectorAll("tbody tr, [role=row]").length,
     })),
+    shownData: shownData(),
     frames: all("iframe, frame", 20).map((frame) => ({
       title: attribute(frame, "title", "name"),
       src: attribute(frame, "src"),

@@ -32,7 +32,7 @@ export interface FormRecord {
   readonly riskHint: RiskHint;
   /** Its page gives the same values without its scripts, so a program can send the form as it stands. */
   readonly isWrittenOut?: true;
-  /** The page's scripts have made it, and nobody knows what they send. */
+  /** The page's scripts have made it or send it, and nobody knows what they send. */
   readonly isScripted?: true;
   /** It holds what is stored of a record, or only has buttons. */
   readonly showsRecord?: true;
@@ -122,6 +122,8 @@ export interface BusinessObject {
 interface Link {
   readonly text: string;
   readonly url: string;
+  /** It stands in a row of a list. */
+  readonly inRow?: true;
 }
 
 export interface ScanPageRecord {
@@ -152,6 +154,8 @@ export interface ScanPageRecord {
   readonly businessObjects: readonly BusinessObject[];
   readonly fingerprint: string;
   readonly networkContracts: readonly NetworkContract[];
+  /** The request that brought what the page shows; empty when it was not found. Only when the page itself did not. */
+  readonly filledBy?: string;
   /** Of a page that a click led to, with what was clicked. */
   readonly source?: "interactive-readonly";
   readonly sourceInteraction?: object;

@@ -43,44 +43,47 @@ function routeLabel(url: string): string {
 }
 
 /**
- * What pages call themselves, which tells people more than an address does: by the address of the page, and by the id
- * of each form on it. What other pages say too names the system. Of a record's page only that counts which it shares
+ * What pages call themselves, which tells people more than an address does: by the address of the page, by that of the
+ * request which fills it, and by the id of each form on it. What other pages say too names the system. Of a record's page only that counts which it shares
  * with those of other records, since the rest is what the record is called.
  */
 function pageNames(scan: ScanDocument): Map<string, string> {
-  const pages = readablePages(scan.pages).map(({ url, headings = [], title, formContracts = [] }) => ({
-    isOfRecord: concernsRecord(url),
-    kind: concernsRecord(url) ? routeOf(url) : stripQuery(url),
-    forms: formContracts.map(({ apiContract }) => apiContract.id),
-    // The main heading may stand behind those of the menus. A lower one on a record's page names a part of the record.
-    texts: [
-      ...headings
-        .filter(({ level }) => level !== "h3" || !concernsRecord(url))
-        .toSorted((one, other) => one.level.localeCompare(other.level))
-        .map(({ text }) => text),
-      title,
-    ]
-      .map(labelOf)
-      .filter(Boolean),
-  }));
+  const pages = readablePages(scan.pages).map(
+    ({ url, headings = [], title, formContracts = [], filledBy }) => ({
+      isOfRecord: concernsRecord(url),
+      filledBy,
+      kind: concernsRecord(url) ? routeOf(url) : stripQuery(url),
+      forms: formContracts.map(({ apiContract }) => apiContract.id),
+      // The main heading may stand behind those of the menus. A lower one on a record's page names a part of the record.
+      texts: [
+        ...headings
+          .filter(({ level }) => level !== "h3" || !concernsRecord(url))
+          .toSorted((one, other) => one.level.localeCompare(other.level))
+          .map(({ text }) => text),
+        title,
+      ]
+        .map(labelOf)
+        .filter(Boolean),
+    }),
+  );
   const nameOf = ({ kind, texts, isOfRecord }: (typeof pages)[number]) => {
     if (isOfRecord && pages.filter((other) => other.kind === kind).length < 2) return "";
     return texts.find((text) => pages.every((other) => other.texts.includes(text) === (other.kind === kind)));
   };
   return new Map(
-    pages.flatMap((page) =>
-      [...(page.isOfRecord ? [] : [page.kind]), ...page.forms].map((key): [string, string] => [
-        key,
-        nameOf(page) ?? "",
-      ]),
-    ),
+    pages.flatMap((page) => {
+      const name = nameOf(page);
+      const keys = [page.isOfRecord ? "" : page.kind, page.filledBy, ...page.forms];
+      return keys.flatMap((key): [string, string][] => (key && name ? [[key, name]] : []));
+    }),
   );
 }
 
 function actionFromContract(contract: ApiContract, names: ReadonlyMap<string, string>): SpecAction {
   const { id, method, endpoint, summary, operationId, formPage } = contract;
   const route = routeLabel(endpoint);
-  const pageName = names.get(id) || (isReadMethod(method) && names.get(endpoint));
+  const pageName =
+    names.get(id) || ((isReadMethod(method) || isReadLikeContract(contract)) && names.get(endpoint));
   const label = labelOf(summary) || labelOf(operationId) || pageName || route;
   const firstStep = `Use learned API contract ${id || `${method} ${endpoint}`}.`;
   if (isReadLikeContract(contract))
@@ -103,9 +106,11 @@ function actionFromContract(contract: ApiContract, names: ReadonlyMap<string, st
   const verb = formPage ? "Change" : `Run ${method.toUpperCase()}`;
   return {
     id: idOf("submit", operationId || `${method}-${route}`),
-    name: isBareButton
-      ? `${labelOf(button)} (${thing})`
-      : `${verb} ${thing}${button && ` (${labelOf(button)})`}`,
+    // The user reads it in the question before it is sent, so the system's own words come first.
+    name:
+      button && (isBareButton || !formPage)
+        ? `${labelOf(button)} (${thing})`
+        : `${verb} ${thing}${button && ` (${labelOf(button)})`}`,
     intentExamples: isBareButton
       ? [labelOf(button)]
       : examples(thing, ...(formPage ? ["修改", "更新"] : ["提交", "处理"])),
@@ -186,7 +191,10 @@ export function deriveActions(scan: ScanDocument, operations: readonly ApiContra
       // A record is no action of the system, nor is one behind "#".
       .filter(({ label, targetUrl = "" }) => labelOf(label) && !concernsRecord(targetUrl.replace(/#!?/, "")))
       .map(actionFromCandidate),
-    ...readablePages(scan.pages).slice(0, MAX_PAGES).map(actionFromPage),
+    ...readablePages(scan.pages)
+      .filter(({ url }) => !concernsRecord(url))
+      .slice(0, MAX_PAGES)
+      .map(actionFromPage),
   ];
   return actions.length > 0 ? withUniqueIds(actions.slice(0, MAX_ACTIONS)) : [overviewAction(scan.baseUrl)];
 }

@@ -11,6 +11,7 @@ import { isContract } from "../traffic/merge-contracts.ts";
 import { chooseOperations } from "./choose-operations.ts";
 import { deriveActions } from "./derive-actions.ts";
 import { type Gap, notLearned } from "./not-learned.ts";
+import { withNumberedRecords } from "./numbered-records.ts";
 
 /** The scanner wrote it, so only its head is checked; a list that it lacks is empty. */
 export function checkedScan(stored: unknown): ScanDocument {
@@ -40,10 +41,11 @@ export function checkedContracts(stored: unknown): ApiContract[] {
 }
 
 export function deriveSpec(
-  scan: ScanDocument,
+  given: ScanDocument,
   contracts: readonly ApiContract[],
   wanted: { readonly systemId: string; readonly name: string },
 ): { spec: WebSystemSpec; gaps: Gap[] } {
+  const scan = withNumberedRecords(given);
   const { baseUrl, allowedDomains, pages, coverage } = scan;
   const names = [wanted.name, ...pages.map(({ title = "" }) => title), normalizeDomain(baseUrl)];
   const name = names.map((text) => compactText(text, 80)).find(Boolean) ?? "Learned Web System";

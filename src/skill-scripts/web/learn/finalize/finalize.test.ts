@@ -117,7 +117,7 @@ it("names a form after its page's main heading, and never after a part of a reco
     derive({ pages })
       .spec.actions.slice(0, 2)
       .map(({ name }) => name),
-  ).toEqual(["Save (orders)", "Run POST Drafts (Save)"]);
+  ).toEqual(["Save (orders)", "Save (Drafts)"]);
 });
 
 it("keeps room for data, lists and writes, however many pages were met first", () => {

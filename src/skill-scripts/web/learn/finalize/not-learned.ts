@@ -38,9 +38,9 @@ export function notLearned(
       !visited.has(routeOf(targetUrl)) &&
       opened.has(urlPattern(targetUrl)),
   );
-  const scripted = scan.pages.flatMap(({ formContracts = [], title = "", url }) =>
+  const scripted = scan.pages.flatMap(({ formContracts = [], title = "", url, filledBy }) =>
     formContracts.flatMap(({ apiContract: { verified }, submitButtons }) =>
-      verified === false ? `${submitButtons.join(" / ")} (${title || url})` : [],
+      verified === false && !filledBy ? `${submitButtons.join(" / ")} (${title || url})` : [],
     ),
   );
   const recordForms = scan.pages

@@ -38,8 +38,14 @@ export function phaseCommands(options: LearningOptions) {
         "--out",
         paths.frontendSource,
       ]),
-    convert: (har: string) =>
-      command("har_to_contracts", ["--har", har], scope, ["--merge", paths.contracts], intoContracts),
+    convert: (har: string, scan: string) =>
+      command(
+        "har_to_contracts",
+        ["--har", har, "--scan", scan],
+        scope,
+        ["--merge", paths.contracts],
+        intoContracts,
+      ),
     probe: (har: string) =>
       command(
         "probe_api_coverage",

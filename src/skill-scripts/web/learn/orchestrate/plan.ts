@@ -63,8 +63,8 @@ export function planPhases(options: LearningOptions): PlanPhase[] {
       expandedScan,
       expandedHar,
     ),
-    phase("harContractsBootstrap", commands.convert(bootstrapHar), contracts),
-    phase("harContractsExpanded", commands.convert(expandedHar), contracts),
+    phase("harContractsBootstrap", commands.convert(bootstrapHar, bootstrapScan), contracts),
+    phase("harContractsExpanded", commands.convert(expandedHar, expandedScan), contracts),
     {
       ...phase("coverageClosure", closure, paths.closureManifest, paths.closureScan),
       kind: "coverage-closure",

@@ -1,6 +1,7 @@
 import { joinUrl } from "../../../../shared/web-systems/index.ts";
 import type { FailedPageRecord, ScanDocument, ScanPageRecord } from "../../model/index.ts";
 import { hashRouteOf } from "../common/addresses.ts";
+import { isFurtherRecord } from "../common/record-kinds.ts";
 import { mayOpen } from "../common/scope.ts";
 import { withoutSecrets } from "../common/secrets.ts";
 import { Exploration } from "./exploration.ts";
@@ -12,7 +13,7 @@ import type { Findings } from "./scan-document.ts";
 import type { EmitProgress } from "./scan-progress.ts";
 import type { ScanTab } from "./scan-tab.ts";
 import { SIGN_IN_WORDING } from "./sign-in-wall.ts";
-import { UrlQueue } from "./url-queue.ts";
+import { RECORDS_OF_ONE_KIND, UrlQueue } from "./url-queue.ts";
 
 const RECAPTURE_ADVICE =
   "Re-capture the login with capture_session and rerun learning; do not trust this scan's page coverage.";
@@ -55,6 +56,7 @@ export class Crawl {
     while (this.#pagesLeft() > 0) {
       const url = this.#queue.take();
       if (!url) break;
+      if (isFurtherRecord(url, findings.pages, RECORDS_OF_ONE_KIND)) continue;
       const counts = {
         seen: this.#queue.visitedCount,
         queued: this.#queue.length,

@@ -17,7 +17,7 @@ import {
   type StaticFormApiContract,
 } from "../../model/index.ts";
 import { hasForm, isWrittenOut } from "../../run/api/html.ts";
-import { namesRecord, recordIdsIn, resolveReference } from "../common/addresses.ts";
+import { namesRecord, recordIdsIn, resolveReference, stripQuery } from "../common/addresses.ts";
 import { namesSignIn, withoutSecrets } from "../common/secrets.ts";
 import { compactText, firstOfEach, recordId } from "../common/texts.ts";
 import type { LearningPolicy } from "./scan-config.ts";
@@ -81,6 +81,7 @@ export function formRecord(
     readonly baseUri: string;
     readonly html?: string | undefined;
     readonly forms?: readonly SeenForm[];
+    readonly filledBy?: string | undefined;
   },
   allowedDomains: readonly string[],
 ): FormRecord {
@@ -91,6 +92,9 @@ export function formRecord(
   const recordField = method === "post" ? recordFieldOf(form, page.url, page.forms ?? [form]) : "";
   const shown = fields.flatMap(({ type, name }) => (type !== "hidden" && name ? name : []));
   const document = { html: page.html ?? "", url: page.baseUri };
+  // Sent as it stands, it would bring the page without its data.
+  const bringsNothing =
+    page.filledBy !== undefined && method === "get" && stripQuery(action) === stripQuery(page.url);
   return {
     label: compactText(form.label),
     action: isUrlAllowed(action, allowedDomains) ? withoutSecrets(action) : "",
@@ -101,7 +105,7 @@ export function formRecord(
     fieldCount: fields.length,
     riskHint: method === "post" || submitButtons.some(holdsMutatingWord) ? "mutating" : "read",
     ...(page.html && isWrittenOut(document, action, method, form.sent) && { isWrittenOut: true }),
-    ...(page.html && !hasForm(document, action, method, shown) && { isScripted: true }),
+    ...((bringsNothing || (page.html && !hasForm(document, action, method, shown))) && { isScripted: true }),
     ...(recordField && { recordField }),
     ...(showsRecordIn(form) && { showsRecord: true }),
   };

@@ -55,6 +55,8 @@ export class NetworkRecorder {
   readonly #config: ScanConfig;
   readonly #record: (entry: HarEntry) => void;
   readonly #contracts = new Map<string, NetworkContract>();
+  /** What the page's scripts were answered, by address. */
+  readonly #answers = new Map<string, string>();
   readonly #recordedScripts = new Set<string>();
   /** Requests that are under way or being read, each with the time at which it began. */
   readonly #open = new Map<Request, number>();
@@ -89,7 +91,12 @@ export class NetworkRecorder {
   clear(): void {
     this.#round++;
     this.#contracts.clear();
+    this.#answers.clear();
     this.#sent.clear();
+  }
+
+  get answers(): ReadonlyMap<string, string> {
+    return this.#answers;
   }
 
   snapshot(): NetworkContract[] {
@@ -115,6 +122,7 @@ export class NetworkRecorder {
     if (!isDataRequest(request) || round !== this.#round || isPagePart(entry)) return;
     const contract = networkContract(entry, this.#config.learningMode);
     this.#contracts.set(contract.id, contract);
+    this.#answers.set(contract.endpoint, entry.responseBody.text);
   }
 
   /** Each script once, however many pages load it. */

@@ -21,6 +21,7 @@ export interface SeenPage {
   readonly networkContracts: readonly NetworkContract[];
   /** The document as the system sent it, before its scripts ran. */
   readonly html?: string;
+  readonly filledBy?: string | undefined;
 }
 
 /** The record, and beside it what only the crawl needs. */
@@ -165,8 +166,12 @@ function waysOnward(
     text: shownText(text),
     url: withoutSecrets(url),
   });
+  const storedLinks = links.map((link) => ({
+    ...stored(link),
+    ...(link.isOnRecord && { inRow: true as const }),
+  }));
   return {
-    links: firstOfEach(links.map(stored), ({ url }) => url).slice(0, MAX_LISTED),
+    links: firstOfEach(storedLinks, ({ url }) => url).slice(0, MAX_LISTED),
     navItems: navItems.map(stored).filter(hasText).slice(0, MAX_LISTED),
     iframes: frames.map(stored).map(({ text, url }) => ({ title: text, src: url })),
     interactionCandidates: controls.map(({ candidate }) => candidate).slice(0, MAX_LISTED),
@@ -177,10 +182,9 @@ function waysOnward(
   };
 }
 
-function contentOf({ url, snapshot, html }: SeenPage, config: Scope & LearningPolicy) {
-  const forms = snapshot.forms.map((form) =>
-    formRecord(form, { url, baseUri: snapshot.baseUri, html, forms: snapshot.forms }, config.allowedDomains),
-  );
+function contentOf({ url, snapshot, html, filledBy }: SeenPage, config: Scope & LearningPolicy) {
+  const page = { url, baseUri: snapshot.baseUri, html, forms: snapshot.forms, filledBy };
+  const forms = snapshot.forms.map((form) => formRecord(form, page, config.allowedDomains));
   return {
     buttons: snapshot.buttons
       .map(({ text, type }) => ({
@@ -246,6 +250,7 @@ export function extractPage(
       tables: page.tables.slice(0, 10),
     }),
     networkContracts,
+    ...(seen.filledBy !== undefined && { filledBy: seen.filledBy }),
   };
   return { record, followUpUrls, safeClicks, showsPasswordField: snapshot.showsPasswordField };
 }

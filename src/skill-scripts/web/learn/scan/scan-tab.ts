@@ -6,6 +6,7 @@ import { errorText } from "../../../base/index.ts";
 import { isRendered, SCAN_ID_ATTRIBUTE, takeSnapshot } from "../../in-page/page-snapshot.ts";
 import { charsetOf } from "../../run/api/exchange.ts";
 import { normalizeUrl } from "../common/addresses.ts";
+import { dataSourceOf } from "./data-source.ts";
 import type { LinkAdviser } from "./link-adviser.ts";
 import type { NetworkRecorder } from "./network-recorder.ts";
 import { doubtsOf, extractPage, type ReadPage } from "./page-record.ts";
@@ -123,7 +124,8 @@ export class ScanTab {
       .ariaSnapshot({ timeout: 5000 })
       .catch(() => "");
     const networkContracts = this.#recorder.snapshot();
-    const seen = { url: this.url, snapshot, accessibilityTree, networkContracts, html };
+    const filledBy = dataSourceOf(snapshot.shownData, html, this.#recorder.answers);
+    const seen = { url: this.url, snapshot, accessibilityTree, networkContracts, html, filledBy };
     await this.#adviser.consider(doubtsOf(seen, this.#config));
     return extractPage(seen, this.#config, this.#adviser.verdictOn);
   }

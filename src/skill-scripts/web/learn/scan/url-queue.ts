@@ -7,7 +7,7 @@ import { DOWNLOAD_URL } from "./vocabulary.ts";
 /** Pages of one pattern beyond this many wait, else the rows and sort links of one list use up the page limit. */
 const PROMPT_PAGES_PER_PATTERN = 2;
 /** A further record teaches nothing, and some systems note who has opened one, or take a message for read. */
-const RECORDS_OF_ONE_KIND = 3;
+export const RECORDS_OF_ONE_KIND = 3;
 
 /** First in, first out, and each address once. */
 export class UrlQueue {

@@ -1,9 +1,13 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
+import { fieldsOf } from "../../../../shared/values/index.ts";
 import { isUrlAllowed } from "../../../../shared/web-systems/index.ts";
 import { deliverJson, jsonProgram, readJsonFile } from "../../../base/index.ts";
-import { operationKey } from "../common/addresses.ts";
+import type { ScanDocument } from "../../model/index.ts";
+import { operationKey, stripQuery } from "../common/addresses.ts";
+import { recordNumbering } from "../common/record-kinds.ts";
 import { fileOf, SCOPE_FLAGS, type Scope, scopeOf } from "../common/scope.ts";
+import { readablePages } from "../scan/scan-document.ts";
 import { forEachHarEntry, type HarEntry, isPagePart } from "./har.ts";
 import { type ContractsPass, contractsDocumentOf, mergeContracts } from "./merge-contracts.ts";
 import { bodyOperationsOf, ObservedOperation } from "./observed-operation.ts";
@@ -19,10 +23,23 @@ function isDataOrPage(entry: HarEntry): boolean {
     : !mimeType || /json/i.test(mimeType);
 }
 
-export async function harToContracts(harFile: string, scope: Scope): Promise<ContractsPass> {
+/** The pages of the scan that was recorded tell what the requests of the recording have brought. */
+export async function harToContracts(
+  harFile: string,
+  scope: Scope,
+  pages: ScanDocument["pages"] = [],
+): Promise<ContractsPass> {
   const operations = new Map<string, ObservedOperation>();
-  const isHar = await forEachHarEntry(harFile, (entry) => {
+  const numbered = recordNumbering(pages);
+  const opened = readablePages(pages).filter(({ source }) => !source);
+  const withData = new Set(
+    opened.flatMap(({ url, filledBy }) => (filledBy === undefined ? stripQuery(url) : [])),
+  );
+  const withoutData = new Set(opened.map(({ url }) => stripQuery(url)).filter((url) => !withData.has(url)));
+  const isHar = await forEachHarEntry(harFile, (recorded) => {
+    const entry = { ...recorded, url: numbered(recorded.url) };
     if (!entry.method || !isUrlAllowed(entry.url, scope.allowedDomains) || !isDataOrPage(entry)) return;
+    if (entry.resourceType === "document" && withoutData.has(stripQuery(recorded.url))) return;
     for (const bodyOperation of bodyOperationsOf(entry)) {
       const key = operationKey(entry.method, entry.url, entry.url, bodyOperation);
       const operation = operations.get(key) ?? new ObservedOperation(entry, bodyOperation);
@@ -45,19 +62,21 @@ export async function harToContracts(harFile: string, scope: Scope): Promise<Con
 export const convertRecording = jsonProgram(
   {
     usage:
-      "Usage: har_to_contracts --har <file> --base-url <url> [--allow-domain <host>] [--allowlist <hosts>] [--merge <file>] [--out <file>]",
-    values: ["har", ...SCOPE_FLAGS, "merge", "out"],
+      "Usage: har_to_contracts --har <file> --base-url <url> [--scan <file>] [--allow-domain <host>] [--allowlist <hosts>] [--merge <file>] [--out <file>]",
+    values: ["har", "scan", ...SCOPE_FLAGS, "merge", "out"],
     failsInOneLine: true,
   },
   async (flags, terminal) => {
     const harFile = path.resolve(terminal.cwd, flags.required("har"));
     const scope = scopeOf(flags);
+    const scanFile = fileOf(flags, "scan", terminal);
+    const scan: Partial<ScanDocument> = existsSync(scanFile) ? fieldsOf(await readJsonFile(scanFile)) : {};
     const mergeFile = fileOf(flags, "merge", terminal);
     const earlier = contractsDocumentOf(existsSync(mergeFile) && (await readJsonFile(mergeFile)), scope);
     await deliverJson(
       terminal,
       flags.text("out"),
-      mergeContracts(earlier, await harToContracts(harFile, scope)),
+      mergeContracts(earlier, await harToContracts(harFile, scope, scan.pages)),
     );
   },
 );

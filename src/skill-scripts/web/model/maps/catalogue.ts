@@ -116,6 +116,18 @@ function searchOn(page: CatalogueContract, form: CatalogueContract): CatalogueCo
   return { ...form, requestFields: [...form.requestFields, ...others] };
 }
 
+/** Where scripts fill a page, its own fields say what the request for that takes, and which values there are. */
+function withShownFields(contract: CatalogueContract, pages: readonly LearnedPage[]): CatalogueContract {
+  const shown = pages
+    .filter(({ filledBy }) => filledBy === contract.endpoint)
+    .flatMap(({ inputs = [] }) => inputs);
+  const requestFields = contract.requestFields.map((field) => {
+    const input = shown.find(({ name }) => name && name === field.name);
+    return input ? { ...field, label: input.label, type: input.type, options: input.options } : field;
+  });
+  return { ...contract, requestFields };
+}
+
 /** The executor finds a contract by its id, so of two with the same one the second would send the first. */
 function withOwnIds(entries: readonly CatalogueEntry[]): CatalogueEntry[] {
   const taken = new Set<string>();
@@ -153,5 +165,11 @@ export function buildApiContractCatalog(evidence: Evidence): CatalogueEntry[] {
       sightings: [...(known?.sightings ?? []), seen],
     });
   }
-  return withOwnIds([...entries.values()]);
+  const pages = evidence.scan?.pages ?? [];
+  return withOwnIds(
+    [...entries.values()].map(({ contract, sightings }) => ({
+      contract: withShownFields(contract, pages),
+      sightings,
+    })),
+  );
 }

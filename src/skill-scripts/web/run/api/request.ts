@@ -6,6 +6,7 @@ import { requestOf } from "../plan/web-request.ts";
 import { OperationError, type Run, redactUrl } from "../run.ts";
 import { type Exchange, exchange, REQUEST_LIMIT_MS, readingOnly, type Transport } from "./exchange.ts";
 import { complaintAboutForm, filledForm } from "./html.ts";
+import { leavesListOpen, UNFILLED } from "./unfilled-list.ts";
 
 const EXTRACT_CHARS = 6000;
 const BROWSER_BODY_CHARS = 12_000;
@@ -100,6 +101,19 @@ function recordedBody({ via }: Run, { maxChars }: PlanOperation, { status, body 
   return via.transport ? body : body.slice(0, maxChars || BROWSER_BODY_CHARS);
 }
 
+/** With a note before a list whose entries only the page's scripts know. */
+async function toldBody(run: Run, transport: Transport, operation: PlanOperation, answer: Exchange) {
+  const body = recordedBody(run, operation, answer);
+  const { url = "" } = operation;
+  if (!answer.ok || !answer.directPage || methodOf(operation) !== "GET") return body;
+  const readPage = (address: string) =>
+    exchange(readingOnly(transport), { url: address, method: "GET", headers: {} }).then(
+      ({ ok, directPage }) => (ok ? directPage : ""),
+      () => "",
+    );
+  return (await leavesListOpen(answer.directPage, url, readPage)) ? `${UNFILLED}\n\n${body}` : body;
+}
+
 /** Sends one operation, records the answer, and throws when the answer is a failure. */
 export async function execApiRequest(
   run: Run,
@@ -111,7 +125,7 @@ export async function execApiRequest(
   const { status, ok } = answer;
   const { contractId = "", maxChars, expectStatus } = operation;
   const [label, method, url] = [labelOf(operation), methodOf(operation), redactUrl(operation.url ?? "")];
-  const body = recordedBody(run, operation, answer);
+  const body = await toldBody(run, transport, operation, answer);
   run.sinks.apiResponses.push({ label, contractId, method, url, status, ok, body });
   if (operation.extract !== false)
     run.sinks.extracted.push({ label, text: stringifyApiBody(body, maxChars || EXTRACT_CHARS) });
