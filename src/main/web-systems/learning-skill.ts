@@ -1,8 +1,6 @@
 import type { Refusal } from "../../shared/channels/index.ts";
 import type { SessionManager } from "../sessions/index.ts";
-import { findInstalledGuide, type SkillManager } from "../skills/index.ts";
-
-const WEB_SYSTEM_LEARNING_SKILL_ID = "tovix-web-system-learning";
+import { findInstalledGuide, type SkillManager, WEB_SYSTEM_LEARNING_SKILL_ID } from "../skills/index.ts";
 
 interface LearningSkillContext {
   readonly sessions: Pick<SessionManager, "findById" | "setEnabledSkillIds">;

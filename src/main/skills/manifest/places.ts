@@ -5,6 +5,8 @@ import { isSkillId } from "./ids.ts";
 
 export const MANIFEST_FILE = "skill.manifest.json";
 export const SKILL_MD_FILE = "SKILL.md";
+/** With its guide the agent learns a web system. */
+export const WEB_SYSTEM_LEARNING_SKILL_ID = "tovix-web-system-learning";
 
 export const installedSkillsDir = () => path.join(agentConfigDir(), "skills");
 

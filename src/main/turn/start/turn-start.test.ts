@@ -52,7 +52,7 @@ it("has the changes of a job whose end it tells", async () => {
   expect(taken).toEqual([[session.id, "t", ["film"]]]);
 });
 
-it("has the skill that a job learned after its turn", async () => {
+it("has the skill that a job learned after its turn, as has the conversation that asked for it", async () => {
   const chosen: (readonly string[] | null | undefined)[] = [];
   const { start, manager, session, runner, events } = setUp({
     context: { collectLearnedSkillDrafts: () => [{ id: "learned-crm", name: "CRM" }] },
@@ -65,8 +65,17 @@ it("has the skill that a job learned after its turn", async () => {
     },
   });
   manager.setEnabledSkillIds(session.id, ["own"]);
+  const others = [["tovix-web-system-learning"], ["own"]].map((selection) => {
+    const { id } = manager.create(session.projectId);
+    manager.setEnabledSkillIds(id, selection);
+    return id;
+  });
   await start();
   expect(chosen).toEqual([["own", "learned-crm"]]);
+  expect(others.map((id) => manager.findById(id)?.enabledSkillIds)).toEqual([
+    ["tovix-web-system-learning", "learned-crm"],
+    ["own"],
+  ]);
   expect(JSON.stringify(events)).toContain('"code":"learnedSkillDraft","params":{"names":"CRM"}');
 });
 

@@ -1,5 +1,6 @@
 import { appendTimelineNotice } from "../../../../shared/turn/index.ts";
 import type { DraftingTurn } from "../../../memory/index.ts";
+import { WEB_SYSTEM_LEARNING_SKILL_ID } from "../../../skills/index.ts";
 import type { TurnCore } from "../../model/index.ts";
 import { workspaceFolderOf } from "../archive/index.ts";
 import { attempt, type Ending } from "./ending.ts";
@@ -15,9 +16,15 @@ function takeInLearnedSkills(
   const workspacePath = workspaceFolderOf(services, sessionId);
   const learned = context.collectLearnedSkillDrafts({ projectId: session?.projectId ?? "", ...turn });
   if (learned.length === 0) return [];
-  // A conversation with a selection of its own, as each has that asked to learn a web system, inherits nothing.
-  const chosen = session?.enabledSkillIds;
-  if (chosen) sessionManager.setEnabledSkillIds(sessionId, [...chosen, ...learned.map(({ id }) => id)]);
+  // A conversation with a selection of its own inherits nothing. Each that asked to learn a web system has one, and
+  // another's turn may be the first to end after that.
+  for (const { id, projectId, enabledSkillIds: chosen } of sessionManager.iterateSessions())
+    if (
+      chosen &&
+      (id === sessionId ||
+        (projectId === session?.projectId && chosen.includes(WEB_SYSTEM_LEARNING_SKILL_ID)))
+    )
+      sessionManager.setEnabledSkillIds(id, [...chosen, ...learned.map((skill) => skill.id)]);
   if (session)
     attempt("learned skill guide refresh failed: %s", () =>
       skills.writeSessionAgentGuide(sessionId, session, workspacePath),
