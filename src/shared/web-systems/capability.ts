@@ -45,6 +45,7 @@ export interface Capability {
 export interface CapabilityMap {
   readonly systemId: string;
   readonly systemName: string;
+  readonly baseUrl: string;
   readonly capabilities: readonly Capability[];
   /** False for a map of an earlier version, which knew no form that changes or deletes a record. */
   readonly learnsRecordForms: boolean;
@@ -98,7 +99,7 @@ function capabilityOf(stored: Record<string, unknown>): Capability {
 
 /** What `capability-map.json` holds; null when it is no such map. Of two capabilities with one id the later counts. */
 export function capabilityMapOf(stored: unknown, fallbackId: string): CapabilityMap | null {
-  const { systemId, systemName, capabilities, learnsRecordForms } = fieldsOf(stored);
+  const { systemId, systemName, baseUrl, capabilities, learnsRecordForms } = fieldsOf(stored);
   if (!Array.isArray(capabilities)) return null;
   const named = recordsOf(capabilities)
     .map(capabilityOf)
@@ -106,6 +107,7 @@ export function capabilityMapOf(stored: unknown, fallbackId: string): Capability
   return {
     systemId: firstText(systemId, fallbackId),
     systemName: firstText(systemName, systemId, fallbackId),
+    baseUrl: textOf(baseUrl),
     learnsRecordForms: learnsRecordForms === true,
     capabilities: [...new Map(named.map((capability) => [capability.id, capability])).values()],
   };

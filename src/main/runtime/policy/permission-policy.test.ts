@@ -508,6 +508,8 @@ it("asks before a page whose address the assistant has made up, once for each ho
     expect(inAllModes(tool, input)).toBe("ask ask allow");
     expect(decidePermission("ask", tool, input, { openHosts: ["host.test"] })).toBe("allow");
     expect(decidePermission("ask", tool, input, { openHosts: ["other.test"] })).toBe("ask");
+    const learnedHosts = () => ["host.test"];
+    expect(decidePermission("ask", tool, input, { learnedHosts })).toBe("allow");
   }
   const reasonFor = (url: string) => judgeRequest("ask", "playwright_browser_navigate", { url }).reason;
   expect(reasonFor(input.url)).toBe("opens_unnamed_address");

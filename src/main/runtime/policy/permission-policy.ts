@@ -260,8 +260,12 @@ export const hostsOf = ({ url, unnamedAddresses }: Input): string[] =>
     .filter((address) => typeof address === "string" && isUrl(address))
     .map((address) => new URL(String(address)).host);
 
-const goesElsewhere = (input: Input, { openHosts = [] }: PermissionContext) =>
-  hostsOf(input).some((host) => !openHosts.includes(host));
+function goesElsewhere(input: Input, { openHosts = [], learnedHosts }: PermissionContext): boolean {
+  const others = hostsOf(input).filter((host) => !openHosts.includes(host));
+  if (others.length === 0) return false;
+  const learned = learnedHosts?.() ?? [];
+  return others.some((host) => !learned.includes(host));
+}
 
 /** Whether a write fits the workspace as it is, and if not, why. */
 export function assessGrounding(toolName: string, input: Input, context: PermissionContext) {

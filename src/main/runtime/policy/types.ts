@@ -68,6 +68,8 @@ export interface PermissionContext {
   readonly userRequest?: string;
   /** Hosts whose every address the user has agreed to. */
   readonly openHosts?: readonly string[];
+  /** Those of the web systems that the assistant has learned for the user. They are looked up in files. */
+  readonly learnedHosts?: () => readonly string[];
   /** Hosts on whose pages the assistant may click and type. */
   readonly actionHosts?: readonly string[];
   /** Folders outside the workspace in which the user lets the assistant change what it likes. */

@@ -91,6 +91,7 @@ export function provisionRunner(request: ProvisionRequest, services: ProvisionSe
         learnedSkillsInboxDir(),
         engineOutputDir(opencodeSharedDir()),
       ],
+      ...(extra.activeSkillIds && { activeSkillIds: extra.activeSkillIds }),
       skillInbox: learnedSkillsInboxDir(),
       guidance: uncarriedToken
         ? `${guide}\n\n${services.buildProcessJobTurnGuidance(uncarriedToken)}`

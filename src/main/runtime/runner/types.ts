@@ -39,6 +39,7 @@ export interface RunnerSpawnOptions {
   readonly guidance?: string;
   /** Our own folders to which the guide or a tool's result sends the agent. */
   readonly readableFolders?: readonly string[];
+  readonly activeSkillIds?: readonly string[];
   /** Where the guide has the agent write the skills that it makes. */
   readonly skillInbox?: string;
   /** Configuration of the runtime identity tokens; none switches them off. */

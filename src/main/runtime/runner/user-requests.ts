@@ -1,10 +1,12 @@
 import path from "node:path";
+import { isUrl } from "../../../shared/addresses/index.ts";
 import { NOBODY_ANSWERS_NOW } from "../../../shared/conversation/index.ts";
 import { NOBODY_AGREES_NOW } from "../../../shared/engine-plugins/index.ts";
 import type { GrantScope } from "../../../shared/records/index.ts";
 import { writtenPaths } from "../../../shared/turn/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
 import { isFolderOrInside } from "../../base/index.ts";
+import { readLearnedSystems } from "../../config/index.ts";
 import { canConfine, engineTempFolder } from "../confinement/index.ts";
 import type { HostEffectOf, RuntimeDraft, RuntimeDraftOf } from "../events/index.ts";
 import {
@@ -49,6 +51,10 @@ function contextOf(run: RunningTurn) {
     cwd: run.engine.cwd ?? "",
     canConfine: canConfine(),
     openHosts: grants.namesOf("site"),
+    learnedHosts: () =>
+      readLearnedSystems(run.engine.spawnOptions?.activeSkillIds ?? []).flatMap(({ baseUrl }) =>
+        isUrl(baseUrl) ? new URL(baseUrl).host : [],
+      ),
     actionHosts: grants.namesOf("actions"),
     openFolders,
     readablePaths: [
