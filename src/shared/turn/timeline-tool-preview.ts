@@ -297,7 +297,8 @@ const fileNameIn = (path: string): string => path.replace(/^.*[/\\](?=.)/, "");
 /** What a job makes says more than its command, which for two films begins alike. */
 export function jobName({ command, args, outputFiles }: LooseRecord): string {
   const files = listOf(outputFiles).map((file) => fileNameIn(textOf(file)));
-  return files.join(", ") || [command, ...listOf(args)].map(textOf).join(" ");
+  const line = [command, ...listOf(args)].map(textOf).join(" ");
+  return files.join(", ") || line.replace(SKILL_SCRIPT_RUN, "$1");
 }
 
 /** A job that nobody has named has a number, which tells the user nothing. */
