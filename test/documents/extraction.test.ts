@@ -155,7 +155,7 @@ test("Word: headings, tables in place, tracked changes with their author, and co
       "## 合同条款",
       "| Both |  | Sum |\n| --- | --- | --- |\n| 甲 | two lines | 3 |",
       "Pay within [deleted by Li: 60][inserted by Li: 30] days",
-      "## Comments\n- Comment 0; author: Amal; date: 1970-01-01T00:00:00.000Z\n  - Anchor: 30 days\n  - Text: Too short?",
+      "## Comments\n- Comment 0; author: Amal; date: 1970-01-01T00:00:00.000\n  - Anchor: 30 days\n  - Text: Too short?",
     ].join("\n\n"),
   );
 });

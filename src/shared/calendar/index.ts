@@ -1,5 +1,5 @@
 export { describeSchedule, describeScheduleToModel } from "./describe.ts";
-export { localDay, localTimeOf, mailTime } from "./local-time.ts";
+export { localDay, localTimeOf, mailTime, wallClockOf } from "./local-time.ts";
 export { normalizeScheduleSpec, timeOf, timesOf } from "./normalize.ts";
 export {
   computeNextRunAt,

@@ -7,6 +7,7 @@ import { joinPieces } from "./sheets/join-pieces.ts";
 import { momentsAsDates } from "./sheets/moments-as-text.ts";
 import { datesTooEarly } from "./sheets/times.ts";
 import { deadReferences } from "./word/places.ts";
+import { renewContents } from "./word/references.ts";
 
 const MAIL_SOURCE =
   'LibreOffice would print the source of a mail, each attachment as pages of letters. Save the text that "$TOVIX_EXTRACT_SCRIPT" --text gives of it as a .txt file, and convert that.';
@@ -17,9 +18,14 @@ const SHORT_PAGE = 400;
 interface Conversion {
   readonly source: string;
   readonly from: string;
-  readonly content: Buffer;
+  readonly content: Uint8Array;
   readonly output: string;
+  /** What the agent must know of it. */
+  readonly toCheck: object;
 }
+
+const CONTENTS_RENEWED =
+  "The table of contents in the file was old, and is renewed in the PDF only: look at it there. Word renews its own when the user updates it.";
 
 export const convertDocument = officeCommand(["FILE OUTPUT", "FILE OUTPUT FILE OUTPUT ..."], async (call) => {
   const all: Conversion[] = [];
@@ -28,7 +34,8 @@ export const convertDocument = officeCommand(["FILE OUTPUT", "FILE OUTPUT FILE O
     const output = call.output(".pdf", ".docx", ".xlsx", ".pptx", ".odt", ".ods", ".odp", ".rtf");
     const from = extensionOf(source);
     if ([".eml", ".msg"].includes(from)) throw refusal("WRONG_FORMAT", MAIL_SOURCE);
-    all.push({ source, from, content: await readDocument(source), output });
+    const print = await forPrint(await readDocument(source), { from, to: extensionOf(output) });
+    all.push({ source, from, output, ...print });
   } while (call.wordsLeft > 0);
   const outputs = all.map(({ output }) => output);
   const [to = "", ...others] = new Set(outputs.map(extensionOf));
@@ -50,12 +57,11 @@ export const convertDocument = officeCommand(["FILE OUTPUT", "FILE OUTPUT FILE O
   return { outputs, ...(toCheck.length > 0 && { toCheck }) };
 });
 
-/** Answers what the agent must know of it. */
-async function write(converted: Buffer, { from, content, output }: Conversion) {
+async function write(converted: Buffer, { from, output, toCheck }: Conversion) {
   if (extensionOf(output) !== ".xlsx") {
-    const answer = await writeOutput(output, converted);
-    const isPrinted = from.startsWith(".do") && extensionOf(output) === ".pdf";
-    return isPrinted ? { ...answer, ...(await faultsOnPages(converted, content)) } : answer;
+    const answer = { ...(await writeOutput(output, converted)), ...toCheck };
+    const aloneOnLastPage = isPrinted(from, extensionOf(output)) && (await shortLastPage(converted));
+    return { ...answer, ...(aloneOnLastPage && { aloneOnLastPage }) };
   }
   const workbook = await OfficePackage.open(converted, output);
   await joinPieces(workbook);
@@ -65,15 +71,30 @@ async function write(converted: Buffer, { from, content, output }: Conversion) {
   return { ...(await writeOutput(output, await workbook.save())), ...datesTooEarly(early) };
 }
 
-/** A PDF goes to others, who would be the first to read "Reference source not found" there. */
-async function faultsOnPages(pdf: Buffer, content: Buffer) {
+const isPrinted = (from: string, to: string) => from.startsWith(".do") && to === ".pdf";
+
+/**
+ * A PDF goes to others, who would be the first to read "Reference source not found" there, or an old table of contents, which
+ * neither Word nor LibreOffice renews by itself.
+ */
+async function forPrint(
+  content: Uint8Array,
+  { from, to }: { from: string; to: string },
+): Promise<Pick<Conversion, "content" | "toCheck">> {
+  const asItIs = { content, toCheck: {} };
+  if (!isPrinted(from, to)) return asItIs;
   // LibreOffice also reads older files, and mends damaged ones.
   const file = await OfficePackage.open(content, "document.docx").catch(() => null);
-  const referencesToCheck = file ? await deadReferences(file, true) : {};
-  const aloneOnLastPage = await shortLastPage(pdf);
+  if (!file) return asItIs;
+  const contents = await renewContents(file);
+  const referencesToCheck = await deadReferences(file, true);
   return {
-    ...(Object.keys(referencesToCheck).length > 0 && { referencesToCheck }),
-    ...(aloneOnLastPage && { aloneOnLastPage }),
+    content: contents.isOld ? await file.save() : content,
+    toCheck: {
+      ...(Object.keys(referencesToCheck).length > 0 && { referencesToCheck }),
+      ...(Object.keys(contents.toCheck).length > 0 && { contentsToCheck: contents.toCheck }),
+      ...(contents.isOld && { note: CONTENTS_RENEWED }),
+    },
   };
 }
 

@@ -35,7 +35,7 @@ import { degrees, PDFDict, PDFDocument, PDFName } from "pdf-lib";
 import { getDocument } from "pdfjs-dist/legacy/build/pdf.mjs";
 import PDFKit from "pdfkit";
 import sharp from "sharp";
-import { describe, expect, test } from "vitest";
+import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { SHOWN_DATA_VARIABLE } from "../../shared/engine-plugins/index.ts";
 import type { Command } from "../base/index.ts";
 import { lacksPrograms, PNG, runCommand, scratchFolder } from "../base/testing/index.ts";
@@ -258,6 +258,23 @@ test("comments of a Word file are answered, resolved and removed, and new ones s
   expect(wordsOf(await part("e.docx", "word/comments.xml"))).toBe("When?|");
   expect((await part("e.docx", "word/document.xml")).match(/<w:comment[^>]+"3"\/>/g)).toHaveLength(3);
   expect(await part("e.docx", "word/document.xml")).not.toMatch(/<w:comment[^>]+"[012]"/);
+});
+
+test("a comment and a tracked change have the time of the author's clock, since Word shows it as it stands", async () => {
+  const { run, part } = desk({
+    "a.md": "The Buyer pays.",
+    "new.json": [{ on: "pays", text: "When?" }],
+    "changes.json": { pays: "owes" },
+  });
+  vi.stubEnv("TZ", "Asia/Shanghai");
+  onTestFinished(() => void vi.unstubAllEnvs());
+  await run(makeWordDocument, "a.md a.docx");
+  await run(commentDocument, "a.docx new.json b.docx --author Ann");
+  await run(replaceText, "b.docx changes.json c.docx --track Ann");
+  for (const name of ["document", "comments"]) {
+    const [, date = ""] = /w:date="([^"]+)"/.exec(await part("c.docx", `word/${name}.xml`)) ?? [];
+    expect((Date.parse(date) - Date.now()) / 3_600_000).toBeCloseTo(8, 1);
+  }
 });
 
 test("the choices below a question stand under its words, whatever they hold and however large they are", async () => {

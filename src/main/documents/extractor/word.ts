@@ -165,7 +165,8 @@ function commentsOf(
     isResolved: ["1", "true"].includes(attribute(threadOf.get(paragraphOf(comment)), "done")),
     id: attribute(comment, "id"),
     author: attribute(comment, "author"),
-    date: attribute(comment, "date"),
+    // The time on its author's clock, whatever zone stands behind it.
+    date: attribute(comment, "date").replace(/Z$/, ""),
     anchor: anchors.get(attribute(comment, "id")),
     text: textIn(comment),
   }));

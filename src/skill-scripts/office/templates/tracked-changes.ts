@@ -1,5 +1,6 @@
 /* Changes as Word marks them, so that whoever gets the file sees each one and accepts or rejects it. */
 import type { Document, Element, Node } from "@xmldom/xmldom";
+import { wallClockOf } from "../../../shared/calendar/index.ts";
 import { refusal } from "../office-call.ts";
 import { clear, elementLike, elementsIn, remove } from "../office-package.ts";
 import { type ChangesOf, plainChanges } from "./differences.ts";
@@ -328,6 +329,9 @@ export function markRemoved(run: Element, tracking: Tracking): void {
   mark.appendChild(run);
 }
 
+/** The time on the author's clock: Word and others show it as it stands, though its "Z" names another zone. */
+export const dateInWord = (date: Date): string => `${wallClockOf(date)}Z`;
+
 export function markLike(
   run: Element,
   kind: "ins" | "del" | "pPrChange" | "rPrChange",
@@ -337,7 +341,7 @@ export function markLike(
   const name = (word: string) => (run.prefix ? `${run.prefix}:${word}` : word);
   setNumber(mark, nextNumber(run));
   mark.setAttributeNS(run.namespaceURI, name("author"), author);
-  mark.setAttributeNS(run.namespaceURI, name("date"), `${date.toISOString().slice(0, 19)}Z`);
+  mark.setAttributeNS(run.namespaceURI, name("date"), dateInWord(date));
   return mark;
 }
 

@@ -74,6 +74,9 @@ export async function clauseNumbersIn(
   return numbers;
 }
 
+/** "§ 3" and "§ 14" are the same but for that. */
+export const withoutNumbers = (text: string): string => text.replace(/\p{N}+/gu, "0");
+
 /** For each clause the one that it belongs to, as "(2)" does to "§ 3", whatever number that has by now. */
 export function articlesOf(clauses: ClauseNumbers): ReadonlyMap<Element, Element | undefined> {
   const above: Element[] = [];

@@ -7,7 +7,7 @@ import { elementLike, elementsIn, OfficePackage, remove } from "../office-packag
 import { addLink, declareType, linksOf, targetOf } from "../package-links.ts";
 import { linesOfParagraph, nearest, paragraphsIn } from "../templates/paragraphs.ts";
 import { phrasePattern } from "../templates/replace-text.ts";
-import { runsAt } from "../templates/tracked-changes.ts";
+import { dateInWord, runsAt } from "../templates/tracked-changes.ts";
 
 const MAIN = "word/document.xml";
 const WORD = "http://schemas.openxmlformats.org/wordprocessingml/2006/main";
@@ -228,7 +228,7 @@ class Comments {
     for (const [name, value] of Object.entries({
       id: number,
       author: this.#author,
-      date: `${new Date().toISOString().slice(0, 19)}Z`,
+      date: dateInWord(new Date()),
       initials,
     }))
       comment.setAttributeNS(WORD, `w:${name}`, value);

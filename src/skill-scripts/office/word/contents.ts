@@ -15,7 +15,7 @@ import {
   type Tracking,
 } from "../templates/tracked-changes.ts";
 import { sequenceOf } from "./captions.ts";
-import { type ClauseNumbers, isStruckOut, isThere, MAIN, textIn } from "./clause-numbers.ts";
+import { type ClauseNumbers, isStruckOut, isThere, MAIN, textIn, withoutNumbers } from "./clause-numbers.ts";
 import { type Field, fieldsIn, writeField } from "./fields.ts";
 import { newPlaceName, nextId } from "./places-when-rejected.ts";
 
@@ -23,24 +23,40 @@ import { newPlaceName, nextId } from "./places-when-rejected.ts";
 const CONTENTS = /^\s*TOC\s(?!.*\\a\s)/s;
 const LIST_OF_CAPTIONS = /\\c\s+"?([^\s"\\]+)/i;
 const PAGE = /^\s*PAGEREF\s+"?([^\s"\\]+)/i;
+/** It lists the headings of one bookmark. */
+const OF_PART = /\\b\s/;
+const STYLES = "word/styles.xml";
 
 export const CONTENTS_TO_RENEW =
   "The table of contents, or a list of tables or figures, may lack new lines or show old page numbers. Word offers to renew it when the file is opened: tell the user to agree.";
+
+interface Line {
+  readonly element: Element;
+  /**
+   * "Waiting" shows its heading as it is without changes on which nobody has decided, "old" with a number that it has no
+   * more, "worded" in words that somebody has written there.
+   */
+  readonly shows: "heading" | "waiting" | "old" | "worded";
+}
 
 interface Contents {
   /** The first mark of its field, which stays. */
   readonly mark: Element;
   /** By their headings. */
-  readonly lines: ReadonlyMap<Element, Element>;
+  readonly lines: ReadonlyMap<Element, Line>;
   /** Further lines of a heading, as one has that somebody moved and another moved back. */
   readonly doubles: readonly Element[];
-  /** Headings whose lines somebody worded otherwise, or that were old before. */
-  readonly others: ReadonlySet<Element>;
+  /** Lines whose places are gone, with their headings or without them: whoever writes one anew takes its place away. */
+  readonly dead: readonly Element[];
   /** What it lists a paragraph as: by its style, or in a list of tables for its number. Empty for one that it does not list. */
   readonly kindOf: (paragraph: Element) => string;
-  /** For each kind a line, if one can be copied. */
-  readonly models: ReadonlyMap<string, Element | null>;
+  /** For each kind a line to copy. */
+  readonly models: ReadonlyMap<string, Element>;
+  /** Whether Word lists it when it renews the table, also if it has no line. */
+  readonly isListed: (paragraph: Element) => boolean;
   readonly was: string;
+  /** The lines as they are by now. */
+  readonly shown: Map<Element, Element>;
 }
 
 /** Numbers of clauses, and the tracked changes that count as made in them. */
@@ -51,11 +67,20 @@ interface Count {
   readonly struckCopies?: ReadonlyMap<Element, Element>;
 }
 
+interface Watched {
+  /** The first with all changes accepted. There are others where some wait. */
+  readonly counts: readonly Count[];
+  readonly placeNamed: (
+    bookmark: string,
+  ) => { readonly paragraph: Element; readonly hasText?: boolean } | undefined;
+  /** What goes to others has the whole table right, and else it is renewed when the headings change. */
+  readonly isFinal: boolean;
+}
+
 interface Change {
-  /** Those before it. */
-  readonly paragraphs: ReadonlySet<Element>;
   readonly clauses: ClauseNumbers;
   readonly tracking: Tracking | null;
+  readonly isFinal: boolean;
   /** Where others' changes wait, the lines may still be in the old order, and stay in it. */
   readonly keepsOrder: boolean;
   readonly isMoved: (heading: Element) => boolean;
@@ -63,29 +88,41 @@ interface Change {
 
 /**
  * To be called before a change of the `file`. Of its answers, `renew` is to be called after that, and tells whether Word has
- * to renew the pages, and `close` when nothing more changes. A line may show its heading as any of `counts` has it.
+ * to renew the pages, `close` when nothing more changes, and `toCheck` has the lines of a final text that are not as Word
+ * would write them, each with what that is.
  */
 export async function watchContents(
   file: OfficePackage,
-  counts: readonly Count[],
-  headingOf: (bookmark: string) => Element | undefined,
+  { counts, placeNamed, isFinal }: Watched,
 ): Promise<{
   readonly renew: (clauses: ClauseNumbers, tracking: Tracking | null) => boolean;
   readonly close: () => void;
+  readonly toCheck: (clauses: ClauseNumbers) => [line: string, now: string][];
 }> {
   const text = await file.part(MAIN);
   passEnds(text, true);
-  const fields = fieldsIn(text);
-  const headings = new Map<Element | null, Element>();
-  for (const { mark, instruction } of fields) {
-    const heading = headingOf(PAGE.exec(instruction)?.[1] ?? "");
-    if (heading) headings.set(nearest(mark, ["p"]), heading);
-  }
-  const all = fields
-    .filter(({ instruction }) => CONTENTS.test(instruction))
-    .map((field) => contentsOf(field, headings, counts));
-  const isInAll = (one: Element) => counts.every(({ reading }) => textIn(reading, one).trim());
-  const paragraphs = new Set(all.length ? elementsIn(text, "p").filter(isInAll) : []);
+  const fields = fieldsIn(text).filter(({ instruction }) => CONTENTS.test(instruction));
+  const paragraphs = fields.length ? elementsIn(text, "p") : [];
+  const isIn = (one: Element) => (count: Count) => textIn(count.reading, one).trim() !== "";
+  const settled = new Set(paragraphs.filter((one) => counts.every(isIn(one))));
+  const known = isFinal ? settled : new Set(paragraphs.filter((one) => counts.slice(0, 1).every(isIn(one))));
+  const isHeading = fields.length ? await headingsIn(file) : () => false;
+  const all = fields.map((field): Contents => {
+    const contents = linesOf(field, placeNamed, counts, settled);
+    const { lines, models, kindOf } = contents;
+    // What stands before them all, as the heading of the table does, may be left out on purpose.
+    const first = paragraphs.findIndex((one) => lines.has(one) || one === nearest(field.mark, ["p"]));
+    const below = new Set(OF_PART.test(field.instruction) ? [] : paragraphs.slice(first));
+    const isCounted = LIST_OF_CAPTIONS.test(field.instruction);
+    const isListed = (one: Element) =>
+      lines.has(one) ||
+      (models.has(kindOf(one)) &&
+        !nearest(one, ["p"]) &&
+        (!known.has(one) || (settled.has(one) && below.has(one) && (isCounted || isHeading(one)))));
+    const was = textsListed(text, isListed, counts[0]?.clauses ?? new Map());
+    const shown = new Map([...lines].map(([heading, { element }]) => [heading, element]));
+    return { ...contents, mark: field.mark, isListed, was, shown };
+  });
   const inOrder = () => {
     const listed = new Set(all.flatMap(({ lines }) => [...lines.keys()]));
     return all.length ? elementsIn(text, "p").filter((one) => listed.has(one)) : [];
@@ -93,112 +130,187 @@ export async function watchContents(
   const isOld = (one: Element) => textIn("all rejected", one).trim() !== "";
   const order = inOrder();
   const old = new Set(order.filter(isOld));
-  const renewAll = (now: ClauseNumbers, tracking: Tracking | null) => {
+  const renewAll = (clauses: ClauseNumbers, tracking: Tracking | null) => {
     const present = inOrder();
     const isSameOrder = order.filter((one) => present.includes(one)).every((one, at) => one === present[at]);
     const change = {
-      ...{ paragraphs, clauses: now, tracking },
-      keepsOrder: counts.length === 1 && isSameOrder,
+      ...{ clauses, tracking, isFinal },
+      keepsOrder: !isFinal && counts.length > 1 && isSameOrder,
       isMoved: (one: Element) => tracking !== null && old.has(one) && !isOld(one),
     };
     return all.filter((contents) => renew(text, contents, change)).length > 0;
   };
-  return { renew: renewAll, close: () => passEnds(text, false) };
+  return {
+    renew: renewAll,
+    close: () => passEnds(text, false),
+    toCheck: (clauses) => all.flatMap((contents) => linesToCheck(text, contents, clauses)),
+  };
 }
 
-function contentsOf(
-  { mark, instruction, pieces }: Field,
-  headings: ReadonlyMap<Element | null, Element>,
+/** Word knows its own headings by their names, in any language, and others by their levels. */
+async function headingsIn(file: OfficePackage): Promise<(paragraph: Element) => boolean> {
+  const styles = file.has(STYLES) ? elementsIn(await file.part(STYLES), "style") : [];
+  const byId = new Map(styles.map((style) => [style.getAttribute("w:styleId"), style]));
+  const settingOf = (one: Element | undefined, name: string) =>
+    one && childOf(one, name)?.getAttribute("w:val");
+  const isHeading = (one: Element | undefined, most = 9): boolean => {
+    const level = settingOf(one && childOf(one, "pPr"), "outlineLvl");
+    if (level) return Number(level) < 9;
+    if (/^heading \d/i.test(settingOf(one, "name") ?? "")) return true;
+    const base = settingOf(one, "basedOn");
+    return Boolean(base) && most > 0 && isHeading(byId.get(base ?? ""), most - 1);
+  };
+  return (paragraph) => {
+    const level = settingOf(childOf(paragraph, "pPr"), "outlineLvl");
+    return level ? Number(level) < 9 : isHeading(byId.get(styleOf(paragraph)));
+  };
+}
+
+const headingsListed = (text: Document, isListed: Contents["isListed"]): Element[] =>
+  elementsIn(text, "p").filter((one) => isListed(one) && !isStruckOut(one) && textOfParagraph(one).trim());
+
+const textsListed = (text: Document, isListed: Contents["isListed"], clauses: ClauseNumbers): string =>
+  headingsListed(text, isListed)
+    .map((one) => textsOf(one, { reading: "all accepted", clauses }).join("\t"))
+    .join("\n");
+
+function linesOf(
+  { instruction, pieces }: Field,
+  placeNamed: Watched["placeNamed"],
   counts: readonly Count[],
-): Contents {
-  const lines = new Map<Element, Element>();
-  const doubles: Element[] = [];
-  const others = new Set<Element>();
-  const was: string[] = [];
+  settled: ReadonlySet<Element>,
+) {
+  const [lines, models] = [new Map<Element, Line>(), new Map<string, Element>()];
+  const [doubles, dead]: [Element[], Element[]] = [[], []];
   const [, sequence] = LIST_OF_CAPTIONS.exec(instruction) ?? [];
-  const kindOf = sequence ? (one: Element) => captionKind(one, sequence) : styleOf;
-  const models = new Map<string, Element | null>();
-  for (const line of new Set(pieces.map((piece) => nearest(piece, ["p"])))) {
-    const heading = headings.get(line);
-    if (!line || !heading || !textOfParagraph(line)) continue;
-    const shown = partsOfLine(line).map(textOf).join("\t");
+  const kindOf = sequence ? (one: Element) => captionKind(one, sequence) : kindOfHeading;
+  const marked = new Set<Element>();
+  const learn = (heading: Element, line: Element) => {
+    const kind = kindOf(heading);
+    const former = models.get(kind);
+    if (!kind || (former && !marked.has(former))) return;
+    const model = line.cloneNode(true) as Element;
+    remove(...edgesOf(model).flat());
+    if (["ins", "del"].some((name) => elementsIn(model, name).length)) marked.add(model);
+    if (!former || !marked.has(model)) models.set(kind, model);
+  };
+  const shownIn = (line: Element, heading: Element): Line["shows"] => {
+    const shown = partsOfLine(line).map(textOf);
     // Where only the words have changed in tracked changes, its number may still be the old one.
     const called = counts.flatMap((count) =>
-      counts.map(({ clauses }) => textsOf(heading, { ...count, clauses }).join("\t")),
+      counts.map(({ clauses }) => textsOf(heading, { ...count, clauses })),
     );
-    if (!called.some(Boolean)) continue;
-    if (lines.has(heading)) {
-      doubles.push(line);
-      continue;
+    const isAs = (form: (texts: readonly string[]) => string) => (texts: readonly string[]) =>
+      form(texts) === form(shown);
+    return called.slice(0, 1).some(isAs(withoutBlanks))
+      ? "heading"
+      : called.some(isAs(withoutBlanks))
+        ? "waiting"
+        : called.some(isAs((texts) => withoutNumbers(withoutBlanks(texts))))
+          ? "old"
+          : "worded";
+  };
+  for (const line of new Set(pieces.map((piece) => nearest(piece, ["p"])))) {
+    const name = line && textOfParagraph(line) && placeNamedIn(line);
+    if (!line || !name) continue;
+    const place = placeNamed(name);
+    const shows = place && shownIn(line, place.paragraph);
+    if (!place || !shows || (!place.hasText && shows === "worded")) dead.push(line);
+    else if (lines.has(place.paragraph)) doubles.push(line);
+    else {
+      lines.set(place.paragraph, { element: line, shows });
+      learn(place.paragraph, line);
     }
-    lines.set(heading, line);
-    const isSame = called.includes(shown);
-    was.push(isSame ? shown : (called[0] ?? ""));
-    if (!isSame) others.add(heading);
-    const kind = kindOf(heading);
-    const isMarked = ["ins", "del"].some((name) => elementsIn(line, name).length);
-    if (!kind || models.get(kind)) continue;
-    const model = isSame && !isMarked ? (line.cloneNode(true) as Element) : null;
-    if (model) remove(...edgesOf(model).flat());
-    models.set(kind, model);
   }
-  return { mark, lines, doubles, others, kindOf, models, was: was.join("\n") };
+  for (const line of dead) {
+    const words = textOf(partsOfLine(line).at(-1) ?? []);
+    const heading = words && [...settled].find((one) => textOfParagraph(one).trim() === words);
+    if (heading) learn(heading, line);
+  }
+  return { lines, doubles, dead, kindOf, models };
+}
+
+/** What the line of a heading is to show. */
+function textsFor({ element, shows }: Line, texts: readonly string[], isFinal: boolean): readonly string[] {
+  const shown = partsOfLine(element).map(textOf);
+  if (shows === "waiting" && !isFinal) return shown;
+  return shows === "worded" && shown.length === texts.length && texts.length > 1
+    ? [...texts.slice(0, 1), ...shown.slice(1)]
+    : shows === "worded"
+      ? shown
+      : texts;
 }
 
 function renew(
   text: Document,
-  { mark, lines, doubles, others, kindOf, models, was }: Contents,
-  { paragraphs: before, clauses, tracking, keepsOrder, isMoved }: Change,
+  { mark, lines, doubles, dead, kindOf, models, isListed, was, shown }: Contents,
+  { clauses, tracking, isFinal, keepsOrder, isMoved }: Change,
 ): boolean {
   const paragraphs = elementsIn(text, "p");
   const count: Count = { reading: "all accepted", clauses };
-  const isNew = (one: Element) => !before.has(one) && models.has(kindOf(one)) && !nearest(one, ["p"]);
-  const headings = paragraphs.filter(
-    (one) => (lines.has(one) || isNew(one)) && !isStruckOut(one) && textOfParagraph(one).trim(),
-  );
+  const headings = headingsListed(text, isListed);
   const isThere = paragraphs.some((one) => one === nearest(mark, ["p"]));
-  const isRight = headings.map((one) => textsOf(one, count).join("\t")).join("\n") === was;
-  if (!isThere || (isRight && !doubles.length)) return false;
-  const old = [...lines.values(), ...doubles];
-  const around = old[0]?.parentNode;
+  const isSame = textsListed(text, isListed, clauses) === was;
+  if (!isThere || (isSame && !isFinal && !doubles.length)) return false;
   const former = [...lines.keys()];
   const isAsBefore = headings.length === lines.size && headings.every((one, index) => one === former[index]);
-  const isOld = !isAsBefore || others.size > 0;
+  const isOld = !isAsBefore || dead.length > 0 || [...lines.values()].some(({ shows }) => shows === "old");
+  const isRight = headings.every((heading) => {
+    const line = lines.get(heading);
+    const texts = textsOf(heading, count);
+    return (
+      line &&
+      withoutBlanks(textsFor(line, texts, isFinal)) === withoutBlanks(partsOfLine(line.element).map(textOf))
+    );
+  });
+  if (isRight && !isOld && !doubles.length) return false;
+  const old = [...[...lines.values()].map(({ element }) => element), ...doubles, ...dead];
+  const around = old[0]?.parentNode;
   // Where lines come, go or move, only Word knows on which pages the others are.
   if (isOld) mark.setAttribute("w:dirty", "true");
   if (!around || !headings.length || old.some((line) => line.parentNode !== around)) return isOld;
 
   const [start = [], end = []] = [0, 1].map((edge) => old.flatMap((line) => edgesOf(line)[edge] ?? []));
   remove(...start, ...end);
+  const isOwnLine = (line: Element) =>
+    tracking !== null && elementsIn(line, "r").every((run) => isOwn(run, "ins", tracking));
+  const stays = (one: Element) => {
+    const line = lines.get(one)?.element;
+    return line !== undefined && !isMoved(one) && !isOwnLine(line);
+  };
+  const misplaced = tracking && !keepsOrder ? outOfOrder(former.filter(stays), headings) : new Set<Element>();
+  const isNewThere = (one: Element) => isMoved(one) || misplaced.has(one);
   const all = new Set<Node>(old);
   let last: Element | undefined;
   for (const heading of headings) {
     const own = lines.get(heading);
-    const known = isMoved(heading) ? undefined : own;
-    const line = known ?? ((own ?? models.get(kindOf(heading)))?.cloneNode(true) as Element | undefined);
+    const known = isNewThere(heading) ? undefined : own?.element;
+    const line =
+      known ?? ((own?.element ?? models.get(kindOf(heading)))?.cloneNode(true) as Element | undefined);
     if (!line) continue;
     if (!known) acceptWithin(line);
     const blocks = [...around.childNodes];
     const next = last ? last.nextSibling : (old[0] ?? null);
     // In tracked changes, a line that was there has its place until somebody decides.
-    const canMove = tracking
-      ? elementsIn(line, "r").every((run) => isOwn(run, "ins", tracking))
-      : last && blocks.indexOf(line) < blocks.indexOf(last);
+    const canMove = tracking ? isOwnLine(line) : last && blocks.indexOf(line) < blocks.indexOf(last);
     if (line !== next && (!known || (canMove && !keepsOrder))) around.insertBefore(line, next);
     if (!own) leadTo(heading, line, last ?? old[0]);
     // Names of paragraphs stand once only.
     if (!known) for (const attribute of ["w14:paraId", "w14:textId"]) line.removeAttribute(attribute);
-    if (!others.has(heading)) writeLine(line, textsOf(heading, count), known ? tracking : null);
+    const texts = textsOf(heading, count);
+    if (!own && partsOfLine(line).length > texts.length) dropNumber(line);
+    writeLine(line, own ? textsFor(own, texts, isFinal) : texts, known ? tracking : null);
     if (!known && tracking) markNew(line, tracking);
     all.add(line);
+    shown.set(heading, line);
     last = line;
   }
   const present = () => [...around.childNodes].filter((node): node is Element => all.has(node));
   // Else the next paragraph would become a part of the table.
   const closing = end.length ? present().at(-1) : null;
-  for (const [heading, line] of lines)
-    if (!headings.includes(heading) || isMoved(heading)) takeOutLine(line, tracking, line === closing);
-  for (const line of doubles) takeOutLine(line, tracking, line === closing);
+  const gone = [...lines].filter(([heading]) => !headings.includes(heading) || isNewThere(heading));
+  for (const line of [...gone.map(([, { element }]) => element), ...doubles, ...dead])
+    takeOutLine(line, tracking, line === closing);
   const left = present();
   const [first] = left;
   const behindFormat = first && (childOf(first, "pPr")?.nextSibling ?? first.firstChild);
@@ -207,7 +319,49 @@ function renew(
   return isOld;
 }
 
+/** The fewest that have to move, so that those that stay are in the order of `all`. */
+function outOfOrder(listed: readonly Element[], all: readonly Element[]): ReadonlySet<Element> {
+  const present = listed.filter((one) => all.includes(one));
+  const moved = new Set<Element>();
+  for (;;) {
+    const left = present.filter((one) => !moved.has(one));
+    const crossed = left.map(
+      (one, at) =>
+        left.filter((other, place) => place !== at && place < at !== all.indexOf(other) < all.indexOf(one))
+          .length,
+    );
+    const most = Math.max(0, ...crossed);
+    const worst = left[crossed.indexOf(most)];
+    if (!most || !worst) return moved;
+    moved.add(worst);
+  }
+}
+
+/** As phrases that stand there only: a tab goes before the page. */
+function linesToCheck(
+  text: Document,
+  { isListed, shown }: Contents,
+  clauses: ClauseNumbers,
+): [line: string, now: string][] {
+  return headingsListed(text, isListed).flatMap((heading): [string, string][] => {
+    const texts = textsOf(heading, { reading: "all accepted", clauses });
+    const line = shown.get(heading);
+    const parts = line ? partsOfLine(line).map(textOf) : [];
+    if (!line || withoutBlanks(parts) === withoutBlanks(texts)) return [];
+    // Its number is right, and may be another one in the file that this is a copy of.
+    const behindNumber = parts.length === texts.length && texts.length > 1 ? 1 : 0;
+    const phraseOf = (all: readonly string[]) => `${all.slice(behindNumber).join("\t")}\t`;
+    return [[phraseOf(parts), phraseOf(asIn(line, texts))]];
+  });
+}
+
 const styleOf = (paragraph: Element) => elementsIn(paragraph, "pStyle")[0]?.getAttribute("w:val") ?? "";
+
+/** Some get their level one by one. */
+const kindOfHeading = (paragraph: Element): string => {
+  const level = childOf(childOf(paragraph, "pPr") ?? paragraph, "outlineLvl")?.getAttribute("w:val") ?? "";
+  return `${styleOf(paragraph)} ${level}`.trim();
+};
 
 const captionKind = (paragraph: Element, sequence: string): string =>
   fieldsIn(paragraph)
@@ -217,7 +371,8 @@ const captionKind = (paragraph: Element, sequence: string): string =>
 /** The texts between the tabs of a paragraph. */
 function partsOf(paragraph: Element, reading: Reading = "all accepted"): Element[][] {
   const parts: Element[][] = [[]];
-  for (const one of elementsIn(paragraph, "*").filter((each) => isThere(each, reading)))
+  const isPart = (one: Element) => isThere(one, reading) && nearest(one, ["p"]) === paragraph;
+  for (const one of elementsIn(paragraph, "*").filter(isPart))
     if (one.localName === "t" || one.localName === "delText") parts.at(-1)?.push(one);
     else if (one.localName === "tab" && one.parentNode?.localName === "r") parts.push([]);
   return parts;
@@ -230,6 +385,12 @@ const textOf = (pieces: readonly Element[]) =>
     .replace(/\s+/g, " ")
     .trim();
 
+const withoutBlanks = (texts: readonly string[]) => texts.join("").replace(/\s/g, "");
+
+/** The place of its heading. */
+const placeNamedIn = (line: Element): string | undefined =>
+  fieldsIn(line).flatMap(({ instruction }) => PAGE.exec(instruction)?.[1] ?? [])[0];
+
 /** Without the page. */
 const partsOfLine = (line: Element) => partsOf(line).slice(0, -1);
 
@@ -238,12 +399,25 @@ const textsOf = (heading: Element, { clauses, reading, struckCopies }: Count): s
   ...partsOf(struckCopies?.get(heading) ?? heading, reading).map(textOf),
 ];
 
+/** Behind some numbers stands a blank, and no tab. */
+function asIn(line: Element, texts: readonly string[]): readonly string[] {
+  const [number, words, ...others] = texts;
+  return partsOfLine(line).length === texts.length - 1 ? [`${number} ${words}`, ...others] : texts;
+}
+
 function writeLine(line: Element, texts: readonly string[], tracking: Tracking | null): void {
-  if (partsOfLine(line).length !== texts.length) return;
-  for (const [index, text] of texts.entries()) {
+  const parts = asIn(line, texts);
+  if (partsOfLine(line).length !== parts.length) return;
+  for (const [index, text] of parts.entries()) {
     const pieces = partsOfLine(line)[index] ?? [];
-    if (textOf(pieces) !== text) writeField({ pieces }, text, tracking);
+    if (withoutBlanks([textOf(pieces)]) !== withoutBlanks([text])) writeField({ pieces }, text, tracking);
   }
+}
+
+/** A heading without a number has a line without one. */
+function dropNumber(line: Element): void {
+  const tab = elementsIn(line, "tab").find(({ parentNode }) => parentNode?.localName === "r");
+  remove(...(partsOf(line)[0] ?? []), ...(tab ? [tab] : []));
 }
 
 /** What begins and ends the whole table, where that stands in one of its lines. */

@@ -19,7 +19,11 @@ export function withPagesCounted(text: string): string {
     if (!field) return text;
     field.marks.push({ start: index, end: index + mark.length });
     field.instruction += instruction;
-    if (kind === "end" && /^\s*TOC\s/.test(open.pop()?.instruction ?? "")) contents.push(field);
+    if (kind !== "end") continue;
+    open.pop();
+    if (/^\s*TOC\s/.test(field.instruction)) contents.push(field);
+    // LibreOffice saves the whole line as the reference, and would print nothing but the page in its place.
+    else if (open.length && text.slice(field.marks[0]?.start, index).includes("<w:tab/>")) return text;
   }
   const bookmarks = new Set(
     [...text.matchAll(/<w:bookmarkStart\b[^>]*?w:name="([^"]+)"/g)].map(([, name]) => name),

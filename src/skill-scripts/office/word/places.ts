@@ -1,8 +1,9 @@
 /* Bookmarks: the places in a Word text that its references lead to. */
 import type { Document, Element } from "@xmldom/xmldom";
+import type { Reading } from "../../../shared/word-numbering/index.ts";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
-import { childOf, nearest, textPartsOf } from "../templates/paragraphs.ts";
-import { GONE, isThere, MAIN, textIn } from "./clause-numbers.ts";
+import { childOf, childrenOf, nearest, textPartsOf } from "../templates/paragraphs.ts";
+import { articlesOf, clauseNumbersIn, GONE, isThere, MAIN, textIn } from "./clause-numbers.ts";
 import { type Field, fieldsIn, placeOfField } from "./fields.ts";
 
 /** Their first marks, by their names. */
@@ -72,32 +73,67 @@ export async function deadReferences(file: OfficePackage, isForPdf = false): Pro
   return Object.fromEntries(dead.map((field) => [placeOfField(field), LEADS_NOWHERE]));
 }
 
+const MARKS = { gone: GONE, added: ["ins", "moveTo"] };
+
+/** What its author wrote or struck out there, without what others have changed in it since or before. */
+function wordsOf(paragraph: Element, kind: keyof typeof MARKS): string {
+  const authorOf = (one: Element | null | undefined) => one?.getAttribute("w:author") ?? "";
+  const pieces = ["t", "delText"]
+    .flatMap((name) => elementsIn(paragraph, name))
+    .filter((piece) => nearest(piece, ["p"]) === paragraph)
+    .map((piece) => ({ text: piece.textContent, author: authorOf(nearest(piece, [...MARKS[kind], "p"])) }));
+  const format = childOf(paragraph, "pPr");
+  const end = format && childOf(format, "rPr");
+  const author = authorOf(
+    end && childrenOf(end).find(({ localName }) => MARKS[kind].includes(localName ?? "")),
+  );
+  return pieces
+    .filter((piece) => piece.author === (author || pieces.at(-1)?.author))
+    .map(({ text }) => text)
+    .join("")
+    .trim();
+}
+
 /**
- * What somebody has moved in tracked changes stands there twice. By each copy that is struck out, the one that stays, where
- * no other paragraph has the same words.
+ * What somebody has moved in tracked changes stands there twice. By each copy that is struck out, the one that stays: that
+ * with the same words, where no other paragraph has them, and for an article with a new name that with its clauses.
  */
-export function movedCopies(text: Document): ReadonlyMap<Element, Element> {
-  const paragraphs = elementsIn(text, "p").map((paragraph) => ({
-    paragraph,
-    whole: textIn("as it lies there", paragraph).trim(),
-    left: textIn("all accepted", paragraph).trim(),
-    isOld: textIn("all rejected", paragraph).trim() !== "",
-  }));
+export async function movedCopies(file: OfficePackage): Promise<ReadonlyMap<Element, Element>> {
   const copies = new Map<Element, Element>();
-  const struck = paragraphs.filter(({ whole, left }) => whole && !left);
-  const fresh = paragraphs.filter(({ left, isOld }) => left && !isOld);
-  for (const { paragraph, whole } of struck) {
-    const [copy, another] = fresh.filter(({ left }) => left === whole);
-    const isOnlyOne = struck.filter((one) => one.isOld && one.whole === whole).length < 2;
+  const paragraphs = elementsIn(await file.part(MAIN), "p");
+  const isIn = (reading: Reading) => (one: Element) => textIn(reading, one).trim() !== "";
+  const [isLeft, isOld] = [isIn("all accepted"), isIn("all rejected")];
+  const withWords = (all: readonly Element[], kind: keyof typeof MARKS) =>
+    all.map((paragraph) => ({ paragraph, words: wordsOf(paragraph, kind) }));
+  const struck = withWords(
+    paragraphs.filter((one) => !isLeft(one)),
+    "gone",
+  ).filter(({ words }) => words);
+  const fresh = withWords(
+    paragraphs.filter((one) => isLeft(one) && !isOld(one)),
+    "added",
+  );
+  for (const { paragraph, words } of fresh.length ? struck : []) {
+    const [copy, another] = fresh.filter((one) => one.words === words);
+    const isOnlyOne = struck.filter((one) => isOld(one.paragraph) && one.words === words).length < 2;
     if (copy && !another && isOnlyOne) copies.set(paragraph, copy.paragraph);
+  }
+  if (!copies.size) return copies;
+  const articles = articlesOf(await clauseNumbersIn(file, "as it lies there"));
+  const taken = new Set(copies.values());
+  for (const [clause, copy] of [...copies]) {
+    const [old, now] = [articles.get(clause), articles.get(copy)];
+    if (!old || !now || copies.has(old) || taken.has(now) || isLeft(old) || !isLeft(now) || isOld(now))
+      continue;
+    copies.set(old, now);
+    taken.add(now);
   }
   return copies;
 }
 
 /** To be called before the struck copies go: a place that holds the whole of one goes on in the copy that stays. */
 export async function keepPlacesOfMoved(file: OfficePackage): Promise<void> {
-  const text = await file.part(MAIN);
-  for (const [struck, copy] of movedCopies(text))
+  for (const [struck, copy] of await movedCopies(file))
     for (const start of elementsIn(struck, "bookmarkStart")) {
       const end = elementsIn(struck, "bookmarkEnd").find(
         (one) => one.getAttribute("w:id") === start.getAttribute("w:id"),

@@ -6,6 +6,7 @@ import { runCommand, scratchFolder } from "../../base/testing/index.ts";
 import { convertDocument } from "../convert-document.ts";
 import { replaceText } from "../templates/replace-text.ts";
 import { rejectAll } from "../testing/rejected.ts";
+import { withPagesCounted } from "./page-references.ts";
 
 const run = (content: string) => `<w:r>${content}</w:r>`;
 const words = (text: string) => run(`<w:t xml:space="preserve">${text}</w:t>`);
@@ -48,7 +49,7 @@ async function sampleContract(added = ""): Promise<Uint8Array> {
   ];
   const styles = ["Heading1", "Clause", "Item"].map(
     (id, level) =>
-      `<w:style w:type="paragraph" w:styleId="${id}"><w:pPr><w:numPr><w:ilvl w:val="${level}"/><w:numId w:val="1"/></w:numPr></w:pPr></w:style>`,
+      `<w:style w:type="paragraph" w:styleId="${id}"><w:name w:val="${level ? id : "heading 1"}"/><w:pPr><w:numPr><w:ilvl w:val="${level}"/><w:numId w:val="1"/></w:numPr></w:pPr></w:style>`,
   );
   const levels = ["§ %1", "(%2)", "%3)"].map(
     (text, level) =>
@@ -214,6 +215,54 @@ test("a final text has what the other side added in its table of contents, and n
   expect(await lines("f.docx")).toContain("§ 3\tPrices\t1");
 });
 
+test("a contract that comes with old contents and references has them right in a final text and a PDF", async () => {
+  const contract = await JSZip.loadAsync(
+    await sampleContract(paragraph("Heading1", words("Safety")) + paragraph("Clause", words("Be careful."))),
+  );
+  const { at, change, lines, fields } = await desk(async () => {
+    const xml = (await contract.file("word/document.xml")?.async("string")) ?? "";
+    // Its place is gone with the heading that the other side has struck out and written anew.
+    const last = xml.lastIndexOf('<w:bookmarkStart w:id="2"');
+    const text = xml.slice(0, last) + xml.slice(last).replace(/<w:bookmark\w+ w:id="2".*?>/g, "");
+    return contract.file("word/document.xml", text).generateAsync({ type: "uint8array" });
+  });
+  const contentsOf = async (name: string) =>
+    (await lines(name)).filter((line) => line.includes("\t")).map((line) => line.replace(/\t1$/, ""));
+  const [old, right] = [
+    ["§ 1\tScope", "§ 2\tFees", "§ 3\tTerm"],
+    ["§ 1\tScope", "§ 2\tSafety", "§ 3\tFees", "§ 4\tTerm"],
+  ];
+  // Another change leaves them alone.
+  expect(await change("a.docx b.docx --track Ann", { "300": "500" })).not.toHaveProperty("note");
+  expect(await contentsOf("b.docx")).toEqual(old);
+  await change("b.docx c.docx --final", {});
+  expect(await contentsOf("c.docx")).toEqual(right);
+  expect(await fields("c.docx")).toBe("More work is paid under {§ 3} para. 2.");
+  await change("a.docx b.docx --track Ann", { Fees: "Prices" });
+  await rejectAll(at("b.docx"), at("r.docx"));
+  expect(await contentsOf("r.docx")).toEqual(old);
+
+  writeFileSync(at("soffice"), '#!/bin/sh\nmkdir -p "$6" && cp "$7" "$6/document.pdf"', { mode: 0o755 });
+  const env = { ...process.env, TOVIX_LIBREOFFICE_PROGRAM: at("") };
+  const toPdf = async (name: string) =>
+    JSON.parse((await runCommand(convertDocument, { cwd: at(""), args: [name, "o.pdf"], env })).stdout);
+  expect((await toPdf("a.docx")).note).toContain("renewed in the PDF only");
+  expect(await contentsOf("o.pdf")).toEqual(right);
+  // Words that somebody has written there stay, until they are called old.
+  await change("a.docx b.docx", { "Fees\t": "Prices\t" });
+  for (const answer of [await toPdf("b.docx"), await change("b.docx c.docx --final", {})])
+    expect(answer.contentsToCheck).toEqual({ "Prices\t": "Fees\t" });
+  for (const name of ["o.pdf", "c.docx"]) expect(await contentsOf(name)).toContain("§ 3\tPrices");
+  await change("c.docx d.docx", { "Prices\t": "Fees\t" });
+  expect(await contentsOf("d.docx")).toEqual(right);
+});
+
+test("a line of the contents that is one reference, as LibreOffice saves it, is printed as it stands", () => {
+  const line = field("PAGEREF _Toc0", "Scope</w:t><w:tab/><w:t>1");
+  const text = `${begin("TOC")}${line}${mark("end")}<w:bookmarkStart w:id="0" w:name="_Toc0"/>`;
+  expect(withPagesCounted(text)).toBe(text);
+});
+
 test("a final text leads to the article that the other side has moved, wherever its bookmark stayed", async () => {
   const marked = (kind: string, one: string) =>
     one
@@ -239,16 +288,23 @@ test("a final text leads to the article that the other side has moved, wherever 
     // Somebody's moves stay in the contents as they were, until all is decided.
     await change("a.docx c.docx --track Ann", { "300": "500" });
     expect((await lines("c.docx")).slice(0, 3)).toEqual((await lines("a.docx")).slice(0, 3));
-    expect(await change("a.docx b.docx --final", {})).not.toHaveProperty("referencesToCheck");
-    const shown = await lines("b.docx");
-    expect(shown.filter((line) => line.includes("\t"))).toEqual([
-      "§ 1\tScope\t1",
-      "§ 2\tTerm\t1",
-      "§ 3\tFees\t1",
-    ]);
-    expect(shown).toEqual(
-      expect.arrayContaining(["It ends under § 2", "More work is paid under § 3 para. 2."]),
-    );
+    // Its new name is ours.
+    await change("a.docx d.docx --track Ann", { Term: "Duration" });
+    for (const [name, title] of [
+      ["a.docx", "Term"],
+      ["d.docx", "Duration"],
+    ]) {
+      expect(await change(`${name} b.docx --final`, {})).not.toHaveProperty("referencesToCheck");
+      const shown = await lines("b.docx");
+      expect(shown.filter((line) => line.includes("\t"))).toEqual([
+        "§ 1\tScope\t1",
+        `§ 2\t${title}\t1`,
+        "§ 3\tFees\t1",
+      ]);
+      expect(shown).toEqual(
+        expect.arrayContaining(["It ends under § 2", "More work is paid under § 3 para. 2."]),
+      );
+    }
   }
 });
 

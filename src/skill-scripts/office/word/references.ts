@@ -23,6 +23,7 @@ import {
   isStruckOut,
   isThere,
   MAIN,
+  withoutNumbers,
 } from "./clause-numbers.ts";
 import { CONTENTS_TO_RENEW, watchContents } from "./contents.ts";
 import { type Field, fieldsIn, placeOfField, textOfField, writeField } from "./fields.ts";
@@ -51,6 +52,8 @@ interface Target {
   readonly isGone: boolean;
   readonly note?: Element;
   readonly isNoteGone?: boolean;
+  /** Else it may be what was left of a clause that went, and stand in the next one. */
+  readonly hasText?: boolean;
 }
 
 interface Count {
@@ -79,7 +82,7 @@ async function stateOf(file: OfficePackage): Promise<State> {
   const parts = await textPartsOf(file);
   const fields = parts.flatMap(fieldsIn);
   const isMarked = ["ins", "del", "moveFrom", "moveTo"].some((name) => elementsIn(text, name).length > 0);
-  const copies = isMarked ? movedCopies(text) : new Map<Element, Element>();
+  const copies = isMarked ? await movedCopies(file) : new Map<Element, Element>();
   const countIn = async (reading: Reading) => {
     const isBefore = reading === "all rejected";
     const clauses = [...(await clauseNumbersIn(file, reading))];
@@ -163,6 +166,11 @@ function targetsIn(text: Document): Map<string, Target> {
         if (target && !target.note)
           targets.set(name, { ...target, note: one, isNoteGone: nearest(one, GONE) !== null });
       }
+    else if (/^(?:t|delText)$/.test(kind))
+      for (const name of open.values()) {
+        const target = targets.get(name);
+        if (target && !target.hasText) targets.set(name, { ...target, hasText: true });
+      }
     // One may begin between two paragraphs.
     const paragraph = waiting.length > 0 && (kind === "p" ? one : nearest(one, ["p"]));
     if (paragraph)
@@ -219,18 +227,18 @@ export async function watchReferences(
   file: OfficePackage,
   final = false,
 ): Promise<
-  (tracking?: Tracking | null) => Promise<{ referencesToCheck?: Record<string, string>; note?: string }>
+  (tracking?: Tracking | null) => Promise<{
+    referencesToCheck?: Record<string, string>;
+    contentsToCheck?: Record<string, string>;
+    note?: string;
+  }>
 > {
   if (!file.has(MAIN)) return async () => ({});
   if (final) await keepPlacesOfMoved(file);
   const before = await stateOf(file);
   const typedClauses = typedClausesIn(await file.part(MAIN), before.clauses);
   const renewCaptions = await watchCaptions(file);
-  const contents = await watchContents(
-    file,
-    final ? before.counts : [before.counted],
-    (name) => before.targets.get(name.toLowerCase())?.paragraph,
-  );
+  const contents = await watchContents(file, contentsIn(before, final));
   return async (tracking = null) => {
     const places = tracking
       ? bringBackClauses(await file.part(MAIN), tracking, before.texts)
@@ -245,7 +253,7 @@ export async function watchReferences(
     const after = await stateOf(file);
     const toCheck = new Map<string, string>();
     for (const field of after.fields) {
-      const change = changeOf(field, { ...before, targets }, after);
+      const change = changeOf(field, { ...before, targets }, after, final);
       if (change?.isCertain) writeField(field, change.text, tracking);
       else if (change) toCheck.set(placeOfField(field), change.text);
     }
@@ -291,23 +299,50 @@ export async function watchReferences(
     // Whoever gets the final text sees them.
     for (const [place, now] of Object.entries(final ? await deadReferences(file) : {}))
       if (!toCheck.has(place)) toCheck.set(place, now);
+    const isOld = contents.renew(after.clauses, tracking);
+    const contentsToCheck = final ? contents.toCheck(after.clauses) : [];
     const listed = [...toCheck].slice(0, MAX_LISTED);
     if (toCheck.size > listed.length) listed.push(["…", `${toCheck.size - listed.length} more`]);
-    const isOld = contents.renew(after.clauses, tracking);
     if (isOld && tracking) bringBackClauses(await file.part(MAIN), tracking, before.texts);
     contents.close();
     return {
       ...(listed.length > 0 && { referencesToCheck: Object.fromEntries(listed) }),
+      ...(contentsToCheck.length > 0 && { contentsToCheck: Object.fromEntries(contentsToCheck) }),
       ...(isOld && { note: CONTENTS_TO_RENEW }),
     };
   };
 }
 
+const contentsIn = ({ counts, targets }: State, isFinal: boolean): Parameters<typeof watchContents>[1] => ({
+  ...{ counts, isFinal },
+  placeNamed: (name) => targets.get(name.toLowerCase()),
+});
+
+/** For a copy that is printed. */
+export async function renewContents(
+  file: OfficePackage,
+): Promise<{ readonly isOld: boolean; readonly toCheck: Record<string, string> }> {
+  if (!file.has(MAIN)) return { isOld: false, toCheck: {} };
+  const state = await stateOf(file);
+  const contents = await watchContents(file, contentsIn(state, true));
+  const isOld = contents.renew(state.clauses, null);
+  contents.close();
+  return { isOld, toCheck: Object.fromEntries(contents.toCheck(state.clauses)) };
+}
+
 /** "table" of "See Table 2", which is no chapter 2. */
 const wordsBefore = (number: string) => number.replace(/[\s\p{N}.–-]+$/u, "").toLowerCase();
 
-/** Null where the reference shows what it should, or what became of it is none of this change's doing. */
-function changeOf(field: Field, before: State, after: State): { text: string; isCertain: boolean } | null {
+/**
+ * Null where the reference shows what it should, or what became of it is none of this change's doing. A final text has old
+ * ones right as well.
+ */
+function changeOf(
+  field: Field,
+  before: State,
+  after: State,
+  isFinal: boolean,
+): { text: string; isCertain: boolean } | null {
   const [, kind = "", name = ""] = REFERENCE.exec(field.instruction) ?? [];
   const [was, target] = [before, after].map(({ targets }) => targets.get(name.toLowerCase()));
   const copy = target && !target.note && after.copies.get(target.paragraph);
@@ -322,9 +357,17 @@ function changeOf(field: Field, before: State, after: State): { text: string; is
     [...field.instruction.matchAll(/\\([a-z])/gi)].map(([, one = ""]) => one.toLowerCase()),
   );
   const forms = formsOf(kind.toUpperCase(), switches);
-  const known = before.counts
-    .flatMap((count) => forms.map((form) => ({ count, form, rest: restBehind(form.write(was, count), old) })))
-    .find(({ rest }) => rest !== null && (!rest || switches.has("p")));
+  const knownAs = (written: (text: string) => string) =>
+    before.counts
+      .flatMap((count) =>
+        forms.map((form) => ({
+          ...{ count, form },
+          rest: restBehind(written(form.write(was, count)), written(old)),
+        })),
+      )
+      .find(({ rest }) => rest !== null && (!rest || switches.has("p")));
+  const mayBeOld = isFinal && kind.toUpperCase() === "REF";
+  const known = knownAs((text) => text) ?? (mayBeOld ? knownAs(withoutNumbers) : undefined);
   const number = known?.form.write(now, after.counted);
   // Where somebody's changes wait for a decision, a number that was counted without them may stay right.
   const isDecided = known?.count === before.counted || after.counts.length === 1;
@@ -344,7 +387,7 @@ function changeOf(field: Field, before: State, after: State): { text: string; is
   const [whole] = formsOf(kind.toUpperCase(), new Set("w"));
   const [former, present] = [whole?.write(was, before.counted), whole?.write(now, after.counted)];
   const isRight = forms.some((form) => form.write(now, after.counted) === shown);
-  const isOfThisChange = former !== present || shown !== oneSpaced(old);
+  const isOfThisChange = former !== present || shown !== oneSpaced(old) || (mayBeOld && present);
   return forms.length && isOfThisChange && !isRight
     ? { text: present || "no number", isCertain: false }
     : null;
