@@ -60,7 +60,9 @@ export const convertDocument = officeCommand(["FILE OUTPUT", "FILE OUTPUT FILE O
 async function write(converted: Buffer, { from, output, toCheck }: Conversion) {
   if (extensionOf(output) !== ".xlsx") {
     const answer = { ...(await writeOutput(output, converted)), ...toCheck };
-    const aloneOnLastPage = isPrinted(from, extensionOf(output)) && (await shortLastPage(converted));
+    // It is only a hint, and the file is there.
+    const aloneOnLastPage =
+      isPrinted(from, extensionOf(output)) && (await shortLastPage(converted).catch(() => ""));
     return { ...answer, ...(aloneOnLastPage && { aloneOnLastPage }) };
   }
   const workbook = await OfficePackage.open(converted, output);
