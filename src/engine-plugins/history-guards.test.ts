@@ -176,10 +176,9 @@ test("a change that would destroy the file around it is refused before it begins
   expect(await read(table, "\ufffd\ufffd,100")).toContain("in the file they are intact");
   expect(await read(note, "Müller,100")).toBe("Müller,100");
   await expect(change("edit", table, edit)).rejects.toThrow("FILE_NOT_UTF8");
-  await expect(change("write", table, { content: "\ufffd\ufffd,200" })).rejects.toThrow("FILE_NOT_UTF8");
+  await expect(change("write", table, { content: "张三,200" })).rejects.toThrow("FILE_NOT_UTF8");
   vi.mocked(statfs).mockResolvedValueOnce({ blocks: 9, bavail: 1, bsize: 10 } as never);
   await expect(change("edit", note, edit)).rejects.toThrow("DISK_FULL");
-  await change("write", table, { content: "张三,200" });
   await change("edit", note, edit);
 });
 

@@ -19,11 +19,11 @@ export async function whyDestructive(
   const given = fieldsOf(args);
   const bodies = BODY_KEYS.map((key) => textOf(given[key]));
   const isWhole = tool === "write";
-  // The engine reads every file as UTF-8, and writes back what it could not read as "\ufffd".
-  if ((!isWhole || bodies.some((text) => text.includes("\ufffd"))) && !(await isUtf8File(file)))
+  // The engine writes every file as UTF-8, and what it could not read as "\ufffd". Other programs may need the old encoding.
+  if (!(await isUtf8File(file)))
     return refusal(
       "FILE_NOT_UTF8",
-      `${file} is no UTF-8 text, and this change would destroy characters of it. Change it with a script that keeps its encoding.`,
+      `${file} is no UTF-8 text, and this change would destroy characters of it or its encoding. Change it with a script that keeps the encoding, unless the user wants another.`,
     );
   // It empties a file before it writes it: on a full disk a piece of the new text would be all that is left.
   const needed = bodies.reduce((sum, text) => sum + Buffer.byteLength(text), isWhole ? 0 : size);
