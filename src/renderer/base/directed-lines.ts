@@ -1,4 +1,9 @@
-import { directionOf, GROUPED_DIGITS, isMisjudgedByFirstLetter } from "../../shared/text-direction/index.ts";
+import {
+  directionOf,
+  directionOfFirstWord,
+  directionWithin,
+  GROUPED_DIGITS,
+} from "../../shared/text-direction/index.ts";
 
 /** For `split`. A sign after another number belongs to a range or a date. Units that stand at the number stay there. */
 const SIGNED_NUMBER =
@@ -31,16 +36,15 @@ export const namesInOrder = (text: string): (string | HTMLElement)[] =>
     return [...(index > 0 ? [mark] : []), ...withNumbersInOrder(part)];
   });
 
-/**
- * Plain text, with its numbers in order, and a mark on each line that runs from the right although its first
- * word does not.
- */
+/** Plain text, with its numbers in order, and a mark on each line that does not run as its first word does. */
 export function directedLines(text: string): (string | HTMLElement)[] {
   if (!/[\p{sc=Arabic}\p{sc=Hebrew}]/u.test(text)) return [text];
+  const around = directionOf(text);
   return text.split(/(\n+)/).flatMap((line) => {
-    if (directionOf(line) === "ltr") return namesInOrder(line);
-    const parts = withNumbersInOrder(line);
-    return isMisjudgedByFirstLetter(line) ? [directed("bdi", "rtl", parts)] : parts;
+    // Among Arabic lines an English one may be a command.
+    const direction = around === "rtl" ? directionOf(line) : directionWithin(around, line);
+    const parts = direction === "rtl" ? withNumbersInOrder(line) : namesInOrder(line);
+    return direction === directionOfFirstWord(line) ? parts : [directed("bdi", direction, parts)];
   });
 }
 

@@ -1,5 +1,5 @@
 import { guard } from "lit-html/directives/guard.js";
-import { directedLines, writeWords } from "./directed-lines.ts";
+import { directedLines, namesInOrder, writeWords } from "./directed-lines.ts";
 
 type Handlers = {
   [Name in keyof GlobalEventHandlersEventMap as `on${Capitalize<Name>}`]?: (
@@ -9,6 +9,8 @@ type Handlers = {
 
 type Attributes = Handlers & {
   textContent?: string;
+  /** Takes the place of the text. It runs as its first letter does, as in every file dialog. */
+  fileName?: string;
   /** Only for the page's own constant markup. */
   innerHTML?: string;
   title?: string;
@@ -36,10 +38,12 @@ export function el<Tag extends keyof HTMLElementTagNameMap>(
 ): HTMLElementTagNameMap[Tag] {
   const element = document.createElement(tag);
   if (className) element.className = className;
+  if (attributes.fileName !== undefined) element.dir = "auto";
   const hasOwnDirection = (attributes.dir ?? (tag === "bdi" ? "auto" : "")) === "auto";
   for (const [name, value] of Object.entries(attributes)) {
     if (value === undefined) continue;
-    if (name === "textContent" && hasOwnDirection) writeWords(element, String(value));
+    if (name === "fileName") element.replaceChildren(...namesInOrder(String(value)));
+    else if (name === "textContent" && hasOwnDirection) writeWords(element, String(value));
     else if (name === "textContent") element.textContent = String(value);
     else if (name === "innerHTML") element.innerHTML = String(value);
     else if (name.startsWith("on") && typeof value === "function")

@@ -422,6 +422,7 @@ test.each([
     words: "Excel فاتورة-2027-001.pdf",
     fromTheLeft: ["2027", "001", "pdf", "فاتورة", "Excel"],
   },
+  { kind: "file", words: "Akte عقد بيع.pdf", fromTheLeft: ["Akte", "بيع", "عقد", "pdf"] },
   {
     kind: "answer",
     words: "الملف `فاتورة-2027-001.pdf`",
@@ -446,6 +447,11 @@ test.each([
   "numbers and names of files keep their order in the $kind $words",
   async ({ kind, words, fromTheLeft }) => {
     if (kind === "answer") await render(words, inWorkspace("").slice(0, -1));
+    else if (kind === "file")
+      await host().evaluate(
+        (place, name) => globalThis.content.renderAttachmentPreviews(place, [{ name }]),
+        words,
+      );
     else
       await host().evaluate((place: HTMLElement, text) => {
         place.dir = "auto";
@@ -479,6 +485,59 @@ test("links to files stand where the words around them begin", async () => {
     .locator("a")
     .evaluateAll((links) => links.map((link) => Math.round(link.getBoundingClientRect().right)));
   expect([rights.length, new Set(rights).size]).toEqual([4, 1]);
+});
+
+test("in an English answer Arabic cells run from the right, and names and files stand on the left", async () => {
+  const names = ["الحلقة الثانية.srt", "第三集.xlf", "Omar Haddad (عمر حداد)"];
+  await render(
+    `The sentences:
+
+| Name | Yours | Arabic |
+|---|---|---|
+| Omar (عمر) | 24 months | مدة الضمان (Gewährleistung) 24 شهرًا. |
+| Laila (ليلى) | 30 days | USB |
+| Ann | 1 day | تُدفع الفواتير خلال 30 يومًا. |
+
+- [${names[0]}](<${names[0]}>)
+- ${inWorkspace(names[0] ?? "")}
+- [${names[1]}](${names[1]})
+
+${names[2]}
+
+See [our page](www.example.com).`,
+    inWorkspace("").slice(0, -1),
+  );
+  const sides = await host()
+    .locator("tr, ul, p")
+    .evaluateAll((lines) =>
+      lines.map((line) =>
+        [line, ...line.querySelectorAll("th, td")]
+          .slice(line.matches("tr") ? 1 : 0)
+          .map((part) => getComputedStyle(part).direction)
+          .join(" "),
+      ),
+    );
+  expect(sides).toEqual(["ltr", ...Array(4).fill("ltr ltr rtl"), "ltr", "ltr", "ltr"]);
+  expect(
+    await host()
+      .locator("a")
+      .evaluateAll((links) => links.map((link) => link.getAttribute("data-local-file-path"))),
+  ).toEqual([names[0], names[0], names[1]].map((name = "") => inWorkspace(name)));
+});
+
+test("a list stays on its side while the Arabic names of its files are written", async () => {
+  const file = "الحلقة الثانية.srt";
+  const sides = await bench.page.evaluate(
+    ([text = "", folder = ""]) => {
+      const element = document.getElementById("host") as HTMLElement;
+      return text.split("").map((_, end) => {
+        globalThis.content.renderStreamingMarkdown(element, text.slice(0, end + 1), { folder });
+        return getComputedStyle(element.querySelector("ul") ?? element).direction;
+      });
+    },
+    [`They are here:\n\n- [${file}](<${file}>)\n- ${inWorkspace(file)}\n`, inWorkspace("").slice(0, -1)],
+  );
+  expect([...new Set(sides)]).toEqual(["ltr"]);
 });
 
 test("signs, codes and foreign cells keep their order in Arabic, and a range is none", async () => {
@@ -536,7 +595,9 @@ test("a fenced message is read as a letter, and what is no message as code", asy
     );
   expect([begins.length, new Set(begins).size]).toEqual([2, 1]);
 
-  await render("```\nnpm run build\ncat تقرير.txt\n```");
+  await render(
+    "```\nnpm run build\ngit add docs images notes\ncp تقرير.txt ملخص.txt عقد.txt فاتورة.txt أرشيف\n```",
+  );
   expect(
     await host()
       .locator("bdi")

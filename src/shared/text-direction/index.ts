@@ -8,31 +8,54 @@ const WORD = new RegExp(`${EAST_ASIAN.source}|\\p{L}[^\\s\\u3000-\\u9fff\\uff00-
 /** The beginning decides, so that a growing text does not turn around late. */
 const DECIDING_LENGTH = 400;
 const FEWEST_WORDS = 3;
+const DECIDING_CELLS = 100;
 
 const wordsOf = (text: string): string[] => text.slice(0, DECIDING_LENGTH).match(WORD) ?? [];
 
 /**
- * The first letter alone would be misleading: an Arabic sentence may begin with "Excel", and a Chinese one with an
- * Arabic name. English words may be most of an Arabic sentence, Chinese ones never are.
+ * For a text without surroundings. The first letter alone would be misleading: an Arabic sentence may begin with "Excel",
+ * and a Chinese one with an Arabic name. English words may be most of an Arabic sentence, Chinese ones never are.
  */
 export function directionOf(text: string): Direction {
   const words = wordsOf(text);
   const rightToLeft = words.filter((word) => RIGHT_TO_LEFT.test(word));
   const eastAsian = words.filter((word) => EAST_ASIAN.test(word));
   const begins = rightToLeft[0] === words[0] && eastAsian.length <= rightToLeft.length;
-  const prevails = begins || 2 * rightToLeft.length >= words.length;
+  // An Arabic answer may go on with English sentences and the names of files.
+  const firstLine = /.*\p{L}.*/u.exec(text.slice(0, DECIDING_LENGTH))?.[0] ?? "";
+  const prevails = begins || 2 * rightToLeft.length >= words.length || prevailsIn(firstLine, "rtl");
   return rightToLeft.length > 0 && prevails ? "rtl" : "ltr";
 }
 
-/** In a text from the right, an English name or a line of dots stays on its side; a translation does not. */
+/**
+ * A line goes with the text, column or document around it unless it is clearly written from the other side: an English
+ * name in an Arabic letter stays on its side, as "Omar Haddad (عمر حداد)" does in a German one.
+ */
 export function directionWithin(around: Direction, text: string): Direction {
-  const direction = directionOf(text);
-  return direction === "ltr" && around === "rtl" && !isForeign(text) ? "rtl" : direction;
+  if (around === "rtl") return isForeign(text) ? "ltr" : "rtl";
+  if (directionOf(text) === "ltr") return "ltr";
+  const first = directionOfFirstWord(text);
+  const other = first === "rtl" ? "ltr" : "rtl";
+  return prevailsIn(text, other) ? other : first;
+}
+
+/** By more than the spelling of a name in the other script. */
+function prevailsIn(line: string, direction: Direction): boolean {
+  const words = wordsOf(line);
+  const own = words.filter((word) => RIGHT_TO_LEFT.test(word) === (direction === "rtl")).length;
+  return own > 2 * (words.length - own + 1);
+}
+
+/** The cells of a column begin on one side, which is that of most of them. */
+export function directionOfColumn(around: Direction, cells: readonly string[]): Direction {
+  const written = cells.slice(0, DECIDING_CELLS).filter((cell) => wordsOf(cell).length > 0);
+  const others = written.filter((cell) => directionWithin(around, cell) !== around);
+  return around === "ltr" && 2 * others.length > written.length ? "rtl" : around;
 }
 
 const isForeign = (text: string) => wordsOf(text).length >= FEWEST_WORDS && !hasReversedWord(text);
 
-const hasReversedWord = (text: string) => wordsOf(text).some((word) => RIGHT_TO_LEFT.test(word));
+export const hasReversedWord = (text: string) => wordsOf(text).some((word) => RIGHT_TO_LEFT.test(word));
 
 /** Of the blocks of a text. The short lines of a translated letter go with its sentences. */
 export function blockDirections(around: Direction, blocks: readonly string[]): Direction[] {
@@ -47,9 +70,9 @@ export function blockDirections(around: Direction, blocks: readonly string[]): D
   return directions;
 }
 
-/** Whether a line runs from the right although its first word does not. */
-export const isMisjudgedByFirstLetter = (line: string): boolean =>
-  directionOf(line) === "rtl" && !RIGHT_TO_LEFT.test(wordsOf(line)[0] ?? "");
+/** By which the browser judges a line. */
+export const directionOfFirstWord = (line: string): Direction =>
+  RIGHT_TO_LEFT.test(wordsOf(line)[0] ?? "") ? "rtl" : "ltr";
 
 /**
  * For `split`, which then answers telephone numbers and codes such as 2026-031 and 4711-B at odd places. Arabic text

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { directionOf, GROUPED_DIGITS } from "./index.ts";
+import { directionOf, directionOfColumn, directionWithin, GROUPED_DIGITS } from "./index.ts";
 
 test.each([
   ["هاتف 079 555 0142 أو +962 6 461 2345.", ["079 555 0142", "+962 6 461 2345"]],
@@ -20,6 +20,26 @@ test.each([
   ["خالد المنصوري 询问四十盏台灯的价格，希望今天答复。", "ltr"],
   ["رسالة من 王芳 عن موعد التسليم", "rtl"],
   ["شغّل npm install typescript vitest", "rtl"],
+  [
+    "Excel جاهز، وهذه المقارنة بين النسختين:\n\nThe total price is the same in both of them, as are the dates.",
+    "rtl",
+  ],
 ])("%j runs from its side, whatever names it holds", (text, direction) => {
   expect(directionOf(text)).toBe(direction);
+});
+
+test.each([
+  ["Omar Haddad (عمر حداد)", "ltr"],
+  ["Laila Mahmoud Abdulrahman Al-Qasem (ليلى محمود عبد الرحمن القاسم)", "ltr"],
+  ["Gewährleistungsfrist / مدة ضمان العيوب", "ltr"],
+  ["عمر حداد signs the contract on behalf of the buyer", "ltr"],
+  ["مدة ضمان العيوب (Gewährleistung) 24 شهرًا", "rtl"],
+  ["Excel يفتح الملف بعد تحويله إلى الصيغة الجديدة", "rtl"],
+])("among German lines %j runs from its side, and from the right among Arabic ones", (line, direction) => {
+  expect([directionWithin("ltr", line), directionWithin("rtl", line)]).toEqual([direction, "rtl"]);
+});
+
+test("one Arabic name does not turn its column, and one English word stays in an Arabic column", () => {
+  expect(directionOfColumn("ltr", ["عمر حداد", "Anna Schmidt", "12", "", "Ben Roth"])).toBe("ltr");
+  expect(directionOfColumn("ltr", ["USB", "لوحة مفاتيح", "شاشة"])).toBe("rtl");
 });

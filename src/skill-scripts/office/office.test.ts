@@ -385,6 +385,33 @@ test("an Arabic document runs from the right around English names, empty lines, 
   expect(xml).toMatch(/<w:rtl w:val="false"\/><\/w:rPr><w:t[^>]*>\u200e079\u00a0555\u00a00142</);
 });
 
+test("names with their Arabic spelling leave a German document and a column of a sheet as they are", async () => {
+  const names = ["Omar Haddad (عمر حداد)", "Laila Al-Qasem (ليلى عبد الرحمن القاسم)"];
+  const rows = names.map((name) => `| ${name} | تاريخ الميلاد |`).join("\n");
+  const { run, part, sheet } = desk({
+    "a.md": `---\ntitle: Vertrag / عقد توريد\n---\n\nDie Parteien dieses Vertrags über die Lieferung von Möbeln nach Hamburg und Bremen sind die folgenden Personen:\n\n${names[0]}\n\n| Name | Arabisch |\n|---|---|\n${rows}`,
+    "a.json": {
+      sheets: [
+        {
+          name: "S",
+          columns: [{ header: "Name / الاسم" }, { header: "Arabisch" }],
+          rows: [...names, "عمر"].map((name) => [name, "تاريخ الميلاد"]),
+        },
+      ],
+    },
+  });
+  await run(makeWordDocument, "a.md a.docx");
+  const paragraphs = (await part("a.docx", "word/document.xml")).match(/<w:p>.*?<\/w:p>/gs) ?? [];
+  const turned = paragraphs.filter((one) => /<w:bidi\/>/.test(one)).map(wordsOf);
+  expect(turned).toEqual(["Arabisch|", "تاريخ الميلاد|", "تاريخ الميلاد|"]);
+  await run(makeWorkbook, "a.json a.xlsx");
+  const made = await sheet("a.xlsx", "S");
+  const orders = ["A1", "A2", "A3", "A4", "B1", "B2"].map(
+    (cell) => made?.getCell(cell).alignment.readingOrder,
+  );
+  expect(orders).toEqual([undefined, undefined, undefined, "rtl", undefined, "rtl"]);
+});
+
 test("marks with a note become footnotes, in the user's own form too, and endnotes in a PDF", async () => {
   const text =
     "# One[^b]\n\nTwo.[^1] Open.[^x]\n\n- three[^b]\n[^1]: *Ito*, <https://a.example>\n\n[^b]: 12. Novak\n[^y]: Unused\n\nEnd.";

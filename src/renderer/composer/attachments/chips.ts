@@ -31,7 +31,7 @@ function drawChip(file: PendingAttachment, onRemove: () => void): HTMLElement {
     thumbnail
       ? el("img", "file-chip-img", { src: thumbnail, alt: "" })
       : drawSign(isDirectory ? folder : isImage ? picture : plain),
-    el("bdi", "file-chip-name", { textContent: name }),
+    el("bdi", "file-chip-name", { fileName: name }),
   );
   const remove = el("button", "file-chip-remove", {
     type: "button",
@@ -52,7 +52,7 @@ function drawChip(file: PendingAttachment, onRemove: () => void): HTMLElement {
 
 function drawArrival({ name }: Arrival): HTMLElement {
   const chip = el("div", "file-chip is-arriving", { role: "listitem", "aria-busy": true });
-  chip.append(drawSign(waiting), el("bdi", "file-chip-name", { textContent: name }));
+  chip.append(drawSign(waiting), el("bdi", "file-chip-name", { fileName: name }));
   return chip;
 }
 

@@ -48,7 +48,7 @@ function createCard(file: Attachment, sessionId: string): HTMLElement {
   });
   header.append(
     sign,
-    el("strong", "", { textContent: label, dir: "auto" }),
+    el("strong", "", { fileName: label }),
     el("span", "", { textContent: file.size ? formatFileSize(file.size) : "", dir: "ltr" }),
   );
   if (kind === "image") void showPicture(sign, file);

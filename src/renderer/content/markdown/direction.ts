@@ -1,18 +1,48 @@
-import { blockDirections } from "../../../shared/text-direction/index.ts";
+import { blockDirections, directionOfColumn, directionWithin } from "../../../shared/text-direction/index.ts";
 import { el, namesInOrder, withNumbersInOrder } from "../../base/index.ts";
 
 const BLOCKS_OF_WORDS = "p, h1, h2, h3, h4, h5, h6, ul, ol, blockquote, .markdown-table";
 const KEPT_AS_WRITTEN = "pre, bdo, .katex";
 
 /** Turns the blocks that are written in another script than their answer, as a translation is. */
-export function turnBlocks(tree: DocumentFragment, host: HTMLElement): void {
+export function turnBlocks(tree: DocumentFragment, host: HTMLElement, isGrowing: boolean): void {
   const around = host.dir === "rtl" ? "rtl" : "ltr";
   const blocks = [...tree.children].filter((block) => block.matches(BLOCKS_OF_WORDS));
-  const directions = blockDirections(around, blocks.map(ownWords));
+  const last = isGrowing ? tree.lastElementChild : null;
+  const words = blocks.map((block) => (block === last ? wordsBeforeOpenName(block) : ownWords(block)));
+  const directions = blockDirections(around, words);
   for (const [index, block] of blocks.entries()) {
     const direction = directions[index] ?? around;
     if (direction !== around && !block.hasAttribute("dir")) block.setAttribute("dir", direction);
   }
+}
+
+/** In a table from the left, columns and cells may be written from the right, as a comparison of translations is. */
+export function turnCells(tree: DocumentFragment, host: HTMLElement): void {
+  for (const table of tree.querySelectorAll("table")) {
+    const around = table.closest("[dir]")?.getAttribute("dir") ?? host.dir;
+    if (around === "rtl" || !/[\p{sc=Arabic}\p{sc=Hebrew}]/u.test(table.textContent)) continue;
+    const rows = [...table.rows].map(({ cells }) => [...cells]);
+    for (const index of (rows[0] ?? []).keys()) {
+      const cells = rows.flatMap((row) => row[index] ?? []);
+      const body = cells.filter(({ tagName }) => tagName === "TD");
+      const column = directionOfColumn("ltr", body.map(ownWords));
+      for (const cell of cells) if (directionWithin(column, ownWords(cell)) === "rtl") cell.dir = "rtl";
+    }
+  }
+}
+
+/** Without the file that is being named at its end: a list would jump aside until the name is whole. */
+function wordsBeforeOpenName(block: Element): string {
+  const words = block.cloneNode(true) as Element;
+  const folder = [...words.querySelectorAll(":not(a, code) > .markdown-folder")].at(-1);
+  if (folder) {
+    const rest = document.createRange();
+    rest.selectNodeContents(words);
+    rest.setStartBefore(folder);
+    rest.deleteContents();
+  }
+  return ownWords(words).replace(/\[[^\]\n]*(?:\](?:\([^)\n]*)?)?\s*$/, "");
 }
 
 /** Without code and the names of files, which have a direction of their own wherever they stand. */

@@ -2,7 +2,13 @@ import { t } from "../../base/index.ts";
 import { showKnownColours } from "./code-colours.ts";
 import { frameCode, openRememberedCode } from "./code-frames.ts";
 import { placeDrawings } from "./diagrams.ts";
-import { keepForeignLinesInOrder, keepNumbersInOrder, keepPathsInOrder, turnBlocks } from "./direction.ts";
+import {
+  keepForeignLinesInOrder,
+  keepNumbersInOrder,
+  keepPathsInOrder,
+  turnBlocks,
+  turnCells,
+} from "./direction.ts";
 import { listenToHost } from "./host-events.ts";
 import { showKnownImages } from "./images.ts";
 import { autolinkLocalFilePaths, shortenPaths } from "./local-paths.ts";
@@ -20,9 +26,10 @@ export function enhanceRenderedMarkdown(
 ): void {
   listenToHost(host);
   showKnownImages(tree, host);
-  autolinkLocalFilePaths(tree, options.isGrowing);
+  autolinkLocalFilePaths(tree, options.folder, options.isGrowing);
   shortenPaths(tree, options.folder, options.isGrowing);
-  turnBlocks(tree, host);
+  turnBlocks(tree, host, options.isGrowing);
+  turnCells(tree, host);
   keepForeignLinesInOrder(tree, host);
   keepPathsInOrder(tree);
   keepNumbersInOrder(tree, host);

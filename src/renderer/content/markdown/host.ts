@@ -12,9 +12,11 @@ export function beginRender(host: HTMLElement): () => boolean {
   return () => renders.get(host) === mine;
 }
 
-/** The name of a file in it says nothing about the sentence. In a text that still grows, its end is to come. */
-function withoutCode(text: string): string {
-  const words = text.slice(0, DECIDING_LENGTH).replace(/`[^`\n]*(?:`|$)/g, " ");
+/** The name of a file in code or a link says nothing about the sentence. In a text that still grows, its end is to come. */
+function withoutNames(text: string): string {
+  const words = text
+    .slice(0, DECIDING_LENGTH)
+    .replace(/`[^`\n]*(?:`|$)|\[[^\]\n]*(?:\]\([^)\n]*\)?|\]?$)/g, " ");
   return /\p{L}/u.test(words) ? words : text;
 }
 
@@ -22,7 +24,7 @@ function withoutCode(text: string): string {
 export function renderOrShowPlain(host: HTMLElement, text: string, render: () => void): boolean {
   // Keeps whatever an answer holds within its own bounds.
   host.classList.add("markdown-body");
-  const direction = directionOf(withoutCode(text));
+  const direction = directionOf(withoutNames(text));
   if (host.dir !== direction) host.dir = direction;
   try {
     render();

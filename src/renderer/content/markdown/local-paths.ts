@@ -2,19 +2,27 @@ import { escapeRegExp } from "../../../shared/values/index.ts";
 import { el, store } from "../../base/index.ts";
 import { linkAddress } from "./addresses.ts";
 
-const EXTENSIONS =
-  "png|jpe?g|gif|webp|bmp|svg|pdf|docx?|xlsx?|pptx?|csv|txt|md|json|html?|zip|tar|gz|mp4|mov|mp3|wav";
-const LONGEST_PATH = 1000;
+/** Of any file: the disk knows whether there is such a one. */
+const ENDING = "\\.(?=\\d*[a-z])[a-z\\d]{2,10}(?![\\w-]|\\.\\w)";
+/** A name with blanks may go on behind others, as that of "St.Gallen 2026.pdf" does. */
+const USUAL_ENDING =
+  "\\.(?:png|jpe?g|gif|webp|bmp|svg|pdf|docx?|xlsx?|pptx?|csv|txt|md|json|html?|zip|tar|gz|mp4|mov|mp3|wav)(?![\\w-]|\\.\\w)";
+/** In "a / b" and "/help me" no path begins. */
+const BEGINNING = "(?:/(?=[^\\s/]+(?:/|\\.\\w))|[a-z]:[\\\\/])";
+/** After a blank the next path begins. */
+const NAMES = "(?:[^<>\\n\"'`](?<!\\s/)){0,1000}?";
 
-/** An absolute path of a file, as it stands in a sentence. In "a / b" and "/help me" no path begins. After a blank the next one does. */
-const LOCAL_FILE_PATH = new RegExp(
-  `(?<=^|[\\s([{:：,，])(?:/(?=[^\\s/]+(?:/|\\.\\w))|[a-z]:[\\\\/])(?:[^<>\\n"'\`](?<!\\s/)){0,${LONGEST_PATH}}?\\.(?:${EXTENSIONS})(?![\\w-]|\\.\\w)`,
-  "gi",
-);
-const FILE_END = new RegExp(`\\.(?:${EXTENSIONS})$`, "i");
+/** An absolute path of a file, as it stands in a sentence. */
+function pathWithin(folders: readonly string[]): RegExp {
+  const ways = [
+    `${BEGINNING}${NAMES}${USUAL_ENDING}`,
+    ...folders.map((folder) => `${escapeRegExp(folder)}${NAMES}${ENDING}`),
+    `${BEGINNING}[^\\s<>"'\`]{0,1000}?${ENDING}`,
+  ];
+  return new RegExp(`(?<=^|[\\s([{:：,，])(?:${ways.join("|")})`, "gi");
+}
 
-/** Tells the relative address of a file from that of a page without its scheme. */
-export const endsLikeFile = (address: string): boolean => FILE_END.test(address);
+export const endsLikeFile = (address: string): boolean => /\.(?=\d*[a-z])[a-z\d]{1,10}$/i.test(address);
 
 const NO_PATHS = "a, code, pre, button, textarea, script, style, .katex";
 
@@ -22,19 +30,21 @@ const NO_PATHS = "a, code, pre, button, textarea, script, style, .katex";
 const isInOpenCode = (before: string) => /`[^`]+$/.test(before);
 
 /** Makes links of the local files that the text names. */
-export function autolinkLocalFilePaths(tree: Node, isGrowing: boolean): void {
+export function autolinkLocalFilePaths(tree: Node, workspace: string, isGrowing: boolean): void {
   const texts = document.createTreeWalker(tree, NodeFilter.SHOW_TEXT);
   const found: Text[] = [];
   for (let node = texts.nextNode(); node; node = texts.nextNode())
     if (node instanceof Text && /[\\/]/.test(node.data) && !node.parentElement?.closest(NO_PATHS))
       found.push(node);
-  for (const text of found) linkPaths(text, isGrowing);
+  if (found.length === 0) return;
+  const path = pathWithin(knownFolders(workspace));
+  for (const text of found) linkPaths(text, path, isGrowing);
 }
 
-function linkPaths(text: Text, isGrowing: boolean): void {
+function linkPaths(text: Text, pattern: RegExp, isGrowing: boolean): void {
   const parts: (string | Node)[] = [];
   let end = 0;
-  for (const { 0: path, index } of text.data.matchAll(LOCAL_FILE_PATH)) {
+  for (const { 0: path, index } of text.data.matchAll(pattern)) {
     if (isGrowing && isInOpenCode(text.data.slice(0, index))) break;
     const link = el("a", "markdown-local-file-link", {
       href: linkAddress(path),
@@ -50,14 +60,17 @@ function linkPaths(text: Text, isGrowing: boolean): void {
 const KEPT_WHOLE = "pre, button, textarea, script, style, .katex, a:not(.markdown-local-file-link)";
 const BEFORE_PATH = "(?<=^|[\\s([{:：,，*\"'`“«])";
 
+const knownFolders = (workspace: string): string[] =>
+  [workspace, store.get("homeFolder")]
+    .filter((folder) => folder.length > 1)
+    .map((folder) => `${folder}${folder.includes("\\") ? "\\" : "/"}`);
+
 /**
  * Shows a path from the workspace on, or from the home folder on. What stands before that is there without a size, so that
  * it is copied with the rest. Of a text that still grows nobody sees a folder arrive that would vanish again.
  */
 export function shortenPaths(tree: Node, workspace: string, isGrowing: boolean): void {
-  const folders = [workspace, store.get("homeFolder")]
-    .filter((folder) => folder.length > 1)
-    .map((folder) => `${folder}${folder.includes("\\") ? "\\" : "/"}`);
+  const folders = knownFolders(workspace);
   if (folders.length === 0) return;
   const path = new RegExp(
     `${BEFORE_PATH}(${folders.map(escapeRegExp).join("|")})([^\\s\\\\/](?:\\S*[^\\s\\p{P}])?)`,

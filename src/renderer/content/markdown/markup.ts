@@ -125,7 +125,8 @@ class AnswerRenderer extends Renderer {
   override link({ href, title, tokens }: Tokens.Link): string {
     const content = this.parser.parseInline(tokens);
     const written = readAddress(href);
-    const address = (endsLikeFile(written) && this.#inFolder(written)) || sanitizeUrl(written, "link");
+    // Whether there is such a file shows when it is opened: it may be yet to come.
+    const address = (!/^www\./i.test(written) && this.#inFolder(written)) || sanitizeUrl(written, "link");
     if (!address) return content;
     const path = localFilePathFromUrl(address);
     const described = attributes({

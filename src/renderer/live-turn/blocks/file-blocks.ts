@@ -1,6 +1,6 @@
 import type { ResultBlock } from "../../../shared/records/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
-import { directedLines, el, t } from "../../base/index.ts";
+import { el, namesInOrder, t } from "../../base/index.ts";
 import {
   createMediaElement,
   createRevealButton,
@@ -24,7 +24,7 @@ export function fileNameNodes(block: ResultBlock): HTMLElement[] {
   const path = el("code", "assistant-generated-file-path", { title: name, dir: "auto" });
   const start = Math.max(name.lastIndexOf("/"), name.lastIndexOf("\\")) + 1;
   if (start > 0) path.append(el("span", "assistant-file-folder", { textContent: name.slice(0, start) }));
-  path.append(...directedLines(name.slice(start)));
+  path.append(...namesInOrder(name.slice(start)));
   const nodes: HTMLElement[] = [path];
   const size = bytesText(block.bytes);
   if (size) nodes.push(el("span", "assistant-renderer-meta", { textContent: size, dir: "ltr" }));

@@ -2,7 +2,7 @@ import check from "lucide-static/icons/check.svg?raw";
 import chevron from "lucide-static/icons/chevron-down.svg?raw";
 import undo from "lucide-static/icons/undo-2.svg?raw";
 import type { FileDiff } from "../../../shared/channels/index.ts";
-import { directedLines, el, icon, isolatedPath, t, withNamesIsolated } from "../../base/index.ts";
+import { el, icon, isolatedPath, namesInOrder, t, withNamesIsolated } from "../../base/index.ts";
 import { changeList } from "./changes.ts";
 import { diffLineElements } from "./diff-lines.ts";
 import { inWorkspace } from "./outcomes.ts";
@@ -32,7 +32,7 @@ export function createDiffCard(entry: FileDiff, startsOpen: boolean): DiffCard {
     dir: "auto",
     textContent: withNamesIsolated(folder.slice(0, -1)),
   });
-  label.append(parent, folder.slice(-1), ...directedLines(fileName));
+  label.append(parent, folder.slice(-1), ...namesInOrder(fileName));
   name.append(icon(chevron), label);
   const show = (isOpen: boolean): void => {
     name.setAttribute("aria-expanded", String(isOpen));

@@ -50,7 +50,7 @@ function renderFile({ filePath, fileName, isDeleted }: ChangedFile): HTMLElement
     type: "button",
     title: isDeleted ? filePath : `${filePath} — ${t("file.reveal")}`,
   });
-  row.append(icon(file), el("bdi", "assistant-process-change-name", { textContent: fileName || filePath }));
+  row.append(icon(file), el("bdi", "assistant-process-change-name", { fileName: fileName || filePath }));
   if (isDeleted)
     row.append(el("span", "assistant-process-change-gone", { textContent: t("diff.fileDeleted") }));
   row.disabled = !filePath || isDeleted;

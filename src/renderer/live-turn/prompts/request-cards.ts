@@ -175,7 +175,7 @@ function linkAttachments(head: HTMLElement, input: PermissionRequest["input"]): 
     const start = text instanceof Text && name ? text.data.lastIndexOf(name) : -1;
     if (!(text instanceof Text) || start < 0) continue;
     const link = el("a", "", {
-      ...{ href: "#", title: t("file.open"), textContent: name, dir: "auto" },
+      ...{ href: "#", title: t("file.open"), fileName: name },
       onClick(event: MouseEvent) {
         event.preventDefault();
         showFile(textOf(path));

@@ -1,7 +1,12 @@
 import { Writable } from "node:stream";
 import ExcelJS from "exceljs";
 import * as z from "zod";
-import { directionOf } from "../../../shared/text-direction/index.ts";
+import {
+  directionOf,
+  directionOfColumn,
+  directionWithin,
+  hasReversedWord,
+} from "../../../shared/text-direction/index.ts";
 import { accentSchema, CJK_FONT, COLOURS, hasChinese, LATIN_FONT, textWidth } from "../look.ts";
 import { officeCommand, readJson, writeOutput } from "../office-call.ts";
 import { NUMBER_FORMATS } from "./cell-styles.ts";
@@ -184,7 +189,11 @@ function addSheet(
     place.width = width;
     sheetWidth += width;
     const cells: Cell[] = [{ value: column.header, format: "text" }, ...body, ...total];
-    return { cells, width, format, isFigures: body.some(isFigure) };
+    const side = directionOfColumn(
+      rightToLeft ? "rtl" : "ltr",
+      body.map(({ value }) => (typeof value === "string" ? value : "")),
+    );
+    return { cells, width, format, side, isFigures: body.some(isFigure) };
   });
   if (hasFilter) worksheet.autoFilter = { from: "A1", to: { row: rows.length + 1, column: columns.length } };
   worksheet.pageSetup.orientation = sheetWidth > PORTRAIT_WIDTH ? "landscape" : "portrait";
@@ -194,7 +203,7 @@ function addSheet(
     const role = row === 0 ? "header" : row > rows.length ? "total" : "body";
     const target = worksheet.getRow(row + 1);
     let lines = 1;
-    for (const [index, { cells, width, format, isFigures }] of filled.entries()) {
+    for (const [index, { cells, width, format, side, isFigures }] of filled.entries()) {
       const cell = cells[row];
       if (!cell) continue;
       // A figure may later take the place of "absent", or of nothing.
@@ -203,7 +212,8 @@ function addSheet(
       const needed = linesOf(cell, width);
       lines = Math.max(lines, needed);
       const wrapText = needed > 1;
-      const isFromRight = typeof cell.value === "string" && directionOf(cell.value) === "rtl";
+      const text = typeof cell.value === "string" ? cell.value : "";
+      const isFromRight = hasReversedWord(text) && directionWithin(side, text) === "rtl";
       const kind = [role, cell.format, isRight, wrapText, isFromRight].join();
       styles[kind] ??= {
         ...styleOf(role, look),

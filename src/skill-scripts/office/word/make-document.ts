@@ -25,6 +25,7 @@ import {
   blockDirections,
   type Direction,
   directionOf,
+  directionOfColumn,
   directionWithin,
   GROUPED_DIGITS,
   isFigure,
@@ -498,6 +499,12 @@ function tableOf(
   const noLine = { style: BorderStyle.NONE, size: 0 };
   const line = hasHeader ? lineOf(isOfficial ? "000000" : COLOURS.line) : noLine;
   const side = isOfficial ? line : noLine;
+  const sides = columns.map((_, column) =>
+    directionOfColumn(
+      direction,
+      rows.slice(hasHeader ? 1 : 0).map((cells) => plainText(cells[column] ?? [])),
+    ),
+  );
   const rowOf = (cells: readonly (readonly Span[])[], row: number) => {
     const isHeader = hasHeader && row === 0;
     const style = isHeader ? "TableHeader" : "TableText";
@@ -516,7 +523,13 @@ function tableOf(
         verticalAlign: hasHeader ? "center" : "top",
         ...(isHeader && !isOfficial && { shading: { fill: manuscript.accent } }),
         children: [
-          paragraph(spans, { style, keepNext, alignment: columns[column]?.align }, direction, room, letters),
+          paragraph(
+            spans,
+            { style, keepNext, alignment: columns[column]?.align },
+            sides[column] ?? direction,
+            room,
+            letters,
+          ),
         ],
       });
     });

@@ -47,7 +47,7 @@ function createHeader(block: LooseRecord): HTMLElement {
     onClick: () => void openPdfViewer(block),
   });
   header.append(
-    el("strong", "renderer-title", { textContent: name, title: name, dir: "auto" }),
+    el("strong", "renderer-title", { fileName: name, title: name }),
     el("span", "renderer-size", { textContent: size, dir: "ltr" }),
     openFileButton(path, "btn"),
     createRevealButton(path),
