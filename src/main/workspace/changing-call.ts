@@ -64,17 +64,18 @@ export function lastChangeOf(location: string): number {
 
 /**
  * Whether a new file is older than the calls, which have then only moved it here. A move from another disk, or out of a
- * confined command, makes it anew and keeps the time of its content, as unpacking does too.
+ * confined command, makes it anew and keeps the time of its content, as unpacking does too. With `mayBeWritten` they may
+ * have written into it as well.
  */
 export function isOlderThan(
   calls: readonly ChangingCall[],
   location: string,
-  { hasMoved }: { readonly hasMoved: boolean },
+  { hasMoved, mayBeWritten }: { readonly hasMoved: boolean; readonly mayBeWritten: boolean },
 ): boolean {
   const stats = statOrNull(location);
   const begun = (calls[0]?.startedAt ?? 0) - TOLERANCE_MS;
-  if (!stats || stats.mtimeMs >= begun) return false;
-  return hasMoved || (stats.birthtimeMs > 0 && stats.birthtimeMs < begun);
+  if (!stats || (stats.mtimeMs >= begun && !mayBeWritten)) return false;
+  return (hasMoved && stats.mtimeMs < begun) || (stats.birthtimeMs > 0 && stats.birthtimeMs < begun);
 }
 
 /** The call that moved a folder here with the file in it, of which only the folder tells. */

@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import path from "node:path";
 import { setImmediate as nextRound } from "node:timers/promises";
 import type { WorkspaceVersionBaseline } from "../../shared/records/index.ts";
@@ -150,6 +151,12 @@ export async function findChangedFiles(
     return new Map<string, EarlierFile>();
   });
   const hasMoved = takesFromOutside?.() ?? isRunning;
+  const copied = new Set(touched.flatMap(({ path: file, copy }) => (copy ? file : [])));
+  // What is left of a film that was moved and then written into stands under a new name. In the trash, it would be lost too.
+  const mayBeWritten = touched.some(
+    ({ path: file, location, wasThere, isKept, movedTo }) =>
+      wasThere && !isKept && !movedTo && !copied.has(file) && !existsSync(location),
+  );
   let [found, bytes, rest] = [0, 0, 0];
   for (const [index, file] of touched.entries()) {
     const { path: relative, location, toolId, wasThere, isKept, movedTo, copy } = file;
@@ -167,7 +174,7 @@ export async function findChangedFiles(
     if (isBrokenOff && !isNamed && !movedFrom) continue;
     const isBack = file.isBack && !movedFrom;
     const wasElsewhere =
-      !wasThere && !movedFrom && (isBack || isOlderThan(work.calls, location, { hasMoved }));
+      !wasThere && !movedFrom && (isBack || isOlderThan(work.calls, location, { hasMoved, mayBeWritten }));
     const isMoved = wasElsewhere || Boolean(movedTo ?? movedFrom);
     if (isRunning && (isMoved || !after || (!wasThere && after.length > MAX_TEXT_BYTES))) continue;
     found += 1;

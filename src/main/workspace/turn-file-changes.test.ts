@@ -2133,3 +2133,75 @@ it("takes a large file for the assistant's own that its command or job has made,
   fill("features.csv");
   expect(ownFiles.withoutOwn(folder, names)).toEqual(["features.csv", "film.mp4", "renamed.mp4"]);
 });
+
+describe("large films of which nothing could be copied in time", () => {
+  beforeEach(() => {
+    vi.spyOn(AbortSignal, "timeout").mockImplementation(() => AbortSignal.abort());
+    for (const [name, takenAt] of [
+      ["lake.mp4", "2026-09-15"],
+      ["sea.mp4", "2026-09-15"],
+      ["graded.mp4", "2026-10-02"],
+    ] as const) {
+      put(name, name);
+      truncateSync(at(name), 26 * 2 ** 20);
+      utimesSync(at(name), new Date(takenAt), new Date(takenAt));
+    }
+    return () => void vi.restoreAllMocks();
+  });
+  const films = () => {
+    const names = readdirSync(folder).filter((name) => name.endsWith(".mp4"));
+    return names.map((name) => [name, readFileSync(at(name)).toString("latin1", 0, 4)]);
+  };
+  const rejectAll = async () => {
+    const open = changes.openChanges("s1").map(({ filePath }) => filePath);
+    const results = await changes.rejectChanges("s1", open, anywhere);
+    return results.map(({ filePath, error }) => [path.basename(filePath), error]);
+  };
+
+  it("count as changed only where they differ, also after the application has ended in the middle", async () => {
+    const baseline = await versions.captureBaseline(folder);
+    const { calls } = await run("put", "t1", () => {
+      renameSync(at("graded.mp4"), at("lake.mp4"));
+      // What holds a film changes the time of its last change, and after a restart nobody knows of that.
+      linkSync(at("sea.mp4"), at(".tovix-work/held"));
+    });
+    changes.close();
+    changes = start();
+    const restarted = new WorkspaceVersionService({
+      ...{ packFolder: () => "", installPack: async () => undefined },
+      helperFile: path.join(programs, "run-helper.js"),
+    });
+    vi.spyOn(versions, "touchedSince").mockImplementation((...asked) => restarted.touchedSince(...asked));
+    const work = { turnId: "t1", baseline: () => baseline, calls, names: () => true, isBrokenOff: true };
+    await changes.takeFolderChanges("s1", work);
+    expect(await rejectAll()).toEqual([
+      ["graded.mp4", undefined],
+      ["lake.mp4", undefined],
+    ]);
+    expect(films()).toEqual([
+      ["graded.mp4", "grad"],
+      ["lake.mp4", "lake"],
+      ["sea.mp4", "sea."],
+    ]);
+  });
+
+  it("are named where they were renamed and written into, and what is left of them stays", async () => {
+    const baseline = await versions.captureBaseline(folder);
+    await pause(1100);
+    const { calls } = await run("cut", "t1", () => {
+      renameSync(at("lake.mp4"), at("day 1.mp4"));
+      writeFileSync(at("day 1.mp4"), "cut", { flag: "r+" });
+    });
+    await changes.takeFolderChanges("s1", {
+      turnId: "t1",
+      baseline: () => baseline,
+      calls,
+      names: () => true,
+    });
+    expect((await rejectAll()).toSorted()).toEqual([
+      ["day 1.mp4", "EARLIER_CONTENT_UNKNOWN"],
+      ["lake.mp4", "EARLIER_CONTENT_UNKNOWN"],
+    ]);
+    expect(films().map(([name]) => name)).toEqual(["day 1.mp4", "graded.mp4", "sea.mp4"]);
+  });
+});

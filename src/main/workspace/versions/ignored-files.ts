@@ -63,6 +63,12 @@ interface Standing {
   readonly size: number;
 }
 
+/** How large files stood from then on. */
+interface State {
+  readonly since: number;
+  readonly files: readonly Standing[];
+}
+
 /** A file that versions leave out and that has another place now. */
 interface MovedFile {
   readonly from: string;
@@ -76,6 +82,7 @@ type Elsewhere = () => Promise<readonly string[]>;
 
 const COPIES = "version-ignored";
 const INDEX = "index.json";
+const STATES = "standing.json";
 const REVISION = "ignored:";
 
 const MIB = 1024 * 1024;
@@ -103,6 +110,8 @@ const LOGS = ["-wal", "-journal"];
 const CHUNK_BYTES = MIB;
 /** So many states of a folder are known by where its large files stood. */
 const MOST_STATES = 50;
+/** Of these, a restart needs only what the last turns have found. */
+const MOST_KEPT_STATES = 5;
 /** So much of two large files is compared, in MiB. */
 const MOST_PARTS = 100;
 /** A larger file is not read to see whether it has only grown, or been emptied. */
@@ -128,8 +137,8 @@ export class IgnoredFiles {
   >();
   /** Those that can be brought back whatever is done to them. */
   copied: ReadonlySet<string> = new Set();
-  /** Where those too large for versions stood, copied or not. The latest state is the last. */
-  #stood: readonly { readonly since: number; readonly files: readonly Standing[] }[] = [];
+  /** Of those too large for versions, copied or not. The latest is the last. */
+  #states: readonly State[] | null = null;
   #isChecked = false;
   /** Had the whole time for themselves, and would have it in vain again. */
   readonly #tooSlow = new Set<string>();
@@ -157,7 +166,7 @@ export class IgnoredFiles {
     const files = rarestFirst(await this.#filesOf([...ignored, ...tooLarge])).slice(0, MAX_FILES);
     const found = (await this.#examineAll(files)).filter(({ size }) => size > 0);
     const large = found.filter(({ file }) => mustStay.has(file));
-    this.#stood = [...this.#stood, { since: now, files: large }].slice(-MOST_STATES);
+    await this.#noteState({ since: now, files: large });
     const standing = await this.#fitting(found, copies);
     const stamps = new Map(standing.map(({ file, stamp }) => [file, stamp]));
     const dated = copies.map((copy) =>
@@ -223,7 +232,50 @@ export class IgnoredFiles {
     const kept = [...worthKeeping(former, successors, await freeBytesAt(this.#root)), ...successors];
     if (made.length === 0 && replaced.length === 0 && kept.length === known.length) return;
     writeJsonFileAtomic(path.join(this.#folder, INDEX), kept, { isExpendable: true });
-    await this.#removeOthers(kept);
+    await this.#removeOthers(kept, found);
+  }
+
+  /** Before any copy is made, which may take seconds: the application may end meanwhile. */
+  async #noteState(state: State): Promise<void> {
+    const states = await this.#readStates();
+    if (JSON.stringify(states.at(-1)?.files ?? []) === JSON.stringify(state.files)) return;
+    this.#states = [...states, state].slice(-MOST_STATES);
+    try {
+      const kept = this.#states.slice(-MOST_KEPT_STATES);
+      writeJsonFileAtomic(path.join(this.#folder, STATES), kept, { isExpendable: true });
+    } catch (error) {
+      // Such as on a full disk. Until a restart it is known all the same.
+      log.warn("how large files stand is not kept: %s", errorMessage(error));
+    }
+  }
+
+  async #readStates(): Promise<readonly State[]> {
+    if (this.#states) return this.#states;
+    const states = await unlessMissing(readFile(path.join(this.#folder, STATES), "utf8"));
+    this.#states ??= listOf(parseJson(states)).map((state) => {
+      const { since, files } = fieldsOf(state);
+      return { since: numberOf(since) ?? 0, files: listOf(files).map(readStanding) };
+    });
+    return this.#states;
+  }
+
+  /** What was there then, by its place. */
+  async #stoodAt(time: number, copies: readonly Copy[]): Promise<ReadonlyMap<string, Standing>> {
+    const { files = [] } = (await this.#readStates()).findLast(({ since }) => since <= time) ?? {};
+    return new Map([...copies, ...files].map((one) => [one.file, one]));
+  }
+
+  /** Those of these large files that stand as they did then. Our own second names change the time of their last change. */
+  async unchangedSince(since: number, files: readonly string[]): Promise<ReadonlySet<string>> {
+    if (files.length === 0) return new Set();
+    const before = await this.#stoodAt(since, await this.#copiesAt(since));
+    const present = await this.#examineAll(files);
+    return new Set(
+      present.flatMap((one) => {
+        const earlier = before.get(one.file);
+        return earlier && contentIdOf(earlier) === contentIdOf(one) ? one.file : [];
+      }),
+    );
   }
 
   /**
@@ -310,8 +362,7 @@ export class IgnoredFiles {
   ): Promise<readonly MovedFile[]> {
     if (files.length === 0 || places.length === 0) return [];
     const copies = await this.#copiesAt(since);
-    const { files: stood = [] } = this.#stood.findLast((state) => state.since <= since) ?? {};
-    const before = new Map([...copies, ...stood].map((one) => [one.file, one]));
+    const before = await this.#stoodAt(since, copies);
     const standing = new Set((await this.#examineAll(files)).map(({ file }) => file));
     const present = new Map((await this.#examineAll(places)).map((one) => [contentIdOf(one), one.file]));
     return files.flatMap((from) => {
@@ -344,7 +395,8 @@ export class IgnoredFiles {
     const gone = copies.filter(({ file }) => !standing.has(file));
     const places = gone.length > 0 ? await this.#filesOf(await elsewhere()) : [];
     const present = await this.#examineAll(places.filter((file) => !standing.has(file)));
-    const moved = new Set(present.map(contentIdOf));
+    // It may also have taken the place of another.
+    const moved = new Set([...files, ...present].map(contentIdOf));
     const ids = new Set(gone.map(contentIdOf));
     // One that came from another disk is a file of its own. Those that were unpacked or filmed together have the same time.
     const copied = present.filter((one) => !ids.has(contentIdOf(one)));
@@ -429,10 +481,9 @@ export class IgnoredFiles {
   async #listed(): Promise<Copy[]> {
     const index = await unlessMissing(readFile(path.join(this.#folder, INDEX), "utf8"));
     return listOf(parseJson(index)).flatMap((entry) => {
-      const { file, folder, stamp, inode, size, tables, isLink, keptAt, until } = fieldsOf(entry);
+      const { folder, tables, isLink, keptAt, until } = fieldsOf(entry);
       const copy = {
-        ...{ file: textOf(file), folder: textOf(folder), stamp: textOf(stamp) },
-        ...{ inode: numberOf(inode) ?? 0, size: numberOf(size) ?? 0, keptAt: numberOf(keptAt) ?? 0 },
+        ...{ ...readStanding(entry), folder: textOf(folder), keptAt: numberOf(keptAt) ?? 0 },
         ...(Array.isArray(tables) && { tables: tables.map(textOf) }),
         ...(isLink === true && { isLink }),
         ...(numberOf(until) && { until: numberOf(until) ?? 0 }),
@@ -590,17 +641,20 @@ export class IgnoredFiles {
     }
   }
 
-  async #removeOthers(kept: readonly Copy[]): Promise<void> {
+  async #removeOthers(kept: readonly Copy[], present: readonly Standing[]): Promise<void> {
+    const names = new Map(present.map(({ inode, file }) => [inode, file]));
     const places = new Set(kept.map((copy) => this.#placeOf(copy)));
     const folders = new Set(kept.map(({ folder }) => folder));
     for (const name of await readdir(this.#folder)) {
       const folder = path.join(this.#folder, name);
-      if (name === INDEX) continue;
+      if (name === INDEX || name === STATES) continue;
       const inside = await readdir(folder, { recursive: true, withFileTypes: true }).catch(() => []);
       for (const entry of inside) {
         const place = path.join(entry.parentPath, entry.name);
-        const file = path.join(this.#root, path.relative(folder, place));
-        if (entry.isFile() && !places.has(place)) await takeSecondName(file, place);
+        if (!entry.isFile() || places.has(place)) continue;
+        // The file may have been moved since.
+        const file = names.get((await examine(place))?.ino ?? 0) ?? path.relative(folder, place);
+        await takeSecondName(path.join(this.#root, file), place);
       }
       if (!folders.has(name)) await rm(folder, { recursive: true, force: true });
     }
@@ -614,6 +668,14 @@ function rarestFirst(files: readonly string[]): string[] {
   for (const file of files) counts.set(kindOf(file), (counts.get(kindOf(file)) ?? 0) + 1);
   const countOf = (file: string) => counts.get(kindOf(file)) ?? 0;
   return files.toSorted((one, other) => countOf(one) - countOf(other));
+}
+
+function readStanding(entry: unknown): Standing {
+  const { file, stamp, inode, size } = fieldsOf(entry);
+  return {
+    ...{ file: textOf(file), stamp: textOf(stamp) },
+    ...{ inode: numberOf(inode) ?? 0, size: numberOf(size) ?? 0 },
+  };
 }
 
 /** A file that is moved keeps these. */

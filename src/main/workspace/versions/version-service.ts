@@ -522,7 +522,7 @@ export class WorkspaceVersionService {
     return this.#read(folder, async (store, root) => {
       const all = (await store.touchedSince(revision)).filter((file) => !isOnlyWhileOpen(file));
       const hasChanged = ({ changedAt }: ProtectedFile) => changedAt >= time - CLOCK_STEP_MS;
-      if (all.length === 0 || (time && !(await examineFiles(root, all)).some(hasChanged))) return [];
+      if (time && !(await examineFiles(root, all)).some(hasChanged)) return [];
       const { stored, leftOut } = await store.filesOf(revision);
       const touched = await withoutSecondNames(root, all, stored);
       const moved = await findMoved(store, root, touched, stored);
@@ -534,12 +534,15 @@ export class WorkspaceVersionService {
       const back = await findBack(store, root, { added, until: begun, last }).catch(
         without(new Set<string>()),
       );
-      const large = await ignored.movedSince(begun, leftOut, added).catch(without([]));
+      const large = await ignored.movedSince(begun, leftOut, [...added, ...leftOut]).catch(without([]));
       const isLarge = new Set(large.map(({ from }) => from));
-      const files = touched.flatMap((one) => {
+      const asBefore = await ignored.unchangedSince(begun, leftOut).catch(without(new Set<string>()));
+      // The version does not have them either, and so misses none.
+      const gone = time ? [] : await findGone(root, leftOut);
+      const files = distinct([...touched, ...gone.map(({ relative }) => relative)]).flatMap((one) => {
         const isKept = stored.has(one);
         const wasThere = isKept || leftOut.includes(one);
-        if (isLarge.has(one)) return [];
+        if (isLarge.has(one) || asBefore.has(one)) return [];
         return { path: one, isKept, wasThere, movedTo: moved.get(one), isBack: back.has(one) };
       });
       const movedLarge = large.map(({ from, to, revision: copy }) => {
