@@ -7,10 +7,10 @@ const MAX_LISTED_OF_PHRASE = 20;
 const TOUCHES_WORD = /[\p{L}\p{N}]-?\[[\p{L}\p{N}]|[\p{L}\p{N}]\]-?[\p{L}\p{N}]/u;
 
 /** The phrase in its line, in brackets, with the words that it touches and those beside them. */
-export function placeOf(text: string, start: number, end: number): string {
+export function placeOf(text: string, start: number, end: number, [open, close] = ["[", "]"]): string {
   const before = /(?:\S{0,20}\s)?\S{0,20}$/.exec(text.slice(0, start))?.[0] ?? "";
   const after = /^\S{0,20}(?:\s\S{0,20})?/.exec(text.slice(end))?.[0] ?? "";
-  return `${before}[${text.slice(start, end)}]${after}`.replace(/\s+/g, " ").trim();
+  return `${before}${open}${text.slice(start, end)}${close}${after}`.replace(/\s+/g, " ").trim();
 }
 
 /**
@@ -32,4 +32,13 @@ export function placesToCheck(places: ReadonlyMap<string, readonly string[]>) {
       changedIn[phrase] = listed.map(([place, count]) => (count > 1 ? `${place} (${count} times)` : place));
   }
   return { changedIn, ...(notListed && { morePlaces: notListed }) };
+}
+
+/** What a translation has left as it was: a name, or a sentence that was forgotten. */
+export function textLeft(texts: readonly string[], phrases: RegExp) {
+  const left = texts.map((text) => text.split(phrases).join(" … ").replace(/\s+/g, " ").trim());
+  const all = [...new Set(left)].filter((one) => /\p{L}{2}|\p{sc=Han}/u.test(one));
+  const notTranslated = all.slice(0, MAX_LISTED);
+  const more = all.length - notTranslated.length;
+  return { ...(all.length > 0 && { notTranslated }), ...(more > 0 && { moreNotTranslated: more }) };
 }

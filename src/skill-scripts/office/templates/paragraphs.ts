@@ -11,8 +11,10 @@ const TEXT_PARTS =
 /** A paragraph, a workbook's shared text, and a text inside a cell. */
 export const PARAGRAPH_NAMES = ["p", "si", "is"];
 
+export const namesOfTextParts = (file: OfficePackage) => file.names(TEXT_PARTS);
+
 export const textPartsOf = (file: OfficePackage) =>
-  Promise.all(file.names(TEXT_PARTS).map((name) => file.part(name)));
+  Promise.all(namesOfTextParts(file).map((name) => file.part(name)));
 
 /** With `parent` itself, when it is one. */
 export const paragraphsIn = (parent: Document | Element): Element[] =>
@@ -103,22 +105,29 @@ export function replaceInParagraph(
   const pieces = piecesAndBreaksOf(paragraph);
   const before = pieces.map(textOfPiece);
   const after = [...before];
+  const outside: { readonly first: Covered & { from: number }; usual: Element; added: string }[] = [];
   const put = (start: number, removed: string, added: string) => {
     let offset = 0;
-    const covered: { readonly piece: Element; readonly letters: number; readonly isWhole: boolean }[] = [];
-    before.forEach(({ length }, index) => {
-      const [from, to, text = ""] = [start - offset, start + removed.length - offset, after[index]];
+    const covered = before.flatMap(({ length }, index) => {
+      const [from, to] = [start - offset, start + removed.length - offset];
       offset += length;
       const piece = pieces[index];
-      if (to <= 0 || from >= length || !piece) return;
-      after[index] = text.slice(0, Math.max(0, from)) + (from >= 0 ? added : "") + text.slice(to);
-      const letters = Math.min(to, length) - Math.max(from, 0);
-      covered.push({ piece, letters, isWhole: letters === length });
+      if (to <= 0 || from >= length || !piece) return [];
+      return { piece, index, from, to, letters: Math.min(to, length) - Math.max(from, 0) };
     });
     const [first] = covered;
-    const [most] = covered.toSorted((one, other) => other.letters - one.letters);
+    const usual = first && usualOf(covered);
+    const link = first && linkAround(first.piece);
+    const isBeyondLink = link && covered.some(({ piece }) => linkAround(piece) !== link);
+    if (added && isBeyondLink && usual) outside.push({ first, usual, added });
+    for (const { index, from, to } of covered) {
+      const text = after[index] ?? "";
+      const fresh = from >= 0 && !isBeyondLink ? added : "";
+      after[index] = text.slice(0, Math.max(0, from)) + fresh + text.slice(to);
+    }
     // Else a translated paragraph would be bold to its end, as the "Note:" is that it began with.
-    if (first?.isWhole && most && most !== first) lookLike(first.piece, most.piece);
+    const isWhole = first?.letters === before[first?.index ?? 0]?.length;
+    if (isWhole && usual && usual !== first.piece) lookLike(first.piece, usual);
   };
   const formulas = pieces.map(formulaAround);
   const formulaAt = (place: number) => {
@@ -159,6 +168,15 @@ export function replaceInParagraph(
       else put(match.index + at, removed || beside, added + beside);
     }
   }
+  for (const { first, usual, added } of outside) {
+    const [run, text] = [elementLike(first.piece, "r"), elementLike(first.piece, "t")];
+    const [own, look] = [first.piece.parentNode as Element, childOf(usual.parentNode as Element, "rPr")];
+    if (look) run.appendChild(look.cloneNode(true));
+    own.parentNode?.insertBefore(run, first.from > 0 ? own.nextSibling : own);
+    leaveLink(run);
+    run.appendChild(text);
+    setText(text, added);
+  }
   const emptied: Element[] = [];
   pieces.forEach((piece, index) => {
     if (after[index] === before[index]) return;
@@ -173,6 +191,43 @@ export function replaceInParagraph(
   // Its roots and fractions would show as empty boxes.
   for (const formula of new Set(emptied.map((run) => formulaAround(run))))
     if (formula && !elementsIn(formula, "t").some((piece) => piece.textContent)) remove(formula);
+}
+
+export const linkAround = (piece: Element): Element | null => {
+  const around = nearest(piece, ["hyperlink", ...PARAGRAPH_NAMES]);
+  return around?.localName === "hyperlink" ? around : null;
+};
+
+/** What stands behind it in the link gets a link of its own. */
+export function leaveLink(one: Element): void {
+  const link = one.parentNode as Element;
+  if (link.localName !== "hyperlink") return;
+  const rest = link.cloneNode(false) as Element;
+  while (one.nextSibling) rest.appendChild(one.nextSibling);
+  link.parentNode?.insertBefore(one, link.nextSibling);
+  if (rest.firstChild) one.parentNode?.insertBefore(rest, one.nextSibling);
+  if (!link.firstChild) remove(link);
+}
+
+interface Covered {
+  readonly piece: Element;
+  readonly letters: number;
+}
+
+/** Of texts that one takes the place of, one that looks like most of their letters. A link has its own look. */
+export function usualOf(covered: readonly Covered[]): Element | undefined {
+  const lookOf = ({ piece }: Covered) => childOf(piece.parentNode as Element, "rPr");
+  const isLink = (one: Covered) =>
+    linkAround(one.piece) !== null || Boolean(childOf(lookOf(one) ?? one.piece, "hlinkClick"));
+  const plain = covered.filter((one) => !isLink(one));
+  const letters = new Map<string, number>();
+  const all = plain.length ? plain : covered;
+  for (const one of all) {
+    const look = String(lookOf(one) ?? "");
+    letters.set(look, (letters.get(look) ?? 0) + one.letters);
+  }
+  const most = Math.max(...letters.values());
+  return all.find((one) => letters.get(String(lookOf(one) ?? "")) === most)?.piece;
 }
 
 function lookLike(piece: Element, model: Element): void {

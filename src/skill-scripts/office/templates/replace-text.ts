@@ -16,7 +16,7 @@ import { placesIn } from "../word/places.ts";
 import { watchPlaces } from "../word/places-when-rejected.ts";
 import { watchReferences } from "../word/references.ts";
 import { leaveAsterisks, partTitles, watchLooks } from "../word/word-looks.ts";
-import { placeOf, placesToCheck } from "./changed-places.ts";
+import { placeOf, placesToCheck, textLeft } from "./changed-places.ts";
 import {
   addAbove,
   addBelow,
@@ -40,7 +40,8 @@ import {
   textOfParagraph,
   textPartsOf,
 } from "./paragraphs.ts";
-import { checkSpellingIn, languageNamed } from "./spelling.ts";
+import { checkSpellingIn, isCheckedIn, languageNamed } from "./spelling.ts";
+import { numberLooks, withoutMarks } from "./standing-out.ts";
 import { closeBoxes, openBoxes } from "./tick-boxes.ts";
 import { type Tracking, trackInParagraph } from "./tracked-changes.ts";
 import { directionsOf, turnText } from "./turned-text.ts";
@@ -63,6 +64,7 @@ export const changesSchema = phrasesSchema.refine(
 );
 
 const FORMS = [
+  "FILE",
   "FILE CHANGES.json OUTPUT [--final] [--track AUTHOR] [--everywhere] [--any] [--language de-DE]",
 ];
 
@@ -81,13 +83,16 @@ export const replaceText = officeCommand(FORMS, async (call) => {
       "USAGE",
       "What is to be gone everywhere can't stay as a tracked change. Leave --track out.",
     );
+  const former = await readFile(source);
+  const file = await OfficePackage.open(former, source);
+  const looks = await numberLooks(file, await textPartsOf(file));
+  if (!call.wordsLeft) return { marked: looks.all() };
   const given = await readJson(call.input(), final ? phrasesSchema : changesSchema);
   const canHaveNotes = extensionOf(source).startsWith(".do") && !everywhere;
   const { changes: wordings, notes } = canHaveNotes ? partNotes(given) : { changes: given, notes: [] };
-  const changes = canHaveNotes ? partTitles(wordings) : wordings;
+  const placed = everywhere ? wordings : looks.prepare(wordings);
+  const changes = canHaveNotes ? partTitles(placed) : placed;
   const output = call.outputOf(source, extensionOfDocument(source));
-  const former = await readFile(source);
-  const file = await OfficePackage.open(former, source);
   const tracking = author
     ? { author, date: new Date(), isHidden: await hiddenRunsOf(file), removed: [] }
     : null;
@@ -100,12 +105,15 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const paragraphs = parts.flatMap(paragraphsIn);
   const directions = directionsOf(paragraphs);
   const before = paragraphs.map(textOfParagraph);
+  const foreign = language ? paragraphs.filter((one) => !isCheckedIn(language, one)) : [];
+  const toTranslate = (language && !foreign.length ? paragraphs : foreign).map(linesOfParagraph);
   // Word tracks no changes in a chart.
   const besideText = author ? [] : file.names(BESIDE_TEXT);
   const others = await Promise.all(besideText.map((name) => file.part(name)));
   const all = [...paragraphs, ...others.flatMap(paragraphsIn)];
   // A phrase may go over tabs and the ends of lines, which that text lacks.
   const lines = Object.keys(changes).flatMap((phrase) => phrase.split(/[\t\n]/).filter(Boolean));
+  lines.sort((one, other) => other.length - one.length);
   const anyLine = new RegExp(lines.map(phrasePattern).join("|") || "$^");
   const renewLooks = extensionOf(source).startsWith(".do")
     ? watchLooks(parts, (text) => anyLine.test(text))
@@ -123,7 +131,9 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   closeBoxes(parts);
   partAtMarks(parts, tracking);
   renewLooks?.(tracking);
+  const looksToCheck = looks.settle(changes, tracking);
   leaveAsterisks(others);
+  withoutMarks([...parts, ...others]);
   const { phrases: unseen, sheets } = everywhere
     ? await replaceUnseen(file, changes, all)
     : { phrases: new Set<string>(), sheets: {} };
@@ -160,6 +170,9 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     ...written,
     replaced: { phrases: new Set([...places.keys(), ...unseen]).size, ...placesToCheck(places) },
     ...(Object.keys(sheets).length > 0 && { sheetsRenamed: sheets }),
+    ...looksToCheck,
+    // A finished translation that is mended says of all its text that it is one.
+    ...((foreign.length > 0 || 2 * changed.length > paragraphs.length) && textLeft(toTranslate, anyLine)),
     ...toCheck,
     ...marksToCheck,
     ...(commentsTakenOut.length > 0 && { commentsTakenOut }),

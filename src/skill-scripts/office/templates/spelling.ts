@@ -1,7 +1,7 @@
 /* A translation keeps the format of the text in whose place it stands, and so the language by which its spelling is checked. */
 import type { Element } from "@xmldom/xmldom";
 import { refusal } from "../office-call.ts";
-import { nearest, piecesOf } from "./paragraphs.ts";
+import { childOf, nearest, piecesOf } from "./paragraphs.ts";
 import { set, settingsOf } from "./turned-text.ts";
 
 const EAST_ASIAN = ["Hans", "Hant", "Jpan", "Kore"];
@@ -20,14 +20,26 @@ export function languageNamed(written: string): Intl.Locale {
   throw refusal("NO_SUCH_LANGUAGE", `"${written}" names no language. Write it as de-DE.`);
 }
 
-export function checkSpellingIn(
-  { language, script = "", region }: Intl.Locale,
-  changed: readonly Element[],
-): void {
-  const name = [language, region].filter(Boolean).join("-");
-  // Word keeps a language for each kind of script.
+/** As Office programs name it. Word keeps a language for each kind of script. */
+function settingOf({ language, script = "", region }: Intl.Locale) {
   const kind = EAST_ASIAN.includes(script) ? "w:eastAsia" : PLAIN.includes(script) ? "w:val" : "w:bidi";
-  for (const run of changed.flatMap(piecesOf).map((piece) => nearest(piece, ["r", "fld"]))) {
+  return { name: [language, region].filter(Boolean).join("-"), kind };
+}
+
+const runsOf = (paragraph: Element) => piecesOf(paragraph).map((piece) => nearest(piece, ["r", "fld"]));
+
+/** As an earlier part of a translation is. */
+export function isCheckedIn(language: Intl.Locale, paragraph: Element): boolean {
+  const { name, kind } = settingOf(language);
+  return runsOf(paragraph).every((run) => {
+    const look = run && childOf(run, "rPr");
+    return [look?.getAttribute("lang"), look && childOf(look, "lang")?.getAttribute(kind)].includes(name);
+  });
+}
+
+export function checkSpellingIn(language: Intl.Locale, changed: readonly Element[]): void {
+  const { name, kind } = settingOf(language);
+  for (const run of changed.flatMap(runsOf)) {
     if (run?.prefix === "w") set(settingsOf(run, "rPr"), "lang", name, kind);
     else if (run?.prefix === "a") settingsOf(run, "rPr").setAttribute("lang", name);
   }

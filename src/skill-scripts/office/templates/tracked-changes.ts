@@ -8,7 +8,9 @@ import { joinWithNext } from "./final-text.ts";
 import {
   childOf,
   formulaAround,
+  leaveLink,
   linesOfParagraph,
+  linkAround,
   nearest,
   piecesAndBreaksOf,
   releaseControlsAround,
@@ -17,6 +19,7 @@ import {
   textBeside,
   textOfParagraph,
   textOfPiece,
+  usualOf,
 } from "./paragraphs.ts";
 
 export interface Tracking {
@@ -114,16 +117,27 @@ function trackChange(paragraph: Element, { at, length, isInFront, added, trackin
       piece.parentNode?.replaceChild(words, piece);
       setText(words, added);
     }
+    const texts = struck.flatMap((run) => elementsIn(run, "t"));
+    const usual = usualOf(texts.map((text) => ({ piece: text, letters: textOfPiece(text).length })));
+    if (usual) copyLook(usual.parentNode as Element, fresh);
     const mark = isOwn(last, "ins", tracking) ? fresh : markLike(last, "ins", tracking);
     if (mark !== fresh) mark.appendChild(fresh);
     last.parentNode?.insertBefore(mark, last.nextSibling);
     if (mark !== fresh) standBeside(mark);
+    const link = linkAround(last);
+    if (link && struck.some((run) => linkAround(run) !== link)) leaveLink(mark);
   }
   for (const run of struck) markRemoved(run, tracking);
   if (!length) takeOut(last);
   if (fresh) bringBack(paragraph, fresh, added, tracking);
   if (hidden.length) tracking.removed.push(hidden.map((run) => run.textContent).join(""));
   remove(...hidden);
+}
+
+function copyLook(from: Element, to: Element): void {
+  const [own, look] = [childOf(to, "rPr"), childOf(from, "rPr")];
+  if (own) remove(own);
+  if (look) to.insertBefore(look.cloneNode(true), to.firstChild);
 }
 
 const changeInFormula = () =>
@@ -159,7 +173,8 @@ export function runWith(piece: Element, from: number, to: number): Element {
   const partOf = (words: string) => {
     if (words === "\n") return piece.cloneNode(true);
     const part = elementLike(piece, piece.localName === "delText" ? "delText" : "t", words);
-    part.setAttribute("xml:space", "preserve");
+    // Slides keep blanks anyway, and know no such attribute.
+    if (piece.prefix !== "a") part.setAttribute("xml:space", "preserve");
     return part;
   };
   const before = [...content.slice(0, index), ...(from > 0 ? [partOf(text.slice(0, from))] : [])];
