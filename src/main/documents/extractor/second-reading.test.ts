@@ -36,6 +36,7 @@ test.each([
   // Ink stands beside it.
   ["38,50", "[?]", "38,50", "unsure"],
 ])("of %s and %s, the word alone (%s) tells: %s", async (here, there, alone, told) => {
+  vi.spyOn(process, "uptime").mockReturnValue(1);
   const both = compared(lineOf(`${here}@0+6%58`), lineOf(`${there}@0+6%58`), 1);
   const { lines } = await settled(both, async () => ({ text: alone, confidence: 90 }));
   expect(

@@ -63,7 +63,8 @@ it("says of a request that is made again that what was sent for it has gone out"
 
 it("tells user and model of the mails that the conversation does not show", async () => {
   const manager = sessions.start();
-  const now = Date.now();
+  // After all that is written down here, however long that takes.
+  const now = Date.now() + 60_000;
   const mail = { to: ["li@a.test"], subject: "Offer", isConfirmed: true, isLate: false };
   const sent = (turnId: string, at: number, more = {}) => ({ ...mail, turnId, at: now + at, ...more });
   const mails = [
