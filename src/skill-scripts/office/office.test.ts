@@ -948,9 +948,12 @@ test("a date with its time is a number that shows both", async () => {
 });
 
 test("the second row of a table looks like the first, and a day like the others of the workbook", async () => {
-  const columns = [{ header: "Case" }, { header: "Ends", format: "dd.mm.yyyy" }, { header: "Lawyer" }];
+  const columns = [
+    ...[{ header: "Case" }, { header: "Ends", format: "dd.mm.yyyy" }, { header: "Lawyer" }],
+    { header: "Call", format: "ddd d mmm" },
+  ];
   const { run, sheet } = desk({
-    "a.json": { sheets: [{ name: "A", columns, rows: [["412", "2027-01-10", "Harms"]] }] },
+    "a.json": { sheets: [{ name: "A", columns, rows: [["412", "2027-01-10", "Harms", "2027-01-04"]] }] },
     "more.json": { A3: [["388", "2027-01-18", "Peters"]], E9: "2027-02-01" },
   });
   await run(makeWorkbook, "a.json a.xlsx");
@@ -958,6 +961,7 @@ test("the second row of a table looks like the first, and a day like the others 
   const made = await sheet("b.xlsx");
   const looks = (row: number) => ["A", "B", "C"].map((column) => made?.getCell(`${column}${row}`).style);
   expect(looks(3)).toEqual(looks(2));
+  expect(made?.getCell("D2").value).toEqual(new Date("2027-01-04"));
   expect(made?.getCell("E9")).toMatchObject({ value: new Date("2027-02-01"), numFmt: "dd.mm.yyyy" });
 });
 

@@ -12,7 +12,16 @@ import { officeCommand, readJson, writeOutput } from "../office-call.ts";
 import { NUMBER_FORMATS } from "./cell-styles.ts";
 import { areWithComma, figureIn, isUnclear, wholeFigureIn } from "./figures-as-text.ts";
 import { rangesOf } from "./sheet-changes.ts";
-import { DAY_MS, datesTooEarly, dayIn, FIRST_DAY, momentIn, showsTime, timeNumber } from "./times.ts";
+import {
+  DAY_MS,
+  datesTooEarly,
+  dayIn,
+  FIRST_DAY,
+  momentIn,
+  showsDays,
+  showsTime,
+  timeNumber,
+} from "./times.ts";
 
 const MAX_COLUMN_WIDTH = 50;
 /** For a formula, whose result is not known yet. */
@@ -311,10 +320,9 @@ function storedValue(cell: Cell, row: number): ExcelJS.CellValue {
 }
 
 /** A day that its cell is to show as a date. */
-const momentOf = ({ value, format }: Cell) =>
-  format !== "text" && /date|yy/.test(format ?? "") ? momentIn(String(value)) : null;
+const momentOf = (cell: Cell) => (isForDays(cell) ? momentIn(String(cell.value)) : null);
 
-const isForDays = ({ format = "" }: Cell) => /date|yy/.test(format);
+const isForDays = ({ format = "" }: Cell) => showsDays(NUMBER_FORMATS[format] ?? format);
 
 const runsFromRight = ({ columns }: Sheet) =>
   directionOf(columns.map(({ header }) => header).join("\n")) === "rtl";

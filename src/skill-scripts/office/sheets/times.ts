@@ -5,7 +5,7 @@ const DAY_SECONDS = 86_400;
 /** Without quoted words, colours and escaped characters, which are no part of a date or time. */
 const codeOf = (format: string) => format.replace(/"[^"]*"|\[(?!h+\]|m+\]|s+\])[^\]]*\]|\\./gi, "");
 
-export const showsDays = (format: string): boolean => /[yd]/i.test(codeOf(format));
+export const showsDays = (format: string): boolean => /[yd]|mmm/i.test(codeOf(format));
 
 export const showsTime = (format: string): boolean => /[hs]/i.test(codeOf(format));
 
