@@ -10,7 +10,7 @@ import { type Environment, errorText, setting } from "../base/index.ts";
 import { refusal } from "./office-call.ts";
 import { OfficePackage } from "./office-package.ts";
 import { countNotesOfSections } from "./word/notes.ts";
-import { withPagesCounted } from "./word/page-references.ts";
+import { withChaptersCounted, withPagesCounted } from "./word/page-references.ts";
 
 /** Ends before the shell tool's own two minutes do, so that the agent learns why. */
 const TIME_LIMIT_MS = 110_000;
@@ -56,7 +56,9 @@ async function madeForPrint(content: Uint8Array): Promise<Uint8Array> {
   if (!file?.has(MAIN_TEXT)) return content;
   const text = await file.text(MAIN_TEXT);
   if (text.includes('"eachSect"')) countNotesOfSections(await file.part(MAIN_TEXT));
-  const marked = withPagesCounted((await file.text(MAIN_TEXT)).replace(BETWEEN_NUMBERS, "$1\u200b"));
+  const marked = withChaptersCounted(
+    withPagesCounted((await file.text(MAIN_TEXT)).replace(BETWEEN_NUMBERS, "$1\u200b")),
+  );
   if (marked === text) return content;
   file.write(MAIN_TEXT, marked);
   return file.save();

@@ -79,7 +79,7 @@ async function chapters(numbers: ParagraphChild[][], reference: ParagraphChild):
     ...[heading("Results"), ...captioned("Reasons", numbers[1])],
     new Paragraph({ children: [text("As "), reference, text(" shows.")] }),
   ];
-  const levels = [{ level: 0, format: LevelFormat.DECIMAL, text: "%1" }];
+  const levels = [{ level: 0, format: LevelFormat.DECIMAL, text: "第%1章" }];
   const made = await Packer.toBuffer(
     new Document({
       numbering: { config: [{ reference: "n", levels }] },

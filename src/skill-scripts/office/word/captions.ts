@@ -93,7 +93,7 @@ async function countIn(file: OfficePackage, typed: ReadonlyMap<Element, string> 
   for (const one of elementsIn(text, "*")) {
     const level = one.localName === "p" && headings.get(styleOf(one));
     if (level && textOfParagraph(one))
-      chapters.push({ level, number: (clauses.get(one)?.label ?? "").replace(/[\s.]+$/, "") });
+      chapters.push({ level, number: numberAlone(clauses.get(one)?.label ?? "") });
     const lost = typed.get(one);
     if (lost) numberOf(lost);
     const field = byMark.get(one);
@@ -107,6 +107,13 @@ async function countIn(file: OfficePackage, typed: ReadonlyMap<Element, string> 
   }
   return { fields, numbers, shown: new Map(fields.map((field) => [field.mark, textOfField(field)])) };
 }
+
+/** "3" of "Chapter 3." and of "第3章", as Word shows it before the count. */
+const numberAlone = (label: string): string =>
+  label
+    .replace(/(?![〇零一二三四五六七八九十百])\p{sc=Han}/gu, " ")
+    .replace(/[\s.]+$/, "")
+    .replace(/^.*\s/s, "");
 
 const styleOf = (paragraph: Element) => elementsIn(paragraph, "pStyle")[0]?.getAttribute("w:val") ?? "";
 

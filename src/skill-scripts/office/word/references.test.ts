@@ -6,7 +6,7 @@ import { runCommand, scratchFolder } from "../../base/testing/index.ts";
 import { convertDocument } from "../convert-document.ts";
 import { replaceText } from "../templates/replace-text.ts";
 import { rejectAll } from "../testing/rejected.ts";
-import { withPagesCounted } from "./page-references.ts";
+import { withChaptersCounted, withPagesCounted } from "./page-references.ts";
 
 const run = (content: string) => `<w:r>${content}</w:r>`;
 const words = (text: string) => run(`<w:t xml:space="preserve">${text}</w:t>`);
@@ -261,6 +261,15 @@ test("a line of the contents that is one reference, as LibreOffice saves it, is 
   const line = field("PAGEREF _Toc0", "Scope</w:t><w:tab/><w:t>1");
   const text = `${begin("TOC")}${line}${mark("end")}<w:bookmarkStart w:id="0" w:name="_Toc0"/>`;
   expect(withPagesCounted(text)).toBe(text);
+});
+
+test("figures that are counted by chapter are printed with the numbers that Word has saved", () => {
+  const [byChapter, all] = ["SEQ Figure \\* ARABIC \\s 1", "SEQ Table \\* ARABIC"];
+  const simple = (code: string) => `<w:fldSimple w:instr=" ${code} "><w:r><w:t>2</w:t></w:r></w:fldSimple>`;
+  const text = field(byChapter, "1") + simple(byChapter) + field(all, "3") + simple(all);
+  const printed = withChaptersCounted(text);
+  expect(printed.replace(/<[^>]+>/g, "")).toBe(`12${all}32`);
+  expect(printed).toContain(field(all, "3") + simple(all));
 });
 
 test("a final text leads to the article that the other side has moved, wherever its bookmark stayed", async () => {
