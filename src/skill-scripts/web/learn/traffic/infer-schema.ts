@@ -28,6 +28,8 @@ function kindOf(value: unknown): string {
 export class SchemaTally {
   /** Samples taken, null included. */
   count = 0;
+  /** A page sends its filters empty where nothing is chosen. */
+  isEmptied = false;
   readonly #depth: number;
   readonly #fewestExamples: number;
   readonly #kinds = new Set<string>();
@@ -46,6 +48,7 @@ export class SchemaTally {
   add(sample: unknown): void {
     if (sample === undefined) return;
     this.count++;
+    this.isEmptied ||= sample === "";
     if (this.#depth > MAX_DEPTH) return;
     if (sample === null) {
       this.#isNullable = true;
@@ -94,7 +97,9 @@ export class SchemaTally {
 
   #objectSchema(): JsonSchema {
     const members = [...this.#properties];
-    const required = members.filter(([, { count }]) => count === this.#objectCount).map(([name]) => name);
+    const required = members
+      .filter(([, { count, isEmptied }]) => count === this.#objectCount && !isEmptied)
+      .map(([name]) => name);
     const properties = Object.fromEntries(
       members.map(([name, tally]) => [name, isSensitiveName(name) ? REDACTED_SCHEMA : tally.schema()]),
     );

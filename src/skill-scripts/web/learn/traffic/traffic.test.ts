@@ -29,10 +29,17 @@ it("cuts the same entries out of a recording wherever its chunks end", () => {
 
 it.each<[unknown[], object]>([
   [
-    [{ a: 1 }, { a: 2.5, b: null }],
+    [
+      { a: 1, filter: "" },
+      { a: 2.5, b: null, filter: "open" },
+    ],
     {
       type: "object",
-      properties: { a: { type: "number", examples: [1, 2.5] }, b: { type: "string", nullable: true } },
+      properties: {
+        a: { type: "number", examples: [1, 2.5] },
+        b: { type: "string", nullable: true },
+        filter: { type: "string" },
+      },
       required: ["a"],
     },
   ],
