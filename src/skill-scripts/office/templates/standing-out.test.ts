@@ -128,7 +128,7 @@ test("marked words of a new sentence take the looks and links of the old ones, i
   });
 });
 
-test("on a slide too", async () => {
+test("on a slide too, where most of the words are a link", async () => {
   const { change, at } = await desk();
   const deck = new PptxGenJS();
   const look = { bold: true, color: "C80000" };
@@ -138,15 +138,15 @@ test("on a slide too", async () => {
       [
         { text: "Hinweis: ", options: look },
         { text: "auf " },
-        { text: "unserer Seite", options: { hyperlink: { url: "https://a.example" } } },
+        { text: "unserer neuen Internetseite", options: { hyperlink: { url: "https://a.example" } } },
         { text: " steht mehr." },
       ],
       { x: 1, y: 1, w: 8, h: 2 },
     );
   writeFileSync(at("a.pptx"), (await deck.write({ outputType: "nodebuffer" })) as Buffer);
-  const german = "Hinweis: auf unserer Seite steht mehr.";
+  const german = "Hinweis: auf unserer neuen Internetseite steht mehr.";
   expect(await change("a.pptx c.json b.pptx", { [german]: "Note: our page has more." })).toMatchObject({
-    looksLost: { words: ["<1>Hinweis:</1> auf", "auf <2>unserer Seite</2> steht"] },
+    looksLost: { words: ["<1>Hinweis:</1> auf", "auf <2>unserer neuen Internetseite</2> steht"] },
   });
   expect(await shown(at("b.pptx"))).toEqual(["Note: our page has more."]);
   await change("a.pptx c.json b.pptx", { [german]: "<1>Note:</1> <2>our page</2> has more." });

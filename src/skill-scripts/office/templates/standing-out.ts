@@ -92,7 +92,7 @@ export async function numberLooks(file: OfficePackage, parts: readonly Document[
     const looks = known[number] ?? [];
     const look =
       looks.find(({ part }) => part === paragraph.ownerDocument) ??
-      looks.find(({ link, format }) => !link && !(format && childOf(format, "hlinkClick")));
+      looks.find((one) => !isLink({ look: one }));
     if (look) for (const run of runsAt(paragraph, start, length)) dress(run, look, tracking);
   }
 
@@ -242,14 +242,21 @@ function looksIn(paragraph: Element, nameOf: Namer): Looks {
       }
     }
   }
-  const most = Math.max(...letters.values());
-  const [usual = ""] = [...letters].find(([, count]) => count === most) ?? [];
+  // A link stands out however long it is, unless there is nothing else.
+  const links = new Set(stretches.filter(isLink).map(({ name }) => name));
+  const plain = [...letters].filter(([name]) => !links.has(name));
+  const counts = plain.length > 0 ? plain : [...letters];
+  const most = Math.max(...counts.map(([, count]) => count));
+  const [usual = ""] = counts.find(([, count]) => count === most) ?? [];
   const trimmed = stretches.map((one) => {
     const words = one.words.trimStart();
     return { ...one, start: one.start + one.words.length - words.length, words: words.trimEnd() };
   });
   return { text, usual, stretches: trimmed.filter(({ words }) => hasWords(words)) };
 }
+
+const isLink = ({ look: { link, format } }: Pick<Stretch, "look">) =>
+  link !== null || Boolean(format && childOf(format, "hlinkClick"));
 
 /** A list of contents has fields in its links, and a path its backslashes. */
 const LINK = /^\s*HYPERLINK\b[^\\]*(?:\\[lo][^\\]*)*$/i;
