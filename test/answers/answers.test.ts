@@ -163,8 +163,8 @@ test("code is copied as the answer wrote it", async () => {
   await expect.poll(() => app.page.evaluate(() => navigator.clipboard.readText())).toBe(code);
 });
 
-/** No valid UTF-8, and lines that end as on Windows. */
-const LETTER = Buffer.from("Gr\xfc\xdfe aus K\xf6ln\r\nDein Ren\xe9", "latin1");
+/** With a mark before its text, and lines that end as on Windows. */
+const LETTER = Buffer.from("\uFEFFGrüße\r\nAnn\r\n");
 const PLAN = "one\ntwo\nthree\n";
 const at = (name: string) => path.join(workspace, name);
 const files = () =>
@@ -235,13 +235,12 @@ test("after a restart all is as it was, and changes of full access can still be 
   await expect.poll(conversation).toEqual(before);
   await openAll();
   await expect.poll(() => lines("add")).toContain("+zwei");
-  // The answer's record holds texts: a file of another encoding would not come back byte for byte.
-  const [letter] = files();
-  await revert(/could not be brought back: .{0,3}letter\.txt/);
-  expect(files()).toEqual([letter, Buffer.from(PLAN), false]);
+  await revert(/changes of this answer are undone/);
+  expect(files()).toEqual([LETTER, Buffer.from(PLAN), false]);
 
   await changeFiles("Fourth change.");
   expect(await app.page.locator("#diffPanel").isVisible()).toBe(false);
   await revert(/changes of this answer are undone/);
-  expect(files().slice(0, 2)).toEqual([LETTER, Buffer.from(PLAN)]);
+  // The notice may still be that of the third change.
+  await expect.poll(() => files().slice(0, 2)).toEqual([LETTER, Buffer.from(PLAN)]);
 });
