@@ -3,6 +3,7 @@ import { copyFile, mkdtemp, readFile } from "node:fs/promises";
 import { createRequire } from "node:module";
 import { availableParallelism, tmpdir } from "node:os";
 import path from "node:path";
+import type { Worker as Thread } from "node:worker_threads";
 import type { Bbox, Line, Page, PSM, Word, Worker } from "tesseract.js";
 import { withinTime } from "../../../shared/time-limit/index.ts";
 import { isPhonePhoto } from "../document-format.ts";
@@ -265,6 +266,8 @@ async function startRecognizer(): Promise<Recognizer> {
   // It notes there what it has loaded, which another recogniser would take for loaded too.
   const languages = [...LATIN_FIRST];
   const worker = await tesseract.createWorker(languages, tesseract.OEM.LSTM_ONLY, options, quiet);
+  // Its own remarks on a picture would stand beside the text. Failures come as rejected calls.
+  (worker as Worker & { worker: Thread }).worker.stderr.unpipe().resume();
   const { recognize, readAlone, findTurn } = recognizerWith(worker, tesseract.PSM);
   /** Undefined for a single one. Read together, the lines of papers beside each other run into one another. */
   const readEach = async (
