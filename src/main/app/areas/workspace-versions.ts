@@ -16,6 +16,8 @@ export function wireWorkspaceVersions(app: Application & RuntimePacksArea): Work
     installPack: () => app.packInstaller.installRuntimePack("git"),
     helperFile: path.join(PROJECT_ROOT, "dist", "main", "run-helper.js"),
   });
+  // Else the first message would wait for it, and it costs a process that has grown more.
+  app.lifeCycle.when("windowOpen", "git", () => void workspaceVersionService.prepare());
   app.lifeCycle.onStop("workspace versions", () => workspaceVersionService.whenUnchanging());
   return { workspaceVersionService, fileVerdicts: new FileVerdicts() };
 }

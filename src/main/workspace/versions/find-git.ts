@@ -1,4 +1,3 @@
-import { execFile } from "node:child_process";
 import path from "node:path";
 import { errorMessage, getLogger, statOrNull } from "../../base/index.ts";
 import { ProgramHelper } from "./program-helper.ts";
@@ -74,8 +73,18 @@ export class GitFinder {
       program(executableIn(searchPath())),
     ];
     for (const candidate of candidates)
-      if (candidate && (await works(candidate))) return { ...candidate, run: this.#run };
+      if (candidate && (await this.#works(candidate))) return { ...candidate, run: this.#run };
     return null;
+  }
+
+  async #works({ executable, env }: Candidate): Promise<boolean> {
+    if (!executable) return false;
+    const succeeds = async (program: string, ...command: string[]) =>
+      (await this.#run({ executable: program, command, env, timeout: PROBE_TIMEOUT_MS })).failure === "";
+    const mayBeStandIn = process.platform === "darwin" && executable === MAC_STAND_IN;
+    return (
+      (!mayBeStandIn || (await succeeds("/usr/bin/xcode-select", "-p"))) && succeeds(executable, "--version")
+    );
   }
 }
 
@@ -103,17 +112,3 @@ function programOfPack(pack: string): Candidate {
   const helpers = PACK_PREFIXES.map((prefix) => path.join(pack, prefix, "libexec", "git-core"));
   return program(executableIn(folders), folders, { GIT_EXEC_PATH: helpers.find(isFolder) });
 }
-
-async function works(git: Candidate): Promise<boolean> {
-  if (!git.executable) return false;
-  const mayBeStandIn = process.platform === "darwin" && git.executable === MAC_STAND_IN;
-  if (mayBeStandIn && !(await succeeds("/usr/bin/xcode-select", "-p", git))) return false;
-  return succeeds(git.executable, "--version", git);
-}
-
-const succeeds = (executable: string, argument: string, { env }: Candidate): Promise<boolean> =>
-  new Promise((resolve) => {
-    execFile(executable, [argument], { env, timeout: PROBE_TIMEOUT_MS, windowsHide: true }, (error) =>
-      resolve(!error),
-    );
-  });

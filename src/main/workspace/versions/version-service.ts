@@ -171,6 +171,11 @@ export class WorkspaceVersionService {
     this.#finder = new GitFinder(git);
   }
 
+  /** Looks for git, and starts the process that runs it. */
+  async prepare(): Promise<void> {
+    await this.#finder.present();
+  }
+
   isMutating(folder: string): boolean {
     return this.#workspace(folder).mutations.size > 0;
   }
