@@ -88,20 +88,6 @@ test("before it is printed a conversation is drawn from its beginning", async ()
   expect(await shown()).toEqual(turnKeys("a", 60));
 });
 
-test("of a task's cards the newest can be confirmed, also when an older one is drawn again", async () => {
-  await refresh();
-  await inPage((base) => {
-    for (const day of [2, 1]) {
-      const draft = { title: `Day ${day}`, schedule: { type: "daily" as const, hour: day, minute: 0 } };
-      const card = { status: "pending", taskId: "t", draft, createdAt: `2026-12-0${day}T09:00:00.000Z` };
-      const message = { id: `m${day}`, role: "assistant", content: "", meta: { scheduledDraft: card } };
-      base.appendScheduledDraftArticle("a", message as never, null, `m${day}`);
-    }
-  });
-  const open = bench.page.locator("[data-card-of]", { has: bench.page.locator("button") });
-  expect(await open.allInnerTexts()).toEqual([expect.stringContaining("Day 2")]);
-});
-
 test("what opens above the composer does not push the newest words out of sight", async () => {
   await refresh();
   const below = () =>

@@ -19,9 +19,9 @@ export type CreatedTask = { id: string; title?: string; scheduleText?: string; n
 export type ScheduledDraftCard = {
   /**
    * "rejecting" while the text is on its way to the agent as an ordinary message; "withdrawn" when the agent took the card
-   * back, since the user said that they no longer want it.
+   * back, since the user said that they no longer want it; "replaced" once a newer card offers the same task.
    */
-  status: "pending" | "rejecting" | "rejected" | "withdrawn" | "created";
+  status: "pending" | "rejecting" | "rejected" | "withdrawn" | "replaced" | "created";
   /** "agent" for a card that the agent put up: no message of the user's waits behind it. */
   source: string;
   originalText: string;

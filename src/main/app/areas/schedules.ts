@@ -108,11 +108,11 @@ export function wireScheduledRuns(
         const card = meta?.scheduledDraft;
         return card?.status === "pending" && taskIdOfCard(id, card) === taskId ? [{ id, card }] : [];
       });
-  const withdraw = (sessionId: string, taskId: string) => {
+  const close = (sessionId: string, taskId: string, status: "withdrawn" | "replaced") => {
     for (const { id, card } of openCards(sessionId, taskId))
       sessions.updateMessageMeta(sessionId, id, (meta) => ({
         ...meta,
-        scheduledDraft: { ...card, status: "withdrawn", updatedAt: new Date().toISOString() },
+        scheduledDraft: { ...card, status, updatedAt: new Date().toISOString() },
       }));
   };
   /** The messages that wait for the end of their turn, by the task that their card offers. */
@@ -123,7 +123,7 @@ export function wireScheduledRuns(
   const putUp = createProposalObserver((sessionId, proposal) => {
     const withdrawn = taskOfWithdrawal(proposal);
     if (withdrawn) {
-      if (!takeBack(sessionId, withdrawn)) withdraw(sessionId, withdrawn);
+      if (!takeBack(sessionId, withdrawn)) close(sessionId, withdrawn, "withdrawn");
       return;
     }
     const { projectId = "" } = sessions.findById(sessionId) ?? {};
@@ -147,6 +147,12 @@ export function wireScheduledRuns(
       .catch((error) => getLogger("scheduled-tasks").warn("card not put up: %s", errorMessage(error)));
   });
   app.eventBus.addObserver(putUp);
+  // The user has changed their mind about what an older card of the task offers. The new one is not stored yet.
+  app.eventBus.addObserver((sessionId, events) => {
+    for (const { type, payload } of events)
+      if (type === "assistant.final" && payload.scheduledDraft?.taskId)
+        close(sessionId, payload.scheduledDraft.taskId, "replaced");
+  });
   app.service.onPrincipalChange(() => scheduler.handlePrincipalChange());
   lifeCycle.when("wired", "earlier scheduled tasks", () => scheduler.importLegacy(scheduledTasksPath()));
   lifeCycle.when("windowOpen", "schedules", () => scheduler.start());

@@ -18,8 +18,8 @@ export function tellOwnAnswers(messages: readonly ConversationMessage[]): string
   const recent = messages.slice(last + 1);
   const lastTurn = messages.find(({ turnId }) => turnId === messages[last]?.turnId);
   const pressedSince = ({ meta }: ConversationMessage) =>
-    meta?.scheduledDraft?.status !== "withdrawn" &&
-    timeOf(meta?.scheduledDraft?.updatedAt) > timeOf(lastTurn?.timestamp);
+    (meta?.scheduledDraft?.status === "created" || meta?.scheduledDraft?.status === "rejected") &&
+    timeOf(meta.scheduledDraft.updatedAt) > timeOf(lastTurn?.timestamp);
   const older = messages.slice(0, Math.max(last, 0)).filter(pressedSince);
   const lines = [...older, ...recent].filter(isOwnAnswer).map((answer) => {
     const question = recent.find(({ role, turnId }) => role === "user" && turnId === answer.turnId);
@@ -44,6 +44,7 @@ function describeCard(messageId: string, card: ScheduledDraftCard): string {
     created: "The user has confirmed it, so this is done.",
     rejected: "The user has declined it.",
     withdrawn: "You have taken it back.",
+    replaced: "A newer card has taken its place.",
     pending: "The user has not pressed its button yet, so nothing has happened.",
   };
   return [

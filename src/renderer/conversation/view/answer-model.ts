@@ -52,6 +52,7 @@ export interface ScheduledDraftPreview {
   isAgents: boolean;
   created: boolean;
   rejected?: true;
+  replaced?: true;
   title: string;
   prompt: string;
   scheduleText: string;
@@ -66,10 +67,12 @@ export function scheduledDraftPreviewModel({ id, meta }: ConversationMessage): S
     taskId: taskIdOfCard(id ?? "", meta?.scheduledDraft ?? {}),
     isAgents: source === "agent" || status === "withdrawn",
     created: status === "created",
+    ...(status === "replaced" && { replaced: true }),
     ...((status === "rejected" || status === "withdrawn") && { rejected: true }),
     title: draft?.title ?? "",
     prompt: draft?.prompt ?? "",
     scheduleText: scheduleInWords(draft ?? {}),
-    nextRunAt: task?.nextRunAt || draft?.nextRunAt || "",
+    // Of what happens once, the schedule says it already.
+    nextRunAt: draft?.schedule.type === "once" ? "" : task?.nextRunAt || draft?.nextRunAt || "",
   };
 }

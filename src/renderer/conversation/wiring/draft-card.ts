@@ -25,8 +25,6 @@ export function appendScheduledDraftArticle(
   });
   const card = el("div", "scheduled-draft-chat-card");
   const { action, created, taskId } = preview;
-  card.dataset.cardOf = taskId;
-  card.dataset.putUpAt = message.meta?.scheduledDraft?.createdAt ?? "";
   if (created && action !== "remove") {
     card.dataset.taskId = taskId;
     refreshTaskCards();
@@ -35,28 +33,13 @@ export function appendScheduledDraftArticle(
   card.append(
     labelled("h3", "scheduled-draft-title", titleOf(preview)),
     buildRows(preview),
-    ...(action === "remove" || preview.rejected
+    ...(action === "remove" || preview.rejected || preview.replaced
       ? []
       : [labelled("p", "scheduled-draft-note", "scheduled.whileOpen")]),
     buildActions(sessionId, preview),
   );
   article.append(card);
   list.insertBefore(article, before?.parentElement === list ? before : null);
-  const cards = [...list.querySelectorAll<HTMLElement>("[data-card-of]")];
-  closeReplaced(cards.filter(({ dataset }) => dataset.cardOf === taskId));
-}
-
-/**
- * Of the cards of one task only the newest can be confirmed: the user has changed their mind about the others. An older
- * one may be drawn after it, and stands below it until the list is in order.
- */
-function closeReplaced(cards: readonly HTMLElement[]): void {
-  const putUpAt = ({ dataset }: HTMLElement) => Date.parse(dataset.putUpAt ?? "") || 0;
-  for (const card of cards.toSorted((one, other) => putUpAt(one) - putUpAt(other)).slice(0, -1)) {
-    const actions = card.querySelector(".scheduled-draft-actions");
-    if (!actions?.querySelector("button")) continue;
-    actions.replaceChildren(labelled("span", "scheduled-draft-pill", "scheduled.cardReplaced"));
-  }
 }
 
 const labelled = <Tag extends "h3" | "p" | "span" | "strong" | "button">(
@@ -109,8 +92,12 @@ function buildRows({ action, title, prompt, scheduleText, nextRunAt }: Scheduled
 
 function buildActions(sessionId: string, preview: ScheduledDraftPreview): HTMLElement {
   const actions = el("div", "scheduled-draft-actions");
-  const { action, created, rejected, isAgents, messageId } = preview;
+  const { action, created, rejected, replaced, isAgents, messageId } = preview;
   const done = action === "create" ? "scheduled.created" : TITLES[action].done;
+  if (replaced) {
+    actions.append(labelled("span", "scheduled-draft-pill", "scheduled.cardReplaced"));
+    return actions;
+  }
   if (created || rejected) {
     const undone = action === "create" ? "scheduled.cardRejected" : "scheduled.cardDismissedTitle";
     actions.append(labelled("span", "scheduled-draft-pill", created ? done : undone));
