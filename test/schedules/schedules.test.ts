@@ -67,6 +67,23 @@ test("a question with a schedule's word is answered; a request gets a card, and 
   await untilQuiet(app, sessionId);
 });
 
+test("what the user has taken back is news for the model also when only a card came since", async () => {
+  const state = await app.client("getFullState");
+  const filePath = path.join(state.projects.find(({ id }) => id === projectId)?.path ?? "", "plan.md");
+  gateway.reply([{ tool: "write", input: { filePath, content: "Plan" } }], "It is written.");
+  await app.say("Write plan.md");
+  await shown("It is written.");
+  await untilQuiet(app, sessionId);
+  expect(await app.client("rejectChange", sessionId, filePath)).toMatchObject({ ok: true });
+  modelDrafts("Lock the gate", { type: "daily", hour: farTime().hour });
+  await app.say("Every day, remind me to lock the gate");
+  await card().getByText("Lock the gate").first().waitFor();
+  gateway.reply("Yes.");
+  await app.say("Is the gate wooden?");
+  await shown("Yes.");
+  expect(asked("Is the gate wooden?")[0]?.userText).toContain('took back your latest changes to "plan.md"');
+});
+
 test("a wish in any words gets the agent's card, which makes a task, and then follows it", async () => {
   const at = new Date(Date.now() + 3 * 86_400_000).toISOString();
   const input = { title: "Packing", prompt: "Send the packing list", schedule: { type: "once", at } };
@@ -92,6 +109,8 @@ test("a wish in any words gets the agent's card, which makes a task, and then fo
   }, "Please confirm the new card.");
   await app.say("It is for Rome");
   await card().getByText("Packing for Rome", { exact: true }).waitFor();
+  await app.page.getByText("A newer card replaces this one").waitFor();
+  await app.page.reload();
   await app.page.getByText("A newer card replaces this one").waitFor();
   await card().locator(".button-primary").click();
   await card().getByText("The task is scheduled").waitFor();

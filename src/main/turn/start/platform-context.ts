@@ -85,13 +85,17 @@ const isPlanning = ({ options, session }: StartingTurn): boolean =>
 const messagesBefore = ({ turnId, options }: StartingTurn, { committedMessages }: TurnIntelligence) =>
   committedMessages.filter((message) => ![turnId, options.repeatedTurnId].includes(message.turnId ?? ""));
 
-/** Since the last turn began: what the user rejects while it runs is news for this one. */
+/**
+ * Since the last turn began that the model answered: what the user rejects while it runs is news for this one, and the
+ * card of a schedule told the model nothing.
+ */
 function whatTheUserDidToFiles(
   { core, session, project, turnId }: StartingTurn,
   { committedMessages }: TurnIntelligence,
 ): string {
   const earlier = committedMessages.filter((message) => message.turnId !== turnId);
-  const last = earlier.find((message) => message.turnId === earlier.at(-1)?.turnId);
+  const answered = earlier.findLast(({ role, meta }) => role === "assistant" && meta?.engine);
+  const last = earlier.find((message) => message.turnId === answered?.turnId);
   if (!project?.path || !last) return "";
   const since = Date.parse(last.timestamp ?? "") || 0;
   return core.services.workspace.fileVerdictsSince(since, session.id, project.path);
