@@ -15,7 +15,7 @@ import {
   toolResultText,
   wordsOfCommand,
 } from "../../evidence/index.ts";
-import { resolveToolSemantics } from "../../tools/index.ts";
+import { parseShellCommand, resolveToolSemantics } from "../../tools/index.ts";
 import { safeText } from "./task-run.ts";
 import type { ToolEvidence } from "./types.ts";
 
@@ -28,6 +28,11 @@ const STYLES = /\.(?:css|scss|less|env)$/i;
 const isProgram = (file: string): boolean =>
   SOURCE_CODE_EXTENSIONS.has(path.extname(file).toLowerCase()) && !STYLES.test(file);
 
+const programsIn = (command: string): string[] =>
+  parseShellCommand(command)
+    .pipelines.flat()
+    .flatMap(({ words }) => words.map((word) => path.basename(word)).filter(isProgram));
+
 export function buildTaskToolEvidence(tool: ToolRecord): ToolEvidence {
   const { id, name, title, input } = tool;
   const command = readToolInput(input, "command");
@@ -39,6 +44,7 @@ export function buildTaskToolEvidence(tool: ToolRecord): ToolEvidence {
   const written = resolveToolSemantics(tool).evidenceKind === "file_write" ? writtenPaths(input) : [];
   const changedCode = written.some((file) => !NOTES.test(file));
   const programs = written.filter(isProgram);
+  const ran = programsIn(command);
   const attempted = attemptsOf(tool);
   const subject = firstText(command, input?.script, readToolInput(input, "filePath"));
   const parts = [name || "Tool", title === subject ? "" : title, subject, status];
@@ -51,6 +57,7 @@ export function buildTaskToolEvidence(tool: ToolRecord): ToolEvidence {
     status,
     refId: id,
     ...(command && { commandWords: safeText(wordsOfCommand(command), PART_CHARS) }),
+    ...(ran.length > 0 && { ran }),
     ...(!ranProgram && { ranNoProgram: true }),
     ...(changedCode && { changedCode }),
     ...(programs.length > 0 && { programs: programs.map((file) => path.basename(file)) }),

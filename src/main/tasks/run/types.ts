@@ -14,6 +14,8 @@ export type ToolEvidence = {
   readonly refId: string;
   /** What a command was called with, without code. */
   readonly commandWords?: string;
+  /** The names of the files with program code that a command names. The label may have no room for them. */
+  readonly ran?: readonly string[];
   /** The call only read, searched or wrote text, so a word such as "test" in its label proves no check. */
   readonly ranNoProgram?: true;
   /** Checks that ran before this call prove nothing of what it wrote. */

@@ -101,6 +101,11 @@ const SCREENSHOT = call("playwright_screenshot", {}, { title: "A screenshot" });
 
 it.each<[string, string, ToolRecord[]]>([
   ["no check", "a script that made the document", [SCRIPT, TRIED]],
+  [
+    "no check",
+    "a script that ran behind a long call",
+    [SCRIPT, bash(`node ${"/folder".repeat(60)} && ${TRIED.title}`)],
+  ],
   ["a check", "a script that was changed since it ran", [SCRIPT, TRIED, SCRIPT]],
   ["a check", "a script that nobody ran", [SCRIPT, bash("ls")]],
   ["no check", "a program that was looked at", [call("write", { filePath: "a.ts" }), SCREENSHOT]],

@@ -151,7 +151,9 @@ const leavesProgramUntried = (evidence: readonly ToolEvidence[]): boolean =>
   evidence.some((change, index) => {
     const runs = evidence.slice(index + 1).filter((later) => !later.ranNoProgram && succeeded(later));
     const isUntried = (name: string) =>
-      !runs.some(({ label }) => label.includes(name) || MANUAL_EVIDENCE.occursIn(label));
+      !runs.some(
+        ({ label, ran }) => ran?.includes(name) || label.includes(name) || MANUAL_EVIDENCE.occursIn(label),
+      );
     return succeeded(change) && change.programs?.some(isUntried);
   });
 
