@@ -86,23 +86,24 @@ export function createCompletionAlerts(openSession: (sessionId: string) => void)
   /** It leads to its conversation, and can be closed by whoever has other work just then. */
   function remind(sessionId: string, words: string, type: ToastType, onClose?: () => void): void {
     takeBack(sessionId);
-    if (sessionId === store.get("activeSessionId")) {
-      showToast(words, type);
-      return;
-    }
     const reminder = showActionToast(words, t("common.close"), () => onClose?.(), type, UNTIL_CLICKED);
     placeAboveConversation(reminder);
     // An open dialog lies over it.
     if (hasOpenLayer({ modal: true })) showToast(words, type);
     reminder.title = t("scheduled.openSession");
-    reminder.addEventListener("click", () => openSession(sessionId));
+    reminder.addEventListener("click", () => {
+      takeBack(sessionId);
+      openSession(sessionId);
+    });
     reminders.set(sessionId, reminder);
   }
   /** Once it is closed, only the conversation's mark is left. */
-  const remindOfEnd = (end: UnseenEnd): void =>
-    remind(end.sessionId, end.reminder, end.ok ? "info" : "error", () =>
-      keepUnseenEnd({ ...end, reminder: "" }),
-    );
+  const remindOfEnd = (end: UnseenEnd): void => {
+    const type = end.ok ? "info" : "error";
+    // It can be read there.
+    if (end.sessionId === store.get("activeSessionId")) showToast(end.reminder, type);
+    else remind(end.sessionId, end.reminder, type, () => keepUnseenEnd({ ...end, reminder: "" }));
+  };
 
   return {
     getNotificationPrefs: () => ({ ...prefs }),
@@ -123,6 +124,8 @@ export function createCompletionAlerts(openSession: (sessionId: string) => void)
     alertTaskDone({ sessionId, ok, durationMs, scheduled, snippet }) {
       const isOpen = sessionId === store.get("activeSessionId");
       const isSeen = document.hasFocus() && isOpen;
+      // What was due has come.
+      if (scheduled) takeBack(sessionId);
       // Of a reminder that failed, its own words are what the user needs.
       const said = scheduled && !ok ? `${cutWithMark(scheduled.prompt, TASK_CHARS)} · ${snippet}` : snippet;
       const words = plainWordsOf(said, BODY_CHARS);

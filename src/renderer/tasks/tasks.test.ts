@@ -228,6 +228,26 @@ test("a scheduled run is told however quick it was, by its title, and a failed o
   await reminder.waitFor({ state: "detached" });
 });
 
+test("what is due behind other work of the conversation on the screen stays in sight until its turn has come", async () => {
+  const stays = await inPage(({ createCompletionAlerts }) => {
+    document.hasFocus = () => true;
+    const alerts = createCompletionAlerts(() => undefined);
+    alerts.alertTaskDue({ sessionId: "here", title: "Tea" });
+    const hasButton = document.querySelector(".toast button") !== null;
+    const scheduled = { title: "Tea", prompt: "Take out the tea" };
+    alerts.alertTaskDone({
+      sessionId: "here",
+      ok: true,
+      durationMs: 900,
+      snippet: "Take it out!",
+      scheduled,
+    });
+    return hasButton;
+  });
+  expect(stays).toBe(true);
+  await bench.page.getByText("Tea: Due now.").waitFor({ state: "detached" });
+});
+
 test("what ended unseen is told again after a restart, until it is closed or leads to its conversation", async () => {
   /** Answers the conversations that are marked, and the reminders that stand in the window. */
   const restart = async () => {
