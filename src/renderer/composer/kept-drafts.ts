@@ -42,10 +42,12 @@ export function keepDraft(sessionId: string, written: ComposerDraft | null): voi
   }
 }
 
+/** What both hold, as after "Use again" and then "Go back", is there once. */
 export function joinDrafts(first: ComposerDraft, second: ComposerDraft): ComposerDraft {
-  const files = first.files.filter(({ id }) => !second.files.some((file) => file.id === id));
+  const files = first.files.filter(({ path }) => !second.files.some((file) => file.path === path));
+  const isTwice = first.text.trim() === second.text.trim();
   return {
-    text: [first.text, second.text].filter((part) => part.trim()).join("\n\n"),
+    text: [isTwice ? "" : first.text, second.text].filter((part) => part.trim()).join("\n\n"),
     files: [...files, ...second.files],
     marker: second.marker ?? first.marker,
   };
