@@ -560,16 +560,22 @@ function unbrokenPoints({ picture, formula }: Span, size: number): number {
 }
 
 /** What cannot break gets its room, as long as the other columns keep a fifth of the table. */
-function withRoomFor(needs: readonly number[], shares: readonly number[]): readonly number[] {
-  const isShort = shares.map((share, column) => (needs[column] ?? 0) > share);
-  if (!isShort.includes(true)) return shares;
+function withRoomFor(
+  needs: readonly number[],
+  shares: readonly number[],
+  wasShort: readonly boolean[] = [],
+): readonly number[] {
+  const isShort = shares.map((share, column) => wasShort[column] || (needs[column] ?? 0) > share);
+  if (!isShort.some((short, column) => short && !wasShort[column])) return shares;
   const sumOf = (values: readonly number[], short: boolean) =>
     values.reduce((sum, value, column) => sum + (isShort[column] === short ? value : 0), 0);
   const others = sumOf(shares, false);
   const taken = Math.min(sumOf(needs, true), others ? 0.8 : 1);
-  return shares.map((share, column) =>
+  const given = shares.map((share, column) =>
     isShort[column] ? ((needs[column] ?? 0) * taken) / sumOf(needs, true) : (share * (1 - taken)) / others,
   );
+  // One that had just enough may have lost room to its neighbour.
+  return withRoomFor(needs, given, isShort);
 }
 
 const AS_WIDE_AS_A_PICTURE = "x".repeat(8);
