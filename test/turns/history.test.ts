@@ -173,6 +173,9 @@ test("a message that a crash kept from the engine is reported as not delivered, 
 });
 
 test("after a crash the streamed text stands above the notice, and both keep their place", async () => {
+  // As one that nobody has named.
+  await beginConversation(app.page, "New conversation");
+  sessionId = await app.activeSessionId();
   gateway.reply([{ text: "answer-1" }, createGate()]);
   await app.say("ask-1");
   await see("answer-1");
@@ -180,6 +183,7 @@ test("after a crash the streamed text stands above the notice, and both keep the
   await startAgain();
   const shown = () => open().innerText();
   await expect.poll(shown).toMatch(/ask-1.*answer-1\s+Tovix closed unexpectedly before/s);
+  await expect.poll(() => app.page.locator(".session-item.active").innerText()).toContain("ask-1");
   expect(await open().getByRole("button", { name: "Try again" }).count()).toBe(0);
 
   expect(await exchange(2)).toContain("ask-1");

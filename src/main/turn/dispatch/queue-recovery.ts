@@ -37,8 +37,10 @@ export function createTurnQueueRecoveryMethods(core: TurnCore): TurnQueueRecover
       const item = recoveredItem(core, sessionId, turn);
       if (item) tellPhone(core, sessionId, item);
       const assistant = keepTurnInDoubt(core, turn);
-      if (assistant)
+      if (assistant) {
         core._emit(sessionId, "turn.dispatch_outcome_unknown", { ...record, assistant }, { turnId });
+        core.services.sessionManager.nameAfterMessage(sessionId);
+      }
       return record;
     },
 
