@@ -382,14 +382,16 @@ const textOf = (pieces: readonly Element[]) =>
   pieces
     .map((piece) => piece.textContent)
     .join("")
-    .replace(/\s+/g, " ")
+    .replace(/[\t\r\n]+/g, " ")
     .trim();
 
 const withoutBlanks = (texts: readonly string[]) => texts.join("").replace(/\s/g, "");
 
-/** The place of its heading. */
+/** The place of its heading. LibreOffice writes the page as plain text. */
 const placeNamedIn = (line: Element): string | undefined =>
-  fieldsIn(line).flatMap(({ instruction }) => PAGE.exec(instruction)?.[1] ?? [])[0];
+  fieldsIn(line).flatMap(({ instruction }) => PAGE.exec(instruction)?.[1] ?? [])[0] ??
+  elementsIn(line, "hyperlink")[0]?.getAttribute("w:anchor") ??
+  undefined;
 
 /** Without the page. */
 const partsOfLine = (line: Element) => partsOf(line).slice(0, -1);

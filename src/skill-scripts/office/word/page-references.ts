@@ -1,3 +1,5 @@
+import { type Edit, edited } from "../sheets/sheet-text.ts";
+
 const MARKS =
   /<w:fldChar\b[^>]*?w:fldCharType="(\w+)"[^>]*?(?:\/>|>.*?<\/w:fldChar>)|<w:instrText\b[^>]*>([^<]*)<\/w:instrText>/gs;
 
@@ -38,19 +40,62 @@ export function withChaptersCounted(text: string): string {
   );
 }
 
+const TAB = "<w:tab/>";
+const RUN = /^<w:r\b[^>]*>(?:<w:rPr>.*?<\/w:rPr>)?/s;
+const LINK = /<w:hyperlink\b[^>]*?w:anchor="([^"]+)"[^>]*>(.*?)<\/w:hyperlink>/gs;
+const END = '<w:r><w:fldChar w:fldCharType="end"/></w:r>';
+
+/** Begins a reference behind the last tab before `end`. */
+function pageBehindTab(text: string, end: number, instruction: string): Edit {
+  const tab = text.lastIndexOf(TAB, end);
+  const start = Math.max(text.lastIndexOf("<w:r>", tab), text.lastIndexOf("<w:r ", tab));
+  const [run = "<w:r>"] = RUN.exec(text.slice(start, tab)) ?? [];
+  const field = [
+    '<w:fldChar w:fldCharType="begin"/>',
+    `<w:instrText xml:space="preserve">${instruction}</w:instrText>`,
+    '<w:fldChar w:fldCharType="separate"/>',
+  ];
+  const behind = tab + TAB.length;
+  return { start: behind, end: behind, text: `</w:r><w:r>${field.join("</w:r><w:r>")}</w:r>${run}` };
+}
+
+/**
+ * In tables of contents that LibreOffice has saved, the page is plain text, or the reference to it holds the tab before it,
+ * in place of which nothing but the page would be printed.
+ */
+function withPagesApart(text: string): string {
+  const fields = fieldsIn(text) ?? [];
+  const edits = fields.flatMap(({ marks, instruction, isInner }): Edit[] => {
+    const [start, end] = [marks[0]?.start ?? 0, marks.at(-1)?.start ?? 0];
+    if (/^\s*TOC\s/.test(instruction))
+      return [...text.slice(start, end).matchAll(LINK)].flatMap(
+        ({ index, 0: link, 1: place, 2: line = "" }) => {
+          const behindTab = line.slice(line.lastIndexOf(TAB)).replace(/<[^>]+>/g, "");
+          // Some tables of contents have no pages.
+          if (line.includes("PAGEREF") || !line.includes(TAB) || !/^[\divxlc]+$/i.test(behindTab)) return [];
+          const close = start + index + link.lastIndexOf("</");
+          return [
+            pageBehindTab(text, close, ` PAGEREF ${place} \\h `),
+            { start: close, end: close, text: END },
+          ];
+        },
+      );
+    const codes = marks.slice(0, -1);
+    const isWithTab = isInner && text.lastIndexOf(TAB, end) > (codes.at(-1)?.end ?? 0);
+    if (!isWithTab || !/^\s*PAGEREF\s/.test(instruction)) return [];
+    return [...codes.map((mark) => ({ ...mark, text: "" })), pageBehindTab(text, end, instruction)];
+  });
+  return edited(text, edits);
+}
+
 /**
  * LibreOffice shows a table of contents with the page numbers that are saved in it, which may be old, or right in other
  * typefaces only. As lines of their own, its references to pages are counted.
  */
-export function withPagesCounted(text: string): string {
+export function withPagesCounted(saved: string): string {
+  const text = withPagesApart(saved);
   const fields = fieldsIn(text) ?? [];
   const contents = fields.filter(({ instruction }) => /^\s*TOC\s/.test(instruction));
-  // LibreOffice saves the whole line as the reference, and would print nothing but the page in its place.
-  const isWholeLine = (field: Field) =>
-    field.isInner &&
-    !contents.includes(field) &&
-    text.slice(field.marks[0]?.start, field.marks.at(-1)?.start).includes("<w:tab/>");
-  if (fields.some(isWholeLine)) return text;
   const bookmarks = new Set(
     [...text.matchAll(/<w:bookmarkStart\b[^>]*?w:name="([^"]+)"/g)].map(([, name]) => name),
   );
@@ -58,5 +103,6 @@ export function withPagesCounted(text: string): string {
     [...text.slice(marks[0]?.start, marks.at(-1)?.end).matchAll(/\bPAGEREF\s+([^\s<]+)/g)].every(([, name]) =>
       bookmarks.has(name ?? ""),
     );
-  return withoutMarks(text, contents.filter(isWhole));
+  // Word hides the pages in its web view. Outside of a table of contents, LibreOffice hides them on paper too.
+  return withoutMarks(text, contents.filter(isWhole)).replace(/<w:webHidden\b[^>]*\/>/g, "");
 }

@@ -1,12 +1,14 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
+import { Document, Packer } from "docx";
 import JSZip from "jszip";
 import { expect, test } from "vitest";
-import { runCommand, scratchFolder } from "../../base/testing/index.ts";
+import { lacksPrograms, runCommand, scratchFolder } from "../../base/testing/index.ts";
 import { convertDocument } from "../convert-document.ts";
+import { openPdf } from "../pdf/shown-pages.ts";
 import { replaceText } from "../templates/replace-text.ts";
 import { rejectAll } from "../testing/rejected.ts";
-import { withChaptersCounted, withPagesCounted } from "./page-references.ts";
+import { withChaptersCounted } from "./page-references.ts";
 
 const run = (content: string) => `<w:r>${content}</w:r>`;
 const words = (text: string) => run(`<w:t xml:space="preserve">${text}</w:t>`);
@@ -257,11 +259,42 @@ test("a contract that comes with old contents and references has them right in a
   expect(await contentsOf("d.docx")).toEqual(right);
 });
 
-test("a line of the contents that is one reference, as LibreOffice saves it, is printed as it stands", () => {
-  const line = field("PAGEREF _Toc0", "Scope</w:t><w:tab/><w:t>1");
-  const text = `${begin("TOC")}${line}${mark("end")}<w:bookmarkStart w:id="0" w:name="_Toc0"/>`;
-  expect(withPagesCounted(text)).toBe(text);
-});
+test.skipIf(lacksPrograms("soffice"))(
+  "a PDF has the pages of its contents as they are, whichever program saved them (needs LibreOffice)",
+  async () => {
+    const hidden = (xml: string) => xml.replaceAll("<w:r>", "<w:r><w:rPr><w:webHidden/></w:rPr>");
+    const link = (content: string) => `<w:hyperlink w:anchor="_Toc0">${content}</w:hyperlink>`;
+    const page = run("<w:tab/><w:t>9</w:t>");
+    const lineOf = {
+      "word.docx": link(words("Scope") + hidden(TAB + field("PAGEREF _Toc0", "9"))),
+      "libre.docx": link(words("Scope") + begin("PAGEREF _Toc0") + page + mark("end")),
+      "plain.docx": link(words("Scope") + page),
+    };
+    const heading = (content: string) =>
+      paragraph("Heading1", content).replace("</w:pPr>", "<w:pageBreakBefore/></w:pPr>");
+    const cwd = scratchFolder();
+    const empty = await Packer.toBuffer(new Document({ sections: [{ children: [] }] }));
+    for (const [name, line] of Object.entries(lineOf)) {
+      const contents = paragraph("TOC1", begin('TOC \\o "1-3"') + line + mark("end"));
+      const place = '<w:bookmarkStart w:id="0" w:name="_Toc0"/>';
+      const scope = heading(`${place}${words("Scope")}<w:bookmarkEnd w:id="0"/>`);
+      const file = await JSZip.loadAsync(empty);
+      const text = (await file.file("word/document.xml")?.async("string")) ?? "";
+      // Since then a heading has come.
+      const body = `<w:body>${contents}${scope}${heading(words("Fees"))}`;
+      file.file("word/document.xml", text.replace("<w:body>", body));
+      writeFileSync(path.join(cwd, name), await file.generateAsync({ type: "uint8array" }));
+    }
+    const args = Object.keys(lineOf).flatMap((name) => [name, `${name}.pdf`]);
+    await runCommand(convertDocument, { cwd, args, env: process.env });
+    for (const name of Object.keys(lineOf)) {
+      const { document } = await openPdf(readFileSync(path.join(cwd, `${name}.pdf`)));
+      const { items } = await (await document.getPage(1)).getTextContent();
+      const text = items.map((item) => ("str" in item ? item.str : "")).join("");
+      expect(text.replace(/[\s.]+/g, " "), name).toMatch(/Scope ?2.*Fees ?3/);
+    }
+  },
+);
 
 test("figures that are counted by chapter are printed with the numbers that Word has saved", () => {
   const [byChapter, all] = ["SEQ Figure \\* ARABIC \\s 1", "SEQ Table \\* ARABIC"];
