@@ -9,6 +9,12 @@ export const COLOURS = {
   paper: "FFFFFF",
 } as const;
 
+const BLACK = "000000";
+
+/** A text whose accent is black has nothing grey or blue. */
+export const coloursWith = (accent: string) =>
+  accent === BLACK ? { ...COLOURS, text: BLACK, quiet: BLACK } : COLOURS;
+
 export const ACCENT = "1F4E79";
 
 /** After the accent. They differ in brightness too, for grey print and colour-blind readers. */

@@ -1,4 +1,4 @@
-import { COLOURS, hasChinese } from "../look.ts";
+import { COLOURS, coloursWith, hasChinese } from "../look.ts";
 import { officeCommand, refusal, writeOutput } from "../office-call.ts";
 import { fitInto, type Picture } from "../picture.ts";
 import {
@@ -28,7 +28,7 @@ export const makePdf = officeCommand(["TEXT.md OUTPUT.pdf"], async (call) => {
   if (needsWord(manuscript))
     throw refusal(
       "NEEDS_WORD",
-      "Formulas, columns, pictures in tables, a table of contents and 公文 are set by make_docx. Convert its file with convert_document.",
+      "Formulas, columns, pictures in tables, tables of three lines, a spacing of the lines, a table of contents and 公文 are set by make_docx. Convert its file with convert_document.",
     );
   const output = call.output(".pdf");
   const { title, author, page, text } = manuscript;
@@ -67,6 +67,7 @@ const fontOf = ({ code, bold, italic }: Omit<Span, "text">): FontName =>
 class Typesetter {
   readonly #drawing: Drawing;
   readonly #manuscript: Manuscript;
+  readonly #colours: ReturnType<typeof coloursWith>;
   readonly #left: number;
   readonly #width: number;
   /** A Chinese typeface brings wide lines of its own. */
@@ -75,6 +76,7 @@ class Typesetter {
   constructor(drawing: Drawing, manuscript: Manuscript) {
     this.#drawing = drawing;
     this.#manuscript = manuscript;
+    this.#colours = coloursWith(manuscript.accent);
     this.#left = manuscript.page.margin;
     this.#width = manuscript.page.width - 2 * manuscript.page.margin;
     this.#lineGap = manuscript.size * (hasChinese(manuscript.text) ? 0.15 : 0.3);
@@ -88,11 +90,16 @@ class Typesetter {
       this.#text([{ text: title }], { scale: TYPE_SCALE.title, colour: accent, bold: true, after: 4, align });
       this.#text([{ text: subtitle }], {
         scale: TYPE_SCALE.subtitle,
-        colour: COLOURS.quiet,
+        colour: this.#colours.quiet,
         after: 4,
         align,
       });
-      this.#text([{ text: byline }], { scale: TYPE_SCALE.small, colour: COLOURS.quiet, after: 4, align });
+      this.#text([{ text: byline }], {
+        scale: TYPE_SCALE.small,
+        colour: this.#colours.quiet,
+        after: 4,
+        align,
+      });
       this.#rule(accent, 1);
       this.#drawing.y += 14;
     }
@@ -109,7 +116,7 @@ class Typesetter {
       this.#makeRoom(size * 9 + (next?.kind === "picture" ? this.#sizeOf(next.picture).height : 0));
       if (drawing.y > this.#manuscript.page.margin) drawing.y += block.level === 1 ? 10 : 5;
       drawing.outline.addItem(plainText(block.spans));
-      const colour = block.level < 3 ? accent : COLOURS.text;
+      const colour = block.level < 3 ? accent : this.#colours.text;
       const { align } = block;
       this.#text(block.spans, { scale: headingScale(block.level), colour, bold: true, after: 5, align });
     } else if (block.kind === "item") {
@@ -118,7 +125,7 @@ class Typesetter {
       const [top, indent] = [drawing.y, listIndentOf(size) * (block.level + 1) + inset];
       const bullet = block.level % 2 ? "–" : "•";
       const markIndent = indent - listIndentOf(size) + 4;
-      const colour = block.isQuoted ? COLOURS.quiet : COLOURS.text;
+      const colour = block.isQuoted ? this.#colours.quiet : this.#colours.text;
       const mark = block.number === null ? bullet : `${block.number}.`;
       if (block.isDone !== null) this.#box(block.isDone, this.#left + markIndent);
       else this.#text([{ text: mark }], { indent: markIndent, colour });
@@ -144,7 +151,7 @@ class Typesetter {
 
   #text(
     spans: readonly Span[],
-    { scale = 1, colour = COLOURS.text, bold, indent = 0, after = 8, align }: Setting,
+    { scale = 1, colour = this.#colours.text, bold, indent = 0, after = 8, align }: Setting,
   ): void {
     const drawing = this.#drawing;
     if (!plainText(spans)) return;
@@ -192,7 +199,9 @@ class Typesetter {
   /** Indented, behind a bar. */
   #aside(spans: readonly Span[], colour: string): void {
     this.#makeRoom(this.#manuscript.size * 5);
-    this.#withBar(colour, () => this.#text(spans, { indent: ASIDE_INDENT, colour: COLOURS.quiet, after: 0 }));
+    this.#withBar(colour, () =>
+      this.#text(spans, { indent: ASIDE_INDENT, colour: this.#colours.quiet, after: 0 }),
+    );
     this.#drawing.y += 10;
   }
 
@@ -215,7 +224,7 @@ class Typesetter {
         .moveTo(...at(0.2, 0.5))
         .lineTo(...at(0.42, 0.75))
         .lineTo(...at(0.8, 0.25));
-    this.#drawing.stroke(`#${COLOURS.text}`);
+    this.#drawing.stroke(`#${this.#colours.text}`);
   }
 
   #sizeOf(picture: Picture) {
@@ -235,7 +244,7 @@ class Typesetter {
     this.#drawing.y = top + size.height + 8;
     this.#text([{ text: caption }], {
       scale: TYPE_SCALE.small,
-      colour: COLOURS.quiet,
+      colour: this.#colours.quiet,
       align,
       after: 12,
     });
@@ -268,7 +277,7 @@ class Typesetter {
     const draw = ({ cells, isHeader, height }: (typeof measured)[number]) => {
       const { y: top, page } = drawing;
       if (isHeader) drawing.rect(this.#left, top, this.#width, height).fill(`#${accent}`);
-      drawing.fillColor(`#${isHeader ? COLOURS.paper : COLOURS.text}`);
+      drawing.fillColor(`#${isHeader ? COLOURS.paper : this.#colours.text}`);
       for (const cell of cells)
         drawing
           .font(cell.font)
@@ -311,7 +320,7 @@ class Typesetter {
       drawing.switchToPage(index);
       // With a height of its own, text below the margin starts no new page.
       const box = { height: size * 1.5, ellipsis: true };
-      drawing.font("regular").fontSize(footerSize(size)).fillColor(`#${COLOURS.quiet}`);
+      drawing.font("regular").fontSize(footerSize(size)).fillColor(`#${this.#colours.quiet}`);
       drawing.text(footer, this.#left, top, { ...box, width: this.#width * 0.85 });
       drawing.text(`${index + 1} / ${count}`, this.#left, top, {
         ...box,

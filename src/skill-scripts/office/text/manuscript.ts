@@ -102,6 +102,10 @@ const settingsSchema = z.strictObject({
   margin: z.coerce.number().min(1).max(5).optional(),
   size: z.coerce.number().min(8).max(72).optional(),
   columns: z.coerce.number().int().min(1).max(3).default(1),
+  /** Of the text, as a multiple of its letters' height. */
+  lineSpacing: z.coerce.number().min(1).max(3).optional(),
+  /** The usual ones have a coloured header, and those of a paper three lines. */
+  tables: z.enum(["coloured", "three-line"]).default("coloured"),
   /** 公文 is the form in which Chinese offices write to each other. */
   style: z.enum(["plain", "公文"]).default("plain"),
   /** The heading of the table of contents. Without one there is none. */
@@ -398,10 +402,12 @@ function spansIn(block: Block): readonly Span[] {
 export const wordsOf = (block: Block) => plainText(spansIn(block));
 
 /** What only the Word writer can set. */
-export const needsWord = ({ blocks, style, contents, columns }: Manuscript) =>
+export const needsWord = ({ blocks, style, contents, columns, lineSpacing, tables }: Manuscript) =>
   style === "公文" ||
   columns > 1 ||
   contents !== "" ||
+  lineSpacing !== undefined ||
+  tables === "three-line" ||
   blocks.some((block) => spansIn(block).some(({ formula, picture }) => formula || picture));
 
 type LoadPicture = (name: string) => Promise<Picture>;

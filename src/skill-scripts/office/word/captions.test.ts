@@ -211,12 +211,44 @@ test("captions of a new document are counted by Word where that leaves their num
   });
   await run(makeWordDocument, "a.md a.docx");
   expect(await lines("a.docx")).toEqual([
-    "Normal: Table {1}. Codes",
+    // The text refers to these tables, and so they look like captions.
+    "Caption: Table {1}. Codes",
     "Normal: Room 12: desks",
     "Normal: Table 2 lists all.",
     "Normal: ",
     "Caption: Figure {1}: Calls",
     expect.stringContaining("表 {1} 各区"),
-    "Normal: Table {2}",
+    "Caption: Table {2}",
+  ]);
+});
+
+test("tables that are numbered by chapter are counted so, in one chapter alone and in a text that grows too", async () => {
+  const chapter = (number: number, name: string) =>
+    `# 第${number}章 ${name}\n\n结果见表${number}-1。\n\n表${number}-1 ${name}一${TABLE}\n表${number}-2 ${name}二${TABLE}\n${name}完。\n`;
+  const { run, lines } = desk({
+    "all.md": `---\ntitle: 湖\n---\n${chapter(1, "水")}\n${chapter(2, "泥")}\n# 附录\n\n表A-1 原文${TABLE}`,
+    "one.md": `${chapter(3, "鱼").replace("表3-2", "## 讨论\n\n表3-2")}`,
+    "new.md": `---\nafter: 泥完。\nbefore: 附录\n---\n表2-3 新${TABLE}`,
+    "first.md": `---\nafter: 结果见表2-1。\nbefore: 表2-1 泥一\n---\n表2-1 新${TABLE}`,
+  });
+  const captions = async (name: string) => (await lines(name)).filter((line) => line.startsWith("Caption"));
+  await run(makeWordDocument, "all.md all.docx");
+  const ofWater = ["Caption: 表1-{1} 水一", "Caption: 表1-{2} 水二"];
+  const ofAnnex = "Caption: 表A-{1} 原文";
+  expect(await captions("all.docx")).toEqual([
+    ...[...ofWater, "Caption: 表2-{1} 泥一", "Caption: 表2-{2} 泥二", ofAnnex],
+  ]);
+  await run(makeWordDocument, "one.md one.docx");
+  expect(await captions("one.docx")).toEqual(["Caption: 表3-{1} 鱼一", "Caption: 表3-{2} 鱼二"]);
+  await run(makeWordDocument, "new.md new.docx --template all.docx");
+  expect((await captions("new.docx")).slice(-3)).toEqual([
+    ...["Caption: 表2-{2} 泥二", "Caption: 表2-{3} 新", ofAnnex],
+  ]);
+  expect(await run(makeWordDocument, "first.md first.docx --template all.docx")).toMatchObject({
+    referencesToCheck: { "结果见[表2-1]。": "表2-2" },
+  });
+  expect(await captions("first.docx")).toEqual([
+    ...[...ofWater, "Caption: 表2-{1} 新"],
+    ...["Caption: 表2-{2} 泥一", "Caption: 表2-{3} 泥二", ofAnnex],
   ]);
 });

@@ -28,9 +28,9 @@ const LONGEST_LABEL = 40;
 /** Of new captions, as their writer counted, which may differ from how the whole document counts. */
 export const typedLabels = new WeakMap<Element, string>();
 
-/** "Table 2. Codes", "Table: Codes", "表1 各区". Only a document with such captions tells that the second is one. */
+/** "Table 2. Codes", "Table: Codes", "表1 各区", "Table A-1". Only a document with such captions tells that the second is one. */
 export const CAPTION =
-  /^\s*(\p{L}[\p{L}\p{M}]*)\.?\s*(?:(\d+(?:[.–-]\d+)*)\s*)?(?:([.:：|–—-])(?!\d)|(?=\s|$))\s*/u;
+  /^\s*(\p{L}[\p{L}\p{M}]*)\.?\s*(?:((?:\p{Lu}[.–-])?\d+(?:[.–-]\d+)*)\s*)?(?:([.:：|–—-])(?!\d)|(?=\s|$))\s*/u;
 const SENTENCE_END = /[.:!?。：！？；;,]\s*$/;
 /** Word sets that of "Table 3-1" as a mark of its own. */
 const HYPHEN = "\u2011";
@@ -115,15 +115,24 @@ const numberAlone = (label: string): string =>
     .replace(/[\s.]+$/, "")
     .replace(/^.*\s/s, "");
 
-const styleOf = (paragraph: Element) => elementsIn(paragraph, "pStyle")[0]?.getAttribute("w:val") ?? "";
+export const styleOf = (paragraph: Element) =>
+  elementsIn(paragraph, "pStyle")[0]?.getAttribute("w:val") ?? "";
 
-async function headingsOf(file: OfficePackage) {
+/** By their names, which are the same in every language. */
+async function stylesIn(file: OfficePackage): Promise<Map<string, string>> {
   const styles = file.has("word/styles.xml") ? elementsIn(await file.part("word/styles.xml"), "style") : [];
+  const nameOf = (style: Element) => elementsIn(style, "name")[0]?.getAttribute("w:val") ?? "";
+  return new Map(styles.map((style) => [nameOf(style).toLowerCase(), style.getAttribute("w:styleId") ?? ""]));
+}
+
+export const styleNamed = async (file: OfficePackage, name: string) => (await stylesIn(file)).get(name);
+
+/** The levels of their styles. */
+export async function headingsOf(file: OfficePackage): Promise<Map<string, number>> {
   return new Map(
-    styles.flatMap((style) => {
-      const name = (elementsIn(style, "name")[0]?.getAttribute("w:val") ?? "").toLowerCase();
+    [...(await stylesIn(file))].flatMap(([name, id]) => {
       const [, level] = /^heading (\d)$/.exec(name) ?? [];
-      return level ? [[style.getAttribute("w:styleId") ?? "", Number(level)] as const] : [];
+      return level ? [[id, Number(level)] as const] : [];
     }),
   );
 }

@@ -24,6 +24,28 @@ export function equation(tex: string, isDisplayed: boolean): ParagraphChild {
   return (isDisplayed ? part("oMathPara", math) : math) as unknown as ParagraphChild;
 }
 
+/** The number that TeX sets at the margin, and the formula without it. */
+export function withoutTag(tex: string): { tex: string; tag: string } | null {
+  const [tag, ...others] = tex.matchAll(/\\tag(\*?)\s*\{([^{}]*)\}/g);
+  if (!tag || others.length) return null;
+  const [raw, isBare, text = ""] = tag;
+  return { tex: tex.replace(raw, ""), tag: isBare ? text : `(${text})` };
+}
+
+/** Stands among words, as one with its number behind a tab does, and has its usual size there. */
+export function largeEquation(tex: string): ParagraphChild {
+  const root = rootOf(tex, true);
+  for (const fraction of Array.from(root.getElementsByTagName("mfrac")))
+    if (!isWithinSmaller(fraction)) fraction.setAttribute("data-size", "1");
+  return part("oMath", ...partsOf([root])) as unknown as ParagraphChild;
+}
+
+function isWithinSmaller(element: Element): boolean {
+  const parent = element.parentNode as Element | null;
+  if (!parent?.localName) return false;
+  return /^(?:mfrac|m(?:sub|sup|under|over)+)$/.test(parent.localName) || isWithinSmaller(parent);
+}
+
 /** A formula such as m₁ as plain letters. Null when it needs more than these. */
 export function lettersOf(tex: string): Span[] | null {
   const spans: Span[] = [];
@@ -136,7 +158,15 @@ function partOf(element: Element): Part[] {
     case "mfrac": {
       const isBare = /^0/.test(element.getAttribute("linethickness") ?? "");
       const settings = isBare ? [part("fPr", setting("type", "noBar"))] : [];
-      return [part("f", ...settings, inside("num", first), inside("den", second))];
+      // Word sets those among words smaller unless it is told otherwise.
+      const size = element.getAttribute("data-size");
+      const argument = (name: string, child: Element | undefined) =>
+        part(
+          name,
+          ...(size ? [part("argPr", setting("argSz", size))] : []),
+          ...(child ? partsOf([child]) : []),
+        );
+      return [part("f", ...settings, argument("num", first), argument("den", second))];
     }
     case "msqrt":
       return [

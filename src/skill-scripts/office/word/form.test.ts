@@ -34,6 +34,25 @@ function desk(files: Record<string, string | Uint8Array>) {
   };
 }
 
+test("a thesis has its spacing, tables of three lines, formula numbers at the margin, and nothing coloured", async () => {
+  const { part, make } = desk({
+    "a.md":
+      "---\ntitle: 湖\nlineSpacing: 1.5\ntables: three-line\naccent: 000000\n---\n# 水\n\n通量为\n\n" +
+      "$$F=\\frac{V}{S} \\tag{3-1}$$\n\n| 湖 | 值 |\n|---|---|\n| 东 | 1 |\n\n> 注",
+  });
+  await make("a.md a.docx");
+  const [text, styles] = [await part("a.docx", "word/document.xml"), await part("a.docx", "word/styles.xml")];
+  expect(styles).toMatch(/<w:pPrDefault>.*?w:line="360"/s);
+  const colours = (text + styles).matchAll(/<w:color w:val="(\w+)"|w:color="(\w+)"|w:fill="(\w+)"/g);
+  const ofCode = "F3F5F8";
+  expect(new Set([...colours].flatMap((one) => one.slice(1)).filter(Boolean))).toEqual(
+    new Set(["000000", ofCode]),
+  );
+  expect(text.match(/<w:(?:top|bottom) w:val="single"[^>]*w:sz="\d+"/g)).toHaveLength(4);
+  const formula = text.match(/<w:p>.*?<\/w:p>/gs)?.find((one) => one.includes("oMath")) ?? "";
+  expect(formula).toMatch(/<w:tab w:val="right".*<w:tab\/>.*<\/m:oMath>.*<w:tab\/>.*\(3-1\)/s);
+});
+
 const REPORT = `# One
 
 Text.

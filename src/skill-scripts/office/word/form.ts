@@ -225,8 +225,8 @@ export async function putInto(
   await keepLinesTogether(copies, form);
   if (!between && !hasChinese(manuscript.text)) await setApart(copies, form, manuscript.size);
 
-  countNewCaptions(
-    document,
+  await countNewCaptions(
+    form,
     copies.filter((copy) => !isHeading(copy, styles)),
   );
   keepFloating(replaced, copies[0]);

@@ -50,7 +50,7 @@ import {
 } from "../text/manuscript.ts";
 import { CELL_PADDING_POINTS, MAX_PICTURE_SHARE, TYPE_SCALE } from "../text/type-scale.ts";
 import { CONTENTS_TO_RENEW } from "./contents.ts";
-import { equation, lettersOf } from "./equations.ts";
+import { equation, largeEquation, lettersOf, withoutTag } from "./equations.ts";
 import { fittedTo, hasChaptersAround, putInto, renewContents } from "./form.ts";
 import { countNewCaptions } from "./new-captions.ts";
 import { OFFICIAL_MARGINS, officialStyles, redHeadOf, signatureOf } from "./official.ts";
@@ -104,7 +104,7 @@ export const makeWordDocument = officeCommand(
 async function withCaptionsCounted(content: Buffer, name: string): Promise<Buffer> {
   const file = await OfficePackage.open(content, name);
   const document = await file.part("word/document.xml");
-  return countNewCaptions(document, elementsIn(document, "p")) ? file.save() : content;
+  return (await countNewCaptions(file, elementsIn(document, "p"))) ? file.save() : content;
 }
 
 export async function packed(manuscript: Manuscript, name: string): Promise<Buffer> {
@@ -278,6 +278,8 @@ function partsOf(
       ];
     case "paragraph": {
       const text = plainText(block.spans);
+      const numbered = numberedFormula(block.spans, manuscript);
+      if (numbered) return [new Paragraph({ ...placing, ...numbered })];
       if (block.align)
         return [paragraph(block.spans, { ...placing, style: "Normal", alignment: block.align }, around)];
       if (block.itemLevel !== undefined) {
@@ -368,6 +370,22 @@ function partsOf(
     case "pageBreak":
       return [];
   }
+}
+
+/** In the middle, with its number at the margin. */
+function numberedFormula(spans: readonly Span[], manuscript: Manuscript): IParagraphOptions | null {
+  const [only, ...others] = spans.filter(({ text, formula }) => formula || text.trim());
+  const parts = only?.formula && !others.length && withoutTag(only.formula.tex);
+  if (!parts) return null;
+  const width = twips(textWidthOf(manuscript));
+  const tab = () => new TextRun({ children: [new Tab()] });
+  return {
+    tabStops: [
+      { type: "center", position: Math.round(width / 2) },
+      { type: "right", position: width },
+    ],
+    children: [tab(), largeEquation(parts.tex), tab(), new TextRun(parts.tag)],
+  };
 }
 
 /** Such as "Ito, H. (2021). Parks." A sentence of a text can look like it, but not each paragraph below a heading. */
@@ -496,8 +514,10 @@ function tableOf(
   const widths = columns.map(({ share }) => Math.floor(share * width));
   const [across, down] = [twips(padding), twips(CELL_PADDING_POINTS.down)];
   const isOfficial = manuscript.style === "公文";
+  const isThreeLine = hasHeader && manuscript.tables === "three-line" && !isOfficial;
   const noLine = { style: BorderStyle.NONE, size: 0 };
-  const line = hasHeader ? lineOf(isOfficial ? "000000" : COLOURS.line) : noLine;
+  const line = hasHeader && !isThreeLine ? lineOf(isOfficial ? "000000" : COLOURS.line) : noLine;
+  const edge = isThreeLine ? lineOf("000000", 12) : line;
   const side = isOfficial ? line : noLine;
   const sides = columns.map((_, column) =>
     directionOfColumn(
@@ -521,7 +541,8 @@ function tableOf(
       return new TableCell({
         width: { size, type: "dxa" },
         verticalAlign: hasHeader ? "center" : "top",
-        ...(isHeader && !isOfficial && { shading: { fill: manuscript.accent } }),
+        ...(isHeader && isThreeLine && { borders: { bottom: lineOf("000000", 6) } }),
+        ...(isHeader && !isOfficial && !isThreeLine && { shading: { fill: manuscript.accent } }),
         children: [
           paragraph(
             spans,
@@ -541,8 +562,8 @@ function tableOf(
     layout: "fixed",
     margins: { top: down, bottom: down, left: across, right: across },
     borders: {
-      top: line,
-      bottom: line,
+      top: edge,
+      bottom: edge,
       insideHorizontal: line,
       left: side,
       right: side,

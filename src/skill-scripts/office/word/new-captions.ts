@@ -1,5 +1,5 @@
 import type { Document, Element } from "@xmldom/xmldom";
-import { elementLike, elementsIn, remove } from "../office-package.ts";
+import { elementLike, elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import {
   childOf,
   childrenOf,
@@ -8,7 +8,17 @@ import {
   replaceInParagraph,
   textOfParagraph,
 } from "../templates/paragraphs.ts";
-import { CAPTION, type CaptionLine, captionLineOf, isSequence, typedLabels } from "./captions.ts";
+import {
+  CAPTION,
+  type CaptionLine,
+  captionLineOf,
+  headingsOf,
+  isSequence,
+  styleNamed,
+  styleOf,
+  typedLabels,
+} from "./captions.ts";
+import { MAIN } from "./clause-numbers.ts";
 import { type Field, fieldsIn } from "./fields.ts";
 
 const OF_ONE_PLACE = ["pageBreakBefore", "framePr", "numPr", "rPr", "sectPr", "pPrChange"];
@@ -26,26 +36,77 @@ interface Model {
  * Gives the captions among these new blocks the look and the field of the document's own. Where it has none with their
  * word, Word counts them as long as that leaves them as they are. Answers whether there are any.
  */
-export function countNewCaptions(document: Document, blocks: readonly Element[]): boolean {
+export async function countNewCaptions(file: OfficePackage, blocks: readonly Element[]): Promise<boolean> {
+  const document = await file.part(MAIN);
   const models = modelsIn(document, new Set(blocks));
-  const modelOf = ({ label }: CaptionLine) =>
-    models.find((one) => one.label.toLowerCase() === label.toLowerCase());
-  const lines = blocks.flatMap(captionLineOf).filter((line) => line.number || modelOf(line));
-  const counts = new Map<string, string[]>();
-  for (const { label, number } of lines) counts.set(label, [...(counts.get(label) ?? []), number]);
+  const found = blocks.flatMap(captionLineOf);
+  if (!found.length) return false;
+  const paragraphs = elementsIn(document, "p");
+  const modelOf = ({ label, paragraph }: CaptionLine) => {
+    const all = models.filter((one) => one.label.toLowerCase() === label.toLowerCase());
+    const counted = all.filter(({ field }) => field);
+    const alike = counted.length ? counted : all;
+    const place = paragraphs.indexOf(paragraph);
+    return alike.findLast((one) => paragraphs.indexOf(one.paragraph) < place) ?? alike[0];
+  };
+  const lines = found.filter((line) => line.number || modelOf(line));
+  const levels = await headingsOf(file);
   const [anyModel] = models.filter(({ field }) => field);
+  const usual = await styleNamed(file, "caption");
+  const byLabel = new Map(lines.map(({ label }) => [label, lines.filter((one) => one.label === label)]));
+  const switches = new Map([...byLabel].map(([label, all]) => [label, switchFor(all, paragraphs, levels)]));
+  const named = new Set([...byLabel].flatMap(([label, all]) => (areNamed(all, paragraphs) ? label : [])));
   for (const line of lines) {
     const model = modelOf(line);
-    const isCounted = counts.get(line.label)?.every((number, index) => number === String(index + 1));
-    if (!model && !isCounted) continue;
-    const look = model ?? anyModel;
+    const more = switches.get(line.label);
+    const look = model ?? (more === undefined ? undefined : anyModel);
     if (model?.field) takeLabelOut(line);
     if (look) wear(line.paragraph, look);
-    if (line.isAboveTable) keepWithNext(line.paragraph);
-    if (model?.field) putLabel(line.paragraph, model);
-    else if (!model) addField(line);
+    else if (usual && named.has(line.label)) wearStyle(line, usual);
+    if (line.isAboveTable && (look || more !== undefined || named.has(line.label)))
+      keepWithNext(line.paragraph);
+    if (model?.field) putLabel(line, model);
+    else if (!model && more !== undefined) addField(line, more);
   }
   return lines.length > 0;
+}
+
+/** "3-" before the number of a table, as somebody has typed it. */
+const CHAPTER = /(?:\d+(?:[.–-]\d+)*|\p{Lu})[.–-]$/u;
+
+const ownNumber = (number: string) => /\d+$/.exec(number)?.[0] ?? "";
+
+/** With which Word counts them as they are written: on through the text, or anew in each chapter, as in "Table 3-1". */
+function switchFor(
+  lines: readonly CaptionLine[],
+  paragraphs: readonly Element[],
+  levels: ReadonlyMap<string, number>,
+): string | undefined {
+  const isCountedWithin = (within: number) => {
+    let count = 0;
+    return paragraphs.every((paragraph) => {
+      if ((levels.get(styleOf(paragraph)) ?? Infinity) <= within) count = 0;
+      const line = lines.find((one) => one.paragraph === paragraph);
+      if (line) count += 1;
+      return !line || ownNumber(line.number) === String(count);
+    });
+  };
+  const within = [0, 1, 2].find(isCountedWithin);
+  return within === undefined ? undefined : within ? ` \\s ${within}` : "";
+}
+
+/** Whether the text refers to one of them. "Task 1" above a table is none. */
+function areNamed(lines: readonly CaptionLine[], paragraphs: readonly Element[]): boolean {
+  const own = new Set(lines.map(({ paragraph }) => paragraph));
+  const names = new Set(lines.map(({ label, number }) => `${label}${number}`.toLowerCase()));
+  const pattern = new RegExp(`${lines[0]?.label}\\s*(?:\\p{Lu}[.–-])?\\d+(?:[.–-]\\d+)*`, "giu");
+  return paragraphs.some(
+    (one) =>
+      !own.has(one) &&
+      textOfParagraph(one)
+        .match(pattern)
+        ?.some((name) => names.has(name.replace(/\s/g, "").toLowerCase())),
+  );
 }
 
 function modelsIn(document: Document, fresh: ReadonlySet<Element>): Model[] {
@@ -93,9 +154,14 @@ function takeLabelOut({ paragraph, label, number }: CaptionLine): void {
 }
 
 /** "Table 2. ", with the field that counts. Its number is renewed with those of all others. */
-function putLabel(paragraph: Element, model: Model): void {
+function putLabel({ paragraph, number }: CaptionLine, model: Model): void {
   const [head, tail] = halvesOf(model);
   const copies = head.map((run) => run.cloneNode(true) as Element);
+  // That of another chapter may be typed before the field.
+  const [chapter] = /^.*\D/.exec(number) ?? [];
+  const typed = copies.filter((run) => run.localName === "r").flatMap((run) => elementsIn(run, "t"));
+  const [before] = typed.filter(({ textContent }) => CHAPTER.test(textContent ?? ""));
+  if (chapter && before) before.textContent = (before.textContent ?? "").replace(CHAPTER, chapter);
   for (const run of textOfParagraph(paragraph) ? tail : []) {
     const copy = run.cloneNode(true) as Element;
     copies.push(copy);
@@ -112,14 +178,15 @@ function putLabel(paragraph: Element, model: Model): void {
 
 const separatorOf = (one: Element) => /^[\s.:：|–—-]*/.exec(one.textContent ?? "")?.[0] ?? "";
 
-function addField({ paragraph, label, number }: CaptionLine): void {
-  const piece = piecesOf(paragraph).find(({ textContent }) => textContent?.includes(number));
+function addField({ paragraph, label, number: whole }: CaptionLine, more: string): void {
+  const piece = piecesOf(paragraph).find(({ textContent }) => textContent?.includes(whole));
   const run = piece?.parentNode as Element | undefined;
   if (!piece || !run || elementsIn(run, "*").some((one) => one.localName === "br")) return;
   const text = piece.textContent ?? "";
-  const start = text.indexOf(number);
+  const number = ownNumber(whole);
+  const start = text.indexOf(whole) + whole.length - number.length;
   const field = elementLike(run, "fldSimple");
-  field.setAttribute("w:instr", ` SEQ ${label} \\* ARABIC `);
+  field.setAttribute("w:instr", ` SEQ ${label} \\* ARABIC${more} `);
   const [before, counted] = [run, run].map((one) => one.cloneNode(true) as Element);
   if (!before || !counted) return;
   run.parentNode?.insertBefore(before, run);
@@ -150,6 +217,26 @@ function addSetting(settings: Element, setting: Element, before: readonly string
 function keepWithNext(paragraph: Element): void {
   const settings = settingsOf(paragraph);
   if (!childOf(settings, "keepNext")) addSetting(settings, elementLike(settings, "keepNext"), ["pStyle"]);
+}
+
+function wearStyle({ paragraph, isAboveTable }: CaptionLine, style: string): void {
+  const settings = settingsOf(paragraph);
+  remove(...["pStyle", "ind", "spacing"].flatMap((name) => childOf(settings, name) ?? []));
+  const named = elementLike(settings, "pStyle");
+  named.setAttribute("w:val", style);
+  settings.insertBefore(named, settings.firstChild);
+  if (!isAboveTable) return;
+  const spacing = elementLike(settings, "spacing");
+  spacing.setAttribute("w:before", "160");
+  spacing.setAttribute("w:after", "80");
+  addSetting(settings, spacing, [
+    "pStyle",
+    "keepNext",
+    "keepLines",
+    "pageBreakBefore",
+    "widowControl",
+    "bidi",
+  ]);
 }
 
 /** All that somebody set in the document's own caption, by its style or by hand. */

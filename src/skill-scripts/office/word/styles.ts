@@ -1,5 +1,5 @@
 import { BorderStyle, type ILevelsOptions, type IStylesOptions, LevelFormat } from "docx";
-import { COLOURS, hasChinese, LATIN_FONT } from "../look.ts";
+import { COLOURS, coloursWith, hasChinese, LATIN_FONT } from "../look.ts";
 import type { Manuscript } from "../text/manuscript.ts";
 import { footerSize, headingScale, listIndentOf, TYPE_SCALE } from "../text/type-scale.ts";
 
@@ -25,13 +25,16 @@ export const INDENTED = "BodyTextFirstIndent";
 
 /** All formatting stands in styles, so that the user can change the document's look in one place. */
 export function stylesOf(manuscript: Manuscript): IStylesOptions {
-  const { font = LATIN_FONT, cjkFont, size, accent, text } = manuscript;
+  const { font = LATIN_FONT, cjkFont, size, accent, text, lineSpacing, tables } = manuscript;
+  const colours = coloursWith(accent);
   const halfPoints = (scale: number) => Math.round(size * scale * 2);
   const spacing = (before: number, after: number) => ({ before: twips(before), after: twips(after) });
   const lines = (multiple: number) => ({ line: 240 * multiple, lineRule: "auto" }) as const;
   const isChinese = hasChinese(text);
+  // Who asks for a spacing of the lines means all of them, where the indent parts the paragraphs.
+  const below = lineSpacing && isChinese ? 0 : 7;
   const heading = (level: number) => ({
-    run: { size: halfPoints(headingScale(level)), bold: true, color: level < 3 ? accent : COLOURS.text },
+    run: { size: halfPoints(headingScale(level)), bold: true, color: level < 3 ? accent : colours.text },
     paragraph: { spacing: spacing(level === 1 ? 18 : 12, 6), keepNext: true, outlineLevel: level - 1 },
   });
   const style = (id: string, name: string) => ({ id, name, basedOn: "Normal", quickFormat: true });
@@ -42,10 +45,10 @@ export function stylesOf(manuscript: Manuscript): IStylesOptions {
         run: {
           font: { ascii: font, hAnsi: font, cs: font, eastAsia: cjkFont },
           size: halfPoints(1),
-          color: COLOURS.text,
+          color: colours.text,
           language: isChinese ? { value: "en-US", eastAsia: "zh-CN" } : undefined,
         },
-        paragraph: { spacing: { ...spacing(0, 7), ...lines(1.2) } },
+        paragraph: { spacing: { ...spacing(0, below), ...lines(lineSpacing ?? 1.2) } },
       },
       title: {
         run: { size: halfPoints(TYPE_SCALE.title), bold: true, color: accent },
@@ -63,11 +66,11 @@ export function stylesOf(manuscript: Manuscript): IStylesOptions {
       },
       {
         ...style("Subtitle", "Subtitle"),
-        run: { size: halfPoints(TYPE_SCALE.subtitle), color: COLOURS.quiet },
+        run: { size: halfPoints(TYPE_SCALE.subtitle), color: colours.quiet },
       },
       {
         ...style("Byline", "Byline"),
-        run: { size: small, color: COLOURS.quiet },
+        run: { size: small, color: colours.quiet },
         paragraph: { spacing: spacing(0, 14), border: { bottom: lineOf(accent, 8, 8) } },
       },
       {
@@ -77,7 +80,7 @@ export function stylesOf(manuscript: Manuscript): IStylesOptions {
       },
       {
         ...style("Quote", "Quote"),
-        run: { color: COLOURS.quiet },
+        run: { color: colours.quiet },
         paragraph: {
           indent: { left: twips(QUOTE_INDENT) },
           spacing: spacing(8, 8),
@@ -91,7 +94,7 @@ export function stylesOf(manuscript: Manuscript): IStylesOptions {
       },
       {
         ...style("Caption", "caption"),
-        run: { size: small, color: COLOURS.quiet },
+        run: { size: small, color: colours.quiet },
         paragraph: { alignment: "center", spacing: spacing(0, 12) },
       },
       {
@@ -102,9 +105,9 @@ export function stylesOf(manuscript: Manuscript): IStylesOptions {
       {
         ...style("TableHeader", "Table Header"),
         basedOn: "TableText",
-        run: { bold: true, color: COLOURS.paper },
+        run: { bold: true, color: tables === "three-line" ? colours.text : COLOURS.paper },
       },
-      { ...style("Footer", "footer"), run: { size: Math.round(footerSize(size) * 2), color: COLOURS.quiet } },
+      { ...style("Footer", "footer"), run: { size: Math.round(footerSize(size) * 2), color: colours.quiet } },
     ],
   };
 }
