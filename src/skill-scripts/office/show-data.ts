@@ -3,7 +3,7 @@ import * as z from "zod";
 import { SHOWN_DATA_VARIABLE, type ShownData } from "../../shared/engine-plugins/index.ts";
 import { textWidth } from "./look.ts";
 import { officeCommand, readJson, refusal } from "./office-call.ts";
-import { chartOf } from "./slides/deck.ts";
+import { chartSchema } from "./slides/deck.ts";
 import { languageNamed } from "./templates/spelling.ts";
 
 const tableSchema = z.strictObject({
@@ -13,8 +13,6 @@ const tableSchema = z.strictObject({
     .min(2)
     .max(501),
 });
-/** `null` leaves a gap, as where a forecast begins. */
-const chartSchema = chartOf(z.number().nullable());
 const dataSchema = z.array(z.union([z.strictObject({ chart: chartSchema }), tableSchema])).max(6);
 
 const NOT_SHOWN =

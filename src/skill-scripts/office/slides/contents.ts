@@ -218,7 +218,7 @@ export function addChart(slide: Slide, chart: Chart, box: Box, look: DeckLook): 
   const { accent, type } = look;
   const { labels, series, title } = chart;
   const [isPie, isBars] = [chart.type === "pie", chart.type === "column" || chart.type === "bar"];
-  const values = series.flatMap((one) => one.values);
+  const values = series.flatMap((one) => one.values.filter((value) => value !== null));
   const hasValueLabels = !isPie && values.length <= 16;
   const format = chart.format ?? (values.every(Number.isInteger) ? "#,##0" : "#,##0.0#");
   const lettersIn = (texts: readonly unknown[]) => Math.max(...texts.map((text) => textWidth(`${text}`)));
@@ -232,7 +232,8 @@ export function addChart(slide: Slide, chart: Chart, box: Box, look: DeckLook): 
     [`${part}FontSize`, fontSize],
     [`${part}Color`, COLOURS.text],
   ]);
-  const data = series.map((one) => ({ ...one, labels }));
+  // The library has no word for a missing value, and takes it.
+  const data = series.map((one) => ({ ...one, values: one.values as number[], labels }));
   slide.addChart(chart.type === "column" ? "bar" : chart.type, data, {
     ...box,
     ...Object.fromEntries(lettering),
@@ -257,6 +258,7 @@ export function addChart(slide: Slide, chart: Chart, box: Box, look: DeckLook): 
     catAxisLineColor: COLOURS.line,
     // Beside the axis, the bars of negative values would cover them.
     catAxisLabelPos: "low",
+    displayBlanksAs: "gap",
   });
 }
 

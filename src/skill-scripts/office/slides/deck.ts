@@ -6,23 +6,20 @@ const words = z.union([z.string(), z.number()]).transform(String);
 /** A list inside the list is the next level. */
 const bulletsSchema = z.array(z.union([words, z.array(words)])).min(1);
 
-export const chartSchema = chartOf(z.number());
-
-export function chartOf<Value extends z.ZodType>(value: Value) {
-  return z
-    .strictObject({
-      type: z.enum(["column", "bar", "line", "pie"]),
-      title: z.string().optional(),
-      labels: z.array(words).min(1),
-      series: z.array(z.strictObject({ name: z.string(), values: z.array(value) })).min(1),
-      format: z.string().optional(),
-    })
-    .refine(
-      ({ labels, series }) => series.every(({ values }) => values.length === labels.length),
-      "each series needs one value for each label",
-    )
-    .refine(({ type, series }) => type !== "pie" || series.length === 1, "a pie shows one series");
-}
+/** In a series, `null` leaves a gap, as where a forecast begins or a measurement is missing. */
+export const chartSchema = z
+  .strictObject({
+    type: z.enum(["column", "bar", "line", "pie"]),
+    title: z.string().optional(),
+    labels: z.array(words).min(1),
+    series: z.array(z.strictObject({ name: z.string(), values: z.array(z.number().nullable()) })).min(1),
+    format: z.string().optional(),
+  })
+  .refine(
+    ({ labels, series }) => series.every(({ values }) => values.length === labels.length),
+    "each series needs one value for each label",
+  )
+  .refine(({ type, series }) => type !== "pie" || series.length === 1, "a pie shows one series");
 
 const slideSchema = z
   .strictObject({

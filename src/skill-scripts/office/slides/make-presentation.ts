@@ -6,6 +6,7 @@ import { ACCENT, CJK_FONT, COLOURS, hasChinese, LATIN_FONT } from "../look.ts";
 import { officeCommand, readJson, writeOutput } from "../office-call.ts";
 import { OfficePackage } from "../office-package.ts";
 import { loadPicture, type Picture } from "../picture.ts";
+import { mendChartTables } from "./chart-tables.ts";
 import {
   addBullets,
   addChart,
@@ -82,8 +83,10 @@ export const makePresentation = officeCommand(
           `Slide ${index + 1} shows ${formula[1].raw} as it is written: use plain signs, as in F = G·Mm/r², or a picture.`,
         );
     }
-    const made = (await deck.write({ outputType: "nodebuffer", compression: true })) as Buffer;
-    const content = form ? await form.take(await OfficePackage.open(made, output), slides, footer) : made;
+    const written = (await deck.write({ outputType: "nodebuffer" })) as Buffer;
+    const made = await OfficePackage.open(written, output);
+    await mendChartTables(made);
+    const content = form ? await form.take(made, slides, footer) : await made.save();
     return { ...(await writeOutput(output, content)), slides: slides.length, warnings };
   },
 );

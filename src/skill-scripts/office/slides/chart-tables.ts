@@ -1,0 +1,31 @@
+/* Behind each chart lies a table, from which PowerPoint draws it anew when somebody changes it there. */
+import { elementsIn, OfficePackage } from "../office-package.ts";
+import { linksOf, targetOf } from "../package-links.ts";
+
+const SHEET = "xl/worksheets/sheet1.xml";
+const SERIES = /<c:val>.*?<c:f>[^<]*\$([A-Z]+)\$\d+<\/c:f>(.*?)<\/c:val>/gs;
+
+/** The library leaves a 0 out there, and writes an empty number for a missing value. */
+export async function mendChartTables(deck: OfficePackage): Promise<void> {
+  for (const name of deck.names(/^ppt\/charts\/chart\d+\.xml$/)) {
+    const chart = await deck.text(name);
+    const zeros = new Set(
+      [...chart.matchAll(SERIES)].flatMap(([, column, values = ""]) =>
+        [...values.matchAll(/<c:pt idx="(\d+)"><c:v>0<\/c:v>/g)].map(
+          ([, place]) => `${column}${Number(place) + 2}`,
+        ),
+      ),
+    );
+    deck.write(name, chart.replace(/<c:pt idx="\d+"><c:v><\/c:v><\/c:pt>/g, ""));
+    for (const link of elementsIn(await linksOf(deck, name), "Relationship")) {
+      const part = targetOf(name, link);
+      const table = await OfficePackage.open(await deck.bytes(part), part);
+      const cells = (await table.text(SHEET)).replace(
+        /<c r="([A-Z]+\d+)"><v><\/v><\/c>/g,
+        (_, place: string) => (zeros.has(place) ? `<c r="${place}"><v>0</v></c>` : ""),
+      );
+      table.write(SHEET, cells);
+      deck.write(part, await table.save());
+    }
+  }
+}
