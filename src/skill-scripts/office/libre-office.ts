@@ -50,7 +50,7 @@ const BETWEEN_NUMBERS = /(\d[、，；])(?=\d)/g;
  * What a PDF needs: LibreOffice breaks a list such as "13800001111、13900002222" within its numbers, unless a mark says
  * where, and counts no pages for a table of contents.
  */
-async function madeForPrint(content: Uint8Array): Promise<Uint8Array> {
+async function textForPrint(content: Uint8Array): Promise<Uint8Array> {
   // LibreOffice also reads files that are no Word files inside, and mends damaged ones.
   const file = await OfficePackage.open(content, "document.docx").catch(() => null);
   if (!file?.has(MAIN_TEXT)) return content;
@@ -63,6 +63,24 @@ async function madeForPrint(content: Uint8Array): Promise<Uint8Array> {
   file.write(MAIN_TEXT, marked);
   return file.save();
 }
+
+/** LibreOffice draws an #N/A as 0 in a chart where an empty cell leaves a gap, and Excel draws no point there. */
+async function workbookForPrint(content: Uint8Array): Promise<Uint8Array> {
+  const file = await OfficePackage.open(content, "workbook.xlsx").catch(() => null);
+  const textsOf = (names: readonly string[]) => Promise.all(names.map((name) => file?.text(name) ?? ""));
+  const charts = file?.names(/^xl\/charts\/chart\d*\.xml$/) ?? [];
+  const sheets = await textsOf((charts.length && file?.names(/^xl\/worksheets\/[^/]+\.xml$/)) || []);
+  if (!file || !sheets.some((xml) => /#N\/A|\bNA\(\)/.test(xml))) return content;
+  for (const [index, xml] of (await textsOf(charts)).entries())
+    file.write(charts[index] ?? "", xml.replace(/(?<=dispBlanksAs val=")gap(?=")/, "span"));
+  return file.save({ isPacked: false });
+}
+
+const FOR_PRINT: Readonly<Record<string, typeof textForPrint>> = {
+  ".docx": textForPrint,
+  ".xlsx": workbookForPrint,
+  ".xlsm": workbookForPrint,
+};
 
 /** Extensions come with their dot. */
 export async function convertWithLibreOffice(
@@ -92,8 +110,8 @@ export async function convertTogether(
     for (const [index, { content, from }] of documents.entries()) {
       const name = `document${index || ""}`;
       const source = path.join(folder, name + from);
-      const isDrawn = from === ".docx" && to === ".pdf";
-      await writeFile(source, isDrawn ? await madeForPrint(content) : content);
+      const prepare = to === ".pdf" ? FOR_PRINT[from] : undefined;
+      await writeFile(source, prepare ? await prepare(content) : content);
       files.push({ source, result: path.join(results, name + to) });
     }
     const profile = `-env:UserInstallation=${await makeProfile(path.join(folder, "profile"), program)}`;

@@ -1143,6 +1143,25 @@ describe.skipIf(process.platform === "win32")("for a PDF", () => {
     expect(text).not.toContain("TOC ");
   });
 
+  test("a missing value is not drawn as 0 in a workbook's chart", async () => {
+    const made = desk({
+      "a.json": {
+        sheets: [{ name: "S", columns: [{ header: "A" }, { header: "B" }], rows: [["May", "=NA()"]] }],
+      },
+      "c.json": { D1: { chart: "line", of: "A1:B2" } },
+      soffice: '#!/bin/sh\nmkdir -p "$6" && cp "$7" "$6/document.pdf"',
+    });
+    chmodSync(made.at("soffice"), 0o755);
+    await made.run(makeWorkbook, "a.json a.xlsx");
+    await made.run(setCells, "a.xlsx c.json");
+    const env = { ...process.env, TOVIX_LIBREOFFICE_PROGRAM: made.at("") };
+    await made.run(convertDocument, "a.xlsx a.pdf", env);
+    const blanksIn = async (name: string) =>
+      /dispBlanksAs val="(\w+)"/.exec(await made.part(name, "xl/charts/chart1.xml"))?.[1];
+    // LibreOffice heeds "gap" for empty cells only.
+    expect([await blanksIn("a.xlsx"), await blanksIn("a.pdf")]).toEqual(["gap", "span"]);
+  });
+
   test("the notes of each letter in a file count from one", async () => {
     const made = desk({
       "letter.md": "Dear {{name}},[^a]\n\nbye.[^b]\n\n[^a]: First\n[^b]: Second",
@@ -1185,6 +1204,21 @@ async function showIn({ at, run }: ReturnType<typeof desk>, line: string) {
   const runs = readFileSync(at("shown"), "utf8").trimEnd().split("\n");
   return { ...answer, blocks: JSON.parse(runs.at(-1) ?? "").blocks };
 }
+
+test("a chart in a deck tells a missing value from 0, also when somebody changes its data", async () => {
+  const chart = { type: "line", labels: ["A", "B", "C"], series: [{ name: "S", values: [0, null, 3] }] };
+  const { run, at } = desk({ "a.json": { slides: [{ title: "T", chart }] } });
+  await run(makePresentation, "a.json a.pptx");
+  const deck = await JSZip.loadAsync(readFileSync(at("a.pptx")));
+  const drawn = (await deck.file(/charts\/chart\d+\.xml$/)[0]?.async("string")) ?? "";
+  expect(drawn.match(/(?<=<c:val>.*)<c:v>[^<]*/gs)).toEqual(["<c:v>0", "<c:v>3"]);
+  expect(drawn).toContain('dispBlanksAs val="gap"');
+  const [table] = deck.file(/embeddings/);
+  const workbook = new ExcelJS.Workbook();
+  await workbook.xlsx.load((await table?.async("arraybuffer")) as ArrayBuffer);
+  const values = [2, 3, 4].map((row) => workbook.worksheets[0]?.getCell(row, 2).value);
+  expect(values).toEqual([0, null, 3]);
+});
 
 test("a chart may have gaps, a wrong value is named by its place, and what nobody can see is refused", async () => {
   const chart = (values: unknown[]) => [
@@ -1632,6 +1666,22 @@ test("a text is named that the next cell cuts off", async () => {
     "c.json": { A2: "Flowers for the choir", A3: long, A4: long, A5: long, A6: [[long, 5]] },
   });
   expect(await run(setCells, "w.xlsx c.json")).toMatchObject({ textsCutOff: ["S!A3", "S!A6"] });
+});
+
+test("a longer text gets its room in a table of ours, also in a column that was set narrow", async () => {
+  const columns = [{ header: "No." }, { header: "Title" }, { header: "Note", width: 20 }, { header: "Year" }];
+  const long = "Phosphorus release from the sediments of shallow lakes: a record of twenty years";
+  const { run, sheet } = desk({
+    "a.json": { sheets: [{ name: "S", columns, rows: [[1, "Lakes", long, 2020]] }] },
+    "c.json": { B2: long, A3: [[2, long, long, 2021]] },
+  });
+  await run(makeWorkbook, "a.json a.xlsx");
+  const narrow = (await sheet("a.xlsx"))?.getRow(2).height;
+  expect(await run(setCells, "a.xlsx c.json")).not.toHaveProperty("textsCutOff");
+  const made = await sheet("a.xlsx");
+  expect([made?.getColumn(2).width, made?.getColumn(3).width]).toEqual([50, 20]);
+  expect([2, 3].map((row) => made?.getRow(row).height)).toEqual([narrow, narrow]);
+  for (const cell of ["B2", "B3", "C3"]) expect(made?.getCell(cell).alignment.wrapText).toBe(true);
 });
 
 test("a figure among numbers is one in any digits, and a date that stays text is named", async () => {
@@ -2227,6 +2277,39 @@ test.skipIf(process.platform === "win32")(
     // Excel's own result stays.
     expect(await results("Sales")).toEqual([7, 10]);
     expect(await results("Other")).toEqual([10, 10]);
+  },
+);
+
+test.skipIf(process.platform === "win32")(
+  "an error is to be mended when a change brought it, and stays when it was there or is asked for",
+  async () => {
+    const book = async (...results: (ExcelJS.CellErrorValue | number | undefined)[]) => {
+      const workbook = new ExcelJS.Workbook();
+      const formulas = ["IF(B1>0,B1,NA())", 'MATCH("x",B1:B9,0)', "B1*2"];
+      const cells = formulas.map((formula, row) => ({ formula, result: results[row] }) as ExcelJS.CellValue);
+      workbook.addWorksheet("S").addRows(cells.map((cell) => [cell]));
+      return new Uint8Array(await workbook.xlsx.writeBuffer());
+    };
+    const error: ExcelJS.CellErrorValue = { error: "#N/A" };
+    const { at, run } = desk({
+      "a.xlsx": await book(3, error, 6),
+      "c.json": { B1: "none" },
+      "computed.xlsx": await book(error, error, error),
+      soffice: '#!/bin/sh\nmkdir -p "$6" && cp "$(dirname "$0")/computed.xlsx" "$6/document.xlsx"',
+    });
+    chmodSync(at("soffice"), 0o755);
+    const env = { ...process.env, TOVIX_LIBREOFFICE_PROGRAM: at("") };
+    await run(setCells, "a.xlsx c.json");
+    const kept = ["S!A1", "S!A2"].map((cell) => ({ cell, value: "#N/A" }));
+    // The second time it is no old one either.
+    for (let times = 0; times < 2; times += 1)
+      expect(await run(recalculate, "a.xlsx", env)).toMatchObject({
+        error: "FORMULA_ERRORS",
+        errors: [{ cell: "S!A3", value: "#N/A" }],
+        errorsKept: kept,
+      });
+    writeFileSync(at("computed.xlsx"), await book(error, error, 6));
+    expect(await run(recalculate, "a.xlsx", env)).toMatchObject({ ok: true, errorsKept: kept });
   },
 );
 

@@ -143,16 +143,36 @@ export class CellStyles {
     code: string,
     id: string | null | undefined = undefined,
   ): string | undefined {
-    const key = `${style} ${code}`;
+    return this.#variant(style, code, (copy) => {
+      copy.setAttribute("numFmtId", id ?? this.#formatNumber(code));
+      copy.setAttribute("applyNumberFormat", "1");
+      return code;
+    });
+  }
+
+  /** The style that looks like the given one, but sets a long text in several lines. */
+  wrapping(style: string | undefined): string | undefined {
+    if (this.wraps(style)) return style;
+    return this.#variant(style, "in lines", (copy) => {
+      const alignment = elementsIn(copy, "alignment")[0] ?? elementLike(copy, "alignment");
+      alignment.setAttribute("wrapText", "1");
+      if (!alignment.parentNode) copy.insertBefore(alignment, copy.firstChild);
+      copy.setAttribute("applyAlignment", "1");
+      return this.#formats[Number(style ?? 0)] ?? "";
+    });
+  }
+
+  /** `change` answers the number format. */
+  #variant(style: string | undefined, name: string, change: (copy: Element) => string): string | undefined {
+    const key = `${style} ${name}`;
     const known = this.#made.get(key);
     const original = this.#styles[Number(style ?? 0)];
     if (known || !original || !this.#cellStyles) return known ?? style;
     const copy = original.cloneNode(true) as Element;
-    copy.setAttribute("numFmtId", id ?? this.#formatNumber(code));
-    copy.setAttribute("applyNumberFormat", "1");
+    const format = change(copy);
     this.#cellStyles.appendChild(copy);
     const made = String(this.#styles.push(copy) - 1);
-    this.#formats.push(code);
+    this.#formats.push(format);
     this.#cellStyles.setAttribute("count", String(this.#styles.length));
     this.#made.set(key, made);
     return made;

@@ -1,20 +1,16 @@
 /* A text that is wider than its column runs on over an empty cell, and ends at a filled one. */
 import { textWidth } from "../look.ts";
 import type { CellStyles } from "./cell-styles.ts";
+import { columnWidths } from "./row-heights.ts";
 import { type Change, isFormula, rangesOf } from "./sheet-changes.ts";
 import { attributeOf, cellName, scanSheet } from "./sheet-text.ts";
 
-const COLUMNS = /<(?:[\w.-]+:)?col(?=\s)([^>]*)>/g;
 /** A column's width counts digits, and most letters are narrower. */
 const LETTERS_A_DIGIT = 1.2;
 
-/** Those among the changes. A column without a width of its own was never fitted to its texts. */
+/** Those among the changes. */
 export function textsCutOff(xml: string, changes: readonly Change[], styles: CellStyles): string[] {
-  const columns = [...xml.slice(0, xml.indexOf("sheetData")).matchAll(COLUMNS)].map(([, head = ""]) =>
-    ["min", "max", "width"].map((name) => Number(attributeOf({ head }, name))),
-  );
-  const widthOf = (column: number) =>
-    columns.find(([first = 0, last = 0]) => first <= column && column <= last)?.[2] || Infinity;
+  const widthOf = columnWidths(xml);
   const tooWide = new Map(
     changes
       .filter(

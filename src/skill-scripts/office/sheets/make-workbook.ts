@@ -11,6 +11,7 @@ import { accentSchema, CJK_FONT, COLOURS, hasChinese, LATIN_FONT, textWidth } fr
 import { officeCommand, readJson, writeOutput } from "../office-call.ts";
 import { NUMBER_FORMATS } from "./cell-styles.ts";
 import { areWithComma, figureIn, isUnclear, wholeFigureIn } from "./figures-as-text.ts";
+import { columnWidth, linesIn, rowHeight } from "./row-heights.ts";
 import { rangesOf } from "./sheet-changes.ts";
 import {
   DAY_MS,
@@ -23,12 +24,8 @@ import {
   timeNumber,
 } from "./times.ts";
 
-const MAX_COLUMN_WIDTH = 50;
 /** For a formula, whose result is not known yet. */
 const FIGURE_WIDTH = 13;
-const LINE_HEIGHT = 15;
-/** Excel allows no more. */
-const MAX_ROW_HEIGHT = 409;
 const PORTRAIT_WIDTH = 110;
 const MIN_ROWS_TO_FILTER = 15;
 const A4 = 9;
@@ -194,7 +191,7 @@ function addSheet(
     const total = hasTotals ? [totalOf(sheet, index, place.letter, isOfShown)] : [];
     const least = Math.max(textWidth(column.header) + 2, rows.length > 0 ? 0 : FIGURE_WIDTH);
     const widest = [...body, ...total].reduce((most, cell) => Math.max(most, widthOf(cell)), least);
-    const width = column.width ?? Math.min(MAX_COLUMN_WIDTH, widest + 4);
+    const width = column.width ?? columnWidth(widest);
     place.width = width;
     sheetWidth += width;
     const cells: Cell[] = [{ value: column.header, format: "text" }, ...body, ...total];
@@ -245,8 +242,7 @@ function addSheet(
       place.value = stored;
       place.style = styles[kind];
     }
-    // Not every program makes room for wrapped text by itself.
-    target.height = Math.min(MAX_ROW_HEIGHT, (row === 0 ? 9 : 4) + lines * LINE_HEIGHT);
+    target.height = rowHeight(row + 1, lines);
     target.commit();
   }
   return { early: rangesOf(early), datesAsText: rangesOf(datesAsText) };
@@ -301,15 +297,8 @@ function widthOf(cell: Cell): number {
   );
 }
 
-/** In a column of that width. Lines end at words, so they are rarely full. */
-function linesOf(cell: Cell, width: number): number {
-  if (widthOf(cell) <= width - 2 && !String(cell.value).includes("\n")) return 1;
-  if (typeof cell.value !== "string" || isFormula(cell)) return 1;
-  const room = Math.max(4, width - 4);
-  return cell.value
-    .split("\n")
-    .reduce((sum, line) => sum + Math.max(1, Math.ceil(textWidth(line) / room)), 0);
-}
+const linesOf = (cell: Cell, width: number) =>
+  typeof cell.value === "string" && !isFormula(cell) ? linesIn(cell.value, width) : 1;
 
 function storedValue(cell: Cell, row: number): ExcelJS.CellValue {
   const { value, format } = cell;

@@ -3,6 +3,7 @@ import { convertWithLibreOffice } from "../libre-office.ts";
 import { extensionOf, officeCommand, refusal, writeOutput } from "../office-call.ts";
 import { OfficePackage } from "../office-package.ts";
 import { figuresAsText } from "./figures-as-text.ts";
+import { SheetFormulas } from "./formulas.ts";
 import { askToCompute } from "./set-cells.ts";
 import { rangesOf } from "./sheet-changes.ts";
 import {
@@ -14,6 +15,7 @@ import {
   type SheetCell,
   scanSheet,
   sheetParts,
+  storedErrors,
   valueText,
   withoutResults,
 } from "./sheet-text.ts";
@@ -32,10 +34,14 @@ export const recalculate = officeCommand(["FILE.xlsx"], async (call) => {
   const content = await readFile(file);
   const workbook = await OfficePackage.open(content, file);
   const parts = await sheetParts(workbook);
-  const sheets = new Map<string, { part: string; xml: string; cells: SheetCell[] }>();
+  const sheets = new Map<
+    string,
+    { part: string; xml: string; cells: SheetCell[]; known: ReadonlyMap<string, string> }
+  >();
   for (const [name, part] of parts) {
-    const xml = withoutResults(await workbook.text(part));
-    sheets.set(name, { part, xml, cells: formulaCells(xml) });
+    const text = await workbook.text(part);
+    const xml = withoutResults(text);
+    sheets.set(name, { part, xml, cells: formulaCells(xml), known: storedErrors(text) });
     workbook.write(part, xml);
   }
   const formulas = [...sheets.values()].reduce((sum, { cells }) => sum + cells.length, 0);
@@ -52,11 +58,13 @@ export const recalculate = officeCommand(["FILE.xlsx"], async (call) => {
   const before = unknown.size ? await OfficePackage.open(content, file) : null;
   if (unknown.size) await askToCompute(workbook);
   const errors: { cell: string; value: string }[] = [];
-  for (const [name, { part, xml, cells }] of sheets) {
+  const errorsKept: typeof errors = [];
+  for (const [name, { part, xml, cells, known }] of sheets) {
     if (!cells.length) continue;
     const edits: Edit[] = [];
     const xmlBefore = (await before?.text(part)) ?? "";
     const cellsBefore = formulaCells(xmlBefore);
+    let formulasOf: SheetFormulas | undefined;
     for (const [index, cell] of cells.entries()) {
       if (unknown.has(`${name}!${placeOf(cell)}`)) {
         const { start = 0, end = 0 } = cellsBefore[index] ?? {};
@@ -65,8 +73,16 @@ export const recalculate = officeCommand(["FILE.xlsx"], async (call) => {
       }
       const result = results.get(name)?.get(placeOf(cell));
       const type = result?.type ?? "n";
-      if (!result || type === "e")
-        errors.push({ cell: `${name}!${placeOf(cell)}`, value: result?.value ?? "" });
+      if (!result || type === "e") {
+        const error = { cell: `${name}!${placeOf(cell)}`, value: result?.value ?? "" };
+        formulasOf ??= new SheetFormulas(cells);
+        if (known.get(placeOf(cell)) !== error.value && !asksFor(error.value, formulasOf.textOf(cell))) {
+          errors.push(error);
+          // Stored, it would count as one that was there the next time.
+          continue;
+        }
+        errorsKept.push(error);
+      }
       // A shared text is a number in the copy's own list. The cell is computed when the workbook is opened.
       if (!result || type === "s") continue;
       const text = cellText(cell, type, cell.formula + valueText(cell, result.value));
@@ -74,6 +90,7 @@ export const recalculate = officeCommand(["FILE.xlsx"], async (call) => {
     }
     workbook.write(part, edited(xml, edits));
   }
+  if (errors.length) await askToCompute(workbook);
   await writeOutput(file, await workbook.save(), content);
   const asText = await figuresAsText(workbook);
   const left = [...sheets].flatMap(([name, { cells }]) =>
@@ -82,6 +99,7 @@ export const recalculate = officeCommand(["FILE.xlsx"], async (call) => {
     ),
   );
   const more = {
+    ...(errorsKept.length && { errorsKept: errorsKept.slice(0, MAX_LISTED_ERRORS) }),
     ...(asText.length && { figuresAsText: asText.slice(0, MAX_LISTED_ERRORS) }),
     ...(left.length && { leftToExcel: left.slice(0, MAX_LISTED_ERRORS) }),
   };
@@ -94,6 +112,10 @@ export const recalculate = officeCommand(["FILE.xlsx"], async (call) => {
     ...more,
   });
 });
+
+/** `NA()` leaves a gap in a chart. */
+const asksFor = (error: string, formula: string | null) =>
+  error === "#N/A" && /\bNA\s*\(\s*\)/i.test((formula ?? "").replace(/"[^"]*"/g, ""));
 
 /** By sheet and cell, and the formulas that LibreOffice does not know. */
 async function resultsIn(computed: OfficePackage) {

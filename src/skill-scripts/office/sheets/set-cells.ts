@@ -54,6 +54,7 @@ import { keepOnePageWide, partsOnePageWide } from "./page-width.ts";
 import { partFinder, partsBeside } from "./parts-of-tables.ts";
 import { removeLines } from "./removed-lines.ts";
 import { renameSheet } from "./renamed-sheet.ts";
+import { withRoomForTexts } from "./row-heights.ts";
 import { type Change, rangesOf, Sheet } from "./sheet-changes.ts";
 import { cellName, type Insertion, sheetParts, withoutResults } from "./sheet-text.ts";
 import { datesTooEarly } from "./times.ts";
@@ -112,7 +113,8 @@ async function removeAll(
   removed: number,
 ) {
   await removeLines(workbook, parts, removals);
-  for (const part of parts.values()) workbook.write(part, withoutResults(await workbook.text(part)));
+  for (const part of parts.values())
+    workbook.write(part, withoutResults(await workbook.text(part), { keepsErrors: true }));
   const places = removals.map(({ sheet, isColumn, at }) => {
     const before = removals.filter((one) => one.sheet === sheet && one.isColumn === isColumn && one.at < at);
     return { sheet, isColumn, at: before.reduce((place, one) => place - one.count, at), count: 0 };
@@ -268,7 +270,7 @@ async function writeValues(
     const xml = await workbook.text(part);
     const wanted = requests.get(sheet);
     if (!wanted) {
-      workbook.write(part, withoutResults(xml));
+      workbook.write(part, withoutResults(xml, { keepsErrors: true }));
       continue;
     }
     const rowsAfter = (insertions: SheetRequest["insertions"]) =>
@@ -280,9 +282,10 @@ async function writeValues(
     const firstRows = rowsAfter(wanted.insertions.filter(({ isFirst }) => isFirst));
     const ofAll = rowsAfter(wanted.insertions);
     const done = new Sheet(xml, sheet, styles, wanted.changes, wanted.looks, firstRows, ofAll).changed();
-    workbook.write(part, withoutResults(done.xml));
+    const whole = withRoomForTexts(done.xml, wanted.changes, styles);
+    workbook.write(part, withoutResults(whole, { keepsErrors: true }));
     for (const name of done.newValues) newValues.add(`${sheet}!${name}`);
-    const all = { ...done, textsCutOff: textsCutOff(done.xml, wanted.changes, styles) };
+    const all = { ...done, textsCutOff: textsCutOff(whole, wanted.changes, styles) };
     for (const kind of Object.keys(told) as Told[])
       for (const name of all[kind]) told[kind].push(`${sheet}!${name}`);
   }

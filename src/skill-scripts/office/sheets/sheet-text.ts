@@ -167,12 +167,29 @@ export function valueText({ tag }: Pick<SheetCell, "tag">, value: string): strin
   return `<${name}>${escapeXml(value)}</${name}>`;
 }
 
-/** A program that opens the workbook shows a stored result as it is, also when the inputs have changed since. */
-export function withoutResults(xml: string): string {
+const isError = (cell: SheetCell) => attributeOf(cell, "t") === "e";
+
+/** The errors that formulas have as their stored results, by their cells. */
+export function storedErrors(xml: string): Map<string, string> {
+  const errors = new Map<string, string>();
+  if (!/\st=["']e["']/.test(xml)) return errors;
+  scanSheet(xml, {
+    cell: (cell) => {
+      if (cell.formula && isError(cell)) errors.set(cellName(cell.column, cell.row), cell.value);
+    },
+  });
+  return errors;
+}
+
+/**
+ * A program that opens the workbook shows a stored result as it is, also when the inputs have changed since. Errors may
+ * stay until it is computed, to tell those that were there from new ones.
+ */
+export function withoutResults(xml: string, { keepsErrors = false } = {}): string {
   const edits: Edit[] = [];
   scanSheet(xml, {
     cell: (cell) => {
-      if (cell.formula && cell.value)
+      if (cell.formula && cell.value && !(keepsErrors && isError(cell)))
         edits.push({ start: cell.start, end: cell.end, text: cellText(cell, "", cell.formula) });
     },
   });

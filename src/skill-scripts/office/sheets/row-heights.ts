@@ -1,0 +1,136 @@
+/*
+ * Tables that we make set the height of each row, since not every program makes room for a text in several lines. So a
+ * longer text that is put in later gets its room from us too.
+ */
+import { textWidth } from "../look.ts";
+import type { CellStyles } from "./cell-styles.ts";
+import { type Change, isFormula } from "./sheet-changes.ts";
+import {
+  attributeOf,
+  cellName,
+  type Edit,
+  edited,
+  type SheetCell,
+  type SheetElement,
+  scanSheet,
+} from "./sheet-text.ts";
+
+const LINE_HEIGHT = 15;
+/** Excel allows no more. */
+const MAX_ROW_HEIGHT = 409;
+const COLUMNS = /<(?:[\w.-]+:)?col(?=\s)([^>]*)>/g;
+
+/** Beside its lines. */
+const marginOf = (row: number) => (row === 1 ? 9 : 4);
+
+export const rowHeight = (row: number, lines: number) =>
+  Math.min(MAX_ROW_HEIGHT, marginOf(row) + lines * LINE_HEIGHT);
+
+/** In a column of that width. Lines end at words, so they are rarely full. */
+export function linesIn(text: string, width: number): number {
+  if (textWidth(text) <= width - 2 && !text.includes("\n")) return 1;
+  const room = Math.max(4, width - 4);
+  return text.split("\n").reduce((sum, line) => sum + Math.max(1, Math.ceil(textWidth(line) / room)), 0);
+}
+
+const MAX_COLUMN_WIDTH = 50;
+
+/** For a text of that width, with room beside it. */
+export const columnWidth = (text: number) => Math.min(MAX_COLUMN_WIDTH, text + 4);
+
+const columnsIn = (xml: string) =>
+  [...xml.slice(0, xml.indexOf("sheetData")).matchAll(COLUMNS)].map(
+    ({ index: start, 0: text, 1: head = "" }) => {
+      const [first = 0, last = 0, width = 0] = ["min", "max", "width"].map((name) =>
+        Number(attributeOf({ head }, name)),
+      );
+      return { start, text, first, last, width };
+    },
+  );
+
+/** Infinite for a column without one of its own, which was never fitted to its texts. */
+export function columnWidths(xml: string): (column: number) => number {
+  const columns = columnsIn(xml);
+  return (column) => columns.find(({ first, last }) => first <= column && column <= last)?.width || Infinity;
+}
+
+const withAttribute = (head: string, name: string, value: number | string) =>
+  head.replace(new RegExp(`(\\s${name}=)["'][^"']*["']`), `$1"${value}"`);
+
+/** The sheet with room for these new texts, in rows whose height we have set. */
+export function withRoomForTexts(xml: string, changes: readonly Change[], styles: CellStyles): string {
+  const widthOf = columnWidths(xml);
+  const texts = new Map(
+    changes.flatMap(({ column, row, value }) =>
+      typeof value === "string" && !isFormula(value) && linesIn(value, widthOf(column)) > 1
+        ? [[cellName(column, row), value] as const]
+        : [],
+    ),
+  );
+  if (!texts.size) return xml;
+  const rows: { row: SheetElement; cells: SheetCell[] }[] = [];
+  const columns = new Set(changes.map(({ column }) => column));
+  /** Somebody wants these as narrow as they are. */
+  const inLines = new Set<number>();
+  let cells: SheetCell[] = [];
+  scanSheet(xml, {
+    cell: (cell) => {
+      if (texts.has(cellName(cell.column, cell.row))) cells.push(cell);
+      else if (columns.has(cell.column) && styles.wraps(attributeOf(cell, "s"))) inLines.add(cell.column);
+    },
+    row: (row) => {
+      if (cells.length && isSetByUs(row)) rows.push({ row, cells });
+      cells = [];
+    },
+  });
+  const textOf = ({ column, row }: SheetCell) => texts.get(cellName(column, row)) ?? "";
+  const widths = new Map<number, number>();
+  for (const cell of rows.flatMap((one) => one.cells)) {
+    const least = widths.get(cell.column) ?? widthOf(cell.column);
+    const wanted = inLines.has(cell.column) ? 0 : columnWidth(textWidth(textOf(cell)));
+    widths.set(cell.column, Math.max(least, wanted));
+  }
+  const edits = widerColumns(xml, widths);
+  const change = (element: SheetElement, head: string) => {
+    const start = xml.indexOf(element.head, element.start);
+    edits.push({ start, end: start + element.head.length, text: head });
+  };
+  for (const { row, cells: long } of rows) {
+    const lines = long.map((cell) => linesIn(textOf(cell), widths.get(cell.column) ?? 0));
+    const height = Math.max(Number(attributeOf(row, "ht")), rowHeight(row.row, Math.max(...lines)));
+    change(row, withAttribute(row.head, "ht", height));
+    for (const [index, cell] of long.entries()) {
+      const style = attributeOf(cell, "s");
+      if (style && lines[index] !== 1)
+        change(cell, withAttribute(cell.head, "s", styles.wrapping(style) ?? style));
+    }
+  }
+  return edited(xml, edits);
+}
+
+const isSetByUs = (row: SheetElement) =>
+  /^(?:1|true)$/.test(attributeOf(row, "customHeight") ?? "") &&
+  (Number(attributeOf(row, "ht")) - marginOf(row.row)) % LINE_HEIGHT === 0;
+
+/** One element may stand for several columns. */
+function widerColumns(xml: string, widths: ReadonlyMap<number, number>): Edit[] {
+  return columnsIn(xml).flatMap(({ start, text, first, last, width }): Edit[] => {
+    const wider = [...widths].filter(
+      ([column, wanted]) => first <= column && column <= last && wanted > width,
+    );
+    if (!wider.length) return [];
+    const pieces: string[] = [];
+    const add = (from: number, to: number, wanted: number) => {
+      const placed = withAttribute(withAttribute(text, "min", from), "max", to);
+      if (from <= to) pieces.push(withAttribute(placed, "width", wanted));
+    };
+    let next = first;
+    for (const [column, wanted] of wider.sort(([one], [other]) => one - other)) {
+      add(next, column - 1, width);
+      add(column, column, wanted);
+      next = column + 1;
+    }
+    add(next, last, width);
+    return [{ start, end: start + text.length, text: pieces.join("") }];
+  });
+}
