@@ -213,6 +213,13 @@ export function addTable(slide: Slide, rows: readonly string[][], box: Box, look
   return fitting !== undefined;
 }
 
+/** With as many decimals as any of them has, up to two: "20,731.0" beside "20,203.56" looks like a mistake. */
+function numberFormatOf(values: readonly number[]): string {
+  const decimals =
+    [0, 1].find((places) => values.every((value) => value === Number(value.toFixed(places)))) ?? 2;
+  return `#,##0${decimals ? `.${"0".repeat(decimals)}` : ""}`;
+}
+
 /** A real chart with its data, which the user can edit. */
 export function addChart(slide: Slide, chart: Chart, box: Box, look: DeckLook): void {
   const { accent, type } = look;
@@ -220,7 +227,7 @@ export function addChart(slide: Slide, chart: Chart, box: Box, look: DeckLook): 
   const [isPie, isBars] = [chart.type === "pie", chart.type === "column" || chart.type === "bar"];
   const values = series.flatMap((one) => one.values.filter((value) => value !== null));
   const hasValueLabels = !isPie && values.length <= 16;
-  const format = chart.format ?? (values.every(Number.isInteger) ? "#,##0" : "#,##0.0#");
+  const format = chart.format ?? numberFormatOf(values);
   const lettersIn = (texts: readonly unknown[]) => Math.max(...texts.map((text) => textWidth(`${text}`)));
   // For a label between its neighbours, and for a value with its separators on a bar.
   const [row, place] = [(box.h / values.length) * 0.8, (box.w * 0.9) / labels.length];
