@@ -37,8 +37,19 @@ export function refusePrivateFiles(directory: string, args: unknown, messages: r
       .filter((item) => path.isAbsolute(item) || (!WORDS.includes(key) && mayNamePlace(key, item)))
       .map(fileOf),
   );
-  if ([...named, ...targetPaths(args, directory)].some(isPrivate)) throw new Error(KEPT_PRIVATE);
+  if ([...named, ...placesInParts(args), ...targetPaths(args, directory)].some(isPrivate))
+    throw new Error(KEPT_PRIVATE);
 }
+
+/** Such as the files of a mail. Other words of a part may be the name of a client. */
+const placesInParts = (args: unknown): string[] =>
+  Object.values(fieldsOf(args))
+    .flatMap((value) => recordsOf([value].flat()))
+    .flatMap((part) =>
+      Object.entries(part).flatMap(([key, item]) => (ASKS_FOR_PLACE.test(key) ? [item] : [])),
+    )
+    .filter((item) => typeof item === "string")
+    .map(fileOf);
 
 const mayNamePlace = (key: string, item: string): boolean => ASKS_FOR_PLACE.test(key) || /[./\\]/.test(item);
 

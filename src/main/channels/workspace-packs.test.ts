@@ -223,6 +223,28 @@ describe("an export", () => {
     });
   });
 
+  test("leaves out what the user keeps private, its names too, unless they include it", async () => {
+    const tree = {
+      ".ignore": "build\n\n# private\nSources\nlist.csv\nGone\n",
+      "Sources/A/notes.txt": "Dana",
+      "list.csv": "Dana;1",
+      "Sources 2/open.txt": "x",
+    };
+    writeTree(at("first"), tree);
+    expect(await bench.ask(members.exportPackPreview, firstId())).toMatchObject({
+      preview: {
+        fileCount: 2,
+        privatePaths: expect.toSatisfy((names) => `${names.sort()}` === "Sources,list.csv"),
+      },
+    });
+    await exportFirst();
+    await importPack();
+    expect(readTree(at("into/first"))).toEqual({ ".ignore": "build\n", "Sources 2/open.txt": "x" });
+    await exportFirst({ includePrivateFiles: true });
+    await importPack();
+    expect(readTree(at("into/first-2"))).toEqual(tree);
+  });
+
   test("names a secret in the learned conventions", async () => {
     appendLearnedConvention(firstId(), `Ask the maps with MAPS_API_KEY=${"x1".repeat(10)}`);
     expect(await bench.ask(members.exportPackPreview, firstId())).toMatchObject({

@@ -35,6 +35,7 @@ const log = getLogger("packs");
 const exportOptions = fields({
   includeCharacterWorlds: flag,
   includeWorkspaceSkills: flag,
+  includePrivateFiles: flag,
   selectedScheduledTaskIds: z.array(z.string()).default([]),
 });
 const importRequest = fields({

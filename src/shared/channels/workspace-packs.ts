@@ -8,6 +8,8 @@ import type { WorkspaceState } from "./workspaces.ts";
 export interface PackExportOptions {
   includeCharacterWorlds?: boolean;
   includeWorkspaceSkills?: boolean;
+  /** With what the user keeps from the assistant. */
+  includePrivateFiles?: boolean;
   selectedScheduledTaskIds?: readonly string[];
 }
 
@@ -39,6 +41,8 @@ export interface ExportSummary extends FileTotals {
   skippedDirs: { relPath: string; reason: string }[];
   skippedFileCount: number;
   skippedDirCount: number;
+  /** Files and folders that stay behind because the user keeps them private. */
+  privatePaths: string[];
   /** The walk stopped at the limit of files. */
   truncated: boolean;
   limits: { maxFileBytes: number; maxTotalFiles: number };

@@ -50,6 +50,11 @@ export function privateNamesIn(list: string): string[] {
   );
 }
 
+/** The same list for others, to whom the names alone may tell something. */
+export function withoutPrivateNames(list: string): string {
+  return list.slice(0, HEADING.exec(list)?.index);
+}
+
 export interface FileReader {
   /** Empty where there is none. */
   read(file: string): string;

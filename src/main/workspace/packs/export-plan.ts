@@ -1,8 +1,10 @@
 import { constants } from "node:fs";
-import { access, readdir, stat } from "node:fs/promises";
+import { access, readdir, readFile, stat } from "node:fs/promises";
 import path from "node:path";
 import type { ExportSummary, FileTotals } from "../../../shared/channels/index.ts";
+import { isPathIn, type PrivatePlaces, withoutPrivateNames } from "../../../shared/engine-plugins/index.ts";
 import { compareCodeUnits } from "../../../shared/values/index.ts";
+import { realPathOf } from "../../base/index.ts";
 import { workspaceAppExportInfo } from "./app-manifest.ts";
 import {
   classifyIncludedFile,
@@ -21,20 +23,31 @@ export interface IncludedFile {
   readonly fullPath: string;
   readonly size: number;
   readonly isExecutable: boolean;
+  /** Travels in place of what stands in the file. */
+  readonly text?: string;
 }
+
+/** What the user keeps private stays behind, and so do its names. */
+type KeptPrivate = Pick<PrivatePlaces, "places" | "lists">;
+const NOTHING_PRIVATE: KeptPrivate = { places: [], lists: [] };
 
 export interface WorkspaceExportPlan extends ExportSummary {
   readonly files: readonly IncludedFile[];
 }
 
-type Walked = Pick<ExportSummary, "skippedFiles" | "skippedDirs" | "truncated"> & { files: IncludedFile[] };
+type Walked = Pick<ExportSummary, "skippedFiles" | "skippedDirs" | "privatePaths" | "truncated"> & {
+  files: IncludedFile[];
+};
 
-/** Which files of a folder travel. Links never do. Reads no content and never fails. */
-export async function planWorkspaceExport(root: string): Promise<WorkspaceExportPlan> {
+/** Which files of a folder travel. Links never do. Reads no content but the list of what is private, and never fails. */
+export async function planWorkspaceExport(
+  root: string,
+  kept: KeptPrivate = NOTHING_PRIVATE,
+): Promise<WorkspaceExportPlan> {
   const workspaceApp = workspaceAppExportInfo(root);
   const includePaths = workspaceApp?.dataPaths ?? [];
   const lists = { includePaths, excludePaths: workspaceApp?.excludePaths ?? [] };
-  const { files, skippedFiles, skippedDirs, truncated } = await walk(root, lists);
+  const { files, skippedFiles, skippedDirs, privatePaths, truncated } = await walk(root, lists, kept);
   const groups = grouped(files, ({ relPath }) => relPath.replace(/\/.*/s, "/"));
   const categories = grouped(files, ({ relPath }) => classifyIncludedFile(relPath, includePaths));
   return {
@@ -50,6 +63,7 @@ export async function planWorkspaceExport(root: string): Promise<WorkspaceExport
     skippedDirs: skippedDirs.slice(0, MAX_SAMPLES),
     skippedFileCount: skippedFiles.length,
     skippedDirCount: skippedDirs.length,
+    privatePaths,
     truncated,
     workspaceApp,
     appDataPaths: includePaths.map((included) => ({
@@ -65,8 +79,9 @@ export const totalsOf = (files: readonly IncludedFile[]): FileTotals => ({
   totalBytes: files.reduce((sum, { size }) => sum + size, 0),
 });
 
-async function walk(root: string, lists: PathLists): Promise<Walked> {
-  const walked: Walked = { files: [], skippedFiles: [], skippedDirs: [], truncated: false };
+async function walk(root: string, lists: PathLists, kept: KeptPrivate): Promise<Walked> {
+  const walked: Walked = { files: [], skippedFiles: [], skippedDirs: [], privatePaths: [], truncated: false };
+  const realRoot = realPathOf(root);
 
   async function takeFile(relPath: string): Promise<void> {
     const skip = (reason: string, size = 0) => void walked.skippedFiles.push({ relPath, reason, size });
@@ -76,7 +91,11 @@ async function walk(root: string, lists: PathLists): Promise<Walked> {
     const [stats] = await Promise.all([stat(fullPath), access(fullPath, constants.R_OK)]).catch(() => []);
     if (!stats) return skip("unreadable");
     if (stats.size > MAX_FILE_BYTES) return skip("too-large", stats.size);
-    walked.files.push({ relPath, fullPath, size: stats.size, isExecutable: (stats.mode & 0o100) !== 0 });
+    const file = { relPath, fullPath, size: stats.size, isExecutable: (stats.mode & 0o100) !== 0 };
+    const isList = kept.lists.some((list) => path.resolve(list) === path.join(realRoot, relPath));
+    if (!isList) return void walked.files.push(file);
+    const text = withoutPrivateNames(await readFile(fullPath, "utf8").catch(() => ""));
+    if (text.trim()) walked.files.push({ ...file, text, size: Buffer.byteLength(text) });
   }
 
   async function takeFolder(folder: string): Promise<void> {
@@ -86,7 +105,9 @@ async function walk(root: string, lists: PathLists): Promise<Walked> {
       walked.truncated = walked.files.length >= MAX_TOTAL_FILES;
       if (walked.truncated) return;
       const relPath = path.posix.join(folder, entry.name);
-      if (entry.isDirectory()) await takeFolder(relPath);
+      if (kept.places.some((place) => isPathIn(place, path.join(realRoot, relPath))))
+        walked.privatePaths.push(relPath);
+      else if (entry.isDirectory()) await takeFolder(relPath);
       else if (entry.isFile()) await takeFile(relPath);
     }
   }

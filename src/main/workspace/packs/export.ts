@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { open, rm } from "node:fs/promises";
 import type { PackExportOptions, PackExportPreview } from "../../../shared/channels/index.ts";
 import { renameWithRetry } from "../../base/index.ts";
+import { findPrivatePlaces } from "../../files/index.ts";
 import { isUsableFolder, type ProjectRecord } from "../../projects/index.ts";
 import { entriesOf } from "./contents.ts";
 import { planWorkspaceExport, totalsOf } from "./export-plan.ts";
@@ -22,7 +23,7 @@ export async function previewExport(
   workspace: Workspace,
   options: PackExportOptions,
 ): Promise<PackExportPreview> {
-  const { files, ...summary } = await planWorkspaceExport(workspace.path);
+  const { files, ...summary } = await planWorkspaceExport(workspace.path, findPrivatePlaces(workspace.path));
   const listed = await listSkillFiles(skills.listWorkspaceSkillExports(workspace.id));
   const workspaceSkills = listed.map(async (skill) => ({
     ...skillEntryOf(skill),
@@ -49,7 +50,8 @@ export async function exportWorkspacePack(
   const { filePath, onProgress } = options;
   if (!isUsableFolder(workspace.path)) throw new PackFailure("WORKSPACE_NOT_FOUND");
   onProgress?.(0);
-  const { files, workspaceApp, truncated } = await planWorkspaceExport(workspace.path);
+  const kept = options.includePrivateFiles ? undefined : findPrivatePlaces(workspace.path);
+  const { files, workspaceApp, truncated } = await planWorkspaceExport(workspace.path, kept);
   const automations = tasks.write(workspace.id, options.selectedScheduledTaskIds ?? []);
   const sections = {
     [tasks.entryName]: automations.text,

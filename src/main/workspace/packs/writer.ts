@@ -16,7 +16,7 @@ export const fileEntry = (name: string, file: Omit<IncludedFile, "relPath">): Wr
   name,
   size: file.size,
   isExecutable: file.isExecutable,
-  open: () => createReadStream(file.fullPath),
+  open: () => (file.text === undefined ? createReadStream(file.fullPath) : [Buffer.from(file.text)]),
 });
 
 export const textEntry = (name: string, text: string): WrittenEntry => ({

@@ -39,6 +39,7 @@ export function confirmWorkspacePackExport(info: PackExportPreview): Promise<Pac
   include.box.disabled = !hasSkills;
   const tasks = taskChoice(t("pack.scheduledTasksTitle"), t("pack.scheduledTasksIntro"), scheduledTasks);
   const characters = characterChoice(info);
+  const privateFiles = privateChoice(preview);
   const confirmText = () =>
     t(include.box.checked ? "pack.exportWithWorkspaceSkills" : "pack.exportWithoutWorkspaceSkills");
 
@@ -47,6 +48,7 @@ export function confirmWorkspacePackExport(info: PackExportPreview): Promise<Pac
     lead: t("pack.exportConfirmBody", amountOf(preview)),
     hasCloseButton: true,
     body: [
+      privateFiles?.element ?? null,
       requiredSkills.length > 0 ? note(t("pack.requiredSkills", { count: requiredSkills.length })) : null,
       ...fileParts(preview),
       section(
@@ -66,6 +68,7 @@ export function confirmWorkspacePackExport(info: PackExportPreview): Promise<Pac
       const confirm = actionButton(confirmText(), () =>
         answer({
           includeWorkspaceSkills: include.box.checked,
+          ...(privateFiles?.box.checked && { includePrivateFiles: true }),
           ...(characters?.box.checked && { includeCharacterWorlds: true }),
           selectedScheduledTaskIds: tasks.tickedIndexes().flatMap((index) => scheduledTasks[index]?.id ?? []),
         }),
@@ -74,6 +77,14 @@ export function confirmWorkspacePackExport(info: PackExportPreview): Promise<Pac
       return [confirm];
     },
   });
+}
+
+/** Null when the user keeps nothing private here. */
+function privateChoice({ privatePaths }: WorkspaceExportPreview) {
+  if (privatePaths.length === 0) return null;
+  const { row, box } = checkRow(t("pack.privateInclude"));
+  const names = list("pack-chips", privatePaths.map(isolated));
+  return { element: section(t("pack.privateTitle"), t("pack.privateIntro"), names, row), box };
 }
 
 /** Null when no conversation of the workspace has a character. */
