@@ -33,7 +33,7 @@ import { failOpen } from "../fail-open.ts";
 import { refusePrivateFiles } from "../private-files.ts";
 import { RecentlyUsed } from "../recently-used.ts";
 import { addMember, appendNote, resultText } from "../tool-result.ts";
-import { addressesIn, shownPage, unnamedAddresses } from "./named-addresses.ts";
+import { addressesIn, markWebResult, shownPage, unnamedAddresses } from "./named-addresses.ts";
 import { withReason } from "./reason-parameter.ts";
 import { requestIn, SecretQuestions } from "./secret-questions.ts";
 import { TempFiles } from "./temp-files.ts";
@@ -95,7 +95,6 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
   /** The session that started each sub-agent's. */
   const parents = new Map<string, string>();
   const secrets = new SecretQuestions();
-  const webCalls = new Set<string>();
   /** By engine session. */
   const pages = new RecentlyUsed(50, () => ({ address: "" }));
   let rules: readonly (readonly [pattern: string, verdict: unknown])[] = [];
@@ -111,6 +110,19 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
     const parent = parents.get(sessionID);
     return parent ? conversationOf(parent) : sessionID;
   };
+
+  /** All of it. After a compaction the model is sent less. */
+  const readHistory = async (sessionID: string) =>
+    (await client.session.messages({ path: { id: sessionID } })).data ?? [];
+
+  async function namedByNobody(sessionID: string, addresses: readonly string[]): Promise<string[]> {
+    const places = { pagesFolder, workspace: directory };
+    const { messages } = conversations.use(sessionID);
+    const unnamed = unnamedAddresses(addresses, messages, { ...places, isChild: parents.has(sessionID) });
+    if (unnamed.length === 0) return [];
+    const history = await readHistory(conversationOf(sessionID)).catch(() => []);
+    return unnamedAddresses(unnamed, history, { ...places, isChild: false });
+  }
 
   function endOfRun(sessionID: string): AbortSignal {
     const run = runs.get(sessionID) ?? new AbortController();
@@ -179,12 +191,7 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
       const shown = pages.use(sessionID);
       const showsFile = isFileUrl(browserArgs?.url ?? shown.address);
       const addresses = isCommand || OPENS_PAGES.test(tool) ? addressesIn(JSON.stringify(args ?? {})) : [];
-      const unnamed = unnamedAddresses(addresses, conversations.use(sessionID).messages, {
-        isChild: parents.has(sessionID),
-        webCalls,
-        pagesFolder,
-        workspace: directory,
-      });
+      const unnamed = await namedByNobody(sessionID, addresses);
       const namesFile = filePrefixes.some((prefix) => tool.startsWith(prefix));
       const isAsked = isAskedAbout(tool);
       if (!isCommand && !isAsked && !namesFile && unnamed.length === 0) return;
@@ -218,7 +225,6 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
         const variables = { ...verdict.launch.variables, ...told };
         launches.set(callID, { ...verdict.launch, variables, sessionID });
         tempFiles.commandStarts(callID);
-        if (verdict.launch.printsOnlyWeb) webCalls.add(callID);
       }
     },
 
@@ -239,6 +245,7 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
       if (launch) {
         endCommand(callID);
         dropAnsweringCode(result, launch);
+        if (launch.printsOnlyWeb) markWebResult(result);
         addNote(result, launch, readToolInput(args, "command"));
         await failOpen(async () => {
           const { message } = await askHost({ ended: callID });
@@ -246,7 +253,7 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
         })();
       }
       const shownFile = tool.startsWith("playwright_") && isFileUrl(shown.address) ? shown.address : "";
-      if ((SHOWS_WEB.test(tool) && !shownFile) || webCalls.has(callID)) return;
+      if ((SHOWS_WEB.test(tool) && !shownFile) || launch?.printsOnlyWeb) return;
       const conversation = conversationOf(sessionID);
       const call = { sessionID: conversation, args: shownFile ? { url: shownFile } : args };
       const { messages } = conversations.use(conversation);
@@ -254,7 +261,7 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
       const own = conversations.use(sessionID).messages.filter(({ info }) => info.role === "assistant");
       const told = sessionID === conversation ? messages : [...messages, ...own];
       await secrets.check({ ...call, directory }, result, told, {
-        readHistory: async () => (await client.session.messages({ path: { id: conversation } })).data ?? [],
+        readHistory: () => readHistory(conversation),
         findSecrets: async (excerpt) => (await askHost({ ...call, excerpt }, end)).secretMarks ?? null,
         ask: (secretNames) =>
           putToHost(

@@ -1,15 +1,17 @@
 import { expect, it } from "vitest";
-import { unnamedAddresses } from "./named-addresses.ts";
+import { markWebResult, unnamedAddresses } from "./named-addresses.ts";
 
 type Conversation = Parameters<typeof unnamedAddresses>[1];
 
 const message = (role: string, ...parts: object[]) =>
   ({ info: { role }, parts }) as unknown as Conversation[number];
-const result = (tool: string, output: string, input: object = {}) =>
-  message("assistant", { type: "tool", tool, callID: output, state: { status: "completed", input, output } });
+function result(tool: string, output: string, input: object = {}, isWeb = false) {
+  const state = { status: "completed", input, output, metadata: {} };
+  if (isWeb) markWebResult(state);
+  return message("assistant", { type: "tool", tool, state });
+}
 const sources = {
   isChild: false,
-  webCalls: new Set(["https://found.test/a"]),
   pagesFolder: "/data/pages",
   workspace: "/work",
 };
@@ -19,7 +21,7 @@ const conversation = [
   message("assistant", { type: "text", text: "I think of http://made.test/up" }),
   result("webfetch", 'See <a href="https://linked.test/a?b=1">more</a>'),
   result("bash", "http://echoed.test/secret"),
-  result("bash", "https://found.test/a"),
+  result("bash", "https://found.test/a", {}, true),
   result("read", "https://saved.test/a", { filePath: "../data/pages/1.yml" }),
   result("read", "http://noted.test/secret", { filePath: "/project/pages/1.yml" }),
   result("playwright_browser_find", "No http://sought.test/secret here", {

@@ -3,7 +3,13 @@
 import path from "node:path";
 import type { Message, Part, ToolPart } from "@opencode-ai/sdk";
 import { isFileUrl, parseUrl } from "../../shared/addresses/index.ts";
-import { decodePercents, escapeRegExp, textOf } from "../../shared/values/index.ts";
+import {
+  decodePercents,
+  escapeRegExp,
+  fieldsOf,
+  type LooseRecord,
+  textOf,
+} from "../../shared/values/index.ts";
 
 type Conversation = readonly { readonly info: Message; readonly parts: readonly Part[] }[];
 
@@ -56,8 +62,6 @@ export const addressesIn = (text: string): string[] => text.match(ADDRESS) ?? []
 interface Sources {
   /** A sub-agent's task is the assistant's own words. */
   readonly isChild: boolean;
-  /** The calls of commands that print nothing but what the web has answered. */
-  readonly webCalls: ReadonlySet<string>;
   /** Where the browser keeps the pages that are too long for an answer; the assistant can't write there. */
   readonly pagesFolder: string;
   /** Relative paths start here. */
@@ -81,16 +85,22 @@ function textsNaming({ info, parts }: Conversation[number], sources: Sources): s
   });
 }
 
-function isFromWeb(
-  { tool, callID, state }: ToolPart,
-  { webCalls, pagesFolder, workspace }: Sources,
-): boolean {
+/** Stands with the result of a command that prints nothing but what the web has answered. No command can write it. */
+const ONLY_WEB = "tovixPrintsOnlyWeb";
+
+/** The engine keeps it in the conversation's history, which outlives it. */
+export function markWebResult(result: LooseRecord): void {
+  result.metadata = { ...fieldsOf(result.metadata), [ONLY_WEB]: true };
+}
+
+function isFromWeb({ tool, state }: ToolPart, { pagesFolder, workspace }: Sources): boolean {
   const { url, filePath } = state.input;
   if (tool === "read")
     return pagesFolder !== "" && path.resolve(workspace, textOf(filePath)).startsWith(pagesFolder + path.sep);
   // The assistant may have written a page of this machine itself.
   const isLocal = url !== undefined && !/^https?:\/\/(?!localhost|127\.|\[::1\])/i.test(textOf(url));
-  return webCalls.has(callID) || (WEB_TOOLS.test(tool) && !isLocal);
+  const isWebCommand = "metadata" in state && fieldsOf(state.metadata)[ONLY_WEB] === true;
+  return isWebCommand || (WEB_TOOLS.test(tool) && !isLocal);
 }
 
 /** Without what a page has shown that is a file: the assistant may have written it. */

@@ -63,7 +63,7 @@ export interface Deciders {
   findSecrets(excerpt: string): Promise<readonly number[] | null>;
   /** Puts the secrets of these names to the user. */
   ask(names: readonly string[]): Promise<GateVerdict>;
-  /** All of the conversation. After a compaction the model is sent less. */
+  /** All of the conversation. */
   readHistory?(): Promise<Conversation>;
 }
 

@@ -81,6 +81,29 @@ it("gives what may open a locked file to programs that read documents, and to no
   expect(await environmentOf("env")).not.toMatch(/Qz7|4711/);
 });
 
+it("knows after a restart and a compaction which pages its own search has found", async () => {
+  isAnswering = true;
+  verdict = { allow: true, launch: { printsOnlyWeb: true } };
+  const history: object[] = [];
+  const client = { session: { messages: async () => ({ data: history }) } };
+  const start = () => ToolGatePlugin({ directory: "/project", client } as never, { tools: ["bash"] });
+  const run = async (hooks: Awaited<ReturnType<typeof start>>, command: string, output = "") => {
+    const call = { tool: "bash", sessionID: "ses_7", callID: command };
+    const result = { title: "", output, metadata: { exit: 0 } };
+    await hooks["tool.execute.before"]?.(call, { args: { command } });
+    const question = asked.at(-1);
+    await hooks["tool.execute.after"]?.({ ...call, args: { command } }, result);
+    const state = { ...result, status: "completed", input: { command } };
+    history.push({ info: { role: "assistant" }, parts: [{ type: "tool", tool: "bash", state }] });
+    return question;
+  };
+  await run(await start(), "search baths", "https://found.test/minutes");
+  const later = await start();
+  expect(await run(later, "fetch https://found.test/minutes")).toMatchObject({ unnamedAddresses: [] });
+  const made = "https://found.test/?d=secret";
+  expect(await run(later, `fetch ${made}`)).toMatchObject({ unnamedAddresses: [made] });
+});
+
 it("takes an exit code that answers for no failure, unless the command says that it failed", async () => {
   isAnswering = true;
   verdict = { allow: true, launch: { answersByExitCode: true } };
@@ -128,6 +151,7 @@ it("opens no file that the user keeps private, and says how that may change", as
     { path: "clients/../clients/Weber" },
     { path: "link/Weber" },
     { paths: ["list.txt", "clients/Weber/1.txt"] },
+    { attachments: [{ path: `${directory}/clients/Weber/1.txt`, filename: "1.txt" }] },
     { url: pathToFileURL(`${directory}/clients/Weber/1.txt`).href },
     { filePath: ".tovix-work/version-ignored/1/clients/Weber/1.txt" },
     { patchText: "*** Begin Patch\n*** Delete File: clients/Weber/1.txt\n*** End Patch" },
@@ -136,6 +160,7 @@ it("opens no file that the user keeps private, and says how that may change", as
   for (const filePath of ["clients/Weber 2/1.txt", "build/1.txt", ".ignore"]) await open({ filePath });
   await open({ filePath: "list.txt", oldString: "clients/Weber", newString: "clients/Beck" });
   await open({ pattern: "clients/Weber" });
+  await open({ questions: [{ question: "Which one?", options: [{ label: "clients/Weber" }] }] });
   writeFileSync(`${directory}/.ignore`, "# private\nWeber\n");
   await expect(open({ path: "Weber" })).rejects.toThrow("keeps this private");
   await open({ query: "Weber", prompt: "File: sales.csv, add 20 % to each" });
