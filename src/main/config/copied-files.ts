@@ -1,7 +1,16 @@
-import { existsSync } from "node:fs";
+import { existsSync, rmSync } from "node:fs";
+import path from "node:path";
+import { DOCUMENT_QUERY_FOLDER } from "../../shared/document-query/index.ts";
 import { COPIES_FILE, type CopiedFile } from "../../shared/engine-plugins/index.ts";
 import { fieldsOf, recordsOf } from "../../shared/values/index.ts";
-import { JsonDocument, realPathOf } from "../base/index.ts";
+import {
+  errorMessage,
+  getLogger,
+  isFolderOrInside,
+  JsonDocument,
+  realPathOf,
+  WORK_FOLDER,
+} from "../base/index.ts";
 import { userDataPath } from "./paths.ts";
 
 const document = new JsonDocument<{ readonly files: readonly CopiedFile[] }>({
@@ -37,4 +46,37 @@ export function noteCopy(copy: string, originals: readonly string[], sessionId =
   const files = [...before.filter((file) => file.copy !== noted.copy || isSame(file)), noted];
   document.write({ files });
   latest = files;
+}
+
+/** A conversation that begins as a copy of another holds what was attached to that. */
+export function shareCopies(sessionId: string, copyId: string): void {
+  const files = notedSoFar();
+  const shared = files.filter((file) => file.sessionId === sessionId);
+  if (shared.length === 0) return;
+  const all = [...files, ...shared.map((file) => ({ ...file, sessionId: copyId }))];
+  document.write({ files: all });
+  latest = all;
+}
+
+/**
+ * For conversations that are deleted: the texts of what was given to them alone go too. Other copies lie in a folder that
+ * is emptied anyway. What cannot be removed is tried again at the next start. Never throws.
+ */
+export function forgetCopies(isDeleted: (sessionId: string) => boolean): void {
+  const files = notedSoFar();
+  const isGone = ({ sessionId }: CopiedFile) => sessionId !== "" && isDeleted(sessionId);
+  const gone = new Set(files.filter(isGone));
+  if (gone.size === 0) return;
+  const left = files.filter((file) => !gone.has(file));
+  const needed = new Set(left.flatMap(({ copy, sessionId }) => (sessionId ? copy : [])));
+  const texts = realPathOf(userDataPath(DOCUMENT_QUERY_FOLDER));
+  const isText = (copy: string) =>
+    isFolderOrInside(texts, copy) || copy.split(path.sep).includes(WORK_FOLDER);
+  try {
+    for (const { copy } of gone) if (isText(copy) && !needed.has(copy)) rmSync(copy, { force: true });
+    document.write({ files: left });
+    latest = left;
+  } catch (error) {
+    getLogger("files").warn("texts of deleted conversations stay: %s", errorMessage(error));
+  }
 }

@@ -1,4 +1,5 @@
 import path from "node:path";
+import { DOCUMENT_QUERY_FOLDER } from "../../shared/document-query/index.ts";
 import { OPEN_CHANGES_FOLDER, PROJECTS_FILE } from "../../shared/engine-plugins/index.ts";
 import { type BaseFolder, hostFacts } from "./host.ts";
 
@@ -75,6 +76,8 @@ export const agentBinDir = () => userDataPath("tovix-bin");
 export const agentConfigDir = () => userDataPath("tovix-config");
 export const agentGuidePath = () => userDataPath("tovix-config", "AGENT.md");
 export const mcpConfigPath = () => userDataPath("mcp-active.json");
+/** Holds the whole texts of attached documents. */
+export const documentTextsDir = () => userDataPath(DOCUMENT_QUERY_FOLDER, "texts");
 export const fileStagingDir = () => userDataPath("file-staging");
 export const ownFilesPath = () => userDataPath("own-files.json");
 export const ownWorkPath = () => userDataPath("own-work.json");

@@ -78,7 +78,7 @@ interface ReadDocument {
 async function extractAll(
   sources: readonly Source[],
   services: DocumentTranslatorServices,
-  { onProgress, signal, userText, workspacePath = "" }: TranslationOptions,
+  { onProgress, signal, userText, sessionId = "" }: TranslationOptions,
 ): Promise<ExtractedDocuments | null> {
   const documents: ReadDocument[] = [];
   const notices: string[] = [];
@@ -128,7 +128,7 @@ async function extractAll(
       source,
       text,
       unread: uncertain,
-      savedPath: saveDocumentText(source, foldLongLines(text), workspacePath),
+      savedPath: saveDocumentText(source, foldLongLines(text), sessionId),
     });
   }
   report("done");

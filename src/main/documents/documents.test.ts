@@ -1,9 +1,18 @@
-import { mkdirSync, readdirSync, readFileSync, symlinkSync, truncateSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from "node:fs";
 import path from "node:path";
 import { beforeEach, describe, expect, test, vi } from "vitest";
 import { queryDocumentQueryIndex } from "../../shared/document-query/index.ts";
 import { realPathOf } from "../base/index.ts";
 import { dataFolderForTest } from "../config/data-folder-fixture.ts";
+import { forgetCopies, shareCopies } from "../config/index.ts";
 import {
   buildLayeredEngineText,
   extractLayerText,
@@ -40,11 +49,12 @@ describe("the documents of a message", () => {
     inspectPath: () => ({ ok: true, kind: "pdf", indexPolicy: "page-index" }),
     indexPath: () => Promise.reject(new Error("STORE_LOCKED")),
   });
-  async function translate(...files: { path: string; name?: string }[]) {
+  const translate = (...files: { path: string; name?: string }[]) => translateIn("s1", ...files);
+  async function translateIn(sessionId: string, ...files: { path: string; name?: string }[]) {
     const phases: unknown[] = [];
     const answer = await translator.extractDocuments(files, {
       onProgress: ({ phase }) => phases.push(phase),
-      workspacePath: folder,
+      sessionId,
     });
     if (!answer?.ok) throw new Error("Nothing was extracted.");
     return { ...answer, phases };
@@ -85,7 +95,7 @@ describe("the documents of a message", () => {
   test("are as private as their files to all other conversations, whenever the user calls those so", async () => {
     const [pay, plan] = [write("Private/pay.csv", "Weber;4200"), write("plan.csv", "May;1")];
     for (const [sessionId, file] of Object.entries({ s1: pay, s2: plan })) {
-      const { documentIndex: index } = await translate(file);
+      const { documentIndex: index } = await translateIn(sessionId, file);
       if (index) persistDocumentQueryIndex({ sessionId, turnId: "t", index, extractedPaths: [] });
     }
     write(".ignore", "# private\nPrivate\n");
@@ -93,11 +103,32 @@ describe("the documents of a message", () => {
       path.relative(realPathOf(folder), copy),
     );
     expect(names.sort()).toEqual([
-      expect.stringMatching(/^.tovix-work.documents.pay-/),
       path.join("document-query-index", "sessions", "s1", "latest.json"),
       path.join("document-query-index", "sessions", "s1", "t.json"),
+      expect.stringMatching(/^document-query-index.texts.pay-/),
     ]);
     expect(findPrivatePlaces(folder, "s1").copies).toEqual([]);
+  });
+
+  test("leave no text in the workspace, and none anywhere when their last conversation is deleted", async () => {
+    const texts = () => readdirSync(path.join(folder, "document-query-index", "texts"));
+    const letter = write("letter.txt", "Dana wrote this");
+    const { documentIndex: index } = await translateIn("s1", letter);
+    if (index) persistDocumentQueryIndex({ sessionId: "s1", turnId: "t", index, extractedPaths: [] });
+    await translateIn("s2", letter);
+    shareCopies("s2", "s3");
+    const { text } = stageLargeInputText({ text: "Dana ".repeat(9000), cwd: folder, sessionId: "s1" });
+    const pasted = /^Source path: (.+)$/m.exec(text)?.[1] ?? "";
+    expect(readdirSync(path.join(folder, ".tovix-work"))).toEqual([".gitignore", ".ignore", "inbox"]);
+
+    forgetCopies((id) => id === "s1");
+    expect(existsSync(pasted)).toBe(false);
+    expect(readdirSync(path.join(folder, "document-query-index", "sessions", "s1"))).toEqual([]);
+    forgetCopies((id) => id === "s2");
+    expect(texts()).toHaveLength(1);
+    forgetCopies((id) => id === "s3");
+    expect(texts()).toEqual([]);
+    expect(existsSync(letter.path)).toBe(true);
   });
 
   test("a scan that was not read with certainty stays attached, and its other pages are quoted", async () => {

@@ -3,6 +3,7 @@ import { existsSync } from "node:fs";
 import path from "node:path";
 import { firstUnits } from "../../shared/values/index.ts";
 import { ensureWorkFolder, errorMessage, getLogger, writeFileAtomic } from "../base/index.ts";
+import { noteCopy } from "../config/index.ts";
 import {
   escapeLocalPathText,
   extractUserOriginalRequest,
@@ -30,6 +31,8 @@ export function stageLargeInputText(input: {
   readonly text: string;
   readonly cwd: string;
   readonly grade?: string;
+  /** The conversation with which the file goes. */
+  readonly sessionId?: string;
 }): StagedInput {
   const { text, cwd } = input;
   const userBlock = layerBlockOf(text, "user_original_request");
@@ -38,7 +41,7 @@ export function stageLargeInputText(input: {
   if (process.env.TOVIX_LARGE_INPUT_STAGE === "0" || words.length <= threshold || !cwd)
     return { staged: false, text };
   try {
-    const short = directive(saveInput(words, cwd), words, input.grade?.toLowerCase() === "lite");
+    const short = directive(saveInput(words, input), words, input.grade?.toLowerCase() === "lite");
     return { staged: true, text: userBlock ? text.replace(userBlock, () => userRequestBlock(short)) : short };
   } catch (error) {
     getLogger("large-input").warn("not staged: %s", errorMessage(error));
@@ -51,9 +54,13 @@ function settingOr(name: string, fallback: number): number {
   return Number.isFinite(value) && value >= 1 ? Math.floor(value) : fallback;
 }
 
-function saveInput(text: string, cwd: string): string {
+function saveInput(
+  text: string,
+  { cwd, sessionId }: { readonly cwd: string; readonly sessionId?: string },
+): string {
   const hash = createHash("sha1").update(text).digest("hex").slice(0, 12);
   const filePath = path.join(ensureWorkFolder(cwd, "inbox"), `input-${hash}.txt`);
+  noteCopy(filePath, [], sessionId);
   if (!existsSync(filePath)) writeFileAtomic(filePath, text, { isExpendable: true });
   return filePath;
 }

@@ -124,7 +124,6 @@ export function persistDocumentQueryIndex(
   const createdAt = new Date().toISOString();
   const record = { schemaVersion: 1, sessionId, turnId, createdAt, extractedPaths, index };
   const session = ["sessions", safeSegment(sessionId)];
-  for (const { path, textPath } of index.documents) if (textPath) noteCopy(textPath, [path], sessionId);
   for (const names of [
     [...session, `${safeSegment(turnId)}.json`],
     [...session, "latest.json"],

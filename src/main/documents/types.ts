@@ -17,8 +17,8 @@ export interface TranslationOptions {
   readonly userText?: string;
   /** Ends the reading. The answer then says nothing about the files. */
   readonly signal?: AbortSignal | undefined;
-  /** Whose work folder keeps the documents' whole texts. */
-  readonly workspacePath?: string | undefined;
+  /** The conversation for which the documents' whole texts are kept. */
+  readonly sessionId?: string | undefined;
 }
 
 export interface TranslationFailure {

@@ -23,5 +23,5 @@ export type { ResumeClaim } from "./resume-links.ts";
 
 export { SessionManager, type SessionManagerOptions } from "./session-manager.ts";
 export type { SessionRecord } from "./session-record.ts";
-
 export * from "./tasks/index.ts";
+export { deletedSessionIds } from "./tombstones.ts";

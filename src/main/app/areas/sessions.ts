@@ -2,14 +2,14 @@ import path from "node:path";
 import { assistantMembers } from "../../../shared/channels/index.ts";
 import { getLogger } from "../../base/index.ts";
 import { publish } from "../../channels/index.ts";
-import { fileStagingDir, PROJECT_ROOT } from "../../config/index.ts";
+import { deletedSessionsPath, fileStagingDir, forgetCopies, PROJECT_ROOT } from "../../config/index.ts";
 import { clearSessionSummary, removeCompactionMemoryFiles } from "../../context/index.ts";
 import { emptyStagingFolder, forgetSentCopies } from "../../files/index.ts";
 import { resolveCharacterOwnerScope } from "../../identity/index.ts";
 import { registerArtifactPath } from "../../media/index.ts";
 import { forgetLessons } from "../../memory/index.ts";
 import { DiscardedEngineSessions } from "../../runtime/index.ts";
-import { SessionManager } from "../../sessions/index.ts";
+import { deletedSessionIds, SessionManager } from "../../sessions/index.ts";
 import { currentConversationSnapshot, WorldBookCheckpointRows } from "../../store/index.ts";
 import { createTurnResultBuilder } from "../../turn/index.ts";
 import type { Application } from "../application.ts";
@@ -33,7 +33,9 @@ export function wireSessions(app: Application & ProjectsArea & ServiceArea): Ses
         new WorldBookCheckpointRows(sessions.stores().db).deleteForSession(ownerScope, id),
       discardEngineSessions(going) {
         discarded.add(going);
-        forgetSentCopies(going.map(({ id }) => id));
+        const ids = going.map(({ id }) => id);
+        forgetSentCopies(ids);
+        forgetCopies((id) => ids.includes(id));
         removeCompactionMemoryFiles(going.flatMap(({ engineSessionIds }) => engineSessionIds));
       },
     },
@@ -54,6 +56,10 @@ export function wireSessions(app: Application & ProjectsArea & ServiceArea): Ses
 
   const emptyStaging = () => emptyStagingFolder(fileStagingDir(), sessions);
   lifeCycle.when("wired", "staged files", emptyStaging);
+  lifeCycle.when("wired", "texts of deleted conversations", () => {
+    const deleted = deletedSessionIds(deletedSessionsPath());
+    forgetCopies((id) => deleted.has(id) && !sessions.findById(id));
+  });
   lifeCycle.onStop("message database", () => sessions.close());
   lifeCycle.onStop("staged files", emptyStaging);
   lifeCycle.onStop("conversation index", () => sessions.saveImmediate());

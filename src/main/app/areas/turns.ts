@@ -2,7 +2,7 @@ import { assistantMembers } from "../../../shared/channels/index.ts";
 import { MEDIA_PREVIEW_LABELS } from "../../../shared/turn/index.ts";
 import { loopRounds } from "../../base/index.ts";
 import { publish, registerSendChannels, registerTurnControlChannels } from "../../channels/index.ts";
-import { longTaskDbPath } from "../../config/index.ts";
+import { longTaskDbPath, shareCopies } from "../../config/index.ts";
 import {
   mergeMentionedDocumentFiles,
   persistDocumentQueryIndex,
@@ -93,8 +93,11 @@ export function wireTurns(app: Needs): TurnsArea {
   app.connectTasks(eventBus);
   eventBus.addObserver((...batch) => app.usage.observe(...batch));
   eventBus.addObserver((sessionId, events) => {
-    for (const event of events)
-      if (event.type === "checkpoint.forked") app.sentMails.noteCopy(sessionId, event.payload.forkSessionId);
+    for (const event of events) {
+      if (event.type !== "checkpoint.forked") continue;
+      app.sentMails.noteCopy(sessionId, event.payload.forkSessionId);
+      shareCopies(sessionId, event.payload.forkSessionId);
+    }
   });
   const turns = createTurns({
     sessionManager: sessions,

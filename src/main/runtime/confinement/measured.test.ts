@@ -424,17 +424,18 @@ describe.skipIf(process.platform !== "linux").each([
 
   it("starts also where files with a private content were attached over a thousand times", async () => {
     const place = newPlace();
-    const at = (name: string) => path.join(place.workspace, name);
-    const noteCopy = (name: string | number, sessionId: string) => {
-      const copy = `.tovix-work/documents/${name}.md`;
-      place.write(copy, `words of ${name}\n`);
-      return { copy: at(copy), originals: [at("pay.csv")], sessionId };
-    };
+    const texts = "document-query-index/texts";
+    const originals = [path.join(place.workspace, "pay.csv")];
+    const noteCopy = (name: string | number, sessionId: string) => ({
+      copy: data.write(`${texts}/${name}.md`, `words of ${name}\n`),
+      originals,
+      sessionId,
+    });
     place.write("pay.csv", SECRET);
     place.write(".ignore", "# private\npay.csv\n");
     const files = [...Array(1500).keys()].map((number) => noteCopy(number, "s1"));
     data.write("copied-files.json", JSON.stringify({ files: [...files, noteCopy("own", "s2")] }));
-    const reading = "cat .tovix-work/documents/{own,7}.md 2>/dev/null";
+    const reading = `cat ${data.at(texts)}/{own,7}.md 2>/dev/null`;
     const { output } = await run(reading, place, "confined", {}, { reach, sessionId: "s2" });
     expect(output).toBe("words of own\n");
   });

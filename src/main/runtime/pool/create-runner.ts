@@ -26,7 +26,7 @@ export function createRunner(
         usage: services.usage,
         prompt: services.prompt,
         activePresetFilePartMimes: () => services.activePresetFilePartMimes(),
-        stageLargeInputText: (input) => services.stageLargeInputText(input),
+        stageLargeInputText: (input) => services.stageLargeInputText({ ...input, sessionId }),
       }),
     refuseWorkspace: (cwd, turn) =>
       turn?.isUnattended ? workspaces.refuseUnasked(cwd) : workspaces.refuse(cwd),

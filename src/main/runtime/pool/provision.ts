@@ -1,6 +1,6 @@
 import { OFFLINE_FOLDER } from "../../../shared/engine-plugins/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
-import { opencodeSharedDir, type ProductEnvironment } from "../../config/index.ts";
+import { documentTextsDir, opencodeSharedDir, type ProductEnvironment } from "../../config/index.ts";
 import { learnedSkillsInboxDir } from "../../memory/index.ts";
 import { getActivePermissionMode } from "../../preferences/index.ts";
 import type { RuntimeIdentityConfig } from "../../runtime-identity/index.ts";
@@ -86,6 +86,7 @@ export function provisionRunner(request: ProvisionRequest, services: ProvisionSe
       opencodeConfig: config.configContent,
       readableFolders: [
         installedSkillsDir(),
+        documentTextsDir(),
         browserOutputDir(),
         browserOutputDir() + OFFLINE_FOLDER,
         learnedSkillsInboxDir(),

@@ -18,7 +18,7 @@ export interface DocumentPreflightOptions extends Pick<PromptServices, "resolveL
   readonly translator: DocumentTranslator;
   readonly emitNotice: (notice: EngineNotice) => void;
   readonly signal?: AbortSignal;
-  readonly workspacePath?: string | undefined;
+  readonly sessionId?: string | undefined;
 }
 
 /** Puts the text of attached documents into the prompt. The same promises as for images hold. */
@@ -27,7 +27,7 @@ export async function runDocumentPreflight<File extends AttachmentRecord>(
   files: readonly File[],
   options: DocumentPreflightOptions,
 ): Promise<DocumentPreflight<File>> {
-  const { translator, emitNotice, signal, workspacePath } = options;
+  const { translator, emitNotice, signal, sessionId } = options;
   if (!translator.hasDocumentInputFiles(files)) return { ok: true, text, files };
   const sourceCount = files.filter((file) => translator.isExtractableDocumentFile(file)).length;
 
@@ -37,7 +37,7 @@ export async function runDocumentPreflight<File extends AttachmentRecord>(
   const answer = await translator.extractDocuments(files, {
     userText: text,
     signal,
-    workspacePath,
+    sessionId,
     onProgress: (event) => {
       if (event.phase === "file-failed" && event.label) unread.push(event.label);
       if (event.phase === "file-unsure" && event.label) unsure.push(event.label);

@@ -62,6 +62,7 @@ export interface EngineSessionViewServices {
     readonly text: string;
     readonly cwd: string;
     readonly grade?: string;
+    readonly sessionId?: string;
   }): StagedInput | Promise<StagedInput>;
 }
 

@@ -38,7 +38,6 @@ export function createTurnSteerMethods(core: TurnCore): TurnSteerMethods {
       try {
         const message = await readAttachments(core, claim, text, files, {
           nativeVision: nativeImages,
-          workspacePath: core.services.projectManager.find(session.projectId)?.path,
         });
         if (!message || !claim.isActive()) return NOT_STEERED;
         // The turn began with the time at its start, from which "in five minutes" would be counted.
@@ -87,7 +86,7 @@ async function readAttachments(
   claim: SteerClaim,
   text: string,
   files: readonly Attachment[],
-  { nativeVision, workspacePath }: { nativeVision: boolean; workspacePath: string | undefined },
+  { nativeVision }: { nativeVision: boolean },
 ): Promise<{ text: string; files: readonly Attachment[] } | null> {
   const { engine } = core.services;
   const { state } = claim;
@@ -112,7 +111,7 @@ async function readAttachments(
   const documents = await engine.runDocumentPreflight(message.text, message.files, {
     emitNotice,
     signal,
-    workspacePath,
+    sessionId: state.sessionId,
   });
   if (!claim.isActive()) return null;
   if (documents.documentEvidence) state.evidenceLedger?.recordDocumentExtraction(documents.documentEvidence);

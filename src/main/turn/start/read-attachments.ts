@@ -44,10 +44,10 @@ async function readImages(turn: StartingTurn, { text, files }: ReadableMessage):
 }
 
 async function readDocuments(turn: StartingTurn, { text, files }: ReadableMessage): Promise<ReadableMessage> {
-  const { core, state, project } = turn;
+  const { core, state, session } = turn;
   const { engine } = core.services;
   const answer = await engine.runDocumentPreflight(text, files, {
-    workspacePath: project?.path,
+    sessionId: session.id,
     emitNotice: noticeSink(turn),
     signal: state.ended.signal,
   });

@@ -60,7 +60,7 @@ export interface EngineServices {
   runDocumentPreflight(
     text: string,
     files: readonly Attachment[],
-    options: PreflightOptions & { readonly workspacePath?: string | undefined },
+    options: PreflightOptions & { readonly sessionId: string },
   ): Promise<Preflight>;
   buildVisionFailureContext(files: readonly Attachment[], detail: string): string;
   buildDocumentFailureContext(files: readonly Attachment[], detail: string): string;
