@@ -19,6 +19,7 @@ import {
 import type { PermissionReply } from "../server/index.ts";
 import { failureText, inBackground, log } from "./background.ts";
 import type { FolderKeeper } from "./collaborators.ts";
+import { tellOfPackedWorkFolder } from "./packed-work-folder.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import type { PermissionSubject } from "./types.ts";
 
@@ -192,7 +193,8 @@ export async function toldAfter(
   return {
     async tellAfter() {
       turn.heldFiles.delete(letGo);
-      return (await Promise.all([look(), letGo()])).filter(Boolean).join("\n");
+      const packed = tellOfPackedWorkFolder({ input, cwd, openFolders, since });
+      return (await Promise.all([look(), letGo(), packed])).filter(Boolean).join("\n");
     },
   };
 }
