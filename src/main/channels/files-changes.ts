@@ -2,6 +2,8 @@ import { rmSync } from "node:fs";
 import path from "node:path";
 import { z } from "zod";
 import { assistantMembers, type RevertedFile } from "../../shared/channels/index.ts";
+import type { FileChange } from "../../shared/records/index.ts";
+import { distinct } from "../../shared/values/index.ts";
 import {
   errorMessage,
   findFilesInUse,
@@ -19,7 +21,10 @@ export interface FileChangeChannelContext extends ChannelContext {
   readonly fileChanges: TurnFileChanges;
   readonly fileVerdicts: FileVerdicts;
   /** Null where no versions can be kept. */
-  readonly workspaceVersionService: Pick<WorkspaceVersionService, "keepBeforeReject"> | null;
+  readonly workspaceVersionService: Pick<
+    WorkspaceVersionService,
+    "keepBeforeReject" | "copyingCommand"
+  > | null;
 }
 
 const FILE_IN_USE = "FILE_IN_USE";
@@ -45,13 +50,16 @@ export function registerFileChangeChannels(context: FileChangeChannelContext): v
     fileChanges.removeAcceptedDiff(sessionId, filePath);
     return { ok: true };
   });
+  const openIn = (sessionId: string, filePaths: readonly string[]) =>
+    fileChanges.openChanges(sessionId).filter(({ filePath }) => filePaths.includes(filePath));
   const rejected = fields({ sessionId: text, filePath: text, content: unread, status: unread });
   serve(channels, members.rejectChange, [rejected]).with(async ({ sessionId, filePath }) => {
     try {
       const changedAt = fileChanges.changedAt(sessionId, filePath);
       const folder = await keepPresentFiles(context, sessionId, changedAt);
+      const tell = await tellingTakenBack(context, sessionId, folder, openIn(sessionId, [filePath]));
       await fileChanges.rejectChange(sessionId, filePath, await withinWorkspace(context, sessionId));
-      fileVerdicts.add({ kind: "taken_back", sessionId, folder, files: [filePath] });
+      tell([{ filePath, ok: true }]);
       return { ok: true };
     } catch (error) {
       const refused = { ok: false, error: errorMessage(error) } as const;
@@ -70,8 +78,9 @@ export function registerFileChangeChannels(context: FileChangeChannelContext): v
     const changedAt = others.length === 0 ? fileChanges.changedAt(sessionId, filePath) : undefined;
     const folder = await keepPresentFiles(context, sessionId, changedAt);
     const within = await withinWorkspace(context, sessionId);
+    const tell = await tellingTakenBack(context, sessionId, folder, openIn(sessionId, filePaths));
     const results = await fileChanges.rejectChanges(sessionId, filePaths, { ...within, turnId });
-    fileVerdicts.add({ kind: "taken_back", sessionId, folder, files: doneOf(results) });
+    tell(results);
     noteInUse(context, sessionId, results);
     return { ok: results.every(({ ok }) => ok), results };
   });
@@ -91,8 +100,10 @@ export function registerFileChangeChannels(context: FileChangeChannelContext): v
   });
   serve(channels, members.revertTurn, oneTurn).with(async ({ sessionId, turnId }) => {
     const folder = await keepPresentFiles(context, sessionId);
+    const changes = recordWithChanges(context, sessionId, turnId)?.fileChanges ?? [];
+    const tell = await tellingTakenBack(context, sessionId, folder, changes);
     const results = await revert(sessionId, turnId, false);
-    fileVerdicts.add({ kind: "taken_back", sessionId, folder, files: doneOf(results) });
+    tell(results);
     noteInUse(context, sessionId, results);
     const failed = results.filter(({ ok }) => !ok);
     if (results.length === 0) return { ok: false, error: "NOTHING_TO_REVERT", results, failed };
@@ -105,6 +116,31 @@ export function registerFileChangeChannels(context: FileChangeChannelContext): v
     fileVerdicts.add({ kind: "brought_again", sessionId, folder, files: doneOf(answer.results) });
     return answer;
   });
+}
+
+/**
+ * Answers what tells the model of the files that went back, and where it finds what the user may have written in them while a
+ * command ran. To be called before they go.
+ */
+async function tellingTakenBack(
+  context: FileChangeChannelContext,
+  sessionId: string,
+  folder: string,
+  changes: readonly Pick<FileChange, "filePath" | "userWork">[],
+): Promise<(results: readonly RevertedFile[]) => void> {
+  const files = distinct(
+    changes.flatMap(({ filePath, userWork }) => (userWork === "perhaps" ? filePath : [])),
+  );
+  const copying =
+    files.length > 0 ? await context.workspaceVersionService?.copyingCommand(folder, files) : "";
+  return (results) => {
+    const done = doneOf(results);
+    const doubtful = copying ? [{ files: files.filter((file) => done.includes(file)), copying }] : [];
+    context.fileVerdicts.add({
+      ...{ kind: "taken_back", sessionId, folder, files: done },
+      doubtful: doubtful.filter((one) => one.files.length > 0),
+    });
+  };
 }
 
 const doneOf = (results: readonly RevertedFile[]): string[] =>

@@ -1,6 +1,6 @@
 import { errorMessage, getLogger, JsonDocument, statOrNull } from "../base/index.ts";
 import { filesBeforeJobsPath } from "../config/index.ts";
-import { changeTimeOf, type WorkspaceVersionService } from "./versions/index.ts";
+import type { WorkspaceVersionService } from "./versions/index.ts";
 
 /** A file as somebody else has left it to a job. */
 interface LeftFile {
@@ -108,10 +108,7 @@ export class BeforeJobs {
   }
 }
 
-function lastChangeAt(file: string): number {
-  const stats = statOrNull(file);
-  return stats ? changeTimeOf(stats) : 0;
-}
+const lastChangeAt = (file: string): number => statOrNull(file)?.ctimeMs ?? 0;
 
 const nameOf = (turnId: string): string => `jobs of ${turnId}`;
 const mixedNameOf = (turnId: string): string => `beside ${nameOf(turnId)}`;

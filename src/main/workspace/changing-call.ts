@@ -11,7 +11,7 @@ import {
   parseShellCommand,
   type ShellCall,
 } from "../tools/index.ts";
-import { changeTimeOf, MAX_FILE_BYTES } from "./versions/index.ts";
+import { MAX_FILE_BYTES } from "./versions/index.ts";
 
 /** A tool call that may have changed files which it does not name, and when it ran. */
 export interface ChangingCall {
@@ -57,23 +57,22 @@ export const callThatChanged = (location: string, { calls, othersCalls }: Folder
   callAt(lastChangeOf(location), { calls, ...(statOrNull(location) && { othersCalls }) }, location);
 
 export function lastChangeOf(location: string): number {
-  const stats = statOrNull(location);
   // Unpacking and copying set the time of the content back.
-  return stats ? changeTimeOf(stats) : folderChangedAt(path.dirname(location));
+  return statOrNull(location)?.ctimeMs ?? folderChangedAt(path.dirname(location));
 }
 
 /**
- * Whether a new file is older than the calls, which have then only moved it here. A move from another disk, or out of a
+ * Whether a new file is older than the turn's work, which has then only moved it here. A move from another disk, or out of a
  * confined command, makes it anew and keeps the time of its content, as unpacking does too. With `mayBeWritten` they may
  * have written into it as well.
  */
 export function isOlderThan(
-  calls: readonly ChangingCall[],
+  workedSince: number,
   location: string,
   { hasMoved, mayBeWritten }: { readonly hasMoved: boolean; readonly mayBeWritten: boolean },
 ): boolean {
   const stats = statOrNull(location);
-  const begun = (calls[0]?.startedAt ?? 0) - TOLERANCE_MS;
+  const begun = workedSince - TOLERANCE_MS;
   if (!stats || (stats.mtimeMs >= begun && !mayBeWritten)) return false;
   return (hasMoved && stats.mtimeMs < begun) || (stats.birthtimeMs > 0 && stats.birthtimeMs < begun);
 }
@@ -120,6 +119,18 @@ export function namesFile(call: Pick<ChangingCall, "input">, location: string): 
   const words = wordsOf.get(call) ?? JSON.stringify(call.input) ?? "";
   wordsOf.set(call, words);
   return words.includes(JSON.stringify(path.basename(location)).slice(1, -1));
+}
+
+/** Nobody types a line and saves it in less. */
+const MOMENT_MS = 1000;
+
+/**
+ * Whether a file that changed while the call ran may hold what the user has saved there meanwhile. What they had saved before
+ * is told apart as a call begins.
+ */
+export function leftTimeToWrite(call: ChangingCall, location: string): boolean {
+  const until = namesFile(call, location) ? Math.min(lastChangeOf(location), call.endedAt) : call.endedAt;
+  return until - call.startedAt >= MOMENT_MS;
 }
 
 const MAX_SCRIPT_BYTES = 100_000;

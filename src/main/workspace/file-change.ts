@@ -77,6 +77,10 @@ export function createChange(facts: ChangeFacts): Change {
 
 type Left = Pick<FileDiffEntry, "diff" | "digest">;
 
+/** As versions and git name its file. */
+export const nameIn = (folder: string, { location }: Pick<Change, "location">): string =>
+  path.relative(folder, location).split(path.sep).join("/");
+
 /** The text as a change has left it; null where its lines do not tell. */
 export function textLeft({ diff, digest }: Left): FileContent {
   const text = textAfter(diff);

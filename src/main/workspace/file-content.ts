@@ -97,6 +97,7 @@ export interface Files {
   writtenAt: typeof writtenAt;
   bringBack: typeof bringBack;
   bringLargeBack(file: string, earlier: EarlierFile, mayReplace: () => void): Promise<void>;
+  removeLarge(file: string, remove: () => void): void;
   moveToFree: typeof moveToFree;
 }
 
@@ -108,5 +109,6 @@ export const onDisk: Files = {
   writtenAt,
   bringBack,
   bringLargeBack: async (file, { putAt }, mayReplace) => putAt?.(file, mayReplace),
+  removeLarge: (_file, remove) => remove(),
   moveToFree,
 };

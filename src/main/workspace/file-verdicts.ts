@@ -13,6 +13,8 @@ const verdictSchema = z.object({
   folder: z.string(),
   /** None for a whole version. */
   files: z.array(z.string()),
+  /** Files in which the user may have written while a command ran, with the command that brings copies from before. */
+  doubtful: z.array(z.object({ files: z.array(z.string()), copying: z.string() })).optional(),
   /** When the version was saved that was restored. */
   savedAt: z.number().optional(),
 });
@@ -60,18 +62,36 @@ export class FileVerdicts {
 function withSame(told: readonly FileVerdict[], next: FileVerdict): FileVerdict[] {
   const last = told.at(-1);
   return last && last.kind === next.kind && next.kind !== "restored"
-    ? [...told.slice(0, -1), { ...last, files: distinct([...last.files, ...next.files]) }]
+    ? [
+        ...told.slice(0, -1),
+        {
+          ...last,
+          files: distinct([...last.files, ...next.files]),
+          doubtful: [...(last.doubtful ?? []), ...(next.doubtful ?? [])],
+        },
+      ]
     : [...told, next];
 }
 
-function describe({ kind, files, folder, savedAt = 0 }: FileVerdict): string {
+function nameFiles(folder: string, files: readonly string[]): string {
   const names = files
     .slice(0, NAMED_FILES)
     .map((file) => JSON.stringify(isFolderOrInside(folder, file) ? path.relative(folder, file) : file));
   const more = files.length > names.length ? ` and ${files.length - names.length} more` : "";
-  const named = names.join(", ") + more;
+  return names.join(", ") + more;
+}
+
+function describe({ kind, files, folder, doubtful = [], savedAt = 0 }: FileVerdict): string {
+  const named = nameFiles(folder, files);
   if (kind === "taken_back")
-    return `The user took back your latest changes to ${named}. What stands there now is what they want: do not make the changes again unasked.`;
+    return [
+      `The user took back your latest changes to ${named}. What stands there now is what they want: do not make the changes again unasked.`,
+      ...doubtful.map(
+        (one) =>
+          `A command of yours ran while ${nameFiles(folder, one.files)} changed. What the user may have written there meanwhile went too. ` +
+          `Should they miss any of it, get copies from before with \`${one.copying}\`, and put back only their lines.`,
+      ),
+    ].join(" ");
   if (kind === "brought_again") return `The user brought your changes to ${named} back in.`;
   if (kind === "in_use")
     return `The user wanted ${named} back as before, but a program or job that runs has these files open: they were left as they are.`;

@@ -3,7 +3,13 @@ import path from "node:path";
 import { setImmediate as nextRound } from "node:timers/promises";
 import type { WorkspaceVersionBaseline } from "../../shared/records/index.ts";
 import { errorMessage, getLogger } from "../base/index.ts";
-import { type ChangingCall, callThatBrought, type FolderWork, isOlderThan } from "./changing-call.ts";
+import {
+  type ChangingCall,
+  callThatBrought,
+  type FolderWork,
+  isOlderThan,
+  leftTimeToWrite,
+} from "./changing-call.ts";
 import { type EarlierFile, type FileContent, isSameContent, readFileAsItIs } from "./file-content.ts";
 import type { TouchedFile, WorkspaceVersionService } from "./versions/index.ts";
 
@@ -20,6 +26,9 @@ export type VersionFiles = Pick<
   | "takeOthersWork"
   | "committed"
   | "settled"
+  | "putAside"
+  | "heldByGit"
+  | "findCopies"
   | "takeStagedBack"
   | "keepBeside"
   | "baselineAt"
@@ -82,6 +91,8 @@ const LOOKED_AT_IN_A_ROUND = 100;
 const MOST_OF_A_KIND = 20;
 
 export interface Search extends EndedWork {
+  /** When the turn began to work. */
+  readonly begun: number;
   isUnknown(location: string): boolean;
   /** The turn's call that has changed it. Null where other work may have done that as well. */
   callOf(location: string, facts: Pick<TouchedFile, "wasThere">): ChangingCall | null | undefined;
@@ -104,6 +115,7 @@ export async function findChangedFiles(
     takesFromOutside,
     isBrokenOff,
     isRunning = false,
+    begun,
     isUnknown,
     callOf,
     leave,
@@ -114,7 +126,7 @@ export async function findChangedFiles(
   await versions.whenUnchanging(folder);
   const { revisionId: revision, capturedAt = 0 } = baseline() ?? {};
   if (!revision) return 0;
-  const touched: (TouchedFile & Pick<FoundFile, "location" | "toolId">)[] = [];
+  const touched: (TouchedFile & Pick<FoundFile, "location"> & { readonly call: ChangingCall })[] = [];
   const time = isRunning ? work.calls[0]?.startedAt : undefined;
   const different = await versions.touchedSince(folder, revision, { capturedAt, ...(time && { time }) });
   const moved = new Set(different.map(({ movedTo }) => movedTo));
@@ -127,7 +139,7 @@ export async function findChangedFiles(
     const isBrought = changing === undefined && !file.wasThere && moved.has(file.path);
     const call = isBrought ? callThatBrought(location, folder, work) : changing;
     if (call === null) leave(location, file);
-    if (call) touched.push({ ...file, location, toolId: call.id });
+    if (call) touched.push({ ...file, location, call });
   }
   const lost = isRunning ? [] : await versions.ignoredLostSince(folder, revision, capturedAt);
   const areLost = new Set(lost.map(({ file }) => file));
@@ -138,7 +150,7 @@ export async function findChangedFiles(
     const location = path.join(folder, file);
     const kept = { wasThere: true, isKept: true, isBack: false };
     const call = isUnknown(location) && callOf(location, kept);
-    if (call) touched.push({ path: file, ...kept, location, toolId: call.id, copy });
+    if (call) touched.push({ path: file, ...kept, location, call, copy });
   }
   const origins = new Map(touched.map(({ path: from, movedTo }) => [movedTo, from]));
   const compared = touched
@@ -157,9 +169,16 @@ export async function findChangedFiles(
     ({ path: file, location, wasThere, isKept, movedTo }) =>
       wasThere && !isKept && !movedTo && !copied.has(file) && !existsSync(location),
   );
+  const older = touched.flatMap(({ path: file, location, wasThere, isBack }) => {
+    const isNew = !wasThere && !isBack && !origins.has(file);
+    return isNew && isOlderThan(begun, location, { hasMoved, mayBeWritten }) ? file : [];
+  });
+  // A backup mostly has the date of its original, or is that itself, with another file in its place.
+  const copies = await versions.findCopies(folder, { revision, capturedAt }, older);
+  const fromElsewhere = new Set(older.filter((file) => !copies.has(file)));
   let [found, bytes, rest] = [0, 0, 0];
   for (const [index, file] of touched.entries()) {
-    const { path: relative, location, toolId, wasThere, isKept, movedTo, copy } = file;
+    const { path: relative, location, call, wasThere, isKept, movedTo, copy } = file;
     if (found === NAMED_FILES) {
       rest = touched.length - index;
       break;
@@ -173,15 +192,16 @@ export async function findChangedFiles(
     const isNamed = wasThere || names(path.basename(location));
     if (isBrokenOff && !isNamed && !movedFrom) continue;
     const isBack = file.isBack && !movedFrom;
-    const wasElsewhere =
-      !wasThere && !movedFrom && (isBack || isOlderThan(work.calls, location, { hasMoved, mayBeWritten }));
+    const wasElsewhere = !wasThere && !movedFrom && (isBack || fromElsewhere.has(relative));
     const isMoved = wasElsewhere || Boolean(movedTo ?? movedFrom);
     if (isRunning && (isMoved || !after || (!wasThere && after.length > MAX_TEXT_BYTES))) continue;
     found += 1;
     if (!isMoved) bytes += (before?.length ?? 0) + (after?.length ?? 0);
+    const mayBeUsers =
+      after !== null && !isMoved && (wasThere || !isNamed) && leftTimeToWrite(call, location);
     take({
       location,
-      toolId,
+      toolId: call.id,
       wasThere: wasThere || wasElsewhere,
       isBack,
       after,
@@ -189,7 +209,7 @@ export async function findChangedFiles(
       before: isMoved || bytes > COMPARED_BYTES ? undefined : before,
       revision: copy ?? (isKept ? revision : undefined),
       // What is gone or stands elsewhere comes back whole. A new file that a call speaks of is that call's.
-      ...(after !== null && !isMoved && (wasThere || !isNamed) && { userWork: "perhaps" }),
+      ...(mayBeUsers && { userWork: "perhaps" }),
       ...(movedTo && { movedTo: path.join(folder, movedTo) }),
       ...(movedFrom && { movedFrom: path.join(folder, movedFrom) }),
     });

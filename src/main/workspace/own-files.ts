@@ -3,7 +3,6 @@ import path from "node:path";
 import { errorMessage, foldersOverlap, getLogger, JsonDocument, statOrNull } from "../base/index.ts";
 import { ownFilesPath, ownWorkPath } from "../config/index.ts";
 import { type ChangingCall, callAt } from "./changing-call.ts";
-import { changeTimeOf } from "./versions/index.ts";
 
 /** What a background job was to make, and where and when it worked. */
 export interface JobWork {
@@ -143,5 +142,8 @@ function isOfWork(
 ): boolean {
   const hasRunAt = (time: number) =>
     jobs.some(isMakingAt(file, time)) || callAt(time, { calls }) !== undefined;
-  return hasRunAt(changeTimeOf(stats)) && (known.has(file) || hasRunAt(stats.birthtimeMs));
+  const { mtimeMs, ctimeMs, birthtimeMs } = stats;
+  // Our copies of a large file change the system's time, and who copies one with its date sets that of the content back.
+  const wasWritten = hasRunAt(ctimeMs) && hasRunAt(Math.max(mtimeMs, birthtimeMs));
+  return wasWritten && (known.has(file) || hasRunAt(birthtimeMs));
 }

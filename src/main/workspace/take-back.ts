@@ -26,8 +26,11 @@ export interface RevertOptions {
 export interface TakingBack extends RevertOptions {
   readonly files: Files;
   readonly folders: MadeFolders;
-  /** The files before the turn, without those that nobody holds. */
-  originalsOf(changes: readonly Change[]): Promise<ReadonlyMap<Change, EarlierFile>>;
+  /** The files before the turn, without those that nobody holds. A trial may leave out what they held, unless that `isNeeded`. */
+  originalsOf(
+    changes: readonly Change[],
+    needs?: { readonly isNeeded?: boolean },
+  ): Promise<ReadonlyMap<Change, EarlierFile>>;
   /** What a file is to be again, or throws why it stays. */
   earlierOf(change: Change, original: EarlierFile | undefined): EarlierFile | undefined;
   /** Takes back what git has staged of them. Answers the places of those of which something may stay. */
@@ -45,6 +48,8 @@ export interface Attempt {
   /** Undefined for a file that is as it was before. */
   readonly became?: RevertedFile["became"];
   readonly isStaged?: boolean;
+  /** Nothing of the change was in the file any more. */
+  readonly isGone?: boolean;
   /** Why the file was left as it is. */
   readonly error?: string;
 }
@@ -62,8 +67,12 @@ export async function takeBack(changes: readonly Change[], options: TakingBack):
   const { files, folders, originalsOf, earlierOf } = options;
   const attempts = new Map<Change, Attempt>();
   const reverted: RevertedChange[] = [];
-  const end = (change: Change, removed?: RevertedChange["removed"], became?: Attempt["became"]) => {
-    attempts.set(change, { change, ...(became && { became }) });
+  const end = (
+    change: Change,
+    removed?: RevertedChange["removed"],
+    more: Pick<Attempt, "became" | "isGone"> = {},
+  ) => {
+    attempts.set(change, { change, ...more });
     reverted.push({ change, removed });
   };
   const places = byPlace(changes);
@@ -113,14 +122,21 @@ export async function takeBack(changes: readonly Change[], options: TakingBack):
           throw new Error("EARLIER_CONTENT_UNKNOWN");
         if (movedTo) folders.noteMove(change.location, movedTo);
         const target = targetOf(filePath, options);
+        const isLarge = leftAt !== undefined;
+        const mayReplace = () => {
+          const isAsLeft = isLarge
+            ? isWrittenAt(leftAt, target, files)
+            : files.read(target).digest === digest;
+          if (!isAsLeft) throw new Error("FILE_CHANGED_SINCE");
+        };
+        if (isLarge && earlier.content === null) {
+          mayReplace();
+          files.removeLarge(target, () => removals.set(target, change));
+          folders.noteRemoval(change.location);
+          end(change, { file: { content: undefined }, left: null }, { became: "removed" });
+          return;
+        }
         if (earlier.putAt) {
-          const isLarge = leftAt !== undefined;
-          const mayReplace = () => {
-            const isAsLeft = isLarge
-              ? isWrittenAt(leftAt, target, files)
-              : files.read(target).digest === digest;
-            if (!isAsLeft) throw new Error("FILE_CHANGED_SINCE");
-          };
           mayReplace();
           const file = isLarge ? { content: undefined } : files.read(target);
           await files.bringLargeBack(target, earlier, mayReplace);
@@ -136,7 +152,9 @@ export async function takeBack(changes: readonly Change[], options: TakingBack):
         const file = files.bringBack(target, { ...earlier, content, writtenAt }, expected, remove);
         if (!content) folders.noteRemoval(change.location);
         const isMerged = kept && earlier.content && !isSameContent(kept, earlier.content);
-        end(change, { file, left: content }, !content ? "removed" : isMerged ? "merged" : undefined);
+        const became = !content ? "removed" : isMerged ? "merged" : undefined;
+        const isGone = isMerged && now.content && isSameContent(kept, now.content);
+        end(change, { file, left: content }, { ...(became && { became }), ...(isGone && { isGone }) });
       });
       if (error) attempts.set(change, { change, error });
       if (error && movedTo) needed.add(movedTo);
@@ -201,7 +219,9 @@ async function contentsNeeded(
   );
   const waiting = [...staying];
   while (waiting.length > 0) {
-    for (const [change, original] of await originalsOf(waiting.splice(0, READ_TOGETHER))) {
+    for (const [change, original] of await originalsOf(waiting.splice(0, READ_TOGETHER), {
+      isNeeded: true,
+    })) {
       const { digest } = change.entry;
       const present = presentOf(change).digest;
       if (present !== digest && !needed.has(digest) && canBeMerged(change, original)) {

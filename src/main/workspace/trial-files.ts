@@ -71,6 +71,10 @@ export class TrialFiles implements Files {
     this.#places.set(realPathOf(file), { content: undefined, digest: undefined, writtenAt });
   }
 
+  removeLarge(file: string): void {
+    this.#places.set(realPathOf(file), NOTHING);
+  }
+
   moveToFree(...places: [from: string, to: string]): boolean {
     const [from = "", to = ""] = places.map(realPathOf);
     const found = this.#find(from);

@@ -755,7 +755,7 @@ it("takes back what a command did to a file before a tool changed it, and names 
   await changes.takeFolderChanges("s1", { turnId: "t1", baseline: () => baseline, calls, names: () => true });
   expect(changes.getDiffsForTurn("s1", "t1")).toMatchObject([
     { filePath: at("judged.ts"), status: "modified" },
-    { filePath: at("price.ts"), status: "modified", stats: { adds: 1, dels: 1 }, userWork: "perhaps" },
+    { filePath: at("price.ts"), status: "modified", stats: { adds: 1, dels: 1 } },
     { filePath: at("made.ts"), status: "added" },
   ]);
   for (const name of ["price.ts", "made.ts"]) await changes.rejectChange("s1", at(name), anywhere);
@@ -1142,7 +1142,7 @@ it("finds what commands have changed, not what the user has, and takes it back a
   const othersCalls = [{ id: "other", startedAt: Date.now(), endedAt: Number.POSITIVE_INFINITY }];
   await pause(20);
   put("theirs.txt", "by another conversation");
-  await pause(600);
+  await pause(800);
   put("last.txt", "made by either");
   const work = {
     turnId: "t1",
@@ -1749,6 +1749,125 @@ it("leaves out of the review what a project in the folder has on another branch"
   expect(changes.openChanges("s1").map(({ fileName }) => fileName)).toEqual(["letter.txt"]);
 });
 
+it.each(["the user", "the next task"])(
+  "has what the assistant has stashed up for review again when %s brings it back, with the user's own lines in it",
+  async (by) => {
+    const git = (...words: string[]) =>
+      execFileSync("git", ["-c", "user.name=A", "-c", "user.email=a@b.test", ...words], { cwd: folder });
+    const open = () => [...new Set(changes.openChanges("s1").map(({ fileName }) => fileName))].sort();
+    git("init", "-q");
+    const names = ["cart.js", "seal.bin", "undone.js", "made.js"];
+    for (const name of names.slice(0, 3)) put(name, name === "seal.bin" ? "old\0" : "old\nold\n");
+    git("add", ".");
+    git("commit", "-qm", "before");
+    put("cart.js", "old\nold\nmine\n");
+    const baseline = await versions.captureBaseline(folder);
+    await pause(20);
+    write("t1", "cart.js", "new\nold\nmine\n");
+    write("t1", "undone.js", "new\nold\n");
+    const first = await run("make", "t1", () => {
+      put("seal.bin", "new\0");
+      put("made.js", "made");
+    });
+    put("cart.js", "new\nold\nmine\nmine, too\n");
+    const second = await run("stash", "t1", () => {
+      git("checkout", "-q", "--", "undone.js");
+      git("stash", "-qu");
+    });
+    const calls = [...first.calls, ...second.calls];
+    await changes.takeFolderChanges("s1", {
+      turnId: "t1",
+      baseline: () => baseline,
+      calls,
+      names: () => true,
+    });
+    expect(open()).toEqual([]);
+    changes.close();
+    changes = start();
+    if (by === "the user") git("stash", "pop", "-q");
+    else {
+      const next = await versions.captureBaseline(folder);
+      const { calls } = await run("pop", "t2", () => git("stash", "pop", "-q"));
+      await changes.takeFolderChanges("s1", { turnId: "t2", baseline: () => next, calls, names: () => true });
+    }
+    await changes.endCommitted("s1");
+    expect(open()).toEqual(["cart.js", "made.js", "seal.bin"]);
+    const results = await changes.rejectChanges("s1", open().map(at), anywhere);
+    expect(results.filter(({ ok }) => !ok)).toEqual([]);
+    expect(names.map(read)).toEqual(["old\nold\nmine\nmine, too\n", "old\0", "old\nold\n", null]);
+    expect(open()).toEqual([]);
+  },
+  60_000,
+);
+
+it("names as perhaps the user's too what a command has changed late enough for them to have saved a line there", async () => {
+  for (const name of ["seats.csv", "plan.md"]) put(name, "old");
+  const { capturedAt } = await versions.captureBaseline(folder);
+  const command = { id: "bash", input: { command: "python3 fill.py seats.csv plan.md" } };
+  const turn = { sessionId: "s1", turnId: "t1", turnStartedAt: capturedAt };
+  const end = await changes.holdUnkept(folder, [], { ...turn, ...command });
+  await pause(20);
+  put("seats.csv", "new");
+  await pause(1100);
+  put("plan.md", "new");
+  await end();
+  const told = changes.openChanges("s1").map(({ fileName, userWork }) => [fileName, userWork]);
+  expect(Object.fromEntries(told)).toEqual({ "plan.md": "perhaps", "seats.csv": undefined });
+});
+
+it("says that a file was left as it is where nothing of the assistant's change was in it any more", async () => {
+  put("plan.md", "one\ntwo\n");
+  write("t1", "plan.md", "1\ntwo\n");
+  put("plan.md", "one\ntwo\nmine\n");
+  const left = [{ filePath: at("plan.md"), ok: false, error: "FILE_CHANGED_SINCE" }];
+  expect(await changes.rejectChanges("s1", [at("plan.md")], anywhere)).toEqual(left);
+  expect(read("plan.md")).toBe("one\ntwo\nmine\n");
+});
+
+it("takes backup copies away with the change, whatever their date, but not what was brought here", async () => {
+  const downloads = folderForTest();
+  const before = new Date("2026-09-15T16:30:00Z");
+  const originals = ["plan.md", "list.md", "film.mp4", "sea.mp4"];
+  for (const name of originals) {
+    put(name, name);
+    if (name.endsWith(".mp4")) truncateSync(at(name), 26 * 2 ** 20);
+    utimesSync(at(name), before, before);
+  }
+  writeFileSync(path.join(downloads, "bill.pdf"), "bill");
+  utimesSync(path.join(downloads, "bill.pdf"), before, before);
+  const baseline = await versions.captureBaseline(folder);
+  await versions.findUnkept(folder);
+  await pause(1100);
+  write("t1", "draft.md", "first");
+  await pause(1100);
+  const { calls } = await run("bash", "t1", () => {
+    for (const name of ["plan.md", "film.mp4"])
+      cpSync(at(name), at(`${name}.bak`), { preserveTimestamps: true });
+    // As `sed -i.orig` does it.
+    for (const name of ["list.md", "sea.mp4", "draft.md"]) renameSync(at(name), at(`${name}.orig`));
+    for (const name of [...originals, "draft.md"]) {
+      put("part", "changed");
+      renameSync(at("part"), at(name));
+    }
+    renameSync(path.join(downloads, "bill.pdf"), at("bill.pdf"));
+  });
+  await changes.takeFolderChanges("s1", {
+    ...{ turnId: "t1", baseline: () => baseline, calls, names: () => true },
+    takesFromOutside: () => true,
+  });
+  const files = changes.openChanges("s1").map(({ filePath }) => filePath);
+  const results = await changes.rejectChanges("s1", files, anywhere);
+  expect(results.filter(({ ok }) => !ok).map(({ filePath }) => filePath)).toEqual([at("bill.pdf")]);
+  const left = readdirSync(folder).filter((name) => !name.startsWith("."));
+  expect(left.sort()).toEqual(["bill.pdf", ...originals].sort());
+  expect(originals.map((name) => readFileSync(at(name)).toString("latin1", 0, 4))).toEqual([
+    "plan",
+    "list",
+    "film",
+    "sea.",
+  ]);
+}, 60_000);
+
 it("lists what the user has stashed while a command ran, and brought back before the turn's end", async () => {
   const git = (...words: string[]) =>
     execFileSync("git", ["-c", "user.name=A", "-c", "user.email=a@b.test", ...words], { cwd: folder });
@@ -1765,7 +1884,10 @@ it("lists what the user has stashed while a command ran, and brought back before
     put("new.js", "new");
   });
   const second = await run("test", "t1", () => git("stash", "-qu"));
+  // She looks at the window, and the assistant goes on with the file later.
+  await changes.endCommitted("s1");
   git("stash", "pop", "-q");
+  write("t1", "cart.js", "basket\nclosed\nmine\n");
   const calls = [...first.calls, ...second.calls];
   await changes.takeFolderChanges("s1", { turnId: "t1", baseline: () => baseline, calls, names: () => true });
   const open = changes.openChanges("s1").map(({ fileName }) => fileName);

@@ -34,7 +34,6 @@ import { filledTables } from "../../store/index.ts";
 import { examine, freeBytesAt, mapFew, unlessMissing } from "./disk.ts";
 import { isEmptied, isOnlyWhileOpen } from "./lost-files.ts";
 import { isIgnoredName, MAX_FILE_BYTES, ownDataIn, staysInside } from "./policy.ts";
-import { giveSecondName, replaceSecondName, takeSecondName } from "./second-names.ts";
 import type { KeptFile } from "./store.ts";
 import { pathsInside } from "./walk.ts";
 
@@ -232,7 +231,7 @@ export class IgnoredFiles {
     const kept = [...worthKeeping(former, successors, await freeBytesAt(this.#root)), ...successors];
     if (made.length === 0 && replaced.length === 0 && kept.length === known.length) return;
     writeJsonFileAtomic(path.join(this.#folder, INDEX), kept, { isExpendable: true });
-    await this.#removeOthers(kept, found);
+    await this.#removeOthers(kept);
   }
 
   /** Before any copy is made, which may take seconds: the application may end meanwhile. */
@@ -317,7 +316,7 @@ export class IgnoredFiles {
       const whole = `${place}.whole`;
       try {
         await copyInTime(place, whole, time);
-        await replaceSecondName(path.join(this.#root, file), place, whole);
+        await rename(whole, place);
       } catch (error) {
         log.info("%s stays without a copy: %s", file, errorMessage(error));
         await rm(whole, { force: true });
@@ -371,6 +370,21 @@ export class IgnoredFiles {
       const copy = copies.find(({ file }) => file === from);
       return to ? { from, to, revision: copy && REVISION + copy.folder } : [];
     });
+  }
+
+  /** Which of these files hold what there is a copy of from then. */
+  async findCopies(since: number, files: readonly string[]): Promise<string[]> {
+    const copies = await this.#copiesAt(since);
+    const found = await mapFew(copies.length > 0 ? await this.#examineAll(files) : [], async (one) => {
+      for (const copy of copies)
+        if (
+          contentIdOf(copy) === contentIdOf(one) ||
+          (copy.size === one.size && (await this.#isCopied(copy, one.file)))
+        )
+          return one.file;
+      return [];
+    });
+    return found.flat();
   }
 
   /** The same as `lostSince` in words for the model, each file once; empty for none. */
@@ -584,7 +598,7 @@ export class IgnoredFiles {
         return null;
       });
       if (copied === null || isTooSlow) {
-        await giveSecondName(path.join(this.#root, file), place);
+        await link(path.join(this.#root, file), place);
         return [{ ...standing, folder, keptAt, isLink: true }];
       }
       return copied ? [{ ...copied, folder, keptAt, ...(await tablesIn(place, copied)) }] : [];
@@ -641,8 +655,7 @@ export class IgnoredFiles {
     }
   }
 
-  async #removeOthers(kept: readonly Copy[], present: readonly Standing[]): Promise<void> {
-    const names = new Map(present.map(({ inode, file }) => [inode, file]));
+  async #removeOthers(kept: readonly Copy[]): Promise<void> {
     const places = new Set(kept.map((copy) => this.#placeOf(copy)));
     const folders = new Set(kept.map(({ folder }) => folder));
     for (const name of await readdir(this.#folder)) {
@@ -651,10 +664,7 @@ export class IgnoredFiles {
       const inside = await readdir(folder, { recursive: true, withFileTypes: true }).catch(() => []);
       for (const entry of inside) {
         const place = path.join(entry.parentPath, entry.name);
-        if (!entry.isFile() || places.has(place)) continue;
-        // The file may have been moved since.
-        const file = names.get((await examine(place))?.ino ?? 0) ?? path.relative(folder, place);
-        await takeSecondName(path.join(this.#root, file), place);
+        if (entry.isFile() && !places.has(place)) await rm(place, { force: true });
       }
       if (!folders.has(name)) await rm(folder, { recursive: true, force: true });
     }

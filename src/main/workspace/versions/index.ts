@@ -1,7 +1,6 @@
 export { VersionFailure } from "./failure.ts";
 export { CLOCK_STEP_MS, MAX_FILE_BYTES } from "./policy.ts";
 export type { LastLook, Standing } from "./repository.ts";
-export { changeTimeOf } from "./second-names.ts";
 export type { StagedInTrial } from "./staged-files.ts";
 export type { TouchedFile } from "./store.ts";
 export { type FileSinceTurn, type TurnOfCommand, WorkspaceVersionService } from "./version-service.ts";

@@ -293,9 +293,22 @@ const LOSSES = {
   },
 };
 
+interface KeptVersion {
+  readonly store: VersionStore;
+  readonly root: string;
+  readonly id: string;
+}
+
+/** For the model: brings copies of a version's files below the work folder. */
+export function copyingCommand({ store, root, id }: KeptVersion, files: readonly string[]): string {
+  ensureWorkFolder(root, COPIES);
+  const named = files.slice(0, NAMED_FILES).map(quoted).join(" ");
+  return `${store.archiveCommand(id, named)} | tar -x -C ${WORK_FOLDER}/${COPIES}`;
+}
+
 /** For the model, with a command that brings copies of the lost files. */
 export function describeLoss(
-  { store, root, id }: { readonly store: VersionStore; readonly root: string; readonly id: string },
+  version: KeptVersion,
   kind: keyof typeof LOSSES,
   files: readonly string[],
 ): string {
@@ -303,12 +316,9 @@ export function describeLoss(
   const { what, why, putBack, otherwise } = LOSSES[kind];
   const named = files.slice(0, NAMED_FILES);
   const more = files.length > named.length ? ` and ${files.length - named.length} more` : "";
-  ensureWorkFolder(root, COPIES);
-  const archive = store.archiveCommand(id, named.map(quoted).join(" "));
-  const copies = `${WORK_FOLDER}/${COPIES}`;
   return (
     `[Tovix: ${what}: ${named.map((file) => JSON.stringify(file)).join(", ")}${more}. ${why} If that was not meant, ` +
-    `get copies into ${copies}/ with \`${archive} | tar -x -C ${copies}\`, and ${putBack}. ` +
+    `get copies into ${WORK_FOLDER}/${COPIES}/ with \`${copyingCommand(version, named)}\`, and ${putBack}. ` +
     `Otherwise say in your answer ${otherwise}.]`
   );
 }

@@ -63,12 +63,15 @@ export interface HeldContent {
   isPartlyIn?(committed: Buffer): boolean;
 }
 
-/** A change of a file that is up for review, or was before git had it. */
-export interface ChangedContent {
+/** A file as it is now. */
+export interface PresentContent {
   /** As git names it. */
   readonly file: string;
-  /** The file as it is now. */
   read(): Content;
+}
+
+/** A change of a file that is up for review, or was before git had it. */
+export interface ChangedContent extends PresentContent {
   /** When it became that. */
   readonly changedAt: number | null;
   /** Its own lines count, whatever else somebody has in the file. `committed` is what the last commit has there. */
@@ -127,6 +130,37 @@ export class RepositoryCopies {
     const begun = await this.#begun();
     const copy = begun.findLast((seconds) => seconds * 1000 <= timestamp) ?? begun[0];
     return copy !== undefined && (await this.#isLost(copy)) ? copy : null;
+  }
+
+  /** Those of the files that a stash from then on has put aside: they stand as they did before the work that it holds. */
+  async putAside<Present extends PresentContent>(
+    files: readonly Present[],
+    since: number,
+  ): Promise<Present[]> {
+    if (!(await this.#run(this.#live, ["for-each-ref", "refs/stash"]))) return [];
+    const listed = ["log", "-g", "--no-show-signature", "--format=%ct %H %P", "refs/stash", "--"];
+    const stashes = (await this.#run(this.#live, listed)).trim().split("\n");
+    // What git does not follow yet is in a commit of its own.
+    const commits = stashes.flatMap((stash) => {
+      const [seconds, id, base, , untracked] = stash.split(" ");
+      if (Number(seconds) < Math.floor(since / 1000)) return [];
+      return [`${id} ${base}`, ...(untracked ? [untracked] : [])];
+    });
+    const compare = ["diff-tree", "--stdin", "--root", "-r", "-z", "--no-renames", "--no-abbrev"];
+    const stashed = contentsIn(await this.#run(this.#live, compare, `${commits.join("\n")}\n`));
+    const isAside = await mapFew(files, async ({ file, read }) => {
+      const known = stashed.get(file);
+      return known !== undefined && (await idsOf(read())).some((id) => known.has(id));
+    });
+    return files.filter((_, index) => isAside[index]);
+  }
+
+  /** Those of the files that hold what the repository had, be it in a stash, when it was last copied. */
+  async heldFiles<Present extends PresentContent>(files: readonly Present[]): Promise<Present[]> {
+    const ids = await mapFew(files, async ({ read }) => (await idsOf(read())).filter(Boolean));
+    const isHeld = await this.heldBefore(ids.flat());
+    const held = new Set(ids.flat().filter((_, index) => isHeld[index]));
+    return files.filter((_, index) => ids[index]?.some((id) => held.has(id)));
   }
 
   /** Which of these contents, each named by its id, the repository held when it was last copied. */
@@ -259,20 +293,10 @@ export class RepositoryCopies {
     return own.every((line) => committed.has(line));
   }
 
-  /** What recent commits have put in each place, or taken from it. An empty id stands for no file. */
+  /** What recent commits have put in each place, or taken from it. */
   async #recentContents(options: readonly string[] = []): Promise<Map<string, Set<string>>> {
-    const contents = new Map<string, Set<string>>();
-    if (!(await examine(this.#live))?.isDirectory()) return contents;
-    const records = (await this.#run(this.#live, ["log", ...options, ...RECENT])).split("\0");
-    for (const [index, record] of records.entries()) {
-      const [, , before = "", after = ""] = record.startsWith(":") ? record.split(" ") : [];
-      const file = records[index + 1];
-      if (!before || !file) continue;
-      const known = contents.get(file) ?? new Set();
-      for (const id of [before, after]) known.add(/^0+$/.test(id) ? "" : id);
-      contents.set(file, known);
-    }
-    return contents;
+    if (!(await examine(this.#live))?.isDirectory()) return new Map();
+    return contentsIn(await this.#run(this.#live, ["log", ...options, ...RECENT]));
   }
 
   async #newest(): Promise<string> {
@@ -396,6 +420,21 @@ export async function idsOf(content: Buffer | null | undefined): Promise<string[
   // It may keep a text with other line ends than the disk has.
   const plain = Buffer.from(content.toString("latin1").replaceAll("\r\n", "\n"), "latin1");
   return [await blobIdOf(content), await blobIdOf(plain)];
+}
+
+/** The contents in git's raw records of commits, by their place. An empty id stands for no file. */
+function contentsIn(output: string): Map<string, Set<string>> {
+  const contents = new Map<string, Set<string>>();
+  const records = output.split("\0");
+  for (const [index, record] of records.entries()) {
+    const [, , before = "", after = ""] = record.startsWith(":") ? record.split(" ") : [];
+    const file = records[index + 1];
+    if (!before || !file) continue;
+    const known = contents.get(file) ?? new Set();
+    for (const id of [before, after]) known.add(/^0+$/.test(id) ? "" : id);
+    contents.set(file, known);
+  }
+  return contents;
 }
 
 const linesOf = (text: string): string[] => text.split(/\r?\n/);

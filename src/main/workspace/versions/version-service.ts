@@ -34,6 +34,7 @@ import { GitFinder, type GitSources } from "./find-git.ts";
 import { forgetHeldFiles, holdFiles } from "./held-files.ts";
 import { IgnoredFiles } from "./ignored-files.ts";
 import {
+  copyingCommand,
   describeLoss,
   findLost,
   findRewritten,
@@ -49,7 +50,12 @@ import {
 } from "./lost-files.ts";
 import { withFoldersMoved } from "./moved-folders.ts";
 import { CLOCK_STEP_MS, HISTORY_LIMIT, LISTED_VERSIONS, MAX_FILE_BYTES, MAX_FILES } from "./policy.ts";
-import { type ChangedContent, type HeldContent, RepositoryCopies } from "./repository.ts";
+import {
+  type ChangedContent,
+  type HeldContent,
+  type PresentContent,
+  RepositoryCopies,
+} from "./repository.ts";
 import {
   forgetUnfinishedRestore,
   goingBack,
@@ -458,6 +464,20 @@ export class WorkspaceVersionService {
     return this.#askRepositories(folder, changed, (repository, own) => repository.settled(own));
   }
 
+  /** Which of these files stand without some work that a stash from then on holds. None where that is not known. */
+  putAside<Present extends PresentContent>(
+    folder: string,
+    files: readonly Present[],
+    since: number,
+  ): Promise<Present[]> {
+    return this.#askRepositories(folder, files, (repository, own) => repository.putAside(own, since));
+  }
+
+  /** Which of these files hold what git had as the last turn began. None where that is not known. */
+  heldByGit<Present extends PresentContent>(folder: string, files: readonly Present[]): Promise<Present[]> {
+    return this.#askRepositories(folder, files, (repository, own) => repository.heldFiles(own));
+  }
+
   /** Asks for each file the repository that it lies in, which knows it by its place there. */
   async #askRepositories<Given extends { readonly file: string }>(
     folder: string,
@@ -513,6 +533,23 @@ export class WorkspaceVersionService {
   }
 
   /**
+   * For the model: the command that brings copies of these files as they were last kept. Empty where the version has none of
+   * them. Never throws.
+   */
+  copyingCommand(folder: string, files: readonly string[]): Promise<string> {
+    const workspace = this.#workspace(folder);
+    const finding = this.#read(folder, async (store, root) => {
+      if (!workspace.newest) return "";
+      const { id, stored } = await listOnce(workspace, store, workspace.newest.id);
+      const held = files
+        .map((file) => path.relative(root, file).split(path.sep).join("/"))
+        .filter((one) => stored.has(one));
+      return held.length > 0 ? copyingCommand({ store, root, id }, held) : "";
+    });
+    return finding.catch(without(""));
+  }
+
+  /**
    * Which files may have changed since a version, and where those that are gone have been moved. None where no file that is
    * there has changed since `time`: most commands only read.
    */
@@ -555,6 +592,27 @@ export class WorkspaceVersionService {
       });
       return withFoldersMoved([...movedLarge, ...files], stored);
     });
+  }
+
+  /** Which of these files hold what stood in some place of the folder then. */
+  async findCopies(
+    folder: string,
+    then: { readonly revision: string; readonly capturedAt: number },
+    files: readonly string[],
+  ): Promise<ReadonlySet<string>> {
+    if (files.length === 0) return new Set();
+    const { ignored } = this.#workspace(folder);
+    const finding = this.#read(folder, async (store, root) => {
+      const stored = [...(await store.filesOf(then.revision)).stored.values()];
+      const sizes = new Set(stored.map(({ size }) => size));
+      const digests = new Set(stored.map(({ digest }) => digest));
+      const found = await mapFew(await examineFiles(root, files), async (file) => {
+        const digest = sizes.has(file.size) ? await store.digestOfFile(file) : null;
+        return digest && digests.has(digest) ? file.relative : [];
+      });
+      return new Set([...found.flat(), ...(await ignored.findCopies(then.capturedAt, files))]);
+    });
+    return finding.catch(without(new Set<string>()));
   }
 
   /**

@@ -4,7 +4,6 @@ import { compareCodeUnits } from "../../../shared/values/index.ts";
 import { examine, fileIdOf, mapFew, unlessClosed, unlessMissing } from "./disk.ts";
 import { VersionFailure } from "./failure.ts";
 import { type Budget, isIgnoredName, MAX_FILE_BYTES, ownDataIn } from "./policy.ts";
-import { changeTimeOf } from "./second-names.ts";
 
 const READABLE_BY_ALL = 0o444;
 
@@ -64,8 +63,7 @@ export async function examineFiles(root: string, paths: readonly string[]): Prom
     if (!stats?.isFile()) return [];
     const mode = stats.mode & 0o777;
     const isClosed = (mode & READABLE_BY_ALL) !== READABLE_BY_ALL && !(await canOpen(absolute));
-    const { size, mtimeMs: writtenAt } = stats;
-    const changedAt = changeTimeOf(stats);
+    const { size, mtimeMs: writtenAt, ctimeMs: changedAt } = stats;
     return { relative, absolute, size, mode, changedAt, writtenAt, isClosed };
   });
   return files.flat();

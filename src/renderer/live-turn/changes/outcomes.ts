@@ -168,10 +168,11 @@ export function foretell(
   ];
 
   const listAll = (named: readonly NamedFile[]) => listFiles(namesOf(named), Infinity);
-  // What holds for all needs no names.
+  // What holds for all needs no names, but for what the user alone can tell.
   const noted = new Map<string, string[]>();
   for (const [text, named] of notes) {
-    const names = named.length < going.length ? listAll(named) : "";
+    const isAsked = text === "diff.perhapsYours" && named.length > 1;
+    const names = isAsked || named.length < going.length ? listAll(named) : "";
     noted.set(names, [...(noted.get(names) ?? []), t(text)]);
   }
 

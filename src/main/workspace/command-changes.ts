@@ -1,0 +1,112 @@
+import path from "node:path";
+import { withinTime } from "../../shared/time-limit/index.ts";
+import { distinct, fieldsOf, firstNames, listOf, textOf } from "../../shared/values/index.ts";
+import { errorMessage, getLogger, isInsideFolder } from "../base/index.ts";
+import type { BeforeJobs } from "./before-jobs.ts";
+import { lastChangeOf, namesFile, readCommand } from "./changing-call.ts";
+import type { CommandOrder } from "./command-order.ts";
+import type { FolderChanges } from "./folder-changes.ts";
+import type { VersionFiles } from "./found-files.ts";
+import { isWorkOf, type Makers, type StartingCommand, standsSince } from "./makers.ts";
+import type { OthersWork } from "./others-work.ts";
+import type { RecordedChanges } from "./recorded-changes.ts";
+
+/** A command's result waits so long for what it has changed: another conversation may just be saving the folder. */
+const COMPARISON_WAIT_MS = 6000;
+const log = getLogger("file-changes");
+
+interface Parts {
+  readonly records: RecordedChanges;
+  readonly makers: Makers;
+  readonly others: OthersWork;
+  readonly folders: FolderChanges;
+  readonly beforeJobs: BeforeJobs;
+  readonly versions: VersionFiles;
+  readonly order: CommandOrder;
+}
+
+/** What each command does, from its start to its end. */
+export class CommandChanges {
+  readonly #parts: Parts;
+
+  constructor(parts: Parts) {
+    this.#parts = parts;
+  }
+
+  /**
+   * Around a command, as around a tool that writes: before it, what others have written is told apart from the turn's work,
+   * and at its end what it has changed is recorded. Answers what ends this, and then tells the model what was lost.
+   */
+  async hold(
+    folder: string,
+    places: readonly string[],
+    starting: StartingCommand,
+  ): Promise<() => Promise<string>> {
+    const { sessionId, turnId } = starting;
+    const reading = readCommand(starting.input, folder);
+    const { input } = reading;
+    const files = reading.files.filter((file) => isInsideFolder(folder, file));
+    const end = await this.#parts.order.enter({ ...reading, turnId, folder, files });
+    const letGo = await this.#parts.versions
+      .holdUnkept(folder, places, starting, (touched) =>
+        this.#parts.others.take({ ...starting, folder }, touched),
+      )
+      .catch((error) => {
+        end();
+        throw error;
+      });
+    const { outputFiles, cwd } = fieldsOf(starting.input);
+    const awaited = listOf(outputFiles).map((file) => path.resolve(folder, textOf(cwd), textOf(file)));
+    if (awaited.length > 0)
+      await withinTime(
+        this.#parts.beforeJobs.start(folder, turnId, awaited),
+        COMPARISON_WAIT_MS,
+        () => undefined,
+      );
+    const command = this.#parts.makers.begin({
+      ...{ ...starting, folder, input },
+      // What starts a job names its files too.
+      beforeJobs: awaited.length > 0 ? new Map() : this.#parts.beforeJobs.untouched(),
+    });
+    return async () => {
+      const told = letGo();
+      command.endedAt = Date.now();
+      this.#parts.others.keepFor(folder, turnId);
+      const taking = this.#parts.folders
+        .look(sessionId, folder, {
+          turnId,
+          calls: [command],
+          baseline: () => null,
+          names: (fileName) => namesFile(command, fileName),
+          isRunning: true,
+          hasRunAlone: (location) => {
+            const ran = this.#parts.makers.commandsAt(lastChangeOf(location), folder);
+            return ran.includes(command) && (isWorkOf(turnId, ran, location) || null);
+          },
+        })
+        .catch((error) => {
+          log.warn("the changes of a command are not recorded: %s", errorMessage(error));
+          return [];
+        });
+      const unclear = await withinTime(taking, COMPARISON_WAIT_MS, () => []);
+      for (const { location } of this.#parts.records.ofTurn(sessionId, turnId)) {
+        const stoodSince = command.beforeJobs.get(location);
+        if (stoodSince && stoodSince !== standsSince(location))
+          void this.#parts.beforeJobs.follow(folder, location, stoodSince);
+      }
+      end();
+      return [await told, describeUnclear(folder, unclear)].filter(Boolean).join("\n");
+    };
+  }
+}
+
+/** For the model, which alone knows. A file that is named here would count as the command's. */
+function describeUnclear(folder: string, files: readonly string[]): string {
+  if (files.length === 0) return "";
+  const folders = distinct(files.map((file) => path.relative(folder, path.dirname(file)) || "."));
+  return (
+    "[Tovix: other work went on in the workspace while this ran, and either may have made the new files in " +
+    `${firstNames(folders.map((one) => JSON.stringify(one)))}. The user is shown those that your answer names: name the ` +
+    "results of this command there, each with its path in backticks.]"
+  );
+}

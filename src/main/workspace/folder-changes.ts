@@ -1,0 +1,200 @@
+import path from "node:path";
+import type { WorkspaceVersionBaseline } from "../../shared/records/index.ts";
+import { callThatChanged, lastChangeOf, leftTimeToWrite, namesFile } from "./changing-call.ts";
+import type { EarlierFiles } from "./earlier-files.ts";
+import { type Change, factsOf, isOpen, nameIn } from "./file-change.ts";
+import { digestOf, type EarlierFile, type FileContent } from "./file-content.ts";
+import {
+  contentIfReadable,
+  type EndedWork,
+  type FoundFile,
+  findChangedFiles,
+  type Search,
+  type VersionFiles,
+} from "./found-files.ts";
+import { type Makers, UNCLEAR } from "./makers.ts";
+import type { OthersWork } from "./others-work.ts";
+import type { OwnFiles } from "./own-files.ts";
+import type { RecordedChanges } from "./recorded-changes.ts";
+import type { Review } from "./review.ts";
+import { workIn } from "./work-places.ts";
+
+const NO_FILE: EarlierFile = { content: null };
+
+interface Parts {
+  readonly records: RecordedChanges;
+  readonly makers: Makers;
+  readonly others: OthersWork;
+  readonly earlier: EarlierFiles;
+  readonly review: Review;
+  readonly versions: VersionFiles;
+  readonly ownFiles: Pick<OwnFiles, "madeByJobs" | "note">;
+}
+
+/** Finds what commands, scripts and helpers have changed in a folder without a tool that names it. */
+export class FolderChanges {
+  readonly #parts: Parts;
+
+  constructor(parts: Parts) {
+    this.#parts = parts;
+  }
+
+  /** Answers the new files of which only the model knows whose they are. */
+  async look(sessionId: string, folder: string, work: EndedWork): Promise<readonly string[]> {
+    const { turnId, calls, isRunning, hasRunAlone = () => true } = work;
+    // Others may go on to work meanwhile, and the turn's follows them.
+    let heldAgainst: WorkspaceVersionBaseline | undefined;
+    const baseline = () => {
+      const found = this.#parts.versions.baselineOf(folder, turnId) ?? work.baseline();
+      heldAgainst = found ? { ...found } : undefined;
+      return found;
+    };
+    const startedAt = calls[0]?.startedAt ?? Date.now();
+    const folders = this.#parts.records.foldersOf(sessionId, turnId);
+    folders.noteWork(startedAt);
+    const known = new Set(this.#parts.records.ofTurn(sessionId, turnId).map(({ location }) => location));
+    await this.#noteBroughtBack(sessionId, folder, work);
+    const hasJobMade = this.#parts.ownFiles.madeByJobs(folder, work);
+    // Until the job writes there, a command that names the file and runs as it changes has done that.
+    const isOfJob = (location: string, changedAt: number) =>
+      !this.#parts.makers
+        .commandsAt(changedAt, folder)
+        .some((one) => one.turnId === turnId && one.beforeJobs.has(location) && namesFile(one, location)) &&
+      hasJobMade(location, changedAt);
+    await this.#completeChanges(
+      sessionId,
+      folder,
+      work,
+      (location) => hasRunAlone(location) === true && isOfJob(location, lastChangeOf(location)) !== true,
+    );
+    const callOf: Search["callOf"] = (location, { wasThere }) => {
+      const changedAt = lastChangeOf(location);
+      const isJobs = isOfJob(location, changedAt);
+      const maker = this.#parts.makers.of(location, calls);
+      const isAlone = hasRunAlone(location);
+      if (isJobs || isAlone === false || (maker && maker !== turnId)) return undefined;
+      // What a job may have changed too is kept, and the user is asked: only a new file would be lost with the turn's.
+      if ((isJobs === null && !wasThere) || isAlone === null || maker === null) return null;
+      // Of a command that was still at work when another turn could not tell, its own end can.
+      if (maker === UNCLEAR && !isRunning) return null;
+      // Of a file that is gone only its folder tells, and there the user may have worked since.
+      const running = callThatChanged(location, maker ? { calls } : work);
+      const call = maker && !running ? calls.at(-1) : running;
+      // At the turn's end, a call of another conversation's that only waits would seem to have been at work too.
+      if (isRunning && call) this.#parts.makers.note(location, turnId);
+      return call;
+    };
+    const mayBeWork = workIn(folder, sessionId);
+    const isUnknown = (location: string) =>
+      !known.has(location) &&
+      mayBeWork(location) &&
+      !this.#parts.others.haveLeft(sessionId, location, { since: calls[0]?.startedAt });
+    const unclear: string[] = [];
+    const leave: Search["leave"] = (location, { wasThere }) => {
+      // Of one that the command names, the turn's end tells.
+      if (!wasThere && !work.names(path.basename(location))) unclear.push(location);
+      if (isRunning) this.#parts.records.of(sessionId).mixed.set(location, turnId);
+      else if (this.#parts.makers.of(location, calls) !== null) this.#parts.makers.note(location, UNCLEAR);
+    };
+    const take = (file: FoundFile) => this.take(sessionId, turnId, file, { heldAgainst, isRunning });
+    const rest = await findChangedFiles(this.#parts.versions, folder, {
+      ...{ ...work, baseline, begun: folders.workedSince ?? startedAt },
+      ...{ isUnknown, callOf, leave, take },
+    });
+    if (rest > 0) this.#recordRest(sessionId, turnId, folder, rest);
+    return unclear;
+  }
+
+  take(
+    sessionId: string,
+    turnId: string,
+    { wasThere, isBack, revision, ...file }: FoundFile,
+    {
+      heldAgainst,
+      isRunning = false,
+    }: {
+      readonly heldAgainst: WorkspaceVersionBaseline | undefined;
+      readonly isRunning?: boolean | undefined;
+    },
+  ): void {
+    if (file.after === undefined)
+      this.#parts.ownFiles.note(file.location, { wasThere: wasThere || file.movedFrom !== undefined });
+    const content = isRunning && file.before ? { content: file.before } : {};
+    const { mode, revisionId, capturedAt } = heldAgainst ?? {};
+    // Copies of ignored files, and versions without git, do not follow what others write during the turn.
+    const lacksWork =
+      (mode === "local" || revision !== revisionId) &&
+      this.#parts.others.changesAt(sessionId, file.location, capturedAt).length > 0;
+    this.#parts.records.record(sessionId, {
+      ...file,
+      turnId,
+      originalDigest: wasThere && !isBack ? file.before && digestOf(file.before) : null,
+      original: !wasThere ? NO_FILE : revision && !lacksWork ? { revision, ...content } : null,
+    });
+  }
+
+  /** A command may have written to a file of the turn after it was recorded. */
+  async #completeChanges(
+    sessionId: string,
+    folder: string,
+    work: EndedWork,
+    isItsWork: (location: string) => boolean,
+  ): Promise<void> {
+    const changed = this.#parts.records.ofTurn(sessionId, work.turnId).flatMap((change) => {
+      const { location, entry } = change;
+      const call = callThatChanged(location, work);
+      const after = call && isItsWork(location) ? contentIfReadable(location) : undefined;
+      return !call || after === undefined || digestOf(after) === entry.digest ? [] : { change, call, after };
+    });
+    const present = changed.map(({ change, after }) => ({ change, ...presentIn(folder, change, after) }));
+    // What is in a stash comes back with it.
+    const since = Math.min(...changed.map(({ change }) => change.changedAt));
+    const found = await this.#parts.versions.putAside(folder, present, since);
+    const aside = new Set(found.map(({ change }) => change));
+    for (const { change, call, after } of changed) {
+      const { rewritten } = change;
+      if (aside.has(change)) continue;
+      const facts = factsOf(change);
+      const before = facts.accepted ?? (await this.#parts.earlier.of(sessionId, [change])).get(change);
+      const isPerhapsUsers = after !== null && !rewritten && leftTimeToWrite(call, change.location);
+      this.#parts.records.record(sessionId, {
+        ...facts,
+        ...(isPerhapsUsers && { userWork: facts.userWork ?? "perhaps" }),
+        ...{ toolId: call.id, before: before?.content, after },
+      });
+    }
+  }
+
+  /**
+   * What git had put aside and has given back now is still the work of the turn that had done it, and goes back to before that:
+   * lines of the user's may have come along.
+   */
+  async #noteBroughtBack(sessionId: string, folder: string, work: EndedWork): Promise<void> {
+    const away = this.#parts.records
+      .of(sessionId)
+      .changes.filter(
+        ({ isSettled, lastLook, location }) =>
+          isSettled && lastLook?.standing !== "committed" && callThatChanged(location, work) !== undefined,
+      );
+    if (away.length === 0) return;
+    await this.#parts.review.endCommitted(sessionId);
+    const back = away
+      .filter(isOpen)
+      .map((change) => ({ change, ...presentIn(folder, change, contentIfReadable(change.location)) }));
+    const asLeft = back.filter(({ change, read }) => digestOf(read()) === change.entry.digest);
+    for (const { change } of [...asLeft, ...(await this.#parts.versions.heldByGit(folder, back))])
+      this.#parts.makers.note(change.location, change.entry.turnId);
+  }
+
+  /** Stands for the files that are not named, so that nobody takes the list for complete. */
+  #recordRest(sessionId: string, turnId: string, folder: string, count: number): void {
+    const rest = path.join(folder, `+${count}`);
+    const unknown = { original: null, originalDigest: undefined, before: undefined, after: undefined };
+    this.#parts.records.record(sessionId, { ...unknown, turnId, toolId: "", location: rest });
+  }
+}
+
+const presentIn = (folder: string, change: Change, content: FileContent | undefined) => ({
+  file: nameIn(folder, change),
+  read: () => content,
+});

@@ -1,0 +1,87 @@
+import path from "node:path";
+import { statOrNull } from "../base/index.ts";
+import type { BeforeJobs } from "./before-jobs.ts";
+import { type ChangingCall, namesFile } from "./changing-call.ts";
+import { CLOCK_STEP_MS, type TurnOfCommand } from "./versions/index.ts";
+
+/** A command that a turn is about to run. */
+export interface StartingCommand extends TurnOfCommand {
+  readonly sessionId: string;
+  readonly id: string;
+  readonly input: object;
+}
+
+export type CommandsTurn = Omit<StartingCommand, "id" | "input"> & { readonly folder: string };
+
+/** From its start on. */
+export interface Command extends StartingCommand, CommandsTurn {
+  readonly startedAt: number;
+  /** Infinite while it runs. */
+  endedAt: number;
+  /** What a background job was to write and had not yet. */
+  readonly beforeJobs: ReturnType<BeforeJobs["untouched"]>;
+}
+
+/** Made what nobody knows whose it is. */
+export const UNCLEAR = "";
+/** Each is kept with its words, and only the files of the present turns are held against them. */
+const MOST_COMMANDS = 200;
+
+/** Which commands ran when, and whose turn has made what stands in a place. */
+export class Makers {
+  /** The latest, of all conversations. */
+  #commands: readonly Command[] = [];
+  /**
+   * Whose turn has made what stands in a place since then. Null where the user has taken changes back: no turn whose
+   * commands ran meanwhile has done that.
+   */
+  readonly #makers = new Map<string, { turnId: string | null; at: number; leftAt: number | null }>();
+
+  begin(command: Omit<Command, "startedAt" | "endedAt">): Command {
+    const begun = { ...command, startedAt: Date.now(), endedAt: Number.POSITIVE_INFINITY };
+    this.#commands = [...this.#commands, begun].slice(-MOST_COMMANDS);
+    return begun;
+  }
+
+  isCommand(id: string): boolean {
+    return this.#commands.some((one) => one.id === id);
+  }
+
+  commandsAt(time: number, folder: string): readonly Command[] {
+    return this.#commands.filter(
+      (one) => one.folder === folder && time >= one.startedAt - CLOCK_STEP_MS && time < one.endedAt + 1,
+    );
+  }
+
+  /** Those that no command has made that names them. */
+  withoutMade(folder: string, files: readonly string[]): readonly string[] {
+    return files.filter((name) => {
+      const file = path.resolve(folder, name);
+      const madeAt = statOrNull(file)?.birthtimeMs ?? 0;
+      return !this.commandsAt(madeAt, folder).some((one) => namesFile(one, file));
+    });
+  }
+
+  note(location: string, turnId: string | null): void {
+    this.#makers.set(location, { turnId, at: Date.now(), leftAt: standsSince(location) });
+  }
+
+  /** Undefined where nothing was found out yet. */
+  of(location: string, [first]: readonly ChangingCall[]): string | null | undefined {
+    const known = this.#makers.get(location);
+    const isSame = known && known.at >= (first?.startedAt ?? 0) && known.leftAt === standsSince(location);
+    return isSame ? known.turnId : undefined;
+  }
+}
+
+/** Of several turns' commands that ran when a file changed, the one that names it has changed it. */
+export function isWorkOf(turnId: string, ran: readonly Command[], location: string): boolean {
+  const naming = ran.filter((one) => namesFile(one, location));
+  const likely = naming.length > 0 ? naming : ran;
+  return likely.length > 0 && likely.every((one) => one.turnId === turnId);
+}
+
+/** As versions name it. */
+export function standsSince(location: string): number | null {
+  return statOrNull(location)?.ctimeMs ?? null;
+}

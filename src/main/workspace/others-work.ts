@@ -1,0 +1,119 @@
+import { callAt } from "./changing-call.ts";
+import { type Change, type ChangeFacts, factsOf, withoutChange } from "./file-change.ts";
+import { digestOf, type EarlierFile, readFileAsItIs } from "./file-content.ts";
+import { contentIfReadable, type VersionFiles } from "./found-files.ts";
+import { type CommandsTurn, isWorkOf, type Makers } from "./makers.ts";
+import type { OwnFiles } from "./own-files.ts";
+import type { RecordedChanges } from "./recorded-changes.ts";
+import type { FileSinceTurn } from "./versions/index.ts";
+
+interface Parts {
+  readonly records: RecordedChanges;
+  readonly makers: Makers;
+  readonly versions: VersionFiles;
+  readonly ownFiles: Pick<OwnFiles, "withoutJobs">;
+}
+
+/** Tells what the user and other conversations write during a turn from the turn's own work. */
+export class OthersWork {
+  readonly #parts: Parts;
+
+  constructor(parts: Parts) {
+    this.#parts = parts;
+  }
+
+  /** What a turn has just written is not the work of another one whose command still runs, and may write there next. */
+  keepFor(folder: string, turnId: string | null): void {
+    const running = this.#parts.makers.commandsAt(Date.now(), folder);
+    const others = running.filter((one) => one.turnId !== turnId);
+    for (const turn of new Map(others.map((one) => [one.turnId, one])).values())
+      void this.#parts.versions.takeOthersWork(folder, turn, (files) => this.take(turn, files));
+  }
+
+  /** Puts what others have written to the turn's files into what these go back to. Answers their other files. */
+  take(turn: CommandsTurn, files: readonly FileSinceTurn[]): FileSinceTurn[] {
+    const { sessionId, turnId, folder } = turn;
+    const changes = new Map(
+      this.#parts.records.ofTurn(sessionId, turnId).map((change) => [change.location, change]),
+    );
+    return this.#othersOf(turn, files).filter(({ absolute, changedAt, isGone }) => {
+      const change = changes.get(absolute);
+      const hasRun = this.#parts.makers.commandsAt(changedAt, folder).some((one) => one.turnId === turnId);
+      if (!change && hasRun) this.#parts.records.of(sessionId).mixed.set(absolute, turnId);
+      if (!change || isGone) return !change;
+      const now = readFileAsItIs(absolute);
+      if (digestOf(now.content) === change.entry.digest) return false;
+      const facts = besideWork(change, now, change.isAccepted);
+      const before = facts.accepted ?? facts.original;
+      const shown = before && "content" in before ? before.content : undefined;
+      if (facts.userWork === "between") change.rewritten = now;
+      else this.#parts.records.record(sessionId, { ...facts, before: shown, after: now.content }, change);
+      return false;
+    });
+  }
+
+  /** Those that the turn has not written last, as far as anybody knows. */
+  #othersOf(
+    { sessionId, turnId, turnStartedAt, folder }: CommandsTurn,
+    files: readonly FileSinceTurn[],
+  ): FileSinceTurn[] {
+    const { calls, running } = this.#parts.records.of(sessionId);
+    // When commands ran is known more exactly.
+    const ownCalls = calls.filter(({ id }) => !this.#parts.makers.isCommand(id));
+    // Of what a tool has just written, its end may not have told yet.
+    const inWork = new Set([...running.values()].flat().map(({ location }) => location));
+    const isOwn = ({ absolute, changedAt }: FileSinceTurn) =>
+      isWorkOf(turnId, this.#parts.makers.commandsAt(changedAt, folder), absolute) ||
+      inWork.has(absolute) ||
+      this.#parts.makers.of(absolute, []) === turnId ||
+      callAt(changedAt, { calls: ownCalls }) !== undefined;
+    const isKnown = (file: FileSinceTurn) =>
+      this.haveLeft(sessionId, file.absolute, { since: turnStartedAt });
+    const unknown = files.filter((file) => !isKnown(file) && !isOwn(file));
+    return [...files.filter(isKnown), ...this.#parts.ownFiles.withoutJobs(unknown)];
+  }
+
+  /** Another conversation works in the same folder, its own calls have told of the file, and it is as they have left it. */
+  haveLeft(
+    sessionId: string,
+    location: string,
+    { since = 0, digest }: { readonly since?: number; readonly digest?: string | null },
+  ): boolean {
+    const left = this.changesAt(sessionId, location, since);
+    const present = left.length > 0 && digest === undefined ? digestOf(contentIfReadable(location)) : digest;
+    return left.some(({ entry }) => entry.digest === present);
+  }
+
+  changesAt(sessionId: string, location: string, since = 0): Change[] {
+    return this.#parts.records
+      .conversations()
+      .flatMap(([id, { changes }]) =>
+        id === sessionId
+          ? []
+          : changes.filter((change) => change.location === location && change.changedAt >= since),
+      );
+  }
+}
+
+/** A change to whose file the user has written since: what it goes back to has that work too, or is that work. */
+export function besideWork(
+  change: Change,
+  now: EarlierFile,
+  isJudged: boolean,
+): Omit<ChangeFacts, "before" | "after"> {
+  const { entry, original, accepted } = change;
+  const facts = factsOf(change);
+  if (facts.userWork !== "between" && original && "content" in original) {
+    const content = withoutChange(entry, now.content, original.content);
+    const judged = isJudged ? now.content : accepted && withoutChange(entry, now.content, accepted.content);
+    const goesBackTo = judged ? { ...now, content: judged } : undefined;
+    if (content && judged !== null)
+      return {
+        ...facts,
+        original: { content, mode: original.mode },
+        originalDigest: digestOf(content),
+        accepted: goesBackTo,
+      };
+  }
+  return { ...facts, accepted: now, userWork: "between" };
+}

@@ -1,0 +1,216 @@
+import path from "node:path";
+import type { FileDiff } from "../../shared/channels/index.ts";
+import type { ChangingCall } from "./changing-call.ts";
+import {
+  type Change,
+  type ChangeFacts,
+  createChange,
+  type FileDiffEntry,
+  isOpen,
+  recordedChange,
+} from "./file-change.ts";
+import type { EarlierFile } from "./file-content.ts";
+import { MadeFolders } from "./made-folders.ts";
+import { OpenChanges } from "./open-changes.ts";
+import type { RevertedChange } from "./take-back.ts";
+
+/** A file that a tool is about to write to. */
+export interface NamedFile extends EarlierFile {
+  readonly readAt: number;
+  readonly changedAt: number;
+  readonly location: string;
+}
+
+interface ConversationChanges {
+  /** By tool call, from its start to its end. */
+  readonly running: Map<string, NamedFile[]>;
+  /** Of the latest turn, those that may have changed more than they name. */
+  calls: readonly ChangingCall[];
+  /** One for each turn and file, in the order in which they were first seen. */
+  changes: Change[];
+  reverted: RevertedChange[];
+  /** Turns of which all is known here. Of others only their stored record tells. */
+  readonly knownTurns: Set<string>;
+  /** Turns whose folder was looked at after their end. */
+  readonly comparedTurns: Set<string>;
+  /**
+   * Files that changed while commands of this and of another conversation ran, each with its latest such turn. What the
+   * turn may have written then is in none of its changes, and stays when these are taken back.
+   */
+  readonly mixed: Map<string, string>;
+  /** By turn. */
+  readonly folders: Map<string, MadeFolders>;
+}
+
+/** A turn's stored record. */
+export interface StoredChanges {
+  readonly changes: readonly FileDiffEntry[];
+  readonly startedAt?: number | null | undefined;
+}
+
+export interface RecordedChangesOptions {
+  /** Where the conversation's tools run: they may name files relative to it. */
+  workspaceFolder(sessionId: string): string | null;
+  push(change: FileDiff): void;
+}
+
+/** What is known of each conversation's changes. The page is told of each, and what is up for review outlives a restart. */
+export class RecordedChanges {
+  readonly #options: RecordedChangesOptions;
+  readonly #conversations = new Map<string, ConversationChanges>();
+  readonly #open = new OpenChanges((sessionId) => {
+    // One that was deleted leaves nothing behind.
+    if (!this.#options.workspaceFolder(sessionId)) return [];
+    const { changes, mixed, folders } = this.of(sessionId);
+    return changes.flatMap((change) => {
+      const isMixed = mixed.has(change.location);
+      const { entry, accepted, isAccepted, isSettled, isOwnGone } = change;
+      if (isAccepted) return [];
+      return {
+        ...entry,
+        workedSince: folders.get(entry.turnId)?.workedSince,
+        ...(isMixed && { isMixed }),
+        ...(isOwnGone && { isOwnGone }),
+        ...(isSettled && { isSettled }),
+        ...(accepted?.content !== undefined && { accepted: accepted.content?.toString("base64") ?? null }),
+      };
+    });
+  });
+
+  constructor(options: RecordedChangesOptions) {
+    this.#options = options;
+  }
+
+  folderOf(sessionId: string): string | null {
+    return this.#options.workspaceFolder(sessionId);
+  }
+
+  /** Tells the page. */
+  tell(sessionId: string, { entry }: Change, more: Pick<FileDiff, "isUndone" | "isBack"> = {}): void {
+    this.#options.push({ sessionId, ...entry, ...more });
+  }
+
+  of(sessionId: string): ConversationChanges {
+    const known = this.#conversations.get(sessionId);
+    if (known) return known;
+    const mixed: ConversationChanges["mixed"] = new Map();
+    const open = this.#open.read(sessionId);
+    const fresh: ConversationChanges = {
+      running: new Map(),
+      calls: [],
+      changes: open.map(
+        ({ accepted, isMixed, isOwnGone = false, isSettled = false, workedSince: _, ...entry }) => {
+          const change = Object.assign(this.#recorded(sessionId, entry), {
+            ...{ isAccepted: false, isSettled, isOwnGone },
+          });
+          if (accepted !== undefined)
+            change.accepted = { content: accepted === null ? null : Buffer.from(accepted, "base64") };
+          if (isMixed) mixed.set(change.location, entry.turnId);
+          return change;
+        },
+      ),
+      reverted: [],
+      knownTurns: new Set(),
+      comparedTurns: new Set(),
+      mixed,
+      folders: new Map(),
+    };
+    this.#conversations.set(sessionId, fresh);
+    for (const { turnId, workedSince } of open)
+      if (workedSince) this.foldersOf(sessionId, turnId).noteWork(workedSince);
+    return fresh;
+  }
+
+  /** With their ids. */
+  conversations(): readonly (readonly [sessionId: string, changes: ConversationChanges])[] {
+    return [...this.#conversations];
+  }
+
+  /** When what is up for review has changed. */
+  noteChange(sessionId: string): void {
+    this.#open.noteChange(sessionId);
+  }
+
+  /** When the application ends. */
+  close(): void {
+    this.#open.write();
+  }
+
+  forget(sessionId: string): void {
+    this.#conversations.delete(sessionId);
+  }
+
+  foldersOf(sessionId: string, turnId: string): MadeFolders {
+    const { folders } = this.of(sessionId);
+    const known = folders.get(turnId) ?? new MadeFolders(this.folderOf(sessionId) ?? "");
+    folders.set(turnId, known);
+    return known;
+  }
+
+  /** A later change of the same file in the same turn takes the earlier one's place, and is judged as `like`. */
+  record(
+    sessionId: string,
+    facts: ChangeFacts,
+    like: Pick<Change, "isAccepted" | "isSettled"> = { isAccepted: false },
+  ): Change {
+    const { isAccepted, isSettled = false } = like;
+    const { changes, knownTurns, mixed } = this.of(sessionId);
+    const isMixed = mixed.get(facts.location) === facts.turnId;
+    const change = Object.assign(createChange({ ...facts, ...(isMixed && { userWork: "between" }) }), {
+      ...{ isAccepted, isSettled },
+    });
+    const index = changes.findIndex((other) => isSameFile(other, change));
+    const isUndone = change.entry.digest !== undefined && change.entry.digest === change.originalDigest;
+    if (isUndone) changes.splice(index, index < 0 ? 0 : 1);
+    else changes.splice(index < 0 ? changes.length : index, 1, change);
+    knownTurns.add(facts.turnId);
+    this.#open.noteChange(sessionId);
+    if (isOpen(change) && (index >= 0 || !isUndone))
+      this.tell(sessionId, change, { ...(isUndone && { isUndone }) });
+    return change;
+  }
+
+  /** Of a turn from before the last restart, all that its stored record tells. */
+  recall(sessionId: string, turnId: string, recorded: (() => StoredChanges) | undefined): void {
+    const { changes, knownTurns } = this.of(sessionId);
+    if (!recorded || knownTurns.has(turnId)) return;
+    knownTurns.add(turnId);
+    const record = recorded();
+    if (record.startedAt) this.foldersOf(sessionId, turnId).noteWork(record.startedAt);
+    for (const change of record.changes.map((entry) => this.#recorded(sessionId, entry))) {
+      const index = changes.findIndex((other) => isSameFile(other, change));
+      // What was up for review may have been written down before the turn's end.
+      const { isAccepted = true, isSettled = false } = changes[index] ?? {};
+      const state = { isAccepted, isSettled };
+      changes.splice(index < 0 ? changes.length : index, 1, Object.assign(change, state));
+    }
+  }
+
+  #recorded(sessionId: string, entry: FileDiffEntry): Change {
+    return recordedChange(entry, this.locate(sessionId, entry.filePath) ?? entry.filePath);
+  }
+
+  ofTurn(sessionId: string, turnId: string): Change[] {
+    return this.of(sessionId).changes.filter(({ entry }) => entry.turnId === turnId);
+  }
+
+  findOpen(sessionId: string, filePath: string): Change | undefined {
+    const location = this.locate(sessionId, filePath);
+    return this.of(sessionId).changes.findLast((change) => change.location === location && isOpen(change));
+  }
+
+  drop(sessionId: string, change: Change): void {
+    const conversation = this.of(sessionId);
+    conversation.changes = conversation.changes.filter((other) => other !== change);
+    this.#open.noteChange(sessionId);
+  }
+
+  locate(sessionId: string, filePath: string): string | null {
+    if (path.isAbsolute(filePath)) return path.normalize(filePath);
+    const folder = this.folderOf(sessionId);
+    return folder && filePath ? path.join(folder, filePath) : null;
+  }
+}
+
+const isSameFile = (one: Change, other: Change): boolean =>
+  one.location === other.location && one.entry.turnId === other.entry.turnId;

@@ -1,0 +1,337 @@
+import { existsSync } from "node:fs";
+import path from "node:path";
+import type { RevertedFile } from "../../shared/channels/index.ts";
+import { distinct } from "../../shared/values/index.ts";
+import type { EarlierFiles } from "./earlier-files.ts";
+import { type Change, createChange, factsOf, isOpen, nameIn, textLeft } from "./file-change.ts";
+import { digestOf, type EarlierFile, type FileContent, moveToFree, onDisk } from "./file-content.ts";
+import { contentIfReadable, type VersionFiles } from "./found-files.ts";
+import { MadeFolders } from "./made-folders.ts";
+import type { Makers } from "./makers.ts";
+import type { RecordedChanges, StoredChanges } from "./recorded-changes.ts";
+import { hasLines, isPartlyIn } from "./standing.ts";
+import {
+  type Attempt,
+  bringAgain,
+  errorOf,
+  type RevertedChange,
+  type RevertOptions,
+  type TakenBack,
+  type TakingBack,
+  takeBack,
+  targetOf,
+} from "./take-back.ts";
+import { TrialFiles } from "./trial-files.ts";
+import { placesOf } from "./undone-changes.ts";
+
+/** With `isTrial` nothing changes: the answer says what would. */
+interface Trial {
+  readonly isTrial?: boolean;
+}
+
+export interface TurnRevertOptions extends RevertOptions, Trial {
+  /** What the turn's stored record says, for a turn from before the last restart. */
+  recorded?(): StoredChanges;
+}
+
+export interface RejectOptions extends RevertOptions, Trial {
+  readonly turnId?: string | undefined;
+}
+
+interface TrialOptions extends RevertOptions {
+  readonly trial?: TrialFiles | undefined;
+}
+
+export type UndoAnswer =
+  { ok: boolean; results: RevertedFile[] } | { ok: false; error: "NOTHING_TO_UNDO"; results: [] };
+
+/** Stands for what a version holds. */
+const HELD: EarlierFile = { content: undefined, putAt: async () => undefined };
+const NONE: ReadonlySet<Change> = new Set();
+
+interface Parts {
+  readonly records: RecordedChanges;
+  readonly makers: Makers;
+  readonly earlier: EarlierFiles;
+  readonly versions: VersionFiles;
+}
+
+/** Takes changes back when the user says so, and tells before what that would do. */
+export class Rejects {
+  readonly #parts: Parts;
+
+  constructor(parts: Parts) {
+    this.#parts = parts;
+  }
+
+  /**
+   * Brings files back to before the first change of them that is up for review, turn by turn; with `turnId` only to before
+   * that turn. A file that cannot go back all the way stays as it is. The page is told of each change that is gone.
+   */
+  async reject(
+    sessionId: string,
+    filePaths: readonly string[],
+    options: RejectOptions,
+  ): Promise<RevertedFile[]> {
+    const open = this.#parts.records.of(sessionId).changes.filter(isOpen);
+    const turns = options.turnId ? [] : distinct(open.map(({ entry }) => entry.turnId));
+    if (options.isTrial || turns.length < 2) return this.#takeTurnsBack(sessionId, filePaths, options);
+    const foreseen = await this.#takeTurnsBack(sessionId, filePaths, { ...options, isTrial: true });
+    const going = foreseen.flatMap(({ filePath, ok }) => (ok ? filePath : []));
+    const done = await this.#takeTurnsBack(sessionId, going, options);
+    return foreseen.map((file) => done.find(({ filePath }) => filePath === file.filePath) ?? file);
+  }
+
+  async #takeTurnsBack(
+    sessionId: string,
+    filePaths: readonly string[],
+    { turnId, isTrial = false, ...given }: RejectOptions,
+  ): Promise<RevertedFile[]> {
+    const options = { ...given, trial: isTrial ? new TrialFiles() : undefined };
+    const { changes, mixed } = this.#parts.records.of(sessionId);
+    const open = changes.filter((change) => isOpen(change) && (!turnId || change.entry.turnId === turnId));
+    /** Where the files stand, and through where they were moved. */
+    const places = new Set(filePaths.map((filePath) => this.#parts.records.locate(sessionId, filePath)));
+    const errors = new Map<string, string>();
+    /** Where each of the files stands after the turns that were taken back, and what the last of these has made of it. */
+    const files = filePaths.map((filePath) => ({
+      filePath,
+      place: this.#parts.records.locate(sessionId, filePath) ?? "",
+      became: undefined as Attempt["became"],
+      error: undefined as string | undefined,
+      isStaged: false,
+      taken: [] as Change[],
+      isGone: true,
+      hasMerged: false,
+    }));
+    for (const turn of distinct(open.map(({ entry }) => entry.turnId)).reverse()) {
+      const meant = open.filter(({ location, entry }) => entry.turnId === turn && places.has(location));
+      const isFree = (change: Change) => !placesOf(change).some((place) => errors.has(place));
+      const attempts = await this.#rejectOfTurn(sessionId, meant.filter(isFree), options);
+      if (!isTrial) this.#tellUndone(sessionId, attempts);
+      for (const { change, error } of attempts)
+        for (const place of placesOf(change)) {
+          places.add(place);
+          if (error) errors.set(place, error);
+        }
+      const done = new Map(attempts.map((attempt) => [attempt.change.location, attempt]));
+      for (const file of files) {
+        const { change, became, error, isGone = false } = done.get(file.place) ?? {};
+        const movedFrom = change?.entry.movedFrom;
+        file.place = movedFrom ?? file.place;
+        file.error ??= error;
+        if (!change || error) continue;
+        file.became = movedFrom ? undefined : became;
+        file.isStaged = placesOf(change).some((place) => done.get(place)?.isStaged);
+        file.hasMerged ||= became === "merged";
+        file.taken.push(change);
+        file.isGone &&= isGone;
+      }
+    }
+    const known = new Set(open.map(({ location }) => location));
+    const taken = files.flatMap((file) => file.taken);
+    const committed = isTrial ? await this.#findCommitted(sessionId, taken) : NONE;
+    return files.map(({ filePath, became, isStaged, taken, ...file }) => {
+      const location = this.#parts.records.locate(sessionId, filePath) ?? "";
+      const isNothing = taken.length > 0 && file.isGone;
+      const failure = file.error ?? errors.get(location) ?? (isNothing ? "FILE_CHANGED_SINCE" : undefined);
+      const error = known.has(location) ? failure : "NO_DIFF_RECORD";
+      const isCommitted = taken.some((change) => committed.has(change));
+      // What somebody has written on top of the latest change would be mixed up with the ones before.
+      const isPartly =
+        error === "FILE_CHANGED_SINCE"
+          ? taken.length > 0 && !isNothing && !file.hasMerged
+          : !error &&
+            (taken.some(({ entry }) => entry.userWork === "between") || (!turnId && mixed.has(location)));
+      if (isPartly) return resultOf(filePath, null, { became: "partly", isCommitted, isStaged });
+      return resultOf(filePath, error, { became, isCommitted, isStaged });
+    });
+  }
+
+  #tellUndone(sessionId: string, attempts: readonly Attempt[]): void {
+    for (const { change, error } of attempts)
+      if (!error) this.#parts.records.tell(sessionId, change, { isUndone: true });
+  }
+
+  /** These changes are of one turn. Takes the other places of moved files along. */
+  async #rejectOfTurn(
+    sessionId: string,
+    meant: readonly Change[],
+    options: TrialOptions,
+  ): Promise<readonly Attempt[]> {
+    const places = new Set(meant.map(({ location }) => location));
+    const changes = this.#parts.records
+      .ofTurn(sessionId, meant[0]?.entry.turnId ?? "")
+      .filter((change) => isOpen(change) && placesOf(change).some((place) => places.has(place)));
+    const originals = new Map<Change, EarlierFile | undefined>();
+    const { attempts } = await this.#takeBack(sessionId, changes, options, (change, original) => {
+      originals.set(change, original);
+      return change.accepted ?? original;
+    });
+    for (const { change, error } of options.trial ? [] : attempts) {
+      if (error || !change.accepted) continue;
+      const contents = { before: originals.get(change)?.content, after: change.accepted.content };
+      const kept = createChange({ ...factsOf(change), ...contents });
+      this.#parts.records.of(sessionId).changes.push(Object.assign(kept, { isAccepted: true }));
+    }
+    return attempts;
+  }
+
+  /** Brings every file of a turn back to before it. One file that fails does not stop the others. */
+  async revertTurn(sessionId: string, turnId: string, options: TurnRevertOptions): Promise<RevertedFile[]> {
+    this.#parts.records.recall(sessionId, turnId, options.recorded);
+    const changes = this.#parts.records.ofTurn(sessionId, turnId);
+    const trial = options.isTrial ? new TrialFiles() : undefined;
+    const earlierOf: TakingBack["earlierOf"] = (change, original) => {
+      if (change.entry.userWork === "between") throw new Error("FILE_CHANGED_SINCE");
+      return original;
+    };
+    const { attempts, reverted } = await this.#takeBack(sessionId, changes, { ...options, trial }, earlierOf);
+    if (!trial) this.#parts.records.of(sessionId).reverted.push(...reverted);
+    const taken = attempts.flatMap(({ change, error }) => (error ? [] : change));
+    const committed = trial ? await this.#findCommitted(sessionId, taken) : NONE;
+    return attempts.map(({ change, error: failure, became, isStaged, isGone }) => {
+      const { filePath, movedFrom } = change.entry;
+      const isCommitted = committed.has(change);
+      const error = failure ?? (isGone ? "FILE_CHANGED_SINCE" : undefined);
+      return resultOf(filePath, error, { became: movedFrom ? undefined : became, isCommitted, isStaged });
+    });
+  }
+
+  /** A trial need not read the version of a file that a single turn has changed and nobody since: that takes seconds for many. */
+  #isSureToGoBack(sessionId: string, { location, original, entry }: Change, trial: TrialFiles): boolean {
+    const isHeld = original !== null && "revision" in original;
+    const changes = this.#parts.records.of(sessionId).changes.filter((other) => other.location === location);
+    return isHeld && changes.length === 1 && trial.digestOf(location) === entry.digest;
+  }
+
+  /** Those that the last commit has too, be it in part: it keeps them when they are taken back. */
+  async #findCommitted(sessionId: string, changes: readonly Change[]): Promise<ReadonlySet<Change>> {
+    const folder = this.#parts.records.folderOf(sessionId) ?? "";
+    const read = ({ entry, location }: Change) => {
+      const present = contentIfReadable(location) ?? null;
+      return digestOf(present) === entry.digest ? present : textLeft(entry);
+    };
+    const contents = changes.map((change) => ({
+      change,
+      file: nameIn(folder, change),
+      read: () => read(change),
+      ...(hasLines(change.entry) && {
+        isPartlyIn: (committed: Buffer) => isPartlyIn(change.entry, committed),
+      }),
+    }));
+    return new Set((await this.#parts.versions.committed(folder, contents)).map(({ change }) => change));
+  }
+
+  /** These changes are of one turn. Forgets each where that has worked. */
+  async #takeBack(
+    sessionId: string,
+    changes: readonly Change[],
+    { trial, ...options }: TrialOptions,
+    earlierOf: TakingBack["earlierOf"],
+  ): Promise<TakenBack> {
+    const turnId = changes[0]?.entry.turnId ?? "";
+    const originalsOf: TakingBack["originalsOf"] = async (some, { isNeeded = false } = {}) => {
+      const held = new Set(
+        trial && !isNeeded ? some.filter((change) => this.#isSureToGoBack(sessionId, change, trial)) : [],
+      );
+      const unsure = some.filter((change) => !held.has(change));
+      const originals = await this.#parts.earlier.of(sessionId, unsure);
+      if (!trial) await this.#parts.earlier.addDates(sessionId, originals);
+      for (const change of held) originals.set(change, HELD);
+      return originals;
+    };
+    const taken = await takeBack(changes, {
+      ...{ ...options, originalsOf, earlierOf },
+      files: trial ?? onDisk,
+      folders: trial ? new MadeFolders("") : this.#parts.records.foldersOf(sessionId, turnId),
+      unstage: (reverted) => this.#unstage(sessionId, reverted, trial),
+    });
+    for (const { change } of trial ? [] : taken.reverted) {
+      this.#parts.makers.note(change.location, null);
+      this.#parts.records.drop(sessionId, change);
+    }
+    return taken;
+  }
+
+  async #unstage(
+    sessionId: string,
+    reverted: readonly RevertedChange[],
+    trial: TrialFiles | undefined,
+  ): Promise<ReadonlySet<string>> {
+    const folder = this.#parts.records.folderOf(sessionId);
+    const [first] = reverted;
+    if (!folder || !first) return new Set();
+    const files = reverted.map(({ change, removed }) => {
+      const { movedFrom, digest } = change.entry;
+      const contentLeft = (): FileContent | undefined => {
+        if (!removed) return movedFrom ? (trial ?? onDisk).read(movedFrom).content : null;
+        const { content } = removed.file;
+        return digestOf(content) === digest ? content : undefined;
+      };
+      return {
+        file: nameIn(folder, change),
+        was: contentLeft,
+        becomes: async () =>
+          removed?.left !== undefined
+            ? removed.left
+            : (await this.#parts.earlier.of(sessionId, [change])).get(change)?.content,
+      };
+    });
+    const gone = new Set(reverted.map(({ change }) => change));
+    const staying = new Set(
+      this.#parts.records
+        .conversations()
+        .flatMap(([, { changes }]) => changes.flatMap((change) => (gone.has(change) ? [] : change.location))),
+    );
+    const going = { files, keepsWork: (file: string) => staying.has(path.join(folder, file)) };
+    const staged = await this.#parts.versions.takeStagedBack(
+      folder,
+      first.change.entry.turnId,
+      going,
+      trial?.staged,
+    );
+    return new Set([...staged].map((file) => path.join(folder, file)));
+  }
+
+  /**
+   * Takes a revert back, once for each file. One that could not be written can be tried again. The turn's changes can
+   * then be reverted anew.
+   */
+  async undoRevert(sessionId: string, turnId: string, options: RevertOptions): Promise<UndoAnswer> {
+    const conversation = this.#parts.records.of(sessionId);
+    const reverted = conversation.reverted.filter(({ change }) => change.entry.turnId === turnId);
+    if (reverted.length === 0) return { ok: false, error: "NOTHING_TO_UNDO", results: [] };
+    const results: RevertedFile[] = [];
+    for (const revert of reverted) {
+      const { change, removed } = revert;
+      const { filePath, movedTo } = change.entry;
+      const error = await errorOf(() => {
+        const target = targetOf(filePath, options);
+        if (removed) bringAgain(target, removed);
+        // The other of its two places comes next, and has the file then.
+        else if (movedTo ? !moveToFree(target, targetOf(movedTo, options)) : !existsSync(target))
+          throw new Error("FILE_CHANGED_SINCE");
+        conversation.reverted = conversation.reverted.filter((other) => other !== revert);
+        // The user has judged it.
+        conversation.changes.push(Object.assign(change, { isAccepted: true }));
+      });
+      results.push(resultOf(filePath, error));
+    }
+    return { ok: results.every(({ ok }) => ok), results };
+  }
+}
+
+const resultOf = (
+  filePath: string,
+  error: string | null | undefined,
+  { became, isCommitted, isStaged }: Pick<RevertedFile, "became" | "isCommitted" | "isStaged"> = {},
+): RevertedFile =>
+  error
+    ? { filePath, ok: false, error }
+    : {
+        ...{ filePath, ok: true },
+        ...(became && { became }),
+        ...(isCommitted && { isCommitted }),
+        ...(isStaged && { isStaged }),
+      };

@@ -1,0 +1,170 @@
+import { distinct } from "../../shared/values/index.ts";
+import { errorMessage, getLogger } from "../base/index.ts";
+import type { EarlierFiles } from "./earlier-files.ts";
+import { type Change, type FileDiffEntry, isOpen, nameIn } from "./file-change.ts";
+import { digestOf, type FileContent, readFileAsItIs } from "./file-content.ts";
+import { contentIfReadable, type VersionFiles } from "./found-files.ts";
+import { standsSince } from "./makers.ts";
+import type { RecordedChanges } from "./recorded-changes.ts";
+import { hasLines, standingOf } from "./standing.ts";
+import { READ_TOGETHER } from "./take-back.ts";
+import { byPlace, findUndone, isNext, withLinked } from "./undone-changes.ts";
+
+const log = getLogger("file-changes");
+
+interface Parts {
+  readonly records: RecordedChanges;
+  readonly earlier: EarlierFiles;
+  readonly versions: VersionFiles;
+}
+
+/** What is up for review, and what ends that: the user's word, a later turn that undoes it, or git. */
+export class Review {
+  readonly #parts: Parts;
+
+  constructor(parts: Parts) {
+    this.#parts = parts;
+  }
+
+  open(sessionId: string): FileDiffEntry[] {
+    return this.#parts.records
+      .of(sessionId)
+      .changes.flatMap((change) => (isOpen(change) ? change.entry : []));
+  }
+
+  /** Ends the review of the file: it stays as it is, whichever turns have changed it. */
+  accept(sessionId: string, filePath: string): void {
+    const location = this.#parts.records.locate(sessionId, filePath);
+    const open = this.#parts.records
+      .of(sessionId)
+      .changes.filter((change) => change.location === location && isOpen(change));
+    const latest = open.at(-1);
+    if (!latest) return;
+    for (const change of open) change.isAccepted = true;
+    this.#parts.records.of(sessionId).mixed.delete(latest.location);
+    this.#parts.records.noteChange(sessionId);
+    // A turn that is over changes nothing more that could go back to this.
+    if (this.#parts.records.of(sessionId).comparedTurns.has(latest.entry.turnId)) return;
+    try {
+      latest.accepted = readFileAsItIs(latest.location);
+    } catch (error) {
+      log.warn("%s is accepted, but not kept: %s", latest.location, errorMessage(error));
+    }
+  }
+
+  /**
+   * Ends the review of what a turn has undone of earlier ones. What these had made and it has deleted can come back until
+   * another turn changes something, unless it has also put back what they had changed: then all of that is undone.
+   */
+  endUndone(sessionId: string, changes: readonly Change[]): void {
+    const open = this.#parts.records.of(sessionId).changes.filter(isOpen);
+    const recent = changes.filter(isOpen);
+    const turnId = recent[0]?.entry.turnId;
+    const ownGone = open.filter((change) => turnId && change.isOwnGone);
+    // Also where nobody knows any more which turn had taken a file away.
+    const back = recent.filter(({ original, originalDigest }) => !original && originalDigest === null);
+    const undone = findUndone(recent, byPlace(open));
+    const placesPutBack = this.#placesPutBack(sessionId, turnId ?? "", undone);
+    for (const change of distinct([...undone, ...back, ...ownGone])) {
+      const { turnId: maker, status, movedTo } = change.entry;
+      const isUndone = placesPutBack.has(change.location);
+      change.isOwnGone = maker === turnId && status === "deleted" && !movedTo && !isUndone;
+      if (change.isOwnGone) continue;
+      change.isAccepted = true;
+      this.#parts.records.tell(sessionId, change, { isBack: true });
+    }
+  }
+
+  /**
+   * All files of the earlier turns of which this one has left any file as they had found it, or has brought back one that
+   * they had taken away.
+   */
+  #placesPutBack(sessionId: string, turnId: string, undone: ReadonlySet<Change>): ReadonlySet<string> {
+    const present = new Map(
+      this.#parts.records
+        .ofTurn(sessionId, turnId)
+        .flatMap(({ location, entry }) =>
+          entry.status === "deleted" ? [] : [[location, entry.digest] as const],
+        ),
+    );
+    const { changes } = this.#parts.records.of(sessionId);
+    const putBack = changes.filter((change) => {
+      const digest = present.get(change.location);
+      const { status } = change.entry;
+      return digest && (status === "deleted" || undone.has(change) || digest === change.originalDigest);
+    });
+    const turns = new Set(putBack.map(({ entry }) => entry.turnId));
+    turns.delete(turnId);
+    return new Set(changes.flatMap(({ location, entry }) => (turns.has(entry.turnId) ? location : [])));
+  }
+
+  /**
+   * What git has is not up for review, be it committed or fetched: to take that back is a matter of its history. Nor is what
+   * a file lacks for now, as after a stash. What the disk and git hold decides that anew each time.
+   */
+  async endCommitted(sessionId: string): Promise<void> {
+    const folder = this.#parts.records.folderOf(sessionId) ?? "";
+    const places = byPlace(this.#parts.records.of(sessionId).changes.filter(({ isAccepted }) => !isAccepted));
+    const asked = [...places].flatMap(([place, changes]) => {
+      // What one turn has left for the next is the assistant's.
+      const begun = changes.filter((change, index) => !isNext(change, changes[index - 1]));
+      const readBefore = async ({ entry }: Change) => {
+        const originals = await this.#parts.earlier.of(sessionId, begun);
+        const contents = begun.map((change) => originals.get(change)?.content);
+        // What a task had made is at the other place now, and nothing of the user's with it.
+        return entry.movedTo ? contents.filter((content) => content !== null) : contents;
+      };
+      return changes.flatMap((change) => {
+        const { entry, isSettled: wasSettled = false } = change;
+        if (entry.userWork === "between") return [];
+        change.lastLook ??= {};
+        return {
+          ...{ change, wasSettled, lastLook: change.lastLook, hasLines: hasLines(entry) },
+          file: nameIn(folder, change),
+          read: () => contentIfReadable(place),
+          readBefore: () => readBefore(change),
+          changedAt: standsSince(place),
+          since: this.#parts.records.foldersOf(sessionId, entry.turnId).workedSince ?? change.changedAt,
+          standingIn: (committed: FileContent | undefined, present: FileContent) =>
+            standingOf(entry, present, committed),
+        };
+      });
+    });
+    const settled = new Set((await this.#parts.versions.settled(folder, asked)).map(({ change }) => change));
+    const all = [...places.values()].flat();
+    // Where git did not answer, all stays as it was.
+    const isFound = (change: Change) =>
+      settled.has(change) || (change.isSettled && change.lastLook?.standing !== "open");
+    const staying = withLinked(
+      all.filter((change) => !isFound(change)),
+      places,
+    );
+    const present = new Set(this.#parts.records.of(sessionId).changes);
+    const turned = all.filter((change) => present.has(change) && isOpen(change) !== staying.has(change));
+    for (const change of turned) {
+      change.isSettled = !staying.has(change);
+      this.#parts.records.tell(sessionId, change, { ...(change.isSettled && { isBack: true }) });
+    }
+    if (turned.length > 0) this.#parts.records.noteChange(sessionId);
+  }
+
+  /** Where several turns have changed a file, it takes the digests of all its states to say what is left of that. */
+  async completeDigests(sessionId: string): Promise<void> {
+    const open = byPlace(this.#parts.records.of(sessionId).changes.filter(({ isAccepted }) => !isAccepted));
+    const unknown = [...open.values()].flatMap((changes) =>
+      changes.length > 1 ? changes.filter(({ originalDigest }) => originalDigest === undefined) : [],
+    );
+    const unread = unknown.filter((change) => {
+      const { movedTo, turnId } = change.entry;
+      const target = open.get(movedTo ?? "")?.find(({ entry }) => entry.turnId === turnId);
+      change.originalDigest = target?.entry.digest;
+      return change.originalDigest === undefined;
+    });
+    while (unread.length > 0)
+      for (const [change, { content }] of await this.#parts.earlier.of(
+        sessionId,
+        unread.splice(0, READ_TOGETHER),
+      ))
+        change.originalDigest = digestOf(content);
+  }
+}
