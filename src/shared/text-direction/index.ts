@@ -8,23 +8,35 @@ const WORD = new RegExp(`${EAST_ASIAN.source}|\\p{L}[^\\s\\u3000-\\u9fff\\uff00-
 /** The beginning decides, so that a growing text does not turn around late. */
 const DECIDING_LENGTH = 400;
 const FEWEST_WORDS = 3;
+/** No name. */
+const IN_SENTENCE = new RegExp(`^(?:\\p{Ll}|${EAST_ASIAN.source})`, "u");
 const DECIDING_CELLS = 100;
 
+/** The same again in another script, as in "Samir Aziz (سمير عزيز)". */
+const IN_BRACKETS = /\([^\p{sc=Latin}()\n]*\)/gu;
+/** As in "Tag / اليوم". */
+const BEHIND_STROKE =
+  /(?<=(?![\p{sc=Arabic}\p{sc=Hebrew}])\p{L}[^\p{L}\n]*)(?:[/|=–—]|\s-)\s*[\p{sc=Arabic}\p{sc=Hebrew}][^\p{sc=Latin}\n]*/gu;
+
 const wordsOf = (text: string): string[] => text.slice(0, DECIDING_LENGTH).match(WORD) ?? [];
+const isReversed = (word: string) => RIGHT_TO_LEFT.test(word);
 
 /**
  * For a text without surroundings. The first letter alone would be misleading: an Arabic sentence may begin with "Excel",
  * and a Chinese one with an Arabic name. English words may be most of an Arabic sentence, Chinese ones never are.
  */
 export function directionOf(text: string): Direction {
-  const words = wordsOf(text);
-  const rightToLeft = words.filter((word) => RIGHT_TO_LEFT.test(word));
+  const start = text.slice(0, DECIDING_LENGTH);
+  const words = wordsOf(start);
+  const rightToLeft = words.filter(isReversed);
+  if (!rightToLeft.length) return "ltr";
   const eastAsian = words.filter((word) => EAST_ASIAN.test(word));
   const begins = rightToLeft[0] === words[0] && eastAsian.length <= rightToLeft.length;
   // An Arabic answer may go on with English sentences and the names of files.
-  const firstLine = /.*\p{L}.*/u.exec(text.slice(0, DECIDING_LENGTH))?.[0] ?? "";
-  const prevails = begins || 2 * rightToLeft.length >= words.length || prevailsIn(firstLine, "rtl");
-  return rightToLeft.length > 0 && prevails ? "rtl" : "ltr";
+  const firstLine = /.*\p{L}.*/u.exec(start)?.[0] ?? "";
+  if (begins || prevailsIn(firstLine, "rtl")) return "rtl";
+  const saidOnce = wordsOf(start.replace(IN_BRACKETS, " ").replace(BEHIND_STROKE, " "));
+  return 2 * saidOnce.filter(isReversed).length >= saidOnce.length ? "rtl" : "ltr";
 }
 
 /**
@@ -33,16 +45,19 @@ export function directionOf(text: string): Direction {
  */
 export function directionWithin(around: Direction, text: string): Direction {
   if (around === "rtl") return isForeign(text) ? "ltr" : "rtl";
-  if (directionOf(text) === "ltr") return "ltr";
-  const first = directionOfFirstWord(text);
-  const other = first === "rtl" ? "ltr" : "rtl";
-  return prevailsIn(text, other) ? other : first;
+  const words = wordsOf(text);
+  if (!words.some(isReversed)) return "ltr";
+  if (directionOfFirstWord(text) === "ltr") return prevailsIn(text, "rtl") ? "rtl" : "ltr";
+  // A remark such as "نشرة = the leaflet" is none in Arabic, while an Arabic sentence may hold many names.
+  const isRemark =
+    words.some((word) => IN_SENTENCE.test(word)) && 2 * words.filter(isReversed).length <= words.length;
+  return isRemark || prevailsIn(text, "ltr") ? "ltr" : "rtl";
 }
 
 /** By more than the spelling of a name in the other script. */
 function prevailsIn(line: string, direction: Direction): boolean {
   const words = wordsOf(line);
-  const own = words.filter((word) => RIGHT_TO_LEFT.test(word) === (direction === "rtl")).length;
+  const own = words.filter((word) => isReversed(word) === (direction === "rtl")).length;
   return own > 2 * (words.length - own + 1);
 }
 
@@ -53,9 +68,14 @@ export function directionOfColumn(around: Direction, cells: readonly string[]): 
   return around === "ltr" && 2 * others.length > written.length ? "rtl" : around;
 }
 
-const isForeign = (text: string) => wordsOf(text).length >= FEWEST_WORDS && !hasReversedWord(text);
+/** Also where it goes on behind an Arabic name in brackets. */
+function isForeign(text: string): boolean {
+  const goesOn = !/\)\P{L}*$/u.test(text);
+  const own = goesOn ? text.slice(0, DECIDING_LENGTH).replace(IN_BRACKETS, " ") : text;
+  return wordsOf(own).length >= FEWEST_WORDS && !hasReversedWord(own);
+}
 
-export const hasReversedWord = (text: string) => wordsOf(text).some((word) => RIGHT_TO_LEFT.test(word));
+export const hasReversedWord = (text: string) => wordsOf(text).some(isReversed);
 
 /** Of the blocks of a text. The short lines of a translated letter go with its sentences. */
 export function blockDirections(around: Direction, blocks: readonly string[]): Direction[] {
@@ -89,3 +109,9 @@ export const isFigure = (text: string): boolean =>
 
 /** For office programs, which go by the characters. Word goes by the run that a number stands in. */
 export const withDigitsInOrder = (grouped: string): string => `\u200e${grouped.replaceAll(" ", "\u00a0")}`;
+
+export const withAllDigitsInOrder = (text: string): string =>
+  text
+    .split(GROUPED_DIGITS)
+    .map((part, index) => (index % 2 ? withDigitsInOrder(part) : part))
+    .join("");

@@ -20,6 +20,7 @@ test.each([
   ["خالد المنصوري 询问四十盏台灯的价格，希望今天答复。", "ltr"],
   ["رسالة من 王芳 عن موعد التسليم", "rtl"],
   ["شغّل npm install typescript vitest", "rtl"],
+  ["Speisekarte / قائمة الطعام\nLamm mit Reis / لحم ضأن مع الأرز\nInhaber: Samir Aziz (سمير عزيز)", "ltr"],
   [
     "Excel جاهز، وهذه المقارنة بين النسختين:\n\nThe total price is the same in both of them, as are the dates.",
     "rtl",
@@ -33,10 +34,16 @@ test.each([
   ["Laila Mahmoud Abdulrahman Al-Qasem (ليلى محمود عبد الرحمن القاسم)", "ltr"],
   ["Gewährleistungsfrist / مدة ضمان العيوب", "ltr"],
   ["عمر حداد signs the contract on behalf of the buyer", "ltr"],
+  ["حارس المبنى = caretaker; عامل الصيانة would be the technician.", "ltr"],
+  ["ثبّت Microsoft Visual Studio Code", "rtl"],
   ["مدة ضمان العيوب (Gewährleistung) 24 شهرًا", "rtl"],
   ["Excel يفتح الملف بعد تحويله إلى الصيغة الجديدة", "rtl"],
 ])("among German lines %j runs from its side, and from the right among Arabic ones", (line, direction) => {
   expect([directionWithin("ltr", line), directionWithin("rtl", line)]).toEqual([direction, "rtl"]);
+});
+
+test("among Arabic lines a German sentence that names somebody in both scripts keeps its order", () => {
+  expect(directionWithin("rtl", "Rania Saleh (رانيا صالح) kocht am Mittwoch.")).toBe("ltr");
 });
 
 test("one Arabic name does not turn its column, and one English word stays in an Arabic column", () => {

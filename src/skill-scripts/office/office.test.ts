@@ -3020,6 +3020,8 @@ describe("a template", () => {
       "text.json": { ...arabic, [sentence]: "اتصل على 079 555 0142 قبل أن تفتح الصمام." },
       "slides.json": arabic,
       "name.json": { القدرة: "Rossi" },
+      // As a reader sees it.
+      "call.json": { "اتصل على 079 555 0142": "اتصل الآن على 079 555 0142" },
     });
     const sides = async (file: string) =>
       ((await part(file, "word/document.xml")).match(/<w:p>.*?<\/w:p>/gs) ?? []).map(
@@ -3032,8 +3034,11 @@ describe("a template", () => {
     expect(await sides("ar.docx")).toEqual([...Array(6).fill("bidi"), "jc w"]);
     await run(replaceText, "ar.docx name.json name.docx");
     expect(await sides("name.docx")).toEqual(await sides("ar.docx"));
+    await run(replaceText, "ar.docx call.json call.docx");
+    const inOrder = /<w:rtl w:val="0"\/><\/w:rPr><w:t[^>]*>\u200e079\u00a0555\u00a00142</;
+    expect(await part("call.docx", "word/document.xml")).toMatch(inOrder);
     const xml = await part("ar.docx", "word/document.xml");
-    expect(xml).toMatch(/<w:rtl w:val="0"\/><\/w:rPr><w:t[^>]*>\u200e079\u00a0555\u00a00142</);
+    expect(xml).toMatch(inOrder);
     expect(xml).toContain('<w:bidiVisual w:val="1"/>');
     await run(makePresentation, "a.json en.pptx");
     await run(replaceText, "en.pptx slides.json ar.pptx");
@@ -3041,6 +3046,23 @@ describe("a template", () => {
     expect(slide.match(/algn="r"[^>]* rtl="1"/g)).toHaveLength(5);
     expect(wordsOf(slide)).toMatch(/القدرة\s*مضخة\s*7\.5 kW/);
     expect(slide).toMatch(/algn="r"[^>]* rtl="0"(?:(?!<\/a:p>).)*7\.5 kW/);
+  });
+
+  test("runs from both sides in two languages, each line from its own", async () => {
+    const { run, part } = desk({
+      "a.md": "# Festival week\n\nMonday: a reading.\n\nRania Saleh cooks.\n\n| Day |\n|---|\n| Monday |",
+      "c.json": {
+        "Festival week": "Festival week / الأسبوع الثقافي في المدينة",
+        "Monday: a reading.": "Monday: a reading.\nالاثنين: قراءة في الحديقة (Garden) والدخول مجاني.",
+        "Rania Saleh cooks.": "Rania Saleh (رانيا صالح) cooks.\n\nرانيا صالح تطبخ.",
+        Day: "Day / اليوم",
+      },
+    });
+    await run(makeWordDocument, "a.md a.docx");
+    await run(replaceText, "a.docx c.json b.docx");
+    const paragraphs = (await part("b.docx", "word/document.xml")).match(/<w:p>.*?<\/w:p>/gs) ?? [];
+    const fromRight = paragraphs.filter((one) => one.includes('<w:bidi w:val="1"/>')).map(wordsOf);
+    expect(fromRight).toEqual([expect.stringMatching(/^الاثنين/), expect.stringMatching(/^رانيا/)]);
   });
 
   test.each([

@@ -1,6 +1,7 @@
 import { readFile } from "node:fs/promises";
 import type { Element } from "@xmldom/xmldom";
 import * as z from "zod";
+import { withAllDigitsInOrder } from "../../../shared/text-direction/index.ts";
 import { escapeRegExp } from "../../../shared/values/index.ts";
 import { extensionOf, officeCommand, readJson, refusal, writeOutput } from "../office-call.ts";
 import { extensionOfDocument, OfficePackage, PACKAGE_EXTENSIONS, TEMPLATES } from "../office-package.ts";
@@ -44,7 +45,7 @@ import { checkSpellingIn, isCheckedIn, languageNamed } from "./spelling.ts";
 import { numberLooks, withoutMarks } from "./standing-out.ts";
 import { closeBoxes, openBoxes } from "./tick-boxes.ts";
 import { type Tracking, trackInParagraph } from "./tracked-changes.ts";
-import { directionsOf, turnText } from "./turned-text.ts";
+import { turnText } from "./turned-text.ts";
 import { findLeft, partsWithoutText, propertiesOf, replaceUnseen } from "./unseen-words.ts";
 
 /** A footer may stand there once for all slides, and a chart's title in the chart. */
@@ -54,8 +55,17 @@ const BESIDE_TEXT =
 /** Forms leave room by several blanks, of which a reader sees one. Those at a phrase's ends are meant as they are. */
 const ROOM = /(?<=\S)[ \u00a0\u3000]+(?=\S)/g;
 
+/** Nobody sees it, and it keeps a number in order among Arabic words. */
+const SIGN_OF_NUMBER = /\u200e(?=[+\p{Nd}])/gu;
+/** Within a phrase, whose escapes end in none. */
+const BEFORE_NUMBER = /(?<=[^\p{L}\p{N}\\])(?=(?:\\\+)?\p{Nd})/gu;
+
+const asRead = (text: string) => text.replace(SIGN_OF_NUMBER, "").replace(ROOM, " ");
+
 export const phrasePattern = (phrase: string): string =>
-  escapeRegExp(phrase).replace(ROOM, "[ \\u00a0\\u3000]+");
+  escapeRegExp(phrase.replace(SIGN_OF_NUMBER, ""))
+    .replace(BEFORE_NUMBER, "\\u200e?")
+    .replace(ROOM, "[ \\u00a0\\u3000]+");
 
 const phrasesSchema = z.record(z.string().min(1), z.string());
 export const changesSchema = phrasesSchema.refine(
@@ -103,8 +113,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const parts = await textPartsOf(file);
   openBoxes(parts);
   const paragraphs = parts.flatMap(paragraphsIn);
-  const directions = directionsOf(paragraphs);
-  const before = paragraphs.map(textOfParagraph);
+  const before = new Map(paragraphs.map((one) => [one, textOfParagraph(one)]));
   const foreign = language ? paragraphs.filter((one) => !isCheckedIn(language, one)) : [];
   const toTranslate = (language && !foreign.length ? paragraphs : foreign).map(linesOfParagraph);
   // Word tracks no changes in a chart.
@@ -131,7 +140,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   closeBoxes(parts);
   partAtMarks(parts, tracking);
   renewLooks?.(tracking);
-  const looksToCheck = looks.settle(changes, tracking);
+  const looksToCheck = await looks.settle(changes, tracking);
   leaveAsterisks(others);
   withoutMarks([...parts, ...others]);
   const { phrases: unseen, sheets } = everywhere
@@ -139,7 +148,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     : { phrases: new Set<string>(), sheets: {} };
   await followHeaders(file);
   const missing = notSeen.filter((phrase) => !unseen.has(phrase));
-  const changed = paragraphs.filter((one, index) => textOfParagraph(one) !== before[index]);
+  const changed = paragraphs.filter((one) => textOfParagraph(one) !== before.get(one));
   if (language) checkSpellingIn(language, changed);
   const isEnough = any || everywhere ? places.size + unseen.size > 0 : !missing.length;
   if (!isEnough && Object.keys(changes).length)
@@ -149,8 +158,8 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const toCheck = await renewReferences(tracking);
   await keepPlaces();
   if (!author) {
-    await turnText(file, paragraphs, directions);
     await partAtEmptyLines(file, parts);
+    await turnText(file, parts.flatMap(paragraphsIn), before);
   }
   // A clause that moves in tracked changes stands there twice, and each needs its own.
   await dropUnmarkedNotes(file);
@@ -229,7 +238,7 @@ export function replacePhrases(
   const unsure = new Set<Element>();
   if (!longestFirst.length) return { places: new Map(), leftInNumbers: [], missing: [], moved: [], unsure };
   const pattern = new RegExp(longestFirst.map(phrasePattern).join("|"), "g");
-  const asSeen = new Map(longestFirst.map((phrase) => [phrase.replace(ROOM, " "), phrase]));
+  const asSeen = new Map(longestFirst.map((phrase) => [asRead(phrase), phrase]));
   const places = new Map<string, string[]>();
   const leftInNumbers = new Set<string>();
   // A new article above "Term" belongs to that heading, not to each sentence that has the word. So does a move.
@@ -241,7 +250,11 @@ export function replacePhrases(
   const moving = clausesThatMove(paragraphs, changes);
   const headings = new Set([...longestFirst.filter(isHeading), ...moving.values()]);
   const phraseOf = ([found]: RegExpMatchArray) =>
-    changes.has(found) ? found : (asSeen.get(found.replace(ROOM, " ")) ?? found);
+    changes.has(found) ? found : (asSeen.get(asRead(found)) ?? found);
+  const wordingFor = (match: RegExpMatchArray) => {
+    const wording = changes.get(phraseOf(match)) ?? match[0];
+    return match[0].search(SIGN_OF_NUMBER) < 0 ? wording : withAllDigitsInOrder(wording);
+  };
   const isLeft = (match: RegExpMatchArray) =>
     headings.has(phraseOf(match)) && match.input?.trim() !== match[0];
   const replacementOf = (match: RegExpMatchArray) => {
@@ -254,7 +267,7 @@ export function replacePhrases(
       return found;
     }
     places.set(phrase, [...(places.get(phrase) ?? []), placeOf(input, index, index + found.length)]);
-    return changes.get(phrase) ?? phrase;
+    return wordingFor(match);
   };
   const moved = new Map<Element, string>();
   const bookmarks = placesIn([...new Set(paragraphs.flatMap(({ ownerDocument }) => ownerDocument ?? []))]);
@@ -264,7 +277,7 @@ export function replacePhrases(
   for (const one of paragraphs) if (!moving.has(one)) open(one);
   const editsIn = (paragraph: Element): Edit[] =>
     [...linesOfParagraph(paragraph).matchAll(pattern)]
-      .map((match) => ({ match, fresh: changes.get(phraseOf(match)) ?? match[0] }))
+      .map((match) => ({ match, fresh: wordingFor(match) }))
       .filter(({ match, fresh }) => fresh !== match[0] && !isLeft(match) && !numberAround(match))
       .map(({ match, fresh }) => ({ at: match.index, old: match[0], fresh }));
   const marksThatMove = moveMarks(paragraphs, editsIn, { moving, unsure, tracking });

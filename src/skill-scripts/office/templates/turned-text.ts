@@ -1,11 +1,13 @@
 /* A translation may run from the other side than the text in whose place it stands. */
 import type { Document, Element } from "@xmldom/xmldom";
 import {
+  blockDirections,
   type Direction,
   directionOf,
   directionWithin,
   GROUPED_DIGITS,
   isFigure,
+  withAllDigitsInOrder,
   withDigitsInOrder,
 } from "../../../shared/text-direction/index.ts";
 import { elementLike, elementsIn, type OfficePackage } from "../office-package.ts";
@@ -42,16 +44,14 @@ interface Turned {
   readonly direction: Direction;
 }
 
-export const directionsOf = (paragraphs: readonly Element[]): Direction[] =>
-  paragraphs.map((one) => directionOf(textOfParagraph(one)));
-
-/** Turns the paragraphs that have changed their direction, and their tables. */
+/** Turns the paragraphs that have changed their direction, and their tables. `before` has the old texts. */
 export async function turnText(
   file: OfficePackage,
   paragraphs: readonly Element[],
-  before: readonly Direction[],
+  before: ReadonlyMap<Element, string>,
 ): Promise<void> {
-  const turned = turnedOf(paragraphs, before);
+  const compared = compare(paragraphs, before);
+  const turned = compared.flatMap(turnedIn);
   const slides = new Map<Document | null, string>();
   for (const name of file.names(/^ppt\/slides\/[\w-]+\.xml$/)) slides.set(await file.part(name), name);
   for (const one of turned) {
@@ -59,6 +59,13 @@ export async function turnText(
     if (one.paragraph.prefix !== "a") turnInWord(one);
     // A slide's number stays where it is.
     else if (slide && elementsIn(one.paragraph, "fld").length === 0) await turnOnSlide(file, slide, one);
+  }
+  // An Arabic line may have got a telephone number.
+  const isDone = new Set(turned.map(({ paragraph }) => paragraph));
+  for (const { paragraph, direction, old, text } of compared.flat()) {
+    const isReworded = text !== before.get(paragraph) && !text.includes("\u200e");
+    if (isReworded && direction === "rtl" && old === "rtl" && !isDone.has(paragraph))
+      keepNumbersInOrder(paragraph);
   }
   const inTables = turned.map(({ paragraph }) => nearest(paragraph, ["tbl"]));
   for (const table of new Set(inTables)) {
@@ -77,18 +84,21 @@ interface Compared extends Turned {
 }
 
 /** The header and footer of a letterhead stay as they are when the letter is translated. */
-function turnedOf(paragraphs: readonly Element[], before: readonly Direction[]): Turned[] {
+function compare(paragraphs: readonly Element[], before: ReadonlyMap<Element, string>): Compared[][] {
   const parts = new Map<unknown, Compared[]>();
-  for (const [index, direction] of directionsOf(paragraphs).entries()) {
-    const [paragraph, old] = [paragraphs[index], before[index]];
-    if (paragraph?.localName !== "p" || !old) continue;
+  let [last = ""] = before.values();
+  for (const paragraph of paragraphs) {
+    if (paragraph.localName !== "p") continue;
+    // A new one has the format of that above it.
+    last = before.get(paragraph) ?? last;
+    const text = textOfParagraph(paragraph);
     const root = paragraph.ownerDocument?.documentElement;
     const part = /^(?:hdr|ftr)$/.test(root?.localName ?? "") ? root : null;
     const own = parts.get(part) ?? [];
-    own.push({ paragraph, direction, old, text: textOfParagraph(paragraph) });
+    own.push({ paragraph, direction: directionOf(text), old: directionOf(last), text });
     parts.set(part, own);
   }
-  return [...parts.values()].flatMap(turnedIn);
+  return [...parts.values()];
 }
 
 function turnedIn(all: readonly Compared[]): Turned[] {
@@ -101,9 +111,13 @@ function turnedIn(all: readonly Compared[]): Turned[] {
     // An English name in an Arabic letter stays on its side.
     return changed.filter(({ text, direction }) => directionWithin(prevailing, text) === direction);
   }
-  // Names, figures and empty lines go with a text that was translated as a whole.
+  // Names, figures and empty lines go with a text that was translated as a whole, or with a foreign sentence beside them.
+  const directions = blockDirections(
+    around,
+    all.map(({ text }) => text),
+  );
   return all
-    .map((one) => ({ ...one, direction: directionWithin(around, one.text) }))
+    .map((one, index) => ({ ...one, direction: directions[index] ?? around }))
     .filter(({ direction, old }) => direction !== old || direction === around);
 }
 
@@ -161,12 +175,17 @@ async function turnOnSlide(
   const isFigureAlone = !mayHaveBullet && isFigure(textOfParagraph(paragraph));
   const isReversed = direction === "rtl" && !isFigureAlone;
   settings.setAttribute("rtl", isReversed ? "1" : "0");
-  if (!isReversed) return;
-  for (const piece of piecesOf(paragraph)) {
-    const parts = (piece.textContent ?? "").split(GROUPED_DIGITS);
-    if (parts.length > 1)
-      setText(piece, parts.map((part, index) => (index % 2 ? withDigitsInOrder(part) : part)).join(""));
-  }
+  if (isReversed) keepNumbersInOrder(paragraph);
+}
+
+function keepNumbersInOrder(paragraph: Element): void {
+  if (paragraph.prefix === "w")
+    for (const run of keepDigitsInOrder(paragraph)) set(settingsOf(run, "rPr"), "rtl", "0");
+  else
+    for (const piece of piecesOf(paragraph)) {
+      const text = piece.textContent ?? "";
+      if (GROUPED_DIGITS.test(text)) setText(piece, withAllDigitsInOrder(text));
+    }
 }
 
 function turnTable(table: Element, direction: Direction): void {
