@@ -20,6 +20,9 @@ export type ChangesOf = (match: RegExpMatchArray, replacement: string) => readon
 
 export const plainChanges: ChangesOf = ([text], replacement) => differences(text, replacement);
 
+/** No text has them. They stand around words of a new one that are to look different, until these are in the file. */
+export const SIGNS = /[\u{10E000}-\u{10EFFF}]/gu;
+
 /** Each is a thing of its own, which Word may keep apart from the words around it. */
 const BOX = /([☐□☑☒])/;
 
@@ -28,6 +31,8 @@ const BOX = /([☐□☑☒])/;
  * also where all around it is new, unless it stands there twice.
  */
 export function differences(before: string, after: string, kept: readonly string[] = []): Difference[] {
+  const plain = after.replace(SIGNS, "");
+  if (plain !== after) return withSigns(differences(before, plain, kept), after);
   for (const words of kept) {
     const [old, fresh] = [before, after].map((text) => partsAround(words, text));
     if (!old || !fresh) continue;
@@ -45,6 +50,33 @@ export function differences(before: string, after: string, kept: readonly string
     at += part.length;
     return differencesOf(unitsOf(part), unitsOf(fresh[index] ?? ""), at - part.length);
   });
+}
+
+/** Signs come in where they belong, and the words that stay do so between them too. */
+function withSigns(changes: readonly Difference[], after: string): Difference[] {
+  const places = Array.from(
+    after.matchAll(SIGNS),
+    ({ 0: sign, index }, count) => index - count * sign.length,
+  );
+  const lengthOfSigns = (isBefore: (place: number) => boolean) => 2 * places.filter(isBefore).length;
+  const signed = (start: number, end: number) =>
+    after.slice(
+      start + lengthOfSigns((place) => place < start),
+      end + lengthOfSigns((place) => place <= end),
+    );
+  let moved = 0;
+  const written = changes.map((one) => {
+    const start = one.at + moved;
+    const end = start + one.added.length;
+    moved += one.added.length - one.removed.length;
+    return { start, end, moved, change: { ...one, added: signed(start, end) } };
+  });
+  const isKept = (place: number) => written.every(({ start, end }) => place < start || place > end);
+  const alone = [...new Set(places.filter(isKept))].map((place) => {
+    const before = written.findLast(({ end }) => end < place);
+    return { at: place - (before?.moved ?? 0), removed: "", added: signed(place, place) };
+  });
+  return [...written.map(({ change }) => change), ...alone].sort((one, other) => one.at - other.at);
 }
 
 function partsAround(words: string, text: string): [string, string] | null {

@@ -1,5 +1,6 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
+import ExcelJS from "exceljs";
 import JSZip from "jszip";
 import PptxGenJS from "pptxgenjs";
 import { expect, test } from "vitest";
@@ -22,11 +23,13 @@ const LEAFLET = [
   run("Vor Licht schützen."),
 ];
 
-async function desk() {
+const RAISED = '<w:vertAlign w:val="superscript"/>';
+
+async function desk(lines: readonly string[] = LEAFLET) {
   const cwd = scratchFolder();
   const spaces =
     'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main" xmlns:r="http://schemas.openxmlformats.org/officeDocument/2006/relationships"';
-  const body = LEAFLET.map((line) => `<w:p>${line}</w:p>`).join("");
+  const body = lines.map((line) => `<w:p>${line}</w:p>`).join("");
   const zip = new JSZip()
     .file("[Content_Types].xml", "<Types/>")
     .file("word/document.xml", `<w:document ${spaces}><w:body>${body}</w:body></w:document>`);
@@ -40,10 +43,10 @@ async function desk() {
   };
 }
 
-/** With red words as !words!, those in italics as *words* and links in brackets. */
-async function shown(file: string): Promise<string[]> {
+/** With red words as !words!, those in italics as *words*, raised ones as ^words^ and links in brackets. */
+async function shown(file: string, isWanted = /document\.xml$|slide1\.xml$/): Promise<string[]> {
   const zip = await JSZip.loadAsync(readFileSync(file));
-  const [name = ""] = Object.keys(zip.files).filter((one) => /document\.xml$|slide1\.xml$/.test(one));
+  const [name = ""] = Object.keys(zip.files).filter((one) => isWanted.test(one));
   const xml = (await zip.file(name)?.async("string")) ?? "";
   return (xml.match(/<(\w):p>.*?<\/\1:p>/gs) ?? []).map((paragraph) =>
     paragraph
@@ -51,7 +54,8 @@ async function shown(file: string): Promise<string[]> {
       .replace(/<(\w):r>((?:(?!<\/\1:r>).)*)<\/\1:r>/gs, (_, _prefix, inside: string) => {
         const words = /<\w:t(?: [^>]*)?>([^<]*)/.exec(inside)?.[1];
         if (!words) return "";
-        const sign = inside.includes("C80000") ? "!" : /<w:i\/>/.test(inside) ? "*" : "";
+        const signs = { C80000: "!", "<w:i/>": "*", superscript: "^" };
+        const [, sign = ""] = Object.entries(signs).find(([look]) => inside.includes(look)) ?? [];
         return inside.includes("hlinkClick") ? `[${words}]` : sign + words + sign;
       })
       .replace(/<w:hyperlink [^>]*[^/]>(.*?)<\/w:hyperlink>/gs, (_, words) => (words ? `[${words}]` : ""))
@@ -151,4 +155,119 @@ test("on a slide too, where most of the words are a link", async () => {
   expect(await shown(at("b.pptx"))).toEqual(["Note: our page has more."]);
   await change("a.pptx c.json b.pptx", { [german]: "<1>Note:</1> <2>our page</2> has more." });
   expect(await shown(at("b.pptx"))).toEqual(["!Note:! [our page] has more."]);
+});
+
+test("a change that others decide on strikes out no marked word that stays", async () => {
+  const { change, at } = await desk();
+  await change("a.docx c.json b.docx --track Ann", {
+    "Nie mehr als zwei Tabletten nehmen.": "<1>Nie</1> mehr als drei Tabletten nehmen.",
+    "Der Notarzt kommt auch nachts, rufen Sie sofort an.":
+      "<4>Der Notarzt</4> kommt auch nachts, also rufen Sie <1>sofort</1> an.",
+    "Vor Licht schützen.": "Vor <1>Licht</1> schützen.",
+  });
+  const zip = await JSZip.loadAsync(readFileSync(at("b.docx")));
+  const xml = (await zip.file("word/document.xml")?.async("string")) ?? "";
+  const textsOf = (name: string) =>
+    Array.from(xml.matchAll(new RegExp(`<w:${name} .*?</w:${name}>`, "gs")), ([one]) =>
+      one.replace(/<[^>]+>/g, "").trim(),
+    );
+  // The last word gets another look.
+  expect([textsOf("del"), textsOf("ins")]).toEqual([
+    ["zwei", "Licht"],
+    ["drei", "also", "Licht"],
+  ]);
+});
+
+test("new words beside a marked one are plain, also in the place of a red one", async () => {
+  const { change, at } = await desk();
+  for (const option of ["", " --track Ann"]) {
+    await change(`a.docx c.json b.docx${option}`, {
+      "Nie mehr als zwei Tabletten nehmen.": "Bitte <1>nie</1> mehr als zwei Tabletten nehmen.",
+    });
+    expect((await shown(at("b.docx")))[0]).toBe("Bitte !nie! mehr als zwei Tabletten nehmen.");
+  }
+});
+
+test.each([
+  ["The flat has 25 m2.", "The flat has 25 m^2^.", undefined],
+  ["The flat has 25 m².", "The flat has 25 m².", undefined],
+  ["The flat has 25 sq m.", "The flat has 25 sq m.", { words: ["25 m<1>2</1>."] }],
+])("a raised letter stays so, or is named: %s", async (english, seen, looksLost) => {
+  const { change, at } = await desk([run("Die Wohnung hat 25 m") + run("2", RAISED) + run(".")]);
+  const answer = await change("a.docx c.json b.docx", { "Die Wohnung hat 25 m2.": english });
+  expect(await shown(at("b.docx"))).toEqual([seen]);
+  if (looksLost) expect(answer).toMatchObject({ looksLost });
+  else expect(answer).not.toHaveProperty("looksLost");
+});
+
+test("a word takes its look and link from another slide, and keeps its own size", async () => {
+  const { change, at } = await desk();
+  const deck = new PptxGenJS();
+  const place = { x: 1, y: 1, w: 8, h: 2 };
+  const link = { hyperlink: { url: "https://a.example" } };
+  const first = [
+    { text: "Nie", options: { color: "C80000", fontSize: 40 } },
+    { text: " ohne Helm, siehe ", options: { fontSize: 40 } },
+    { text: "Regeln", options: link },
+  ];
+  deck.addSlide().addText(first, place);
+  deck.addSlide().addText("Bremsen prüfen", { ...place, fontSize: 18 });
+  writeFileSync(at("a.pptx"), (await deck.write({ outputType: "nodebuffer" })) as Buffer);
+  await change("a.pptx c.json b.pptx", { "Bremsen prüfen": "Check <1>always</1>, see <2>rules</2>" });
+  expect(await shown(at("b.pptx"), /slide2\.xml$/)).toEqual(["Check !always!, see [rules]"]);
+  const zip = await JSZip.loadAsync(readFileSync(at("b.pptx")));
+  const slide = (await zip.file("ppt/slides/slide2.xml")?.async("string")) ?? "";
+  expect(slide).not.toContain('sz="4000"');
+  const [, id] = /hlinkClick [^>]*r:id="(\w+)"/.exec(slide) ?? [];
+  const links = await zip.file("ppt/slides/_rels/slide2.xml.rels")?.async("string");
+  expect(links).toMatch(new RegExp(`Id="${id}"[^>]*Target="https://a.example"`));
+});
+
+test("in the cells of a workbook too, whose own font is a look", async () => {
+  const { change, at } = await desk();
+  const red = { color: { argb: "FFC80000" }, size: 11, name: "Calibri" };
+  const book = new ExcelJS.Workbook();
+  const sheet = book.addWorksheet("Preise");
+  sheet.getCell("A1").value = {
+    richText: [{ text: "Unsere Preise " }, { font: { size: 11 }, text: "netto" }],
+  };
+  sheet.getCell("A1").font = { bold: true, size: 14, name: "Arial" };
+  sheet.getCell("A2").value = {
+    richText: [{ text: "Kopie reicht " }, { font: red, text: "nicht" }, { text: " aus" }],
+  };
+  sheet.getCell("A3").value = "Bitte anrufen";
+  sheet.getCell("A3").font = { size: 14, name: "Arial" };
+  await book.xlsx.writeFile(at("a.xlsx"));
+  expect((await change("a.xlsx")).marked).toEqual(["Preise <1>netto</1>", "reicht <2>nicht</2> aus"]);
+  const copy = "Kopie reicht nicht aus";
+  expect(await change("a.xlsx c.json b.xlsx", { [copy]: "A copy won't do" })).toMatchObject({
+    looksLost: { words: ["reicht <2>nicht</2> aus"] },
+  });
+  await change("a.xlsx c.json b.xlsx", {
+    [copy]: "A copy is <2>not</2> enough",
+    "Bitte anrufen": "Please <2>call</2>",
+  });
+  const made = await new ExcelJS.Workbook().xlsx.readFile(at("b.xlsx"));
+  const [, , second, third] = made.worksheets[0]?.getColumn(1).values ?? [];
+  expect(second).toEqual({
+    richText: [{ text: "A copy is " }, { font: red, text: "not" }, { text: " enough" }],
+  });
+  expect(third).toEqual({
+    richText: [
+      { text: "Please " },
+      { font: expect.objectContaining({ ...red, size: 14, name: "Arial" }), text: "call" },
+    ],
+  });
+});
+
+test("a link that has lost all but its year is named", async () => {
+  const { change } = await desk([
+    `${run("Siehe ")}<w:hyperlink w:anchor="law">${run("Verordnung über Rauchmelder von 2024")}</w:hyperlink>${run(".")}`,
+  ]);
+  const answer = await change("a.docx c.json b.docx", {
+    "Siehe Verordnung über Rauchmelder von 2024.": "See the smoke alarm act of 2024.",
+  });
+  expect(answer).toMatchObject({
+    looksLost: { words: ["Siehe <1>Verordnung über Rauchmelder von 2024</1>."] },
+  });
 });

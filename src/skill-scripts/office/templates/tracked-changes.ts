@@ -3,7 +3,7 @@ import type { Document, Element, Node } from "@xmldom/xmldom";
 import { wallClockOf } from "../../../shared/calendar/index.ts";
 import { refusal } from "../office-call.ts";
 import { clear, elementLike, elementsIn, remove } from "../office-package.ts";
-import { type ChangesOf, plainChanges } from "./differences.ts";
+import { type ChangesOf, plainChanges, SIGNS } from "./differences.ts";
 import { joinWithNext } from "./final-text.ts";
 import {
   childOf,
@@ -129,7 +129,8 @@ function trackChange(paragraph: Element, { at, length, isInFront, added, trackin
   }
   for (const run of struck) markRemoved(run, tracking);
   if (!length) takeOut(last);
-  if (fresh) bringBack(paragraph, fresh, added, tracking);
+  const words = added.replace(SIGNS, "");
+  if (fresh && words) bringBack(paragraph, fresh, words, tracking);
   if (hidden.length) tracking.removed.push(hidden.map((run) => run.textContent).join(""));
   remove(...hidden);
 }
