@@ -102,7 +102,10 @@ export async function findLeft(
   const found = new Map<string, Map<string, string[]>>();
   const add = (place: string, phrase: string, context: string) => {
     const byPhrase = found.get(place) ?? new Map<string, string[]>();
-    found.set(place, byPhrase.set(phrase, [...(byPhrase.get(phrase) ?? []), context]));
+    const contexts = byPhrase.get(phrase) ?? [];
+    // A workbook may have it in each of its rows.
+    contexts.push(context);
+    found.set(place, byPhrase.set(phrase, contexts));
   };
   const look = ({ place, kind, cell, text }: TextLeft) => {
     // What a cell shows as part of a longer number is no trace of it.
