@@ -40,6 +40,7 @@ export class CellStyles {
   /** The number format of each style, where it is not built in. */
   readonly #formats: string[];
   readonly #ownFormats: Element[];
+  readonly #fonts: Element[];
   readonly #made = new Map<string, string>();
 
   private constructor(book: Document, styles: Document | null) {
@@ -49,6 +50,8 @@ export class CellStyles {
     this.#epoch = isFrom1904 ? Date.UTC(1904, 0, 1) : Date.UTC(1899, 11, 30);
     this.#firstDay = isFrom1904 ? this.#epoch : FIRST_DAY;
     this.#ownFormats = styles ? elementsIn(styles, "numFmt") : [];
+    const [fonts] = styles ? elementsIn(styles, "fonts") : [];
+    this.#fonts = fonts ? elementsIn(fonts, "font") : [];
     const codes = new Map(
       this.#ownFormats.map((one) => [one.getAttribute("numFmtId"), one.getAttribute("formatCode") ?? ""]),
     );
@@ -99,6 +102,12 @@ export class CellStyles {
     return ["wrapText", "shrinkToFit"].some((name) =>
       /^(?:1|true)$/.test(alignment?.getAttribute(name) ?? ""),
     );
+  }
+
+  isBold(style: string | undefined): boolean {
+    const font = this.#fonts[Number(this.#styles[Number(style ?? 0)]?.getAttribute("fontId"))];
+    const [bold] = font ? elementsIn(font, "b") : [];
+    return bold !== undefined && !/^(?:0|false)$/.test(bold.getAttribute("val") ?? "");
   }
 
   /** The same for cells that show their figures alike, whatever their colour and borders. */

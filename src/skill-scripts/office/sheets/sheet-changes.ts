@@ -358,9 +358,16 @@ export class Sheet {
   }
 
   #styleAbove(column: number, row: number): string | undefined {
-    if (!this.#isContinued(column, row)) return this.#styleBelow(column, row);
-    const above = this.#cell(column, this.#rowAbove.get(row) ?? row - 1);
+    const last = this.#rowAbove.get(row) ?? row - 1;
+    if (!this.#isContinued(column, row) || this.#isHeading(last)) return this.#styleBelow(column, row);
+    const above = this.#cell(column, last);
     return above && attributeOf(above, "s");
+  }
+
+  /** Or sums. Years and days as headings are figures too, so only the look tells: it is bold from end to end. */
+  #isHeading(row: number): boolean {
+    const filled = [...(this.#cells.get(row)?.values() ?? [])].filter(({ isBlank }) => !isBlank);
+    return filled.length > 0 && filled.every((cell) => this.#styles.isBold(attributeOf(cell, "s")));
   }
 
   /** Between a row of another kind and those of a list, a row that is put in looks like the list. */
@@ -506,8 +513,9 @@ export class Sheet {
     const own = present && attributeOf(present, "s");
     const ofColumn = this.#columnOf(column);
     const usual = present ? own : ofColumn && attributeOf(ofColumn, "style");
-    const kept =
-      Number(own ?? 0) > 0 ? own : (this.#styleBeside(change) ?? this.#styleAbove(column, row) ?? usual);
+    // What holds something plain was meant so.
+    const like = present?.isBlank === false ? own : this.#styleAbove(column, row);
+    const kept = Number(own ?? 0) > 0 ? own : (this.#styleBeside(change) ?? like ?? usual);
     const given = change.format ? this.#styles.withFormat(kept, change.format) : kept;
     // A date that is too wide for its column shows as "###", while a text runs on. A new column gets the width it needs.
     const needed = Math.max(DATE_WIDTH, String(value).length);
