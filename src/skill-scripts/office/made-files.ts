@@ -1,19 +1,103 @@
 import { createHash } from "node:crypto";
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { WORK_FOLDER, workspaceAround } from "../base/index.ts";
+import { WORK_FOLDER, workspaceAround, writeWhole } from "../base/index.ts";
+import { isChart, linesOfFile } from "./lines-of-file.ts";
 
-const digestOf = (content: Uint8Array): string => createHash("sha256").update(content).digest("hex");
+const digestOf = (content: Uint8Array | string): string => createHash("sha256").update(content).digest("hex");
+const markOf = (line: string): string => digestOf(line).slice(0, 12);
+
+const MAX_LISTED = 40;
 
 /** Whether the file is missing, or as a script of ours has once written it. Anything else may be the user's work. */
 export const isAsMade = (file: string): boolean =>
   !existsSync(file) || noted(file).includes(digestOf(readFileSync(file)));
 
-export function noteMade(file: string, content: Uint8Array): void {
+export function noteWritten(file: string, content: Uint8Array): void {
   const note = noteOf(file);
   mkdirSync(path.dirname(note), { recursive: true });
   writeFileSync(note, [...noted(file), digestOf(content)].join("\n"));
 }
+
+/** How a file was when it was made from another one. Its words are no business of whoever gets the folder. */
+interface Making {
+  readonly made: readonly string[];
+  readonly lines: readonly string[];
+  /** Changes that the agent has undone knowingly. It may make them anew each time. */
+  readonly undone: readonly string[];
+  /** The state for which it has been told what would be undone. */
+  readonly told?: string;
+}
+
+export async function noteMade(file: string, content: Uint8Array, changes: Changes | null): Promise<void> {
+  noteWritten(file, content);
+  const lines = [...(await linesIn(content)).keys()];
+  if (!lines.length) return;
+  const { made = [], undone = [] } = makingOf(file) ?? {};
+  await noteMaking(file, {
+    made: [...made, digestOf(content)],
+    lines,
+    undone: [...new Set([...undone, ...(changes?.marks ?? [])])],
+  });
+}
+
+export interface Undone {
+  /** What stands in the file, and not in what takes its place. */
+  readonly lost: readonly string[];
+  /** What was changed or taken out, and is in there again. */
+  readonly back: readonly string[];
+  readonly more?: number;
+}
+
+interface Changes {
+  readonly undone: Undone;
+  readonly marks: readonly string[];
+  /** The agent was told. */
+  readonly isKnown: boolean;
+}
+
+/** What others have changed in a file since it was made, and this would undo. */
+export async function changesUndone(file: string, content: Uint8Array): Promise<Changes | null> {
+  const making = existsSync(file) ? makingOf(file) : null;
+  if (!making) return null;
+  const present = readFileSync(file);
+  const state = digestOf(present);
+  if (making.made.includes(state)) return null;
+  const [was, is, next] = [new Set(making.lines), await linesIn(present), await linesIn(content)];
+  const lost = [...is].flatMap(([key, line]) => (was.has(key) || next.has(key) ? [] : line));
+  const back = [...next].flatMap(([key, line]) => (was.has(key) && !is.has(key) ? line : []));
+  const all = [...lost, ...back];
+  if (!all.length) return null;
+  // Charts are drawn into a workbook last, each time that it is made.
+  const marks = all.filter((line) => !isChart(line)).map(markOf);
+  const isKnown = making.told === state || marks.every((mark) => making.undone.includes(mark));
+  if (!isKnown) await noteMaking(file, { ...making, told: state });
+  const listed = { lost: lost.slice(0, MAX_LISTED), back: back.slice(0, MAX_LISTED) };
+  const more = all.length - listed.lost.length - listed.back.length;
+  return { undone: { ...listed, ...(more > 0 && { more }) }, marks, isKnown };
+}
+
+/** Equal ones are told apart by their count. */
+async function linesIn(content: Uint8Array): Promise<Map<string, string>> {
+  const isPdf = Buffer.from(content.subarray(0, 5)).toString("latin1") === "%PDF-";
+  if (isPdf) return new Map([[digestOf(content), "what was done to the pages of this PDF"]]);
+  const counts = new Map<string, number>();
+  return new Map(
+    ((await linesOfFile(content)) ?? []).map((line) => {
+      const count = (counts.get(line) ?? 0) + 1;
+      counts.set(line, count);
+      return [markOf(`${count} ${line}`), line];
+    }),
+  );
+}
+
+function makingOf(file: string): Making | null {
+  const note = `${noteOf(file)}.json`;
+  return existsSync(note) ? JSON.parse(readFileSync(note, "utf8")) : null;
+}
+
+const noteMaking = (file: string, making: Making) =>
+  writeWhole(`${noteOf(file)}.json`, JSON.stringify(making));
 
 /** All that it has been, since the user may take the last change back. */
 function noted(file: string): string[] {

@@ -14,7 +14,7 @@ import {
   type Terminal,
   whileLocked,
 } from "../base/index.ts";
-import { isAsMade, noteMade } from "./made-files.ts";
+import { changesUndone, isAsMade, noteMade, noteWritten, type Undone } from "./made-files.ts";
 
 export const refusal = (code: string, message: string, members: object = {}) =>
   new Refusal(code, { message, ...members });
@@ -26,6 +26,11 @@ const CHANGED_SINCE = (file: string) =>
 
 const CHANGED_MEANWHILE = (file: string) =>
   `Somebody saved ${file} while this ran, so nothing was written. Run the same command again.`;
+
+const UNDOES_CHANGES = (file: string) =>
+  `${file} was changed after it was made, so nothing was written. "lost" in "undone" stands in the file and not in what was to ` +
+  'take its place, and "back" was changed or taken out and would stand there again. Put what is to stay into your text ' +
+  "too, and run the same command again: then it replaces the file. Or change the file itself instead.";
 
 const OPEN_ELSEWHERE =
   "Another program, such as Excel, has this file open. Its window shows the file as it was, and saving there would undo " +
@@ -46,6 +51,8 @@ export class OfficeCall {
     readonly track?: string;
     readonly author?: string;
     readonly final?: boolean;
+    readonly accept?: string[];
+    readonly reject?: string[];
     readonly any?: boolean;
     readonly everywhere?: boolean;
     readonly language?: string;
@@ -62,6 +69,8 @@ export class OfficeCall {
       track: { type: "string" },
       author: { type: "string" },
       final: { type: "boolean" },
+      accept: { type: "string", multiple: true },
+      reject: { type: "string", multiple: true },
       any: { type: "boolean" },
       everywhere: { type: "boolean" },
       language: { type: "string" },
@@ -177,9 +186,10 @@ export async function writeOutput(
   output: string,
   content: Uint8Array,
   replaced?: Uint8Array,
-): Promise<{ output: string; openElsewhere?: string }> {
+): Promise<{ output: string; undone?: Undone; openElsewhere?: string }> {
   // Commands of two conversations may have the same process id. A long name leaves no room for a whole UUID.
   const part = `${output}.${randomUUID().slice(0, 8)}.part`;
+  let undone: Undone | undefined;
   await mkdir(path.dirname(output), { recursive: true });
   try {
     await writeFile(part, content);
@@ -190,16 +200,24 @@ export async function writeOutput(
       async () => {
         if (replaced && !(await readFile(output)).equals(replaced))
           throw refusal("CHANGED_MEANWHILE", CHANGED_MEANWHILE(output));
+        const changes = replaced ? null : await changesUndone(output, content);
+        undone = changes?.undone;
+        if (changes && !changes.isKnown) throw refusal("UNDOES_CHANGES", UNDOES_CHANGES(output), { undone });
         // What was worked into the user's own file does not make it one of ours.
         const isOurs = isAsMade(output);
         await rename(part, output);
-        if (isOurs) noteMade(output, content);
+        if (isOurs && replaced) noteWritten(output, content);
+        else if (isOurs) await noteMade(output, content, changes);
       },
     );
   } finally {
     await rm(part, { force: true });
   }
-  return { output, ...(isOpenElsewhere(output) && { openElsewhere: OPEN_ELSEWHERE }) };
+  return {
+    output,
+    ...(undone && { undone }),
+    ...(isOpenElsewhere(output) && { openElsewhere: OPEN_ELSEWHERE }),
+  };
 }
 
 /** By the file that LibreOffice, Excel or Word keeps beside it meanwhile. Word leaves out two letters of a longer name. */

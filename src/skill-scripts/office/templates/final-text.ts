@@ -1,18 +1,19 @@
-import type { Document, Element } from "@xmldom/xmldom";
+import type { Element } from "@xmldom/xmldom";
 import { clear, elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import { nearest, paragraphsIn, textOfParagraph, textPartsOf } from "./paragraphs.ts";
 
-/** They tell of an earlier format, or where a moved text or a comment has its place. */
-const NOTES = /^(?:\w+Change|(?:moveFrom|moveTo|comment)Range(?:Start|End)|commentReference)$/;
-const COMMENTS = "word/comments.xml";
-const GONE = ["del", "moveFrom"];
-const ADDED = ["ins", "moveTo"];
+export const COMMENTS = "word/comments.xml";
+export const COMMENT_MARKS = ["commentRangeStart", "commentRangeEnd", "commentReference"];
 
-/** Accepts all tracked changes of a Word file, and removes its comments, whose texts are the answer. */
-export async function makeFinal(file: OfficePackage): Promise<string[]> {
-  for (const part of await textPartsOf(file)) acceptChanges(part);
+export const textOfComment = (comment: Element): string =>
+  paragraphsIn(comment).map(textOfParagraph).join("\n").trim();
+
+/** Answers their texts. */
+export async function removeComments(file: OfficePackage): Promise<string[]> {
+  for (const part of await textPartsOf(file))
+    remove(...COMMENT_MARKS.flatMap((name) => elementsIn(part, name)));
   const comments = file.has(COMMENTS) ? elementsIn(await file.part(COMMENTS), "comment") : [];
-  const texts = comments.map((one) => paragraphsIn(one).map(textOfParagraph).join("\n").trim());
+  const texts = comments.map(textOfComment);
   for (const name of file.names(/^word\/comments\w*\.xml$/)) {
     const { documentElement } = await file.part(name);
     if (documentElement) clear(documentElement);
@@ -20,24 +21,7 @@ export async function makeFinal(file: OfficePackage): Promise<string[]> {
   return texts;
 }
 
-function acceptChanges(part: Document): void {
-  const marks = (names: readonly string[]) => names.flatMap((name) => elementsIn(part, name));
-  // Among properties it speaks of the paragraph's end or the row, and elsewhere it holds the changed text.
-  const isProperty = ({ parentNode }: Element) => /^(?:r|tr)Pr$/.test(parentNode?.localName ?? "");
-  remove(...elementsIn(part, "*").filter(({ localName }) => NOTES.test(localName ?? "")));
-  remove(...marks(GONE).filter((mark) => !isProperty(mark)));
-  for (const mark of marks(ADDED).filter((one) => !isProperty(one)))
-    while (mark.firstChild) mark.parentNode?.insertBefore(mark.firstChild, mark);
-  remove(...marks(ADDED));
-  for (const mark of marks(GONE)) {
-    const [row, paragraph] = [nearest(mark, ["trPr"]) && nearest(mark, ["tr"]), nearest(mark, ["p"])];
-    remove(mark);
-    if (row) removeRow(row);
-    else if (paragraph) joinWithNext(paragraph);
-  }
-}
-
-function removeRow(row: Element): void {
+export function removeRow(row: Element): void {
   const table = nearest(row, ["tbl"]);
   remove(row);
   if (table && !elementsIn(table, "tr").length) remove(table);

@@ -13,7 +13,7 @@ import { isInFile, nameMarksAfter, watchMarks } from "../word/marks-in-text.ts";
 import { type Edit, moveMarks } from "../word/marks-that-move.ts";
 import { partNotes, putNotes } from "../word/new-notes.ts";
 import { dropUnmarkedNotes } from "../word/notes.ts";
-import { placesIn } from "../word/places.ts";
+import { keepPlacesOfMoved, placesIn } from "../word/places.ts";
 import { watchPlaces } from "../word/places-when-rejected.ts";
 import { watchReferences } from "../word/references.ts";
 import { leaveAsterisks, partTitles, watchLooks } from "../word/word-looks.ts";
@@ -31,7 +31,8 @@ import {
   partLines,
   removeEmptied,
 } from "./clauses.ts";
-import { makeFinal } from "./final-text.ts";
+import { DecidedChanges } from "./decided-changes.ts";
+import { removeComments } from "./final-text.ts";
 import { hiddenRunsOf, hiddenTexts } from "./hidden-text.ts";
 import { partAtEmptyLines, partAtMarks } from "./new-paragraphs.ts";
 import {
@@ -75,7 +76,7 @@ export const changesSchema = phrasesSchema.refine(
 
 const FORMS = [
   "FILE",
-  "FILE CHANGES.json OUTPUT [--final] [--track AUTHOR] [--everywhere] [--any] [--language de-DE]",
+  "FILE CHANGES.json OUTPUT [--final] [--accept NAME] [--reject NAME] [--track AUTHOR] [--everywhere] [--any] [--language de-DE]",
 ];
 
 /**
@@ -84,10 +85,14 @@ const FORMS = [
  */
 export const replaceText = officeCommand(FORMS, async (call) => {
   const source = call.input(...PACKAGE_EXTENSIONS, ...TEMPLATES.keys());
-  const { track: author, final, any, everywhere } = call.options;
+  const { track: author, final, accept, reject, any, everywhere } = call.options;
+  const isDeciding = Boolean(final || accept || reject);
   const language = call.options.language === undefined ? null : languageNamed(call.options.language);
-  if ((author !== undefined || final) && !extensionOf(source).startsWith(".do"))
-    throw refusal("WRONG_FORMAT", "Only Word files keep tracked changes. Leave --track and --final out.");
+  if ((author !== undefined || isDeciding) && !extensionOf(source).startsWith(".do"))
+    throw refusal(
+      "WRONG_FORMAT",
+      "Only Word files keep tracked changes. Leave --track, --final, --accept and --reject out.",
+    );
   if (author !== undefined && everywhere)
     throw refusal(
       "USAGE",
@@ -97,7 +102,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const file = await OfficePackage.open(former, source);
   const looks = await numberLooks(file, await textPartsOf(file));
   if (!call.wordsLeft) return { marked: looks.all() };
-  const given = await readJson(call.input(), final ? phrasesSchema : changesSchema);
+  const given = await readJson(call.input(), isDeciding ? phrasesSchema : changesSchema);
   const canHaveNotes = extensionOf(source).startsWith(".do") && !everywhere;
   const { changes: wordings, notes } = canHaveNotes ? partNotes(given) : { changes: given, notes: [] };
   const placed = everywhere ? wordings : looks.prepare(wordings);
@@ -106,9 +111,12 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const tracking = author
     ? { author, date: new Date(), isHidden: await hiddenRunsOf(file), removed: [] }
     : null;
+  const decided = isDeciding ? await DecidedChanges.of(file, { accept, reject, final }) : null;
+  if (decided) await keepPlacesOfMoved(file, decided.isLeaving);
   const renewReferences = await watchReferences(file, final);
   const nameMarks = await nameMarksAfter(file);
-  const commentsTakenOut = final ? await makeFinal(file) : [];
+  const commentsRemoved = final ? await removeComments(file) : [];
+  const settled = await decided?.settle();
   const keepPlaces = await watchPlaces(file, tracking);
   const parts = await textPartsOf(file);
   openBoxes(parts);
@@ -155,6 +163,11 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     throw notFound(missing, everywhere && (await findLeft(file, changes, all, true)));
   await putNotes(file, notes);
   const marksToCheck = await nameMarks(unsure, tracking);
+  const commentsTakenOut = [
+    commentsRemoved,
+    settled?.commentsTakenOut,
+    marksToCheck.commentsTakenOut,
+  ].flatMap((texts) => texts ?? []);
   const toCheck = await renewReferences(tracking);
   await keepPlaces();
   if (!author) {
@@ -177,7 +190,10 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const written = await writeOutput(output, content, output === source ? former : undefined);
   return {
     ...written,
-    replaced: { phrases: new Set([...places.keys(), ...unseen]).size, ...placesToCheck(places) },
+    replaced: {
+      phrases: new Set([...places.keys(), ...unseen]).size,
+      ...placesToCheck(new Map([...(decided?.places ?? []), ...places])),
+    },
     ...(Object.keys(sheets).length > 0 && { sheetsRenamed: sheets }),
     ...looksToCheck,
     // A finished translation that is mended says of all its text that it is one.
@@ -185,6 +201,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     ...toCheck,
     ...marksToCheck,
     ...(commentsTakenOut.length > 0 && { commentsTakenOut }),
+    ...(settled?.changesLeftOf.length && { changesLeftOf: settled.changesLeftOf }),
     ...(missing.length > 0 && { notFound: missing }),
     ...(leftInNumbers.length > 0 && { leftInNumbers }),
     ...(Object.keys(stillIn).length > 0 && { stillIn }),

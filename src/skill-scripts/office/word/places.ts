@@ -132,9 +132,12 @@ export async function movedCopies(file: OfficePackage): Promise<ReadonlyMap<Elem
 }
 
 /** To be called before the struck copies go: a place that holds the whole of one goes on in the copy that stays. */
-export async function keepPlacesOfMoved(file: OfficePackage): Promise<void> {
-  for (const [struck, copy] of await movedCopies(file))
-    for (const start of elementsIn(struck, "bookmarkStart")) {
+export async function keepPlacesOfMoved(
+  file: OfficePackage,
+  isLeaving: (struck: Element) => boolean,
+): Promise<void> {
+  for (const [struck, copy] of file.has(MAIN) ? await movedCopies(file) : [])
+    for (const start of isLeaving(struck) ? elementsIn(struck, "bookmarkStart") : []) {
       const end = elementsIn(struck, "bookmarkEnd").find(
         (one) => one.getAttribute("w:id") === start.getAttribute("w:id"),
       );

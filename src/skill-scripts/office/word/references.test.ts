@@ -489,10 +489,13 @@ test("references lead to an article that has moved in tracked changes, also when
 test("a counted reference goes along with its sentence", async () => {
   const { change, fields } = await desk();
   const [more, hour] = ["More work is paid under § 2 para. 2.", "An hour costs 40 euros."];
-  for (const option of ["", " --track Ann"]) {
-    await change(`a.docx b.docx${option}`, { [more]: hour, [hour]: more });
-    await change("b.docx b.docx --final", { Scope: "Aim\nWe help.\nScope" });
-    expect(await fields("b.docx")).toBe("More work is paid under {§ 3} para. 2.");
+  for (const [file, option] of [
+    ["b.docx", ""],
+    ["c.docx", " --track Ann"],
+  ] as const) {
+    await change(`a.docx ${file}${option}`, { [more]: hour, [hour]: more });
+    await change(`${file} ${file} --final`, { Scope: "Aim\nWe help.\nScope" });
+    expect(await fields(file)).toBe("More work is paid under {§ 3} para. 2.");
   }
 });
 
@@ -528,4 +531,17 @@ test("what its author takes back in tracked changes leaves no trace, and what ot
   // His own words go, and hers stay struck out.
   await change("c.docx d.docx --track Bo", { "300": "400" });
   expect(await lines("d.docx")).toContain("The fee is -[300]+[-[500]]+[400] euros.");
+});
+
+test("references are right when one person's clause is taken over or turned down, and another's change waits", async () => {
+  const { change, fields } = await desk();
+  await change("a.docx b.docx --track Ann", { Scope: "Aim\nWe help.\nScope" });
+  await change("b.docx b.docx --track Bo", { "300": "500" });
+  for (const [option, shown] of [
+    ["--accept", "§ 3"],
+    ["--reject", "§ 2"],
+  ]) {
+    await change(`b.docx c.docx ${option} Ann`, {});
+    expect(await fields("c.docx")).toBe(`More work is paid under {${shown}} para. 2.`);
+  }
 });

@@ -27,7 +27,7 @@ import {
 } from "./clause-numbers.ts";
 import { CONTENTS_TO_RENEW, watchContents } from "./contents.ts";
 import { type Field, fieldsIn, placeOfField, textOfField, writeField } from "./fields.ts";
-import { deadReferences, keepPlacesOfMoved, movedCopies } from "./places.ts";
+import { deadReferences, movedCopies } from "./places.ts";
 import { rename } from "./places-when-rejected.ts";
 import { countedOn, typedClausesIn } from "./typed-clauses.ts";
 import {
@@ -234,7 +234,6 @@ export async function watchReferences(
   }>
 > {
   if (!file.has(MAIN)) return async () => ({});
-  if (final) await keepPlacesOfMoved(file);
   const before = await stateOf(file);
   const typedClauses = typedClausesIn(await file.part(MAIN), before.clauses);
   const renewCaptions = await watchCaptions(file);

@@ -1,0 +1,126 @@
+import { mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { expect, test } from "vitest";
+import type { Command } from "../base/index.ts";
+import { runCommand, scratchFolder } from "../base/testing/index.ts";
+import { noteWritten } from "./made-files.ts";
+import { editPdf } from "./pdf/edit-pdf.ts";
+import { makePdf } from "./pdf/make-pdf.ts";
+import { makeWorkbook } from "./sheets/make-workbook.ts";
+import { setCells } from "./sheets/set-cells.ts";
+import { makePresentation } from "./slides/make-presentation.ts";
+import { replaceText } from "./templates/replace-text.ts";
+import { commentDocument } from "./word/comments.ts";
+import { makeWordDocument } from "./word/make-document.ts";
+
+function desk(files: Record<string, unknown>) {
+  const cwd = scratchFolder();
+  const at = (name: string) => path.join(cwd, name);
+  const write = (name: string, content: unknown) =>
+    writeFileSync(at(name), typeof content === "string" ? content : JSON.stringify(content));
+  for (const [name, content] of Object.entries(files)) write(name, content);
+  mkdirSync(at(".tovix-work"));
+  const run = async (command: Command, line: string) =>
+    JSON.parse((await runCommand(command, { cwd, args: line.split(" ") })).stdout);
+  return { at, run, write };
+}
+
+const TABLE = (sum: string) => `| Work | Sum |\n|---|---|\n| Roof | ${sum} |\n| Door | 7 |`;
+const STORY = (day: string, more = "") =>
+  `# Baths\n\nAsbestos was found on ${day}.\n\n${TABLE("5")}\n${more}`;
+
+test("a correction in a document is not lost when that is made again from its text", async () => {
+  const { at, run, write } = desk({
+    "a.md": STORY("2 May"),
+    "c.json": { "2 May": "12 May", "5": "7" },
+    "q.json": [{ on: "Asbestos", text: "Who says so?" }],
+  });
+  const make = () => run(makeWordDocument, "a.md a.docx");
+  await make();
+  write("a.md", STORY("2 May", "\nIt closed."));
+  expect(await make()).toEqual({ ok: true, output: at("a.docx") });
+  await run(replaceText, "a.docx c.json a.docx");
+  await run(commentDocument, "a.docx q.json a.docx --author Bo");
+  const corrected = readFileSync(at("a.docx"));
+  write("a.md", STORY("2 May", "\nIt closed. It opens in June."));
+  const undone = {
+    lost: ["Who says so?", "Asbestos was found on 12 May.", "Roof | 7"],
+    back: ["Asbestos was found on 2 May.", "Roof | 5"],
+  };
+  const refused = await make();
+  expect(refused).toMatchObject({ error: "UNDOES_CHANGES", message: expect.stringContaining("your text") });
+  expect(Object.values(refused.undone).map((lines) => (lines as string[]).toSorted())).toEqual(
+    Object.values(undone).map((lines) => lines.toSorted()),
+  );
+  expect(readFileSync(at("a.docx"))).toEqual(corrected);
+  // What the text has now is in the document, and the comment goes knowingly.
+  write("a.md", STORY("12 May", "\nIt closed. It opens in June.").replace("5", "7"));
+  expect(await make()).toEqual({
+    ok: true,
+    output: at("a.docx"),
+    undone: { lost: ["Who says so?"], back: [] },
+  });
+  expect(await make()).toEqual({ ok: true, output: at("a.docx") });
+});
+
+const SHEET = (...rows: unknown[][]) => ({
+  sheets: [
+    {
+      name: "S",
+      columns: [{ header: "Item" }, { header: "Sum", total: "sum" }],
+      rows: [["Rent", 5], ...rows],
+    },
+  ],
+});
+
+test.each<{
+  what: string;
+  make: [Command, string];
+  change: [Command, string];
+  files: Record<string, unknown>;
+  undone: object;
+}>([
+  {
+    what: "a workbook with a changed cell",
+    make: [makeWorkbook, "text.json made.xlsx"],
+    change: [setCells, "made.xlsx change.json"],
+    files: { "text.json": SHEET(["Power", 7]), "change.json": { "S!B2": 6 } },
+    undone: { lost: ["Rent | 6"], back: ["Rent | 5"] },
+  },
+  {
+    what: "slides with another wording",
+    make: [makePresentation, "text.json made.pptx"],
+    change: [replaceText, "made.pptx change.json made.pptx"],
+    files: {
+      "text.json": { slides: [{ title: "Rent rises", bullets: ["By May"] }] },
+      "change.json": { May: "June" },
+    },
+    undone: { lost: ["By June"], back: ["By May"] },
+  },
+])("nor are those in $what", async ({ make, change, files, undone }) => {
+  const { run } = desk(files);
+  await run(...make);
+  expect(await run(...make)).not.toHaveProperty("undone");
+  await run(...change);
+  expect(await run(...make)).toMatchObject({ ok: false, undone });
+  expect(await run(...make)).toMatchObject({ ok: true, undone });
+});
+
+test("a chart that was drawn last costs no question, and the pages of a PDF that were moved to its name do", async () => {
+  const { at, run } = desk({
+    "w.json": SHEET(["Power", 7]),
+    "chart.json": { "S!D1": { chart: "column", of: "A1:B3", title: "Sums" } },
+    "a.md": "# Plan\n\n<!-- pagebreak -->\n\nSecret",
+  });
+  for (const undone of [undefined, { lost: ["[chart] Sums"], back: [] }]) {
+    expect(await run(makeWorkbook, "w.json w.xlsx")).toEqual({ ok: true, output: at("w.xlsx"), undone });
+    await run(setCells, "w.xlsx chart.json");
+  }
+  await run(makePdf, "a.md a.pdf");
+  await run(editPdf, "pages a.pdf 1 b.pdf");
+  renameSync(at("b.pdf"), at("a.pdf"));
+  // The guard of the running application notes what the assistant's own commands do to such a file.
+  noteWritten(at("a.pdf"), readFileSync(at("a.pdf")));
+  expect(await run(makePdf, "a.md a.pdf")).toMatchObject({ error: "UNDOES_CHANGES" });
+  expect(await run(makePdf, "a.md a.pdf")).toMatchObject({ ok: true });
+});

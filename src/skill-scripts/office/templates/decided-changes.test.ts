@@ -1,0 +1,214 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import JSZip from "jszip";
+import { expect, test } from "vitest";
+import type { Command } from "../../base/index.ts";
+import { runCommand, scratchFolder } from "../../base/testing/index.ts";
+import { commentDocument } from "../word/comments.ts";
+import { makeWordDocument } from "../word/make-document.ts";
+import { replaceText } from "./replace-text.ts";
+
+const NAMES = { P: "Priya Nair", T: "Tom" } as const;
+type Who = keyof typeof NAMES;
+
+let ids = 0;
+const nextId = () => {
+  ids += 1;
+  return ids;
+};
+const mark = (kind: string, who: Who, content = "") =>
+  `<w:${kind} w:id="${nextId()}" w:author="${NAMES[who]}" w:date="2026-12-01T09:00:00Z">${content}</w:${kind}>`;
+const run = (text: string, look = "") =>
+  `<w:r>${look && `<w:rPr>${look}</w:rPr>`}<w:t xml:space="preserve">${text}</w:t></w:r>`;
+const ins = (who: Who, text: string) => mark("ins", who, text.startsWith("<") ? text : run(text));
+const del = (who: Who, text: string) => mark("del", who, run(text).replace(/w:t\b/g, "w:delText"));
+const paragraph = (content: string, { end = "", format = "" } = {}) =>
+  `<w:p><w:pPr>${format}<w:rPr>${end}</w:rPr></w:pPr>${content}</w:p>`;
+const row = (text: string, who?: Who, kind: "ins" | "del" = "ins") => {
+  const content = who ? { ins, del }[kind](who, text) : run(text);
+  const end = who ? mark(kind, who) : "";
+  return `<w:tr><w:trPr>${end}</w:trPr><w:tc>${paragraph(content, { end })}</w:tc></w:tr>`;
+};
+const moved = (kind: "moveFrom" | "moveTo", who: Who, text: string) => {
+  const id = nextId();
+  const start = `<w:${kind}RangeStart w:id="${id}" w:author="${NAMES[who]}" w:name="move1"/>`;
+  const content = mark(kind, who, run(text));
+  return paragraph(`${start}${content}<w:${kind}RangeEnd w:id="${id}"/>`, { end: mark(kind, who) });
+};
+
+/** As Word keeps the changes of two people in one text. */
+const TEXT = [
+  paragraph(
+    `<w:commentRangeStart w:id="0"/>${run("It cost ")}${del("P", "3")}${ins("P", "4")}<w:commentRangeEnd w:id="0"/>` +
+      `${mark("del", "P", '<w:r><w:commentReference w:id="0"/></w:r>')}${ins("T", " or 5")}${run(" pounds.")}`,
+  ),
+  paragraph(ins("P", `${run("All ")}${del("T", "soon ")}${run("agreed.")}`), { end: mark("ins", "P") }),
+  paragraph(del("P", "Nobody") + ins("T", "Some") + del("P", " knew."), { end: mark("del", "P") }),
+  moved("moveFrom", "T", "Moved."),
+  paragraph(run("Bold", `<w:b/>${mark("rPrChange", "P", "<w:rPr><w:i/></w:rPr>")}`), {
+    format: '<w:pStyle w:val="Heading1"/>',
+    end: "",
+  }).replace("</w:pPr>", `${mark("pPrChange", "T", '<w:pPr><w:pStyle w:val="Quote"/></w:pPr>')}</w:pPr>`),
+  moved("moveTo", "T", "Moved."),
+  `<w:tbl>${row("kept")}${row("new", "P")}${row("old", "T", "del")}</w:tbl>`,
+  paragraph(run("End.")),
+].join("");
+
+function desk() {
+  const cwd = scratchFolder();
+  const inWord = (name: string, content: string) =>
+    `<w:${name} xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main">${content}</w:${name}>`;
+  const comment = `<w:comment w:id="0" w:author="Tom">${paragraph(run("Says who?"))}</w:comment>`;
+  const zip = new JSZip()
+    .file("[Content_Types].xml", "<Types/>")
+    .file("word/document.xml", inWord("document", `<w:body>${TEXT}</w:body>`))
+    .file("word/comments.xml", inWord("comments", comment));
+  writeFileSync(path.join(cwd, "none.json"), "{}");
+  return {
+    async decide(...options: string[]) {
+      writeFileSync(path.join(cwd, "a.docx"), await zip.generateAsync({ type: "uint8array" }));
+      const args = ["a.docx", "none.json", "b.docx", ...options];
+      const answer = JSON.parse((await runCommand(replaceText, { cwd, args })).stdout);
+      if (!answer.ok) return { answer, shown: "" };
+      const made = await JSZip.loadAsync(readFileSync(path.join(cwd, "b.docx")));
+      return { answer, shown: shown((await made.file("word/document.xml")?.async("string")) ?? "") };
+    },
+  };
+}
+
+/** "+" and "-" with who wrote or struck out the words behind them, "~" for a format, and "|" for the end of a paragraph. */
+const shown = (xml: string) =>
+  xml
+    .replace(/<w:pPr>(.*?)<\/w:pPr>/gs, (_, format: string) => {
+      const style = /^<w:pStyle w:val="(\w+)"/.exec(format)?.[1];
+      const ends = [...format.matchAll(/<w:(ins|del|moveFrom|moveTo) [^>]*author="(.)/g)];
+      return `${style ? `${style}:` : ""}${/pPrChange/.test(format) ? "~T" : ""}${ends.map(([, kind, who]) => `¶${SIGNS[kind as keyof typeof SIGNS]}${who}`).join("")}`;
+    })
+    .replace(/<w:trPr>(.*?)<\/w:trPr>/gs, (_, format: string) => (/<w:(?:ins|del)/.test(format) ? "row" : ""))
+    .replace(
+      /<w:rPr><w:(\w)\/>(<w:rPrChange.*?<\/w:rPrChange>)?<\/w:rPr>/g,
+      (_, look, change) => `${look}${change ? "~P" : ""}:`,
+    )
+    .replace(
+      /<w:(ins|del|moveFrom|moveTo) [^>]*author="(.)[^>]*[^/]>/g,
+      (_, kind, who) => `[${SIGNS[kind as keyof typeof SIGNS]}${who} `,
+    )
+    .replace(/<\/w:(?:ins|del|moveFrom|moveTo)>/g, "]")
+    .replace(/<w:commentReference[^>]*>/g, "^")
+    .replace(/<\/w:p>/g, "|")
+    .replace(/<[^>]+>/g, "");
+const SIGNS = { ins: "+", del: "-", moveFrom: "-", moveTo: "+" };
+
+const ALL = {
+  cost: "It cost [-P 3][+P 4][-P ^][+T  or 5] pounds.|",
+  agreed: "¶+P[+P All [-T soon ]agreed.]|",
+  knew: "¶-P[-P Nobody][+T Some][-P  knew.]|",
+  away: "¶-T[-T Moved.]|",
+  bold: "Heading1:~Tb~P:Bold|",
+  here: "¶+T[+T Moved.]|",
+  rows: "kept|row¶+P[+P new]|row¶-T[-T old]|End.|",
+};
+
+test.each<{ asked: string[]; becomes: Partial<typeof ALL>; left?: string[] }>([
+  {
+    asked: ["--accept", "Priya Nair"],
+    becomes: {
+      cost: "It cost 4^[+T  or 5] pounds.|",
+      agreed: "All [-T soon ]agreed.|",
+      // A paragraph without its end goes on in the next one.
+      knew: "",
+      away: "¶-T[+T Some][-T Moved.]|",
+      bold: "Heading1:~Tb:Bold|",
+      rows: "kept|new|row¶-T[-T old]|End.|",
+    },
+    left: ["Tom"],
+  },
+  {
+    asked: ["--reject", "Priya Nair"],
+    becomes: {
+      cost: "It cost 3^[+T  or 5] pounds.|",
+      agreed: "",
+      knew: "Nobody[+T Some] knew.|",
+      bold: "Heading1:~Ti:Bold|",
+      rows: "kept|row¶-T[-T old]|End.|",
+    },
+    left: ["Tom"],
+  },
+  {
+    asked: ["--reject", "Tom"],
+    becomes: {
+      cost: "It cost [-P 3][+P 4][-P ^] pounds.|",
+      agreed: "¶+P[+P All soon agreed.]|",
+      knew: "¶-P[-P Nobody][-P  knew.]|",
+      away: "Moved.|",
+      bold: "Quote:b~P:Bold|",
+      here: "",
+      rows: "kept|row¶+P[+P new]|old|End.|",
+    },
+    left: ["Priya Nair"],
+  },
+  {
+    asked: ["--reject", "Tom", "--accept", "Priya Nair", "--reject", "It cost 4"],
+    becomes: {
+      cost: "It cost 3^ pounds.|",
+      agreed: "All soon agreed.|",
+      knew: "",
+      away: "Moved.|",
+      bold: "Quote:b:Bold|",
+      here: "",
+      rows: "kept|new|old|End.|",
+    },
+    left: [],
+  },
+  { asked: ["--reject", "soon"], becomes: { agreed: "¶+P[+P All soon agreed.]|" } },
+  { asked: ["--accept", "Moved."], becomes: { away: "", here: "Moved.|" } },
+  { asked: ["--accept", "new"], becomes: { rows: "kept|new|row¶-T[-T old]|End.|" } },
+  { asked: ["--reject", "Bold"], becomes: { bold: "Quote:i:Bold|" } },
+])(
+  "changes are decided on by $asked, and the others and the comments stay",
+  async ({ asked, becomes, left }) => {
+    const { answer, shown } = await desk().decide(...asked);
+    expect(shown).toBe(Object.values({ ...ALL, ...becomes }).join(""));
+    expect(answer).not.toHaveProperty("commentsTakenOut");
+    expect((answer.changesLeftOf ?? []).toSorted()).toEqual(left ?? ["Priya Nair", "Tom"]);
+  },
+);
+
+test("a final text may leave out one person's changes, and words without a change are refused", async () => {
+  const { decide } = desk();
+  const { answer, shown } = await decide("--final", "--reject", "Tom");
+  expect(shown).toBe("It cost 4 pounds.|All soon agreed.|Moved.|Quote:b:Bold|kept|new|old|End.|");
+  expect(answer.commentsTakenOut).toEqual(["Says who?"]);
+  expect((await decide("--accept", "pounds")).answer).toMatchObject({
+    error: "NO_SUCH_CHANGE",
+    people: ["Priya Nair", "Tom"],
+  });
+});
+
+test("a clause that moved has its comment once, whether the move is accepted or rejected", async () => {
+  const cwd = scratchFolder();
+  const clause = "The fee is 300 euros.";
+  const files = {
+    "a.md": `1. Scope.\n2. ${clause}\n3. Term.`,
+    "q.json": JSON.stringify([{ on: "300 euros", text: "Too much?" }]),
+    "c.json": JSON.stringify({ [clause]: "", "Term.": `Term.\n${clause}` }),
+    "none.json": "{}",
+  };
+  for (const [name, content] of Object.entries(files)) writeFileSync(path.join(cwd, name), content);
+  const call = (command: Command, line: string) => runCommand(command, { cwd, args: line.split(" ") });
+  await call(makeWordDocument, "a.md a.docx");
+  await call(commentDocument, "a.docx q.json a.docx --author Bo");
+  await call(replaceText, "a.docx c.json b.docx --track Ann");
+  for (const [option, text] of [
+    ["--accept", `Scope.|Term.|${clause}`],
+    ["--reject", `Scope.|${clause}|Term.`],
+  ]) {
+    await call(replaceText, `b.docx none.json c.docx ${option} Ann`);
+    const made = await JSZip.loadAsync(readFileSync(path.join(cwd, "c.docx")));
+    const [xml, comments] = await Promise.all(
+      ["document", "comments"].map((name) => made.file(`word/${name}.xml`)?.async("string")),
+    );
+    expect(shown(xml ?? "").replace(/\w+:/g, "")).toBe(`${text?.replace("euros", "euros^")}|`);
+    expect(comments?.match(/Too much/g)).toHaveLength(1);
+  }
+});
