@@ -83,9 +83,21 @@ export const withoutVowelMarks = (text: string): string => text.replace(VOWEL_MA
 /** The same without vowel signs, which hardly anybody types: for telling whether something is there, not where. */
 export const forFinding = (text: string): string => withoutVowelMarks(forSearch(text));
 
+const GROUP_MARK = "[.,'’\\u00a0\\u202f](?=\\d{3})";
+const GROUP_MARKS = new RegExp(`(?<=\\d)${GROUP_MARK}`, "g");
+
+/** Whether a text holds a word, both as `forFinding` gives them: a bank's file has 18330.005 where a letter has 18,330.005. */
+export function holds(text: string, word: string): boolean {
+  if (text.includes(word)) return true;
+  const ungrouped = word.replace(GROUP_MARKS, "");
+  return /\d{4}/.test(ungrouped) && text.replace(GROUP_MARKS, "").includes(ungrouped);
+}
+
 /** The source of a regular expression that finds the places of words in a text as `forSearch` gives it. */
 export const placesPattern = (words: string): string =>
-  [...forFinding(words)].map((letter) => `${escapeRegExp(letter)}${VOWEL_MARK}*`).join("");
+  [...forFinding(words)]
+    .map((letter) => escapeRegExp(letter) + (/\d/.test(letter) ? `(?:${GROUP_MARK})?` : `${VOWEL_MARK}*`))
+    .join("");
 
 const NAMED = 10;
 

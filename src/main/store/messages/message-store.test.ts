@@ -103,6 +103,12 @@ describe("rows", () => {
     ]);
     expect(await found("报告")).toEqual([["b", "请把季度报告发给我"]]);
     expect(await found("المتاخر 6,400")).toEqual([["c", "المتأخر على الشقة ٦٬٤٠٠ ريال"]]);
+    expect(await found("٦٤٠٠")).toHaveLength(1);
+    store.append("h", say("The balance is 18,330.005 dinars"));
+    for (const amount of ["18330", "18330.005", "18,33", "١٨٣٣٠"])
+      expect(await found(amount)).toEqual([["h", "The balance is 18,330.005 dinars"]]);
+    store.append("i", say("CSV: 5271.5"));
+    expect(await found("5,271.5")).toEqual([["i", "CSV: 5271.5"]]);
     store.append("f", say("- [ ] أهلًا [وسهلًا](https://a.b) [1]"));
     expect(await found("اهلا")).toEqual([["f", "أهلًا وسهلًا [1]"]]);
     const folder = "</home/nadia/my (old) pictures/trip to the garden, second day>";

@@ -1,6 +1,6 @@
 import { setImmediate as nextRound } from "node:timers/promises";
 import type { SaidHit } from "../../../shared/channels/index.ts";
-import { forFinding, forSearch, placesPattern } from "../../../shared/values/index.ts";
+import { forFinding, forSearch, holds, placesPattern } from "../../../shared/values/index.ts";
 import type { Db } from "../db/index.ts";
 import { ENVELOPE_COLUMNS, type EnvelopeRow, messageText, unpackEnvelope } from "./envelope.ts";
 import { readFlag, removeFlag, writeFlag } from "./flags.ts";
@@ -69,7 +69,7 @@ export async function findSaid(
     if (known && known.createdAt >= row.createdAt) return;
     const said = textIfReadable(row);
     const compared = forFinding(said);
-    if (!words.every((word) => compared.includes(word))) return;
+    if (!words.every((word) => holds(compared, word))) return;
     const { sessionId, turnId, createdAt } = row;
     hits.set(place, { sessionId, turnId: turnId ?? "", createdAt, line: lineAround(said, words[0] ?? "") });
   };
