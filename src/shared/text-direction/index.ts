@@ -12,6 +12,9 @@ const FEWEST_WORDS = 3;
 const IN_SENTENCE = new RegExp(`^(?:\\p{Ll}|${EAST_ASIAN.source})`, "u");
 const DECIDING_CELLS = 100;
 
+/** Of a single line. It runs from the left, whatever its names. */
+const WHOLE_PATH = /^(?:~?\/|[a-z]:[\\/])[^\n]*$/i;
+
 /** The same again in another script, as in "Samir Aziz (سمير عزيز)". */
 const IN_BRACKETS = /\([^\p{sc=Latin}()\n]*\)/gu;
 /** As in "Tag / اليوم". */
@@ -29,7 +32,7 @@ export function directionOf(text: string): Direction {
   const start = text.slice(0, DECIDING_LENGTH);
   const words = wordsOf(start);
   const rightToLeft = words.filter(isReversed);
-  if (!rightToLeft.length) return "ltr";
+  if (!rightToLeft.length || WHOLE_PATH.test(text)) return "ltr";
   const eastAsian = words.filter((word) => EAST_ASIAN.test(word));
   const begins = rightToLeft[0] === words[0] && eastAsian.length <= rightToLeft.length;
   // An Arabic answer may go on with English sentences and the names of files.
@@ -46,7 +49,7 @@ export function directionOf(text: string): Direction {
 export function directionWithin(around: Direction, text: string): Direction {
   if (around === "rtl") return isForeign(text) ? "ltr" : "rtl";
   const words = wordsOf(text);
-  if (!words.some(isReversed)) return "ltr";
+  if (!words.some(isReversed) || WHOLE_PATH.test(text)) return "ltr";
   if (directionOfFirstWord(text) === "ltr") return prevailsIn(text, "rtl") ? "rtl" : "ltr";
   // A remark such as "نشرة = the leaflet" is none in Arabic, while an Arabic sentence may hold many names.
   const isRemark =

@@ -20,6 +20,7 @@ test.each([
   ["خالد المنصوري 询问四十盏台灯的价格，希望今天答复。", "ltr"],
   ["رسالة من 王芳 عن موعد التسليم", "rtl"],
   ["شغّل npm install typescript vitest", "rtl"],
+  ["/home/rami/Desktop/مصاريف نثرية لشهر ديسمبر.xlsx", "ltr"],
   ["Speisekarte / قائمة الطعام\nLamm mit Reis / لحم ضأن مع الأرز\nInhaber: Samir Aziz (سمير عزيز)", "ltr"],
   [
     "Excel جاهز، وهذه المقارنة بين النسختين:\n\nThe total price is the same in both of them, as are the dates.",
