@@ -7,12 +7,12 @@ const patchOf = (...files: string[]) => ({
   ),
 });
 
-async function startWork() {
+async function startWork(tool = "apply_patch") {
   const hooks = await WriteOrderPlugin({ directory: "/work" } as never);
   const log: string[] = [];
   /** Those of another session have a name in capitals. */
   const call = (callID: string) => ({
-    tool: "apply_patch",
+    tool,
     sessionID: callID === callID.toUpperCase() ? "ses_2" : "ses_1",
     callID,
   });
@@ -46,6 +46,20 @@ it("runs patches of one file one after another, also after one that failed, and 
   await end("c");
   await begin("e", "x.ts", "y.ts");
   expect(log).toEqual(["a", "d", "b", "c", "e"]);
+});
+
+it("presses no button of a form that could not be filled in, and lets the model look and go on", async () => {
+  const { log, begin, end } = await startWork("playwright_browser_click");
+  const all = [begin("fill"), begin("press"), begin("OTHER")];
+  await Promise.all([all[0], all[2]]);
+  expect(log).toEqual(["fill", "OTHER"]);
+  await end("fill", "error");
+  await all[1];
+  await end("press", "error");
+  await end("OTHER");
+  await begin("again");
+  await end("again");
+  expect(log).toEqual(["fill", "OTHER", "press stopped", "again"]);
 });
 
 it("runs nothing that still waited when the user pressed Stop", async () => {

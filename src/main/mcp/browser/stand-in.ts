@@ -16,11 +16,8 @@ interface Message {
 }
 
 interface Browser extends Peer {
-  /**
-   * The calls that it has not answered. It gets the next one when the first has ended: a model may fill in a form and send it
-   * in one step.
-   */
-  readonly calls: Message[];
+  /** The calls that it has not answered. */
+  readonly calls: Set<Message["id"]>;
 }
 
 const GREETING_ID = "stand-in-greeting";
@@ -33,14 +30,6 @@ function onMessage({ input }: Peer, take: (message: Message) => void) {
   return createInterface({ input }).on("line", (line) => {
     if (line.trim()) take(JSON.parse(line) as Message);
   });
-}
-
-function endCall(browser: Browser, id: unknown): void {
-  const index = browser.calls.findIndex((call) => call.id === id);
-  if (index < 0) return;
-  browser.calls.splice(index, 1);
-  const [next] = browser.calls;
-  if (index === 0 && next) send(browser, next);
 }
 
 /**
@@ -66,10 +55,10 @@ export function serveUntilNeeded(
   const questions: { readonly browser: Browser; readonly id: Message["id"] }[] = [];
 
   function start(session: string): Browser {
-    const browser: Browser = { ...startServer(session.endsWith(OFFLINE_BROWSER)), calls: [] };
+    const browser: Browser = { ...startServer(session.endsWith(OFFLINE_BROWSER)), calls: new Set() };
     onMessage(browser, (message) => {
       if (message.id === GREETING_ID) return;
-      if (message.method === undefined) endCall(browser, message.id);
+      if (message.method === undefined) browser.calls.delete(message.id);
       const isQuestion = message.method !== undefined && message.id !== undefined;
       send(
         engine,
@@ -78,7 +67,7 @@ export function serveUntilNeeded(
     }).once("close", () => {
       if (browsers.get(session) === browser) browsers.delete(session);
       const error = { code: -32000, message: "The browser has closed. The next call opens a new one." };
-      for (const { id } of browser.calls) send(engine, { jsonrpc: "2.0", id, error });
+      for (const id of browser.calls) send(engine, { jsonrpc: "2.0", id, error });
     });
     for (const message of greeting) send(browser, message);
     return browser;
@@ -88,7 +77,7 @@ export function serveUntilNeeded(
     const browser = browsers.get(session) ?? start(session);
     browsers.delete(session);
     browsers.set(session, browser);
-    const idle = [...browsers].find(([, { calls }]) => calls.length === 0);
+    const idle = [...browsers].find(([, { calls }]) => calls.size === 0);
     if (browsers.size > MOST_BROWSERS && idle && idle[1] !== browser) {
       browsers.delete(idle[0]);
       idle[1].output.end();
@@ -104,20 +93,16 @@ export function serveUntilNeeded(
     if (method === undefined) {
       const question = questions[Number(id)];
       if (question) send(question.browser, { ...message, id: question.id });
-    } else if (id === undefined)
-      for (const browser of browsers.values()) {
-        send(browser, message);
-        // Nothing answers such a call any more.
-        if (method === "notifications/cancelled") endCall(browser, fieldsOf(message.params).requestId);
-      }
+    } else if (id === undefined) for (const browser of browsers.values()) send(browser, message);
     else if (result) send(engine, { jsonrpc: "2.0", id, result });
     else {
       const { [BROWSER_ARGUMENT]: session, ...args } = fieldsOf(fieldsOf(message.params).arguments);
       const browser = browserOf(textOf(session));
-      const call = session
-        ? { ...message, params: { ...fieldsOf(message.params), arguments: args } }
-        : message;
-      if (browser.calls.push(call) === 1) send(browser, call);
+      browser.calls.add(id);
+      send(
+        browser,
+        session ? { ...message, params: { ...fieldsOf(message.params), arguments: args } } : message,
+      );
     }
   }).once("close", () => {
     for (const { output } of browsers.values()) output.end();

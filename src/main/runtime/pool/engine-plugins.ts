@@ -5,8 +5,9 @@ import { PROJECT_ROOT } from "../../config/index.ts";
 /** In load order: the first ones refuse or allow a call, the last ones shape what the model reads. */
 const ENGINE_PLUGINS = [
   "runtime-identity",
-  "public-hooks-bridge",
+  // Before all that ask somebody, and so lose the order in which the model made its calls.
   "write-order",
+  "public-hooks-bridge",
   "verify-edit",
   "compaction-memory",
   "loop-detector",
