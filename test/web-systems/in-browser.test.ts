@@ -8,6 +8,7 @@ import { runCommand, startService } from "../../src/skill-scripts/base/testing/i
 import { autorunWebTask } from "../../src/skill-scripts/web/auto/autorun.ts";
 import { launchChromium } from "../../src/skill-scripts/web/browser/index.ts";
 import { captureSession } from "../../src/skill-scripts/web/login/capture.ts";
+import { signInOnPage } from "../../src/skill-scripts/web/login/sign-in-on-page.ts";
 import { compilePlaybook } from "../../src/skill-scripts/web/run/compile/compile.ts";
 import { OFFICE_LOGIN, type OfficeRequest, officePage, redirectTo } from "../bench/office-system.ts";
 import { startOfficeRun } from "./office-run.ts";
@@ -311,4 +312,43 @@ test("a capture waits until the user has signed in, and its file opens the syste
     sessionPath,
   );
   expect(read.extracted[0].text).toContain("Printer is out of toner");
+});
+
+const SEND_LOGIN = `async function send() {
+  const [username, password] = [...document.querySelectorAll("input")].map(({ value }) => value);
+  const answer = await fetch("/api/login", { method: "POST", body: JSON.stringify({ username, password }) });
+  if (answer.ok) location.href = "/";
+}`;
+const FIELDS = '<input placeholder="Name"><input type="password">';
+
+test.each([
+  [
+    "with late fields and no form",
+    `setTimeout(() => (document.body.innerHTML = \`${FIELDS}<a href="javascript:;" onclick="location.href='/lost'">Lost it?</a>
+       <div style="cursor: pointer" onclick="send()"><span>Go</span></div>\`), 600)`,
+    1,
+  ],
+  [
+    "whose form a script sends",
+    `document.body.innerHTML = \`<form onsubmit="send(); return false">${FIELDS}<button>Go</button></form>\``,
+    1,
+  ],
+  [
+    "that also wants a code",
+    `document.body.innerHTML = \`${FIELDS}<input placeholder="Code"><button onclick="send()">Go</button>\``,
+    0,
+  ],
+])("a saved login is entered into a page %s", async (_, script, sendings) => {
+  const body = `<!doctype html><title>Office</title><body><script>${SEND_LOGIN} ${script}</script>`;
+  const { office } = await startOfficeRun({ routes: { "GET /login": () => ({ body }) } });
+  const { stdout } = await runCommand(signInOnPage, {
+    input: { loginUrl: `${office.base}/login`, allowedDomains: ["127.0.0.1"], ...OFFICE_LOGIN },
+    env,
+  });
+  const sent = office.log().filter((route) => ["POST /api/login", "GET /lost"].includes(route));
+  expect(sent).toEqual(Array(sendings).fill("POST /api/login"));
+  const cookies = [expect.objectContaining({ name: "sid" })];
+  expect(JSON.parse(stdout)).toMatchObject(
+    sendings ? { ok: true, state: { cookies } } : { ok: false, obstacle: "wants more" },
+  );
 });

@@ -1,5 +1,5 @@
 export * from "./commands.ts";
-export { listEnginesPublic, setEngine } from "./config/index.ts";
+export { browserProgramEnv, listEnginesPublic, setEngine } from "./config/index.ts";
 export { engineTempFolder, tryConfinement } from "./confinement/index.ts";
 export * from "./events/index.ts";
 export * from "./policy/index.ts";

@@ -19,6 +19,12 @@ export interface LoginResult {
   /** 0 when no answer came. */
   readonly status: number;
   readonly cookies: readonly StoredCookie[];
+  /** Scripts make the sign-in page, or may change what its form sends. Only a browser can tell whether the login holds. */
+  readonly needsBrowser?: boolean;
+  /** What a browser was left with, when it did it. */
+  readonly page?: StorageState;
+  /** The page asks for a code, or for something else that only the user can give. */
+  readonly wantsMore?: boolean;
 }
 
 const FORM_TYPE = "application/x-www-form-urlencoded";
@@ -61,13 +67,15 @@ export async function reloginViaApi(
     const page = isDescribed ? null : await ask({ url: loginUrl, method: "GET", headers: {} });
     const form = page?.ok ? fillLoginForm(page.text, page.url, credential) : null;
     if (form && !isFit(form.url)) return refused();
+    const isScripted = page?.ok && /^\s*</.test(page.text) && /<script\b/i.test(page.text);
+    if (isScripted && !form) return { ...refused(), needsBrowser: true };
     // Those of a page that was only looked at would read as a login.
     if (!form) jar.cookies.splice(0);
     const headers = { "content-type": FORM_TYPE, ...(page && { referer: page.url }) };
     const end = await ask(form ? { ...form, method: "POST", headers } : described);
     return end.ok && !isRefusal(end.text, end.url)
       ? { ok: true, status: end.status, cookies: jar.cookies }
-      : refused(end.status);
+      : { ...refused(end.status), ...(isScripted && end.ok && { needsBrowser: true }) };
   } catch {
     return refused();
   }

@@ -1,3 +1,4 @@
 export { WebCredentialStore } from "./credential-store.ts";
 export { createLearningGuides, type LearningGuides } from "./learning-skill.ts";
+export { createPageLogin } from "./page-login.ts";
 export { createRelogin } from "./relogin.ts";

@@ -5,6 +5,7 @@ import { useDataFolder } from "../config/data-folder-fixture.ts";
 import { userDataPath } from "../config/index.ts";
 import { Secrets } from "../secrets/index.ts";
 import { WebCredentialStore } from "./credential-store.ts";
+import type { PageLogin } from "./page-login.ts";
 import { createRelogin } from "./relogin.ts";
 
 useDataFolder();
@@ -52,6 +53,8 @@ describe("signing in again", () => {
   const answer = (status: number, headers: Record<string, string>, body = "") =>
     new Response(body, { status, headers: { "set-cookie": "sid=anonymous", ...headers } });
 
+  const onPage = vi.fn<PageLogin>(async () => "refused");
+
   /** An address for programs shows no page. */
   const fetchOf = (answers: Response[], page?: Response) =>
     vi.fn(async (url: unknown, request?: RequestInit) => {
@@ -63,7 +66,7 @@ describe("signing in again", () => {
     await store.saveCredential(ANN);
     const fetch = fetchOf(answers, page);
     const request = { url: "https://crm.test/list", sessionStatePath: sessionFile(), ...more };
-    const reply = await createRelogin(store, fetch)(request);
+    const reply = await createRelogin(store, fetch, onPage)(request);
     return {
       reply,
       sent: fetch.mock.calls.filter(([url, options]) => url !== ANN.loginUrl || options?.body),
@@ -75,7 +78,7 @@ describe("signing in again", () => {
       [answer(302, { location: "/home", "set-cookie": "sid=a=b; Path=/" }), new Response("<h1>Home</h1>")],
       { loginSpec: { contentType: "FORM", extraFields: { note: "a &b" } } },
     );
-    expect(reply).toEqual({ ok: true, cookiesUpdated: 1 });
+    expect(reply).toEqual({ ok: true, updated: 1 });
     expect(sent).toMatchObject([
       [ANN.loginUrl, { method: "POST", body: "username=ann&password=walnut&note=a+%26b" }],
       ["https://crm.test/home", { method: "GET", headers: { cookie: "sid=a=b" } }],
@@ -95,7 +98,7 @@ describe("signing in again", () => {
       );
     const answers = [answer(302, { location: "/home", "set-cookie": "sid=after" }), new Response("<h1>Home")];
     const { reply, sent } = await relogin(answers, {}, page("/sessions"));
-    expect(reply).toEqual({ ok: true, cookiesUpdated: 1 });
+    expect(reply).toEqual({ ok: true, updated: 1 });
     expect(sent[0]).toMatchObject([
       "https://crm.test/sessions",
       { method: "POST", headers: { cookie: "sid=before", referer: ANN.loginUrl } },
@@ -112,7 +115,7 @@ describe("signing in again", () => {
       {},
       answer(200, {}, "<p>An API</p>"),
     );
-    expect(withoutCookie.reply).toEqual({ ok: true, cookiesUpdated: 0 });
+    expect(withoutCookie.reply).toEqual({ ok: true, updated: 0 });
   });
 
   test.each([
@@ -129,6 +132,19 @@ describe("signing in again", () => {
     expect(() => statSync(sessionFile())).toThrow();
   });
 
+  test("a page that scripts make is left to a browser, whose whole session is kept", async () => {
+    const page = () => answer(200, {}, '<div id="app"></div><script src="app.js"></script>');
+    const origin = "https://crm.test";
+    const storage = (value: string) => [{ origin, localStorage: [{ name: "token", value }] }];
+    for (const token of ["old", "new"]) {
+      onPage.mockResolvedValueOnce({ cookies: [], origins: storage(token) });
+      expect(await relogin([], {}, page())).toEqual({ reply: { ok: true, updated: 1 }, sent: [] });
+    }
+    expect(JSON.parse(readFileSync(sessionFile(), "utf8")).origins).toEqual(storage("new"));
+    onPage.mockResolvedValueOnce("wants more");
+    expect((await relogin([], {}, page())).reply).toMatchObject({ ok: false, code: "RELOGIN_WANTS_MORE" });
+  });
+
   test("calls at one time share a login, and a refused password is not tried again until it is saved anew", async () => {
     vi.useFakeTimers({ toFake: ["Date"] });
     onTestFinished(() => void vi.useRealTimers());
@@ -137,7 +153,7 @@ describe("signing in again", () => {
     const fetch = vi.fn(async (_url: unknown, request?: RequestInit) =>
       answer(request?.method === "GET" ? 405 : (statuses.shift() ?? 0), {}),
     );
-    const signIn = createRelogin(store, fetch);
+    const signIn = createRelogin(store, fetch, onPage);
     const again = async () => (await signIn({ url: "https://crm.test/list" })).ok;
     expect([await again(), await again(), await again()]).toEqual([false, false, false]);
     expect(fetch).toHaveBeenCalledTimes(4);

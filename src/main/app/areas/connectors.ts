@@ -10,8 +10,13 @@ import {
   ReadMails,
   SentMails,
 } from "../../mail/index.ts";
-import type { EngineNeighbours } from "../../runtime/index.ts";
-import { createRelogin, type LearningGuides, WebCredentialStore } from "../../web-systems/index.ts";
+import { browserProgramEnv, type EngineNeighbours } from "../../runtime/index.ts";
+import {
+  createPageLogin,
+  createRelogin,
+  type LearningGuides,
+  WebCredentialStore,
+} from "../../web-systems/index.ts";
 import type { Application } from "../application.ts";
 import { askAboutMail } from "../ask-about-mail.ts";
 import type { SecretsArea } from "./secrets.ts";
@@ -44,7 +49,7 @@ export function wireConnectors(app: Application & SecretsArea & ServiceArea): Co
   const bridge = createConnectorBridge({
     mail,
     approvals,
-    relogin: createRelogin(webCredentials, app.service.proxyAwareFetch),
+    relogin: createRelogin(webCredentials, app.service.proxyAwareFetch, createPageLogin(browserProgramEnv)),
     provideLearningGuide: async (sessionId) =>
       (await learning?.provideLearningGuide(sessionId)) ?? { ok: false, error: "NOT_READY" },
     askUser: async (account, message) =>

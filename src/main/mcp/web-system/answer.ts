@@ -12,6 +12,8 @@ const SETTINGS = "under Settings, Connectors, Web sites";
 const WHY_NOT_RENEWED: Readonly<Record<string, string>> = {
   NO_CREDENTIAL: `No login is stored for this site. The user can sign in again in a browser window, or store one ${SETTINGS}.`,
   NO_SECRET: `The stored login has no password, or the system's key store is locked. The user can unlock that, or save the password again ${SETTINGS}.`,
+  RELOGIN_WANTS_MORE:
+    "The sign-in page asks for more than a name and a password, such as a code. The user has to sign in again in a browser window.",
   RELOGIN_FAILED: `Signing in with the stored login did not work. The user can check it ${SETTINGS}, or sign in again in a browser window.`,
 };
 

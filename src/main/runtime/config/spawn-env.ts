@@ -14,6 +14,7 @@ import {
   userHome,
 } from "../../config/index.ts";
 import { getLocale } from "../../preferences/index.ts";
+import { findWindowBrowser } from "../../runtime-packs/index.ts";
 import { bundledBrowsersDir } from "./browser-runtime.ts";
 import { prepareEngineHome } from "./engine-home.ts";
 import {
@@ -146,6 +147,16 @@ function writesUtf8(locale: string): boolean {
     known.set(locale, stdout?.trim() === "UTF-8");
   }
   return known.get(locale) === true;
+}
+
+/** For a program of ours that drives a browser, outside the engine. */
+export function browserProgramEnv(): Env {
+  const windowBrowser = findWindowBrowser();
+  return {
+    ...pickInheritedEnv(process.env),
+    ...browserLibraries(bundleRuntimeDir()),
+    ...(windowBrowser && { TOVIX_SHELL_BROWSER: windowBrowser }),
+  };
 }
 
 function browserLibraries(bundle: string): Env {

@@ -11,7 +11,7 @@ import { sessionStorePath, writeSessionFileSecure } from "./session-file.ts";
 const ARGS = ["--base-url", "https://crm.example", "--system-id", "Sales CRM (EU)"];
 
 test("a stored login needs no browser, and a foreign sign-in page is refused before the bridge hears of it", async () => {
-  const bridge = await startService({ "POST /v1/web-system/relogin": { ok: true, cookiesUpdated: 1 } });
+  const bridge = await startService({ "POST /v1/web-system/relogin": { ok: true, updated: 1 } });
   const env = {
     TOVIX_CONNECTOR_BRIDGE_URL: bridge.base,
     TOVIX_CONNECTOR_BRIDGE_TOKEN: "t",
@@ -37,7 +37,7 @@ test("a stored login needs no browser, and a foreign sign-in page is refused bef
 test("a saved login after which the system still asks for one is no login", async () => {
   const form = '<form method="post"><input name="user"><input type="password" name="pass"></form>';
   const system = await startService({ "GET /home": new RawAnswer(200, form) });
-  const bridge = await startService({ "POST /v1/web-system/relogin": { ok: true, cookiesUpdated: 1 } });
+  const bridge = await startService({ "POST /v1/web-system/relogin": { ok: true, updated: 1 } });
   const { stderr } = await runCommand(captureSession, {
     args: ["--base-url", `${system.base}/home`, "--system-id", "crm"],
     env: {

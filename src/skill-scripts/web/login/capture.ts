@@ -2,7 +2,7 @@ import path from "node:path";
 import type { BrowserContext } from "playwright-core";
 import { isUrl } from "../../../shared/addresses/index.ts";
 import { bridgeRequestOf, RELOGIN_ROUTE } from "../../../shared/connector-bridge/index.ts";
-import { fieldsOf, numberOf } from "../../../shared/values/index.ts";
+import { fieldsOf, numberOf, textOf } from "../../../shared/values/index.ts";
 import {
   isUrlAllowed,
   looksLikeLoginPage,
@@ -111,14 +111,14 @@ async function signInByBridge(
     sessionStatePath: path.resolve(cwd, sessionPath),
   });
   const answer = fieldsOf(await send({ url: route, ...options }).then(jsonOf, () => null));
-  const { ok, cookiesUpdated, code, status } = answer;
-  if (ok === true) return { signedIn: (numberOf(cookiesUpdated) ?? 0) > 0, whyNot: "" };
+  const { ok, updated, code, status } = answer;
+  if (ok === true) return { signedIn: (numberOf(updated) ?? 0) > 0, whyNot: "" };
   const answered = status ? `: the system answered with the status ${status}` : "";
-  const wasTried = code === "RELOGIN_FAILED";
-  return {
-    signedIn: false,
-    whyNot: wasTried ? `The saved website login was tried and did not work${answered}. ` : "",
+  const whyNot: Readonly<Record<string, string>> = {
+    RELOGIN_FAILED: `The saved website login was tried and did not work${answered}. `,
+    RELOGIN_WANTS_MORE: "The sign-in page asks for more than the saved name and password, such as a code. ",
   };
+  return { signedIn: false, whyNot: whyNot[textOf(code)] ?? "" };
 }
 
 /**

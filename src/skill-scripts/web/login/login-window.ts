@@ -1,4 +1,4 @@
-import type { BrowserContext } from "playwright-core";
+import type { BrowserContext, Page } from "playwright-core";
 import { parseUrl } from "../../../shared/addresses/index.ts";
 import { isUrlAllowed, looksLikeLoginUrl, type StorageState } from "../../../shared/web-systems/index.ts";
 import { errorText, type Terminal } from "../../base/index.ts";
@@ -73,13 +73,21 @@ export async function awaitLogin(
   return { completed: false, view };
 }
 
-/** `signedIn` is false when the wait ended on a sign-in page, whose cookies are those of an anonymous visitor. */
-export async function watchLogin(context: BrowserContext, wait: LoginWait, clock: Terminal) {
+/**
+ * Without `signIn` a person does it. Where that answers false there is nothing to wait for. `signedIn` is false when the wait ended on a sign-in page, whose cookies are those of an anonymous visitor. */
+export async function watchLogin(
+  context: BrowserContext,
+  wait: LoginWait,
+  clock: Terminal,
+  signIn: (page: Page) => Promise<boolean> = async () => true,
+) {
   const page = context.pages()[0] ?? (await context.newPage());
   await page.goto(wait.loginUrl, { waitUntil: "domcontentloaded", timeout: LOAD_LIMIT_MS }).catch((error) => {
     if (!page.isClosed()) throw new Error(`NO_PAGE_READ: ${errorText(error).replace(/\n.*/s, "")}`);
   });
-  const { completed, view } = await awaitLogin(() => lookAt(context, wait.allowedDomains), wait, clock);
+  const timeoutMs = (await signIn(page)) ? wait.timeoutMs : 0;
+  const look = () => lookAt(context, wait.allowedDomains);
+  const { completed, view } = await awaitLogin(look, { ...wait, timeoutMs }, clock);
   const seen = view?.state ?? { cookies: [], origins: [] };
   // A closed window has taken the browser with it, and then the last view is all there is.
   const whole = await context.storageState().catch(() => seen);
