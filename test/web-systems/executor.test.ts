@@ -219,7 +219,7 @@ test("a form is sent once, with the token of its page", async () => {
   const { ok, extracted } = await execute("web.write", form, "--confirmed");
   expect([ok, extracted[0].text]).toEqual([
     true,
-    expect.stringMatching(/^Tickets\nHome Tickets.*\nR&D 门禁 \| × \| \[id=4\]$/s),
+    expect.stringMatching(/^Tickets\nHome Tickets.*\nR&D 门禁 \| × \[id=4\]$/s),
   ]);
   expect(office.log()).toEqual(["GET /tickets/new", "POST /tickets", "GET /tickets"]);
   expect(office.tickets.at(-1)?.title).toBe("R&D 门禁");

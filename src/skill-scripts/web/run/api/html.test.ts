@@ -100,8 +100,11 @@ it("says which record a row is about, where the row itself does not, and no more
     row("Bo", linkTo("/del.do?x=1&amp;orderId=3"), linkTo(`/feed?key=${key}`)),
   ].join("");
   expect(readableText(html).split("\n")).toEqual([
-    "Ann | Open | Open | [customers/12]",
-    "12 | Open |",
-    "Bo | Open | Open | [orderId=3]",
+    "Ann | Open | Open [customers/12]",
+    "12 | Open",
+    "Bo | Open | Open [orderId=3]",
   ]);
+  expect(readableText("<TABLE><TR CLASS='a'>\n<TH>Qty<TH>Price<TR><TD>6<TD ALIGN=right>75</TABLE>")).toBe(
+    "Qty | Price\n6 | 75",
+  );
 });

@@ -304,6 +304,10 @@ function withRecords(line: string): string {
   return text && unseen.length > 0 ? `${text} [${unseen.slice(0, MOST_RECORDS).join(", ")}]` : text;
 }
 
+/** Where cells begin, since HTML lets them end without a tag of their own. */
+const CELL = new RegExp(`<t[dh]\\b${ATTRIBUTES}>`, "gi");
+const FIRST_CELL = new RegExp(`(<tr\\b${ATTRIBUTES}>) ?<t[dh]\\b${ATTRIBUTES}>`, "gi");
+
 /** One line for each block and table row, with " | " between the cells. */
 export function readableText(html: string): string {
   const text = html
@@ -311,7 +315,8 @@ export function readableText(html: string): string {
     .replace(LINK, "\uE000$2\uE001")
     .replace(HIDDEN, hiddenPair)
     .replace(/\s+/g, " ")
-    .replace(/<\/t[dh]>/gi, " | ")
+    .replace(FIRST_CELL, "$1")
+    .replace(CELL, " | ")
     .replace(BLOCK_TAGS, "\n")
     .replace(/<\/?[a-z!](?:"[^"]*"|'[^']*'|[^<>"'])*>/gi, "");
   const lines = withoutEntities(text).split("\n");
