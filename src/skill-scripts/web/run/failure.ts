@@ -22,7 +22,8 @@ function classifyStale({ code }: Failure, { plan, writes }: Run) {
 function recoveryHints({ code, operation }: Failure): string[] {
   const { recovery } = texts;
   if (code === "CERTIFICATE_NOT_TRUSTED") return recovery.certificate;
-  if (code.startsWith("API_") || operation.type === "apiRequest") return recovery.api;
+  if (code.startsWith("API_")) return recovery.api;
+  if (operation.type === "apiRequest") return recovery.unanswered;
   if (code === "LOCATOR_NOT_FOUND") return recovery.locator;
   if (code === "ASSERT_TEXT_FAILED") return recovery.text;
   return operation.type === "waitForResponse" ? recovery.response : recovery.other;

@@ -12,6 +12,9 @@ const EXTRACT_CHARS = 6000;
 const BROWSER_BODY_CHARS = 12_000;
 const REASON_CHARS = 600;
 
+const EMPTY_ANSWER =
+  "The system answered with an empty page, which does NOT say that there is nothing. Try once more, or look at the page in the browser";
+
 /** With these no connection was made. */
 const NEVER_SENT = ["ECONNREFUSED", "ENOTFOUND", "EAI_AGAIN"];
 
@@ -137,7 +140,10 @@ export async function execApiRequest(
       "API_STATUS_MISMATCH",
       `API response status ${status} did not match expected ${expectStatus}`,
     );
-  if (!isWrite(operation)) return answer;
+  if (!isWrite(operation)) {
+    if (ok && body === "" && status !== 204 && method !== "HEAD") throw new Error(EMPTY_ANSWER);
+    return answer;
+  }
   if (status >= 400 && !expectStatus)
     throw new Error(`API responded ${status} to a write\n${stringifyApiBody(body, REASON_CHARS)}`.trim());
   if (ok && tellsOfFailure(body))
