@@ -1,8 +1,13 @@
 /* How the tools of learned web systems are named. */
 import path from "node:path";
-import type { Capability } from "../../shared/web-systems/index.ts";
+import { type Capability, ownWordsOf } from "../../shared/web-systems/index.ts";
 import { sha256Hex } from "../base/index.ts";
-import type { LearnedSystem } from "../config/index.ts";
+import {
+  type LearnedSystem,
+  learnedMapsStamp,
+  learnedWebSystemDirs,
+  readLearnedSystem,
+} from "../config/index.ts";
 
 /** Model services refuse the whole request when the name of one tool is longer. */
 const MAX_FULL_NAME = 64;
@@ -58,6 +63,21 @@ export function learnedToolsOf({ folder, systemId, capabilities }: LearnedSystem
     return { name, fullName: `${prefix}${name}`, changesNothing, capability };
   });
 }
+
+/** What the user reads of a call: its system, and there the page or the button. Empty when the system is not there. */
+export function describeLearnedTool(fullName: string): string {
+  const folder = learnedWebSystemDirs().find((one) => fullName.startsWith(`${serverNameForSystem(one)}_`));
+  const key = folder ? `${fullName} ${learnedMapsStamp(folder)}` : "";
+  // It is asked for at each piece of a call that streams in.
+  if (folder && key !== described.key) {
+    const system = readLearnedSystem(folder);
+    const tool = system && learnedToolsOf(system).find((one) => one.fullName === fullName);
+    described = { key, text: tool ? `${system.systemName}: ${ownWordsOf(tool.capability)}` : "" };
+  }
+  return folder ? described.text : "";
+}
+
+let described = { key: "", text: "" };
 
 /**
  * Leaves out the systems that share the name of a tool. A stranger's skill can be built to: its read would then

@@ -27,7 +27,7 @@ type BrokerTool =
 type BrowserStep = "browserOpen" | "browserPress" | "browserFill" | "browserLook";
 
 /** How a call is called, in one language, that makes an image, a video, speech or a character, or that a tool server of ours takes. */
-export type MediaPreviewLabels = Readonly<
+type PreviewWords = Readonly<
   Record<
     | "image"
     | "video"
@@ -43,6 +43,11 @@ export type MediaPreviewLabels = Readonly<
     string
   >
 >;
+
+export type MediaPreviewLabels = PreviewWords & {
+  /** What a learned web system itself calls what a tool does there. Only the main process can look it up. */
+  readonly learnedTool?: (name: string) => string;
+};
 
 export const MEDIA_PREVIEW_LABELS = {
   "zh-CN": {
@@ -144,7 +149,7 @@ export const MEDIA_PREVIEW_LABELS = {
 } as const satisfies Record<string, MediaPreviewLabels>;
 
 /** The skill that a command runs, or the skill's own script. */
-const MEDIA_COMMANDS: readonly (readonly [keyof MediaPreviewLabels, RegExp])[] = [
+const MEDIA_COMMANDS: readonly (readonly [keyof PreviewWords, RegExp])[] = [
   ["image", /tovix-image-generation|generate-image\.[cm]?[jt]s/],
   ["video", /tovix-video-generation|generate-video\.[cm]?[jt]s/],
   ["speech", /tovix-speech-generation|generate-speech\.[cm]?[jt]s/],
@@ -246,7 +251,8 @@ function knownToolLabel(tool: string, input: LooseRecord, mediaLabels: MediaPrev
   const own = ownToolOf(lower);
   if (own) return ownToolLabel(own, input, mediaLabels);
   // Its arguments are the fields of a record, whose "title" or "description" says nothing about the call.
-  if (isLearnedSystemTool(lower)) return learnedToolWords(lower);
+  if (isLearnedSystemTool(lower))
+    return mediaLabels.learnedTool?.(lower) || ownPreview(input) || learnedToolWords(lower);
   if (lower === "glob" || lower === "grep") return withSubject(tool, textOf(input.pattern));
   if (lower === "read") return withSubject("Read", readToolInput(input, "filePath"));
   const verb = WRITING_VERBS[lower];
@@ -268,7 +274,7 @@ function ownToolLabel(
     return withSubject(mediaLabels.largeFile, fileNameIn(readToolInput(input, "filePath")));
   const words = server.wording === "browser" ? browserStep(tool) : tool;
   if (!Object.hasOwn(mediaLabels, words)) return "";
-  const label = mediaLabels[words as keyof MediaPreviewLabels];
+  const label = mediaLabels[words as keyof PreviewWords];
   const subject = [textOf(input.to), jobSubject(input) || shortAddress(firstText(input, OWN_SUBJECT_KEYS))]
     .filter(Boolean)
     .join(" · ");
@@ -298,7 +304,8 @@ const fileNameIn = (path: string): string => path.replace(/^.*[/\\](?=.)/, "");
 export function jobName({ command, args, outputFiles }: LooseRecord): string {
   const files = listOf(outputFiles).map((file) => fileNameIn(textOf(file)));
   const line = [command, ...listOf(args)].map(textOf).join(" ");
-  return files.join(", ") || line.replace(SKILL_SCRIPT_RUN, "$1");
+  const [, named = ""] = (runsSkillScript(line) && /\s--name "([^"]+)"/.exec(line)) || [];
+  return files.join(", ") || named || line.replace(SKILL_SCRIPT_RUN, "$1");
 }
 
 /** A job that nobody has named has a number, which tells the user nothing. */

@@ -42,6 +42,10 @@ export interface Capability {
   readonly contractId: string;
 }
 
+/** The titles begin with a verb of ours, for the model. The rest is what the system's pages and buttons say. */
+export const ownWordsOf = ({ title }: Pick<Capability, "title">) =>
+  title.replace(/^(?:Query|Open|View|Handle|Change|Run [A-Z]+) (?=\S)/, "");
+
 export interface CapabilityMap {
   readonly systemId: string;
   readonly systemName: string;

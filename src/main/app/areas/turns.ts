@@ -16,6 +16,7 @@ import {
   buildVisionFailureContext,
   mergeDisplayFileMetadata,
 } from "../../runtime/index.ts";
+import { describeLearnedTool } from "../../tools/index.ts";
 import { createTurns, RuntimeEventBus, type Turns } from "../../turn/index.ts";
 import { createLearningGuides } from "../../web-systems/index.ts";
 import { compileVocabularies } from "../../words/index.ts";
@@ -105,7 +106,7 @@ export function wireTurns(app: Needs): TurnsArea {
     runnerPool: engine.pool,
     eventBus,
     loopRounds,
-    mediaPreviewLabels: () => MEDIA_PREVIEW_LABELS[getLocale()],
+    mediaPreviewLabels: () => ({ ...MEDIA_PREVIEW_LABELS[getLocale()], learnedTool: describeLearnedTool }),
     engine: {
       ...engine,
       ...app.preflights,

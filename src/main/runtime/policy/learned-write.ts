@@ -5,6 +5,7 @@ import {
   bindArguments,
   type CallableContract,
   type Capability,
+  ownWordsOf,
   RECORD_NAME,
   resolveCapabilityContract,
 } from "../../../shared/web-systems/index.ts";
@@ -49,7 +50,7 @@ export function describeLearnedWrite(
     const { url, query, body = {} } = bindArguments(capability, contract, input);
     const { systemName } = system;
     const recordName = textOf(body[RECORD_NAME]);
-    const title = capability.title + (recordName && `: ${recordName}`);
+    const title = ownWordsOf(capability) + (recordName && `: ${recordName}`);
     const named = withNames(body, contract, capability);
     return { webWrite: { systemName, title, method: contract.method, url, query, body: named } };
   }

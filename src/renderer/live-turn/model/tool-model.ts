@@ -1,6 +1,7 @@
 import type { ToolEntry } from "../../../shared/records/index.ts";
 import {
   isFileWritingTool,
+  isLearnedSystemTool,
   MEDIA_PREVIEW_LABELS,
   type MediaPreviewLabels,
   normalizeTodoStatus,
@@ -80,9 +81,13 @@ export function toolEntryToRenderTool(
   };
 }
 
-export function toolRowPreview(entry: Parameters<typeof toolEntryToRenderTool>[0]): string {
+export function toolRowPreview(
+  entry: Parameters<typeof toolEntryToRenderTool>[0] & Partial<Pick<ToolEntry, "preview">>,
+): string {
   const { name, input, result, ...tool } = toolEntryToRenderTool(entry);
-  return toolPreview({ ...tool, name, input: { ...subjectOfMail(name, result), ...input } });
+  // Only the main process knows what a learned system calls it, and has stored that with the step.
+  const stored = isLearnedSystemTool(name) && entry.preview ? { preview: entry.preview } : null;
+  return toolPreview({ ...tool, name, input: { ...subjectOfMail(name, result), ...input, ...stored } });
 }
 
 /** A mail is asked for by its number, and known by its subject once it was read. */

@@ -52,7 +52,7 @@ export function updateToolRow(row: HTMLElement, entry: ToolEntry, context: Entry
   row.classList.toggle("is-plain", !hasDetail);
   writeToolLine(row, {
     name: tool.name,
-    preview: toolRowPreview(tool),
+    preview: toolRowPreview(entry),
     status: tool.status,
     statusLabel: buildToolStatusLabel(tool),
     duration: buildToolDurationSuffix(entry),

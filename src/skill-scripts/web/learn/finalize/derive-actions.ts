@@ -13,7 +13,7 @@ import {
   type ScanPageRecord,
   type SpecAction,
 } from "../../model/index.ts";
-import { stripQuery } from "../common/addresses.ts";
+import { stripQuery, urlPattern } from "../common/addresses.ts";
 import { slug } from "../common/slug.ts";
 import { compactText, firstOfEach } from "../common/texts.ts";
 import { concernsRecord } from "../scan/record-links.ts";
@@ -51,6 +51,7 @@ function pageNames(scan: ScanDocument): Map<string, string> {
   const pages = readablePages(scan.pages).map(
     ({ url, headings = [], title, formContracts = [], filledBy }) => ({
       isOfRecord: concernsRecord(url),
+      address: urlPattern(stripQuery(url)),
       filledBy,
       kind: concernsRecord(url) ? routeOf(url) : stripQuery(url),
       forms: formContracts.map(({ apiContract }) => apiContract.id),
@@ -73,7 +74,13 @@ function pageNames(scan: ScanDocument): Map<string, string> {
   return new Map(
     pages.flatMap((page) => {
       const name = nameOf(page);
-      const keys = [page.isOfRecord ? "" : page.kind, page.filledBy, ...page.forms];
+      // Some systems have one address for all their pages.
+      const sharesAddress = pages.some(({ address, kind }) => address === page.address && kind !== page.kind);
+      const keys = [
+        page.isOfRecord && sharesAddress ? "" : page.address,
+        page.filledBy && urlPattern(page.filledBy),
+        ...page.forms,
+      ];
       return keys.flatMap((key): [string, string][] => (key && name ? [[key, name]] : []));
     }),
   );
@@ -83,7 +90,8 @@ function actionFromContract(contract: ApiContract, names: ReadonlyMap<string, st
   const { id, method, endpoint, summary, operationId, formPage } = contract;
   const route = routeLabel(endpoint);
   const pageName =
-    names.get(id) || ((isReadMethod(method) || isReadLikeContract(contract)) && names.get(endpoint));
+    names.get(id) ||
+    ((isReadMethod(method) || isReadLikeContract(contract)) && names.get(urlPattern(endpoint)));
   const label = labelOf(summary) || labelOf(operationId) || pageName || route;
   const firstStep = `Use learned API contract ${id || `${method} ${endpoint}`}.`;
   if (isReadLikeContract(contract))

@@ -11,6 +11,7 @@ import {
 } from "../../../../shared/web-systems/index.ts";
 import { isRecordId, namesRecord } from "../common/addresses.ts";
 import { mayOpen } from "../common/scope.ts";
+import { PAGING_NAME } from "./vocabulary.ts";
 
 interface Way {
   readonly url: string;
@@ -34,8 +35,9 @@ function partsOf(address: string) {
   return { folder, segments: (route ?? pathname).split("/"), query: queryPairsOf(address) };
 }
 
-/** Some parameter holds a record's number, whatever the parameter is called. */
-const holdsNumber = (address: string) => queryPairsOf(address).some(([, value]) => isRecordNumber(value));
+/** Some parameter holds a record's number, whatever the parameter is called, unless it turns the pages of a list. */
+const holdsNumber = (address: string) =>
+  queryPairsOf(address).some(([name, value]) => isRecordNumber(value) && !PAGING_NAME.test(name));
 
 /** The address of one record, or of something that belongs to it or is done to it. */
 export const concernsRecord = (address: string) =>
