@@ -1,5 +1,9 @@
+import { once } from "node:events";
 import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import path from "node:path";
+import { text } from "node:stream/consumers";
 import { Client } from "@modelcontextprotocol/sdk/client/index.js";
 import { StdioClientTransport } from "@modelcontextprotocol/sdk/client/stdio.js";
 import { expect, onTestFinished, test } from "vitest";
@@ -85,6 +89,68 @@ const DELIVERIES: OfficeRoutes = {
   ),
 };
 
+/** One number is that of the list's first page too. */
+const WAREHOUSES = [
+  ["2", "North"],
+  ["1", "South"],
+];
+
+/** A list that is read by POST, under a name and with filters that say nothing, and a form that adds up what is there. */
+const STOCK: OfficeRoutes = {
+  "GET /": () =>
+    officePage(
+      "Stock",
+      `<div>Warehouse <select id="w"><option value="">All</option>${WAREHOUSES.map(([id, name]) => `<option value="${id}">${name}</option>`)}</select>
+         <div><label>State</label><p><input id="s" readonly placeholder="Choose"></p></div>
+         <ul id="menu" hidden>${["Any", "Fresh", "Sold"].map((state) => `<li style="cursor: pointer">${state}</li>`).join("")}</ul>
+         <span id="go" style="cursor: pointer">Go</span></div> <table id="rows"></table>
+       <script>const post = (url, body) => fetch(url, { method: "POST", body: JSON.stringify(body) }).then((answer) => answer.json());
+         const load = async () => {
+           const found = await post("/api/stkQry", { wh: w.value, state: code, pageNo: 1 });
+           rows.innerHTML = "<tr><th>Goods<th>Where" + found.map(({ goods, where }) => "<tr><td>" + goods + "<td>" + where).join("");
+         };
+         let code = "";
+         s.onclick = () => (menu.hidden = false);
+         menu.onclick = ({ target }) => {
+           s.value = target.textContent;
+           code = { Fresh: "f9", Sold: "x4" }[s.value] ?? "";
+           menu.hidden = true;
+         };
+         go.onclick = load;
+         load();</script>`,
+    ),
+  "POST /api/stkQry": ({ body }) => ({
+    body: Object.entries(GOODS).flatMap(([place, goods], at) => {
+      const where = at % 2 === 0 ? "2" : "1";
+      return body.wh && body.wh !== where ? [] : { goods: `${goods} ${place}`, where };
+    }),
+  }),
+  "GET /customers": () =>
+    officePage(
+      "Totals",
+      `<form method="post" action="/totals"><label>Warehouse <input name="wh"></label><button>Add up</button></form>
+       <form method="post" action="/orders"><label>Goods <input name="goods"></label><button>Order</button></form>
+       <script>fetch("/api/visit", { method: "POST", body: '{"page":"totals"}' })</script>`,
+    ),
+  "POST /totals": ({ body }) => officePage("Totals", `<p>${body.wh}: 1200 sacks</p>`),
+};
+
+/** A model that understands what these entries do. */
+async function startModel() {
+  const asked: string[] = [];
+  const server = createServer(async (request, response) => {
+    const lines = String(JSON.parse(await text(request)).messages.at(-1).content).split("\n");
+    asked.push(...lines);
+    const show = lines.flatMap((line, at) => (/visit|Order/.test(line) ? [] : at + 1));
+    response.setHeader("content-type", "application/json");
+    response.end(JSON.stringify({ choices: [{ message: { content: JSON.stringify({ show }) } }] }));
+  }).listen(0, "127.0.0.1");
+  await once(server, "listening");
+  onTestFinished(() => void server.close());
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  return { asked, env: { ANTHROPIC_BASE_URL: address, TOVIX_MODEL: "m" } };
+}
+
 /** One document, which keeps its routes behind "#". Its script names a route that no link leads to. */
 const SINGLE_PAGE: OfficeRoutes = {
   "GET /": () => ({
@@ -116,13 +182,13 @@ function textOfAllFiles(folder: string): string {
 }
 
 /** Learns the system, and answers a client of its tools. */
-async function learnOffice(routes: OfficeRoutes) {
+async function learnOffice(routes: OfficeRoutes, model: Record<string, string> = {}) {
   const { office, userData, sessionId, args } = await signedInOffice({
     routes,
     tokenInHeader: routes === TRAPS,
   });
   const [cwd, before] = [scratchFolder(), structuredClone(office.tickets)];
-  const env = { PATH: process.env.PATH ?? "", TOVIX_SHELL_BROWSER, TOVIX_USER_DATA_DIR: userData };
+  const env = { PATH: process.env.PATH ?? "", TOVIX_SHELL_BROWSER, TOVIX_USER_DATA_DIR: userData, ...model };
   const learned = await runProgram({ cwd, env }, process.execPath, [
     path.resolve("dist/skill-scripts/learn_web_system.cjs"),
     ...[...args, "--system-id", "1 Office", "--closure-passes", "1"],
@@ -150,6 +216,29 @@ test("a list that scripts fill is learned as the request that brings it, and its
   expect(await call("query_api_deliveries", { goods: "Tar" })).toContain("dock");
   expect(await call("query_deliveries_id", { id: "moor" })).toContain("Peat");
   expect(new Set(office.log().filter((route) => /deliveries\/(?!moor)/.test(route))).size).toBe(3);
+});
+
+test("what a POST does is seen or understood, not read from its name, and so are the filters of a list", {
+  timeout: 240_000,
+}, async () => {
+  const { asked, env } = await startModel();
+  const { office, client, call } = await learnOffice(STOCK, env);
+  const { tools } = await client.listTools();
+  const toolOf = (name: string) => tools.find((tool) => tool.name === `web_1_office__${name}`);
+  expect(toolOf("query_api_stkqry")).toMatchObject({
+    annotations: { readOnlyHint: true },
+    inputSchema: {
+      properties: {
+        wh: { description: expect.stringMatching(/Warehouse.*2 = North; 1 = South/) },
+        state: { description: expect.stringMatching(/State.*f9 = Fresh; x4 = Sold/), enum: ["f9", "x4"] },
+      },
+    },
+  });
+  expect(await call("query_api_stkqry", { wh: "1" })).toContain("Herring port");
+  expect(await call("query_totals", { wh: "2" })).toContain("1200 sacks");
+  expect(toolOf("submit_post_orders")?.annotations).toMatchObject({ destructiveHint: true });
+  expect(asked.join()).toContain("POST /api/visit (page)");
+  expect(office.log().filter((route) => /visit|orders/.test(route))).toEqual([]);
 });
 
 test("learning changes nothing, keeps no secret, and leaves tools that work", {

@@ -98,6 +98,8 @@ export interface ApiContract {
    * the endpoint's parameter or the field of that name.
    */
   readonly formPage?: string;
+  /** Learning has seen that it only reads, though its address does not say so. */
+  readonly seenToRead?: true;
   readonly confidence?: "high";
   readonly access?: "forbidden";
   readonly note?: string;

@@ -20,15 +20,20 @@ export {
   type RefreshCandidate,
   RISK_ORDER,
   type Risk,
+  type SeenReads,
+  type ShownCall,
   type WebSystemPlaybook,
 } from "./playbook.ts";
 export {
   isDisguisedWrite,
+  type JudgedRequest,
   onlyReads,
   pageOnlyReads,
   parametersOf,
   type ReadJudge,
   readJudge,
+  seenReadsOf,
+  shownCallOf,
 } from "./reads.ts";
 export { followRedirects, type WebRequest } from "./redirects.ts";
 export { isRecordNumber, routeOf } from "./routes.ts";

@@ -123,12 +123,25 @@ export interface RefreshCandidate {
   readonly endpoint: string;
 }
 
-export interface AuthRecipe {
+/** A request that is no GET, and that a page has sent to show something. */
+export interface ShownCall {
+  /** Its method and address, with the operation that its body names. */
+  readonly call: string;
+  /** Of its query, and of a form or the top of a JSON object. */
+  readonly members: readonly string[];
+}
+
+/** What learning has seen to read only, though no address says so. */
+export interface SeenReads {
+  /** Of pages. */
+  readonly shownRoutes: readonly string[];
+  readonly shownCalls: readonly ShownCall[];
+}
+
+export interface AuthRecipe extends SeenReads {
   /** The hosts that were allowed when it was learned. A token goes to no other, whatever a playbook allows. */
   readonly allowedDomains: readonly string[];
   readonly headerRules: readonly HeaderRule[];
   readonly parameterRules: readonly ParameterRule[];
   readonly refreshCandidates: readonly RefreshCandidate[];
-  /** Of pages that learning has opened, whose addresses alone do not say that they only show a record. */
-  readonly shownRoutes: readonly string[];
 }

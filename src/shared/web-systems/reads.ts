@@ -1,8 +1,9 @@
 /* What may be sent without the user's word. The request itself decides, whatever a skill or a plan calls it. */
 
 import { isUrl } from "../addresses/index.ts";
-import { fieldsOf, parseJson, plainText } from "../values/index.ts";
+import { fieldsOf, parseJson, plainText, recordsOf, textOf, uniqueStrings } from "../values/index.ts";
 import { bodyCallsOf } from "./body-calls.ts";
+import type { SeenReads, ShownCall } from "./playbook.ts";
 import { routeOf } from "./routes.ts";
 import { looksLikeLoginUrl } from "./sign-in.ts";
 import {
@@ -10,8 +11,10 @@ import {
   choosesAction,
   choosesRead,
   endsInAction,
+  isActionParameter,
   isNamedLikeRead,
   isReadMethod,
+  queryPairsOf,
 } from "./words.ts";
 
 export interface JudgedRequest {
@@ -61,13 +64,57 @@ export function onlyReads(request: JudgedRequest): boolean {
   return isNamedLikeRead(url) || parameters.some(([name, value]) => choosesRead(name, value));
 }
 
+/** What tells the request of a list from others that go to the same address. Its URL is absolute. */
+export function shownCallOf({
+  method,
+  url,
+  body = "",
+}: Pick<JudgedRequest, "method" | "url" | "body">): ShownCall {
+  const json = parseJson(body);
+  const pairs = [
+    ...queryPairsOf(url),
+    ...(json === undefined ? [...new URLSearchParams(body).entries()] : Object.entries(fieldsOf(json))),
+  ];
+  const calls = bodyCallsOf(body).map(({ name }) => name);
+  const actions = pairs.flatMap(([name, value]) =>
+    isActionParameter(name) ? `${name}=${plainText(value)}` : [],
+  );
+  return {
+    call: [method.toUpperCase(), routeOf(url), ...calls, ...actions].join(" "),
+    members: [...new Set(pairs.map(([name]) => name))].sort(),
+  };
+}
+
+/** One with other members may store them: many addresses list for a page's number, and create for a title. */
+function isShownCall(request: JudgedRequest, shownCalls: readonly ShownCall[]): boolean {
+  if (!isUrl(request.url) || request.method.toUpperCase() !== "POST" || isDisguisedWrite(request))
+    return false;
+  const { call, members } = shownCallOf(request);
+  return shownCalls.some(
+    (shown) => shown.call === call && members.every((one) => shown.members.includes(one)),
+  );
+}
+
+/** From the recipe beside a session. Anything else reads as nothing seen. */
+export function seenReadsOf(recipe: unknown): SeenReads {
+  const { shownRoutes, shownCalls } = fieldsOf(recipe);
+  return {
+    shownRoutes: uniqueStrings(shownRoutes),
+    shownCalls: recordsOf(shownCalls).map(({ call, members }) => ({
+      call: textOf(call),
+      members: uniqueStrings(members),
+    })),
+  };
+}
+
 export type ReadJudge = (request: JudgedRequest) => boolean;
 
-/** The pages that learning has opened read too. The list lies with the session, where no stranger's skill can write. */
+/** What learning has seen lies with the session, where no stranger's skill can write. */
 export const readJudge =
-  (shownRoutes: readonly string[]): ReadJudge =>
+  ({ shownRoutes, shownCalls }: SeenReads): ReadJudge =>
   (request) =>
     onlyReads(request) ||
+    isShownCall(request, shownCalls) ||
     (isReadMethod(request.method) && isUrl(request.url) && shownRoutes.includes(routeOf(request.url)));
 
 /** Wider, for the scripts of a page, which also renew their token. */

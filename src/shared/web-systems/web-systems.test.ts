@@ -9,7 +9,9 @@ import {
   normalizeAllowList,
   onlyReads,
   pageOnlyReads,
+  readJudge,
   routeOf,
+  shownCallOf,
   storageStateOf,
   tellsOfFailure,
   type WebRequest,
@@ -207,4 +209,26 @@ test.each([
   ["/ticket?id=3&action=1", "/ticket?id=3&action=2", false],
 ])("what was learned of %s holds for %s: %s", (one, other, holds) => {
   expect(routeOf(`https://crm.test${one}`) === routeOf(`https://crm.test${other}`)).toBe(holds);
+});
+
+test.each([
+  ["POST /po/data", '{"st":"20"}', true],
+  ["POST /po/data", '{"st":"20","title":"Rope"}', false],
+  ["POST /po/data", '{"st":"20","do":"drop"}', false],
+  ["POST /po/data?_method=put", '{"st":"20"}', false],
+  ["PUT /po/data", '{"st":"20"}', false],
+  ["POST /po/drop", '{"st":"20"}', false],
+  ["POST /rpc", rpc("po.qry", {}), true],
+  ["POST /rpc", rpc("po.drop", {}), false],
+])("%s %s reads, once a page has shown its list by such requests: %s", (line, body, reads) => {
+  const request = (method: string, url: string, body: string) => ({
+    ...{ method, body },
+    url: `https://crm.test${url}`,
+  });
+  const shownCalls = [
+    shownCallOf(request("POST", "/po/data", '{"st":"","pageNo":1}')),
+    shownCallOf(request("POST", "/rpc", rpc("po.qry", {}))),
+  ];
+  const [method = "", url = ""] = line.split(" ");
+  expect(readJudge({ shownRoutes: [], shownCalls })(request(method, url, body))).toBe(reads);
 });

@@ -7,7 +7,7 @@ import {
   textOf,
   uniqueStrings,
 } from "../../../shared/values/index.ts";
-import { authRecipePathOf, readJudge, routeOf } from "../../../shared/web-systems/index.ts";
+import { authRecipePathOf, readJudge, routeOf, seenReadsOf } from "../../../shared/web-systems/index.ts";
 import {
   type Command,
   errorText,
@@ -87,7 +87,7 @@ async function autorun(terminal: Terminal): Promise<void> {
   const sessionFile = storageState && path.resolve(cwd, storageState);
   const session = await readSessionFile(sessionFile);
   const recipe = sessionFile && (await readJsonFile(authRecipePathOf(sessionFile)).catch(() => null));
-  const shownRoutes = uniqueStrings(fieldsOf(recipe).shownRoutes);
+  const seen = seenReadsOf(recipe);
   const browser = await launchChromium(
     requirePlaywright(env).chromium,
     { headless: input.headful !== true },
@@ -96,7 +96,7 @@ async function autorun(terminal: Terminal): Promise<void> {
   const secrets = secretsOf(session);
   const steps: TrajectoryStep[] = [];
   try {
-    const blockedWrites = mayWrite ? [] : await forbidWrites(browser, readJudge(shownRoutes));
+    const blockedWrites = mayWrite ? [] : await forbidWrites(browser, readJudge(seen));
     const page = await (await openSignedInContext(browser, session)).newPage();
     // "Really delete?" comes after a click that the user has allowed. Unanswered, the library would say no.
     if (mayWrite) page.on("dialog", (dialog) => void dialog.accept().catch(() => undefined));
@@ -106,7 +106,7 @@ async function autorun(terminal: Terminal): Promise<void> {
       page,
       steps,
       blockedWrites,
-      isShown: (url) => isUrl(url) && shownRoutes.includes(routeOf(url)),
+      isShown: (url) => isUrl(url) && seen.shownRoutes.includes(routeOf(url)),
       secrets,
     });
     const trajectory = { instruction: task.instruction, steps, finalState: { success, signal } };

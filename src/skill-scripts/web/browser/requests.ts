@@ -43,7 +43,8 @@ export async function judgeRequests(
 }
 
 function changesNothing(request: OutgoingRequest, reads: ReadJudge): boolean {
-  if (request.isDocument) return reads(request);
+  if (reads(request)) return true;
+  if (request.isDocument) return false;
   return (request.method === "GET" && STATIC_FILE.test(request.url)) || pageOnlyReads(request);
 }
 

@@ -50,9 +50,27 @@ export function takeSnapshot(scanIdAttribute: string) {
   };
   const ownLabelOf = (field: PageElement) =>
     // A label around a list holds the texts of its options too.
-    textOf(field.labels?.[0]).replace(textOf(field), "").trim() ||
-    attribute(field, "aria-label", "placeholder");
-  const labelOf = (field: PageElement) => ownLabelOf(field) || cellBefore(field) || attribute(field, "name");
+    textOf(field.labels?.[0]).replace(textOf(field), "").trim() || attribute(field, "aria-label");
+  /** Some frameworks put the label beside the field, in a box of their own. */
+  const labelAround = (field: PageElement) => {
+    for (let box = field.parentElement, depth = 0; box && depth < 5; box = box.parentElement, depth++) {
+      if (box.querySelectorAll("input, select, textarea").length > 1) return "";
+      const [label] = all("label", 1, box);
+      if (label) return textOf(label);
+    }
+    return "";
+  };
+  const textBefore = ({ previousSibling: before }: PageElement) =>
+    before instanceof HTMLElement && before.querySelector("input, select, textarea")
+      ? ""
+      : oneLine(before?.textContent ?? "").slice(0, 40);
+  const labelOf = (field: PageElement) =>
+    ownLabelOf(field) ||
+    cellBefore(field) ||
+    labelAround(field) ||
+    attribute(field, "placeholder") ||
+    textBefore(field) ||
+    attribute(field, "name");
   const choiceLabelOf = (choice: PageElement) =>
     ownLabelOf(choice) || oneLine(choice.nextSibling?.textContent ?? "");
   /** The label of its first choice would name the whole group. */
@@ -74,6 +92,7 @@ export function takeSnapshot(scanIdAttribute: string) {
       type: typeOf(one),
     }));
   };
+  const places = new Map(all("input, select, textarea", 5000).map((field, place) => [field, place]));
   const isGroup = (field: PageElement) => field.matches(CHOICE) && optionsOf(field).length > 1;
   const fieldOf = (field: PageElement) => ({
     label: isGroup(field) ? groupLabelOf(field) : labelOf(field),
@@ -86,6 +105,8 @@ export function takeSnapshot(scanIdAttribute: string) {
     disabled: Boolean(field.disabled) || attribute(field, "aria-disabled") === "true",
     readonly: field.getAttribute("readonly") !== null,
     options: optionsOf(field).filter(({ label, value }) => label || value),
+    place: places.get(field) ?? -1,
+    isShown: isShown(field),
     ...(holdsRecord(field) && { holdsRecord: true as const }),
   });
   /** A group of choices is one field: a table of permissions would else list each of hundreds with all the others. */

@@ -53,7 +53,7 @@ export function isReadLikeContract(
     Pick<
       ApiContract,
       | ("method" | "endpoint" | "risk" | "graphqlOperation" | "operationId" | "summary")
-      | ("bodyOperation" | "formPage")
+      | ("bodyOperation" | "formPage" | "seenToRead")
     >
   > & {
     readonly submitButtons?: readonly string[];
@@ -64,6 +64,7 @@ export function isReadLikeContract(
   if (graphqlOperation) return graphqlOperation === "query";
   // The true parameters come with the call, which the executor judges again.
   if (bodyOperation) return bodyOperation !== "*" && contract.risk === "read";
+  if (contract.seenToRead) return true;
   if (contract.formPage || !onlyReads({ method, url: endpoint })) return false;
   const names = [operationId.split(/[._]/).at(-1) ?? "", operationId];
   if (names.some((name) => saysItReads(name))) return true;

@@ -1,5 +1,11 @@
 /* What a scan keeps of one page: its structure and labels, never the value of a field or of a request. */
-import type { ApiContract, FieldOption, RequestField, Shape } from "../../../shared/web-systems/index.ts";
+import type {
+  ApiContract,
+  FieldOption,
+  RequestField,
+  Shape,
+  ShownCall,
+} from "../../../shared/web-systems/index.ts";
 
 export type LearningMode = "read-only" | "contract-probe" | "test-lab";
 export type RiskHint = "read" | "mutating";
@@ -15,6 +21,8 @@ export interface FieldRecord {
   readonly disabled: boolean;
   readonly readonly: boolean;
   readonly options: readonly FieldOption[];
+  /** How the page's request writes what is entered here. */
+  readonly examples?: readonly string[];
   /** A hidden field with what may be a record's id. */
   readonly holdsRecord?: true;
 }
@@ -156,6 +164,8 @@ export interface ScanPageRecord {
   readonly networkContracts: readonly NetworkContract[];
   /** The request that brought what the page shows; empty when it was not found. Only when the page itself did not. */
   readonly filledBy?: string;
+  /** What the page sent, or a form of it sends, that only reads though its address does not say so. */
+  readonly shownCalls?: readonly ShownCall[];
   /** Of a page that a click led to, with what was clicked. */
   readonly source?: "interactive-readonly";
   readonly sourceInteraction?: object;

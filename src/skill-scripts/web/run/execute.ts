@@ -47,7 +47,7 @@ async function readOptions(flags: Flags, terminal: Terminal): Promise<RunOptions
   return {
     terminal,
     session: await readSessionFile(sessionFile),
-    recipe: { ...recipe, shownRoutes: isOwn ? recipe.shownRoutes : [] },
+    recipe: isOwn ? recipe : { ...recipe, shownRoutes: [], shownCalls: [] },
     headful: flags.has("headful"),
     auditLog: fileOf(flags, "audit-log", terminal),
   };
@@ -108,7 +108,7 @@ async function answerFor(flags: Flags, terminal: Terminal): Promise<object> {
   if (question) return question;
 
   const options = await readOptions(flags, terminal);
-  const terms = { action, confirmed: flags.has("confirmed"), shownRoutes: options.recipe.shownRoutes };
+  const terms = { action, confirmed: flags.has("confirmed"), seen: options.recipe };
   const validated = validatePlan(playbook, written, terms);
   const plan = { ...validated, ...(capability && capabilityMembers(capability)) };
   if (plan.reviewRequired || flags.has("dry-run")) return showValidated(plan, options);

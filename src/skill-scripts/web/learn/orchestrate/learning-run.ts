@@ -106,7 +106,7 @@ export class LearningRun {
     const commands = phaseCommands(this.#options);
     const har = ifThere(paths.expandedHar) || paths.bootstrapHar;
     if (id === "probeCoverage") return commands.probe(har);
-    if (id === "authRecipe") return commands.learnRecipe(har);
+    if (id === "authRecipe") return commands.learnRecipe(har, this.#finalScanPath);
     if (id !== "finalize") return command;
     return commands.finalize(this.#finalScanPath, ifThere(paths.contracts), ifThere(paths.frontendSource));
   }

@@ -55,8 +55,11 @@ export function phaseCommands(options: LearningOptions) {
         ["--har", har],
         intoContracts,
       ),
-    learnRecipe: (har: string) =>
-      command("learn_auth_recipe", session, ["--har", har], scope, ["--out", paths.authRecipe]),
+    learnRecipe: (har: string, scan: string) =>
+      command("learn_auth_recipe", session, ["--har", har, "--scan", scan], scope, [
+        "--out",
+        paths.authRecipe,
+      ]),
     finalize: (scan: string, contracts: string, sourceMap: string) =>
       command(
         "finalize_web_system_learning",

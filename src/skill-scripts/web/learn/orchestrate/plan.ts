@@ -70,7 +70,7 @@ export function planPhases(options: LearningOptions): PlanPhase[] {
       kind: "coverage-closure",
     },
     { ...phase("probeCoverage", commands.probe(expandedHar), contracts), skipWhen },
-    { ...phase("authRecipe", commands.learnRecipe(expandedHar), paths.authRecipe), skipWhen },
+    { ...phase("authRecipe", commands.learnRecipe(expandedHar, expandedScan), paths.authRecipe), skipWhen },
     phase("finalize", commands.finalize(expandedScan, contracts, frontendSource), out),
   ];
 }

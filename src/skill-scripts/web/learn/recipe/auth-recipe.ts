@@ -1,4 +1,5 @@
 import path from "node:path";
+import { fieldsOf, recordsOf } from "../../../../shared/values/index.ts";
 import {
   type AuthRecipe,
   authRecipePathOf,
@@ -11,11 +12,13 @@ import {
   storageStateOf,
 } from "../../../../shared/web-systems/index.ts";
 import { jsonProgram, printJson, readJsonFile, writeJsonFile } from "../../../base/index.ts";
-import { isSensitiveName } from "../../model/index.ts";
+import { isSensitiveName, type ScanDocument } from "../../model/index.ts";
 import { stripQuery } from "../common/addresses.ts";
 import { fileOf, mayOpen, SCOPE_FLAGS, type Scope, scopeOf } from "../common/scope.ts";
 import { namesSignIn, withoutSecrets } from "../common/secrets.ts";
+import { firstOfEach } from "../common/texts.ts";
 import { OWNER_ONLY } from "../common/work-files.ts";
+import { readablePages } from "../scan/scan-document.ts";
 import { forEachHarEntry, type HarEntry } from "../traffic/har.ts";
 import { headerSources, type LearnedHeaderRule, storageEntries } from "./header-source.ts";
 
@@ -58,6 +61,7 @@ export async function learnAuthRecipe(
   session: StorageState,
   harFile: string,
   scope: Scope,
+  pages: ScanDocument["pages"] = [],
 ): Promise<LearnedAuthRecipe> {
   const sources = headerSources(storageEntries(session));
   const rules = new Map<string, LearnedHeaderRule>();
@@ -99,6 +103,10 @@ export async function learnAuthRecipe(
       (left, right) => Number(renews(right)) - Number(renews(left)),
     ),
     shownRoutes: [...shownRoutes],
+    shownCalls: firstOfEach(
+      readablePages(pages).flatMap((page) => page.shownCalls ?? []),
+      (call) => JSON.stringify(call),
+    ),
     notes: [
       "No token values are stored in this recipe.",
       "The executor resolves header values from the local storageState at runtime.",
@@ -109,15 +117,17 @@ export async function learnAuthRecipe(
 export const writeAuthRecipe = jsonProgram(
   {
     usage:
-      "Usage: learn_auth_recipe --storage-state <file> --base-url <url> [--har <file>] [--allow-domain <host>] [--allowlist <hosts>] [--out <file>]",
-    values: ["storage-state", "har", ...SCOPE_FLAGS, "out"],
+      "Usage: learn_auth_recipe --storage-state <file> --base-url <url> [--har <file>] [--scan <file>] [--allow-domain <host>] [--allowlist <hosts>] [--out <file>]",
+    values: ["storage-state", "har", "scan", ...SCOPE_FLAGS, "out"],
     failsInOneLine: true,
   },
   async (flags, terminal) => {
     const sessionFile = path.resolve(terminal.cwd, flags.required("storage-state"));
     const scope = scopeOf(flags);
     const session = storageStateOf(await readJsonFile(sessionFile));
-    const recipe = await learnAuthRecipe(session, fileOf(flags, "har", terminal), scope);
+    const scan = fieldsOf(await readJsonFile(fileOf(flags, "scan", terminal)).catch(() => null));
+    const pages = recordsOf(scan.pages) as object[] as ScanDocument["pages"];
+    const recipe = await learnAuthRecipe(session, fileOf(flags, "har", terminal), scope, pages);
     const out = fileOf(flags, "out", terminal) || authRecipePathOf(sessionFile);
     await writeJsonFile(out, recipe, OWNER_ONLY);
     printJson(terminal, {

@@ -10,7 +10,7 @@ const contractOf = (action: string, ...fields: Field[]) => contractAt("/orders/3
 
 function contractAt(address: string, action: string, fields: Field[], copies = 1, html = "") {
   const plain = { label: "", tag: "input", placeholder: "", autocomplete: "", options: [] };
-  const states = { required: false, disabled: false, readonly: false };
+  const states = { required: false, disabled: false, readonly: false, place: 0, isShown: true };
   const inputs = fields.map(([type, name]) => ({ ...plain, ...states, type, name }));
   const page = { url: BASE + address, baseUri: BASE + address, html };
   const sent = fields.map(([, name]) => ({ name, value: name === "empty" ? "" : "1" }));

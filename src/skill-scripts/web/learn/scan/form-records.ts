@@ -26,10 +26,12 @@ const MAX_FIELDS = 120;
 /** Of fields that nobody fills in. */
 const UNSEEN_TYPES = ["hidden", "submit", "button", "image"];
 
+export type SeenField = PageSnapshot["inputs"][number];
+
 /** Those with a label or a name. */
-export function fieldRecords(fields: readonly FieldRecord[]): FieldRecord[] {
+export function fieldRecords(fields: readonly SeenField[]): FieldRecord[] {
   return fields
-    .map((field) => ({
+    .map(({ place: _place, isShown: _isShown, ...field }) => ({
       ...field,
       label: compactText(field.label),
       type: compactText(field.type),

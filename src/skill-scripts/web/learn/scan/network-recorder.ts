@@ -1,8 +1,10 @@
 import type { Page, Request } from "playwright-core";
-import { isUrlAllowed } from "../../../../shared/web-systems/index.ts";
+import { isUrlAllowed, shownCallOf } from "../../../../shared/web-systems/index.ts";
 import type { NetworkContract } from "../../model/index.ts";
 import { readableText } from "../../run/api/html.ts";
+import { withoutSecrets } from "../common/secrets.ts";
 import { type HarEntry, isPagePart, secretParametersOf } from "../traffic/har.ts";
+import type { PageAnswer } from "./data-source.ts";
 import { networkContract } from "./network-contract.ts";
 import type { ScanConfig } from "./scan-config.ts";
 
@@ -55,8 +57,8 @@ export class NetworkRecorder {
   readonly #config: ScanConfig;
   readonly #record: (entry: HarEntry) => void;
   readonly #contracts = new Map<string, NetworkContract>();
-  /** What the page's scripts were answered, by address. */
-  readonly #answers = new Map<string, string>();
+  /** What the page's scripts were answered, by request. */
+  readonly #answers = new Map<string, PageAnswer>();
   readonly #recordedScripts = new Set<string>();
   /** Requests that are under way or being read, each with the time at which it began. */
   readonly #open = new Map<Request, number>();
@@ -95,8 +97,8 @@ export class NetworkRecorder {
     this.#sent.clear();
   }
 
-  get answers(): ReadonlyMap<string, string> {
-    return this.#answers;
+  get answers(): PageAnswer[] {
+    return [...this.#answers.values()];
   }
 
   snapshot(): NetworkContract[] {
@@ -122,7 +124,11 @@ export class NetworkRecorder {
     if (!isDataRequest(request) || round !== this.#round || isPagePart(entry)) return;
     const contract = networkContract(entry, this.#config.learningMode);
     this.#contracts.set(contract.id, contract);
-    this.#answers.set(contract.endpoint, entry.responseBody.text);
+    const { method, requestBody } = entry;
+    const call = shownCallOf({ method, url: withoutSecrets(entry.url), body: requestBody.text });
+    const { endpoint, risk } = contract;
+    const text = entry.responseBody.text;
+    this.#answers.set(call.call, { endpoint, request, text, ...(risk !== "read" && { call }) });
   }
 
   /** Each script once, however many pages load it. */

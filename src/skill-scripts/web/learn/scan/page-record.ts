@@ -1,6 +1,19 @@
-import { isSignOutUrl, isUrlAllowed, labelSaysItReads } from "../../../../shared/web-systems/index.ts";
+import {
+  holdsDestructiveWord,
+  isSignOutUrl,
+  isUrlAllowed,
+  labelSaysItReads,
+  type ShownCall,
+  shownCallOf,
+} from "../../../../shared/web-systems/index.ts";
 import type { PageSnapshot } from "../../in-page/page-snapshot.ts";
-import type { InteractionCandidate, NetworkContract, ScanPageRecord } from "../../model/index.ts";
+import type {
+  FieldRecord,
+  FormRecord,
+  InteractionCandidate,
+  NetworkContract,
+  ScanPageRecord,
+} from "../../model/index.ts";
 import { normalizeUrl, resolveReference, urlPattern } from "../common/addresses.ts";
 import { mayOpen, type Scope } from "../common/scope.ts";
 import { withoutSecrets, withoutTokens } from "../common/secrets.ts";
@@ -22,6 +35,7 @@ export interface SeenPage {
   /** The document as the system sent it, before its scripts ran. */
   readonly html?: string;
   readonly filledBy?: string | undefined;
+  readonly shownCalls?: readonly ShownCall[];
 }
 
 /** The record, and beside it what only the crawl needs. */
@@ -182,9 +196,34 @@ function waysOnward(
   };
 }
 
-function contentOf({ url, snapshot, html, filledBy }: SeenPage, config: Scope & LearningPolicy) {
+function formsOf({ url, snapshot, html, filledBy }: SeenPage, { allowedDomains }: Scope): FormRecord[] {
   const page = { url, baseUri: snapshot.baseUri, html, forms: snapshot.forms, filledBy };
-  const forms = snapshot.forms.map((form) => formRecord(form, page, config.allowedDomains));
+  return snapshot.forms.map((form) => formRecord(form, page, allowedDomains));
+}
+
+/** Many lists are searched by a form that is posted, as one that stores is. */
+const doubtOfForm = ({ submitButtons, fields }: FormRecord, { title }: PageSnapshot) => ({
+  url: "",
+  texts: [
+    `FORM ${submitButtons.join(" / ")} (${fields.flatMap(labelOfShown).join(", ")}) on ${shownText(title)}`,
+  ],
+});
+const labelOfShown = ({ type, label }: FieldRecord) => (type === "hidden" ? [] : label);
+
+/** No word of a model makes a search of a form with a button that deletes. */
+const mayOnlySearch = ({ action, method, submitButtons }: FormRecord) =>
+  action !== "" && method === "post" && submitButtons.length > 0 && !submitButtons.some(holdsDestructiveWord);
+
+/** What the browser sends of it: each button may add a pair of its own. */
+function callOfForm({ action, method, fields, pressed }: FormRecord): ShownCall {
+  const names = [...fields.map(({ name }) => name), ...pressed.map(({ value }) => value.replace(/=.*/s, ""))];
+  const body = new URLSearchParams(names.filter(Boolean).map((name): [string, string] => [name, ""]));
+  return shownCallOf({ url: action, method, body: body.toString() });
+}
+
+function contentOf(seen: SeenPage, config: Scope & LearningPolicy, searches: (form: FormRecord) => boolean) {
+  const { url, snapshot } = seen;
+  const forms = formsOf(seen, config);
   return {
     buttons: snapshot.buttons
       .map(({ text, type }) => ({
@@ -196,7 +235,11 @@ function contentOf({ url, snapshot, html, filledBy }: SeenPage, config: Scope & 
       .slice(0, MAX_LISTED),
     inputs: fieldRecords(snapshot.inputs).slice(0, 120),
     forms,
-    formContracts: forms.map((form) => formContract({ url: withoutSecrets(url), forms }, form, config)),
+    formContracts: forms.map((form) => {
+      const contract = formContract({ url: withoutSecrets(url), forms }, form, config);
+      const apiContract = { ...contract.apiContract, ...(searches(form) && { seenToRead: true as const }) };
+      return { ...contract, apiContract };
+    }),
     tables: snapshot.tables.map(({ caption, headers, rowCount }) => ({
       caption: shownText(caption),
       headers: headers.map((header) => shownText(header)),
@@ -206,8 +249,12 @@ function contentOf({ url, snapshot, html, filledBy }: SeenPage, config: Scope & 
 }
 
 /** What is to be judged before the page is read. */
-export const doubtsOf = (seen: SeenPage, scope: Scope): Doubt[] =>
-  waysOnward(seen, scope, () => undefined).doubts;
+export const doubtsOf = (seen: SeenPage, scope: Scope): Pick<Doubt, "url" | "texts">[] => [
+  ...waysOnward(seen, scope, () => undefined).doubts,
+  ...formsOf(seen, scope)
+    .filter(mayOnlySearch)
+    .map((form) => doubtOfForm(form, seen.snapshot)),
+];
 
 export function extractPage(
   seen: SeenPage,
@@ -218,7 +265,10 @@ export function extractPage(
   const url = withoutSecrets(seen.url);
   const { links, navItems, iframes, interactionCandidates, followUpUrls, refusedUrls, safeClicks } =
     waysOnward(seen, config, verdictOn);
-  const lists = { links, ...contentOf(seen, config), iframes, interactionCandidates };
+  const searches = (form: FormRecord) =>
+    mayOnlySearch(form) && verdictOn(doubtOfForm(form, snapshot)) === true;
+  const lists = { links, ...contentOf(seen, config, searches), iframes, interactionCandidates };
+  const shownCalls = [...(seen.shownCalls ?? []), ...lists.forms.filter(searches).map(callOfForm)];
   const page = {
     id: recordId(url, snapshot.title, snapshot.headings),
     url,
@@ -251,6 +301,7 @@ export function extractPage(
     }),
     networkContracts,
     ...(seen.filledBy !== undefined && { filledBy: seen.filledBy }),
+    ...(shownCalls.length > 0 && { shownCalls }),
   };
   return { record, followUpUrls, safeClicks, showsPasswordField: snapshot.showsPasswordField };
 }

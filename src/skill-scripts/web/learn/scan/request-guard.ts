@@ -7,6 +7,8 @@ import {
   isUrlAllowed,
   pageOnlyReads,
   parametersOf,
+  type ShownCall,
+  shownCallOf,
   showsRecord,
 } from "../../../../shared/web-systems/index.ts";
 import type { OutgoingRequest } from "../../browser/index.ts";
@@ -53,14 +55,15 @@ function isRefused(
 }
 
 /**
- * A POST needs a sign that it only reads, unless the entry page sends it by itself: it has done so at the user's
- * login too, and without it many systems do not start.
+ * A POST needs a sign that it only reads, or somebody who understands it and says so, unless the entry page sends it by
+ * itself: it has done so at the user's login too, and without it many systems do not start.
  */
 export function requestJudge(
   scope: Scope,
   isAtEntry: () => boolean,
   wasClicked = () => false,
   isAdvised: (url: string) => boolean = () => false,
+  allowsCall: (call: ShownCall) => boolean = () => false,
 ): (request: OutgoingRequest) => boolean {
   const sentByEntry = new Set<string>();
   return (request) => {
@@ -78,6 +81,6 @@ export function requestJudge(
     const names = calls.length > 0 ? calls : parametersOf(request).map(([name]) => name);
     const key = `${operationKey("POST", request.url, scope.baseUrl)} ${names}`;
     if (isAtEntry()) sentByEntry.add(key);
-    return sentByEntry.has(key);
+    return sentByEntry.has(key) || allowsCall(shownCallOf(request));
   };
 }

@@ -1,13 +1,15 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { Page, Request, Response } from "playwright-core";
 import { clamp } from "../../../../shared/values/index.ts";
-import { isUrlAllowed } from "../../../../shared/web-systems/index.ts";
+import { isUrlAllowed, type ShownCall } from "../../../../shared/web-systems/index.ts";
 import { errorText } from "../../../base/index.ts";
 import { isRendered, SCAN_ID_ATTRIBUTE, takeSnapshot } from "../../in-page/page-snapshot.ts";
 import { charsetOf } from "../../run/api/exchange.ts";
-import { normalizeUrl } from "../common/addresses.ts";
+import { normalizeUrl, urlPattern } from "../common/addresses.ts";
 import { dataSourceOf } from "./data-source.ts";
-import type { LinkAdviser } from "./link-adviser.ts";
+import { isFilter, tryFilters } from "./filter-trial.ts";
+import type { SeenField } from "./form-records.ts";
+import { doubtOfCall, type LinkAdviser } from "./link-adviser.ts";
 import type { NetworkRecorder } from "./network-recorder.ts";
 import { doubtsOf, extractPage, type ReadPage } from "./page-record.ts";
 import type { ScanConfig } from "./scan-config.ts";
@@ -48,6 +50,15 @@ export class ScanTab {
   #navigation: Request | undefined;
   /** Since the last page was opened, so what the page sends may be what a control orders. */
   wasClicked = false;
+  /** While it tries what the page would send, nothing may leave the browser. */
+  isTrying = false;
+  /** The list that the page shows, when scripts fill it. */
+  #list: {
+    /** Two pages may show one list by different filters. */
+    readonly key: string;
+    readonly opening: Request;
+    readonly fields: readonly SeenField[];
+  } | null = null;
 
   constructor(page: Page, recorder: NetworkRecorder, config: ScanConfig, adviser: LinkAdviser) {
     this.#page = page;
@@ -75,7 +86,26 @@ export class ScanTab {
     this.wasClicked = false;
     const response = await this.#goto(url).finally(() => this.#assertInside());
     if (response && response.status() >= 400) throw new ErrorStatus(response.status());
-    return this.#readWhenReady();
+    const page = await this.#readWhenReady();
+    return this.#adviser.hasAllowedMore() || (await this.#learnsFilters()) ? this.open(url) : page;
+  }
+
+  /** Whether it has tried the filters of a list that scripts fill: the page has to be opened anew afterwards. */
+  async #learnsFilters(): Promise<boolean> {
+    if (!this.#list) return false;
+    const { key, opening, fields } = this.#list;
+    const { filters } = this.#adviser;
+    if (filters[key] || !fields.some(isFilter)) return false;
+    this.isTrying = true;
+    try {
+      // What a page does then says nothing about the page itself.
+      filters[key] = await tryFilters(this.#page, fields, opening).catch(() => ({}));
+      await this.#adviser.save();
+    } finally {
+      await this.#goto("about:blank").catch(() => undefined);
+      this.isTrying = false;
+    }
+    return true;
   }
 
   async click(scanId: string): Promise<ReadPage> {
@@ -105,6 +135,7 @@ export class ScanTab {
 
   #begin(): void {
     this.#recorder.clear();
+    this.#adviser.hasAllowedMore();
     this.#foreignHost = "";
   }
 
@@ -118,16 +149,29 @@ export class ScanTab {
     this.#assertInside();
     const response = await this.#navigation?.response().catch(() => null);
     const html = response ? await htmlOf(response) : "";
-    const snapshot = await this.#page.evaluate(takeSnapshot, SCAN_ID_ATTRIBUTE);
+    const shown = await this.#page.evaluate(takeSnapshot, SCAN_ID_ATTRIBUTE);
     const accessibilityTree = await this.#page
       .locator("body")
       .ariaSnapshot({ timeout: 5000 })
       .catch(() => "");
     const networkContracts = this.#recorder.snapshot();
-    const filledBy = dataSourceOf(snapshot.shownData, html, this.#recorder.answers);
+    const { answers } = this.#recorder;
+    const source = dataSourceOf(shown.shownData, html, answers);
+    const filledBy = source === null ? "" : source?.endpoint;
+    const key = `${urlPattern(this.url)} ${filledBy}`;
+    const facts = this.#adviser.filters[key] ?? {};
+    this.#list = source && !this.wasClicked ? { key, opening: source.request, fields: shown.inputs } : null;
+    const inputs = shown.inputs.map((field) => ({ ...field, ...facts[field.place] }));
+    const snapshot = { ...shown, inputs };
     const seen = { url: this.url, snapshot, accessibilityTree, networkContracts, html, filledBy };
-    await this.#adviser.consider(doubtsOf(seen, this.#config));
-    return extractPage(seen, this.#config, this.#adviser.verdictOn);
+    const unnamed = answers.flatMap(({ call }) => call ?? []);
+    await this.#adviser.consider([...unnamed.map(doubtOfCall), ...doubtsOf(seen, this.#config)]);
+    // What fills a page as it opens only reads. Of a request that a click has sent only the model can tell.
+    const fills = (call: ShownCall) => call === source?.call && !this.wasClicked;
+    const shownCalls = unnamed.filter(
+      (call) => fills(call) || this.#adviser.verdictOn(doubtOfCall(call)) === true,
+    );
+    return extractPage({ ...seen, shownCalls }, this.#config, this.#adviser.verdictOn);
   }
 
   /** The menus of a single-page application stand long before its data, so the requests are waited for too. */

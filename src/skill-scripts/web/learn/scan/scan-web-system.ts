@@ -60,15 +60,17 @@ async function crawlIn(
     findings.warnings.push({ url: stripQuery(url), code: "REQUEST_BLOCKED", detail });
   };
   let tab: ScanTab | undefined;
+  const mayLeave = requestJudge(
+    config,
+    () => findings.pages.length === 0,
+    () => tab?.wasClicked === true,
+    needs.adviser.advises,
+    needs.adviser.allowsCall,
+  );
   await judgeRequests(
     browser,
-    requestJudge(
-      config,
-      () => findings.pages.length === 0,
-      () => tab?.wasClicked === true,
-      needs.adviser.advises,
-    ),
-    noteBlocked,
+    (request) => !tab?.isTrying && mayLeave(request),
+    (request) => tab?.isTrying || noteBlocked(request),
   );
   const context = await openSignedInContext(browser, session, {
     acceptDownloads: false,

@@ -1,12 +1,13 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
 import { fieldsOf } from "../../../../shared/values/index.ts";
-import { isUrlAllowed } from "../../../../shared/web-systems/index.ts";
+import { isUrlAllowed, shownCallOf } from "../../../../shared/web-systems/index.ts";
 import { deliverJson, jsonProgram, readJsonFile } from "../../../base/index.ts";
 import type { ScanDocument } from "../../model/index.ts";
 import { operationKey, stripQuery } from "../common/addresses.ts";
 import { recordNumbering } from "../common/record-kinds.ts";
 import { fileOf, SCOPE_FLAGS, type Scope, scopeOf } from "../common/scope.ts";
+import { withoutSecrets } from "../common/secrets.ts";
 import { readablePages } from "../scan/scan-document.ts";
 import { forEachHarEntry, type HarEntry, isPagePart } from "./har.ts";
 import { type ContractsPass, contractsDocumentOf, mergeContracts } from "./merge-contracts.ts";
@@ -36,13 +37,19 @@ export async function harToContracts(
     opened.flatMap(({ url, filledBy }) => (filledBy === undefined ? stripQuery(url) : [])),
   );
   const withoutData = new Set(opened.map(({ url }) => stripQuery(url)).filter((url) => !withData.has(url)));
+  const shownCalls = new Set(
+    readablePages(pages).flatMap((page) => (page.shownCalls ?? []).map(({ call }) => call)),
+  );
   const isHar = await forEachHarEntry(harFile, (recorded) => {
     const entry = { ...recorded, url: numbered(recorded.url) };
     if (!entry.method || !isUrlAllowed(entry.url, scope.allowedDomains) || !isDataOrPage(entry)) return;
     if (entry.resourceType === "document" && withoutData.has(stripQuery(recorded.url))) return;
-    for (const bodyOperation of bodyOperationsOf(entry)) {
+    const { method, url, requestBody } = recorded;
+    const { call } = shownCallOf({ method, url: withoutSecrets(url), body: requestBody.text });
+    const isShown = shownCalls.has(call);
+    for (const bodyOperation of bodyOperationsOf(entry, isShown)) {
       const key = operationKey(entry.method, entry.url, entry.url, bodyOperation);
-      const operation = operations.get(key) ?? new ObservedOperation(entry, bodyOperation);
+      const operation = operations.get(key) ?? new ObservedOperation(entry, bodyOperation, isShown);
       operations.set(key, operation);
       operation.add(entry);
     }

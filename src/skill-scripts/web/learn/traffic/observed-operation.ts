@@ -1,14 +1,16 @@
-import { isPlainRecord, parseJson } from "../../../../shared/values/index.ts";
+import { fieldsOf, isPlainRecord, parseJson } from "../../../../shared/values/index.ts";
 import {
   type ApiContract,
   bodyCallsOf,
   isReadMethod,
+  isRecordNumber,
   onlyReads,
   type RequestField,
 } from "../../../../shared/web-systems/index.ts";
-import { contractIdOf, responseShapeFromSchema } from "../../model/index.ts";
+import { contractIdOf, isSensitiveName, responseShapeFromSchema } from "../../model/index.ts";
 import { isRecordId, isRecordSegment, stripQuery } from "../common/addresses.ts";
 import { isSecretParameter } from "../common/secrets.ts";
+import { PAGING_NAME } from "../scan/vocabulary.ts";
 import { type CallForm, callFormOf } from "./call-form.ts";
 import type { Body, HarEntry } from "./har.ts";
 import { isHarmlessValue, MAX_REQUEST_FIELDS, requestFieldsFromSchema, SchemaTally } from "./infer-schema.ts";
@@ -26,15 +28,22 @@ export function parseBody(body: Body): unknown {
   return body.text && isForm(body) ? Object.fromEntries(new URLSearchParams(body.text)) : undefined;
 }
 
+/** A number may be that of the one record that was looked at, which must not come up for any other. */
+function isUsual(name: string, value: unknown): boolean {
+  if (isSensitiveName(name)) return false;
+  if (value === "" || value === null || typeof value === "boolean") return true;
+  return isHarmlessValue(value) && (PAGING_NAME.test(name) || !isRecordNumber(String(value)));
+}
+
 /** For the calls that no page has made while learning, and above all for those that write. */
 const ANY_OPERATION = "*";
 
 /** The operations that one request stands for. The empty text is that of its address. */
-export function bodyOperationsOf({ requestBody }: Pick<HarEntry, "requestBody">): string[] {
+export function bodyOperationsOf({ requestBody }: Pick<HarEntry, "requestBody">, isShown = false): string[] {
   const calls = bodyCallsOf(requestBody.text);
   if (calls.length === 0) return [""];
   const [only, second] = calls;
-  return only?.reads && !second ? [only.name, ANY_OPERATION] : [ANY_OPERATION];
+  return only && (only.reads || isShown) && !second ? [only.name, ANY_OPERATION] : [ANY_OPERATION];
 }
 
 /** All recorded requests with one method, one pattern of their path and one operation in their body. */
@@ -52,10 +61,15 @@ export class ObservedOperation {
   readonly #response = new SchemaTally();
   #sendsForm = false;
   readonly #bodyOperation: string;
+  readonly #isShown: boolean;
   #callForm: CallForm | null = null;
+  /** What every request has carried in the same way. Null before the first. */
+  #usualBody: Record<string, unknown> | null = null;
 
-  constructor({ method, url }: HarEntry, bodyOperation = "") {
+  /** `isShown`: a page was seen to read by it. */
+  constructor({ method, url }: HarEntry, bodyOperation = "", isShown = false) {
     this.#bodyOperation = bodyOperation;
+    this.#isShown = isShown;
     this.#method = method;
     this.#segments = stripQuery(url).split("/");
   }
@@ -65,6 +79,7 @@ export class ObservedOperation {
       if (segment !== this.#segments[place]) this.#varyingSegments.add(place);
     for (const [name, value] of new URL(url).searchParams) this.#addQueryValue(name, value);
     this.#sendsForm ||= isForm(requestBody);
+    this.#compareBody(fieldsOf(parseBody(requestBody)));
     if (this.#bodyOperation) this.#callForm ??= callFormOf(parseBody(requestBody), this.#bodyOperation);
     if (this.#request.count < MAX_SAMPLES) this.#request.add(this.#variablePartOf(requestBody));
     if (status === null) return;
@@ -93,9 +108,13 @@ export class ObservedOperation {
       ...(this.#callForm?.fields ?? []),
       ...requestFieldsFromSchema(requestSchema ?? {}),
     ];
+    const reads = bodyOperation
+      ? bodyOperation !== ANY_OPERATION
+      : this.#isShown || onlyReads({ method, url: endpoint });
+    // A caller of a list gives what they look for. The rest goes out as the page sends it.
+    const usualBody = (reads && !bodyOperation && !isReadMethod(method) && this.#usualBody) || {};
     const pagination =
       isReadMethod(method) && detectPagination(responseSchema ?? {}, [...this.#query.keys()]);
-    const reads = bodyOperation ? bodyOperation !== ANY_OPERATION : onlyReads({ method, url: endpoint });
     const bodyType = this.#sendsForm ? "form" : "json";
     return {
       id: contractIdOf(`har-${method}-${endpoint}-${bodyOperation}`),
@@ -106,8 +125,12 @@ export class ObservedOperation {
       ...(bodyOperation && { bodyOperation }),
       ...(this.#callForm && { ...this.#callForm.names, fixedBody: this.#callForm.fixedBody }),
       risk: reads ? "read" : "submit",
+      ...(this.#isShown && !bodyOperation && { seenToRead: true }),
       contentType: isReadMethod(method) ? "query" : bodyType,
-      requestFields: fields.slice(0, MAX_REQUEST_FIELDS),
+      requestFields: fields
+        .slice(0, MAX_REQUEST_FIELDS)
+        .map((field) => (field.name in usualBody ? { ...field, required: false } : field)),
+      ...(Object.keys(usualBody).length > 0 && { fixedBody: usualBody }),
       ...(requestSchema && { requestSchema }),
       ...(responseSchema && { responseSchema }),
       responseShape: responseSchema ? responseShapeFromSchema(responseSchema) : {},
@@ -115,6 +138,13 @@ export class ObservedOperation {
       sampleCount: this.#request.count + this.#response.count,
       ...(pagination && { pagination }),
     };
+  }
+
+  #compareBody(body: Record<string, unknown>): void {
+    const kept = Object.entries(this.#usualBody ?? body).filter(
+      ([name, value]) => isUsual(name, value) && (PAGING_NAME.test(name) || body[name] === value),
+    );
+    this.#usualBody = Object.fromEntries(kept);
   }
 
   #addQueryValue(name: string, value: string): void {

@@ -100,6 +100,24 @@ it("makes one contract of each operation, with the inputs that a tool needs and 
   expect(JSON.stringify(document)).not.toMatch(/hunter2|Ann|missing|enum/);
 });
 
+it("asks a list as its page does, and shows no record that nobody has named", async () => {
+  const list = { status: "", sort: "desc", warehouse: 12 };
+  const har = harFile(
+    harEntry("POST /orders/list", { sent: { ...list, pageNo: 1 } }),
+    harEntry("POST /orders/list", { sent: { ...list, sort: "asc", pageNo: 2 } }),
+    harEntry("POST /orders/detail", { sent: { no: "PO-17", lang: "en" } }),
+  );
+  const { contracts } = await documentOf(har);
+  const needed = contracts.map(({ fixedBody, requestFields = [] }) => [
+    fixedBody,
+    requestFields.filter(({ required }) => required).map(({ name }) => name),
+  ]);
+  expect(needed).toEqual([
+    [{ status: "", pageNo: 1 }, ["sort", "warehouse"]],
+    [{ lang: "en" }, ["no"]],
+  ]);
+});
+
 it("adds to a document only what it lacks, under ids that differ", async () => {
   const published = {
     id: "listUsers",

@@ -91,6 +91,7 @@ function catalogued(given: LearnedContract, endpoint: string, { isDiscovered, pa
     responseShape: given.responseShape ?? {},
     submitButtons: (given.submitButtons ?? []).slice(0, MAX_BUTTONS),
     formPage: given.formPage,
+    seenToRead: given.seenToRead,
     knownStaticEndpoint: Boolean(given.knownStaticEndpoint),
     needsSubmitProbe: Boolean(given.needsSubmitProbe),
     probePolicy: given.probePolicy ?? {},
@@ -123,7 +124,9 @@ function withShownFields(contract: CatalogueContract, pages: readonly LearnedPag
     .flatMap(({ inputs = [] }) => inputs);
   const requestFields = contract.requestFields.map((field) => {
     const input = shown.find(({ name }) => name && name === field.name);
-    return input ? { ...field, label: input.label, type: input.type, options: input.options } : field;
+    if (!input) return field;
+    const { label, type, options, examples = field.examples } = input;
+    return { ...field, label, type, options, examples };
   });
   return { ...contract, requestFields };
 }
@@ -168,7 +171,10 @@ export function buildApiContractCatalog(evidence: Evidence): CatalogueEntry[] {
   const pages = evidence.scan?.pages ?? [];
   return withOwnIds(
     [...entries.values()].map(({ contract, sightings }) => ({
-      contract: withShownFields(contract, pages),
+      contract: {
+        ...withShownFields(contract, pages),
+        ...(sightings.some(({ seenToRead }) => seenToRead) && { risk: "read" }),
+      },
       sightings,
     })),
   );

@@ -4,6 +4,7 @@ import {
   followRedirects,
   isSignOutUrl,
   isUrlAllowed,
+  type JudgedRequest,
   looksLikeLoginPage,
   looksLikeLoginUrl,
   type ReadJudge,
@@ -52,10 +53,22 @@ export interface Exchange {
   readonly cookiesSet: number;
 }
 
-export const transportRulesOf = ({ plan, recipe }: Pick<Run, "plan" | "recipe">) => ({
-  allowedDomains: plan.allowedDomains,
-  reads: readJudge(recipe.shownRoutes),
-});
+export function transportRulesOf({ plan, recipe }: Pick<Run, "plan" | "recipe">) {
+  const judge = readJudge(recipe);
+  const keys = recipe.parameterRules.filter((rule) => rule.in === "query").map(({ name }) => name);
+  return {
+    allowedDomains: plan.allowedDomains,
+    // What learning has seen was noted without the user's key.
+    reads: (request: JudgedRequest) => judge({ ...request, url: withoutParameters(request.url, keys) }),
+  };
+}
+
+function withoutParameters(address: string, names: readonly string[]): string {
+  const url = new URL(address);
+  const present = names.filter((name) => url.searchParams.has(name));
+  for (const name of present) url.searchParams.delete(name);
+  return present.length > 0 ? url.href : address;
+}
 
 /** The validation has seen neither the values that were bound since, nor the addresses that redirects name. */
 export function readingOnly(transport: Transport): Transport {

@@ -19,6 +19,7 @@ import {
   isUrlAllowed,
   normalizeAllowList,
   type StorageItem,
+  seenReadsOf,
   type WebRequest,
 } from "../../../../shared/web-systems/index.ts";
 import { valueAtPath } from "../plan/bindings.ts";
@@ -44,7 +45,7 @@ function headerRulesOf(rule: LooseRecord): HeaderRule[] {
 
 /** Anything that is no recipe reads as one without rules. */
 export function authRecipeOf(stored: unknown): AuthRecipe {
-  const { allowedDomains, headerRules, parameterRules, refreshCandidates, shownRoutes } = fieldsOf(stored);
+  const { allowedDomains, headerRules, parameterRules, refreshCandidates } = fieldsOf(stored);
   return {
     allowedDomains: normalizeAllowList(uniqueStrings(allowedDomains)),
     headerRules: recordsOf(headerRules).flatMap(headerRulesOf),
@@ -55,7 +56,7 @@ export function authRecipeOf(stored: unknown): AuthRecipe {
       method: textOf(method).toUpperCase() || "GET",
       endpoint: textOf(endpoint),
     })),
-    shownRoutes: uniqueStrings(shownRoutes),
+    ...seenReadsOf(stored),
   };
 }
 

@@ -96,8 +96,7 @@ async function runInNewBrowser(plan: ValidatedPlan, options: RunOptions): Promis
   const { env } = options.terminal;
   const browser = await launchChromium(requirePlaywright(env).chromium, { headless: !options.headful }, env);
   try {
-    const blockedWrites =
-      plan.risk === "read" ? await forbidWrites(browser, readJudge(options.recipe.shownRoutes)) : [];
+    const blockedWrites = plan.risk === "read" ? await forbidWrites(browser, readJudge(options.recipe)) : [];
     const page = await (await openSignedInContext(browser, options.session)).newPage();
     const answer = await runOnPage({ ...startRun(plan, options, {}), page, screenshots: [] });
     return { ...answer, ...(blockedWrites.length > 0 && { blockedWrites }) };

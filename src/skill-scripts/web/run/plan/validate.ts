@@ -1,5 +1,5 @@
 import { fieldsOf, isPlainRecord, type LooseRecord, listOf } from "../../../../shared/values/index.ts";
-import { type Risk, readJudge } from "../../../../shared/web-systems/index.ts";
+import { type Risk, readJudge, type SeenReads } from "../../../../shared/web-systems/index.ts";
 import type { PlanOperation } from "./operation.ts";
 import { readActionScope } from "./playbook.ts";
 import { resolveOperations } from "./resolve.ts";
@@ -24,13 +24,13 @@ export interface ValidatedPlan {
 interface PlanTerms {
   readonly action: string;
   readonly confirmed: boolean;
-  readonly shownRoutes?: readonly string[];
+  readonly seen?: SeenReads;
 }
 
 export function validatePlan(
   playbook: unknown,
   plan: unknown,
-  { action, confirmed, shownRoutes = [] }: PlanTerms,
+  { action, confirmed, seen = { shownRoutes: [], shownCalls: [] } }: PlanTerms,
 ): ValidatedPlan {
   const scope = readActionScope(playbook, action);
   if (!isPlainRecord(plan)) throw new Error("plan must be an object");
@@ -38,7 +38,7 @@ export function validatePlan(
     throw new Error(`plan.action does not match requested action: ${plan.action}`);
   if (listOf(plan.operations).length === 0) throw new Error("plan.operations must be a non-empty array");
   const resolve = (listName: string) =>
-    resolveOperations(scope, listOf(plan[listName]), listName, readJudge(shownRoutes));
+    resolveOperations(scope, listOf(plan[listName]), listName, readJudge(seen));
   const reviewRequired = scope.risk !== "read" && !confirmed;
   return {
     ok: true,
