@@ -30,6 +30,15 @@ const CONNECTION_FAILURES: readonly (readonly [code: RegExp, meaning: string])[]
   [/^(?:EPROTO|ERR_SSL_)/, "The server does not speak HTTPS there"],
 ];
 
+/** Whether the server may have had the whole request before the connection failed. */
+export function mayHaveArrived(error: unknown): boolean {
+  if (!(error instanceof Error)) return false;
+  const wasConnected = causesOf(error).some(
+    (one) => "syscall" in one && /^(?:read|write)$/.test(String(one.syscall)),
+  );
+  return wasConnected || error.name === "TimeoutError" || codeOf(error) === "UND_ERR_SOCKET";
+}
+
 /** With its cause, since the HTTP client itself only ever says "fetch failed". */
 export function errorText(error: unknown): string {
   if (!(error instanceof Error)) return String(error);

@@ -1,6 +1,6 @@
 export { textAt, textsAt, valuesAt } from "./answer-fields.ts";
 export { type ProgramRun, runProgram } from "./child-program.ts";
-export { errorText, isCertificateFailure, ScriptFailure } from "./failure.ts";
+export { errorText, isCertificateFailure, mayHaveArrived, ScriptFailure } from "./failure.ts";
 export { type Flags, readFlags } from "./flags.ts";
 export {
   type HttpAnswer,

@@ -23,12 +23,14 @@ export interface Terminal {
   markFailed(status?: number): void;
   now(): number;
   pause(ms: number): Promise<void>;
+  /** Aborted when whoever waits for the command has gone. Absent for a command that ends with its caller. */
+  readonly callerGone?: AbortSignal;
 }
 
 export type Command = (terminal: Terminal) => Promise<void>;
 
 /** Never calls `process.exit`, which would cut off output that a pipe has not taken yet. */
-export function runAsProgram(command: Command): void {
+export function runAsProgram(command: Command, more: Pick<Terminal, "callerGone"> = {}): void {
   // The agent would read the warnings of Node.js and of libraries as part of the answer.
   process.removeAllListeners("warning");
   const terminal: Terminal = {
@@ -45,6 +47,7 @@ export function runAsProgram(command: Command): void {
     },
     now: Date.now,
     pause,
+    ...more,
   };
   command(terminal).catch((error) => {
     terminal.report(errorText(error));

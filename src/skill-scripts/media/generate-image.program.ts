@@ -1,4 +1,4 @@
-import { runAsProgram } from "../base/index.ts";
 import { generateImage } from "./image/index.ts";
+import { outliveCaller } from "./outlive-caller.ts";
 
-runAsProgram(generateImage);
+outliveCaller(generateImage);

@@ -1,4 +1,4 @@
-import { runAsProgram } from "../base/index.ts";
+import { outliveCaller } from "./outlive-caller.ts";
 import { generateSpeech } from "./speech/index.ts";
 
-runAsProgram(generateSpeech);
+outliveCaller(generateSpeech);

@@ -1,4 +1,4 @@
-import { runAsProgram } from "../base/index.ts";
+import { outliveCaller } from "./outlive-caller.ts";
 import { generateVideo } from "./video/index.ts";
 
-runAsProgram(generateVideo);
+outliveCaller(generateVideo);

@@ -18,7 +18,7 @@ import {
   type Terminal,
   workFolderFor,
 } from "../base/index.ts";
-import { type OpenOrder, openOrder, UndeliveredOrder } from "./open-order.ts";
+import { FinishedOrder, type OpenOrder, openOrder, UnansweredOrder, UndeliveredOrder } from "./open-order.ts";
 import type { AdapterContext, AdapterResult, MediaRequest, ProviderAdapter } from "./provider.ts";
 import { downloadFile, saveMedia, writeResultRecord } from "./save.ts";
 
@@ -37,24 +37,26 @@ export function mediaCommand(media: MediaKind): Command {
   const { kind } = media;
   return async (terminal) => {
     const report = (line: string) => terminal.report(`[tovix-${kind}-generation] ${line}`);
+    const logProgress = (english: string, chinese: string) => report(inLanguage(terminal, english, chinese));
     let order: OpenOrder | undefined;
+    let made = "";
     try {
       const request = await readRequest(media, terminal);
       const folder = path.resolve(terminal.cwd, String(request.output_dir || GENERATED_ASSETS_FOLDER));
-      order = openOrder(path.join(workFolderFor(terminal.cwd), "orders"), terminal);
+      order = openOrder(path.join(workFolderFor(terminal.cwd), "orders"), { ...terminal, logProgress });
       const context: AdapterContext = {
         ...terminal,
         kind,
-        logProgress: (english, chinese) => report(inLanguage(terminal, english, chinese)),
+        logProgress,
         placeOrder: order.place,
       };
-      await generate(media, { request, folder }, terminal, context);
+      made = await generate(media, { request, folder }, terminal, context);
     } catch (error) {
       const { message, detail } = await failureFrom(error, order, media, terminal);
       report(detail ? `${message}\n${detail}` : message);
       terminal.markFailed();
     }
-    await order?.close();
+    await order?.close(made);
   };
 }
 
@@ -66,6 +68,15 @@ async function failureFrom(
 ): Promise<ScriptFailure> {
   if (error instanceof ScriptFailure) return error;
   const general = inLanguage(terminal, `${names[0]} generation failed.`, `${names[1]}生成失败。`);
+  if (error instanceof UnansweredOrder)
+    return new ScriptFailure(
+      general,
+      inLanguage(
+        terminal,
+        `${error.message}\nIt cannot be known whether the order was paid for. Tell the user so, and ask before you order it again: the same request, run once more, is a new order.`,
+        `${error.message}\n无法确定该订单是否已计费。请如实告诉用户，并在重新下单前征得同意：再次运行同一请求就是新的订单。`,
+      ),
+    );
   if (!(error instanceof UndeliveredOrder)) return new ScriptFailure(general, errorText(error));
   // Told a bare failure, the agent would order again.
   const advice = (await order?.leaveOpen())
@@ -82,17 +93,25 @@ async function failureFrom(
   return new ScriptFailure(general, `${errorText(error)}\n${advice}`);
 }
 
+/** Answers the block that it has printed. */
 async function generate(
   media: MediaKind,
   { request, folder }: { request: MediaRequest; folder: string },
   terminal: Terminal,
   context: AdapterContext,
-): Promise<void> {
+): Promise<string> {
   const { kind, names } = media;
   const adapter = selectProvider(media, request, context);
   await mkdir(folder, { recursive: true });
 
-  const result = await adapter.generate(request, context);
+  const result = await adapter.generate(request, context).catch((error) => {
+    if (error instanceof FinishedOrder) return error;
+    throw error;
+  });
+  if (result instanceof FinishedOrder) {
+    terminal.print(result.content);
+    return result.content;
+  }
   const files = await saveAll(media, { request, result, folder }, context);
   if (!files.length)
     throw new ScriptFailure(
@@ -109,7 +128,7 @@ async function generate(
   // Pieces of a film are no results, and in another folder nobody looks for the record.
   const isLookedFor =
     folder === path.join(path.dirname(workFolderFor(terminal.cwd)), GENERATED_ASSETS_FOLDER);
-  if (kind === "speech" || !isLookedFor || setting(terminal.env, FILM_PIECE_VARIABLE)) return;
+  if (kind === "speech" || !isLookedFor || setting(terminal.env, FILM_PIECE_VARIABLE)) return content;
   const record = {
     type: kind,
     provider: adapter.id,
@@ -120,6 +139,7 @@ async function generate(
   };
   // The files are saved and told. A failure here would make the agent order them again.
   await writeResultRecord(folder, record).catch(() => undefined);
+  return content;
 }
 
 async function readRequest({ promptFields }: MediaKind, terminal: Terminal): Promise<MediaRequest> {

@@ -476,3 +476,56 @@ test.each<[string, Command, Routes]>([
   }
   expect(outcomes).toEqual(["1 run once more", "1 saved", "2 run once more", "2 Do not order", "3 saved"]);
 });
+
+test.each<[string, Command, string, unknown]>([
+  ["picture", generateImage, IMAGE_ORDER, { output: { url: FILE } }],
+  ["narration", generateSpeech, "POST /services/audio/tts/SpeechSynthesizer", { url: FILE }],
+])(
+  "a %s whose caller is gone is finished, and the next run takes it or tells of it",
+  async (_, command, order, answer) => {
+    const cut = new RawAnswer(null);
+    const service = await startService({
+      [order]: [answer, answer, cut, answer],
+      "GET /file": new RawAnswer(200, PNG),
+    });
+    const cwd = scratchFolder();
+    const env = JSON.parse(JSON.stringify(ENV.dashscope).replaceAll("$BASE", service.base));
+    const orders = () => service.requests.filter(({ route }) => route.startsWith("POST")).length;
+    const run = async (leavesAfter = Number.POSITIVE_INFINITY) => {
+      const caller = new AbortController();
+      const look = () => orders() >= leavesAfter && caller.abort();
+      const ran = await runCommand(
+        (terminal) =>
+          command({
+            ...terminal,
+            callerGone: caller.signal,
+            now: () => {
+              look();
+              return terminal.now();
+            },
+            report: (line) => {
+              look();
+              terminal.report(line);
+            },
+          }),
+        { cwd, env, input: { prompt: "a", text: "a" } },
+      );
+      return { ...ran, orders: orders() };
+    };
+    const abandoned = await run(1);
+    const taken = await run();
+    expect(taken).toMatchObject({ orders: 1, status: 0, stdout: abandoned.stdout });
+    expect(taken.stderr).toContain("Nothing new is ordered or paid for.");
+    expect(await run()).toMatchObject({ orders: 2, status: 0 });
+
+    // Nobody hears that the connection broke, nor does anybody know what became of the order.
+    await run(3);
+    const told = await run();
+    expect(told).toMatchObject({ orders: 3, status: 1, stdout: "" });
+    expect(told.stderr).toMatch(
+      /Nothing has been ordered now.*cannot be known whether the order was paid for/s,
+    );
+    expect(await run()).toMatchObject({ orders: 4, status: 0 });
+    expect(await run(0)).toMatchObject({ orders: 4, status: 1 });
+  },
+);
