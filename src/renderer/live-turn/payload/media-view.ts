@@ -44,7 +44,7 @@ const mediaTitle = (type: string): string => t(`tool.media.${kindOf(type)}`);
 const mediaAlt = (kind: MediaKind, index: number): string => t(`tool.media.${kind}Alt`, { index });
 
 function mediaFigure({ path, type }: GeneratedFile, blockType: string, index: number, sessionId: string) {
-  const figure = el("figure", "assistant-generated-media-item");
+  const figure = el("figure", "assistant-generated-media-item", { "data-block-file": path });
   const kind = kindOf(type || blockType);
   const media =
     kind === "file" ? null : createMediaElement({ kind, source: path, name: mediaAlt(kind, index) });

@@ -31,14 +31,24 @@ export function picturesOf(answer: string): ReadonlySet<string> {
   );
 }
 
-export const withoutPictures = (
+const fileNameOf = (path: string) => path.split(/[\\/]/).at(-1) ?? "";
+
+/**
+ * The generated pictures that are not to stand below an answer: those that it shows itself, and all of them once it shows
+ * another one from this computer. Then they are only what that was made from.
+ */
+export function picturesToLeaveOut(
   shown: ReadonlySet<string>,
   blocks: readonly GeneratedMediaBlock[],
-): GeneratedMediaBlock[] =>
-  blocks.map((block) => ({
-    ...block,
-    files: block.files.filter(({ path }) => block.type !== "image" || !shown.has(path)),
-  }));
+): ReadonlySet<string> {
+  const pictures = blocks.flatMap(({ type, files }) =>
+    type === "image" ? files.map(({ path }) => path) : [],
+  );
+  const generated = new Set(pictures.map(fileNameOf));
+  const names = new Set([...shown].filter((address) => !/^(?:https?|data):/i.test(address)).map(fileNameOf));
+  const showsOther = [...names].some((name) => !generated.has(name));
+  return new Set(pictures.filter((path) => showsOther || names.has(fileNameOf(path))));
+}
 
 function outsideCode(text: string): string {
   const spoken: string[] = [];
@@ -94,10 +104,14 @@ export function collectHoistableMedia({ tools }: Pick<LiveTurn, "tools">): Gener
 }
 
 /** All files in one group, each once and with its own type. */
-export function groupHoistableMediaBlocks(blocks: readonly GeneratedMediaBlock[]): GeneratedMediaBlock[] {
+export function groupHoistableMediaBlocks(
+  blocks: readonly GeneratedMediaBlock[],
+  leftOut: ReadonlySet<string>,
+): GeneratedMediaBlock[] {
   const files = new Map<string, GeneratedFile>();
   for (const { type, files: own } of blocks)
     for (const file of own)
-      if (file.path && !files.has(file.path)) files.set(file.path, { ...file, type: type || "file" });
+      if (file.path && !files.has(file.path) && !leftOut.has(file.path))
+        files.set(file.path, { ...file, type: type || "file" });
   return files.size > 0 ? [{ type: "file", taskId: "", files: [...files.values()] }] : [];
 }

@@ -11,8 +11,8 @@ import {
   hasGeneratedMediaMarkup,
   mediaEchoedInAnswer,
   picturesOf,
+  picturesToLeaveOut,
   stripGeneratedMediaMarkers,
-  withoutPictures,
 } from "./generated-media.ts";
 import { inlineImageKeyForContentBlocks, inlineImagesForNarrative } from "./inline-images.ts";
 import { resolveAssistantStreamText, shouldShowNarrative } from "./narrative-policy.ts";
@@ -50,7 +50,8 @@ function artifactsView(
   const hoistedMedia = collectHoistableMedia(turn);
   addMedia(hoistedMedia, mediaEchoedInAnswer(raw));
   const shown = picturesOf(showText ? raw : "");
-  const hoistedMediaGroups = groupHoistableMediaBlocks(withoutPictures(shown, hoistedMedia));
+  const leftOut = picturesToLeaveOut(shown, hoistedMedia);
+  const hoistedMediaGroups = groupHoistableMediaBlocks(hoistedMedia, leftOut);
   const hoisted = new Set(hoistedMediaGroups.flatMap(({ files }) => files.map(({ path }) => path)));
   const isInAnswer = (block: ResultBlock) =>
     isImageResultBlock(block) && [block.path, block.relativePath].some((name) => shown.has(textOf(name)));
@@ -60,6 +61,7 @@ function artifactsView(
       (block) =>
         !shouldHideImageResultBlock(block, { hasInlineImages }) &&
         !isInAnswer(block) &&
+        !leftOut.has(textOf(block.path)) &&
         !hoisted.has(textOf(block.path)),
     ),
     hoistedMedia,

@@ -133,6 +133,14 @@ test("media are shown once, and their markup only in code, as it was written", (
   const below = buildTurnViewModel(made).artifacts;
   expect(below.visibleResultBlocks.map(({ path }) => path)).toEqual(["/My Work/bill.pdf"]);
   expect(below.hoistedMediaGroups).toMatchObject([{ files: [{ path: film }] }]);
+  // A cover that was made from the generated picture.
+  const cover = turnOf({
+    told: "![Cover](covers/ep43.png)",
+    artifacts: ["/w/a.png", "/w/b.png", "/w/notes.pdf"].map((path) => anArtifact({ path })),
+  });
+  const finished = buildTurnViewModel({ ...cover, tools: turn.tools }).artifacts;
+  expect(finished.hoistedMediaGroups).toEqual([]);
+  expect(finished.visibleResultBlocks.map(({ path }) => path)).toEqual(["/w/notes.pdf"]);
   const plain = "  a\n\n\n\nb  ";
   expect(narrativeOf({ said: [], told: `x${plain}x` }).text).toBe(`x${plain}x`);
 });
