@@ -240,20 +240,25 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
       const shown = pages.use(sessionID);
       // A late result of the other browser changes nothing.
       if (page && isFileUrl(page) === isFileUrl(shown.address)) shown.address = page;
-      if (jobToolOf(tool)) await tellJobLoss(directory, result);
       const launch = launches.get(callID);
+      // Added once the rest is checked: in our own words there is nothing to ask about.
+      const notes: string[] = [];
       if (launch) {
         endCommand(callID);
         dropAnsweringCode(result, launch);
         if (launch.printsOnlyWeb) markWebResult(result);
-        addNote(result, launch, readToolInput(args, "command"));
+        notes.push(...noteOf(result, launch, readToolInput(args, "command")));
         await failOpen(async () => {
           const { message } = await askHost({ ended: callID });
-          if (message) appendNote(result, message);
+          if (message) notes.push(message);
         })();
       }
       const shownFile = tool.startsWith("playwright_") && isFileUrl(shown.address) ? shown.address : "";
-      if ((SHOWS_WEB.test(tool) && !shownFile) || launch?.printsOnlyWeb) return;
+      const addNotes = async () => {
+        for (const note of notes) appendNote(result, note);
+        if (jobToolOf(tool)) await tellJobLoss(directory, result);
+      };
+      if ((SHOWS_WEB.test(tool) && !shownFile) || launch?.printsOnlyWeb) return addNotes();
       const conversation = conversationOf(sessionID);
       const call = { sessionID: conversation, args: shownFile ? { url: shownFile } : args };
       const { messages } = conversations.use(conversation);
@@ -272,6 +277,7 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
             end,
           ),
       });
+      await addNotes();
     },
   };
 };
@@ -312,14 +318,14 @@ function dropAnsweringCode(result: LooseRecord, { answersByExitCode }: CommandLa
   if (isAnswer && isPlainRecord(metadata) && metadata.exit === 1) delete metadata.exit;
 }
 
-function addNote(result: LooseRecord, { note }: CommandLaunch, command: string): void {
+function noteOf(result: LooseRecord, { note }: CommandLaunch, command: string): string[] {
   const text = resultText(result) ?? "";
   // A command that prints the exit code of its work ends well itself.
   const printsFailure = command.includes("$?") && /\b[1-9]\d{0,2}$/m.test(text);
   const hasFailed = printsFailure || (isPlainRecord(result.metadata) && Boolean(result.metadata.exit));
   // What becomes of Git's settings the host tells.
   const others = text.replace(/^.*\.git\/config\b.*$/gm, "");
-  if (note && (hasFailed || CONFINEMENT_SHOWS.test(others))) appendNote(result, note);
+  return note && (hasFailed || CONFINEMENT_SHOWS.test(others)) ? [note] : [];
 }
 
 async function askHost(

@@ -104,6 +104,22 @@ it("knows after a restart and a compaction which pages its own search has found"
   expect(await run(later, `fetch ${made}`)).toMatchObject({ unnamedAddresses: [made] });
 });
 
+it("tells of deleted files in words that it takes for no password itself", async () => {
+  isAnswering = true;
+  const message =
+    '[Tovix: the content of these files of the user is nowhere in the workspace any more: "ep 42/captions.vtt". Get copies with ' +
+    "`git --literal-pathspecs --git-dir=.tovix-work/version-vault.git --work-tree=. archive 1ca025680bdbd933d58df2d6404fec0a646f3688 " +
+    "-- 'ep 42/captions.vtt' | tar -x -C .tovix-work/lost-files`.]";
+  verdict = { allow: true, secretMarks: [1], launch: {}, message };
+  const hooks = await ToolGatePlugin({ directory: "/project" } as never, { tools: ["bash"] });
+  const call = { tool: "bash", sessionID: "ses_8", callID: "c" };
+  const args = { command: "rm -r 'ep 42'" };
+  const result = { title: "", output: "", metadata: { exit: 0 } };
+  await hooks["tool.execute.before"]?.(call, { args });
+  await hooks["tool.execute.after"]?.({ ...call, args }, result);
+  expect([result.output.trim(), asked.at(-1)]).toEqual([message, { ended: "c" }]);
+});
+
 it("takes an exit code that answers for no failure, unless the command says that it failed", async () => {
   isAnswering = true;
   verdict = { allow: true, launch: { answersByExitCode: true } };
