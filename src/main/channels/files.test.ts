@@ -41,9 +41,9 @@ describe("attaching", () => {
     });
     bench.chosen = null;
     expect(await bench.ask(members.pickFiles)).toEqual({ ok: false, canceled: true });
-    expect(await bench.ask(members.pasteFile, new Uint8Array(3), "notes.exe")).toEqual({
+    expect(await bench.ask(members.pasteFile, new Uint8Array(20 * 2 ** 20 + 1), "a.zip")).toEqual({
       ok: false,
-      error: "UNSUPPORTED_TYPE",
+      error: "FILE_TOO_LARGE",
     });
   });
 

@@ -117,9 +117,22 @@ describe("staging pasted data", () => {
     expect(readFileSync(pasted.path, "utf8")).toBe("??");
   });
 
-  it("refuses other kinds and too much", async () => {
+  it("takes every kind that it takes from the disk, and points to the copy", async () => {
+    for (const [name, bytes, kind] of [
+      ["memo.mp3", "ID3\0", "binary"],
+      ["photos.zip", ZIP, "archive"],
+      ["README", "Read me", "file"],
+    ] as const) {
+      const { sourcePath, ...fromDisk } = await staging.stageFromPath(file(name, bytes));
+      const dropped = await staging.stageFromBuffer(Buffer.from(bytes), name);
+      const copy = path.join(staging.getStagingDir(), name);
+      expect(dropped).toMatchObject({ name, kind, path: copy, type: fromDisk.type, pathOnly: true });
+      expect([dropped.sourcePath, readFileSync(copy)]).toEqual([undefined, readFileSync(String(sourcePath))]);
+    }
+  });
+
+  it("refuses too much", async () => {
     const tooMuch = Buffer.alloc(20 * MIB + 1);
-    await expect(staging.stageFromBuffer(tooMuch, "notes.exe")).rejects.toThrow("UNSUPPORTED_TYPE");
     await expect(staging.stageFromBuffer(tooMuch, "notes.txt")).rejects.toThrow("FILE_TOO_LARGE");
   });
 });

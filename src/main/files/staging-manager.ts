@@ -23,7 +23,7 @@ import { COPY_INTO_STAGING_MAX_BYTES, MAX_PATHLESS_BUFFER_BYTES } from "./limits
 
 const SAMPLE_BYTES = 4096;
 
-export type StagingFailure = "FILE_NOT_FOUND" | "UNSUPPORTED_PATH" | "UNSUPPORTED_TYPE" | "FILE_TOO_LARGE";
+export type StagingFailure = "FILE_NOT_FOUND" | "UNSUPPORTED_PATH" | "FILE_TOO_LARGE";
 
 /** What staging refuses, with the code as its message and as its `code`. */
 export class StagingError extends Error {
@@ -100,12 +100,18 @@ export class FileStagingManager {
   /** For data without a file of its own, such as a copied picture. */
   async stageFromBuffer(bytes: Uint8Array, name = ""): Promise<StagedFile> {
     const requestedName = safeAttachmentName(name);
-    const extension = extensionOf(requestedName) || imageExtensionFromBuffer(bytes) || ".png";
-    if (!ALL_SUPPORTED.has(extension)) throw new StagingError("UNSUPPORTED_TYPE");
+    const extension =
+      extensionOf(requestedName) || imageExtensionFromBuffer(bytes) || (requestedName ? "" : ".png");
     if (bytes.byteLength > MAX_PATHLESS_BUFFER_BYTES) throw new StagingError("FILE_TOO_LARGE");
 
     const fullName = withExtension(requestedName || "pasted-image", extension);
     const stagedPath = await this.#place(fullName, extension, (target) => writeNewFile(target, bytes));
+    const contentHash = `sha256:${sha256Hex(bytes)}`;
+    if (!ALL_SUPPORTED.has(extension)) {
+      // Without a source, since this is all there is of it.
+      const { sourcePath: _, ...file } = await this.stageFromPath(stagedPath, fullName);
+      return { ...file, contentHash };
+    }
     const { size, mtimeMs } = await stat(stagedPath);
     return {
       id: randomUUID(),
@@ -114,7 +120,7 @@ export class FileStagingManager {
       type: extension.slice(1),
       size,
       mtimeMs,
-      contentHash: `sha256:${sha256Hex(bytes)}`,
+      contentHash,
       isImage: isImageExtension(extension),
     };
   }

@@ -165,14 +165,33 @@ export function createComposerDrafts(
     giveBack,
     addFiles(sessionId, files) {
       if (sessionId === null || sessionId === shownId) {
-        store.set("pendingFiles", [...store.get("pendingFiles"), ...files]);
+        store.set("pendingFiles", withFiles(store.get("pendingFiles"), files));
         return;
       }
       const draft = capture(sessionId);
-      put(sessionId, { ...draft, files: [...draft.files, ...files] });
+      put(sessionId, { ...draft, files: withFiles(draft.files, files) });
     },
   };
 }
+
+/** What is attached once more is there once, as it is now. */
+function withFiles(
+  present: readonly PendingAttachment[],
+  added: readonly PendingAttachment[],
+): PendingAttachment[] {
+  const files = [...present];
+  for (const file of added) {
+    const earlier = files.findIndex((one) => isSameFile(one, file));
+    files.splice(earlier < 0 ? files.length : earlier, 1, file);
+  }
+  return files;
+}
+
+/** Pasted data, and what another program has handed over, has no place of its own. */
+const isSameFile = (one: PendingAttachment, other: PendingAttachment): boolean =>
+  one.sourcePath || other.sourcePath
+    ? one.sourcePath === other.sourcePath
+    : Boolean(one.contentHash) && one.contentHash === other.contentHash && one.name === other.name;
 
 function readScreen(input: HTMLTextAreaElement, markers: CharacterAuthoring | undefined): ComposerDraft {
   const text = input.value;

@@ -22,6 +22,6 @@ test("what has no text of ours keeps its own name", () => {
 });
 
 test("failures are told by their code, with the file where there is one", () => {
-  expect(fileErrorMessage("FILE_TOO_LARGE", "a.zip")).toBe("a.zip: The file is too large.");
+  expect(fileErrorMessage("FILE_NOT_FOUND", "a.zip")).toBe("a.zip: The file is no longer there.");
   expect(fileErrorMessage("ODD")).toContain("ODD");
 });

@@ -137,7 +137,9 @@ test("dropped files attach one by one, and one that fails does not stop the othe
 
   await inPage(({ main, staged }) => {
     main.answers.pasteFile = (_bytes: unknown, name: string) =>
-      name === "two.txt" ? { ok: false, error: "UNSUPPORTED_TYPE" } : { ok: true, file: staged(name) };
+      name === "two.txt"
+        ? { ok: false, error: "UNSUPPORTED_TYPE" }
+        : { ok: true, file: staged(name, { contentHash: name }) };
   });
   await drag("dragEnter");
   await drag("dragOver");
@@ -145,6 +147,10 @@ test("dropped files attach one by one, and one that fails does not stop the othe
   await expect.poll(chips).toEqual(["one.txt", "three.txt"]);
   expect(await overlay.isVisible()).toBe(false);
   expect(await toasts()).toEqual(["two.txt: This kind of file is not supported."]);
+  for (const type of ["dragEnter", "dragOver", "drop"] as const) await drag(type);
+  await expect.poll(() => bench.calls("pasteFile")).toHaveLength(6);
+  await bench.settle();
+  expect(await chips()).toEqual(["one.txt", "three.txt"]);
   await page.getByRole("button", { name: "Remove: one.txt" }).click();
   expect(await chips()).toEqual(["three.txt"]);
 });
@@ -221,7 +227,7 @@ test("a file without a path is not sent when it is larger than the main process 
     document.dispatchEvent(new ClipboardEvent("paste", { clipboardData, cancelable: true }));
   });
   await expect.poll(chips).toEqual(["on-disk.bin"]);
-  expect(await toasts()).toEqual(["big.bin: The file is too large."]);
+  expect(await toasts()).toEqual([expect.stringMatching(/^big\.bin: .*too large.* Save it in a folder/)]);
   expect(await bench.calls("pasteFile")).toEqual([]);
   expect(await bench.calls("stageFile")).toEqual([["/home/on-disk.bin", "on-disk.bin"]]);
 });
