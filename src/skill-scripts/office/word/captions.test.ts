@@ -244,11 +244,45 @@ test("tables that are numbered by chapter are counted so, in one chapter alone a
   expect((await captions("new.docx")).slice(-3)).toEqual([
     ...["Caption: 表2-{2} 泥二", "Caption: 表2-{3} 新", ofAnnex],
   ]);
-  expect(await run(makeWordDocument, "first.md first.docx --template all.docx")).toMatchObject({
-    referencesToCheck: { "结果见[表2-1]。": "表2-2" },
-  });
+  await run(makeWordDocument, "first.md first.docx --template all.docx");
+  expect(await lines("first.docx")).toContain("BodyTextFirstIndent: 结果见表2-2。");
   expect(await captions("first.docx")).toEqual([
     ...[...ofWater, "Caption: 表2-{1} 新"],
     ...["Caption: 表2-{2} 泥一", "Caption: 表2-{3} 泥二", ofAnnex],
   ]);
+});
+
+test("what is typed with the number of a chapter follows it, and what may mean another work is named", async () => {
+  const { run, lines } = desk({
+    "form.docx": await chapters([[text("1")], [text("2")]], text("Table 2")),
+    "text.md":
+      `# 绪论\n\n由式（2-1）得，见图2.1和2-2。\n\n文献[3]的图2-1不同。\n\nAs Kim [3] says, Fig. 2-1 differs.\n\n样品（2-1）已测。\n\n# 方法\n\n按式（2-1）计算，见Fig.2–1：\n\n$$F=V \\tag{2-1}$$\n\n` +
+      "![图 2-1 流程](p.png)\n\n![图 2-2 结果](p.png)\n\n![Fig. 2-1 Flow](p.png)\n\n完。",
+    "new.md": "---\nafter: 样品\nbefore: 方法\n---\n# 理论\n\n按式（2-1）计算：\n\n$$L=Q \\tag{2-1}$$",
+    "second.md": "---\nafter: 方法\nbefore: 按式（2-1）计算\n---\n$$G=V \\tag{2-1}$$",
+    "p.png": PNG,
+  });
+  await run(makeWordDocument, "text.md a.docx --template form.docx");
+  expect(await run(makeWordDocument, "new.md b.docx --template a.docx")).toMatchObject({
+    referencesToCheck: {
+      "文献[3]的[图2-1]不同。": "图 3-1",
+      "says, [Fig. 2-1] differs.": "Fig. 3-1",
+      "样品[（2-1）]已测。": "(3-1)",
+    },
+  });
+  const followed = [
+    "Normal: F=V(3-1)",
+    "Caption: 图 3-{1} 流程",
+    "Caption: 图 3-{2} 结果",
+    "BodyTextFirstIndent: 由式（3-1）得，见图3.1和3-2。",
+    "BodyTextFirstIndent: 按式（3-1）计算，见Fig.3–1：",
+  ];
+  expect(await lines("b.docx")).toEqual(
+    expect.arrayContaining([...followed, "BodyTextFirstIndent: 按式（2-1）计算：", "Normal: L=Q(2-1)"]),
+  );
+  // Another formula in the same chapter.
+  await run(makeWordDocument, "second.md c.docx --template a.docx");
+  expect(await lines("c.docx")).toEqual(
+    expect.arrayContaining(["Normal: G=V(2-1)", "Normal: F=V(2-2)", expect.stringContaining("按式（2-2）")]),
+  );
 });

@@ -109,7 +109,7 @@ async function countIn(file: OfficePackage, typed: ReadonlyMap<Element, string> 
 }
 
 /** "3" of "Chapter 3." and of "第3章", as Word shows it before the count. */
-const numberAlone = (label: string): string =>
+export const numberAlone = (label: string): string =>
   label
     .replace(/(?![〇零一二三四五六七八九十百])\p{sc=Han}/gu, " ")
     .replace(/[\s.]+$/, "")
@@ -182,7 +182,7 @@ function labelsIn({ fields }: Count): ClauseNumbers {
   return labels;
 }
 
-const asClause = (label: string): ClauseNumber => ({ label, path: [label], level: 0, list: "" });
+export const asClause = (label: string): ClauseNumber => ({ label, path: [label], level: 0, list: "" });
 
 export const inFull = (labels: ClauseNumbers): ClauseNumbers => labels;
 

@@ -114,8 +114,18 @@ function elementsAround(one: Element): Element[] {
 
 export function writeField(field: Pick<Field, "pieces">, text: string, tracking: Tracking | null): void {
   const [paragraph, start] = startOf(field);
-  if (!paragraph) return;
-  const place = new RegExp(`(?<=^[^]{${start}})[^]{${textOfField(field).length}}`, "g");
+  if (paragraph) writeAt(paragraph, start, textOfField(field).length, text, tracking);
+}
+
+/** In place of so many letters of the paragraph. */
+export function writeAt(
+  paragraph: Element,
+  start: number,
+  length: number,
+  text: string,
+  tracking: Tracking | null,
+): void {
+  const place = new RegExp(`(?<=^[^]{${start}})[^]{${length}}`, "g");
   if (tracking) trackInParagraph(paragraph, place, () => text, tracking);
   else replaceInParagraph(paragraph, place, () => text);
 }

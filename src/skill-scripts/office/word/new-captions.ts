@@ -91,7 +91,9 @@ function switchFor(
       return !line || ownNumber(line.number) === String(count);
     });
   };
-  const within = [0, 1, 2].find(isCountedWithin);
+  // One alone that is called "3-1" may be counted in either way.
+  const isOfChapter = lines.some(({ number }) => number !== ownNumber(number));
+  const within = (isOfChapter ? [1, 2, 0] : [0, 1, 2]).find(isCountedWithin);
   return within === undefined ? undefined : within ? ` \\s ${within}` : "";
 }
 

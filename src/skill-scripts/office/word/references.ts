@@ -15,6 +15,7 @@ import {
 import { bringBackClauses, type Tracking } from "../templates/tracked-changes.ts";
 import { inFull, shortened, watchCaptions } from "./captions.ts";
 import { bringBackStretches } from "./changed-fields.ts";
+import { followReferences, patternOfChapterNumber, watchChapterNumbers } from "./chapter-numbers.ts";
 import {
   articlesOf,
   type ClauseNumbers,
@@ -236,6 +237,7 @@ export async function watchReferences(
   if (!file.has(MAIN)) return async () => ({});
   const before = await stateOf(file);
   const typedClauses = typedClausesIn(await file.part(MAIN), before.clauses);
+  const followChapters = await watchChapterNumbers(file);
   const renewCaptions = await watchCaptions(file);
   const contents = await watchContents(file, contentsIn(before, final));
   return async (tracking = null) => {
@@ -258,19 +260,41 @@ export async function watchReferences(
     }
     if (tracking && places.size)
       for (const one of parts.flatMap(paragraphsIn)) bringBackStretches(one, tracking);
+    const ofChapters = await followChapters(tracking);
     const captions = await renewCaptions(tracking);
     for (const [place, now] of captions.toCheck) toCheck.set(place, now);
-    const present = { ...after, texts: linesOf(await textPartsOf(file)) };
+    let present = { ...after, texts: linesOf(await textPartsOf(file)) };
     // Where no change waits any more, what was there before them all was counted without them.
     const first =
       after.counts.length === 1 && before.counts.find(({ reading }) => reading === "all rejected");
     const newTexts = new Map([...present.texts].filter(([paragraph]) => !before.texts.has(paragraph)));
     const typedNow = typedClausesIn(await file.part(MAIN), after.clauses);
-    const { was, now: counted, typed } = captions;
+    const { typed } = captions;
+    const was = new Map([...captions.was, ...ofChapters.was]);
+    const counted = new Map([...captions.now, ...ofChapters.now]);
     const words = [...was.values(), ...shortened(was).values()].map(({ label }) => wordsBefore(label));
-    const isOfClause = ({ typed: text }: Line, _: number, end: number) =>
-      !words.some((one) => one && wordsBefore(text.slice(0, end)).endsWith(one));
-    for (const [place, now] of [
+    const formulas = new Set([...was.values()].map(({ label }) => label));
+    const isOfClause = ({ typed: text }: Line, start: number, end: number) =>
+      !words.some((one) => one && wordsBefore(text.slice(0, end)).endsWith(one)) &&
+      !(/[（(]\s*$/.test(text.slice(0, start)) && formulas.has(`(${text.slice(start, end)})`));
+    const patternOf = patternOfChapterNumber;
+    const ofCaptions = [inFull, shortened].flatMap((written) => [
+      ...typedReferences(
+        { ...before, patternOf, clauses: written(was) },
+        { ...present, clauses: written(counted) },
+      ),
+      ...typedReferences(
+        { clauses: written(typed), texts: newTexts, patternOf },
+        { ...present, clauses: written(counted) },
+      ),
+    ]);
+    const captionsToCheck = followReferences(
+      ofCaptions,
+      { ...ofChapters, was, paragraphs: [...present.texts.keys()] },
+      tracking,
+    );
+    present = { ...after, texts: linesOf(await textPartsOf(file)) };
+    for (const { place, now } of [
       ...(first
         ? [
             ...typedReferences(
@@ -286,13 +310,7 @@ export async function watchReferences(
         { ...present, clauses: countedOn(typedClauses, typedNow) },
         isOfClause,
       ),
-      ...[inFull, shortened].flatMap((written) => [
-        ...typedReferences({ ...before, clauses: written(was) }, { ...present, clauses: written(counted) }),
-        ...typedReferences(
-          { clauses: written(typed), texts: newTexts },
-          { ...present, clauses: written(counted) },
-        ),
-      ]),
+      ...captionsToCheck,
     ])
       toCheck.set(place, now || TAKEN_OUT);
     // Whoever gets the final text sees them.

@@ -16,10 +16,13 @@ interface TypedClause extends ClauseNumber {
 }
 
 const CHINESE = Array.from({ length: 99 }, (_, index) => spellNumber(index + 1, "chineseCounting"));
+/** 0 for what is no number. */
+export const arabicOf = (number: string): number => Number(number) || CHINESE.indexOf(number) + 1;
+
 const NUMBERED =
   /^\s*((?:\p{L}+\.?\s+|\p{P}\s*|第)?)(\p{N}{1,3}(?:\.\p{N}{1,3})*|[一二三四五六七八九十]+)([\p{P}\p{sc=Han}]{0,2})(?=(\s|$))/u;
-/** In a table of contents that is typed as well. */
-const ENDS_WITH_PAGE = /[\t.…]\s*\p{N}+\s*$/u;
+/** In a table of contents that is typed as well. Word may not have filled in the page yet. */
+const ENDS_WITH_PAGE = /(?:[\t.…]\s*\p{N}+|\t)\s*$/u;
 
 function textWithTabs(paragraph: Element): string {
   const isShown = (one: Element) => isThere(one, "all accepted") && nearest(one, ["p"]) === paragraph;
@@ -35,7 +38,7 @@ function numberOf(paragraph: Element) {
   const [, sign = "", written = "", end = "", next] = NUMBERED.exec(line) ?? [];
   const [, start = "", last = ""] = /^(.*\.)?(.+)$/s.exec(written) ?? [];
   if (!(sign || start || end || next === "\t") || ENDS_WITH_PAGE.test(line)) return null;
-  const number = Number(last) || CHINESE.indexOf(last) + 1;
+  const number = arabicOf(last);
   const closing = end.replace(/[^\p{Pe}\p{sc=Han}]/gu, "");
   const as = (other: number) =>
     `${sign}${start}${Number(last) ? other : CHINESE[other - 1]}${closing}`.replace(/\s/g, " ");

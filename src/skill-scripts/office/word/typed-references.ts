@@ -16,6 +16,20 @@ export interface CountedText {
   readonly texts: ReadonlyMap<Element, Line>;
   /** The clauses without the tracked changes that wait there. */
   readonly rejected?: ClauseNumbers | undefined;
+  /** How a text names what has this label, where it is no clause. */
+  readonly patternOf?: (label: string) => RegExp | null;
+}
+
+export interface TypedReference {
+  readonly place: string;
+  /** Its number now, or "". */
+  readonly now: string;
+  /** Where it stands. */
+  readonly paragraph: Element;
+  readonly start: number;
+  readonly end: number;
+  /** What it names. */
+  readonly meant: Element;
 }
 
 export const ADDED = "+";
@@ -33,15 +47,15 @@ const WORDS_BEFORE = 12;
 const MOST_BETWEEN = 20;
 
 /**
- * Places of the text that seem to name a clause whose number has changed, with its number now, or "". Whether "clause 3"
+ * Places of the text that seem to name a clause whose number has changed. Whether "clause 3"
  * is that of this text, or "for 3 months" is meant, only a reader can tell. The more likely ones come first.
  */
 export function typedReferences(
   before: CountedText,
   after: CountedText,
   isMeant: (line: Line, start: number, end: number) => boolean = () => true,
-): [place: string, now: string][] {
-  const [likely, others]: [string, string][][] = [[], []];
+): TypedReference[] {
+  const [likely, others]: TypedReference[][] = [[], []];
   const withNumber = new Map<string, Element[]>();
   for (const [paragraph, { typed }] of before.texts)
     for (const number of new Set(numbersIn(typed))) {
@@ -71,8 +85,9 @@ export function typedReferences(
     const isRightAgain =
       rejected !== undefined && rejected !== meant && after.clauses.get(rejected)?.path.join("\n") === key;
     const isSought = path.length > 0 && !(isSame && !(article.length && movedAway.size)) && !labels.has(key);
-    const pattern = isSought ? patternOf(label, usage) : null;
-    labels.add(key);
+    const pattern = isSought ? (before.patternOf?.(label) ?? patternOf(label, usage)) : null;
+    // A caption that keeps its number may share it with one that does not.
+    if (pattern || !before.patternOf) labels.add(key);
     if (!pattern) continue;
     const number = numbersIn(label).at(-1);
     for (const paragraph of number ? (withNumber.get(number) ?? []) : before.texts.keys()) {
@@ -105,10 +120,11 @@ export function typedReferences(
         const leadNow = article.length ? present.shown.slice(Math.max(0, start - LONGEST), start) : "";
         const [named] = ARTICLE.exec(leadNow) ?? [];
         const place = placeOf(present.shown, start, end);
-        (isNumber ? others : likely)?.push([
-          named ? named + place.slice(place.indexOf("[")) : place,
-          (isLeft ? whole : now).replace(/\.+$/, ""),
-        ]);
+        (isNumber ? others : likely)?.push({
+          place: named ? named + place.slice(place.indexOf("[")) : place,
+          now: (isLeft ? whole : now).replace(/\.+$/, ""),
+          ...{ paragraph, start, end, meant },
+        });
       }
     }
   }
@@ -215,7 +231,7 @@ const BEHIND_NUMBER = /(?<=\p{N})\P{N}*$/u;
 const LETTERS_BEFORE = String.raw`[\p{N}${OF_FIELD}]\p{Pe}?,?\s+(?:\p{L}+\.?\s+)?(?:\p{L}\p{Pe}?(?:\s*[,;–-]\s*|\s+\p{L}{1,4}\s+)){0,4}`;
 
 /** Any case, where the rest of a pattern minds it. */
-const inAnyCase = (text: string) =>
+export const inAnyCase = (text: string) =>
   [...text]
     .map((one) => (/\p{L}/u.test(one) ? `[${one.toLowerCase()}${one.toUpperCase()}]` : escapeRegExp(one)))
     .join("");

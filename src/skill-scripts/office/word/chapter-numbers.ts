@@ -1,0 +1,249 @@
+/*
+ * "图2-1" and the "(2-1)" beside a formula hold the number of their chapter. Where they are typed, they follow it here, and
+ * so do the references to them.
+ */
+import type { Document, Element } from "@xmldom/xmldom";
+import type { ClauseNumber } from "../../../shared/word-numbering/index.ts";
+import { elementsIn, type OfficePackage } from "../office-package.ts";
+import { placeOf } from "../templates/changed-places.ts";
+import {
+  formulaAround,
+  linesOfParagraph,
+  nearest,
+  piecesAndBreaksOf,
+  textOfPiece,
+} from "../templates/paragraphs.ts";
+import type { Tracking } from "../templates/tracked-changes.ts";
+import { asClause, captionLineOf, headingsOf, isSequence, numberAlone, styleOf } from "./captions.ts";
+import { type ClauseNumbers, clauseNumbersIn, MAIN } from "./clause-numbers.ts";
+import { fieldsIn, writeAt } from "./fields.ts";
+import { arabicOf, typedClausesIn } from "./typed-clauses.ts";
+import { inAnyCase, type TypedReference } from "./typed-references.ts";
+
+/** "Figure 2-1" is also written "Figure 2.1" and "Figure 2–1". */
+const JOINT = String.raw`\s*[.．\p{Pd}]\s*`;
+const NUMBER = String.raw`(\p{N}+)(${JOINT})(\p{N}+)`;
+const NO_MORE = String.raw`(?!\p{N}|${JOINT}\p{N})`;
+const OF_CAPTION = new RegExp(String.raw`^\s*\p{L}[\p{L}\p{M}]*\.?\s*${NUMBER}${NO_MORE}`, "u");
+const OF_FORMULA = new RegExp(String.raw`[（(]\s*(?:${NUMBER}|(\p{N}+))\s*[)）]\s*$`, "u");
+const LABEL = new RegExp(`^(.*?)${NUMBER}[)）]?$`, "su");
+/** "图2-1和2-2" names 2-2 as well. */
+const OTHERS = String.raw`\p{L}{0,2}\p{P}?\s*(?:${NUMBER}\s*(?:\p{P}|～|[\p{Ll}\p{Lo}]{1,4})\s*){0,4}`;
+
+const WRITTEN = new RegExp(String.raw`${NUMBER}(\s*[)）]?)$`, "u");
+/** "式" of "按式（2-1）", and "Eq." */
+const WORD_BEFORE = /(?:\p{sc=Han}|[^\P{L}\p{sc=Han}]+)(?=\.?\s*[（(]?\s*$)/u;
+
+/** A sentence with another work in it may mean that one's figure. */
+const OTHER_WORK = /[[［【〔《“"]|[（(][^（）()]*(?<!\p{N})(?:1[89]|20)\p{N}{2}\p{L}?[)）]/u;
+const SENTENCE_END = /[。！？!?;；\n]|\.\s+(?=\p{Lu})/u;
+/** So many paragraphs away. */
+const BESIDE = 2;
+
+interface Numbered {
+  readonly kind: string;
+  /** 0 where it is counted through the whole text. */
+  readonly chapter: number;
+  readonly joint: string;
+  readonly count: number;
+  /** The number of the chapter that it stands in. */
+  readonly within: number;
+  /** How many of its kind stand before it there, and itself. */
+  readonly place: number;
+  readonly start: number;
+  /** Else Word counts that part. */
+  readonly isTyped: readonly [chapter: boolean, count: boolean];
+  readonly label: ClauseNumber;
+}
+
+/** What stands alone beside a formula. In a table without lines that is the next cell. */
+function numberOfFormula(paragraph: Element): RegExpExecArray | null {
+  const pieces = piecesAndBreaksOf(paragraph);
+  const words = pieces.filter((piece) => !formulaAround(piece)).map(textOfPiece);
+  const [alone = "", inChapter] = OF_FORMULA.exec(words.join("")) ?? [];
+  if (!alone || alone.trim() !== words.join("").trim()) return null;
+  const around = (inChapter && nearest(paragraph, ["tr"])) || paragraph;
+  return elementsIn(around, "oMath").length ? OF_FORMULA.exec(linesOfParagraph(paragraph)) : null;
+}
+
+interface Chapter {
+  readonly heading: Element | null;
+  readonly number: number;
+}
+
+const NO_CHAPTER: Chapter = { heading: null, number: 0 };
+
+async function chaptersIn(file: OfficePackage): Promise<Map<Element, Chapter>> {
+  const text = await file.part(MAIN);
+  const [counted, levels] = [await clauseNumbersIn(file), await headingsOf(file)];
+  const typed = typedClausesIn(text, counted);
+  const chapters = new Map<Element, Chapter>();
+  let chapter = NO_CHAPTER;
+  for (const paragraph of elementsIn(text, "p")) {
+    if (levels.get(styleOf(paragraph)) === 1 && linesOfParagraph(paragraph).trim()) {
+      const { label = "" } = counted.get(paragraph) ?? typed.get(paragraph) ?? {};
+      chapter = { heading: paragraph, number: arabicOf(numberAlone(label)) };
+    }
+    chapters.set(paragraph, chapter);
+  }
+  return chapters;
+}
+
+function numberedIn(text: Document, chapters: ReadonlyMap<Element, Chapter>): Map<Element, Numbered> {
+  const fields = fieldsIn(text);
+  const ofFields = new Set(fields.flatMap(({ pieces }) => pieces));
+  const captions = new Set(fields.filter(isSequence).map(({ mark }) => nearest(mark, ["p"])));
+  const numbered = new Map<Element, Numbered>();
+  const counts = new Map<string, Map<Element | null, number>>();
+  for (const [paragraph, { heading, number: within }] of chapters) {
+    const line = linesOfParagraph(paragraph);
+    const formula = numberOfFormula(paragraph);
+    const isCaption = !formula && (captions.has(paragraph) || captionLineOf(paragraph).length > 0);
+    const found = formula ?? (isCaption ? OF_CAPTION.exec(line) : null);
+    if (!found) continue;
+    const [whole, chapter = "", joint = "", last, alone] = found;
+    const count = last ?? alone ?? "";
+    const start = found.index + whole.search(/\p{N}/u);
+    const kind = formula ? "" : whole.slice(0, start - found.index).trim();
+    const ofKind = counts.get(kind) ?? new Map<Element | null, number>();
+    const place = (ofKind.get(chapter ? heading : null) ?? 0) + 1;
+    counts.set(kind, ofKind.set(chapter ? heading : null, place));
+    const shown = piecesAndBreaksOf(paragraph)
+      .map((piece) => (ofFields.has(piece) ? " ".repeat(textOfPiece(piece).length) : textOfPiece(piece)))
+      .join("");
+    const isTyped = (from: number, part: string) => shown.slice(from, from + part.length) === part;
+    numbered.set(paragraph, {
+      ...{ kind, joint, within, place, start, chapter: Number(chapter), count: Number(count) },
+      isTyped: [isTyped(start, chapter), isTyped(start + chapter.length + joint.length, count)],
+      label: asClause(formula ? `(${chapter}${joint}${count})` : `${kind} ${chapter}${joint}${count}`),
+    });
+  }
+  return numbered;
+}
+
+interface Followed {
+  /** Those that Word does not count, for the references to them. */
+  readonly was: ClauseNumbers;
+  readonly now: ClauseNumbers;
+  readonly chapterOf: (paragraph: Element) => Element | null;
+}
+
+const isFormula = ({ kind }: Numbered) => !kind;
+
+/** To be called before a change of the `file`, and its answer after that. */
+export async function watchChapterNumbers(
+  file: OfficePackage,
+): Promise<(tracking: Tracking | null) => Promise<Followed>> {
+  const text = await file.part(MAIN);
+  const before = numberedIn(text, await chaptersIn(file));
+  // A "(5)" beside a formula may also be what its solution is worth.
+  const alone = [...before.values()].filter((one) => isFormula(one) && !one.chapter);
+  const areCounted = alone.length > 1 && alone.every(({ count, place }) => count === place);
+  return async (tracking) => {
+    const chapters = await chaptersIn(file);
+    for (const [paragraph, now] of numberedIn(text, chapters)) {
+      const was = before.get(paragraph);
+      if (was?.label.label !== now.label.label) continue;
+      const [isChapterTyped, isCountTyped] = now.isTyped;
+      const follows = isChapterTyped && was.chapter > 0 && was.chapter === was.within && now.within > 0;
+      const chapter = follows ? now.within : was.chapter;
+      const isInPlace = was.count === was.place && (was.chapter ? was.chapter === was.within : areCounted);
+      const count = isInPlace && isCountTyped ? now.place : was.count;
+      if (count !== was.count)
+        writeAt(
+          paragraph,
+          now.start + (was.chapter ? `${was.chapter}${was.joint}`.length : 0),
+          `${was.count}`.length,
+          `${count}`,
+          tracking,
+        );
+      if (chapter !== was.chapter)
+        writeAt(paragraph, now.start, `${was.chapter}`.length, `${chapter}`, tracking);
+    }
+    const present = numberedIn(text, chapters);
+    const labelsOf = (all: ReadonlyMap<Element, Numbered>) =>
+      new Map(
+        [...all]
+          .filter(([, one]) => isFormula(one) || one.isTyped.every(Boolean))
+          .map(([paragraph, { label }]) => [paragraph, label] as const),
+      );
+    const chapterOf = (paragraph: Element) => chapters.get(paragraph)?.heading ?? null;
+    return { was: labelsOf(before), now: labelsOf(present), chapterOf };
+  };
+}
+
+/** How a text names "图 2-1", the formula "(2-1)", or "(5)" behind a word. Null for other labels. */
+export function patternOfChapterNumber(label: string): RegExp | null {
+  const [, before = "", chapter, , count] = LABEL.exec(label) ?? [];
+  const [, alone] = /^\((\p{N}+)\)$/u.exec(label) ?? [];
+  if (alone) return new RegExp(String.raw`(?<=\p{L}\.?\s?)[（(]\s*${alone}\s*[)）]`, "gu");
+  if (!count) return null;
+  const [sign, number] = [before.replace(/[\s.]+$/, ""), `${chapter}${JOINT}${count}`];
+  if (sign === "(") return new RegExp(String.raw`[（(]\s*${number}\s*[)）]`, "gu");
+  // Chinese has no blanks around it.
+  const isWord = /^\p{sc=Han}/u.test(sign) ? "" : String.raw`(?<![^\P{L}\p{sc=Han}])`;
+  return new RegExp(`${isWord}${inAnyCase(sign)}${OTHERS}${number}${NO_MORE}`, "gu");
+}
+
+const kindOf = (label: string) => label.replace(/[\s\p{N}\p{P}]+$/u, "");
+
+/** Writes the new numbers where it is certain what is meant. Answers the other references, which a reader has to check. */
+export function followReferences(
+  references: readonly TypedReference[],
+  { was, chapterOf, paragraphs }: Pick<Followed, "was" | "chapterOf"> & { paragraphs: readonly Element[] },
+  tracking: Tracking | null,
+): Pick<TypedReference, "place" | "now">[] {
+  const places = new Map(paragraphs.map((paragraph, index) => [paragraph, index]));
+  /** Which of those that had the same number: the one in its own chapter. */
+  const candidatesFor = ({ paragraph, meant }: TypedReference) => {
+    const all = [...was].filter(([, { label }]) => label === was.get(meant)?.label).map(([one]) => one);
+    const near = all.filter((one) => chapterOf(one) === chapterOf(paragraph));
+    return near.length ? near : all;
+  };
+  const kinds = new Set([...was.values()].map(({ label }) => kindOf(label)));
+  /** "附图2-1" is no "图2-1" where there are both. */
+  const isOfLongerKind = ({ paragraph, start, meant }: TypedReference) => {
+    const kind = kindOf(was.get(meant)?.label ?? "");
+    const lead = linesOfParagraph(paragraph).slice(0, start) + kind;
+    return [...kinds].some((one) => one.length > kind.length && one.endsWith(kind) && lead.endsWith(one));
+  };
+  const open = references.filter((one) => {
+    const candidates = candidatesFor(one);
+    return (!candidates.length || candidates.includes(one.meant)) && !isOfLongerKind(one);
+  });
+  const found = open.map((reference) => {
+    const { paragraph, start, end, now, meant } = reference;
+    const line = linesOfParagraph(paragraph);
+    const [whole = "", ...old] = WRITTEN.exec(line.slice(start, end)) ?? [];
+    const lead = line.slice(0, end - whole.length);
+    const sentence = `${lead.split(SENTENCE_END).at(-1)}${line.slice(end).split(SENTENCE_END)[0]}`;
+    const [, before = "", chapter, , count] = LABEL.exec(now) ?? [];
+    const distance = (places.get(paragraph) ?? Number.NaN) - (places.get(meant) ?? Number.NaN);
+    return {
+      ...{ reference, paragraph, start: lead.length, length: old.slice(0, 3).join("").length },
+      text: old.length && count ? `${chapter}${old[1]}${count}` : "",
+      mayBeOther: OTHER_WORK.test(sentence) || candidatesFor(reference).length > 1,
+      // Who names a formula right beside it shows which word does that.
+      sign: before === "(" ? (WORD_BEFORE.exec(lead)?.[0] ?? "") : null,
+      isBeside: Math.abs(distance) <= BESIDE,
+    };
+  });
+  const signs = new Set(found.flatMap(({ sign, isBeside }) => (sign && isBeside ? sign : [])));
+  const isCertain = ({ text, sign, mayBeOther }: (typeof found)[number]) =>
+    text !== "" && !mayBeOther && (sign === null || signs.has(sign));
+  const certain = new Map(
+    found.filter(isCertain).map((one) => [`${places.get(one.paragraph)} ${one.start}`, one] as const),
+  );
+  for (const { paragraph, start, length, text } of [...certain.values()].sort(
+    (one, other) => other.start - one.start,
+  ))
+    writeAt(paragraph, start, length, text, tracking);
+  return found
+    .filter((one) => !isCertain(one))
+    .map(({ reference: { paragraph, start, end, now } }) => {
+      const moved = [...certain.values()]
+        .filter((one) => one.paragraph === paragraph && one.start < start)
+        .reduce((sum, { text, length }) => sum + text.length - length, 0);
+      return { place: placeOf(linesOfParagraph(paragraph), start + moved, end + moved), now };
+    });
+}
