@@ -90,6 +90,8 @@ const POINTS_PER_CM = 72 / 2.54;
 
 /** As the footer, for a poster or a note: leaves out the page numbers too. */
 export const NO_FOOTER = "none";
+/** As the title of one chapter: its heading stays one. */
+const NO_TITLE = "none";
 
 const settingsSchema = z.strictObject({
   title: z.string().default(""),
@@ -130,6 +132,8 @@ export interface Manuscript extends z.infer<typeof settingsSchema> {
   readonly firstNote: number;
   /** Of the title and what belongs to it. */
   readonly titleAlign?: Align | undefined;
+  /** Whether its only first-level heading was taken for the title. */
+  readonly isTitleFromHeading: boolean;
   /** For the answer of whoever writes the document: the HTML tags that stand in it as they are written. */
   readonly warning: { readonly tagsShownAsText?: readonly string[] };
   /** In points, as the page is held. */
@@ -306,7 +310,9 @@ export async function manuscriptOf(
 
   // A document that begins with its only first-level heading has its title there.
   const levels = () => blocks.flatMap((block) => (block.kind === "heading" ? block.level : []));
-  const keepsLevels = await isPart(settings);
+  const hasNoTitle = settings.title === NO_TITLE;
+  const keepsLevels = hasNoTitle || (await isPart(settings));
+  if (hasNoTitle) settings.title = "";
   const [first] = blocks;
   const isTitle =
     !keepsLevels &&
@@ -315,7 +321,8 @@ export async function manuscriptOf(
     levels().lastIndexOf(1) === 0 &&
     footnotesIn([first]).length === 0;
   let titleAlign: Align | undefined;
-  if (isTitle && [plainText(first.spans), ""].includes(settings.title)) {
+  const isTitleFromHeading = isTitle && [plainText(first.spans), ""].includes(settings.title);
+  if (isTitleFromHeading) {
     settings.title = plainText(first.spans);
     titleAlign = first.align;
     blocks.shift();
@@ -336,6 +343,7 @@ export async function manuscriptOf(
     byline,
     firstNote,
     titleAlign,
+    isTitleFromHeading,
     page,
   };
 }

@@ -5,7 +5,7 @@
 import type { Document, Element, Node } from "@xmldom/xmldom";
 import type { Reading } from "../../../shared/word-numbering/index.ts";
 import { elementLike, elementsIn, type OfficePackage, remove } from "../office-package.ts";
-import { childOf, childrenOf, nearest, textOfParagraph } from "../templates/paragraphs.ts";
+import { childOf, childrenOf, nearest, setText, textOfParagraph } from "../templates/paragraphs.ts";
 import {
   acceptWithin,
   isOwn,
@@ -15,7 +15,15 @@ import {
   type Tracking,
 } from "../templates/tracked-changes.ts";
 import { sequenceOf } from "./captions.ts";
-import { type ClauseNumbers, isStruckOut, isThere, MAIN, textIn, withoutNumbers } from "./clause-numbers.ts";
+import {
+  type ClauseNumbers,
+  clauseNumbersIn,
+  isStruckOut,
+  isThere,
+  MAIN,
+  textIn,
+  withoutNumbers,
+} from "./clause-numbers.ts";
 import { type Field, fieldsIn, writeField } from "./fields.ts";
 import { newPlaceName, nextId } from "./places-when-rejected.ts";
 
@@ -434,6 +442,20 @@ function edgesOf(line: Element): [start: Element[], end: Element[]] {
   const countOf = (kind: string) => marks.filter((mark) => mark === kind).length;
   const end = children.findLast((one) => marksIn(one).includes("end"));
   return [start, end && countOf("end") > countOf("begin") ? [end] : []];
+}
+
+/** Lines that name their headings by words alone get the numbers that these have in the file. */
+export async function numberContents(file: OfficePackage, blocks: readonly Element[]): Promise<void> {
+  const [text, clauses] = [await file.part(MAIN), await clauseNumbersIn(file)];
+  const headings = new Map(
+    elementsIn(text, "bookmarkStart").map((mark) => [mark.getAttribute("w:name"), nearest(mark, ["p"])]),
+  );
+  for (const line of blocks.flatMap((block) => elementsIn(block, "p"))) {
+    const heading = headings.get(placeNamedIn(line) ?? "");
+    const [words] = partsOfLine(line)[0] ?? [];
+    const number = heading && clauses.get(heading)?.label.trim();
+    if (words && number) setText(words, `${number} ${words.textContent}`);
+  }
 }
 
 /** Gives the heading a place of its own, which the line names. Its page is that of the line beside it for now. */

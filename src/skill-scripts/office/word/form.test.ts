@@ -1,6 +1,7 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { Document, Packer, Paragraph } from "docx";
+import { Document, Header, LevelFormat, Packer, PageBreak, Paragraph, TableOfContents } from "docx";
+import { estimatePageNumbers } from "docx/layout";
 import JSZip from "jszip";
 import { expect, test } from "vitest";
 import { PNG, runCommand, scratchFolder } from "../../base/testing/index.ts";
@@ -133,3 +134,108 @@ test("what is added to a chapter takes the document's own styles, and leaves its
   ]);
   expect(await part("b.docx", "docProps/core.xml")).toBe(await part("t.docx", "docProps/core.xml"));
 });
+
+/** A cover with the contents, then numbered chapters with a head and page numbers of their own, and the thanks with others. */
+async function oldThesis(): Promise<Buffer> {
+  const heading = (level: 1 | 2, text: string) => new Paragraph({ heading: `Heading${level}`, text });
+  const numbering = (level: number) => ({ paragraph: { numbering: { reference: "n", level } } });
+  const levels = ["Chapter %1", "%1.%2"].map((text, level) => ({ level, text, format: LevelFormat.DECIMAL }));
+  return Packer.toBuffer(
+    new Document({
+      pageNumbers: estimatePageNumbers,
+      numbering: { config: [{ reference: "n", levels }] },
+      styles: { default: { heading1: numbering(0), heading2: numbering(1) } },
+      sections: [
+        {
+          children: [
+            ...[new Paragraph("Lakes of Wuhan"), new Paragraph("Keywords: lake")],
+            new TableOfContents("Contents", { hyperlink: true, headingStyleRange: "1-3" }),
+          ],
+        },
+        {
+          properties: { page: { pageNumbers: { start: 1 } } },
+          headers: { default: new Header({ children: [new Paragraph("Thesis")] }) },
+          children: [
+            ...[
+              heading(1, "Start"),
+              heading(2, "Background"),
+              new Paragraph("The lake is shallow. ".repeat(12)),
+            ],
+            ...[heading(1, "Results"), new Paragraph("It rose.")],
+            ...["[1] Kim, H. Lakes.", "[2] Ott, K. Rivers."].map((text) => new Paragraph(text)),
+          ],
+        },
+        {
+          properties: { page: { pageNumbers: { formatType: "upperRoman" } } },
+          children: [new Paragraph("Thanks")],
+        },
+      ],
+    }),
+  );
+}
+
+test("a thesis in the form of an older one has its headings, numbered contents, references and sections", async () => {
+  const { make, lines, part } = desk({
+    "old.docx": await oldThesis(),
+    "new.md":
+      "---\nafter: Keywords\nbefore: Thanks\ncontents: Contents\n---\n# Start\n\n## Background\n\nNew.\n\n## Gaps\n\nNone.\n\n# Sources\n\n" +
+      "\\[1\\] Kim, H. Lakes.\n\n\\[2\\] Ito, M. Seas.",
+    "chapter.md": "---\ntitle: none\n---\n# Start\n\n## Background\n\nNew.",
+    "titled.md": "# Start\n\n## Background\n\nNew.",
+    "added.md": "---\nafter: The lake\nbefore: Results\n---\n# Gaps\n\nNone.",
+  });
+  await make("new.md a.docx --template old.docx");
+  expect((await lines("a.docx")).filter((line) => line.trim())).toEqual([
+    ...["Lakes of Wuhan", "Keywords: lake", "ContentsHeading: Contents"],
+    ...["TOC1: Chapter 1 Start1", "TOC2: 1.1 Background1", "TOC2: 1.2 Gaps1", "TOC1: Chapter 2 Sources1"],
+    ...["Heading1: Start", "Heading2: Background", "New.", "Heading2: Gaps", "None.", "Heading1: Sources"],
+    ...["[1] Kim, H. Lakes.", "[2] Ito, M. Seas.", "Thanks"],
+  ]);
+  const text = await part("a.docx", "word/document.xml");
+  expect(text.match(/<w:sectPr|w:start="1"|upperRoman|>(?:Start|Thanks)</g)).toEqual([
+    ...["<w:sectPr", ">Start<", "<w:sectPr", 'w:start="1"', ">Thanks<", "<w:sectPr", "upperRoman"],
+  ]);
+  expect(text.match(/<w:ind [^>]*w:hanging/g)).toBeNull();
+
+  expect(await make("chapter.md b.docx --template old.docx")).not.toHaveProperty("title");
+  expect(await lines("b.docx")).toEqual(["Heading1: Start", "Heading2: Background", "New."]);
+  expect(await make("titled.md c.docx --template old.docx")).toMatchObject({
+    title: expect.stringContaining('"title: none"'),
+  });
+  await make("added.md d.docx --template old.docx");
+  expect((await part("d.docx", "word/document.xml")).match(/<w:sectPr/g)).toHaveLength(3);
+});
+
+test.each(["first", "last", "first and last"])(
+  "a page break %s in a new text stands between pages, once",
+  async (place) => {
+    const pageBreak = "<!-- pagebreak -->\n\n";
+    const [first, last] = ["first", "last"].map((one) => (place.includes(one) ? pageBreak : ""));
+    const { make, part } = desk({
+      "new.md": `---\nafter: Summary\nbefore: Contents\n---\n${first}Abstract\n\nA lake.\n\n${last}`,
+      "old.docx": await Packer.toBuffer(
+        new Document({
+          sections: [
+            {
+              children: [
+                ...[
+                  new Paragraph("Summary"),
+                  new Paragraph({ children: [new PageBreak()] }),
+                  new Paragraph("Contents"),
+                ],
+              ],
+            },
+          ],
+        }),
+      ),
+    });
+    await make("new.md a.docx --template old.docx");
+    const text = await part("a.docx", "word/document.xml");
+    const found = text.match(
+      /<w:pageBreakBefore\/>|<w:br w:type="page"\/>|>(?:Summary|Abstract|A lake\.|Contents)</g,
+    );
+    expect(found?.map((one) => (one.startsWith("<") ? "BREAK" : one.slice(1, -1)))).toEqual([
+      ...["Summary", "BREAK", "Abstract", "A lake.", "BREAK", "Contents"],
+    ]);
+  },
+);

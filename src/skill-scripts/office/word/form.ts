@@ -18,6 +18,7 @@ import {
 import { nearest } from "../templates/paragraphs.ts";
 import { type Manuscript, type Place, withFittedTables } from "../text/manuscript.ts";
 import { captionLineOf, isPicture, isSequence } from "./captions.ts";
+import { numberContents } from "./contents.ts";
 import { fieldsIn } from "./fields.ts";
 import { countNewCaptions } from "./new-captions.ts";
 import { dropUnmarkedNotes, hasEndnotesAlone, makeEndnotes, NOTES } from "./notes.ts";
@@ -123,12 +124,23 @@ function isDark(colour: string): boolean {
   return 0.299 * red + 0.587 * green + 0.114 * blue < 140;
 }
 
+async function stylesNamed(form: OfficePackage, name: RegExp): Promise<(string | null)[]> {
+  const styles = elementsIn(await form.part("word/styles.xml"), "style");
+  return styles
+    .filter((style) => name.test(valOf(childOf(style, "name"))))
+    .map((style) => style.getAttribute("w:styleId"));
+}
+
+export async function hasSeveralChapters(form: OfficePackage): Promise<boolean> {
+  const chapters = await stylesNamed(form, /^heading 1$/i);
+  return (
+    childrenOf(bodyOf(await form.part(MAIN))).filter((one) => chapters.includes(styleOf(one))).length > 1
+  );
+}
+
 /** Whether headings of the document stay around the place of the new text. */
 export async function hasChaptersAround(form: OfficePackage, place: Place): Promise<boolean> {
-  const styles = elementsIn(await form.part("word/styles.xml"), "style");
-  const headings = styles
-    .filter((style) => /^heading \d/i.test(valOf(childOf(style, "name"))))
-    .map((style) => style.getAttribute("w:styleId"));
+  const headings = await stylesNamed(form, /^heading \d/i);
   const body = bodyOf(await form.part(MAIN));
   const { replaced } = placeIn(body, place);
   return childrenOf(body)
@@ -162,7 +174,6 @@ export async function putInto(
   const [document, source] = [await form.part(MAIN), await made.part(MAIN)];
   const body = bodyOf(document);
   const section = mainSection(body);
-  const sections = elementsIn(body, "sectPr");
   const { place, replaced, neighbours } = placeIn(body, manuscript);
   // A chapter that is added looks like the others.
   const isAdded = !replaced.some(textOf) && (await hasChaptersAround(form, manuscript));
@@ -197,6 +208,7 @@ export async function putInto(
     rename(copy, { styles, numbers, notes, links });
     body.insertBefore(copy, place);
   }
+  keepBreaks(copies, replaced, manuscript.blocks);
   if (isWithEndnotes) await makeEndnotes(form, copies);
   for (const copy of copies) wearFace(copy, named);
   if (between) for (const copy of copies.filter(isTextAlone(styles))) wear(copy, between);
@@ -213,9 +225,11 @@ export async function putInto(
     for (const copy of copies.filter(({ localName }) => localName === "p"))
       if (styleOf(copy) === highest || (isPlainText(copy, styles) && isBold(copy))) wear(copy, heading, []);
   const isOfList = (copy: Element) => styleOf(copy) === (styles.get("ListParagraph") ?? "ListParagraph");
+  const contents = wordsOfContents(body);
   keepLookOfSameWords(
     copies.filter((copy) => !isOfList(copy)),
-    replaced,
+    replaced.filter((block) => !piecesOf(block).some((piece) => contents.has(piece))),
+    (copy) => isHeading(copy, styles),
   );
   for (const copy of copies.flatMap((one) => (one.localName === "p" ? one : elementsIn(one, "p")))) {
     const isText = copies.includes(copy) && (isPlainText(copy, styles) || isListed(copy));
@@ -231,8 +245,10 @@ export async function putInto(
   );
   keepFloating(replaced, copies[0]);
   const leftOut = replaced.map(textOf).filter((text) => text.trim());
+  const hasFront = Boolean(manuscript.after || manuscript.contents);
+  if (section) keepSections(body, section, { replaced, copies, hasFront });
   remove(...replaced);
-  if (section) keepSection(body, section, sections);
+  if (manuscript.contents) await numberContents(form, copies);
   await forgetOldText(form, document);
   // A chapter that grows keeps its author and its age.
   if (!isAdded) await copyProperties(form, made);
@@ -383,6 +399,36 @@ function placeIn(body: Element, { after, before }: Place) {
   };
 }
 
+const hasBreak = (block: Element | null | undefined): boolean =>
+  block?.localName === "p" &&
+  (elementsIn(block, "pageBreakBefore").length > 0 ||
+    elementsIn(block, "br").some((one) => one.getAttribute("w:type") === "page"));
+
+/** A new text that begins or ends with a page break has one there, and none beside that of the old text. */
+function keepBreaks(
+  copies: readonly Element[],
+  replaced: readonly Element[],
+  blocks: Manuscript["blocks"],
+): void {
+  const [first, last] = [copies[0], copies.at(-1)];
+  if (!first || !last) return;
+  const above = (replaced[0] ?? first).previousSibling as Element | null;
+  const below = last.nextSibling as Element | null;
+  const endsWithBreak = blocks.at(-1)?.kind === "pageBreak";
+  const needsBreak = below !== null && below.localName !== "sectPr" && !hasBreak(below);
+  if (blocks[0]?.kind === "pageBreak" && above && hasBreak(above) && !textOf(above).trim()) {
+    // What stood between the old text and the next page stands there again.
+    if (needsBreak && !endsWithBreak && !replaced.length) first.parentNode?.insertBefore(above, below);
+    else remove(...elementsIn(first, "pageBreakBefore"));
+  }
+  if (!endsWithBreak || !needsBreak) return;
+  const page = elementLike(last, "p");
+  const mark = elementLike(last, "br");
+  mark.setAttribute("w:type", "page");
+  page.appendChild(elementLike(last, "r")).appendChild(mark);
+  last.parentNode?.insertBefore(page, below);
+}
+
 /** Sender, logo and fold marks often float beside the first paragraph. */
 function keepFloating(replaced: readonly Element[], first: Element | undefined): void {
   const home = first && (first.localName === "p" ? first : elementsIn(first, "p")[0]);
@@ -403,21 +449,74 @@ function runAround(element: Element): Element | null {
   return found;
 }
 
-/** One section is left. It gets the headers that it had from those before it. */
-function keepSection(body: Element, section: Element, sections: readonly Element[]): void {
-  const last = childOf(body, "sectPr");
-  if (last !== section) {
-    if (last) body.replaceChild(section, last);
-    else body.appendChild(section);
+/**
+ * The new text stands in the section that most of the old one had. What comes before that, such as a cover and a table of
+ * contents, or behind it has other headers and page numbers, and keeps them. Called while the old text is still there.
+ */
+function keepSections(
+  body: Element,
+  section: Element,
+  { replaced, copies, hasFront }: Record<"replaced" | "copies", readonly Element[]> & { hasFront: boolean },
+): void {
+  const sections = elementsIn(body, "sectPr");
+  const breaks = replaced.filter((block) => elementsIn(block, "sectPr").length);
+  if (!breaks.length) return;
+  const breakOf = (one: Element) => breaks.find((block) => elementsIn(block, "sectPr").includes(one));
+  const kept = childrenOf(body).filter((block) => !replaced.includes(block));
+  const hasText = (from: number, to?: number) => kept.slice(from, to).some((block) => textOf(block).trim());
+  const starts = new Map<Element, Element>();
+  let from = 0;
+  for (const one of hasFront ? sections.slice(0, sections.indexOf(section)) : []) {
+    const end = breakOf(one);
+    const start = end && startBehind(end, replaced, copies);
+    const to = start ? kept.indexOf(start) : 0;
+    if (!start || !hasText(from, to)) continue;
+    starts.set(start, one);
+    from = to;
   }
+  const last = childOf(body, "sectPr");
+  const behind = copies.at(-1)?.nextSibling ?? null;
+  const isBehind = last !== section && hasText(kept.indexOf(copies.at(-1) as Element) + 1);
+  for (const one of new Set([...starts.values(), section, ...(isBehind && last ? [last] : [])]))
+    takeHeaders(one, sections.slice(0, sections.indexOf(one)));
+  // It would go on where the section before it ended.
+  if (!starts.size && sections[0] !== section)
+    remove(...childrenOf(section).filter(({ localName }) => localName === "type"));
+  for (const [start, one] of starts) body.insertBefore(endOfSection(one), start);
+  if (last === section) return;
+  if (isBehind) body.insertBefore(endOfSection(section), behind);
+  else if (last) body.replaceChild(section, last);
+  else body.appendChild(section);
+}
+
+/** Where the new text has what stood behind the end of a section: the same words, or a heading like that. */
+function startBehind(
+  end: Element,
+  replaced: readonly Element[],
+  copies: readonly Element[],
+): Element | undefined {
+  const old = replaced.slice(replaced.indexOf(end) + 1).find((block) => textOf(block).trim());
+  if (!old) return copies[0];
+  const bare = (block: Element) => textOf(block).replace(/\s/g, "");
+  return (
+    copies.find((copy) => bare(copy) === bare(old)) ??
+    copies.find((copy) => styleOf(old) && styleOf(copy) === styleOf(old))
+  );
+}
+
+/** Those that it had from the sections before it. */
+function takeHeaders(section: Element, before: readonly Element[]): void {
   const kindOf = (one: Element) => `${one.localName} ${one.getAttribute("w:type")}`;
   const isReference = ({ localName }: Element) => /^(?:header|footer)Reference$/.test(localName ?? "");
-  for (const before of sections.slice(0, sections.indexOf(section)).reverse())
-    for (const reference of childrenOf(before).filter(isReference))
-      if (!childrenOf(section).some((own) => kindOf(own) === kindOf(reference)))
-        section.insertBefore(reference.cloneNode(true), section.firstChild);
-  // It would go on where the section before it ended.
-  if (sections[0] !== section) remove(...childrenOf(section).filter(({ localName }) => localName === "type"));
+  for (const reference of before.toReversed().flatMap((one) => childrenOf(one).filter(isReference)))
+    if (!childrenOf(section).some((own) => kindOf(own) === kindOf(reference)))
+      section.insertBefore(reference.cloneNode(true), section.firstChild);
+}
+
+function endOfSection(section: Element): Element {
+  const paragraph = elementLike(section, "p");
+  paragraph.appendChild(elementLike(section, "pPr")).appendChild(section);
+  return paragraph;
 }
 
 /** Styles are the same when their names are: their ids differ with the language of the program. */
@@ -765,15 +864,48 @@ const isBold = (paragraph: Element): boolean => {
   return runs.length > 0 && runs.every((run) => isSet(childOf(childOf(run, "rPr"), "b")));
 };
 
-/** The form's own title, headings, date and signature look as before, however they were formatted. */
-function keepLookOfSameWords(copies: readonly Element[], replaced: readonly Element[]): void {
+const lookOf = (old: Element): Look => ({
+  paragraph: childOf(old, "pPr") ?? elementLike(old, "pPr"),
+  run: childOf(longestRun(old), "rPr"),
+});
+
+/** The "[1] " of a reference, whatever its number is. */
+const markOf = (entry: Element) =>
+  /^[^\p{L}\p{N}]*\p{N}+[^\p{L}\p{N}]*/u.exec(textOf(entry))?.[0].replace(/\p{N}+/gu, "0") ?? "";
+
+/**
+ * The form's own title, headings, date and signature look as before, however they were formatted. A heading may be called
+ * as a line of the old text is that was none, and the entries of a list all look as its old ones did.
+ */
+function keepLookOfSameWords(
+  copies: readonly Element[],
+  replaced: readonly Element[],
+  isHeading: (copy: Element) => boolean,
+): void {
   const lettersOf = (block: Element) => textOf(block).replace(/\P{L}/gu, "");
   const paragraphs = replaced.filter(({ localName }) => localName === "p");
-  for (const copy of copies.filter(({ localName }) => localName === "p")) {
-    const old = lettersOf(copy) && paragraphs.find((one) => lettersOf(one) === lettersOf(copy));
-    if (!old) continue;
-    const paragraph = childOf(old, "pPr") ?? elementLike(old, "pPr");
-    wear(copy, { paragraph, run: childOf(longestRun(old), "rPr") }, []);
+  const sameAs = (copy: Element) =>
+    paragraphs.filter((one) => lettersOf(copy) && lettersOf(one) === lettersOf(copy));
+  const isOfList = (copy: Element | undefined) =>
+    copy?.localName === "p" && !isListed(copy) && isEntry(childOf(copy, "pPr") ?? copy);
+  let list: Element[] = [];
+  for (const [index, copy] of copies.entries()) {
+    if (copy.localName !== "p") continue;
+    if (isOfList(copy)) {
+      list.push(copy);
+      if (isOfList(copies[index + 1])) continue;
+      const marks = new Set(list.map(markOf).filter(Boolean));
+      const old = paragraphs.filter((one) => marks.has(markOf(one)));
+      const [like] = old.length ? old : list.flatMap(sameAs);
+      if (like) for (const entry of list) wear(entry, lookOf(like), []);
+      list = [];
+      continue;
+    }
+    const ofKind = isHeading(copy) ? paragraphs.filter((one) => styleOf(one) === styleOf(copy)) : [];
+    const same = sameAs(copy).filter((one) => !ofKind.length || ofKind.includes(one));
+    // Headings that are listed by hand stand there before their text.
+    const old = isHeading(copy) ? same.at(-1) : same[0];
+    if (old) wear(copy, lookOf(old), []);
   }
 }
 

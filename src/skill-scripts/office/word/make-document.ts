@@ -51,7 +51,7 @@ import {
 import { CELL_PADDING_POINTS, MAX_PICTURE_SHARE, TYPE_SCALE } from "../text/type-scale.ts";
 import { CONTENTS_TO_RENEW } from "./contents.ts";
 import { equation, largeEquation, lettersOf, withoutTag } from "./equations.ts";
-import { fittedTo, hasChaptersAround, putInto, renewContents } from "./form.ts";
+import { fittedTo, hasChaptersAround, hasSeveralChapters, putInto, renewContents } from "./form.ts";
 import { countNewCaptions } from "./new-captions.ts";
 import { OFFICIAL_MARGINS, officialStyles, redHeadOf, signatureOf } from "./official.ts";
 import { watchReferences } from "./references.ts";
@@ -71,6 +71,9 @@ const PIXELS_PER_POINT = 96 / 72;
 /** For the space above a picture and its caption. */
 const SMALL_ROOM = 40;
 
+const MAY_BE_CHAPTER =
+  'The only "#" heading became the title of the document, and the "##" ones its chapters. If it is itself a chapter, write "title: none" in the head.';
+
 export const makeWordDocument = officeCommand(
   ["TEXT.md OUTPUT.docx [--template FILE.docx]"],
   async (call) => {
@@ -86,6 +89,7 @@ export const makeWordDocument = officeCommand(
     const manuscript = await readManuscript(input, call.cwd, (place) => hasChaptersAround(form, place));
     const fitted = await fittedTo(form, manuscript);
     const made = await OfficePackage.open(await packed(fitted, output), output);
+    const isChapter = manuscript.isTitleFromHeading && (await hasSeveralChapters(form));
     const renewReferences = await watchReferences(form);
     const leftOut = await putInto(form, made, fitted);
     const toCheck = await renewReferences();
@@ -94,6 +98,7 @@ export const makeWordDocument = officeCommand(
     return {
       ...written,
       leftOut,
+      ...(isChapter && { title: MAY_BE_CHAPTER }),
       ...toCheck,
       ...(hasOldContents && { note: CONTENTS_TO_RENEW }),
       ...manuscript.warning,
