@@ -24,6 +24,12 @@ const newSheetSchema = z.strictObject({ newSheet: rowsSchema });
 const copySchema = z.strictObject({ copyOf: z.string() });
 const removeSchema = z.strictObject({ remove: z.enum(["row", "column"]) });
 const renameSchema = z.strictObject({ rename: z.string() });
+const fillSchema = z.strictObject({
+  fill: z
+    .string()
+    .regex(/^[0-9a-f]{6}$/i)
+    .nullable(),
+});
 export const changesSchema = z
   .record(
     z.string(),
@@ -37,6 +43,7 @@ export const changesSchema = z
       copySchema,
       removeSchema,
       renameSchema,
+      fillSchema,
       rowsSchema,
     ]),
   )
@@ -83,6 +90,23 @@ export const isCopy = (given: unknown): given is z.infer<typeof copySchema> =>
 
 export const isRename = (given: unknown): given is z.infer<typeof renameSchema> =>
   typeof given === "object" && given !== null && "rename" in given;
+
+export const isFill = (given: unknown): given is z.infer<typeof fillSchema> =>
+  typeof given === "object" && given !== null && "fill" in given;
+
+/** Such as "KPI!A2:F5". */
+export function areaNamed(place: string, sheets: readonly string[]) {
+  const [from = "", to = from.replace(/^.*!/, "")] = place.split(/:(?=[^!]*$)/);
+  const { sheet, letters, digits } = readPlace(from, sheets);
+  const end = readPlace(to, [""]);
+  if (!sheet || !digits || !end.digits) throw noSuchCell(place, sheets);
+  const inOrder = (one: number, other: number): Span => [Math.min(one, other), Math.max(one, other)];
+  return {
+    sheet,
+    columns: inOrder(columnNumber(letters), columnNumber(end.letters)),
+    rows: inOrder(Number(digits), Number(end.digits)),
+  };
+}
 
 const isRemoval = (given: unknown): given is z.infer<typeof removeSchema> =>
   typeof given === "object" && given !== null && "remove" in given;
@@ -139,7 +163,7 @@ const noSuchCell = (place: string, sheets: readonly string[]) =>
 export function requestsBySheet(asked: z.infer<typeof changesSchema>, sheets: readonly string[]) {
   const requests = new Map<string, SheetRequest>();
   for (const [place, given] of Object.entries(asked)) {
-    if (isNewSheet(given) || isCopy(given) || isRename(given) || isRemoval(given)) continue;
+    if (isNewSheet(given) || isCopy(given) || isRename(given) || isRemoval(given) || isFill(given)) continue;
     const { sheet, letters, digits } = readPlace(place, sheets);
     const isLook = typeof given === "object" && given !== null && "like" in given;
     if (!letters || !sheet || isLook === Boolean(digits))

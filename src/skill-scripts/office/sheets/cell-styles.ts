@@ -42,6 +42,8 @@ export class CellStyles {
   readonly #ownFormats: Element[];
   readonly #fonts: Element[];
   readonly #made = new Map<string, string>();
+  /** The numbers of new ones, by their colours. */
+  readonly #fills = new Map<string, string>();
 
   private constructor(book: Document, styles: Document | null) {
     const [properties] = elementsIn(book, "workbookPr");
@@ -169,6 +171,34 @@ export class CellStyles {
       copy.setAttribute("applyAlignment", "1");
       return this.#formats[Number(style ?? 0)] ?? "";
     });
+  }
+
+  /** The style that looks like the given one on another background, such as "FFFF00". Null for none. */
+  filled(style: string | undefined, colour: string | null): string | undefined {
+    return this.#variant(style, `on ${colour}`, (copy) => {
+      copy.setAttribute("fillId", colour ? this.#fillNumber(colour) : "0");
+      copy.setAttribute("applyFill", "1");
+      return this.#formats[Number(style ?? 0)] ?? "";
+    });
+  }
+
+  #fillNumber(colour: string): string {
+    const [list] = elementsIn(this.#cellStyles?.parentNode as Element, "fills");
+    if (!list) return "0";
+    const known = this.#fills.get(colour);
+    if (known) return known;
+    const fill = elementLike(list, "fill");
+    const pattern = elementLike(list, "patternFill");
+    pattern.setAttribute("patternType", "solid");
+    const front = elementLike(list, "fgColor");
+    front.setAttribute("rgb", `FF${colour.toUpperCase()}`);
+    pattern.appendChild(front);
+    fill.appendChild(pattern);
+    list.appendChild(fill);
+    const count = elementsIn(list, "fill").length;
+    list.setAttribute("count", String(count));
+    this.#fills.set(colour, String(count - 1));
+    return String(count - 1);
   }
 
   /** `change` answers the number format. */

@@ -3,9 +3,11 @@ import type * as z from "zod";
 import { extensionOf, officeCommand, readJson, writeOutput } from "../office-call.ts";
 import { elementLike, elementsIn, OfficePackage, remove } from "../office-package.ts";
 import {
+  areaNamed,
   changesOf,
   changesSchema,
   isCopy,
+  isFill,
   isNewSheet,
   isRename,
   plainTotals,
@@ -20,6 +22,7 @@ import { addChart } from "./charts.ts";
 import { copySheet, formulasBetween } from "./copied-sheet.ts";
 import { formulasReadingElsewhere } from "./counted-places.ts";
 import { textsCutOff } from "./cut-off-texts.ts";
+import { fillCells } from "./filled-cells.ts";
 import { filtersToApply, widenFilter } from "./filters.ts";
 import { formulasOnFormerEnds } from "./former-ends.ts";
 import { formulasByPlace } from "./formulas.ts";
@@ -75,6 +78,13 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
   const content = await readFile(source);
   const workbook = await OfficePackage.open(content, source);
   const parts = await sheetParts(workbook);
+  const fills = Object.entries(given).flatMap(([place, value]) => {
+    if (!isFill(value)) return [];
+    const { sheet, ...area } = areaNamed(place, [...parts.keys()]);
+    return [{ ...area, part: parts.get(sheet) ?? "", colour: value.fill }];
+  });
+  // Before rows are put in, which places are named without.
+  const filled = fills.length && (await fillCells(workbook, fills));
   const sheets = await addSheets(workbook, parts, given);
   const removals = removalsIn(given, [...parts.keys()]);
   const done = removals.length
@@ -84,6 +94,7 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
   return {
     ...(await writeOutput(output, await workbook.save(), output === source ? content : undefined)),
     ...done,
+    ...(filled && { filled }),
   };
 });
 

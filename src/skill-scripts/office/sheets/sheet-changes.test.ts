@@ -33,3 +33,38 @@ test.each([
   const changed = (await new ExcelJS.Workbook().xlsx.readFile(file)).getWorksheet("T")?.getCell(cell);
   expect([changed?.value, changed?.font?.bold ?? false]).toEqual([value, isBold]);
 });
+
+test("a colour marks the named cells, empty ones too, and none that looked like them", async () => {
+  const cwd = scratchFolder();
+  const [file, workbook] = [path.join(cwd, "a.xlsx"), new ExcelJS.Workbook()];
+  const sheet = workbook.addWorksheet("Staff & leave");
+  sheet.addRows([
+    ["Name", "Days", "Note"],
+    ["Ann", 12],
+    ["Bo", 7],
+    ["Cy", 9, "new"],
+  ]);
+  for (const row of [2, 3, 4]) sheet.getRow(row).font = { bold: true };
+  await workbook.xlsx.writeFile(file);
+  const change = async (cells: object) => {
+    writeFileSync(path.join(cwd, "c.json"), JSON.stringify(cells));
+    await runCommand(setCells, { cwd, args: ["a.xlsx", "c.json"] });
+    const changed = (await new ExcelJS.Workbook().xlsx.readFile(file)).getWorksheet("Staff & leave");
+    const marked: string[] = [];
+    changed?.eachRow((row) => {
+      row.eachCell({ includeEmpty: true }, (cell) => {
+        if (cell.fill?.type === "pattern" && cell.fill.fgColor?.argb === "FFFFFF00")
+          marked.push(cell.address);
+      });
+    });
+    return { marked, changed };
+  };
+  const { marked, changed } = await change({
+    "Staff & leave!A3:C3": { fill: "ffff00" },
+    "Staff & leave!B4": 10,
+  });
+  expect(marked).toEqual(["A3", "B3", "C3"]);
+  expect(["A3", "B3", "B4"].map((cell) => changed?.getCell(cell).value)).toEqual(["Bo", 7, 10]);
+  expect(changed?.getCell("A3").font?.bold).toBe(true);
+  expect((await change({ "B3:C3": { fill: null } })).marked).toEqual(["A3"]);
+});
