@@ -15,7 +15,8 @@ export const WRITE_KEEPS_VERSIONS = `Nothing was written, because this would cha
 
 export const COMMAND_KEEPS_VERSIONS =
   `The command was not run, because it would also remove or change the user's saved versions. ${WHERE} ` +
-  "Name the other files of that folder one by one, and give `git clean` the option `-e .tovix-work`.";
+  "Name the other files of that folder one by one, and give `git clean` the option `-e .tovix-work`. If the user wants " +
+  "something gone from the versions too, tell them: they quit Tovix and delete these folders, and all versions go.";
 
 export const writesVersions = (files: readonly string[], cwd: string): boolean =>
   cwd !== "" && files.some((file) => isInAny(versionsIn(cwd), file, cwd));
