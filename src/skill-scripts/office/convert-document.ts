@@ -6,6 +6,7 @@ import { earlyDatesAsText } from "./sheets/early-dates.ts";
 import { joinPieces } from "./sheets/join-pieces.ts";
 import { momentsAsDates } from "./sheets/moments-as-text.ts";
 import { datesTooEarly } from "./sheets/times.ts";
+import { fillContents } from "./word/new-contents.ts";
 import { deadReferences } from "./word/places.ts";
 import { renewContents } from "./word/references.ts";
 
@@ -25,7 +26,7 @@ interface Conversion {
 }
 
 const CONTENTS_RENEWED =
-  "The table of contents in the file was old, and is renewed in the PDF only: look at it there. Word renews its own when the user updates it.";
+  "The table of contents in the file, or a list of figures or tables, was old or empty, and is renewed in the PDF only: look at it there. Word renews its own when the user updates it.";
 
 export const convertDocument = officeCommand(["FILE OUTPUT", "FILE OUTPUT FILE OUTPUT ..."], async (call) => {
   const all: Conversion[] = [];
@@ -40,12 +41,13 @@ export const convertDocument = officeCommand(["FILE OUTPUT", "FILE OUTPUT FILE O
   const outputs = all.map(({ output }) => output);
   const [to = "", ...others] = new Set(outputs.map(extensionOf));
   if (others.length > 0 || new Set(outputs).size < outputs.length) throw call.misuse();
-  const { made, why } = await convertTogether(all, { to }, call.env);
+  const { made, toCheck: heads, why } = await convertTogether(all, { to }, call.env);
   const written: Awaited<ReturnType<typeof write>>[] = [];
   const failed: string[] = [];
   for (const [index, one] of all.entries()) {
     const converted = made[index];
-    if (converted) written.push(await write(converted, one));
+    const head = heads[index] && { headToCheck: heads[index] };
+    if (converted) written.push(await write(converted, { ...one, toCheck: { ...one.toCheck, ...head } }));
     else failed.push(one.source);
   }
   if (failed.length > 0) {
@@ -88,7 +90,9 @@ async function forPrint(
   // LibreOffice also reads older files, and mends damaged ones.
   const file = await OfficePackage.open(content, "document.docx").catch(() => null);
   if (!file) return asItIs;
-  const contents = await renewContents(file);
+  const isFilled = await fillContents(file);
+  const renewed = await renewContents(file);
+  const contents = { ...renewed, isOld: renewed.isOld || isFilled };
   const referencesToCheck = await deadReferences(file, true);
   return {
     content: contents.isOld ? await file.save() : content,

@@ -9,11 +9,15 @@ import { OFFICE_VERSION_FILES, officeProfile } from "../../shared/office-profile
 import { type Environment, errorText, setting } from "../base/index.ts";
 import { refusal } from "./office-call.ts";
 import { OfficePackage } from "./office-package.ts";
+import { pagesOfPlaces } from "./pdf/shown-pages.ts";
 import { countNotesOfSections } from "./word/notes.ts";
 import { withChaptersCounted, withPagesCounted } from "./word/page-references.ts";
+import { pagesOfText, writeRunningHeads } from "./word/running-heads.ts";
 
 /** Ends before the shell tool's own two minutes do, so that the agent learns why. */
 const TIME_LIMIT_MS = 110_000;
+/** What tells the pages leaves time for the document itself. */
+const DRAFT_LIMIT_MS = 30_000;
 
 async function makeProfile(folder: string, program: string): Promise<URL> {
   const home = path.dirname(realpathSync(program));
@@ -43,6 +47,19 @@ interface Formats {
   readonly sheetPages?: readonly number[] | undefined;
 }
 
+interface Print {
+  readonly content: Uint8Array;
+  /** Its pages tell how to write it anew. */
+  readonly isDraft?: boolean;
+  readonly toCheck?: string;
+}
+
+const unknownHead = (style: string) =>
+  `The header or footer shows the text in the style "${style}", and no paragraph has that: the PDF has the words that were saved last on all pages, where Word may show others or an error.`;
+
+const HEADS_OF_DRAFT =
+  "There was no time to look where its chapters begin: on a page where one begins below the top, the header may still name the one before.";
+
 const MAIN_TEXT = "word/document.xml";
 const BETWEEN_NUMBERS = /(\d[、，；])(?=\d)/g;
 
@@ -50,33 +67,38 @@ const BETWEEN_NUMBERS = /(\d[、，；])(?=\d)/g;
  * What a PDF needs: LibreOffice breaks a list such as "13800001111、13900002222" within its numbers, unless a mark says
  * where, and counts no pages for a table of contents.
  */
-async function textForPrint(content: Uint8Array): Promise<Uint8Array> {
+async function textForPrint(content: Uint8Array, draft?: Buffer): Promise<Print> {
   // LibreOffice also reads files that are no Word files inside, and mends damaged ones.
   const file = await OfficePackage.open(content, "document.docx").catch(() => null);
-  if (!file?.has(MAIN_TEXT)) return content;
+  if (!file?.has(MAIN_TEXT)) return { content };
   const text = await file.text(MAIN_TEXT);
   if (text.includes('"eachSect"')) countNotesOfSections(await file.part(MAIN_TEXT));
+  const { isDraft, unknown } = await writeRunningHeads(
+    file,
+    draft && pagesOfText(await pagesOfPlaces(draft)),
+  );
   const marked = withChaptersCounted(
     withPagesCounted((await file.text(MAIN_TEXT)).replace(BETWEEN_NUMBERS, "$1\u200b")),
   );
-  if (marked === text) return content;
+  const toCheck = unknown.map(unknownHead).join(" ");
+  if (marked === text) return { content, toCheck };
   file.write(MAIN_TEXT, marked);
-  return file.save();
+  return { content: await file.save(), isDraft, toCheck };
 }
 
 /** LibreOffice draws an #N/A as 0 in a chart where an empty cell leaves a gap, and Excel draws no point there. */
-async function workbookForPrint(content: Uint8Array): Promise<Uint8Array> {
+async function workbookForPrint(content: Uint8Array): Promise<Print> {
   const file = await OfficePackage.open(content, "workbook.xlsx").catch(() => null);
   const textsOf = (names: readonly string[]) => Promise.all(names.map((name) => file?.text(name) ?? ""));
   const charts = file?.names(/^xl\/charts\/chart\d*\.xml$/) ?? [];
   const sheets = await textsOf((charts.length && file?.names(/^xl\/worksheets\/[^/]+\.xml$/)) || []);
-  if (!file || !sheets.some((xml) => /#N\/A|\bNA\(\)/.test(xml))) return content;
+  if (!file || !sheets.some((xml) => /#N\/A|\bNA\(\)/.test(xml))) return { content };
   for (const [index, xml] of (await textsOf(charts)).entries())
     file.write(charts[index] ?? "", xml.replace(/(?<=dispBlanksAs val=")gap(?=")/, "span"));
-  return file.save({ isPacked: false });
+  return { content: await file.save({ isPacked: false }) };
 }
 
-const FOR_PRINT: Readonly<Record<string, typeof textForPrint>> = {
+const FOR_PRINT: Readonly<Record<string, (content: Uint8Array, draft?: Buffer) => Promise<Print>>> = {
   ".docx": textForPrint,
   ".xlsx": workbookForPrint,
   ".xlsm": workbookForPrint,
@@ -93,49 +115,82 @@ export async function convertWithLibreOffice(
   throw refusal("CONVERSION_FAILED", `LibreOffice made no ${target.to} file of it. ${why}`);
 }
 
+interface ToConvert {
+  readonly source: string;
+  readonly result: string;
+}
+
+/** It ends with status 0 also when it could not read a file. What it says is returned. */
+async function convertFiles(
+  files: readonly ToConvert[],
+  start: { program: string; profile: string; filter: string; env: Environment; endsAt: number },
+): Promise<string> {
+  const { program, profile, filter, env, endsAt } = start;
+  const [limit, results] = [endsAt - Date.now(), path.dirname(files[0]?.result ?? "")];
+  const missing = () => files.filter(({ result }) => !existsSync(result)).map(({ source }) => source);
+  const convert = () => {
+    const args = ["--headless", profile, "--convert-to", filter, "--outdir", results, ...missing()];
+    return promisify(execFile)(program, args, { env, timeout: endsAt - Date.now() }).then(
+      ({ stderr }) => stderr,
+      errorText,
+    );
+  };
+  const said = await convert();
+  // Where its build is not known, it begins anew with a new profile, and may end there without a word.
+  return missing().length > 0 && endsAt - Date.now() > limit / 2 ? convert() : said;
+}
+
 /**
- * In one start, which takes longer than most files. `made` has null for a file that it could not convert. Each start has a
- * profile of its own: an open LibreOffice would swallow it otherwise.
+ * In one start, which takes longer than most files. `made` has null for a file that it could not convert, and `toCheck`
+ * what may be wrong in the others. Each start has a profile of its own: an open LibreOffice would swallow it otherwise.
  */
 export async function convertTogether(
   documents: readonly { readonly content: Uint8Array; readonly from: string }[],
   { to, sheetPages }: Omit<Formats, "from">,
   env: Environment,
-): Promise<{ made: (Buffer | null)[]; why: string }> {
+): Promise<{ made: (Buffer | null)[]; toCheck: string[]; why: string }> {
   const program = findProgram(env);
   const folder = await mkdtemp(path.join(tmpdir(), "tovix-office-"));
   try {
-    const results = path.join(folder, "results");
-    const files: { source: string; result: string }[] = [];
-    for (const [index, { content, from }] of documents.entries()) {
+    const prepare = ({ from }: { from: string }) => (to === ".pdf" ? FOR_PRINT[from] : undefined);
+    const files: (ToConvert & { draft: string; isDraft: boolean; toCheck: string })[] = [];
+    for (const [index, document] of documents.entries()) {
       const name = `document${index || ""}`;
-      const source = path.join(folder, name + from);
-      const prepare = to === ".pdf" ? FOR_PRINT[from] : undefined;
-      await writeFile(source, prepare ? await prepare(content) : content);
-      files.push({ source, result: path.join(results, name + to) });
+      const source = path.join(folder, name + document.from);
+      const print: Print = (await prepare(document)?.(document.content)) ?? document;
+      const { content, isDraft = false, toCheck = "" } = print;
+      await writeFile(source, content);
+      const [result = "", draft = ""] = ["results", "drafts"].map((one) => path.join(folder, one, name + to));
+      files.push({ source, result, draft, isDraft, toCheck });
     }
     const profile = `-env:UserInstallation=${await makeProfile(path.join(folder, "profile"), program)}`;
+    const endsAt = Date.now() + TIME_LIMIT_MS;
+    const start = { program, profile, env, endsAt };
+    const drafts = files.filter(({ isDraft }) => isDraft);
+    const setting = JSON.stringify({ ExportBookmarksToPDFDestination: { type: "boolean", value: "true" } });
+    if (drafts.length > 0)
+      await convertFiles(
+        drafts.map(({ source, draft }) => ({ source, result: draft })),
+        { ...start, filter: `pdf:writer_pdf_Export:${setting}`, endsAt: Date.now() + DRAFT_LIMIT_MS },
+      );
+    for (const [index, file] of files.entries()) {
+      const document = documents[index];
+      if (!file.isDraft || !document) continue;
+      // One that was stopped may be half a file.
+      const pages = await readFile(file.draft).catch(() => null);
+      const print = pages && (await prepare(document)?.(document.content, pages).catch(() => null));
+      if (print && !print.isDraft) await writeFile(file.source, print.content);
+      else file.toCheck = `${file.toCheck} ${HEADS_OF_DRAFT}`.trim();
+    }
     const range = JSON.stringify({ PageRange: { type: "string", value: sheetPages?.join() } });
     const filter = to.slice(1) + (sheetPages ? `:calc_pdf_Export:${range}` : "");
-    const endsAt = Date.now() + TIME_LIMIT_MS;
-    // It ends with status 0 also when it could not read a file.
-    const missing = () => files.filter(({ result }) => !existsSync(result)).map(({ source }) => source);
-    const convert = () => {
-      const args = ["--headless", profile, "--convert-to", filter, "--outdir", results, ...missing()];
-      return promisify(execFile)(program, args, { env, timeout: endsAt - Date.now() }).then(
-        ({ stderr }) => stderr,
-        errorText,
-      );
-    };
-    let said = await convert();
-    // Where its build is not known, it begins anew with a new profile, and may end there without a word.
-    if (missing().length > 0 && endsAt - Date.now() > TIME_LIMIT_MS / 2) said = await convert();
+    const said = await convertFiles(files, { ...start, filter });
     const isLate = Date.now() >= endsAt;
     // It was stopped, and writes one after the other: the last one may be half a file.
     const whole = files.filter(({ result }) => existsSync(result)).slice(0, isLate ? -1 : undefined);
     const made = files.map((file) => (whole.includes(file) ? readFile(file.result) : null));
     const why = isLate ? `It was not done after ${TIME_LIMIT_MS / 1000} s.` : said.trim().slice(-400);
-    return { made: await Promise.all(made), why };
+    return { made: await Promise.all(made), toCheck: files.map(({ toCheck }) => toCheck), why };
   } finally {
     await rm(folder, { recursive: true, force: true, maxRetries: 3 });
   }

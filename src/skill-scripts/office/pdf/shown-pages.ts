@@ -54,3 +54,24 @@ export async function openPdf(content: Buffer, name = "", passwordText?: string)
     },
   };
 }
+
+/** By the names of its places, counted from 0. */
+export async function pagesOfPlaces(pdf: Buffer): Promise<Map<string, number>> {
+  const { document } = await openPdf(pdf);
+  try {
+    const numbers = new Map<string, number>();
+    for (let number = 0; number < document.numPages; number += 1) {
+      const { ref } = await document.getPage(number + 1);
+      if (ref) numbers.set(`${ref.num} ${ref.gen}`, number);
+    }
+    const places = Object.entries(await document.getDestinations());
+    return new Map(
+      places.flatMap(([name, place]) => {
+        const page = Array.isArray(place) && numbers.get(`${place[0]?.num} ${place[0]?.gen}`);
+        return typeof page === "number" ? [[name, page]] : [];
+      }),
+    );
+  } finally {
+    await document.destroy();
+  }
+}

@@ -459,7 +459,7 @@ export async function numberContents(file: OfficePackage, blocks: readonly Eleme
 }
 
 /** Gives the heading a place of its own, which the line names. Its page is that of the line beside it for now. */
-function leadTo(heading: Element, line: Element, beside: Element | undefined): void {
+export function leadTo(heading: Element, line: Element, beside: Element | undefined): void {
   const text = heading.ownerDocument as Document;
   const [id, name] = [nextId(text, "bookmarkStart"), newPlaceName(text, "_Toc")];
   const [start, end] = ["bookmarkStart", "bookmarkEnd"].map((kind) => {

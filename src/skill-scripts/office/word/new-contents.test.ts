@@ -1,0 +1,50 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { Document, HeadingLevel, Packer, Paragraph, SimpleField, TextRun } from "docx";
+import JSZip from "jszip";
+import { expect, test } from "vitest";
+import { runCommand, scratchFolder } from "../../base/testing/index.ts";
+import { convertDocument } from "../convert-document.ts";
+
+test.skipIf(process.platform === "win32")(
+  "a table of contents and a list of figures that nobody has filled have their lines in a PDF",
+  async () => {
+    const caption = (label: string, number: string, text: string) =>
+      new Paragraph({
+        children: [new TextRun(`${label} `), new SimpleField(`SEQ ${label}`, number), new TextRun(text)],
+      });
+    const document = new Document({
+      sections: [
+        {
+          children: [
+            ...['TOC \\o "1-2"', 'TOC \\h \\z \\c "Figure"'].map(
+              (field) => new Paragraph({ children: [new SimpleField(field, "Update this")] }),
+            ),
+            new Paragraph({ text: "Scope", heading: HeadingLevel.HEADING_1 }),
+            caption("Figure", "1", " Lakes & rivers"),
+            caption("Table", "1", " Means"),
+            new Paragraph({ text: "Site", heading: HeadingLevel.HEADING_2 }),
+            new Paragraph({ text: "Detail", heading: HeadingLevel.HEADING_3 }),
+            caption("Figure", "2", " Months"),
+          ],
+        },
+      ],
+    });
+    const cwd = scratchFolder();
+    writeFileSync(path.join(cwd, "a.docx"), await Packer.toBuffer(document));
+    writeFileSync(path.join(cwd, "soffice"), '#!/bin/sh\nmkdir -p "$6" && cp "$7" "$6/document.pdf"', {
+      mode: 0o755,
+    });
+    const env = { ...process.env, TOVIX_LIBREOFFICE_PROGRAM: cwd };
+    const { stdout } = await runCommand(convertDocument, { cwd, args: ["a.docx", "a.pdf"], env });
+    expect(JSON.parse(stdout)).toMatchObject({ ok: true, note: expect.stringContaining("in the PDF only") });
+    const printed = await JSZip.loadAsync(readFileSync(path.join(cwd, "a.pdf")));
+    const xml = (await printed.file("word/document.xml")?.async("string")) ?? "";
+    const lines = [...xml.matchAll(/<w:p[ >](?:(?!<\/w:p>).)*PAGEREF (\w+)(?:(?!<\/w:p>).)*/gs)];
+    const headingAt = (place: string | undefined) =>
+      new RegExp(`w:name="${place}"(?:(?!</w:p>).)*`, "s").exec(xml)?.[0].replace(/<[^>]+>|^[^>]*>/g, "");
+    const shown = lines.map(([line]) => line.replace(/<w:instrText.*?<\/w:instrText>|<[^>]+>/gs, ""));
+    expect(shown).toEqual(["Scope1", "Site1", "Figure 1 Lakes &amp; rivers1", "Figure 2 Months1"]);
+    expect(lines.map(([, place]) => `${headingAt(place)}1`)).toEqual(shown);
+  },
+);

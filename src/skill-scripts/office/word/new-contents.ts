@@ -1,0 +1,126 @@
+/*
+ * A table of contents, or a list of figures or tables, that somebody has put in as a field only: Word fills it when it is
+ * told to, and LibreOffice prints it empty.
+ */
+import { DOMParser, type Document, type Element } from "@xmldom/xmldom";
+import { escapeXml } from "../../../shared/xml-text/index.ts";
+import { elementsIn, type OfficePackage, remove } from "../office-package.ts";
+import { childOf, childrenOf, nearest, textOfParagraph } from "../templates/paragraphs.ts";
+import { headingsOf, sequenceOf, styleNamed, styleOf } from "./captions.ts";
+import { type ClauseNumbers, clauseNumbersIn, isStruckOut, MAIN } from "./clause-numbers.ts";
+import { leadTo } from "./contents.ts";
+import { type Field, fieldsIn } from "./fields.ts";
+
+const CONTENTS = /^\s*TOC\s/i;
+const A4_TEXT_TWIPS = 8788;
+
+interface Entry {
+  readonly paragraph: Element;
+  readonly text: string;
+  readonly style: string | undefined;
+}
+
+/** Whether there was one, which is filled now. */
+export async function fillContents(file: OfficePackage): Promise<boolean> {
+  if (!file.has(MAIN) || !(await file.text(MAIN)).includes("TOC ")) return false;
+  const text = await file.part(MAIN);
+  const clauses = await clauseNumbersIn(file);
+  let isFilled = false;
+  for (const field of fieldsIn(text)) {
+    const old = CONTENTS.test(field.instruction) ? paragraphsOf(field) : [];
+    const isEmpty = ["tab", "hyperlink", "sectPr", "drawing"].every((name) =>
+      old.every((one) => elementsIn(one, name).every(({ parentNode }) => parentNode?.localName === "tabs")),
+    );
+    const entries = old.length && isEmpty ? await entriesOf(file, field.instruction, clauses) : [];
+    const [first] = old;
+    if (!first || !entries.length) continue;
+    const width = textWidthAt(text, first);
+    const lines = entries.map((entry, index) => {
+      const edges = [index === 0 && field.instruction, index === entries.length - 1] as const;
+      const line = lineOf(text, entry, width, edges);
+      first.parentNode?.insertBefore(line, first);
+      leadTo(entry.paragraph, line, undefined);
+      return line;
+    });
+    remove(...old);
+    isFilled ||= lines.length > 0;
+  }
+  return isFilled;
+}
+
+/** None where other words stand beside it. */
+function paragraphsOf({ mark, code, pieces }: Field): Element[] {
+  const [first, last] = [mark, code.at(-1) ?? mark].map((one) => nearest(one, ["p"]));
+  const siblings = first?.parentNode ? childrenOf(first.parentNode as Element) : [];
+  const [from, to] = [first, last].map((one) => siblings.indexOf(one as Element)) as [number, number];
+  const all = from < 0 || to < from ? [] : siblings.slice(from, to + 1);
+  const isAlone = all.every((one) => elementsIn(one, "t").every((piece) => pieces.includes(piece)));
+  return isAlone ? all : [];
+}
+
+async function entriesOf(file: OfficePackage, instruction: string, clauses: ClauseNumbers): Promise<Entry[]> {
+  const settingOf = (letter: string) =>
+    new RegExp(`\\\\${letter}\\s+(?:"([^"]*)"|([^\\s"\\\\]+))`, "i").exec(instruction)?.slice(1).join("");
+  const paragraphs = elementsIn(await file.part(MAIN), "p").filter(
+    (one) => !nearest(one, ["p"]) && !isStruckOut(one) && textOfParagraph(one).trim(),
+  );
+  const sequence = settingOf("c")?.toLowerCase();
+  if (sequence) {
+    const style = await styleNamed(file, "table of figures");
+    return paragraphs
+      .filter((one) => fieldsIn(one).some((field) => sequenceOf(field) === sequence))
+      .map((paragraph) => ({ paragraph, text: textOfParagraph(paragraph), style }));
+  }
+  const [, least = "1", most = "9"] = /(\d)-(\d)/.exec(settingOf("o") ?? "") ?? [];
+  const levels = new Map(
+    [...(/\\[ou]\b/i.test(instruction) ? await headingsOf(file) : [])].filter(
+      ([, level]) => level >= Number(least) && level <= Number(most),
+    ),
+  );
+  const named = (settingOf("t") ?? "").split(/[,;，；]/).map((one) => one.trim());
+  for (const [index, name] of named.entries()) {
+    const id = index % 2 === 0 && (await styleNamed(file, name.toLowerCase()));
+    if (id) levels.set(id, Number(named[index + 1]) || 1);
+  }
+  const styles = new Map<number, string | undefined>();
+  for (const level of levels.values()) styles.set(level, await styleNamed(file, `toc ${level}`));
+  return paragraphs.flatMap((paragraph): Entry[] => {
+    const level = levels.get(styleOf(paragraph));
+    const text = [clauses.get(paragraph)?.label.trim(), textOfParagraph(paragraph)].filter(Boolean).join(" ");
+    return level ? [{ paragraph, text, style: styles.get(level) }] : [];
+  });
+}
+
+/** Of the section that it stands in, in twentieths of a point. */
+function textWidthAt(text: Document, paragraph: Element): number {
+  const all = elementsIn(text, "*");
+  const from = all.indexOf(paragraph);
+  const section = all.find((one, index) => index > from && one.localName === "sectPr");
+  const [size, margin] = ["pgSz", "pgMar"].map((name) => section && childOf(section, name));
+  const numberOf = (one: Element | undefined, name: string) => Number(one?.getAttribute(`w:${name}`));
+  return numberOf(size, "w") - numberOf(margin, "left") - numberOf(margin, "right") || A4_TEXT_TWIPS;
+}
+
+/** `edges` are the instruction of the field that begins in it, and whether that ends in it. */
+function lineOf(
+  text: Document,
+  { text: words, style }: Entry,
+  width: number,
+  [begins, ends]: readonly [string | false, boolean],
+): Element {
+  const mark = (kind: string) => `<w:r><w:fldChar w:fldCharType="${kind}"/></w:r>`;
+  const begin = (code: string) =>
+    `${mark("begin")}<w:r><w:instrText xml:space="preserve">${escapeXml(code)}</w:instrText></w:r>${mark("separate")}`;
+  const xml = [
+    `<w:p xmlns:w="${text.documentElement?.namespaceURI}"><w:pPr>`,
+    style ? `<w:pStyle w:val="${escapeXml(style)}"/>` : "",
+    `<w:tabs><w:tab w:val="right" w:leader="dot" w:pos="${width}"/></w:tabs></w:pPr>`,
+    begins ? begin(begins) : "",
+    `<w:hyperlink w:anchor="_Toc"><w:r><w:t xml:space="preserve">${escapeXml(words)}</w:t></w:r>`,
+    `<w:r><w:tab/></w:r>${begin(" PAGEREF _Toc \\h ")}<w:r><w:t>1</w:t></w:r>${mark("end")}</w:hyperlink>`,
+    ends ? mark("end") : "",
+    "</w:p>",
+  ].join("");
+  const line = new DOMParser().parseFromString(xml, "text/xml").documentElement;
+  return text.importNode(line as Element, true);
+}
