@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { isFigureColumn } from "./look.ts";
+import { columnShares, isFigureColumn, narrowedTable } from "./look.ts";
 
 test("amounts line up on the right in any currency, and codes, dates and telephones don't", () => {
   const figures = ["62,00 €|1.240,50 €|–", "EUR 5|CHF 1’240.50|7 PLN", "$1.2M|(5)|−3%|US$ 5", "3万|5元"];
@@ -7,3 +7,20 @@ test("amounts line up on the right in any currency, and codes, dates and telepho
   const isFigures = (column: string) => isFigureColumn(column.split("|"));
   expect([...figures, ...texts].filter(isFigures)).toEqual(figures);
 });
+
+test.each(["سند صرف رقم 5789", "Payment voucher 5789"])(
+  "in a table of bookings, %s has one line, since figures leave it their room",
+  (description) => {
+    const usual = { letters: 9.5, width: 459, padding: 8 };
+    const row = ["8763", "01/08/2026", description, "140,632.837", "201,510.447", "160,015.152"];
+    const { padding, shares } = narrowedTable([row], usual) ?? {
+      ...usual,
+      shares: columnShares([row], usual),
+    };
+    const letters = shares.map((share) => (share * usual.width - 2 * padding) / usual.letters);
+    // As Arial has them, which is narrower than most.
+    expect(letters[2]).toBeGreaterThan(10.3);
+    for (const figure of letters.slice(3)) expect(figure).toBeGreaterThan(5.6);
+    expect(padding).toBeGreaterThan(5);
+  },
+);

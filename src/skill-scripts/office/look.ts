@@ -71,6 +71,37 @@ const DIGIT_WIDTH = 0.556;
 /** In a header that is bold. Short words are the ones with an "M" or a "W". */
 const LETTER_WIDTH = 0.6;
 
+/** Of those that are not as wide as a digit. */
+const LETTER_WIDTHS: readonly [letters: RegExp, width: number][] = [
+  [/[\s.,:;'’!|()[\]/ijl-]/g, 0.33],
+  [/[MWmw@%]/g, 0.95],
+  [/\p{Lu}/gu, 0.72],
+  [/\p{Script=Arabic}/gu, 0.65],
+  [WIDE_CHARACTERS, 1],
+];
+/** A bold header, or another typeface than Arial. */
+const WIDER = 1.1;
+
+/** Of its longest line, by the size of a letter. */
+const lineWidth = (text: string): number =>
+  Math.max(
+    ...text.split("\n").map((line) => {
+      let [rest, width] = [line, 0];
+      for (const [letters, one] of LETTER_WIDTHS) {
+        const others = rest.replace(letters, "");
+        width += (rest.length - others.length) * one;
+        rest = others;
+      }
+      return (width + rest.length * DIGIT_WIDTH) * WIDER;
+    }),
+  );
+
+/** In points, what each column needs so that none of its cells has a second line. */
+const lineWidths = (rows: readonly (readonly string[])[], letters: number): number[] =>
+  (rows[0] ?? []).map((_, column) =>
+    rows.reduce((most, row) => Math.max(most, lineWidth(row[column] ?? "") * letters), 0),
+  );
+
 /** In points: the size of a table's letters, its width, and what its cells leave free on each side. */
 interface TableRoom {
   readonly letters: number;
@@ -84,6 +115,13 @@ export function columnShares(
   { letters, width, padding }: TableRoom = { letters: 10.5, width: 420, padding: 11 },
 ): number[] {
   const shareFor = (text: number) => (text * letters + 2 * padding) / width;
+  const lines = lineWidths(rows, letters);
+  const left = width - sumOf(lines) - 2 * padding * lines.length;
+  if (left >= 0) {
+    // Somebody is to write into an empty one.
+    const wishes = sharesOf(lines.map((line) => line || EMPTY_COLUMN_WIDTH * DIGIT_WIDTH * letters));
+    return lines.map((line, column) => (line + 2 * padding + left * (wishes[column] ?? 0)) / width);
+  }
   const columns = (rows[0] ?? []).map((_, column) => {
     const cells = rows.map((row) => row[column] ?? "");
     const widest = Math.max(...cells.map(textWidth));
@@ -120,13 +158,21 @@ export function columnShares(
 const missing = ({ whole, least }: { whole: number; least: number }) => whole - least;
 
 const LEAST_PADDING = 2.5;
+/** What a table may lose so that each of its rows is one line. */
+const PADDING_FOR_LINES = 0.6;
 const LEAST_SCALE = 0.55;
 
 /**
  * What becomes of a table whose words would break in their narrow columns, such as one with a column for each month: less
- * room beside them first, then smaller letters. Null where all fit.
+ * room beside them first, then smaller letters. One whose rows nearly fit on a line each gets less room too. Null where all
+ * fit.
  */
 export function narrowedTable(rows: readonly (readonly string[])[], { letters, width, padding }: TableRoom) {
+  const lines = lineWidths(rows, letters);
+  const beside = (width - sumOf(lines)) / (2 * lines.length);
+  if (beside >= padding) return null;
+  if (beside >= padding * PADDING_FOR_LINES)
+    return { scale: 1, padding: beside, shares: sharesOf(lines.map((line) => line + 2 * beside)) };
   const words = (rows[0] ?? []).map((_, column) =>
     rows
       .flatMap((row) => unbrokenWidths(row[column] ?? ""))

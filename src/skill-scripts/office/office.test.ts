@@ -2029,6 +2029,32 @@ test("values go into a workbook that keeps its formats, formulas and charts", as
   expect(await part("b.xlsx", pivot)).toMatch(/^<p refreshOnLoad="1">.* ref="A1:C6"/);
 });
 
+test("a text among a line's figures is told, since a chart draws it as 0", async () => {
+  const figures = { header: "B", format: "integer" };
+  const { run } = desk({
+    "w.json": {
+      sheets: [
+        {
+          name: "S",
+          columns: [{ header: "A" }, figures],
+          rows: [
+            ["May", 3],
+            ["June", "–"],
+          ],
+        },
+      ],
+    },
+    "line.json": { D1: { chart: "line", of: "A1:B3" } },
+    "column.json": { D1: { chart: "column", of: "A1:B3" } },
+  });
+  await run(makeWorkbook, "w.json a.xlsx");
+  // There it looks like a gap.
+  expect(await run(setCells, "a.xlsx column.json b.xlsx")).not.toHaveProperty("drawnAsZero");
+  expect(await run(setCells, "a.xlsx line.json c.xlsx")).toMatchObject({
+    drawnAsZero: expect.stringContaining("as 0: S!B3."),
+  });
+});
+
 test("a chart is drawn of a table's columns, or of its rows where it is wide, beside those that are there", async () => {
   const table = {
     name: "Q & A",
@@ -4756,13 +4782,15 @@ test("a sheet is added to a workbook, and its charts stay", async () => {
 });
 
 test("a sheet that is added to an Arabic workbook runs from the right too", async () => {
-  const { run, sheet } = desk({
+  const { run, sheet, part } = desk({
     "w.json": { sheets: [{ name: "المخزون", columns: [{ header: "الصنف" }], rows: [["شاي"]] }] },
     "new.json": { المصاريف: { newSheet: [["البند"]] } },
   });
   await run(makeWorkbook, "w.json w.xlsx");
   await run(setCells, "w.xlsx new.json");
   expect((await sheet("w.xlsx", "المصاريف"))?.views[0]?.rightToLeft).toBe(true);
+  // LibreOffice would set back the first code of a column, and not those below it.
+  expect(await part("w.xlsx", "xl/styles.xml")).not.toMatch(/horizontal="right"[^>]* indent=/);
 });
 
 test("a sheet is copied with its chart, table and notes, and what reads the month before is told", async () => {
@@ -4980,7 +5008,9 @@ test("a table with many columns is set smaller, so that no word breaks in two", 
   await run(makePdf, "t.md t.pdf");
   expect(await pages("t.pdf")).toEqual([expect.stringContaining(months.join(" "))]);
   await run(makeWordDocument, "t.md t.docx");
-  expect(await part("t.docx", "word/document.xml")).toMatch(/<w:left w:type="dxa" w:w="\d\d"\/>/);
+  const [, beside] =
+    /<w:left w:type="dxa" w:w="(\d+)"\/>/.exec(await part("t.docx", "word/document.xml")) ?? [];
+  expect(Number(beside)).toBeLessThan(160);
 });
 
 test.each(["", " --final", " --track Ann"])(

@@ -176,7 +176,7 @@ function addSheet(
       font: look.font,
       alignment: {
         vertical: "middle",
-        ...(format === "text" && { horizontal: rightToLeft ? "right" : "left", indent: 1 }),
+        ...(format === "text" && (rightToLeft ? { horizontal: "right" } : { horizontal: "left", indent: 1 })),
       },
       ...numberFormatOf(format),
     };
@@ -228,8 +228,9 @@ function addSheet(
           vertical: "middle",
           // Figures line up on the right in every sheet, and texts begin there in a reversed one.
           horizontal: isRight || rightToLeft ? "right" : "left",
-          // The filter's button covers the right end of a header.
-          indent: isRight ? (role === "header" && hasFilter ? 2 : 0) : 1,
+          // The filter's button covers the right end of a header. In a reversed sheet it is on the left, and LibreOffice
+          // sets back only some of the texts there.
+          indent: rightToLeft ? 0 : isRight ? (role === "header" && hasFilter ? 2 : 0) : 1,
           // LibreOffice takes every text for one from the left.
           ...(isFromRight && { readingOrder: "rtl" }),
           wrapText,

@@ -19,6 +19,7 @@ import {
   valueText,
   withoutResults,
 } from "./sheet-text.ts";
+import { textsInCharts } from "./texts-in-charts.ts";
 import { unknownResults } from "./unknown-results.ts";
 
 const MAX_LISTED_ERRORS = 50;
@@ -102,6 +103,7 @@ export const recalculate = officeCommand(["FILE.xlsx"], async (call) => {
     ...(errorsKept.length && { errorsKept: errorsKept.slice(0, MAX_LISTED_ERRORS) }),
     ...(asText.length && { figuresAsText: asText.slice(0, MAX_LISTED_ERRORS) }),
     ...(left.length && { leftToExcel: left.slice(0, MAX_LISTED_ERRORS) }),
+    ...(await textsInCharts(workbook, parts)),
   };
   const unchecked = `${unknown.size} of ${formulas} formulas use functions or files that LibreOffice does not know, or build on such cells. Excel computes them when it opens the file. Tell the user that they were not checked.`;
   if (!errors.length)

@@ -60,6 +60,7 @@ import { renameSheet } from "./renamed-sheet.ts";
 import { withRoomForTexts } from "./row-heights.ts";
 import { type Change, rangesOf, Sheet } from "./sheet-changes.ts";
 import { cellName, type Insertion, sheetParts, withoutResults } from "./sheet-text.ts";
+import { textsInCharts } from "./texts-in-charts.ts";
 import { datesTooEarly } from "./times.ts";
 
 const MAX_LISTED = 50;
@@ -174,13 +175,16 @@ async function changeAll(
     for (const found of await formulasBetween(workbook, parts, copy)) between.push(found);
   const charts = [...requests.values()].flatMap((request) => request.charts);
   for (const chart of charts) await addChart(workbook, parts, chart, styles);
+  const isToCompute = changed.some((xml) => FORMULA.test(xml));
   const oldNameInTexts: string[] = [];
   for (const [from, to] of names)
     for (const place of await renameSheet(workbook, from, to)) oldNameInTexts.push(place);
   return {
     set: count,
-    ...(changed.some((xml) => FORMULA.test(xml)) && { recalcNeeded: true }),
+    ...(isToCompute && { recalcNeeded: true }),
     ...(charts.length && { chartsAdded: charts.length }),
+    // What a formula gives is known after that.
+    ...(charts.length && !isToCompute && (await textsInCharts(workbook, parts))),
     ...listed("formulasBetweenSheets", between),
     ...(names.length && { sheetsRenamed: names.length }),
     ...(oldNameInTexts.length && { oldNameInTexts: oldNameInTexts.slice(0, MAX_LISTED) }),
