@@ -92,7 +92,7 @@ export const isRename = (given: unknown): given is z.infer<typeof renameSchema> 
   typeof given === "object" && given !== null && "rename" in given;
 
 export const isFill = (given: unknown): given is z.infer<typeof fillSchema> =>
-  typeof given === "object" && given !== null && "fill" in given;
+  typeof given === "object" && given !== null && Object.hasOwn(given, "fill");
 
 /** Such as "KPI!A2:F5". */
 export function areaNamed(place: string, sheets: readonly string[]) {
