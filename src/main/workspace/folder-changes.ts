@@ -148,8 +148,8 @@ export class FolderChanges {
     });
     const present = changed.map(({ change, after }) => ({ change, ...presentIn(folder, change, after) }));
     // What is in a stash comes back with it.
-    const since = Math.min(...changed.map(({ change }) => change.changedAt));
-    const found = await this.#parts.versions.putAside(folder, present, since);
+    const { workedSince = 0 } = this.#parts.records.foldersOf(sessionId, work.turnId);
+    const found = await this.#parts.versions.putAside(folder, present, workedSince);
     const aside = new Set(found.map(({ change }) => change));
     for (const { change, call, after } of changed) {
       const { rewritten } = change;

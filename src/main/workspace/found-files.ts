@@ -186,7 +186,9 @@ export async function findChangedFiles(
     // Each file is read and compared in the main process, which has more to do.
     await nextRound();
     const before = wasThere ? earlier.get(relative)?.content : null;
-    const after = contentIfReadable(location);
+    const after = file.readWhole
+      ? await file.readWhole().catch(() => undefined)
+      : contentIfReadable(location);
     if (before !== undefined && after !== undefined && isSameContent(before, after)) continue;
     const movedFrom = wasThere ? undefined : origins.get(relative);
     const isNamed = wasThere || names(path.basename(location));
@@ -194,7 +196,9 @@ export async function findChangedFiles(
     const isBack = file.isBack && !movedFrom;
     const wasElsewhere = !wasThere && !movedFrom && (isBack || fromElsewhere.has(relative));
     const isMoved = wasElsewhere || Boolean(movedTo ?? movedFrom);
-    if (isRunning && (isMoved || !after || (!wasThere && after.length > MAX_TEXT_BYTES))) continue;
+    const mayWait = isMoved || !after || (!wasThere && after.length > MAX_TEXT_BYTES);
+    // What comes back from a stash does so while no call runs.
+    if (isRunning && mayWait && !file.readWhole) continue;
     found += 1;
     if (!isMoved) bytes += (before?.length ?? 0) + (after?.length ?? 0);
     const mayBeUsers =

@@ -1896,6 +1896,35 @@ it("lists what the user has stashed while a command ran, and brought back before
   expect(["cart.js", "new.js", "old.js"].map(read)).toEqual(["cart\nopen\nmine\n", null, "old"]);
 }, 60_000);
 
+it("lists what the user has stashed while the command ran that had made it, and brought back after the answer", async () => {
+  const git = (...words: string[]) =>
+    execFileSync("git", ["-c", "user.name=A", "-c", "user.email=a@b.test", ...words], { cwd: folder });
+  const open = () => changes.openChanges("s1").map(({ fileName }) => fileName);
+  git("init", "-q");
+  const old = { "hers.js": "old\n", "both.js": "old\nold\n", "seal.bin": "old\0\xff" };
+  for (const [name, content] of Object.entries(old)) put(name, Buffer.from(content, "latin1"));
+  git("add", ".");
+  git("commit", "-qm", "before");
+  put("hers.js", "old\nmine\n");
+  put("both.js", "old\nold\nmine\n");
+  const baseline = await versions.captureBaseline(folder);
+  const { calls } = await run("test", "t1", () => {
+    put("both.js", "new\nold\nmine\n");
+    put("seal.bin", Buffer.from("new\0\xff", "latin1"));
+    put("new.js", "new");
+    git("stash", "-qu");
+  });
+  await changes.takeFolderChanges("s1", { turnId: "t1", baseline: () => baseline, calls, names: () => true });
+  expect(open()).toEqual([]);
+  git("stash", "pop", "-q");
+  await changes.endCommitted("s1");
+  expect(open().sort()).toEqual(["both.js", "new.js", "seal.bin"]);
+  const results = await changes.rejectChanges("s1", open().map(at), anywhere);
+  expect(results.filter(({ ok }) => !ok)).toEqual([]);
+  expect(["hers.js", "both.js", "new.js"].map(read)).toEqual(["old\nmine\n", "old\nold\nmine\n", null]);
+  expect(readFileSync(at("seal.bin"), "latin1")).toBe(old["seal.bin"]);
+}, 60_000);
+
 describe("what a background job has changed is listed by the turn that tells of its end", () => {
   const budget = "budget.xlsx";
   const table = (text: string) => `\0${text}`;

@@ -3,7 +3,6 @@ import path from "node:path";
 import { distinct } from "../../../shared/values/index.ts";
 import { decodeText, ensureWorkFolder, isPlainText, repositoriesIn, WORK_FOLDER } from "../../base/index.ts";
 import { contentOf, examine, mapFew, unlessMissing } from "./disk.ts";
-import type { RepositoryCopies } from "./repository.ts";
 import type { StoredFile, VersionStore } from "./store.ts";
 import { examineFiles, type ProtectedFile } from "./walk.ts";
 
@@ -253,20 +252,6 @@ export async function findRewrittenBack(
     return findRewritten(store, root, version, ({ relative }) => files.includes(relative));
   });
   return rewritten.flat();
-}
-
-/**
- * The files of the version that a command has set back to what the repository held before the turn, although their own
- * content was not committed.
- */
-export async function findSetBack<Rewritten extends RewrittenFile>(
-  rewritten: readonly Rewritten[],
-  repository: RepositoryCopies,
-): Promise<Rewritten[]> {
-  const isOld = await repository.heldBefore(rewritten.map(({ now }) => now));
-  const setBack = rewritten.filter((_, index) => isOld[index]);
-  const committed = await repository.committedContents(setBack.map(({ file }) => file));
-  return setBack.filter(({ before }) => !committed.has(before));
 }
 
 const quoted = (word: string) => `'${word.replaceAll("'", `'\\''`)}'`;

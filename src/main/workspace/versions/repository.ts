@@ -3,7 +3,7 @@ import { copyFile, link, mkdir, readdir, rm, utimes } from "node:fs/promises";
 import path from "node:path";
 import { setImmediate as nextRound } from "node:timers/promises";
 import { ensureWorkFolder, renameWithRetry, WORK_FOLDER } from "../../base/index.ts";
-import { blobIdOf, examine, mapFew, unlessMissing } from "./disk.ts";
+import { blobIdOf, contentOf, examine, mapFew, unlessMissing } from "./disk.ts";
 import type { GitProgram } from "./find-git.ts";
 
 /** Below the work folder. */
@@ -68,6 +68,14 @@ export interface PresentContent {
   /** As git names it. */
   readonly file: string;
   read(): Content;
+}
+
+/** What a file lacks for now. */
+interface MissingContent {
+  /** As git names it. */
+  readonly file: string;
+  /** The file with that; null where it has taken the file away. */
+  read(): Promise<Buffer | null>;
 }
 
 /** A change of a file that is up for review, or was before git had it. */
@@ -137,7 +145,31 @@ export class RepositoryCopies {
     files: readonly Present[],
     since: number,
   ): Promise<Present[]> {
-    if (!(await this.#run(this.#live, ["for-each-ref", "refs/stash"]))) return [];
+    const stashed = await this.#stashedSince(since);
+    const isAside = await mapFew(files, async ({ file, read }) => {
+      const known = stashed.get(file);
+      return known !== undefined && (await idsOf(read())).some((id) => known.has(id));
+    });
+    return files.filter((_, index) => isAside[index]);
+  }
+
+  /** The files that lack what a stash from then on has put aside, each with that. */
+  async missingSince(since: number): Promise<MissingContent[]> {
+    const stash = await examine(path.join(this.#live, "refs", "stash"));
+    if (!stash || stash.mtimeMs < since) return [];
+    const stashed = [...(await this.#stashedSince(since))];
+    const missing = await mapFew(stashed, async ([file, [before = "", after = before]]) => {
+      // A project of its own has a folder there.
+      const present = await contentOf(path.join(this.#root, file)).catch(() => undefined);
+      if (!(await idsOf(present)).includes(before)) return [];
+      return { file, read: async () => (after ? this.#contentOf(after) : null) };
+    });
+    return missing.flat();
+  }
+
+  /** What stashes from then on have put aside, the latest first: by its place, each content before its change and after it. */
+  async #stashedSince(since: number): Promise<Map<string, Set<string>>> {
+    if (!(await this.#run(this.#live, ["for-each-ref", "refs/stash"]))) return new Map();
     const listed = ["log", "-g", "--no-show-signature", "--format=%ct %H %P", "refs/stash", "--"];
     const stashes = (await this.#run(this.#live, listed)).trim().split("\n");
     // What git does not follow yet is in a commit of its own.
@@ -147,32 +179,57 @@ export class RepositoryCopies {
       return [`${id} ${base}`, ...(untracked ? [untracked] : [])];
     });
     const compare = ["diff-tree", "--stdin", "--root", "-r", "-z", "--no-renames", "--no-abbrev"];
-    const stashed = contentsIn(await this.#run(this.#live, compare, `${commits.join("\n")}\n`));
-    const isAside = await mapFew(files, async ({ file, read }) => {
-      const known = stashed.get(file);
-      return known !== undefined && (await idsOf(read())).some((id) => known.has(id));
-    });
-    return files.filter((_, index) => isAside[index]);
+    return contentsIn(await this.#run(this.#live, compare, `${commits.join("\n")}\n`));
   }
 
   /** Those of the files that hold what the repository had, be it in a stash, when it was last copied. */
   async heldFiles<Present extends PresentContent>(files: readonly Present[]): Promise<Present[]> {
     const ids = await mapFew(files, async ({ read }) => (await idsOf(read())).filter(Boolean));
-    const isHeld = await this.heldBefore(ids.flat());
+    const isHeld = await this.#contentsIn(await this.#newest(), ids.flat());
     const held = new Set(ids.flat().filter((_, index) => isHeld[index]));
     return files.filter((_, index) => ids[index]?.some((id) => held.has(id)));
   }
 
-  /** Which of these contents, each named by its id, the repository held when it was last copied. */
-  async heldBefore(ids: readonly string[]): Promise<boolean[]> {
-    return (await this.#contentsIn(await this.#newest(), ids)).map((id) => id !== "");
+  /**
+   * The files that were set back to what the repository had in their place when it was last copied, where work that was not
+   * committed is gone with that. What lies in its store without a name, as after a stash that came back, is no state of it.
+   */
+  async setBack<Rewritten extends RewrittenContent>(files: readonly Rewritten[]): Promise<Rewritten[]> {
+    const copy = await this.#newest();
+    const isHeld = await this.#contentsIn(
+      copy,
+      files.map(({ now }) => now),
+    );
+    const old = files.filter((_, index) => isHeld[index]);
+    const statesOf = (repository: string, state: string) =>
+      this.#contentsIn(
+        repository,
+        old.map(({ file }) => `${state}:${file}`),
+      );
+    const last = await statesOf(copy, "HEAD");
+    const staged = await statesOf(copy, "");
+    const committed = new Set([...last, ...(await statesOf(this.#live, "HEAD"))]);
+    const isSetBack = await mapFew([...old.entries()], async ([index, one]) => {
+      const { file, now, before } = one;
+      if (committed.has(before)) return false;
+      if (now === last[index]) return true;
+      if (await this.#holdsAll(one, last[index], copy)) return false;
+      return now === staged[index] || (await this.#statesOf(file, copy)).has(now);
+    });
+    return this.withoutConflicts(old.filter((_, index) => isSetBack[index]));
   }
 
-  /** The ids of what these files are in the last commit, as it is and as it was when it was last copied. */
-  async committedContents(files: readonly string[]): Promise<Set<string>> {
-    const names = files.map((file) => `HEAD:${file}`);
-    const repositories = [this.#live, await this.#newest()];
-    return new Set((await mapFew(repositories, (one) => this.#contentsIn(one, names))).flat());
+  /** Whether every line that the file had beyond the last commit is still there. */
+  async #holdsAll(
+    { now, readBefore }: RewrittenContent,
+    committed: string | undefined,
+    copy: string,
+  ): Promise<boolean> {
+    const ids = committed ? [now, committed] : [now];
+    const contents = await mapFew(ids, (id) => this.#contentOf(id, copy));
+    const lines = new Set(contents.flatMap((content) => linesOf(content.toString("latin1"))));
+    const before = await readBefore();
+    return before !== undefined && linesOf(before.toString("latin1")).every((line) => lines.has(line));
   }
 
   /** Which of these changes the last commit has, be it in part. */
@@ -184,7 +241,7 @@ export class RepositoryCopies {
       if (!id) return false;
       const content = held.read();
       const isSame = content !== null && (await idsOf(content)).includes(id);
-      return isSame || (held.isPartlyIn?.(await this.#textOf(id)) ?? false);
+      return isSame || (held.isPartlyIn?.(await this.#contentOf(id)) ?? false);
     });
     return contents.filter((_, index) => isHeld[index]);
   }
@@ -218,7 +275,7 @@ export class RepositoryCopies {
     if (present === undefined) return "open";
     if ((await idsOf(present)).includes(id)) return change.standingIn(present, present);
     if (!id) return change.standingIn(null, present);
-    return change.standingIn(change.hasLines ? await this.#textOf(id) : undefined, present);
+    return change.standingIn(change.hasLines ? await this.#contentOf(id) : undefined, present);
   }
 
   /** Whether the last commit had its content before the change, and what the user had made of that is in none. */
@@ -299,12 +356,19 @@ export class RepositoryCopies {
     return contentsIn(await this.#run(this.#live, ["log", ...options, ...RECENT]));
   }
 
+  /** What the latest commits with the file have had there. */
+  async #statesOf(file: string, repository: string): Promise<ReadonlySet<string>> {
+    const log = ["log", "--full-history", ...RECENT, `:(top,literal)${file}`];
+    return contentsIn(await this.#run(repository, log)).get(file) ?? new Set();
+  }
+
   async #newest(): Promise<string> {
     return this.#copy((await this.#begun()).at(-1) ?? 0);
   }
 
-  async #textOf(id: string): Promise<Buffer> {
-    return Buffer.from(await this.#run(this.#live, ["cat-file", "blob", id]));
+  async #contentOf(id: string, repository = this.#live): Promise<Buffer> {
+    const encoding = "latin1";
+    return Buffer.from(await this.#run(repository, ["cat-file", "blob", id], "", encoding), encoding);
   }
 
   /** The id of each content; empty for one that is not there. */
@@ -355,7 +419,12 @@ export class RepositoryCopies {
     return this.#run(repository, ["for-each-ref", "--format=%(objectname)"]).catch(() => "");
   }
 
-  async #run(repository: string, command: readonly string[], input = ""): Promise<string> {
+  async #run(
+    repository: string,
+    command: readonly string[],
+    input = "",
+    encoding?: "latin1",
+  ): Promise<string> {
     const { executable, env: plain, run } = this.#git;
     const env = {
       ...plain,
@@ -365,7 +434,7 @@ export class RepositoryCopies {
       GIT_NO_LAZY_FETCH: "1",
       GIT_ALLOW_PROTOCOL: "none",
     };
-    const { output, failure } = await run({ executable, command, input, env, timeout: TIMEOUT_MS });
+    const { output, failure } = await run({ executable, command, input, env, encoding, timeout: TIMEOUT_MS });
     if (failure) throw new Error(failure);
     return output;
   }

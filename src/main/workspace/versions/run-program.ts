@@ -8,6 +8,8 @@ export interface ProgramRun {
   readonly timeout: number;
   readonly cwd?: string;
   readonly input?: string;
+  /** Of what it writes: UTF-8, or one character for each byte. */
+  readonly encoding?: BufferEncoding | undefined;
 }
 
 export interface ProgramEnd {
@@ -23,10 +25,16 @@ export type RunProgram = (run: ProgramRun) => Promise<ProgramEnd>;
 const MAX_OUTPUT_BYTES = 64 * 1024 * 1024;
 
 /** Never rejects. */
-export const runProgram: RunProgram = async ({ executable, command, input = "", ...options }) => {
+export const runProgram: RunProgram = async ({
+  executable,
+  command,
+  input = "",
+  encoding = "utf8",
+  ...options
+}) => {
   try {
     return await new Promise((resolve) => {
-      const limits = { ...options, maxBuffer: MAX_OUTPUT_BYTES, windowsHide: true };
+      const limits = { ...options, encoding, maxBuffer: MAX_OUTPUT_BYTES, windowsHide: true };
       const child = execFile(executable, command, limits, (error, output, said) =>
         resolve({ output, said, failure: error ? errorMessage(error) || "failed" : "" }),
       );

@@ -49,6 +49,8 @@ export interface TouchedFile {
   readonly copy?: string | undefined;
   /** It is the user's, and an earlier version had it in the same place: a stash or a copy has brought it back. */
   readonly isBack: boolean;
+  /** The file with what a stash has taken from it since. */
+  readonly readWhole?: (() => Promise<Buffer | null>) | undefined;
 }
 
 /** How the workspace stands to its newest version. */

@@ -39,7 +39,6 @@ import {
   findLost,
   findRewritten,
   findRewrittenBack,
-  findSetBack,
   findSwitched,
   forgetReturned,
   goneSince,
@@ -49,7 +48,14 @@ import {
   type VersionListing,
 } from "./lost-files.ts";
 import { withFoldersMoved } from "./moved-folders.ts";
-import { CLOCK_STEP_MS, HISTORY_LIMIT, LISTED_VERSIONS, MAX_FILE_BYTES, MAX_FILES } from "./policy.ts";
+import {
+  CLOCK_STEP_MS,
+  HISTORY_LIMIT,
+  isSafeRelativePath,
+  LISTED_VERSIONS,
+  MAX_FILE_BYTES,
+  MAX_FILES,
+} from "./policy.ts";
 import {
   type ChangedContent,
   type HeldContent,
@@ -322,7 +328,6 @@ export class WorkspaceVersionService {
     const isNew = ({ changedAt }: ProtectedFile) => changedAt >= since;
     const rewritten = mayBeSet ? readable(await findRewritten(store, root, listing, isNew)) : [];
     const repository = isOwn ? await this.#repositoryOf(root) : null;
-    const own = repository ? await findSetBack(rewritten, repository) : [];
     const others = rewritten.filter(({ file }) => inProjects.has(repositoryOf(path.join(root, file))));
     // What these held may have stood elsewhere until now.
     const back = readable(await findRewrittenBack(store, root, listing));
@@ -330,7 +335,7 @@ export class WorkspaceVersionService {
       project.setBackSince(files, since),
     );
     for (const one of found) if (one.version !== listing) listing.toldBack.add(one.file);
-    return [...((await repository?.withoutConflicts(own)) ?? []), ...found];
+    return [...((await repository?.setBack(rewritten)) ?? []), ...found];
   }
 
   /**
@@ -550,8 +555,8 @@ export class WorkspaceVersionService {
   }
 
   /**
-   * Which files may have changed since a version, and where those that are gone have been moved. None where no file that is
-   * there has changed since `time`: most commands only read.
+   * Which files may have changed since a version, and where those that are gone have been moved. What was put aside in a
+   * stash since then has changed too. None where no file that is there has changed since `time`: most commands only read.
    */
   touchedSince(
     folder: string,
@@ -562,7 +567,10 @@ export class WorkspaceVersionService {
     const found = [...baselines, ...[...turns.values()].map((turn) => turn.found)];
     const begun = found.find(({ revisionId }) => revisionId === revision)?.capturedAt ?? capturedAt;
     return this.#read(folder, async (store, root) => {
-      const all = (await store.touchedSince(revision)).filter((file) => !isOnlyWhileOpen(file));
+      const aside = await this.#putAsideSince(root, begun);
+      const all = distinct([...(await store.touchedSince(revision)), ...aside.keys()]).filter(
+        (file) => !isOnlyWhileOpen(file),
+      );
       const hasChanged = ({ changedAt }: ProtectedFile) => changedAt >= time - CLOCK_STEP_MS;
       if (time && !(await examineFiles(root, all)).some(hasChanged)) return [];
       const { stored, leftOut } = await store.filesOf(revision);
@@ -585,13 +593,30 @@ export class WorkspaceVersionService {
         const isKept = stored.has(one);
         const wasThere = isKept || leftOut.includes(one);
         if (isLarge.has(one) || asBefore.has(one)) return [];
-        return { path: one, isKept, wasThere, movedTo: moved.get(one), isBack: back.has(one) };
+        const readWhole = aside.get(one);
+        return { path: one, isKept, wasThere, movedTo: moved.get(one), isBack: back.has(one), readWhole };
       });
       const movedLarge = large.map(({ from, to, revision: copy }) => {
         return { path: from, isKept: false, wasThere: true, movedTo: to, isBack: false, copy };
       });
       return withFoldersMoved([...movedLarge, ...files], stored);
     });
+  }
+
+  /** The files that lack what a stash from then on holds, each with that. */
+  async #putAsideSince(root: string, since: number): Promise<ReadonlyMap<string, TouchedFile["readWhole"]>> {
+    const projects = this.#workspace(root).listings.at(-1)?.projects ?? [];
+    const repositories = ["", ...projects].map((project) => ({ file: path.posix.join(project, REPOSITORY) }));
+    const aside = new Map<string, TouchedFile["readWhole"]>();
+    await this.#askRepositories(root, repositories, async (repository, [own]) => {
+      const project = path.posix.dirname(own?.given.file ?? "");
+      for (const { file, read } of await repository.missingSince(since)) {
+        const place = path.posix.join(project, file);
+        if (isSafeRelativePath(place)) aside.set(place, read);
+      }
+      return [];
+    });
+    return aside;
   }
 
   /** Which of these files hold what stood in some place of the folder then. */

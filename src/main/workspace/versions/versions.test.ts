@@ -550,6 +550,33 @@ test("git: after a command that sets files back, the model learns of work that w
   expect(await lossOf("cd work/shop; git checkout -- cart")).toContain('in these files: "work/shop/cart". ');
 });
 
+test.each([
+  ["a stash that came back", "git stash -q; git stash pop -q"],
+  ["a look at what was staged", "git add a; git reset -q"],
+  ["what is still staged", "git add a"],
+])("git: to make a change again loses nothing, though git knows its text from %s", async (_, looking) => {
+  const { root, at, write, service } = setUp("git", { a: "price 1\n" });
+  const run = (command: string) =>
+    execFileSync("/bin/sh", ["-c", command], { cwd: root, env: { PATH: SEARCH_PATH }, stdio: "pipe" });
+  const identity = "export GIT_AUTHOR_NAME=me GIT_AUTHOR_EMAIL=me@example.com";
+  const names = `${identity} GIT_COMMITTER_NAME=me GIT_COMMITTER_EMAIL=me@example.com`;
+  run(`${names}; git init -q; git add a; git commit -qm 1`);
+  write("a", "price 2\nmine\n");
+  run(`${names}; ${looking}`);
+  write("a", "price 1\nmine\n");
+  await service.captureBaseline(root);
+  const since = Date.now();
+  run("sleep 0.01; echo 'price 2\nmine' > a; git add a");
+  expect(readFileSync(at("a"), "utf8")).toBe("price 2\nmine\n");
+  expect(await service.describeLossSince(root, since)).toBe("");
+  // What was staged is older than her next line.
+  write("a", "price 2\nmine\nmine, too\n");
+  await service.captureBaseline(root);
+  const later = Date.now();
+  run("sleep 0.01; git checkout -- a");
+  expect(await service.describeLossSince(root, later)).toContain('thrown away, in these files: "a". ');
+});
+
 test("git: of a file that an earlier turn has taken away, the model learns that it came back without the user's lines", async () => {
   const files = { mail: "old\n", list: "old list\n", "work/shop/mail": "old\n", "work/shop/b": "b" };
   const { root, at, write, service } = setUp("git", files);
