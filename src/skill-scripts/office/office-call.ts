@@ -56,6 +56,7 @@ export class OfficeCall {
     readonly any?: boolean;
     readonly everywhere?: boolean;
     readonly language?: string;
+    readonly box?: string[];
   };
   readonly #words: string[];
   readonly #inputs: string[] = [];
@@ -74,6 +75,7 @@ export class OfficeCall {
       any: { type: "boolean" },
       everywhere: { type: "boolean" },
       language: { type: "string" },
+      box: { type: "string", multiple: true },
     } as const;
     const { values, positionals } = parseArgs({ args: [...args], options, allowPositionals: true });
     this.env = env;

@@ -77,8 +77,9 @@ function desk(files: Record<string, unknown>) {
     );
   return {
     at,
-    async run(command: Command, line: string, env = {}) {
-      const { stdout, status } = await runCommand(command, { cwd, args: line.split(" "), env });
+    async run(command: Command, line: string | readonly string[], env = {}) {
+      const args = typeof line === "string" ? line.split(" ") : line;
+      const { stdout, status } = await runCommand(command, { cwd, args, env });
       const answer = JSON.parse(stdout);
       expect(status, stdout).toBe(answer.ok ? 0 : 1);
       return answer;
@@ -1419,34 +1420,35 @@ test("an Arabic stamp, whose letters join, is drawn as a picture, of which all p
 });
 
 test("what is blackened in a PDF leaves no trace, nor tells how wide its letters were", async () => {
-  const { run, pages, at } = desk({ "form.pdf": await sampleForm(), "none.json": ["Bob"] });
+  const { run, pages, at } = desk({ "form.pdf": await sampleForm() });
   const copies: Record<string, Buffer[]> = { letter: [], form: [] };
   for (const name of ["Emil", "Elim"]) {
-    const box = { page: 1, x: 0, y: 0, width: 9, height: 9 };
     writeFileSync(at("a.md"), `---\ntitle: Case of ${name}\n---\nCall **Ann O’Neill**, not ${name}.`);
     writeFileSync(at("values.json"), JSON.stringify({ name }));
-    writeFileSync(at("letter.json"), JSON.stringify([name.toUpperCase(), "Ann O'Neill", box]));
-    writeFileSync(at("form.json"), JSON.stringify([name]));
     await run(makePdf, `a.md letter-${name}.pdf`);
     await run(fillPdfForm, `form.pdf values.json form-${name}.pdf`);
-    for (const [kind, found] of [
-      ["letter", [3, 1]],
-      ["form", [1]],
+    await run(renderDocument, `letter-${name}.pdf`);
+    for (const [kind, found, ...hidden] of [
+      ["letter", [3, 1], name.toUpperCase(), "Ann O'Neill", "--box", "1,0,0,9,9"],
+      ["form", [1], name],
     ] as const) {
-      const answer = await run(editPdf, `blacken ${kind}-${name}.pdf ${kind}.json ${kind}-${name}-black.pdf`);
+      const [source, copy] = [`${kind}-${name}.pdf`, `${kind}-${name}-black.pdf`];
+      const answer = await run(editPdf, ["blacken", source, ...hidden, copy]);
       expect(Object.values(answer.blackened)).toEqual(found);
       copies[kind]?.push(readFileSync(at(`${kind}-${name}-black.pdf`)));
     }
   }
   for (const [one, other] of Object.values(copies)) expect(other && one?.equals(other)).toBe(true);
   expect(await pages("letter-Emil-black.pdf")).toEqual([""]);
+  expect(readdirSync(at(".tovix-work/render"))).toEqual([]);
   await run(editPdf, "merge letter-Elim.pdf letter-Elim-black.pdf mixed.pdf");
-  expect(await run(editPdf, "blacken mixed.pdf form.json m.pdf")).toMatchObject({ pagesWithoutText: [2] });
-  expect(await run(editPdf, "blacken letter-Emil.pdf none.json o.pdf")).toMatchObject({ missing: ["Bob"] });
-  writeFileSync(at("none.json"), JSON.stringify([{ page: 2, x: 0, y: 0, width: 9, height: 9 }]));
-  expect(await run(editPdf, "blacken letter-Emil.pdf none.json o.pdf")).toMatchObject({
-    error: "NO_SUCH_PAGE",
-  });
+  expect(await run(editPdf, "blacken mixed.pdf Elim m.pdf")).toMatchObject({ pagesWithoutText: [2] });
+  expect(await run(editPdf, "blacken letter-Emil.pdf Bob o.pdf")).toMatchObject({ missing: ["Bob"] });
+  for (const [box, error] of [
+    ["2,0,0,9,9", "NO_SUCH_PAGE"],
+    ["1,0,0,9", "INVALID_INPUT"],
+  ])
+    expect(await run(editPdf, `blacken letter-Emil.pdf o.pdf --box ${box}`)).toMatchObject({ error });
   expect(existsSync(at("o.pdf"))).toBe(false);
 });
 
@@ -1463,36 +1465,47 @@ test("a name is blackened whatever the order in which its page draws it, and whe
     ["c", 50, 5],
   ] as const)
     page.drawText(text, { x, y, size: 12 });
-  const { run } = desk({ "a.pdf": await pdf.save(), "a.json": ["Jean-Luc", "Luc"], "none.json": ["–"] });
-  expect(await run(editPdf, "blacken a.pdf a.json b.pdf")).toMatchObject({
+  const { run } = desk({ "a.pdf": await pdf.save() });
+  expect(await run(editPdf, "blacken a.pdf Jean-Luc Luc b.pdf")).toMatchObject({
     blackened: { "Jean-Luc": 2, Luc: 4 },
   });
-  expect(await run(editPdf, "blacken a.pdf none.json c.pdf")).toMatchObject({ missing: ["–"] });
+  expect(await run(editPdf, "blacken a.pdf – c.pdf")).toMatchObject({ missing: ["–"] });
 });
 
 test("what is left of a name that was blackened as a whole is told, also where the text stands turned", async () => {
   const { run, at } = desk({
     "a.md":
       "Ann Lee, Ms Lee, LEE\n\nLee\n\nThe annual fee is due.\n\n0761 / 55 43 21 or +49 761 554321, 1200 €",
-    "whole.json": ["Ann Lee", "0761 / 55 43 21", "1200"],
-    "all.json": ["Ann Lee", "Lee"],
-    "abroad.json": ["+49 761 554321"],
   });
+  const whole = ["Ann Lee", "0761 / 55 43 21", "1200"];
   await run(makePdf, "a.md a.pdf");
-  expect(await run(editPdf, "blacken a.pdf whole.json b.pdf")).toMatchObject({
+  expect(await run(editPdf, ["blacken", "a.pdf", ...whole, "b.pdf"])).toMatchObject({
     partsLeft: { Lee: 3, "0761 / 55 43 21": 1 },
   });
-  expect(await run(editPdf, "blacken a.pdf abroad.json b.pdf")).toMatchObject({
+  expect(await run(editPdf, ["blacken", "a.pdf", "+49 761 554321", "b.pdf"])).toMatchObject({
     partsLeft: { "+49 761 554321": 1 },
   });
-  expect(await run(editPdf, "blacken a.pdf all.json c.pdf")).not.toHaveProperty("partsLeft");
+  expect(await run(editPdf, ["blacken", "a.pdf", "Ann Lee", "Lee", "c.pdf"])).not.toHaveProperty("partsLeft");
   const pdf = await PDFDocument.load(readFileSync(at("a.pdf")));
   pdf.getPage(0).setRotation(degrees(90));
   writeFileSync(at("turned.pdf"), await pdf.save());
-  expect(await run(editPdf, "blacken turned.pdf whole.json d.pdf")).toMatchObject({
+  expect(await run(editPdf, ["blacken", "turned.pdf", ...whole, "d.pdf"])).toMatchObject({
     partsLeft: { Lee: 3, "0761 / 55 43 21": 1 },
   });
 });
+
+test.skipIf(lacksPrograms("soffice"))(
+  "a Word file is blackened as it is, and leaves nothing in the workspace (needs LibreOffice)",
+  async () => {
+    const { run, pages, at } = desk({ "a.md": "Ann Lee took the register." });
+    await run(makeWordDocument, "a.md a.docx");
+    const answer = await run(editPdf, ["blacken", "a.docx", "Ann Lee", "b.pdf"], process.env);
+    expect(answer).toMatchObject({ blackened: { "Ann Lee": 1 }, pages: 1 });
+    expect(await pages("b.pdf")).toEqual([""]);
+    expect(readdirSync(at(""))).toEqual([".tovix-work", "a.docx", "a.md", "b.pdf"]);
+    expect(readdirSync(at(".tovix-work"))).toEqual(["made"]);
+  },
+);
 
 test("a poster has no page number", async () => {
   const { run, pages, at } = desk({
@@ -5058,20 +5071,19 @@ test("names on a scan are blackened where they are recognised, and what is doubt
     { text: "Lee", confidence: 95, left: 300, top: 700, right: 360, bottom: 730 },
   ];
   const { at } = desk({
-    "hidden.json": ["Ann Lee"],
     "reader.cjs": `console.log(${JSON.stringify(JSON.stringify(words))}); console.log("null")`,
   });
   const pdf = await PDFDocument.create();
   for (const _ of [1, 2]) pdf.addPage([600, 800]).drawRectangle({ x: 10, y: 10, width: 5, height: 5 });
   writeFileSync(at("scan.pdf"), await pdf.save());
   const env = { ...process.env, TOVIX_EXTRACT_SCRIPT: at("reader.cjs") };
-  const args = "blacken scan.pdf hidden.json black.pdf".split(" ");
+  const args = ["blacken", "scan.pdf", "Ann Lee", "black.pdf"];
   const { stdout } = await runCommand(editPdf, { cwd: at(""), args, env });
   expect(JSON.parse(stdout)).toMatchObject({
     blackened: { "Ann Lee": 1 },
     partsLeft: { Lee: 1 },
     notRecognised: [2],
-    doubtfulWords: [{ text: "Iee", box: { page: 1, x: 200, y: 200, width: 20, height: 10 } }],
+    doubtfulWords: [{ text: "Iee", box: "1,200,200,20,10" }],
   });
 });
 

@@ -1,11 +1,9 @@
-import { createHash } from "node:crypto";
 import path from "node:path";
-import { workFolderFor } from "../base/index.ts";
 import { convertWithLibreOffice } from "./libre-office.ts";
 import { extensionOf, officeCommand, pageNumbers, writeOutput } from "./office-call.ts";
 import { readDocument } from "./office-package.ts";
 import { readPdf } from "./pdf/existing-pdf.ts";
-import { openPdf } from "./pdf/shown-pages.ts";
+import { folderOfPictures, openPdf } from "./pdf/shown-pages.ts";
 
 const PIXELS_PER_POINT = 1.5;
 /** Of a longer document, so many pages are drawn: the first, the last, and others evenly between them. */
@@ -30,13 +28,12 @@ export const renderDocument = officeCommand(["FILE [--pages 1,4-6]"], async (cal
   const { document, paint } = await openPdf(pdf);
   try {
     const { numPages: pages } = document;
-    // Named by the content, so that a picture of an earlier version is never taken for the present one.
-    const version = createHash("sha256").update(content).digest("hex").slice(0, 8);
+    const folder = folderOfPictures(content, call.cwd);
     const images: string[] = [];
     const numbers = !sheetPages && wanted ? pageNumbers(wanted, pages) : spreadOver(pages);
     for (const number of numbers) {
       const name = `page-${sheetPages?.[number - 1] ?? number}.png`;
-      const image = path.join(workFolderFor(call.cwd), "render", version, name);
+      const image = path.join(folder, name);
       const { canvas } = await paint(await document.getPage(number), PIXELS_PER_POINT);
       await writeOutput(image, await canvas.encode("png"));
       images.push(image);

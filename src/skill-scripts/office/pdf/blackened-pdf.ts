@@ -1,3 +1,4 @@
+import { rm } from "node:fs/promises";
 import { PDFDocument } from "pdf-lib";
 import * as z from "zod";
 import {
@@ -7,20 +8,23 @@ import {
   inWrittenOrder,
   isTurned,
 } from "../../../shared/pdf-glyphs/index.ts";
-import { type OfficeCall, pageNumbers, readJson, refusal } from "../office-call.ts";
+import { convertWithLibreOffice } from "../libre-office.ts";
+import { checked, extensionOf, type OfficeCall, pageNumbers, refusal } from "../office-call.ts";
+import { readDocument } from "../office-package.ts";
 import { readPdf } from "./existing-pdf.ts";
 import { type ScannedWord, wordsOnScans } from "./scanned-words.ts";
-import { openPdf, type Painting } from "./shown-pages.ts";
+import { folderOfPictures, openPdf, type Painting } from "./shown-pages.ts";
 
-const boxSchema = z.strictObject({
-  page: z.number().int().positive(),
-  /** In points from the top left of the page as it is shown. */
-  x: z.number(),
-  y: z.number(),
-  width: z.number().positive(),
-  height: z.number().positive(),
-});
-const hiddenSchema = z.array(z.union([z.string().regex(/\S/), boxSchema])).min(1);
+/** In points from the top left of the page as it is shown. */
+const boxSchema = z
+  .tuple([
+    z.coerce.number().int().positive(),
+    z.coerce.number(),
+    z.coerce.number(),
+    z.coerce.number().positive(),
+    z.coerce.number().positive(),
+  ])
+  .transform(([page, x, y, width, height]) => ({ page, x, y, width, height }));
 
 const NOT_FOUND =
   "Nothing was written. Write a phrase as its page shows it, and give a box for what stands in a picture or a scan.";
@@ -43,15 +47,22 @@ const LEAST_SCAN_PIXELS = 800_000;
 
 /**
  * A copy that holds pictures of the pages alone, so that nothing is left below the black, behind the pages or in the
- * file's properties.
+ * file's properties. Nor is anything left in the workspace: what is to be hidden comes with the command, an Office file needs no
+ * PDF of its own before, and the pictures go that were drawn of the pages to look for it.
  */
 export async function blacken(call: OfficeCall) {
-  const opened = await openPdf(await readPdf(call.input(".pdf"), call.env));
+  const source = call.input();
+  const from = extensionOf(source);
+  const content = await (from === ".pdf" ? readPdf(source, call.env) : readDocument(source));
+  const phrases: string[] = [];
+  while (call.wordsLeft > 1) phrases.push(call.word());
+  const boxes = (call.options.box ?? []).map((box) => checked(box.split(","), boxSchema, `--box ${box}`));
+  if (phrases.length + boxes.length === 0 || phrases.some((phrase) => !phrase.trim())) throw call.misuse();
+  const opened = await openPdf(
+    from === ".pdf" ? content : await convertWithLibreOffice(content, { from, to: ".pdf" }, call.env),
+  );
   const { document, library, paint } = opened;
   try {
-    const hidden = await readJson(call.input(), hiddenSchema);
-    const phrases = hidden.filter((each) => typeof each === "string");
-    const boxes = hidden.filter((each) => typeof each !== "string");
     for (const { page } of boxes) pageNumbers(String(page), document.numPages);
     const blackened = Object.fromEntries(phrases.map((phrase) => [phrase, 0]));
     const pagesWithoutText: number[] = [];
@@ -108,6 +119,7 @@ export async function blacken(call: OfficeCall) {
       const picture = await pdf.embedJpg(await canvas.encode("jpeg", JPEG_QUALITY));
       pdf.addPage([width, height]).drawImage(picture, { width, height });
     }
+    await rm(folderOfPictures(content, call.cwd), { recursive: true, force: true });
     const partsLeft = partsIn(readable, phrases);
     const told = { pdf, blackened, ...(Object.keys(partsLeft).length && { partsLeft }), pagesWithoutText };
     if (!phrases.length || !scannedPages.length) return told;
@@ -117,10 +129,10 @@ export async function blacken(call: OfficeCall) {
       .filter(({ text, confidence }) => confidence < DOUBTFUL && /[\p{L}\p{N}]/u.test(text))
       .sort((one, other) => one.confidence - other.confidence)
       .slice(0, MOST_DOUBTFUL)
-      .map(({ page, text, x, y, width, height }) => {
-        const [left, top, across, down] = [x, y, width, height].map(Math.round);
-        return { text, box: { page, x: left, y: top, width: across, height: down } };
-      });
+      .map(({ page, text, x, y, width, height }) => ({
+        text,
+        box: [page, x, y, width, height].map(Math.round).join(),
+      }));
     return { ...told, notRecognised, doubtfulWords };
   } finally {
     await document.destroy();

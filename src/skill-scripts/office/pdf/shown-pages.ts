@@ -1,9 +1,10 @@
+import { createHash } from "node:crypto";
 import { createRequire } from "node:module";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
 import type { PDFPageProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { lockedMessage, triesOf } from "../../../shared/locked-files/index.ts";
-import { errorText } from "../../base/index.ts";
+import { errorText, workFolderFor } from "../../base/index.ts";
 import { refusal } from "../office-call.ts";
 
 const MAX_EDGE_PIXELS = 2400;
@@ -18,6 +19,15 @@ export interface Painting {
     setTransform(a: number, b: number, c: number, d: number, e: number, f: number): void;
     fillRect(x: number, y: number, width: number, height: number): void;
   };
+}
+
+/**
+ * Where a document's pages are drawn for the agent. Named by the content, so that a picture of an earlier version is never
+ * taken for the present one.
+ */
+export function folderOfPictures(content: Uint8Array, cwd: string): string {
+  const version = createHash("sha256").update(content).digest("hex").slice(0, 8);
+  return path.join(workFolderFor(cwd), "render", version);
 }
 
 /** `name` and `passwordText` are for one that may be locked. */
