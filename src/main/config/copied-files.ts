@@ -2,7 +2,7 @@ import { existsSync, rmSync } from "node:fs";
 import path from "node:path";
 import { DOCUMENT_QUERY_FOLDER } from "../../shared/document-query/index.ts";
 import { COPIES_FILE, type CopiedFile } from "../../shared/engine-plugins/index.ts";
-import { fieldsOf, recordsOf } from "../../shared/values/index.ts";
+import { distinct, fieldsOf, recordsOf } from "../../shared/values/index.ts";
 import {
   errorMessage,
   getLogger,
@@ -37,11 +37,14 @@ function notedSoFar(): readonly CopiedFile[] {
  * The conversation to which the file was attached may read it all the same.
  */
 export function noteCopy(copy: string, originals: readonly string[], sessionId = ""): void {
-  const noted = { copy: realPathOf(copy), originals: originals.map(realPathOf), sessionId };
+  const before = notedSoFar();
+  const made = originals.map(realPathOf);
+  // Of a copy too, which may be gone before what was made of it.
+  const first = before.flatMap((file) => (made.includes(file.copy) ? file.originals : []));
+  const noted = { copy: realPathOf(copy), originals: distinct([...made, ...first]), sessionId };
   const isSame = (file: CopiedFile) => String(file.originals) === String(noted.originals);
   const isNoted = (file: CopiedFile) =>
     file.copy === noted.copy && file.sessionId === sessionId && isSame(file);
-  const before = notedSoFar();
   if (before.some(isNoted)) return;
   const files = [...before.filter((file) => file.copy !== noted.copy || isSame(file)), noted];
   document.write({ files });
@@ -59,24 +62,26 @@ export function shareCopies(sessionId: string, copyId: string): void {
 }
 
 /**
- * For conversations that are deleted: the texts of what was given to them alone go too. Other copies lie in a folder that
- * is emptied anyway. What cannot be removed is tried again at the next start. Never throws.
+ * For conversations that are deleted: the texts of what was given to them alone go too. What cannot be removed is tried again
+ * at the next start. Answers the other copies of theirs alone, which a message may still need. Never throws.
  */
-export function forgetCopies(isDeleted: (sessionId: string) => boolean): void {
+export function forgetCopies(isDeleted: (sessionId: string) => boolean): string[] {
   const files = notedSoFar();
   const isGone = ({ sessionId }: CopiedFile) => sessionId !== "" && isDeleted(sessionId);
   const gone = new Set(files.filter(isGone));
-  if (gone.size === 0) return;
+  if (gone.size === 0) return [];
   const left = files.filter((file) => !gone.has(file));
   const needed = new Set(left.flatMap(({ copy, sessionId }) => (sessionId ? copy : [])));
+  const unneeded = [...gone].flatMap(({ copy }) => (needed.has(copy) ? [] : copy));
   const texts = realPathOf(userDataPath(DOCUMENT_QUERY_FOLDER));
   const isText = (copy: string) =>
     isFolderOrInside(texts, copy) || copy.split(path.sep).includes(WORK_FOLDER);
   try {
-    for (const { copy } of gone) if (isText(copy) && !needed.has(copy)) rmSync(copy, { force: true });
+    for (const copy of unneeded.filter(isText)) rmSync(copy, { force: true });
     document.write({ files: left });
     latest = left;
   } catch (error) {
     getLogger("files").warn("texts of deleted conversations stay: %s", errorMessage(error));
   }
+  return unneeded.filter((copy) => !isText(copy));
 }

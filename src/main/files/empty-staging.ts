@@ -1,6 +1,6 @@
 import { readdirSync, rmSync } from "node:fs";
 import path from "node:path";
-import { errorCode, isPlainRecord } from "../base/index.ts";
+import { errorCode, isPlainRecord, realPathOf } from "../base/index.ts";
 import { readKeptCopies } from "./kept-copies.ts";
 
 interface UnfinishedTurn {
@@ -20,12 +20,14 @@ export interface UnfinishedTurns {
 }
 
 /**
- * Removes the copies of attachments, except those of messages that are being written, wait or run: drafts and
+ * Removes the copies of attachments, or only those `among` them, except those of messages that are being written, wait or run: drafts and
  * queues survive a restart, and so must their files. What was pasted into a message stays with its conversation.
  * Throws the first failure after everything else is removed; when it is not known what is needed, nothing is.
  */
-export function emptyStagingFolder(folder: string, turns: UnfinishedTurns): void {
-  const names = entriesOf(folder);
+export function emptyStagingFolder(folder: string, turns: UnfinishedTurns, among?: readonly string[]): void {
+  const copies = among && new Set(among.map(realPathOf));
+  const isAmong = (name: string) => !copies || copies.has(realPathOf(path.join(folder, name)));
+  const names = entriesOf(folder).filter(isAmong);
   if (names.length === 0) return;
   const needed = new Set([...attachmentPaths(turns), ...readKeptCopies()]);
   const failures: unknown[] = [];

@@ -2,7 +2,9 @@ import { mkdirSync, readdirSync, readFileSync, rmSync, truncateSync, writeFileSy
 import path from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
 import { folderForTest } from "../../shared/testing/folders.ts";
+import { realPathOf } from "../base/index.ts";
 import { dataFolderForTest } from "../config/data-folder-fixture.ts";
+import { noteCopy } from "../config/index.ts";
 import {
   emptyStagingFolder,
   FileStagingManager,
@@ -14,6 +16,7 @@ import {
   keepSentCopies,
   resolveLiveFilePath,
   withLiveFilePath,
+  withOpenCopies,
 } from "./index.ts";
 
 const PNG = Buffer.from(
@@ -170,6 +173,25 @@ it("reads the user's own file as long as it is there", () => {
   expect(resolveLiveFilePath(attachment)).toBe(source);
 });
 
+it("gives the agent the copy of a private file, unless it works in that folder", async () => {
+  const dataFolder = dataFolderForTest();
+  mkdirSync(path.join(root, "Statements"));
+  const source = file("Statements/w1.txt");
+  writeFileSync(path.join(root, ".ignore"), "# private\nStatements\n");
+  const [closed, open] = await Promise.all(
+    [source, file("plan.txt")].map((each) => staging.stageFromPath(each)),
+  );
+  if (!closed || !open) throw new Error("Nothing was staged.");
+  const liveIn = (workspace: string) => withOpenCopies([closed, open], workspace).map(resolveLiveFilePath);
+  expect(liveIn(root)).toEqual([closed.path, open.sourcePath]);
+  expect(liveIn(path.dirname(source))).toEqual([source, open.sourcePath]);
+
+  // What is made of the copy outlives it, and stays as private as the file.
+  noteCopy(path.join(dataFolder, "text.md"), [closed.path], "s1");
+  const noted = JSON.parse(readFileSync(path.join(dataFolder, "copied-files.json"), "utf8")).files.at(-1);
+  expect(noted.originals).toContain(realPathOf(source));
+});
+
 it("keeps the copies that messages still need, and pasted data for as long as its conversation", async () => {
   const dataFolder = dataFolderForTest();
   const folder = staging.getStagingDir();
@@ -192,11 +214,13 @@ it("keeps the copies that messages still need, and pasted data for as long as it
   keepDraftCopies(["/earlier.png"]);
   keepDraftCopies([draft.path]);
   keepSentCopies("s1", [sent, copied]);
-  keepSentCopies("s2", [gone]);
-  forgetSentCopies(["s2", "s3"]);
+  keepSentCopies("s2", [gone, draft]);
+  expect(forgetSentCopies(["s2", "s3"])).toEqual([gone.path, draft.path]);
 
   expect(() => emptyStagingFolder(folder, { ...turns, stores: unreadable })).toThrow("locked");
   expect(readdirSync(folder)).toHaveLength(7);
+  emptyStagingFolder(folder, turns, [gone.path, draft.path]);
+  expect(readdirSync(folder)).toHaveLength(6);
   emptyStagingFolder(folder, turns);
   const needed = ["draft.png", "queued.png", "running.png", "sent.png"];
   expect(readdirSync(folder).sort()).toEqual(needed);

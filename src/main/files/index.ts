@@ -6,6 +6,7 @@ export { forgetSentCopies, keepDraftCopies, keepSentCopies } from "./kept-copies
 export {
   resolveLiveFilePath,
   withLiveFilePath,
+  withOpenCopies,
 } from "./live-path.ts";
 export { type PassedOver, readPassedOver } from "./passed-over.ts";
 export { findPrivatePlaces, readTextIfAny } from "./private-places.ts";

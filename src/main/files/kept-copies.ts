@@ -39,15 +39,17 @@ export function keepSentCopies(sessionId: string, files: readonly Attachment[]):
   });
 }
 
-/** For conversations that are deleted. Never throws. */
-export function forgetSentCopies(sessionIds: readonly string[]): void {
+/** For conversations that are deleted. Answers what was kept for them. Never throws. */
+export function forgetSentCopies(sessionIds: readonly string[]): string[] {
   try {
     const read = document.read();
-    if (read.state !== "ok" || !sessionIds.some((id) => Object.hasOwn(read.value.sent, id))) return;
+    if (read.state !== "ok" || !sessionIds.some((id) => Object.hasOwn(read.value.sent, id))) return [];
     const left = Object.entries(read.value.sent).filter(([id]) => !sessionIds.includes(id));
     document.write({ ...read.value, sent: Object.fromEntries(left) });
+    return sessionIds.flatMap((id) => read.value.sent[id] ?? []);
   } catch (error) {
     getLogger("files").warn("attachments of deleted conversations stay: %s", errorMessage(error));
+    return [];
   }
 }
 

@@ -1,4 +1,7 @@
 import { statSync } from "node:fs";
+import { isPathIn } from "../../shared/engine-plugins/index.ts";
+import { realPathOf } from "../base/index.ts";
+import { findPrivatePlaces } from "./private-places.ts";
 
 /** What an attachment may say about where it lies. Its other fields are nobody's business here. */
 export interface FileLocation {
@@ -25,6 +28,26 @@ export function readableFilePath(filePath: string | null | undefined): string {
 export function resolveLiveFilePath({ sourcePath, path, filePath }: FileLocation): string {
   const copy = path || filePath;
   return readableFilePath(sourcePath) || readableFilePath(copy) || sourcePath || copy || "";
+}
+
+/**
+ * The attachments as the agent of that workspace can open them. What the user keeps private stays closed to it also when they
+ * attach it: the copy is all that it has of such a file.
+ */
+export function withOpenCopies<File extends FileLocation>(
+  files: readonly File[],
+  workspace: string,
+): readonly File[] {
+  const isCopied = ({ path, sourcePath }: File) =>
+    sourcePath && sourcePath !== path && readableFilePath(path);
+  if (!files.some(isCopied)) return files;
+  const { places } = findPrivatePlaces(workspace);
+  const isClosed = (file: string) => places.some((place) => isPathIn(place, realPathOf(file)));
+  return files.map((file) => {
+    if (!isCopied(file) || !isClosed(file.sourcePath ?? "")) return file;
+    const { sourcePath: _, ...copy } = file;
+    return copy as File;
+  });
 }
 
 /** The attachment with its live path in place of the copy's. */

@@ -2,6 +2,7 @@ import type { Attachment } from "../../../shared/records/index.ts";
 import { appendTimelineNotice } from "../../../shared/turn/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
 import { addLayersToEngineText } from "../../engine-text/index.ts";
+import { withOpenCopies } from "../../files/index.ts";
 import {
   isActiveTurnPhase,
   type Preflight,
@@ -36,7 +37,8 @@ export function createTurnSteerMethods(core: TurnCore): TurnSteerMethods {
       const nativeImages =
         state.enginePayload?.allowImageFileParts ?? allowImageFileParts(core.services.models, { ok: true });
       try {
-        const message = await readAttachments(core, claim, text, files, {
+        const workspace = core.services.projectManager.find(session.projectId)?.path ?? "";
+        const message = await readAttachments(core, claim, text, withOpenCopies(files, workspace), {
           nativeVision: nativeImages,
         });
         if (!message || !claim.isActive()) return NOT_STEERED;

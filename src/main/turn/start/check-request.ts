@@ -1,5 +1,6 @@
 import type { Attachment } from "../../../shared/records/index.ts";
 import { errorMessage, getLogger } from "../../base/index.ts";
+import { withOpenCopies } from "../../files/index.ts";
 import type { ModelRoute } from "../../models/index.ts";
 import type { SessionRecord } from "../../sessions/index.ts";
 import {
@@ -29,7 +30,8 @@ export async function checkRequest(
   const given = options.admittedTurnInput;
   const admitted = given?.sessionId === session.id ? given : null;
   const plain = { core, session, options, rawText: text.trim(), admitted, project, attachments };
-  const request = { ...plain, files: await withMentionedDocuments({ ...plain, files: attachments }) };
+  const files = await withMentionedDocuments({ ...plain, files: attachments });
+  const request = { ...plain, files: withOpenCopies(files, project?.path ?? "") };
   const route = await routeRequest(request);
   return { ...request, route, allowImageFileParts: allowImageFileParts(models, route) };
 }
