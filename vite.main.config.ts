@@ -139,6 +139,7 @@ export default defineConfig({
         main: "src/main/app/main.ts",
         "extract-document": "src/main/documents/extractor/extract-document.ts",
         "checkpoint-worker": "src/main/store/db/checkpoint-worker.ts",
+        "pack-database": "src/main/store/db/pack-database.ts",
         "run-helper": "src/main/workspace/versions/run-helper.ts",
         "index-worker": "src/main/workspace/knowledge/index-worker.ts",
         "legal-index-worker": "src/main/legal-kb/legal-index-worker.ts",

@@ -1,5 +1,7 @@
 import { assistantMembers, channelsToServe } from "../../shared/channels/index.ts";
 import { getLogger } from "../base/index.ts";
+import { opencodeDbPath } from "../config/index.ts";
+import { endPacking } from "../runtime/index.ts";
 import { type Application, Wiring } from "./application.ts";
 import { wireCapabilities } from "./areas/capabilities.ts";
 import { wireCharacterDrafts } from "./areas/character-drafts.ts";
@@ -44,6 +46,7 @@ import { wireWorkspaces } from "./areas/workspaces.ts";
 
 /** A wiring file that throws ends the start. What may fail without harm it hands to the life-cycle. */
 export async function runReadySequence(app: Application, openWindow: () => Promise<void>): Promise<void> {
+  await endPacking(opencodeDbPath());
   wireAreas(app);
   const window = app.isWindowless() ? null : openWindow();
   await Promise.all([window, app.lifeCycle.reach("wired").then(() => openChannels(app))]);

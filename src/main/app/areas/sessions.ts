@@ -1,6 +1,6 @@
 import path from "node:path";
 import { assistantMembers } from "../../../shared/channels/index.ts";
-import { getLogger } from "../../base/index.ts";
+import { errorMessage, getLogger } from "../../base/index.ts";
 import { publish } from "../../channels/index.ts";
 import { deletedSessionsPath, fileStagingDir, forgetCopies, PROJECT_ROOT } from "../../config/index.ts";
 import { clearSessionSummary, removeCompactionMemoryFiles } from "../../context/index.ts";
@@ -34,8 +34,12 @@ export function wireSessions(app: Application & ProjectsArea & ServiceArea): Ses
       discardEngineSessions(going) {
         discarded.add(going);
         const ids = going.map(({ id }) => id);
-        forgetSentCopies(ids);
-        forgetCopies((id) => ids.includes(id));
+        const copies = [...forgetSentCopies(ids), ...forgetCopies((id) => ids.includes(id))];
+        try {
+          if (copies.length > 0) emptyStagingFolder(fileStagingDir(), sessions, copies);
+        } catch (error) {
+          getLogger("files").warn("attachments of deleted conversations stay: %s", errorMessage(error));
+        }
         removeCompactionMemoryFiles(going.flatMap(({ engineSessionIds }) => engineSessionIds));
       },
     },
@@ -45,7 +49,8 @@ export function wireSessions(app: Application & ProjectsArea & ServiceArea): Ses
   });
   sessions.load();
   const { db } = sessions.stores();
-  db.checkpointInBackground(path.join(PROJECT_ROOT, "dist", "main", "checkpoint-worker.js"));
+  const programs = path.join(PROJECT_ROOT, "dist", "main");
+  db.checkpointInBackground(path.join(programs, "checkpoint-worker.js"));
   const removed = sessions.gcOrphanEngineSessions();
   if (removed > 0) getLogger("engine").info("cleaned %d orphan opencode session cache(s)", removed);
   sessions.setProgressNotifier((progress) =>
@@ -63,6 +68,6 @@ export function wireSessions(app: Application & ProjectsArea & ServiceArea): Ses
   lifeCycle.onStop("message database", () => sessions.close());
   lifeCycle.onStop("staged files", emptyStaging);
   lifeCycle.onStop("conversation index", () => sessions.saveImmediate());
-  lifeCycle.onStop("discarded engine sessions", discarded.stop);
+  lifeCycle.onStop("discarded engine sessions", () => discarded.end(path.join(programs, "pack-database.js")));
   return { sessions };
 }

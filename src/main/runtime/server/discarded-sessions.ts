@@ -1,6 +1,7 @@
 import { errorMessage, getLogger, isPlainRecord, JsonDocument, redactSecrets } from "../../base/index.ts";
-import { userDataPath } from "../../config/index.ts";
+import { opencodeDbPath, userDataPath } from "../../config/index.ts";
 import { isEngineNotFound, unwrapSdkResult, withCallTimeout } from "./client-adapter.ts";
+import { noteDeletionIn, packAfterDeletions } from "./engine-database.ts";
 import { listeningServer, onServerListening } from "./registry.ts";
 import type { SharedServer } from "./types.ts";
 
@@ -31,7 +32,7 @@ export class DiscardedEngineSessions {
   });
   readonly #waiting = new Map(Object.entries(this.#document.readOr({})));
   #sweeps: Promise<void> = Promise.resolve();
-  readonly stop = onServerListening(() => this.#sweepSoon());
+  readonly #stopListening = onServerListening(() => this.#sweepSoon());
 
   constructor(conversations: Conversations) {
     this.#conversations = conversations;
@@ -45,6 +46,12 @@ export class DiscardedEngineSessions {
     }
     if (this.#waiting.size > before) this.#save();
     this.#sweepSoon();
+  }
+
+  /** For the time after the engines. `packProgram` is the built `pack-database.ts`. */
+  async end(packProgram: string): Promise<void> {
+    this.#stopListening();
+    await packAfterDeletions(opencodeDbPath(), packProgram);
   }
 
   #sweepSoon(): void {
@@ -81,6 +88,7 @@ async function deleteEngineSession(server: SharedServer | null, sessionID: strin
   try {
     const call = server.clientFor("").session?.delete?.({ sessionID });
     if (call) unwrapSdkResult(await withCallTimeout(call, DELETE_TIMEOUT_MS, "delete"), "session.delete");
+    if (call) noteDeletionIn(opencodeDbPath());
     return call !== undefined;
   } catch (error) {
     if (isEngineNotFound(error)) return true;

@@ -1,5 +1,6 @@
 export * from "./client-adapter.ts";
 export { DiscardedEngineSessions } from "./discarded-sessions.ts";
+export { endPacking } from "./engine-database.ts";
 export { endLeftoverServers, endOfRunAt } from "./leftovers.ts";
 
 export * from "./registry.ts";
