@@ -116,5 +116,47 @@ export const withDigitsInOrder = (grouped: string): string => `\u200e${grouped.r
 export const withAllDigitsInOrder = (text: string): string =>
   text
     .split(GROUPED_DIGITS)
-    .map((part, index) => (index % 2 ? withDigitsInOrder(part) : part))
+    .map((part, index, parts) =>
+      index % 2 && !parts[index - 1]?.endsWith("\u200e") ? withDigitsInOrder(part) : part,
+    )
     .join("");
+
+const REVERSED = "[\\p{sc=Arabic}\\p{sc=Hebrew}]";
+/** One that an Arabic phrase ends with. A plain one at the end of a line looks right as it is. */
+const NUMBER_BEHIND = new RegExp(
+  `(?<=${REVERSED}[^\\p{L}\\p{N}\\u200e\\u200f]*)\\+?\\p{Nd}(?!\\p{Nd}*\\s*$|\\P{L}*${REVERSED})`,
+  "gu",
+);
+const BEHIND_WORD = new RegExp(`${REVERSED}[^\\p{L}\\u200e\\u200f]*$`, "u");
+const BEFORE_WORD = new RegExp(`^\\P{L}*${REVERSED}`, "u");
+
+/**
+ * For the texts that make up one line from the left. Behind an Arabic word, the parts of 0341 555-0177 would change places
+ * there, and "9-17 Uhr" would fall apart.
+ */
+export function withNumbersInPlace(texts: readonly string[]): string[] {
+  const line = texts.join("");
+  if (!/[\p{sc=Arabic}\p{sc=Hebrew}]/u.test(line)) return [...texts];
+  const signs = line.split("");
+  const mark = (place: number, sign: string) => signs.splice(place, 1, sign + signs[place]);
+  for (const { index } of line.matchAll(NUMBER_BEHIND)) mark(index, "\u200e");
+  let start = 0;
+  for (const [index, part] of line.split(GROUPED_DIGITS).entries()) {
+    const end = start + part.length;
+    // Where the phrase goes on behind the number, it must not be parted there.
+    if (index % 2 && BEHIND_WORD.test(line.slice(0, start)) && BEFORE_WORD.test(line.slice(end))) {
+      for (let place = start; place < end; place += 1) if (signs[place] === " ") signs[place] = "\u00a0";
+      mark(start, part.startsWith("+") ? "\u200e" : "\u200f");
+    }
+    start = end;
+  }
+  start = 0;
+  return texts.map(({ length }) => {
+    start += length;
+    return signs.slice(start - length, start).join("");
+  });
+}
+
+/** For a text without surroundings, such as that of a cell, or for a part of `line`. */
+export const withNumbersInOrder = (text: string, line = text): string =>
+  directionOf(line) === "rtl" ? withAllDigitsInOrder(text) : withNumbersInPlace([text]).join("");

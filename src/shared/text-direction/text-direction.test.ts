@@ -1,5 +1,11 @@
 import { expect, test } from "vitest";
-import { directionOf, directionOfColumn, directionWithin, GROUPED_DIGITS } from "./index.ts";
+import {
+  directionOf,
+  directionOfColumn,
+  directionWithin,
+  GROUPED_DIGITS,
+  withNumbersInPlace,
+} from "./index.ts";
 
 test.each([
   ["هاتف 079 555 0142 أو +962 6 461 2345.", ["079 555 0142", "+962 6 461 2345"]],
@@ -50,4 +56,23 @@ test("among Arabic lines a German sentence that names somebody in both scripts k
 test("one Arabic name does not turn its column, and one English word stays in an Arabic column", () => {
   expect(directionOfColumn("ltr", ["عمر حداد", "Anna Schmidt", "12", "", "Ben Roth"])).toBe("ltr");
   expect(directionOfColumn("ltr", ["USB", "لوحة مفاتيح", "شاشة"])).toBe("rtl");
+});
+
+test.each([
+  [
+    ["Telefon / الهاتف:", " 0341 555-0177"],
+    ["Telefon / الهاتف:", " \u200e0341 555-0177"],
+  ],
+  [
+    ["Öffnung / الدوام: 9-17 Uhr, Tel. 0341 555-0177"],
+    ["Öffnung / الدوام: \u200e9-17 Uhr, Tel. 0341 555-0177"],
+  ],
+  [
+    ["Rufen Sie an / اتصل على 0341 555-0177 قبل الموعد"],
+    ["Rufen Sie an / اتصل على \u200f0341\u00a0555-0177 قبل الموعد"],
+  ],
+  [["Raum 2027-014 / غرفة 12"], ["Raum 2027-014 / غرفة 12"]],
+])("in a line from the left, only a number that Arabic words would turn gets a sign: %j", (texts, marked) => {
+  expect(withNumbersInPlace(texts)).toEqual(marked);
+  expect(withNumbersInPlace(marked)).toEqual(marked);
 });

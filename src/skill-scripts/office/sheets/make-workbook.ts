@@ -6,6 +6,7 @@ import {
   directionOfColumn,
   directionWithin,
   hasReversedWord,
+  withNumbersInOrder,
 } from "../../../shared/text-direction/index.ts";
 import { accentSchema, CJK_FONT, COLOURS, hasChinese, LATIN_FONT, textWidth } from "../look.ts";
 import { officeCommand, readJson, writeOutput } from "../office-call.ts";
@@ -304,9 +305,10 @@ const linesOf = (cell: Cell, width: number) =>
 function storedValue(cell: Cell, row: number): ExcelJS.CellValue {
   const { value, format } = cell;
   if (isFormula(cell)) return { formula: String(value).slice(1).replaceAll("{row}", String(row)) };
-  if (format === "text") return value === null ? null : String(value);
+  if (format === "text") return value === null ? null : withNumbersInOrder(String(value));
   const moment = momentOf(cell);
-  return moment ? new Date(Date.parse(moment.day) + moment.time * DAY_MS) : value;
+  if (moment) return new Date(Date.parse(moment.day) + moment.time * DAY_MS);
+  return typeof value === "string" ? withNumbersInOrder(value) : value;
 }
 
 /** A day that its cell is to show as a date. */

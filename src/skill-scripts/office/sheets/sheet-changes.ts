@@ -1,3 +1,4 @@
+import { withNumbersInOrder } from "../../../shared/text-direction/index.ts";
 import { numberAsCode } from "../../../shared/values/index.ts";
 import { escapeXml } from "../../../shared/xml-text/index.ts";
 import { textWidth } from "../look.ts";
@@ -541,7 +542,7 @@ export class Sheet {
     return cellText(
       cell,
       "inlineStr",
-      `<${is}><${t} xml:space="preserve">${escapeXml(withoutControls(day?.text ?? value))}</${t}></${is}>`,
+      `<${is}><${t} xml:space="preserve">${escapeXml(withNumbersInOrder(withoutControls(day?.text ?? value)))}</${t}></${is}>`,
     );
   }
 

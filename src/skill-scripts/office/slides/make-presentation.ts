@@ -4,8 +4,10 @@ import { formulasIn } from "../../../shared/formulas/index.ts";
 import { directionOf } from "../../../shared/text-direction/index.ts";
 import { ACCENT, CJK_FONT, COLOURS, hasChinese, LATIN_FONT } from "../look.ts";
 import { officeCommand, readJson, writeOutput } from "../office-call.ts";
-import { OfficePackage } from "../office-package.ts";
+import { elementsIn, OfficePackage } from "../office-package.ts";
 import { loadPicture, type Picture } from "../picture.ts";
+import { paragraphsIn, textPartsOf } from "../templates/paragraphs.ts";
+import { keepNumbers } from "../templates/turned-text.ts";
 import { mendChartTables } from "./chart-tables.ts";
 import {
   addBullets,
@@ -86,6 +88,9 @@ export const makePresentation = officeCommand(
     const written = (await deck.write({ outputType: "nodebuffer" })) as Buffer;
     const made = await OfficePackage.open(written, output);
     await mendChartTables(made);
+    for (const part of await textPartsOf(made))
+      for (const one of paragraphsIn(part))
+        keepNumbers(one, elementsIn(one, "pPr")[0]?.getAttribute("rtl") === "1" ? "rtl" : "ltr");
     const content = form ? await form.take(made, slides, footer) : await made.save();
     return { ...(await writeOutput(output, content)), slides: slides.length, warnings };
   },

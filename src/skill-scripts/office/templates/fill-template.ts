@@ -26,6 +26,7 @@ import { nearest, paragraphsIn, replaceInParagraph, textOfParagraph, textPartsOf
 import { repeatBody } from "./records.ts";
 import { changesSchema, notFound, replacePhrases } from "./replace-text.ts";
 import { closeBoxes, linesWithBoxes, openBoxes } from "./tick-boxes.ts";
+import { keepNumbers } from "./turned-text.ts";
 
 const PLACE = /\{\{\s*([^{}]+?)\s*\}\}/g;
 
@@ -146,11 +147,14 @@ function fillPlaces(
   };
   if (!form)
     leaveOutEmptyLines(paragraphs, (text) => text.replace(PLACE, (_, name: string) => textFor(name)));
-  for (const paragraph of paragraphs)
+  for (const paragraph of paragraphs) {
+    const before = filled;
     replaceInParagraph(paragraph, PLACE, ([, name = ""]) => {
       filled += 1;
       return textFor(name);
     });
+    if (filled > before) keepNumbers(paragraph);
+  }
   if (missing.size)
     throw refusal(
       "MISSING_VALUES",

@@ -1,12 +1,13 @@
 import { readFile } from "node:fs/promises";
 import type { Element } from "@xmldom/xmldom";
 import * as z from "zod";
-import { withAllDigitsInOrder } from "../../../shared/text-direction/index.ts";
+import { withNumbersInOrder } from "../../../shared/text-direction/index.ts";
 import { escapeRegExp } from "../../../shared/values/index.ts";
 import { extensionOf, officeCommand, readJson, refusal, writeOutput } from "../office-call.ts";
 import { extensionOfDocument, OfficePackage, PACKAGE_EXTENSIONS, TEMPLATES } from "../office-package.ts";
 import { dropPreview } from "../package-links.ts";
 import { followHeaders } from "../sheets/table-headers.ts";
+import { followTexts } from "../sheets/texts-in-formulas.ts";
 import { showsWords, watchFields } from "../word/changed-fields.ts";
 import { type ClauseNumbers, clauseNumbersIn } from "../word/clause-numbers.ts";
 import { isInFile, nameMarksAfter, watchMarks } from "../word/marks-in-text.ts";
@@ -46,7 +47,7 @@ import { checkSpellingIn, isCheckedIn, languageNamed } from "./spelling.ts";
 import { numberLooks, withoutMarks } from "./standing-out.ts";
 import { closeBoxes, openBoxes } from "./tick-boxes.ts";
 import { type Tracking, trackInParagraph } from "./tracked-changes.ts";
-import { turnText } from "./turned-text.ts";
+import { keepNewNumbers, turnText } from "./turned-text.ts";
 import { findLeft, partsWithoutText, propertiesOf, replaceUnseen } from "./unseen-words.ts";
 
 /** A footer may stand there once for all slides, and a chart's title in the chart. */
@@ -57,7 +58,7 @@ const BESIDE_TEXT =
 const ROOM = /(?<=\S)[ \u00a0\u3000]+(?=\S)/g;
 
 /** Nobody sees it, and it keeps a number in order among Arabic words. */
-const SIGN_OF_NUMBER = /\u200e(?=[+\p{Nd}])/gu;
+const SIGN_OF_NUMBER = /[\u200e\u200f](?=[+\p{Nd}])/gu;
 /** Within a phrase, whose escapes end in none. */
 const BEFORE_NUMBER = /(?<=[^\p{L}\p{N}\\])(?=(?:\\\+)?\p{Nd})/gu;
 
@@ -65,7 +66,7 @@ const asRead = (text: string) => text.replace(SIGN_OF_NUMBER, "").replace(ROOM, 
 
 export const phrasePattern = (phrase: string): string =>
   escapeRegExp(phrase.replace(SIGN_OF_NUMBER, ""))
-    .replace(BEFORE_NUMBER, "\\u200e?")
+    .replace(BEFORE_NUMBER, "[\\u200e\\u200f]?")
     .replace(ROOM, "[ \\u00a0\\u3000]+");
 
 const phrasesSchema = z.record(z.string().min(1), z.string());
@@ -155,8 +156,16 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     ? await replaceUnseen(file, changes, all)
     : { phrases: new Set<string>(), sheets: {} };
   await followHeaders(file);
-  const missing = notSeen.filter((phrase) => !unseen.has(phrase));
   const changed = paragraphs.filter((one) => textOfParagraph(one) !== before.get(one));
+  // A finished translation that is mended says of all its text that it is one.
+  const isTranslated = foreign.length > 0 || 2 * changed.length > paragraphs.length;
+  const isWorkbook = file.has("xl/workbook.xml") && !everywhere;
+  const wholeTexts = changed.map((one) => [before.get(one) ?? "", textOfParagraph(one)] as const);
+  const compared = isWorkbook
+    ? await followTexts(file, [...Object.entries(given).map(plainPhrase), ...wholeTexts], isTranslated)
+    : null;
+  for (const phrase of notSeen) if (compared?.found.has(phrase.toLowerCase())) unseen.add(phrase);
+  const missing = notSeen.filter((phrase) => !unseen.has(phrase));
   if (language) checkSpellingIn(language, changed);
   const isEnough = any || everywhere ? places.size + unseen.size > 0 : !missing.length;
   if (!isEnough && Object.keys(changes).length)
@@ -170,7 +179,8 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   ].flatMap((texts) => texts ?? []);
   const toCheck = await renewReferences(tracking);
   await keepPlaces();
-  if (!author) {
+  if (author) changed.forEach(keepNewNumbers);
+  else {
     await partAtEmptyLines(file, parts);
     await turnText(file, parts.flatMap(paragraphsIn), before);
   }
@@ -196,8 +206,8 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     },
     ...(Object.keys(sheets).length > 0 && { sheetsRenamed: sheets }),
     ...looksToCheck,
-    // A finished translation that is mended says of all its text that it is one.
-    ...((foreign.length > 0 || 2 * changed.length > paragraphs.length) && textLeft(toTranslate, anyLine)),
+    ...(isTranslated && textLeft(toTranslate, anyLine)),
+    ...(Object.keys(compared?.left ?? {}).length > 0 && { textsLeftInFormulas: compared?.left }),
     ...toCheck,
     ...marksToCheck,
     ...(commentsTakenOut.length > 0 && { commentsTakenOut }),
@@ -210,6 +220,9 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     ...(Object.keys(properties).length > 0 && { properties }),
   };
 });
+
+const plainPhrase = (phrase: readonly [string, string]) =>
+  phrase.map((text) => text.replace(/<\/?\d+>/g, "")) as [string, string];
 
 const isDrawn = ({ namespaceURI }: Element) => namespaceURI?.includes("drawingml") ?? false;
 
@@ -270,7 +283,7 @@ export function replacePhrases(
     changes.has(found) ? found : (asSeen.get(asRead(found)) ?? found);
   const wordingFor = (match: RegExpMatchArray) => {
     const wording = changes.get(phraseOf(match)) ?? match[0];
-    return match[0].search(SIGN_OF_NUMBER) < 0 ? wording : withAllDigitsInOrder(wording);
+    return match[0].search(SIGN_OF_NUMBER) < 0 ? wording : withNumbersInOrder(wording, match.input);
   };
   const isLeft = (match: RegExpMatchArray) =>
     headings.has(phraseOf(match)) && match.input?.trim() !== match[0];

@@ -9,8 +9,10 @@ import {
   isFigure,
   withAllDigitsInOrder,
   withDigitsInOrder,
+  withNumbersInPlace,
 } from "../../../shared/text-direction/index.ts";
 import { elementLike, elementsIn, type OfficePackage } from "../office-package.ts";
+import { sheetParts } from "../sheets/sheet-text.ts";
 import { inheritedAlignment } from "../slides/alignment.ts";
 import {
   childOf,
@@ -60,13 +62,17 @@ export async function turnText(
     // A slide's number stays where it is.
     else if (slide && elementsIn(one.paragraph, "fld").length === 0) await turnOnSlide(file, slide, one);
   }
-  // An Arabic line may have got a telephone number.
-  const isDone = new Set(turned.map(({ paragraph }) => paragraph));
+  // A line with Arabic words may have got a telephone number.
+  const fromRight = new Set(
+    turned.filter(({ direction }) => direction === "rtl").map(({ paragraph }) => paragraph),
+  );
   for (const { paragraph, direction, old, text } of compared.flat()) {
-    const isReworded = text !== before.get(paragraph) && !text.includes("\u200e");
-    if (isReworded && direction === "rtl" && old === "rtl" && !isDone.has(paragraph))
-      keepNumbersInOrder(paragraph);
+    if (text === before.get(paragraph) || fromRight.has(paragraph)) continue;
+    keepNumbers(paragraph, old === "rtl" ? direction : "ltr");
   }
+  for (const cell of paragraphs)
+    if (cell.localName !== "p" && textOfParagraph(cell) !== before.get(cell)) keepNumbers(cell);
+  if (file.has("xl/workbook.xml")) await turnSheets(file, before);
   const inTables = turned.map(({ paragraph }) => nearest(paragraph, ["tbl"]));
   for (const table of new Set(inTables)) {
     const count = inTables.filter((one) => one === table).length;
@@ -81,6 +87,8 @@ export async function turnText(
 interface Compared extends Turned {
   readonly old: Direction;
   readonly text: string;
+  /** It stays as it is, with its translation in a new paragraph below. */
+  isKept: boolean;
 }
 
 /** The header and footer of a letterhead stay as they are when the letter is translated. */
@@ -90,12 +98,15 @@ function compare(paragraphs: readonly Element[], before: ReadonlyMap<Element, st
   for (const paragraph of paragraphs) {
     if (paragraph.localName !== "p") continue;
     // A new one has the format of that above it.
+    const isNew = !before.has(paragraph);
     last = before.get(paragraph) ?? last;
     const text = textOfParagraph(paragraph);
     const root = paragraph.ownerDocument?.documentElement;
     const part = /^(?:hdr|ftr)$/.test(root?.localName ?? "") ? root : null;
     const own = parts.get(part) ?? [];
-    own.push({ paragraph, direction: directionOf(text), old: directionOf(last), text });
+    const above = own.at(-1);
+    if (above && isNew) above.isKept = above.text === before.get(above.paragraph);
+    own.push({ paragraph, direction: directionOf(text), old: directionOf(last), text, isKept: false });
     parts.set(part, own);
   }
   return [...parts.values()];
@@ -117,7 +128,7 @@ function turnedIn(all: readonly Compared[]): Turned[] {
     all.map(({ text }) => text),
   );
   return all
-    .map((one, index) => ({ ...one, direction: directions[index] ?? around }))
+    .map((one, index) => ({ ...one, direction: one.isKept ? one.old : (directions[index] ?? around) }))
     .filter(({ direction, old }) => direction !== old || direction === around);
 }
 
@@ -186,6 +197,83 @@ function keepNumbersInOrder(paragraph: Element): void {
       const text = piece.textContent ?? "";
       if (GROUPED_DIGITS.test(text)) setText(piece, withAllDigitsInOrder(text));
     }
+}
+
+/** Those that Arabic words in the same line would turn. */
+export function keepNumbers(paragraph: Element, direction = directionOf(textOfParagraph(paragraph))): void {
+  if (direction === "ltr") keepNumbersInPlace(paragraph);
+  else if (!textOfParagraph(paragraph).includes("\u200e")) keepNumbersInOrder(paragraph);
+}
+
+/** In tracked changes, where the old words stay as they are. */
+export function keepNewNumbers(paragraph: Element): void {
+  if (directionOf(textOfParagraph(paragraph)) === "ltr")
+    keepNumbersInPlace(paragraph, (piece) => nearest(piece, ["ins"]) !== null);
+}
+
+function keepNumbersInPlace(paragraph: Element, isOwn: (piece: Element) => boolean = () => true): void {
+  const pieces = piecesOf(paragraph);
+  const texts = pieces.map((piece) => piece.textContent ?? "");
+  for (const [index, text] of withNumbersInPlace(texts).entries()) {
+    const piece = pieces[index];
+    if (piece && text !== texts[index] && isOwn(piece)) piece.textContent = text;
+  }
+}
+
+/** A sheet whose texts have changed their direction begins on the other side, where its texts have room to go on. */
+async function turnSheets(file: OfficePackage, before: ReadonlyMap<Element, string>): Promise<void> {
+  const [sharedName] = file.names(/^xl\/sharedStrings\.xml$/);
+  const shared = sharedName ? elementsIn(await file.part(sharedName), "si") : [];
+  const parts = await Promise.all([...(await sheetParts(file)).values()].map((name) => file.part(name)));
+  const formats = { rtl: new Set<string>(), ltr: new Set<string>(), figures: new Set<string>() };
+  const directions = parts.map((part) => {
+    const texts = elementsIn(part, "c").flatMap((cell) => {
+      const index = cell.getAttribute("t") === "s" && elementsIn(cell, "v")[0]?.textContent;
+      const text = index ? shared[Number(index)] : elementsIn(cell, "is")[0];
+      const kind = text ? directionOf(textOfParagraph(text)) : "figures";
+      if (text || elementsIn(cell, "v").length) formats[kind].add(cell.getAttribute("s") ?? "0");
+      return text ?? [];
+    });
+    const direction = prevailingIn(texts.map(textOfParagraph));
+    if (direction === prevailingIn(texts.map((one) => before.get(one) ?? ""))) return null;
+    viewOf(part).setAttribute("rightToLeft", direction === "rtl" ? "1" : "0");
+    return direction;
+  });
+  const [direction] = directions;
+  // Sheets share their formats.
+  if (!direction || directions.some((one) => one !== direction)) return;
+  const [all] = elementsIn(await file.part("xl/styles.xml"), "cellXfs");
+  for (const [index, format] of (all ? elementsIn(all, "xf") : []).entries()) {
+    const isOf = (kind: keyof typeof formats) => formats[kind].has(`${index}`);
+    if (isOf("figures") || !(isOf("rtl") || isOf("ltr"))) continue;
+    const alignment = settingsOf(format, "alignment");
+    const [from, to] = direction === "rtl" ? ["left", "right"] : ["right", "left"];
+    if (alignment.getAttribute("horizontal") === from) alignment.setAttribute("horizontal", to);
+    // LibreOffice takes every text for one from the left.
+    if (direction === "ltr") alignment.removeAttribute("readingOrder");
+    else if (!isOf("ltr")) alignment.setAttribute("readingOrder", "2");
+    format.setAttribute("applyAlignment", "1");
+  }
+}
+
+function viewOf(sheet: Document): Element {
+  const [view] = elementsIn(sheet, "sheetView");
+  if (view) return view;
+  const [next] = ["sheetFormatPr", "cols", "sheetData"].flatMap((name) => elementsIn(sheet, name));
+  const [views, added] = [
+    elementLike(next as Element, "sheetViews"),
+    elementLike(next as Element, "sheetView"),
+  ];
+  added.setAttribute("workbookViewId", "0");
+  next?.parentNode?.insertBefore(views, next);
+  views.appendChild(added);
+  return added;
+}
+
+function prevailingIn(texts: readonly string[]): Direction {
+  const written = texts.filter((text) => /\p{L}/u.test(text));
+  const fromRight = written.filter((text) => directionOf(text) === "rtl");
+  return 2 * fromRight.length > written.length ? "rtl" : "ltr";
 }
 
 function turnTable(table: Element, direction: Direction): void {

@@ -28,8 +28,10 @@ import {
   directionOfColumn,
   directionWithin,
   GROUPED_DIGITS,
+  hasReversedWord,
   isFigure,
   withDigitsInOrder,
+  withNumbersInPlace,
 } from "../../../shared/text-direction/index.ts";
 import { COLOURS } from "../look.ts";
 import { officeCommand, writeOutput } from "../office-call.ts";
@@ -244,8 +246,10 @@ function footersOf(manuscript: Manuscript): { default?: Footer; even?: Footer } 
 }
 
 function footerOf(manuscript: Manuscript): Footer {
+  const [text = ""] = withNumbersInPlace([manuscript.footer ?? manuscript.title]);
   const children = [
-    manuscript.footer ?? manuscript.title,
+    // Behind Arabic words, "1 / 2" would be turned.
+    hasReversedWord(text) ? `${text}\u200e` : text,
     new Tab(),
     PageNumber.CURRENT,
     " / ",
@@ -452,8 +456,10 @@ function paragraph(
   const isReversed = (direction === "rtl" && !isFigureAlone) || undefined;
   // A formula on a line of its own is centred, and in LibreOffice the words beside it are too.
   const hasWords = spans.some(({ text, formula }) => !formula && text.trim());
+  const texts = spans.map((span) => span.text);
+  const inOrder = isReversed ? texts : withNumbersInPlace(texts);
   const children = spans.flatMap(
-    ({ text, bold, italic, strike, script, code, link, formula, footnote, picture }): ParagraphChild[] => {
+    ({ bold, italic, strike, script, code, link, formula, footnote, picture }, place): ParagraphChild[] => {
       if (formula) return [equation(formula.tex, formula.isDisplayed && !hasWords)];
       if (footnote)
         return [
@@ -485,7 +491,7 @@ function paragraph(
         font: code ? CODE_FONT : undefined,
         style: link && "Hyperlink",
       };
-      const runs = text.split("\n").flatMap((line, row) =>
+      const runs = (inOrder[place] ?? "").split("\n").flatMap((line, row) =>
         (isReversed ? line.split(GROUPED_DIGITS) : [line]).map((part, index) => {
           const isGrouped = index % 2 === 1;
           return new TextRun({

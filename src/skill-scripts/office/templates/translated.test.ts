@@ -1,0 +1,121 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import ExcelJS from "exceljs";
+import { expect, test } from "vitest";
+import type { Command } from "../../base/index.ts";
+import { runCommand, scratchFolder } from "../../base/testing/index.ts";
+import { elementsIn, OfficePackage } from "../office-package.ts";
+import { makeWorkbook } from "../sheets/make-workbook.ts";
+import { makePresentation } from "../slides/make-presentation.ts";
+import { makeWordDocument } from "../word/make-document.ts";
+import { paragraphsIn, textOfParagraph, textPartsOf } from "./paragraphs.ts";
+import { replaceText } from "./replace-text.ts";
+
+function desk() {
+  const cwd = scratchFolder();
+  const at = (name: string) => path.join(cwd, name);
+  return {
+    at,
+    write: (name: string, content: unknown) =>
+      writeFileSync(at(name), typeof content === "string" ? content : JSON.stringify(content)),
+    run: async (command: Command, line: string) =>
+      JSON.parse((await runCommand(command, { cwd, args: line.split(" ") })).stdout),
+    async texts(name: string) {
+      const parts = await textPartsOf(await OfficePackage.open(readFileSync(at(name)), name));
+      return parts.flatMap(paragraphsIn).map(textOfParagraph).filter(Boolean);
+    },
+  };
+}
+
+test("a telephone number behind an Arabic word keeps its order in each kind of file, and is found as it is read", async () => {
+  const { write, run, texts } = desk();
+  const line = "Telefon / الهاتف: 0341 555-0177";
+  write("a.md", `**Telefon / الهاتف:** 0341 555-0177\n\nWir helfen Ihnen gern.`);
+  write("deck.json", { slides: [{ title: "Aushang", bullets: [line] }] });
+  write("book.json", { sheets: [{ name: "S", columns: [{ header: "Kontakt" }], rows: [[line]] }] });
+  write("c.json", { [line]: line.replace("0177", "0199") });
+  await run(makeWordDocument, "a.md a.docx");
+  await run(makePresentation, "deck.json a.pptx");
+  await run(makeWorkbook, "book.json a.xlsx");
+  for (const kind of ["docx", "pptx", "xlsx"]) {
+    expect(await texts(`a.${kind}`)).toContain("Telefon / الهاتف: \u200e0341 555-0177");
+    expect(await run(replaceText, `a.${kind} c.json b.${kind}`)).toMatchObject({ ok: true });
+    expect(await texts(`b.${kind}`)).toContain("Telefon / الهاتف: \u200e0341 555-0199");
+  }
+  await run(replaceText, "a.docx c.json tracked.docx --track Anna");
+  expect((await texts("tracked.docx")).join()).toContain("\u200e0341 555-0199");
+});
+
+test("a translated workbook compares with the new words, and names those in formulas that stayed", async () => {
+  const { at, write, run } = desk();
+  const workbook = new ExcelJS.Workbook();
+  const sheet = workbook.addWorksheet("Bestellung");
+  sheet.addRows([["Express"], ["ja"], ["nein"]]);
+  const formulas = {
+    B1: 'TEXT(COUNTIF(A2:A3,"<>JA"),"0")',
+    B2: 'IF(A2="ja","eilig","")',
+    B3: 'COUNTIF(A1:A3,"Expr*")',
+    // The code of a format, and the name of a sheet.
+    B4: `TEXT(1,"ja")&'"ja"'!A1`,
+  };
+  for (const [cell, formula] of Object.entries(formulas)) sheet.getCell(cell).value = { formula };
+  sheet.getCell("A2").dataValidation = { type: "list", formulae: ['"ja,nein,offen"'] };
+  const style = { font: { bold: true } };
+  const rules = [{ type: "expression" as const, formulae: ['$A2="ja"'], priority: 1, style }];
+  sheet.addConditionalFormatting({ ref: "A2:A3", rules });
+  await workbook.xlsx.writeFile(at("a.xlsx"));
+  write("c.json", { Express: "Urgent", ja: "yes", nein: "no", eilig: "urgent" });
+  expect(await run(replaceText, "a.xlsx c.json b.xlsx")).toMatchObject({
+    ok: true,
+    textsLeftInFormulas: { "Expr*": "Bestellung!B3", offen: "Bestellung!A2" },
+  });
+  const made = (await new ExcelJS.Workbook().xlsx.readFile(at("b.xlsx"))).getWorksheet("Bestellung");
+  expect(Object.keys(formulas).map((cell) => made?.getCell(cell).formula)).toEqual([
+    'TEXT(COUNTIF(A2:A3,"<>yes"),"0")',
+    'IF(A2="yes","urgent","")',
+    formulas.B3,
+    formulas.B4,
+  ]);
+  expect(made?.getCell("A2").dataValidation.formulae).toEqual(['"yes,no,offen"']);
+  const { conditionalFormattings } = made as unknown as { conditionalFormattings: unknown };
+  expect(JSON.stringify(conditionalFormattings)).toContain('$A2=\\"yes\\"');
+});
+
+test("a sheet that becomes Arabic begins on the right, where its title has room", async () => {
+  const { at, write, run } = desk();
+  const workbook = new ExcelJS.Workbook();
+  const sheet = workbook.addWorksheet("Preise");
+  sheet.addRows([["Preisliste"], ["Treppenhaus", 12]]);
+  sheet.getCell("A1").alignment = { horizontal: "left" };
+  await workbook.xlsx.writeFile(at("de.xlsx"));
+  write("ar.json", { Preisliste: "قائمة الأسعار", Treppenhaus: "الدرج" });
+  write("de.json", { "قائمة الأسعار": "Preisliste", الدرج: "Treppenhaus" });
+  await run(replaceText, "de.xlsx ar.json ar.xlsx --language ar");
+  await run(replaceText, "ar.xlsx de.json back.xlsx --language de");
+  const looks = ["ar.xlsx", "back.xlsx"].map(async (name) => {
+    const made = (await new ExcelJS.Workbook().xlsx.readFile(at(name))).getWorksheet("Preise");
+    return [made?.views[0]?.rightToLeft, made?.getCell("A1").alignment];
+  });
+  expect(await Promise.all(looks)).toMatchObject([
+    [true, { horizontal: "right", readingOrder: "rtl" }],
+    [false, { horizontal: "left" }],
+  ]);
+});
+
+test("in a text of two languages each line begins on its side, also a short one and one that ends with a link", async () => {
+  const { write, run, at } = desk();
+  write("a.md", "Dauer: zwei Stunden\n\nAnmeldung: [Formular](https://a.example)\n\nKosten: keine");
+  write("c.json", {
+    "Dauer: zwei Stunden": "Dauer: zwei Stunden\nالمدة: ساعتان ونصف الساعة تقريبًا",
+    "Anmeldung: Formular": "Anmeldung: <1>Formular</1>\nالتسجيل: <1>الاستمارة</1>",
+    "Kosten: keine": "Kosten: keine\nالتكلفة: مجانًا للجميع",
+  });
+  await run(makeWordDocument, "a.md a.docx");
+  expect(await run(replaceText, "a.docx c.json b.docx")).toMatchObject({ ok: true });
+  const file = await OfficePackage.open(readFileSync(at("b.docx")), "b.docx");
+  const lines = paragraphsIn(await file.part("word/document.xml")).filter(textOfParagraph);
+  const isTurned = (one: (typeof lines)[number]) => /<w:bidi w:val="1"/.test(String(one));
+  expect(lines.map(isTurned)).toEqual([false, true, false, true, false, true]);
+  const links = elementsIn(await file.part("word/document.xml"), "hyperlink").map((one) => one.textContent);
+  expect(links).toEqual(["Formular", "الاستمارة"]);
+});
