@@ -407,7 +407,8 @@ function spansIn(block: Block): readonly Span[] {
   return "spans" in block ? block.spans : [];
 }
 
-export const wordsOf = (block: Block) => plainText(spansIn(block));
+export const wordsOf = (block: Block) =>
+  block.kind === "table" ? block.rows.flat().map(plainText).join("\n") : plainText(spansIn(block));
 
 /** What only the Word writer can set. */
 export const needsWord = ({ blocks, style, contents, columns, lineSpacing, tables }: Manuscript) =>
