@@ -3,13 +3,14 @@ import type { Document, Element } from "@xmldom/xmldom";
 import { elementLike, elementsIn, remove } from "../office-package.ts";
 import { captionLineOf } from "../word/captions.ts";
 import { textIn } from "../word/clause-numbers.ts";
+import { SIGNS } from "./differences.ts";
 import { besideIt, joinWithNext } from "./final-text.ts";
 import { CHANGED, moveBlock, wrapAsNew } from "./moved-blocks.ts";
 import { NEW_PARAGRAPH } from "./new-paragraphs.ts";
-import { childOf, childrenOf, nearest, piecesOf, setText, textOfParagraph } from "./paragraphs.ts";
+import { childOf, childrenOf, nearest, piecesOf, setText, textOfParagraph, usualOf } from "./paragraphs.ts";
 import { acceptWithin, markEnd, markLike, markRemoved, type Tracking } from "./tracked-changes.ts";
 
-const oneSpaced = (text: string) => text.replace(/\s+/g, " ").trim();
+const oneSpaced = (text: string) => text.replace(SIGNS, "").replace(/\s+/g, " ").trim();
 const withoutNumbers = (text: string) => oneSpaced(text).replace(/\p{N}+|[一二三四五六七八九十]+/gu, "0");
 /** A letter for private use holds the place of a footnote. */
 const isSentence = (text: string) => /\p{STerm}[\p{P}\p{Co}\s]*$/u.test(text);
@@ -179,7 +180,9 @@ function inLooksOf(before: Element, text: string): [part: string, look: Element 
     .join("")
     .trim();
   const end = other > 0 && /[.:]$/.test(title) ? text.indexOf(title.slice(-1)) + 1 : 0;
-  if (!end || end > MAX_TITLE || end === text.length) return [[text, lookOf(pieces.at(-1))]];
+  // Not the last piece, which may be a link or the one bold word.
+  const usual = usualOf(pieces.map((piece) => ({ piece, letters: piece.textContent?.length ?? 0 })));
+  if (!end || end > MAX_TITLE || end === text.length) return [[text, lookOf(usual)]];
   return [
     [text.slice(0, end), lookOf(pieces[0])],
     [text.slice(end), lookOf(pieces.at(-1))],
