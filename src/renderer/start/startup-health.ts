@@ -1,6 +1,6 @@
 import close from "lucide-static/icons/x.svg?raw";
 import type { StartupHealth } from "../../shared/channels/index.ts";
-import { client, el, icon, sentenceFor, t } from "../base/index.ts";
+import { client, el, icon, placeAboveConversation, sentenceFor, t } from "../base/index.ts";
 import { storedFileLabel } from "./stored-file.ts";
 
 type Issue = StartupHealth["issues"][number];
@@ -77,5 +77,5 @@ function showBanner(issues: readonly Issue[], openSettingsPage?: (page: string) 
   });
   dismiss.append(icon(close));
   shown.append(dismiss);
-  document.body.append(shown);
+  placeAboveConversation(shown);
 }
