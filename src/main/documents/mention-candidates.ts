@@ -2,7 +2,7 @@ import { EXTRACTABLE_EXTENSIONS } from "./extensions.ts";
 
 const MAX_MENTIONS = 8;
 
-const NAME_RUN = /[^\s"'“”‘’`<>|?*]+/g;
+const BETWEEN_NAMES = /[\s"'“”‘’`<>|?*]/g;
 const OPENER = /[\s"'“”‘’`(（[【<《]/;
 const BRACKET = /[(（[【《]/;
 const EXTENSION = new RegExp(
@@ -52,13 +52,23 @@ export function extractDocumentMentionCandidates(text: string, present: readonly
 function* allMentions(text: string, present: readonly string[]): Generator<Mention> {
   const wholes = [...wholeNames(text), ...namesOfPresent(text, present)];
   for (const { name, isChosen } of wholes) yield { name, ...(isChosen && { isChosen }) };
-  for (const { 0: run, index } of text.matchAll(NAME_RUN)) {
+  for (const { run, index } of runsIn(text)) {
     const within = wholes.find(({ start, name }) => index >= start && index < start + name.length)?.name;
     for (const candidate of candidatesIn(run, index === 0 || OPENER.test(text.charAt(index - 1)))) {
       const name = candidate.replace(/^@/, "");
       yield { name, ...(within && within !== name && { within }) };
     }
   }
+}
+
+/** A pattern that takes in megabytes of pasted data at once would exhaust the memory that it goes back by. */
+function* runsIn(text: string): Generator<{ run: string; index: number }> {
+  let index = 0;
+  for (const { index: end } of text.matchAll(BETWEEN_NAMES)) {
+    if (end > index) yield { run: text.slice(index, end), index };
+    index = end + 1;
+  }
+  if (index < text.length) yield { run: text.slice(index), index };
 }
 
 type PlacedMention = Mention & { readonly start: number };
