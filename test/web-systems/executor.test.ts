@@ -263,8 +263,19 @@ test.each<[string, OfficeAnswer]>([
   ["a redirect to another host", redirectTo("http://localhost:1/")],
   ["a sign-in form in its place", { body: '<form><input type="password"></form>' }],
   ["a 401 inside a 200", { body: { code: 401, msg: "expired" } }],
+  [
+    "a script that leads to the sign-in page",
+    { body: `<script>alert("超时");top.location.href="/login"</script>` },
+  ],
+  [
+    "a script that leads to an entry page with the login",
+    { body: "<script>location.replace('/entry')</script>" },
+  ],
 ])("%s is an expired login, not an answer", async (_, answer) => {
-  const { execute } = await startOfficeRun({ routes: { "GET /api/tickets": () => answer } });
+  const entry = () => ({ body: '<form><input type="password"></form>' });
+  const { execute } = await startOfficeRun({
+    routes: { "GET /api/tickets": () => answer, "GET /entry": entry },
+  });
   const result = await execute("web.read", { operations: [LIST, LIST], fallbackOperations: FALLBACK });
   expect(result).toMatchObject({ ok: false, code: "API_401", stale: true, browserFallbackSkipped: true });
   expect(result.apiResponses).not.toContainEqual(expect.objectContaining({ ok: true }));

@@ -12,7 +12,13 @@ import { runProgram } from "../../src/skill-scripts/base/index.ts";
 import { runCommand, scratchFolder } from "../../src/skill-scripts/base/testing/index.ts";
 import { scanWebSystem } from "../../src/skill-scripts/web/learn/scan/scan-web-system.ts";
 import type { ScanDocument } from "../../src/skill-scripts/web/model/index.ts";
-import { type OfficeRoutes, officePage, redirectTo, startOfficeSystem } from "../bench/office-system.ts";
+import {
+  type OfficeRequest,
+  type OfficeRoutes,
+  officePage,
+  redirectTo,
+  startOfficeSystem,
+} from "../bench/office-system.ts";
 
 const TOVIX_SHELL_BROWSER =
   findBrowser({ platform: process.platform, env: process.env, exists: existsSync }) ?? "";
@@ -135,6 +141,55 @@ const STOCK: OfficeRoutes = {
   "POST /totals": ({ body }) => officePage("Totals", `<p>${body.wh}: 1200 sacks</p>`),
 };
 
+const BUYERS = ["Mill", "Port"];
+const SACKS = ["Rye", "Oats", "Malt", "Bran", "Hops"].map((goods, at) => ({
+  ...{ id: `${at + 41}`, no: `B-7${at}`, goods },
+  buyer: BUYERS[at % 2] ?? "",
+}));
+
+/** Laid out with tables, the menu on the left. */
+const oldPage = (title: string, content: string) => ({
+  headers: { "content-type": "text/html" },
+  body: `<title>${title}</title><table><tr><td><a href="/">Sacks</a> <a href="/customers">Customers</a></td><td>${content}</td></tr></table>`,
+});
+
+/** It opens at its beginning, and a script writes the number of another page into the form before it is posted. */
+function sackList({ body }: OfficeRequest) {
+  const [page, size] = [Number(body.pos ?? 1), 2];
+  const found = SACKS.filter(({ buyer }) => buyer.includes(String(body.f1 ?? "")));
+  const rows = found
+    .slice((page - 1) * size, page * size)
+    .map(({ id, no, buyer, goods }) => `<tr><td><a href="/sack?id=${id}">${no}</a><td>${buyer}<td>${goods}`);
+  return oldPage(
+    "Sacks",
+    `<form name="q" method="post" action="/sacks"><input type="hidden" name="pos" value="${page}">Buyer <input name="f1"><input type="submit" value="Search"></form>
+     <table><tr><th>No<th>Buyer<th>Goods</tr>${rows.join("")}</table><p>Page ${page} of ${Math.ceil(found.length / size)}</p>
+     <a href="javascript:turn()">Next</a><script>function turn() { document.q.pos.value++; document.q.submit(); }</script>`,
+  );
+}
+
+const sackOf = ({ query }: OfficeRequest) => SACKS.find(({ id }) => id === query.id);
+
+const SACK_TRADE: OfficeRoutes = {
+  "GET /": sackList,
+  "POST /sacks": sackList,
+  "GET /sack": (request) => {
+    const { id, no, buyer, goods } = sackOf(request) ?? {};
+    return oldPage("Sack", `<p>${no}: ${goods} for ${buyer}</p><a href="/sack/edit?id=${id}">Edit</a>`);
+  },
+  "GET /sack/edit": (request) => {
+    const sack = sackOf(request);
+    const options = BUYERS.map(
+      (name) => `<option${name === sack?.buyer ? " selected" : ""}>${name}</option>`,
+    );
+    return oldPage(
+      "Edit",
+      `<form method="post" action="/sack/save?id=${sack?.id}"><select name="buyer">${options.join("")}</select><input name="goods" value="${sack?.goods}"><button>Save Order</button></form>`,
+    );
+  },
+  "POST /sack/save": () => redirectTo("/"),
+};
+
 /** A model that understands what these entries do. */
 async function startModel() {
   const asked: string[] = [];
@@ -239,6 +294,32 @@ test("what a POST does is seen or understood, not read from its name, and so are
   expect(toolOf("submit_post_orders")?.annotations).toMatchObject({ destructiveHint: true });
   expect(asked.join()).toContain("POST /api/visit (page)");
   expect(office.log().filter((route) => /visit|orders/.test(route))).toEqual([]);
+});
+
+test("an older list begins at its first page and says that it goes on, and a record is changed by its number", {
+  timeout: 240_000,
+}, async () => {
+  const { env } = await startModel();
+  const { office, client, call } = await learnOffice(SACK_TRADE, env);
+  const { tools } = await client.listTools();
+  expect(tools.find(({ name }) => name.endsWith("query_sacks"))?.inputSchema.properties).toMatchObject({
+    f1: { description: expect.stringMatching(/^Buyer/) },
+    pos: {},
+  });
+  const first = await call("query_sacks");
+  expect([first.includes("B-70"), first.includes("Ask for pos 2 next")]).toEqual([true, true]);
+  const last = await call("query_sacks", { pos: "3" });
+  expect([last.includes("B-74"), last.includes("goes on")]).toEqual([true, false]);
+  expect(await call("query_sacks", { f1: "Port" })).toMatch(/B-71.*B-73/);
+
+  const change = (name: string) =>
+    call("submit_post_sack_save", { "record-name": name, id: "41", goods: "Spelt" });
+  for (const other of ["Port", "B-71"]) expect(await change(other)).toContain("nothing was sent");
+  await change("B-70");
+  const changes = office.requests.filter(({ route }) => route === "POST /sack/save");
+  expect(changes.map(({ url, body }) => [url, body])).toEqual([
+    ["/sack/save?id=41", { buyer: "Mill", goods: "Spelt" }],
+  ]);
 });
 
 test("learning changes nothing, keeps no secret, and leaves tools that work", {

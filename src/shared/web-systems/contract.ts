@@ -79,6 +79,8 @@ export interface ApiContract {
   readonly bodyOperation?: string;
   /** Members that the body has beside those of the request fields. */
   readonly fixedBody?: Readonly<Record<string, unknown>>;
+  /** The member of the body that says which part of a list is asked for, and by how much it grows to the next one. */
+  readonly turnedBy?: { readonly name: string; readonly step: number } | undefined;
   readonly contentType?: string;
   readonly requestFields?: readonly RequestField[];
   readonly requestSchema?: JsonSchema;

@@ -1,5 +1,7 @@
 /* What a run reads of a learned system's documents. The generator's records extend these. */
 
+import type { ApiContract } from "./contract.ts";
+
 /** In rising order. */
 export const RISK_ORDER = ["read", "prepare", "submit", "destructive"] as const;
 export type Risk = (typeof RISK_ORDER)[number];
@@ -27,6 +29,7 @@ export interface PlaybookContract {
   /** What the buttons of a form say. */
   readonly submitButtons?: readonly string[];
   readonly sourcePage?: { readonly url: string };
+  readonly turnedBy?: ApiContract["turnedBy"];
 }
 
 export interface PlaybookAction {

@@ -43,9 +43,13 @@ export function takeSnapshot(scanIdAttribute: string) {
     !/^(?:get)?$/i.test(attribute(element, "data-method", "data-turbo-method"));
   /** In lower case: older pages write "HIDDEN" and "PASSWORD". */
   const typeOf = (element: PageElement) => attribute(element, "type").toLowerCase();
-  /** Older pages have no labels, and name a field in the cell before it. */
+  /**
+   * Older pages have no labels, and name a field in the cell before it. A cell with a whole form or table in it lays out
+   * the page, and before it stands the menu.
+   */
   const cellBefore = (field: PageElement) => {
-    const cell = field.closest("td")?.previousElementSibling;
+    const own = field.closest("td");
+    const cell = own?.querySelector("form, table") ? null : own?.previousElementSibling;
     return cell instanceof HTMLElement && !cell.querySelector("input, select, textarea") ? textOf(cell) : "";
   };
   const ownLabelOf = (field: PageElement) =>

@@ -48,6 +48,8 @@ export interface ApiResponse {
   readonly status: number;
   readonly ok: boolean;
   readonly body: unknown;
+  /** That the list has more pages than this one. */
+  readonly goesOn?: string;
 }
 
 /** One run of a plan, over HTTP or in a browser. */

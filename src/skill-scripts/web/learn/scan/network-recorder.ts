@@ -66,6 +66,8 @@ export class NetworkRecorder {
   readonly #sent = new Map<string, number>();
   /** Counts the calls of `clear`, so that a late answer is not put down to the next page. */
   #round = 0;
+  /** Of requests that a click has caused. */
+  readonly #atFirst = new WeakMap<Request, Record<string, string>>();
   /** When a request last began or ended. */
   lastActivityAt = 0;
 
@@ -74,8 +76,11 @@ export class NetworkRecorder {
     this.#record = record;
   }
 
-  attach(page: Page): void {
+  /** `atFirst` tells of a request what `HarEntry` keeps of it. */
+  attach(page: Page, atFirst: (request: Request) => Record<string, string> | undefined): void {
     page.on("request", (request) => {
+      const before = atFirst(request);
+      if (before) this.#atFirst.set(request, before);
       if (!isDataRequest(request) && !["document", "script"].includes(request.resourceType())) return;
       if (this.#isPolling(request)) return;
       this.lastActivityAt = Date.now();
@@ -120,7 +125,7 @@ export class NetworkRecorder {
     this.#open.delete(request);
     this.lastActivityAt = Date.now();
     if (!entry || entry.status === null) return;
-    this.#record(entry);
+    this.#record({ ...entry, atFirst: this.#atFirst.get(request) });
     if (!isDataRequest(request) || round !== this.#round || isPagePart(entry)) return;
     const contract = networkContract(entry, this.#config.learningMode);
     this.#contracts.set(contract.id, contract);

@@ -8,6 +8,7 @@ import { charsetOf } from "../../run/api/exchange.ts";
 import { normalizeUrl, urlPattern } from "../common/addresses.ts";
 import { dataSourceOf } from "./data-source.ts";
 import { isFilter, tryFilters } from "./filter-trial.ts";
+import { FirstShown } from "./first-shown.ts";
 import type { SeenField } from "./form-records.ts";
 import { doubtOfCall, type LinkAdviser } from "./link-adviser.ts";
 import type { NetworkRecorder } from "./network-recorder.ts";
@@ -45,6 +46,7 @@ export class ScanTab {
   readonly #recorder: NetworkRecorder;
   readonly #config: ScanConfig;
   readonly #adviser: LinkAdviser;
+  readonly #firstShown = new FirstShown();
   #foreignHost = "";
   /** That of the document which the tab shows. */
   #navigation: Request | undefined;
@@ -65,7 +67,7 @@ export class ScanTab {
     this.#recorder = recorder;
     this.#config = config;
     this.#adviser = adviser;
-    recorder.attach(page);
+    recorder.attach(page, (request) => (this.wasClicked ? this.#firstShown.numbersOf(request) : undefined));
     page.on("popup", (popup) => void popup.close().catch(() => undefined));
     page.on("request", (request) => {
       const isOwnNavigation = request.isNavigationRequest() && request.frame() === page.mainFrame();
@@ -150,6 +152,7 @@ export class ScanTab {
     const response = await this.#navigation?.response().catch(() => null);
     const html = response ? await htmlOf(response) : "";
     const shown = await this.#page.evaluate(takeSnapshot, SCAN_ID_ATTRIBUTE);
+    if (!this.wasClicked) this.#firstShown.note(this.url, shown);
     const accessibilityTree = await this.#page
       .locator("body")
       .ariaSnapshot({ timeout: 5000 })

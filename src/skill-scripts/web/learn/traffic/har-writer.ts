@@ -42,11 +42,13 @@ export class HarWriter {
   add(recorded: HarEntry): void {
     const { url, method, headers, requestBody, status, responseBody, resourceType, secretParameters } =
       recorded;
+    const { atFirst } = recorded;
     // The long names in a script are those of its other files.
     const isScript = resourceType === "script";
     const entry = {
       _resourceType: resourceType,
       _secretParameters: secretParameters.map((one) => ({ ...one, value: digestOf(one.value) })),
+      _atFirst: atFirst,
       request: {
         method,
         url: withoutSecrets(url),

@@ -1,6 +1,13 @@
 import { createReadStream } from "node:fs";
 import { isUrl } from "../../../../shared/addresses/index.ts";
-import { fieldsOf, numberOf, parseJson, recordsOf, textOf } from "../../../../shared/values/index.ts";
+import {
+  fieldsOf,
+  isPlainRecord,
+  numberOf,
+  parseJson,
+  recordsOf,
+  textOf,
+} from "../../../../shared/values/index.ts";
 import { isSecretParameter } from "../common/secrets.ts";
 import { ASSET_URL } from "../scan/vocabulary.ts";
 import { EntrySplitter } from "./entry-splitter.ts";
@@ -32,6 +39,11 @@ export interface HarEntry {
   /** In lower case; empty when the recorder names none. */
   readonly resourceType: string;
   readonly secretParameters: readonly SecretParameter[];
+  /**
+   * Of a request that a click has caused: the numbers that its form held when the page was first shown. Scripts may have
+   * changed them since, as that of the list's page.
+   */
+  readonly atFirst?: Readonly<Record<string, string>> | undefined;
 }
 
 const PAGE_PART = /^(?:image|font|audio|video)\/|css|javascript|ecmascript/i;
@@ -75,7 +87,7 @@ function bodyOf(stored: unknown): Body {
 }
 
 function entryOf(stored: unknown): HarEntry {
-  const { request, response, _resourceType, _secretParameters } = fieldsOf(stored);
+  const { request, response, _resourceType, _secretParameters, _atFirst } = fieldsOf(stored);
   const { url, method, headers, postData } = fieldsOf(request);
   const { status, content } = fieldsOf(response);
   const pairs = Array.isArray(headers)
@@ -94,6 +106,9 @@ function entryOf(stored: unknown): HarEntry {
     secretParameters: _secretParameters
       ? recordedSecretsOf(_secretParameters)
       : secretParametersOf(textOf(url), requestBody),
+    atFirst: isPlainRecord(_atFirst)
+      ? Object.fromEntries(Object.entries(_atFirst).map(([name, value]) => [name, textOf(value)]))
+      : undefined,
   };
 }
 

@@ -32,8 +32,10 @@ export function parseBody(body: Body): unknown {
 function isUsual(name: string, value: unknown): boolean {
   if (isSensitiveName(name)) return false;
   if (value === "" || value === null || typeof value === "boolean") return true;
-  return isHarmlessValue(value) && (PAGING_NAME.test(name) || !isRecordNumber(String(value)));
+  return isHarmlessValue(value) && !isRecordNumber(String(value));
 }
+
+const isNumber = (value: unknown) => /^\d{1,6}$/.test(String(value));
 
 /** For the calls that no page has made while learning, and above all for those that write. */
 const ANY_OPERATION = "*";
@@ -65,6 +67,10 @@ export class ObservedOperation {
   #callForm: CallForm | null = null;
   /** What every request has carried in the same way. Null before the first. */
   #usualBody: Record<string, unknown> | null = null;
+  /** The numbers with which the list begins, such as that of its first page. */
+  readonly #beginning = new Map<string, unknown>();
+  /** What pages have sent in place of such a number. */
+  readonly #later = new Map<string, number[]>();
 
   /** `isShown`: a page was seen to read by it. */
   constructor({ method, url }: HarEntry, bodyOperation = "", isShown = false) {
@@ -74,12 +80,12 @@ export class ObservedOperation {
     this.#segments = stripQuery(url).split("/");
   }
 
-  add({ url, requestBody, status, responseBody }: HarEntry): void {
+  add({ url, requestBody, status, responseBody, atFirst }: HarEntry): void {
     for (const [place, segment] of stripQuery(url).split("/").entries())
       if (segment !== this.#segments[place]) this.#varyingSegments.add(place);
     for (const [name, value] of new URL(url).searchParams) this.#addQueryValue(name, value);
     this.#sendsForm ||= isForm(requestBody);
-    this.#compareBody(fieldsOf(parseBody(requestBody)));
+    this.#compareBody(fieldsOf(parseBody(requestBody)), atFirst);
     if (this.#bodyOperation) this.#callForm ??= callFormOf(parseBody(requestBody), this.#bodyOperation);
     if (this.#request.count < MAX_SAMPLES) this.#request.add(this.#variablePartOf(requestBody));
     if (status === null) return;
@@ -112,7 +118,9 @@ export class ObservedOperation {
       ? bodyOperation !== ANY_OPERATION
       : this.#isShown || onlyReads({ method, url: endpoint });
     // A caller of a list gives what they look for. The rest goes out as the page sends it.
-    const usualBody = (reads && !bodyOperation && !isReadMethod(method) && this.#usualBody) || {};
+    const isList = reads && !bodyOperation && !isReadMethod(method);
+    const usualBody = isList ? { ...this.#usualBody, ...Object.fromEntries(this.#beginning) } : {};
+    const turnedBy = isList ? this.#turning() : undefined;
     const pagination =
       isReadMethod(method) && detectPagination(responseSchema ?? {}, [...this.#query.keys()]);
     const bodyType = this.#sendsForm ? "form" : "json";
@@ -131,6 +139,7 @@ export class ObservedOperation {
         .slice(0, MAX_REQUEST_FIELDS)
         .map((field) => (field.name in usualBody ? { ...field, required: false } : field)),
       ...(Object.keys(usualBody).length > 0 && { fixedBody: usualBody }),
+      ...(turnedBy && { turnedBy }),
       ...(requestSchema && { requestSchema }),
       ...(responseSchema && { responseSchema }),
       responseShape: responseSchema ? responseShapeFromSchema(responseSchema) : {},
@@ -140,11 +149,29 @@ export class ObservedOperation {
     };
   }
 
-  #compareBody(body: Record<string, unknown>): void {
+  /** After a click a list may be at any page, so only what its form held at first, if anything, tells where it begins. */
+  #compareBody(body: Record<string, unknown>, atFirst: HarEntry["atFirst"]): void {
     const kept = Object.entries(this.#usualBody ?? body).filter(
-      ([name, value]) => isUsual(name, value) && (PAGING_NAME.test(name) || body[name] === value),
+      ([name, value]) => isUsual(name, value) && body[name] === value,
     );
     this.#usualBody = Object.fromEntries(kept);
+    for (const [name, value] of Object.entries(body).filter(([, sent]) => isNumber(sent))) {
+      const first = atFirst ? atFirst[name] : value;
+      const isChanged = first !== undefined && first !== value;
+      if (isSensitiveName(name) || !(isChanged || PAGING_NAME.test(name))) continue;
+      if (first !== undefined && !this.#beginning.has(name)) this.#beginning.set(name, first);
+      this.#later.set(name, [...(this.#later.get(name) ?? []), Number(value)]);
+    }
+  }
+
+  /** The member that turns the page, and how far it goes from one to the next. */
+  #turning(): ApiContract["turnedBy"] {
+    for (const [name, first] of this.#beginning) {
+      const steps = (this.#later.get(name) ?? []).map((value) => value - Number(first));
+      const step = Math.min(...steps.filter((one) => one > 0));
+      if (Number.isFinite(step)) return { name, step };
+    }
+    return undefined;
   }
 
   #addQueryValue(name: string, value: string): void {

@@ -106,6 +106,9 @@ it("asks a list as its page does, and shows no record that nobody has named", as
     harEntry("POST /orders/list", { sent: { ...list, pageNo: 1 } }),
     harEntry("POST /orders/list", { sent: { ...list, sort: "asc", pageNo: 2 } }),
     harEntry("POST /orders/detail", { sent: { no: "PO-17", lang: "en" } }),
+    // Recorded when the page was turned, once from a form that held the number 1 at first.
+    { ...harEntry("POST /bills/list", { sent: "pos=3&state=" }), _atFirst: { pos: "1" } },
+    { ...harEntry("POST /notes/list", { sent: { pageNo: 2, state: "" } }), _atFirst: {} },
   );
   const { contracts } = await documentOf(har);
   const needed = contracts.map(({ fixedBody, requestFields = [] }) => [
@@ -115,6 +118,8 @@ it("asks a list as its page does, and shows no record that nobody has named", as
   expect(needed).toEqual([
     [{ status: "", pageNo: 1 }, ["sort", "warehouse"]],
     [{ lang: "en" }, ["no"]],
+    [{ pos: "1", state: "" }, []],
+    [{ state: "" }, ["pageNo"]],
   ]);
 });
 

@@ -84,6 +84,7 @@ function catalogued(given: LearnedContract, endpoint: string, { isDiscovered, pa
     graphqlOperation: given.graphqlOperation,
     bodyOperation: given.bodyOperation,
     fixedBody: given.fixedBody,
+    turnedBy: given.turnedBy,
     contentType: given.contentType || (method === "GET" ? "query" : "form"),
     requestFields: fieldsOfContract(given, endpoint),
     requestSchema: given.requestSchema,
@@ -103,18 +104,29 @@ function catalogued(given: LearnedContract, endpoint: string, { isDiscovered, pa
   };
 }
 
-/** A page that was opened has shown none of the fields by which its own form searches it. */
-function searchOn(page: CatalogueContract, form: CatalogueContract): CatalogueContract | undefined {
+/**
+ * A page that was opened has shown none of the fields by which its own form searches it. Of a form that is posted the
+ * recording has the names, but neither what they mean nor the page's charset.
+ */
+function searchOn(
+  list: CatalogueContract,
+  form: CatalogueContract,
+  page?: LearnedPage,
+): CatalogueContract | undefined {
+  const isPosted = !isReadMethod(form.method);
   const isSearch =
-    isReadMethod(form.method) &&
     form.source === "static-form" &&
     form.requestFields.some(({ fromPage }) => !fromPage) &&
-    !form.submitButtons.some(holdsMutatingWord);
-  if (!isSearch || page.source !== "har" || page.responseSchema) return undefined;
-  const others = page.requestFields.filter(({ name }) =>
-    form.requestFields.every((one) => one.name !== name),
-  );
-  return { ...form, requestFields: [...form.requestFields, ...others] };
+    !form.submitButtons.some(holdsMutatingWord) &&
+    // Its page is opened anew for each search. One to which a click has led may have no address of its own.
+    (!isPosted || (form.risk === "read" && page !== undefined && !page.source));
+  if (!isSearch || list.source !== "har" || list.responseSchema) return undefined;
+  const turning = list.turnedBy?.name;
+  const own = form.requestFields.filter(({ name }) => !turning || name !== turning);
+  const others = list.requestFields.filter(({ name }) => own.every((one) => one.name !== name));
+  const { authoritative, fixedBody, turnedBy } = list;
+  const asRecorded = isPosted && { authoritative, turnedBy, fixedBody: { ...form.fixedBody, ...fixedBody } };
+  return { ...form, ...asRecorded, requestFields: [...own, ...others] };
 }
 
 /** Where scripts fill a page, its own fields say what the request for that takes, and which values there are. */
@@ -160,7 +172,7 @@ export function buildApiContractCatalog(evidence: Evidence): CatalogueEntry[] {
     if (isFormWithoutButton(given) || !hasAnswered(given)) continue;
     const seen = catalogued(given, endpoint, candidate);
     const known = entries.get(contractKey(seen));
-    const search = known && searchOn(known.contract, seen);
+    const search = known && searchOn(known.contract, seen, candidate.page);
     const keepsKnown =
       known && ((known.contract.authoritative && !isDiscovered) || isFullerForm(known.contract, seen));
     entries.set(contractKey(seen), {

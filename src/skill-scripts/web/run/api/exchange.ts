@@ -5,6 +5,7 @@ import {
   isSignOutUrl,
   isUrlAllowed,
   type JudgedRequest,
+  joinUrl,
   looksLikeLoginPage,
   looksLikeLoginUrl,
   type ReadJudge,
@@ -89,14 +90,38 @@ export function charsetOf(body: Uint8Array, contentType: string): string {
   return declaredCharset([contentType, ...(beginning.match(/<meta\b[^<>]*>/gi) ?? [])]);
 }
 
+/**
+ * Older systems answer with the status 200 and a script that tells the user something and leads them on. Any page that
+ * shows something, or loads its scripts, has such lines for later. Empty for those.
+ */
+function soleScriptOf(page: string): string {
+  if (/<script\b[^<>]*\ssrc\b/i.test(page) || readableText(page) !== "") return "";
+  return [...page.matchAll(/<script\b[^<>]*>(.*?)<\/script/gis)]
+    .map(([, script = ""]) => script.trim())
+    .join("\n");
+}
+
+/** A page that its own script draws has a longer one. */
+const LONGEST_NOTICE = 600;
+const LEADS_TO = /\blocation(?:\.href\s*=|\s*=|\.(?:replace|assign)\s*\()\s*(["'])(.*?)\1/;
+
+/** The sign-in page of some systems is their entry page, which no address tells. */
+async function showsLogin(transport: Transport, url: string, timeoutMs: number): Promise<boolean> {
+  if (!isUrlAllowed(url, transport.allowedDomains) || isSignOutUrl(url)) return false;
+  const request = { url, method: "GET", headers: {} };
+  const shown = await exchange(readingOnly(transport), request, timeoutMs, false).catch(() => null);
+  return shown?.status === 401;
+}
+
 /** One request with its redirects. Rejects when no answer came. */
 export async function exchange(
   transport: Transport,
   request: WebRequest,
   timeoutMs = REQUEST_LIMIT_MS,
+  mayLookFurther = true,
 ): Promise<Exchange> {
   const mayVisit = (url: string) => isUrlAllowed(url, transport.allowedDomains);
-  const { answer, redirects, refusedUrl, cookies } = await followRedirects(transport.signIn(request), {
+  const { answer, redirects, refusedUrl, cookies, url } = await followRedirects(transport.signIn(request), {
     jar: transport.jar,
     mayVisit,
     send: (hop) => transport.send(hop, timeoutMs),
@@ -109,19 +134,26 @@ export async function exchange(
   const wraps401 = wrappedStatusOf(parsed) === 401;
   const isSignIn = (url = request.url) => looksLikeLoginUrl(url) && !looksLikeLoginUrl(request.url);
   const page = contentType.includes("html") && /^\s*</.test(text) ? text : "";
+  const script = soleScriptOf(page);
+  const ledTo = joinUrl(url, LEADS_TO.exec(script)?.[2] ?? "");
+  const isLedToSignIn =
+    ledTo !== url && (isSignIn(ledTo) || (mayLookFurther && (await showsLogin(transport, ledTo, timeoutMs))));
   const isSignedOut =
     isSignIn(redirects.at(-1)) ||
+    isLedToSignIn ||
     (refusedUrl !== "" && !mayVisit(refusedUrl)) ||
     looksLikeLoginPage(page) ||
     wraps401;
   if (refusedUrl && !isSignedOut)
     throw new Error("The system sent too many redirects, or one that is not safe to follow");
 
-  const plain = page ? readableText(page) : text;
+  const plain = page ? readableText(page) || (script.length < LONGEST_NOTICE ? script : "") : text;
   const status = isSignedOut ? 401 : answer.status;
   // A redirect to anywhere else is how a form says that it was taken, whatever the next page answers.
   const wasRefused =
-    redirects.length > 0 ? isSignIn(redirects[0]) : (answer.status >= 400 && answer.status < 500) || wraps401;
+    redirects.length > 0
+      ? isSignIn(redirects[0])
+      : (answer.status >= 400 && answer.status < 500) || wraps401 || isLedToSignIn;
   return {
     status,
     ok: status >= 200 && status < 300,

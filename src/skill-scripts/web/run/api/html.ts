@@ -74,17 +74,27 @@ const NOT_SENT = ["submit", "button", "image", "reset", "file", "password"];
 const isMarked = (attributes: string, name: string) =>
   new RegExp(`\\s${name}(?=[\\s=/]|$)`, "i").test(attributes.replace(/"[^"]*"|'[^']*'/g, '""'));
 
-function chosenOptions(attributes: string, content: string): string[] {
+function chosenOptions(attributes: string, content: string) {
   const options = [...content.matchAll(OPTION)].map(([tag, marks = "", text = ""]) => ({
     isChosen: isMarked(marks, "selected"),
+    text,
     value:
       tagsIn(`${tag.replace(/>[^>]*$/, "")}>`, "option")[0]?.get("value") ?? withoutEntities(text.trim()),
   }));
   const chosen = options.filter(({ isChosen }) => isChosen);
-  return (chosen.length > 0 || isMarked(attributes, "multiple") ? chosen : options.slice(0, 1)).map(
-    ({ value }) => value,
-  );
+  return chosen.length > 0 || isMarked(attributes, "multiple") ? chosen : options.slice(0, 1);
 }
+
+const SELECT = new RegExp(`<(select|datalist)\\b${ATTRIBUTES}>(.*?)</\\1\\s*>`, "gis");
+
+const withoutOtherChoices = (html: string) =>
+  html.replace(SELECT, (_, kind: string, attributes: string, content: string) =>
+    kind.toLowerCase() === "select"
+      ? chosenOptions(attributes, content)
+          .map(({ text }) => text)
+          .join(" ")
+      : "",
+  );
 
 /** What a browser sends of a form that nobody has filled in, without its buttons. */
 function presetsIn(form: string): Preset[] {
@@ -103,7 +113,7 @@ function presetsIn(form: string): Preset[] {
       )
         return [];
       const valuesOf: Record<string, () => string[]> = {
-        select: () => chosenOptions(marks, content),
+        select: () => chosenOptions(marks, content).map(({ value }) => value),
         textarea: () => [withoutEntities(content.replace(/^\r?\n/, ""))],
         input: () => [tag.get("value") ?? (isBox ? "on" : "")],
       };
@@ -159,6 +169,25 @@ function surroundingsOf(form: string, html: string): string {
   return html.slice(rows.findLast((begin) => begin !== undefined) ?? 0);
 }
 
+/** Of a choice only what is chosen counts: any record could be called by the rest. */
+export const saysName = (html: string, name: string) =>
+  sameText(withoutEntities(withoutOtherChoices(html))).includes(sameText(name));
+
+/**
+ * What a page says of the record whose form stands at `formUrl`: around its links there, and nothing of other records.
+ * Many forms show only the fields, and not the number by which people know the record.
+ */
+export function saidBesideLinkTo(
+  formUrl: string,
+  page: { readonly html: string; readonly url: string },
+): string {
+  const links = page.html.match(new RegExp(`<a\\b${ATTRIBUTES}>`, "gi")) ?? [];
+  return links
+    .filter((link) => joinUrl(page.url, tagsIn(link, "a")[0]?.get("href") ?? "") === formUrl)
+    .map((link) => surroundingsOf(link, page.html))
+    .join("\n");
+}
+
 /**
  * The form of the record that the caller means. Its neighbours are sent to the same address, for other records or to do
  * something else.
@@ -169,6 +198,7 @@ function formOfRecord(
   { method, names }: FormFields,
   { chosenBy, buttons }: RecordForm,
   given: Readonly<Record<string, unknown>>,
+  shownElsewhere: string,
 ): string {
   const wanted = [...new URL(actionUrl).searchParams];
   const isSentThere = (form: string) => {
@@ -195,8 +225,8 @@ function formOfRecord(
     );
   const name = String(given[RECORD_NAME] ?? "");
   const shown = surroundingsOf(best, html);
-  if (sameText(withoutEntities(shown)).includes(sameText(name))) return best;
-  const said = readableText(shown).slice(0, LONGEST_QUOTE);
+  if ([shown, shownElsewhere].some((text) => saysName(text, name))) return best;
+  const said = readableText(`${shown}\n${shownElsewhere}`).slice(0, LONGEST_QUOTE);
   throw new Error(`The page does not call this record "${name}", so nothing was sent. It says: ${said}`);
 }
 
@@ -218,11 +248,12 @@ export function filledForm(
   actionUrl: string,
   fields: FormFields,
   values: Readonly<Record<string, unknown>>,
+  shownElsewhere = "",
 ): Record<string, unknown> {
   const given: Record<string, unknown> = { ...values };
   const { names, hidden, method, record } = fields;
   const form = record
-    ? formOfRecord(page, actionUrl, fields, record, values)
+    ? formOfRecord(page, actionUrl, fields, record, values, shownElsewhere)
     : formSentTo(page.html, page.url, actionUrl, { fields: names, method });
   delete given[RECORD_NAME];
   for (const name of record?.chosenBy ?? []) delete given[name];

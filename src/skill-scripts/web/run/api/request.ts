@@ -1,11 +1,12 @@
-import { fieldsOf } from "../../../../shared/values/index.ts";
-import { isReadMethod, tellsOfFailure } from "../../../../shared/web-systems/index.ts";
+import { fieldsOf, textOf } from "../../../../shared/values/index.ts";
+import { isReadMethod, RECORD_NAME, tellsOfFailure } from "../../../../shared/web-systems/index.ts";
 import { textForm } from "../plan/bindings.ts";
 import { isWrite, methodOf, type PlanOperation } from "../plan/operation.ts";
 import { requestOf } from "../plan/web-request.ts";
 import { OperationError, type Run, redactUrl } from "../run.ts";
 import { type Exchange, exchange, REQUEST_LIMIT_MS, readingOnly, type Transport } from "./exchange.ts";
-import { complaintAboutForm, filledForm } from "./html.ts";
+import { noteOfFurtherPages } from "./further-pages.ts";
+import { complaintAboutForm, filledForm, saidBesideLinkTo, saysName } from "./html.ts";
 import { leavesListOpen, UNFILLED } from "./unfilled-list.ts";
 
 const EXTRACT_CHARS = 6000;
@@ -29,6 +30,20 @@ function assertNotStale({ status }: Exchange): void {
     throw new OperationError(`API_${status}`, `API responded ${status} (stale contract or logged out)`);
 }
 
+/** What the pages of a record say of it that link to its form. */
+async function saidOnRecordPages(
+  transport: Transport,
+  { url, recordPages }: NonNullable<PlanOperation["formPage"]>,
+): Promise<string> {
+  for (const address of recordPages) {
+    const request = { url: address, method: "GET", headers: {} };
+    const page = await exchange(readingOnly(transport), request).catch(() => null);
+    const said = page?.ok ? saidBesideLinkTo(url, { html: page.directPage, url: address }) : "";
+    if (said) return said;
+  }
+  return "";
+}
+
 /** The token against forged requests belongs to the session, so the form's page is read anew each time. */
 async function withFormFields(transport: Transport, operation: PlanOperation): Promise<PlanOperation> {
   const { formPage, url = "" } = operation;
@@ -37,8 +52,16 @@ async function withFormFields(transport: Transport, operation: PlanOperation): P
   assertNotStale(page);
   if (!page.ok) throw new Error(`The page of the form responded ${page.status}, so nothing was sent`);
   const method = methodOf(operation).toLowerCase();
+  const name = textOf(fieldsOf(operation.body)[RECORD_NAME]);
+  const shownElsewhere = saysName(page.text, name) ? "" : await saidOnRecordPages(transport, formPage);
   const fill = (given: object) =>
-    filledForm({ html: page.text, url: formPage.url }, url, { ...formPage, method }, fieldsOf(given));
+    filledForm(
+      { html: page.text, url: formPage.url },
+      url,
+      { ...formPage, method },
+      fieldsOf(given),
+      shownElsewhere,
+    );
   if (!isReadMethod(method))
     return {
       ...operation,
@@ -129,7 +152,17 @@ export async function execApiRequest(
   const { contractId = "", maxChars, expectStatus } = operation;
   const [label, method, url] = [labelOf(operation), methodOf(operation), redactUrl(operation.url ?? "")];
   const body = await toldBody(run, transport, operation, answer);
-  run.sinks.apiResponses.push({ label, contractId, method, url, status, ok, body });
+  const readOther = (other: object) =>
+    exchange(readingOnly(transport), requestOf({ ...whole, body: other })).then(
+      (further) => (further.ok ? further.body : undefined),
+      () => undefined,
+    );
+  const goesOn = ok && !isWrite(operation) && (await noteOfFurtherPages(whole, answer.body, readOther));
+  run.sinks.apiResponses.push({
+    ...{ label, contractId, method, url, status, ok },
+    ...(goesOn && { goesOn }),
+    body,
+  });
   if (operation.extract !== false)
     run.sinks.extracted.push({ label, text: stringifyApiBody(body, maxChars || EXTRACT_CHARS) });
   run.sinks.events.push({ type: "apiRequest", method, url, status, ...run.via });

@@ -6,7 +6,12 @@ import {
   plainText,
   recordsOf,
 } from "../../../../shared/values/index.ts";
-import { isReadMethod, RISK_ORDER, type Risk } from "../../../../shared/web-systems/index.ts";
+import {
+  isReadMethod,
+  type PlaybookContract,
+  RISK_ORDER,
+  type Risk,
+} from "../../../../shared/web-systems/index.ts";
 
 const DEFAULT_RISKS = {
   apiRequest: "read",
@@ -69,8 +74,11 @@ export type PlanOperation = OperationFields & {
         readonly names: readonly string[];
         readonly hidden: readonly string[];
         readonly record?: RecordForm | undefined;
+        /** Other pages that may be about that record, the likeliest first. */
+        readonly recordPages: readonly string[];
       }
     | undefined;
+  readonly turnedBy?: PlaybookContract["turnedBy"];
   /** Of that page, once it was read. */
   readonly formCharset?: string | undefined;
   /** The markup of that page. */
@@ -160,5 +168,6 @@ export function normalizeOperation(raw: unknown, index: number, actionRisk: Risk
   if (type === "press" && !fields.key) throw refusal(".key is required for press");
   const problem = type === "apiRequest" && apiRequestProblem(fields, raw.headers);
   if (problem) throw refusal(` ${problem}`);
-  return { ...fields, type, risk, formPage: undefined, formCharset: undefined, formHtml: undefined };
+  const ofContract = { formPage: undefined, turnedBy: undefined };
+  return { ...fields, type, risk, ...ofContract, formCharset: undefined, formHtml: undefined };
 }

@@ -23,6 +23,11 @@ export interface ActionScope extends Omit<WebSystemPlaybook, "actions"> {
   readonly apiContractRefs: readonly string[];
 }
 
+function turningOf(stored: unknown): PlaybookContract["turnedBy"] {
+  const { name, step } = fieldsOf(stored);
+  return typeof name === "string" && typeof step === "number" ? { name, step } : undefined;
+}
+
 function contractsOf(stored: unknown): PlaybookContract[] {
   return recordsOf(stored).map((contract) => ({
     id: textOf(contract.id),
@@ -39,6 +44,7 @@ function contractsOf(stored: unknown): PlaybookContract[] {
     submitButtons: uniqueStrings(contract.submitButtons),
     source: textOf(contract.source),
     sourcePage: { url: textOf(fieldsOf(contract.sourcePage).url) },
+    turnedBy: turningOf(contract.turnedBy),
   }));
 }
 

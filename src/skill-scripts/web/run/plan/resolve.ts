@@ -45,6 +45,27 @@ function pageOfRecord(page: string, endpoint: string, url: string, body: LooseRe
   });
 }
 
+const MOST_RECORD_PAGES = 3;
+
+/** The pages that take the record's id as that of its form does, and nothing else. Those of its own folder come first. */
+function recordPagesFor(page: string, { apiContracts }: ActionScope): string[] {
+  const place = /%7B.+?%7D/.exec(page)?.[0];
+  if (!place) return [];
+  const [param] =
+    [...new URL(page).searchParams].find(([, value]) => value === decodeURIComponent(place)) ?? [];
+  const pages = apiContracts.flatMap(({ endpoint, method, risk, requestFields = [] }) => {
+    if (!isReadMethod(method) || risk !== "read") return [];
+    const [own, another] = endpoint.match(/%7B.+?%7D/g) ?? [];
+    if (own) return another ? [] : endpoint.replace(own, place);
+    return requestFields.some(({ name }) => name === param) ? `${endpoint}?${param}=${place}` : [];
+  });
+  const sharedWith = (other: string) => [...page].findIndex((letter, at) => letter !== other[at]);
+  return [...new Set(pages)]
+    .filter((one) => one !== page)
+    .sort((left, right) => sharedWith(right) - sharedWith(left))
+    .slice(0, MOST_RECORD_PAGES);
+}
+
 function formPageOf(
   { requestFields = [], source, sourcePage, endpoint, method = "GET", submitButtons = [] }: PlaybookContract,
   target: string,
@@ -60,7 +81,12 @@ function formPageOf(
   const chosenBy = requestFields.filter(({ choosesRecord }) => choosesRecord).map(({ name }) => name);
   const isOfRecord = url !== page || names.includes(RECORD_NAME);
   const record = isOfRecord ? { chosenBy, buttons: submitButtons } : undefined;
-  if (needsPage && isUrlAllowed(url, scope.allowedDomains)) return { url, names, hidden, record };
+  if (needsPage && isUrlAllowed(url, scope.allowedDomains)) {
+    const recordPages = recordPagesFor(page, scope)
+      .map((one) => pageOfRecord(one, endpoint, target, fieldsOf(body)))
+      .filter((one) => isUrlAllowed(one, scope.allowedDomains));
+    return { url, names, hidden, record, recordPages };
+  }
   if (isOfRecord) throw new Error("The page of the record's form is outside allowedDomains");
   return undefined;
 }
@@ -94,6 +120,7 @@ function resolveTarget(operation: PlanOperation, scope: ActionScope, place: stri
     url: target,
     contentType: operation.contentType || contract?.contentType || "json",
     formPage: contract && formPageOf(contract, target, operation.body, scope),
+    turnedBy: contract?.turnedBy,
   };
 }
 
