@@ -1,5 +1,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
+import { readFileSync } from "node:fs";
 import { createServer, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import path from "node:path";
@@ -30,5 +31,9 @@ test.skipIf(process.platform === "win32")(
     const pictures = () =>
       namesIn(path.join(cwd, "generated-assets")).filter((name) => name.endsWith(".png"));
     await expect.poll(pictures, { timeout: 20_000 }).toHaveLength(1);
+    // The last that it writes. Its folder could not be removed before.
+    const orders = path.join(cwd, ".tovix-work", "orders");
+    const notes = () => namesIn(orders).map((name) => readFileSync(path.join(orders, name), "utf8"));
+    await expect.poll(notes, { timeout: 20_000 }).toEqual([expect.stringContaining('"made"')]);
   },
 );
