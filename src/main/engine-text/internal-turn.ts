@@ -6,6 +6,7 @@ const INTERNAL_TURN_TAG = /<tovix_internal_turn\s+kind="[a-z0-9_-]+"/i;
 export const CONTINUATION_STARTS = {
   deliverable: "Completion check: you indicated the deliverable",
   todos: "Task continuity check: the native todo list still has unfinished todo items.",
+  words: "Your last step was empty.",
   requiredTool: "Required persistence check failed. Before finishing, you must call",
 } as const;
 

@@ -8,6 +8,9 @@ const changes = (evidenceKind?: string): ToolSemanticsFlags => ({
 /** It changes only what the turn itself shows. */
 const INNER: ToolSemanticsFlags = { idempotent: true, replaySafe: true, externalSideEffect: false };
 
+/** The to-do list of the engine's agent, which often ticks it off behind its answer. */
+export const isTodoTool = (name: string): boolean => name.trim().toLowerCase() === "todowrite";
+
 /** The engine's own tools, and the few of ours that are known to be free of side effects. */
 export const BUILT_IN_TOOLS: Readonly<Record<string, ToolSemanticsFlags>> = {
   read: reads("file_read"),

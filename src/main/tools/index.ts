@@ -1,3 +1,4 @@
+export { isTodoTool } from "./built-in-tools.ts";
 export * from "./learned-tools.ts";
 export * from "./own-servers.ts";
 export * from "./reading-programs.ts";

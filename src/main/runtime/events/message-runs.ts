@@ -1,6 +1,7 @@
 import type { TimelineEntry } from "../../../shared/records/index.ts";
 import { sumUsage } from "../../../shared/turn/index.ts";
 import { firstText } from "../../../shared/values/index.ts";
+import { isTodoTool } from "../../tools/index.ts";
 import type { HistoryConversationItem, HistoryTurnRecord } from "./types.ts";
 
 /**
@@ -134,5 +135,5 @@ function closeTimeline(timeline: readonly TimelineEntry[]): TimelineEntry[] {
 }
 
 function isTodoEntry(entry: TimelineEntry): boolean {
-  return entry.kind === "tool" && entry.name.toLowerCase() === "todowrite";
+  return entry.kind === "tool" && isTodoTool(entry.name);
 }

@@ -1,4 +1,4 @@
-import { isReplaySafeTool } from "../../tools/index.ts";
+import { isReplaySafeTool, isTodoTool } from "../../tools/index.ts";
 import type { RuntimeDraft } from "../events/index.ts";
 import { SHELL_TOOLS } from "../policy/index.ts";
 import { type RawTool, rawToolFromEvent } from "./engine-events.ts";
@@ -23,6 +23,8 @@ export function noteToolDraft(turn: Turn, draft: RuntimeDraft): void {
   if (draft.type === "tool.started") {
     const { id, name, input, title } = draft.payload;
     startOrTouchActiveTool(turn, { id, name, input: input ?? {}, title: title ?? "" });
+    // A tick on the to-do list often follows the answer.
+    if (!isTodoTool(name)) turn.owesWords = true;
     const isSafe = isReplaySafeTool(name);
     if (id) turn.toolReplaySafe.set(id, isSafe);
     if (!isSafe) turn.sawUnsafeToolActivity = true;

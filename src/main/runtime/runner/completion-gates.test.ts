@@ -108,6 +108,34 @@ it.each([
   expect(view.prompts).toHaveLength(1);
 });
 
+describe("a model that says nothing after its last step", () => {
+  const step = (view: ScriptedView, tool: string) =>
+    view.message("assistant", [
+      { type: "text", text: "Let me look." },
+      { type: "tool", tool, callID: "call_1", state: { status: "completed", input: {}, output: "ok" } },
+    ]);
+
+  it("is asked once to go on from there, whatever it has changed", async () => {
+    const { begin, nextEnd } = makeRunner();
+    const view = await begin("Tidy up");
+    step(view, "write");
+    view.answer("");
+    await expect.poll(() => view.prompts.length).toBe(2);
+    expect(view.prompts[1]).toMatch(/^Your last step was empty\. .* answer the user/);
+    view.answer("All is in order.");
+    expect(await nextEnd()).toMatchObject({ code: 0, output: "All is in order." });
+  });
+
+  it("is left alone where it has only ticked off its list", async () => {
+    const { begin, nextEnd } = makeRunner();
+    const view = await begin("Tidy up");
+    step(view, "todowrite");
+    view.answer("");
+    expect(await nextEnd()).toMatchObject({ output: "Let me look." });
+    expect(view.prompts).toHaveLength(1);
+  });
+});
+
 describe("a missing deliverable", () => {
   it("is asked for once", async () => {
     const { begin, nextEnd } = makeRunner();

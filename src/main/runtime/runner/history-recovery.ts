@@ -1,6 +1,7 @@
 import { withinTime } from "../../../shared/time-limit/index.ts";
 import { fieldsOf, recordsOf, textOf } from "../../../shared/values/index.ts";
 import { getLogger, isPlainRecord } from "../../base/index.ts";
+import { isTodoTool } from "../../tools/index.ts";
 import { assistantTextFromOpenCodeMessageItem } from "../events/index.ts";
 import type { EngineSessionView } from "../view/index.ts";
 import { failureText } from "./background.ts";
@@ -10,7 +11,6 @@ import type { HistoryAnswer, HistoryRecovery, HistoryRecoveryOptions, RunnerDone
 const log = getLogger("opencode-history-recovery");
 
 const PAGE_SIZE = 16;
-const TODO_TOOL = "todowrite";
 /** The engine's clock and ours may differ a little, and the prompt is sent some time after the turn began. */
 const START_TOLERANCE_MS = 10_000;
 
@@ -182,7 +182,7 @@ function answersIn(messages: readonly HistoryMessage[]): HistoryAnswer[] {
   let beforeTick: HistoryMessage[] = [];
   for (const message of messages) {
     const tools = toolsOf(message);
-    if (tools.some((tool) => tool !== TODO_TOOL)) beforeTick = [];
+    if (tools.some((tool) => !isTodoTool(tool))) beforeTick = [];
     else if (isWholeAnswer(message)) {
       answers.push(...beforeTick, message);
       beforeTick = [];

@@ -93,6 +93,7 @@ function carryOut(run: RunningTurn, effect: HostEffect): void {
   switch (effect.kind) {
     case "assistant_text":
       turn.collectedOutput += effect.text;
+      if (effect.text.trim()) turn.owesWords = false;
       run.liveness.armResponseTimer();
       break;
     case "permission":

@@ -80,7 +80,12 @@ export async function replayEmptyCompletionIfSafe(
 ): Promise<boolean> {
   const { turn } = run;
   const isEmpty = () =>
-    maySendAgain(run) && !payload.output?.trim() && !payload.interrupted && !payload.stalled && !payload.code;
+    maySendAgain(run) &&
+    !turn.owesWords &&
+    !payload.output?.trim() &&
+    !payload.interrupted &&
+    !payload.stalled &&
+    !payload.code;
   if (!isEmpty()) return false;
   const trace = await tracePrompt(run);
   const view = run.engine.view;

@@ -1,6 +1,7 @@
 import { sanitizeError } from "../policy/index.ts";
 import { inBackground } from "./background.ts";
 import { deliverableGate } from "./deliverable-gate.ts";
+import { askForLastWords } from "./last-words.ts";
 import { tracePrompt } from "./prompt-trace.ts";
 import { replayEmptyCompletionIfSafe } from "./replay.ts";
 import { requiredToolGate } from "./required-tool-gate.ts";
@@ -107,6 +108,7 @@ export function completeTurn(run: RunningTurn, payload: RunnerDonePayload): void
   const mayWork = run.engine.spawnOptions?.permissionMode !== "plan";
   if (mayWork && continueUnfinishedTodosBeforeCompletion(run, payload)) return;
   if (mayWork && deliverableGate(run, payload)) return;
+  if (askForLastWords(run, payload)) return;
   run.settle(payload);
 }
 

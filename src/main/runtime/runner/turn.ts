@@ -81,6 +81,10 @@ export class Turn {
   /** The first engine message of the turn, to which a rewind goes back. */
   turnEngineMessageId: string | null = null;
   collectedOutput = "";
+  /** A tool has run since the model last said something. */
+  owesWords = false;
+  /** It is asked for them once in a turn. */
+  askedForWords = false;
 
   latestTodos: readonly unknown[] = [];
   latestTodosSignature = "";
@@ -155,6 +159,7 @@ export class Turn {
     this.stepsSinceCompaction = null;
     this.eventState = createOpencodeRuntimeState();
     this.collectedOutput = "";
+    this.owesWords = false;
     this.turnStartedAt = Date.now();
     this.sawActivity = false;
     this.sawEngineEvent = false;

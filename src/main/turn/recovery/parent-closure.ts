@@ -5,7 +5,7 @@ import { isSideEffectFreeToolRun } from "../../tools/index.ts";
 import { hasPendingUserBlocks } from "../events/index.ts";
 import type { SendOptions, TurnCore, TurnFailure, TurnState } from "../model/index.ts";
 import { sameLimits } from "./repeated-request.ts";
-import { isSecondPass } from "./replaced-answer.ts";
+import { isSecondPass, mereEndsOf } from "./replaced-answer.ts";
 
 /** The model has to be told of these. A turn that has changed something is never repeated, so it can only go on. */
 const TOLD_BY_RESCUE = ["TRUNCATED_TURN_END", "MALFORMED_TOOL_CALL_TEXT"];
@@ -61,7 +61,10 @@ export function parentClosureHost(core: TurnCore): ParentClosureHost {
         sourceTaskCore: sourceTaskCore as TaskCore | null,
         recovery: { kind: "parent_task_closure", guidance },
         // Where its source was to replace an answer, the two do so together.
-        replacedMessageIds: core._state(sessionId).lastStartOptions?.replacedMessageIds ?? [],
+        replacedMessageIds: [
+          ...(core._state(sessionId).lastStartOptions?.replacedMessageIds ?? []),
+          ...mereEndsOf(core, sessionId, sourceTurnId),
+        ],
       }),
   };
 }

@@ -22,11 +22,19 @@ export function answersToRequest(core: AnswerCore, sessionId: string, turnId: st
 }
 
 /** For a turn that is repeated as it was. What it went on with stays. */
-export const answersOf = ({ services }: AnswerCore, sessionId: string, turnId: string): string[] =>
+export const answersOf = (core: AnswerCore, sessionId: string, turnId: string): string[] =>
+  answersIn(core, sessionId, turnId).map(({ id }) => id);
+
+/** For a turn that goes on with that one: what it has said and changed stays, and only the word of its failure goes. */
+export const mereEndsOf = (core: AnswerCore, sessionId: string, turnId: string): string[] =>
+  answersIn(core, sessionId, turnId)
+    .filter(isMereEnd)
+    .map(({ id }) => id);
+
+const answersIn = ({ services }: AnswerCore, sessionId: string, turnId: string): MessageEnvelope[] =>
   services.sessionManager
     .getConversation(sessionId)
-    .filter((message) => message.role === "assistant" && turnIdOf(message) === turnId)
-    .map(({ id }) => id);
+    .filter((message) => message.role === "assistant" && turnIdOf(message) === turnId);
 
 /**
  * A turn that was stopped before its first word has stored no answer, and the page shows its end from its events. An

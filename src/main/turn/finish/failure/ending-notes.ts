@@ -1,5 +1,6 @@
 import { recordsOf, type TurnNote } from "../../../../shared/values/index.ts";
 import { redactSecrets } from "../../../base/index.ts";
+import { isTodoTool } from "../../../tools/index.ts";
 import type { TurnState } from "../../model/index.ts";
 import { hasUnknownEnd } from "./classify-failure.ts";
 import { collectFailureTextFromState, compactFailureDetail } from "./failure-text.ts";
@@ -48,7 +49,7 @@ export function stallNotes(state: TurnState, text: string): TurnNote[] {
 }
 
 function openPlanSteps({ tools }: TurnState): number {
-  const plan = [...tools.values()].findLast(({ name }) => name?.toLowerCase() === "todowrite");
+  const plan = [...tools.values()].findLast(({ name }) => isTodoTool(name ?? ""));
   return recordsOf(plan?.input?.todos).filter(
     ({ status }) => status === "pending" || status === "in_progress",
   ).length;

@@ -1,6 +1,5 @@
 import type { TextEntry, TimelineEntry } from "../../../../shared/records/index.ts";
-
-const TODO_TOOL_NAMES: ReadonlySet<string> = new Set(["todowrite"]);
+import { isTodoTool } from "../../../tools/index.ts";
 
 const MIN_SUBSTANTIVE_CHARS = 400;
 const MIN_STRUCTURED_CHARS = 240;
@@ -42,7 +41,7 @@ const isSpokenText = (entry: TimelineEntry): entry is TextEntry =>
   entry.kind === "text" && entry.text.trim() !== "";
 
 export const isTodoToolEntry = (entry: TimelineEntry): boolean =>
-  entry.kind === "tool" && TODO_TOOL_NAMES.has(entry.name.trim().toLowerCase());
+  entry.kind === "tool" && isTodoTool(entry.name);
 
 export function looksLikeSubstantiveDelivery(given: string): boolean {
   const text = given.trim();
