@@ -107,7 +107,7 @@ function createTable(Table: TableClass, place: HTMLElement, { columns, rows }: T
     })),
     index: "__rowId",
     columns: columns.map(columnDefinition),
-    layout: "fitDataStretch",
+    layout: "fitDataTable",
     height: tableHeight(rows.length),
     rowHeight: 40,
     textDirection: "auto",
