@@ -13,11 +13,13 @@ const clock = (...times: TimeOfDay[]) =>
     times.map(({ hour, minute }) => [hour, minute].map((part) => String(part).padStart(2, "0")).join(":")),
   );
 
-/** Saturday stands before Sunday, as people name a weekend. */
+/** Two days off stand together, as people name a weekend: where Arabic is spoken, they are Friday and Saturday. */
+const firstDay = () => (getLocale() === "ar" ? 0 : 1);
+
 const dayNames = (weekdays: readonly number[]) =>
   listed(
     weekdays
-      .toSorted((one, other) => ((one + 6) % 7) - ((other + 6) % 7))
+      .toSorted((one, other) => ((one - firstDay() + 7) % 7) - ((other - firstDay() + 7) % 7))
       .map((day) =>
         new Date(2024, 0, A_SUNDAY + day)
           .toLocaleDateString(getLocale(), { weekday: "short" })
