@@ -15,12 +15,19 @@ export const GONE = ["del", "moveFrom"];
 /** The numbers and bullets that Word sets, by their paragraphs. */
 export type ClauseNumbers = ReadonlyMap<Element, ClauseNumber>;
 
-const treeOf = (element: Element): XmlElement => ({
-  name: element.localName ?? "",
-  attributes: Object.fromEntries([...element.attributes].map(({ name, value }) => [name, value])),
-  children: childrenOf(element).map(treeOf),
-  text: "",
-});
+/** Most styles and lists are only looked up by their names, so what is in them is read when it is asked for. */
+function treeOf(element: Element): XmlElement {
+  let children: XmlElement[] | undefined;
+  return {
+    name: element.localName ?? "",
+    attributes: Object.fromEntries([...element.attributes].map(({ name, value }) => [name, value])),
+    get children() {
+      children ??= childrenOf(element).map(treeOf);
+      return children;
+    },
+    text: "",
+  };
+}
 
 /** The tracked changes whose text is not there, by which of them count as made. */
 const WITHOUT: Readonly<Record<Reading, readonly string[]>> = {
