@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect, test } from "vitest";
 import type { Command } from "../base/index.ts";
@@ -61,6 +61,22 @@ test("a correction in a document is not lost when that is made again from its te
     undone: { lost: ["Who says so?"], back: [] },
   });
   expect(await make()).toEqual({ ok: true, output: at("a.docx") });
+});
+
+test("a damaged note on how a document was made costs one question, and the document can be made again", async () => {
+  const { at, run, write } = desk({ "a.md": "By May." });
+  await run(makeWordDocument, "a.md a.docx");
+  const notes = at(".tovix-work/made");
+  const [note = ""] = readdirSync(notes).filter((name) => name.endsWith(".json"));
+  writeFileSync(path.join(notes, note), '{"made":["');
+  write("a.md", "By June.");
+  expect(await run(makeWordDocument, "a.md a.docx")).toMatchObject({
+    error: "UNDOES_CHANGES",
+    undone: { lost: ["By May."], back: [] },
+  });
+  expect(await run(makeWordDocument, "a.md a.docx")).toMatchObject({ ok: true });
+  write("a.md", "By July.");
+  expect(await run(makeWordDocument, "a.md a.docx")).toEqual({ ok: true, output: at("a.docx") });
 });
 
 const SHEET = (...rows: unknown[][]) => ({

@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
+import { fieldsOf, parseJson, textOf, uniqueStrings } from "../../shared/values/index.ts";
 import { WORK_FOLDER, workspaceAround, writeWhole } from "../base/index.ts";
 import { isChart, linesOfFile } from "./lines-of-file.ts";
 
@@ -93,7 +94,15 @@ async function linesIn(content: Uint8Array): Promise<Map<string, string>> {
 
 function makingOf(file: string): Making | null {
   const note = `${noteOf(file)}.json`;
-  return existsSync(note) ? JSON.parse(readFileSync(note, "utf8")) : null;
+  if (!existsSync(note)) return null;
+  // A damaged one knows no lines, so that what would be lost is told once more than needed.
+  const { made, lines, undone, told } = fieldsOf(parseJson(readFileSync(note, "utf8")));
+  return {
+    made: uniqueStrings(made),
+    lines: uniqueStrings(lines),
+    undone: uniqueStrings(undone),
+    told: textOf(told),
+  };
 }
 
 const noteMaking = (file: string, making: Making) =>
