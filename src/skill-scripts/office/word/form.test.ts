@@ -1,6 +1,6 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { Document, Header, LevelFormat, Packer, PageBreak, Paragraph, TableOfContents } from "docx";
+import { Document, Header, ImageRun, LevelFormat, Packer, PageBreak, Paragraph, TableOfContents } from "docx";
 import { estimatePageNumbers } from "docx/layout";
 import JSZip from "jszip";
 import { expect, test } from "vitest";
@@ -239,3 +239,33 @@ test.each(["first", "last", "first and last"])(
     ]);
   },
 );
+
+test("a picture and its caption stand below each other in the user's own document, where its others are", async () => {
+  const styles = { paragraphStyles: [{ id: "Legende", name: "caption", basedOn: "Normal" }] };
+  const image = () => new ImageRun({ type: "png", data: PNG, transformation: { width: 50, height: 50 } });
+  const documentOf = (...children: Paragraph[]) =>
+    Packer.toBuffer(new Document({ styles, sections: [{ children }] }));
+  const { part, make } = desk({
+    "letterhead.docx": await documentOf(
+      new Paragraph({ alignment: "right", children: [image()] }),
+      new Paragraph("Tel: 0341 555"),
+    ),
+    "grown.docx": await documentOf(
+      new Paragraph({ children: [image()] }),
+      new Paragraph({ style: "Legende", text: "Old garden" }),
+      new Paragraph("Old text"),
+    ),
+    "a.md": "![Our garden](a.png)",
+    "b.md": "---\nafter: Old garden\n---\n![Our garden](a.png)",
+    "a.png": PNG,
+  });
+  const sides = async (line: string) => {
+    await make(line);
+    const xml = await part("out.docx", "word/document.xml");
+    return (xml.match(/<w:p>.*?<\/w:p>/gs) ?? [])
+      .map((one) => /<w:jc w:val="(\w+)"/.exec(one)?.[1])
+      .slice(-2);
+  };
+  expect(await sides("a.md out.docx --template letterhead.docx")).toEqual(["center", "center"]);
+  expect(await sides("b.md out.docx --template grown.docx")).toEqual(["left", "left"]);
+});

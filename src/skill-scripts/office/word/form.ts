@@ -16,8 +16,8 @@ import {
   targetOf,
 } from "../package-links.ts";
 import { nearest } from "../templates/paragraphs.ts";
-import { type Manuscript, type Place, withFittedTables } from "../text/manuscript.ts";
-import { captionLineOf, isPicture, isSequence } from "./captions.ts";
+import { type Align, type Manuscript, type Place, withFittedTables } from "../text/manuscript.ts";
+import { captionLineOf, isPicture, isSequence, styleNamed } from "./captions.ts";
 import { numberContents } from "./contents.ts";
 import { fieldsIn } from "./fields.ts";
 import { countNewCaptions } from "./new-captions.ts";
@@ -94,9 +94,13 @@ export async function fittedTo(form: OfficePackage, manuscript: Manuscript): Pro
     one ? elementsIn(one, "sz") : [],
   );
   const letters = Number(valOf(sizes[0])) / 2 || 10;
+  const side = await sideOfPictures(form);
+  const blocks = manuscript.blocks.map((block) =>
+    block.kind === "picture" && side ? { ...block, align: block.align ?? side } : block,
+  );
   return {
     ...manuscript,
-    blocks: withFittedTables(manuscript.blocks, { size: letters, page, columns: 1 }),
+    blocks: withFittedTables(blocks, { size: letters, page, columns: 1 }),
     page,
     // The form's page has its own.
     columns: 1,
@@ -914,23 +918,40 @@ const AFTER_SPACING =
 
 /** The lines of an address or a signature would be spread over the width of a justified text. */
 async function keepLinesTogether(copies: readonly Element[], form: OfficePackage): Promise<void> {
-  const styles = await form.part("word/styles.xml");
-  const byId = new Map(elementsIn(styles, "style").map((one) => [one.getAttribute("w:styleId"), one]));
-  const alignmentOf = (style: Element | undefined): string =>
-    valOf(childOf(childOf(style, "pPr"), "jc")) ||
-    (style ? alignmentOf(byId.get(valOf(childOf(style, "basedOn")))) : "");
+  const alignmentOf = await alignmentsIn(form);
   for (const copy of copies.filter((one) => one.localName === "p" && elementsIn(one, "br").length)) {
     const format = childOf(copy, "pPr");
-    const style = byId.get(valOf(childOf(format, "pStyle"))) ?? usualStyle(styles);
-    const own = childOf(format, "jc");
-    if (
-      (valOf(own) || alignmentOf(style)) !== "both" ||
-      !format ||
-      childOf(format, "bidi")?.getAttribute("w:val") === "1"
-    )
-      continue;
-    align(format, "left");
+    if (format && alignmentOf(copy) === "both" && childOf(format, "bidi")?.getAttribute("w:val") !== "1")
+      align(format, "left");
   }
+}
+
+/** Of a paragraph, by itself or by its style. */
+async function alignmentsIn(form: OfficePackage): Promise<(paragraph: Element) => string> {
+  const styles = await form.part("word/styles.xml");
+  const byId = new Map(elementsIn(styles, "style").map((one) => [one.getAttribute("w:styleId"), one]));
+  const ofStyle = (style: Element | undefined): string =>
+    valOf(childOf(childOf(style, "pPr"), "jc")) ||
+    (style ? ofStyle(byId.get(valOf(childOf(style, "basedOn")))) : "");
+  return (paragraph) =>
+    valOf(childOf(childOf(paragraph, "pPr"), "jc")) ||
+    ofStyle(byId.get(styleOf(paragraph)) ?? usualStyle(styles));
+}
+
+const SIDES: Readonly<Record<string, Align>> = { center: "center", right: "right", end: "right" };
+
+/** Where the document has its own pictures, such as at the margin. A logo has no caption. */
+async function sideOfPictures(form: OfficePackage): Promise<Align | undefined> {
+  const alignmentOf = await alignmentsIn(form);
+  const caption = await styleNamed(form, "caption");
+  const blocks = childrenOf(bodyOf(await form.part(MAIN)));
+  const captions = captionsIn(blocks);
+  const isCaption = (block: Element | undefined) =>
+    block !== undefined && (captions.has(block) || (caption && styleOf(block) === caption));
+  const pictures = blocks.filter((block, index) => isPicture(block) && isCaption(blocks[index + 1]));
+  const sides = new Set(pictures.map((one) => SIDES[alignmentOf(one)] ?? "left"));
+  const isReversed = pictures.some((one) => elementsIn(one, "bidi").length);
+  return sides.size === 1 && !isReversed ? [...sides][0] : undefined;
 }
 
 function align(format: Element, side: string): void {

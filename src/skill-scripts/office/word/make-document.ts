@@ -365,9 +365,8 @@ function partsOf(
           keepNext: Boolean(caption),
           children: [image],
         }),
-        ...(caption
-          ? [paragraph([{ text: caption }], { style: "Caption", alignment: block.align }, around)]
-          : []),
+        // A letterhead's own style of that name may begin at the margin.
+        ...(caption ? [paragraph([{ text: caption }], { style: "Caption", alignment }, around)] : []),
       ];
     }
     case "rule":
