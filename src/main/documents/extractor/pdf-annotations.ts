@@ -3,6 +3,7 @@
 import type { PDFPageProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { fieldsOf, type LooseRecord, listOf, textOf } from "../../../shared/values/index.ts";
 import type { Comment } from "./comments.ts";
+import { titledPart } from "./markdown.ts";
 import type { PlacedText } from "./placed-text.ts";
 
 export const FORM_NOTE =
@@ -30,7 +31,14 @@ interface Entry extends Box {
 export interface Additions {
   readonly entries: readonly Entry[];
   readonly comments: readonly Comment[];
+  readonly links: readonly Link[];
   readonly isForm: boolean;
+}
+
+export interface Link {
+  readonly text: string;
+  readonly address: string;
+  readonly page?: number;
 }
 
 /** A link may describe where it leads. */
@@ -68,7 +76,30 @@ export async function readAdditions(page: PDFPageProxy, pieces: readonly Piece[]
       anchor: annotation.quadPoints ? textWithin(boxOf(annotation), pieces) : "",
       text: contentOf(annotation),
     }));
-  return { entries: entries.filter(({ text }) => text), comments, isForm: fields.length > 0 };
+  const links: Link[] = [];
+  for (const annotation of seen.filter(({ subtype, url }) => subtype === "Link" && url)) {
+    const [address, text] = [textOf(annotation.url), textWithin(boxOf(annotation), pieces)];
+    const last = links.at(-1);
+    // One that goes on in the next line has a box there too.
+    if (last?.address === address) links.splice(-1, 1, { address, text: `${last.text} ${text}`.trim() });
+    else links.push({ address, text });
+  }
+  return { entries: entries.filter(({ text }) => text), comments, links, isForm: fields.length > 0 };
+}
+
+const MAX_LINKS = 60;
+
+/** Those whose address is not what the page shows. A saved web page may have hundreds. */
+export function linkList(links: readonly Link[]): string {
+  const bare = (text: string) =>
+    text.replace(/^(?:https?:\/\/|mailto:|tel:)?(?:www\.)?|\s|\/$/gi, "").toLowerCase();
+  const hidden = links.filter(({ text, address }) => !bare(text).includes(bare(address)));
+  const lines = hidden.slice(0, MAX_LINKS).map(({ text, address, page }) => {
+    const place = [text && `"${text}"`, page && `page ${page}`].filter(Boolean).join(", ");
+    return `- ${place ? `${place}: ` : ""}${address}`;
+  });
+  const more = hidden.length - lines.length;
+  return titledPart("## Links", more > 0 ? [...lines, `- ${more} more`] : lines);
 }
 
 const contentOf = (annotation: LooseRecord): string => textOf(fieldsOf(annotation.contentsObj).str).trim();

@@ -1,6 +1,6 @@
 import { writeFileSync } from "node:fs";
 import path from "node:path";
-import { degrees, PDFDocument, StandardFonts } from "pdf-lib";
+import { degrees, PDFDocument, PDFString, StandardFonts } from "pdf-lib";
 import { expect, test, vi } from "vitest";
 import { folderForFile } from "../../../shared/testing/folders.ts";
 import { pageText } from "./page-text.ts";
@@ -568,4 +568,23 @@ test.each([
   pdf.removePage(0);
   writeFileSync(path.join(folder, "stamped.pdf"), await pdf.save());
   expect((await readPdf(path.join(folder, "stamped.pdf"))).text).toBe(shown);
+});
+
+test("links whose address the page does not show stand at the end, one that goes on in the next line once", async () => {
+  const pdf = await PDFDocument.create();
+  const page = pdf.addPage([400, 300]);
+  const link = (text: string, y: number, address: string) => {
+    page.drawText(text, { x: 50, y, size: 12 });
+    const annotation = pdf.context.obj({
+      ...{ Type: "Annot", Subtype: "Link", Rect: [50, y - 3, 390, y + 12] },
+      A: { S: "URI", URI: PDFString.of(address) },
+    });
+    page.node.addAnnot(pdf.context.register(annotation));
+  };
+  link("The form for", 250, "https://a.example/form?id=5");
+  link("cooking", 230, "https://a.example/form?id=5");
+  link("www.b.example", 200, "https://www.b.example/");
+  writeFileSync(path.join(folder, "links.pdf"), await pdf.save());
+  const { text } = await readPdf(path.join(folder, "links.pdf"));
+  expect(text.split("## Links\n")[1]).toBe('- "The form for cooking": https://a.example/form?id=5');
 });

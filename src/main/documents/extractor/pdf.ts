@@ -22,7 +22,7 @@ import { convertWithLayoutEngine } from "./layout-engine.ts";
 import { joinParts } from "./markdown.ts";
 import { cellsInColumns, withHeadsJoined } from "./narrow-columns.ts";
 import { pageText, textOfPieces } from "./page-text.ts";
-import { FORM_NOTE, type Piece, readAdditions, withEntries } from "./pdf-annotations.ts";
+import { FORM_NOTE, type Link, linkList, type Piece, readAdditions, withEntries } from "./pdf-annotations.ts";
 import { linesOf, type Table } from "./pdf-tables.ts";
 import { isSameLine, overlap, type PlacedText } from "./placed-text.ts";
 import { withRadicalsAsLetters } from "./radicals.ts";
@@ -73,6 +73,7 @@ export async function readPdf(filePath: string): Promise<Reading> {
   /** Scans with a text of their own, which a scanner program has recognised, and what people have typed over it. */
   const layered: (ScannedPage & { readonly typed: string })[] = [];
   const comments: Comment[] = [];
+  const links: Link[] = [];
   let isForm = false;
   let tableBefore: Table | undefined;
   for (let number = 1; number <= document.numPages; number++) {
@@ -90,6 +91,8 @@ export async function readPdf(filePath: string): Promise<Reading> {
     texts.push(text);
     tableBefore = lastTable;
     comments.push(...additions.comments.map((comment) => ({ ...comment, page: number })));
+    const place = document.numPages > 1 && { page: number };
+    links.push(...additions.links.map((link) => ({ ...link, ...place })));
     isForm ||= additions.isForm;
     page.cleanup();
   }
@@ -117,6 +120,7 @@ export async function readPdf(filePath: string): Promise<Reading> {
     isForm ? FORM_NOTE : "",
     ...pages.map((page, position) => (page && pages.length > 1 ? `${heading(position)}\n\n${page}` : page)),
     commentList("## Comments", comments),
+    linkList(links),
   ]);
   return { text: withSpreadLinesClosed(withRadicalsAsLetters(text)), unread };
 }

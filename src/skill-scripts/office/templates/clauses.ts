@@ -8,7 +8,14 @@ import { besideIt, joinWithNext } from "./final-text.ts";
 import { CHANGED, moveBlock, wrapAsNew } from "./moved-blocks.ts";
 import { NEW_PARAGRAPH } from "./new-paragraphs.ts";
 import { childOf, childrenOf, nearest, piecesOf, setText, textOfParagraph, usualOf } from "./paragraphs.ts";
-import { acceptWithin, markEnd, markLike, markRemoved, type Tracking } from "./tracked-changes.ts";
+import {
+  acceptWithin,
+  markEnd,
+  markLike,
+  markRemoved,
+  type Tracking,
+  trackFormat,
+} from "./tracked-changes.ts";
 
 const oneSpaced = (text: string) => text.replace(SIGNS, "").replace(/\s+/g, " ").trim();
 const withoutNumbers = (text: string) => oneSpaced(text).replace(/\p{N}+|[一二三四五六七八九十]+/gu, "0");
@@ -417,14 +424,12 @@ function openField(field: Element): void {
 
 const BEFORE_NUMBER = ["pStyle", "keepNext", "keepLines", "pageBreakBefore", "framePr", "widowControl"];
 
-function takeNumber(paragraph: Element, tracking: Tracking | null): void {
-  const former = childOf(paragraph, "pPr")?.cloneNode(true) as Element | undefined;
-  // 0 takes away the number that a style gives, too.
-  const format = numberIn(paragraph, { list: "0", level: 0 });
-  if (!tracking || !former || childOf(format, "pPrChange")) return;
-  remove(...["rPr", "sectPr", "pPrChange"].flatMap((name) => childOf(former, name) ?? []));
-  format.appendChild(markLike(paragraph, "pPrChange", tracking)).appendChild(former);
-}
+/** 0 takes away the number that a style gives, too. */
+const takeNumber = (paragraph: Element, tracking: Tracking | null) =>
+  trackFormat(paragraph, "pPr", {
+    tracking,
+    change: () => numberIn(paragraph, { list: "0", level: 0 }),
+  });
 
 /** Answers the format of the paragraph, which then says itself in which list it counts. */
 export function numberIn(paragraph: Element, { list, level }: { list: string; level: number }): Element {

@@ -6,6 +6,7 @@ import { escapeRegExp } from "../../../shared/values/index.ts";
 import { extensionOf, officeCommand, readJson, refusal, writeOutput } from "../office-call.ts";
 import { extensionOfDocument, OfficePackage, PACKAGE_EXTENSIONS, TEMPLATES } from "../office-package.ts";
 import { dropPreview } from "../package-links.ts";
+import { pdfStays } from "../pdf/bold-words.ts";
 import { followHeaders } from "../sheets/table-headers.ts";
 import { followTexts } from "../sheets/texts-in-formulas.ts";
 import { showsWords, watchFields } from "../word/changed-fields.ts";
@@ -47,7 +48,7 @@ import { checkSpellingIn, isCheckedIn, languageNamed } from "./spelling.ts";
 import { numberLooks, withoutMarks } from "./standing-out.ts";
 import { closeBoxes, openBoxes } from "./tick-boxes.ts";
 import { type Tracking, trackInParagraph } from "./tracked-changes.ts";
-import { keepNewNumbers, turnText } from "./turned-text.ts";
+import { turnText } from "./turned-text.ts";
 import { findLeft, partsWithoutText, propertiesOf, replaceUnseen } from "./unseen-words.ts";
 
 /** A footer may stand there once for all slides, and a chart's title in the chart. */
@@ -85,7 +86,8 @@ const FORMS = [
  * replaced in one pass, so that no new text is replaced again.
  */
 export const replaceText = officeCommand(FORMS, async (call) => {
-  const source = call.input(...PACKAGE_EXTENSIONS, ...TEMPLATES.keys());
+  const source = call.input(...PACKAGE_EXTENSIONS, ...TEMPLATES.keys(), ".pdf");
+  if (extensionOf(source) === ".pdf") throw await pdfStays(source, call.env);
   const { track: author, final, accept, reject, any, everywhere } = call.options;
   const isDeciding = Boolean(final || accept || reject);
   const language = call.options.language === undefined ? null : languageNamed(call.options.language);
@@ -179,11 +181,8 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   ].flatMap((texts) => texts ?? []);
   const toCheck = await renewReferences(tracking);
   await keepPlaces();
-  if (author) changed.forEach(keepNewNumbers);
-  else {
-    await partAtEmptyLines(file, parts);
-    await turnText(file, parts.flatMap(paragraphsIn), before);
-  }
+  if (!author) await partAtEmptyLines(file, parts);
+  await turnText(file, parts.flatMap(paragraphsIn), before, tracking);
   // A clause that moves in tracked changes stands there twice, and each needs its own.
   await dropUnmarkedNotes(file);
   await dropPreview(file);

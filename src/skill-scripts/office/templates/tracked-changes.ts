@@ -350,7 +350,7 @@ export const dateInWord = (date: Date): string => `${wallClockOf(date)}Z`;
 
 export function markLike(
   run: Element,
-  kind: "ins" | "del" | "pPrChange" | "rPrChange",
+  kind: "ins" | "del" | "pPrChange" | "rPrChange" | "tblPrChange",
   { author, date }: Tracking,
 ): Element {
   const mark = elementLike(run, kind);
@@ -359,6 +359,20 @@ export function markLike(
   mark.setAttributeNS(run.namespaceURI, name("author"), author);
   mark.setAttributeNS(run.namespaceURI, name("date"), dateInWord(date));
   return mark;
+}
+
+/** Of a paragraph or a table, as it was before this change. */
+export function trackFormat(
+  of: Element,
+  kind: "pPr" | "tblPr",
+  { tracking, change }: { tracking: Tracking | null; change: () => void },
+): void {
+  const former = (childOf(of, kind)?.cloneNode(true) as Element | undefined) ?? elementLike(of, kind);
+  change();
+  const format = childOf(of, kind);
+  if (!tracking || !format || childOf(format, `${kind}Change`) || String(format) === String(former)) return;
+  remove(...["rPr", "sectPr"].flatMap((name) => childOf(former, name) ?? []));
+  format.appendChild(markLike(of, `${kind}Change`, tracking)).appendChild(former);
 }
 
 const numberName = ({ prefix }: Element) => (prefix ? `${prefix}:id` : "id");

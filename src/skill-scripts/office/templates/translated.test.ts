@@ -119,3 +119,33 @@ test("in a text of two languages each line begins on its side, also a short one 
   const links = elementsIn(await file.part("word/document.xml"), "hyperlink").map((one) => one.textContent);
   expect(links).toEqual(["Formular", "الاستمارة"]);
 });
+
+test("tracked changes into Arabic run from the right too, with each number in order, and back when they are rejected", async () => {
+  const { at, write, run } = desk();
+  write("a.md", "Call 079 555 0142 before you open the valve.\n\n| Pump | Power |\n|---|---|\n| Old | 5 |");
+  write("c.json", {
+    "Call 079 555 0142 before you open the valve.": "اتصل على 079 555 0142 قبل أن تفتح الصمام.",
+    ...{ Pump: "مضخة", Power: "القدرة", Old: "قديمة" },
+  });
+  write("none.json", {});
+  await run(makeWordDocument, "a.md a.docx");
+  await run(replaceText, "a.docx c.json plain.docx");
+  await run(replaceText, "a.docx c.json tracked.docx --track Anna");
+  await run(replaceText, "tracked.docx none.json final.docx --final");
+  await run(replaceText, "tracked.docx none.json back.docx --reject Anna");
+  const linesOf = async (name: string) => {
+    const part = await (await OfficePackage.open(readFileSync(at(name)), name)).part("word/document.xml");
+    const [table] = elementsIn(part, "bidiVisual");
+    return [
+      table?.getAttribute("w:val"),
+      ...paragraphsIn(part).map((one) => [
+        elementsIn(one, "bidi")[0]?.getAttribute("w:val"),
+        textOfParagraph(one).replaceAll("\u00a0", " "),
+      ]),
+    ];
+  };
+  const [table, line] = await linesOf("final.docx");
+  expect([table, line]).toEqual(["1", ["1", "اتصل على \u200e079 555 0142 قبل أن تفتح الصمام."]]);
+  expect(await linesOf("final.docx")).toEqual(await linesOf("plain.docx"));
+  expect(await linesOf("back.docx")).toEqual(await linesOf("a.docx"));
+});

@@ -23,7 +23,7 @@ import {
   setText,
   textOfParagraph,
 } from "./paragraphs.ts";
-import { runWith } from "./tracked-changes.ts";
+import { markLike, runWith, type Tracking, trackFormat } from "./tracked-changes.ts";
 
 /** Word wants its settings in order. These stand behind the one named. */
 const AFTER_JC = ["textDirection", "textAlignment", "textboxTightWrap", "outlineLvl", "divId", "cnfStyle"];
@@ -46,11 +46,15 @@ interface Turned {
   readonly direction: Direction;
 }
 
-/** Turns the paragraphs that have changed their direction, and their tables. `before` has the old texts. */
+/**
+ * Turns the paragraphs that have changed their direction, and their tables. `before` has the old texts. In tracked changes
+ * the old words stay as they are.
+ */
 export async function turnText(
   file: OfficePackage,
   paragraphs: readonly Element[],
   before: ReadonlyMap<Element, string>,
+  tracking: Tracking | null,
 ): Promise<void> {
   const compared = compare(paragraphs, before);
   const turned = compared.flatMap(turnedIn);
@@ -58,7 +62,8 @@ export async function turnText(
   for (const name of file.names(/^ppt\/slides\/[\w-]+\.xml$/)) slides.set(await file.part(name), name);
   for (const one of turned) {
     const slide = slides.get(one.paragraph.ownerDocument);
-    if (one.paragraph.prefix !== "a") turnInWord(one);
+    if (one.paragraph.prefix !== "a")
+      trackFormat(one.paragraph, "pPr", { tracking, change: () => turnInWord(one, tracking) });
     // A slide's number stays where it is.
     else if (slide && elementsIn(one.paragraph, "fld").length === 0) await turnOnSlide(file, slide, one);
   }
@@ -68,7 +73,8 @@ export async function turnText(
   );
   for (const { paragraph, direction, old, text } of compared.flat()) {
     if (text === before.get(paragraph) || fromRight.has(paragraph)) continue;
-    keepNumbers(paragraph, old === "rtl" ? direction : "ltr");
+    if (tracking) keepNewNumbers(paragraph);
+    else keepNumbers(paragraph, old === "rtl" ? direction : "ltr");
   }
   for (const cell of paragraphs)
     if (cell.localName !== "p" && textOfParagraph(cell) !== before.get(cell)) keepNumbers(cell);
@@ -77,9 +83,13 @@ export async function turnText(
   for (const table of new Set(inTables)) {
     const count = inTables.filter((one) => one === table).length;
     const direction = turned[inTables.indexOf(table)]?.direction;
-    if (table && direction && 2 * count >= elementsIn(table, "p").length) turnTable(table, direction);
+    if (table && direction && 2 * count >= elementsIn(table, "p").length)
+      trackFormat(table, "tblPr", { tracking, change: () => turnTable(table, direction) });
   }
-  if (turned.length && file.has("word/document.xml"))
+  if (tracking)
+    for (const { paragraph } of turned)
+      for (const mark of elementsIn(paragraph, "ins")) elementsIn(mark, "rPr").forEach(formatArabic);
+  else if (turned.length && file.has("word/document.xml"))
     for (const name of file.names(/^word\/\w+\.xml$/))
       elementsIn(await file.part(name), "rPr").forEach(formatArabic);
 }
@@ -132,7 +142,9 @@ function turnedIn(all: readonly Compared[]): Turned[] {
     .filter(({ direction, old }) => direction !== old || direction === around);
 }
 
-function turnInWord({ paragraph, direction }: Turned): void {
+const isNew = (piece: Element) => nearest(piece, ["ins"]) !== null;
+
+function turnInWord({ paragraph, direction }: Turned, tracking: Tracking | null): void {
   const settings = settingsOf(paragraph, "pPr");
   const isReversed = direction === "rtl";
   if (isReversed && isFigure(textOfParagraph(paragraph)) && !childOf(settings, "numPr")) {
@@ -144,15 +156,16 @@ function turnInWord({ paragraph, direction }: Turned): void {
   // Office programs disagree on what left means in a reversed paragraph.
   const alignment = childOf(settings, "jc");
   if (isReversed && alignment?.getAttribute("w:val") === "left") settings.removeChild(alignment);
-  const groups = isReversed ? keepDigitsInOrder(paragraph) : new Set();
+  const groups = isReversed ? keepDigitsInOrder(paragraph, tracking) : new Set();
   for (const piece of piecesOf(paragraph)) {
     const run = nearest(piece, ["r"]);
-    if (run) set(settingsOf(run, "rPr"), "rtl", isReversed && !groups.has(run) ? "1" : "0");
+    if (run && (!tracking || isNew(run)))
+      set(settingsOf(run, "rPr"), "rtl", isReversed && !groups.has(run) ? "1" : "0");
   }
 }
 
 /** Word goes by the run that a number stands in, so each such group of digits gets a run of its own. */
-function keepDigitsInOrder(paragraph: Element): Set<Element> {
+function keepDigitsInOrder(paragraph: Element, tracking: Tracking | null = null): Set<Element> {
   const runs = new Set<Element>();
   const open = piecesOf(paragraph);
   for (let piece = open.shift(); piece; piece = open.shift()) {
@@ -162,11 +175,21 @@ function keepDigitsInOrder(paragraph: Element): Set<Element> {
     const end = before.length + digits.length;
     const run = runWith(piece, before.length, end);
     const [own] = elementsIn(run, "t");
-    if (own) setText(own, withDigitsInOrder(digits));
+    if (tracking && !isNew(run)) addSign(run, tracking);
+    else if (own) setText(own, withDigitsInOrder(digits));
     runs.add(run);
     if (end < text.length) open.unshift(...elementsIn(run.nextSibling as Element, "t").slice(0, 1));
   }
   return runs;
+}
+
+/** Before a number that nobody has written anew. */
+function addSign(run: Element, tracking: Tracking): void {
+  const sign = run.cloneNode(true) as Element;
+  for (const text of elementsIn(sign, "t")) setText(text, "\u200e");
+  const mark = markLike(run, "ins", tracking);
+  run.parentNode?.insertBefore(mark, run);
+  mark.appendChild(sign);
 }
 
 async function turnOnSlide(
@@ -205,10 +228,8 @@ export function keepNumbers(paragraph: Element, direction = directionOf(textOfPa
   else if (!textOfParagraph(paragraph).includes("\u200e")) keepNumbersInOrder(paragraph);
 }
 
-/** In tracked changes, where the old words stay as they are. */
-export function keepNewNumbers(paragraph: Element): void {
-  if (directionOf(textOfParagraph(paragraph)) === "ltr")
-    keepNumbersInPlace(paragraph, (piece) => nearest(piece, ["ins"]) !== null);
+function keepNewNumbers(paragraph: Element): void {
+  if (directionOf(textOfParagraph(paragraph)) === "ltr") keepNumbersInPlace(paragraph, isNew);
 }
 
 function keepNumbersInPlace(paragraph: Element, isOwn: (piece: Element) => boolean = () => true): void {
