@@ -1,11 +1,15 @@
-import { convertTogether } from "./libre-office.ts";
+import type { Environment } from "../base/index.ts";
+import { convertTogether, DRAFT_LIMIT_MS, TIME_LIMIT_MS } from "./libre-office.ts";
 import { extensionOf, officeCommand, refusal, writeOutput } from "./office-call.ts";
 import { OfficePackage, readDocument } from "./office-package.ts";
+import { pdfStays } from "./pdf/bold-words.ts";
+import { lettersToCheck } from "./pdf/missing-letters.ts";
 import { openPdf } from "./pdf/shown-pages.ts";
 import { earlyDatesAsText } from "./sheets/early-dates.ts";
 import { joinPieces } from "./sheets/join-pieces.ts";
 import { momentsAsDates } from "./sheets/moments-as-text.ts";
 import { datesTooEarly } from "./sheets/times.ts";
+import { keepRowsWhole } from "./whole-rows.ts";
 import { fillContents } from "./word/new-contents.ts";
 import { deadReferences } from "./word/places.ts";
 import { renewContents } from "./word/references.ts";
@@ -18,15 +22,18 @@ const SHORT_PAGE = 400;
 
 interface Conversion {
   readonly source: string;
-  readonly from: string;
-  readonly content: Uint8Array;
+  from: string;
+  content: Uint8Array;
   readonly output: string;
   /** What the agent must know of it. */
-  readonly toCheck: object;
+  toCheck: object;
 }
 
 const CONTENTS_RENEWED =
   "The table of contents in the file, or a list of figures or tables, was old or empty, and is renewed in the PDF only: look at it there. Word renews its own when the user updates it.";
+
+const ROWS_PARTED =
+  "Their rows are too wide to be read on one page, so each goes on over several pages. Tell the user, or convert a copy with fewer columns or on a larger paper.";
 
 export const convertDocument = officeCommand(["FILE OUTPUT", "FILE OUTPUT FILE OUTPUT ..."], async (call) => {
   const all: Conversion[] = [];
@@ -35,13 +42,16 @@ export const convertDocument = officeCommand(["FILE OUTPUT", "FILE OUTPUT FILE O
     const output = call.output(".pdf", ".docx", ".xlsx", ".pptx", ".odt", ".ods", ".odp", ".rtf");
     const from = extensionOf(source);
     if ([".eml", ".msg"].includes(from)) throw refusal("WRONG_FORMAT", MAIL_SOURCE);
+    if (from === ".pdf" && extensionOf(output) !== ".pdf") throw await pdfStays(source, call.env);
     const print = await forPrint(await readDocument(source), { from, to: extensionOf(output) });
     all.push({ source, from, output, ...print });
   } while (call.wordsLeft > 0);
   const outputs = all.map(({ output }) => output);
   const [to = "", ...others] = new Set(outputs.map(extensionOf));
   if (others.length > 0 || new Set(outputs).size < outputs.length) throw call.misuse();
-  const { made, toCheck: heads, why } = await convertTogether(all, { to }, call.env);
+  const endsAt = Date.now() + TIME_LIMIT_MS;
+  if (to === ".pdf") await printWholeRows(all, call.env);
+  const { made, toCheck: heads, why } = await convertTogether(all, { to, endsAt }, call.env);
   const written: Awaited<ReturnType<typeof write>>[] = [];
   const failed: string[] = [];
   for (const [index, one] of all.entries()) {
@@ -61,8 +71,9 @@ export const convertDocument = officeCommand(["FILE OUTPUT", "FILE OUTPUT FILE O
 
 async function write(converted: Buffer, { from, output, toCheck }: Conversion) {
   if (extensionOf(output) !== ".xlsx") {
-    const answer = { ...(await writeOutput(output, converted)), ...toCheck };
-    // It is only a hint, and the file is there.
+    // These are only hints, and the file is there.
+    const letters = extensionOf(output) === ".pdf" && (await lettersToCheck(converted).catch(() => ({})));
+    const answer = { ...(await writeOutput(output, converted)), ...toCheck, ...letters };
     const aloneOnLastPage =
       isPrinted(from, extensionOf(output)) && (await shortLastPage(converted).catch(() => ""));
     return { ...answer, ...(aloneOnLastPage && { aloneOnLastPage }) };
@@ -75,7 +86,27 @@ async function write(converted: Buffer, { from, output, toCheck }: Conversion) {
   return { ...(await writeOutput(output, await workbook.save())), ...datesTooEarly(early) };
 }
 
+const OTHER_TABLES = [".csv", ".tsv", ".xls", ".ods"];
+
 const isPrinted = (from: string, to: string) => from.startsWith(".do") && to === ".pdf";
+
+/** Older workbooks and plain tables become .xlsx files on the way, where that is needed. */
+async function printWholeRows(all: readonly Conversion[], env: Environment): Promise<void> {
+  const others = all.filter(({ from }) => OTHER_TABLES.includes(from));
+  const target = { to: ".xlsx", endsAt: Date.now() + DRAFT_LIMIT_MS };
+  const { made } = others.length ? await convertTogether(others, target, env) : { made: [] };
+  for (const one of all) {
+    const content = others.includes(one) ? made[others.indexOf(one)] : one.content;
+    const file = content && (await OfficePackage.open(content, one.source).catch(() => null));
+    if (!file?.has("xl/workbook.xml")) continue;
+    const { isChanged, tooWide } = await keepRowsWhole(file);
+    if (isChanged) {
+      one.content = await file.save({ isPacked: false });
+      if (others.includes(one)) one.from = ".xlsx";
+    }
+    if (tooWide.length) one.toCheck = { ...one.toCheck, rowsParted: { sheets: tooWide, note: ROWS_PARTED } };
+  }
+}
 
 /**
  * A PDF goes to others, who would be the first to read "Reference source not found" there, or an old table of contents, which

@@ -12,12 +12,13 @@ import { OfficePackage } from "./office-package.ts";
 import { pagesOfPlaces } from "./pdf/shown-pages.ts";
 import { countNotesOfSections } from "./word/notes.ts";
 import { withChaptersCounted, withPagesCounted } from "./word/page-references.ts";
+import { keepLinks } from "./word/printed-links.ts";
 import { pagesOfText, writeRunningHeads } from "./word/running-heads.ts";
 
 /** Ends before the shell tool's own two minutes do, so that the agent learns why. */
-const TIME_LIMIT_MS = 110_000;
-/** What tells the pages leaves time for the document itself. */
-const DRAFT_LIMIT_MS = 30_000;
+export const TIME_LIMIT_MS = 110_000;
+/** What only prepares a document leaves time for that itself. */
+export const DRAFT_LIMIT_MS = 30_000;
 
 async function makeProfile(folder: string, program: string): Promise<URL> {
   const home = path.dirname(realpathSync(program));
@@ -45,6 +46,7 @@ interface Formats {
   readonly to: string;
   /** Of a workbook that becomes a PDF, only these. Each page takes time. */
   readonly sheetPages?: readonly number[] | undefined;
+  readonly endsAt?: number;
 }
 
 interface Print {
@@ -72,6 +74,7 @@ async function textForPrint(content: Uint8Array, draft?: Buffer): Promise<Print>
   const file = await OfficePackage.open(content, "document.docx").catch(() => null);
   if (!file?.has(MAIN_TEXT)) return { content };
   const text = await file.text(MAIN_TEXT);
+  const hasPlainLinks = await keepLinks(file);
   if (text.includes('"eachSect"')) countNotesOfSections(await file.part(MAIN_TEXT));
   const { isDraft, unknown } = await writeRunningHeads(
     file,
@@ -81,7 +84,7 @@ async function textForPrint(content: Uint8Array, draft?: Buffer): Promise<Print>
     withPagesCounted((await file.text(MAIN_TEXT)).replace(BETWEEN_NUMBERS, "$1\u200b")),
   );
   const toCheck = unknown.map(unknownHead).join(" ");
-  if (marked === text) return { content, toCheck };
+  if (marked === text && !hasPlainLinks) return { content, toCheck };
   file.write(MAIN_TEXT, marked);
   return { content: await file.save(), isDraft, toCheck };
 }
@@ -146,7 +149,7 @@ async function convertFiles(
  */
 export async function convertTogether(
   documents: readonly { readonly content: Uint8Array; readonly from: string }[],
-  { to, sheetPages }: Omit<Formats, "from">,
+  { to, sheetPages, endsAt = Date.now() + TIME_LIMIT_MS }: Omit<Formats, "from">,
   env: Environment,
 ): Promise<{ made: (Buffer | null)[]; toCheck: string[]; why: string }> {
   const program = findProgram(env);
@@ -157,14 +160,13 @@ export async function convertTogether(
     for (const [index, document] of documents.entries()) {
       const name = `document${index || ""}`;
       const source = path.join(folder, name + document.from);
-      const print: Print = (await prepare(document)?.(document.content)) ?? document;
+      const print: Print = (await prepare(document)?.(document.content)) ?? { content: document.content };
       const { content, isDraft = false, toCheck = "" } = print;
       await writeFile(source, content);
       const [result = "", draft = ""] = ["results", "drafts"].map((one) => path.join(folder, one, name + to));
       files.push({ source, result, draft, isDraft, toCheck });
     }
     const profile = `-env:UserInstallation=${await makeProfile(path.join(folder, "profile"), program)}`;
-    const endsAt = Date.now() + TIME_LIMIT_MS;
     const start = { program, profile, env, endsAt };
     const drafts = files.filter(({ isDraft }) => isDraft);
     const setting = JSON.stringify({ ExportBookmarksToPDFDestination: { type: "boolean", value: "true" } });

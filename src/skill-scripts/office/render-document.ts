@@ -3,6 +3,7 @@ import { convertWithLibreOffice } from "./libre-office.ts";
 import { extensionOf, officeCommand, pageNumbers, writeOutput } from "./office-call.ts";
 import { readDocument } from "./office-package.ts";
 import { readPdf } from "./pdf/existing-pdf.ts";
+import { lettersToCheck } from "./pdf/missing-letters.ts";
 import { folderOfPictures, openPdf } from "./pdf/shown-pages.ts";
 
 const PIXELS_PER_POINT = 1.5;
@@ -42,7 +43,8 @@ export const renderDocument = officeCommand(["FILE [--pages 1,4-6]"], async (cal
       pages === MAX_PAGES && {
         note: `Only the first ${pages} pages were drawn. For others, add --pages 40-45.`,
       };
-    return { source, ...(!sheetPages && { pages }), ...note, images };
+    const letters = from !== ".pdf" && (await lettersToCheck(pdf).catch(() => ({})));
+    return { source, ...(!sheetPages && { pages }), ...note, ...letters, images };
   } finally {
     await document.destroy();
   }

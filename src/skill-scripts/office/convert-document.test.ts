@@ -1,0 +1,78 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { Document, ExternalHyperlink, Packer, Paragraph, TextRun } from "docx";
+import ExcelJS from "exceljs";
+import { PDFDocument } from "pdf-lib";
+import { getDocument } from "pdfjs-dist/legacy/build/pdf.mjs";
+import { expect, test } from "vitest";
+import type { Command } from "../base/index.ts";
+import { lacksPrograms, runCommand, scratchFolder } from "../base/testing/index.ts";
+import { convertDocument } from "./convert-document.ts";
+import { makePdf } from "./pdf/make-pdf.ts";
+import { replaceText } from "./templates/replace-text.ts";
+
+function desk() {
+  const cwd = scratchFolder();
+  const at = (name: string) => path.join(cwd, name);
+  const run = async (command: Command, line: string, env = {}) =>
+    JSON.parse((await runCommand(command, { cwd, args: line.split(" "), env })).stdout);
+  return { at, run };
+}
+
+test.skipIf(lacksPrograms("soffice"))(
+  "the rows of a wide table stay whole in its PDF, unless it is to be parted or nobody could read them (needs LibreOffice)",
+  async () => {
+    const { at, run } = desk();
+    const sheet = async (name: string, columns: number, pageSetup: Partial<ExcelJS.PageSetup> = {}) => {
+      const workbook = new ExcelJS.Workbook();
+      const made = workbook.addWorksheet("Data", { pageSetup: { paperSize: 9, ...pageSetup } });
+      made.addRow(Array.from({ length: columns }, (_, index) => `Head ${index}`));
+      for (const column of made.columns) column.width = 12;
+      await workbook.xlsx.writeFile(at(name));
+    };
+    await sheet("wide.xlsx", 13);
+    await sheet("little.xlsx", 8);
+    await sheet("parted.xlsx", 13, { printTitlesColumn: "A:A" });
+    await sheet("huge.xlsx", 40);
+    writeFileSync(at("list.csv"), Array.from({ length: 16 }, (_, index) => `Heading ${index}`).join());
+    const names = ["wide.xlsx", "little.xlsx", "parted.xlsx", "huge.xlsx", "list.csv"];
+    const before = names.map((name) => readFileSync(at(name)));
+    const line = names.map((name) => `${name} ${name}.pdf`).join(" ");
+    const { toCheck } = await run(convertDocument, line, process.env);
+    expect(toCheck).toMatchObject([{ output: at("huge.xlsx.pdf"), rowsParted: { sheets: ["Data"] } }]);
+    const pages = names.map(async (name) => {
+      const pdf = await PDFDocument.load(readFileSync(at(`${name}.pdf`)));
+      const { width, height } = pdf.getPage(0).getSize();
+      return pdf.getPageCount() > 1 ? "parted" : width > height ? "landscape" : "portrait";
+    });
+    expect(await Promise.all(pages)).toEqual(["landscape", "portrait", "parted", "parted", "landscape"]);
+    expect(names.map((name) => readFileSync(at(name)))).toEqual(before);
+  },
+);
+
+test.skipIf(lacksPrograms("soffice"))(
+  "a letter that no font has is named, and a link without a style still leads somewhere (needs LibreOffice)",
+  async () => {
+    const { at, run } = desk();
+    // No letter has this code.
+    const children = [
+      new TextRun("Ann \u0378 and "),
+      new ExternalHyperlink({ link: "https://a.example/form", children: [new TextRun("the form")] }),
+    ];
+    const document = new Document({ sections: [{ children: [new Paragraph({ children })] }] });
+    writeFileSync(at("a.docx"), await Packer.toBuffer(document));
+    const { lettersToCheck } = await run(convertDocument, "a.docx a.pdf", process.env);
+    expect(lettersToCheck).toContain("has \u0378: an empty box");
+    const pdf = await getDocument({ data: new Uint8Array(readFileSync(at("a.pdf"))), verbosity: 0 }).promise;
+    expect(await (await pdf.getPage(1)).getAnnotations()).toMatchObject([{ url: "https://a.example/form" }]);
+  },
+);
+
+test("whoever wants to change a PDF's text is told to write it anew, and what that would lack", async () => {
+  const { at, run } = desk();
+  writeFileSync(at("a.md"), "# Festival\n\nEntry is **free** today.\n\nCome.");
+  await run(makePdf, "a.md a.pdf");
+  const refused = { error: "WRONG_FORMAT", bold: ["Entry is **free** today."] };
+  expect(await run(convertDocument, "a.pdf a.docx")).toMatchObject(refused);
+  expect(await run(replaceText, "a.pdf")).toMatchObject(refused);
+});

@@ -1,0 +1,58 @@
+/* LibreOffice puts an empty box in the place of a letter that no font of the computer has, and says nothing. */
+import { decodePDFRawStream, PDFDict, PDFDocument, PDFName, PDFRawStream } from "pdf-lib";
+
+/** Nothing is drawn for these, so that nobody misses them. */
+const UNSEEN = /^[\p{Z}\p{Cc}\p{Default_Ignorable_Code_Point}]*$/u;
+
+const MAX_NAMED = 20;
+
+/** What the agent must know of a PDF that LibreOffice has made. */
+export async function lettersToCheck(pdf: Uint8Array): Promise<{ lettersToCheck?: string }> {
+  const missing = await missingLetters(pdf);
+  if (!missing.length) return {};
+  const named = missing.slice(0, MAX_NAMED).join(" ");
+  return {
+    lettersToCheck: `No font of this computer has ${named}: an empty box stands there instead. Tell the user, who can install a font that has them, or write them otherwise.`,
+  };
+}
+
+async function missingLetters(pdf: Uint8Array): Promise<string[]> {
+  const { context } = await PDFDocument.load(pdf, { updateMetadata: false });
+  const streamIn = (dictionary: PDFDict, name: string) => {
+    const stream = context.lookup(dictionary.get(PDFName.of(name)));
+    return stream instanceof PDFRawStream ? Buffer.from(decodePDFRawStream(stream).decode()) : null;
+  };
+  const missing = context.enumerateIndirectObjects().flatMap(([, font]) => {
+    if (!(font instanceof PDFDict)) return [];
+    const description = context.lookup(font.get(PDFName.of("FontDescriptor")));
+    const texts = streamIn(font, "ToUnicode")?.toString("latin1");
+    if (!(description instanceof PDFDict) || !texts) return [];
+    const outlines = streamIn(description, "FontFile2");
+    const names = streamIn(description, "FontFile")?.toString("latin1");
+    const isBox = outlines ? boxesIn(outlines) : (code: number) => names?.includes(`dup ${code} /.notdef`);
+    return [...texts.matchAll(/<(\w\w)> <((?:\w{4})+)>/g)].flatMap(([, code = "", text = ""]) =>
+      isBox(Number.parseInt(code, 16)) ? Buffer.from(text, "hex").swap16().toString("utf16le") : [],
+    );
+  });
+  return [...new Set(missing)].filter((text) => !UNSEEN.test(text));
+}
+
+/** In a TrueType font the box is the first glyph. LibreOffice draws each missing letter as one that looks like it. */
+function boxesIn(font: Buffer): (code: number) => boolean {
+  const places = new Map<string, number>();
+  for (let index = 0; index < font.readUInt16BE(4); index += 1) {
+    const entry = 12 + 16 * index;
+    places.set(font.toString("latin1", entry, entry + 4), font.readUInt32BE(entry + 8));
+  }
+  const [head, index, outlines] = ["head", "loca", "glyf"].map((name) => places.get(name) ?? 0) as [
+    number,
+    number,
+    number,
+  ];
+  const hasLongPlaces = font.readInt16BE(head + 50) === 1;
+  const startOf = (glyph: number) =>
+    outlines +
+    (hasLongPlaces ? font.readUInt32BE(index + 4 * glyph) : 2 * font.readUInt16BE(index + 2 * glyph));
+  const outlineOf = (glyph: number) => font.subarray(startOf(glyph), startOf(glyph + 1));
+  return (glyph) => outlineOf(glyph).equals(outlineOf(0));
+}

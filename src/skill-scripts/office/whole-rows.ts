@@ -1,0 +1,133 @@
+/* A wide sheet that says nothing of how it is to be printed would become pages with some of its columns each. */
+import type { Element } from "@xmldom/xmldom";
+import { elementsIn, type OfficePackage } from "./office-package.ts";
+import { linksOf, targetOf } from "./package-links.ts";
+import { widthBefore } from "./sheets/page-width.ts";
+import {
+  attributeOf,
+  columnNumber,
+  edited,
+  type SheetElement,
+  scanSheet,
+  sheetParts,
+} from "./sheets/sheet-text.ts";
+
+const CM_PER_INCH = 2.54;
+const EMU_PER_CM = 360_000;
+const USUAL_MARGIN_INCHES = 0.7;
+/** In cm, upright. Most others are about as wide. */
+const A4 = [21, 29.7] as const;
+const A3 = [29.7, 42] as const;
+/** Widths in characters say it only nearly. */
+const TOLERANCE = 1.05;
+/** Rows that are little wider than the page get smaller letters, and others the sheet turned. */
+const LITTLE_SMALLER = 0.85;
+/** Letters of the usual size have six points then. */
+const SMALLEST = 0.55;
+
+/** Sets such sheets on one page's width, for LibreOffice alone. `tooWide` are those that nobody could read so. */
+export async function keepRowsWhole(
+  workbook: OfficePackage,
+): Promise<{ isChanged: boolean; tooWide: string[] }> {
+  const book = await workbook.part("xl/workbook.xml");
+  const sheets = elementsIn(book, "sheet");
+  const tooWide: string[] = [];
+  let isChanged = false;
+  for (const [name, part] of await sheetParts(workbook)) {
+    const index = sheets.findIndex((sheet) => sheet.getAttribute("name") === name);
+    const settingOf = (kind: string) =>
+      elementsIn(book, "definedName").find(
+        (one) =>
+          one.getAttribute("name") === `_xlnm.Print_${kind}` &&
+          one.getAttribute("localSheetId") === String(index),
+      )?.textContent ?? "";
+    const [area, titles] = [settingOf("Area"), settingOf("Titles")];
+    const xml = await workbook.text(part);
+    const sheet = readSheet(xml);
+    // Whoever has columns repeated on each page, or prints several areas, wants it parted.
+    const isParted = sheet.isParted || /\$[A-Z]+:\$[A-Z]+/.test(titles) || area.includes(",");
+    if (isParted || /hidden/i.test(sheets[index]?.getAttribute("state") ?? "")) continue;
+    const [, from = "A", to] = /\$([A-Z]+)\$\d+:\$([A-Z]+)\$\d+$/.exec(area) ?? [];
+    const width = to
+      ? widthBefore(xml, columnNumber(to) + 1) - widthBefore(xml, columnNumber(from))
+      : Math.max(widthBefore(xml, sheet.lastColumn + 1), ...(await endsOfDrawings(workbook, part)));
+    if (TOLERANCE * width * sheet.scale <= sheet.room) continue;
+    if (SMALLEST * width > sheet.roomTurned) {
+      tooWide.push(name);
+      continue;
+    }
+    workbook.write(part, sheet.fitted(LITTLE_SMALLER * width > sheet.room));
+    isChanged = true;
+  }
+  return { isChanged, tooWide };
+}
+
+function readSheet(xml: string) {
+  const found = new Map<string, SheetElement>();
+  let lastColumn = 0;
+  scanSheet(xml, {
+    cell: ({ column, isBlank }) => {
+      if (!isBlank) lastColumn = Math.max(lastColumn, column);
+    },
+    other: (kind, element) => {
+      // Each saved view of a sheet has a page of its own.
+      if (kind === "customSheetViews")
+        for (const one of ["pageSetup", "pageMargins", "colBreaks"]) found.delete(one);
+      found.set(kind, element);
+    },
+  });
+  const settingIn = (kind: string, name: string) => {
+    const element = found.get(kind);
+    return element && attributeOf(element, name);
+  };
+  const [short, long] = settingIn("pageSetup", "paperSize") === "8" ? A3 : A4;
+  const sides = ["left", "right"].map((side) =>
+    Number(settingIn("pageMargins", side) ?? USUAL_MARGIN_INCHES),
+  );
+  const margins = CM_PER_INCH * sides.reduce((sum, one) => sum + one, 0);
+  const isTurned = settingIn("pageSetup", "orientation") === "landscape";
+  return {
+    lastColumn,
+    isParted: found.has("colBreaks") || /^(?:1|true)$/.test(settingIn("pageSetUpPr", "fitToPage") ?? ""),
+    room: (isTurned ? long : short) - margins,
+    roomTurned: long - margins,
+    scale: Number(settingIn("pageSetup", "scale") ?? 100) / 100,
+    /** LibreOffice does not mind their order. */
+    fitted(isToTurn: boolean): string {
+      const [worksheet, setup] = [found.get("worksheet"), found.get("pageSetup")];
+      const prefix = worksheet?.tag.replace(/worksheet$/, "") ?? "";
+      const kept = setup?.head.replace(/\s(?:scale|orientation|fitTo\w+)\s*=\s*(?:"[^"]*"|'[^']*')|\/$/g, "");
+      const orientation = isTurned || isToTurn ? "landscape" : "portrait";
+      const text =
+        `<${prefix}sheetPr><${prefix}pageSetUpPr fitToPage="1"/></${prefix}sheetPr>` +
+        `<${prefix}pageSetup${kept ?? ""} orientation="${orientation}" fitToHeight="0"/>`;
+      const start = worksheet?.contentStart ?? 0;
+      const old = [found.get("sheetPr"), setup].flatMap((one) => one ?? []);
+      return edited(xml, [
+        { start, end: start, text },
+        ...old.map(({ start, end }) => ({ start, end, text: "" })),
+      ]);
+    },
+  };
+}
+
+/** In cm from the left. A chart beside a table is printed too. */
+async function endsOfDrawings(workbook: OfficePackage, sheet: string): Promise<number[]> {
+  const xml = await workbook.text(sheet);
+  const links = elementsIn(await linksOf(workbook, sheet), "Relationship");
+  const drawings = links.filter((link) => link.getAttribute("Type")?.endsWith("/drawing"));
+  const parts = await Promise.all(drawings.map((link) => workbook.part(targetOf(sheet, link))));
+  const endOf = (place: Element | undefined) => {
+    const [column = 0, more = 0] = ["col", "colOff"].map((name) =>
+      Number(place && elementsIn(place, name)[0]?.textContent),
+    );
+    return widthBefore(xml, column + 1) + more / EMU_PER_CM;
+  };
+  return parts.flatMap((part) => [
+    ...elementsIn(part, "to").map(endOf),
+    ...elementsIn(part, "oneCellAnchor").map((anchor) => {
+      const [size] = elementsIn(anchor, "ext");
+      return endOf(elementsIn(anchor, "from")[0]) + Number(size?.getAttribute("cx")) / EMU_PER_CM;
+    }),
+  ]);
+}
