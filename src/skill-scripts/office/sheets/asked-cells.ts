@@ -24,12 +24,15 @@ const newSheetSchema = z.strictObject({ newSheet: rowsSchema });
 const copySchema = z.strictObject({ copyOf: z.string() });
 const removeSchema = z.strictObject({ remove: z.enum(["row", "column"]) });
 const renameSchema = z.strictObject({ rename: z.string() });
-const fillSchema = z.strictObject({
-  fill: z
-    .string()
-    .regex(/^[0-9a-f]{6}$/i)
-    .nullable(),
-});
+const areaLookSchema = z.union([
+  z.strictObject({
+    fill: z
+      .string()
+      .regex(/^[0-9a-f]{6}$/i)
+      .nullable(),
+  }),
+  z.strictObject({ like: z.int().positive() }),
+]);
 export const changesSchema = z
   .record(
     z.string(),
@@ -43,7 +46,7 @@ export const changesSchema = z
       copySchema,
       removeSchema,
       renameSchema,
-      fillSchema,
+      areaLookSchema,
       rowsSchema,
     ]),
   )
@@ -59,6 +62,7 @@ export interface SheetRequest {
   /** By column. */
   readonly looks: Map<number, ColumnLook>;
   charts: Parameters<typeof addChart>[2][];
+  areas: AreaLook[];
   readonly insertions: (Insertion & { readonly column: number; readonly values: Rows; start: number })[];
   readonly newColumns: (Insertion & {
     readonly row: number;
@@ -74,6 +78,9 @@ export interface SheetRequest {
     readonly values?: Rows;
   }[];
 }
+
+/** Cells that get the look of those above or below them in the row `like`, or another background. */
+export type AreaLook = { readonly columns: Span; readonly rows: Span } & z.infer<typeof areaLookSchema>;
 
 type Span = readonly [first: number, last: number];
 
@@ -91,11 +98,13 @@ export const isCopy = (given: unknown): given is z.infer<typeof copySchema> =>
 export const isRename = (given: unknown): given is z.infer<typeof renameSchema> =>
   typeof given === "object" && given !== null && "rename" in given;
 
-export const isFill = (given: unknown): given is z.infer<typeof fillSchema> =>
-  typeof given === "object" && given !== null && Object.hasOwn(given, "fill");
+const isAreaLook = (given: unknown): given is z.infer<typeof areaLookSchema> =>
+  typeof given === "object" &&
+  given !== null &&
+  (Object.hasOwn(given, "fill") || ("like" in given && typeof given.like === "number"));
 
 /** Such as "KPI!A2:F5". */
-export function areaNamed(place: string, sheets: readonly string[]) {
+function areaNamed(place: string, sheets: readonly string[]) {
   const [from = "", to = from.replace(/^.*!/, "")] = place.split(/:(?=[^!]*$)/);
   const { sheet, letters, digits } = readPlace(from, sheets);
   const end = readPlace(to, [""]);
@@ -162,19 +171,27 @@ const noSuchCell = (place: string, sheets: readonly string[]) =>
 /** A list of rows begins at the named cell. */
 export function requestsBySheet(asked: z.infer<typeof changesSchema>, sheets: readonly string[]) {
   const requests = new Map<string, SheetRequest>();
+  const requestFor = (sheet: string) => {
+    const request: SheetRequest = requests.get(sheet) ?? {
+      ...{ changes: [], looks: new Map(), charts: [], areas: [], insertions: [], newColumns: [], lists: [] },
+    };
+    requests.set(sheet, request);
+    return request;
+  };
   for (const [place, given] of Object.entries(asked)) {
-    if (isNewSheet(given) || isCopy(given) || isRename(given) || isRemoval(given) || isFill(given)) continue;
+    if (isNewSheet(given) || isCopy(given) || isRename(given) || isRemoval(given)) continue;
+    if (isAreaLook(given)) {
+      const { sheet, ...area } = areaNamed(place, sheets);
+      requestFor(sheet).areas.push({ ...area, ...given });
+      continue;
+    }
     const { sheet, letters, digits } = readPlace(place, sheets);
     const isLook = typeof given === "object" && given !== null && "like" in given;
     if (!letters || !sheet || isLook === Boolean(digits))
       throw isLook
         ? refusal("NO_SUCH_COLUMN", `"${place}" names no column. Write it as "SHEET!G".`, { sheets })
         : noSuchCell(place, sheets);
-    const request: SheetRequest = requests.get(sheet) ?? {
-      ...{ changes: [], looks: new Map(), charts: [], insertions: [], newColumns: [], lists: [] },
-    };
-    requests.set(sheet, request);
-    const { changes, looks, charts, insertions, newColumns, lists } = request;
+    const { changes, looks, charts, insertions, newColumns, lists } = requestFor(sheet);
     const column = columnNumber(letters);
     const columnsOf = (values: Rows): Span => [
       column,
@@ -340,6 +357,11 @@ function makeRoom(request: SheetRequest): void {
     const putIn = newColumns.find(({ at }) => at === column);
     request.looks.set(putIn?.start ?? right(column), { ...look, like: right(look.like) });
   }
+  request.areas = request.areas.map((area) => ({
+    columns: [right(area.columns[0]), right(area.columns[1])],
+    rows: [down(area.rows[0]), down(area.rows[1])],
+    ...("like" in area ? { like: down(area.like) } : { fill: area.fill }),
+  }));
   request.charts = request.charts.map(({ place, chart }) => {
     const of = [...insertions, ...newColumns].reduce(
       (cells, one) => formulaAfter(cells, one.sheet, one, () => true),

@@ -3,7 +3,7 @@ import path from "node:path";
 import { decodeXml } from "../../../shared/xml-text/index.ts";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
 import { isShared, SheetFormulas } from "./formulas.ts";
-import { cellName, columnNumber, type SheetCell, scanSheet } from "./sheet-text.ts";
+import { cellName, columnNumber, type Insertion, type SheetCell, scanSheet } from "./sheet-text.ts";
 
 /**
  * Whether a cell was empty and has a value now that belongs to those above it, or with `isAcross` to those on its left.
@@ -174,6 +174,32 @@ export async function formulasBeginningBelow(
     const isOneRow = fromRow === toRow && fromColumn !== toColumn;
     return begins.includes(fromRow) && !isOneRow && hasNewCells(range, of, fromRow - 1, isNew);
   });
+}
+
+/**
+ * The sums on other sheets that took in new lines behind their end. Whether one is of all, or of a quarter that is over,
+ * only its label tells. Where several lists are compared, their texts decide what counts.
+ */
+export async function sumsGrownElsewhere(
+  workbook: OfficePackage,
+  parts: ReadonlyMap<string, string>,
+  insertions: readonly Insertion[],
+): Promise<CellsFound> {
+  if (!insertions.length) return new Map();
+  const found = await formulasWith(workbook, parts, /!.*:/, (range, of, { sheet }) =>
+    insertions.some(({ sheet: changed, isColumn = false, at, count }) => {
+      const { fromColumn, toColumn, fromRow, toRow } = range;
+      const [first, last] = isColumn ? [fromColumn, toColumn] : [fromRow, toRow];
+      const isOneLine = isColumn ? fromRow === toRow : fromColumn === toColumn;
+      return sheet !== of && of === changed && isOneLine && first < at && last === at + count - 1;
+    }),
+  );
+  for (const [sheet, cells] of found)
+    found.set(
+      sheet,
+      cells.filter(({ text }) => text.match(RANGES)?.length === 1),
+    );
+  return found;
 }
 
 /**

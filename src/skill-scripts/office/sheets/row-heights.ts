@@ -4,7 +4,7 @@
  */
 import { textWidth } from "../look.ts";
 import type { CellStyles } from "./cell-styles.ts";
-import { type Change, isFormula } from "./sheet-changes.ts";
+import { type Change, isFormula, MAX_TEXT_WIDTH } from "./sheet-changes.ts";
 import {
   attributeOf,
   cellName,
@@ -57,8 +57,18 @@ export function columnWidths(xml: string): (column: number) => number {
 const withAttribute = (head: string, name: string, value: number | string) =>
   head.replace(new RegExp(`(\\s${name}=)["'][^"']*["']`), `$1"${value}"`);
 
-/** The sheet with room for these new texts, in rows whose height we have set. */
-export function withRoomForTexts(xml: string, changes: readonly Change[], styles: CellStyles): string {
+const without = (head: string, name: string) => head.replace(new RegExp(`\\s${name}=["'][^"']*["']`), "");
+
+/**
+ * The sheet with room for these new texts, in rows whose height we have set. Elsewhere only new columns of a table get
+ * it: in a form, a text may run on over the empty cells beside it.
+ */
+export function withRoomForTexts(
+  xml: string,
+  changes: readonly Change[],
+  styles: CellStyles,
+  isNewColumn: (column: number) => boolean,
+): string {
   const widthOf = columnWidths(xml);
   const texts = new Map(
     changes.flatMap(({ column, row, value }) =>
@@ -79,30 +89,32 @@ export function withRoomForTexts(xml: string, changes: readonly Change[], styles
       else if (columns.has(cell.column) && styles.wraps(attributeOf(cell, "s"))) inLines.add(cell.column);
     },
     row: (row) => {
-      if (cells.length && isSetByUs(row)) rows.push({ row, cells });
+      const concerned = isSetByUs(row) ? cells : cells.filter(({ column }) => isNewColumn(column));
+      if (concerned.length) rows.push({ row, cells: concerned });
       cells = [];
     },
   });
   const textOf = ({ column, row }: SheetCell) => texts.get(cellName(column, row)) ?? "";
   const widths = new Map<number, number>();
-  for (const cell of rows.flatMap((one) => one.cells)) {
-    const least = widths.get(cell.column) ?? widthOf(cell.column);
-    const wanted = inLines.has(cell.column) ? 0 : columnWidth(textWidth(textOf(cell)));
-    widths.set(cell.column, Math.max(least, wanted));
-  }
+  for (const { row, cells: long } of rows)
+    for (const cell of long) {
+      const least = widths.get(cell.column) ?? widthOf(cell.column);
+      const most = isSetByUs(row) ? MAX_COLUMN_WIDTH : MAX_TEXT_WIDTH;
+      const wanted = inLines.has(cell.column) ? 0 : Math.min(most, columnWidth(textWidth(textOf(cell))));
+      widths.set(cell.column, Math.max(least, wanted));
+    }
   const edits = widerColumns(xml, widths);
   const change = (element: SheetElement, head: string) => {
-    const start = xml.indexOf(element.head, element.start);
+    const start = element.start + 1 + element.tag.length;
     edits.push({ start, end: start + element.head.length, text: head });
   };
   for (const { row, cells: long } of rows) {
     const lines = long.map((cell) => linesIn(textOf(cell), widths.get(cell.column) ?? 0));
-    const height = Math.max(Number(attributeOf(row, "ht")), rowHeight(row.row, Math.max(...lines)));
-    change(row, withAttribute(row.head, "ht", height));
+    const height = Math.max(Number(attributeOf(row, "ht") ?? 0), rowHeight(row.row, Math.max(...lines)));
+    if (Math.max(...lines) > 1) change(row, `${without(row.head, "ht")} ht="${height}"`);
     for (const [index, cell] of long.entries()) {
-      const style = attributeOf(cell, "s");
-      if (style && lines[index] !== 1)
-        change(cell, withAttribute(cell.head, "s", styles.wrapping(style) ?? style));
+      const style = styles.wrapping(attributeOf(cell, "s"));
+      if (style && lines[index] !== 1) change(cell, `${without(cell.head, "s")} s="${style}"`);
     }
   }
   return edited(xml, edits);

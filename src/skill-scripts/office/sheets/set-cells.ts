@@ -3,11 +3,9 @@ import type * as z from "zod";
 import { extensionOf, officeCommand, readJson, writeOutput } from "../office-call.ts";
 import { elementLike, elementsIn, OfficePackage, remove } from "../office-package.ts";
 import {
-  areaNamed,
   changesOf,
   changesSchema,
   isCopy,
-  isFill,
   isNewSheet,
   isRename,
   plainTotals,
@@ -22,7 +20,7 @@ import { addChart } from "./charts.ts";
 import { copySheet, formulasBetween } from "./copied-sheet.ts";
 import { formulasReadingElsewhere } from "./counted-places.ts";
 import { textsCutOff } from "./cut-off-texts.ts";
-import { fillCells } from "./filled-cells.ts";
+import { dressCells } from "./dressed-cells.ts";
 import { filtersToApply, widenFilter } from "./filters.ts";
 import { formulasOnFormerEnds } from "./former-ends.ts";
 import { formulasByPlace } from "./formulas.ts";
@@ -40,6 +38,7 @@ import {
   type IsNew,
   placesPassedOver,
   refreshPivots,
+  sumsGrownElsewhere,
   totalLines,
 } from "./growing-ranges.ts";
 import { growSparklines } from "./growing-sparklines.ts";
@@ -60,6 +59,7 @@ import { renameSheet } from "./renamed-sheet.ts";
 import { withRoomForTexts } from "./row-heights.ts";
 import { type Change, rangesOf, Sheet } from "./sheet-changes.ts";
 import { cellName, type Insertion, sheetParts, withoutResults } from "./sheet-text.ts";
+import { fitTables } from "./table-headers.ts";
 import { textsInCharts } from "./texts-in-charts.ts";
 import { datesTooEarly } from "./times.ts";
 
@@ -79,13 +79,6 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
   const content = await readFile(source);
   const workbook = await OfficePackage.open(content, source);
   const parts = await sheetParts(workbook);
-  const fills = Object.entries(given).flatMap(([place, value]) => {
-    if (!isFill(value)) return [];
-    const { sheet, ...area } = areaNamed(place, [...parts.keys()]);
-    return [{ ...area, part: parts.get(sheet) ?? "", colour: value.fill }];
-  });
-  // Before rows are put in, which places are named without.
-  const filled = fills.length && (await fillCells(workbook, fills));
   const sheets = await addSheets(workbook, parts, given);
   const removals = removalsIn(given, [...parts.keys()]);
   const done = removals.length
@@ -95,7 +88,6 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
   return {
     ...(await writeOutput(output, await workbook.save(), output === source ? content : undefined)),
     ...done,
-    ...(filled && { filled }),
   };
 });
 
@@ -175,6 +167,9 @@ async function changeAll(
     for (const found of await formulasBetween(workbook, parts, copy)) between.push(found);
   const charts = [...requests.values()].flatMap((request) => request.charts);
   for (const chart of charts) await addChart(workbook, parts, chart, styles);
+  let looksChanged = 0;
+  for (const [sheet, { areas }] of requests)
+    looksChanged += await dressCells(workbook, parts.get(sheet) ?? "", areas, styles);
   const isToCompute = changed.some((xml) => FORMULA.test(xml));
   const oldNameInTexts: string[] = [];
   for (const [from, to] of names)
@@ -183,6 +178,7 @@ async function changeAll(
     set: count,
     ...(isToCompute && { recalcNeeded: true }),
     ...(charts.length && { chartsAdded: charts.length }),
+    ...(looksChanged && { looksChanged }),
     // What a formula gives is known after that.
     ...(charts.length && !isToCompute && (await textsInCharts(workbook, parts))),
     ...listed("formulasBetweenSheets", between),
@@ -297,7 +293,7 @@ async function writeValues(
     const firstRows = rowsAfter(wanted.insertions.filter(({ isFirst }) => isFirst));
     const ofAll = rowsAfter(wanted.insertions);
     const done = new Sheet(xml, sheet, styles, wanted.changes, wanted.looks, firstRows, ofAll).changed();
-    const whole = withRoomForTexts(done.xml, wanted.changes, styles);
+    const whole = withRoomForTexts(done.xml, wanted.changes, styles, (column) => wanted.looks.has(column));
     workbook.write(part, withoutResults(whole, { keepsErrors: true }));
     for (const name of done.newValues) newValues.add(`${sheet}!${name}`);
     const all = { ...done, textsCutOff: textsCutOff(whole, wanted.changes, styles) };
@@ -371,6 +367,7 @@ async function growAll(
     for (const column of columnsBegun(await workbook.text(parts.get(sheet) ?? ""), sheet, cells.isWritten))
       begun.add(`${sheet}!${column}`);
   const names = await growNames(workbook, parts, { ...cells, columns, begun }, isPart);
+  await fitTables(workbook, parts, (sheet) => requests.get(sheet)?.changes ?? [], cells.isWritten);
   await growTables(workbook, parts, cells.isNew);
   for (const [sheet, part] of parts) {
     if (!requests.has(sheet)) continue;
@@ -449,6 +446,7 @@ async function formulasLeft(
   return {
     ...listed("formulasOnColumnBeside", onColumnBeside),
     ...(await readingElsewhere(workbook, parts, insertions)),
+    ...listed("sumsGrownElsewhere", formulasOf(await sumsGrownElsewhere(workbook, parts, insertions))),
     ...listed("formulasEndingAbove", [...endingAbove, ...names.above]),
     ...listed("formulasEndingBeside", [...endingBeside, ...names.beside]),
     ...(reachingOver.length && { formulasStillTakingItIn: reachingOver.slice(0, MAX_LISTED) }),

@@ -1,6 +1,7 @@
-import { writeFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import ExcelJS from "exceljs";
+import JSZip from "jszip";
 import { expect, test } from "vitest";
 import { runCommand, scratchFolder } from "../../base/testing/index.ts";
 import { setCells } from "./set-cells.ts";
@@ -67,4 +68,153 @@ test("a colour marks the named cells, empty ones too, and none that looked like 
   expect(["A3", "B3", "B4"].map((cell) => changed?.getCell(cell).value)).toEqual(["Bo", 7, 10]);
   expect(changed?.getCell("A3").font?.bold).toBe(true);
   expect((await change({ "B3:C3": { fill: null } })).marked).toEqual(["A3"]);
+});
+
+/** Writes the sheets, changes them, and answers the result with how to read it. */
+async function changedBook(
+  sheets: Readonly<Record<string, (sheet: ExcelJS.Worksheet) => void>>,
+  cells: object,
+) {
+  const cwd = scratchFolder();
+  const [file, workbook] = [path.join(cwd, "a.xlsx"), new ExcelJS.Workbook()];
+  for (const [name, fill] of Object.entries(sheets)) fill(workbook.addWorksheet(name));
+  await workbook.xlsx.writeFile(file);
+  writeFileSync(path.join(cwd, "c.json"), JSON.stringify(cells));
+  const { stdout } = await runCommand(setCells, { cwd, args: ["a.xlsx", "c.json"] });
+  const changed = await new ExcelJS.Workbook().xlsx.readFile(file);
+  return {
+    answer: JSON.parse(stdout),
+    cell: (place: string, sheet = Object.keys(sheets)[0]) =>
+      changed.getWorksheet(sheet)?.getCell(place) as ExcelJS.Cell,
+    parts: await JSZip.loadAsync(readFileSync(file)),
+  };
+}
+
+test("a new section of a bill looks like the others, and a total without its subtotal is named", async () => {
+  const bill = (sheet: ExcelJS.Worksheet) => {
+    sheet.addRow(["Item", "Work", "Qty", "Rate", "Sum"]).font = { bold: true };
+    for (const section of ["A", "B"]) {
+      const heading = sheet.addRow([section, "EARTHWORKS", null, null, null]);
+      for (const column of [1, 2, 3, 4, 5])
+        heading.getCell(column).fill = { type: "pattern", pattern: "solid", fgColor: { argb: "FFDDEEFF" } };
+      sheet.mergeCells(heading.number, 2, heading.number, 5);
+      for (const rate of [7, 8]) {
+        const row = sheet.rowCount + 1;
+        sheet.addRow([`${section}.1`, "Digging", 2, rate, { formula: `C${row}*D${row}` }]).getCell(5).numFmt =
+          "#,##0.000";
+      }
+      const last = sheet.rowCount;
+      const sum = { formula: `SUM(E${last - 1}:E${last})` };
+      sheet.addRow([null, "Subtotal", null, null, sum]).getCell(5).font = { bold: true };
+    }
+    sheet.addRow([null, "TOTAL", null, null, { formula: "E5+E9" }]);
+  };
+  const section = [
+    ["C", "FENCES"],
+    ["C.1", "Gate", 1, "96.25", null],
+    ["C.2", "Lump sum", null, null, 50],
+    [null, "Subtotal", null, null, "=SUM(E11:E12)"],
+  ];
+  const { answer, cell } = await changedBook({ S: bill }, { "S!A10": { insert: section } });
+  expect(answer.formulasToCheck).toEqual(["S!E14"]);
+  expect(cell("A10").fill).toMatchObject({ fgColor: { argb: "FFDDEEFF" } });
+  expect(cell("E10").master.address).toBe("B10");
+  expect(cell("D11").value).toBe(96.25);
+  expect(cell("E11")).toMatchObject({ numFmt: "#,##0.000", value: { formula: "C11*D11" } });
+  expect(cell("E12")).toMatchObject({ numFmt: "#,##0.000", value: 50 });
+  expect(cell("E13").font?.bold).toBe(true);
+  // An entry of words only is none, though it has them where the list's header has.
+  const staff = (sheet: ExcelJS.Worksheet) => {
+    sheet.addRow(["Name", "Days"]).font = { bold: true };
+    sheet.addRows([
+      ["Ann", 5],
+      ["Bo", 6],
+    ]);
+  };
+  const { cell: entry } = await changedBook(
+    { S: staff },
+    {
+      "S!A4": [
+        ["Cy", "ill"],
+        ["Di", 7],
+      ],
+    },
+  );
+  expect(entry("A4").font?.bold ?? false).toBe(false);
+});
+
+test("cells look like those of another row, also new ones in the same run, and are named as they were before", async () => {
+  const rows = (sheet: ExcelJS.Worksheet) => {
+    sheet.addRows([["North"], ["Ann", 5], ["Bo", 6], ["Sum", 11]]);
+    sheet.getCell("A1").font = { bold: true };
+  };
+  const { cell } = await changedBook(
+    { S: rows },
+    { "S!A4": { insert: [["Cy", 7]] }, "S!A4:B4": { like: 1 }, "S!A3": { fill: "FFFF00" }, "S!A5": "South" },
+  );
+  expect(["A1", "A2", "A3", "A4", "A5"].map((place) => cell(place).font?.bold ?? false)).toEqual([
+    true,
+    ...[false, false, false, true],
+  ]);
+  expect(cell("A3").fill).toMatchObject({ fgColor: { argb: "FFFFFF00" } });
+});
+
+test("a new column of long texts in somebody's table is set in lines that its rows have room for", async () => {
+  const marks = (sheet: ExcelJS.Worksheet) => {
+    sheet.addRows([["Name"], ["Ann"], ["Bo"]]);
+  };
+  const note = "Works well, raises her hand often and helps the other children of her group.";
+  const { cell, parts } = await changedBook(
+    { S: marks },
+    { "S!B1": [["Note"], [note], ["Good"]], "S!B": { like: "A" } },
+  );
+  expect(cell("B2").alignment?.wrapText).toBe(true);
+  const heights = (await parts.file("xl/worksheets/sheet1.xml")?.async("string"))?.match(/<row [^>]*>/g);
+  expect(heights?.map((row) => Number(/ht="(\d+)"/.exec(row)?.[1] ?? 0) > 40)).toEqual([false, true, false]);
+});
+
+test("a column that is typed beside a table joins it, and formulas know a changed header", async () => {
+  const columns = ["Name", "2025"].map((name) => ({ name }));
+  const { cell, parts } = await changedBook(
+    {
+      S: (sheet) => {
+        sheet.addTable({ name: "Fees", ref: "A1", headerRow: true, columns, rows: [["Ann", 5]] });
+        sheet.getCell("E1").value = "Note";
+      },
+      T: (sheet) => {
+        sheet.getCell("A1").value = { formula: "SUM(Fees[2025])" };
+      },
+    },
+    { "S!B1": 2026, "S!C1": [[2027], [8]] },
+  );
+  const table = await parts.file("xl/tables/table1.xml")?.async("string");
+  expect(table).toMatch(/ ref="A1:C2"/);
+  expect(table?.match(/(?<=<tableColumn [^>]*name=")[^"]+/g)).toEqual(["Name", "2026", "2027"]);
+  // Excel takes a file for damaged whose header is a number.
+  expect(["B1", "C1"].map((place) => cell(place).value)).toEqual(["2026", "2027"]);
+  expect(cell("A1", "T").formula).toBe("SUM(Fees[2026])");
+});
+
+test("a sum on another sheet that took in a new row is named, since it may be of a time that is over", async () => {
+  const { answer } = await changedBook(
+    {
+      Data: (sheet) => {
+        sheet.addRows([
+          ["Month", "Sum"],
+          ["Feb", 5],
+          ["Mar", 6],
+          ["Total", { formula: "SUM(B2:B3)" }],
+        ]);
+      },
+      Year: (sheet) => {
+        sheet.addRow([
+          "Q1",
+          { formula: "SUM(Data!B2:B3)" },
+          { formula: 'SUMIF(Data!A2:A3,"Mar",Data!B2:B3)' },
+        ]);
+      },
+    },
+    { "Data!A4": { insert: [["Apr", 7]] } },
+  );
+  expect(answer.sumsGrownElsewhere).toEqual({ "Year!B1": "=SUM(Data!B2:B4)" });
 });

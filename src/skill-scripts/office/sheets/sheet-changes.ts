@@ -6,8 +6,8 @@ import { refusal } from "../office-call.ts";
 import type { CellStyles } from "./cell-styles.ts";
 import { areWithComma, figureIn, isUnclear } from "./figures-as-text.ts";
 import { continuedFormula, isShared, SheetFormulas, shiftedFormula } from "./formulas.ts";
-import { totalLines } from "./growing-ranges.ts";
-import { isBalance, readingRow, rowsReadBy } from "./moved-cells.ts";
+import { readRange, totalLines } from "./growing-ranges.ts";
+import { isBalance, isReading, readingRow, rowsReadBy } from "./moved-cells.ts";
 import {
   attributeOf,
   cellName,
@@ -19,6 +19,7 @@ import {
   type SheetElement,
   scanSheet,
   valueText,
+  wordsText,
 } from "./sheet-text.ts";
 import { dayIn, momentIn } from "./times.ts";
 
@@ -45,7 +46,9 @@ const nameOf = ({ column, row }: { readonly column: number; readonly row: number
 const DATE_WIDTH = 10.5;
 /** A formula's result is not known yet. So much holds nine digits with their marks. */
 const RESULT_WIDTH = 13;
-const MAX_TEXT_WIDTH = 30;
+export const MAX_TEXT_WIDTH = 30;
+/** How far above new ones a row is looked for that they may be like. */
+const ROWS_LOOKED_AT = 200;
 
 export const isFormula = (value: CellValue): value is string =>
   typeof value === "string" && /^=./.test(value);
@@ -58,6 +61,30 @@ function widthNeeded(value: CellValue): number {
   return Math.min(MAX_TEXT_WIDTH, textWidth(String(value)) + more);
 }
 
+interface NewRow {
+  readonly row: number;
+  /** By column. */
+  readonly values: ReadonlyMap<number, CellValue>;
+}
+
+/** Rows below each other that are given together, and begin with one of words only, unlike others. */
+function sectionsIn(changes: readonly Change[]): (readonly [NewRow, ...NewRow[]])[] {
+  const rows = new Map<number, Map<number, CellValue>>();
+  for (const { column, row, value } of changes)
+    rows.set(row, (rows.get(row) ?? new Map<number, CellValue>()).set(column, value));
+  const runs: [NewRow, ...NewRow[]][] = [];
+  for (const row of [...rows.keys()].sort((one, other) => one - other)) {
+    const given: NewRow = { row, values: rows.get(row) ?? new Map() };
+    if ([...given.values.values()].every((value) => value === null)) continue;
+    const run = runs.at(-1);
+    if (run?.at(-1)?.row === row - 1) run.push(given);
+    else runs.push([given]);
+  }
+  const isHeading = ({ values }: NewRow) =>
+    [...values.values()].every((value) => value === null || (typeof value === "string" && !isFormula(value)));
+  return runs.filter((run) => isHeading(run[0]) && !run.every(isHeading));
+}
+
 /** A sheet's text, with what is needed to put values into it. */
 export class Sheet {
   readonly #xml: string;
@@ -68,6 +95,7 @@ export class Sheet {
   readonly #rowsByNumber = new Map<number, SheetElement>();
   readonly #cells = new Map<number, Map<number, SheetCell>>();
   readonly #merged: string[] = [];
+  #merges: SheetElement | undefined;
   /** How cells look that are not there yet. */
   readonly #columns: { first: number; last: number; element: SheetElement }[] = [];
   readonly #formulas: SheetFormulas;
@@ -75,6 +103,8 @@ export class Sheet {
   /** For each row that was blank, the one that it continues: the last before the new ones, or the first after them. */
   readonly #rowAbove = new Map<number, number>();
   readonly #rowsAfter: ReadonlyMap<number, number>;
+  /** The new rows that are like one further up, such as a section's heading, items and subtotal. */
+  readonly #rowsLike = new Map<number, number>();
   /** For each row that was put in, the first of those that were put in with it. */
   readonly #firstPutIn = new Map<number, number>();
   /** Such as "30.04.2026", which sorts and counts as no date. */
@@ -113,6 +143,9 @@ export class Sheet {
       changes.flatMap(({ row }) => [row, row - 1, this.#above(row), this.#above(this.#above(row))]),
     );
     for (const row of rowsAfter.values()) nearby.add(row).add(this.#below(row));
+    const sections = sectionsIn(changes);
+    for (const [{ row }] of sections)
+      for (let one = row - 1; one > 0 && one >= row - ROWS_LOOKED_AT; one -= 1) nearby.add(one);
     for (const { column, value } of changes)
       if (typeof value === "string" && styles.isTooEarly(value)) this.#hasDates.set(column, false);
     const withFormula: SheetCell[] = [];
@@ -140,7 +173,8 @@ export class Sheet {
         else if (kind === "col") {
           const [first = 0, last = 0] = ["min", "max"].map((name) => Number(attributeOf(element, name)));
           this.#columns.push({ first, last, element });
-        } else if (kind === "mergeCell") this.#merged.push(attributeOf(element, "ref") ?? "");
+        } else if (kind === "mergeCells") this.#merges = element;
+        else if (kind === "mergeCell") this.#merged.push(attributeOf(element, "ref") ?? "");
       },
     });
     this.#formulas = new SheetFormulas(withFormula);
@@ -148,6 +182,52 @@ export class Sheet {
     for (const row of changed)
       if ([...(this.#cells.get(row)?.values() ?? [])].every(({ isBlank }) => isBlank))
         this.#rowAbove.set(row, rowsBelow.get(row) ?? this.#rowAbove.get(row - 1) ?? row - 1);
+    for (const section of sections) this.#findRowsLike(section);
+  }
+
+  /** Above them stand two sections at least that begin in the same way, else nothing tells a heading from an entry. */
+  #findRowsLike(section: readonly [NewRow, ...NewRow[]]): void {
+    const [heading, entry] = section;
+    const { row: first } = heading;
+    if (section.some(({ row }) => !this.#rowAbove.has(row))) return;
+    const after = this.#rowsAfter.get(first) ?? 0;
+    const beside = [this.#rowAbove.get(first) ?? first - 1, after];
+    // Between the entries of a section, one of words only is another entry.
+    if (entry && this.#isAlike(entry, after)) return;
+    const likeIt = (given: NewRow) => {
+      const found: number[] = [];
+      for (let one = first - 1; found.length < 2 && one > 0 && one >= first - ROWS_LOOKED_AT; one -= 1)
+        if (this.#isAlike(given, one)) found.push(one);
+      return found;
+    };
+    const headings = likeIt(heading);
+    if (headings.length < 2 || beside.some((row) => headings.includes(row))) return;
+    const [last, before] = headings.map((row) =>
+      [...(this.#cells.get(row) ?? [])].map(([column, cell]) => `${column} ${attributeOf(cell, "s")}`).join(),
+    );
+    if (last !== before) return;
+    const likes = section.map((given) => likeIt(given)[0]);
+    const usual = likes.find((like) => like && !headings.includes(like));
+    for (const [index, { row }] of section.entries()) {
+      const like = likes[index] ?? usual;
+      if (like) this.#rowsLike.set(row, like);
+    }
+  }
+
+  /** Whether it has words, figures and formulas in the same places. */
+  #isAlike({ row, values }: NewRow, other: number): boolean {
+    const cells = this.#cells.get(other);
+    if (!cells || [...cells.values()].every(({ isBlank }) => isBlank)) return false;
+    return [...new Set([...values.keys(), ...cells.keys()])].every((column) => {
+      const [value, cell] = [values.get(column) ?? null, cells.get(column)];
+      if (!cell || cell.isBlank) return value === null;
+      const isOfItsRow = this.#readsItsRow(column, other);
+      // It was left to its column's formula.
+      if (value === null) return isOfItsRow;
+      if (isFormula(value) && cell.formula) return isOfItsRow === rowsReadBy(value).has(row);
+      const isWords = typeof value === "string" && !isFormula(value);
+      return isFigure(cell) ? !isWords || /\p{Nd}/u.test(value) : isWords;
+    });
   }
 
   /** The sheet with these values, and what else became of them. */
@@ -181,6 +261,9 @@ export class Sheet {
   /** The nearest rows that were there before others were put in. */
   #above = (row: number) => (this.#firstPutIn.get(row - 1) ?? row) - 1;
   #below = (row: number) => this.#rowsAfter.get(row + 1) ?? row + 1;
+
+  /** The one that a new row looks like. */
+  #rowBefore = (row: number) => this.#rowsLike.get(row) ?? this.#rowAbove.get(row) ?? row - 1;
 
   /** The neighbour of the row that a new one continues, on its other side. */
   #beyond = (last: number, row: number) => (last < row ? this.#above(last) : this.#below(last));
@@ -218,6 +301,15 @@ export class Sheet {
     const continued: Change[] = [];
     const unclear: { readonly column: number; readonly row: number }[] = [];
     for (const [row, last] of this.#rowAbove) {
+      const like = this.#rowsLike.get(row);
+      for (const column of (like && this.#cells.get(like)?.keys()) || []) {
+        const own = given.get(cellName(column, row));
+        const isLeft = (own ?? null) === null && !totals.has(row) && like && this.#readsItsRow(column, like);
+        const next = isLeft && shiftedFormula(this.#formulaIn(column, like), 0, row - like);
+        if (next || own === undefined) continued.push({ column, row, value: next ? `=${next}` : null });
+      }
+      if (like) unclear.push(...this.#totalsLacking(row, like));
+      if (like) continue;
       const after = this.#rowsAfter.get(row) ?? last;
       const columns = new Set([last, after].flatMap((one) => [...(this.#cells.get(one)?.keys() ?? [])]));
       for (const column of columns) {
@@ -235,6 +327,22 @@ export class Sheet {
       }
     }
     return { continued, unclear };
+  }
+
+  /** Such as `=F9+F15` below the subtotals, when a new section has one too. */
+  #totalsLacking(row: number, like: number) {
+    const sums = [...(this.#cells.get(like)?.keys() ?? [])].filter(
+      (column) => this.#formulaIn(column, like) && !this.#readsItsRow(column, like),
+    );
+    return [...this.#cells].flatMap(([below, cells]) =>
+      [...cells.keys()].flatMap((column) => {
+        const text = this.#formulaIn(column, below);
+        const isLacking =
+          rowsReadBy(text).size > 1 &&
+          sums.some((one) => isReading(text, one, like) && !isReading(text, one, row));
+        return isLacking ? { column, row: below } : [];
+      }),
+    );
   }
 
   #readsItsRow = (column: number, row: number) => rowsReadBy(this.#formulaIn(column, row)).has(row);
@@ -359,6 +467,8 @@ export class Sheet {
   }
 
   #styleAbove(column: number, row: number): string | undefined {
+    const like = this.#rowsLike.get(row);
+    if (like) return attributeOf(this.#cell(column, like) ?? { head: "" }, "s");
     const last = this.#rowAbove.get(row) ?? row - 1;
     if (!this.#isContinued(column, row) || this.#isHeading(last)) return this.#styleBelow(column, row);
     const above = this.#cell(column, last);
@@ -443,12 +553,30 @@ export class Sheet {
     return [{ ...first, text: `<${this.#prefix}cols>${all}</${this.#prefix}cols>` }];
   }
 
+  /** A heading goes over the same columns as the one that it is like. */
+  #newMerges(): Edit[] {
+    const ranges = this.#merged.flatMap((range) => readRange(range) ?? []);
+    const added = [...this.#rowsLike].flatMap(([row, like]) => {
+      const given = this.#changes.filter((one) => one.row === row && one.value !== null);
+      return ranges.flatMap(({ fromColumn, toColumn, fromRow, toRow }) => {
+        const isHiding = given.some(({ column }) => column > fromColumn && column <= toColumn);
+        const isMerged = ranges.some((one) => one.fromRow <= row && one.toRow >= row);
+        if (fromRow !== like || toRow !== like || isHiding || isMerged) return [];
+        return `<${this.#prefix}mergeCell ref="${cellName(fromColumn, row)}:${cellName(toColumn, row)}"/>`;
+      });
+    });
+    const merges = this.#merges;
+    if (!merges || !added.length) return [];
+    const head = `<${merges.tag} count="${this.#merged.length + added.length}">`;
+    return [{ start: merges.start, end: merges.contentStart, text: head + added.join("") }];
+  }
+
   get #prefix(): string {
     return this.#data?.tag.slice(0, -"sheetData".length) ?? "";
   }
 
   #edits(changes: readonly Change[]): Edit[] {
-    const edits = this.#newWidths();
+    const edits = [...this.#newWidths(), ...this.#newMerges()];
     // A formula that others share goes to them before it is lost.
     const freed = new Set<string>();
     const changed = new Set(changes.map(nameOf));
@@ -497,7 +625,7 @@ export class Sheet {
   /** A row that had no cells. A new one is as high as the one above it. */
   #rowText(number: number, changes: readonly Change[], present: SheetElement | undefined): string {
     const tag = this.#rows[0]?.tag ?? (this.#data?.tag ?? "").replace(/sheetData$/, "row");
-    const shape = present ?? this.#rowsByNumber.get(this.#rowAbove.get(number) ?? number - 1);
+    const shape = present ?? this.#rowsByNumber.get(this.#rowBefore(number));
     const kept = ["ht", "customHeight", ...(present ? ["s", "customFormat"] : [])].flatMap((name) => {
       const value = shape && attributeOf(shape, name);
       return value === undefined ? [] : ` ${name}="${escapeXml(value)}"`;
@@ -538,18 +666,14 @@ export class Sheet {
     if (day) this.#datesTooEarly.push(change);
     else if (/\p{Nd}/u.test(`${value}`) && this.#styles.isOfDays(style)) this.#datesAsText.push(change);
     if (typeof value === "boolean") return cellText(cell, "b", valueText(cell, value ? "1" : "0"));
-    const [is, t] = ["is", "t"].map((name) => tag.replace(/c$/, name));
-    return cellText(
-      cell,
-      "inlineStr",
-      `<${is}><${t} xml:space="preserve">${escapeXml(withNumbersInOrder(withoutControls(day?.text ?? value)))}</${t}></${is}>`,
-    );
+    const words = withNumbersInOrder(withoutControls(day?.text ?? value));
+    return cellText(cell, "inlineStr", wordsText(cell, words));
   }
 
   /** Among numbers, a figure that was written as text would be left out of every sum. */
   #figureAmongOthers({ column, row, value }: Change, style: string | undefined): number | null {
     const [format, text] = [this.#styles.numberFormat(style), String(value)];
-    const [own, above] = [this.#cell(column, row), this.#cell(column, this.#rowAbove.get(row) ?? row - 1)];
+    const [own, above] = [this.#cell(column, row), this.#cell(column, this.#rowBefore(row))];
     const isAmongNumbers = [own, above].some((cell) => cell && isFigure(cell));
     // A header has nothing above it, and stays a text.
     const isForNumbers = isAmongNumbers

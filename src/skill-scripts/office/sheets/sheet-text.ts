@@ -167,6 +167,12 @@ export function valueText({ tag }: Pick<SheetCell, "tag">, value: string): strin
   return `<${name}>${escapeXml(value)}</${name}>`;
 }
 
+/** In a cell of the type "inlineStr". */
+export function wordsText({ tag }: Pick<SheetCell, "tag">, words: string): string {
+  const [is, t] = ["is", "t"].map((name) => tag.replace(/c$/, name));
+  return `<${is}><${t} xml:space="preserve">${escapeXml(words)}</${t}></${is}>`;
+}
+
 const isError = (cell: SheetCell) => attributeOf(cell, "t") === "e";
 
 /** The errors that formulas have as their stored results, by their cells. */
