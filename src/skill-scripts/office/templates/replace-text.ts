@@ -36,6 +36,7 @@ import {
 import { DecidedChanges } from "./decided-changes.ts";
 import { removeComments } from "./final-text.ts";
 import { hiddenRunsOf, hiddenTexts } from "./hidden-text.ts";
+import { followCells, openNamesAndNotes } from "./names-and-notes.ts";
 import { partAtEmptyLines, partAtMarks } from "./new-paragraphs.ts";
 import {
   linesOfParagraph,
@@ -130,7 +131,9 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   // Word tracks no changes in a chart.
   const besideText = author ? [] : file.names(BESIDE_TEXT);
   const others = await Promise.all(besideText.map((name) => file.part(name)));
-  const all = [...paragraphs, ...others.flatMap(paragraphsIn)];
+  const beside = author ? null : await openNamesAndNotes(file);
+  const all = [...paragraphs, ...new Set([...others.flatMap(paragraphsIn), ...(beside?.paragraphs ?? [])])];
+  toTranslate.push(...(beside?.paragraphs ?? []).map(linesOfParagraph));
   // A phrase may go over tabs and the ends of lines, which that text lacks.
   const lines = Object.keys(changes).flatMap((phrase) => phrase.split(/[\t\n]/).filter(Boolean));
   lines.sort((one, other) => other.length - one.length);
@@ -148,6 +151,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     tracking,
     clauses: await clauseNumbersIn(file),
   });
+  await beside?.close();
   closeBoxes(parts);
   partAtMarks(parts, tracking);
   renewLooks?.(tracking);
@@ -166,6 +170,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const compared = isWorkbook
     ? await followTexts(file, [...Object.entries(given).map(plainPhrase), ...wholeTexts], isTranslated)
     : null;
+  if (isWorkbook) await followCells(file, wholeTexts);
   for (const phrase of notSeen) if (compared?.found.has(phrase.toLowerCase())) unseen.add(phrase);
   const missing = notSeen.filter((phrase) => !unseen.has(phrase));
   if (language) checkSpellingIn(language, changed);
