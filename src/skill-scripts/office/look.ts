@@ -20,13 +20,13 @@ export const ACCENT = "1F4E79";
 /** After the accent. They differ in brightness too, for grey print and colour-blind readers. */
 export const SERIES_COLOURS = ["E39B2D", "5BA4CF", "3E8E6B", "9AA5B1", "B5524B", "7A62A8"];
 
-/** Six hexadecimal digits. Headers stand in white on it, so it has to be dark. */
-export const givenAccentSchema = z
+/** Six hexadecimal digits. Headers stand in white on an accent, so that has to be dark. */
+export const colourSchema = z
   .string()
   .regex(/^#?[\da-f]{6}$/i, "expected a colour such as 1F4E79")
   .transform((colour) => colour.replace("#", "").toUpperCase());
 
-export const accentSchema = givenAccentSchema.default(ACCENT);
+export const accentSchema = colourSchema.default(ACCENT);
 
 /** Always set as a pair: with a Latin typeface alone, each machine takes another for Chinese. */
 export const LATIN_FONT = "Arial";

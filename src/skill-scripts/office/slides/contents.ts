@@ -223,7 +223,7 @@ function numberFormatOf(values: readonly number[]): string {
 /** A real chart with its data, which the user can edit. */
 export function addChart(slide: Slide, chart: Chart, box: Box, look: DeckLook): void {
   const { accent, type } = look;
-  const { labels, series, title } = chart;
+  const { labels, series, title, colours } = chart;
   const [isPie, isBars] = [chart.type === "pie", chart.type === "column" || chart.type === "bar"];
   const values = series.flatMap((one) => one.values.filter((value) => value !== null));
   const hasValueLabels = !isPie && values.length <= 16;
@@ -239,13 +239,19 @@ export function addChart(slide: Slide, chart: Chart, box: Box, look: DeckLook): 
     [`${part}FontSize`, fontSize],
     [`${part}Color`, COLOURS.text],
   ]);
+  const usual = [accent, ...SERIES_COLOURS];
+  const ofSeries = series.map(({ name }, index) => colours[name] ?? usual[index % usual.length] ?? accent);
+  const isByLabel = isPie || labels.some((label) => colours[label]);
+  const ofLabels = labels.map(
+    (label, index) => colours[label] ?? (isPie ? usual[index % usual.length] : ofSeries[0]) ?? accent,
+  );
   // The library has no word for a missing value, and takes it.
   const data = series.map((one) => ({ ...one, values: one.values as number[], labels }));
   slide.addChart(chart.type === "column" ? "bar" : chart.type, data, {
     ...box,
     ...Object.fromEntries(lettering),
     ...(title && { showTitle: true, title, altText: title }),
-    chartColors: [accent, ...SERIES_COLOURS].slice(0, isPie ? labels.length : series.length),
+    chartColors: isByLabel ? ofLabels : ofSeries,
     barDir: chart.type === "bar" ? "bar" : "col",
     // Bars would run from the bottom up, against the order of the labels.
     ...(chart.type === "bar" && { catAxisOrientation: "maxMin" }),

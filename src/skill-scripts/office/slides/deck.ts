@@ -1,5 +1,5 @@
 import * as z from "zod";
-import { givenAccentSchema } from "../look.ts";
+import { colourSchema } from "../look.ts";
 
 const words = z.union([z.string(), z.number()]).transform(String);
 
@@ -14,12 +14,23 @@ export const chartSchema = z
     labels: z.array(words).min(1),
     series: z.array(z.strictObject({ name: z.string(), values: z.array(z.number().nullable()) })).min(1),
     format: z.string().optional(),
+    /** By the names of series, or by labels where there is one series. */
+    colours: z.record(z.string(), colourSchema).default({}),
   })
   .refine(
     ({ labels, series }) => series.every(({ values }) => values.length === labels.length),
     "each series needs one value for each label",
   )
-  .refine(({ type, series }) => type !== "pie" || series.length === 1, "a pie shows one series");
+  .refine(({ type, series }) => type !== "pie" || series.length === 1, "a pie shows one series")
+  .refine(
+    ({ type, labels, series, colours }) =>
+      Object.keys(colours).every(
+        (name) =>
+          series.some((one) => one.name === name) ||
+          (type !== "line" && series.length === 1 && labels.includes(name)),
+      ),
+    "colours are for series by their names, or for bars and slices of a single series by their labels",
+  );
 
 const slideSchema = z
   .strictObject({
@@ -58,7 +69,7 @@ export const deckSchema = z.strictObject({
   title: z.string().optional(),
   author: z.string().default(""),
   footer: z.string().optional(),
-  accent: givenAccentSchema.optional(),
+  accent: colourSchema.optional(),
   font: z.string().optional(),
   textSize: z.number().min(16).max(28).optional(),
   /** By which its spelling is checked. */
