@@ -44,7 +44,10 @@ const columnSchema = z.strictObject({
   total: z.union([z.enum(["sum", "average"]), z.string().startsWith("=")]).optional(),
 });
 const valueSchema = z.union([z.string(), z.number(), z.boolean(), z.null()]);
-const cellSchema = z.union([valueSchema, z.strictObject({ value: valueSchema, format: z.string() })]);
+const cellSchema = z.union([
+  valueSchema,
+  z.strictObject({ value: valueSchema, format: z.string().optional() }),
+]);
 const sheetSchema = z
   .strictObject({
     name: z.string().regex(/^[^*?:\\/[\]]{1,31}$/, "expected at most 31 characters, none of * ? : \\ / [ ]"),
@@ -157,7 +160,7 @@ function addSheet(
     const place = worksheet.getColumn(index + 1);
     const written = rows.map((row): Cell => {
       const cell = row[index] ?? column.formula ?? null;
-      const own = typeof cell === "object" && cell ? cell : { value: cell, format: column.format };
+      const own = { format: column.format, ...(typeof cell === "object" && cell ? cell : { value: cell }) };
       return own.format === "date" && momentOf(own)?.time ? { ...own, format: "datetime" } : own;
     });
     const days = written.map((cell) => {

@@ -37,19 +37,29 @@ export async function addSheet(workbook: OfficePackage, name: string): Promise<s
   return part;
 }
 
+/** A title and a line about it often stand above. */
+const HEADER_ROWS = [1, 2, 3, 4, 5, 6];
+
 /** In the look of another sheet's header, if it has one: two cells side by side that differ from those below them. */
 export function withHeaderLike(xml: string, others: readonly string[]): string {
-  for (const other of others) {
-    const lookOf = (cell: string) =>
-      / s="(\d+)"/.exec(new RegExp(`<c [^>]*r="${cell}"[^>]*>`).exec(other)?.[0] ?? "")?.[1];
-    const [first, next] = ["A", "B"].map((letter) =>
-      lookOf(`${letter}1`) === lookOf(`${letter}2`) ? undefined : lookOf(`${letter}1`),
-    );
-    if (first && next)
-      return xml.replace(
-        /<c (?![^>]* s=)(?=[^>]*r="([A-Z]+)1")/g,
-        (_, letters) => `<c s="${letters === "A" ? first : next}" `,
-      );
-  }
-  return xml;
+  const [first, next] =
+    others.flatMap((other) => HEADER_ROWS.map((row) => headerLook(other, row))).find(Boolean) ?? [];
+  if (!first || !next) return xml;
+  return xml.replace(
+    /<c (?![^>]* s=)(?=[^>]*r="([A-Z]+)1")/g,
+    (_, letters) => `<c s="${letters === "A" ? first : next}" `,
+  );
+}
+
+function headerLook(sheet: string, row: number): [first: string, next: string] | null {
+  const lookOf = (letter: string, at: number) => {
+    // What only belongs to a wide title is empty.
+    const cell = new RegExp(`<c (?=[^>]*r="${letter}${at}")([^>]*[^/])>`).exec(sheet)?.[1] ?? "";
+    return / s="(\d+)"/.exec(` ${cell}`)?.[1];
+  };
+  const [first, next] = ["A", "B"].map((letter) => {
+    const look = lookOf(letter, row);
+    return look === lookOf(letter, row + 1) ? undefined : look;
+  });
+  return first && next ? [first, next] : null;
 }
