@@ -16,6 +16,7 @@ import { expect, test } from "vitest";
 import { runCommand, scratchFolder } from "../../base/testing/index.ts";
 import { replaceText } from "../templates/replace-text.ts";
 import { rejectAll } from "../testing/rejected.ts";
+import { partTitles } from "./word-looks.ts";
 
 /** With a footnote at each "^", a comment on what stands in braces, italics in asterisks and "|" between paragraphs. */
 function marked(text: string): Promise<Uint8Array> {
@@ -259,4 +260,12 @@ test("among endnotes a new note is one", async () => {
   expect(await read(path.join(cwd, "b.docx"))).toBe("Bread was dear.[Ito] Peace came.[Ott]");
   const made = await JSZip.loadAsync(readFileSync(path.join(cwd, "b.docx")));
   expect(await made.file("word/document.xml")?.async("string")).not.toContain("footnoteReference");
+});
+
+test("asterisks around a symbol are its italics in Chinese too, and those behind figures stay", () => {
+  const written = "其中*C*为浓度，y = 0.02*x*（*R*² = 0.99），r为0.85*和0.92*，甲*与乙*，a*b*c，2*x*3。";
+  const { old = "" } = partTitles({ old: written });
+  expect(old.replace(/[\u{10E000}\u{10E001}]/gu, "_")).toBe(
+    "其中_C_为浓度，y = 0.02_x_（_R_² = 0.99），r为0.85*和0.92*，甲*与乙*，a*b*c，2*x*3。",
+  );
 });

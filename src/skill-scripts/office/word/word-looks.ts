@@ -124,6 +124,8 @@ export function watchLooks(parts: readonly Document[], willChange: (text: string
 /** Letters that no text has, nor a font of icons, stand around a title until its words are in the file. */
 const [START, END] = ["\u{10E000}", "\u{10E001}"];
 const TITLE = /(?<![\p{L}\p{N}*])\*(?=\S)([^*\n]*\p{L}[^*\n]*)(?<=\S)\*(?![\p{L}\p{N}*])/gu;
+/** "其中*C*为" and "0.02*x*": Chinese has no blanks beside it. "0.85*和0.92*" and "a*b*c" mean their asterisks. */
+const SYMBOL = /(?<![\p{Lu}\p{Ll}*])\*(?=[\p{Lu}\p{Ll}])([^*\n\p{Lo}]+)(?<=\S)\*(?![\p{Lu}\p{Ll}\p{Nd}*])/gu;
 
 const MARKED = new RegExp(`${START}[^${END}]*${END}`, "gu");
 
@@ -132,7 +134,9 @@ export const partTitles = (changes: Readonly<Record<string, string>>): Record<st
   Object.fromEntries(
     Object.entries(changes).map(([phrase, text]) => [
       phrase,
-      phrase.includes("*") ? text : text.replace(TITLE, `${START}$1${END}`),
+      phrase.includes("*")
+        ? text
+        : [TITLE, SYMBOL].reduce((all, pattern) => all.replace(pattern, `${START}$1${END}`), text),
     ]),
   );
 
