@@ -2979,18 +2979,22 @@ describe("a template", () => {
     const lines = [new TextRun("Ann Lee"), new TextRun({ text: "7 Mill Lane", break: 1 })];
     const children = [new Paragraph({ children: lines }), paragraph("To [Name]")];
     const sections = [{ children: [paragraph("请绿色出行。")] }, { children }];
+    children.push(paragraph("（待补充）"));
     const { run, part } = desk({
       "a.docx": await Packer.toBuffer(new Document({ sections })),
       "c.json": {
         "绿色出行。": "绿色出行。\n别穿高跟鞋。",
+        "（待补充）": "湖很浅。\n水很清。",
         "Mill Lane": "Mill Lane\nBath",
         "[Name]": "Bo\nBath",
       },
     });
     await run(replaceText, "a.docx c.json b.docx");
     const xml = await part("b.docx", "word/document.xml");
-    expect(wordsOf(xml)).toBe("请绿色出行。|别穿高跟鞋。|Ann Lee\n7 Mill Lane\nBath|To Bo\nBath|");
-    expect(xml.match(/w:firstLine="480"/g)).toHaveLength(3);
+    expect(wordsOf(xml)).toBe(
+      "请绿色出行。|别穿高跟鞋。|Ann Lee\n7 Mill Lane\nBath|To Bo\nBath|湖很浅。|水很清。|",
+    );
+    expect(xml.match(/w:firstLine="480"/g)).toHaveLength(5);
     // The next section often begins on a page of its own.
     expect(xml).toMatch(/出行。<.*<w:sectPr.*别穿/);
     await run(replaceText, "a.docx c.json c.docx --track Bo");

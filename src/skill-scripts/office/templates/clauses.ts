@@ -72,7 +72,9 @@ export function partLines(
   if (!below.length) return { above, words, below };
   const isLast = !input.slice(index + phrase.length).trim();
   const isStill = withoutNumbers(words).includes(withoutNumbers(phrase));
-  const goesOn = isStill || (isSentence(words) && isSentence(phrase));
+  // "(to be added)" is none, and what takes its place may be a text.
+  const isReplaced = input.trim() === phrase.trim() && lines.filter((line) => line.trim()).every(isSentence);
+  const goesOn = isStill || (isSentence(words) && (isSentence(phrase) || isReplaced));
   const isNext = isLast && (isEntry || (goesOn && below.every((line) => line.trim())));
   const added = below.filter((line) => line.trim());
   // Its own words, which only go into two paragraphs, keep their notes and their look.
