@@ -55,13 +55,25 @@ export function freeNumber(file: OfficePackage, start: string, extension = ".xml
   return number;
 }
 
+/** With a number of its own where another part has that name, which would be lost. */
+export function freeName(file: OfficePackage, name: string): string {
+  if (!file.has(name)) return name;
+  const { dir, name: base, ext } = path.posix.parse(name);
+  // Other programs, and our own, know a slide or a chart by such a name.
+  const start = `${dir}/${base.replace(/[-\d]+$/, "")}`;
+  return `${start}${freeNumber(file, start, ext)}${ext}`;
+}
+
+/** Answers the name that it has in the `file`. */
 export async function copyPart(
   file: OfficePackage,
   name: string,
   { from, part = name }: { from: OfficePackage; part?: string },
-): Promise<void> {
-  file.write(name, await from.bytes(part));
-  await declareType(file, name, await typeOf(from, part));
+): Promise<string> {
+  const own = freeName(file, name);
+  file.write(own, await from.bytes(part));
+  await declareType(file, own, await typeOf(from, part));
+  return own;
 }
 
 export async function dropPart(file: OfficePackage, name: string): Promise<void> {
@@ -72,15 +84,15 @@ export async function dropPart(file: OfficePackage, name: string): Promise<void>
 
 /** Gives a part that is no XML another name, in all that leads to it too. */
 export async function movePart(file: OfficePackage, from: string, to: string): Promise<void> {
+  const own = await copyPart(file, to, { from: file, part: from });
   for (const links of file.names(/\.rels$/)) {
     const source = path.posix.join(path.posix.dirname(links), "../part");
     for (const link of elementsIn(await file.part(links), "Relationship")) {
       const isInside = link.getAttribute("TargetMode") !== "External";
       if (isInside && [from, encodeURI(from)].includes(targetOf(source, link)))
-        link.setAttribute("Target", encodeURI(`/${to}`));
+        link.setAttribute("Target", encodeURI(`/${own}`));
     }
   }
-  await copyPart(file, to, { from: file, part: from });
   await dropPart(file, from);
 }
 

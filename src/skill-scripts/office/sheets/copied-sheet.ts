@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import { decodeXml, escapeXml } from "../../../shared/xml-text/index.ts";
 import { refusal } from "../office-call.ts";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
-import { copyPart, linksOf, linksPartOf, targetOf } from "../package-links.ts";
+import { copyPart, freeName, linksOf, linksPartOf, targetOf } from "../package-links.ts";
 import { formulasByPlace, SheetFormulas } from "./formulas.ts";
 import { sheetsOfTables } from "./growing-ranges.ts";
 import { TOKENS } from "./moved-cells.ts";
@@ -28,6 +28,8 @@ export async function copySheet(
 ): Promise<string> {
   const part = await addSheet(workbook, name);
   const names = await namesOn(workbook, parts, from);
+  // The copy takes its place.
+  workbook.drop(part);
   const copies = await copyWithLinks(workbook, parts.get(from) ?? "", part, from);
   const tables = await renameTables(workbook, copies);
   const follow = (_: string, before: string, text: string) => {
@@ -72,10 +74,7 @@ async function copyWithLinks(
         `Nothing was written. ${sheet} holds what only Excel can copy (${type.replace(/.*\//, "")}): ask the user to copy the sheet there.`,
       );
     const target = targetOf(copy, link);
-    const [, start = "", ending = ""] = /^(.*?)\d*(\.\w+)$/.exec(target) ?? [];
-    let number = 1;
-    while (workbook.has(`${start}${number}${ending}`)) number += 1;
-    const own = `${start}${number}${ending}`;
+    const own = freeName(workbook, target);
     copies.push(...(await copyWithLinks(workbook, target, own, sheet)));
     const written = link.getAttribute("Target") ?? "";
     link.setAttribute("Target", written.replace(/[^/]+$/, own.replace(/.*\//, "")));

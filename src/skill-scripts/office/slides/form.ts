@@ -1,5 +1,4 @@
 /* New slides in the user's own presentation: its master, layouts, typefaces and colours stay, its slides go. */
-import path from "node:path";
 import type { Document, Element, Node } from "@xmldom/xmldom";
 import { COLOURS } from "../look.ts";
 import { refusal } from "../office-call.ts";
@@ -11,8 +10,8 @@ import {
   declareType,
   dropLeftovers,
   dropPart,
-  freeNumber,
   linksOf,
+  linksPartOf,
   targetOf,
 } from "../package-links.ts";
 import { heightOf } from "./contents.ts";
@@ -299,13 +298,9 @@ class PartCopier {
   async #copy(name: string): Promise<string> {
     const known = this.#copies.get(name);
     if (known) return known;
-    const { dir, base, ext } = path.posix.parse(name);
-    // Other programs, and our own, know a slide or a chart by such a name.
-    const start = `${dir}/${base.slice(0, -ext.length).replace(/[-\d]+$/, "")}`;
-    const copy = `${start}${freeNumber(this.#form, start, ext)}${ext}`;
+    const copy = await copyPart(this.#form, name, { from: this.#made });
     this.#copies.set(name, copy);
-    await copyPart(this.#form, copy, { from: this.#made, part: name });
-    if (!this.#made.has(`${dir}/_rels/${base}.rels`)) return copy;
+    if (!this.#made.has(linksPartOf(name))) return copy;
     const links = elementsIn(await linksOf(this.#made, name), "Relationship");
     const [root] = elementsIn(await linksOf(this.#form, copy), "Relationships");
     for (const link of links) {

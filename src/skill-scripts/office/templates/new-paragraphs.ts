@@ -83,7 +83,7 @@ function trimEdge(paragraph: Element | null, blanks: RegExp, tracking: Tracking 
 }
 
 /** All from `piece` on goes into a paragraph of the same look. */
-function beginParagraph(piece: Element, tracking: Tracking | null = null): void {
+export function beginParagraph(piece: Element, tracking: Tracking | null = null): void {
   let [half, place] = [piece, piece];
   while (place.localName !== "p") {
     const parent = place.parentNode as Element;

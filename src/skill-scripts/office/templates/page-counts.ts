@@ -17,8 +17,7 @@ export async function countPagesOfLetters(file: OfficePackage, letters: Document
       const link = links.find((one) => one.getAttribute("Id") === reference.getAttribute("r:id"));
       const part = link ? targetOf(MAIN, link) : "";
       if (!link || !file.has(part) || !COUNT.test(await file.text(part))) continue;
-      const own = part.replace(/\.xml$/, `-${index + 1}.xml`);
-      await copyPart(file, own, { from: file, part });
+      const own = await copyPart(file, part, { from: file });
       if (file.has(linksPartOf(part))) file.write(linksPartOf(own), await file.text(linksPartOf(part)));
       countPagesUpTo(lastPage, await file.part(own));
       const target = own.slice("word/".length);

@@ -508,7 +508,11 @@ async function paragraphOf(tokens: readonly Token[], load: LoadPicture): Promise
     if (/[^ \t]/.test(plainText(spans))) blocks.push({ kind: "paragraph", spans });
     for (const token of part as readonly MarkedToken[])
       if (token.type === "image")
-        blocks.push({ kind: "picture", picture: await pictureOf(token, load), caption: token.text });
+        blocks.push({
+          kind: "picture",
+          picture: await pictureOf(token, load),
+          caption: token.text.replace(/<br\s*\/?>/gi, "\n"),
+        });
   }
   return blocks;
 }

@@ -286,3 +286,54 @@ test("what is typed with the number of a chapter follows it, and what may mean a
     expect.arrayContaining(["Normal: G=V(2-1)", "Normal: F=V(2-2)", expect.stringContaining("按式（2-2）")]),
   );
 });
+
+test("a caption in two languages has one number, in a new text and where another comes before it", async () => {
+  const line = (number: string, name: string, second: string) =>
+    new Paragraph({
+      children: [
+        text("表 "),
+        field("SEQ 表", number),
+        text(` ${name}`),
+        new TextRun({ text: second, break: 1 }),
+      ],
+    });
+  const table = () => new Table({ rows: [new TableRow({ children: [new TableCell({ children: [] })] })] });
+  const inOneParagraph = new Document({
+    sections: [
+      {
+        children: [
+          ...[new Paragraph("始。"), line("1", "湖", "Table 1 Lakes"), table(), new Paragraph("末。")],
+          ...[line("2", "河", "Table 9 Rivers"), table()],
+        ],
+      },
+    ],
+  });
+  const { run, lines } = desk({
+    "form.docx": await chapters([[text("1")], [text("2")]], text("Table 2")),
+    "text.md": `# 绪论\n\n始。\n\n# 方法\n\n见图2-1。\n\n![图2-1 湖](p.png)\n\nFig. 2-1 Lake\n\n表2-1 值\nTable 2-1 Means${TABLE}`,
+    "new.md": "---\nafter: 始。\nbefore: 方法\n---\n# 理论\n\n![图2-1 岸<br>Fig. 2-1 Shore](p.png)",
+    "one.docx": await Packer.toBuffer(inOneParagraph),
+    "more.md": `---\nafter: 始。\nbefore: 湖\n---\n表1 海\nTable 1 Seas${TABLE}`,
+    "p.png": PNG,
+  });
+  await run(makeWordDocument, "text.md a.docx --template form.docx");
+  expect(await run(makeWordDocument, "new.md b.docx --template a.docx")).not.toHaveProperty(
+    "referencesToCheck",
+  );
+  expect((await lines("b.docx")).filter((one) => one.startsWith("Caption"))).toEqual([
+    ...[
+      "Caption: 图2-{1} 岸",
+      "Caption: Fig. 2-{1} Shore",
+      "Caption: 图3-{1} 湖",
+      "Caption: Fig. 3-{1} Lake",
+    ],
+    ...["Caption: 表3-{1} 值", "Caption: Table 3-1 Means"],
+  ]);
+  // Where the second one is typed, it follows, or is named when it was wrong before.
+  expect((await run(makeWordDocument, "more.md c.docx --template one.docx")).referencesToCheck).toEqual({
+    "Table [9] Rivers": "Table 3",
+  });
+  expect((await lines("c.docx")).slice(1, 3)).toEqual([
+    ...["Normal: 表 {1} 海Table 1 Seas", "Normal: 表 {2} 湖Table 2 Lakes"],
+  ]);
+});

@@ -37,6 +37,13 @@ const HYPHEN = "\u2011";
 const lettersOf = (one: Element): string =>
   one.localName === "noBreakHyphen" ? HYPHEN : one.localName === "t" ? (one.textContent ?? "") : "";
 
+/** With those marks as the hyphens that they look like. */
+export const wordsOf = (paragraph: Element): string =>
+  [...elementsIn(paragraph, "*")]
+    .map((one) => (one.localName === "br" ? "\n" : lettersOf(one)))
+    .join("")
+    .replaceAll(HYPHEN, "-");
+
 /** What the field counts, such as "table", or nothing. */
 export const sequenceOf = ({ instruction }: Field): string =>
   (SEQUENCE.exec(instruction)?.[1] ?? "").toLowerCase();
@@ -140,19 +147,42 @@ export async function headingsOf(file: OfficePackage): Promise<Map<string, numbe
 export const isPicture = (block: Element | null): boolean =>
   block?.localName === "p" && elementsIn(block, "drawing").length > 0 && !textOfParagraph(block).trim();
 
-/** A line beside a table or a picture that begins as captions do, and is no sentence such as "Table 2 shows the codes:". */
+const isTable = (block: Element | null) => block?.localName === "tbl";
+export const isThing = (block: Element | null) => isTable(block) || isPicture(block);
+
+/** "Fig. 2-1 Lakes" names in another script what "图 2-1 湖泊" does. */
+export function areInTwoLanguages(line: string, other: string): boolean {
+  const [one, two] = [CAPTION.exec(line), CAPTION.exec(other)];
+  const isLatin = (found: RegExpExecArray | null) => /^\p{sc=Latin}/u.test(found?.[1] ?? "");
+  return Boolean(one?.[2] && two?.[2]) && isLatin(one) !== isLatin(two);
+}
+
+/** Of neighbours, each in its language. */
+export const areOneCaption = (one: Element | null | undefined, other: Element | null | undefined): boolean =>
+  one?.localName === "p" && other?.localName === "p" && areInTwoLanguages(wordsOf(one), wordsOf(other));
+
+/**
+ * A line beside a table or a picture that begins as captions do, and is no sentence such as "Table 2 shows the codes:". The
+ * same caption in another language may stand between them.
+ */
 export function captionLineOf(paragraph: Element): CaptionLine[] {
-  const isTable = (block: Element | null) => block?.localName === "tbl";
-  const besides = [beside(paragraph, "previousSibling"), beside(paragraph, "nextSibling")];
-  const isAlone = paragraph.localName === "p" && !elementsIn(paragraph, "numPr").length;
-  if (!isAlone || !besides.some((block) => isTable(block) || isPicture(block))) return [];
+  if (paragraph.localName !== "p" || elementsIn(paragraph, "numPr").length) return [];
+  const [above, below] = [beside(paragraph, "previousSibling"), beside(paragraph, "nextSibling")];
+  const isBehind = (other: Element | null, side: Side) =>
+    other !== null && isThing(beside(other, side)) && areOneCaption(paragraph, other);
+  const isBeside = isThing(above) || isThing(below) || isBehind(above, "previousSibling");
+  const isAboveOther = !isBeside && isBehind(below, "nextSibling");
+  if (!isBeside && !isAboveOther) return [];
   const text = textOfParagraph(paragraph);
   const [head = "", label = "", number = "", mark = ""] = CAPTION.exec(text) ?? [];
   const isCaption = mark || (number && !(text.length > head.length && SENTENCE_END.test(text)));
-  return isCaption ? [{ paragraph, label, number, isAboveTable: isTable(besides[1] ?? null) }] : [];
+  const isAboveTable = isTable(isAboveOther && below ? beside(below, "nextSibling") : below);
+  return isCaption ? [{ paragraph, label, number, isAboveTable }] : [];
 }
 
-function beside(block: Element, side: "previousSibling" | "nextSibling"): Element | null {
+type Side = "previousSibling" | "nextSibling";
+
+export function beside(block: Element, side: Side): Element | null {
   let next = block[side];
   while (next && next.nodeType !== 1) next = next[side];
   return next as Element | null;

@@ -124,7 +124,8 @@ function numberedIn(text: Document, chapters: ReadonlyMap<Element, Chapter>): Ma
 interface Followed {
   /** Those that Word does not count, for the references to them. */
   readonly was: ClauseNumbers;
-  readonly now: ClauseNumbers;
+  /** Once Word's own are renewed. */
+  readonly now: () => ClauseNumbers;
   readonly chapterOf: (paragraph: Element) => Element | null;
 }
 
@@ -160,7 +161,6 @@ export async function watchChapterNumbers(
       if (chapter !== was.chapter)
         writeAt(paragraph, now.start, `${was.chapter}`.length, `${chapter}`, tracking);
     }
-    const present = numberedIn(text, chapters);
     const labelsOf = (all: ReadonlyMap<Element, Numbered>) =>
       new Map(
         [...all]
@@ -168,7 +168,7 @@ export async function watchChapterNumbers(
           .map(([paragraph, { label }]) => [paragraph, label] as const),
       );
     const chapterOf = (paragraph: Element) => chapters.get(paragraph)?.heading ?? null;
-    return { was: labelsOf(before), now: labelsOf(present), chapterOf };
+    return { was: labelsOf(before), now: () => labelsOf(numberedIn(text, chapters)), chapterOf };
   };
 }
 

@@ -454,7 +454,10 @@ export async function numberContents(file: OfficePackage, blocks: readonly Eleme
     const heading = headings.get(placeNamedIn(line) ?? "");
     const [words] = partsOfLine(line)[0] ?? [];
     const number = heading && clauses.get(heading)?.label.trim();
-    if (words && number) setText(words, `${number} ${words.textContent}`);
+    if (!words || !number) continue;
+    const [written, shown] = [words.textContent ?? "", textOfParagraph(heading)];
+    // Its number may have been typed, too.
+    setText(words, `${number} ${written.endsWith(shown) ? shown : written}`);
   }
 }
 

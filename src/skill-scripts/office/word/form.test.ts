@@ -3,8 +3,11 @@ import path from "node:path";
 import { Document, Header, ImageRun, LevelFormat, Packer, PageBreak, Paragraph, TableOfContents } from "docx";
 import { estimatePageNumbers } from "docx/layout";
 import JSZip from "jszip";
+import sharp from "sharp";
 import { expect, test } from "vitest";
 import { PNG, runCommand, scratchFolder } from "../../base/testing/index.ts";
+import { elementsIn, OfficePackage } from "../office-package.ts";
+import { clauseNumbersIn } from "./clause-numbers.ts";
 import { makeWordDocument } from "./make-document.ts";
 
 function desk(files: Record<string, string | Uint8Array>) {
@@ -17,6 +20,27 @@ function desk(files: Record<string, string | Uint8Array>) {
     async make(line: string) {
       const { stdout } = await runCommand(makeWordDocument, { cwd, args: line.split(" ") });
       return JSON.parse(stdout);
+    },
+    /** With the numbers that Word sets before them. */
+    async numbered(file: string) {
+      const opened = await OfficePackage.open(readFileSync(path.join(cwd, file)), file);
+      const numbers = await clauseNumbersIn(opened);
+      const paragraphs = elementsIn(await opened.part("word/document.xml"), "p");
+      return paragraphs
+        .filter(({ textContent }) => textContent)
+        .map((one) => `${numbers.get(one)?.label ?? ""}|${one.textContent}`);
+    },
+    /** How wide the pictures are, in the order of the text. */
+    async pictures(file: string) {
+      const links = await part(file, "word/_rels/document.xml.rels");
+      const zip = await JSZip.loadAsync(readFileSync(path.join(cwd, file)));
+      const ids = (await part(file, "word/document.xml")).matchAll(/r:embed="(\w+)"/g);
+      return Promise.all(
+        Array.from(ids, async ([, id]) => {
+          const [, name] = new RegExp(`Id="${id}"[^>]*Target="([^"]+)"`).exec(links) ?? [];
+          return (await sharp(await zip.file(`word/${name}`)?.async("nodebuffer")).metadata()).width;
+        }),
+      );
     },
     /** Its paragraphs with their styles. */
     async lines(file: string) {
@@ -268,4 +292,79 @@ test("a picture and its caption stand below each other in the user's own documen
   };
   expect(await sides("a.md out.docx --template letterhead.docx")).toEqual(["center", "center"]);
   expect(await sides("b.md out.docx --template grown.docx")).toEqual(["left", "left"]);
+});
+
+test("each figure keeps its picture when chapters with others are added", async () => {
+  const picture = (width: number) =>
+    sharp({ create: { width, height: 9, channels: 3, background: "red" } })
+      .png()
+      .toBuffer();
+  const { make, pictures } = desk({
+    "a.md": "# 水\n\n![湖](a.png)\n\n末。\n\n# 泥",
+    "b.md": "---\nafter: 末。\nbefore: 泥\n---\n![河](b.png)",
+    "c.md": "---\nafter: 泥\n---\n![海](c.png)",
+    ...{ "a.png": await picture(10), "b.png": await picture(20), "c.png": await picture(30) },
+  });
+  await make("a.md a.docx");
+  await make("b.md b.docx --template a.docx");
+  await make("c.md c.docx --template b.docx");
+  expect(await pictures("c.docx")).toEqual([10, 20, 30]);
+});
+
+test("where Word numbers chapters and references, a new text has each number once, and an annex none", async () => {
+  const chapter = (text: string, isNumbered = true) =>
+    new Paragraph({ heading: "Heading1", text, ...(!isNumbered && { numbering: false }) });
+  const entry = (text: string) => new Paragraph({ text, numbering: { reference: "r", level: 0 } });
+  const level = { level: 0, format: LevelFormat.DECIMAL };
+  const old = new Document({
+    numbering: {
+      config: [
+        { reference: "n", levels: [{ ...level, text: "第%1章" }] },
+        { reference: "r", levels: [{ ...level, text: "[%1]" }] },
+      ],
+    },
+    styles: { default: { heading1: { paragraph: { numbering: { reference: "n", level: 0 } } } } },
+    sections: [
+      {
+        children: [
+          ...[chapter("绪论"), new Paragraph("水[1]，泥[1, 2]。"), chapter("参考文献", false)],
+          ...[entry("Kim H. Lakes"), entry("Ott K. Rivers")],
+        ],
+      },
+    ],
+  });
+  const table = "\n\n| 湖 | 值 |\n|---|---|\n| 东 | 1 |";
+  const { make, numbered, part } = desk({
+    "old.docx": await Packer.toBuffer(old),
+    "new.md":
+      "# 第1章 绪论\n\n3 月。\n\n# 第2章 鱼\n\n# 参考文献\n\n[1] Kim H. Lakes\n\n[2] Ito M. Seas\n\n# 附录A 数据",
+    "entry.md": "---\nafter: Kim\nbefore: Ott\n---\n[3] Ito M. Seas",
+    "annex.md": `---\nafter: Ott\ntitle: none\norientation: landscape\n---\n# 附录A 数据\n\n表A-1 值${table}`,
+  });
+  await make("new.md a.docx --template old.docx");
+  expect(await numbered("a.docx")).toEqual([
+    ...[
+      "第1章|绪论",
+      "|3 月。",
+      "第2章|鱼",
+      "|参考文献",
+      "[1]|Kim H. Lakes",
+      "[2]|Ito M. Seas",
+      "|附录A 数据",
+    ],
+  ]);
+  expect((await make("entry.md b.docx --template old.docx")).referencesToCheck).toEqual({
+    "水[1]，泥[1, [2]]。": "[3]",
+  });
+  expect((await numbered("b.docx")).slice(3)).toEqual([
+    ...["[1]|Kim H. Lakes", "[2]|Ito M. Seas", "[3]|Ott K. Rivers"],
+  ]);
+  await make("annex.md c.docx --template old.docx");
+  expect((await numbered("c.docx")).slice(5, 7)).toEqual(["|附录A 数据", "|表A-1 值"]);
+  const pages = (await part("c.docx", "word/document.xml")).match(/附录A|<w:pgSz [^>]*>/g);
+  expect(pages).toEqual([
+    expect.not.stringContaining("landscape"),
+    "附录A",
+    expect.stringContaining("landscape"),
+  ]);
 });

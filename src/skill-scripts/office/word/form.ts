@@ -17,12 +17,14 @@ import {
 } from "../package-links.ts";
 import { nearest } from "../templates/paragraphs.ts";
 import { type Align, type Manuscript, type Place, withFittedTables } from "../text/manuscript.ts";
-import { captionLineOf, isPicture, isSequence, styleNamed } from "./captions.ts";
+import { areOneCaption, captionLineOf, isPicture, isSequence, styleNamed } from "./captions.ts";
 import { numberContents } from "./contents.ts";
 import { fieldsIn } from "./fields.ts";
 import { countNewCaptions } from "./new-captions.ts";
 import { dropUnmarkedNotes, hasEndnotesAlone, makeEndnotes, NOTES } from "./notes.ts";
+import { numberAsBefore } from "./own-numbers.ts";
 import { followTable, keepAtMargin } from "./table-form.ts";
+import { turnPages } from "./turned-pages.ts";
 
 const MAIN = "word/document.xml";
 const MAIN_TYPE = "application/vnd.openxmlformats-officedocument.wordprocessingml.document.main+xml";
@@ -83,9 +85,11 @@ export async function fittedTo(form: OfficePackage, manuscript: Manuscript): Pro
   const [size, margin] = [childOf(section, "pgSz"), childOf(section, "pgMar")];
   const points = (element: Element | undefined, name: string, usual: number) =>
     Number(element?.getAttribute(`w:${name}`) || usual * TWIPS) / TWIPS;
+  const sides = [points(size, "w", manuscript.page.width), points(size, "h", manuscript.page.height)];
+  const [width = 0, height = 0] =
+    manuscript.orientation === "landscape" ? sides.sort((one, other) => other - one) : sides;
   const page = {
-    width: points(size, "w", manuscript.page.width),
-    height: points(size, "h", manuscript.page.height),
+    ...{ width, height },
     margin: (points(margin, "left", 72) + points(margin, "right", 72)) / 2,
   };
   const styles = await form.part("word/styles.xml");
@@ -194,7 +198,7 @@ export async function putInto(
   const links = await copyLinks(form, made, MAIN);
   if (isAdded) await useOwnQuotations(form, styles, old);
   const numbered = await numberedStyles(form);
-  const between = replaced.length ? null : lookBetween(neighbours, numbered);
+  const between = replaced.length ? null : lookBetween(neighbours, styles);
   const look = commonLook(old, styles, numbered);
   const isTypeface = ({ localName }: Element) => localName === "rFonts";
   const named = manuscript.font ? [typeface(body, manuscript.font)] : [];
@@ -215,7 +219,10 @@ export async function putInto(
   keepBreaks(copies, replaced, manuscript.blocks);
   if (isWithEndnotes) await makeEndnotes(form, copies);
   for (const copy of copies) wearFace(copy, named);
-  if (between) for (const copy of copies.filter(isTextAlone(styles))) wear(copy, between);
+  const ofLists = new Set(copies.filter(isListed));
+  const isNumbered = neighbours.some((one) => one && (isListed(one) || numbered.has(styleOf(one))));
+  if (between && (!isNumbered || copies.every(isTextAlone(styles))))
+    for (const copy of copies.filter(isTextAlone(styles))) wear(copy, between);
   if (look) for (const copy of copies) applyLook(copy, look, styles);
   const titleLook = manuscript.title ? handmadeTitle(replaced, manuscript.size) : null;
   if (titleLook && copies[0]) wear(copies[0], titleLook, []);
@@ -252,6 +259,11 @@ export async function putInto(
   const hasFront = Boolean(manuscript.after || manuscript.contents);
   if (section) keepSections(body, section, { replaced, copies, hasFront });
   remove(...replaced);
+  await numberAsBefore(
+    form,
+    copies.filter((copy) => !ofLists.has(copy)),
+  );
+  if (manuscript.orientation === "landscape") turnPages(body, copies);
   if (manuscript.contents) await numberContents(form, copies);
   await forgetOldText(form, document);
   // A chapter that grows keeps its author and its age.
@@ -363,6 +375,10 @@ function unitsOf(blocks: readonly Element[]): number[][] {
     const unit = units.at(-1);
     const isNext = unit?.places.at(-1) === index - 1;
     const isCaption = captions.has(block);
+    if (unit && isNext && isCaption && areOneCaption(blocks[index - 1], block)) {
+      unit.places.push(index);
+      continue;
+    }
     const belongsAbove = isCaption
       ? !unit?.isOpen && !(unit?.isCaptioned && isThing(blocks[index + 1]))
       : isThing(block) && unit?.isOpen;
@@ -708,9 +724,7 @@ async function copyLinks(
     if (!/\/(?:image|hyperlink)$/.test(type)) continue;
     let target = link.getAttribute("Target") ?? "";
     if (!isOutside) {
-      const part = targetOf(text, link);
-      target = `media/text-${part.split("/").at(-1)}`;
-      await copyPart(form, `word/${target}`, { from: made, part });
+      target = (await copyPart(form, targetOf(text, link), { from: made })).slice("word/".length);
     }
     ids.set(link.getAttribute("Id") ?? "", await addLink(form, text, { type, target, isOutside }));
   }
@@ -804,15 +818,13 @@ async function numberedStyles(form: OfficePackage): Promise<Set<string>> {
   return new Set([...byId.keys()].filter((id) => isNumbered(id)));
 }
 
-/** One more between two entries of a bibliography is an entry, too. Numbers are given to nothing that asks for none. */
-function lookBetween(
-  neighbours: readonly (Element | undefined)[],
-  numbered: ReadonlySet<string>,
-): Look | null {
+/** One more between two entries of a bibliography or a list is an entry, too. */
+function lookBetween(neighbours: readonly (Element | undefined)[], styles: Ids): Look | null {
   const [above, below] = neighbours;
   const [format, next] = neighbours.map((one) => (one?.localName === "p" ? childOf(one, "pPr") : undefined));
   const isAlike = format && next && formatOf(format) === formatOf(next);
-  if (!above || !below || !isAlike || numbered.has(styleOf(above)) || childOf(format, "numPr")) return null;
+  if (!above || !below || !isAlike || isHeading(above, styles)) return null;
+  if (childOf(format, "numPr")) return lookOf(above);
   const isCaption = [above, below].some((one) => captionLineOf(one).length);
   return styleOf(above) && !isCaption ? { paragraph: format, run: undefined } : null;
 }

@@ -1,14 +1,20 @@
 import type { Document, Element } from "@xmldom/xmldom";
 import { elementLike, elementsIn, type OfficePackage, remove } from "../office-package.ts";
+import { beginParagraph } from "../templates/new-paragraphs.ts";
 import {
   childOf,
   childrenOf,
+  linesOfParagraph,
   nearest,
+  piecesAndBreaksOf,
   piecesOf,
   replaceInParagraph,
   textOfParagraph,
 } from "../templates/paragraphs.ts";
 import {
+  areInTwoLanguages,
+  areOneCaption,
+  beside,
   CAPTION,
   type CaptionLine,
   captionLineOf,
@@ -19,7 +25,7 @@ import {
   typedLabels,
 } from "./captions.ts";
 import { MAIN } from "./clause-numbers.ts";
-import { type Field, fieldsIn } from "./fields.ts";
+import { elementsOfField, type Field, fieldsIn } from "./fields.ts";
 
 const OF_ONE_PLACE = ["pageBreakBefore", "framePr", "numPr", "rPr", "sectPr", "pPrChange"];
 const EMPHASIS = ["rStyle", "b", "bCs", "i", "iCs", "strike", "vertAlign"];
@@ -39,7 +45,9 @@ interface Model {
 export async function countNewCaptions(file: OfficePackage, blocks: readonly Element[]): Promise<boolean> {
   const document = await file.part(MAIN);
   const models = modelsIn(document, new Set(blocks));
-  const found = blocks.flatMap(captionLineOf);
+  // Some documents have both languages in one paragraph.
+  const areInOne = models.some(({ paragraph }) => linesOfParagraph(paragraph).includes("\n"));
+  const found = (areInOne ? blocks : blocks.flatMap(partLanguages)).flatMap(captionLineOf);
   if (!found.length) return false;
   const paragraphs = elementsIn(document, "p");
   const modelOf = ({ label, paragraph }: CaptionLine) => {
@@ -56,19 +64,43 @@ export async function countNewCaptions(file: OfficePackage, blocks: readonly Ele
   const byLabel = new Map(lines.map(({ label }) => [label, lines.filter((one) => one.label === label)]));
   const switches = new Map([...byLabel].map(([label, all]) => [label, switchFor(all, paragraphs, levels)]));
   const named = new Set([...byLabel].flatMap(([label, all]) => (areNamed(all, paragraphs) ? label : [])));
+  const isNamed = ({ label, paragraph }: CaptionLine) =>
+    named.has(label) || (usual !== undefined && styleOf(paragraph) === usual);
   for (const line of lines) {
+    const [above, below] = SIDES.map((side) => {
+      const other = beside(line.paragraph, side);
+      return lines.find(({ paragraph }) => paragraph === other && areOneCaption(other, line.paragraph));
+    });
+    const isCaption = [line, above, below].some((one) => one && isNamed(one));
     const model = modelOf(line);
     const more = switches.get(line.label);
     const look = model ?? (more === undefined ? undefined : anyModel);
     if (model?.field) takeLabelOut(line);
     if (look) wear(line.paragraph, look);
-    else if (usual && named.has(line.label)) wearStyle(line, usual);
-    if (line.isAboveTable && (look || more !== undefined || named.has(line.label)))
+    else if (usual && isCaption && styleOf(line.paragraph) !== usual) wearStyle(line, usual);
+    if ((line.isAboveTable || below) && (look || more !== undefined || isCaption))
       keepWithNext(line.paragraph);
     if (model?.field) putLabel(line, model);
     else if (!model && more !== undefined) addField(line, more);
   }
   return lines.length > 0;
+}
+
+const SIDES = ["previousSibling", "nextSibling"] as const;
+
+/** Word counts and lists a caption in each language where it has a paragraph of its own. */
+function partLanguages(block: Element): Element[] {
+  if (!captionLineOf(block).length) return [block];
+  const pieces = piecesAndBreaksOf(block);
+  const lines = linesOfParagraph(block).split("\n");
+  const breaks = pieces.filter(({ localName }) => localName === "br");
+  const place = lines.findIndex((line, index) => index > 0 && areInTwoLanguages(lines[0] ?? "", line));
+  const end = breaks[place - 1];
+  const next = end && pieces[pieces.indexOf(end) + 1];
+  if (!next) return [block];
+  beginParagraph(next);
+  remove(end);
+  return [block, beside(block, "nextSibling") ?? block];
 }
 
 /** "3-" before the number of a table, as somebody has typed it. */
@@ -176,6 +208,17 @@ function putLabel({ paragraph, number }: CaptionLine, model: Model): void {
   }
   const first = childOf(paragraph, "pPr")?.nextSibling ?? null;
   for (const copy of copies) paragraph.insertBefore(copy, first);
+  // "A-1" of an annex has a letter where Word writes the number of the chapter.
+  const letter = /^\p{Lu}(?=\P{L})/u.exec(number)?.[0];
+  const ofChapter = fieldsIn(paragraph).find(({ instruction }) => /^\s*STYLEREF\s/i.test(instruction));
+  const [start, ...others] = letter && ofChapter ? elementsOfField(ofChapter) : [];
+  if (!start) return;
+  const run = elementLike(paragraph, "r");
+  const look = childOf(start, "rPr");
+  if (look) run.appendChild(look.cloneNode(true));
+  run.appendChild(elementLike(paragraph, "t", letter));
+  paragraph.replaceChild(run, start);
+  remove(...others);
 }
 
 const separatorOf = (one: Element) => /^[\s.:：|–—-]*/.exec(one.textContent ?? "")?.[0] ?? "";

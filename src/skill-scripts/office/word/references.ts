@@ -30,6 +30,7 @@ import { CONTENTS_TO_RENEW, watchContents } from "./contents.ts";
 import { type Field, fieldsIn, placeOfField, textOfField, writeField } from "./fields.ts";
 import { deadReferences, movedCopies } from "./places.ts";
 import { rename } from "./places-when-rejected.ts";
+import { watchSecondCaptions } from "./second-captions.ts";
 import { countedOn, typedClausesIn } from "./typed-clauses.ts";
 import {
   ADDED,
@@ -239,6 +240,7 @@ export async function watchReferences(
   const typedClauses = typedClausesIn(await file.part(MAIN), before.clauses);
   const followChapters = await watchChapterNumbers(file);
   const renewCaptions = await watchCaptions(file);
+  const followCaptions = await watchSecondCaptions(file);
   const contents = await watchContents(file, contentsIn(before, final));
   return async (tracking = null) => {
     const places = tracking
@@ -262,7 +264,7 @@ export async function watchReferences(
       for (const one of parts.flatMap(paragraphsIn)) bringBackStretches(one, tracking);
     const ofChapters = await followChapters(tracking);
     const captions = await renewCaptions(tracking);
-    for (const [place, now] of captions.toCheck) toCheck.set(place, now);
+    for (const [place, now] of [...captions.toCheck, ...followCaptions(tracking)]) toCheck.set(place, now);
     let present = { ...after, texts: linesOf(await textPartsOf(file)) };
     // Where no change waits any more, what was there before them all was counted without them.
     const first =
@@ -271,7 +273,7 @@ export async function watchReferences(
     const typedNow = typedClausesIn(await file.part(MAIN), after.clauses);
     const { typed } = captions;
     const was = new Map([...captions.was, ...ofChapters.was]);
-    const counted = new Map([...captions.now, ...ofChapters.now]);
+    const counted = new Map([...captions.now, ...ofChapters.now()]);
     const words = [...was.values(), ...shortened(was).values()].map(({ label }) => wordsBefore(label));
     const formulas = new Set([...was.values()].map(({ label }) => label));
     const isOfClause = ({ typed: text }: Line, start: number, end: number) =>

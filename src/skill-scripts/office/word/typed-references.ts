@@ -241,6 +241,12 @@ function patternOf(label: string, usage: Usage): RegExp | null {
   const text = label.replace(/\.+$/, "");
   const [, sign = "", number = ""] = /^[\s\p{Ps}]*(.*?)(\p{N}[\p{N}.]*)\p{Pe}*$/su.exec(text) ?? [];
   const written = escapeRegExp(number);
+  // Also in "[2, 6]" and "[4–6]".
+  if (/^\[\p{N}+\]$/u.test(text))
+    return new RegExp(
+      String.raw`(?<=\[[\p{N}\s,，、;\p{Pd}]*)(?<!\p{N})${written}(?!\p{N})(?=[^[\]\p{L}]*\])`,
+      "gu",
+    );
   // Chinese has no blanks around it.
   if (!number) {
     const [letter] = /^\p{P}*(\p{L})\p{P}*$/u.exec(text)?.slice(1) ?? [];
