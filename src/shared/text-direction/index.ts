@@ -157,6 +157,30 @@ export function withNumbersInPlace(texts: readonly string[]): string[] {
   });
 }
 
-/** For a text without surroundings, such as that of a cell, or for a part of `line`. */
+const SIGNED_NUMBER = /[\u200e\u200f](\+?\p{Nd}(?:[ \u00a0-]?\p{Nd})*)/gu;
+
+/** Without the signs that keep numbers in order. Nobody sees them, and a text with one is another text to a formula. */
+export const asTyped = (text: string): string =>
+  text.replace(SIGNED_NUMBER, (_, number: string) => number.replaceAll("\u00a0", " "));
+
+/** A price or a date is written with marks that keep their place among Arabic words. */
+const ENDS_IN_FIGURE = /(?<!\p{Nd}[- ]?)\p{Nd}+(?:[.,:/]\p{Nd}+)*\s*$/u;
+
+/** Whether a number in it is read in a wrong order, as "فاتورة 2027-003" is. */
+export function turnsNumbers(text: string): boolean {
+  if (!/\p{Nd}/u.test(text) || !hasReversedWord(text)) return false;
+  if (directionOf(text) === "ltr") {
+    const line = text.replace(ENDS_IN_FIGURE, "");
+    return withNumbersInPlace([line])[0] !== line;
+  }
+  const parts = text.split(GROUPED_DIGITS);
+  return parts.some((part, index) => {
+    const before = parts.slice(0, index).join("");
+    const isFirst = !/[\p{L}\u200e]/u.test(before);
+    return index % 2 === 1 && (BEHIND_WORD.test(before) || (isFirst && /\s/.test(part)));
+  });
+}
+
+/** For a text without surroundings, or for a part of `line`. */
 export const withNumbersInOrder = (text: string, line = text): string =>
   directionOf(line) === "rtl" ? withAllDigitsInOrder(text) : withNumbersInPlace([text]).join("");

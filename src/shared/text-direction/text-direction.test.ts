@@ -4,6 +4,7 @@ import {
   directionOfColumn,
   directionWithin,
   GROUPED_DIGITS,
+  turnsNumbers,
   withNumbersInPlace,
 } from "./index.ts";
 
@@ -75,4 +76,14 @@ test.each([
 ])("in a line from the left, only a number that Arabic words would turn gets a sign: %j", (texts, marked) => {
   expect(withNumbersInPlace(texts)).toEqual(marked);
   expect(withNumbersInPlace(marked)).toEqual(marked);
+});
+
+test.each([
+  [true, ["فاتورة 2027-003", "0341 555-0177 هاتف", "Rabatt / خصم 25 %", "Schürze / مئزر 36-38"]],
+  [
+    false,
+    ["2027-003 فاتورة", "فاتورة \u200e2027-003", "خصم 25 %", "مقاس 36-38", "Datum / التاريخ 29.12.2026"],
+  ],
+])("whether a reader sees a number turned is %j for %j", (isTurned, texts) => {
+  expect(texts.filter((text) => turnsNumbers(text) !== isTurned)).toEqual([]);
 });

@@ -5,6 +5,7 @@ import { readDocument } from "./office-package.ts";
 import { readPdf } from "./pdf/existing-pdf.ts";
 import { lettersToCheck } from "./pdf/missing-letters.ts";
 import { folderOfPictures, openPdf } from "./pdf/shown-pages.ts";
+import { numbersInText } from "./templates/numbers-turned.ts";
 
 const PIXELS_PER_POINT = 1.5;
 /** Of a longer document, so many pages are drawn: the first, the last, and others evenly between them. */
@@ -44,7 +45,8 @@ export const renderDocument = officeCommand(["FILE [--pages 1,4-6]"], async (cal
         note: `Only the first ${pages} pages were drawn. For others, add --pages 40-45.`,
       };
     const letters = from !== ".pdf" && (await lettersToCheck(pdf).catch(() => ({})));
-    return { source, ...(!sheetPages && { pages }), ...note, ...letters, images };
+    const turned = [".docx", ".pptx"].includes(from) && (await numbersInText(content, source));
+    return { source, ...(!sheetPages && { pages }), ...note, ...letters, ...turned, images };
   } finally {
     await document.destroy();
   }

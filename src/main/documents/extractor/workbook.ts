@@ -1,3 +1,4 @@
+import { asTyped } from "../../../shared/text-direction/index.ts";
 import { numberAsCode } from "../../../shared/values/index.ts";
 import { type Comment, commentList } from "./comments.ts";
 import { joinParts, markdownTable, titledPart } from "./markdown.ts";
@@ -175,8 +176,10 @@ async function cellContext(office: OfficePackage, workbook: string): Promise<Cel
 
 /** Excel writes characters that XML cannot hold as `_x000D_`. */
 const cellText = (item: XmlElement): string =>
-  textIn(item).replace(/_x([\dA-F]{4})_/g, (_, code: string) =>
-    String.fromCharCode(Number.parseInt(code, 16)),
+  asTyped(
+    textIn(item).replace(/_x([\dA-F]{4})_/g, (_, code: string) =>
+      String.fromCharCode(Number.parseInt(code, 16)),
+    ),
   );
 
 /** Empty cells are left as holes: a row that is only styled up to the last column stays short. */

@@ -163,10 +163,22 @@ export class CellStyles {
 
   /** The style that looks like the given one, but sets a long text in several lines. */
   wrapping(style: string | undefined): string | undefined {
-    if (this.wraps(style)) return style;
-    return this.#variant(style, "in lines", (copy) => {
+    return this.wraps(style) ? style : this.#aligned(style, "wrapText", "1");
+  }
+
+  /** The style that looks like the given one, but reads a text from the right unless it says itself how. */
+  fromRight(style: string | undefined): string | undefined {
+    const one = this.#styles[Number(style ?? 0)];
+    const [alignment] = one ? elementsIn(one, "alignment") : [];
+    return Number(alignment?.getAttribute("readingOrder"))
+      ? style
+      : this.#aligned(style, "readingOrder", "2");
+  }
+
+  #aligned(style: string | undefined, name: string, value: string): string | undefined {
+    return this.#variant(style, name, (copy) => {
       const alignment = elementsIn(copy, "alignment")[0] ?? elementLike(copy, "alignment");
-      alignment.setAttribute("wrapText", "1");
+      alignment.setAttribute(name, value);
       if (!alignment.parentNode) copy.insertBefore(alignment, copy.firstChild);
       copy.setAttribute("applyAlignment", "1");
       return this.#formats[Number(style ?? 0)] ?? "";

@@ -108,7 +108,7 @@ export async function figuresAsText(workbook: OfficePackage): Promise<string[]> 
 }
 
 /** Which rows of each column formulas read, by sheet. */
-function columnsRead(sheets: ReadonlyMap<string, string>) {
+export function columnsRead(sheets: ReadonlyMap<string, string>) {
   const read = new Map<string, Map<number, Column>>();
   const note = (sheet: string, number: number, from: number, to: number, isSummed = false) => {
     const columns = read.get(sheet) ?? new Map<number, Column>();
@@ -144,8 +144,8 @@ function columnsRead(sheets: ReadonlyMap<string, string>) {
 }
 
 /** Without its tags. */
-const wordsOf = (xml: string) => decodeXml(xml.replace(/<[^>]*>/g, ""));
+export const wordsOf = (xml: string) => decodeXml(xml.replace(/<[^>]*>/g, ""));
 
-function* sharedTexts(xml: string): Generator<string> {
+export function* sharedTexts(xml: string): Generator<string> {
   for (const [text] of xml.matchAll(/<(?:\w+:)?si(?:\/>|[ >].*?<\/(?:\w+:)?si>)/gs)) yield wordsOf(text);
 }

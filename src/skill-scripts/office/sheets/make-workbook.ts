@@ -5,8 +5,8 @@ import {
   directionOf,
   directionOfColumn,
   directionWithin,
+  GROUPED_DIGITS,
   hasReversedWord,
-  withNumbersInOrder,
 } from "../../../shared/text-direction/index.ts";
 import { accentSchema, CJK_FONT, COLOURS, hasChinese, LATIN_FONT, textWidth } from "../look.ts";
 import { officeCommand, readJson, writeOutput } from "../office-call.ts";
@@ -224,7 +224,8 @@ function addSheet(
       const wrapText = needed > 1;
       const text = typeof cell.value === "string" ? cell.value : "";
       const isFromRight = hasReversedWord(text) && directionWithin(side, text) === "rtl";
-      const kind = [role, cell.format, isRight, wrapText, isFromRight].join();
+      const isNumber = rightToLeft && !/\p{L}/u.test(text) && GROUPED_DIGITS.test(text);
+      const kind = [role, cell.format, isRight, wrapText, isFromRight, isNumber].join();
       styles[kind] ??= {
         ...styleOf(role, look),
         ...numberFormatOf(cell.format),
@@ -237,6 +238,8 @@ function addSheet(
           indent: rightToLeft ? 0 : isRight ? (role === "header" && hasFilter ? 2 : 0) : 1,
           // LibreOffice takes every text for one from the left.
           ...(isFromRight && { readingOrder: "rtl" }),
+          // A telephone number.
+          ...(isNumber && { readingOrder: "ltr" }),
           wrapText,
         },
       };
@@ -308,10 +311,10 @@ const linesOf = (cell: Cell, width: number) =>
 function storedValue(cell: Cell, row: number): ExcelJS.CellValue {
   const { value, format } = cell;
   if (isFormula(cell)) return { formula: String(value).slice(1).replaceAll("{row}", String(row)) };
-  if (format === "text") return value === null ? null : withNumbersInOrder(String(value));
+  if (format === "text") return value === null ? null : String(value);
   const moment = momentOf(cell);
   if (moment) return new Date(Date.parse(moment.day) + moment.time * DAY_MS);
-  return typeof value === "string" ? withNumbersInOrder(value) : value;
+  return value;
 }
 
 /** A day that its cell is to show as a date. */

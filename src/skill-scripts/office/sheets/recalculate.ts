@@ -20,6 +20,7 @@ import {
   withoutResults,
 } from "./sheet-text.ts";
 import { textsInCharts } from "./texts-in-charts.ts";
+import { numbersTurned } from "./texts-of-cells.ts";
 import { unknownResults } from "./unknown-results.ts";
 
 const MAX_LISTED_ERRORS = 50;
@@ -46,7 +47,7 @@ export const recalculate = officeCommand(["FILE.xlsx"], async (call) => {
     workbook.write(part, xml);
   }
   const formulas = [...sheets.values()].reduce((sum, { cells }) => sum + cells.length, 0);
-  if (!formulas) return { output: file, formulas, errors: [] };
+  if (!formulas) return { output: file, formulas, errors: [], ...(await numbersTurned(workbook)) };
 
   const copy = await convertWithLibreOffice(
     await workbook.save({ isPacked: false }),
@@ -104,6 +105,7 @@ export const recalculate = officeCommand(["FILE.xlsx"], async (call) => {
     ...(asText.length && { figuresAsText: asText.slice(0, MAX_LISTED_ERRORS) }),
     ...(left.length && { leftToExcel: left.slice(0, MAX_LISTED_ERRORS) }),
     ...(await textsInCharts(workbook, parts)),
+    ...(await numbersTurned(workbook)),
   };
   const unchecked = `${unknown.size} of ${formulas} formulas use functions or files that LibreOffice does not know, or build on such cells. Excel computes them when it opens the file. Tell the user that they were not checked.`;
   if (!errors.length)

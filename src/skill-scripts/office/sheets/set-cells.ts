@@ -25,6 +25,7 @@ import { filtersToApply, widenFilter } from "./filters.ts";
 import { formulasOnFormerEnds } from "./former-ends.ts";
 import { formulasByPlace } from "./formulas.ts";
 import { growCharts, growPickedCells } from "./growing-charts.ts";
+import { growChoices } from "./growing-choices.ts";
 import { growNames } from "./growing-names.ts";
 import {
   type CellsFound,
@@ -61,6 +62,7 @@ import { type Change, rangesOf, Sheet } from "./sheet-changes.ts";
 import { cellName, type Insertion, sheetParts, withoutResults } from "./sheet-text.ts";
 import { fitTables } from "./table-headers.ts";
 import { textsInCharts } from "./texts-in-charts.ts";
+import { numbersTurned, writeAsTyped } from "./texts-of-cells.ts";
 import { datesTooEarly } from "./times.ts";
 
 const MAX_LISTED = 50;
@@ -150,6 +152,8 @@ async function changeAll(
   const { filledRight, goingOn } = await continueColumns(workbook, parts, requests, newColumns);
   // A chart alone changes no result.
   const written = await writeValues(workbook, count ? parts : new Map(), requests, styles);
+  const values = [...requests.values()].flatMap((request) => request.changes.map(({ value }) => value));
+  await writeAsTyped(workbook, values);
   await likenHeaders(workbook, parts, added);
   const cells = await newCellsAmong(workbook, parts, written.newValues, requests, newColumns);
   const grown = await growAll(workbook, parts, requests, newColumns, cells, styles);
@@ -191,6 +195,7 @@ async function changeAll(
     ...(written.formulasReplaced.length && { formulasReplaced: written.formulasReplaced }),
     ...(written.datesAsText.length && { datesAsText: written.datesAsText.slice(0, MAX_LISTED) }),
     ...datesTooEarly(written.datesTooEarly),
+    ...(await numbersTurned(workbook, requests)),
     ...(written.textsCutOff.length && { textsCutOff: written.textsCutOff.slice(0, MAX_LISTED) }),
     ...(grown.charts && { chartsGrown: grown.charts }),
     ...listed("chartsNotGrown", grown.chartsLeft),
@@ -374,6 +379,7 @@ async function growAll(
     workbook.write(part, growRules(await workbook.text(part), sheet, cells.isNew));
     await widenFilter(workbook, part, sheet, begun, cells.isWritten);
   }
+  await growChoices(workbook, parts, cells.isNew);
   return { charts: charts.grown, chartsLeft: [...charts.left, ...sparklinesLeft], names, further };
 }
 

@@ -1,4 +1,3 @@
-import { withNumbersInOrder } from "../../../shared/text-direction/index.ts";
 import { numberAsCode } from "../../../shared/values/index.ts";
 import { escapeXml } from "../../../shared/xml-text/index.ts";
 import { textWidth } from "../look.ts";
@@ -666,8 +665,7 @@ export class Sheet {
     if (day) this.#datesTooEarly.push(change);
     else if (/\p{Nd}/u.test(`${value}`) && this.#styles.isOfDays(style)) this.#datesAsText.push(change);
     if (typeof value === "boolean") return cellText(cell, "b", valueText(cell, value ? "1" : "0"));
-    const words = withNumbersInOrder(withoutControls(day?.text ?? value));
-    return cellText(cell, "inlineStr", wordsText(cell, words));
+    return cellText(cell, "inlineStr", wordsText(cell, withoutControls(day?.text ?? value)));
   }
 
   /** Among numbers, a figure that was written as text would be left out of every sum. */

@@ -1,6 +1,6 @@
 /* Formulas, choice lists and filters compare cells with texts. When a cell's text changes, theirs has to change with it. */
 import type { Element } from "@xmldom/xmldom";
-import { withNumbersInOrder } from "../../../shared/text-direction/index.ts";
+import { asTyped } from "../../../shared/text-direction/index.ts";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
 import { nearest } from "../templates/paragraphs.ts";
 import { FORMULA_ELEMENTS } from "./new-names.ts";
@@ -17,6 +17,9 @@ const MAX_PLACES = 5;
 /** Excel takes a file for damaged that has a longer one in a formula. */
 const MAX_TEXT = 255;
 
+/** Excel compares without regard to capitals. */
+const keyOf = (text: string) => asTyped(text).toLowerCase();
+
 interface Followed {
   /** Old texts that stood there, in small letters. */
   readonly found: ReadonlySet<string>;
@@ -30,9 +33,8 @@ export async function followTexts(
   changes: Iterable<readonly [old: string, fresh: string]>,
   isTranslated: boolean,
 ): Promise<Followed> {
-  // Excel compares without regard to capitals.
   const fresh = new Map<string, string>();
-  for (const [old, text] of changes) if (old) fresh.set(old.toLowerCase(), withNumbersInOrder(text));
+  for (const [old, text] of changes) if (old) fresh.set(keyOf(old), text);
   const found = new Set<string>();
   const left = new Map<string, Set<string>>();
   const concerned = new Map<string, boolean>();
@@ -53,7 +55,7 @@ export async function followTexts(
   };
   const follow = (text: string, place: string): string => {
     const [, operator = "", words = ""] = /^(<>|=)?(.*)$/s.exec(text) ?? [];
-    const key = words.toLowerCase();
+    const key = keyOf(words);
     const own = fresh.get(key);
     if (own === undefined || own.length > MAX_TEXT) return leave(text, place, own !== undefined);
     found.add(key);
@@ -77,7 +79,7 @@ export async function followTexts(
         if (text) one.setAttribute(key, follow(text, placeOf()));
       } else if (name === "v" && one.parentNode && (one.parentNode as Element).getAttribute("t") === "str") {
         // The result that a formula had. Excel computes it anew.
-        const result = fresh.get(one.textContent?.toLowerCase() ?? "");
+        const result = fresh.get(keyOf(one.textContent ?? ""));
         if (result !== undefined) one.textContent = result;
       } else if (FORMULA_ELEMENTS.test(name) && !elementsIn(one, "*").length) {
         const formula = one.textContent ?? "";

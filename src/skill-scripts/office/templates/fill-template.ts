@@ -13,6 +13,7 @@ import {
   TEMPLATES,
 } from "../office-package.ts";
 import { cellsOfWorkbook, forgetResults } from "../sheets/formula-cells.ts";
+import { writeAsTyped } from "../sheets/texts-of-cells.ts";
 import { dropUnmarkedNotes } from "../word/notes.ts";
 import { watchReferences } from "../word/references.ts";
 import { type Choices, decide, describeChoice, placesOf } from "./choices.ts";
@@ -99,11 +100,13 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
   else for (const part of parts) repeatForLists(part, data);
   openBoxes(parts);
   if (isForm) replaceWording(parts.flatMap(paragraphsIn), data, places, "The data");
+  const cells = parts.flatMap(paragraphsIn).filter((one) => one.localName !== "p" && placesIn(one).length);
   const filled = fillPlaces(parts.flatMap(paragraphsIn), data, { choices, form });
   await partAtEmptyLines(template, parts);
   const toCheck = await renewReferences();
   closeBoxes(parts);
   await dropUnmarkedNotes(template);
+  await writeAsTyped(template, cells.map(textOfParagraph));
   return {
     ...(await writeOutput(output, await template.save())),
     filled,
@@ -153,7 +156,7 @@ function fillPlaces(
       filled += 1;
       return textFor(name);
     });
-    if (filled > before) keepNumbers(paragraph);
+    if (filled > before && paragraph.localName === "p") keepNumbers(paragraph);
   }
   if (missing.size)
     throw refusal(

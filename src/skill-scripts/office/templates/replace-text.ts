@@ -1,7 +1,7 @@
 import { readFile } from "node:fs/promises";
 import type { Element } from "@xmldom/xmldom";
 import * as z from "zod";
-import { withNumbersInOrder } from "../../../shared/text-direction/index.ts";
+import { asTyped, withNumbersInOrder } from "../../../shared/text-direction/index.ts";
 import { escapeRegExp } from "../../../shared/values/index.ts";
 import { extensionOf, officeCommand, readJson, refusal, writeOutput } from "../office-call.ts";
 import { extensionOfDocument, OfficePackage, PACKAGE_EXTENSIONS, TEMPLATES } from "../office-package.ts";
@@ -9,6 +9,7 @@ import { dropPreview } from "../package-links.ts";
 import { pdfStays } from "../pdf/bold-words.ts";
 import { followHeaders } from "../sheets/table-headers.ts";
 import { followTexts } from "../sheets/texts-in-formulas.ts";
+import { numbersTurned, writeAsTyped } from "../sheets/texts-of-cells.ts";
 import { showsWords, watchFields } from "../word/changed-fields.ts";
 import { type ClauseNumbers, clauseNumbersIn } from "../word/clause-numbers.ts";
 import { isInFile, nameMarksAfter, watchMarks } from "../word/marks-in-text.ts";
@@ -38,9 +39,11 @@ import { removeComments } from "./final-text.ts";
 import { hiddenRunsOf, hiddenTexts } from "./hidden-text.ts";
 import { followCells, openNamesAndNotes } from "./names-and-notes.ts";
 import { partAtEmptyLines, partAtMarks } from "./new-paragraphs.ts";
+import { mendNumbersGivenAgain } from "./numbers-turned.ts";
 import {
   linesOfParagraph,
   paragraphsIn,
+  piecesOf,
   replaceInParagraph,
   textOfParagraph,
   textPartsOf,
@@ -51,6 +54,7 @@ import { closeBoxes, openBoxes } from "./tick-boxes.ts";
 import { type Tracking, trackInParagraph } from "./tracked-changes.ts";
 import { turnText } from "./turned-text.ts";
 import { findLeft, partsWithoutText, propertiesOf, replaceUnseen } from "./unseen-words.ts";
+import { openWordsBesideCells } from "./words-beside-cells.ts";
 
 /** A footer may stand there once for all slides, and a chart's title in the chart. */
 const BESIDE_TEXT =
@@ -122,6 +126,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const commentsRemoved = final ? await removeComments(file) : [];
   const settled = await decided?.settle();
   const keepPlaces = await watchPlaces(file, tracking);
+  const closeWords = await openWordsBesideCells(file);
   const parts = await textPartsOf(file);
   openBoxes(parts);
   const paragraphs = parts.flatMap(paragraphsIn);
@@ -138,6 +143,10 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const lines = Object.keys(changes).flatMap((phrase) => phrase.split(/[\t\n]/).filter(Boolean));
   lines.sort((one, other) => other.length - one.length);
   const anyLine = new RegExp(lines.map(phrasePattern).join("|") || "$^");
+  // An earlier version wrote signs into cells, and a formula would not find the new text with one.
+  for (const cell of paragraphs)
+    if (cell.localName !== "p" && anyLine.test(textOfParagraph(cell)))
+      for (const piece of piecesOf(cell)) piece.textContent = asTyped(piece.textContent ?? "");
   const renewLooks = extensionOf(source).startsWith(".do")
     ? watchLooks(parts, (text) => anyLine.test(text))
     : null;
@@ -158,6 +167,8 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const looksToCheck = await looks.settle(changes, tracking);
   leaveAsterisks(others);
   withoutMarks([...parts, ...others]);
+  closeWords();
+  if (!author) mendNumbersGivenAgain(paragraphs, changes);
   const { phrases: unseen, sheets } = everywhere
     ? await replaceUnseen(file, changes, all)
     : { phrases: new Set<string>(), sheets: {} };
@@ -191,7 +202,6 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   // A clause that moves in tracked changes stands there twice, and each needs its own.
   await dropUnmarkedNotes(file);
   await dropPreview(file);
-  const content = await file.save();
   // Tracked changes keep the old words on purpose, but for those that nobody saw.
   const gone = author
     ? Object.fromEntries(tracking?.removed.map((text) => [text, ""]) ?? [])
@@ -201,6 +211,8 @@ export const replaceText = officeCommand(FORMS, async (call) => {
   const notLookedInto = everywhere ? partsWithoutText(file) : [];
   // A final text goes to others.
   const properties = final ? await propertiesOf(file) : {};
+  if (isWorkbook) await writeAsTyped(file, changed.map(textOfParagraph));
+  const content = await file.save();
   const written = await writeOutput(output, content, output === source ? former : undefined);
   return {
     ...written,
@@ -216,6 +228,7 @@ export const replaceText = officeCommand(FORMS, async (call) => {
     ...marksToCheck,
     ...(commentsTakenOut.length > 0 && { commentsTakenOut }),
     ...(settled?.changesLeftOf.length && { changesLeftOf: settled.changesLeftOf }),
+    ...(isWorkbook && (await numbersTurned(file))),
     ...(missing.length > 0 && { notFound: missing }),
     ...(leftInNumbers.length > 0 && { leftInNumbers }),
     ...(Object.keys(stillIn).length > 0 && { stillIn }),

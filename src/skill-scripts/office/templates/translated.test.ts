@@ -1,13 +1,14 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
+import { Document, Packer, Paragraph } from "docx";
 import ExcelJS from "exceljs";
 import { expect, test } from "vitest";
 import type { Command } from "../../base/index.ts";
 import { runCommand, scratchFolder } from "../../base/testing/index.ts";
 import { elementsIn, OfficePackage } from "../office-package.ts";
-import { makeWorkbook } from "../sheets/make-workbook.ts";
 import { makePresentation } from "../slides/make-presentation.ts";
 import { makeWordDocument } from "../word/make-document.ts";
+import { numbersInText } from "./numbers-turned.ts";
 import { paragraphsIn, textOfParagraph, textPartsOf } from "./paragraphs.ts";
 import { replaceText } from "./replace-text.ts";
 
@@ -27,17 +28,15 @@ function desk() {
   };
 }
 
-test("a telephone number behind an Arabic word keeps its order in each kind of file, and is found as it is read", async () => {
+test("a telephone number behind an Arabic word keeps its order in a letter and on slides, and is found as it is read", async () => {
   const { write, run, texts } = desk();
   const line = "Telefon / الهاتف: 0341 555-0177";
   write("a.md", `**Telefon / الهاتف:** 0341 555-0177\n\nWir helfen Ihnen gern.`);
   write("deck.json", { slides: [{ title: "Aushang", bullets: [line] }] });
-  write("book.json", { sheets: [{ name: "S", columns: [{ header: "Kontakt" }], rows: [[line]] }] });
   write("c.json", { [line]: line.replace("0177", "0199") });
   await run(makeWordDocument, "a.md a.docx");
   await run(makePresentation, "deck.json a.pptx");
-  await run(makeWorkbook, "book.json a.xlsx");
-  for (const kind of ["docx", "pptx", "xlsx"]) {
+  for (const kind of ["docx", "pptx"]) {
     expect(await texts(`a.${kind}`)).toContain("Telefon / الهاتف: \u200e0341 555-0177");
     expect(await run(replaceText, `a.${kind} c.json b.${kind}`)).toMatchObject({ ok: true });
     expect(await texts(`b.${kind}`)).toContain("Telefon / الهاتف: \u200e0341 555-0199");
@@ -100,6 +99,62 @@ test("a sheet that becomes Arabic begins on the right, where its title has room"
     [true, { horizontal: "right", readingOrder: "rtl" }],
     [false, { horizontal: "left" }],
   ]);
+});
+
+test("a number that stands turned in a file of another program is told, and mended by naming it again", async () => {
+  const { at, write, run, texts } = desk();
+  const line = new Paragraph("Rechnung / فاتورة 2027-003");
+  writeFileSync(at("a.docx"), await Packer.toBuffer(new Document({ sections: [{ children: [line] }] })));
+  write("c.json", { "2027-003": "2027-003" });
+  const told = (name: string) => numbersInText(readFileSync(at(name)), name);
+  expect(await told("a.docx")).toMatchObject({ numbersTurned: { texts: ["Rechnung / فاتورة 2027-003"] } });
+  await run(replaceText, "a.docx c.json b.docx");
+  expect(await texts("b.docx")).toEqual(["Rechnung / فاتورة \u200e2027-003"]);
+  expect(await told("b.docx")).toBe(false);
+});
+
+test("the headings of a table that becomes Arabic stay above its figures", async () => {
+  const { at, write, run } = desk();
+  write("a.md", "| Ware | Preis |\n|---|---:|\n| Tee | 12,50 |");
+  write("c.json", { Ware: "الصنف", Preis: "السعر", Tee: "شاي" });
+  await run(makeWordDocument, "a.md a.docx");
+  await run(replaceText, "a.docx c.json b.docx");
+  const file = await OfficePackage.open(readFileSync(at("b.docx")), "b.docx");
+  const sides = paragraphsIn(await file.part("word/document.xml"))
+    .filter(textOfParagraph)
+    .map((one) => ["bidi", "jc"].map((name) => elementsIn(one, name)[0]?.getAttribute("w:val")));
+  // A line that begins on the right, and a figure that stands there.
+  const [begins, stands] = [
+    ["1", undefined],
+    [undefined, "right"],
+  ];
+  expect(sides).toEqual([begins, begins, begins, stands]);
+});
+
+test("words of a workbook outside its cells are translated too, or named as left", async () => {
+  const { at, write, run } = desk();
+  const workbook = new ExcelJS.Workbook();
+  const sheet = workbook.addWorksheet("S");
+  sheet.addRow(["Menge", 20]);
+  sheet.getCell("B1").numFmt = '0" Stück";"€" 0';
+  sheet.headerFooter = { oddHeader: '&L&"Arial,Bold"&12Obst && Gemüse&RSeite &P' };
+  const help = { promptTitle: "Menge", prompt: 'Bitte "ganz"', showInputMessage: true };
+  sheet.getCell("B1").dataValidation = { type: "whole", formulae: [1, 9], ...help };
+  await workbook.xlsx.writeFile(at("a.xlsx"));
+  write("c.json", { Menge: "Amount" });
+  expect(await run(replaceText, "a.xlsx c.json b.xlsx --language en")).toMatchObject({
+    notTranslated: ["Stück", "Obst & Gemüse", "Seite", 'Bitte "ganz"'],
+  });
+  write("d.json", { Stück: "pcs", "Obst & Gemüse": "5 fruits & more", Seite: "Page", Bitte: "Please" });
+  await run(replaceText, "b.xlsx d.json c.xlsx --language en");
+  const made = (await new ExcelJS.Workbook().xlsx.readFile(at("c.xlsx"))).getWorksheet("S");
+  expect(made?.getCell("B1").numFmt).toBe('0" pcs";"€" 0');
+  // A figure right behind a size would be part of it.
+  expect(made?.headerFooter.oddHeader).toBe('&L&"Arial,Bold"&12 5 fruits && more&RPage &P');
+  const expected = { promptTitle: "Amount", prompt: 'Please "ganz"' };
+  expect(made?.getCell("B1").dataValidation).toMatchObject(expected);
+  write("e.json", { Amount: "The amount that you would like to have" });
+  expect(await run(replaceText, "c.xlsx e.json d.xlsx")).toMatchObject({ ok: false, error: "TOO_LONG" });
 });
 
 test("in a text of two languages each line begins on its side, also a short one and one that ends with a link", async () => {

@@ -76,8 +76,6 @@ export async function turnText(
     if (tracking) keepNewNumbers(paragraph);
     else keepNumbers(paragraph, old === "rtl" ? direction : "ltr");
   }
-  for (const cell of paragraphs)
-    if (cell.localName !== "p" && textOfParagraph(cell) !== before.get(cell)) keepNumbers(cell);
   if (file.has("xl/workbook.xml")) await turnSheets(file, before);
   const inTables = turned.map(({ paragraph }) => nearest(paragraph, ["tbl"]));
   for (const table of new Set(inTables)) {
@@ -153,6 +151,9 @@ function turnInWord({ paragraph, direction }: Turned, tracking: Tracking | null)
     return;
   }
   set(settings, "bidi", isReversed ? "1" : "0");
+  // A heading stays above its figures, which do not turn.
+  const isAbove = nearest(paragraph, ["tc"]) && childOf(settings, "jc")?.getAttribute("w:val") === "right";
+  if (isReversed && isAbove) set(settings, "jc", "left");
   // Office programs disagree on what left means in a reversed paragraph.
   const alignment = childOf(settings, "jc");
   if (isReversed && alignment?.getAttribute("w:val") === "left") settings.removeChild(alignment);

@@ -183,7 +183,7 @@ function textPlace(element: Element, part: string, isThorough: boolean): Place |
 }
 
 /** A printed header names its places, fonts and sizes within its text, as "&LBerger". */
-const MARGIN_CODES = /&(?:"[^"]*"|K(?:[\dA-F]{6}|\d\d[+-]\d{3})|\d+|[^"K\d])/gi;
+export const MARGIN_CODES = /&(?:"[^"]*"|K(?:[\dA-F]{6}|\d\d[+-]\d{3})|\d+|[^"K\d])/gi;
 
 export function textOfPiece(piece: Attr | Text): string {
   const text = piece.nodeValue ?? "";

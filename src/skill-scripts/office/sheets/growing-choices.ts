@@ -1,0 +1,27 @@
+import { decodeXml, escapeXml } from "../../../shared/xml-text/index.ts";
+import type { OfficePackage } from "../office-package.ts";
+import { type IsNew, lastRowOf, readRange } from "./growing-ranges.ts";
+
+const LISTS = /<(?:\w+:)?dataValidation\b[^>]*\stype="list".*?<\/(?:\w+:)?dataValidation>/gs;
+const OFFERED = /(?<=formula1>(?:<(?:\w+:)?f>)?)[^<]+/;
+
+/** What is written right below the entries that cells offer for a choice, on whatever sheet, can be chosen too. */
+export async function growChoices(
+  workbook: OfficePackage,
+  parts: ReadonlyMap<string, string>,
+  isNew: IsNew,
+): Promise<void> {
+  for (const [sheet, part] of parts) {
+    const xml = await workbook.text(part);
+    if (!xml.includes("dataValidation")) continue;
+    const grown = xml.replace(LISTS, (list) =>
+      list.replace(OFFERED, (written) => {
+        const range = readRange(decodeXml(written));
+        if (!range || range.fromColumn !== range.toColumn) return written;
+        const last = lastRowOf(range, range.name || sheet, isNew);
+        return escapeXml(decodeXml(written).replace(/\d+\s*$/, String(last)));
+      }),
+    );
+    if (grown !== xml) workbook.write(part, grown);
+  }
+}

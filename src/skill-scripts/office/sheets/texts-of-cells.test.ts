@@ -1,0 +1,120 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import ExcelJS from "exceljs";
+import { expect, test } from "vitest";
+import type { Command } from "../../base/index.ts";
+import { runCommand, scratchFolder } from "../../base/testing/index.ts";
+import { OfficePackage } from "../office-package.ts";
+import { fillTemplate } from "../templates/fill-template.ts";
+import { replaceText } from "../templates/replace-text.ts";
+import { makeWorkbook } from "./make-workbook.ts";
+import { setCells } from "./set-cells.ts";
+import { readFromFirstLetter } from "./texts-of-cells.ts";
+
+async function desk(fill: (sheet: ExcelJS.Worksheet, workbook: ExcelJS.Workbook) => void) {
+  const cwd = scratchFolder();
+  const at = (name: string) => path.join(cwd, name);
+  const workbook = new ExcelJS.Workbook();
+  fill(workbook.addWorksheet("S"), workbook);
+  await workbook.xlsx.writeFile(at("a.xlsx"));
+  return {
+    at,
+    read: async (name: string) => (await new ExcelJS.Workbook().xlsx.readFile(at(name))).worksheets,
+    async run(command: Command, data: object, args = ["a.xlsx", "data.json", "b.xlsx"]) {
+      writeFileSync(at("data.json"), JSON.stringify(data));
+      return JSON.parse((await runCommand(command, { cwd, args })).stdout);
+    },
+  };
+}
+
+const INVOICE = "فاتورة 2027-003";
+const AS_WRITTEN_BEFORE = "فاتورة \u200e2027-003";
+
+test.each([
+  { how: "set_cells", command: setCells, data: { "S!A2": INVOICE } },
+  {
+    how: "a new formula",
+    command: setCells,
+    data: { "S!D1": `=COUNTIF(A1:A9,"${INVOICE}")`, "S!A2": INVOICE },
+  },
+  { how: "fill_template", command: fillTemplate, data: { place: INVOICE } },
+  { how: "replace_text", command: replaceText, data: { "{{place}}": INVOICE } },
+])(
+  "an invoice that $how enters is found in a list that has it with an invisible sign",
+  async ({ command, data }) => {
+    const { run, read } = await desk((sheet) => {
+      sheet.addRows([[AS_WRITTEN_BEFORE], ["{{place}}"], ["هاتف \u200e0341 555-0177"]]);
+      sheet.getCell("B1").value = { formula: `IF(A2="${AS_WRITTEN_BEFORE}",1,0)` };
+      const formulae = [`"offen,${AS_WRITTEN_BEFORE}"`];
+      sheet.getCell("C1").dataValidation = { type: "list", formulae };
+    });
+    expect(await run(command, data)).toMatchObject({ ok: true });
+    const [sheet] = await read("b.xlsx");
+    expect(["A1", "A2", "A3"].map((cell) => sheet?.getCell(cell).value)).toEqual([
+      INVOICE,
+      INVOICE,
+      // What was not written stays as it was.
+      "هاتف \u200e0341 555-0177",
+    ]);
+    expect(sheet?.getCell("B1").formula).toBe(`IF(A2="${INVOICE}",1,0)`);
+    expect(sheet?.getCell("C1").dataValidation.formulae).toEqual([`"offen,${INVOICE}"`]);
+  },
+);
+
+test("a new workbook has each text as its formulas name it, and shows a telephone number among Arabic columns in order", async () => {
+  const { run, read } = await desk(() => undefined);
+  const columns = [{ header: "الفاتورة" }, { header: "الهاتف", format: "text" }];
+  const sheets = [{ name: "S", columns, rows: [[INVOICE, "0341 555-0177"]] }];
+  await run(makeWorkbook, { sheets }, ["data.json", "b.xlsx"]);
+  const [sheet] = await read("b.xlsx");
+  expect(sheet?.getCell("A2").value).toBe(INVOICE);
+  expect(sheet?.getCell("B2").alignment.readingOrder).toBe("ltr");
+});
+
+test("numbers that an Arabic word turns are named in a letter's lines, and left in a list that a formula reads", async () => {
+  const { run, read } = await desk((sheet, workbook) => {
+    sheet.addRows([["Rechnung 2027-003"], ["Rabatt 25 %"], ["Datum 29.12.2026"], [INVOICE]]);
+    workbook.addWorksheet("Summe").getCell("A1").value = { formula: "COUNTIF(S!A4:A9,A2)" };
+  });
+  const changes = { Rechnung: "Rechnung / فاتورة", Rabatt: "Rabatt / خصم", Datum: "Datum / التاريخ" };
+  const { numbersTurned } = await run(replaceText, changes);
+  expect(numbersTurned).toEqual({ cells: ["S!A1:A2"], message: expect.stringContaining("\\u200e") });
+  // As the agent is told to mend it.
+  const signed = { "S!A1": "Rechnung / فاتورة \u200e2027-003", "S!A5": "فاتورة 2027-004" };
+  expect(await run(setCells, signed, ["b.xlsx", "data.json"])).not.toHaveProperty("numbersTurned");
+  expect((await read("b.xlsx"))[0]?.getCell("A1").value).toBe(signed["S!A1"]);
+});
+
+test("for a PDF, a label begins at its first letter, and the cells that share its format stay", async () => {
+  const { at } = await desk((sheet) => {
+    sheet.addRows([["الهاتف:", 12, "Telefon:"]]);
+    for (const cell of ["A1", "B1", "C1"]) sheet.getCell(cell).font = { bold: true };
+  });
+  const workbook = await OfficePackage.open(readFileSync(at("a.xlsx")), "a.xlsx");
+  expect(await readFromFirstLetter(workbook)).toBe(true);
+  writeFileSync(at("b.xlsx"), await workbook.save());
+  const sheet = (await new ExcelJS.Workbook().xlsx.readFile(at("b.xlsx"))).getWorksheet("S");
+  const looks = ["A1", "B1", "C1"].map((name) => {
+    const { font, alignment } = sheet?.getCell(name) ?? {};
+    return [font?.bold, alignment?.readingOrder];
+  });
+  expect(looks).toEqual([
+    [true, "rtl"],
+    [true, undefined],
+    [true, undefined],
+  ]);
+});
+
+test("a new entry below those that another sheet offers can be chosen there", async () => {
+  const { run, read } = await desk((sheet, workbook) => {
+    sheet.addRows([["Artikel"], ["Anis"], ["Nelke"]]);
+    const order = workbook.addWorksheet("Bestellung");
+    const listOf = (...formulae: string[]) => ({ type: "list" as const, formulae });
+    order.getCell("A1").dataValidation = listOf("S!$A$2:$A$3");
+    order.getCell("A2").dataValidation = listOf("S!$A$2:$A$2");
+  });
+  await run(setCells, { "S!A4": "Zimt" });
+  const [, order] = await read("b.xlsx");
+  const offered = ["A1", "A2"].map((cell) => order?.getCell(cell).dataValidation.formulae[0]);
+  expect(offered).toEqual(["S!$A$2:$A$4", "S!$A$2:$A$2"]);
+});

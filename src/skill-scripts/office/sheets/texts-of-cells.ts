@@ -1,0 +1,140 @@
+/*
+ * Behind an Arabic word, office programs show a number in another order. An invisible sign would mend that, but then no
+ * formula, filter or search finds the text: so the agent is told, and decides.
+ */
+import { asTyped, directionOfFirstWord, turnsNumbers } from "../../../shared/text-direction/index.ts";
+import { decodeXml, escapeXml } from "../../../shared/xml-text/index.ts";
+import { hasReversedLetter } from "../look.ts";
+import type { OfficePackage } from "../office-package.ts";
+import { CellStyles } from "./cell-styles.ts";
+import { columnsRead, sharedTexts, wordsOf } from "./figures-as-text.ts";
+import { rangesOf } from "./sheet-changes.ts";
+import { attributeOf, type Edit, edited, type SheetCell, scanSheet, sheetParts } from "./sheet-text.ts";
+
+const MAX_LISTED = 50;
+const SHARED = "xl/sharedStrings.xml";
+const FORMULA = /<(?:[\w.-]+:)?f[\s>]/;
+
+/** Arabic and Hebrew letters and the signs, as some programs write them. */
+const AS_NUMBERS = /&#(?:1[4-7]\d\d|820[67]|x0?[5-7][\da-f]{2}|x200[ef]);/i;
+const mayHold = (xml: string, isFound: (text: string) => boolean) => isFound(xml) || AS_NUMBERS.test(xml);
+
+/** The cells that show such a text, by the parts of their sheets. */
+async function cellsWith(
+  workbook: OfficePackage,
+  isMeant: (text: string) => boolean,
+): Promise<Map<string, SheetCell[]>> {
+  const found = new Map<string, SheetCell[]>();
+  const shared = workbook.has(SHARED) ? await workbook.text(SHARED) : "";
+  const areMeant = mayHold(shared, hasReversedLetter) ? [...sharedTexts(shared)].map(isMeant) : [];
+  for (const part of (await sheetParts(workbook)).values()) {
+    const xml = await workbook.text(part);
+    if (!areMeant.includes(true) && !mayHold(xml, hasReversedLetter)) continue;
+    const cells: SheetCell[] = [];
+    scanSheet(xml, {
+      cell: (cell) => {
+        const type = attributeOf(cell, "t");
+        const isFound =
+          type === "s"
+            ? areMeant[Number(cell.value)]
+            : (type === "str" && isMeant(cell.value)) ||
+              (type === "inlineStr" && isMeant(wordsOf(xml.slice(cell.contentStart, cell.end))));
+        if (isFound) cells.push(cell);
+      },
+    });
+    if (cells.length) found.set(part, cells);
+  }
+  return found;
+}
+
+const HOW_TO_MEND =
+  "Readers see these numbers turned, as in 003-2027, since an Arabic word stands in the same cell. In a heading or a line of a letter, give the number a cell of its own, or write \\u200e right before it. Leave the entries of a list: with that sign, no formula, filter or search would find them.";
+
+interface Written {
+  readonly column: number;
+  readonly row: number;
+  readonly value: unknown;
+}
+
+/**
+ * What the agent is told of numbers that a reader sees in a wrong order, in all cells or in those just `written`. What a
+ * formula reads has to stay as it is.
+ */
+export async function numbersTurned(
+  workbook: OfficePackage,
+  written?: ReadonlyMap<string, { readonly changes: readonly Written[] }>,
+) {
+  const isTurned = ({ value }: Written) => typeof value === "string" && turnsNumbers(value);
+  const found = written ? null : await cellsWith(workbook, turnsNumbers);
+  const parts = await sheetParts(workbook);
+  const turned = [...parts].flatMap(([sheet, part]) => {
+    const cells = found ? found.get(part) : written?.get(sheet)?.changes.filter(isTurned);
+    return cells?.length ? { sheet, cells } : [];
+  });
+  if (!turned.length) return {};
+  const withFormulas = new Map<string, string>();
+  for (const [name, part] of parts) {
+    const xml = await workbook.text(part);
+    if (FORMULA.test(xml)) withFormulas.set(name, xml);
+  }
+  const read = columnsRead(withFormulas);
+  const cells = turned.flatMap(({ sheet, cells }) => {
+    const free = cells.filter(({ column, row }) => {
+      const { from = 0, to = 0 } = read.get(sheet)?.get(column) ?? {};
+      return row < from || row > to;
+    });
+    return rangesOf(free).map((range) => `${sheet}!${range}`);
+  });
+  return cells.length > 0 && { numbersTurned: { cells: cells.slice(0, MAX_LISTED), message: HOW_TO_MEND } };
+}
+
+/**
+ * Excel reads a text from the side of its first letter, where LibreOffice reads each from the left and shows ":الهاتف".
+ * Answers whether anything had to be changed for that.
+ */
+export async function readFromFirstLetter(workbook: OfficePackage): Promise<boolean> {
+  const found = await cellsWith(workbook, (text) => directionOfFirstWord(text) === "rtl");
+  if (!found.size) return false;
+  const styles = await CellStyles.of(workbook);
+  for (const [part, cells] of found) {
+    const edits = cells.flatMap((cell): Edit[] => {
+      const own = attributeOf(cell, "s");
+      const style = styles.fromRight(own);
+      if (style === own) return [];
+      const [start, end] = [cell.start + 1 + cell.tag.length, cell.contentStart];
+      const head = cell.head.replace(/\ss\s*=\s*(?:"[^"]*"|'[^']*')/, "");
+      return [{ start, end, text: ` s="${style}"${head}>` }];
+    });
+    workbook.write(part, edited(await workbook.text(part), edits));
+  }
+  return true;
+}
+
+const TEXT_PARTS = /^xl\/(?:sharedStrings|(?:worksheets|tables)\/[^/]+)\.xml$/;
+const ENDS_OF_TEXTS = /([<>"]|&quot;)/;
+
+/**
+ * Earlier versions wrote the invisible sign into cells. Where the new `texts` stand elsewhere, in cells, formulas and
+ * choices, they lose it, so that they are the same there.
+ */
+export async function writeAsTyped(workbook: OfficePackage, texts: Iterable<unknown>): Promise<void> {
+  const wanted = new Set<string>();
+  for (const text of texts)
+    if (typeof text === "string" && hasReversedLetter(text))
+      // A formula names them in quotes.
+      for (const one of text.startsWith("=") ? text.split('"') : [text]) wanted.add(one.toLowerCase());
+  const mend = (written: string): string => {
+    const text = decodeXml(written);
+    const plain = asTyped(text);
+    if (plain === text) return written;
+    if (wanted.has(plain.toLowerCase())) return escapeXml(plain);
+    // The choices of a list.
+    return written.includes(",") ? written.split(",").map(mend).join() : written;
+  };
+  for (const name of wanted.size ? workbook.names(TEXT_PARTS) : []) {
+    const xml = await workbook.text(name);
+    if (!mayHold(xml, (text) => /[\u200e\u200f]/.test(text))) continue;
+    const mended = xml.split(ENDS_OF_TEXTS).map(mend).join("");
+    if (mended !== xml) workbook.write(name, mended);
+  }
+}
