@@ -1,6 +1,16 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { Document, Header, ImageRun, LevelFormat, Packer, PageBreak, Paragraph, TableOfContents } from "docx";
+import {
+  Document,
+  Header,
+  ImageRun,
+  LevelFormat,
+  Packer,
+  PageBreak,
+  Paragraph,
+  TableOfContents,
+  TextRun,
+} from "docx";
 import { estimatePageNumbers } from "docx/layout";
 import JSZip from "jszip";
 import sharp from "sharp";
@@ -367,4 +377,29 @@ test("where Word numbers chapters and references, a new text has each number onc
     "附录A",
     expect.stringContaining("landscape"),
   ]);
+});
+
+test("a new chapter alone has its title where the old one's was set by hand", async () => {
+  const old = new Document({
+    sections: [
+      {
+        children: [
+          new Paragraph({
+            alignment: "center",
+            children: [new TextRun({ text: "第二十章", bold: true, size: 32 })],
+          }),
+          new Paragraph("雨。"),
+        ],
+      },
+    ],
+  });
+  const { make, part } = desk({
+    "old.docx": await Packer.toBuffer(old),
+    "a.md": "---\ntitle: none\n---\n# 第二十一章\n\n雾。",
+  });
+  await make("a.md a.docx --template old.docx");
+  const [title = "", text = ""] =
+    (await part("a.docx", "word/document.xml")).match(/<w:p>.*?<\/w:p>/gs) ?? [];
+  expect([title, text].map((one) => /<w:jc w:val="(\w+)"/.exec(one)?.[1])).toEqual(["center", undefined]);
+  expect(title).toContain('<w:sz w:val="32"/>');
 });

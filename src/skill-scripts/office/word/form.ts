@@ -224,8 +224,11 @@ export async function putInto(
   if (between && (!isNumbered || copies.every(isTextAlone(styles))))
     for (const copy of copies.filter(isTextAlone(styles))) wear(copy, between);
   if (look) for (const copy of copies) applyLook(copy, look, styles);
-  const titleLook = manuscript.title ? handmadeTitle(replaced, manuscript.size) : null;
-  if (titleLook && copies[0]) wear(copies[0], titleLook, []);
+  // One chapter alone begins with its own heading.
+  const [opening] = copies;
+  const isTitled = Boolean(manuscript.title) || (first?.kind === "heading" && !hasHeadings);
+  const titleLook = isTitled ? handmadeTitle(replaced, manuscript.size) : null;
+  if (titleLook && opening) wear(opening, titleLook, []);
   const oldTables = old.filter(({ localName }) => localName === "tbl");
   for (const copy of copies) if (copy.localName === "tbl") followTable(copy, oldTables, manuscript.size);
   if (!oldTables.length && (await hangsTablesOut(form)))
