@@ -52,15 +52,23 @@ test("a click is judged by what it does, whatever the model or the control calls
   expect(decisionToAction({ index: null }, [link])).toBeNull();
 });
 
-test("four looks at the same page end a run", () => {
+test("four looks at the same page end a run, unless a field is filled in meanwhile", () => {
   const stopAfter = (...paths: string[]) =>
     shouldStop(
       1,
       30,
-      paths.map((path) => progressSignature({ url: `https://crm.example${path}`, title: "CRM" })),
+      paths.map((path) => {
+        const [url, held = ""] = `https://crm.example${path}`.split(" ");
+        return progressSignature({ url: url ?? "", title: "CRM", held });
+      }),
     );
   expect(stopAfter("/a", "/a?p=2", "/a#top", "/a")).toBe("no-progress");
-  expect([stopAfter("/a", "/a", "/a"), stopAfter("/#/a", "/#/b", "/#/c", "/#/d")]).toEqual(["", ""]);
+  const goingOn = [
+    ["/a", "/a", "/a"],
+    ["/#/a", "/#/b", "/#/c", "/#/d"],
+    ["/a", "/a 1", "/a 1,2", "/a 1,2,3"],
+  ];
+  for (const paths of goingOn) expect(stopAfter(...paths)).toBe("");
 });
 
 test.each([

@@ -85,11 +85,20 @@ export function validateAction(
   return verdict(true, "authorized");
 }
 
-/** The query does not count, nor does a fragment unless it is a route. */
-export function progressSignature({ url, title }: { url: string; title: string }): string {
-  if (!isUrl(url)) return `|${title.trim()}`;
+/** What a field holds counts, the query does not, nor does a fragment unless it is a route. */
+export function progressSignature({
+  url,
+  title,
+  held,
+}: {
+  url: string;
+  title: string;
+  held: string;
+}): string {
+  const shown = `|${title.trim()}|${held}`;
+  if (!isUrl(url)) return shown;
   const { host, pathname, hash } = new URL(url);
-  return `${host}${pathname}${/^#!?\/[^?]*/.exec(hash)?.[0] ?? ""}|${title.trim()}`;
+  return `${host}${pathname}${/^#!?\/[^?]*/.exec(hash)?.[0] ?? ""}${shown}`;
 }
 
 /** Why the run must end, else the empty text. */

@@ -1,5 +1,11 @@
 import type { Page } from "playwright-core";
-import { type Candidate, describeElements, markPressable, PRESSABLE_ATTRIBUTE } from "../in-page/controls.ts";
+import {
+  type Candidate,
+  describeElements,
+  heldBy,
+  markPressable,
+  PRESSABLE_ATTRIBUTE,
+} from "../in-page/controls.ts";
 
 const CONTROLS =
   "a[href], button, [role=button], [role=tab], [role=menuitem], input:not([type=hidden]), select, textarea";
@@ -15,6 +21,8 @@ export interface PageObservation {
   readonly title: string;
   readonly candidates: readonly Candidate[];
   readonly text: string;
+  /** What its fields hold, which no model is told. */
+  readonly held: string;
 }
 
 export interface Feedback {
@@ -29,6 +37,7 @@ export async function observePage(page: Page): Promise<PageObservation> {
     url: page.url(),
     title: await page.title().catch(() => ""),
     candidates: elements.filter(({ visible, name, tag }) => visible && (name || tag === "select")),
+    held: await page.locator("input, select, textarea").evaluateAll(heldBy),
     text: (await page.innerText("body", ACTION_LIMIT).catch(() => "")).slice(0, TEXT_CHARS),
   };
 }

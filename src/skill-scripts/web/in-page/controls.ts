@@ -33,6 +33,10 @@ export function markPressable({ controls, attribute }: { controls: string; attri
     );
 }
 
+/** What the fields of a page hold. Runs inside the page. */
+export const heldBy = (fields: (Element & Partial<HTMLInputElement>)[]): string =>
+  JSON.stringify(fields.map(({ type, checked, value }) => [type, checked, value]));
+
 /** What a field holds is never its name, which goes to the model and into the trajectory. */
 export function describeElements(elements: HTMLElement[]): Candidate[] {
   return elements.slice(0, 60).map((element, i) => {
