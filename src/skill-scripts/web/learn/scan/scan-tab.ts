@@ -37,6 +37,9 @@ export class ErrorStatus extends Error {
 /** The browser keeps no answer that was too large. */
 async function htmlOf(response: Response): Promise<string> {
   const body = await response.body().catch(() => Buffer.alloc(0));
+  // It has mostly decoded the page already, whatever charset that declares.
+  const text = body.toString("utf8");
+  if (!text.includes("\uFFFD")) return text;
   return new TextDecoder(charsetOf(body, response.headers()["content-type"] ?? "")).decode(body);
 }
 
