@@ -49,12 +49,13 @@ function routeLabel(url: string): string {
  */
 function pageNames(scan: ScanDocument): Map<string, string> {
   const pages = readablePages(scan.pages).map(
-    ({ url, headings = [], title, formContracts = [], filledBy }) => ({
+    ({ url, headings = [], title, formContracts = [], filledBy, tables = [] }) => ({
+      columns: tables.flatMap(({ headers }) => headers).join(),
       isOfRecord: concernsRecord(url),
       address: urlPattern(stripQuery(url)),
       filledBy,
       kind: concernsRecord(url) ? routeOf(url) : stripQuery(url),
-      forms: formContracts.map(({ apiContract }) => apiContract.id),
+      forms: formContracts.map(({ apiContract }) => apiContract),
       // The main heading may stand behind those of the menus. A lower one on a record's page names a part of the record.
       texts: [
         ...headings
@@ -67,10 +68,20 @@ function pageNames(scan: ScanDocument): Map<string, string> {
         .filter(Boolean),
     }),
   );
-  const nameOf = ({ kind, texts, isOfRecord }: (typeof pages)[number]) => {
+  const nameOf = ({ kind, texts, isOfRecord, columns }: (typeof pages)[number]) => {
     if (isOfRecord && pages.filter((other) => other.kind === kind).length < 2) return "";
-    return texts.find((text) => pages.every((other) => other.texts.includes(text) === (other.kind === kind)));
+    // Many systems have their first list under two addresses. In others each page has the same title.
+    const isSame = (other: (typeof pages)[number]) =>
+      other.kind === kind || (columns !== "" && other.columns === columns && `${other.texts}` === `${texts}`);
+    return texts.find((text) => pages.every((other) => other.texts.includes(text) === isSame(other)));
   };
+  /** The search for everything stands on every page, and is none of them. */
+  const isOnOthers = ({ endpoint, method }: ApiContract, { texts }: (typeof pages)[number]) =>
+    pages.some(
+      (other) =>
+        `${other.texts}` !== `${texts}` &&
+        other.forms.some((form) => form.endpoint === endpoint && form.method === method),
+    );
   return new Map(
     pages.flatMap((page) => {
       const name = nameOf(page);
@@ -79,7 +90,7 @@ function pageNames(scan: ScanDocument): Map<string, string> {
       const keys = [
         page.isOfRecord && sharesAddress ? "" : page.address,
         page.filledBy && urlPattern(page.filledBy),
-        ...page.forms,
+        ...page.forms.flatMap((form) => (isReadLikeContract(form) && isOnOthers(form, page) ? [] : form.id)),
       ];
       return keys.flatMap((key): [string, string][] => (key && name ? [[key, name]] : []));
     }),
@@ -178,6 +189,9 @@ const overviewAction = (baseUrl: string): SpecAction => ({
   steps: ["Open the base URL.", "Summarize visible navigation, pages, and safe read-only actions."],
 });
 
+const takesNothing = ({ method, requestFields = [] }: ApiContract) =>
+  isReadMethod(method) && requestFields.length === 0;
+
 function withUniqueIds(actions: readonly SpecAction[]): SpecAction[] {
   const used = new Set<string>();
   return actions.map((action) => {
@@ -192,15 +206,23 @@ export function deriveActions(scan: ScanDocument, operations: readonly ApiContra
   // The same menu stands on every page.
   const candidates = firstOfEach(scan.actionCandidates, ({ kind, label }) => `${kind} ${label}`);
   const names = pageNames(scan);
+  const pageAt = (address: string) => names.get(urlPattern(address)) ?? "";
+  // What a page shows when it is opened, its search shows too. Two tools of one name would only be a riddle.
+  const searched = operations
+    .filter((contract) => isReadLikeContract(contract) && !takesNothing(contract))
+    .map(({ endpoint }) => pageAt(endpoint));
+  const isOnlyOpened = (address: string) => pageAt(address) !== "" && searched.includes(pageAt(address));
   const actions = [
-    ...operations.map((contract) => actionFromContract(contract, names)),
+    ...operations
+      .filter((contract) => !takesNothing(contract) || !isOnlyOpened(contract.endpoint))
+      .map((contract) => actionFromContract(contract, names)),
     ...candidates
       .slice(0, MAX_CANDIDATES)
       // A record is no action of the system, nor is one behind "#".
       .filter(({ label, targetUrl = "" }) => labelOf(label) && !concernsRecord(targetUrl.replace(/#!?/, "")))
       .map(actionFromCandidate),
     ...readablePages(scan.pages)
-      .filter(({ url }) => !concernsRecord(url))
+      .filter(({ url }) => !concernsRecord(url) && !isOnlyOpened(url))
       .slice(0, MAX_PAGES)
       .map(actionFromPage),
   ];

@@ -120,6 +120,27 @@ it("names a form after its page's main heading, and never after a part of a reco
   ).toEqual(["Save (orders)", "Save (Drafts)"]);
 });
 
+it("learns a list once, though its page has two addresses and its search a third way to it", () => {
+  const search = contract("POST /orders", {
+    seenToRead: true,
+    requestFields: [{ name: "since", type: "text", required: false }],
+  });
+  const pages = ["/", "/orders", "/parts"].map((address) => ({
+    url: BASE + address,
+    ...(address === "/parts"
+      ? { title: "Parts", tables: [{ headers: ["Size"], rowCount: 3 }] }
+      : { title: "Orders", tables: [{ headers: ["Buyer"], rowCount: 3 }] }),
+    formContracts: [],
+  }));
+  const opened = pages.map(({ url }) => contract(`GET ${url.slice(BASE.length)}`));
+  const { spec } = derive({ pages }, [...opened, search]);
+  expect(spec.actions.map(({ name, entry }) => [name, entry.slice(BASE.length)])).toEqual([
+    ["Query Parts", "/parts"],
+    ["Query Orders", "/orders"],
+    ["View Parts", "/parts"],
+  ]);
+});
+
 it("keeps room for data, lists and writes, however many pages were met first", () => {
   const pages = Array.from({ length: 30 }, (_, index) => contract(`GET /page-${index}`));
   const late = [
